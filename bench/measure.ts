@@ -1,0 +1,42 @@
+/** The two ways of doing the same work: bare, and through the system. */
+export interface Contest {
+  baseline(): unknown;
+  subject(): unknown;
+  /** Ends what the contest has started. */
+  end?(): unknown;
+}
+
+/** One case, exported as `bench` by its file. */
+export interface Bench {
+  /** Both ways in words: "10,000 native calls against bare WebSocket echoes". */
+  title: string;
+  /** How many times as long as the baseline the subject may take. */
+  limit: number;
+  prepare(): Contest | Promise<Contest>;
+}
+
+export interface Result {
+  title: string;
+  limit: number;
+  /** How many times as long the subject took: machines and their load differ, ratios hardly. */
+  ratio: number;
+}
+
+const ROUNDS = 7;
+
+export async function measure({ title, limit, prepare }: Bench): Promise<Result> {
+  const { baseline, subject, end } = await prepare();
+  const time = async (work: () => unknown) => {
+    const started = performance.now();
+    await work();
+    return performance.now() - started;
+  };
+  const best = { baseline: Number.POSITIVE_INFINITY, subject: Number.POSITIVE_INFINITY };
+  // In turns, so that both see the same load; the fastest round is the one that nothing else disturbed.
+  for (let round = 0; round < ROUNDS; round++) {
+    best.baseline = Math.min(best.baseline, await time(baseline));
+    best.subject = Math.min(best.subject, await time(subject));
+  }
+  await end?.();
+  return { title, limit, ratio: best.subject / best.baseline };
+}

@@ -1,0 +1,5 @@
+/** A fresh abort signal and the operation that aborts it. */
+export function createAbortHandle(): { signal: AbortSignal; cancel: () => void } {
+  const controller = new AbortController();
+  return { signal: controller.signal, cancel: () => controller.abort() };
+}

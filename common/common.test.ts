@@ -1,0 +1,89 @@
+import { describe, expect, it, vi } from 'vitest';
+import { crc16 } from './crc16';
+import { isSafePathPart, uuid } from './ids';
+import { AsyncQueue } from './queue';
+import { backoff, createRestartableTimeout, singleFlight, sleep, withTimeout } from './timing';
+import { compareVersion } from './versions';
+
+describe('compareVersion', () => {
+  it.each([
+    ['40.52.017.00.ht0', '40.52.018.00.ht0', -1],
+    ['1.2', '1.2.0', 0],
+    ['1.3.0', '1.2.10', 1],
+    ['', '1.0', 0],
+    ['1.x', '1.5', 0],
+  ])('%s against %s is %i', (a, b, expected) => {
+    expect(compareVersion(a, b)).toBe(expected);
+  });
+});
+
+describe('AsyncQueue', () => {
+  it('keeps to its concurrency and drains after the last task', async () => {
+    const queue = new AsyncQueue(2);
+    let running = 0;
+    let most = 0;
+    const task = async () => {
+      most = Math.max(most, ++running);
+      await sleep(1);
+      running--;
+    };
+    for (let i = 0; i < 6; i++) void queue.pushAsync(task);
+    await queue.drain();
+    expect([most, running, queue.length]).toEqual([2, 0, 0]);
+  });
+
+  it('releases drain when killed, drops what waits and refuses more', async () => {
+    const queue = new AsyncQueue(1);
+    const second = vi.fn();
+    void queue.pushAsync(() => sleep(5));
+    void queue.pushAsync(second);
+    const drained = queue.drain();
+    queue.kill();
+    await drained;
+    await sleep(10);
+    expect(second).not.toHaveBeenCalled();
+    await expect(queue.pushAsync(second)).rejects.toThrow('Queue has been killed');
+  });
+});
+
+describe('timing', () => {
+  it('fails a late task with a marked error', async () => {
+    await expect(withTimeout(sleep(50), 1)).rejects.toMatchObject({ isTimeout: true });
+    await expect(withTimeout(sleep(50), 1, '连接超时 20s')).rejects.toBe('连接超时 20s');
+  });
+
+  it('fires a restarted time-out once, after the last start', () => {
+    vi.useFakeTimers();
+    const fired = vi.fn();
+    const timeout = createRestartableTimeout(fired);
+    for (let i = 0; i < 5; i++) {
+      timeout.start(true);
+      vi.advanceTimersByTime(1000);
+    }
+    expect(fired).not.toHaveBeenCalled();
+    vi.advanceTimersByTime(2000);
+    expect(fired).toHaveBeenCalledTimes(1);
+    vi.useRealTimers();
+  });
+
+  it('shares one run among callers and starts anew afterwards', async () => {
+    const run = vi.fn(() => sleep(1));
+    const shared = singleFlight(run);
+    await Promise.all([shared(), shared()]);
+    await shared();
+    expect(run).toHaveBeenCalledTimes(2);
+  });
+
+  it('backs off up to its cap', () => {
+    expect([1, 2, 3, 9].map((n) => backoff(n, { base: 2000, cap: 5000 }))).toEqual([2000, 4000, 5000, 5000]);
+  });
+});
+
+it('computes CRC-16/ARC', () => {
+  expect(crc16(new TextEncoder().encode('123456789'))).toBe(0xbb3d);
+});
+
+it('makes ids and refuses path tricks', () => {
+  expect(uuid()).toMatch(/^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/);
+  expect(['T1-2', '', '../x', 'a/b', 'a\\b'].map(isSafePathPart)).toEqual([true, true, false, false, false]);
+});

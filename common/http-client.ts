@@ -1,0 +1,128 @@
+export interface HttpRequest {
+  url?: string;
+  baseURL?: string;
+  method?: string;
+  params?: Record<string, unknown>;
+  /** A record or list goes out as JSON; text, bytes and forms as they are. */
+  data?: unknown;
+  headers?: Record<string, string>;
+  timeout?: number;
+  signal?: AbortSignal;
+  responseType?: 'json' | 'text' | 'arraybuffer' | 'blob';
+}
+
+export interface HttpResponse<T = unknown> {
+  status: number;
+  data: T;
+  headers: Headers;
+  request: HttpRequest;
+}
+
+export type HttpErrorCode = 'ERR_NETWORK' | 'ECONNABORTED' | 'ERR_CANCELED' | 'ERR_BAD_RESPONSE';
+
+export class HttpError extends Error {
+  override name = 'HttpError';
+
+  constructor(
+    message: string,
+    public code: HttpErrorCode | number,
+    readonly request: HttpRequest,
+    readonly response?: HttpResponse,
+  ) {
+    super(message);
+  }
+}
+
+export type RequestInterceptor = (request: HttpRequest) => HttpRequest;
+
+export function fullAddress({ baseURL = '', url = '' }: HttpRequest): string {
+  if (!baseURL || /^[a-z][a-z\d+.-]*:\/\//i.test(url)) return url;
+  return url ? `${baseURL.replace(/\/+$/, '')}/${url.replace(/^\/+/, '')}` : baseURL;
+}
+
+function withQuery(address: string, params: Record<string, unknown> = {}): string {
+  const query = new URLSearchParams();
+  for (const [name, value] of Object.entries(params)) {
+    if (value === undefined || value === null) continue;
+    for (const item of Array.isArray(value) ? value : [value]) {
+      query.append(name, typeof item === 'object' ? JSON.stringify(item) : String(item));
+    }
+  }
+  const text = query.toString();
+  return text ? `${address}${address.includes('?') ? '&' : '?'}${text}` : address;
+}
+
+function isJson(data: unknown): boolean {
+  return (
+    Array.isArray(data) ||
+    (data !== null && typeof data === 'object' && Object.getPrototypeOf(data) === Object.prototype)
+  );
+}
+
+async function readBody(reply: Response, type: HttpRequest['responseType']): Promise<unknown> {
+  if (type === 'arraybuffer') return reply.arrayBuffer();
+  if (type === 'blob') return reply.blob();
+  const text = await reply.text();
+  if (type === 'text') return text;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}
+
+/** A small client over the page's `fetch`: defaults, request interceptors, time-out and cancelling. */
+export class HttpClient {
+  private readonly interceptors: RequestInterceptor[] = [];
+
+  constructor(readonly defaults: HttpRequest = {}) {}
+
+  intercept(interceptor: RequestInterceptor): this {
+    this.interceptors.push(interceptor);
+    return this;
+  }
+
+  async send<T = unknown>(config: HttpRequest): Promise<HttpResponse<T>> {
+    const merged = { ...this.defaults, ...config, headers: { ...this.defaults.headers, ...config.headers } };
+    const request = this.interceptors.reduce<HttpRequest>((last, intercept) => intercept(last), merged);
+    const { method = 'GET', data, headers = {}, timeout = 0, signal } = request;
+    const json = isJson(data);
+    const aborter = new AbortController();
+    const cancel = () => aborter.abort();
+    if (signal?.aborted) cancel();
+    signal?.addEventListener('abort', cancel);
+    let late = false;
+    const timer = timeout
+      ? setTimeout(() => {
+          late = true;
+          cancel();
+        }, timeout)
+      : undefined;
+    try {
+      const reply = await fetch(withQuery(fullAddress(request), request.params), {
+        method: method.toUpperCase(),
+        headers: json ? { 'content-type': 'application/json', ...headers } : headers,
+        body:
+          data === undefined || data === null ? undefined : json ? JSON.stringify(data) : (data as BodyInit),
+        signal: aborter.signal,
+      });
+      const body = (await readBody(reply, request.responseType)) as T;
+      const response = { status: reply.status, data: body, headers: reply.headers, request };
+      if (reply.ok) return response;
+      throw new HttpError(
+        `Request failed with status code ${reply.status}`,
+        'ERR_BAD_RESPONSE',
+        request,
+        response,
+      );
+    } catch (error) {
+      if (error instanceof HttpError) throw error;
+      if (late) throw new HttpError(`timeout of ${timeout}ms exceeded`, 'ECONNABORTED', request);
+      if (aborter.signal.aborted) throw new HttpError('canceled', 'ERR_CANCELED', request);
+      throw new HttpError(error instanceof Error ? error.message : String(error), 'ERR_NETWORK', request);
+    } finally {
+      clearTimeout(timer);
+      signal?.removeEventListener('abort', cancel);
+    }
+  }
+}

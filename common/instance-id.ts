@@ -1,0 +1,30 @@
+/** Older and alternative extension ids, and the extension that serves them. */
+export const extIdAliases: Readonly<Record<string, string>> = {
+  LR320: 'SabloMax',
+  'LR390-CLASS-1': 'LR390',
+  'Fennow Max': 'HN690',
+  FennowMax: 'HN690',
+};
+
+export function canonicalExtId(id?: string): string {
+  if (!id) return '';
+  return Object.hasOwn(extIdAliases, id) ? extIdAliases[id]! : id;
+}
+
+/** The key of one device instance: `extId:snCode`, or the bare extension id while no serial number is known. */
+export function buildInstanceId<T extends string | undefined>(extId: T, snCode?: string): T | string {
+  return extId && snCode ? `${extId}:${snCode}` : extId;
+}
+
+export function splitInstanceId(key?: string): { extId: string; snCode: string } {
+  const [extId = '', snCode = ''] = (key ?? '').split(':');
+  return { extId, snCode };
+}
+
+/** Whether two keys name the same device instance. A key without serial number matches any of its model. */
+export function matchInstanceId(a?: string, b?: string): boolean {
+  const left = splitInstanceId(a);
+  const right = splitInstanceId(b);
+  if (!left.extId || left.extId !== right.extId) return false;
+  return !left.snCode || !right.snCode || left.snCode === right.snCode;
+}

@@ -1,0 +1,20 @@
+export type PlainRecord = Record<string, unknown>;
+
+/** True for a plain object: no list, no file, no instance of a class. */
+export function isRecord(value: unknown): value is PlainRecord {
+  if (value === null || typeof value !== 'object') return false;
+  const prototype = Object.getPrototypeOf(value);
+  return prototype === Object.prototype || prototype === null;
+}
+
+/** A new record in which the later ones win, member record by member record; what is not a record is skipped. */
+export function mergeRecords(...records: unknown[]): PlainRecord {
+  const merged: PlainRecord = {};
+  for (const record of records) {
+    if (!isRecord(record)) continue;
+    for (const [key, value] of Object.entries(record)) {
+      if (value !== undefined) merged[key] = isRecord(value) ? mergeRecords(merged[key], value) : value;
+    }
+  }
+  return merged;
+}

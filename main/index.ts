@@ -1,0 +1,7 @@
+import { bootEntry } from './bridge/boot';
+import { fileHelper } from './services/file-helper';
+
+bootEntry({
+  loadMainModule: () => import('./shell/main'),
+  getAPPHomePath: () => fileHelper.getAPPHomePath(),
+});

@@ -1,0 +1,166 @@
+import { getAppDataPath, setAppDataPath, toAppPath } from '../../bridge/app-home';
+import { createLogger } from '../../bridge/logger';
+import { gLinkGlobal } from '../../bridge/platform';
+import { nativeClient } from '../native-client';
+import { fileCalls } from './file-calls';
+import { getHomePath, joinPath, toHomePath } from './file-paths';
+
+const logger = createLogger('[VyxFileHelper]');
+
+interface NativeStat {
+  isFile: boolean;
+  isDirectory: boolean;
+  mtimeMs: number;
+  birthtimeMs: number;
+  size: number;
+}
+
+export interface FileStat {
+  isFile(): boolean;
+  isDirectory(): boolean;
+  mtimeMs: number;
+  birthtimeMs: number;
+  mtime: Date;
+  birthtime: Date;
+  size: number;
+}
+
+interface CopyOptions {
+  /** Both in the app data folder. */
+  oldFile: string;
+  newFile: string;
+  isResizeImg?: boolean;
+  size?: { width?: number; height?: number };
+}
+
+/** Files, folders and archives of the phone, by requests to its file service. */
+export class FileClient extends nativeClient('xfile', fileCalls) {
+  /** The app data folder with a "/" at its end; empty until it is known. */
+  get homePath(): string {
+    return getHomePath();
+  }
+
+  /** The app data folder without a "/" at its end. */
+  get appDataDir(): string {
+    return getAppDataPath();
+  }
+
+  get isAndroid(): boolean {
+    return gLinkGlobal.gLinkIsAndroid;
+  }
+
+  async getAPPHomePath(): Promise<string> {
+    if (!this.homePath) setAppDataPath(await this.request<string>('getAppPath', {}, 10_000));
+    return this.homePath;
+  }
+
+  getPath(path: string): string {
+    return toAppPath(path);
+  }
+
+  join(base: string, path: string): string {
+    return joinPath(base, path);
+  }
+
+  getImageFullPath(path: string): string {
+    return toHomePath(path);
+  }
+
+  checkAndfixFilePath(path: string): string {
+    const isComplete = path.includes(this.homePath);
+    const fixed = isComplete ? path : this.getPath(path);
+    logger.log(`checkAndfixFilePath ${isComplete ? 'keep' : 'adjusted'}`, path, fixed);
+    return fixed;
+  }
+
+  delete(path: string): Promise<unknown> {
+    return this.request('delete', [this.checkAndfixFilePath(path)], 5000);
+  }
+
+  async removeFileSync(path: string): Promise<void> {
+    await this.request('removeFileSync', [toHomePath(path)], 5000);
+  }
+
+  emptyAppDirSync(path: string, _flag?: boolean): Promise<unknown> {
+    logger.log('emptyAppDirSync');
+    return this.delete(path);
+  }
+
+  /** Nothing for a missing file. */
+  async statFile(path: string): Promise<FileStat | undefined> {
+    const fullPath = `${this.appDataDir}/${path}`;
+    if (!(await this.exists(fullPath))) {
+      logger.log('文件不存在', fullPath);
+      return undefined;
+    }
+    const stat = await this.request<NativeStat>('statFile', [fullPath], 5000);
+    const { isFile, isDirectory, mtimeMs, birthtimeMs, size } = stat;
+    return {
+      isFile: () => isFile,
+      isDirectory: () => isDirectory,
+      mtimeMs,
+      birthtimeMs,
+      mtime: new Date(mtimeMs),
+      birthtime: new Date(birthtimeMs),
+      size,
+    };
+  }
+
+  async copyFileToNewFile({ oldFile, newFile, isResizeImg, size }: CopyOptions): Promise<void> {
+    const source = `${this.appDataDir}/${oldFile}`;
+    const target = `${this.appDataDir}/${newFile}`;
+    try {
+      if (!(await this.exists(source))) {
+        logger.log('文件不存在', source);
+        return;
+      }
+      const folder = target.slice(0, target.lastIndexOf('/'));
+      if (!(await this.exists(folder))) logger.log('newPath 目录不存在', folder);
+      await this.copyFile(source, target);
+      if (isResizeImg && target.toLowerCase().endsWith('.jpg')) {
+        await this.resizeAndSaveImage(source, target, size?.width, size?.height);
+      }
+    } catch (error) {
+      logger.error('copy file error =>', error);
+      throw error;
+    }
+  }
+
+  createTarFile(names: string[], folder: string, target: string): Promise<unknown> {
+    const sources = names.map((name) => joinPath(toAppPath(folder), name));
+    return this.pack('createTarFile', sources, toAppPath(target), 'tar package');
+  }
+
+  zipDir(folder: string, target: string): Promise<unknown> {
+    return this.pack('createZipFile', toAppPath(folder), toAppPath(target), 'tar package');
+  }
+
+  zipFiles(paths: string[], target: string, absolute = false): Promise<unknown> {
+    const place = absolute ? (path: string) => path : toAppPath;
+    return this.pack('zipFiles', paths.map(place), place(target), 'zipFiles ');
+  }
+
+  combineFiles(paths: string[], target: string): Promise<unknown> {
+    return this.pack('combineFiles', paths.map(toAppPath), toAppPath(target), 'combineFiles error');
+  }
+
+  async unzipGzToDir(archive: string, folder: string): Promise<void> {
+    await this.request('unzipGzToDir', [archive, folder], 60_000);
+  }
+
+  /** Answers nothing after a failure. */
+  private async pack(
+    method: string,
+    sources: string | string[],
+    target: string,
+    failure: string,
+  ): Promise<unknown> {
+    logger.log(`${method} sourceFilePaths=`, sources, ' targetTarPath=', target);
+    try {
+      return await this.request(method, [sources, target], 60_000);
+    } catch (error) {
+      logger.error(failure, error);
+      return undefined;
+    }
+  }
+}

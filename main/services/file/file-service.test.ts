@@ -1,0 +1,227 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { MiddleCenter } from '../../bridge/hub';
+import { VyxFileHelper } from './file-service';
+
+type Answers = Record<string, unknown>;
+
+/** A file service whose requests are answered from a table; what isn't in it is answered by true. */
+function connect(answers: Answers = {}) {
+  const hub = new MiddleCenter();
+  const requests: [method: string, ...params: unknown[]][] = [];
+  hub.delegate = {
+    request({ id, method, params }) {
+      requests.push([method, ...Object.values(params as unknown[])]);
+      queueMicrotask(() => hub.onResponse({ id, code: 0, data: method in answers ? answers[method] : true }));
+    },
+  };
+  const files = new VyxFileHelper(hub);
+  const push = (eventName: string, data: unknown) => hub.processEvent({ service: 'xfile', eventName, data });
+  return { files, requests, push };
+}
+
+interface Post {
+  type: string;
+  path: string;
+  isAppend: string;
+  body: unknown;
+}
+
+/** Answers the page's writes and remembers them. */
+function serveWrites(answer: (post: Post) => object): Post[] {
+  const posts: Post[] = [];
+  vi.stubGlobal('fetch', async (address: string, { body }: RequestInit) => {
+    const query = Object.fromEntries(new URL(address).searchParams);
+    posts.push({ ...query, body } as unknown as Post);
+    return Response.json(answer(posts.at(-1)!));
+  });
+  return posts;
+}
+
+const serveFile = (text: string, status = 200) =>
+  vi.stubGlobal('fetch', async (address: string) => new Response(`${text}@${address}`, { status }));
+
+beforeEach(() => {
+  vi.stubGlobal('appDataPath', '/data/app');
+  for (const level of ['log', 'error'] as const) vi.spyOn(console, level).mockReturnValue();
+});
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+test.each<[string, (files: VyxFileHelper) => unknown, unknown[]]>([
+  ['a relative path', (it) => it.exists('a.txt'), ['exists', '/data/app/a.txt']],
+  ['a full path', (it) => it.exists('/data/app/a.txt'), ['exists', '/data/app/a.txt']],
+  ['a path as it is', (it) => it.isExists('a.txt'), ['exists', 'a.txt']],
+  ['home without separator', (it) => it.writeGCode('/a', 'G0'), ['writeGCode', '/data/app//a', 'G0', false]],
+  ['one separator', (it) => it.getImgSize('/a.png'), ['getImagePixelSize', '/data/app/a.png']],
+  ['a fixed path', (it) => it.delete('a'), ['delete', '/data/app/a']],
+  ['sizes', (it) => it.getFileSize('a'), ['getFilesSize', ['/data/app/a']]],
+  ['copy', (it) => it.copy('a', 'b'), ['copy', 'a', 'b', true]],
+  [
+    'tar',
+    (it) => it.createTarFile(['x', 'y'], 'task', '/a.tar'),
+    ['createTarFile', ['/data/app/task/x', '/data/app/task/y'], '/data/app/a.tar'],
+  ],
+])('sends %s in the form that the phone expects', async (_name, run, request) => {
+  const { files, requests } = connect();
+  await run(files);
+  expect(requests).toEqual([request]);
+});
+
+test('keeps the home path that the phone answers, whatever it ends with', async () => {
+  vi.stubGlobal('appDataPath', undefined);
+  const { files } = connect({ getAppPath: '/data/app/' });
+  expect(await files.getAPPHomePath()).toBe('/data/app/');
+  expect([files.homePath, files.appDataDir]).toEqual(['/data/app/', '/data/app']);
+});
+
+test('takes a short text for the path of a program and a longer one for the program', async () => {
+  serveFile('program');
+  const { files } = connect();
+  const path = 'p'.repeat(100);
+  expect(await files.readGcode(path)).toBe(`program@vyxfetch://vyxfile/data/app/${path}`);
+  expect(await files.readGcode(`${path}p`)).toBe(`${path}p`);
+});
+
+test('fails to read an error page', async () => {
+  serveFile('<h1>not found</h1>', 404);
+  const { files } = connect();
+  await expect(files.read2Str('/data/app/gcode.txt')).rejects.toThrow('read file error');
+  expect(await files.readProcessParam('params.json')).toEqual({});
+});
+
+test('writes Base64 as bytes and warns of options that it does not know', async () => {
+  const posts = serveWrites(() => ({ result: true }));
+  const { files } = connect();
+  await files.write('a.bin', 'aGk=', 'base64');
+  await files.write('/a+b#c.txt', 'hi', 'ascii');
+  expect(posts).toEqual([
+    { type: 'fullpath', path: '/data/app/a.bin', isAppend: 'false', body: new Uint8Array([104, 105]) },
+    { type: 'fullpath', path: '/a+b#c.txt', isAppend: 'false', body: 'hi' },
+  ]);
+  expect(console.error).toHaveBeenCalledWith(expect.anything(), expect.stringContaining('unsupport opts'));
+});
+
+test('fails a write that the phone did not make, and sends a blob once more as an image', async () => {
+  serveWrites(() => ({ result: false }));
+  const { files, requests } = connect();
+  for (const write of ['write', 'writeData', 'saveData', 'writeDataToNative'] as const) {
+    await expect(files[write]('/data/app/a', 'text')).rejects.toThrow('save file fail');
+  }
+  await files.writeData('/data/app/a.png', new Blob(['hi'], { type: 'image/png' }));
+  expect(requests).toEqual([['saveImage', '/data/app/a.png', 'data:image/png;base64,aGk=']]);
+});
+
+test('saves a project in pieces of one file, then its picture', async () => {
+  const posts = serveWrites(({ path }) => ({ result: true, filePath: `/tmp/${path}` }));
+  const { files, requests } = connect({ saveVYX: 'saved' });
+  expect(await files.saveVYX('id', ['a', 'b', 'c'], 1, 'shot', 2)).toBe('saved');
+
+  expect(posts.map(({ body, isAppend }) => `${body} ${isAppend}`)).toEqual([
+    'a false',
+    'b true',
+    'c true',
+    'shot false',
+  ]);
+  expect(new Set(posts.map(({ path }) => path)).size).toBe(2);
+  expect(requests).toEqual([['saveVYX', 'id', `/tmp/${posts[0]!.path}`, 1, `/tmp/${posts[3]!.path}`, 2, '']]);
+});
+
+test('does not save a project that lost a piece', async () => {
+  serveWrites(({ body }) => ({ result: body !== 'b', filePath: '/tmp/file' }));
+  const { files, requests } = connect();
+  await expect(files.saveVYX('id', ['a', 'b', 'c'], 1, 'shot', 2)).rejects.toThrow('save file fail');
+  await expect(files.autoSave2Tmp([], 1, 2)).rejects.toThrow('save file fail');
+  expect(requests).toEqual([]);
+});
+
+test('answers nothing for the state of a missing file', async () => {
+  const { files, requests } = connect({ exists: false });
+  expect(await files.statFile('a')).toBeUndefined();
+  expect(requests).toEqual([['exists', '/data/app/a']]);
+});
+
+type Outcome = { progress: unknown[]; end?: unknown };
+
+/** Starts a transfer, sends it the events and tells what its caller hears. */
+async function follow(
+  start: (files: VyxFileHelper, onProgress: (progress: unknown) => void) => Promise<unknown>,
+  eventName: string,
+  events: unknown[],
+  answers?: Answers,
+): Promise<Outcome> {
+  const { files, push } = connect(answers);
+  const outcome: Outcome = { progress: [] };
+  start(files, (progress) => outcome.progress.push(progress)).then(
+    (result) => {
+      outcome.end = result;
+    },
+    (error) => {
+      outcome.end = error.message;
+    },
+  );
+  for (const data of events) push(eventName, data);
+  await new Promise((resolve) => setTimeout(resolve));
+  return outcome;
+}
+
+type Start = Parameters<typeof follow>[0];
+const uploadGcode: Start = (files, onProgress) => files.uploadGcode('url', '', '', 'a', false, onProgress);
+const openCloudVyx: Start = (files, onProgress) => files.openCloudVyx('id', onProgress);
+const downloadVyx: Start = (files, onProgress) => files.downloadVyx(1, 2, 3, 4, onProgress);
+const uploadVyxPhoto: Start = (files, onProgress) => files.uploadVyxPhoto(1, 2, 3, onProgress);
+
+test.each<[string, Start, unknown[], Outcome]>([
+  ['uploadGcode', uploadGcode, [10, '90', '{"code":0}', 95], { progress: [10, '90'], end: { code: 0 } }],
+  ['uploadGcode', uploadGcode, [10, -1], { progress: [10], end: 'uploadGcode error' }],
+  ['uploadGcode', uploadGcode, ['<html>'], { progress: [], end: 'uploadGcode error' }],
+  ['openCloudVyx', openCloudVyx, [10, 'path'], { progress: [10], end: 'path' }],
+  ['openCloudVyx', openCloudVyx, [-1, 10], { progress: [-1], end: 'openCloudVyx error' }],
+  [
+    'uploadVyxPhoto',
+    uploadVyxPhoto,
+    [
+      { code: 0, progress: 5 },
+      { code: 1, url: 'u' },
+    ],
+    { progress: [5], end: 'u' },
+  ],
+  ['uploadVyxPhoto', uploadVyxPhoto, [{ code: -3 }], { progress: [-3], end: 'Cancel' }],
+])('follows %s to its end', async (eventName, start, events, outcome) => {
+  expect(await follow(start, eventName, events)).toEqual(outcome);
+});
+
+test('fails a transfer that the phone refuses', async () => {
+  const refused = { uploadGcode: false, openCloudVyx: '' };
+  expect((await follow(uploadGcode, '', [], refused)).end).toBe('upload error');
+  expect((await follow(openCloudVyx, '', [], refused)).end).toBe('open error');
+});
+
+test('counts a project download as done once it has begun, and still tells its progress', async () => {
+  const { files, push } = connect();
+  const progress: unknown[] = [];
+  expect(await downloadVyx(files, (value) => progress.push(value))).toBe(true);
+  push('downloadVyx', 50);
+  push('downloadVyx', -1);
+  expect(progress).toEqual([50, -1]);
+});
+
+test('tells downloads of the same moment apart, and cancels the one that is meant', async () => {
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now());
+  const { files, requests, push } = connect();
+  const cancels: (() => void)[] = [];
+  const options = { pathToSave: 'to', onCancel: (cancel: () => void) => void cancels.push(cancel) };
+  const downloads = ['a', 'b', 'c'].map((url) => files.downloadFile(url, options));
+  const [first, second, third] = requests.map(([, , , taskId]) => taskId);
+
+  cancels[1]!();
+  expect(requests.at(-1)).toEqual(['cancelDownloadFile', second]);
+  push('downloadFile', { taskId: second, code: -3 });
+  push('downloadFile', { taskId: first, code: 1, path: '/first' });
+  push('downloadFile', { taskId: third, code: -2 });
+
+  await expect(downloads[1]).rejects.toThrow('cancel');
+  await expect(downloads[2]).rejects.toThrow('networkError');
+  expect(await downloads[0]).toBe('/first');
+});

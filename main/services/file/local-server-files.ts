@@ -1,0 +1,54 @@
+import { getLocalServerBase } from '../../bridge/local-server';
+import { createLogger } from '../../bridge/logger';
+import { gLinkGlobal } from '../../bridge/platform';
+
+export interface SaveAnswer {
+  result: boolean;
+  /** Where the content went. */
+  filePath: string;
+}
+
+const logger = createLogger('[VyxFileHelper]');
+
+const HEADERS = {
+  'Access-Control-Allow-Origin': '*',
+  Expires: '0',
+  'Cache-Control': 'no-cache',
+  Pragma: 'no-cache',
+};
+
+/** Where the app takes what the page writes: iOS has an address scheme of its own. */
+export function getWriteBase(host?: string): string {
+  const isIosApp = !gLinkGlobal.isBrowser() && !gLinkGlobal.gLinkIsAndroid;
+  return isIosApp ? 'vyxfetch:/' : getLocalServerBase(host);
+}
+
+/** Hands contents that are too large for a bridge message to the phone's local server. */
+export async function postToLocalServer(
+  base: string,
+  query: Record<string, string | number | boolean>,
+  body: BodyInit,
+): Promise<SaveAnswer> {
+  const search = Object.entries(query).map(([name, value]) => `${name}=${encodeURIComponent(value)}`);
+  const response = await fetch(`${base}/savefile?${search.join('&')}`, {
+    method: 'post',
+    headers: { ...HEADERS, 'Content-Type': 'application/octet-stream' },
+    body,
+  });
+  return response.json();
+}
+
+/** Reads a file of the phone under the addresses that the app serves to the page. */
+export async function fetchLocalFile(path: string): Promise<Response> {
+  const address = gLinkGlobal.gLinkFetchHost + path;
+  logger.log('fetchFile start', path, address);
+  const response = await fetch(address, { headers: { ...HEADERS, mode: 'cros' } }).catch((error) => {
+    logger.error('fetchFile failed', error);
+    throw error;
+  });
+  const { ok, status, statusText, type, redirected, url } = response;
+  logger.log('fetchFile response', { ok, status, statusText, type, redirected, url });
+  // An error page must not pass for the file: it could be run as a program. The app's own scheme has status 0.
+  if (status >= 400) throw new Error(`read file error. path: ${path}`);
+  return response;
+}

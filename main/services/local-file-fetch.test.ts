@@ -1,0 +1,34 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { patchFetchToPhone } from './local-file-fetch';
+
+const original = vi.fn();
+
+beforeEach(() => {
+  original.mockClear();
+  vi.stubGlobal('fetch', original);
+  patchFetchToPhone('10.0.0.2');
+});
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+});
+
+it.each([
+  'vyxfetch://vyxfile/localhost/job/a&b #1+2.txt',
+  'vyxfetch://vyxfilelocalhost/job/a&b #1+2.txt',
+  'vyxfetch://vyxfilejob/a&b #1+2.txt',
+])('reads %s from the phone', async (address) => {
+  await fetch(address, { method: 'GET' });
+  const url = 'http://10.0.0.2:12332/readFile?filePath=job/a%26b %231%2B2.txt';
+  expect(original).toHaveBeenCalledWith(url, expect.objectContaining({ method: 'POST' }));
+});
+
+it('sends calls of the local server to the phone and leaves others alone', async () => {
+  const options = { method: 'PUT' };
+  await fetch('http://localhost:12332/savefile?path=a', options);
+  await fetch('http://localhost:5173/a.json', options);
+  expect(original.mock.calls).toEqual([
+    ['http://10.0.0.2:12332/savefile?path=a', options],
+    ['http://localhost:5173/a.json', options],
+  ]);
+});

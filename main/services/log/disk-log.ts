@@ -1,0 +1,83 @@
+import { toRaw } from 'vue';
+import { addLogSink, type LogLevel } from '@/common/log';
+import { maskedJson } from '@/common/masked-json';
+import type { MiddleCenter } from '../../bridge/hub';
+import { createLogger } from '../../bridge/logger';
+import { fileHelper } from '../file-helper';
+import { call, nativeClient } from '../native-client';
+import { EventLogger } from './event-logger';
+import { LogWriter } from './log-writer';
+
+const logger = createLogger('[DiskLogger]');
+
+const calls = {
+  /** Packs all logs into one file and answers its path; the empty text when that fails. */
+  compressLog: call<() => string>(30_000, {
+    onFailure(error) {
+      logger.error('compress log error ======>', error);
+      return '';
+    },
+  }),
+};
+
+function loggable(value: unknown): unknown {
+  // Errors and bytes have no JSON form that would tell anything.
+  if (value instanceof Error) return String(value);
+  if (ArrayBuffer.isView(value)) return `<${value.byteLength} bytes>`;
+  // Whoever logs a reactive record must not come to depend on all that it holds.
+  return toRaw(value);
+}
+
+/**
+ * The log that stays on the phone and goes along with a feedback report. Between `start` and `stop` it takes
+ * the lines of all tagged loggers, and what the user taps and changes.
+ */
+export class DiskLogger extends nativeClient('xlog', calls) {
+  readonly diskLogger: LogWriter;
+  readonly eventLogger = EventLogger.getInstance();
+  writeAble = false;
+  scope = 'vyx-www';
+
+  constructor(hub?: MiddleCenter, writer = new LogWriter()) {
+    super(hub);
+    this.diskLogger = writer;
+    addLogSink((level, line) => {
+      if (level !== 'debug') this.emit(level, ...line);
+    });
+  }
+
+  start(scope: string): void {
+    this.scope = scope;
+    this.writeAble = true;
+    void this.diskLogger.start(scope);
+    this.eventLogger.start();
+  }
+
+  async stop(): Promise<void> {
+    this.eventLogger.stop();
+    this.emit('info', 'stop');
+    this.writeAble = false;
+    await this.flush();
+  }
+
+  emit(level: LogLevel, ...values: unknown[]): void {
+    if (this.writeAble) this.diskLogger.stashLogEntry(level, this.scope, maskedJson(values.map(loggable)));
+  }
+
+  flush(): Promise<void> {
+    return this.diskLogger.flush();
+  }
+
+  async share(): Promise<unknown> {
+    await this.flush();
+    return fileHelper.shareFile(this.getDiskLoggerFilePath());
+  }
+
+  getDiskLoggerFilePath(): string {
+    return this.diskLogger.filePath;
+  }
+
+  setScope(scope: string): void {
+    this.scope = scope;
+  }
+}

@@ -1,0 +1,79 @@
+import { type BridgeEvent, DMService, type MiddleCenter } from '../bridge/hub';
+import { createLogger } from '../bridge/logger';
+import { gLinkGlobal } from '../bridge/platform';
+
+// biome-ignore lint/suspicious/noExplicitAny: any function can be an operation
+type Operation = (...args: any[]) => unknown;
+
+interface NativeCallOptions<F extends Operation> {
+  /** The native method, where it is not named like the operation. */
+  method?: string;
+  /** What is sent; without it the arguments as a list. */
+  params?: (...args: Parameters<F>) => unknown;
+  /** Gives the answer in place of a failure, where callers expect none. */
+  onFailure?: (error: unknown) => ReturnType<F>;
+  /** Outside of Android nothing is sent and this is the answer. */
+  offAndroid?: ReturnType<F>;
+}
+
+/** One operation of a native service: how the page's call becomes a request. */
+export interface NativeCall<F extends Operation = Operation> extends NativeCallOptions<F> {
+  timeout: number | undefined;
+}
+
+/**
+ * A row in the table of a native service. `F` is the operation as callers see it, with the plain result;
+ * `timeout` is in milliseconds, and without one the call waits until the native side answers.
+ */
+export function call<F extends Operation = () => unknown>(
+  timeout?: number,
+  options: NativeCallOptions<F> = {},
+): NativeCall<F> {
+  return { timeout, ...options };
+}
+
+type Operations<T> = {
+  [K in keyof T]: T[K] extends NativeCall<infer F>
+    ? (...args: Parameters<F>) => Promise<ReturnType<F>>
+    : never;
+};
+
+/** What happens to events of the service, unless the client overrides `processEvent`. */
+type EventPolicy = 'refuse' | 'ignore' | 'log';
+
+/**
+ * Builds the client class of one native service from the table of its calls. Operations that do more than
+ * one plain request are methods of a subclass.
+ */
+export function nativeClient<T extends object>(
+  serviceName: string,
+  calls: T,
+  { events = 'refuse' }: { events?: EventPolicy } = {},
+): new (
+  hub?: MiddleCenter,
+) => DMService & Operations<T> {
+  const name = serviceName.charAt(0).toUpperCase() + serviceName.slice(1);
+  const logger = createLogger(`[${name}]`);
+
+  class NativeClient extends DMService {
+    constructor(hub?: MiddleCenter) {
+      super(serviceName, hub);
+    }
+
+    override processEvent(event: BridgeEvent): void {
+      if (events === 'refuse') super.processEvent(event);
+      if (events === 'log') logger.log('processEvent', event);
+    }
+  }
+
+  for (const [operation, row] of Object.entries<NativeCall>(calls as Record<string, NativeCall>)) {
+    const { method = operation, params = (...args) => args, timeout, onFailure } = row;
+    const value = async function (this: NativeClient, ...args: unknown[]) {
+      if ('offAndroid' in row && !gLinkGlobal.gLinkIsAndroid) return row.offAndroid;
+      const answer = this.request(method, params(...args), timeout);
+      return onFailure ? answer.catch(onFailure) : answer;
+    };
+    Object.defineProperty(NativeClient.prototype, operation, { value, writable: true, configurable: true });
+  }
+  return NativeClient as never;
+}

@@ -1,0 +1,38 @@
+import type { BridgeEvent } from '../../bridge/hub';
+import { call, nativeClient } from '../native-client';
+
+const calls = {
+  isOpenBluetooth: call<() => boolean>(undefined, { method: 'isOpenBluetoothIos' }),
+  isGrantedBluetoothPermission: call<() => boolean>(undefined, { method: 'isGrantedBluetoothPermissionIos' }),
+  grantBluetoothPermission: call<() => boolean>(undefined, { method: 'grantBluetoothPermissionIos' }),
+  openBluetoothSettingsPage: call(undefined, { method: 'openBluetoothSettingsPageIos' }),
+  scanBlueToothDevice: call(30_000),
+  stopScanBlueToothDevice: call(5000),
+  disconnectBlueToothDevice: call(5000),
+};
+
+/** The Bluetooth link over which a new machine is given its Wi-Fi. */
+export class ConfigWifiClient extends nativeClient('xconfigWifi', calls) {
+  didDiscoverDeviceHandler?: (device: unknown) => void;
+  didReceiveDataHandler?: (data: unknown) => void;
+  connectStatusChangeHandler?: (isConnected: boolean) => void;
+
+  connectBlueToothDevice(deviceId: string, timeout = 15_000): Promise<unknown> {
+    return this.request('connectBlueToothDevice', [deviceId], timeout);
+  }
+
+  sendBlueToothData(bytes: number[], timeout?: number): Promise<unknown> {
+    return this.request('sendBlueToothData', [bytes], timeout);
+  }
+
+  /** Lets the page try its part without a machine. */
+  mockReceiveData(data: unknown): void {
+    this.didReceiveDataHandler?.(data);
+  }
+
+  override processEvent({ eventName, data }: BridgeEvent): void {
+    if (eventName === 'didDiscoverDevice') this.didDiscoverDeviceHandler?.(data);
+    if (eventName === 'didReceiveData') this.didReceiveDataHandler?.(data);
+    if (eventName === 'connectStatusChange') this.connectStatusChangeHandler?.(data as boolean);
+  }
+}

@@ -1,0 +1,87 @@
+import { gLinkGlobal } from '../../bridge/platform';
+import { hookLocalStorage } from '../mirrored-storage';
+import { call, nativeClient } from '../native-client';
+
+const ONE_HOUR = 3_600_000;
+const ONE_DAY = 24 * ONE_HOUR;
+
+type Values = (...values: unknown[]) => unknown;
+
+/** Sends the values as a list of `length`, in which the last ones have defaults. */
+function padded(length: number, defaults: unknown[]) {
+  return (...values: unknown[]) =>
+    Array.from({ length }, (_, at) => values[at] ?? defaults[at - length + defaults.length]);
+}
+
+const calls = {
+  print: call<(a: unknown, b: unknown, c: unknown) => unknown>(150_000),
+  takePicture: call<Values>(ONE_HOUR, { params: padded(13, [[], '', 0, '', true, true, '', 0]) }),
+  correctPicture: call<Values>(ONE_HOUR, { params: padded(9, [[], '', '', 0]) }),
+  startVideoRecordAndCorrect: call<(value: unknown) => unknown>(ONE_HOUR),
+  deviceDidConnect: call<(connected: boolean) => unknown>(ONE_HOUR),
+  copyToPasteboard: call<(text: string) => unknown>(ONE_HOUR),
+  pasteFromPasteboard: call<() => string>(ONE_HOUR),
+  pasteboardHaveContent: call<() => boolean>(2000),
+  updateLanguageType: call<(language: string) => unknown>(5000),
+  openWebInApp: call<(url: string) => unknown>(5000),
+  isNetConnection: call<() => boolean>(5000),
+  isAllowReviews: call<() => boolean>(5000),
+  showAppReviews: call(5000),
+  generateImpactFeedback: call(5000),
+  importFileToCanvas: call<(value: unknown) => unknown>(ONE_DAY),
+  getLanguageText: call<(key: string) => string>(3000),
+};
+
+function postAction(method: string, values: Record<string, unknown> = {}): void {
+  globalThis.webkit?.messageHandlers?.openNativeAction?.postMessage({ method, ...values });
+}
+
+/** What the native app does for the page. Actions that answer nothing are posted, and only iOS takes them. */
+export class NativeActionsClient extends nativeClient('xnative', calls) {
+  openSafari(url: string): void {
+    postAction('openUrl', { url });
+  }
+
+  shareFile(url: string): void {
+    postAction('shareFile', { url });
+  }
+
+  needBackgroundTask(isNeed: boolean): void {
+    postAction('needBackgroundTask', { isNeed });
+  }
+
+  deviceWarning(isWarning: boolean): void {
+    postAction('deviceWarning', { isWarning });
+  }
+
+  mainWindowLoaded(): void {
+    globalThis.LinkNative?.mainWindowLoaded?.();
+    postAction('mainWindowLoaded');
+  }
+
+  refreshAllSubWebView(): void {
+    globalThis.LinkNative?.refreshAllSubWebView?.();
+    postAction('refreshAllSubWebView');
+  }
+
+  finishInit(): void {
+    globalThis.LinkNative?.finishInit?.();
+    postAction('finishInit');
+  }
+
+  checkIsAndroid(): boolean {
+    return gLinkGlobal.gLinkIsAndroid;
+  }
+
+  checkIsIOS(): boolean {
+    return Boolean(globalThis.webkit?.messageHandlers?.LinkNative);
+  }
+
+  isApp(): boolean {
+    return !gLinkGlobal.isBrowser();
+  }
+
+  hookLocalStorage(): void {
+    if (this.checkIsIOS()) hookLocalStorage();
+  }
+}

@@ -1,0 +1,82 @@
+import { formatTime } from '@/common/local-time';
+import { createLogger } from '../../bridge/logger';
+import { getFileService, saveFileContent } from '../file/page-files';
+
+const logger = createLogger('[ProcessParamUtil]');
+
+/** One saved set; its fields are the callers'. */
+type ParamSet = Record<string, unknown>;
+
+function requireFileService(operation: string) {
+  const files = getFileService();
+  if (!files) throw new Error(`ProcessParamUtil.${operation} is not a function`);
+  return files;
+}
+
+/** Logs how the task ended and passes it on. */
+async function logged<T>(operation: string, task: Promise<T>): Promise<T> {
+  try {
+    const result = await task;
+    logger.log(`=> ${operation} success`, result);
+    return result;
+  } catch (error) {
+    logger.error(`=> ${operation} fail`, error);
+    throw error;
+  }
+}
+
+/** The user's saved processing parameters: a file on the phone, or a copy in the page where there is none. */
+export const ProcessParamUtil = {
+  /** For callers, which keep to it. */
+  MAX_PARAMS_NUM: 30,
+  LOCAL_KEY: 'MY_PROCESSING_TYPE_DATA',
+  SUPPORT_LINK: `${import.meta.env.VITE_CLOUD_URL}/project/custom-parameter`,
+  FILE_NAME: 'process_param.json',
+
+  /** The name of an exported file. */
+  get savePath(): string {
+    return `${formatTime(new Date(), 'YYYY-MM-DD-HH-mm-ss')}.json`;
+  },
+
+  async getProcessParam(): Promise<ParamSet[]> {
+    const saved = getFileService() && (await this.getFileProcessParam());
+    return Array.isArray(saved) ? saved : this.getLocalProcessParam();
+  },
+
+  setProcessParam(list: ParamSet[]): Promise<void> {
+    return this.setFileProcessParam(list);
+  },
+
+  getLocalProcessParam(): ParamSet[] {
+    const list = JSON.parse(localStorage.getItem(this.LOCAL_KEY) || '[]');
+    return Array.isArray(list) ? list : [];
+  },
+
+  setLocalProcessParam(list: ParamSet[]): void {
+    localStorage.setItem(this.LOCAL_KEY, JSON.stringify(list));
+  },
+
+  /** An empty record for a missing file. */
+  async getFileProcessParam(): Promise<unknown> {
+    const files = requireFileService('readProcessParam');
+    return logged('getFileProcessParam', files.readProcessParam(this.FILE_NAME));
+  },
+
+  /** Never fails its caller. */
+  async setFileProcessParam(list: ParamSet[]): Promise<void> {
+    const files = getFileService();
+    if (!files) return;
+    const path = files.getPath(this.FILE_NAME);
+    await logged('setFileProcessParam', files.writeJSON(path, list)).catch(() => undefined);
+  },
+
+  async exportProcessParamFile(list: ParamSet[]): Promise<unknown> {
+    const filters = [{ name: 'processParam', extensions: ['json'] }];
+    const saving = saveFileContent(this.savePath, JSON.stringify(list), false, { filters });
+    return logged('exportProcessParamFile', saving);
+  },
+
+  async readFileData(path: string): Promise<unknown> {
+    return logged('readFileData', requireFileService('read2JSON').read2JSON(path));
+  },
+};

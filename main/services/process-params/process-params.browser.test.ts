@@ -1,0 +1,64 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { getCacheUnit, getUnitData } from './length-units';
+import { PrefixedStorage, storage } from './prefixed-storage';
+import { ProcessParamUtil } from './process-param-util';
+
+beforeEach(() => localStorage.clear());
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+});
+
+test('keeps JSON values under prefixed keys in upper case', () => {
+  const store = new PrefixedStorage({ prefixKey: 'app_' });
+  store.set('theme', { dark: true });
+  expect(localStorage.getItem('APP_THEME')).toBe('{"dark":true}');
+  expect(store.get('theme')).toEqual({ dark: true });
+  localStorage.setItem('APP_THEME', 'abc');
+  expect(store.get('theme', 'light')).toBe('light');
+  expect(store.get('missing')).toBe(null);
+});
+
+test('reads a cookie back whole until it is removed', () => {
+  storage().setCookie('lang', 'a=b');
+  expect(document.cookie).toContain('LANG=a=b');
+  expect(storage().getCookie('lang')).toBe('a=b');
+  storage().removeCookie('lang');
+  expect(storage().getCookie('lang')).toBe('');
+  storage().setCookie('a', 1);
+  storage().clearCookie();
+  expect(document.cookie).toBe('');
+});
+
+test('takes the saved parameters from the phone, and from the page where the phone has none', async () => {
+  const local = [{ id: 'local' }];
+  ProcessParamUtil.setLocalProcessParam(local);
+  expect(await ProcessParamUtil.getProcessParam()).toEqual(local);
+
+  const files = {
+    content: {} as unknown,
+    getPath: (path: string) => path,
+    readProcessParam: async () => files.content,
+    writeJSON: async (_path: string, data: unknown) => {
+      files.content = data;
+    },
+  };
+  vi.stubGlobal('QoApi', { fileHelper: files });
+  expect(await ProcessParamUtil.getProcessParam()).toEqual(local);
+  await ProcessParamUtil.setProcessParam([{ id: 'saved' }]);
+  expect(await ProcessParamUtil.getProcessParam()).toEqual([{ id: 'saved' }]);
+
+  localStorage.setItem(ProcessParamUtil.LOCAL_KEY, '{}');
+  expect(ProcessParamUtil.getLocalProcessParam()).toEqual([]);
+});
+
+test('names an exported file by the local time', () => {
+  vi.useFakeTimers({ now: new Date(2026, 2, 5, 7, 8, 9) });
+  expect(ProcessParamUtil.savePath).toBe('2026-03-05-07-08-09.json');
+});
+
+test('knows millimetres and inches', () => {
+  expect(getCacheUnit()).toBe('mm');
+  expect(getUnitData('in')).toMatchObject({ step: 0.04, fractionDigits: 3 });
+  expect(getUnitData('cm')).toBeUndefined();
+});

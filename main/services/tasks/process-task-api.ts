@@ -1,0 +1,60 @@
+import { createLogger } from '../../bridge/logger';
+import type { ProcessTaskClient } from '../native/tasks-and-orders';
+import type { TaskRecord } from './task-record';
+
+const logger = createLogger('[ProcessTaskApi]');
+
+type TaskStore = InstanceType<typeof ProcessTaskClient>;
+type Id = string | number;
+
+/** The phone's store of processing tasks; where it is missing or fails, the fallback is answered. */
+export class ProcessTaskApi {
+  constructor(private readonly getStore = (): TaskStore | undefined => globalThis.QoApi?.processTask) {}
+
+  getAll(): Promise<TaskRecord[]> {
+    return this.ask('getAll', [], (store) => store.getAll());
+  }
+
+  getById(id: Id): Promise<TaskRecord | undefined> {
+    return this.ask('getById', undefined, (store) => store.getById(id));
+  }
+
+  getByOrderId(orderId: Id): Promise<TaskRecord[]> {
+    return this.ask('getByOrderId', [], (store) => store.getByOrderId(orderId));
+  }
+
+  save(task: TaskRecord): Promise<void> {
+    return this.ask('save', undefined, (store) => store.save(task));
+  }
+
+  async saveAll(tasks: TaskRecord[]): Promise<void> {
+    await Promise.all(tasks.map((task) => this.save(task)));
+  }
+
+  delete(id: Id): Promise<void> {
+    return this.ask('delete', undefined, (store) => store.delete(id));
+  }
+
+  deleteByOrderId(orderId: Id): Promise<boolean> {
+    return this.ask('deleteByOrderId', false, (store) => store.deleteByOrderId(orderId));
+  }
+
+  deleteAll(): Promise<void> {
+    return this.ask('deleteAll', undefined, (store) => store.deleteAll());
+  }
+
+  private async ask<T>(
+    operation: string,
+    fallback: T,
+    run: (store: TaskStore) => Promise<unknown>,
+  ): Promise<T> {
+    const store = this.getStore();
+    if (!store) return fallback;
+    try {
+      return (await run(store)) as T;
+    } catch (error) {
+      logger.error(new Date().toLocaleString(), `ProcessTaskApi.${operation}`, error);
+      return fallback;
+    }
+  }
+}

@@ -1,0 +1,192 @@
+import { useThrottleFn } from '@vueuse/core';
+import { isSafePathPart } from '@/common/ids';
+import { AsyncQueue } from '@/common/queue';
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { TaskManager as ExtTaskManager } from '@/ext-framework/contract/task-manager';
+import { toAppPath } from '../../bridge/app-home';
+import { createLogger } from '../../bridge/logger';
+import { fileHelper } from '../file-helper';
+import { ProcessTaskApi } from './process-task-api';
+import { ProcessTaskFiles } from './process-task-files';
+import { mergeTask, type TaskRecord } from './task-record';
+
+const logger = createLogger('[TaskManager]');
+
+const TASK_PLATFORMS = ['PC', 'PHONE', 'PAD', 'mobile'];
+
+/** The files of each device's task, and the records of all tasks. */
+export class TaskManager implements ExtTaskManager {
+  readonly platform = '';
+  /** By serial number; the film printers also keep their own tasks here, by task id. */
+  readonly tasks: Record<string, ProcessTaskFiles> = {};
+  readonly throttledSaveTaskList = useThrottleFn(() => this.saveTaskList(), 2000, true);
+  private taskList: TaskRecord[] | undefined;
+  private readonly updates = new AsyncQueue();
+
+  constructor(private readonly api = new ProcessTaskApi()) {}
+
+  get tempTask(): ProcessTaskFiles {
+    return new ProcessTaskFiles();
+  }
+
+  getTask(key: string): ProcessTaskFiles {
+    return this.tasks[key] ?? this.tempTask;
+  }
+
+  getTaskById(key: string): ProcessTaskFiles | undefined {
+    return this.tasks[key];
+  }
+
+  setTaskById(key: string, task: ProcessTaskFiles): void {
+    this.tasks[key] = task;
+  }
+
+  createPVCustomTask(): ProcessTaskFiles {
+    return new ProcessTaskFiles();
+  }
+
+  createTask(extId: string, snCode = ''): ProcessTaskFiles {
+    const task = new ProcessTaskFiles(extId, snCode, this.platform);
+    this.tasks[snCode] = task;
+    return task;
+  }
+
+  /** Finds the files of a running job again, after a new start of the page, by the id that the device reports. */
+  checkTaskExist({ id, deviceInfo }: { id: string; deviceInfo: DeviceInfo }): void {
+    const { snCode = '', taskId } = deviceInfo;
+    // The id becomes the name of a folder.
+    if (this.tasks[snCode] || !taskId || !isSafePathPart(taskId)) return;
+    this.createTask(id, snCode).id = taskId;
+  }
+
+  /** One after the other: two updates at a time would each save without the other's news. */
+  updateTask(task: TaskRecord): Promise<void> {
+    return this.updates.pushAsync(async () => {
+      try {
+        await this.saveUpdate(task);
+        logger.log('updateTask success:', task.id);
+      } catch (error) {
+        logger.error(new Date().toLocaleString(), 'updateTask error:', error, task);
+      }
+    });
+  }
+
+  async readTaskList(): Promise<TaskRecord[]> {
+    if (!this.taskList) {
+      const stored = await this.api.getAll();
+      this.taskList ??= Array.isArray(stored) ? stored : [];
+    }
+    return this.taskList;
+  }
+
+  async saveTaskList(): Promise<void> {
+    if (this.taskList) await this.api.saveAll(this.taskList);
+  }
+
+  addTaskList(list: TaskRecord[]): void {
+    this.taskList = list;
+  }
+
+  async deleteByOrderId(orderId: string | number): Promise<boolean> {
+    const isDeleted = await this.api.deleteByOrderId(orderId);
+    if (isDeleted) this.taskList = this.taskList?.filter((task) => task.orderId !== orderId);
+    return isDeleted;
+  }
+
+  async removeTaskListFile(): Promise<void> {
+    await this.api.deleteAll();
+    this.taskList = undefined;
+    logger.log('Task list removed successfully');
+  }
+
+  /** The text of "head.txt" or "tail.txt"; an empty list without one. */
+  async readHeadAndTailCode(key: string, name: string): Promise<string | never[]> {
+    try {
+      return await fileHelper.read2Str(this.codePath(key, name));
+    } catch {
+      return [];
+    }
+  }
+
+  addHeadAndTailCode(key: string, name: string, text: string): Promise<unknown> {
+    return fileHelper.write(this.codePath(key, name), text);
+  }
+
+  isTaskDir(name: string): boolean {
+    const parts = name.split('_');
+    return parts.length === 4 && TASK_PLATFORMS.includes(parts[0]!);
+  }
+
+  async getLocalTaskDirs(): Promise<string[]> {
+    return (await listFolder(toAppPath('task'))).filter((name) => this.isTaskDir(name));
+  }
+
+  async getDirsWithPdFiles(): Promise<string[]> {
+    const names = await listFolder(toAppPath('task'));
+    const contents = await Promise.all(names.map((name) => listFolder(toAppPath(`task/${name}`))));
+    return names.filter((_, at) => contents[at]!.some((file) => file.toLowerCase().endsWith('.pd')));
+  }
+
+  removeTaskDir(path: string): void {
+    fileHelper.removeSync(path).catch((error) => logger.error('removeTaskDir', path, error));
+  }
+
+  /** Clears the folders that name their platform, and those with print data; the tasks of this app stay. */
+  async removeTaskFileDir(): Promise<void> {
+    try {
+      const found = await Promise.all([this.getLocalTaskDirs(), this.getDirsWithPdFiles()]);
+      let count = 0;
+      for (const name of new Set(found.flat())) {
+        const path = toAppPath(`task/${name}`);
+        if (!(await fileHelper.exists(path))) continue;
+        this.removeTaskDir(path);
+        count++;
+      }
+      if (count > 0) {
+        logger.log(`已删除 ${count} 个文件夹（包含符合加工文件命名规则的文件夹和包含pd文件的文件夹）`);
+      }
+    } catch (error) {
+      logger.error('removeTaskFileDir', error);
+    }
+  }
+
+  private codePath(key: string, name: string): string {
+    return `${this.getTask(key).gcodeRootPath}${name}.txt`;
+  }
+
+  private async saveUpdate(task: TaskRecord): Promise<void> {
+    if (task.currentStatus === 'DISCONNECT' && task.cannotReconnect) task.manualSet = true;
+    const stored = await this.api.getById(task.id);
+    if (!stored) await this.removeDuplicate(task);
+    const record = stored ? mergeTask(stored, task) : task;
+    await this.api.save(record);
+    this.cache(record);
+  }
+
+  /** One side of an order has one task. */
+  private async removeDuplicate({ id, orderId, sideId }: TaskRecord): Promise<void> {
+    if (!orderId || !sideId) return;
+    const others = await this.api.getByOrderId(orderId);
+    const duplicate = others.find((other) => other.sideId === sideId && other.id !== id);
+    if (!duplicate) return;
+    await this.api.delete(duplicate.id);
+    this.taskList = this.taskList?.filter((task) => task.id !== duplicate.id);
+    logger.log(`删除重复任务: orderId=${orderId}, sideId=${sideId}, taskId=${duplicate.id}`);
+  }
+
+  private cache(record: TaskRecord): void {
+    this.taskList ??= [];
+    const at = this.taskList.findIndex(({ id }) => id === record.id);
+    if (at >= 0) this.taskList[at] = record;
+    else if (record.currentStatus === 'START_PROCESS') this.taskList.unshift(record);
+    else this.taskList.push(record);
+  }
+}
+
+/** The names in a folder; none for what can't be listed. */
+async function listFolder(path: string): Promise<string[]> {
+  const names = await fileHelper.readdirSync(path).catch(() => []);
+  return Array.isArray(names) ? names : [];
+}
+
+export const taskManager = new TaskManager();

@@ -1,0 +1,47 @@
+import { spawnSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { findChromium } from './chromium.mjs';
+
+function readPackages(lockFile) {
+  try {
+    return JSON.parse(readFileSync(lockFile, 'utf8')).packages;
+  } catch {
+    return {};
+  }
+}
+
+/** Installs the packages of package-lock.json, unless node_modules already holds them all. */
+export function installPackages() {
+  const wanted = Object.entries(readPackages('package-lock.json'));
+  const installed = readPackages('node_modules/.package-lock.json');
+  // Optional packages are mostly those of other platforms.
+  const isMissing = ([path, { version, optional }]) =>
+    path !== '' && !optional && installed[path]?.version !== version;
+  if (!wanted.some(isMissing)) return;
+  console.log('Installing packages ...');
+  // Without saving: package-lock.json says what to install and stays as it is.
+  run('npm', ['install', '--no-save'], 'The packages could not be installed.');
+}
+
+/** Installs Debian's browser where the system lets us, and asks for one elsewhere. */
+export function installChromium() {
+  if (findChromium()) return;
+  const failure = 'The tests need Chromium: install it, or name one in CHROMIUM_PATH.';
+  const mayInstall = process.getuid?.() === 0 && spawnSync('apt-get', ['--version']).status === 0;
+  if (!mayInstall) {
+    console.error(failure);
+    process.exit(1);
+  }
+  console.log('Installing Chromium ...');
+  process.env.DEBIAN_FRONTEND = 'noninteractive';
+  run('apt-get', ['update', '-qq'], failure);
+  run('apt-get', ['install', '-qq', '-y', 'chromium'], failure);
+}
+
+/** Runs a command in the foreground and ends the process with one sentence if it fails. */
+export function run(command, args, failure) {
+  const { status } = spawnSync(command, args, { stdio: ['ignore', 'inherit', 'inherit'] });
+  if (status === 0) return;
+  console.error(`\n${failure}`);
+  process.exit(status || 1);
+}

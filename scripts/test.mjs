@@ -1,0 +1,35 @@
+import { spawn } from 'node:child_process';
+import { installChromium, installPackages } from './install.mjs';
+
+const CHECKS = {
+  lint: ['biome', 'ci', '--colors=off'],
+  types: ['vue-tsc', '--noEmit'],
+};
+
+installPackages();
+installChromium();
+
+/** Runs a tool of this package; its output comes in one piece, so that tools can run side by side. */
+async function check([name, [tool, ...args]]) {
+  const started = performance.now();
+  const child = spawn(`node_modules/.bin/${tool}`, args, { stdio: ['ignore', 'pipe', 'pipe'] });
+  const output = [];
+  child.stdout.on('data', (chunk) => output.push(chunk));
+  child.stderr.on('data', (chunk) => output.push(chunk));
+  const status = await new Promise((resolve) => child.on('close', resolve));
+  const seconds = ((performance.now() - started) / 1000).toFixed(1);
+  if (status !== 0) console.error(Buffer.concat(output).toString());
+  console.log(`${name}: ${status === 0 ? 'good' : 'FAILED'} (${seconds} s)`);
+  return status === 0 ? [] : [name];
+}
+
+const failed = (await Promise.all(Object.entries(CHECKS).map(check))).flat();
+
+// The tests run in any case; a failed check counts as one failure in their closing line.
+const vitest = spawn('node_modules/.bin/vitest', ['run', ...process.argv.slice(2)], {
+  stdio: ['ignore', 'inherit', 'inherit'],
+  env: { ...process.env, FAILED_CHECKS: failed.join(' ') },
+});
+vitest.on('close', (status) => {
+  process.exitCode = status || (failed.length ? 1 : 0);
+});

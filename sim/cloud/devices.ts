@@ -1,0 +1,95 @@
+import { EventEmitter } from '@/common/events';
+import type { CloudUser } from './state';
+
+/** A request to a machine, as the app sends it through the cloud. */
+export interface DeviceRequestEnvelope {
+  transactionId: number;
+  method: string;
+  deviceID: string;
+  path: string;
+  params: Record<string, unknown>;
+  data: Record<string, unknown>;
+}
+
+/** What the cloud knows of a machine, and may ask it while it is online. */
+export interface CloudDevice {
+  id: string;
+  /** Its row in the list of the owner's machines. */
+  describe(): { sn: string; deviceCode: string; deviceName: string; attribute: Record<string, unknown> };
+  request(envelope: DeviceRequestEnvelope): Promise<object>;
+}
+
+interface BoundDevice {
+  device: CloudDevice;
+  owner: CloudUser;
+  isOnline: boolean;
+}
+
+export interface PermanentToken {
+  deviceId: string;
+  sn: string;
+  permanentToken: string;
+}
+
+/** The machines of all accounts. Owners hear their machines' messages over MQTT. */
+export class CloudDevices extends EventEmitter<{
+  message: [owner: CloudUser, deviceId: string, message: object];
+}> {
+  private readonly bound = new Map<string, BoundDevice>();
+  private readonly tokens = new Map<CloudUser, Map<string, PermanentToken>>();
+
+  bind(device: CloudDevice, owner: CloudUser): void {
+    this.bound.set(device.id, { device, owner, isOnline: false });
+    const { sn, deviceCode, deviceName } = device.describe();
+    this.tell(device.id, '/v1/cloud/device/bind', {
+      isBind: 1,
+      deviceId: device.id,
+      deviceCode,
+      sn,
+      deviceName,
+    });
+  }
+
+  unbind(id: string): void {
+    this.tell(id, '/v1/cloud/device/bind', { isBind: 0, deviceId: id });
+    this.bound.delete(id);
+  }
+
+  setOnline(id: string, isOnline: boolean): void {
+    const found = this.bound.get(id);
+    if (!found || found.isOnline === isOnline) return;
+    found.isOnline = isOnline;
+    this.tell(id, '/v1/cloud/device/online', { isOnline });
+  }
+
+  /** Passes on what a machine says, while it is online. */
+  forward(id: string, message: object): void {
+    const found = this.bound.get(id);
+    if (found?.isOnline) this.emit('message', found.owner, id, message);
+  }
+
+  listOf(owner: CloudUser): object[] {
+    return [...this.bound.values()]
+      .filter((entry) => entry.owner === owner)
+      .map(({ device, isOnline }) => ({ id: device.id, isOnline, ...device.describe() }));
+  }
+
+  find(owner: CloudUser, id: string): BoundDevice | undefined {
+    const found = this.bound.get(id);
+    return found?.owner === owner ? found : undefined;
+  }
+
+  keepToken(owner: CloudUser, token: PermanentToken): void {
+    if (!this.tokens.has(owner)) this.tokens.set(owner, new Map());
+    this.tokens.get(owner)!.set(token.deviceId, token);
+  }
+
+  tokensOf(owner: CloudUser): PermanentToken[] {
+    return [...(this.tokens.get(owner)?.values() ?? [])];
+  }
+
+  private tell(id: string, url: string, data: object): void {
+    const found = this.bound.get(id);
+    if (found) this.emit('message', found.owner, id, { type: 'request', url, data });
+  }
+}

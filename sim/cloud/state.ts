@@ -1,0 +1,79 @@
+import { randomUUID } from 'node:crypto';
+import { EventEmitter } from '@/common/events';
+import { CloudDevices } from './devices';
+
+export interface CloudUser {
+  email: string;
+  password: string;
+  uuid: string;
+  storeId: string;
+  accountType: 'store' | 'admin';
+  wrongPasswords: number;
+  /** Opens the broker to the user. */
+  mqttPassword: string;
+}
+
+function user(email: string, accountType: CloudUser['accountType'], number: number): CloudUser {
+  return {
+    email,
+    accountType,
+    password: 'orvel123',
+    uuid: `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`,
+    storeId: accountType === 'store' ? String(1000 + number) : '',
+    wrongPasswords: 0,
+    mqttPassword: randomUUID(),
+  };
+}
+
+/** What a phone without a sign-in of its own calls itself. */
+const PHONE_TOKEN = 'desktop-user-token';
+
+/** From this many wrong passwords on, the account wants a captcha. */
+const PATIENCE = 3;
+
+/** Everything that the simulated cloud remembers; it is gone when the process ends. */
+export class CloudState extends EventEmitter<{ switched: [] }> {
+  readonly users = [user('demo@orvel.test', 'store', 1), user('admin@orvel.test', 'admin', 2)];
+  readonly tokens = new Map([[PHONE_TOKEN, this.users[0]!]]);
+  readonly tickets = new Set<string>();
+  readonly devices = new CloudDevices();
+  /** Uploaded files by their place in the object store. */
+  readonly objects = new Map<string, Uint8Array>();
+  /** What a person or a test turns on the control page. */
+  readonly switches = {
+    /** Every sign-in wants a captcha. */
+    captchaRequired: false,
+    /** The captcha providers take the user for a human. */
+    captchaPasses: true,
+    /** Every login counts as expired. */
+    loginsExpired: false,
+    /** The MQTT broker drops everybody and lets nobody in. */
+    brokerDown: false,
+  };
+
+  setSwitches(changes: Partial<CloudState['switches']>): void {
+    Object.assign(this.switches, changes);
+    this.emit('switched');
+  }
+
+  userByToken(token: string): CloudUser | undefined {
+    return this.switches.loginsExpired ? undefined : this.tokens.get(token);
+  }
+
+  signIn(known: CloudUser): string {
+    const token = randomUUID();
+    this.tokens.set(token, known);
+    known.wrongPasswords = 0;
+    return token;
+  }
+
+  needsCaptcha(known: CloudUser): boolean {
+    return this.switches.captchaRequired || known.wrongPasswords >= PATIENCE;
+  }
+
+  newTicket(): string {
+    const ticket = randomUUID();
+    this.tickets.add(ticket);
+    return ticket;
+  }
+}

@@ -1,0 +1,102 @@
+/** The page on which a person watches the machines and turns their switches. */
+export const controlPage = `<!doctype html>
+<html lang="en">
+<meta charset="utf-8"><meta name="viewport" content="width=device-width">
+<title>Simulated machines</title>
+<link rel="icon" href="data:,">
+<style>
+  :root { color-scheme: light dark; --line: #8884; --soft: #8882; --accent: #1677ff }
+  * { box-sizing: border-box }
+  body { max-width: 30rem; margin: 0 auto; padding: 1rem; font: 15px/1.4 system-ui; background: Canvas; color: CanvasText }
+  h1 { font-size: 1.3rem; margin: .25rem 0 1rem }
+  article { border: 1px solid var(--line); border-radius: 14px; padding: 1rem; margin-bottom: .75rem }
+  header { display: flex; justify-content: space-between; gap: .5rem; align-items: baseline }
+  h2 { font-size: 1.05rem; margin: 0 }
+  .phase { padding: .1rem .6rem; border-radius: 99px; background: var(--soft) }
+  .phase.running, .phase.waiting { background: var(--accent); color: white }
+  small { opacity: .7 }
+  progress { width: 100%; margin: .6rem 0 0; accent-color: var(--accent) }
+  .actions { display: flex; flex-wrap: wrap; gap: .5rem; margin: .75rem 0 }
+  button, .actions a { font: inherit; padding: .5rem .9rem; border: 0; border-radius: 10px; background: var(--soft); color: inherit; text-decoration: none }
+  button.main { background: var(--accent); color: white }
+  label { display: flex; justify-content: space-between; align-items: center; padding: .45rem 0; border-top: 1px solid var(--line) }
+  input[type=checkbox] { width: 1.3rem; height: 1.3rem; accent-color: var(--accent) }
+  input[type=number] { width: 5.5rem; font: inherit; text-align: right }
+  summary { padding: .25rem 0 .5rem }
+</style>
+<h1>Simulated machines</h1>
+<main></main>
+<template>
+  <article>
+    <header><h2></h2><span class="phase"></span></header>
+    <small></small>
+    <progress></progress>
+    <div class="actions">
+      <button class="main" data-action="button">Press the button</button>
+      <button data-action="expire">End sessions</button>
+      <button data-action="forget">Forget users</button>
+      <a target="_blank">Trust in this browser</a>
+    </div>
+    <details><summary>Switches</summary></details>
+  </article>
+</template>
+<script type="module">
+  const labels = {
+    lan: 'Network cable', cloud: 'In the cloud', usb: 'USB cable to the phone', lidOpen: 'Lid open',
+    keyInserted: 'Key inserted', emergencyStop: 'Emergency stop pressed', refuses: 'Refuses commands',
+    sessionFails: 'Fails to open sessions', answerDelay: 'Answers after (ms)',
+  };
+  const cards = new Map();
+  const send = (sn, action, body = {}) =>
+    fetch('/machines/' + sn + '/' + action, { method: 'POST', body: JSON.stringify(body) }).then(refresh);
+
+  function createCard({ sn, address, protocol, switches }) {
+    const card = document.querySelector('template').content.firstElementChild.cloneNode(true);
+    card.id = sn;
+    for (const button of card.querySelectorAll('button')) button.onclick = () => send(sn, button.dataset.action);
+    const trust = card.querySelector('a');
+    trust.href = 'https://' + address + ':28900/';
+    if (protocol === 'old') {
+      for (const useless of card.querySelectorAll('a, [data-action=expire], [data-action=forget]')) useless.remove();
+    }
+    for (const [name, value] of Object.entries(switches)) {
+      if (protocol === 'old' && ['usb', 'sessionFails'].includes(name)) continue;
+      const input = Object.assign(document.createElement('input'), { name, min: 0, step: 500 });
+      input.type = typeof value === 'boolean' ? 'checkbox' : 'number';
+      input.onchange = () =>
+        send(sn, 'switches', { [name]: input.type === 'checkbox' ? input.checked : Number(input.value) });
+      const label = document.createElement('label');
+      label.append(labels[name] ?? name, input);
+      card.querySelector('details').append(label);
+    }
+    document.querySelector('main').append(card);
+    cards.set(sn, card);
+    return card;
+  }
+
+  function show(machine) {
+    const card = cards.get(machine.sn) ?? createCard(machine);
+    const set = (selector, values) => Object.assign(card.querySelector(selector), values);
+    const isWaiting = machine.isWaitingForButton;
+    const state = machine.job?.kind === 'frame' ? 'framing' : machine.phase;
+    set('h2', { textContent: machine.name });
+    set('.phase', { textContent: isWaiting ? 'press the button' : state, className: 'phase ' + (isWaiting ? 'waiting' : machine.phase) });
+    set('small', { textContent: [machine.address, machine.firmware, 'app sockets: ' + machine.connections].join(' · ') });
+    set('progress', { value: machine.progress, hidden: machine.phase === 'idle' });
+    for (const input of card.querySelectorAll('input')) {
+      if (input === document.activeElement && input.type === 'number') continue;
+      const value = machine.switches[input.name];
+      if (input.type === 'checkbox') input.checked = value;
+      else input.value = value;
+    }
+  }
+
+  async function refresh() {
+    const machines = await fetch('/machines').then((reply) => reply.json());
+    machines.forEach(show);
+  }
+  const keepFresh = () => refresh().catch(() => {}).then(() => setTimeout(keepFresh, 500));
+  keepFresh();
+</script>
+</html>
+`;

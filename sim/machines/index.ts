@@ -1,0 +1,78 @@
+import { join } from 'node:path';
+import type { Cloud } from '../cloud';
+import type { Phone } from '../phone';
+import { keepCertificate } from './certificate';
+import { joinCloud } from './cloud-link';
+import { type ControlServer, startControlServer } from './control-server';
+import { type JobTimes, shortenedTimes } from './job';
+import { machineModels } from './models';
+import { joinPhone } from './phone-link';
+import { SimulatedMachine } from './simulated-machine';
+
+export const MACHINES_PORT = 9700;
+
+/** A USB link is a network of its own, which no search in the LAN finds. */
+function usbAddressOf(address: string): string {
+  return address.replace(/^127\.(\d+)/, (_, part) => `127.${255 - part}`);
+}
+
+export interface MachinesOptions {
+  /** The phone's address. The machines are its next neighbours. */
+  address?: string;
+  /** Where the control page listens, on the phone's address. */
+  port?: number;
+  dataFolder?: string;
+  times?: JobTimes;
+  /** The phone that finds the machines in its network. */
+  phone?: Pick<Phone, 'neighbours' | 'push'>;
+  /** The cloud in which the first account owns the machines. */
+  cloud?: Cloud;
+}
+
+export interface Machines {
+  /** The control page. */
+  url: string;
+  list: SimulatedMachine[];
+  stop(): Promise<void>;
+}
+
+/** The machines in the room, each at an address of its own. */
+export async function startMachines({
+  address = '127.0.0.1',
+  port = MACHINES_PORT,
+  dataFolder = '.data/machines',
+  times = shortenedTimes,
+  phone,
+  cloud,
+}: MachinesOptions = {}): Promise<Machines> {
+  const network = address.slice(0, address.lastIndexOf('.'));
+  const addresses = machineModels.map((_, index) => `${network}.${index + 2}`);
+  const certificate = keepCertificate(join(dataFolder, 'certificate.json'), addresses);
+  const list = machineModels.map(
+    (model, index) =>
+      new SimulatedMachine(model, {
+        address: addresses[index]!,
+        usbAddress: usbAddressOf(addresses[index]!),
+        dataFolder: join(dataFolder, model.sn),
+        certificate,
+        times,
+      }),
+  );
+  let control: ControlServer | undefined;
+  let leavePhone: (() => void) | undefined;
+  const stop = async () => {
+    leavePhone?.();
+    for (const machine of list) machine.stop();
+    await control?.stop();
+  };
+  try {
+    for (const machine of list) await machine.start();
+    control = await startControlServer(list, { address, port });
+  } catch (error) {
+    await stop();
+    throw error;
+  }
+  if (cloud) for (const machine of list) joinCloud(machine, cloud.state.devices, cloud.state.users[0]!);
+  if (phone) leavePhone = joinPhone(list, phone);
+  return { url: control.url, list, stop };
+}

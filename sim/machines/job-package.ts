@@ -1,0 +1,33 @@
+import { MachineRefusal } from './request';
+
+/** What a machine works by. */
+export interface Program {
+  /** Its moves, as G-code. */
+  motion: string;
+  /** What the app says about the job; frames come without. */
+  description?: { mode?: string; light?: string; time?: string };
+}
+
+const BLOCK = 512;
+
+function readTar(tar: Buffer): Map<string, string> {
+  const members = new Map<string, string>();
+  const text = (start: number, length: number) => tar.toString('utf8', start, start + length).split('\0')[0]!;
+  for (let at = 0; tar[at]; ) {
+    const size = Number.parseInt(text(at + 124, 12), 8);
+    const start = at + BLOCK;
+    if (!(size >= 0) || start + size > tar.length)
+      throw new MachineRefusal(422, 'the job package is damaged');
+    members.set(text(at, 100), tar.toString('utf8', start, start + size));
+    at = start + Math.ceil(size / BLOCK) * BLOCK;
+  }
+  return members;
+}
+
+/** A job package is a tar archive of the program, its frame, a description and a preview. */
+export function readPackage(content: Buffer): Program {
+  const members = readTar(content);
+  const motion = members.get('motion.gcode');
+  if (motion === undefined) throw new MachineRefusal(422, 'the job package holds no program');
+  return { motion, description: JSON.parse(members.get('description.json') ?? '{}') };
+}

@@ -1,0 +1,111 @@
+/** "done" is the time in which a machine shows that its work is finished. */
+export type JobPhase = 'idle' | 'ready' | 'running' | 'paused' | 'done';
+
+export interface Job {
+  kind: 'processing' | 'frame';
+  /** The app's id of the job; frames have none. */
+  taskId?: string;
+  /** A frame that goes round until it is stopped. */
+  loops?: boolean;
+}
+
+/** How long things take on a simulated machine, in milliseconds. */
+export interface JobTimes {
+  job: number;
+  /** Once round a frame. */
+  frame: number;
+  /** From the end of a job to idle. */
+  done: number;
+}
+
+export const shortenedTimes: JobTimes = { job: 30_000, frame: 4000, done: 5000 };
+
+export interface JobListener {
+  /** A work event, such as "WORK_STARTED". */
+  onEvent(type: string, job: Job): void;
+  onIdle(): void;
+}
+
+/** The one job that a machine has at a time, whoever watches it. */
+export class JobRunner {
+  phase: JobPhase = 'idle';
+  current: Job | undefined;
+  /** Counts the stops, for those who prepare a job meanwhile. */
+  stops = 0;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  /** Time that the job has worked, up to its last start. */
+  private worked = 0;
+  private startedAt = 0;
+
+  constructor(
+    private readonly times: JobTimes,
+    private readonly listener: JobListener,
+  ) {}
+
+  get isBusy(): boolean {
+    return this.phase === 'running' || this.phase === 'paused';
+  }
+
+  get elapsed(): number {
+    return this.worked + (this.phase === 'running' ? Date.now() - this.startedAt : 0);
+  }
+
+  get progress(): number {
+    return this.phase === 'done' ? 1 : Math.min(this.elapsed / this.duration, 1);
+  }
+
+  prepare(job: Job): void {
+    this.stop();
+    this.current = job;
+    this.worked = 0;
+    this.phase = 'ready';
+    if (job.kind === 'processing') this.tell('WORK_PREPARED');
+  }
+
+  /** Starts the prepared job, or goes on with a paused one. */
+  start(): void {
+    this.phase = 'running';
+    this.startedAt = Date.now();
+    if (!this.current!.loops) this.timer = setTimeout(() => this.finish(), this.duration - this.worked);
+    this.tell('WORK_STARTED');
+  }
+
+  pause(): void {
+    this.worked = this.elapsed;
+    this.phase = 'paused';
+    clearTimeout(this.timer);
+    this.tell('WORK_PAUSED');
+  }
+
+  /** Whatever the machine is at, it is idle afterwards. */
+  stop(): void {
+    this.stops++;
+    const wasStopped = this.phase !== 'idle' && this.phase !== 'done';
+    clearTimeout(this.timer);
+    if (wasStopped) this.tell('WORK_STOPED');
+    if (this.phase !== 'idle') this.rest();
+  }
+
+  private get duration(): number {
+    return this.current?.kind === 'frame' ? this.times.frame : this.times.job;
+  }
+
+  private finish(): void {
+    this.worked = this.duration;
+    this.phase = 'done';
+    this.tell('WORK_FINISHED');
+    if (this.current!.kind === 'frame') this.rest();
+    else this.timer = setTimeout(() => this.rest(), this.times.done);
+  }
+
+  private rest(): void {
+    this.phase = 'idle';
+    this.current = undefined;
+    this.worked = 0;
+    this.listener.onIdle();
+  }
+
+  private tell(type: string): void {
+    this.listener.onEvent(type, this.current!);
+  }
+}

@@ -1,0 +1,64 @@
+import { randomUUID } from 'node:crypto';
+import { type FileHandle, mkdir, open, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { type Program, readPackage } from './job-package';
+import { MachineRefusal } from './request';
+
+/** What the machines hold from the start, by file type. */
+const BUILT_IN: Record<string, string> = {
+  '3/global_calib.json': '{}',
+  '3/global_ir.json': '{}',
+  '5/device.log': 'The simulated machine has nothing to complain about.\n',
+};
+
+export interface ArrivingFile {
+  file: FileHandle;
+  /** Where it lies until it is whole. */
+  part: string;
+  path: string;
+}
+
+/** The files that lie on a machine's disk, in one folder for each file type. */
+export class MachineFiles {
+  constructor(private readonly folder: string) {}
+
+  async create(): Promise<void> {
+    for (const [name, content] of Object.entries(BUILT_IN)) {
+      await mkdir(dirname(join(this.folder, name)), { recursive: true });
+      await writeFile(join(this.folder, name), content);
+    }
+  }
+
+  path(type: unknown, name: unknown): string {
+    const isPlain = /^\d+$/.test(String(type)) && /^\w[\w .-]*$/.test(String(name));
+    if (!isPlain) throw new MachineRefusal(400, 'not a file name');
+    return join(this.folder, String(type), String(name));
+  }
+
+  /** Takes a new file in. The former one is gone at once: no job may run an older program. */
+  async receive(path: string): Promise<ArrivingFile> {
+    const part = `${path}.${randomUUID()}.part`;
+    await mkdir(dirname(path), { recursive: true });
+    await rm(path, { force: true });
+    return { part, path, file: await open(part, 'w') };
+  }
+
+  /** Half a file must not be taken for a whole one. */
+  async settle({ file, part, path }: ArrivingFile, isWhole: boolean): Promise<void> {
+    await file.close();
+    await (isWhole ? rename(part, path) : rm(part, { force: true }));
+  }
+
+  async size(path: string): Promise<number> {
+    const found = await stat(path).catch(() => undefined);
+    if (!found) throw new MachineRefusal(404, 'no such file');
+    return found.size;
+  }
+
+  /** Reads a job package or a bare program for running it. */
+  async load(path: string): Promise<Program> {
+    await this.size(path);
+    const content = await readFile(path);
+    return path.endsWith('.xf') ? readPackage(content) : { motion: content.toString('utf8') };
+  }
+}

@@ -1,0 +1,109 @@
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import { text } from 'node:stream/consumers';
+import { finished } from 'node:stream/promises';
+import { WebSocketServer } from 'ws';
+import { isLocalOrigin } from '../loopback';
+import type { Machine } from './machine';
+import { oldCalls } from './old-calls';
+import { prepareJob, replaceFrame } from './operations';
+import { command, type MachineReply, replyTo, runCall } from './request';
+import type { Road } from './road';
+
+export const OLD_HTTP_PORT = 8080;
+export const OLD_SOCKET_PORT = 8081;
+
+/** The old firmware puts a header in front of its messages, which nobody reads. */
+const HEADER = Buffer.alloc(10);
+const JOB_FILE = 1;
+
+/** The socket brings reports only, and an empty message for every ping. */
+function createReportServer(machine: Machine, road: Road): Server {
+  const server = createServer();
+  const sockets = new WebSocketServer({
+    server,
+    verifyClient: ({ origin }: { origin?: string }) => isLocalOrigin(origin),
+  });
+  sockets.on('connection', (socket, request) => {
+    const onReport = (report: object) =>
+      socket.send(Buffer.concat([HEADER, Buffer.from(JSON.stringify(report))]));
+    road.join(socket, request.socket);
+    machine.on('report', onReport);
+    socket.on('message', () => socket.send(HEADER));
+    socket.on('error', () => socket.terminate());
+    socket.once('close', () => machine.off('report', onReport));
+  });
+  return server;
+}
+
+/** A program comes as the request's body, its order in the address. */
+async function takeProgram(
+  machine: Machine,
+  request: IncomingMessage,
+  query: URLSearchParams,
+): Promise<void> {
+  const order = Object.fromEntries(query);
+  const isFrame = order.gcodeType !== 'processing';
+  const path = machine.files.path(JOB_FILE, isFrame ? 'frame.gcode' : 'orvel.xf');
+  const arriving = await machine.files.receive(path);
+  let isWhole = false;
+  try {
+    for await (const chunk of request) await arriving.file.appendFile(chunk);
+    isWhole = true;
+  } finally {
+    await machine.files.settle(arriving, isWhole);
+  }
+  if (request.url?.startsWith('/processing/replace')) await replaceFrame(machine, path);
+  // Before a job, its frame is only stored for the machine's own button.
+  else if (order.operate !== 'upload') await prepareJob(machine, path, order);
+}
+
+async function answer(machine: Machine, request: IncomingMessage): Promise<MachineReply> {
+  const { pathname: path, searchParams } = new URL(request.url ?? '/', 'http://machine');
+  const method = request.method ?? 'GET';
+  if (method === 'POST' && (path === '/processing/upload' || path === '/processing/replace')) {
+    const take = command(() => takeProgram(machine, request, searchParams));
+    return replyTo(machine, () => take(machine, { method, path, params: {}, data: {} }));
+  }
+  const body = await text(request);
+  const data = body ? JSON.parse(body) : {};
+  return runCall(machine, oldCalls, { method, path, params: Object.fromEntries(searchParams), data });
+}
+
+function createHttpServer(machine: Machine): Server {
+  async function handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { origin } = request.headers;
+    if (!isLocalOrigin(origin)) {
+      response.writeHead(403).end();
+      return;
+    }
+    response.setHeader('access-control-allow-origin', origin ?? '*');
+    response.setHeader(
+      'access-control-allow-headers',
+      request.headers['access-control-request-headers'] ?? '*',
+    );
+    response.setHeader('connection', 'close');
+    if (request.method === 'OPTIONS') response.writeHead(204).end();
+    else if (request.url === '/dev/log')
+      response.end('The simulated machine has nothing to complain about.\n');
+    else {
+      const reply = await answer(machine, request);
+      // Who is refused in the middle of a program still has to send it before he listens.
+      if (!request.readableEnded) await finished(request.resume());
+      response.setHeader('content-type', 'application/json');
+      response.end(JSON.stringify(reply));
+    }
+  }
+  return createServer((request, response) => {
+    handle(request, response).catch((error) => {
+      // An app that breaks off in the middle of a program is no fault.
+      if (!request.destroyed) console.error(`[${machine.name}]`, error);
+      response.destroy();
+    });
+  });
+}
+
+/** Serves the old protocol to apps that come over `road`. */
+export function serveOldProtocol(machine: Machine, road: Road): void {
+  road.serve(OLD_HTTP_PORT, createHttpServer(machine));
+  road.serve(OLD_SOCKET_PORT, createReportServer(machine, road));
+}

@@ -1,0 +1,166 @@
+import { isRecord } from '@/common/records';
+import type { Machine } from './machine';
+import { MachineRefusal } from './request';
+
+/*
+ * What the machines can do, in the words of neither protocol. Each protocol has its own table of calls for
+ * them.
+ */
+
+export function machineInfo({ model, name, address, statistics }: Machine) {
+  const { deviceCode, sn, firmware, laserPower, laserType } = model;
+  return {
+    deviceName: name,
+    deviceCode,
+    machineType: deviceCode,
+    machineSubType: '001',
+    sn,
+    mac: `02:00:00:00:00:${sn.slice(-2)}`,
+    ip: { 'wlan0-ip': address, 'usb0-ip': '', 'eth0-0-ip': '' },
+    wlan: { ssid: 'Workshop', ip: address },
+    firmware: { package_version: firmware },
+    laserPower,
+    laserType,
+    cameraConfig: { type: 0 },
+    sku: 'SIM',
+    hardwareVersion: 1,
+    ...statistics,
+  };
+}
+
+export function rename(machine: Machine, deviceName: unknown): void {
+  if (typeof deviceName !== 'string' || !deviceName.trim()) throw new MachineRefusal(400, 'no name');
+  machine.name = deviceName;
+  machine.notice('MACHINE_INFO', 'VALUE_CHANGE', { deviceName });
+}
+
+const SUB_MODES = { ready: 'workReady', running: 'working', paused: 'workPause' };
+
+export function runningStatus({ job, switches }: Machine) {
+  const { phase, current } = job;
+  const desc = current?.kind === 'frame' ? 'frame' : '';
+  const curMode =
+    phase === 'idle' || phase === 'done'
+      ? { mode: phase === 'idle' ? 'P_IDLE' : 'P_WORK_DONE', subMode: '', desc }
+      : { mode: 'Work', subMode: SUB_MODES[phase], desc };
+  return { curMode, taskId: current?.taskId ?? '', gapState: [Number(switches.lidOpen)] };
+}
+
+export function progress({ job }: Machine) {
+  return {
+    time: Math.round(job.elapsed / 1000),
+    progress: Math.round(job.progress * 100),
+    taskId: job.current?.taskId ?? '',
+  };
+}
+
+/** The asked ones of the values that the machine has. */
+export function readConfigs({ configs }: Machine, keys: string[] = Object.keys(configs)) {
+  return Object.fromEntries(keys.filter((key) => key in configs).map((key) => [key, configs[key]]));
+}
+
+export function writeConfigs(machine: Machine, values: unknown): void {
+  if (!isRecord(values)) throw new MachineRefusal(400, 'no values');
+  Object.assign(machine.configs, values);
+  machine.notice('DEVICE_CONFIG', 'VALUE_CHANGE', values);
+}
+
+export function peripheral({ switches }: Machine, type: unknown) {
+  const state = (isOn: boolean) => ({ state: isOn ? 'on' : 'off' });
+  switch (type) {
+    case 'ext_purifier':
+      return { exist: false };
+    case 'gap':
+      return state(switches.lidOpen);
+    case 'machine_lock':
+      return state(switches.keyInserted);
+    case 'emergency_stop':
+      return state(switches.emergencyStop);
+    default:
+      throw new MachineRefusal(404, `no peripheral ${type}`);
+  }
+}
+
+const DELAYS = {
+  openLaserDelay: 0,
+  closeLocationDelay: 0,
+  closeLaserDelay: 0,
+  cornerDelay: 0,
+  jumpLocationDelay: 0,
+  jumpDistanceDelay: 0,
+  dotLocationFinish: 0,
+  laserOffJumpSpeed: 3000,
+};
+
+export const motionDelays = () => ['red', 'blue'].map((type) => ({ type, para: DELAYS }));
+
+/** The runs that were started on the machine itself and from an app. */
+export function workingInfo({ statistics }: Machine) {
+  return { ...statistics, numOfflineWorking: 0, numOnlineWorking: statistics.worktimes };
+}
+
+/** A whole move of the laser head takes no longer than this. */
+const MOVE_MS = 300;
+
+/** Moves the laser head, or tells its height. The end of a move is a notice. */
+export function focus(machine: Machine, { action, z, Z, autoHome }: Record<string, unknown>) {
+  if (action === 'coord') return { value: machine.z };
+  if (action === 'stop') machine.notice('STATUS_CONTROLLER', 'FOCUS_STOPED', {});
+  if (action !== 'goTo') return {};
+  const target = Number(z ?? Z);
+  if (!Number.isFinite(target)) throw new MachineRefusal(400, 'no height');
+  setTimeout(() => {
+    machine.z = target;
+    machine.notice('LASER_HEAD', 'MODE_CHANGE', { z: target });
+    if (!autoHome) machine.notice('STATUS_CONTROLLER', 'FOCUS_FINISHED', {});
+  }, MOVE_MS);
+  return {};
+}
+
+export interface JobOrder {
+  gcodeType?: string;
+  autoStart?: unknown;
+  loopPrint?: unknown;
+  taskId?: string;
+}
+
+/** Takes a program that has arrived for the next job, and starts it when the app wants that. */
+export async function prepareJob(machine: Machine, path: string, order: JobOrder): Promise<void> {
+  const { job } = machine;
+  assertFree(machine);
+  const { stops } = job;
+  const program = await machine.files.load(path);
+  // Meanwhile another app may have been faster, or the user may have changed his mind.
+  assertFree(machine);
+  if (job.stops !== stops) throw new MachineRefusal(409, 'stopped before the start');
+  machine.program = program;
+  const isFrame = order.gcodeType?.startsWith('frame');
+  const { taskId = '' } = order;
+  if (!isFrame) writeConfigs(machine, { taskId });
+  job.prepare(isFrame ? { kind: 'frame', loops: isOn(order.loopPrint) } : { kind: 'processing', taskId });
+  if (isOn(order.autoStart)) startJob(machine);
+}
+
+export async function replaceFrame(machine: Machine, path: string): Promise<void> {
+  if (machine.job.current?.kind !== 'frame') throw new MachineRefusal(409, 'no frame is running');
+  const program = await machine.files.load(path);
+  if (machine.job.current?.kind === 'frame') machine.program = program;
+}
+
+export function startJob(machine: Machine): void {
+  const { job, obstacle } = machine;
+  if (job.phase !== 'ready' && job.phase !== 'paused') throw new MachineRefusal(409, 'nothing to start');
+  if (obstacle) throw new MachineRefusal(409, 'the machine is not ready to start', { info: obstacle });
+  job.start();
+}
+
+export function pauseJob({ job }: Machine): void {
+  if (job.phase !== 'running') throw new MachineRefusal(409, 'nothing to pause');
+  job.pause();
+}
+
+function assertFree({ job }: Machine): void {
+  if (job.isBusy && job.current?.kind === 'processing') throw new MachineRefusal(503, 'device is busy');
+}
+
+const isOn = (flag: unknown) => Number(flag) === 1;

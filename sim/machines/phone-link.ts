@@ -1,0 +1,42 @@
+import type { Phone } from '../phone';
+import { NEW_PROTOCOL_PORT } from './new-protocol';
+import type { SimulatedMachine } from './simulated-machine';
+
+/** A page may come at any time, so the phone repeats what hangs on its USB port. */
+const REPEAT_MS = 2000;
+
+/** Shows the phone the machines in its network and the one on its USB port, until the result is called. */
+export function joinPhone(
+  machines: readonly SimulatedMachine[],
+  { neighbours, push }: Pick<Phone, 'neighbours' | 'push'>,
+): () => void {
+  function showNeighbours(): void {
+    const visible = machines.filter(({ switches }) => switches.lan);
+    neighbours.splice(
+      0,
+      neighbours.length,
+      ...visible.map(({ address, name, model }) => ({
+        ip: address,
+        name,
+        version: model.firmware,
+        sn: model.sn,
+      })),
+    );
+  }
+  function showUsb(): void {
+    const machine = machines.find(({ switches }) => switches.usb);
+    const ip = machine?.usbAddress ?? '';
+    push('ad', 'aoaConnected', { connected: ip !== '', ip, port: NEW_PROTOCOL_PORT });
+  }
+  showNeighbours();
+  for (const machine of machines) {
+    machine.on('switched', (name) => {
+      if (name === 'lan') showNeighbours();
+      if (name === 'usb') void machine.ready.then(showUsb);
+    });
+  }
+  const timer = setInterval(() => {
+    if (machines.some(({ switches }) => switches.usb)) showUsb();
+  }, REPEAT_MS);
+  return () => clearInterval(timer);
+}

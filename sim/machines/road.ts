@@ -1,0 +1,60 @@
+import { once } from 'node:events';
+import type { Server } from 'node:http';
+import type { Duplex } from 'node:stream';
+import type { WebSocket } from 'ws';
+
+/**
+ * One way to a machine: the servers of an address, behind one cable. While the cable is out nobody new gets
+ * in, and what is connected hears nothing, not even an end; it goes on when the cable is back in time.
+ */
+export class Road {
+  private readonly servers = new Map<number, Server>();
+  private readonly links = new Map<WebSocket, Duplex>();
+  private isOpen = false;
+
+  constructor(readonly address: string) {}
+
+  /** Open sockets of apps. */
+  get connections(): number {
+    return this.links.size;
+  }
+
+  serve(port: number, server: Server): void {
+    this.servers.set(port, server);
+  }
+
+  join(link: WebSocket, socket: Duplex): void {
+    this.links.set(link, socket);
+    link.once('close', () => this.links.delete(link));
+  }
+
+  async plugIn(): Promise<void> {
+    if (this.isOpen) return;
+    this.isOpen = true;
+    for (const [port, server] of this.servers) {
+      server.listen(port, this.address);
+      await once(server, 'listening');
+    }
+    for (const [link, socket] of this.links) {
+      socket.uncork();
+      link.resume();
+    }
+  }
+
+  pullOut(): void {
+    if (!this.isOpen) return;
+    this.isOpen = false;
+    for (const server of this.servers.values()) server.close();
+    for (const [link, socket] of this.links) {
+      socket.cork();
+      link.pause();
+    }
+  }
+
+  /** Ends all connections, as a machine does that loses its power. */
+  shutDown(): void {
+    this.pullOut();
+    for (const link of this.links.keys()) link.terminate();
+    for (const server of this.servers.values()) server.closeAllConnections();
+  }
+}

@@ -1,0 +1,68 @@
+import { createServer } from 'node:http';
+import { createServer as createSecureServer } from 'node:https';
+import type { Certificate } from './certificate';
+import { Machine, type MachineOptions } from './machine';
+import type { MachineModel } from './models';
+import { serveNewProtocol } from './new-protocol';
+import { serveOldProtocol } from './old-protocol';
+import { Road } from './road';
+
+export interface SimulatedMachineOptions extends MachineOptions {
+  /** Where the machine answers while a USB cable leads to the phone. */
+  usbAddress: string;
+  certificate: Certificate;
+}
+
+/** A machine with the roads that lead to it. */
+export class SimulatedMachine extends Machine {
+  readonly usbAddress: string;
+  private readonly lan: Road;
+  private readonly usb: Road;
+  /** Settles when all cables are as the switches say. */
+  ready: Promise<void> = Promise.resolve();
+
+  constructor(model: MachineModel, { usbAddress, certificate, ...options }: SimulatedMachineOptions) {
+    super(model, options);
+    this.usbAddress = usbAddress;
+    this.lan = new Road(this.address);
+    this.usb = new Road(usbAddress);
+    if (model.protocol === 'old') {
+      serveOldProtocol(this, this.lan);
+    } else {
+      // A browser asks its user once whether to trust the machine's certificate: on this page.
+      const server = createSecureServer(certificate, (_, response) =>
+        response.end(`This browser trusts ${model.name} now.`),
+      );
+      serveNewProtocol(this, this.lan, server);
+      serveNewProtocol(this, this.usb, createServer());
+    }
+  }
+
+  /** Open sockets of apps, over all roads. */
+  get connections(): number {
+    return this.lan.connections + this.usb.connections;
+  }
+
+  async start(): Promise<void> {
+    await this.files.create();
+    await this.connectRoads();
+    this.on('switched', (name) => {
+      if (name === 'lan' || name === 'usb') this.ready = this.ready.then(() => this.connectRoads());
+    });
+  }
+
+  stop(): void {
+    this.job.stop();
+    this.setSwitches({ cloud: false });
+    this.lan.shutDown();
+    this.usb.shutDown();
+  }
+
+  private async connectRoads(): Promise<void> {
+    const { lan, usb } = this.switches;
+    if (lan) await this.lan.plugIn();
+    else this.lan.pullOut();
+    if (usb) await this.usb.plugIn();
+    else this.usb.shutDown();
+  }
+}

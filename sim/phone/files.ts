@@ -1,0 +1,45 @@
+import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { dirname, join, posix } from 'node:path';
+
+/** The app's own folder; a relative path begins here. */
+export const APP_FOLDER = '/AppData';
+export const TEMP_FOLDER = '/AppTemp';
+/** What the user "has on the phone": the pickers offer it, the album and shared files go there. */
+export const USER_FOLDER = '/Pictures';
+
+/** The phone's file system: real files, all below one folder of the computer. */
+export class PhoneFiles {
+  constructor(readonly root: string) {}
+
+  /** The phone's full path for any form that the page uses: "/AppData/a", "AppData/a", "localhost/AppData/a", "a". */
+  fullPath(path: string): string {
+    const bare = path.replace(/^\/?localhost\//, '/');
+    const isFull = bare.startsWith('/') || `${bare}/`.startsWith(`${APP_FOLDER.slice(1)}/`);
+    // From the root, ".." leads nowhere: no path leaves the folder.
+    return posix.join('/', isFull ? bare : `${APP_FOLDER}/${bare}`);
+  }
+
+  /** Where a path of the phone lies on the computer. */
+  onDisk(path: string): string {
+    return join(this.root, this.fullPath(path));
+  }
+
+  /** As `onDisk`, with the folder around it made. */
+  async target(path: string): Promise<string> {
+    const file = this.onDisk(path);
+    await mkdir(dirname(file), { recursive: true });
+    return file;
+  }
+
+  async makeFolder(path: string): Promise<void> {
+    await mkdir(this.onDisk(path), { recursive: true });
+  }
+
+  async write(path: string, content: string | Uint8Array, flag: 'w' | 'a' = 'w'): Promise<void> {
+    await writeFile(await this.target(path), content, { flag });
+  }
+
+  async remove(path: string): Promise<void> {
+    await rm(this.onDisk(path), { recursive: true, force: true });
+  }
+}

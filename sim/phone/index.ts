@@ -1,0 +1,61 @@
+import { cp } from 'node:fs/promises';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { FILE_SERVER_PORT, startFileServer } from './file-server';
+import { APP_FOLDER, PhoneFiles, USER_FOLDER } from './files';
+import { JsonStore } from './json-store';
+import { RELAY_PORT, type Relay, startRelay } from './relay';
+import type { PhoneContext } from './service';
+import { services } from './services';
+
+const LANGUAGE_PACKS = fileURLToPath(new URL('../../main/lang', import.meta.url));
+
+export interface PhoneOptions {
+  /** The loopback address of both servers: the page finds the phone by it, as "remote_device_ip". */
+  address?: string;
+  relayPort?: number;
+  filePort?: number;
+  dataFolder?: string;
+}
+
+export interface Phone extends PhoneContext {
+  close(): Promise<void>;
+}
+
+/** A simulated phone: the native half of the app, for a page that runs in a desktop browser. */
+export async function startPhone({
+  address = '127.0.0.1',
+  relayPort = RELAY_PORT,
+  filePort = FILE_SERVER_PORT,
+  dataFolder = '.data/phone',
+}: PhoneOptions = {}): Promise<Phone> {
+  const files = new PhoneFiles(join(dataFolder, 'files'));
+  let relay: Relay | undefined;
+  const phone: PhoneContext = {
+    address,
+    filePort,
+    files,
+    notices: [],
+    neighbours: [],
+    store: (name, initial) => new JsonStore(join(dataFolder, 'stores', `${name}.json`), initial),
+    push: (service, eventName, data) => relay?.push(service, eventName, data),
+  };
+  for (const folder of [APP_FOLDER, USER_FOLDER]) await files.makeFolder(folder);
+  // The app's package brings the language packs.
+  await cp(LANGUAGE_PACKS, files.onDisk(`${APP_FOLDER}/main/lang`), { recursive: true });
+
+  const running = Object.entries(services).map(([name, create]) => [name, create(phone)]);
+  const fileServer = await startFileServer(files, { address, port: filePort });
+  try {
+    relay = await startRelay(Object.fromEntries(running), { address, port: relayPort });
+  } catch (error) {
+    await fileServer.close();
+    throw error;
+  }
+  return {
+    ...phone,
+    async close() {
+      await Promise.all([relay?.close(), fileServer.close()]);
+    },
+  };
+}

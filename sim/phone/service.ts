@@ -1,0 +1,50 @@
+import type { PhoneFiles } from './files';
+import type { JsonStore } from './json-store';
+
+/** What a native service may use of the phone that it runs on. */
+export interface PhoneContext {
+  readonly address: string;
+  /** The port of its file server. */
+  readonly filePort: number;
+  readonly files: PhoneFiles;
+  /** The service's database, kept over restarts. */
+  store<T>(name: string, initial: T): JsonStore<T>;
+  /** Pushes an event to every page on this phone. */
+  push(service: string, eventName: string, data: unknown): void;
+  /** What the page told the native screens, oldest first. */
+  readonly notices: Notice[];
+  /** The machines that answer a search in the phone's network. */
+  readonly neighbours: Neighbour[];
+}
+
+export interface Neighbour {
+  ip: string;
+  name: string;
+  version: string;
+  sn: string;
+}
+
+export interface Notice {
+  service: string;
+  method: string;
+  value: unknown;
+}
+
+/** The page that made a call. */
+export interface Caller {
+  /** Pushes an event of the called service to this page only. */
+  push(eventName: string, data: unknown): void;
+}
+
+/**
+ * Takes the call's params as the page sends them: a positional list or a record. The result is the answer's
+ * data; a failure is the answer's message.
+ */
+export type NativeMethod = (params: never, caller: Caller) => unknown;
+
+export type NativeService = Record<string, NativeMethod>;
+
+export type NativeServiceFactory = (phone: PhoneContext) => NativeService;
+
+/** A method whose answer is always the same. */
+export const answer = (value?: unknown) => () => value;

@@ -1,0 +1,38 @@
+import { cp } from 'node:fs/promises';
+import { folderMembers, writeZip } from '../archives';
+import { APP_FOLDER } from '../files';
+import type { NativeService, PhoneContext } from '../service';
+
+interface RipTask {
+  taskId: string;
+  workDir: string;
+  sourceDir: string;
+}
+
+/** Packs a printer's job out of the folder that the page has prepared. */
+export function kwsProcessingService({ files, notices }: PhoneContext): NativeService {
+  async function pack(sourceDir: string, zipPath: string): Promise<{ zipPath: string }> {
+    const target = await files.target(zipPath);
+    const members = await folderMembers(files.onDisk(sourceDir));
+    // A repeated print finds the archive of the first one among its sources.
+    await writeZip(
+      members.filter(({ file }) => file !== target),
+      target,
+    );
+    return { zipPath: files.fullPath(zipPath) };
+  }
+
+  return {
+    prepareRipSourceZip: ([{ sourceDir, workDir }]: [RipTask]) => pack(sourceDir, `${workDir}/input.zip`),
+    packageRipInputZip: ([{ sourceDir }]: [RipTask]) => pack(sourceDir, `${sourceDir}/output.zip`),
+    migrateRipTaskFiles: async ([{ taskId, sourceDir }]: [RipTask]) => {
+      const folder = files.fullPath(`${APP_FOLDER}/task/${taskId}`);
+      await cp(files.onDisk(sourceDir), files.onDisk(folder), { recursive: true });
+      return { zipPath: `${folder}/output.zip` };
+    },
+    updateUploadGcodeStatus: ([value]: [unknown]) => {
+      notices.push({ service: 'kwsProcessingService', method: 'updateUploadGcodeStatus', value });
+      return true;
+    },
+  };
+}

@@ -1,0 +1,29 @@
+import { connect } from 'node:net';
+import { isLoopback } from '../../loopback';
+import { answer, type NativeService } from '../service';
+
+/** Where machines listen. Every loopback address answers a real ping, whether a machine runs on it or not. */
+const MACHINE_PORTS = [8080, 28900];
+
+function isListening(host: string, port: number): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect({ host, port });
+    const end = (result: boolean) => {
+      socket.destroy();
+      resolve(result);
+    };
+    socket.once('connect', () => end(true)).once('error', () => end(false));
+  });
+}
+
+export const xping = (): NativeService => ({
+  pingOnceCheck: async ([host]: [string]) => {
+    if (!isLoopback(host)) return false;
+    const answers = await Promise.all(MACHINE_PORTS.map((port) => isListening(host, port)));
+    return answers.includes(true);
+  },
+  // Outside of the app the page takes no heart-check results, so there is nothing to run.
+  pingHeartCheck: answer(true),
+  pingHeartStop: answer(true),
+  isIgnorePingResult: answer(true),
+});

@@ -1,0 +1,32 @@
+import { type Browser, chromium, type Page } from 'playwright';
+import { afterAll, inject } from 'vitest';
+import { findChromium } from '@/scripts/chromium.mjs';
+
+const SETTINGS_CLOUD = 'http://127.0.0.1:9600';
+
+let browser: Promise<Browser> | undefined;
+afterAll(async () => (await browser)?.close());
+
+export interface OpenPage {
+  page: Page;
+  /** What the page threw and nobody caught. */
+  errors: string[];
+}
+
+/** Opens the app in a fresh browser profile, linked to the phone and the cloud at these addresses. */
+export async function openPage(phoneAddress: string, cloudUrl?: string): Promise<OpenPage> {
+  browser ??= chromium.launch({ executablePath: findChromium() });
+  const page = await (await browser).newPage({ viewport: { width: 390, height: 844 } });
+  const errors: string[] = [];
+  page.on('pageerror', (error) => errors.push(error.stack ?? error.message));
+  await page.addInitScript((address) => localStorage.setItem('remote_device_ip', address), phoneAddress);
+  // The page was built for the cloud of the settings; a test may bring its own.
+  if (cloudUrl) {
+    await page.route(`${SETTINGS_CLOUD}/**`, (route) => {
+      const url = route.request().url().replace(SETTINGS_CLOUD, cloudUrl);
+      return route.continue({ url });
+    });
+  }
+  await page.goto(inject('pageUrl'));
+  return { page, errors };
+}

@@ -1,0 +1,81 @@
+import { afterEach, expect, test } from 'vitest';
+import { startCloud } from './harness/cloud';
+import { openPage } from './harness/page';
+import { startPhone } from './harness/phone';
+
+const phone = await startPhone();
+const cloud = await startCloud(phone.address);
+const { page, errors } = await openPage(phone.address, cloud.url);
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const message = () => page.getByRole('alert').innerText();
+
+async function signIn(account: string, password: string) {
+  await page.fill('#login-account', account);
+  await page.fill('#login-password', password);
+  await button('Sign in').click();
+}
+
+afterEach(() => expect(errors).toEqual([]));
+
+test('the menu leads to the sign-in page and back', async () => {
+  await button('打开登录').click();
+  await page.getByText('Welcome back').waitFor();
+  await page.goBack();
+  await button('打开登录').click();
+  await page.getByText('Welcome back').waitFor();
+});
+
+test('a wrong password is told, a captcha is asked for after the third', async () => {
+  await signIn('demo@orvel.test', '123');
+  expect(await message()).toBe('The password has 6 to 20 characters');
+  for (let attempt = 0; attempt < 3; attempt++) {
+    await signIn('demo@orvel.test', `wrong-${attempt}`);
+    await page.getByText('Wrong account or password').waitFor();
+  }
+  await signIn('demo@orvel.test', 'orvel123');
+  const captcha = page.getByRole('checkbox', { name: 'I am not a robot' });
+  await captcha.click();
+  await captcha.waitFor({ state: 'detached' });
+  await button('Sign in').click();
+  await button('打开登录').waitFor();
+  expect(await page.evaluate(() => [localStorage.uToken !== '', localStorage.storeId])).toEqual([
+    true,
+    '1001',
+  ]);
+});
+
+test('an account without a store is signed out again', async () => {
+  await button('打开登录').click();
+  await signIn('admin@orvel.test', 'orvel123');
+  await page.getByText('Please sign in with a store account').waitFor();
+  expect(await page.evaluate(() => localStorage.uToken)).toBeUndefined();
+});
+
+test('the language changes while the page is open', async () => {
+  await page.evaluate(() => globalThis._localization.updateLocal('zh'));
+  await page.getByText('欢迎回来').waitFor();
+  await page.evaluate(() => globalThis._localization.updateLocal('en'));
+  await page.getByText('Welcome back').waitFor();
+});
+
+test('another server is chosen and stays', async () => {
+  await page.getByText('Global Server').click();
+  await page.getByText('中国服务器').click();
+  await page.getByRole('button', { name: /中国服务器/ }).waitFor();
+  expect(await page.evaluate(() => localStorage.testEnv)).toBe('production_cn');
+});
+
+test('an expired login is reported to the phone once', async () => {
+  cloud.state.switches.loginsExpired = true;
+  phone.notices.length = 0;
+  // As a text: the test runner would rewrite the import.
+  await page.evaluate(`(async () => {
+    const { getRequest } = await import('/main/shell/http/service-clients.ts');
+    for (let i = 0; i < 4; i++) {
+      await getRequest('default')({ url: '/v2/store/admin/store' });
+      await new Promise((resolve) => setTimeout(resolve, 50));
+    }
+  })()`);
+  await expect.poll(() => phone.notices.map(({ method }) => method)).toEqual(['notifyUTokenExpired']);
+});

@@ -1,0 +1,96 @@
+import { fileURLToPath } from 'node:url';
+import vue from '@vitejs/plugin-vue';
+import { defineConfig, type Plugin, type UserConfig } from 'vite';
+
+const root = fileURLToPath(new URL('.', import.meta.url));
+
+/** What the host page and every extension share; the host page's import map says where it lies. */
+const SHARED = { vue: './vendor/vue.js', '@ovd/ui': './ui/index.js' };
+
+/** Libraries that only some pages import: found late, each would reload the page while somebody uses it. */
+const BUNDLED_AHEAD = [
+  '@floating-ui/dom',
+  '@noble/ciphers/aes.js',
+  '@noble/hashes/hmac.js',
+  '@noble/hashes/legacy.js',
+  '@noble/hashes/sha2.js',
+  '@vueuse/core',
+  'eventemitter3',
+  'lottie-web/build/player/lottie_light',
+  'mqtt',
+  'pinia',
+  'vue',
+  'vue-i18n',
+  'vue-router',
+  'zod',
+];
+
+/** Pages of their own beside the host page; they share nothing with it. */
+const PAGES: Record<string, string[]> = {
+  recaptcha: [
+    'recaptcha/alibaba/alibaba-captcha.html',
+    'recaptcha/alibaba/index.html',
+    'recaptcha/google/index.html',
+  ],
+};
+
+function importMap(): Plugin {
+  return {
+    name: 'import-map',
+    transformIndexHtml: () => [
+      {
+        tag: 'script',
+        attrs: { type: 'importmap' },
+        children: JSON.stringify({ imports: SHARED }),
+        injectTo: 'head-prepend',
+      },
+      { tag: 'link', attrs: { rel: 'stylesheet', href: './ui/style.css' }, injectTo: 'head' },
+    ],
+  };
+}
+
+function library(entry: string, outDir: string, external: string[]): UserConfig['build'] {
+  return {
+    outDir,
+    copyPublicDir: false,
+    // Without this, libraries keep their white space.
+    rolldownOptions: { external, output: { minify: true } },
+    lib: { entry, formats: ['es'], fileName: () => 'index.js', cssFileName: 'style' },
+  };
+}
+
+function buildOptions(mode: string): UserConfig['build'] {
+  if (mode === 'vue') {
+    return {
+      ...library('scripts/vendor-vue.ts', 'dist/vendor', []),
+      lib: { entry: 'scripts/vendor-vue.ts', formats: ['es'], fileName: () => 'vue.js' },
+    };
+  }
+  if (mode === 'ui') return library('ui/index.ts', 'dist/ui', ['vue']);
+  if (mode.startsWith('exts/')) return library(`${mode}/index.ts`, `dist/${mode}`, Object.keys(SHARED));
+  if (mode in PAGES) return { outDir: 'dist', emptyOutDir: false, rolldownOptions: { input: PAGES[mode] } };
+  return { outDir: 'dist', emptyOutDir: false, rolldownOptions: { external: Object.keys(SHARED) } };
+}
+
+/**
+ * One source, several builds: `host`, `ui`, `vue` and one for each `exts/<id>`. Vue and the component kit
+ * stay outside of host and extensions, so that all of them share one instance.
+ */
+export default defineConfig(({ mode, command }) => {
+  const shares = command === 'build' && (mode === 'host' || mode.startsWith('exts/'));
+  return {
+    root,
+    base: './',
+    define: { 'process.env.NODE_ENV': JSON.stringify(command === 'build' ? 'production' : 'development') },
+    plugins: [vue(), ...(command === 'build' && mode === 'host' ? [importMap()] : [])],
+    resolve: {
+      alias: [
+        { find: /^@\//, replacement: root },
+        ...(shares ? [] : [{ find: /^@ovd\/ui$/, replacement: `${root}ui/index.ts` }]),
+      ],
+    },
+    server: { host: '127.0.0.1' },
+    optimizeDeps: { include: BUNDLED_AHEAD },
+    build: { target: 'es2022', emptyOutDir: true, ...buildOptions(mode) },
+  };
+});
