@@ -1,0 +1,103 @@
+import { expect, test, vi } from 'vitest';
+import { h, nextTick, reactive } from 'vue';
+import TopBar from './bars/top-bar/TopBar.vue';
+import Button from './basics/button/Button.vue';
+import Gear from './feedback/gear/Gear.vue';
+import ConfigProvider from './foundation/config-provider/ConfigProvider.vue';
+import Icon from './icons/Icon.vue';
+import { mountForTest } from './mount-for-test';
+
+test('the config provider leaves one theme class and its own variables on the root, and nothing after it', async () => {
+  const props = reactive<Record<string, unknown>>({
+    theme: 'light',
+    themeVarsScope: 'global',
+    themeVars: { primaryColor: 'red' },
+    themeVarsDark: { primaryColor: 'blue' },
+  });
+  const root = document.documentElement;
+  const primary = () => root.style.getPropertyValue('--ovd-primary-color');
+  const page = mountForTest({ render: () => h(ConfigProvider, props) });
+  expect([root.className, primary()]).toEqual(['ovd-theme-light', 'red']);
+
+  props.theme = 'dark';
+  await nextTick();
+  expect([root.className, primary()]).toEqual(['ovd-theme-dark', 'blue']);
+
+  props.themeVarsScope = 'local';
+  await nextTick();
+  expect(primary()).toBe('');
+  expect(page.find('.ovd-config-provider')!.style.getPropertyValue('--ovd-primary-color')).toBe('blue');
+
+  page.unmount();
+  expect(root.className).toBe('');
+});
+
+test.each([
+  ['arrow-down', 'I', 'ovd-icon ovd-icon-arrow-down ovd-icon--set'],
+  ['msg-warning-colorful', 'svg', 'ovd-icon ovd-icon--colorful'],
+  ['ai-shade-colorful', 'svg', 'ovd-icon ovd-icon--colorful ovd-icon--shade'],
+  ['/device.png', 'IMG', 'ovd-icon ovd-icon--set'],
+])('icon %s', (name, tag, classes) => {
+  const page = mountForTest(Icon, { name });
+  const icon = page.container.firstElementChild!;
+  expect([icon.tagName, icon.getAttribute('class')]).toEqual([tag, classes]);
+  if (name === 'arrow-down') expect(getComputedStyle(icon, '::before').content).toBe('"\uea16"');
+  page.unmount();
+});
+
+test.each([
+  [{}, 1],
+  [{ loading: true }, 0],
+  [{ disabled: true }, 0],
+  [{ disabled: true, tag: 'a' }, 0],
+])('a button with %j emits %i clicks', (state, clicks) => {
+  const onClick = vi.fn();
+  const page = mountForTest(Button, { ...state, onClick });
+  page.find('.ovd-button')!.click();
+  expect(onClick).toHaveBeenCalledTimes(clicks);
+  page.unmount();
+});
+
+test('the top bar centres its title on the whole bar; a disabled side is silent', async () => {
+  const onClickLeft = vi.fn();
+  const page = mountForTest(TopBar, {
+    title: 'Settings',
+    leftIcon: 'arrow-left',
+    leftDisabled: true,
+    onClickLeft,
+  });
+  page.container.style.width = '375px';
+  const title = page.find('.ovd-top-bar__title')!;
+  await vi.waitFor(() => expect([title.style.width, title.style.padding]).toEqual(['295px', '0px 40px']));
+  page.find('.ovd-top-bar__left')!.click();
+  expect(onClickLeft).not.toHaveBeenCalled();
+  page.unmount();
+});
+
+test('the gear reports a drag past its end once and waits for its owner to move it', async () => {
+  const onChange = vi.fn();
+  const range = ['low', 'middle', 'high'].map((id) => ({ id, label: id }));
+  const props = reactive({ range, modelValue: 'low', onChange, 'onUpdate:modelValue': vi.fn() });
+  const page = mountForTest({ render: () => h(Gear, props) });
+  const dot = page.find('.ovd-gear__dot')!;
+  const touch = (type: string, target: EventTarget, clientX: number) =>
+    target.dispatchEvent(
+      new TouchEvent(type, {
+        bubbles: true,
+        cancelable: true,
+        touches: type === 'touchend' ? [] : [new Touch({ identifier: 1, target: dot, clientX, clientY: 0 })],
+      }),
+    );
+  await new Promise(requestAnimationFrame);
+
+  touch('touchstart', dot, 0);
+  touch('touchmove', document, 9999);
+  expect(onChange).toHaveBeenCalledExactlyOnceWith(range[2]);
+  props.modelValue = 'high';
+  await nextTick();
+  touch('touchmove', document, 9999);
+  touch('touchend', document, 9999);
+  expect(onChange).toHaveBeenCalledTimes(1);
+  await vi.waitFor(() => expect(dot.style.left).toBe(`${page.find('.ovd-gear')!.offsetWidth}px`));
+  page.unmount();
+});

@@ -1,0 +1,34 @@
+export interface MenuOption {
+  value: unknown;
+  label: string;
+  disabled?: boolean;
+  color?: string;
+  icon?: string;
+  children?: MenuOption[];
+}
+
+export interface MenuRow<T> {
+  option: T;
+  hasUnderline: boolean;
+  hasGapBelow: boolean;
+}
+
+const GROUP = 3;
+
+/** Rows come in groups of three, with lines inside of a group and a gap between two. */
+export function menuRows<T>(options: readonly T[]): MenuRow<T>[] {
+  return options.map((option, index) => {
+    const isLast = index === options.length - 1;
+    const endsGroup = (index + 1) % GROUP === 0;
+    return { option, hasUnderline: !endsGroup && !isLast, hasGapBelow: endsGroup && !isLast };
+  });
+}
+
+/** Whether a menu leaves the place below its trigger, where there is more room above. */
+export function opensUpwards(
+  { top, bottom }: { top: number; bottom: number },
+  windowHeight: number,
+): boolean {
+  const height = bottom - top;
+  return windowHeight - bottom < height && top > height;
+}

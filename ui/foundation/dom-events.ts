@@ -1,0 +1,34 @@
+import { useEventListener } from '@vueuse/core';
+import { type MaybeRefOrGetter, toValue } from 'vue';
+
+export function stopEvent(event: Event, stopPropagation = false): void {
+  if (event.cancelable) event.preventDefault();
+  if (stopPropagation) event.stopPropagation();
+}
+
+type Target = MaybeRefOrGetter<EventTarget | null | undefined>;
+
+/** Listens on `target` (the window without one) while the component lives. */
+export function listenOn<E extends Event = Event>(
+  type: string,
+  listener: (event: E) => void,
+  { target = window, ...options }: AddEventListenerOptions & { target?: Target } = {},
+): void {
+  useEventListener(target, type, listener as (event: Event) => void, options);
+}
+
+/** Calls `handler` for every event of that name that lands outside of all the elements. */
+export function useOutsideClick(
+  elements: MaybeRefOrGetter<Element | null | undefined>[],
+  handler: (event: Event) => void,
+  { eventName = 'click' } = {},
+): void {
+  listenOn(
+    eventName,
+    (event) => {
+      const inside = elements.some((element) => toValue(element)?.contains(event.target as Node));
+      if (!inside) handler(event);
+    },
+    { target: document, passive: true },
+  );
+}

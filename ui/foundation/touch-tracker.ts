@@ -1,0 +1,40 @@
+import { reactive } from 'vue';
+
+/** A finger settles on one direction once it has moved this far. */
+const DIRECTION_DISTANCE = 10;
+
+/** Follows the first finger of a touch. */
+export function touchTracker() {
+  let startX = 0;
+  let startY = 0;
+  let direction: '' | 'vertical' | 'horizontal' = '';
+
+  const tracker = reactive({
+    deltaX: 0,
+    deltaY: 0,
+    offsetX: 0,
+    offsetY: 0,
+    reset() {
+      tracker.deltaX = tracker.deltaY = tracker.offsetX = tracker.offsetY = 0;
+      direction = '';
+    },
+    start(event: TouchEvent) {
+      tracker.reset();
+      startX = event.touches[0]!.clientX;
+      startY = event.touches[0]!.clientY;
+    },
+    move(event: TouchEvent) {
+      const touch = event.touches[0]!;
+      tracker.deltaX = touch.clientX - startX;
+      tracker.deltaY = touch.clientY - startY;
+      tracker.offsetX = Math.abs(tracker.deltaX);
+      tracker.offsetY = Math.abs(tracker.deltaY);
+      if (!direction && Math.max(tracker.offsetX, tracker.offsetY) >= DIRECTION_DISTANCE) {
+        direction = tracker.offsetX > tracker.offsetY ? 'horizontal' : 'vertical';
+      }
+    },
+    isVertical: () => direction === 'vertical',
+    isHorizontal: () => direction === 'horizontal',
+  });
+  return tracker;
+}

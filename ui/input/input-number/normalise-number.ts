@@ -1,0 +1,28 @@
+import type { Numeric } from '../../foundation/units';
+import { clampNumber, roundToDigits } from '../numbers';
+
+export type InputNumberValue = Numeric | Numeric[] | null | undefined;
+
+interface Options {
+  min?: number;
+  max?: number;
+  /** With it the number becomes a text of exactly that many decimals. */
+  precision?: number;
+  allowEmpty?: boolean;
+}
+
+/** A number within its bounds; of a pair both, in ascending order. */
+export function normaliseNumber(value: InputNumberValue, options: Options): InputNumberValue {
+  const { precision, allowEmpty = true } = options;
+  const format = (item: Numeric) => {
+    const number = clampNumber(Number(item), options);
+    return precision === undefined ? number : roundToDigits(number, precision).toFixed(precision);
+  };
+
+  if (value === undefined || value === null || value === '') return allowEmpty ? value : format(0);
+  if (!Array.isArray(value)) return format(value);
+  return value
+    .map(Number)
+    .sort((a, b) => a - b)
+    .map(format);
+}

@@ -1,0 +1,225 @@
+import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { h, nextTick, reactive } from 'vue';
+import RadioGroup from '../choice/radio-group/RadioGroup.vue';
+import { mountForTest } from '../mount-for-test';
+import Input from './input/Input.vue';
+import NumberKeyboard from './number-keyboard/NumberKeyboard.vue';
+import Picker from './picker/Picker.vue';
+import Slider from './slider/Slider.vue';
+
+/** The component as a page uses it: its model goes back into it. */
+function mountWithModel(component: object, props: Record<string, unknown>, slots?: unknown) {
+  const state = reactive(props);
+  state['onUpdate:modelValue'] = (value: unknown) => {
+    state.modelValue = value;
+  };
+  return { state, ...mountForTest({ render: () => h(component, state, slots as never) }) };
+}
+
+test.each([
+  ['a comma for a point', { type: 'number' }, '1,5', '1.5'],
+  ['letters into a number', { type: 'number' }, '1a2', '12'],
+  ['more than fits', { maxlength: 3, modelValue: 'ab' }, 'cd', 'abc'],
+  ['with a formatter', { formatter: (text: string) => text.toUpperCase() }, 'ab', 'AB'],
+])('typing %s', async (_, props, typed, expected) => {
+  const { state, find, unmount } = mountWithModel(Input, { ...props });
+  await userEvent.type(find('input')!, typed);
+  expect([state.modelValue, find<HTMLInputElement>('input')!.value]).toEqual([expected, expected]);
+  unmount();
+});
+
+test('a number field holds its value within its bounds before it reports the blur', async () => {
+  const seen: unknown[] = [];
+  const { state, find, unmount } = mountWithModel(Input, { type: 'number', min: 1, max: 50 });
+  state.onBlur = () => seen.push(state.modelValue);
+  await userEvent.type(find('input')!, '120');
+  find('input')!.blur();
+  expect(seen).toEqual(['50']);
+  unmount();
+});
+
+test('leaving a field does not shorten what was stored before the limit', async () => {
+  const { state, find, unmount } = mountWithModel(Input, { maxlength: 3, modelValue: 'Workshop' });
+  find('input')!.focus();
+  find('input')!.blur();
+  expect(state.modelValue).toBe('Workshop');
+  unmount();
+});
+
+test('an input method is left alone until it has composed its text', async () => {
+  const { state, find, unmount } = mountWithModel(Input, { maxlength: 2, modelValue: '' });
+  const input = find<HTMLInputElement>('input')!;
+  input.dispatchEvent(new CompositionEvent('compositionstart'));
+  input.value = 'nihao';
+  input.dispatchEvent(new InputEvent('input'));
+  await nextTick();
+  expect([state.modelValue, input.value]).toEqual(['nihao', 'nihao']);
+  input.value = '你好吗';
+  input.dispatchEvent(new CompositionEvent('compositionend'));
+  expect([state.modelValue, input.value]).toEqual(['你好', '你好']);
+  unmount();
+});
+
+test('an input knows the value of the control it holds', () => {
+  let field: InstanceType<typeof Input>;
+  const { unmount } = mountForTest({
+    render: () =>
+      h(
+        Input,
+        { label: 'Material', ref: (it) => (field = it as typeof field) },
+        { input: () => h(RadioGroup, { modelValue: 'wood' }) },
+      ),
+  });
+  expect(field!.getValue()).toBe('wood');
+  unmount();
+});
+
+function mountKeyboard(props: Record<string, unknown>) {
+  const events: unknown[] = [];
+  const log = (name: string) => (value?: unknown) => events.push(value === undefined ? name : [name, value]);
+  const page = mountForTest(NumberKeyboard, {
+    show: true,
+    theme: 'custom',
+    ...props,
+    onInput: log('input'),
+    onDelete: log('delete'),
+    onSubmit: log('submit'),
+    onBlur: log('blur'),
+    'onUpdate:modelValue': log('update'),
+  });
+  const keys = [...page.container.querySelectorAll<HTMLButtonElement>('.ovd-key')];
+  const key = (text: string) => keys.find((element) => (element.ariaLabel ?? element.textContent) === text)!;
+  return { ...page, events, key };
+}
+
+test.each([
+  [
+    'a digit',
+    { modelValue: '12' },
+    '3',
+    [
+      ['input', '3'],
+      ['update', '123'],
+    ],
+  ],
+  ['beyond the longest text', { modelValue: '123', maxlength: 3 }, '4', []],
+  ['delete at the longest text', { modelValue: '123', maxlength: 3 }, 'Delete', ['delete', ['update', '12']]],
+  ['delete where it is not allowed', { modelValue: '1', prohibitDelete: true }, 'Delete', []],
+  ['the last key', { modelValue: '1' }, 'Confirm', ['submit', 'blur']],
+  ['the key without a text', { extraKey: ['', '.'] }, 'Done', ['blur']],
+])('pressing %s', (_, props, text, expected) => {
+  const { events, key, unmount } = mountKeyboard(props);
+  key(text).click();
+  expect(events).toEqual(expected);
+  unmount();
+});
+
+test('keys take overlapping touches, leave the focus where it is and can be slid off', () => {
+  const { events, key, unmount } = mountKeyboard({});
+  const touch = (text: string, type: string, x = 0) => {
+    const target = key(text);
+    const { left, top } = target.getBoundingClientRect();
+    const touches = [new Touch({ identifier: 1, target, clientX: left + 5 + x, clientY: top + 5 })];
+    const event = new TouchEvent(type, { targetTouches: touches, cancelable: true, bubbles: true });
+    target.dispatchEvent(event);
+    return event.defaultPrevented;
+  };
+  touch('1', 'touchstart');
+  touch('2', 'touchstart');
+  expect(touch('1', 'touchend')).toBe(true);
+  touch('2', 'touchend');
+  touch('3', 'touchstart');
+  touch('3', 'touchmove', 500);
+  touch('3', 'touchend');
+  expect(events.filter(Array.isArray).filter(([name]) => name === 'input')).toEqual([
+    ['input', '1'],
+    ['input', '2'],
+  ]);
+  const press = new MouseEvent('mousedown', { cancelable: true });
+  key('1').dispatchEvent(press);
+  expect(press.defaultPrevented).toBe(true);
+  unmount();
+});
+
+test.each([true, false])(
+  'a keyboard tells when it shows and hides, with a transition: %s',
+  async (transition) => {
+    const [onShow, onHide] = [vi.fn(), vi.fn()];
+    const { state, unmount } = mountWithModel(NumberKeyboard, { show: false, transition, onShow, onHide });
+    state.show = true;
+    await vi.waitFor(() => expect(onShow).toHaveBeenCalledOnce());
+    state.show = false;
+    await vi.waitFor(() => expect(onHide).toHaveBeenCalledOnce());
+    unmount();
+  },
+);
+
+function mountSlider(props: Record<string, unknown>) {
+  const change = vi.fn();
+  const page = mountWithModel(Slider, { onChange: change, ...props });
+  const track = page.find('.ovd-slider__track')!;
+  const { left, width } = track.getBoundingClientRect();
+  const point = (type: string, percent: number) =>
+    track.dispatchEvent(
+      new PointerEvent(type, { clientX: left + (percent / 100) * width, bubbles: true, pointerId: 1 }),
+    );
+  // Made-up pointers can't be captured.
+  track.setPointerCapture = () => {};
+  return { ...page, change, point };
+}
+
+test('a slider follows the finger in steps and reports the end', async () => {
+  const { state, change, point, unmount } = mountSlider({ modelValue: 0, step: 5 });
+  point('pointerdown', 0);
+  point('pointermove', 52);
+  expect([state.modelValue, change.mock.calls]).toEqual([50, []]);
+  await nextTick();
+  point('pointermove', 58);
+  point('pointerup', 58);
+  expect([state.modelValue, change.mock.calls]).toEqual([60, [[60]]]);
+  unmount();
+});
+
+test('a slider takes its change back when the finger scrolls the page', () => {
+  const { state, change, point, unmount } = mountSlider({ modelValue: 20 });
+  point('pointerdown', 80);
+  expect(state.modelValue).toBe(20);
+  point('pointermove', 90);
+  point('pointercancel', 90);
+  expect([state.modelValue, change.mock.calls]).toEqual([20, []]);
+  unmount();
+});
+
+test('the knobs of a range change places and stay in order', async () => {
+  const { state, point, unmount } = mountSlider({ modelValue: [20, 60], range: true });
+  point('pointerdown', 22);
+  point('pointermove', 80);
+  await nextTick();
+  expect(state.modelValue).toEqual([60, 80]);
+  point('pointermove', 90);
+  point('pointerup', 90);
+  expect(state.modelValue).toEqual([60, 90]);
+  unmount();
+});
+
+test.each([{ readonly: true }, { disabled: true }])('a slider that is %j does not move', async (props) => {
+  const { state, find, point, unmount } = mountSlider({ modelValue: 20, ...props });
+  point('pointerdown', 80);
+  point('pointerup', 80);
+  find('[role=slider]')!.dispatchEvent(new KeyboardEvent('keydown', { key: 'End' }));
+  expect(state.modelValue).toBe(20);
+  unmount();
+});
+
+test('a picker confirms the row in the middle, also while its wheel still turns', async () => {
+  const confirm = vi.fn();
+  const columns = ['a', 'b', 'c', 'd'].map((text, value) => ({ text, value, disabled: text === 'c' }));
+  const { find, unmount } = mountForTest(Picker, { columns, modelValue: [1], onConfirm: confirm });
+  const wheel = find('.ovd-picker__column')!;
+  await vi.waitFor(() => expect(wheel.scrollTop).toBe(44));
+  wheel.scrollTo({ top: 3 * 44, behavior: 'instant' });
+  find('.ovd-picker__confirm')!.click();
+  expect(confirm.mock.calls[0]![0].selectedValues).toEqual([3]);
+  unmount();
+});

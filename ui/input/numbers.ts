@@ -1,0 +1,103 @@
+const MAX_DIGITS = 6;
+
+/** Moves the decimal point in the number's text, which keeps 1.005 from becoming 1.00499. */
+function shiftPoint(value: number, places: number): number {
+  const [mantissa, exponent = '0'] = String(value).split('e');
+  return Number(`${mantissa}e${Number(exponent) + places}`);
+}
+
+function toDigits(value: number, digits: number, round: (value: number) => number): number {
+  if (!Number.isFinite(value)) return value;
+  const places = Math.min(MAX_DIGITS, Math.trunc(Math.abs(digits)));
+  return shiftPoint(round(shiftPoint(value, places)), -places);
+}
+
+/** Rounds half up to that many decimals, six at most. */
+export function roundToDigits(value: number, digits: number): number {
+  return toDigits(value, digits, Math.round);
+}
+
+export interface NumberRules {
+  fractionDigits?: number;
+  min?: number;
+  max?: number;
+}
+
+/** Limits that have more decimals than the number may have move inwards, so that results stay inside. */
+export function clampNumber(value: number, { fractionDigits, min, max }: NumberRules = {}): number {
+  if (Number.isNaN(value)) return value;
+  const hasDigits = fractionDigits !== undefined && fractionDigits >= 0;
+  const limit = (bound: number, round: (value: number) => number) =>
+    hasDigits ? toDigits(bound, fractionDigits, round) : bound;
+
+  let result = hasDigits ? roundToDigits(value, fractionDigits) : value;
+  if (Number.isFinite(min) && result < limit(min!, Math.ceil)) result = min!;
+  if (Number.isFinite(max)) result = Math.min(result, limit(max!, Math.floor));
+  return result === 0 ? 0 : result;
+}
+
+/** Whether a text can still become a number: "-", "1." and the empty text can. */
+export function isNumberText(text: string, fractionDigits?: number): boolean {
+  if (!/^-?\d*(\.\d*)?(e[-+]?\d*)?$/i.test(text)) return false;
+  if (fractionDigits === undefined) return true;
+  const [, decimals = '', exponent] = text.split(/\.|e\+?/i);
+  return decimals.length <= fractionDigits || exponent !== undefined;
+}
+
+/** The number of a text that is being typed, and the text to show for it. */
+export function parseNumberText(text: string, rules: NumberRules = {}): { number: number; text: string } {
+  if (text === '.') return { number: 0, text: '0.' };
+  const typed = Number.parseFloat(text);
+  const number = clampNumber(typed, rules);
+  return { number, text: number === typed || Number.isNaN(number) ? text : String(number) };
+}
+
+function convert<T extends number | null | undefined>(
+  value: T,
+  change: (value: number) => number,
+  fractionDigits?: number,
+): T {
+  if (value === null || value === undefined || Number.isNaN(value)) return value;
+  const result = change(value);
+  return (fractionDigits === undefined ? result : roundToDigits(result, fractionDigits)) as T;
+}
+
+/** From the stored to the shown number; a missing value stays missing. */
+export function toDisplayValue<T extends number | null | undefined>(
+  value: T,
+  scale = 1,
+  fractionDigits?: number,
+): T {
+  return convert(value, (stored) => stored * scale, fractionDigits);
+}
+
+/** From the shown back to the stored number. */
+export function fromDisplayValue<T extends number | null | undefined>(
+  value: T,
+  scale = 1,
+  fractionDigits?: number,
+): T {
+  return convert(value, (shown) => shown / scale, fractionDigits);
+}
+
+/** The nearest value a control with steps can take; both ends can always be reached. */
+export function snapToStep(value: number, { min, max, step }: { min: number; max: number; step: number }) {
+  if (value >= max) return max;
+  const decimals = Math.max(...[min, step].map((number) => String(number).split('.')[1]?.length ?? 0));
+  return clampNumber(roundToDigits(min + Math.round((value - min) / step) * step, decimals), { min, max });
+}
+
+export interface Selection {
+  start: number;
+  end: number;
+}
+
+/** Types `inserted` over the selection; the empty text is a backspace. */
+export function insertText(
+  text: string,
+  { start, end }: Selection,
+  inserted: string,
+): { text: string; caret: number } {
+  const from = inserted === '' && start === end && start > 0 ? start - 1 : start;
+  return { text: text.slice(0, from) + inserted + text.slice(end), caret: from + inserted.length };
+}

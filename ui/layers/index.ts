@@ -1,0 +1,18 @@
+import type { Component } from 'vue';
+import ConfigProvider from '../foundation/config-provider/ConfigProvider.vue';
+import Dialog from './dialog/Dialog.vue';
+import Notification from './notification/Notification.vue';
+import Overlay from './overlay/Overlay.vue';
+import Popup from './popup/Popup.vue';
+import Toast from './toast/Toast.vue';
+import ToastContainer from './toast/ToastContainer.vue';
+
+export const components: Component[] = [
+  ConfigProvider,
+  Dialog,
+  Notification,
+  Overlay,
+  Popup,
+  Toast,
+  ToastContainer,
+];

@@ -1,0 +1,136 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { h } from 'vue';
+import { mountForTest } from '../mount-for-test';
+import type { DialogAction, DialogOptions } from './dialog/dialog-props';
+import { showConfirmDialog, showDialog } from './dialog/show-dialog';
+import { openNotification } from './notification/notification-host';
+import { showToast } from './toast/show-toast';
+
+let page: ReturnType<typeof mountForTest>;
+beforeEach(() => {
+  page = mountForTest({ render: () => h('button', { id: 'opener' }, 'open') });
+});
+afterEach(async () => {
+  page.unmount();
+  await vi.waitFor(() => expect(document.querySelector('.ovd-dialog')).toBeNull());
+});
+
+const dialog = () => document.querySelector<HTMLElement>('.ovd-dialog')!;
+const button = (action: string) => dialog().querySelector<HTMLButtonElement>(`.ovd-dialog__${action}`)!;
+const press = (key: string, target: Element) =>
+  target.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+
+/** How the dialog's promise ends. */
+function outcome(promise: Promise<DialogAction>) {
+  return promise.then(
+    (action) => `yes: ${action}`,
+    (reason) => `no: ${reason}`,
+  );
+}
+
+test.each<[string, DialogOptions, () => void]>([
+  ['yes: confirm', {}, () => button('confirm').click()],
+  ['no: cancel', {}, () => button('cancel').click()],
+  ['no: additional', { showAdditionalButton: true }, () => button('additional').click()],
+  [
+    'no: close',
+    { closeOnClickOverlay: true },
+    () => document.querySelector<HTMLElement>('.ovd-overlay')!.click(),
+  ],
+  ['no: close', {}, () => window.dispatchEvent(new Event('popstate'))],
+  ['yes: confirm', {}, () => press('Enter', dialog())],
+  ['no: cancel', {}, () => press('Escape', dialog())],
+])('a dialog ends with "%s"', async (expected, options, act) => {
+  const ended = outcome(showConfirmDialog({ title: 'Stop?', ...options }));
+  act();
+  expect(await ended).toBe(expected);
+});
+
+test('a key typed into a field, or for a button that is not there or disabled, answers nothing', async () => {
+  const onEnd = vi.fn();
+  const ended = outcome(
+    showDialog({ message: () => h('input'), confirmButtonDisabled: true, showCancelButton: true }),
+  ).then(onEnd);
+  press('Escape', dialog().querySelector('input')!);
+  press('Enter', dialog());
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(onEnd).not.toHaveBeenCalled();
+  button('cancel').click();
+  await ended;
+});
+
+test('while beforeClose decides the button is busy; a refusal keeps the dialog open', async () => {
+  let answer = (_allowed: boolean) => {};
+  const beforeClose = vi.fn(
+    () =>
+      new Promise<boolean>((resolve) => {
+        answer = resolve;
+      }),
+  );
+  const ended = outcome(showDialog({ title: 'Save', beforeClose }));
+  button('confirm').click();
+  await vi.waitFor(() => expect(button('confirm').ariaBusy).toBe('true'));
+  button('confirm').click();
+  expect(beforeClose).toHaveBeenCalledExactlyOnceWith('confirm');
+
+  answer(false);
+  await vi.waitFor(() => expect(button('confirm').ariaBusy).toBeNull());
+  button('confirm').click();
+  answer(true);
+  expect(await ended).toBe('yes: confirm');
+});
+
+test('the dialog is named by its title, takes the focus and gives it back', async () => {
+  const opener = page.find('#opener')!;
+  opener.focus();
+  const ended = outcome(showDialog({ title: 'Lid open' }));
+  await vi.waitFor(() => expect(document.activeElement).toBe(dialog()));
+  expect(dialog().getAttribute('role')).toBe('dialog');
+  expect(document.getElementById(dialog().getAttribute('aria-labelledby')!)!.textContent).toBe('Lid open');
+
+  button('confirm').click();
+  await ended;
+  await vi.waitFor(() => expect(document.activeElement).toBe(opener));
+});
+
+test('the page takes no taps until the last toast that forbids them has closed', () => {
+  const isLocked = () => document.body.classList.contains('ovd-toast--unclickable');
+  const first = showToast({ icon: 'loading', forbidClick: true, duration: 0 });
+  const second = showToast({ icon: 'loading', forbidClick: true, duration: 0 });
+  first.close();
+  first.close();
+  expect(isLocked()).toBe(true);
+  second.close();
+  expect(isLocked()).toBe(false);
+});
+
+test('markup in a toast is markup only when asked for', async () => {
+  const toasts = [showToast('<b>1</b>'), showToast({ message: '<b>2</b>', renderType: 'html' })];
+  await vi.waitFor(() => expect(document.querySelectorAll('.ovd-toast__text')).toHaveLength(2));
+  const texts = [...document.querySelectorAll('.ovd-toast__text')].map((element) => element.textContent);
+  expect(texts).toEqual(['<b>1</b>', '2']);
+  for (const toast of toasts) toast.close();
+});
+
+test.each([
+  [6, true],
+  [5, false],
+])('a card dragged up by %i px closes: %s', async (distance, closes) => {
+  const onClose = vi.fn();
+  const { close } = openNotification({ content: 'gap open', onClose });
+  const card = await vi.waitUntil(() => document.querySelector('.ovd-notification__touch'));
+  const touch = (type: string, clientY: number) =>
+    card.dispatchEvent(
+      new TouchEvent(type, {
+        bubbles: true,
+        touches: [new Touch({ identifier: 1, target: card, clientX: 0, clientY })],
+      }),
+    );
+  touch('touchstart', 100);
+  touch('touchmove', 100 - distance);
+  touch('touchend', 100 - distance);
+  await new Promise((resolve) => setTimeout(resolve, 350));
+  expect(onClose).toHaveBeenCalledTimes(closes ? 1 : 0);
+  close();
+  expect(document.getElementById('ovd-notification-host')).toBeNull();
+});

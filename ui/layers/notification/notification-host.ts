@@ -1,0 +1,42 @@
+import { type App, createApp, h } from 'vue';
+import NotificationMask from './NotificationMask.vue';
+import NotificationStackContainer from './NotificationStackContainer.vue';
+import {
+  type NotificationHandle,
+  type NotificationOptions,
+  notificationManager,
+} from './notification-manager';
+
+let host: { app: App; element: HTMLElement } | undefined;
+
+export function mountNotificationHost(container?: string | HTMLElement): void {
+  if (typeof window === 'undefined' || host) return;
+  const parent = typeof container === 'string' ? document.querySelector(container) : container;
+  const element = document.createElement('div');
+  element.id = 'ovd-notification-host';
+  element.style.display = 'contents';
+  (parent ?? document.body).append(element);
+  const app = createApp({ render: () => [h(NotificationStackContainer), h(NotificationMask)] });
+  app.mount(element);
+  host = { app, element };
+}
+
+export function unmountNotificationHost(): void {
+  host?.app.unmount();
+  host?.element.remove();
+  host = undefined;
+}
+
+notificationManager.subscribe(() => {
+  if (host && notificationManager.getNotifications().length === 0) unmountNotificationHost();
+});
+
+/** Shows a card at the top of the page. Its `close` takes it away at once. */
+export function openNotification(options: NotificationOptions): NotificationHandle {
+  mountNotificationHost();
+  return notificationManager.add(options);
+}
+
+export function closeAllNotifications(): void {
+  notificationManager.destroyAll();
+}

@@ -1,0 +1,31 @@
+import type { ExtractPropTypes, PropType, StyleValue, TeleportProps } from 'vue';
+import type { Interceptor } from '../../foundation/interceptor';
+import { numericProp } from '../../foundation/units';
+
+/** What a popup has in common with the dialogs, sheets and keyboards that are built on it. */
+export const popupSharedProps = {
+  show: Boolean,
+  zIndex: numericProp,
+  /** In seconds. */
+  duration: numericProp,
+  teleport: [String, Object] as PropType<TeleportProps['to']>,
+  overlay: { type: Boolean, default: true },
+  overlayClass: null as unknown as PropType<unknown>,
+  overlayStyle: [String, Array, Object] as PropType<StyleValue>,
+  gauss: Boolean,
+  gaussType: { type: String as PropType<'light' | 'dark'>, default: 'light' },
+  lockScroll: { type: Boolean, default: true },
+  lazyRender: { type: Boolean, default: true },
+  closeOnClickOverlay: { type: Boolean, default: true },
+  closeOnPopstate: Boolean,
+  /** Asked before the popup closes itself; an answer of false keeps it open. */
+  beforeClose: Function as PropType<Interceptor>,
+} as const;
+
+type PopupSharedProps = ExtractPropTypes<typeof popupSharedProps>;
+
+/** The popup's part of a component's own properties, to be bound to the popup it is built on. */
+export function pickPopupProps(props: PopupSharedProps): Partial<PopupSharedProps> {
+  const names = Object.keys(popupSharedProps) as (keyof PopupSharedProps)[];
+  return Object.fromEntries(names.map((name) => [name, props[name]]));
+}

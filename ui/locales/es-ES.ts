@@ -1,0 +1,21 @@
+import { calendarTexts } from './calendar-texts';
+
+export const esES = {
+  name: 'Nombre',
+  save: 'Guardar',
+  clear: 'Limpiar',
+  cancel: 'Cancelar',
+  confirm: 'Confirmar',
+  delete: 'Eliminar',
+  done: 'Hecho',
+  loading: 'Cargando...',
+  ovdPullRefresh: { pulling: 'Desliza para actualizar...', loosing: 'Suelta para actualizar...' },
+  ovdDialog: { additional: 'Adicional' },
+  ovdCalendar: calendarTexts('es-ES', {
+    confirm: 'Confirmar',
+    start: 'Inicio',
+    end: 'Fin',
+    notSelected: 'No seleccionado',
+    changeMonthYear: 'Cambiar mes y año, vista actual es',
+  }),
+};

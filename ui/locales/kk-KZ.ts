@@ -1,0 +1,21 @@
+import { calendarTexts } from './calendar-texts';
+
+export const kkKZ = {
+  name: 'Аты',
+  save: 'Сақтау',
+  clear: 'Тазалау',
+  cancel: 'Бас тарту',
+  confirm: 'Растау',
+  delete: 'Жою',
+  done: 'Дайын',
+  loading: 'Жүктелуде...',
+  ovdPullRefresh: { pulling: 'Жаңарту үшін тартыңыз...', loosing: 'Жаңарту үшін жіберіңіз...' },
+  ovdDialog: { additional: 'Қосымша' },
+  ovdCalendar: calendarTexts('kk-KZ', {
+    confirm: 'Растау',
+    start: 'Басы',
+    end: 'Соңы',
+    notSelected: 'Таңдалмаған',
+    changeMonthYear: 'Ай мен жылды өзгерту, ағымдағы көрініс:',
+  }),
+};

@@ -1,0 +1,21 @@
+import { calendarTexts } from './calendar-texts';
+
+export const ruRU = {
+  name: 'Имя',
+  save: 'Сохранить',
+  clear: 'Очистить',
+  cancel: 'Отмена',
+  confirm: 'Подтвердить',
+  delete: 'Удалить',
+  done: 'Готово',
+  loading: 'Загрузка...',
+  ovdPullRefresh: { pulling: 'Потяните, чтобы обновить...', loosing: 'Отпустите, чтобы обновить...' },
+  ovdDialog: { additional: 'Дополнительно' },
+  ovdCalendar: calendarTexts('ru-RU', {
+    confirm: 'Подтвердить',
+    start: 'Начало',
+    end: 'Конец',
+    notSelected: 'Не выбрано',
+    changeMonthYear: 'Изменить месяц и год, текущий вид:',
+  }),
+};

@@ -1,0 +1,21 @@
+import { calendarTexts } from './calendar-texts';
+
+export const trTR = {
+  name: 'Ad',
+  save: 'Kaydet',
+  clear: 'Temizle',
+  cancel: 'İptal',
+  confirm: 'Onayla',
+  delete: 'Sil',
+  done: 'Bitti',
+  loading: 'Yükleniyor...',
+  ovdPullRefresh: { pulling: 'Yenilemek için çekin...', loosing: 'Yenilemek için bırakın...' },
+  ovdDialog: { additional: 'Ek' },
+  ovdCalendar: calendarTexts('tr-TR', {
+    confirm: 'Onayla',
+    start: 'Başlangıç',
+    end: 'Bitiş',
+    notSelected: 'Seçilmedi',
+    changeMonthYear: 'Ayı ve yılı değiştir, geçerli görünüm:',
+  }),
+};

@@ -1,0 +1,21 @@
+import { calendarTexts } from './calendar-texts';
+
+export const ukUA = {
+  name: 'Ім’я',
+  save: 'Зберегти',
+  clear: 'Очистити',
+  cancel: 'Скасувати',
+  confirm: 'Підтвердити',
+  delete: 'Видалити',
+  done: 'Готово',
+  loading: 'Завантаження...',
+  ovdPullRefresh: { pulling: 'Потягніть, щоб оновити...', loosing: 'Відпустіть, щоб оновити...' },
+  ovdDialog: { additional: 'Додатково' },
+  ovdCalendar: calendarTexts('uk-UA', {
+    confirm: 'Підтвердити',
+    start: 'Початок',
+    end: 'Кінець',
+    notSelected: 'Не вибрано',
+    changeMonthYear: 'Змінити місяць і рік, поточний вигляд:',
+  }),
+};

@@ -1,0 +1,18 @@
+import type { App, Directive } from 'vue';
+import type { LazyOptions } from './lazy-options';
+import { addToQueue, type LazyElement, lazyOptions, removeFromQueue, updateInQueue } from './lazy-queue';
+
+/** `x-lazy`: loads the address when the element comes into view. */
+export const vLazy: Directive<LazyElement, string> = {
+  mounted: (element, { value, arg }) => addToQueue(element, value, arg),
+  updated: (element, { value, arg }) => updateInQueue(element, value, arg),
+  unmounted: removeFromQueue,
+};
+
+/** Installed by the host with the kit-wide defaults of lazy loading. */
+export const Lazyload = {
+  install(app: App, options: Partial<LazyOptions> = {}): void {
+    Object.assign(lazyOptions, options, { filter: options.filter });
+    app.directive('x-lazy', vLazy);
+  },
+};

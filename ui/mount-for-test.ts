@@ -1,0 +1,20 @@
+import { type Component, createApp, h } from 'vue';
+import './foundation/tokens.css';
+import './foundation/base.css';
+import { kitInstaller } from './installer';
+
+/** Puts a component on the page in an application with the kit, as a page of the host would. */
+export function mountForTest(component: Component, props: Record<string, unknown> = {}, slots?: unknown) {
+  const container = document.createElement('div');
+  document.body.append(container);
+  const app = createApp({ render: () => h(component, props, slots as never) });
+  app.use(kitInstaller).mount(container);
+  return {
+    container,
+    find: <E extends HTMLElement = HTMLElement>(selector: string) => container.querySelector<E>(selector),
+    unmount() {
+      app.unmount();
+      container.remove();
+    },
+  };
+}
