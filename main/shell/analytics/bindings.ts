@@ -1,0 +1,29 @@
+/** The analytics kit, where the app brings one: the page works the same without it. */
+export interface AnalyticsKit {
+  track(eventName: string, properties?: Record<string, unknown>): void;
+  /** Sets properties that go along with every later event of the page. */
+  registerPage(properties: Record<string, unknown>): void;
+  bind(key: string, value: string): void;
+  unbind(key: string, value: string): void;
+}
+
+declare global {
+  var sensors: AnalyticsKit | undefined;
+}
+
+/** The identity bindings that are in force. */
+export const analyticsBindings = new Map<string, string>();
+
+const kit = globalThis.sensors;
+if (kit) {
+  const bind = kit.bind.bind(kit);
+  const unbind = kit.unbind.bind(kit);
+  kit.bind = (key, value) => {
+    analyticsBindings.set(key, value);
+    bind(key, value);
+  };
+  kit.unbind = (key, value) => {
+    analyticsBindings.delete(key);
+    unbind(key, value);
+  };
+}

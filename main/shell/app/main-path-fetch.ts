@@ -1,0 +1,27 @@
+import { createLogger } from '@/main/bridge/logger';
+
+const logger = createLogger('[fetch]');
+
+const ABSOLUTE = ['https://', 'http://', 'data:image', 'blob:file:///', 'data:application'];
+
+/**
+ * Sends relative requests to the native app's main path on Android, and makes a missing file a failure: a
+ * page that answers "not found" must not pass for a language pack.
+ */
+export function patchFetchToAppMainPath(): void {
+  const original = globalThis.fetch;
+  globalThis.fetch = async (input, init) => {
+    const android = globalThis.LinkNative;
+    const isRelative = typeof input === 'string' && !ABSOLUTE.some((scheme) => input.includes(scheme));
+    const target = android && isRelative ? `http://${android.getAppMainPath()}//${input}` : input;
+    let reply: Response;
+    try {
+      reply = await original(target, init);
+    } catch (error) {
+      logger.error('index.html fetch error', error);
+      throw error;
+    }
+    if (reply.status === 404) throw 'error';
+    return reply;
+  };
+}

@@ -1,0 +1,151 @@
+import { showDialog, showToast } from '@ovd/ui';
+import { ModuleService } from '../modules/module-service';
+import { translateViaHost } from './translate';
+
+type ToastOptions = Exclude<Parameters<typeof showToast>[0], string | number | undefined>;
+
+export interface ModalToastOptions extends Partial<Omit<ToastOptions, 'message'>> {
+  message?: string;
+  msg?: string;
+  params?: Record<string, unknown>;
+}
+
+export interface TipModalOptions {
+  iconName?: string;
+  title?: string;
+  content?: string;
+  confirmTxt?: string;
+  cancelTxt?: string;
+  hasCancel?: boolean;
+  direction?: 'horizontal' | 'vertical';
+  className?: string;
+  overlayClass?: string;
+  width?: string | number;
+  gauss?: boolean;
+  onConfirm?: () => void;
+  onCancel?: () => void;
+}
+
+/** Dialogs that the native screens show; a caller of this host may ask for them, and nothing happens. */
+const NATIVE_ONLY = [
+  'showBetaTextNotice',
+  'showCameraSecondCalibTip',
+  'showConnectDeviceModal',
+  'showDeviceWarnModal',
+  'showDisconnectTip',
+  'showHasNewExtDialog',
+  'showHotUpdateDialog',
+  'showImageTextDialog',
+  'showImageTipModal',
+  'showManualDistanceModal',
+  'showMaterialAddModel',
+  'showMaterialModal',
+  'showMaterialSelectModel',
+  'showMessage',
+  'showNewSoftDialog',
+  'showNumberKeyboard',
+  'showPageLoading',
+  'showPreviewPathDialog',
+  'showRemindDialog',
+  'showRenameModal',
+  'showResetHomeModal',
+  'showSelectDeviceDialog',
+  'showTopToast',
+] as const;
+
+type NativeOnly = Record<(typeof NATIVE_ONLY)[number], (...args: unknown[]) => void>;
+
+/** The application's toasts and dialogs: every text given to it is a message key. */
+class HostModalService {
+  didShowFirmwareDialog = false;
+
+  constructor() {
+    for (const name of NATIVE_ONLY) Object.assign(this, { [name]: () => undefined });
+  }
+
+  i18nStr(key = '', params?: Record<string, unknown>): string {
+    return key && translateViaHost(key, params);
+  }
+
+  showToast({ message, msg, params, ...options }: ModalToastOptions) {
+    return showToast({
+      icon: 'info',
+      size: 'large',
+      duration: 3000,
+      teleport: 'body',
+      renderType: 'plain-text',
+      overlay: false,
+      forbidClick: false,
+      loadingType: 'spinner',
+      uniqueId: '',
+      ...options,
+      message: this.i18nStr(message ?? msg, params),
+    });
+  }
+
+  showTipToast(icon: string, key: string) {
+    return showToast({ icon, message: this.i18nStr(key) });
+  }
+
+  showTipModal(options: TipModalOptions): void {
+    const { className, overlayClass, width, gauss } = options;
+    this.ask(
+      {
+        icon: options.iconName,
+        iconColor: '#FF7C23',
+        title: this.i18nStr(options.title),
+        message: this.i18nStr(options.content),
+        confirmButtonText: this.i18nStr(options.confirmTxt),
+        cancelButtonText: this.i18nStr(options.cancelTxt),
+        showCancelButton: options.hasCancel,
+        buttonDirection: options.direction ?? 'horizontal',
+        className,
+        overlayClass,
+        width,
+        gauss,
+      },
+      options,
+    );
+  }
+
+  showSwitchDeviceModal(options: Pick<TipModalOptions, 'onConfirm' | 'onCancel'>): void {
+    this.ask(
+      {
+        title: this.i18nStr('device.connect.switch_device'),
+        message: this.i18nStr('app_v2_2.reset_processing_parameters'),
+        confirmButtonText: this.i18nStr('common.msg.ok'),
+        cancelButtonText: this.i18nStr('common.msg.cancel'),
+        showCancelButton: true,
+        buttonDirection: 'horizontal',
+      },
+      options,
+    );
+  }
+
+  updateT7kAppVersion(): void {
+    ModuleService.appUpdateService().showFirwareAppUpdateModal();
+  }
+
+  async showConfirmDialog(_options?: unknown): Promise<boolean> {
+    return false;
+  }
+
+  async showImageFitSizeDialog(): Promise<boolean> {
+    return false;
+  }
+
+  async showLossFontsDialog(_options?: unknown): Promise<void> {}
+
+  private ask(
+    dialog: Parameters<typeof showDialog>[0],
+    { onConfirm, onCancel }: Pick<TipModalOptions, 'onConfirm' | 'onCancel'>,
+  ): void {
+    showDialog({ buttonTheme: 'round-button', ...dialog }).then(
+      () => onConfirm?.(),
+      () => onCancel?.(),
+    );
+  }
+}
+
+export type ModalService = HostModalService & NativeOnly;
+export const ModalService = HostModalService as new () => ModalService;

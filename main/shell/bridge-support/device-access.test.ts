@@ -1,0 +1,95 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import type { Ext } from '@/ext-framework/contract/ext';
+
+type Access = typeof import('./device-access');
+
+const manager = { of: 'active' };
+const active = { instanceId: 'SabloMax:ACT', deviceInfo: { snCode: 'ACT' }, processManager: manager };
+const other = { instanceId: 'PV220:ABC', deviceInfo: { snCode: 'ABC' }, processManager: { of: 'other' } };
+const plain = { instanceId: 'LR310:XYZ', deviceInfo: { snCode: 'XYZ' } };
+
+let access: Access;
+
+beforeEach(async () => {
+  // The getters are the page's own state: every test starts a new page.
+  vi.resetModules();
+  access = await import('./device-access');
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  return () => vi.restoreAllMocks();
+});
+
+function load(current: object | undefined, ...loaded: object[]) {
+  access.setExtGetter(() => current as Ext | undefined);
+  access.setExtsGetter(() => loaded as Ext[]);
+}
+
+describe('with three devices loaded', () => {
+  test.each<[string, (a: Access) => unknown, unknown]>([
+    ['the active extension', (a) => a.requireExt(), active],
+    ['a serial in other letter case', (a) => a.requireExtBySn('abc'), other],
+    ['an unknown serial', (a) => a.requireExtBySn('nope'), active],
+    ['a strict serial in other letter case', (a) => a.requireExtBySnStrict('abc'), other],
+    ['a strict call without serial', (a) => a.requireExtBySnStrict(''), active],
+    ['a process manager by serial', (a) => a.requirePmBySn('ABC'), other.processManager],
+    ['a process manager by serial in other letter case', (a) => a.requirePmBySn('abc'), manager],
+    ['a process manager of a model without one', (a) => a.requirePmBySn('XYZ'), manager],
+  ])('%s is found', (_, find, expected) => {
+    load(active, active, other, plain);
+    expect(find(access)).toBe(expected);
+  });
+
+  test('a strict serial never falls back to another machine', () => {
+    load(active, active);
+    expect(() => access.requireExtBySnStrict('ABC')).toThrow(
+      expect.objectContaining({ code: 'COMMON_DISCONNECTED', message: 'no loaded ext matches snCode=ABC' }),
+    );
+  });
+});
+
+test.each<[keyof Access, string]>([
+  ['requireExt', 'NO_ACTIVE_DEVICE'],
+  ['requirePm', 'NO_ACTIVE_DEVICE'],
+  ['requireExtService', 'SERVICE_NOT_AVAILABLE'],
+  ['requireConfigWifi', 'SERVICE_NOT_AVAILABLE'],
+  ['requireProcessingService', 'SERVICE_NOT_AVAILABLE'],
+])('%s fails with %s before the start-up', (name, code) => {
+  expect(access[name] as () => unknown).toThrow(expect.objectContaining({ name: 'BusinessError', code }));
+});
+
+test('a device without process manager says so', () => {
+  load(plain, plain);
+  expect(access.requirePm).toThrow(expect.objectContaining({ code: 'PROCESS_MANAGER_UNAVAILABLE' }));
+});
+
+describe('an extension with a capability', () => {
+  const able = (instanceId: string, connected: boolean) => ({
+    instanceId,
+    connected,
+    preview3d: { prepare() {} },
+  });
+  const bare = able('PV220', false);
+  const bound = able('PV220:1', false);
+  const online = able('PV220:2', true);
+
+  test.each([
+    ['the active one first', bound, [online], bound],
+    ['a connected one', active, [bare, bound, online], online],
+    ['one with a serial', active, [bare, bound], bound],
+    ['any loaded one', undefined, [plain, bare], bare],
+  ])('is %s', async (_, current, loaded, expected) => {
+    load(current, ...loaded);
+    expect(await access.requireExtWithCapability('preview3d.prepare')).toBe(expected);
+  });
+
+  test('is loaded from the candidates, past those that fail or lack it', async () => {
+    load(active, active);
+    const loader = vi.fn(async (id: string) => {
+      if (id === 'broken') throw new Error('no module');
+      return (id === 'PV220' ? bare : plain) as unknown as Ext;
+    });
+    access.setExtLoader(loader);
+    const found = await access.requireExtWithCapability('preview3d.prepare', ['broken', 'LR310', 'PV220']);
+    expect(found).toBe(bare);
+    expect(await access.requireExtWithCapability('preview3d.prepare', ['LR310'])).toBe(active);
+  });
+});

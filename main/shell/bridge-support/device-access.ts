@@ -1,0 +1,153 @@
+import { BusinessError } from '@/common/business-error';
+import type { Ext } from '@/ext-framework/contract/ext';
+import type { ProcessManager } from '@/ext-framework/contract/processing-services';
+import type { ConfigWifiService, ExtService, ProcessingService } from './page-services';
+
+// The call surface reaches devices only through what is installed here, so that it never imports the
+// device layer, which in turn publishes through the surface.
+
+type Getter<T> = () => T;
+
+let extGetter: Getter<Ext | undefined> | undefined;
+let extsGetter: Getter<Ext[]> | undefined;
+let extLoader: ((extId: string) => Promise<Ext>) | undefined;
+
+export function setExtGetter(getter: Getter<Ext | undefined>): void {
+  extGetter = getter;
+}
+
+export function setExtsGetter(getter: Getter<Ext[]>): void {
+  extsGetter = getter;
+}
+
+/** The loader loads an extension without connecting it. */
+export function setExtLoader(loader: (extId: string) => Promise<Ext>): void {
+  extLoader = loader;
+}
+
+export function requireExt(): Ext {
+  if (!extGetter) {
+    throw new BusinessError(
+      'NO_ACTIVE_DEVICE',
+      'bridge ext getter not installed (call setExtGetter on app init)',
+    );
+  }
+  const ext = extGetter();
+  if (!ext) throw new BusinessError('NO_ACTIVE_DEVICE', 'no active device (ext getter returned undefined)');
+  return ext;
+}
+
+function serialOf(ext: Ext): string {
+  return String(ext.deviceInfo?.snCode ?? '');
+}
+
+function findBySn(sn: string): Ext | undefined {
+  const wanted = sn.toLowerCase();
+  return extsGetter?.().find((ext) => serialOf(ext).toLowerCase() === wanted);
+}
+
+/** The loaded extension of that device, else the active one. */
+export function requireExtBySn(sn?: string): Ext {
+  return (sn && findBySn(sn)) || requireExt();
+}
+
+/** The loaded extension of that device; only without a serial number the active one. */
+export function requireExtBySnStrict(sn?: string): Ext {
+  if (!sn) return requireExt();
+  const ext = findBySn(sn);
+  if (!ext) throw new BusinessError('COMMON_DISCONNECTED', `no loaded ext matches snCode=${sn}`);
+  return ext;
+}
+
+export function requirePm(): ProcessManager {
+  const { processManager } = requireExt();
+  if (!processManager) {
+    throw new BusinessError(
+      'PROCESS_MANAGER_UNAVAILABLE',
+      'ext.processManager is undefined on current device',
+    );
+  }
+  return processManager;
+}
+
+/** Unlike the extensions, process managers are matched with letter case. */
+export function requirePmBySn(sn?: string): ProcessManager {
+  const ext = sn ? extsGetter?.().find((loaded) => serialOf(loaded) === sn) : undefined;
+  return ext?.processManager ?? requirePm();
+}
+
+/** The function at a dotted path below `target`, bound to its owner. */
+export function findMethod(target: unknown, path: string): ((...args: unknown[]) => unknown) | undefined {
+  let owner: unknown;
+  let member = target;
+  for (const name of path.split('.')) {
+    if (typeof member !== 'object' || member === null) return undefined;
+    owner = member;
+    member = (member as Record<string, unknown>)[name];
+  }
+  return typeof member === 'function' ? member.bind(owner) : undefined;
+}
+
+/**
+ * An extension that has the method: the active one, else a loaded one, else one of the candidates, loaded
+ * without connecting. The current device never changes.
+ */
+export async function requireExtWithCapability(path: string, candidateExtIds: string[] = []): Promise<Ext> {
+  const active = extGetter?.();
+  if (findMethod(active, path)) return active!;
+
+  const capable = extsGetter?.().filter((ext) => findMethod(ext, path)) ?? [];
+  const loaded =
+    capable.find((ext) => ext.connected) ?? capable.find((ext) => ext.instanceId.includes(':')) ?? capable[0];
+  if (loaded) {
+    console.warn(
+      `[ext-helper] ${path}: ${active ? 'the active ext lacks it' : 'no active ext'}, using loaded instance`,
+      { instanceId: loaded.instanceId, connected: loaded.connected },
+      'without switching the current device',
+    );
+    return loaded;
+  }
+
+  for (const extId of extLoader ? candidateExtIds : []) {
+    try {
+      const ext = await extLoader!(extId);
+      if (findMethod(ext, path)) {
+        console.warn(`[ext-helper] ${path}: no loaded ext has it, loaded ${extId} without connecting`);
+        return ext;
+      }
+      console.warn(`[ext-helper] ${path}: loaded ${extId}, but it lacks the method`);
+    } catch (error) {
+      console.warn(`[ext-helper] ${path}: loading ${extId} failed`, String(error));
+    }
+  }
+  return requireExt();
+}
+
+/** The setter and the getter of one page-side service. */
+function serviceSlot<T>(name: string, setter: string): [install: (service: T) => void, require: () => T] {
+  let installed: T | undefined;
+  return [
+    (service) => {
+      installed = service;
+    },
+    () => {
+      if (!installed) {
+        throw new BusinessError(
+          'SERVICE_NOT_AVAILABLE',
+          `${name} not installed (call ${setter} on app init)`,
+        );
+      }
+      return installed;
+    },
+  ];
+}
+
+export const [setExtService, requireExtService] = serviceSlot<ExtService>('extService', 'setExtService');
+export const [setConfigWifi, requireConfigWifi] = serviceSlot<ConfigWifiService>(
+  'configWifi service',
+  'setConfigWifi',
+);
+export const [setProcessingService, requireProcessingService] = serviceSlot<ProcessingService>(
+  'processingService',
+  'setProcessingService',
+);

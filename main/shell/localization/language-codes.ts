@@ -1,0 +1,44 @@
+export const DEFAULT_LANGUAGE = 'en';
+
+/** Codes of web views that one of our packs serves. */
+export const LANGUAGE_ALIASES: Record<string, string> = {
+  'zh-TW': 'zh',
+  'zh-HK': 'zh',
+  'zh-MO': 'zh',
+  'ja-JP': 'ja',
+  'ko-KR': 'ko',
+  'uk-UA': 'uk',
+};
+
+/** The full codes by which the component kit knows its own packs. */
+export const fullLanguageCodes: Record<string, string> = {
+  zh: 'zh-CN',
+  en: 'en-US',
+  fr: 'fr-FR',
+  de: 'de-DE',
+  it: 'it-IT',
+  es: 'es-ES',
+  ja: 'ja-JP',
+  ko: 'ko-KR',
+  ru: 'ru-RU',
+  pt: 'pt-PT',
+  uk: 'uk-UA',
+  th: 'th-TH',
+  tr: 'tr-TR',
+  pl: 'pl-PL',
+  ro: 'ro-RO',
+  kk: 'kk-KZ',
+  'zh-hant': 'zh-TW',
+};
+
+export function mapToFullLanguageCode(lang: string): string {
+  if (lang.includes('-') && lang !== 'zh-hant') return lang;
+  return fullLanguageCodes[lang] ?? lang;
+}
+
+/** The pack's code for a language that the user or the web view asks for. */
+export function resolveLanguage(asked: string, supported: readonly string[]): string {
+  const alias = LANGUAGE_ALIASES[asked];
+  if (alias) return alias;
+  return !supported.includes(asked) && asked.includes('-') ? asked.split('-')[0]! : asked;
+}

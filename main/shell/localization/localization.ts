@@ -1,0 +1,207 @@
+import { stdin_default$14 as enUS, Locale } from '@ovd/ui';
+import { createI18n } from 'vue-i18n';
+import {
+  type MessageTree,
+  mergeMessages,
+  removeEmptyStringValues,
+  removeMessages,
+  resolveMessage,
+} from '@/common/messages';
+import { createLogger } from '@/main/bridge/logger';
+import { QoApi } from '@/main/services/facade';
+import { kitLocalePacks } from './kit-locales';
+import { DEFAULT_LANGUAGE, mapToFullLanguageCode, resolveLanguage } from './language-codes';
+import { loadLanguagePack, loadSupportedLanguages, type SupportedLanguage } from './language-packs';
+import { PackUpdater } from './pack-updater';
+
+const logger = createLogger('[i18n]');
+
+const LANGUAGE_KEY = 'LANG_KEY';
+const BUILD_VERSION_KEY = 'last_app_build_version';
+
+type Packs = Record<string, MessageTree>;
+
+export interface LocalizationOptions {
+  extraLangs?: Packs;
+}
+
+function createInstance(locale: string, messages: Packs) {
+  return createI18n({
+    legacy: false,
+    globalInjection: true,
+    locale,
+    fallbackLocale: DEFAULT_LANGUAGE,
+    missingWarn: false,
+    fallbackWarn: false,
+    messageResolver: (tree, key) => resolveMessage(tree, key) as never,
+    messages: messages as never,
+  });
+}
+
+type I18nInstance = ReturnType<typeof createInstance>;
+
+/** The user's language and all texts: the host's packs, those of extensions and those from outside. */
+class Localization {
+  i18n: I18nInstance | undefined;
+  supportLangs: SupportedLanguage[] = [];
+  readonly nativeLanguagePath = 'language/language.json';
+  readonly defaultNativeLanguagePath = 'language/language_en.json';
+  readonly packs = new PackUpdater();
+  private basePacks: Packs = {};
+  private options: LocalizationOptions = {};
+  private extMessages: Packs = {};
+  private otherLocalMessages: Packs = {};
+
+  get local(): string {
+    const asked = localStorage.getItem(LANGUAGE_KEY) || navigator.language || DEFAULT_LANGUAGE;
+    return resolveLanguage(
+      asked,
+      this.supportLangs.map(({ lang }) => lang),
+    );
+  }
+
+  isSupportLangIncludesProp(lang: string): boolean {
+    return this.supportLangs.some((supported) => supported.lang === lang);
+  }
+
+  isChinese(): boolean {
+    return ['zh', 'zh-CN'].includes(this.local);
+  }
+
+  /** The text of a message key in the current language, or the key where nobody has a text. */
+  text(key: string, params: Record<string, unknown> = {}): string {
+    const global = this.i18n?.global as unknown as { t(key: string, params: object): string } | undefined;
+    return global?.t(key, params) || key;
+  }
+
+  async setup(options: LocalizationOptions = {}): Promise<I18nInstance> {
+    this.options = { ...this.options, ...options };
+    this.supportLangs = await loadSupportedLanguages();
+    const { local } = this;
+    const [english, own] = await Promise.all([
+      this.getLocalMessages(DEFAULT_LANGUAGE),
+      local === DEFAULT_LANGUAGE ? undefined : this.getLocalMessages(local),
+    ]);
+    void this.writeDefaultPackForNewBuild(english);
+    this.basePacks = { [DEFAULT_LANGUAGE]: english, ...(own && { [local]: own }) };
+    this.i18n = createInstance(local, this.basePacks);
+    this.setHtmlLang(local);
+    void this.updateLanguageToNative(own ?? english, this.nativeLanguagePath, local);
+    this.setOvdLocale(local);
+    return this.i18n;
+  }
+
+  async getLocalMessages(lang: string): Promise<MessageTree> {
+    return mergeMessages(await loadLanguagePack(lang), this.options.extraLangs?.[lang]);
+  }
+
+  /** Switches the language; one without files falls back to English text by text. */
+  async updateLocal(lang: string): Promise<string> {
+    const local = await this.getLocalMessages(lang);
+    const other = this.otherLocalMessages[lang];
+    void this.updateLanguageToNative(mergeMessages(local, other), this.nativeLanguagePath, lang);
+    this.setMessages(lang, mergeMessages(this.basePacks[lang], local, this.extMessages[lang], other));
+    this.setHtmlLang(lang);
+    this.setOvdLocale(lang);
+    localStorage.setItem(LANGUAGE_KEY, lang);
+    return lang;
+  }
+
+  /** Takes the texts that a loaded extension brings. */
+  updateExtLocalFile(packs: Packs): void {
+    for (const [lang, pack] of Object.entries(packs)) this.concatMessages(lang, pack);
+    this.extMessages = packs;
+  }
+
+  /** Replaces the texts that were supplied from outside; those of `lang` serve English as well. */
+  async updateOtherLocalFile(packs: Packs | undefined, lang?: string): Promise<void> {
+    if (!packs || Object.keys(packs).length === 0) return;
+    for (const [known, pack] of Object.entries(this.otherLocalMessages)) this.cleanMessages(known, pack);
+    const cleaned = removeEmptyStringValues(packs);
+    const fallback = cleaned[lang || DEFAULT_LANGUAGE];
+    if (fallback) this.concatMessages(DEFAULT_LANGUAGE, fallback);
+    for (const [own, pack] of Object.entries(cleaned)) this.concatMessages(own, pack);
+    this.otherLocalMessages = cleaned;
+    try {
+      await Promise.all([
+        this.writeJsonToNative(this.getMessages(DEFAULT_LANGUAGE), this.defaultNativeLanguagePath),
+        this.writeJsonToNative(this.getMessages(this.local), this.nativeLanguagePath),
+      ]);
+      await QoApi.openNative.updateLanguageType(this.local);
+    } catch (error) {
+      logger.error('更新原生失败 ======>', error);
+    }
+  }
+
+  concatMessages(lang: string, pack: MessageTree): MessageTree {
+    return this.setMessages(lang, mergeMessages(this.getMessages(lang), pack));
+  }
+
+  cleanMessages(lang: string, pack: MessageTree): void {
+    this.setMessages(lang, removeMessages(this.getMessages(lang), pack));
+  }
+
+  setHtmlLang(lang = ''): void {
+    document.documentElement.lang = lang;
+    if (this.i18n) this.i18n.global.locale.value = lang;
+  }
+
+  setOvdLocale(lang: string): void {
+    const code = mapToFullLanguageCode(lang);
+    logger.log('setOvdLocale', lang, code);
+    Locale.use(code, kitLocalePacks[code] ?? enUS);
+  }
+
+  async writeJsonToNative(messages: MessageTree, path: string): Promise<void> {
+    if (Object.keys(messages).length === 0) throw new Error('languages is empty');
+    await QoApi.fileHelper.writeDataToNative(QoApi.fileHelper.getPath(path), JSON.stringify(messages));
+  }
+
+  async updateLanguageToNative(
+    messages: MessageTree,
+    path: string,
+    lang: string,
+    notify = true,
+  ): Promise<void> {
+    try {
+      await this.writeJsonToNative(messages, path);
+      if (notify) await QoApi.openNative.updateLanguageType(lang);
+    } catch (error) {
+      logger.error('updateLanguageToNative error======>', error);
+    }
+  }
+
+  /** Installs newer packs when there are any, and shows them at once. */
+  async update(onProgress?: (progress: number) => void): Promise<boolean> {
+    if (!(await this.packs.update(onProgress))) return false;
+    const supported = await loadSupportedLanguages();
+    if (supported.length > 0) this.supportLangs = supported;
+    else logger.error('[i18n] 更新支持的语言列表失败:');
+    void this.updateLocal(this.local);
+    logger.log('[i18n] 更新完成');
+    return true;
+  }
+
+  /** The native screens need English texts before any page of ours has run with a new build. */
+  private async writeDefaultPackForNewBuild(english: MessageTree): Promise<void> {
+    try {
+      const build = String(await QoApi.app.getAppBuildVersion());
+      if (build === localStorage.getItem(BUILD_VERSION_KEY)) return;
+      await this.writeJsonToNative(english, this.defaultNativeLanguagePath);
+      localStorage.setItem(BUILD_VERSION_KEY, build);
+    } catch (error) {
+      logger.error('updateLanguageToNative error======>', error);
+    }
+  }
+
+  private getMessages(lang: string): MessageTree {
+    return (this.i18n?.global.getLocaleMessage(lang) ?? {}) as MessageTree;
+  }
+
+  private setMessages(lang: string, messages: MessageTree): MessageTree {
+    this.i18n?.global.setLocaleMessage(lang, messages as never);
+    return messages;
+  }
+}
+
+export const localization = new Localization();

@@ -1,0 +1,103 @@
+import { compareVersion } from '@/common/versions';
+import { createLogger } from '@/main/bridge/logger';
+import { QoApi } from '@/main/services/facade';
+import { languageManifests } from '@/main/settings';
+import { LANGUAGE_FOLDER, readLocalManifest } from './language-packs';
+
+const logger = createLogger('[i18n]');
+
+/** One announced set of packs; "0.0.0" is the entry for all versions of the app. */
+export interface PackVersion {
+  version: string;
+  fileUrl: string;
+  fileMd5: string;
+}
+
+const ANY_APP_VERSION = '0.0.0';
+
+/** Finds and installs newer language packs. */
+export class PackUpdater {
+  latestVersionInfo: PackVersion | undefined;
+  isUS = true;
+  downloadCancelable: (() => void) | undefined;
+
+  async getCurrentLangVersion(): Promise<{ version: string; appVersion: string }> {
+    try {
+      const [manifest, appVersion] = await Promise.all([readLocalManifest(), QoApi.app.getAppVersion()]);
+      return { version: manifest.version, appVersion: String(appVersion ?? '') };
+    } catch (error) {
+      logger.error('[i18n] 获取当前语言版本失败:', error);
+      return { version: '', appVersion: '' };
+    }
+  }
+
+  async checkShouldUpdate(isUS = true): Promise<PackVersion | undefined> {
+    this.isUS = isUS;
+    this.latestVersionInfo = undefined;
+    try {
+      const { version, appVersion } = await this.getCurrentLangVersion();
+      if (!version || !appVersion) {
+        logger.warn('[i18n] 无法获取当前版本信息');
+        return undefined;
+      }
+      const reply = await fetch(isUS ? languageManifests.us : languageManifests.cn);
+      if (!reply.ok) {
+        logger.error(`[i18n] 获取远程manifest失败: ${reply.status}`);
+        return undefined;
+      }
+      const manifest = (await reply.json()) as Record<string, PackVersion | undefined>;
+      const generic = manifest[ANY_APP_VERSION];
+      let candidate = manifest[appVersion];
+      if (!candidate) throw new Error(`no entry for app version ${appVersion}`);
+      logger.log(`当前版本最新翻译版本号:${candidate.version}`, `通用版本最新翻译版本号:${generic?.version}`);
+      if (generic && compareVersion(generic.version, candidate.version) > 0) {
+        logger.log('==========> 使用通用版本的更新');
+        candidate = generic;
+      }
+      logger.log(`[i18n] 多语言当前真实版本: ${version}， 最新版本: ${candidate.version}`);
+      const current = localStorage.getItem('mockL10nVersion') || version;
+      if (compareVersion(candidate.version, current) > 0) this.latestVersionInfo = candidate;
+    } catch (error) {
+      logger.error('[i18n] 检查更新时发生错误:', error);
+    }
+    return this.latestVersionInfo;
+  }
+
+  /** Answers whether new packs were installed; the caller reloads its texts. */
+  async update(onProgress?: (progress: number) => void): Promise<boolean> {
+    const latest = this.latestVersionInfo ?? (await this.checkShouldUpdate(this.isUS));
+    if (!latest) return false;
+    const archive = `/kTranslator-temp/${latest.version}.zip`;
+    try {
+      try {
+        await QoApi.fileHelper.downloadFile(latest.fileUrl, {
+          pathToSave: archive,
+          onProgress,
+          onCancel: (cancel: () => void) => {
+            this.downloadCancelable = cancel;
+          },
+        });
+      } finally {
+        this.latestVersionInfo = undefined;
+        this.downloadCancelable = undefined;
+      }
+      const folder = await this.unZip(archive);
+      await QoApi.fileHelper.copy(folder, `/${LANGUAGE_FOLDER}`);
+      void QoApi.fileHelper.delete(archive).catch(() => undefined);
+      return true;
+    } catch (error) {
+      logger.error('[i18n] 更新失败:', error);
+      return false;
+    }
+  }
+
+  cancel(): void {
+    this.downloadCancelable?.();
+  }
+
+  async unZip(path: string): Promise<string> {
+    const folder = path.replace(/\.zip$/, '');
+    await QoApi.fileHelper.unzipFile(path, folder);
+    return folder;
+  }
+}

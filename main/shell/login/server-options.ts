@@ -1,0 +1,26 @@
+import { getEnv } from '../environment/environment';
+
+export interface ServerOption {
+  env: string;
+  name: string;
+  iconName: string;
+  description: string;
+}
+
+const SERVERS: ServerOption[] = [
+  {
+    env: 'production',
+    name: 'Global Server',
+    iconName: 'earth',
+    description: 'Suitable for users outside mainland China',
+  },
+  { env: 'production_cn', name: '中国服务器', iconName: 'server', description: '适合中国大陆地区' },
+  { env: 'test', name: '国服测试环境', iconName: 'server', description: '公司内网才能访问' },
+  { env: 'test_us', name: '美服测试环境', iconName: 'server', description: '可能需要翻墙使用' },
+  { env: 'dev', name: '开发环境', iconName: 'server', description: '公司内网才能访问' },
+];
+
+/** The environments a user may choose; the internal ones only show to somebody who is in one already. */
+export function getServerOptions(): ServerOption[] {
+  return getEnv().startsWith('production') ? SERVERS.slice(0, 2) : SERVERS;
+}

@@ -1,0 +1,58 @@
+// The order of the first imports is the order in which the page is set up: each may rely on those before.
+import './analytics/bindings';
+import '../services/start';
+import './app/publish';
+import './session/publish';
+import { stdin_default$17 as kit, Lazyload } from '@ovd/ui';
+import { createPinia } from 'pinia';
+import { createApp } from 'vue';
+import { createRouter, createWebHashHistory } from 'vue-router';
+import { middleCenter } from '../bridge/hub';
+import { createLogger } from '../bridge/logger';
+import { DeviceModule } from '../device/device-module';
+import { setNotificationRoutes } from '../device-src-bridge/core/notifications';
+import { QoApi } from '../services/facade';
+import App from './App.vue';
+import { appManager } from './app/app-manager';
+import { patchFetchToAppMainPath } from './app/main-path-fetch';
+import { ModalService } from './app/modal-service';
+import { vyxApp } from './app/vyx-app';
+import { injectColorfulIcons } from './colorful-icons';
+import { localization } from './localization/localization';
+import { LoginModule } from './login/login-module';
+import { ModuleManager } from './modules/module-manager';
+import { PageStackPlugin } from './pages/page-stack-plugin';
+import { startTheme } from './theme/start-theme';
+
+const logger = createLogger('[main]');
+
+async function start(): Promise<void> {
+  startTheme();
+  injectColorfulIcons();
+  patchFetchToAppMainPath();
+  setNotificationRoutes({ client: () => QoApi.kwsExtService, request: (call) => middleCenter.request(call) });
+  import('../device-src-bridge/core/bridge-rpc').then(
+    ({ initBridgeRpc }) => initBridgeRpc(),
+    (error) => logger.error('the call surface could not be loaded', error),
+  );
+
+  const modules = ModuleManager.getInstance();
+  modules.registerModule(DeviceModule);
+  modules.registerModule(LoginModule);
+  const [i18n] = await Promise.all([localization.setup(), modules.appInit()]);
+
+  const app = createApp(App);
+  app.use(createPinia());
+  const router = createRouter({ history: createWebHashHistory(), routes: DeviceModule.routes });
+  appManager.router = router;
+  vyxApp.setModal(new ModalService());
+  await modules.integrateToMainApp(app, router);
+  // The page stack's guard must see the first navigation, which installing the router starts.
+  app.use(PageStackPlugin, { router }).use(router).use(kit).use(i18n).use(Lazyload);
+  app.mount('#app');
+
+  QoApi.logger.start('device');
+  QoApi.kwsAppConfigService.serviceDidSetup().catch((error) => logger.warn('serviceDidSetup', error));
+}
+
+void start();

@@ -1,0 +1,104 @@
+import { type App, Comment, defineComponent, h, isVNode, onMounted, onUpdated, type VNode } from 'vue';
+import { type LocationQueryValue, type RouteLocationNormalized, type Router, useRoute } from 'vue-router';
+import { randomKey } from '@/common/ids';
+import { NavigationRecord, PAGE_STACK, PageStack } from './page-stack';
+
+const PAGE_KEY_LENGTH = 8;
+
+export interface PageStackOptions {
+  router: Router;
+  name?: string;
+  keyName?: string;
+}
+
+function text(value: LocationQueryValue | LocationQueryValue[] | undefined): string {
+  return (Array.isArray(value) ? value[0] : value) ?? '';
+}
+
+function newPageKey(stack: PageStack): string {
+  let key = randomKey(PAGE_KEY_LENGTH);
+  while (stack.has(key)) key = randomKey(PAGE_KEY_LENGTH);
+  return key;
+}
+
+function recordActions(router: Router): void {
+  const record = <A extends unknown[], R>(action: typeof NavigationRecord.action, run: (...args: A) => R) => {
+    return (...args: A): R => {
+      NavigationRecord.action = action;
+      return run(...args);
+    };
+  };
+  router.push = record('push', router.push);
+  router.go = record('go', router.go);
+  router.replace = record('replace', router.replace);
+  router.back = record('back', router.back);
+  router.forward = record('forward', router.forward);
+}
+
+/** Gives every navigation a page key in its query, or finds the one that its mode asks for. */
+function guardNavigation(router: Router, keyName: string): void {
+  const stack = PageStack.getInstance();
+  router.beforeEach((to, from) => {
+    const key = text(to.query[keyName]);
+    if (key) {
+      to.params[`${keyName}-dir`] = stack.has(key) ? 'back' : 'forward';
+      return true;
+    }
+    const { page_mode: mode, ...query } = to.query;
+    const pageMode = text(mode);
+    const reused = pageMode === 'singleInstance' ? stack.getStackByPath(to.path)?.key : undefined;
+    NavigationRecord.pageMode = pageMode;
+    return {
+      path: to.path,
+      hash: to.hash,
+      query: { ...query, [keyName]: reused ?? newPageKey(stack) },
+      replace: NavigationRecord.action === 'replace' || !text(from.query[keyName]),
+    };
+  });
+}
+
+/** Wraps the page of the router view and keeps the stack in step with what is shown. */
+function createPageStackView(name: string, keyName: string) {
+  return defineComponent({
+    name,
+    setup(_, { slots }) {
+      const stack = PageStack.getInstance();
+      const route: RouteLocationNormalized = useRoute();
+      let pending: { key: string; path: string } | undefined;
+
+      const settle = () => {
+        if (!pending) return;
+        if (NavigationRecord.action === PAGE_STACK.replaceName) stack.popTopPage();
+        stack.pushPage(pending.key, pending.path);
+        pending = undefined;
+      };
+      onMounted(settle);
+      onUpdated(settle);
+
+      return () => {
+        pending = undefined;
+        if (NavigationRecord.pageMode === 'clearAll') stack.popAllPages();
+        NavigationRecord.pageMode = '';
+        const pages = (slots.default?.() ?? []).filter((node) => isVNode(node) && node.type !== Comment);
+        const page = pages[0] as VNode | undefined;
+        if (!page) return null;
+        if (pages.length > 1 || typeof page.type !== 'object') return pages;
+        const key = text(route.query[keyName]);
+        const index = stack.getIndexByKey(key);
+        if (index >= 0) stack.popPage(index);
+        else if (key) pending = { key, path: route.path };
+        return h(page);
+      };
+    },
+  });
+}
+
+export const PageStackPlugin = {
+  install(app: App, options: PageStackOptions): void {
+    const { router, name = PAGE_STACK.componentName, keyName = PAGE_STACK.keyName } = options ?? {};
+    if (!router) throw new Error('PageStackPlugin: a router is necessary');
+    app.component(name, createPageStackView(name, keyName));
+    recordActions(router);
+    guardNavigation(router, keyName);
+  },
+};

@@ -1,0 +1,121 @@
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { type App, createApp, defineComponent, h, nextTick, resolveComponent } from 'vue';
+import { createRouter, createWebHashHistory, type Router, RouterView } from 'vue-router';
+import { NavigationRecord, PageStack } from './page-stack';
+import { PageStackPlugin } from './page-stack-plugin';
+import { BaseViewModel, useViewModel, ViewModelRegistry } from './view-model';
+
+class CountEvent {}
+
+class PageModel extends BaseViewModel<{ count: number }> {
+  protected createState() {
+    return { count: 0 };
+  }
+  protected setEventHandler() {
+    this.registerEventHandler(CountEvent, () => this.updateState({ count: this._uiState.count + 1 }));
+  }
+}
+
+const destroyed: string[] = [];
+const shown = new Map<string, PageModel>();
+
+function page(name: string) {
+  class Model extends PageModel {
+    override onDestroy() {
+      super.onDestroy();
+      destroyed.push(name);
+    }
+  }
+  return defineComponent({
+    setup() {
+      const model = useViewModel(Model);
+      shown.set(name, model);
+      return () => h('p', name);
+    },
+  });
+}
+
+let app: App;
+let router: Router;
+const paths = () => PageStack.getInstance().stack.map((entry) => entry.path);
+
+/** The plugin adds keys by redirecting, so a navigation has settled once the page is drawn. */
+async function settle(navigation: unknown) {
+  await navigation;
+  await new Promise((resolve) => setTimeout(resolve, 30));
+  await nextTick();
+}
+
+beforeEach(async () => {
+  location.hash = '';
+  NavigationRecord.action = 'push';
+  destroyed.length = 0;
+  shown.clear();
+  router = createRouter({
+    history: createWebHashHistory(),
+    routes: ['/', '/a', '/b', '/c'].map((path) => ({ path, component: page(path) })),
+  });
+  app = createApp({
+    render: () =>
+      h(RouterView, null, {
+        default: ({ Component, route }: { Component: never; route: { fullPath: string } }) =>
+          h(resolveComponent('PageStackView') as never, null, {
+            default: () => (Component ? [h(Component, { key: route.fullPath })] : []),
+          }),
+      }),
+  });
+  app.use(PageStackPlugin, { router });
+  app.use(router);
+  app.mount(document.body.appendChild(document.createElement('div')));
+  await settle(router.push('/a'));
+});
+
+afterEach(() => {
+  app.unmount();
+  PageStack.getInstance().popAllPages();
+  ViewModelRegistry.getInstance().clearAll();
+});
+
+describe('page stack', () => {
+  it('keeps the view model of a page that is still on the stack, and destroys those above it', async () => {
+    const first = shown.get('/a')!;
+    first.sendEvent(new CountEvent());
+    await settle(router.push('/b'));
+    await settle(router.push('/c'));
+    expect(paths()).toEqual(['/a', '/b', '/c']);
+    await settle(router.go(-2));
+    expect(paths()).toEqual(['/a']);
+    expect(destroyed).toEqual(['/b', '/c']);
+    expect(shown.get('/a')).toBe(first);
+    expect(first.uiState.count).toBe(1);
+  });
+
+  it('clears the stack for "clearAll" but keeps the new page', async () => {
+    await settle(router.push('/b'));
+    await settle(router.push({ path: '/c', query: { page_mode: 'clearAll' } }));
+    expect(paths()).toEqual(['/c']);
+    expect(destroyed).toEqual(['/a', '/b']);
+    expect(router.currentRoute.value.query).not.toHaveProperty('page_mode');
+  });
+
+  it('puts a replacing page in the place of the top one', async () => {
+    await settle(router.push('/b'));
+    await settle(router.replace('/c'));
+    expect(paths()).toEqual(['/a', '/c']);
+    expect(destroyed).toEqual(['/b']);
+  });
+
+  it('returns to the one instance of a page', async () => {
+    const first = shown.get('/a')!;
+    await settle(router.push('/b'));
+    await settle(router.push({ path: '/a', query: { page_mode: 'singleInstance' } }));
+    expect(paths()).toEqual(['/a']);
+    expect(shown.get('/a')).toBe(first);
+  });
+});
+
+it('ignores state fields that the record does not have', () => {
+  const model = new PageModel();
+  model.updateState({ other: 1 } as never);
+  expect(model.uiState).toEqual({ count: 0 });
+});

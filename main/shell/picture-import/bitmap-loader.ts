@@ -1,0 +1,80 @@
+import { createLogger } from '@/main/bridge/logger';
+import { QoApi } from '@/main/services/facade';
+import { readFileContent } from '@/main/services/file/page-files';
+
+const logger = createLogger('[BitmapLoader]');
+
+const DEFAULT_DENSITY = 72;
+const MM_PER_INCH = 25.4;
+
+export interface LoadedBitmap {
+  source: HTMLImageElement;
+  /** In millimetres. */
+  width: number;
+  height: number;
+}
+
+type BitmapSource = string | Blob;
+
+/** What the native side tells of an optimised picture. */
+interface OptimizedPicture {
+  tmpPath: string;
+  meta: { width: number; height: number; density?: number };
+}
+
+export async function loadImageElement(source: BitmapSource): Promise<HTMLImageElement> {
+  const blob = typeof source === 'string' ? new Blob([await readFileContent(source, 'arraybuffer')]) : source;
+  const address = URL.createObjectURL(blob);
+  const image = new Image();
+  try {
+    image.src = address;
+    await image.decode();
+    return image;
+  } finally {
+    URL.revokeObjectURL(address);
+  }
+}
+
+async function loadOptimized(path: string) {
+  const { tmpPath, meta } = (await QoApi.imageOptimize(path)) as OptimizedPicture;
+  return { source: await loadImageElement(tmpPath), ...meta };
+}
+
+async function loadPlain(from: BitmapSource) {
+  const source = await loadImageElement(from);
+  return { source, width: source.naturalWidth, height: source.naturalHeight, density: undefined };
+}
+
+/** Loads a picture with its physical size; nothing when it can't be read. */
+export async function loadBitmapFile(
+  source: BitmapSource,
+  shouldOptimize = true,
+): Promise<LoadedBitmap | undefined> {
+  const from = (source as { path?: string }).path || source;
+  const plain = () => loadPlain(from);
+  try {
+    const isOptimized = typeof from === 'string' && shouldOptimize;
+    const picture = await (isOptimized ? loadOptimized(from).catch(plain) : plain());
+    const density = picture.density || DEFAULT_DENSITY;
+    const inMm = (pixels: number) => (pixels / density) * MM_PER_INCH;
+    return { source: picture.source, width: inMm(picture.width), height: inMm(picture.height) };
+  } catch (error) {
+    logger.error('loadBitmapFile', error);
+    return undefined;
+  }
+}
+
+const optimized = { name: 'bitmap', loader: loadBitmapFile, shouldOptimize: true };
+const plain = { ...optimized, shouldOptimize: false };
+
+/** By file extension; its keys are the pictures that can be imported. */
+export const imageImportTable: Record<string, typeof optimized | undefined> = {
+  png: optimized,
+  jpg: optimized,
+  jpeg: optimized,
+  tiff: optimized,
+  ico: plain,
+  webp: plain,
+  bmp: plain,
+  gif: plain,
+};

@@ -1,0 +1,41 @@
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { QoApi } from '@/main/services/facade';
+import { loadBitmapFile } from './bitmap-loader';
+import { ImportKind, isImportable } from './import-file-view-model';
+
+async function picture(width: number, height: number): Promise<Blob> {
+  const canvas = new OffscreenCanvas(width, height);
+  canvas.getContext('2d');
+  return canvas.convertToBlob();
+}
+
+afterEach(() => vi.restoreAllMocks());
+
+describe('loadBitmapFile', () => {
+  it('measures a picture without a stated density at 72 dots per inch', async () => {
+    expect(await loadBitmapFile(await picture(720, 360))).toMatchObject({ width: 254, height: 127 });
+  });
+
+  it('takes size and density of the optimised copy', async () => {
+    const bytes = await (await picture(10, 5)).arrayBuffer();
+    globalThis.QoApi = QoApi;
+    const meta = { width: 720, height: 360, density: 144 };
+    vi.spyOn(QoApi, 'imageOptimize').mockResolvedValue({ tmpPath: 'tmp.png', meta });
+    vi.spyOn(QoApi.fileHelper, 'read2Buffer').mockResolvedValue(bytes);
+    expect(await loadBitmapFile('photo.png')).toMatchObject({ width: 127, height: 63.5 });
+  });
+
+  it('answers nothing for a file that is no picture', async () => {
+    expect(await loadBitmapFile(new Blob(['text']))).toBeUndefined();
+  });
+});
+
+it.each([
+  [ImportKind.PROJECT, 'a.png', false],
+  [ImportKind.PROJECT_OR_IMAGE, 'a.PNG', true],
+  [ImportKind.PROJECT_OR_IMAGE, 'a.pdf', false],
+  [ImportKind.IMAGE_FILE, 'a.vyx', false],
+  [ImportKind.ALBUM, 'a.heic', true],
+])('kind %i with "%s": %s', (kind, path, expected) => {
+  expect(isImportable(kind, path)).toBe(expected);
+});

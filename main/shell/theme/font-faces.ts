@@ -1,0 +1,28 @@
+/**
+ * The font files of the app. One variable file holds all weights. The brand family's own files are licensed
+ * apart; Inter stands in for it.
+ */
+
+import interItalic from '@fontsource-variable/inter/files/inter-latin-wght-italic.woff2?url';
+import inter from '@fontsource-variable/inter/files/inter-latin-wght-normal.woff2?url';
+import type { FontFaceRecord } from './font-face-loader';
+
+function face(family: string, weight: number, extra: Partial<FontFaceRecord> = {}): FontFaceRecord {
+  return { family, style: 'normal', weight, src: `url(${inter})`, ...extra };
+}
+
+const VEREL = 'CS Verel Sans';
+const METRICS = { ascentOverride: '90%', descentOverride: '20%' };
+
+export const interFaces = [400, 500, 700].map((weight) => face('Inter', weight));
+
+export const verelFaces = [
+  face(VEREL, 300),
+  face(VEREL, 400, METRICS),
+  face(VEREL, 400, { style: 'italic', src: `url(${interItalic})` }),
+  face(VEREL, 500, METRICS),
+  face(VEREL, 700, METRICS),
+  face(VEREL, 900),
+];
+
+export const monogramFaces = [face('verelsans-light', 300)];
