@@ -1,0 +1,165 @@
+import type { Logger } from '@/common/log';
+import { DEFAULT_WALK_BORDER_PARAMS } from '@/gcode/job/border-strategy';
+import { boxOfRect } from '@/gcode/job/bounds';
+import type { JobDataParser } from '@/gcode/job/data-parser';
+import { GcodeFileLayout } from '@/gcode/job/file-layout';
+import { buildGcodeNote } from '@/gcode/job/note';
+import type { GcodeReply, GcodeRequest } from '@/gcode/job/platform';
+import { buildBorderProgram, createBuildParams, removeBorderProgram } from '@/gcode/job/program';
+import type { SetupResult } from '@/gcode/job/setup';
+import { genCylSurface, genSurface, genUnfoldedView, type Surface } from '@/gcode/job/surface-measurement';
+import { rectPathData } from '@/gcode/job/svg';
+import type { WalkBorderParams } from '@/gcode/job/types';
+import { type ExtJobPlatform, ProcessDataParser } from './data-parser';
+import { createJobPlatform, type JobExt } from './job-ext';
+
+export interface GcodeOptions {
+  /** The program is handed out and not run: a layered job then is one ordinary program. */
+  isExportGcode?: boolean;
+}
+
+export interface ManifestOptions {
+  isWalkBorder?: boolean;
+}
+
+/**
+ * Turns the extension's parsed job into its program and its framing program. A model overrides the three
+ * hooks that fill the manifest.
+ */
+export class GcodeBuilder<E extends JobExt = JobExt> {
+  protected readonly logger: Logger;
+
+  constructor(protected readonly ext: E) {
+    this.logger = ext.createLogger('[加工文件生成器]');
+  }
+
+  /** The parser of a new job. */
+  preProcessGcodeData(): ProcessDataParser {
+    return new ProcessDataParser(this.platform, this.ext.deviceContext.maskInfo);
+  }
+
+  /** The kit's reply; whoever runs the job fails it when the code is not 0. */
+  async processGcode(options: GcodeOptions = {}): Promise<GcodeReply | undefined> {
+    const { dataParser, id } = this.ext;
+    if (!dataParser) return undefined;
+    await dataParser.saveElements();
+    this.beforeGenGcodeCheck(await this.beforeGenGcode(options));
+    const request = await createBuildParams(dataParser.platform, dataParser.processMode, id);
+    return this.genProcessGcode(request, options);
+  }
+
+  async beforeGenGcode(options: GcodeOptions = {}): Promise<SetupResult | undefined> {
+    if (this.isLayered(options)) {
+      await this.ext.segmentedProcess.buildManifestsByLayer();
+      return undefined;
+    }
+    this.generalGcodeNote();
+    return this.parser.setup();
+  }
+
+  beforeGenGcodeCheck(result: SetupResult | undefined): void {
+    if (result?.breakPointCreateResult !== 'NO') return;
+    const key = 'device.process.break_point_build_fail_tip';
+    this.ext.showMessage({ key, type: 'info', contentI18nKey: key });
+  }
+
+  genProcessGcode(request: GcodeRequest, options: GcodeOptions = {}): Promise<GcodeReply | undefined> {
+    if (this.isLayered(options)) return this.ext.segmentedProcess.genProcessGcode(request);
+    return this.parser.generateProgram(request);
+  }
+
+  generalGcodeNote(): string {
+    const { config, deviceInfo, deviceContext } = this.ext;
+    const { version, algorithmVersion } = deviceContext;
+    return buildGcodeNote(this.parser, config.process, {
+      power: deviceInfo.power,
+      version,
+      algorithmVersion,
+    });
+  }
+
+  /**
+   * Builds the framing program of the last parsed job. A failure is only logged, as the job can run without;
+   * the program file is then missing, so that no other job's outline is framed.
+   */
+  async walkBorderGcode(): Promise<void> {
+    const { dataParser } = this.ext;
+    if (!dataParser) return;
+    await removeBorderProgram(dataParser.platform);
+    dataParser.isWalkBorder = true;
+    try {
+      await this.buildBorderManifest();
+      await this.buildWalkBorderGcode();
+    } catch (error) {
+      this.logger.error('walkBorderGcode error', error);
+    } finally {
+      dataParser.isWalkBorder = false;
+    }
+  }
+
+  async buildBorderManifest(): Promise<void> {
+    const params = this.getWalkBorderParams();
+    const mapped = this.ext.mapPower?.(params) ?? params;
+    await this.parser.createBorderElements(this.makeWalkBorderElementSource(), mapped);
+    const options = { isWalkBorder: true };
+    await this.genProcessElements(options);
+    await this.genProcessParams(options);
+    await this.generalGcodeHeadAndTail(options);
+    await this.parser.setup(undefined, GcodeFileLayout.borderManifest);
+  }
+
+  async buildWalkBorderGcode(): Promise<void> {
+    await buildBorderProgram(this.parser);
+  }
+
+  /** The user's settings, or the mode's defaults when those were made for another canvas. */
+  getWalkBorderParams(): WalkBorderParams {
+    const { walkBorderParams: own, dataSource, config } = this.ext;
+    const isForeign = own?.canvasId && own.canvasId !== dataSource?.canvasId;
+    const mode = dataSource?.currentDeviceData.mode ?? 'LASER_PLANE';
+    const modeDefault = isForeign && config.process.walkBorder?.defaultWalkBorderParams?.[mode];
+    return { ...DEFAULT_WALK_BORDER_PARAMS, ...(modeDefault || own) };
+  }
+
+  makeWalkBorderElementSource(): string {
+    return rectPathData(boxOfRect(this.parser.boundingRect));
+  }
+
+  /** Fills the manifest's parameters: at least the geometry and the axis transform. */
+  genProcessParams(_options?: ManifestOptions): unknown {
+    return undefined;
+  }
+
+  genProcessElements(_options?: ManifestOptions): unknown {
+    return undefined;
+  }
+
+  generalGcodeHeadAndTail(_options?: ManifestOptions): unknown {
+    return undefined;
+  }
+
+  genSurface(input: Parameters<typeof genSurface>[1]): Promise<Surface> {
+    return genSurface(this.platform, input);
+  }
+
+  async genCylSurfaceSync(input: Parameters<typeof genCylSurface>[1]): Promise<Surface> {
+    const surface = await genCylSurface(this.platform, input);
+    await genUnfoldedView(this.platform);
+    await this.ext.curve?.updateCylCurveMeasureData();
+    return surface;
+  }
+
+  protected get platform(): ExtJobPlatform {
+    return createJobPlatform(this.ext, this.logger);
+  }
+
+  protected get parser(): JobDataParser {
+    const { dataParser } = this.ext;
+    if (!dataParser) throw new Error('No job has been parsed.');
+    return dataParser;
+  }
+
+  private isLayered({ isExportGcode }: GcodeOptions): boolean {
+    return this.ext.segmentedProcess.isScreenPrint && !isExportGcode;
+  }
+}

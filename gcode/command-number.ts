@@ -1,0 +1,10 @@
+/**
+ * A value for a numeric place of a machine command; an absent one counts as 0. Stored values may be texts, and
+ * those of a shared project could hold commands of their own.
+ */
+export function commandNumber(value: unknown, name: string): number {
+  const isReadable = value == null || typeof value === 'number' || typeof value === 'string';
+  const number = isReadable ? Number(value ?? 0) : Number.NaN;
+  if (!Number.isFinite(number)) throw new Error(`${name} is not a number.`);
+  return number;
+}

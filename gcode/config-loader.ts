@@ -1,0 +1,55 @@
+import type { DeviceGcodeConfig } from './device-config';
+import { DEVICE_SERIES, type GcodeDeviceType, type GcodeSeries } from './device-type';
+import { config as lrBase } from './devices/lr-series/base/config';
+import { config as lr360 } from './devices/lr-series/lr360/config';
+import { config as lr390 } from './devices/lr-series/lr390/config';
+import { config as lr390Class4 } from './devices/lr-series/lr390-class-4/config';
+import { GeneratorLogger } from './generator-logger';
+
+const DEVICE_CONFIG_MODULES: Readonly<Partial<Record<string, DeviceGcodeConfig>>> = {
+  'devices/lr-series/base/config/index': lrBase,
+  'devices/lr-series/lr360/config/index': lr360,
+  'devices/lr-series/lr390-class-4/config/index': lr390Class4,
+  'devices/lr-series/lr390/config/index': lr390,
+};
+
+/** The models whose folder is not their name in lower case. */
+const CONFIG_FOLDER_OVERRIDES: Partial<Record<GcodeDeviceType, string>> = {
+  'CalderPro 2.0': 'calderpro2',
+  FennowMax: 'fennow',
+};
+
+const configPath = (series: GcodeSeries, folder: string) => `devices/${series}/${folder}/config/index`;
+
+const loaded = new Map<string, DeviceGcodeConfig>();
+
+/** The configuration of a model: its own, else the base one of its series. */
+export function loadConfig(deviceType: GcodeDeviceType): DeviceGcodeConfig {
+  const series = DEVICE_SERIES[deviceType];
+  const key = `${series}:${deviceType}`;
+  const config = loaded.get(key) ?? tryLoadDeviceConfig(deviceType, series) ?? loadBaseConfig(series);
+  loaded.set(key, config);
+  return config;
+}
+
+function tryLoadDeviceConfig(
+  deviceType: GcodeDeviceType,
+  series: GcodeSeries,
+): DeviceGcodeConfig | undefined {
+  const path = configPath(series, CONFIG_FOLDER_OVERRIDES[deviceType] ?? deviceType.toLowerCase());
+  const config = DEVICE_CONFIG_MODULES[path];
+  GeneratorLogger.info(config ? `Loaded device config from: ${path}` : `device config not found: ${path}`);
+  return config;
+}
+
+function loadBaseConfig(series: GcodeSeries): DeviceGcodeConfig {
+  const path = configPath(series, 'base');
+  const config = DEVICE_CONFIG_MODULES[path];
+  if (!config) {
+    const available = Object.keys(DEVICE_CONFIG_MODULES).join(', ');
+    const reason = `Base config not found. Path: ${path}. Available paths: ${available}`;
+    throw new Error(`Failed to load base config for series: ${series}. Path: ${path}. Error: ${reason}`);
+  }
+  GeneratorLogger.info(`Loaded base config from: ${path}`);
+  return config;
+}

@@ -1,0 +1,13 @@
+import type { LrGcodeConfig } from '../../../../series/lr/config';
+import { config as base } from '../../base/config';
+import { lrArea } from '../../base/config/area';
+import { FRAMING_LENGTH, lr390Templates } from './templates';
+
+const templates = lr390Templates('LR390-1');
+
+export const config = {
+  ...base,
+  area: lrArea(200),
+  templates: { ...templates, gCodeHead: templates.gCodeHead + FRAMING_LENGTH },
+  PLANE_LOW_LIMIT: 6,
+} satisfies LrGcodeConfig;

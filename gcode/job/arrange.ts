@@ -1,0 +1,199 @@
+import { isSafePathPart } from '@/common/ids';
+import type { MergeIds } from './merge-ids';
+import type { JobPlatform } from './platform';
+import type {
+  CanvasDeviceData,
+  CanvasElement,
+  DisplayParams,
+  DisplayProcessing,
+  ElementGroup,
+  ModeSettings,
+  ParameterRecord,
+} from './types';
+
+/** Displays of these types always become one element when their parameters are equal. */
+export const VECTOR_GROUP_TYPES: readonly string[] = [
+  'VECTOR_ENGRAVING',
+  'VECTOR_CUTTING',
+  'KNIFE_CUTTING',
+  'ACTIVE_DISC_PRESS',
+  'ACTIVE_KNIFE_CUT',
+  'ACTIVE_PRESS',
+];
+
+const MERGE_KEY_FIELDS = [
+  'bitmapScanMode',
+  'speed',
+  'repeat',
+  'processingLightSource',
+  'processIgnore',
+  'bitmapMode',
+  'processingType',
+  'frequency',
+  'power',
+  'scanAngle',
+  'angleType',
+  'crossAngle',
+];
+
+/** Where a job's elements stand in the order of processing; every raster type weighs 1 too. */
+const PROCESSING_TYPE_WEIGHTS: Readonly<Record<string, number>> = {
+  VECTOR_CUTTING: 2,
+  VECTOR_ENGRAVING: 1,
+  KNIFE_CUTTING: 1,
+  BRUSH_PAINTING_LINE: 1,
+  BRUSH_PAINTING_BLOCK: 1,
+  RELIEF: 1,
+  INTAGLIO: 1,
+};
+
+export type LightSourceWeights = Readonly<Record<string, number>>;
+export const LIGHT_SOURCE_WEIGHTS: LightSourceWeights = { blue: 20, uv: 20, red: 10 };
+
+export interface ArrangeOptions {
+  /** The processing types whose images may be rendered together. */
+  rasterTypes: readonly string[];
+  lightSourceWeights: LightSourceWeights;
+  /** Layer tags in the order of processing. */
+  layerOrder: readonly string[];
+  mergeIds: MergeIds;
+  logger: JobPlatform['logger'];
+  /** Changes a display's parameters before its keys are made from them. */
+  transformCurrentForGk?(params: ParameterRecord, displayId: string): ParameterRecord;
+}
+
+export interface Arrangement {
+  groups: ElementGroup[];
+  /** The processed displays in canvas order. */
+  activeElementIds: string[];
+}
+
+/**
+ * Decides which displays of a canvas become one element, and the layer, order and merge ids of each.
+ * Everything is looked up by key: a design may hold thousands of displays.
+ */
+export function mergeAndGroupData(
+  canvasData: readonly CanvasElement[],
+  displays: CanvasDeviceData['displays'],
+  settings: ModeSettings,
+  options: ArrangeOptions,
+): Arrangement {
+  const byLayer = isGroupByLayer(settings);
+  options.logger.info('isGroupByLayer=>', byLayer);
+  const entries = prepareDataForDisplay(canvasData, displays, { ...options, settings, byLayer });
+
+  const groups = new Map<string, ElementGroup>();
+  const mergeIds = new Map<string, number>();
+  const activeElementIds: string[] = [];
+  for (const element of canvasData) {
+    const params = entries.get(element.id);
+    if (!params || params.processIgnore) continue;
+    if (!isSafePathPart(element.id)) throw new Error(`display id cannot name a file: ${element.id}`);
+
+    const { mergeIdKey } = params;
+    if (mergeIdKey) {
+      if (!mergeIds.has(mergeIdKey)) mergeIds.set(mergeIdKey, options.mergeIds.draw());
+      params.merge_id = mergeIds.get(mergeIdKey);
+    }
+    const key = params.gk || element.id;
+    const group = groups.get(key);
+    if (group) group.elementConfig.push(element);
+    else
+      groups.set(key, { processingParams: params, elementConfig: [element], index: activeElementIds.length });
+    activeElementIds.push(element.id);
+  }
+
+  const arranged = [...groups.values()];
+  setLayerIds(arranged, byLayer ? options.layerOrder : undefined);
+  setPriorityIds(arranged, options);
+  return { groups: arranged, activeElementIds };
+}
+
+function isGroupByLayer(settings: ModeSettings): boolean {
+  if (settings.isMultiFocalLen) return true;
+  if (settings.pathPlanning === 'custom') return Boolean(settings.isProcessByLayer);
+  return settings.pathPlanning !== 'auto' && settings.processPath === 'layer';
+}
+
+function prepareDataForDisplay(
+  canvasData: readonly CanvasElement[],
+  displays: CanvasDeviceData['displays'],
+  options: ArrangeOptions & { settings: ModeSettings; byLayer: boolean },
+): Map<string, DisplayParams> {
+  const elements = new Map(canvasData.map((element) => [element.id, element]));
+  const mergeRasters = options.settings.fillPlanning === 'group';
+  const entries = new Map<string, DisplayParams>();
+  for (const [id, display] of displays) {
+    if (!display) continue;
+    const element = elements.get(id);
+    let params = parseDisplayConfig(display);
+    if (options.byLayer) params.layerTag = element?.layerTag;
+    if (params.enableKerf) {
+      params.isClosePath = element?.isClosePath;
+      // With the id in its key, a closed path that is widened stays an element of its own.
+      if (element?.isClosePath) params.id = id;
+    }
+    params = options.transformCurrentForGk?.(params, id) ?? params;
+
+    const type = String(params.processingType);
+    const isRaster = options.rasterTypes.includes(type);
+    const isGrouped = VECTOR_GROUP_TYPES.includes(type) || (mergeRasters && isRaster);
+    entries.set(id, {
+      ...params,
+      processingType: type,
+      id,
+      gk: isGrouped ? Object.values(params).join('/') : id,
+      mergeIdKey: isRaster ? calculateMergeIdKey(params) : null,
+      keepAlpha: display.keepAlpha,
+    });
+  }
+  return entries;
+}
+
+function parseDisplayConfig(display: DisplayProcessing): ParameterRecord {
+  if (Object.keys(display).length === 0) throw new Error('display config is empty.');
+  const { processIgnore, processingType, data } = display;
+  const set = data[processingType];
+  if (!set) throw new Error(`display config has no parameters for ${processingType}.`);
+  const parameter = set.parameter[set.materialType] ?? set.parameter.customize;
+  return { processIgnore, processingType, ...(parameter as ParameterRecord | undefined) };
+}
+
+function calculateMergeIdKey(params: ParameterRecord): string {
+  const fields = new Set(MERGE_KEY_FIELDS);
+  const hasPowerRange =
+    params.bitmapMode === 'grayscale' || params.processingType === 'FILL_VECTOR_ENGRAVING';
+  if (hasPowerRange && params.powerMinMaxRange) {
+    fields.add('powerMinMaxRange');
+    fields.delete('power');
+  }
+  if (params.bitmapEngraveMode === 'dot') fields.add('dotDuration').add('dpi');
+  else fields.add('density');
+  return [...fields]
+    .filter((field) => field in params)
+    .map((field) => params[field])
+    .join('/');
+}
+
+/** Layers count from 1; a tag that the order lacks gives 0. */
+function setLayerIds(groups: ElementGroup[], layerOrder?: readonly string[]): void {
+  const positions = new Map<string | undefined, number>();
+  for (const [position, tag] of layerOrder?.entries() ?? []) {
+    if (!positions.has(tag)) positions.set(tag, position + 1);
+  }
+  for (const { processingParams, elementConfig } of groups) {
+    processingParams.layer_id = layerOrder ? (positions.get(elementConfig[0]!.layerTag) ?? 0) : 1;
+  }
+}
+
+function setPriorityIds(groups: ElementGroup[], options: ArrangeOptions): void {
+  const { lightSourceWeights, rasterTypes, logger } = options;
+  logger.info('lightSourceWeightMap', lightSourceWeights);
+  for (const { processingParams: params } of groups) {
+    const type = params.processingType;
+    const typeWeight = rasterTypes.includes(type) ? 1 : PROCESSING_TYPE_WEIGHTS[type];
+    // A source or type without a weight gives no number, which the manifest writes as null.
+    params.priority_id =
+      Number(lightSourceWeights[params.processingLightSource ?? 'blue']) + Number(typeWeight);
+  }
+}

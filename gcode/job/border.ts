@@ -1,0 +1,80 @@
+import { boxOfRect } from './bounds';
+import { pixelCount } from './density';
+import { buildSvgDocument, fillPathSvg, outlinePathSvg } from './svg';
+import type { BoundingRect, Box, WalkBorderParams } from './types';
+import type { JobWorkspace } from './workspace';
+
+const DEFAULT_DENSITY = 5;
+
+export type BorderElementParams = WalkBorderParams & {
+  /** Dots per centimetre of a scanned border. */
+  density?: number;
+};
+
+/** Replaces the elements of a job by the single one that frames it. */
+export async function createBorderElement(
+  job: JobWorkspace,
+  rect: BoundingRect,
+  pathData: string,
+  params: BorderElementParams,
+  fileName?: string,
+): Promise<void> {
+  const box = boxOfRect(rect);
+  if (!Number.isFinite(box.width)) throw new Error('There is nothing to frame.');
+  if (params.mode === 'scan') addScannedBorder(job, box, pathData, params);
+  else await addBorderOutline(job, box, pathData, params, fileName);
+}
+
+export async function addBorderOutline(
+  { source, folder, files }: JobWorkspace,
+  box: Box,
+  pathData: string,
+  params: WalkBorderParams,
+  filename = 'border.svg',
+): Promise<void> {
+  source.clearElementData();
+  const element = {
+    ...commonFields(box, params),
+    filename,
+    planningMode: 'Default',
+    type: 'Vector',
+    overDist: 0,
+    processingLightSource: 'blue',
+    tab_type: 'None',
+  };
+  source.updateElementData(element, false, false);
+  await files.write(folder + filename, buildSvgDocument(box, outlinePathSvg(pathData)));
+}
+
+/** The image itself is rendered by the kit, with the other documents of the manifest. */
+function addScannedBorder(
+  { source }: JobWorkspace,
+  box: Box,
+  pathData: string,
+  params: BorderElementParams,
+): void {
+  const density = params.density ?? DEFAULT_DENSITY;
+  const size = { width: pixelCount(box.width, density), height: pixelCount(box.height, density) };
+  source.clearElementData();
+  source.updateProcessParams({ imagePlanning: 'default' });
+  source.addFillSvg(buildSvgDocument(box, fillPathSvg(pathData, 'evenodd'), size), 'border');
+  const element = {
+    ...commonFields(box, params),
+    ...size,
+    filename: 'border.png',
+    dpi: [density * 2.54, density * 2.54],
+    type: 'bitmap',
+    merge_id: -1,
+  };
+  source.updateElementData(element, true, false);
+}
+
+const commonFields = ({ x, y }: Box, { power, speed }: WalkBorderParams) => ({
+  x,
+  y,
+  power: power * 10,
+  speed: speed * 60,
+  layer_id: 1,
+  priority_id: 1,
+  repeat: 1,
+});

@@ -1,0 +1,253 @@
+import { type ArrangeOptions, LIGHT_SOURCE_WEIGHTS, mergeAndGroupData } from './arrange';
+import { BitmapProcessor } from './bitmap';
+import type { BitmapResizer } from './bitmap-resize';
+import { addBorderOutline, type BorderElementParams, createBorderElement } from './border';
+import { Bounds, type EdgeList, isBitmap, measureGroups } from './bounds';
+import { GcodeFileLayout } from './file-layout';
+import { JobFiles } from './files';
+import { ProcessManifest } from './manifest';
+import { MaskProcessor } from './mask';
+import { MergeIds } from './merge-ids';
+import type { GcodeReply, GcodeRequest, JobPlatform } from './platform';
+import { type SetupResult, setupJob } from './setup';
+import type {
+  BorderOutline,
+  BoundingRect,
+  CanvasDeviceData,
+  CanvasElement,
+  DisplayParams,
+  ElementGroup,
+  MaskInfo,
+  ModeSettings,
+  ParameterRecord,
+  ProcessParams,
+  WalkBorderParams,
+} from './types';
+import { VectorProcessor } from './vector';
+import type { JobWorkspace } from './workspace';
+
+/** What sets one user of the job core apart from the other. */
+export interface JobRules {
+  /** Manifest parameters beyond the common ones. */
+  extraParams?: Partial<ProcessParams>;
+  /** The processing types whose images may be rendered together. */
+  rasterTypes: readonly string[];
+  resizeBitmap: BitmapResizer;
+  /** Renders coarse fills finer than their density. */
+  raiseFillDensity: boolean;
+}
+
+/**
+ * The working memory of one job: canvas data goes in, the job folder with its manifest comes out.
+ * `parse` groups and measures, `saveElements` makes the element records and files, `setup` writes the rest.
+ * Framing replaces the elements afterwards and keeps the parameters and the measured box.
+ */
+export class JobDataParser {
+  readonly source: ProcessManifest;
+  /** The job folder, absolute and with a slash at its end. */
+  readonly folder: string;
+  /** Set from outside to end the preparation; nothing is generated from what is then half made. */
+  stopFlag = false;
+  /** On while the framing program is made. */
+  isWalkBorder = false;
+
+  elementsData: ElementGroup[] = [];
+  /** The displays that take part, in canvas order. */
+  activeElementIds: string[] = [];
+  /** Per saved group, its parameters. */
+  processingParams: ParameterRecord[] = [];
+  processingModeData: ModeSettings & { processingMode?: string } = {};
+  /** The light sources of the saved groups. */
+  readonly lightUsed: Record<string, true> = {};
+
+  layerOrder: string[] = [];
+  /** A higher weight is processed later; the table belongs to this job alone. */
+  lightSourceWeights = LIGHT_SOURCE_WEIGHTS;
+  readonly mergeIds: MergeIds;
+  transformCurrentForGk?: ArrangeOptions['transformCurrentForGk'];
+  /** Runs before the job's files are written. */
+  backupLastTaskData?: () => Promise<unknown>;
+
+  bitmapCount = 0;
+  vectorCount = 0;
+
+  private readonly files: JobFiles;
+  private readonly workspace: JobWorkspace;
+  private readonly bitmaps: BitmapProcessor;
+  private readonly vectors: VectorProcessor;
+  private readonly mask: MaskProcessor;
+  protected jobBounds = new Bounds();
+  private readonly bitmapBounds = new Bounds();
+
+  constructor(
+    readonly platform: JobPlatform,
+    private readonly rules: JobRules,
+    maskInfo?: MaskInfo,
+  ) {
+    this.source = new ProcessManifest(rules.extraParams);
+    this.folder = `${platform.appDataPath}/${GcodeFileLayout.originalDataPath}`;
+    this.files = new JobFiles(platform, () => this.stopFlag);
+    this.workspace = { platform, source: this.source, folder: this.folder, files: this.files };
+    this.bitmaps = new BitmapProcessor(this.workspace, rules.resizeBitmap);
+    this.vectors = new VectorProcessor(this.workspace, this.bitmaps, rules.raiseFillDensity);
+    this.mask = new MaskProcessor(this.workspace, maskInfo);
+    this.mergeIds = new MergeIds(platform.random);
+  }
+
+  /** The job's rectangle: the mask's where one is laid over the design, else the one around its elements. */
+  get boundingRect(): BoundingRect {
+    return this.mask.boundingRect ?? this.jobBounds.rect;
+  }
+
+  get bitmapBoundingRect(): BoundingRect {
+    return this.bitmapBounds.rect;
+  }
+
+  get elementsTotal(): number {
+    return this.bitmapCount + this.vectorCount;
+  }
+
+  get processMode(): string {
+    return this.source.params.processMode;
+  }
+
+  /** The largest density of the job's images, in dots per centimetre. */
+  get maxDensity(): number {
+    return this.bitmaps.maxDensity;
+  }
+
+  /** Widens the job's rectangle. */
+  set bounds(edges: EdgeList) {
+    this.jobBounds.union(edges);
+  }
+
+  resetBounds(edges?: EdgeList): void {
+    this.jobBounds = new Bounds();
+    if (edges) this.jobBounds.union(edges);
+  }
+
+  protected parseCanvas(canvasData: readonly CanvasElement[], deviceData: CanvasDeviceData): void {
+    const { source, rules, platform } = this;
+    if (source.elements.length > 0) source.clearElementData();
+    const { displays, mode } = deviceData;
+    const settings = deviceData.data[mode];
+    if (!settings) throw new Error(`no settings for the processing mode ${mode}.`);
+    this.processingModeData = { ...settings, processingMode: mode };
+
+    const layerOrder = this.layerOrder.length > 0 ? this.layerOrder : firstSeenLayers(canvasData);
+    const { groups, activeElementIds } = mergeAndGroupData(canvasData, displays, settings, {
+      rasterTypes: rules.rasterTypes,
+      lightSourceWeights: this.lightSourceWeights,
+      layerOrder,
+      mergeIds: this.mergeIds,
+      logger: platform.logger,
+      transformCurrentForGk: this.transformCurrentForGk,
+    });
+    this.elementsData = groups;
+    this.activeElementIds = activeElementIds;
+    platform.logger.info('mergeAndGroupData end');
+
+    const counts = measureGroups(groups, this.jobBounds, this.bitmapBounds);
+    this.bitmapCount = counts.bitmapCount;
+    this.vectorCount = counts.vectorCount;
+    platform.logger.info('calculateElementsCheckData end');
+
+    const { dreedyTsp = false, scanDirection, requiredBitmapMode, isMultiFocalLen } = settings;
+    source.updateProcessParams({
+      processMode: mode,
+      imageComposite: imageComposite(settings),
+      imageCompositeCoefficient: 3,
+      imagePlanning: imagePlanning(settings),
+      dreedyTsp,
+      scanDirection,
+      requiredBitmapMode,
+      isMultiFocalLen,
+    });
+  }
+
+  /** Makes the element records. A group is prepared as its first member asks. */
+  async saveElements(): Promise<void> {
+    const { source, platform, vectors } = this;
+    if (source.elements.length > 0) source.clearElementData();
+    this.processingParams = [];
+    platform.logger.info('save elements start, elementsData length', this.elementsData.length);
+    for (const { processingParams: params, elementConfig } of this.elementsData) {
+      if (this.stopFlag) break;
+      const first = elementConfig[0]!;
+      if (source.params.isMultiFocalLen) params.customZ = first.z;
+      this.processingParams.push(publicParams(params));
+      this.lightUsed[String(params.processingLightSource)] = true;
+
+      if (isBitmap(first)) await this.bitmaps.parseBitmapData(elementConfig, params);
+      else if (first.isFill && !params.importVector) await vectors.parseFill(elementConfig, params);
+      else vectors.parseOutline(elementConfig, params);
+    }
+    platform.logger.info('save element end');
+  }
+
+  /** Waits until the queued element files are written. */
+  async finishImgSave(): Promise<void> {
+    await this.files.flush();
+    this.platform.logger.info('finish image save');
+  }
+
+  /** Replaces the elements by the one that frames the job's rectangle, widened by `extraBounds`. */
+  async createBorderElements(
+    pathData: string,
+    params: BorderElementParams,
+    extraBounds?: EdgeList,
+    fileName?: string,
+  ): Promise<void> {
+    if (extraBounds) this.bounds = extraBounds;
+    await createBorderElement(this.workspace, this.boundingRect, pathData, params, fileName);
+  }
+
+  /** Frames a drawn outline in place of the job's rectangle. */
+  async createCustomBorderElements(outline: BorderOutline, params: WalkBorderParams): Promise<void> {
+    await addBorderOutline(this.workspace, outline, outline.path, params);
+  }
+
+  /** Writes the rest of the job folder; see `setupJob`. */
+  async setup(
+    folder: string = this.folder,
+    manifestName: string = GcodeFileLayout.manifest,
+  ): Promise<SetupResult> {
+    await this.backupLastTaskData?.();
+    return setupJob(this.workspace, {
+      folder,
+      manifestName,
+      mask: this.isWalkBorder ? undefined : this.mask,
+    });
+  }
+
+  /** Has the kit write a program from the job folder. A stop meanwhile fails it, whatever the kit answers. */
+  async generateProgram(request: GcodeRequest): Promise<GcodeReply> {
+    this.files.throwIfStopped();
+    const reply = await this.platform.zqm.genGCode(request);
+    this.files.throwIfStopped();
+    return reply;
+  }
+
+  toJSON() {
+    return this.source.toJSON();
+  }
+}
+
+function firstSeenLayers(canvasData: readonly CanvasElement[]): string[] {
+  const tags = new Set(canvasData.map(({ layerTag }) => layerTag));
+  return [...tags].filter((tag) => tag !== undefined);
+}
+
+function publicParams({ gk, id, ...params }: DisplayParams): ParameterRecord {
+  return params;
+}
+
+function imageComposite({ pathPlanning, fillPlanning }: ModeSettings): string | undefined {
+  if (pathPlanning === 'auto') return 'smart';
+  return pathPlanning === 'custom' ? fillPlanning : 'separate';
+}
+
+function imagePlanning({ scanDirection, fillPlanning }: ModeSettings): string {
+  if (scanDirection === 'bottomToTop') return 'leftBottom';
+  return fillPlanning === 'group' ? 'yFirst' : 'default';
+}

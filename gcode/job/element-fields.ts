@@ -1,0 +1,70 @@
+import type { ProcessElement } from './types';
+
+type Values = Record<string, unknown>;
+
+export const bitmapElementDefaults = (): Values => ({
+  powerMinMaxRange: [0, 100],
+  bitmapEngraveMode: 'normal',
+  dotDuration: 0,
+  processDirection: { direct: 'leftToRight', angle: 0 },
+  bitmapMode: '',
+  overDist: 0,
+  type: 'bitmap',
+  bitmapScanMode: 'zMode',
+  backlashValue: 0,
+});
+
+export const vectorElementDefaults = (): Values => ({
+  planningMode: 'Default',
+  tab_type: 'None',
+  type: 'Vector',
+});
+
+/** Derives a field that a prepared element lacks. */
+export const ElementDefaultFillers = {
+  dpi: (element: Values) => Number(element.density) * 2.54,
+  density: ({ dpi }: Values) => Number(Array.isArray(dpi) ? dpi[0] : dpi) / 2.54,
+  bitmapMode: () => '',
+  powerMinMaxRange: (element: Values) => [0, element.power],
+  enableBreakPoint: () => false,
+  planningMode: () => 'Default',
+} as const;
+
+type FilledField = keyof typeof ElementDefaultFillers;
+
+// A later field may be derived from an earlier one.
+export const BITMAP_DEFAULT_FIELDS = ['dpi', 'density', 'bitmapMode', 'powerMinMaxRange'] as const;
+export const VECTOR_DEFAULT_FIELDS = ['enableBreakPoint', 'planningMode'] as const;
+
+export function fillDefaults(element: Values, fields: readonly FilledField[]): void {
+  for (const field of fields) element[field] ??= ElementDefaultFillers[field](element);
+}
+
+const tenths = (percent: unknown) => Number(percent) * 10;
+
+/** From the display's units to the manifest's: percent to tenths of a percent, mm/s to mm/min. */
+const converters: Record<string, (value: unknown) => unknown> = {
+  power: tenths,
+  powerMinMaxRange: (range) => (range as unknown[]).map(tenths),
+  speed: (speed) => Number(speed) * 60,
+};
+
+export function convertUnits(element: ProcessElement): void {
+  for (const [field, convert] of Object.entries(converters)) {
+    if (element[field]) element[field] = convert(element[field]);
+  }
+}
+
+/**
+ * Writes the tab fields from the break-point settings. Whoever wants tabs sets `enableBreakPoint` again:
+ * preparation switches it off on every path.
+ */
+export function applyTabParams(element: ProcessElement): void {
+  const withTabs = element.processingType === 'VECTOR_CUTTING' && element.enableBreakPoint;
+  element.tab_num = element.breakPointCount;
+  element.tab_dist = element.breakPointDistance;
+  element.tab_size = element.breakPointSize;
+  element.tab_S = tenths(element.breakPointPower);
+  if (!withTabs) element.tab_type = 'None';
+  else element.tab_type = element.breakPointMode === 'count' ? 'TabNum' : 'TabDist';
+}

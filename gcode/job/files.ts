@@ -1,0 +1,48 @@
+import { AsyncQueue } from '@/common/queue';
+import type { JobPlatform } from './platform';
+
+/**
+ * Writes the files of a job. What is queued waits until `flush`, so that all records are made before the
+ * first file is touched, and is then written two at a time.
+ */
+export class JobFiles {
+  private readonly queue = new AsyncQueue(2);
+  private failures: unknown[] = [];
+
+  constructor(
+    private readonly platform: JobPlatform,
+    readonly isStopped: () => boolean,
+  ) {
+    this.queue.pause();
+  }
+
+  add(task: () => Promise<unknown>): void {
+    this.queue
+      .pushAsync(() => {
+        this.throwIfStopped();
+        return task();
+      })
+      .catch((error) => this.failures.push(error));
+  }
+
+  /** Waits for all queued writes, then fails with the first error: no program may come from missing files. */
+  async flush(): Promise<void> {
+    this.queue.resume();
+    await this.queue.drain();
+    const failures = this.failures.splice(0);
+    this.throwIfStopped();
+    if (failures.length) throw failures[0];
+  }
+
+  write(path: string, content: unknown): Promise<unknown> {
+    return this.platform.fs.writeData(path, content);
+  }
+
+  writeJson(path: string, value: unknown): Promise<unknown> {
+    return this.write(path, JSON.stringify(value, null, 2));
+  }
+
+  throwIfStopped(): void {
+    if (this.isStopped()) throw new Error('interrupt');
+  }
+}

@@ -1,0 +1,318 @@
+import { expect, test } from 'vitest';
+import { createDesign, type DesignItem, FakePlatform } from './fake-platform';
+import { GeneratorDataParser } from './generator-data-parser';
+import type { MaskInfo, ModeSettings } from './types';
+
+const laser = { power: 50, speed: 10, repeat: 1, processingLightSource: 'blue' };
+
+const cut = (id: string, element = {}, params = {}): DesignItem => ({
+  element: { id, ...element },
+  processingType: 'VECTOR_CUTTING',
+  params: { ...laser, ...params },
+});
+
+const fill = (id: string, element = {}, params = {}): DesignItem => ({
+  element: { id, isFill: true, ...element },
+  processingType: 'FILL_VECTOR_ENGRAVING',
+  params: { ...laser, density: 100, ...params },
+});
+
+const photo = (id: string, element = {}, params = {}): DesignItem => ({
+  element: { id, type: 'bitmap', extraPath: `/data/export/${id}`, oWidth: 300, oHeight: 200, ...element },
+  processingType: 'BITMAP_ENGRAVING',
+  params: { ...laser, density: 100, bitmapMode: 'Floyd', ...params },
+});
+
+async function prepare(
+  items: DesignItem[],
+  {
+    settings,
+    mask,
+    platform = new FakePlatform(),
+  }: { settings?: ModeSettings; mask?: MaskInfo; platform?: FakePlatform } = {},
+) {
+  const { canvasData, deviceData } = createDesign(items, settings);
+  const parser = new GeneratorDataParser(platform, mask);
+  parser.parse(canvasData, deviceData);
+  await parser.saveElements();
+  return { platform, parser };
+}
+
+async function manifestOf(items: DesignItem[], settings?: ModeSettings) {
+  const { platform, parser } = await prepare(items, { settings });
+  await parser.setup();
+  return { platform, ...platform.jobJson() };
+}
+
+test.each([
+  {
+    design: 'equal cuts become one element',
+    items: [cut('a', { path: 'M0 0' }), cut('b', { x: 20, y: 5, path: 'M20 5' })],
+    elements: [
+      {
+        id: 'a',
+        filename: 'a.svg',
+        type: 'Vector',
+        x: 0,
+        y: 0,
+        width: 30,
+        height: 15,
+        power: 500,
+        speed: 600,
+        planningMode: 'InsideFirst',
+        priority_id: 22,
+        layer_id: 1,
+      },
+    ],
+  },
+  {
+    design: 'different cuts stay apart',
+    items: [cut('a'), cut('b', {}, { power: 60, processingLightSource: 'red' })],
+    elements: [
+      { id: 'a', priority_id: 22 },
+      { id: 'b', priority_id: 12, power: 600 },
+    ],
+  },
+  {
+    design: 'a closed path with kerf is never merged',
+    items: [
+      cut('a', { isClosePath: true }, { enableKerf: true }),
+      cut('b', { isClosePath: true }, { enableKerf: true }),
+    ],
+    elements: [
+      { id: 'a', enableKerf: false },
+      { id: 'b', enableKerf: false },
+    ],
+  },
+  {
+    design: 'ignored displays are left out',
+    items: [{ ...cut('a'), processIgnore: true }, cut('b')],
+    elements: [{ id: 'b' }],
+  },
+  {
+    design: 'a coarse fill is rendered finer than its density',
+    items: [fill('a', { height: 4 }, { density: 50 })],
+    elements: [
+      {
+        id: 'a',
+        filename: 'a.png',
+        type: 'bitmap',
+        width: 300,
+        height: 120,
+        cWidth: 10,
+        cHeight: 4,
+        density: 50,
+        gapNum: 6,
+        dpi: [127, 127],
+        powerMinMaxRange: [0, 500],
+      },
+    ],
+  },
+  {
+    design: 'a fill without a density gets 100',
+    items: [fill('a', {}, { density: undefined })],
+    elements: [{ density: 100, dpi: [254, 254], width: 300 }],
+  },
+  {
+    design: 'an imported fill is an outline',
+    items: [fill('a', {}, { importVector: true })],
+    elements: [{ filename: 'a.svg', type: 'Vector' }],
+  },
+  {
+    design: 'photos with equal settings share a merge id',
+    items: [photo('a', { width: 50, height: 20 }), photo('b'), photo('c', {}, { power: 60 })],
+    elements: [
+      { id: 'a', width: 500, height: 200, cWidth: 50, cHeight: 20, dpi: [254, 254], merge_id: 5000 },
+      { id: 'b', merge_id: 5000 },
+      { id: 'c', merge_id: 5001 },
+    ],
+  },
+  {
+    design: 'dot mode takes its density from the resolution',
+    items: [photo('a', {}, { bitmapEngraveMode: 'dot', dpi: 254, density: undefined })],
+    elements: [{ dpi: [254, 254], density: 100, width: 100 }],
+  },
+  {
+    design: 'an image with its own size stays in millimetres',
+    items: [photo('a', {}, { notResize: true })],
+    elements: [{ width: 10, height: 10 }],
+  },
+])('$design', async ({ items, elements }) => {
+  const manifest = await manifestOf(items);
+  expect(manifest.elements).toMatchObject(elements);
+});
+
+test('the job folder holds the element files, the side files and the manifest', async () => {
+  const items = [
+    cut('a', { path: 'M1 2' }),
+    fill('b', { x: 5, path: 'M5 0', fillRule: 'evenodd' }),
+    photo('c'),
+  ];
+  const { platform, head, tail, params } = await manifestOf(items, { pathPlanning: 'auto' });
+  expect([head, tail]).toEqual(['', '']);
+  expect(params).toMatchObject({
+    processMode: 'LASER_PLANE',
+    imageComposite: 'smart',
+    imageCompositeCoefficient: 3,
+    imagePlanning: 'default',
+    dreedyTsp: false,
+    accel: 2000,
+    uMultiple: 0,
+  });
+  expect(platform.jobFile('a.svg')).toBe(
+    '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 10 10" width="10" height="10" id="fill-svg">\n' +
+      '<path fill="none" stroke="#000" stroke-width="1" d="M1 2"/>\n</svg>',
+  );
+  expect(platform.jobJson('svg-body.json')).toEqual([
+    {
+      b:
+        '<svg xmlns="http://www.w3.org/2000/svg" viewBox="5 0 10 10" width="300" height="300" id="fill-svg">\n' +
+        '<path fill="#000" stroke="none" fill-rule="evenodd" d="M5 0"></path>\n</svg>',
+    },
+  ]);
+  expect(platform.kitCalls[0]).toEqual([
+    ...['bitmap_processGray', '/data/export/c', 300, 200, 100, 100, 'Floyd', 127],
+  ]);
+  expect(platform.jobFile('c.png')).toBe('pixels by bitmap_processGray');
+});
+
+test('pixels that the canvas kept in memory are converted from a file like exported ones', async () => {
+  const pixels = new Uint8ClampedArray(4);
+  const { platform } = await manifestOf([photo('a', { extraPath: undefined, imgData: pixels })]);
+  expect(platform.jobFile('origin_a.png')).toBe(pixels);
+  expect(platform.jobFile('a.png')).toBe('pixels by bitmap_processGray');
+});
+
+test.each<{ settings: ModeSettings; layers: number[] }>([
+  { settings: {}, layers: [1, 1, 1] },
+  { settings: { pathPlanning: 'auto', processPath: 'layer' }, layers: [1, 1, 1] },
+  { settings: { processPath: 'layer' }, layers: [1, 2, 1] },
+  { settings: { pathPlanning: 'custom', isProcessByLayer: true }, layers: [1, 2, 1] },
+])('layers are numbered in the order of their first element: $settings', async ({ settings, layers }) => {
+  const items = [
+    cut('a', { layerTag: '#f00' }),
+    cut('b', { layerTag: '#00f' }, { power: 1 }),
+    cut('c', { layerTag: '#f00' }, { power: 2 }),
+  ];
+  const { elements } = await manifestOf(items, settings);
+  expect(elements.map((element: { layer_id: number }) => element.layer_id)).toEqual(layers);
+});
+
+test('with several focal lengths every element carries its height', async () => {
+  const items = [cut('a', { z: 3, layerTag: '3' }), cut('b', { z: 0, layerTag: '0' })];
+  const { canvasData, deviceData } = createDesign(items, { isMultiFocalLen: true });
+  const parser = new GeneratorDataParser(new FakePlatform());
+  parser.layerOrder = ['0', '3'];
+  parser.parse(canvasData, deviceData);
+  await parser.saveElements();
+  expect(parser.source.elements).toMatchObject([
+    { customZ: 3, layer_id: 2 },
+    { customZ: 0, layer_id: 1 },
+  ]);
+});
+
+test('the box takes in what a wobbling cut reaches and leaves out what is not on the canvas', async () => {
+  const wobble = { wobbleEnable: true, wobbleDiameter: 2 };
+  const { parser } = await prepare([
+    cut('a', { x: 10, y: 10 }, wobble),
+    photo('b', { x: 90, nonCanvas: true }),
+  ]);
+  expect(parser.boundingRect).toEqual({ left: 9, top: 9, right: 21, bottom: 21, width: 12, height: 12 });
+  expect([parser.vectorCount, parser.bitmapCount]).toEqual([1, 0]);
+});
+
+test('a failed write fails the setup once all others are done', async () => {
+  const platform = new FakePlatform();
+  platform.onWrite = (path) => {
+    if (path.endsWith('a.svg')) throw new Error('disk full');
+  };
+  const { parser } = await prepare([cut('a'), cut('b', {}, { power: 1 })], { platform });
+  await expect(parser.setup()).rejects.toThrow('disk full');
+  expect(platform.jobFile('b.svg')).toBeDefined();
+});
+
+test('nothing is generated once the job was stopped', async () => {
+  const platform = new FakePlatform();
+  const { parser } = await prepare([cut('a'), cut('b', {}, { power: 1 })], { platform });
+  platform.onWrite = () => {
+    parser.stopFlag = true;
+  };
+  await expect(parser.setup()).rejects.toThrow('interrupt');
+  const request = { inputDir: 'task/originalData/', outputFile: 'task/gcode.txt' };
+  await expect(parser.generateProgram(request)).rejects.toThrow('interrupt');
+  expect(platform.kitCalls).toEqual([]);
+});
+
+test('a program that was finished after the stop does not count', async () => {
+  const { parser, platform } = await prepare([cut('a')]);
+  platform.zqm.genGCode = async () => {
+    parser.stopFlag = true;
+    return { code: 0 };
+  };
+  await expect(parser.generateProgram({ inputDir: '', outputFile: '' })).rejects.toThrow('interrupt');
+});
+
+test('fills that could not be rendered fail the setup', async () => {
+  const { parser, platform } = await prepare([fill('a')]);
+  platform.zqm.zqmHandle = async () => ({ code: 3 });
+  await expect(parser.setup()).rejects.toThrow('code 3');
+});
+
+const mask: MaskInfo = {
+  ...{ svgText: '<svg/>', x: 10, y: 20, width: 40, height: 30, angle: 90 },
+  canvasElementState: { x: 1, y: 2, width: 3, height: 4 },
+};
+
+test('a mask crops the elements and frames the job', async () => {
+  const { parser, platform } = await prepare([photo('a', { x: 5, y: 5, width: 20 }), cut('b')], { mask });
+  platform.zqm.cropCanvasElementsWithMask = async () => {
+    const cropped = { id: 'a', valid: true, width: 12.34, height: 6, center_x: 20, center_y: 15 };
+    const elements = [cropped, { id: 'b', valid: false }];
+    platform.files.set('task/originalData/maskCutOutput.json', JSON.stringify({ elements }));
+    return 'done';
+  };
+  await parser.setup();
+
+  const config = platform.jobJson('maskCutInput.json');
+  expect(config.mask.transform.position.map(Math.round)).toEqual([-5, 40]);
+  expect(config.inputs[0]).toEqual({
+    id: 'a',
+    type: 'bitmap',
+    density: 10,
+    file: '/data/task/originalData/a.png',
+    transform: { position: [15, 10], width: 20, height: 10, rotation_deg: 0 },
+    output_file: '/data/task/originalData/a.png',
+  });
+  expect(platform.jobFile('a_original.png')).toBe('pixels by bitmap_processGray');
+  expect(platform.jobJson().elements).toMatchObject([
+    { id: 'a', width: 124, height: 60, cWidth: 12.34, cHeight: 6, x: 13.83, y: 12 },
+    { id: 'b', width: 10, height: 10, x: 0 },
+  ]);
+  expect(parser.boundingRect).toMatchObject({ left: 1, top: 2, right: 4, bottom: 6 });
+});
+
+test.each([
+  ['answers nothing', async () => undefined],
+  ['fails', () => Promise.reject(new Error('no memory'))],
+  ['leaves no result', async () => 'done'],
+])('a job is not burnt past its mask when the cut %s', async (_, crop) => {
+  const { parser, platform } = await prepare([cut('a')], { mask });
+  platform.zqm.cropCanvasElementsWithMask = crop;
+  await expect(parser.setup()).rejects.toThrow('mask');
+});
+
+test.each(['../../x', 'a/b', 'a\\b'])('the display id %s cannot leave the job folder', async (id) => {
+  await expect(prepare([cut(id)])).rejects.toThrow('display id');
+});
+
+test('path data cannot add markup', async () => {
+  const { platform } = await manifestOf([cut('a', { path: '"/><script>&' })]);
+  expect(platform.jobFile('a.svg')).toContain('d="&quot;/&gt;&lt;script&gt;&amp;"/>');
+});
+
+test('a display without parameters fails the job', async () => {
+  const { canvasData, deviceData } = createDesign([cut('a')]);
+  deviceData.displays.set('a', {} as never);
+  const parser = new GeneratorDataParser(new FakePlatform());
+  expect(() => parser.parse(canvasData, deviceData)).toThrow('display config is empty.');
+});

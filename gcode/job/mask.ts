@@ -1,0 +1,172 @@
+import { rectOfBox } from './bounds';
+import { pixelCount } from './density';
+import type { BoundingRect, Box, MaskInfo, ProcessElement } from './types';
+import type { JobWorkspace } from './workspace';
+
+const MASK_FILE = 'mask.svg';
+const CONFIG_FILE = 'maskCutInput.json';
+const PREVIEW_FILE = 'maskCutPreview.png';
+const OUTPUT_INFO_JSON_FILE = 'maskCutOutput.json';
+const WHITE = [255, 255, 255, 255];
+
+/** Marks a path for the phone's file service; the algorithm kit takes paths without it. */
+const LOCAL_FILE_PREFIX = 'localhost/';
+
+interface CutElement {
+  id: string;
+  /** Whether the kit left something of the element. */
+  valid: boolean;
+  width: number;
+  height: number;
+  center_x: number;
+  center_y: number;
+}
+
+/** Has the native kit crop the element files of a job by a mask shape. */
+export class MaskProcessor {
+  private readonly prefix: string;
+  private readonly folder: string;
+
+  constructor(
+    private readonly job: JobWorkspace,
+    private readonly mask?: MaskInfo,
+  ) {
+    this.prefix = job.folder.startsWith(LOCAL_FILE_PREFIX) ? LOCAL_FILE_PREFIX : '';
+    this.folder = job.folder.slice(this.prefix.length);
+  }
+
+  get hasMaskInfo(): boolean {
+    return Boolean(this.mask?.svgText);
+  }
+
+  /** The mask's rectangle on the canvas, which frames the job in place of its elements. */
+  get boundingRect(): BoundingRect | undefined {
+    const box = this.hasMaskInfo && this.mask?.canvasElementState;
+    return box ? rectOfBox(box) : undefined;
+  }
+
+  /** True when the manifest's elements were cropped. A failure is logged and gives false. */
+  async processMaskCutting(): Promise<boolean> {
+    const { logger } = this.job.platform;
+    if (!this.mask?.svgText) {
+      logger.info('no mask info, skip mask cutting');
+      return false;
+    }
+    try {
+      return await this.cut(this.mask, this.mask.svgText);
+    } catch (error) {
+      logger.error('maskCut failed:', error);
+      return false;
+    }
+  }
+
+  private async cut(mask: MaskInfo, svgText: string): Promise<boolean> {
+    const { platform, source, files } = this.job;
+    const { size } = source.params;
+    if (source.elements.length === 0) throw new Error('No elements found for mask cutting');
+
+    // The kit overwrites the element files, so every copy has to be there first.
+    for (const { filename } of source.elements) files.add(() => this.backUp(filename!));
+    await files.flush();
+
+    const config = {
+      canvas: { width: size.w, height: size.h, background: WHITE },
+      mask: { file: this.folder + MASK_FILE, transform: placement(mask, mask.angle) },
+      inputs: source.elements.map((element) => this.inputOf(element)),
+    };
+    await files.write(this.prefix + this.folder + MASK_FILE, svgText);
+    await this.step('Failed to save mask cut data:', 'Failed to save mask cut configuration', () =>
+      files.writeJson(this.prefix + this.folder + CONFIG_FILE, config),
+    );
+    const result = await this.step(
+      'Failed to crop canvas elements with mask:',
+      'Failed to execute mask cutting operation',
+      () =>
+        platform.zqm.cropCanvasElementsWithMask({
+          configJsonFile: this.folder + CONFIG_FILE,
+          previewOutputFile: this.folder + PREVIEW_FILE,
+          outputInfoJsonFile: this.folder + OUTPUT_INFO_JSON_FILE,
+        }),
+    );
+    platform.logger.info('maskCut completed successfully', result);
+    if (!result) return false;
+    await this.applyMaskCutOutput();
+    return true;
+  }
+
+  private async step<T>(logText: string, failure: string, run: () => Promise<T>): Promise<T> {
+    try {
+      return await run();
+    } catch (error) {
+      this.job.platform.logger.error(logText, error);
+      throw new Error(failure);
+    }
+  }
+
+  private async backUp(filename: string): Promise<void> {
+    const { fs, logger } = this.job.platform;
+    const path = this.prefix + this.folder + filename;
+    try {
+      await fs.copy(path, path.replace(/(\.[^.]*)$/, '_original$1'));
+    } catch (error) {
+      logger.debug('Failed to backup elements source:', error);
+    }
+  }
+
+  private inputOf(element: ProcessElement) {
+    const { id, x, y, filename, density, cWidth, cHeight, width, height } = element;
+    const file = this.folder + filename;
+    const isBitmap = element.type === 'bitmap';
+    const size = isBitmap ? { width: cWidth!, height: cHeight! } : { width: width!, height: height! };
+    return {
+      id,
+      type: isBitmap ? 'bitmap' : 'svg',
+      density: isBitmap ? density! / 10 : 1,
+      file,
+      transform: placement({ x, y, ...size }),
+      output_file: file,
+    };
+  }
+
+  private async applyMaskCutOutput(): Promise<void> {
+    const { platform, source } = this.job;
+    const { logger } = platform;
+    const output = (await platform.fs.read2JSON(this.folder + OUTPUT_INFO_JSON_FILE)) as {
+      elements?: CutElement[];
+    };
+    if (!Array.isArray(output?.elements)) {
+      logger.error('outputInfo is not an array:', typeof output, output);
+      throw new Error(`Expected outputInfo to be an array, but got ${typeof output}`);
+    }
+    const cutElements = new Map(output.elements.map((cut) => [cut.id, cut]));
+    for (const element of source.elements) {
+      const cut = cutElements.get(element.id!);
+      if (cut?.valid) applyCut(element, cut);
+    }
+    logger.info('maskCut output info:', output);
+    logger.info('maskCut elements:', source.elements);
+  }
+}
+
+function applyCut(element: ProcessElement, { width, height, center_x, center_y }: CutElement): void {
+  if (element.type === 'bitmap') {
+    element.width = pixelCount(width, element.density!);
+    element.height = pixelCount(height, element.density!);
+    element.cWidth = width;
+    element.cHeight = height;
+  } else {
+    Object.assign(element, { width, height, oWidth: width, oHeight: height });
+  }
+  element.x = center_x - width / 2;
+  element.y = center_y - height / 2;
+}
+
+/** The box by its centre; it turns about its top-left corner. */
+function placement({ x, y, width, height }: Box, angle = 0) {
+  const radians = (angle * Math.PI) / 180;
+  const cos = Math.cos(radians);
+  const sin = Math.sin(radians);
+  const centerX = x + (width / 2) * cos - (height / 2) * sin;
+  const centerY = y + (width / 2) * sin + (height / 2) * cos;
+  return { position: [centerX, centerY], width, height, rotation_deg: angle };
+}

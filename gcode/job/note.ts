@@ -1,0 +1,73 @@
+import type { JobDataParser } from './data-parser';
+import type { BoundingRect, ProcessParams, WalkBorderParams } from './types';
+
+/** What job preparation reads of a model's process configuration; records are keyed by processing mode. */
+export interface JobProcessConfig {
+  timeConfig?(processMode: string, power: unknown): unknown;
+  /** The side to which the job grows to cover its content. */
+  preview?: { extendDirection?: Partial<Record<string, string>> };
+  walkBorder?: { defaultWalkBorderParams?: Partial<Record<string, WalkBorderParams>> };
+}
+
+export interface NoteOptions {
+  /** The laser power of the device. */
+  power?: unknown;
+  version: string;
+  algorithmVersion?: string;
+}
+
+/** Puts the note header in front of the program head and answers it. */
+export function buildGcodeNote(
+  parser: JobDataParser,
+  config: JobProcessConfig,
+  options: NoteOptions,
+): string {
+  const { source, boundingRect, platform } = parser;
+  const { params } = source;
+  extendSize(params, config.preview?.extendDirection?.[params.processMode], boundingRect);
+
+  const { size, offset, start } = params;
+  const timeConfig = config.timeConfig?.(params.processMode, options.power);
+  const note = [
+    `# date=${timestamp(platform.now())}`,
+    `# version=${options.version}`,
+    `# algorithmVersion=${options.algorithmVersion ?? ''}`,
+    `# gc={"size":{"w":${rounded(Math.abs(size.w))},"h":${rounded(Math.abs(size.h))}}}`,
+    `# gc={"offset":{"x":${rounded(offset.x)},"y":${rounded(offset.y)}}}`,
+    `# gc={"start":{"x":${rounded(Math.abs(start.x))},"y":${Math.abs(start.y).toFixed(4)}}}`,
+    `# gc=${JSON.stringify(axisNote(params))}`,
+    `# timeConfig=${timeConfig ? JSON.stringify(timeConfig) : ''}`,
+    'G90',
+    'G0 F3000',
+    '',
+  ].join('\n');
+  source.prefixGCodeHead(note);
+  platform.logger.info('current gcode note', note);
+  return note;
+}
+
+/** The manifest carries the grown size as well. */
+function extendSize({ size }: ProcessParams, direction: string | undefined, content: BoundingRect): void {
+  const right = content.left + content.width;
+  const bottom = content.top + content.height;
+  if (direction === 'right' && size.w < right) size.w = right;
+  if (direction === 'bottom' && size.h < bottom) size.h = bottom;
+}
+
+function axisNote({ id, transform, rotateMultiple }: ProcessParams) {
+  const [first, second] = transform ?? [];
+  if (!first || !second) throw new Error('The job has no axis transform.');
+  return {
+    id: id || undefined,
+    keys: [first.targetKey.toLowerCase(), second.targetKey.toLowerCase()],
+    rm: rounded(rotateMultiple ?? 1, 2),
+  };
+}
+
+const rounded = (value: number, digits = 4) => Number(value.toFixed(digits));
+
+/** Local time as "yyyy_MM_dd_HH_mm_ss". */
+function timestamp(date: Date): string {
+  const parts = [date.getMonth() + 1, date.getDate(), date.getHours(), date.getMinutes(), date.getSeconds()];
+  return [date.getFullYear(), ...parts.map((part) => String(part).padStart(2, '0'))].join('_');
+}

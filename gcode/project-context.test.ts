@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest';
+import { createDesign, FakePlatform } from './job/fake-platform';
+import type { CanvasElement } from './job/types';
+import { prepareVyxContext, type VyxOptions } from './project-context';
+
+const display = (id: string, fields: Partial<CanvasElement> = {}): CanvasElement => {
+  return { id, type: 'PATH', x: 0, y: 0, width: 10, height: 10, ...fields };
+};
+
+const canvasData = [
+  display('photo', { type: 'BITMAP', isFill: true }),
+  display('fill', { isFill: true }),
+  display('line'),
+];
+
+async function read(project: object, options: VyxOptions = {}) {
+  const platform = new FakePlatform();
+  platform.projectCanvas = canvasData;
+  platform.files.set('design.vyx', JSON.stringify(project));
+  const context = await prepareVyxContext(platform, '/data/design.vyx', options);
+  return { context, platform };
+}
+
+test('displays without processing data get the default parameters of their kind', async () => {
+  const { context, platform } = await read({ canvasId: 'one' });
+  expect(platform.kitCalls).toEqual([
+    [
+      'parseVyx2CanvasData',
+      {
+        vyxPath: '/data/design.vyx',
+        canvasDataPath: '/data/task/canvasData/canvasData.json',
+        activeCanvasId: 'one',
+      },
+    ],
+  ]);
+  expect(context).toMatchObject({ deviceType: 'SabloMax', type: 'process', canvasData });
+  const types = [...context.deviceData.displays].map(([id, { processingType }]) => [id, processingType]);
+  expect(types).toEqual([
+    ['photo', 'BITMAP_ENGRAVING'],
+    ['fill', 'FILL_VECTOR_ENGRAVING'],
+    ['line', 'VECTOR_ENGRAVING'],
+  ]);
+});
+
+test('the processing data of the chosen canvas is taken from the project', async () => {
+  const { deviceData } = createDesign([{ element: { id: 'line' }, processingType: 'VECTOR_CUTTING' }]);
+  const asStored = (map: Map<string, unknown>) => ({ dataType: 'Map', value: [...map] });
+  const stored = { ...deviceData, displays: asStored(deviceData.displays) };
+  const device = { data: asStored(new Map([['two', stored]])) };
+  const options = {
+    processingOptions: { canvasInfo: { activeCanvasId: 'two' } },
+    canvasData: [display('line')],
+  };
+  const { context, platform } = await read({ canvasId: 'one', extId: 'LR360', device }, options);
+  expect(platform.kitCalls).toEqual([]);
+  expect(context).toMatchObject({ deviceType: 'LR360', deviceData });
+});

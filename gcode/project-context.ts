@@ -1,0 +1,85 @@
+import { isRecord } from '@/common/records';
+import type { GenerateContext } from './context';
+import { DEFAULT_ELEMENT_PARAMETERS, DEFAULT_MODE_SETTINGS } from './default-parameters';
+import { GeneratorLogger } from './generator-logger';
+import { GcodeFileLayout } from './job/file-layout';
+import type { GeneratorPlatform } from './job/generator-data-parser';
+import { type FileReading, readFileContent } from './job/read-file-content';
+import type { CanvasDeviceData, CanvasElement } from './job/types';
+
+/** What a project file holds that programs are made from. */
+interface VyxProject {
+  /** The canvas that was active when the project was saved. */
+  canvasId: string;
+  /** The extension id of the device that the project was made for. */
+  extId?: string;
+  /** By canvas id. */
+  device?: { data?: Map<string, CanvasDeviceData> | Record<string, CanvasDeviceData> };
+}
+
+export type VyxOptions = Partial<
+  Pick<GenerateContext, 'deviceType' | 'type' | 'canvasData' | 'processingOptions'>
+>;
+
+/** What to generate from a project file; whatever the options leave open comes from the project. */
+export async function prepareVyxContext(
+  platform: GeneratorPlatform,
+  vyxPath: string,
+  options: VyxOptions,
+): Promise<GenerateContext> {
+  GeneratorLogger.info('vyxFile', vyxPath);
+  const { canvasId, device, extId } = await readJsonWithMaps<VyxProject>(vyxPath, platform.fs);
+  const activeCanvasId = options.processingOptions?.canvasInfo?.activeCanvasId || canvasId;
+  const canvasData = options.canvasData ?? (await convertCanvas(platform, vyxPath, activeCanvasId));
+  const data = device?.data;
+  const deviceData = data instanceof Map ? data.get(activeCanvasId) : data?.[activeCanvasId];
+  return {
+    ...options,
+    deviceType: options.deviceType ?? extId ?? 'SabloMax',
+    type: options.type ?? 'process',
+    canvasData,
+    deviceData: completeDeviceData(canvasData, deviceData),
+  };
+}
+
+/** Has the kit write the displays of the canvas to a file and reads it. */
+async function convertCanvas(
+  { zqm, fs, appDataPath }: GeneratorPlatform,
+  vyxPath: string,
+  activeCanvasId: string,
+): Promise<CanvasElement[]> {
+  const { canvasDataPath: folder, canvasDataFile } = GcodeFileLayout;
+  const canvasDataPath = `${appDataPath}/${folder}${canvasDataFile}`;
+  await zqm.parseVyx2CanvasData({ vyxPath, canvasDataPath, activeCanvasId });
+  return readJsonWithMaps(canvasDataPath, fs);
+}
+
+/** Reads JSON in which a map is stored as a record with its entries. */
+export async function readJsonWithMaps<T>(source: string | Blob, files?: FileReading): Promise<T> {
+  return JSON.parse(await readFileContent(source, 'text', files), (_, value) =>
+    isRecord(value) && value.dataType === 'Map' ? new Map(value.value as [unknown, unknown][]) : value,
+  );
+}
+
+/** Gives every display that has no processing data the default ones of its kind. */
+export function completeDeviceData(
+  canvasData: readonly CanvasElement[],
+  deviceData: CanvasDeviceData = {
+    mode: 'LASER_PLANE',
+    displays: new Map(),
+    data: { LASER_PLANE: { ...DEFAULT_MODE_SETTINGS } },
+  },
+): CanvasDeviceData {
+  for (const { id, type, isFill = false } of canvasData) {
+    if (deviceData.displays.has(id)) continue;
+    const processingType = defaultProcessingType(type, isFill);
+    const data = { [processingType]: DEFAULT_ELEMENT_PARAMETERS[processingType] };
+    deviceData.displays.set(id, { isFill, type, processingType, data, processIgnore: false });
+  }
+  return deviceData;
+}
+
+function defaultProcessingType(type: string, isFill: boolean) {
+  if (type === 'BITMAP') return 'BITMAP_ENGRAVING';
+  return isFill ? 'FILL_VECTOR_ENGRAVING' : 'VECTOR_ENGRAVING';
+}

@@ -1,0 +1,48 @@
+import { GeneratorLogger } from '../../generator-logger';
+import type { CanvasDeviceData, DisplayProcessing, ParameterRecord } from '../../job/types';
+import { DataPreStrategy } from '../../strategies/data-preparation';
+import type { SabloMaxGenerator } from './generators';
+
+export class LrDataPreStrategy extends DataPreStrategy<SabloMaxGenerator> {
+  override parseData(): void {
+    const { ctx } = this.generator;
+    const { mode, displays } = ctx.deviceData;
+    this.generator.hasReliefElements =
+      mode === 'RELIEF_PROCESS' &&
+      [...displays.values()].some(
+        ({ processIgnore, processingType }) => processIgnore === false && processingType === 'RELIEF',
+      );
+    ctx.deviceData = transformDeviceData(ctx.deviceData);
+    super.parseData();
+  }
+}
+
+/** Settles how images are engraved before displays are compared and grouped. */
+export function transformDeviceData(deviceData: CanvasDeviceData): CanvasDeviceData {
+  GeneratorLogger.info('transformDeviceData execute');
+  const displays = [...deviceData.displays].map(([id, display]) => [id, transformDisplay(display)] as const);
+  return { ...deviceData, displays: new Map(displays) };
+}
+
+function transformDisplay(display: DisplayProcessing): DisplayProcessing {
+  const { processingType: type, data } = display;
+  if (type === 'RELIEF') return { ...display, keepAlpha: true };
+  if (type !== 'FILL_VECTOR_ENGRAVING' && type !== 'BITMAP_ENGRAVING') return display;
+  const set = data[type];
+  const chosen = set?.materialType === 'official' ? 'official' : 'customize';
+  const parameters = set?.parameter[chosen];
+  if (!parameters) throw new Error(`A display has no ${chosen} parameters for ${type}.`);
+  const parameter = { [chosen]: normalizeRasterParameter(parameters, type) };
+  return { ...display, data: { [type]: { ...set, parameter } } };
+}
+
+/** In dot mode the density, in lines per mm, follows from the resolution. */
+export function normalizeRasterParameter(
+  parameters: ParameterRecord,
+  processingType: string,
+): ParameterRecord {
+  const bitmapEngraveMode = processingType === 'BITMAP_ENGRAVING' ? parameters.bitmapEngraveMode : 'normal';
+  const density =
+    bitmapEngraveMode === 'dot' ? Number((Number(parameters.dpi) / 2.54).toFixed(1)) : parameters.density;
+  return { ...parameters, bitmapEngraveMode, density };
+}

@@ -1,0 +1,86 @@
+import { commandNumber } from '../../command-number';
+import { applyTabParams } from '../../job/element-fields';
+import { round3 } from '../../job/element-values';
+import type { ProcessElement, ProcessParams } from '../../job/types';
+import { compileTemplate } from '../../template';
+import type { LrTransformOptions } from './config';
+import { laserOffJumpFeed, zMove } from './z-move';
+
+const RASTER_PROCESSING_TYPES = ['BITMAP_ENGRAVING', 'FILL_VECTOR_ENGRAVING', 'RELIEF'];
+const BITMAP_PROCESSING_TYPES = ['BITMAP_ENGRAVING', 'RELIEF'];
+
+export interface ElementPasses {
+  /** All passes run alike, so that the machine may repeat them by itself. */
+  isStraight: boolean;
+  /** As the user set it. */
+  powerRange?: [number, number];
+}
+
+/** Prepares what writes the commands before and after the elements of a job. */
+export function elementCommands(params: ProcessParams, options: LrTransformOptions) {
+  const { config, deviceInfo, isWalkBorder, blueLightCommand = 'G21' } = options;
+  const { templates, PLANE_LOW_LIMIT } = config;
+  const raster = { head: compileTemplate(templates.bitmapHead), tail: compileTemplate(templates.bitmapTail) };
+  const vector = { head: compileTemplate(templates.vectorHead), tail: compileTemplate(templates.vectorTail) };
+  const jumpFeed = laserOffJumpFeed(deviceInfo);
+
+  return (element: ProcessElement, { isStraight, powerRange }: ElementPasses): void => {
+    const type = element.processingType ?? '';
+    const isRaster = RASTER_PROCESSING_TYPES.includes(type);
+    const template = isRaster ? raster : vector;
+    const repeat = commandNumber(element.repeat, 'repeat');
+    const useV2Repeat = isStraight ? repeat : 0;
+    const usesBlue = !['red', 'uv'].includes(element.processingLightSource ?? '');
+    let head = template.head({
+      enableRelative: params.enableRelative,
+      lightModeCommand: usesBlue ? blueLightCommand : 'G22',
+      startY: params.start.y,
+      useV2Repeat,
+      isWalkBorder,
+      frequency: commandNumber(element.frequency, 'frequency') || 30,
+      useDotMode: BITMAP_PROCESSING_TYPES.includes(type),
+    });
+    element.type ??= isRaster ? 'bitmap' : 'Vector';
+
+    if (params.isMultiFocalLen && element.customZ != null) {
+      const height = commandNumber(element.customZ, 'customZ');
+      if (height >= 0) {
+        element.customZ = height + PLANE_LOW_LIMIT;
+        head += zMove([`G0Z${element.customZ}F600`], jumpFeed);
+      }
+    }
+    if (element.type === 'bitmap') {
+      head += rasterConfig(element, params, powerRange);
+    } else {
+      head += vectorConfig(element);
+      applyTabParams(element);
+    }
+
+    element.head = head;
+    element.tail = template.tail({ useV2Repeat });
+    if (isStraight && (repeat <= 1 || head.includes('G104 P'))) element.repeat = 1;
+  };
+}
+
+const powerFactor = ({ power }: ProcessElement) => round3(commandNumber(power, 'power') / 1000);
+
+function vectorConfig(element: ProcessElement): string {
+  return `# blockConfig={"powerFactor": ${powerFactor(element)}, "isVector": true, "crossDot": false} \n`;
+}
+
+function rasterConfig(element: ProcessElement, params: ProcessParams, powerRange: unknown): string {
+  const { overDist, dpi = [0, 0], bitmapMode, processingType } = element;
+  const config = {
+    powerFactor: powerFactor(element),
+    overDist,
+    accel: params.accel,
+    // Lines per millimetre.
+    density: Number((dpi[0] / 25.4).toFixed(4)),
+    power: powerRange,
+    bitmapMode: bitmapMode || 'grayscale',
+    crossDot: processingType === 'BITMAP_ENGRAVING' && params.processMode === 'CONVEYOR_EXTENSION',
+    startX: params.start.x,
+    isVector: false,
+  };
+  return `# blockConfig=${JSON.stringify(config)}\n`;
+}

@@ -1,0 +1,96 @@
+import type { JobDataParser } from '../../job/data-parser';
+import { pixelCount } from '../../job/density';
+import { overScanDistance, workingTypeOf } from '../../job/element-values';
+import type { ProcessElement, ProcessingArea, ProcessParams } from '../../job/types';
+import type { LrTransformOptions } from './config';
+import { elementCommands } from './element-commands';
+
+const COLOR_PROCESSING_TYPES = ['COLOR_ENGRAVE', 'COLOR_FILL_ENGRAVE'];
+
+/** The `angleType` of elements that turn by their angle at every pass. */
+const INCREMENTAL_ANGLE = 2;
+
+/** Gives every element of the manifest its motion and its commands and answers the job's working type. */
+export function transformElements(
+  parser: JobDataParser,
+  options: LrTransformOptions,
+): { workingType?: number } {
+  const { source, platform, mergeIds } = parser;
+  const { params } = source;
+  const { process } = options.config;
+  platform.logger.info('transformElements execute');
+  const { accel, enableRelative, start, processDirection, imageComposite } = params;
+  const { dreedyTsp, processMode, scanDirection, isMultiFocalLen } = params;
+  platform.logger.info('transformElements params', {
+    ...{ accel, enableRelative, start, processDirection, imageComposite },
+    ...{ dreedyTsp, processMode, scanDirection, isMultiFocalLen },
+  });
+
+  const writeCommands = elementCommands(params, options);
+  const tally: Record<string, number> = {};
+  const count = (type: string) => {
+    tally[type] = (tally[type] ?? 0) + 1;
+  };
+  for (const element of source.elements) {
+    const type = element.processingType ?? '';
+    const powerRange = element.powerMinMaxRange;
+    count(type);
+    if (COLOR_PROCESSING_TYPES.includes(type)) {
+      prepareColorElement(element, mergeIds.draw());
+      count('FILL_VECTOR_ENGRAVING');
+    }
+    const isStraight = setDirection(element, params);
+    if (process.smartSupportType.includes(type)) setShortestWay(element, params);
+    const needsOverScan = process.buildParams.overScanRequired;
+    element.overDist = needsOverScan ? overScan(element, params, options.processingArea) : 0;
+    if (element.bitmapMode === 'grayscale') element.power = element.powerMinMaxRange?.[1];
+    if (type === 'BITMAP_ENGRAVING' && processMode === 'CONVEYOR_EXTENSION') {
+      element.useXU = true;
+      element.bitmapScanMode = 'oneWay';
+    }
+    writeCommands(element, { isStraight, powerRange });
+  }
+
+  const workingType = workingTypeOf(tally);
+  platform.logger.info(`transformElements working type: ${workingType}`);
+  const hasColor = COLOR_PROCESSING_TYPES.some((type) => tally[type]);
+  source.updateProcessParams({ resizeImg: hasColor || undefined });
+  return { workingType };
+}
+
+/** Colour images are never rendered together, so each has a merge id of its own. */
+function prepareColorElement(element: ProcessElement, mergeId: number): void {
+  const { density = 0, power = 0, width = 0, height = 0, cWidth = width, cHeight = height } = element;
+  element.powerMinMaxRange = [1, power];
+  element.width = pixelCount(cWidth, density);
+  element.height = pixelCount(cHeight, density);
+  element.merge_id = mergeId;
+}
+
+/** True when all passes of the element run alike. */
+function setDirection(element: ProcessElement, { processDirection, processMode }: ProcessParams): boolean {
+  const direction = { ...processDirection! };
+  element.processDirection = direction;
+  const isTurned = Boolean(element.processAngle);
+  if (processMode !== 'LASER_PLANE') {
+    element.crossAngle = false;
+    return !isTurned;
+  }
+  direction.angle = Number(element.scanAngle ?? 0);
+  if (element.angleType !== INCREMENTAL_ANGLE) return !isTurned;
+  element.increaseAngle = direction.angle;
+  return !isTurned && direction.angle === 0;
+}
+
+function setShortestWay(element: ProcessElement, params: ProcessParams): void {
+  if (!params.dreedyTsp || params.imageComposite === 'smart') return;
+  const direct = params.scanDirection === 'bottomToTop' ? 'greedyTspBottomToTop' : 'greedyTsp';
+  element.processDirection = { ...element.processDirection, direct };
+}
+
+function overScan(element: ProcessElement, params: ProcessParams, area: ProcessingArea): number {
+  const { x, y, width = 0, height = 0, cWidth = width, cHeight = height, speed = 0 } = element;
+  const isVertical = params.processDirection?.direct === 'topToBottom';
+  const motion = { speed: speed / 60, accel: Number(params.accel), isVertical };
+  return overScanDistance(motion, { x, y, width: cWidth, height: cHeight }, area);
+}

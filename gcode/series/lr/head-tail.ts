@@ -1,0 +1,59 @@
+import { commandNumber } from '../../command-number';
+import type { JobDataParser } from '../../job/data-parser';
+import { compileTemplate } from '../../template';
+import type { LrTransformOptions } from './config';
+import { laserOffJumpFeed } from './z-move';
+
+/** The commands at the start and the end of a program, without the note and the accessories. */
+export function buildLrHeadTail(parser: JobDataParser, options: LrTransformOptions) {
+  const { config, deviceInfo, isWalkBorder, extraHead, extraTail } = options;
+  const { processMode, uMultiple = 0 } = parser.source.params;
+  const isCylinder = processMode === 'LASER_CYLINDER';
+  const isExpand = processMode === 'CONVEYOR_EXTENSION';
+  const useUAxis = isCylinder || isExpand;
+  const usesSecondLaser = parser.lightUsed.red || parser.lightUsed.uv;
+  const zCompensation =
+    usesSecondLaser && !isWalkBorder
+      ? commandNumber(deviceInfo.zPositionSecondCompensate, 'zPositionSecondCompensate')
+      : 0;
+
+  const gcodeHead = compileTemplate(config.templates.gCodeHead)({
+    isWalkBorder,
+    useUAxis,
+    zCompensation,
+    laserOffJumpSpeed: laserOffJumpFeed(deviceInfo),
+    isExpand,
+    useZAxis: false,
+    uSpeed: config.process.buildParams.speed[processMode],
+    uMultipleCommand: isCylinder ? `M535U${uMultiple}` : null,
+    calibrationCommand: isExpand ? conveyorCalibration(options) : null,
+    reset: !isWalkBorder || useUAxis ? 'G0 X0 Y0' : '',
+    // For a conveyor job that was made for another model and is framed on an LR360.
+    startU: 0,
+    ...extraHead,
+  });
+  const gcodeTail = compileTemplate(config.templates.gCodeTail)({
+    useUAxis,
+    reset: isCylinder,
+    zCompensation,
+    useZAxis: false,
+    ...extraTail,
+  });
+  return { gcodeHead, gcodeTail };
+}
+
+function conveyorCalibration({ config, deviceInfo }: LrTransformOptions): string {
+  const { calibration } = config;
+  // A text has not been read from the machine yet and is in its form already.
+  const deviceForm = (key: keyof typeof calibration, neutral: number) => {
+    const value = deviceInfo[key] ?? neutral;
+    return commandNumber(typeof value === 'number' ? calibration[key][0](value) : value, key);
+  };
+  return `M535U${deviceForm('ConveyorURate', 100)}\nM536U${deviceForm('ConveyorAngleCompensate', 0)}`;
+}
+
+/** The lines of a process program between its note and the head of the model. */
+export function startCommands(deviceType: string, accessoryHead: string): string {
+  const dwell = deviceType === 'SabloMax' || deviceType === 'LR330' ? 'G4M1' : 'G4P1';
+  return `${dwell}\n${accessoryHead}`;
+}

@@ -1,0 +1,223 @@
+import { expect, test } from 'vitest';
+import type { ProcessingOptions } from '../../context';
+import { config as lr320 } from '../../devices/lr-series/base/config';
+import { config as lr360, SAFETY_KEY_BLUE_LIGHT } from '../../devices/lr-series/lr360/config';
+import { createDesign, type DesignItem, FakePlatform } from '../../job/fake-platform';
+import { GeneratorDataParser } from '../../job/generator-data-parser';
+import type { CanvasDeviceData, CanvasElement, ModeSettings, ProcessElement } from '../../job/types';
+import { GcodeGeneratorService } from '../../service';
+import { transformElements } from './elements';
+import { buildLrHeadTail } from './head-tail';
+import { transformProcessParams } from './process-params';
+
+const cut: DesignItem = {
+  element: { id: 'cut', x: 10, y: 20, width: 50, height: 30 },
+  processingType: 'VECTOR_CUTTING',
+  params: { power: 50, speed: 10, repeat: 3, processingLightSource: 'blue' },
+};
+const fill: DesignItem = {
+  element: { id: 'fill', isFill: true },
+  processingType: 'FILL_VECTOR_ENGRAVING',
+  params: { power: 20, speed: 80, repeat: 1, density: 100, processingLightSource: 'red', frequency: '40' },
+};
+const photo: DesignItem = {
+  element: { id: 'photo', type: 'BITMAP', extraPath: '/data/photo', oWidth: 100, oHeight: 100 },
+  processingType: 'BITMAP_ENGRAVING',
+  params: {
+    ...{ power: 10, powerMinMaxRange: [1, 60], speed: 80, repeat: 2, processingLightSource: 'blue' },
+    ...{ bitmapMode: 'grayscale', bitmapEngraveMode: 'dot', dpi: 254 },
+  },
+};
+
+interface Job {
+  mode?: string;
+  settings?: ModeSettings;
+  type?: string;
+  deviceInfo?: Record<string, unknown>;
+  options?: ProcessingOptions;
+  platform?: FakePlatform;
+  design?: { canvasData: CanvasElement[]; deviceData: CanvasDeviceData };
+}
+
+async function generate(deviceType: string, items: DesignItem[], job: Job = {}) {
+  const { mode = 'LASER_PLANE', settings = {}, type = 'all', deviceInfo, options } = job;
+  const { platform = new FakePlatform(), design = createDesign(items) } = job;
+  const { canvasData, deviceData } = design;
+  const result = await new GcodeGeneratorService(platform).generateGcode({
+    deviceType,
+    type,
+    canvasData,
+    deviceData: { ...deviceData, mode, data: { [mode]: settings } },
+    processingOptions: { deviceInfo, ...options },
+  });
+  const [program, framing] = ['manifest.json', 'borderManifest.json'].map((name) =>
+    platform.jobFile(name) ? platform.jobJson(name) : undefined,
+  );
+  return { result, platform, program, framing };
+}
+
+/** The commands of a program in the order in which they run, with the kit's own part as one line. */
+function commandsOf({ head, elements, tail }: { head: string; elements: ProcessElement[]; tail: string }) {
+  const bodies = elements.map(({ filename, power, speed, repeat, head, tail }) => {
+    return `${head}(${filename}: power ${power}, speed ${speed}, repeat ${repeat})\n${tail}`;
+  });
+  return head + bodies.join('') + tail;
+}
+
+const lasers = ['SabloMax', 'LR330', 'LR360', 'LR380', 'LR390', 'LR390-CLASS-4'];
+test.each([
+  ...lasers.map((deviceType) => ({ deviceType, mode: 'LASER_PLANE' })),
+  { deviceType: 'SabloMax', mode: 'LASER_CYLINDER' },
+  { deviceType: 'SabloMax', mode: 'CONVEYOR_EXTENSION' },
+])('the programs of a $deviceType in $mode', async ({ deviceType, mode }) => {
+  const deviceInfo = { zPositionSecondCompensate: '1.2', blueLaserTemp: 10, defaultFanGear: 2 };
+  const { program, framing } = await generate(deviceType, [cut, fill, photo], { mode, deviceInfo });
+  const text = `${commandsOf(program)}\n--- framing\n${commandsOf(framing)}`;
+  await expect(text).toMatchFileSnapshot(`./programs/${deviceType}-${mode}.gcode`);
+});
+
+const framingOf = async (deviceType: string, size: Partial<CanvasElement>, deviceInfo = {}) => {
+  const element = { ...cut.element, ...size };
+  const job = { type: 'walkBorder', deviceInfo };
+  const { framing } = await generate(deviceType, [{ ...cut, element }], job);
+  const { power, speed } = framing.elements[0];
+  return { power: power / 10, speed: speed / 60, head: framing.head };
+};
+
+test.each([
+  ['LR330', {}, 5.5],
+  ['LR380', { framePower: 60 }, 6],
+  ['LR360', { blueLaserTemp: 25 }, 4.2],
+  ['LR360', { blueLaserTemp: 10 }, 4.8],
+  ['LR360', { blueLaserTemp: -5 }, 4.2],
+  ['LR360', { blueLaserTemp: null }, 4.2],
+  ['LR390-CLASS-4', {}, 12.5],
+  ['LR390-CLASS-4', { blueLaserTemp: 35.7 }, 12.8],
+  ['LR390-CLASS-4', { customFramePower: 60, blueLaserTemp: 35.7 }, 6.3],
+  ['LR390-CLASS-4', { customFramePower: 60, blueLaserTemp: 50 }, 7],
+])('%s with %o frames at %d %%', async (deviceType, deviceInfo, power) => {
+  expect((await framingOf(deviceType, {}, deviceInfo)).power).toBeCloseTo(power);
+});
+
+test.each([
+  [{ width: 10, height: 15 }, { power: 3.5, speed: 3333 }, 'M542 S0'],
+  [{ width: 10, height: 15.5 }, { power: 12.5, speed: 24_000 }, 'M542 S1'],
+])('an LR390 frames %o by the length of the outline', async (size, params, command) => {
+  const framing = await framingOf('LR390', size);
+  expect(framing).toMatchObject(params);
+  expect(framing.head).toContain(command);
+});
+
+test('elements at several heights are burnt from the lowest up, each in its focus', async () => {
+  const items = [5, 0, 5].map((customZ, at) => ({
+    ...cut,
+    element: { id: `at${at}`, stroke: { customZ } },
+  }));
+  const { program } = await generate('SabloMax', items, { type: 'process' });
+  expect(program.elements).toMatchObject([
+    {
+      layer_id: 2,
+      customZ: 13,
+      head: expect.stringContaining('\nG102\nG0Z13F600\nG103\nG0F180000\n# block'),
+    },
+    { layer_id: 1, customZ: 8 },
+  ]);
+});
+
+const relief: DesignItem = {
+  ...photo,
+  element: { ...photo.element, id: 'relief' },
+  processingType: 'RELIEF',
+  params: {
+    ...{ power: 10, speed: 80, repeat: 1, density: 100, bitmapMode: 'grayscale' },
+    ...{ sliceNumber: 4, zLayers: 2, zDecline: 0.5, zAxisMove: true, processAngle: 100 },
+  },
+};
+
+test('a relief is burnt in layers, after which the head returns to its height', async () => {
+  const { program, result } = await generate('SabloMax', [relief], {
+    mode: 'RELIEF_PROCESS',
+    type: 'process',
+  });
+  expect(result).toMatchObject({ noPreview: true, gcodePreViewPath: 'file:///data/task/preview.png' });
+  const moves = program.elements.map(({ filename, processDirection, head, tail }: ProcessElement) => {
+    return [filename, processDirection?.angle, ...`${head}${tail}`.matchAll(/G0Z.*/g)].map(String);
+  });
+  expect(moves).toEqual([
+    ['relief-1.png', '100'],
+    ['relief-2.png', '200'],
+    ['relief-3.png', '300', 'G0Z-0.5F600'],
+    ['relief-4.png', '40', 'G0Z0.5F600'],
+  ]);
+});
+
+test('a relief with a missing layer is not burnt', async () => {
+  const platform = new FakePlatform();
+  platform.zqm.sliceImage = async () => undefined;
+  const job = { mode: 'RELIEF_PROCESS', platform };
+  await expect(generate('SabloMax', [relief], job)).rejects.toThrow('layers');
+  expect(platform.files.has('task/gcode.txt')).toBe(false);
+});
+
+test('colour images keep their size on the canvas and are never merged', async () => {
+  const color = (id: string): DesignItem => ({
+    element: { ...photo.element, id },
+    processingType: 'COLOR_ENGRAVE',
+    params: { power: 30, speed: 80, repeat: 1, density: 50 },
+  });
+  const { program } = await generate('SabloMax', [color('a'), color('b')], { type: 'process' });
+  expect(program.params.resizeImg).toBe(true);
+  expect(program.elements).toMatchObject([
+    { width: 50, height: 50, powerMinMaxRange: [1, 300] },
+    { width: 50, height: 50 },
+  ]);
+  const [first, second] = program.elements;
+  expect(first.merge_id).not.toBe(second.merge_id);
+});
+
+test.each([{ frequency: '30\nM3 S1000' }, { repeat: '2\nM3' }])('%o cannot add commands', async (params) => {
+  const item = { ...cut, params: { ...cut.params, ...params } };
+  await expect(generate('LR360', [item])).rejects.toThrow('is not a number');
+});
+
+test('further passes follow the displays, and blue comes first in this job alone', async () => {
+  const design = createDesign([cut, fill]);
+  const score = [{}, { power: 70, processingLightSource: 'uv' }, { power: 80, processingLightSource: 'red' }];
+  const multiParameter = { score, priority: 'blue' };
+  const job = { type: 'process', design, options: { multiParameter } };
+  const { program } = await generate('SabloMax', [], job);
+  const summary = ({ power, processingLightSource, priority_id }: ProcessElement) =>
+    [processingLightSource, power, priority_id].join(' ');
+  expect(program.elements.map(summary)).toEqual(['blue 500 12', 'red 200 21', 'uv 700 22', 'red 800 22']);
+
+  const next = await generate('SabloMax', [], { type: 'process', design });
+  expect(next.program.elements.map(summary)).toEqual(['blue 500 22', 'red 200 11']);
+});
+
+test('what the extensions do differently is passed in', () => {
+  const parser = new GeneratorDataParser(new FakePlatform());
+  const { deviceData } = createDesign([]);
+  parser.source.updateElementData({ x: 0, y: 0, power: 40 }, false);
+  const options = {
+    ...{ config: lr360, deviceData, deviceInfo: {}, processingArea: lr360.area.base, isWalkBorder: true },
+    ...{ walkBorderBlueOffset: { x: 1.5, y: -2 }, blueLightCommand: SAFETY_KEY_BLUE_LIGHT },
+  };
+  transformProcessParams(parser, options);
+  transformElements(parser, options);
+  const { params, elements } = parser.source;
+  expect(params.transform).toMatchObject([{ offset: -1.5 }, { offset: 2 }]);
+  expect(elements[0]?.head).toContain('G21\nG4 P5\nM3 S27\nG4 P50\n');
+});
+
+test('a conveyor rate that was read from the machine is sent in its form', () => {
+  const parser = new GeneratorDataParser(new FakePlatform());
+  parser.source.params.processMode = 'CONVEYOR_EXTENSION';
+  const { deviceData } = createDesign([]);
+  const options = { config: lr320, deviceData, processingArea: lr320.area.base, isWalkBorder: true };
+  const headOf = (deviceInfo: object) =>
+    buildLrHeadTail(parser, { ...options, deviceInfo: { ...deviceInfo } }).gcodeHead;
+  expect(headOf({ ConveyorURate: 50, ConveyorAngleCompensate: 2 })).toContain('M535U1.4918\nM536U2\n');
+  expect(headOf({ ConveyorURate: '0.7459', ConveyorAngleCompensate: '0' })).toContain(
+    'M535U0.7459\nM536U0\n',
+  );
+});

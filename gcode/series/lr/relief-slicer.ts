@@ -1,0 +1,89 @@
+import { commandNumber } from '../../command-number';
+import type { JobDataParser } from '../../job/data-parser';
+import { round3 } from '../../job/element-values';
+import { GcodeFileLayout } from '../../job/file-layout';
+import type { SliceKit } from '../../job/generator-data-parser';
+import type { ProcessElement } from '../../job/types';
+import type { LrDeviceInfo } from './config';
+import { laserOffJumpFeed, zMove } from './z-move';
+
+export interface SliceTools {
+  readonly fs: { exists(path: string): Promise<boolean> };
+  readonly zqm: SliceKit;
+}
+
+const FOLDER = GcodeFileLayout.originalDataPath;
+
+/** Replaces every relief of the manifest by its layers, which the machine burns one below the other. */
+export async function genReliefData(
+  parser: JobDataParser,
+  tools: SliceTools,
+  deviceInfo: LrDeviceInfo,
+): Promise<void> {
+  await parser.finishImgSave();
+  const { source } = parser;
+  const jumpFeed = laserOffJumpFeed(deviceInfo);
+  const reliefs = source.elements.filter(({ processingType = '' }) =>
+    ['RELIEF', 'INTAGLIO'].includes(processingType),
+  );
+  let layer = source.elements.length;
+  for (const relief of reliefs) {
+    const hasImages = relief.processingType === 'RELIEF';
+    if (hasImages) await sliceImage(relief, tools);
+    layer++;
+    const slices = makeSliceElementsData(relief, { layer, hasImages, jumpFeed });
+    for (const slice of slices) source.updateElementData(slice, true, false);
+  }
+  source.filterElementData(reliefs.map(({ id }) => id!));
+}
+
+const sliceCount = ({ sliceNumber }: ProcessElement) => commandNumber(sliceNumber, 'sliceNumber');
+
+/** The kit keeps its failures to itself, so the files are looked for: a missing layer would be burnt as none. */
+async function sliceImage(relief: ProcessElement, { fs, zqm }: SliceTools): Promise<void> {
+  const { id, filename } = relief;
+  const count = sliceCount(relief);
+  await zqm.sliceImage(count, FOLDER + filename, FOLDER.slice(0, -1), id!);
+  const files = Array.from({ length: count }, (_, at) => `${FOLDER}${id}-${at + 1}.png`);
+  const present = await Promise.all(files.map((file) => fs.exists(file)));
+  if (present.includes(false)) throw new Error('The relief could not be cut into layers.');
+}
+
+interface SliceOptions {
+  layer: number;
+  /** Every layer has an image of its own; otherwise all burn the same one. */
+  hasImages: boolean;
+  jumpFeed: number;
+}
+
+/** The last layer takes the head back up. */
+function makeSliceElementsData(
+  relief: ProcessElement,
+  { layer, hasImages, jumpFeed }: SliceOptions,
+): ProcessElement[] {
+  const { id, head = '', tail = '', processDirection, zAxisMove } = relief;
+  const count = sliceCount(relief);
+  const step = commandNumber(relief.zDecline, 'zDecline');
+  const angle = Number(relief.processAngle ?? 0);
+  const slices: ProcessElement[] = [];
+  let descent = 0;
+  for (let slice = 1; slice <= count; slice++) {
+    const element = {
+      ...relief,
+      id: `${id}-${slice}`,
+      head,
+      tail,
+      layer_id: layer,
+      merge_id: slice,
+      filename: hasImages ? `${id}-${slice}.png` : `${id}.png`,
+      processDirection: { ...processDirection!, angle: (slice * angle) % 360 },
+    };
+    if (zAxisMove && slice > 1 && (slice - 1) % Number(relief.zLayers) === 0) {
+      descent += step;
+      element.head += zMove(['G91', `G0Z-${step}F600`, 'G90'], jumpFeed);
+    }
+    if (slice === count) element.tail += zMove(['G91', `G0Z${round3(descent)}F600`, 'G90'], jumpFeed);
+    slices.push(element);
+  }
+  return slices;
+}

@@ -1,0 +1,13 @@
+import { commandNumber } from '../../command-number';
+import type { LrDeviceInfo } from './config';
+
+/** The feed of moves with the laser off, in mm/min. */
+export function laserOffJumpFeed({ delayTimeData }: LrDeviceInfo): number {
+  const delays = delayTimeData as { blue?: { laserOffJumpSpeed?: unknown } } | undefined;
+  return (commandNumber(delays?.blue?.laserOffJumpSpeed, 'laserOffJumpSpeed') || 3000) * 60;
+}
+
+/** Moves of the z axis between two elements, after which the head goes on at the given feed. */
+export function zMove(moves: readonly string[], feed: number): string {
+  return ['G102', ...moves, 'G103', `G0F${feed}`, ''].join('\n');
+}

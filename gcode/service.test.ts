@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { createDesign, FakePlatform } from './job/fake-platform';
+import { GcodeGeneratorService } from './service';
+
+const design = (id: string) =>
+  createDesign([{ element: { id }, processingType: 'VECTOR_CUTTING', params: { power: 1 } }]);
+
+test('a second job waits until the first has ended, even in failure', async () => {
+  const platform = new FakePlatform();
+  const service = new GcodeGeneratorService(platform);
+  const { genGCode } = platform.zqm;
+  const burnt: string[] = [];
+  platform.zqm.genGCode = async (request) => {
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    burnt.push(platform.jobJson().elements[0].id);
+    if (burnt.length === 1) return { code: 1 };
+    return genGCode(request);
+  };
+  const outcomes = await Promise.allSettled(
+    ['a', 'b'].map((id) => service.generateGcode({ deviceType: 'LR380', type: 'process', ...design(id) })),
+  );
+  expect(outcomes.map(({ status }) => status)).toEqual(['rejected', 'fulfilled']);
+  expect(burnt).toEqual(['a', 'b']);
+  expect([platform.jobFile('a.svg'), platform.jobFile('b.svg')]).toEqual([undefined, expect.any(String)]);
+});
+
+test('a device without a generator is refused before any file is touched', async () => {
+  const platform = new FakePlatform();
+  const context = { deviceType: 'PV210', type: 'all', ...design('a') };
+  await expect(new GcodeGeneratorService(platform).generateGcode(context)).rejects.toThrow(
+    'Unsupported deviceType: PV210',
+  );
+  expect(platform.files.size).toBe(0);
+});

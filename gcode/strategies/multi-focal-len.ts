@@ -1,0 +1,24 @@
+import { commandNumber } from '../command-number';
+import type { GenerateContext } from '../context';
+import { GeneratorLogger } from '../generator-logger';
+import type { JobDataParser } from '../job/data-parser';
+import type { CanvasElement } from '../job/types';
+
+/** Makes a layer of every height when all displays of a design have one, the lowest first. */
+export function handleMultiFocalLen(ctx: GenerateContext, dataParser: JobDataParser): void {
+  const { canvasData, deviceData } = ctx;
+  if (!canvasData.every(hasHeight)) return;
+  ctx.canvasData = canvasData.map((element) => {
+    const z = commandNumber(element.style?.customZ || element.stroke?.customZ, 'customZ');
+    return { ...element, z, layerTag: String(z) };
+  });
+
+  const { mode, data } = deviceData;
+  const settings = data[mode] && { ...data[mode], isMultiFocalLen: true };
+  ctx.deviceData = { ...deviceData, data: { ...data, [mode]: settings } };
+  const heights = ctx.canvasData.map(({ z }) => z!).sort((a, b) => a - b);
+  dataParser.layerOrder = heights.map(String);
+  GeneratorLogger.info('genMultiFocalLen ==>', heights.join(','));
+}
+
+const hasHeight = ({ style, stroke }: CanvasElement) => (style?.customZ ?? stroke?.customZ) != null;
