@@ -1,0 +1,48 @@
+import { computed } from 'vue';
+import { DarkModeManager } from '@/main/shell/theme/dark-mode-manager';
+import { drawPicture, type Look } from './draw-picture';
+import type { Scene } from './drawings';
+import { guideScenes, type ModelFamily, modelFamilies, modelScenes, statusScenes } from './scenes';
+
+type Pictures<T> = { readonly [K in keyof T]: string };
+
+function drawAll<T extends Record<string, Scene>>(scenes: T, look: Look): Pictures<T> {
+  return Object.fromEntries(
+    Object.entries(scenes).map(([key, scene]) => [key, drawPicture(scene, look)]),
+  ) as Pictures<T>;
+}
+
+/** Pictures of states that no model has for its own. */
+export const commonDeviceIcons = computed(() => {
+  const isDark = DarkModeManager.isDarkMode.value;
+  console.log('==>isDarkMode', isDark);
+  return drawAll(statusScenes, { machine: 'laser', tint: '#3b77f4', isDark });
+});
+
+/** The pictures of one model beside the common ones. Which guides there are depends on the model. */
+export type DeviceAssetSet = Omit<Pictures<typeof statusScenes>, 'WaitingIcon'> & {
+  readonly waitingIcon: string;
+} & Pictures<typeof modelScenes> &
+  Partial<Pictures<typeof guideScenes>>;
+
+function drawFamily({ machine, tint, guides }: ModelFamily): DeviceAssetSet {
+  const { WaitingIcon: waitingIcon, ...icons } = commonDeviceIcons.value;
+  const look = { machine, tint, isDark: DarkModeManager.isDarkMode.value };
+  const ownGuides = Object.fromEntries(guides.map((guide) => [guide, drawPicture(guideScenes[guide], look)]));
+  return { ...icons, waitingIcon, ...drawAll(modelScenes, look), ...ownGuides };
+}
+
+/** The pictures by model code, in the colours of the current theme. */
+export const deviceAssetsByModel = computed<Readonly<Partial<Record<string, DeviceAssetSet>>>>(() =>
+  Object.fromEntries(
+    modelFamilies.flatMap((family) => {
+      const assets = drawFamily(family);
+      return family.models.map((model) => [model, assets]);
+    }),
+  ),
+);
+
+/** The picture of a machine in lists, the empty text for a model without one. */
+export function coverOf(deviceCode = ''): string {
+  return deviceAssetsByModel.value[deviceCode]?.cover ?? '';
+}

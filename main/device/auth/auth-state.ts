@@ -1,0 +1,39 @@
+import { EventEmitter } from '@/common/events';
+
+/** How the machine's authorisation of this app stands, for the prompt on the native side. */
+export interface AuthStateEvent {
+  ip: string;
+  state: 'waiting' | 'success' | 'timeout' | 'busy' | 'occupied' | 'failed';
+  /** The time in which the button must be pressed, with "waiting" only. */
+  timeoutSec?: number;
+}
+
+const events = new EventEmitter<{ change: [event: AuthStateEvent] }>();
+
+/** Returns the function that takes the listener away again. */
+export function onAuthStateChange(listener: (event: AuthStateEvent) => void): () => void {
+  events.on('change', listener);
+  return () => events.off('change', listener);
+}
+
+export function emitAuthState(event: AuthStateEvent): void {
+  events.emit('change', event);
+}
+
+export type AuthBlockedCode = 406 | 409 | 410 | 503;
+
+/** The machine refuses this app for now: trying again by itself would only bother the user. */
+export class AuthBlockedError extends Error {
+  override readonly name = 'AuthBlockedError';
+
+  constructor(
+    readonly ip: string,
+    readonly code: AuthBlockedCode,
+  ) {
+    super(`device refused the app (code ${code}, ip=${ip})`);
+  }
+}
+
+export function isAuthBlockedError(error: unknown): error is AuthBlockedError {
+  return error instanceof AuthBlockedError;
+}

@@ -1,0 +1,61 @@
+import type { HttpRequest } from '@/common/http-client';
+import { createLogger } from '@/main/bridge/logger';
+import { failureText } from '../channel/request-error';
+import { callDeviceCloud, type DeviceCloud } from './device-cloud';
+import type { SecureStorageSource } from './secure-storage';
+
+const logger = createLogger('[ConnectSignClient]');
+
+const STORAGE_KEY = 'wsSignIn_userKey';
+const TIMEOUT = 3000;
+
+interface CachedKey {
+  userId: string;
+  userKey: string;
+}
+
+/**
+ * Fetches the key by which machines know the signed-in user. The last one is kept for times without the
+ * cloud, together with its owner: after a change of account it proves nothing.
+ */
+export class ConnectSignClient {
+  private cached: CachedKey | undefined;
+
+  constructor(
+    private readonly cloud: DeviceCloud,
+    private readonly storage: SecureStorageSource,
+  ) {}
+
+  httpsRequest<T>(request: HttpRequest): Promise<T> {
+    return callDeviceCloud<T>(this.cloud, { ...request, timeout: TIMEOUT });
+  }
+
+  async wsSignIn(userId: string): Promise<string | undefined> {
+    try {
+      const url = '/kelto-api/v1/device/user/connect-sign';
+      const userKey = (await this.httpsRequest<string | null>({ url })) ?? '';
+      await this.store({ userId, userKey });
+      return userKey;
+    } catch (error) {
+      logger.error('==========> connect-sign error', failureText(error));
+      const cached = await this.read();
+      return cached?.userId === userId ? cached.userKey : undefined;
+    }
+  }
+
+  private async store(key: CachedKey): Promise<void> {
+    this.cached = key;
+    await this.storage()
+      ?.setItem(STORAGE_KEY, JSON.stringify(key))
+      .catch((error) => logger.warn('wsSignIn_userKey', failureText(error)));
+  }
+
+  private async read(): Promise<CachedKey | undefined> {
+    try {
+      this.cached ??= JSON.parse(String(await this.storage()?.getItem(STORAGE_KEY)));
+    } catch {
+      // Nothing stored, or a key from a time when its owner was not kept.
+    }
+    return this.cached;
+  }
+}

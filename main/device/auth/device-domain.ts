@@ -1,0 +1,23 @@
+import { createLogger } from '@/main/bridge/logger';
+
+const logger = createLogger('[domain2ip]');
+
+/** Under this domain every machine has a name that spells its LAN address in hexadecimal digits. */
+export const DEVICE_DOMAIN = 'device.orvel.local';
+
+/** The LAN address behind a machine's host name; any other host is given back unchanged. */
+export function domain2ip(host: string): string | null {
+  if (!host.includes(DEVICE_DOMAIN)) return host;
+  try {
+    const label = host.replace(`.${DEVICE_DOMAIN}`, '');
+    if (label.length !== 8) throw new Error('Invalid domain format');
+    if (!/^[\da-f]+$/i.test(label)) throw new Error('Invalid hexadecimal characters');
+    return label
+      .match(/../g)!
+      .map((octet) => Number.parseInt(octet, 16))
+      .join('.');
+  } catch (error) {
+    logger.error('domain2ip conversion error:', error);
+    return null;
+  }
+}

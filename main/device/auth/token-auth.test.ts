@@ -1,0 +1,125 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ConnectorContext } from '../channel/connector-context';
+import { type AuthStateEvent, isAuthBlockedError, onAuthStateChange } from './auth-state';
+import { TokenAuth } from './token-auth';
+
+const refusal = (code: number | string, data?: object) => ({ code, data });
+
+let states: string[];
+let stopListening: () => void;
+beforeEach(() => {
+  states = [];
+  stopListening = onAuthStateChange(({ state }: AuthStateEvent) => states.push(state));
+});
+afterEach(() => stopListening());
+
+interface Setup {
+  parity: object;
+  button?: object;
+  interactive?: boolean;
+  /** Tokens that the store gives, one after another. */
+  local?: (string | null)[];
+  cloud?: string;
+  deviceId?: string;
+}
+
+let count = 0;
+
+async function authenticate({ parity, button, interactive = true, local = [null], cloud, deviceId }: Setup) {
+  const asked: unknown[] = [];
+  const save = vi.fn(async () => {});
+  const query = vi.fn(async () => cloud);
+  const setSessionToken = vi.fn();
+  const auth = new TokenAuth({
+    getUserId: async () => 'user',
+    signIn: async () => 'key',
+    tokenStore: { getLocal: async () => (local.length > 1 ? local.shift()! : local[0]!), save },
+    cloudTokenApi: { query, upload: async () => true },
+    resolveDeviceIdentity: () => ({ deviceId: deviceId ?? `device-${++count}` }),
+  });
+  const request = async ({ url, data }: { url?: string; data?: unknown }) => {
+    asked.push(url);
+    const reply = (url === '/user/parity' ? parity : button)!;
+    if (url === '/user/parity') expect(data).toMatchObject({ userID: 'user', userKey: 'key' });
+    if ('code' in reply) throw reply;
+    return reply;
+  };
+  const context = { ip: '10.0.0.1', interactiveAuth: interactive, request, setSessionToken };
+  const failure = await auth.authenticate(context as unknown as ConnectorContext).then(
+    () => undefined,
+    (error) => error,
+  );
+  const saved = save.mock.calls.map((call: unknown[]) => call[2]);
+  return { failure, asked: asked.length, saved, session: setSessionToken.mock.lastCall?.[0], query };
+}
+
+const admitted = { sessionToken: 'session', token: 'new' };
+
+test.each<
+  [string, Setup, { state?: string; blocked?: number; code?: number; saved?: string[]; session?: string }]
+>([
+  ['admitted at once', { parity: admitted }, { saved: ['new'], session: 'session' }],
+  [
+    'the button is pressed',
+    { parity: refusal(406), button: admitted },
+    { state: 'waiting,success', saved: ['new'], session: 'session' },
+  ],
+  [
+    'the button is not pressed',
+    { parity: refusal(406), button: refusal(410) },
+    { state: 'waiting,timeout', blocked: 410 },
+  ],
+  [
+    'no word from the machine',
+    { parity: refusal(406), button: refusal('timeout') },
+    { state: 'waiting,timeout', blocked: 410 },
+  ],
+  [
+    'busy during the button',
+    { parity: refusal(406), button: refusal(503) },
+    { state: 'waiting,busy', blocked: 503 },
+  ],
+  [
+    'no session after the button',
+    { parity: refusal(406), button: refusal(511, { token: 'new' }) },
+    { state: 'waiting,failed', code: 511, saved: ['new'] },
+  ],
+  [
+    'another failure of the button',
+    { parity: refusal(406), button: refusal(7) },
+    { state: 'waiting,failed', code: 7 },
+  ],
+  ['occupied', { parity: refusal(409) }, { state: 'occupied', blocked: 409 }],
+  ['busy', { parity: refusal(503) }, { state: 'busy', blocked: 503 }],
+  ['no session', { parity: refusal(511) }, { state: 'failed', code: 511 }],
+  ['another failure', { parity: refusal(7) }, { code: 7 }],
+  ['in the background: needs the button', { parity: refusal(406), interactive: false }, { blocked: 406 }],
+  ['in the background: occupied', { parity: refusal(409), interactive: false }, { blocked: 409 }],
+  ['in the background: no session', { parity: refusal(511), interactive: false }, { code: 511 }],
+])('%s', async (_, setup, { state = '', blocked, code = blocked, saved = [], session }) => {
+  const result = await authenticate(setup);
+  expect(states.join()).toBe(state);
+  expect(result.failure?.code).toBe(code);
+  expect(isAuthBlockedError(result.failure)).toBe(blocked !== undefined);
+  expect(result).toMatchObject({ saved });
+  expect(result.session).toBe(session);
+});
+
+test('a refused token is replaced without a prompt while a newer one is at hand', async () => {
+  const parity = refusal(406);
+  const button = admitted;
+  const stale = /本地永久 Token 已失效/;
+
+  const local = await authenticate({ parity, button, local: ['old', 'newer'] });
+  expect(local.failure.message).toMatch(stale);
+
+  const cloud = await authenticate({ parity, button, local: ['old'], cloud: 'newer', deviceId: 'same' });
+  expect(cloud.failure.message).toMatch(stale);
+  expect(cloud.saved).toEqual(['newer']);
+  expect(states).toEqual([]);
+
+  const soonAgain = await authenticate({ parity, button, local: ['old'], cloud: 'newest', deviceId: 'same' });
+  expect(soonAgain.query).not.toHaveBeenCalled();
+  expect(soonAgain.failure).toBeUndefined();
+  expect(states).toEqual(['waiting', 'success']);
+});

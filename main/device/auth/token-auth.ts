@@ -1,0 +1,229 @@
+import { createLogger } from '@/main/bridge/logger';
+import type { Authenticator, ConnectorContext } from '../channel/connector-context';
+import { maskToken } from '../channel/log-copy';
+import { failureCode } from '../channel/request-error';
+import { AuthBlockedError, type AuthStateEvent, emitAuthState } from './auth-state';
+import type { CloudTokens } from './cloud-tokens';
+import { type DeviceIdentity, resolveDeviceIdentity } from './device-identity';
+import type { DeviceTokenStore } from './device-token-store';
+import { mockAnswer, mockScenario } from './token-auth-mock';
+
+const logger = createLogger('[TokenAuth]');
+
+/** The machine's own window for the button. */
+const BUTTON_SECONDS = 15;
+/** Longer than the button's window, so that the machine's own answer comes first. */
+const AUTH_STATUS_TIMEOUT = 18_000;
+const CLOUD_RECHECK_INTERVAL = 60_000;
+
+export interface TokenAuthOptions {
+  /** The signed-in user's id; asks the account service where the app does not know it yet. */
+  getUserId(): Promise<string | undefined>;
+  /** The key by which machines know the user. */
+  signIn(userId: string): Promise<string | undefined>;
+  tokenStore: Pick<DeviceTokenStore, 'getLocal' | 'save'>;
+  cloudTokenApi: Pick<CloudTokens, 'query' | 'upload'>;
+  resolveDeviceIdentity?: (address: string) => DeviceIdentity;
+}
+
+/** What a machine hands out when it admits the app. */
+interface Grant {
+  sessionToken?: string;
+  /** A new permanent token. */
+  token?: string;
+}
+
+interface Attempt extends DeviceIdentity {
+  context: ConnectorContext;
+  userId: string;
+  /** The permanent token that was sent, or the empty text. */
+  sentToken: string;
+}
+
+/** By cloud id: when the cloud was last asked for a newer token after a refusal. */
+const cloudRechecks = new Map<string, number>();
+
+/**
+ * Gets the app admitted by a machine of the new protocol: by the permanent token that the user holds for it,
+ * else by its button.
+ */
+export class TokenAuth implements Authenticator {
+  constructor(private readonly options: TokenAuthOptions) {}
+
+  async authenticate(context: ConnectorContext): Promise<void> {
+    const scenario = mockScenario();
+    if (scenario) {
+      logger.log(
+        `[mock] Token 鉴权 mock 生效（场景 ${scenario}），跳过真实 parity（验完请移除对应 localStorage key）`,
+      );
+    }
+    const userId = await this.options.getUserId();
+    if (!userId) throw new Error('userInfo is undefined');
+    const userKey = await this.options.signIn(userId);
+    if (!userKey) throw new Error('userKey is undefined');
+    const identity = (this.options.resolveDeviceIdentity ?? resolveDeviceIdentity)(context.ip);
+    const sentToken = await this.findToken(userId, identity, context.ip);
+    const attempt: Attempt = { ...identity, context, userId, sentToken };
+    const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone;
+    let grant: Grant;
+    try {
+      grant = scenario
+        ? await mockAnswer(scenario, 'parity')
+        : await context.request<Grant>({
+            url: '/user/parity',
+            data: { userID: userId, userKey, timezone, token: sentToken },
+          });
+    } catch (failure) {
+      return this.onParityRefused(attempt, failure, scenario);
+    }
+    this.setSessionToken(context, grant);
+    void this.savePermanentToken(attempt, grant.token);
+  }
+
+  private async findToken(userId: string, identity: DeviceIdentity, ip: string): Promise<string> {
+    const { tokenStore, cloudTokenApi } = this.options;
+    const { deviceId } = identity;
+    if (!deviceId) {
+      logger.warn(`按 IP 未解析到设备云端 id（ip=${ip}），跳过 Token 查询（如为安全固件将走按键流程）`);
+      return '';
+    }
+    const local = await tokenStore.getLocal(userId, deviceId);
+    if (local) {
+      logger.log(`携带本地永久 Token 连接 token=${maskToken(local)}`);
+      return local;
+    }
+    const remote = await cloudTokenApi.query(identity);
+    if (!remote) return '';
+    logger.log(`本地无 Token，云端命中并回写本地 token=${maskToken(remote)}`);
+    await tokenStore.save(userId, deviceId, remote);
+    return remote;
+  }
+
+  private async onParityRefused(attempt: Attempt, failure: unknown, scenario?: string): Promise<void> {
+    const { context } = attempt;
+    switch (failureCode(failure)) {
+      case 406:
+        if (!context.interactiveAuth) {
+          logger.log('parity 406（后台探测连接）：不进按键确认流，直接按拒绝处理');
+          throw new AuthBlockedError(context.ip, 406);
+        }
+        if (await this.hasNewerToken(attempt)) throw staleTokenError(context.ip);
+        return this.confirmByButton(attempt, scenario);
+      case 409:
+        this.report(context, 'occupied');
+        throw new AuthBlockedError(context.ip, 409);
+      case 503:
+        this.report(context, 'busy');
+        throw new AuthBlockedError(context.ip, 503);
+      case 511:
+        this.report(context, 'failed');
+        throw new SessionTokenError(context.ip, failure);
+      default:
+        throw failure;
+    }
+  }
+
+  /** Whether another token than the refused one is at hand; the next connect will send it. */
+  private async hasNewerToken({ userId, deviceId, sn, sentToken }: Attempt): Promise<boolean> {
+    const { tokenStore, cloudTokenApi } = this.options;
+    if (!deviceId) return false;
+    const local = await tokenStore.getLocal(userId, deviceId);
+    if (local && local !== sentToken) {
+      logger.log('携带的 Token 已过期，本地已有新值（配网刚落库），断开重连以新 Token 自愈');
+      return true;
+    }
+    const lastRecheck = cloudRechecks.get(deviceId) ?? Number.NEGATIVE_INFINITY;
+    if (!sentToken || Date.now() - lastRecheck < CLOUD_RECHECK_INTERVAL) return false;
+    cloudRechecks.set(deviceId, Date.now());
+    const remote = await cloudTokenApi.query({ deviceId, sn });
+    if (!remote || remote === sentToken) return false;
+    await tokenStore.save(userId, deviceId, remote);
+    logger.log(
+      '携带的本地 Token 已失效，云端有新值（他端恢复出厂后重新获取），断开重连以新 Token 自愈（每设备 60s 窗口内仅尝试一次）',
+    );
+    return true;
+  }
+
+  private async confirmByButton(attempt: Attempt, scenario?: string): Promise<void> {
+    const { context } = attempt;
+    logger.log(`parity 406：进入设备按键确认流程（等待窗口 ${BUTTON_SECONDS}s）`);
+    this.report(context, 'waiting', BUTTON_SECONDS);
+    let grant: Grant;
+    try {
+      grant = scenario
+        ? await mockAnswer(scenario, 'authStatus')
+        : await context.request<Grant>({ url: '/user/auth-status', timeout: AUTH_STATUS_TIMEOUT });
+    } catch (failure) {
+      return this.onButtonRefused(attempt, failure);
+    }
+    await this.savePermanentToken(attempt, grant.token);
+    this.setSessionToken(context, grant);
+    this.report(context, 'success');
+    logger.log('设备按键确认成功，连接放行');
+  }
+
+  private async onButtonRefused(attempt: Attempt, failure: unknown): Promise<never> {
+    const { context } = attempt;
+    switch (failureCode(failure)) {
+      case 'timeout':
+        logger.warn('auth-status 本地等待超时（未收到设备回复），按按键超时处理');
+        this.report(context, 'timeout');
+        throw new AuthBlockedError(context.ip, 410);
+      case 410:
+        this.report(context, 'timeout');
+        throw new AuthBlockedError(context.ip, 410);
+      case 503:
+        this.report(context, 'busy');
+        throw new AuthBlockedError(context.ip, 503);
+      case 511:
+        await this.savePermanentToken(attempt, (failure as { data?: Grant }).data?.token);
+        this.report(context, 'failed');
+        throw new SessionTokenError(context.ip, failure);
+      default:
+        this.report(context, 'failed');
+        throw failure;
+    }
+  }
+
+  private setSessionToken(context: ConnectorContext, { sessionToken }: Grant): void {
+    if (typeof sessionToken !== 'string' || !sessionToken) return;
+    context.setSessionToken(sessionToken);
+    logger.log(`sessionToken 已写入连接（后续业务请求逐个携带）token=${maskToken(sessionToken)}`);
+  }
+
+  private async savePermanentToken(
+    { context, userId, deviceId, sn }: Attempt,
+    token?: string,
+  ): Promise<void> {
+    if (!token) return;
+    if (!deviceId) {
+      logger.warn(
+        `设备下发了新永久 Token 但未解析到设备云端 id（ip=${context.ip}），无法保存——下次连接将再次要求按键`,
+      );
+      return;
+    }
+    await this.options.tokenStore.save(userId, deviceId, token);
+    void this.options.cloudTokenApi.upload({ sn, deviceId, permanentToken: token });
+  }
+
+  /** Only who waits for the connection sees a prompt. */
+  private report(context: ConnectorContext, state: AuthStateEvent['state'], timeoutSec?: number): void {
+    if (context.interactiveAuth) emitAuthState({ ip: context.ip, state, ...(timeoutSec && { timeoutSec }) });
+  }
+}
+
+function staleTokenError(ip: string): Error {
+  return new Error(`本地永久 Token 已失效且云端有新值（ip=${ip}），断开后由自动重连携新 Token 自愈`);
+}
+
+class SessionTokenError extends Error {
+  readonly code = 511;
+
+  constructor(ip: string, failure: unknown) {
+    // Errors end up in logs, and the data of this reply holds a token.
+    const { code, message } = failure as { code: number; message?: string };
+    super(`设备 sessionToken 生成失败（code 511，ip=${ip}），断开后由自动重连自愈`, {
+      cause: { code, message },
+    });
+  }
+}

@@ -1,0 +1,120 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { HttpRequest } from '@/common/http-client';
+import { CloudTokens } from './cloud-tokens';
+import { ConnectSignClient } from './connect-sign-client';
+import type { DeviceCloud } from './device-cloud';
+import { DEVICE_DOMAIN, domain2ip } from './device-domain';
+import { DeviceTokenStore } from './device-token-store';
+
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+function createStorage() {
+  const items = new Map<string, string>();
+  return {
+    items,
+    getItem: vi.fn(async (key: string) => items.get(key) ?? null),
+    setItem: async (key: string, value: string) => items.set(key, value),
+    removeItem: async (key: string) => items.delete(key),
+  };
+}
+
+function createCloud(answer: (request: HttpRequest) => unknown): DeviceCloud {
+  const send = async (request: HttpRequest) => ({ data: await answer(request) });
+  return { http: { send } as unknown as DeviceCloud['http'], getToken: () => 'u', getHost: () => 'http://c' };
+}
+
+test('tokens outlive the app, belong to one user, and go after 180 days without use', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const storage = createStorage();
+  const openStore = () => new DeviceTokenStore(() => storage);
+  const first = openStore();
+  await first.save('ann', '1', 'token-1');
+  await first.save('ann', '2', 'token-2');
+  await first.save('ann', '3', '');
+  expect(await openStore().getLocal('ann', '1')).toBe('token-1');
+  expect(await openStore().getLocal('bob', '1')).toBeNull();
+
+  const days = (count: number) => vi.setSystemTime(Date.now() + count * 24 * 3600 * 1000);
+  days(100);
+  const usedAt = Date.now();
+  expect(await openStore().getLocal('ann', '1')).toBe('token-1');
+  await vi.waitFor(() => expect(storage.items.get('deviceTokenIndex:ann')).toContain(String(usedAt)));
+  days(81);
+  const later = openStore();
+  expect(await later.getLocal('ann', '2')).toBeNull();
+  expect(await later.getLocal('ann', '1')).toBe('token-1');
+  await later.remove('ann', '1');
+  expect([...storage.items.values()]).toEqual(['{}']);
+});
+
+test('a failing storage means no token now, not for ever', async () => {
+  const storage = createStorage();
+  const store = new DeviceTokenStore(() => storage);
+  storage.items.set('deviceToken:ann:1', '{"t":"token-1"}');
+  storage.getItem.mockRejectedValueOnce(new Error('index')).mockRejectedValueOnce(new Error('locked'));
+  expect(await store.getLocal('ann', '1')).toBeNull();
+  expect(await store.getLocal('ann', '1')).toBe('token-1');
+
+  const inMemory = new DeviceTokenStore(() => undefined);
+  await inMemory.save('ann', '1', 'token-2');
+  expect(await inMemory.getLocal('ann', '1')).toBe('token-2');
+});
+
+test('the kept sign key serves only its owner', async () => {
+  const storage = createStorage();
+  let isOnline = true;
+  const cloud = createCloud(() => {
+    if (!isOnline) throw new Error('offline');
+    return { code: 0, data: 'key-of-ann' };
+  });
+  const openClient = () => new ConnectSignClient(cloud, () => storage);
+  expect(await openClient().wsSignIn('ann')).toBe('key-of-ann');
+  isOnline = false;
+  expect(await openClient().wsSignIn('ann')).toBe('key-of-ann');
+  expect(await openClient().wsSignIn('bob')).toBeUndefined();
+});
+
+test('the cloud is asked by id, then by serial number', async () => {
+  const asked: unknown[] = [];
+  const tokens = new CloudTokens(
+    createCloud(({ params }) => {
+      asked.push(params);
+      return {
+        code: 0,
+        data: params?.sn ? [{ deviceId: 9, permanentToken: ' t ' }] : [{ deviceId: 9, permanentToken: 'x' }],
+      };
+    }),
+  );
+  expect(await tokens.query({ deviceId: '1', sn: 'SN' })).toBe('t');
+  expect(asked).toEqual([{ deviceId: '1' }, { sn: 'SN' }]);
+  expect(await tokens.query({ deviceId: '9' })).toBe('x');
+});
+
+test('a newer upload takes over from an older one that still retries', async () => {
+  vi.useFakeTimers();
+  const sent: unknown[] = [];
+  const tokens = new CloudTokens(
+    createCloud(({ data }) => {
+      const { permanentToken } = data as { permanentToken: string };
+      sent.push(permanentToken);
+      return { code: permanentToken === 'old' ? 500 : 0 };
+    }),
+  );
+  const old = tokens.upload({ deviceId: '1', permanentToken: 'old' });
+  await vi.advanceTimersByTimeAsync(100);
+  const fresh = tokens.upload({ deviceId: '1', permanentToken: 'new' });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(await Promise.all([old, fresh])).toEqual([false, true]);
+  expect(sent).toEqual(['old', 'new']);
+});
+
+test.each([
+  [`c0a80105.${DEVICE_DOMAIN}`, '192.168.1.5'],
+  [`c0a8015.${DEVICE_DOMAIN}`, null],
+  [`c0a8010g.${DEVICE_DOMAIN}`, null],
+  ['10.0.0.1', '10.0.0.1'],
+])('the address of %s is %s', (host, address) => {
+  expect(domain2ip(host)).toBe(address);
+});

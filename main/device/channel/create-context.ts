@@ -1,0 +1,31 @@
+import type { ConnectorContext } from './connector-context';
+import type { ConnectorParts, ProtocolConnector } from './protocol-connector';
+
+export function createContext(
+  connector: ProtocolConnector,
+  { transport, codec }: ConnectorParts,
+): ConnectorContext {
+  return {
+    get ip() {
+      return connector.ip;
+    },
+    get interactiveAuth() {
+      return connector.config.interactiveAuth === true;
+    },
+    get deviceInfo() {
+      return connector.deviceInfo;
+    },
+    get isOpen() {
+      return transport.isOpen;
+    },
+    get isConnected() {
+      return connector.isConnected;
+    },
+    rawSend: (data) => transport.send(data),
+    sendFrame: (record) => transport.send(codec.encode(connector.withSessionToken(record))),
+    request: (entry, args) => connector.request(entry, args),
+    disconnect: (reason) => connector.disconnect(reason),
+    setSessionToken: (token) => connector.setSessionToken(token),
+    logger: connector.logger,
+  };
+}

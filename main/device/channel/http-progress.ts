@@ -1,0 +1,61 @@
+import { fullAddress, type HttpRequest } from '@/common/http-client';
+import { isRecord } from '@/common/records';
+import { RequestError } from './request-error';
+
+export interface ProgressListeners {
+  onUploadProgress?: (event: HttpProgress) => void;
+  onDownloadProgress?: (event: HttpProgress) => void;
+}
+
+interface HttpProgress {
+  loaded: number;
+  total: number;
+  /** From 0 to 1, where the total is known. */
+  progress?: number;
+}
+
+function toProgress({ loaded, total, lengthComputable }: ProgressEvent): HttpProgress {
+  return { loaded, total, progress: lengthComputable ? loaded / total : undefined };
+}
+
+function readBody({ response, responseType }: XMLHttpRequest): unknown {
+  if (responseType !== 'text') return response;
+  try {
+    return JSON.parse(response);
+  } catch {
+    return response;
+  }
+}
+
+/** Sends a request whose caller follows the progress, of which `fetch` tells nothing for uploads. */
+export function sendWithProgress(
+  { data, ...request }: HttpRequest,
+  { onUploadProgress, onDownloadProgress }: ProgressListeners,
+): Promise<{ data: unknown }> {
+  const { method = 'GET', params = {}, headers = {}, timeout = 0, signal, responseType = 'json' } = request;
+  const query = String(
+    new URLSearchParams(Object.entries(params).map(([name, value]) => [name, String(value)])),
+  );
+  const call = new XMLHttpRequest();
+  call.open(method.toUpperCase(), [fullAddress(request), query].filter(Boolean).join('?'));
+  call.timeout = timeout;
+  call.responseType = responseType === 'json' ? 'text' : responseType;
+  const isJson = isRecord(data) || Array.isArray(data);
+  if (isJson) call.setRequestHeader('content-type', 'application/json');
+  for (const [name, value] of Object.entries(headers)) call.setRequestHeader(name, value);
+  if (onUploadProgress) call.upload.onprogress = (event) => onUploadProgress(toProgress(event));
+  if (onDownloadProgress) call.onprogress = (event) => onDownloadProgress(toProgress(event));
+  const cancel = () => call.abort();
+  signal?.addEventListener('abort', cancel);
+  return new Promise<{ data: unknown }>((resolve, reject) => {
+    call.onload = () => {
+      if (call.status < 400) resolve({ data: readBody(call) });
+      else reject(new Error(`Request failed with status code ${call.status}`));
+    };
+    call.onerror = () => reject(new RequestError('disconnected', 'Network Error'));
+    call.ontimeout = () => reject(new RequestError('timeout', `timeout of ${timeout}ms exceeded`));
+    call.onabort = () => reject(new Error('canceled'));
+    call.send(isJson ? JSON.stringify(data) : (data as XMLHttpRequestBodyInit));
+    if (signal?.aborted) cancel();
+  }).finally(() => signal?.removeEventListener('abort', cancel));
+}

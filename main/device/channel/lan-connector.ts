@@ -1,0 +1,76 @@
+import type { HttpClient } from '@/common/http-client';
+import { FrameCodec } from '../frame/frame-codec';
+import { JsonCodec } from '../frame/json-codec';
+import type { Authenticator } from './connector-context';
+import { RequestHeartbeat, SilenceHeartbeat } from './heartbeats';
+import { HttpRequester } from './http-requester';
+import { NewInfoFetcher } from './new-info-fetcher';
+import { OldDeviceHttp, OldInfoFetcher } from './old-info-fetcher';
+import { ProtocolConnector } from './protocol-connector';
+import { SocketRequester } from './socket-requester';
+import type { SocketFactory } from './web-socket';
+import { WebSocketTransport } from './web-socket-transport';
+
+const NEW_PROTOCOL_PORT = 28900;
+const OLD_PROTOCOL_PORT = 8081;
+const MAX_CONNECTION_ID = 1e9;
+
+export interface LanConnectorOptions {
+  useNewProtocol: boolean;
+  /** The machine hangs on a USB accessory link. */
+  aoa?: boolean;
+  aoaPort?: number;
+  /** The user waits for this connection, so the machine may ask for its button. */
+  interactiveAuth?: boolean;
+}
+
+/** What LAN connectors need of the app around them. */
+export interface LanEnvironment {
+  http: Pick<HttpClient, 'send'>;
+  /** Authorises the app with machines of the new protocol. */
+  auth: Authenticator;
+  createSocket?: SocketFactory;
+}
+
+/** The old protocol admits everybody. */
+const openDoor: Authenticator = { authenticate: async () => {} };
+
+export function createLanConnector(
+  address: string,
+  { useNewProtocol, aoa = false, aoaPort, interactiveAuth = false }: LanConnectorOptions,
+  { http, auth, createSocket }: LanEnvironment,
+): ProtocolConnector {
+  const config = { deviceId: address, interactiveAuth };
+  const httpRequester = new HttpRequester(http);
+  if (!useNewProtocol) {
+    return new ProtocolConnector(config, {
+      transport: new WebSocketTransport(`ws://${address}:${OLD_PROTOCOL_PORT}`, createSocket),
+      codec: new JsonCodec(),
+      auth: openDoor,
+      heartbeat: new SilenceHeartbeat(),
+      requester: httpRequester,
+      httpRequester,
+      infoFetcher: new OldInfoFetcher(new OldDeviceHttp(http)),
+      isNewProtocol: false,
+    });
+  }
+  const host = aoa
+    ? `ws://${address}:${aoaPort ?? NEW_PROTOCOL_PORT}`
+    : `wss://${address}:${NEW_PROTOCOL_PORT}`;
+  // The machine knows by the id that its connections belong together.
+  const id = Math.floor(Math.random() * MAX_CONNECTION_ID);
+  const streamUrl = (name: string) => `${host}/websocket?id=${id}&function=${name}`;
+  return new ProtocolConnector(config, {
+    transport: new WebSocketTransport(streamUrl('instruction'), createSocket),
+    codec: new FrameCodec(),
+    auth,
+    heartbeat: new RequestHeartbeat(),
+    requester: new SocketRequester(),
+    httpRequester,
+    infoFetcher: new NewInfoFetcher(),
+    isNewProtocol: true,
+    enableFileTransfer: true,
+    fileStreamUrl: streamUrl('file_stream'),
+    createSocket,
+  });
+}

@@ -1,0 +1,56 @@
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { ConnectorContext, InfoFetcher } from './connector-context';
+import { firmwareVersion, type ReportedInfo, toDeviceInfo } from './reported-info';
+
+const LOG_TIMEOUT = 60_000;
+const LOG_FILE_TIMEOUT = 60_000_000;
+const LOG_FILE_TYPE = 5;
+
+/** Asks a machine of the new protocol over its instruction channel. */
+export class NewInfoFetcher implements InfoFetcher {
+  async getInfo(context: ConnectorContext, timeoutMs = 3000): Promise<DeviceInfo | undefined> {
+    const { logger, ip } = context;
+    const ask = (url: string) => context.request<ReportedInfo>({ url, timeout: timeoutMs });
+    logger.log('[设备信息] 开始获取设备信息');
+    try {
+      const info = await ask('/device/machineInfo').catch(() => ask('/platform/device/machine-info'));
+      return toDeviceInfo(info, {
+        extId: info.deviceCode,
+        version: firmwareVersion(info) || info.firmware?.version || '',
+        ip: info.ip?.['wlan0-ip'] || ip,
+        machineType: info.machineType || info.deviceCode || '',
+      });
+    } catch (error) {
+      logger.error('获取设备信息失败', error);
+      return undefined;
+    }
+  }
+
+  async getDeviceLogs({ logger, request }: ConnectorContext): Promise<Blob | undefined> {
+    logger.log('[日志] 开始获取设备日志');
+    try {
+      const { filename } = await request<{ filename: string }>({
+        url: '/log',
+        method: 'get',
+        timeout: LOG_TIMEOUT,
+      });
+      const file = await request<Blob>({
+        url: '/download/file',
+        download: true,
+        timeout: LOG_FILE_TIMEOUT,
+        responseType: 'blob',
+        params: { filetype: LOG_FILE_TYPE, filename },
+      });
+      logger.log('[日志] 设备日志获取成功');
+      return file;
+    } catch (error) {
+      logger.error('[日志] 设备日志获取失败', error);
+      return undefined;
+    }
+  }
+
+  /** Without a port requests stay on the instruction channel. */
+  buildRequestBaseUrl(address: string, port?: string | number): string {
+    return port ? `http://${address}:${port}` : '';
+  }
+}

@@ -1,0 +1,80 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { type WebSocket, WebSocketServer } from 'ws';
+import { HttpClient } from '@/common/http-client';
+import type { ConnectorContext } from './connector-context';
+import { DisconnectReason } from './disconnect';
+import { openNodeSocket } from './fake-machine';
+import { SilenceHeartbeat } from './heartbeats';
+import { createLanConnector } from './lan-connector';
+
+const HOST = '127.0.17.5';
+const http = createServer(async (request, response) => {
+  const body = (await request.toArray()).join('');
+  const machineInfo = { ip: { 'wlan0-ip': HOST }, sn: 'SN2', firmware: { package_version: '40.53.002.00' } };
+  const isInfo = request.url === '/device/machineInfo';
+  response.end(JSON.stringify({ code: 0, data: isInfo ? machineInfo : [request.method, request.url, body] }));
+});
+const reports = new WebSocketServer({ host: HOST, port: 8081 });
+
+beforeAll(async () => {
+  http.listen(8080, HOST);
+  await once(http, 'listening');
+});
+afterAll(() => {
+  reports.close();
+  http.close();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+test('reports come over the socket, requests go over HTTP', async () => {
+  const environment = {
+    http: new HttpClient(),
+    auth: { authenticate: () => Promise.reject(new Error('nobody asks')) },
+    createSocket: openNodeSocket,
+  };
+  const connector = createLanConnector(HOST, { useNewProtocol: false }, environment);
+  const connected = once(reports, 'connection') as Promise<[WebSocket]>;
+  await connector.connect();
+  expect(connector.deviceInfo).toMatchObject({ extId: 'LR330', sn: 'SN2', version: '40.53.002.00' });
+
+  const { start, status } = connector.apiParserNext(
+    [
+      { name: 'start', url: '/start', type: 'post' },
+      { name: 'status', url: '/status' },
+    ],
+    HOST,
+  );
+  await expect(start!({ data: { a: 1 } })).resolves.toEqual(['POST', '/start', '{"a":1}']);
+  await expect(status!({ params: { b: 2 } })).resolves.toEqual(['GET', '/status?b=2', '']);
+
+  const report = new Promise((resolve) => {
+    connector.messageHandler = resolve;
+  });
+  const [machine] = await connected;
+  machine.send(Buffer.from('0123456789{"level":3}'));
+  await expect(report).resolves.toMatchObject({ method: 'REPORT', data: { level: 3 } });
+  connector.disconnect(DisconnectReason.UserInitiated);
+});
+
+test('only what arrives counts as life', () => {
+  vi.useFakeTimers();
+  const disconnect = vi.fn();
+  const rawSend = vi.fn();
+  const logger = { log: vi.fn() };
+  const heartbeat = new SilenceHeartbeat();
+  heartbeat.start({ isConnected: true, rawSend, disconnect, logger } as unknown as ConnectorContext);
+  vi.advanceTimersByTime(9000);
+  heartbeat.notifyMessage();
+  vi.advanceTimersByTime(9000);
+  expect(disconnect).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(1000);
+  expect(disconnect).toHaveBeenCalledWith(DisconnectReason.HeartbeatTimeout);
+  expect(rawSend).toHaveBeenCalledTimes(19);
+  heartbeat.stop();
+  heartbeat.notifyMessage();
+  expect(vi.getTimerCount()).toBe(0);
+});

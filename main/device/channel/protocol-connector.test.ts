@@ -1,0 +1,223 @@
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
+import type { Authenticator } from './connector-context';
+import { APP_CLOSE_CODE, DisconnectReason, DROP_CLOSE_CODE } from './disconnect';
+import { FakeMachine, openNodeSocket } from './fake-machine';
+import { usesNewProtocol } from './firmware-models';
+import { createLanConnector } from './lan-connector';
+import { ConnectorEvent, type ProtocolConnector } from './protocol-connector';
+import { SocketRequester } from './socket-requester';
+
+const HOST = '127.0.17.2';
+let machine: FakeMachine;
+const opened: ProtocolConnector[] = [];
+
+beforeAll(async () => {
+  machine = await FakeMachine.start(HOST);
+});
+afterEach(() => {
+  machine.answers = {};
+  machine.requests.length = 0;
+  for (const connector of opened.splice(0)) connector.disconnect(DisconnectReason.Unbind);
+});
+afterAll(() => machine.stop());
+
+const auth: Authenticator = {
+  async authenticate({ request, setSessionToken }) {
+    const { sessionToken } = await request<{ sessionToken: string }>({ url: '/user/parity' });
+    setSessionToken(sessionToken);
+  },
+};
+
+function createConnector() {
+  const connector = createLanConnector(
+    HOST,
+    { useNewProtocol: true, aoa: true, aoaPort: machine.port },
+    { http: { send: vi.fn() }, auth, createSocket: openNodeSocket },
+  );
+  opened.push(connector);
+  const events: string[] = [];
+  connector.on(ConnectorEvent.CONNECTED, () => events.push('connected'));
+  connector.on(ConnectorEvent.DISCONNECTED, () => events.push('disconnected'));
+  connector.disconnectHandler = ({ code }) => events.push(`closed ${code}`);
+  return { connector, events };
+}
+
+const sentUrls = () => machine.requests.map(({ url }) => url);
+
+test('connects once for all who ask, and knows the machine then', async () => {
+  const { connector, events } = createConnector();
+  await Promise.all([connector.connect(), connector.connect()]);
+  await connector.connect();
+  expect(sentUrls()).toEqual(['/user/parity', '/device/machineInfo']);
+  expect(machine.openSockets).toBe(1);
+  expect(connector.instanceId).toBe('SabloMax:SN1');
+  expect(events).toEqual(['connected']);
+});
+
+test('asks the second address for the info before it gives up', async () => {
+  machine.answers['/device/machineInfo'] = () => ({ code: 404 });
+  machine.answers['/platform/device/machine-info'] = () => ({ code: 0, data: { deviceCode: 'PV210' } });
+  const good = createConnector();
+  await good.connector.connect();
+  expect(good.connector.deviceInfo).toMatchObject({ extId: 'PV210', ip: HOST, power: 0, sn: '' });
+
+  machine.answers['/platform/device/machine-info'] = () => ({ code: 404 });
+  const bad = createConnector();
+  await expect(bad.connector.connect()).rejects.toThrow('设备信息获取失败');
+  await vi.waitFor(() => expect(machine.openSockets).toBe(1));
+  expect(bad.events).toEqual(['disconnected', `closed ${APP_CLOSE_CODE}`]);
+});
+
+test.each([
+  [DisconnectReason.UserInitiated, APP_CLOSE_CODE],
+  [DisconnectReason.Unbind, APP_CLOSE_CODE],
+  [DisconnectReason.HeartbeatTimeout, DROP_CLOSE_CODE],
+  [DisconnectReason.TransportError, DROP_CLOSE_CODE],
+])('a disconnect for "%s" closes once with %i', async (reason, code) => {
+  const { connector, events } = createConnector();
+  await connector.connect();
+  connector.disconnect(reason);
+  connector.disconnect(DisconnectReason.UserInitiated);
+  await vi.waitFor(() => expect(machine.openSockets).toBe(0));
+  expect(events).toEqual(['connected', 'disconnected', `closed ${code}`]);
+  expect(connector.isConnected).toBe(false);
+});
+
+test('a lost connection fails the waiting requests at once', async () => {
+  const { connector, events } = createConnector();
+  await connector.connect();
+  machine.answers['/slow'] = () => null;
+  const waiting = connector.request({ url: '/slow' });
+  await vi.waitFor(() => expect(sentUrls()).toContain('/slow'));
+  machine.dropAll();
+  await expect(waiting).rejects.toMatchObject({ code: 'disconnected' });
+  await expect(connector.request({ url: '/next' })).rejects.toMatchObject({ code: 'disconnected' });
+  expect(events).toEqual(['connected', 'disconnected', 'closed 1006']);
+});
+
+test('a reply goes to its request, and one that comes late to nobody', async () => {
+  const { connector } = createConnector();
+  await connector.connect();
+  machine.answers['/first'] = ({ reqId }) => {
+    setTimeout(() => machine.tell({ transactionId: reqId, code: 0, data: 'first' }), 40);
+    return null;
+  };
+  machine.answers['/second'] = () => ({ code: 0, data: 'second' });
+  const first = connector.request({ url: '/first' });
+  await expect(connector.request({ url: '/second' })).resolves.toBe('second');
+  await expect(first).resolves.toBe('first');
+  await expect(connector.request({ url: '/first', timeout: 10 })).rejects.toMatchObject({ code: 'timeout' });
+  await sleep(50);
+});
+
+test('a refused session token ends the connection; the caller still gets the refusal', async () => {
+  const { connector, events } = createConnector();
+  await connector.connect();
+  machine.answers['/job'] = ({ sessionToken }) => ({ code: 403, message: String(sessionToken) });
+  await expect(connector.request({ url: '/job' })).rejects.toMatchObject({ code: 403, message: 'session-1' });
+  expect(events.at(-1)).toBe(`closed ${DROP_CLOSE_CODE}`);
+});
+
+describe('reports', () => {
+  test.each([
+    ['LR330', 'REPORT', { level: 1 }, true],
+    ['LR330', 'NOTIFY', { level: 1 }, true],
+    ['LR330', 'REPORT', { temperature: 1 }, false],
+    ['LR330', 'NOTIFY-RECORD', { level: 1 }, false],
+    ['LR330', 'PUT', { level: 1 }, false],
+    ['PV220', 'REPORT', { temperature: 1 }, true],
+    ['PV220', 'REPORT', undefined, false],
+    ['CM420', 'REPORT', { temperature: 1 }, true],
+    ['CM420', 'NOTIFY-RECORD', { temperature: 1 }, true],
+  ])('%s: %s with %o is passed on: %s', async (deviceCode, method, data, isPassed) => {
+    machine.answers['/device/machineInfo'] = () => ({ code: 0, data: { deviceCode } });
+    const { connector } = createConnector();
+    await connector.connect();
+    const handler = vi.fn();
+    connector.messageHandler = handler;
+    machine.tell({ type: 'request', method, data });
+    await connector.request({ url: '/after' });
+    expect(handler).toHaveBeenCalledTimes(isPassed ? 1 : 0);
+  });
+});
+
+test('three unanswered pings in a row end the connection, an answer in between starts anew', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  try {
+    const { connector, events } = createConnector();
+    await connector.connect();
+    const ping = async (code: number) => {
+      machine.answers['/user/ping'] = () => ({ code });
+      const before = machine.requests.length;
+      vi.advanceTimersByTime(3000);
+      await vi.waitFor(() => expect(machine.requests.length).toBe(before + 1));
+      await sleep(20);
+    };
+    for (const code of [1, 1, 0, 1, 1]) await ping(code);
+    expect(connector.isConnected).toBe(true);
+    await ping(1);
+    expect(events.at(-1)).toBe(`closed ${DROP_CLOSE_CODE}`);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+test.each([
+  [undefined, true],
+  [{ extId: 'LR330', version: '40.53.008.00.ht0' }, true],
+  [{ extId: 'PV210', version: '40.60.023.00' }, false],
+  [{ extId: 'PV220', version: '40.60.099.00' }, false],
+  [{ extId: 'CM420', version: '40.60' }, false],
+  [{ extId: 'CM420' }, false],
+  [{ extId: 'CM420', version: '1.0.0' }, true],
+  [{ extId: 'constructor', version: '1.0.9' }, false],
+])('new protocol for %o: %s', (info, expected) => {
+  expect(usesNewProtocol(info)).toBe(expected);
+});
+
+test('the three sockets of a connector share one id', () => {
+  const urls: string[] = [];
+  const createSocket = (url: string) => {
+    urls.push(url);
+    return openNodeSocket('ws://127.0.17.2:1');
+  };
+  const environment = { http: { send: vi.fn() }, auth, createSocket };
+  const connector = createLanConnector('10.0.0.9', { useNewProtocol: true }, environment);
+  connector.connect().catch(() => {});
+  const id = new URL(urls[0]!).searchParams.get('id');
+  expect(urls[0]).toBe(`wss://10.0.0.9:28900/websocket?id=${id}&function=instruction`);
+  expect(connector.getFileStreamUrl()).toBe(`wss://10.0.0.9:28900/websocket?id=${id}&function=file_stream`);
+  expect(connector.getMediaStreamUrl()).toBe(`wss://10.0.0.9:28900/websocket?id=${id}&function=media_stream`);
+});
+
+test('many connections leave no timer and no socket behind', async () => {
+  const resources = () =>
+    process.getActiveResourcesInfo().filter((name) => /Timeout|TCPSocket|MessagePort/.test(name));
+  await vi.waitFor(() => expect(machine.openSockets).toBe(0));
+  const before = resources().length;
+  for (let cycle = 0; cycle < 20; cycle++) {
+    const { connector } = createConnector();
+    await connector.connect();
+    await connector.openMediaStream();
+    await connector.request({ upload: true }, { data: new Uint8Array(100_000) });
+    connector.request({ upload: true }, { data: new Uint8Array(10_000_000) }).catch(() => {});
+    await sleep(cycle);
+    if (cycle % 2) machine.dropAll();
+    else connector.disconnect(DisconnectReason.HeartbeatTimeout);
+  }
+  for (const connector of opened) connector.disconnect(DisconnectReason.Unbind);
+  await vi.waitFor(() => expect(resources().length).toBeLessThanOrEqual(before));
+  expect(machine.openSockets).toBe(0);
+});
+
+test('pipelines that share a socket never take the reply of one another', async () => {
+  const requester = new SocketRequester();
+  const sent: number[] = [];
+  const context = { isOpen: true, sendFrame: ({ reqId }: { reqId: number }) => sent.push(reqId) } as never;
+  const stop = requester.sendRequest(context, {} as never, { url: '/stop', reqId: 1 });
+  const ping = requester.sendRequest(context, {} as never, { url: '/ping', reqId: 1 });
+  requester.handleResponse({ transactionId: sent[1], data: 'pong' } as never);
+  requester.handleResponse({ transactionId: sent[0], data: 'stopped' } as never);
+  expect([await stop, await ping]).toMatchObject([{ data: 'stopped' }, { data: 'pong' }]);
+});

@@ -1,0 +1,347 @@
+import { EventEmitter } from '@/common/events';
+import { buildInstanceId, canonicalExtId } from '@/common/instance-id';
+import type { Logger } from '@/common/log';
+import { isRecord } from '@/common/records';
+import { nameSet, type ValueOf } from '@/common/value-set';
+import type { ApiEntry, ApiOperation, DeviceRequest } from '@/ext-framework/contract/device-api';
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import { createLogger } from '@/main/bridge/logger';
+import { takeMockSessionRejection } from '../auth/token-auth-mock';
+import { FileDownload } from '../files/file-download';
+import { FileTransferManager } from '../files/file-transfer-manager';
+import { FileUpload } from '../files/file-upload';
+import type { ChannelMessage, MessageCodec } from '../frame/message-codec';
+import { MediaWSManager } from '../media/media-ws-manager';
+import type {
+  Authenticator,
+  ConnectorContext,
+  Heartbeat,
+  InfoFetcher,
+  RequestEntry,
+  Requester,
+  RequestRecord,
+  Transport,
+} from './connector-context';
+import { createContext } from './create-context';
+import { isDeviceReport } from './device-reports';
+import { APP_CLOSE_CODE, type CloseRecord, closeRecordOf, DisconnectReason } from './disconnect';
+import { failureText } from './request-error';
+import { RequestPipeline } from './request-pipeline';
+import type { SocketFactory } from './web-socket';
+
+export const ConnectorEvent = nameSet('CONNECTED', 'DISCONNECTED', 'MQTT_DISCONNECTED');
+export type ConnectorEvent = ValueOf<typeof ConnectorEvent>;
+
+const INFO_TIMEOUT = 10_000;
+const SESSION_REJECTED = 403;
+
+export interface ConnectorConfig {
+  /** The machine's address on the LAN. */
+  deviceId?: string;
+  /** The machine's id in the cloud. */
+  onlineDeviceId?: string;
+  /** The user waits for this connection, so the machine may ask for its button. */
+  interactiveAuth?: boolean;
+}
+
+export interface ConnectorParts {
+  transport: Transport;
+  codec: MessageCodec;
+  auth: Authenticator;
+  heartbeat: Heartbeat;
+  requester: Requester;
+  /** Sends the entries that name a port of the machine. */
+  httpRequester: Requester;
+  infoFetcher: InfoFetcher;
+  isNewProtocol: boolean;
+  enableFileTransfer?: boolean;
+  /** Somebody else opens and closes the channel, and tells by `notifyConnectionChanged`. */
+  passive?: boolean;
+  disconnectEventType?: ConnectorEvent;
+  fileStreamUrl?: string;
+  createSocket?: SocketFactory;
+}
+
+/**
+ * The connection to one machine over one channel. A LAN connector connects once: after its close another one
+ * takes its place. A passive one goes online and offline for as long as it is kept.
+ */
+export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> {
+  readonly isNewProtocol: boolean;
+  readonly passive: boolean;
+  readonly fileManager: FileTransferManager | undefined;
+  readonly ctx: ConnectorContext;
+  readonly logger: Logger;
+
+  /** Takes the machine's reports. */
+  messageHandler?: (message: ChannelMessage) => void;
+  disconnectHandler?: (close: CloseRecord) => void;
+
+  private readonly pipeline: RequestPipeline;
+  private readonly disconnectEventType: ConnectorEvent;
+  private connectPromise: Promise<void> | undefined;
+  private isAuthenticated = false;
+  private hasClosed = false;
+  private sessionToken: string | undefined;
+  private info: DeviceInfo | undefined;
+  private mediaWsManager: MediaWSManager | undefined;
+
+  constructor(
+    readonly config: ConnectorConfig,
+    private readonly parts: ConnectorParts,
+  ) {
+    super();
+    const { isNewProtocol, passive = false, disconnectEventType = ConnectorEvent.DISCONNECTED } = parts;
+    this.isNewProtocol = isNewProtocol;
+    this.passive = passive;
+    this.disconnectEventType = disconnectEventType;
+    this.logger = createLogger(() => this.logPrefix);
+    this.pipeline = new RequestPipeline(this);
+    this.ctx = createContext(this, parts);
+    if (parts.enableFileTransfer) {
+      this.fileManager = new FileTransferManager(this, this.getFileStreamUrl(), parts.createSocket);
+    }
+  }
+
+  get ip(): string {
+    return this.config.deviceId ?? '';
+  }
+
+  get onlineDeviceId(): string {
+    return this.config.onlineDeviceId ?? '';
+  }
+
+  get logPrefix(): string {
+    if (this.passive) return '[MqttConnector]';
+    return `[${this.isNewProtocol ? 'NewConnector' : 'OlderConnector'}(${this.ip})]`;
+  }
+
+  get deviceInfo(): DeviceInfo | undefined {
+    return this.info;
+  }
+
+  set deviceInfo(info: DeviceInfo | undefined) {
+    this.info = info && { ...info, extId: canonicalExtId(info.extId) };
+  }
+
+  get instanceId(): string {
+    return buildInstanceId(this.info?.extId ?? '', this.info?.snCode);
+  }
+
+  get isConnected(): boolean {
+    return this.parts.transport.isOpen && (this.passive || this.isAuthenticated);
+  }
+
+  async connect(): Promise<void> {
+    if (this.passive) {
+      if (this.isConnected) this.handleConnect();
+    } else if (this.connectPromise) {
+      this.logger.log('连接进行中，复用');
+      await this.connectPromise;
+    } else if (this.isConnected) {
+      this.logger.log('已连接，跳过');
+    } else {
+      this.connectPromise = this.establish().finally(() => {
+        this.connectPromise = undefined;
+      });
+      await this.connectPromise;
+    }
+  }
+
+  disconnect(reason: DisconnectReason): void {
+    if (this.passive) {
+      throw new Error(
+        '[MqttConnector] 不支持主动断开，请通过 mqttClient.updateConnectorOnline(deviceId, false) 触发下线',
+      );
+    }
+    // The picture outlives a lost connection for the next connector, but not the wish to end it.
+    this.closeMediaStream();
+    if (this.hasClosed) return;
+    this.logger.log('设备断开连接', reason);
+    this.close(closeRecordOf(reason));
+  }
+
+  notifyConnectionChanged(online: boolean, close: CloseRecord): void {
+    if (online) this.handleConnect();
+    else this.handleClose(close);
+  }
+
+  handleConnect(): void {
+    if (!this.passive) this.parts.heartbeat.start(this.ctx);
+    this.emit(ConnectorEvent.CONNECTED);
+    this.fileManager?.finishLastUnfinishedFileTransfer();
+  }
+
+  /** However many ways of closing report it, a LAN connector ends once. */
+  handleClose(close: CloseRecord): void {
+    if (this.passive) {
+      this.emit(this.disconnectEventType);
+      this.disconnectHandler?.(close);
+      return;
+    }
+    if (this.hasClosed) {
+      this.logger.log('设备断开连接已处理,直接返回');
+      return;
+    }
+    this.hasClosed = true;
+    this.emit(this.disconnectEventType);
+    this.deviceInfo = undefined;
+    this.sessionToken = undefined;
+    this.parts.heartbeat.stop();
+    this.disconnectHandler?.(close);
+    this.fileManager?.resetFileTransfer();
+    this.parts.requester.close?.();
+  }
+
+  handleMessage(raw: unknown): void {
+    this.parts.heartbeat.notifyMessage();
+    for (const message of this.parts.codec.decode(raw)) {
+      this.fileManager?.processFileTransferData(message);
+      if (message.type !== 'request') this.parts.requester.handleResponse?.(message);
+      else if (isDeviceReport(message, { extId: this.info?.extId, isCloud: this.passive })) {
+        this.messageHandler?.(message);
+      }
+    }
+  }
+
+  apiParserNext(entries: ApiEntry[], address: string): Record<string, ApiOperation> {
+    return this.pipeline.apiParserNext(entries, address);
+  }
+
+  request<T = unknown>(entry: RequestEntry, args?: DeviceRequest): Promise<T> {
+    return this.pipeline.request<T>(entry, args);
+  }
+
+  /** Sends one request of the pipeline by the way that its entry asks for. */
+  async sendRequest(entry: RequestEntry, record: RequestRecord): Promise<unknown> {
+    if (this.fileManager && (entry.upload || entry.download)) return this.transferFile(entry, record);
+    if (entry.port && record.baseURL) return this.parts.httpRequester.sendRequest(this.ctx, entry, record);
+    const reply = this.isSessionMockDue()
+      ? { code: SESSION_REJECTED, message: 'mock session token invalid' }
+      : await this.parts.requester.sendRequest(this.ctx, entry, record);
+    this.checkSessionTokenRejection(reply);
+    return reply;
+  }
+
+  setSessionToken(token: string): void {
+    this.sessionToken = token;
+  }
+
+  /** Every request that follows the authorisation carries its session token. */
+  withSessionToken(record: RequestRecord): RequestRecord {
+    return this.sessionToken ? { ...record, sessionToken: this.sessionToken } : record;
+  }
+
+  checkSessionTokenRejection(reply: unknown): void {
+    if (!this.sessionToken || !isRecord(reply) || reply.code !== SESSION_REJECTED) return;
+    this.logger.warn('sessionToken 失效/过期（业务请求返回 403），断开连接等待自动重连重新鉴权');
+    this.sessionToken = undefined;
+    this.disconnect(DisconnectReason.SessionTokenInvalid);
+  }
+
+  buildRequestBaseUrl(address: string, port?: string | number): string {
+    return this.parts.infoFetcher.buildRequestBaseUrl(address, port);
+  }
+
+  getInfo(timeoutMs?: number): Promise<DeviceInfo | undefined> {
+    return this.parts.infoFetcher.getInfo(this.ctx, timeoutMs);
+  }
+
+  getDeviceLogs(): Promise<Blob | undefined> {
+    return this.parts.infoFetcher.getDeviceLogs(this.ctx);
+  }
+
+  getFileStreamUrl(): string {
+    return this.parts.fileStreamUrl ?? '';
+  }
+
+  getMediaStreamUrl(): string {
+    return this.getFileStreamUrl().replace('function=file_stream', 'function=media_stream');
+  }
+
+  async openMediaStream(camera = ''): Promise<void> {
+    const url = this.getMediaStreamUrl();
+    if (!url) {
+      this.logger.warn(
+        '[视频流] 当前连接器无 media_stream 通道（可能走 MQTT/云或旧协议），无法拉 LAN 视频流',
+      );
+      return;
+    }
+    const { createSocket } = this.parts;
+    this.mediaWsManager ??= new MediaWSManager(this, url, camera, { createSocket });
+    this.mediaWsManager.camera = camera;
+    try {
+      await this.mediaWsManager.createConnection();
+      this.logger.log('[视频流] 媒体流通道已开启', url);
+    } catch (error) {
+      this.logger.error('[视频流] 媒体流通道开启失败', (error as Error).message);
+    }
+  }
+
+  closeMediaStream(): void {
+    this.releaseMediaStream()?.disconnect();
+  }
+
+  /** Gives the stream away without closing it. */
+  releaseMediaStream(): MediaWSManager | undefined {
+    const manager = this.mediaWsManager;
+    this.mediaWsManager = undefined;
+    return manager;
+  }
+
+  /** Takes over the stream of the connector before this one, so that the picture outlives a reconnect. */
+  adoptMediaStream(manager: MediaWSManager | undefined): void {
+    if (!manager) return;
+    if (this.mediaWsManager || !manager.isConnected) {
+      manager.disconnect();
+      return;
+    }
+    this.mediaWsManager = manager;
+    this.logger.log('[视频流] 已接管上一代连接器的存活媒体流（视频无感穿越重连）');
+  }
+
+  private async establish(): Promise<void> {
+    const { transport, auth, infoFetcher } = this.parts;
+    transport.onMessage = (data) => this.handleMessage(data);
+    transport.onClose = (close) => this.handleClose(close);
+    try {
+      await transport.open();
+      this.logger.log('websocket 连接成功');
+      await auth.authenticate(this.ctx);
+      this.logger.log('认证成功');
+      this.isAuthenticated = true;
+      const info = await infoFetcher.getInfo(this.ctx, INFO_TIMEOUT);
+      if (!info || this.hasClosed) throw new Error('设备信息获取失败');
+      this.logger.log('设备信息获取成功');
+      this.deviceInfo = info;
+      this.handleConnect();
+      this.logger.log('连接器连接成功', this.instanceId);
+    } catch (error) {
+      this.logger.error('连接失败', failureText(error));
+      this.close({ code: APP_CLOSE_CODE, reason: 'app disconnect' });
+      throw error;
+    }
+  }
+
+  private close(close: CloseRecord): void {
+    this.parts.transport.close(close.code, close.reason);
+    this.handleClose(close);
+  }
+
+  private async transferFile(entry: RequestEntry, record: RequestRecord): Promise<unknown> {
+    const socket = this.fileManager!.fileWsManager;
+    this.logger.log(entry.upload ? '[文件传输] 开始上传' : '[文件传输] 开始下载');
+    const transfer = entry.upload
+      ? new FileUpload(this, record, socket)
+      : new FileDownload(this, record, socket);
+    const result = await transfer.startFileTransfer();
+    this.logger.log('[文件传输] 完成');
+    return result;
+  }
+
+  private isSessionMockDue(): boolean {
+    if (!this.sessionToken || !this.deviceInfo || !takeMockSessionRejection()) return false;
+    this.logger.log('[mock] session-403 场景生效：本请求按 403 演绎（一次性）');
+    return true;
+  }
+}

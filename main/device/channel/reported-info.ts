@@ -1,0 +1,38 @@
+import { canonicalExtId } from '@/common/instance-id';
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+
+/** What machines answer when they are asked who they are. */
+export interface ReportedInfo {
+  deviceName?: string;
+  mac?: string;
+  ip?: Record<string, string>;
+  sn?: string;
+  machineType?: string;
+  machineSubType?: string;
+  laserPower?: number;
+  firmware?: Record<string, string>;
+  deviceCode?: string;
+}
+
+export function firmwareVersion({ firmware = {} }: ReportedInfo): string {
+  return firmware.package_version || firmware.zerore_d3_uradirazedaz || '';
+}
+
+/** The info record of a machine; `known` holds what the two protocols read differently. */
+export function toDeviceInfo(
+  info: ReportedInfo,
+  known: Pick<DeviceInfo, 'extId' | 'version' | 'ip' | 'machineType'>,
+): DeviceInfo {
+  const { deviceCode = '', deviceName = '', sn = '', mac = '', laserPower, machineSubType = '' } = info;
+  return {
+    ...known,
+    extId: canonicalExtId(known.extId),
+    deviceCode,
+    name: deviceName,
+    snCode: sn,
+    sn,
+    power: laserPower || 0,
+    mac,
+    machineSubType,
+  };
+}

@@ -1,0 +1,48 @@
+import { isRecord } from '@/common/records';
+import type { ChannelMessage } from '../frame/message-codec';
+
+const ONLINE = '/v1/cloud/device/online';
+const BIND = '/v1/cloud/device/bind';
+
+/** A machine that has come into the account. */
+export interface BoundDevice {
+  deviceId: string;
+  deviceCode?: string;
+  sn?: string;
+  deviceName?: string;
+}
+
+/** What the cloud itself says about a machine of the account. */
+export type AccountNotice =
+  | { type: 'online'; isOnline: boolean | undefined }
+  | { type: 'bound'; device: BoundDevice }
+  | { type: 'unbound'; deviceId: string };
+
+/** The JSON value of a payload, or its text when it is none. */
+export function readPayload(payload: Uint8Array): unknown {
+  const text = new TextDecoder().decode(payload);
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}
+
+/** Nothing for the messages of the machine itself. */
+export function readNotice({ type, url, data }: ChannelMessage, deviceId: string): AccountNotice | undefined {
+  if (type !== 'request') return undefined;
+  const fields = isRecord(data) ? data : {};
+  if (url === ONLINE) {
+    const { isOnline } = fields;
+    return { type: 'online', isOnline: isOnline === undefined ? undefined : Boolean(isOnline) };
+  }
+  if (url !== BIND) return undefined;
+  const { isBind, deviceCode, sn, deviceName } = fields as Omit<BoundDevice, 'deviceId'> & {
+    isBind?: unknown;
+  };
+  const subject = String(fields.deviceId ?? deviceId);
+  // The cloud writes the flag as a number or as text.
+  if (Number(isBind) === 1)
+    return { type: 'bound', device: { deviceId: subject, deviceCode, sn, deviceName } };
+  return Number(isBind) === 0 ? { type: 'unbound', deviceId: subject } : undefined;
+}

@@ -1,0 +1,186 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { setNotificationRoutes } from '@/main/device-src-bridge/core/notifications';
+import { LifecycleListeners } from '@/main/shell/app/lifecycle-listeners';
+import { APP_CLOSE_CODE } from '../channel/disconnect';
+import type { ProtocolConnector } from '../channel/protocol-connector';
+import { createFakeAccount } from './fake-broker';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  LifecycleListeners.remove('@orvel/device/mqttClient');
+  vi.useRealTimers();
+});
+
+async function startConnected(devices = {}) {
+  const fake = createFakeAccount(devices);
+  fake.cloud.bound = [{ id: '7', deviceCode: 'LR330', isOnline: true }];
+  await fake.account.startConnect();
+  await fake.cloud.links[0]!.accept();
+  return { ...fake, link: fake.cloud.links[0]! };
+}
+
+const online = (isOnline?: unknown) => ({
+  type: 'request',
+  url: '/v1/cloud/device/online',
+  data: { isOnline },
+});
+
+describe('the connection', () => {
+  test('is tried again after 2, 4, 5 and 5 seconds, and at once when the app comes back', async () => {
+    const { account, cloud } = createFakeAccount();
+    cloud.fetchConfig.mockRejectedValue(new Error('no network'));
+    await account.startConnect();
+    const attempts = () => cloud.fetchConfig.mock.calls.length;
+    for (const delay of [2000, 4000, 5000, 5000]) {
+      const before = attempts();
+      await vi.advanceTimersByTimeAsync(delay - 1);
+      expect(attempts()).toBe(before);
+      await vi.advanceTimersByTimeAsync(1);
+      expect(attempts()).toBe(before + 1);
+    }
+    LifecycleListeners.onActivity();
+    LifecycleListeners.onActivity();
+    await vi.advanceTimersByTimeAsync(0);
+    expect(attempts()).toBe(6);
+    expect(vi.getTimerCount()).toBe(1);
+  });
+
+  test('hears the user’s machines and knows who is online; its loss takes them all offline', async () => {
+    const { account, cloud, link } = await startConnected();
+    expect(link.filters).toEqual(['t/user/down/anna/+']);
+    expect(account.getDeviceOnline('7')).toBe(true);
+
+    link.drop();
+    expect([account.mqttConnected, account.getDeviceOnline('7')]).toEqual([false, false]);
+    // A list that comes over HTTP meanwhile does not make the lost line live.
+    await account.queryDeviceOnline();
+    expect(account.getDeviceOnline('7')).toBe(false);
+
+    await vi.advanceTimersByTimeAsync(2000);
+    await cloud.links[1]!.accept();
+    expect(account.getDeviceOnline('7')).toBe(true);
+  });
+
+  test('asks for the machines again when the cloud did not list them', async () => {
+    const { account, cloud } = createFakeAccount();
+    cloud.bound = undefined;
+    await account.startConnect();
+    await cloud.links[0]!.accept();
+    cloud.bound = [{ id: '7', isOnline: true }];
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(account.getDeviceOnline('7')).toBe(true);
+    expect(vi.getTimerCount()).toBe(0);
+  });
+
+  test('is probed when the app comes back, and rebuilt when nobody answers', async () => {
+    const { account, cloud, link } = await startConnected();
+    LifecycleListeners.onActivity();
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(cloud.links).toHaveLength(1);
+
+    link.isAlive = false;
+    LifecycleListeners.onActivity();
+    await vi.advanceTimersByTimeAsync(1999);
+    expect(account.mqttConnected).toBe(true);
+    await vi.advanceTimersByTimeAsync(1);
+    expect([link.isEnded, account.getDeviceOnline('7')]).toEqual([true, false]);
+    expect(cloud.links).toHaveLength(2);
+    expect(vi.getTimerCount()).toBe(0);
+  });
+
+  test('follows the account: the last user’s machines are heard no more', async () => {
+    const { account, cloud, link } = await startConnected();
+    cloud.userId = 'ben';
+    void account.changeUser();
+    expect([link.isEnded, account.getDeviceOnline('7')]).toEqual([true, false]);
+    // The user changes once more while the attempt is under way.
+    cloud.userId = 'cleo';
+    void account.changeUser();
+    await vi.advanceTimersByTimeAsync(0);
+    expect(cloud.links).toHaveLength(2);
+    await cloud.links[1]!.accept();
+    expect(cloud.links[1]).toMatchObject({ config: { user: 'cleo' }, filters: ['t/user/down/cleo/+'] });
+  });
+});
+
+describe('who is online', () => {
+  test.each([
+    ['LR320', '40.52.017.00.ht0', false],
+    ['LR320', '40.52.018.00.ht0', true],
+    ['LR330', '40.53.007.99', false],
+    ['PV220', '', true],
+  ])('%s with firmware "%s" follows the cloud: %s', async (deviceCode, firmwareVersion, follows) => {
+    const { account, link } = await startConnected();
+    account.updateBindDeviceList([{ id: '1', deviceCode, firmwareVersion, isOnline: true } as never]);
+    expect(account.getDeviceOnline('1')).toBe(follows);
+    link.say('1', online(0));
+    link.say('1', online(1));
+    expect(account.getDeviceOnline('1')).toBe(follows);
+    expect(account.isDeviceBound('1')).toBe(true);
+  });
+
+  test('notices tell of one machine; one without a value changes nothing', async () => {
+    const { account, link } = await startConnected();
+    const changes = vi.fn();
+    account.on('deviceOnlineChanged', changes);
+    link.say('7', online());
+    link.say('7', 'no json');
+    link.say('7', online(0));
+    link.say('7', online(true));
+    expect(changes.mock.calls).toEqual([
+      ['7', false],
+      ['7', true],
+    ]);
+  });
+
+  test('a machine that refused the app stays offline until the LAN has let it in', async () => {
+    const { account, link } = await startConnected();
+    account.markCloudBlockedByParity('7');
+    link.say('7', online(true));
+    await account.queryDeviceOnline();
+    expect(account.getDeviceOnline('7')).toBe(false);
+    account.clearCloudBlockedByParity('7');
+    await vi.advanceTimersByTimeAsync(0);
+    expect(account.getDeviceOnline('7')).toBe(true);
+  });
+
+  test('in the design app no machine is online, and the account’s events still arrive', async () => {
+    const forgetDevice = vi.fn();
+    const { account, cloud } = createFakeAccount({ forgetDevice });
+    cloud.hostType = 'vyx';
+    cloud.bound = [{ id: '7', isOnline: true }];
+    await account.startConnect();
+    await cloud.links[0]!.accept();
+    cloud.links[0]!.say('7', online(true));
+    expect([account.getDeviceOnline('7'), account.isDeviceBound('7')]).toEqual([false, true]);
+    cloud.links[0]!.say('7', { type: 'request', url: '/v1/cloud/device/bind', data: { isBind: '0' } });
+    expect(forgetDevice).toHaveBeenCalledWith('7');
+  });
+});
+
+test('an unbound machine is closed for good and forgotten; the native side hears of both changes', async () => {
+  const steps: unknown[] = [];
+  const connector = {
+    onlineDeviceId: '7',
+    notifyConnectionChanged: (isOnline: boolean, { code }: { code: number }) => steps.push([isOnline, code]),
+  } as unknown as ProtocolConnector;
+  const { account, link } = await startConnected({
+    getMqttConnection: () => connector,
+    forgetDevice: (id: string) => steps.push(`forget ${id}`),
+    leaveDevice: (id: string) => steps.push(`leave ${id}`),
+  });
+  setNotificationRoutes({ client: () => ({ bridgeNotify: ({ name }) => steps.push(name) }) });
+  const bind = (data: object) => link.say('7', { type: 'request', url: '/v1/cloud/device/bind', data });
+  bind({ isBind: 0, deviceId: 7 });
+  expect(account.isDeviceBound('7')).toBe(false);
+  bind({ isBind: 1, deviceId: '8', deviceCode: 'LR330', sn: 'S', deviceName: 'N' });
+  setNotificationRoutes({});
+  expect(steps).toEqual([
+    [false, APP_CLOSE_CODE],
+    'forget 7',
+    'deviceUnbound',
+    'leave 7',
+    'deviceBound',
+    'deviceUnbindSuppressionLifted',
+  ]);
+});

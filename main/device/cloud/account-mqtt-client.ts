@@ -1,0 +1,200 @@
+import { isRecord } from '@/common/records';
+import { LifecycleListeners } from '@/main/shell/app/lifecycle-listeners';
+import type { RequestRecord } from '../channel/connector-context';
+import { APP_CLOSE_CODE, type CloseRecord, DROP_CLOSE_CODE } from '../channel/disconnect';
+import { logCopy } from '../channel/log-copy';
+import type { ProtocolConnector } from '../channel/protocol-connector';
+import { isCloudFirmwareTooOld } from '../list/cloud-firmware';
+import type { DeviceItem } from '../list/device-item';
+import { type BoundDevice, readNotice, readPayload } from './account-messages';
+import { BrokerConnection, type BrokerConnectionOptions } from './broker-connection';
+import { publishDeviceBound, publishDeviceUnbound, publishUnbindSuppressionLifted } from './device-notices';
+import { buildDeviceRequest, type DeviceRequestEnvelope } from './device-request-envelope';
+import type { HostType } from './host-type';
+
+const LIFECYCLE_LISTENER_KEY = '@orvel/device/mqttClient';
+const WENT_OFFLINE: CloseRecord = { code: DROP_CLOSE_CODE, reason: 'cloud offline' };
+
+/** Brings a request to its machine and gives the cloud's reply. */
+export type CloudCall = (envelope: DeviceRequestEnvelope, timeoutMs?: number) => Promise<unknown>;
+
+export interface AccountMqttOptions extends BrokerConnectionOptions {
+  getHostType(): Promise<HostType | undefined>;
+  requestDevice: CloudCall;
+  /** Asks for everything that the machine has told the cloud, without asking the machine. */
+  requestAllDeviceInfo: CloudCall;
+}
+
+/** What the account's client uses of the device layer, which in turn uses the client. */
+export interface AccountDevices {
+  getMqttConnection(deviceId: string): ProtocolConnector | undefined;
+  getAllMqttConnections(): ProtocolConnector[];
+  /** The machines of the account, or nothing when the cloud does not tell. */
+  getUserBindDevices(): Promise<readonly DeviceItem[] | undefined>;
+  /** Disconnects a machine that left the account and drops its connectors, its sessions and its row. */
+  forgetDevice(deviceId: string): void;
+  /** Leaves the current device when it is this one. */
+  leaveDevice(deviceId: string): void;
+}
+
+/** The signed-in user's line to the cloud: who of the machines is online there, and what they say. */
+export class AccountMqttClient extends BrokerConnection {
+  /** To be set before the start. */
+  devices!: AccountDevices;
+
+  private readonly deviceOnlineMap = new Map<string, boolean>();
+  private readonly firmwareBlockedDeviceIds = new Set<string>();
+  /** Machines that refused this app on the LAN. */
+  private readonly parityCloudBlockedDeviceIds = new Set<string>();
+  /** The design app reaches machines over the LAN alone. */
+  private cloudChannelBlocked = false;
+
+  constructor(private readonly options: AccountMqttOptions) {
+    super(options);
+  }
+
+  async startConnect(): Promise<void> {
+    if ((await this.options.getHostType()) === 'vyx') {
+      this.cloudChannelBlocked = true;
+      this.logger.log('[MQTT] 宿主为 vyx（T7k app），屏蔽设备云数据通道，保留账号级事件通道');
+      this.deviceOnlineMap.clear();
+      this.updateAllConnectorOnline();
+    }
+    this.logger.log('[MQTT] 启动连接');
+    LifecycleListeners.add(LIFECYCLE_LISTENER_KEY, () => void this.revalidate());
+    await this.attemptConnect();
+  }
+
+  /** Without the broker nothing of a machine arrives, whatever the cloud says of it. */
+  getDeviceOnline(deviceId: string): boolean {
+    if (!this.mqttConnected || this.parityCloudBlockedDeviceIds.has(deviceId)) return false;
+    return this.deviceOnlineMap.get(deviceId) === true;
+  }
+
+  updateConnectorOnline(deviceId: string, isOnline: boolean, close = WENT_OFFLINE): void {
+    this.deviceOnlineMap.set(deviceId, isOnline);
+    this.emit('deviceOnlineChanged', deviceId, this.getDeviceOnline(deviceId));
+    this.updateConnector(this.devices.getMqttConnection(deviceId), close);
+  }
+
+  updateAllConnectorOnline(): void {
+    for (const connector of this.devices.getAllMqttConnections()) this.updateConnector(connector);
+  }
+
+  updateBindDeviceList(devices: readonly DeviceItem[]): void {
+    if (this.cloudChannelBlocked) return;
+    this.deviceOnlineMap.clear();
+    this.firmwareBlockedDeviceIds.clear();
+    for (const { id, deviceCode, firmwareVersion, isOnline } of devices) {
+      if (isCloudFirmwareTooOld(deviceCode, firmwareVersion)) {
+        this.firmwareBlockedDeviceIds.add(id);
+        const device = { deviceId: id, deviceCode, firmwareVersion };
+        this.logger.log('[MQTT] 固件过旧，不支持云连接，按云离线处理', device);
+      } else {
+        this.deviceOnlineMap.set(id, Boolean(isOnline));
+      }
+    }
+    // Listeners look at the table, so they are told when it is whole.
+    for (const { id } of devices) this.emit('deviceOnlineChanged', id, this.getDeviceOnline(id));
+    this.updateAllConnectorOnline();
+  }
+
+  /** Tells whether the cloud gave its list. */
+  async queryDeviceOnline(): Promise<boolean> {
+    const devices = await this.devices.getUserBindDevices();
+    if (devices) this.updateBindDeviceList(devices);
+    return devices !== undefined;
+  }
+
+  isFirmwareBlocked(deviceId: string): boolean {
+    return this.firmwareBlockedDeviceIds.has(deviceId);
+  }
+
+  isCloudChannelBlocked(): boolean {
+    return this.cloudChannelBlocked;
+  }
+
+  /** True also while it cannot be known. */
+  isDeviceBound(deviceId: string): boolean {
+    if (this.cloudChannelBlocked || !this.mqttConnected || this.isFirmwareBlocked(deviceId)) return true;
+    return this.deviceOnlineMap.has(deviceId);
+  }
+
+  markCloudBlockedByParity(deviceId: string): void {
+    this.parityCloudBlockedDeviceIds.add(deviceId);
+    const close = { code: APP_CLOSE_CODE, reason: 'parity app upgrade required' };
+    this.updateConnectorOnline(deviceId, false, close);
+  }
+
+  /** The block has hidden whether the machine is online, so the cloud is asked anew. */
+  clearCloudBlockedByParity(deviceId: string): void {
+    if (this.parityCloudBlockedDeviceIds.delete(deviceId)) void this.queryDeviceOnline();
+  }
+
+  async sendRequest(
+    deviceId: string,
+    request: RequestRecord,
+    { isMQTTForGetAllDeviceInfo = false } = {},
+  ): Promise<unknown> {
+    const envelope = buildDeviceRequest(deviceId, request);
+    this.logger.log('==> requestData', logCopy(envelope));
+    const { requestDevice, requestAllDeviceInfo } = this.options;
+    return (isMQTTForGetAllDeviceInfo ? requestAllDeviceInfo : requestDevice)(envelope, request.timeout);
+  }
+
+  override async changeUser(): Promise<void> {
+    this.parityCloudBlockedDeviceIds.clear();
+    await super.changeUser();
+  }
+
+  protected async onConnected(topicRoot: string): Promise<void> {
+    await this.subscribe(`${topicRoot}/+`);
+    if (!(await this.queryDeviceOnline())) throw new Error('the bound devices are not known');
+  }
+
+  protected onDisconnected(): void {
+    for (const id of this.deviceOnlineMap.keys()) this.deviceOnlineMap.set(id, false);
+    this.updateAllConnectorOnline();
+  }
+
+  protected onMessage(topic: string, payload: Uint8Array): void {
+    const message = readPayload(payload);
+    this.logger.log('[MQTT] 收到消息', topic, logCopy(message));
+    if (!isRecord(message)) return;
+    const deviceId = topic.slice(topic.lastIndexOf('/') + 1);
+    const notice = readNotice(message, deviceId);
+    if (!notice) this.devices.getMqttConnection(deviceId)?.handleMessage(message);
+    else if (notice.type === 'online') this.handleOnlineNotice(deviceId, notice.isOnline);
+    else if (notice.type === 'unbound') this.handleDeviceUnbind(notice.deviceId);
+    else this.handleDeviceBind(notice.device);
+  }
+
+  private updateConnector(connector: ProtocolConnector | undefined, close = WENT_OFFLINE): void {
+    connector?.notifyConnectionChanged(this.getDeviceOnline(connector.onlineDeviceId), close);
+  }
+
+  private handleOnlineNotice(deviceId: string, isOnline: boolean | undefined): void {
+    if (this.cloudChannelBlocked || this.isFirmwareBlocked(deviceId) || isOnline === undefined) return;
+    this.updateConnectorOnline(deviceId, isOnline);
+  }
+
+  private handleDeviceBind(device: BoundDevice): void {
+    const { deviceId } = device;
+    this.logger.log('[MQTT] 收到设备绑定事件，通知原生解除最近解绑抑制', deviceId);
+    void publishDeviceBound(device);
+    void publishUnbindSuppressionLifted({ deviceId });
+  }
+
+  private handleDeviceUnbind(deviceId: string): void {
+    if (!deviceId) {
+      this.logger.warn('[MQTT] 解绑事件缺少 deviceId，忽略');
+      return;
+    }
+    this.logger.log('[MQTT] 收到设备解绑事件，主动断开连接', deviceId);
+    this.updateConnectorOnline(deviceId, false, { code: APP_CLOSE_CODE, reason: 'device unbound' });
+    this.deviceOnlineMap.delete(deviceId);
+    this.devices.forgetDevice(deviceId);
+    void publishDeviceUnbound({ deviceId });
+    this.devices.leaveDevice(deviceId);
+  }
+}

@@ -1,0 +1,194 @@
+import type { IPublishPacket } from 'mqtt';
+import { shallowRef } from 'vue';
+import { EventEmitter } from '@/common/events';
+import { randomKey } from '@/common/ids';
+import { backoff, singleFlight, sleep, withTimeout } from '@/common/timing';
+import { createLogger } from '@/main/bridge/logger';
+import { failureText } from '../channel/request-error';
+import type { BrokerConfig, BrokerLink, OpenBroker } from './broker-link';
+
+const RETRY_BASE_DELAY = 2000;
+const RETRY_MAX_DELAY = 5000;
+const FOREGROUND_PROBE_TIMEOUT_MS = 2000;
+
+const retryDelay = (failures: number) => backoff(failures, { base: RETRY_BASE_DELAY, cap: RETRY_MAX_DELAY });
+
+export interface BrokerConnectionEvents {
+  connected: [];
+  disconnected: [];
+  message: [topic: string, payload: Uint8Array, packet: IPublishPacket];
+  deviceOnlineChanged: [deviceId: string, isOnline: boolean];
+}
+
+export interface BrokerConnectionOptions {
+  fetchConfig(): Promise<BrokerConfig>;
+  /** The `uuid` of the signed-in user. */
+  getUserId(): Promise<string | undefined>;
+  loadBroker(): Promise<OpenBroker>;
+}
+
+/** Keeps the signed-in user connected to the broker, for as long as the app runs. */
+export abstract class BrokerConnection extends EventEmitter<BrokerConnectionEvents> {
+  protected readonly logger = createLogger('[MQTT客户端]');
+  private readonly connected = shallowRef(false);
+  private link: BrokerLink | undefined;
+  private reconnectAttempt = 0;
+  private reconnectTimer: ReturnType<typeof setTimeout> | undefined;
+  private userChanges = 0;
+
+  constructor(private readonly broker: BrokerConnectionOptions) {
+    super();
+  }
+
+  /** Makes a new connection useful; it is tried again until it succeeds. */
+  protected abstract onConnected(topicRoot: string): Promise<void>;
+  protected abstract onDisconnected(): void;
+  protected abstract onMessage(topic: string, payload: Uint8Array): void;
+
+  /** Observable. */
+  get mqttConnected(): boolean {
+    return this.connected.value;
+  }
+
+  /** Callers share the running attempt. */
+  readonly attemptConnect = singleFlight(() => this.connect());
+
+  cancelReconnect(): void {
+    clearTimeout(this.reconnectTimer);
+    this.reconnectTimer = undefined;
+  }
+
+  /** Connects without waiting for the next attempt to be due. */
+  async connectNow(): Promise<void> {
+    this.cancelReconnect();
+    this.reconnectAttempt = 0;
+    await this.attemptConnect();
+  }
+
+  /** Somebody else is signed in now, or nobody: what the last user's machines say must not go on. */
+  async changeUser(): Promise<void> {
+    this.userChanges++;
+    this.dropLink();
+    await this.connectNow();
+  }
+
+  async subscribe(filter: string, options: { qos: 0 | 1 | 2 } = { qos: 0 }): Promise<void> {
+    const start = Date.now();
+    await this.requireLink().subscribe(filter, options);
+    this.logger.log('[MQTT] 订阅成功', filter, `${Date.now() - start}ms`);
+  }
+
+  async unsubscribe(filter: string): Promise<void> {
+    await this.requireLink().unsubscribe(filter);
+  }
+
+  /** Asks the broker for an answer: a socket that slept with the phone may look open and be dead. */
+  async probeLiveness(timeoutMs: number): Promise<boolean> {
+    const neverSubscribed = `probe/${Date.now()}/${randomKey(6)}`;
+    try {
+      await withTimeout(this.unsubscribe(neverSubscribed), timeoutMs);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  /** To be called whenever the app comes back to the foreground. */
+  readonly revalidate = singleFlight(async () => {
+    const { link } = this;
+    if (!link?.isConnected) {
+      this.logger.log('[MQTT] 回前台：当前未连接，跳过退避立即重连');
+    } else if (await this.probeLiveness(FOREGROUND_PROBE_TIMEOUT_MS)) {
+      this.logger.log('[MQTT] 回前台：探活通过，连接健康');
+      return;
+    } else if (link === this.link) {
+      this.logger.warn('[MQTT] 回前台：探活超时，判定僵尸连接，主动重建');
+      this.dropLink();
+    }
+    await this.connectNow();
+  });
+
+  private async connect(): Promise<void> {
+    if (this.link?.isConnected) {
+      this.logger.log('[MQTT] 已连接，跳过本次尝试');
+      return;
+    }
+    this.dropLink();
+    const { userChanges } = this;
+    const start = Date.now();
+    try {
+      const [config, open] = await Promise.all([this.broker.fetchConfig(), this.broker.loadBroker()]);
+      this.logger.log('[MQTT] 获取凭证成功', `${Date.now() - start}ms`);
+      const userId = await this.broker.getUserId();
+      if (userChanges !== this.userChanges) return this.connect();
+      if (!userId) throw new Error('userInfo is undefined');
+      this.openLink(open, config, userId);
+    } catch (error) {
+      this.logger.error('[MQTT] 获取凭证失败', failureText(error));
+      this.scheduleReconnect('fetch-config-failed');
+    }
+  }
+
+  private openLink(open: OpenBroker, config: BrokerConfig, userId: string): void {
+    this.logger.log('[MQTT] 开始建立连接', config.url);
+    const start = Date.now();
+    const link = open(config, {
+      onConnect: () => {
+        this.logger.log('[MQTT] 连接成功', `${Date.now() - start}ms`);
+        this.reconnectAttempt = 0;
+        this.connected.value = true;
+        this.emit('connected');
+        void this.settleIn(link, `${config.topicPrefix}/user/down/${userId}`);
+      },
+      onMessage: (topic, payload, packet) => {
+        this.emit('message', topic, payload, packet);
+        this.onMessage(topic, payload);
+      },
+      onClose: () => {
+        this.logger.log('[MQTT] 连接关闭');
+        this.dropLink();
+        this.scheduleReconnect('close');
+      },
+    });
+    this.link = link;
+  }
+
+  private async settleIn(link: BrokerLink, topicRoot: string): Promise<void> {
+    for (let failures = 1; link === this.link; failures++) {
+      try {
+        await this.onConnected(topicRoot);
+        return;
+      } catch (error) {
+        this.logger.error('[MQTT] 连接后初始化失败', failureText(error));
+        await sleep(retryDelay(failures));
+      }
+    }
+  }
+
+  /** Whatever ends a connection, nothing that hung on it may pass for live afterwards. */
+  private dropLink(): void {
+    const { link } = this;
+    this.link = undefined;
+    link?.end();
+    if (!this.connected.value) return;
+    this.connected.value = false;
+    this.emit('disconnected');
+    this.onDisconnected();
+  }
+
+  private scheduleReconnect(reason: string): void {
+    if (this.reconnectTimer) return;
+    this.reconnectAttempt++;
+    const delay = retryDelay(this.reconnectAttempt);
+    this.logger.log(`[MQTT] ${delay}ms 后重连`, { attempt: this.reconnectAttempt, reason });
+    this.reconnectTimer = setTimeout(() => {
+      this.reconnectTimer = undefined;
+      void this.attemptConnect();
+    }, delay);
+  }
+
+  private requireLink(): BrokerLink {
+    if (!this.link?.isConnected) throw new Error('MQTT 客户端未连接');
+    return this.link;
+  }
+}

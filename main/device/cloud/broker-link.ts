@@ -1,0 +1,81 @@
+import type { IPublishPacket, MqttClient } from 'mqtt';
+import { createLogger } from '@/main/bridge/logger';
+
+const logger = createLogger('[MQTT客户端]');
+
+const CONNECT_TIMEOUT = 10_000;
+const KEEPALIVE_SECONDS = 10;
+
+/** Where the cloud's broker is, and how this user gets in. */
+export interface BrokerConfig {
+  url: string;
+  user: string;
+  password: string;
+  topicPrefix: string;
+}
+
+export interface BrokerHandlers {
+  onConnect(): void;
+  onMessage(topic: string, payload: Uint8Array, packet: IPublishPacket): void;
+  onClose(): void;
+}
+
+/** One connection to the broker. It never connects again by itself. */
+export interface BrokerLink {
+  readonly isConnected: boolean;
+  /** Resolves when the broker has acknowledged it. */
+  subscribe(filter: string, options: { qos: 0 | 1 | 2 }): Promise<unknown>;
+  unsubscribe(filter: string): Promise<unknown>;
+  /** Closes at once; the handlers hear nothing any more. */
+  end(): void;
+}
+
+export type OpenBroker = (config: BrokerConfig, handlers: BrokerHandlers) => BrokerLink;
+
+/** The MQTT library is heavy, so it is fetched when the first connection needs it. */
+export async function loadBroker(): Promise<OpenBroker> {
+  const { connect } = await import('mqtt');
+  return ({ url, user, password }, handlers) =>
+    toLink(
+      connect(url, {
+        clientId: `device_${Date.now()}`,
+        username: user,
+        password,
+        clean: true,
+        reconnectPeriod: 0,
+        // A refused login would otherwise leave the socket open for as long as the broker likes.
+        reconnectOnConnackError: true,
+        connectTimeout: CONNECT_TIMEOUT,
+        keepalive: KEEPALIVE_SECONDS,
+      }),
+      handlers,
+    );
+}
+
+function toLink(client: MqttClient, { onConnect, onMessage, onClose }: BrokerHandlers): BrokerLink {
+  client.on('connect', onConnect);
+  client.on('message', onMessage);
+  client.on('close', onClose);
+  client.on('offline', () => logger.log('[MQTT] 客户端离线'));
+  // This listener stays after the end: without one, a late error would be thrown at the page.
+  client.on('error', (error) =>
+    logger.error('[MQTT] 连接错误', (error as { code?: unknown }).code, error.message),
+  );
+  return {
+    get isConnected() {
+      return client.connected;
+    },
+    subscribe: (filter, options) => client.subscribeAsync(filter, options),
+    unsubscribe: (filter) => client.unsubscribeAsync(filter),
+    end() {
+      client.off('connect', onConnect);
+      client.off('message', onMessage);
+      client.off('close', onClose);
+      try {
+        client.end(true);
+      } catch (error) {
+        logger.warn('[MQTT] 清理 client 异常（已忽略）', error);
+      }
+    },
+  };
+}

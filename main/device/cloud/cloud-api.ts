@@ -1,0 +1,29 @@
+import { getRequest, Methods, REQUEST_SEVER } from '@/main/shell/http/service-clients';
+import type { CloudCall } from './account-mqtt-client';
+import type { BrokerConfig } from './broker-link';
+
+const ROOT = '/kelto-api/v1/device/user';
+const CONFIG_TIMEOUT = 10_000;
+
+export async function fetchBrokerConfig(): Promise<BrokerConfig> {
+  const { code, message, data } = await getRequest(REQUEST_SEVER.DEVICE)({
+    url: `${ROOT}/mqtt-config`,
+    method: Methods.GET,
+    timeout: CONFIG_TIMEOUT,
+  });
+  if (code !== 0) throw new Error(message);
+  return data;
+}
+
+const callTo =
+  (name: string): CloudCall =>
+  (envelope, timeout) =>
+    getRequest(REQUEST_SEVER.DEVICE)({
+      url: `${ROOT}/${name}`,
+      method: Methods.POST,
+      data: envelope,
+      timeout,
+    });
+
+export const requestDevice = callTo('device-request');
+export const requestAllDeviceInfo = callTo('all-device-info');

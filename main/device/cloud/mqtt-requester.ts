@@ -1,0 +1,80 @@
+import { isRecord } from '@/common/records';
+import { withTimeout } from '@/common/timing';
+import type { ConnectorContext, RequestEntry, Requester, RequestRecord } from '../channel/connector-context';
+import { logCopy } from '../channel/log-copy';
+import { RequestError } from '../channel/request-error';
+import type { ChannelMessage } from '../frame/message-codec';
+import type { AccountMqttClient } from './account-mqtt-client';
+
+const DEFAULT_TIMEOUT = 15_000;
+/** How long a bare acknowledgement waits for the reply that may follow it. */
+const ACKNOWLEDGEMENT_DELAY = 300;
+const MAX_TRANSACTION_ID = 60_000;
+
+interface Caller {
+  resolve(reply: ChannelMessage): void;
+  acknowledgement?: ReturnType<typeof setTimeout>;
+}
+
+const isAcknowledgement = ({ code, data }: ChannelMessage) => code === 0 && (data ?? undefined) === undefined;
+
+/** The cloud wraps the machine's reply into one of its own, or refuses to pass the request on. */
+function readCloudReply(result: unknown): unknown {
+  if (!isRecord(result)) throw new RequestError('disconnected', 'the cloud gave no reply');
+  if (result.code !== 0) return result;
+  return isRecord(result.data) && 'code' in result.data ? result.data : result;
+}
+
+/** Requests through the cloud. The replies to some of them arrive as messages of the machine. */
+export class MqttRequester implements Requester {
+  private readonly callers = new Map<number, Caller>();
+  // All phones of a user hear all replies. Counting from 1, two phones would take each other's.
+  private lastTransactionId = Math.floor(Math.random() * MAX_TRANSACTION_ID);
+
+  constructor(
+    private readonly deviceId: string,
+    private readonly account: Pick<AccountMqttClient, 'sendRequest'>,
+  ) {}
+
+  async sendRequest(
+    context: ConnectorContext,
+    entry: RequestEntry,
+    request: RequestRecord,
+  ): Promise<unknown> {
+    const target = this.deviceId || context.ip;
+    this.lastTransactionId = (this.lastTransactionId % MAX_TRANSACTION_ID) + 1;
+    const record = { ...request, reqId: this.lastTransactionId, timeout: request.timeout ?? DEFAULT_TIMEOUT };
+    if (entry.mqtt) return this.sendForMessage(target, record);
+    const { isMQTTForGetAllDeviceInfo } = entry;
+    return readCloudReply(await this.account.sendRequest(target, record, { isMQTTForGetAllDeviceInfo }));
+  }
+
+  handleResponse(message: ChannelMessage): void {
+    const caller = this.callers.get(message.transactionId!);
+    if (!caller) return;
+    clearTimeout(caller.acknowledgement);
+    if (isAcknowledgement(message)) {
+      caller.acknowledgement = setTimeout(() => caller.resolve(message), ACKNOWLEDGEMENT_DELAY);
+    } else {
+      caller.resolve(message);
+    }
+  }
+
+  private async sendForMessage(target: string, record: RequestRecord & { reqId: number }): Promise<unknown> {
+    const { reqId, timeout } = record;
+    const reply = new Promise<unknown>((resolve, reject) => {
+      this.callers.set(reqId, { resolve });
+      // Of the cloud's own reply only a refusal counts: then no message will come.
+      this.account.sendRequest(target, record).then((result) => {
+        if (isRecord(result) && result.code !== 0) resolve(result);
+      }, reject);
+    });
+    const late = new RequestError('timeout', `wsRequest timeout. param: ${logCopy(record)}`);
+    try {
+      return await withTimeout(reply, timeout, late);
+    } finally {
+      clearTimeout(this.callers.get(reqId)?.acknowledgement);
+      this.callers.delete(reqId);
+    }
+  }
+}

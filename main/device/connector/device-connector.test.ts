@@ -1,0 +1,181 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { DisconnectReason } from '../channel/disconnect';
+import { createFakeDevice } from './fake-channels';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const RECOVERY_INTERVAL = 5000;
+
+test('connects over the cloud first, then over the LAN, which carries the requests from then on', async () => {
+  const { connector, takeLog } = await createFakeDevice();
+  await connector.connect();
+  expect(takeLog()).toEqual(['cloud', 'status false true', 'lan 10.0.0.7', 'status true true']);
+  expect([connector.isFullyConnected, connector.reactiveConnected, connector.isMqttConnected]).toEqual([
+    true,
+    true,
+    false,
+  ]);
+  await expect(connector.request({ url: '/x', requiresLocal: true })).resolves.toBe('lan 10.0.0.7');
+  expect(vi.getTimerCount()).toBe(0);
+});
+
+test('stays on the cloud while the LAN is away, and goes back as soon as the machine answers there', async () => {
+  const { device, connector, takeLog } = await createFakeDevice();
+  device.unplug();
+  await connector.connect();
+  expect([connector.isFullyConnected, device.deviceItem.isLocalOnline]).toEqual([true, false]);
+  await expect(connector.request({ url: '/x' })).resolves.toBe('reply');
+  await expect(connector.request({ url: '/x', requiresLocal: true })).rejects.toMatchObject({
+    code: 'COMMON_CLOUD_ONLY',
+    message: 'cloud only connection not supported',
+  });
+  expect(device.cloud.requestDevice).toHaveBeenCalledOnce();
+
+  await vi.advanceTimersByTimeAsync(RECOVERY_INTERVAL);
+  takeLog();
+  device.lanAddresses.add('10.0.0.7');
+  await vi.advanceTimersByTimeAsync(RECOVERY_INTERVAL);
+  expect(takeLog()).toEqual(['lan 10.0.0.7', 'status true true']);
+  expect(vi.getTimerCount()).toBe(0);
+});
+
+test('tells its owner of every loss of the machine once, when the last channel goes', async () => {
+  const { device, connector, takeLog } = await createFakeDevice();
+  await connector.connect();
+  takeLog();
+  device.unplug();
+  expect(takeLog()).toEqual(['reconnect', 'status false true']);
+  device.setCloud(false);
+  expect(takeLog().filter((line) => line.startsWith('gone'))).toEqual(['gone: cloud offline']);
+  expect(connector.reactiveConnected).toBe(false);
+
+  // The machine comes back by itself, so the next loss is news again.
+  device.setCloud(true);
+  expect(connector.reactiveConnected).toBe(true);
+  device.setCloud(false);
+  expect(takeLog().filter((line) => line.startsWith('gone'))).toHaveLength(1);
+});
+
+test('a lost cloud channel is no reason to reconnect while the LAN is up', async () => {
+  const { device, connector, takeLog } = await createFakeDevice();
+  await connector.connect();
+  device.cloud.links[0]!.drop();
+  expect(takeLog()).not.toContain('reconnect');
+  expect([connector.isLocalConnected, connector.isCloudConnected]).toEqual([true, false]);
+  await vi.advanceTimersByTimeAsync(2000);
+  await device.cloud.links[1]!.accept();
+  expect(connector.isFullyConnected).toBe(true);
+});
+
+test('fails only when neither channel reaches the machine, and comes up by itself later', async () => {
+  const { device, connector } = await createFakeDevice();
+  await expect(connector.request({ url: '/stop' })).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' });
+  device.unplug();
+  device.setCloud(false);
+  await expect(connector.connect()).rejects.toThrow('当前设备云端离线，局域网 ws 无法连接');
+  device.setCloud(true);
+  expect(connector.isConnected).toBe(true);
+});
+
+test('a disconnect wins over a connect that is still under way', async () => {
+  const { device, connector, takeLog } = await createFakeDevice();
+  let admit = () => {};
+  device.admit = () => new Promise<void>((resolve) => (admit = resolve));
+  device.setCloud(false);
+
+  const atTheDoor = connector.connect();
+  await vi.advanceTimersByTimeAsync(0);
+  connector.disconnect(DisconnectReason.UserInitiated);
+  admit();
+  await atTheDoor;
+  expect([device.lan.size, connector.isConnected]).toEqual([0, false]);
+
+  takeLog();
+  const atThePing = connector.connect();
+  connector.disconnect(DisconnectReason.UserInitiated);
+  await atThePing;
+  await connector.connect({ userInitiated: false });
+  device.setCloud(true);
+  expect(takeLog()).toEqual(['status false false']);
+});
+
+test('a tap on a connected machine that misses a ping leaves it connected', async () => {
+  const { device, connector, takeLog } = await createFakeDevice();
+  await connector.connect();
+  takeLog();
+  device.isPingLost = true;
+  const again = connector.connect();
+  expect(connector.stateHost.isLocalUp).toBe(true);
+  await again;
+  expect(takeLog()).toEqual(['status true true', 'status true true']);
+  expect([device.deviceItem.isLocalOnline, device.lan.size]).toEqual([true, 1]);
+});
+
+test('a machine that refuses the app is left alone until the user tries again and gets in', async () => {
+  const { device, connector } = await createFakeDevice();
+  device.isRefusing = true;
+  await connector.connect();
+  expect([connector.connectIntent, connector.isConnected]).toEqual(['notWant', false]);
+  device.setCloud(true);
+  expect(connector.isConnected).toBe(false);
+
+  device.isRefusing = false;
+  await connector.connect();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(connector.isFullyConnected).toBe(true);
+});
+
+test('follows the machine to a new address; until then the cloud brings its reports', async () => {
+  const { device, connector, takeLog } = await createFakeDevice();
+  await connector.connect();
+  const report = { url: '/device/info', data: { level: 'notice', info: { ip: { 'wlan0-ip': '10.0.0.9' } } } };
+  device.report({ ...report, data: { level: 'notice' } });
+  expect(takeLog()).not.toContain('cloud report');
+
+  device.report(report);
+  expect(device.deviceItem.ip).toBe('10.0.0.9');
+  expect(connector.isLocalConnected).toBe(false);
+  expect(takeLog().at(-1)).toBe('cloud report');
+  device.lanAddresses.add('10.0.0.9');
+  await vi.advanceTimersByTimeAsync(RECOVERY_INTERVAL);
+  expect([connector.ip, connector.isLocalConnected, device.lan.size]).toEqual(['10.0.0.9', true, 1]);
+  device.report(report);
+  expect(takeLog()).not.toContain('cloud report');
+});
+
+test('another machine at the same address never gets the commands', async () => {
+  const { device, connector } = await createFakeDevice();
+  device.serialNumber = 'SN8';
+  await connector.connect();
+  expect([connector.isLocalConnected, device.lan.size]).toEqual([false, 0]);
+  await expect(connector.request({ url: '/start' })).resolves.toBe('reply');
+});
+
+test('a model of the cloud never gets a LAN channel', async () => {
+  const { device, connector, takeLog } = await createFakeDevice({ deviceCode: 'EW550' });
+  await connector.connect();
+  await vi.advanceTimersByTimeAsync(RECOVERY_INTERVAL * 2);
+  expect(takeLog()).not.toContain('lan 10.0.0.7');
+  expect([connector.isFullyConnected, vi.getTimerCount()]).toEqual([true, 0]);
+  device.setCloud(false);
+  await expect(connector.connect()).rejects.toThrow('当前设备 mqtt 离线，无法连接');
+});
+
+test('nothing of an evicted connector stays behind', async () => {
+  const { device, connector } = await createFakeDevice();
+  device.unplug();
+  await connector.connect();
+  expect([vi.getTimerCount(), device.account.listenerCount('deviceOnlineChanged')]).toEqual([1, 1]);
+  connector.disconnect(DisconnectReason.Unbind);
+  expect([vi.getTimerCount(), device.account.listenerCount('deviceOnlineChanged')]).toEqual([0, 0]);
+});
+
+test('a channel that another connector has taken over outlives the eviction of this one', async () => {
+  const { device, connector } = await createFakeDevice();
+  await connector.connect();
+  const channel = device.lan.get('10.0.0.7')!;
+  channel.disconnectHandler = () => {};
+  connector.disconnect(DisconnectReason.Unbind);
+  expect(channel.isConnected).toBe(true);
+});

@@ -1,0 +1,302 @@
+import { markRaw } from 'vue';
+import { isAuthBlockedError } from '../auth/auth-state';
+import { type CloseRecord, DisconnectReason } from '../channel/disconnect';
+import type { ProtocolConnector } from '../channel/protocol-connector';
+import { failureText } from '../channel/request-error';
+import type { AccountMqttClient } from '../cloud/account-mqtt-client';
+import type { ChannelMessage } from '../frame/message-codec';
+import type { DeviceItem } from '../list/device-item';
+import type { ConnectIntent, ConnectIntentEvent } from './connect-intent';
+import { ConnectStateHost } from './connect-state-host';
+import { DeviceChannels } from './device-channels';
+import { LocalRecoveryWatch, type RecoveringConnection } from './local-recovery-watch';
+import { reportedAddress } from './reported-address';
+
+const CM420 = 'CM420';
+
+/** Where a device connector gets its channels; machines at one address share one. */
+export interface ChannelSource {
+  /** Gives the connected one for the address, or connects one. */
+  getOrCreateConnection(address: string, options: { interactiveAuth: boolean }): Promise<ProtocolConnector>;
+  getConnectedConnection(address: string): ProtocolConnector | undefined;
+  getOrCreateMqttConnection(device: DeviceItem): ProtocolConnector;
+}
+
+export interface DeviceConnectorOptions {
+  channels: ChannelSource;
+  account: AccountMqttClient;
+  /** Whether anything answers at the address. */
+  isReachable(address: string): Promise<boolean>;
+  /** A developer's wish to stay on the cloud channel. */
+  isMqttOnlyDebug(): boolean;
+  /** The intent of the connector that this one replaces. */
+  intent?: ConnectIntent;
+}
+
+/**
+ * The one connection to a machine. The LAN carries it while it can, the cloud otherwise; whoever uses it
+ * need not know which.
+ */
+export class DeviceConnector extends DeviceChannels implements RecoveringConnection {
+  /** Hears the machine's reports on the LAN. */
+  messageHandler?: (message: ChannelMessage) => void;
+  /** Hears those of the cloud, while the LAN does not bring the same. */
+  mqttMessageHandler?: (message: ChannelMessage) => void;
+  connectStatusChangeHandler?: (localConnected: boolean, cloudConnected: boolean) => void;
+  /** The LAN channel is lost. */
+  wsDisconnectHandler?: (close: CloseRecord) => void;
+  /** The last channel is lost. */
+  disconnectHandler?: (close: CloseRecord) => void;
+  onScheduleReconnect?: () => void;
+  onCancelReconnect?: () => void;
+
+  readonly stateHost: ConnectStateHost;
+  private readonly recoveryWatch = new LocalRecoveryWatch(this);
+  /** The owner knows that the machine is gone. */
+  private hasClosed = false;
+  /** The machine has told a new address, and the LAN channel does not lead there yet. */
+  private staleLocalWsAfterIpChange = false;
+
+  constructor(
+    config: { deviceItem: DeviceItem },
+    private readonly options: DeviceConnectorOptions,
+  ) {
+    super(config);
+    this.stateHost = new ConnectStateHost(options.intent);
+    markRaw(this);
+  }
+
+  get connectIntent(): ConnectIntent {
+    return this.stateHost.context.intent;
+  }
+
+  /** Observable. */
+  get reactiveConnected(): boolean {
+    return this.stateHost.connected;
+  }
+
+  get isFirmwareCloudBlocked(): boolean {
+    return this.options.account.isFirmwareBlocked(this.config.deviceItem.id);
+  }
+
+  get isLocalUnreachable(): boolean {
+    return this.config.deviceItem.isLocalOnline === false;
+  }
+
+  /** Every channel that the machine can have now is up. */
+  get isFullyConnected(): boolean {
+    if (this.isOnlyMqttDevice) return this.isCloudConnected;
+    if (this.options.account.isCloudChannelBlocked() || this.isFirmwareCloudBlocked)
+      return this.isLocalConnected;
+    if (this.isLocalUnreachable) return this.isCloudConnected;
+    return this.isLocalConnected && this.isCloudConnected;
+  }
+
+  isDeviceItemCloudOnline(): boolean {
+    return this.options.account.getDeviceOnline(this.config.deviceItem.id);
+  }
+
+  dispatch(event: ConnectIntentEvent): void {
+    for (const { type } of this.stateHost.dispatch(event)) {
+      if (type === 'SCHEDULE_RECONNECT') this.onScheduleReconnect?.();
+      if (type === 'CANCEL_RECONNECT') this.onCancelReconnect?.();
+    }
+  }
+
+  /** A machine that only one of the channels reaches is connected; only none is a failure. */
+  async connect({ userInitiated = true } = {}): Promise<void> {
+    this.hasClosed = false;
+    if (userInitiated) {
+      this.dispatch({ type: 'USER_CONNECT' });
+      // A tap on a connected machine must not make it look disconnected.
+      if (this.isLocalConnected) this.dispatch({ type: 'LOCAL_UP' });
+    } else if (!this.isWanted()) {
+      this.logger.log('[intent 闸门] 无连接意图（用户已主动断开 / 尚未发起过连接），跳过本次自动连接');
+      return;
+    }
+    const { account } = this.options;
+    account.off('deviceOnlineChanged', this.onCloudOnlineChanged);
+    account.on('deviceOnlineChanged', this.onCloudOnlineChanged);
+
+    const wasConnected = this.isConnected;
+    if (this.isDeviceItemCloudOnline()) this.setupCloudChannel();
+    else if (this.isOnlyMqttDevice) throw new Error('当前设备 mqtt 离线，无法连接');
+
+    const isLocalOnline = await this.checkLocalOnline();
+    if (isLocalOnline && !this.isOnlyMqttDevice) await this.setupLocalChannel();
+    if (this.isWanted() && !isLocalOnline && !this.isConnected)
+      throw new Error('当前设备云端离线，局域网 ws 无法连接');
+
+    if (this.isConnected !== wasConnected) this.handleConnect();
+    this.notifyStatus();
+    this.recoveryWatch.ensure();
+  }
+
+  /** Ends the LAN channel. The cloud channel is the account's, and goes with it. */
+  disconnect(reason: DisconnectReason): void {
+    if (reason === DisconnectReason.UserInitiated || reason === DisconnectReason.Unbind) {
+      this.dispatch({ type: 'UNBIND' });
+      this.recoveryWatch.stop('用户主动断开/解绑');
+    }
+    if (reason === DisconnectReason.Unbind) {
+      this.options.account.off('deviceOnlineChanged', this.onCloudOnlineChanged);
+    }
+    if (this.wsConnector && this.isOwnerOf(this.wsConnector)) this.wsConnector.disconnect(reason);
+  }
+
+  async checkLocalOnline(): Promise<boolean> {
+    const { deviceItem } = this.config;
+    const { id, deviceName, ip } = deviceItem;
+    const subject = { id, deviceName, ip, debugMqttOnly: this.options.isMqttOnlyDebug() };
+    this.logger.log('[局域网检测] 开始检测当前设备 IP', subject);
+    const isLocalOnline = await this.isReachable(ip);
+    deviceItem.isLocalOnline = isLocalOnline;
+    this.logger.log('[局域网检测] 当前设备 IP 检测结果', { ...subject, isLocalOnline });
+    return isLocalOnline;
+  }
+
+  shouldProbeLocalRecovery(): boolean {
+    return this.isWanted() && !this.isOnlyMqttDevice && this.isMqttConnected;
+  }
+
+  async recoverLocalChannel(): Promise<void> {
+    const { deviceItem } = this.config;
+    if (!deviceItem.ip) return;
+    deviceItem.isLocalOnline = !this.options.isMqttOnlyDebug() && (await this.isReachable(deviceItem.ip));
+    if (!deviceItem.isLocalOnline) return;
+    this.logger.log('[局域网恢复守望] 局域网已恢复，补建本地 WS', deviceItem.ip);
+    await this.setupLocalChannel();
+  }
+
+  onLocalRecovered(): void {
+    this.notifyStatus();
+  }
+
+  private isWanted(): boolean {
+    return this.connectIntent === 'want';
+  }
+
+  /** An open channel proves more than an answer, and a USB link may not answer at all. */
+  private async isReachable(address: string): Promise<boolean> {
+    if (!address) return false;
+    const { channels, isReachable } = this.options;
+    return channels.getConnectedConnection(address)?.isConnected === true || isReachable(address);
+  }
+
+  private async setupLocalChannel(): Promise<void> {
+    const { channels, account } = this.options;
+    const { ip, id } = this.config.deviceItem;
+    if (!this.isWanted()) return;
+    try {
+      const connector = await channels.getOrCreateConnection(ip, { interactiveAuth: true });
+      this.assertSameMachine(connector);
+      // The user has disconnected while the machine was still being connected.
+      if (!this.isWanted()) return connector.disconnect(DisconnectReason.UserInitiated);
+      if (!connector.isConnected) return;
+      this.useLocalConnector(connector);
+      if (connector.ip === this.config.deviceItem.ip) this.staleLocalWsAfterIpChange = false;
+      this.hasClosed = false;
+      this.dispatch({ type: 'LOCAL_UP' });
+      account.clearCloudBlockedByParity(id);
+    } catch (error) {
+      this.logger.error('当前设备 ws 连接失败', failureText(error));
+      if (!isAuthBlockedError(error)) return;
+      this.dispatch({ type: 'AUTH_BLOCKED' });
+      account.markCloudBlockedByParity(id);
+    }
+  }
+
+  /** The router may have given the address to another machine, which must not get this one's commands. */
+  private assertSameMachine(connector: ProtocolConnector): void {
+    const expected = this.config.deviceItem.sn;
+    const found = connector.deviceInfo?.snCode;
+    if (!expected || !found || expected.toLowerCase() === found.toLowerCase()) return;
+    const isInUse = connector.messageHandler !== undefined;
+    if (!isInUse) connector.disconnect(DisconnectReason.TransportError);
+    throw new Error(`another machine answers at ${connector.ip}`);
+  }
+
+  private useLocalConnector(connector: ProtocolConnector): void {
+    const previous = this.wsConnector;
+    this.wsConnector = connector;
+    connector.messageHandler = (message) => {
+      if (connector.isConnected) this.messageHandler?.(message);
+    };
+    connector.disconnectHandler = this.handleLocalDisconnect;
+    if (!previous || previous === connector) return;
+    connector.adoptMediaStream(previous.releaseMediaStream());
+    if (!this.isOwnerOf(previous)) return;
+    previous.disconnectHandler = undefined;
+    previous.disconnect(DisconnectReason.TransportError);
+  }
+
+  /** A machine that was bound anew has another connector, which takes over the channel at its address. */
+  private isOwnerOf(connector: ProtocolConnector): boolean {
+    return connector.disconnectHandler === this.handleLocalDisconnect;
+  }
+
+  private setupCloudChannel(): void {
+    const connector = this.options.channels.getOrCreateMqttConnection(this.config.deviceItem);
+    this.mqttConnector = connector;
+    connector.messageHandler = (message) => this.handleCloudMessage(message);
+    connector.disconnectHandler = (close) => {
+      this.dispatch({ type: 'CLOUD_DOWN' });
+      this.notifyStatus();
+      this.notifyDeviceDisconnectedOnce(close);
+    };
+    this.hasClosed = false;
+    this.dispatch({ type: 'CLOUD_UP' });
+    this.notifyStatus();
+  }
+
+  private readonly onCloudOnlineChanged = (id: string, isOnline: boolean): void => {
+    if (id !== this.config.deviceItem.id) return;
+    if (!isOnline) {
+      this.dispatch({ type: 'CLOUD_DOWN' });
+    } else if (this.isWanted() && !this.stateHost.isCloudUp) {
+      this.logger.log('[云上线] 补建云通道', id);
+      this.setupCloudChannel();
+      this.recoveryWatch.ensure();
+    }
+  };
+
+  private handleCloudMessage(message: ChannelMessage): void {
+    this.followAddress(message);
+    const isRecordOfCm420 = message.method === 'NOTIFY-RECORD' && this.deviceInfo?.extId === CM420;
+    if (!this.isLocalConnected || this.staleLocalWsAfterIpChange || isRecordOfCm420) {
+      this.mqttMessageHandler?.(message);
+    }
+  }
+
+  private followAddress(message: ChannelMessage): void {
+    const { deviceItem } = this.config;
+    const newIp = reportedAddress(message);
+    const { id, ip: oldIp } = deviceItem;
+    if (!newIp || newIp === oldIp) return;
+    this.logger.log('[局域网检测] 更新设备 IP', { id, oldIp, newIp });
+    deviceItem.ip = newIp;
+    this.staleLocalWsAfterIpChange = true;
+    if (!this.isLocalConnected || this.ip === newIp) return;
+    const addresses = { wsIp: this.ip, previousIp: oldIp, newIp };
+    this.logger.log('[本地通道] 设备已换址，断开连在旧 IP 的本地 WS', addresses);
+    this.wsConnector!.disconnect(DisconnectReason.TransportError);
+  }
+
+  private readonly handleLocalDisconnect = (close: CloseRecord): void => {
+    this.dispatch({ type: 'LOCAL_DOWN' });
+    this.notifyStatus();
+    this.wsDisconnectHandler?.(close);
+    this.notifyDeviceDisconnectedOnce(close);
+    this.recoveryWatch.ensure();
+  };
+
+  private notifyStatus(): void {
+    this.connectStatusChangeHandler?.(this.isLocalConnected, this.isCloudConnected);
+  }
+
+  private notifyDeviceDisconnectedOnce(close: CloseRecord): void {
+    if (this.hasClosed || this.isConnected) return;
+    this.hasClosed = true;
+    this.disconnectHandler?.(close);
+  }
+}

@@ -1,0 +1,122 @@
+import { vi } from 'vitest';
+import { AuthBlockedError } from '../auth/auth-state';
+import { ConnectorEvent, ProtocolConnector } from '../channel/protocol-connector';
+import { createCloudConnector } from '../cloud/cloud-connector';
+import { createFakeAccount } from '../cloud/fake-broker';
+import type { ChannelMessage } from '../frame/message-codec';
+import type { DeviceItem } from '../list/device-item';
+import { DeviceConnector } from './device-connector';
+
+/** One machine that a test plugs in and out of the LAN and the cloud. Needs fake timers. */
+export async function createFakeDevice(item: Partial<DeviceItem> = {}) {
+  const deviceItem = { id: '7', ip: '10.0.0.7', deviceCode: 'LR330', sn: 'SN7', ...item } as DeviceItem;
+  const cloudConnectors = new Map<string, ProtocolConnector>();
+  const { account, cloud } = createFakeAccount({
+    getMqttConnection: (id) => cloudConnectors.get(id),
+    getAllMqttConnections: () => [...cloudConnectors.values()],
+  });
+  const device = {
+    deviceItem,
+    account,
+    cloud,
+    log: [] as string[],
+    lanAddresses: new Set([deviceItem.ip]),
+    /** Of the machine that answers on the LAN. */
+    serialNumber: 'SN7',
+    isRefusing: false,
+    isPingLost: false,
+    lan: new Map<string, ProtocolConnector>(),
+    admit: async () => {},
+    unplug(address = deviceItem.ip) {
+      device.lanAddresses.delete(address);
+      device.lan.get(address)?.handleClose({ code: 1006, reason: 'lost' });
+    },
+    setCloud(isOnline: boolean) {
+      const notice = { type: 'request', url: '/v1/cloud/device/online', data: { isOnline } };
+      cloud.links.at(-1)!.say(deviceItem.id, notice);
+    },
+    report(message: ChannelMessage) {
+      const report = { type: 'request', method: 'REPORT', ...message };
+      cloud.links.at(-1)!.say(deviceItem.id, report);
+    },
+  };
+
+  function createLan(address: string): ProtocolConnector {
+    let isOpen = false;
+    const unused = () => undefined as never;
+    const sender = { sendRequest: async () => ({ code: 0, data: `lan ${address}` }) };
+    return new ProtocolConnector(
+      { deviceId: address },
+      {
+        transport: {
+          get isOpen() {
+            return isOpen && device.lanAddresses.has(address);
+          },
+          async open() {
+            isOpen = true;
+          },
+          close() {
+            isOpen = false;
+          },
+          send: unused,
+        },
+        codec: { encode: unused, decode: (message) => [message as ChannelMessage] },
+        auth: {
+          async authenticate() {
+            await device.admit();
+            if (device.isRefusing) throw new AuthBlockedError(address, 409);
+          },
+        },
+        heartbeat: { start() {}, stop() {}, notifyMessage() {} },
+        requester: sender,
+        httpRequester: sender,
+        infoFetcher: {
+          getInfo: async () => ({ extId: 'LR330', snCode: device.serialNumber }),
+          getDeviceLogs: unused,
+          buildRequestBaseUrl: () => '',
+        },
+        isNewProtocol: true,
+      },
+    );
+  }
+
+  const connector = new DeviceConnector(
+    { deviceItem },
+    {
+      account,
+      isReachable: async (address) => !device.isPingLost && device.lanAddresses.has(address),
+      isMqttOnlyDebug: () => false,
+      channels: {
+        getConnectedConnection: (address) => device.lan.get(address),
+        async getOrCreateConnection(address) {
+          const known = device.lan.get(address);
+          if (known) return known;
+          device.log.push(`lan ${address}`);
+          const created = createLan(address);
+          await created.connect();
+          device.lan.set(address, created);
+          created.once(ConnectorEvent.DISCONNECTED, () => device.lan.delete(address));
+          return created;
+        },
+        getOrCreateMqttConnection(row) {
+          const known = cloudConnectors.get(row.id);
+          if (known) return known;
+          device.log.push('cloud');
+          const created = createCloudConnector(row, account, { send: vi.fn() });
+          cloudConnectors.set(row.id, created);
+          created.once(ConnectorEvent.MQTT_DISCONNECTED, () => cloudConnectors.delete(row.id));
+          return created;
+        },
+      },
+    },
+  );
+  connector.connectStatusChangeHandler = (local, isCloud) => device.log.push(`status ${local} ${isCloud}`);
+  connector.disconnectHandler = ({ reason }) => device.log.push(`gone: ${reason}`);
+  connector.onScheduleReconnect = () => device.log.push('reconnect');
+  connector.mqttMessageHandler = () => device.log.push('cloud report');
+
+  cloud.bound = [{ ...deviceItem, isOnline: true }];
+  await account.startConnect();
+  await cloud.links[0]!.accept();
+  return { ...device, device, connector, takeLog: () => device.log.splice(0) };
+}

@@ -1,0 +1,81 @@
+import { createLogger } from '@/main/bridge/logger';
+import type { SocketFactory } from '../channel/web-socket';
+import type { ChannelMessage } from '../frame/message-codec';
+import type { FileTransfer } from './file-transfer';
+import { FileTransferCode } from './transfer-codes';
+import type { TransferConnector } from './transfer-connector';
+import { WSManager } from './ws-manager';
+
+const logger = createLogger('[FileTransferManager]');
+
+const MAX_TRANSFERS = 255;
+const LATE_FINISH_TIMEOUT = 5000;
+
+/** By address: channels that a machine still holds open, because the end of a transfer did not reach it. */
+const unfinishedChannels = new Map<string, number[]>();
+
+/** The transfers of one connector, told apart by their channel number. */
+export class FileTransferManager {
+  readonly fileWsManager: WSManager;
+  private readonly fileTransferMap = new Map<number, FileTransfer>();
+
+  constructor(
+    private readonly connector: TransferConnector,
+    fileStreamUrl: string,
+    createSocket?: SocketFactory,
+  ) {
+    this.fileWsManager = new WSManager(connector, fileStreamUrl, createSocket);
+  }
+
+  generateChannel(): number {
+    if (this.fileTransferMap.size >= MAX_TRANSFERS) throw new Error('channel is full');
+    let channel: number;
+    do channel = Math.floor(Math.random() * 256);
+    while (this.fileTransferMap.has(channel));
+    logger.log('generateChannel', channel);
+    return channel;
+  }
+
+  setFileTransfer(channel: number, transfer: FileTransfer): void {
+    this.fileTransferMap.set(channel, transfer);
+  }
+
+  getFileTransfer(channel: number): FileTransfer | undefined {
+    return this.fileTransferMap.get(channel);
+  }
+
+  removeFileTransfer(channel: number): void {
+    this.fileTransferMap.delete(channel);
+  }
+
+  /** Takes the machine's own end of a transfer out of the messages of the instruction channel. */
+  processFileTransferData({ type, url, data }: ChannelMessage): void {
+    if (type !== 'request' || !url?.endsWith('/filetransfer/finish')) return;
+    const finish = data as { channel: number; code: number; message?: string };
+    this.getFileTransfer(finish?.channel)?.receiveFinishData(finish);
+  }
+
+  /** The connector has closed. */
+  resetFileTransfer(): void {
+    logger.log('resetFileTransfer', this.connector.ip);
+    this.fileWsManager.disconnect();
+    this.fileTransferMap.clear();
+  }
+
+  saveUnfinishedChannel(channel: number): void {
+    const { ip } = this.connector;
+    unfinishedChannels.set(ip, [...(unfinishedChannels.get(ip) ?? []), channel]);
+  }
+
+  /** Frees the channels that an earlier connection left open. */
+  finishLastUnfinishedFileTransfer(): void {
+    const { ip } = this.connector;
+    for (const channel of unfinishedChannels.get(ip) ?? []) {
+      const data = { code: FileTransferCode.Disconnected, message: 'device disconnected', channel };
+      this.connector
+        .request({ url: '/filetransfer/finish', method: 'put', data, timeout: LATE_FINISH_TIMEOUT })
+        .catch((error) => logger.error('finishLastUnfinishedFileTransfer', channel, error));
+    }
+    unfinishedChannels.delete(ip);
+  }
+}

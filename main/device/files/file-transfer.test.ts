@@ -1,0 +1,193 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { DisconnectReason } from '../channel/disconnect';
+import { FakeMachine, openNodeSocket } from '../channel/fake-machine';
+import { createLanConnector } from '../channel/lan-connector';
+import type { ProtocolConnector } from '../channel/protocol-connector';
+import type { Bytes } from '../frame/frame';
+import { parseFrame } from '../frame/frame';
+import { buildDataPacket, buildWindowRequest, readOffset } from './packets';
+import { FileTransferCode } from './transfer-codes';
+
+const HOST = '127.0.17.3';
+let machine: FakeMachine;
+let connector: ProtocolConnector;
+
+const connect = async () => {
+  const options = { useNewProtocol: true, aoa: true, aoaPort: machine.port };
+  const auth = { authenticate: async () => {} };
+  connector = createLanConnector(HOST, options, {
+    http: { send: vi.fn() },
+    auth,
+    createSocket: openNodeSocket,
+  });
+  await connector.connect();
+};
+
+beforeAll(async () => {
+  machine = await FakeMachine.start(HOST);
+});
+beforeEach(async () => {
+  Object.assign(machine, { answers: {}, intercept: () => false, uploaded: undefined, packetSize: 1000 });
+  machine.windowSize = 4000;
+  machine.requests.length = 0;
+  await connect();
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  connector.disconnect(DisconnectReason.UserInitiated);
+  await vi.waitFor(() => expect(machine.openSockets).toBe(0));
+});
+afterAll(() => machine.stop());
+
+function someBytes(length: number): Uint8Array<ArrayBuffer> {
+  return Uint8Array.from({ length }, (_, index) => (index * 7 + (index >> 8)) & 0xff);
+}
+
+const upload = (data: unknown, more = {}) =>
+  connector.request({ upload: true, params: { filetype: 1, filename: 'job' } }, { data, ...more });
+const download = (more = {}) =>
+  connector.request<Blob>({
+    download: true,
+    params: { fileType: 5, fileName: 'log' },
+    responseType: 'blob',
+    ...more,
+  });
+const finishes = () =>
+  machine.requests.filter(({ url }) => url?.endsWith('/filetransfer/finish')).map(({ data }) => data);
+/** The machine hears of an ending while the caller already has the result. */
+const machineHears = (...expected: object[]) => vi.waitFor(() => expect(finishes()).toMatchObject(expected));
+
+test.each([0, 1, 999, 4000, 10_500, 3_000_000])('%i bytes go to the machine and come back', async (size) => {
+  const file = someBytes(size);
+  if (size > 100_000) Object.assign(machine, { packetSize: 60_000, windowSize: 600_000 });
+  const progress = vi.fn();
+  await upload(new Blob([file]), { onUploadProgress: progress });
+  expect(Buffer.from(machine.uploaded!).equals(file)).toBe(true);
+  if (size) expect(progress.mock.lastCall![0]).toMatchObject({ loaded: size, total: size, progress: 1 });
+
+  machine.file = file;
+  const back = await download();
+  expect(Buffer.from(await back.arrayBuffer()).equals(file)).toBe(true);
+  await machineHears({ code: 0, message: 'success' });
+  expect(machine.requests.find(({ url }) => url === '/v1/filetransfer/download')?.data).toMatchObject({
+    filetype: 5,
+    filename: 'log',
+    digesttype: 1,
+  });
+});
+
+test.each([
+  ['{"a":1}', { a: 1 }],
+  ['plain', 'plain'],
+])('a download that is no blob gives the content of %s', async (text, expected) => {
+  machine.file = new TextEncoder().encode(text);
+  await expect(download({ responseType: 'json' })).resolves.toEqual(expected);
+});
+
+test('a damaged download fails, although the machine heard of a success', async () => {
+  machine.file = someBytes(10);
+  machine.answers['/v1/filetransfer/download'] = ({ data }) => {
+    const { channel } = data as { channel: number };
+    return { code: 0, data: { channel, filesize: 10, digestdata: 'other' } };
+  };
+  await expect(download()).rejects.toMatchObject({ code: FileTransferCode.VerificationFailed });
+  await machineHears({ code: FileTransferCode.Success });
+});
+
+test('an occupied channel is changed for another, but not for ever', async () => {
+  machine.file = someBytes(10);
+  const refuse = () => ({ code: FileTransferCode.ChannelOccupied });
+  const channels = () =>
+    machine.requests.flatMap(({ url, data }) =>
+      url === '/v1/filetransfer/download' ? (data as { channel: number }).channel : [],
+    );
+  machine.answers['/v1/filetransfer/download'] = () => {
+    delete machine.answers['/v1/filetransfer/download'];
+    return refuse();
+  };
+  expect((await download()).size).toBe(10);
+  expect(channels()).toHaveLength(2);
+  machine.answers['/v1/filetransfer/download'] = refuse;
+  await expect(download()).rejects.toMatchObject({ code: FileTransferCode.AppInternalError });
+  expect(channels().length).toBeLessThan(10);
+  expect(channels().map((channel) => connector.fileManager!.getFileTransfer(channel))).not.toContain(
+    expect.anything(),
+  );
+});
+
+test('a lost packet is asked for again; without an answer the download ends and frees the stream', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  machine.file = someBytes(3000);
+  const offsets: number[] = [];
+  machine.intercept = (packet: Bytes) => {
+    if (packet.length > 1) offsets.push(readOffset(packet));
+    return packet.length > 1 && offsets.length !== 2;
+  };
+  const healed = download();
+  await vi.waitFor(() => expect(offsets).toEqual([0]));
+  vi.advanceTimersByTime(5000);
+  expect((await healed).size).toBe(3000);
+
+  const lost = expect(download()).rejects.toMatchObject({ code: FileTransferCode.ReceiveDataTimeout });
+  for (const count of [3, 4, 5]) {
+    await vi.waitFor(() => expect(offsets).toHaveLength(count));
+    vi.advanceTimersByTime(5000);
+  }
+  await lost;
+  expect(connector.fileManager!.fileWsManager.isConnected).toBe(false);
+  vi.useRealTimers();
+  await machineHears({ code: FileTransferCode.Success }, { code: FileTransferCode.ReceiveDataTimeout });
+});
+
+test('the user cancels an upload: nothing more is sent and the machine is told', async () => {
+  const canceler = new AbortController();
+  const onUploadProgress = vi.fn(() => canceler.abort());
+  const data = new Blob([someBytes(50_000)]);
+  await expect(upload(data, { signal: canceler.signal, onUploadProgress })).rejects.toMatchObject({
+    code: FileTransferCode.Canceled,
+  });
+  await machineHears({ code: FileTransferCode.Canceled });
+  expect(onUploadProgress).toHaveBeenCalledTimes(1);
+});
+
+test('the machine may end a transfer and may ask for more than the file has', async () => {
+  machine.intercept = () => true;
+  machine.answers['/v1/filetransfer/upload'] = ({ data }) => {
+    const { channel } = data as { channel: number };
+    // Before the answer, and far beyond the end.
+    machine.sendStream(buildWindowRequest(channel, 0, 0xffffff));
+    setTimeout(() => {
+      const finish = { channel, code: 9, message: 'disk full' };
+      machine.tell({ type: 'request', url: '/filetransfer/finish', data: finish });
+    }, 30);
+    return { code: 0, data: { channel, packetsize: 1000 } };
+  };
+  const onUploadProgress = vi.fn();
+  await expect(upload(new Blob([someBytes(2500)]), { onUploadProgress })).rejects.toMatchObject({ code: 9 });
+  expect(onUploadProgress.mock.calls.map(([{ loaded }]) => loaded)).toEqual([1000, 2000, 2500]);
+  expect(finishes()).toEqual([]);
+});
+
+test('an upload that broke off is finished at the next connect', async () => {
+  machine.intercept = () => true;
+  const broken = expect(upload(new Blob([someBytes(5000)]))).rejects.toMatchObject({
+    code: FileTransferCode.Disconnected,
+  });
+  await vi.waitFor(() => expect(machine.requests.at(-1)?.url).toBe('/v1/filetransfer/upload'));
+  machine.dropAll();
+  await broken;
+  await connect();
+  await machineHears({ code: 4, message: 'device disconnected', channel: expect.any(Number) });
+});
+
+test('no more than 255 transfers at a time', () => {
+  const manager = connector.fileManager!;
+  for (let count = 0; count < 255; count++) manager.setFileTransfer(manager.generateChannel(), {} as never);
+  expect(() => manager.generateChannel()).toThrow('channel is full');
+});
+
+test('offsets have 40 bits', () => {
+  const packet = parseFrame(buildDataPacket(7, 2 ** 32, Uint8Array.of(9)));
+  expect([...packet]).toEqual([0x81, 7, 1, 0, 0, 0, 0, 9]);
+  expect(readOffset(packet)).toBe(2 ** 32);
+});

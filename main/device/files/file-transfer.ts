@@ -1,0 +1,181 @@
+import type { Logger } from '@/common/log';
+import type { ApiEntry, ApiOperation } from '@/ext-framework/contract/device-api';
+import { createLogger } from '@/main/bridge/logger';
+import type { RequestRecord } from '../channel/connector-context';
+import { failureCode } from '../channel/request-error';
+import type { Bytes } from '../frame/frame';
+import type { FileTransferManager } from './file-transfer-manager';
+import { FileTransferCode, type TransferResult } from './transfer-codes';
+import type { TransferConnector } from './transfer-connector';
+import type { WSManager } from './ws-manager';
+
+export const DEFAULT_PACKET_SIZE = 64 * 1024;
+const DIGEST_MD5 = 1;
+const MAX_CHANNEL_ATTEMPTS = 5;
+
+const CONTROL_ENTRIES: ApiEntry[] = [
+  { name: 'upload', url: '/v1/filetransfer/upload', method: 'PUT' },
+  { name: 'download', url: '/v1/filetransfer/download', method: 'PUT' },
+  { name: 'finish', url: '/v1/filetransfer/finish', method: 'PUT' },
+];
+
+export interface TransferMetadata {
+  channel?: number;
+  packetsize: number;
+  filesize: number;
+  digesttype: number;
+  digestdata: string;
+}
+
+/** What the machine says when it ends a transfer itself. */
+export interface DeviceFinish {
+  channel: number;
+  code: number;
+  message?: string;
+}
+
+/**
+ * One file on its way. It ends once, by whatever comes first: the file is through, the machine or the user
+ * ends it, its time is up or the stream breaks. Every ending is a result, none a failure.
+ */
+export abstract class FileTransfer {
+  channel: number;
+  protected metadata: TransferMetadata = {
+    packetsize: DEFAULT_PACKET_SIZE,
+    filesize: 0,
+    digesttype: DIGEST_MD5,
+    digestdata: '',
+  };
+  protected aborted = false;
+  protected readonly logger: Logger;
+  protected readonly control: Record<string, ApiOperation>;
+  private readonly manager: FileTransferManager;
+  private settle: (result: unknown) => void = () => {};
+
+  constructor(
+    protected readonly connector: TransferConnector,
+    protected readonly record: RequestRecord,
+    protected readonly socket: WSManager,
+    label: string,
+  ) {
+    this.manager = connector.fileManager!;
+    this.channel = this.manager.generateChannel();
+    this.control = connector.apiParserNext(CONTROL_ENTRIES, connector.ip);
+    this.logger = createLogger(() => `[${label}(${this.channel})]:`);
+  }
+
+  async startFileTransfer(): Promise<unknown> {
+    const { signal, timeout } = this.record;
+    const result = new Promise<unknown>((resolve) => {
+      this.settle = resolve;
+    });
+    const onAbort = () => this.end({ code: FileTransferCode.Canceled, message: 'canceled by user' });
+    const onDisconnect = () => {
+      this.logger.log('websocket disconnected');
+      this.end({ code: FileTransferCode.Disconnected, message: 'websocket disconnected' });
+    };
+    const onTimeout = () => this.end({ code: FileTransferCode.Timeout, message: 'timeout' });
+    const timer = timeout ? setTimeout(onTimeout, timeout) : undefined;
+    signal?.addEventListener('abort', onAbort);
+    this.socket.on('disconnect', onDisconnect);
+    if (signal?.aborted) onAbort();
+    else void this.start();
+    try {
+      return await result;
+    } finally {
+      clearTimeout(timer);
+      signal?.removeEventListener('abort', onAbort);
+      this.socket.off('disconnect', onDisconnect);
+    }
+  }
+
+  /** A packet of the file stream for this channel. */
+  abstract receiveData(packet: Bytes): void;
+  abstract receiveFinishData(finish: DeviceFinish): void;
+  /** The message of a transfer that failed in the app. */
+  protected abstract readonly failureText: string;
+  /** Opens the channel and gets the file moving; the stream is connected. */
+  protected abstract run(): Promise<void>;
+  /** Lets go of timers and files. */
+  protected abstract release(): void;
+  /** Tells the machine how the transfer ended. */
+  protected abstract finish(ending: TransferResult): Promise<void>;
+
+  protected get file(): { filetype: unknown; filename: unknown } {
+    const { params = {} } = this.record;
+    return { filetype: params.filetype ?? params.fileType, filename: params.filename ?? params.fileName };
+  }
+
+  /**
+   * Asks the machine to open a channel for the file, on another one while it says that one is in use. Gives
+   * false when the transfer is over by then.
+   */
+  protected async openChannel(
+    operation: 'upload' | 'download',
+    request: Partial<TransferMetadata>,
+  ): Promise<boolean> {
+    const { packetsize, digesttype } = this.metadata;
+    for (let attempt = 1; ; attempt++) {
+      if (this.aborted) return false;
+      if (this.manager.getFileTransfer(this.channel)) this.channel = this.manager.generateChannel();
+      this.manager.setFileTransfer(this.channel, this);
+      try {
+        const data = { ...this.file, digesttype, packetsize, ...request, channel: this.channel };
+        const reply = await this.control[operation]!<TransferMetadata>({ data });
+        this.logger.log(`${operation} result`, reply);
+        if (this.aborted) return false;
+        this.metadata = { ...this.metadata, ...reply, packetsize: reply.packetsize || packetsize };
+        break;
+      } catch (error) {
+        if (this.aborted) return false;
+        this.logger.error(`${operation} error`, error);
+        this.manager.removeFileTransfer(this.channel);
+        const isOccupied = failureCode(error) === FileTransferCode.ChannelOccupied;
+        if (!isOccupied || attempt === MAX_CHANNEL_ATTEMPTS) throw error;
+        this.channel = this.manager.generateChannel();
+        this.logger.log('channel occupied', this.channel);
+      }
+    }
+    const { channel = this.channel } = this.metadata;
+    if (channel === this.channel) return true;
+    this.end({ code: FileTransferCode.AppInternalError, message: 'channel not match' });
+    return false;
+  }
+
+  /** Ends the transfer, unless it is over. A machine that holds the channel open hears `told`. */
+  protected end(result: unknown, told = result as TransferResult): void {
+    if (this.aborted) return;
+    if (this.close()) void this.finish(told);
+    this.settle(result);
+  }
+
+  /** Ends the transfer as the machine has ended it. */
+  protected endByDevice(result: unknown): void {
+    if (this.aborted) return;
+    this.close();
+    this.settle(result);
+  }
+
+  private async start(): Promise<void> {
+    try {
+      await this.socket.createConnection();
+    } catch (error) {
+      this.end({ code: FileTransferCode.Disconnected, message: (error as Error).message });
+      return;
+    }
+    try {
+      await this.run();
+    } catch (error) {
+      this.end({ code: FileTransferCode.AppInternalError, message: this.failureText, data: error });
+    }
+  }
+
+  /** Gives true when the channel was open until now. */
+  private close(): boolean {
+    const isOpen = this.manager.getFileTransfer(this.channel) === this;
+    this.aborted = true;
+    this.release();
+    if (isOpen) this.manager.removeFileTransfer(this.channel);
+    return isOpen;
+  }
+}

@@ -1,0 +1,149 @@
+import { createRestartableTimeout, sleep } from '@/common/timing';
+import type { RequestRecord } from '../channel/connector-context';
+import { failureCode } from '../channel/request-error';
+import { createEventTurns, type EventTurns } from './event-turns';
+import { FileCursor } from './file-cursor';
+import { type DeviceFinish, FileTransfer } from './file-transfer';
+import { calculateChunkMD5 } from './md5';
+import { buildDataPacket, readOffset, readWindowLength, WINDOW_REQUEST } from './packets';
+import { FileTransferCode, type TransferResult } from './transfer-codes';
+import type { TransferConnector } from './transfer-connector';
+import type { WSManager } from './ws-manager';
+
+const REQUEST_WAIT = 30_000;
+/** Beyond this the socket has to catch up first, so that memory does not grow with the file. */
+const MAX_BUFFERED = 4 * 1024 * 1024;
+const CATCH_UP_MS = 4;
+
+interface FileWindow {
+  offset: number;
+  end: number;
+}
+
+function toFile(data: unknown): Blob {
+  if (data instanceof Blob) return data;
+  if (typeof data === 'string' || data instanceof ArrayBuffer || ArrayBuffer.isView(data)) {
+    return new Blob([data as BlobPart]);
+  }
+  throw new Error('no file to upload');
+}
+
+/** A file to the machine, which asks for window after window and ends the transfer itself. */
+export class FileUpload extends FileTransfer {
+  protected override readonly failureText = 'startUploadFile error';
+  private fileData = new Blob();
+  private cursor = new FileCursor(this.fileData);
+  private isOpen = false;
+  private isSending = false;
+  /** The window that the machine asked for last, until it is sent. */
+  private newWindowData: FileWindow | undefined;
+  private readonly waitRequestTimer = createRestartableTimeout(() => {
+    this.end({ code: FileTransferCode.ReceiveDataTimeout, message: 'waitRequestTimer timeout' });
+  }, REQUEST_WAIT);
+
+  constructor(connector: TransferConnector, record: RequestRecord, socket: WSManager) {
+    super(connector, record, socket, '上传');
+  }
+
+  override receiveData(packet: Uint8Array): void {
+    if (packet[0] !== WINDOW_REQUEST) return;
+    this.waitRequestTimer.stop();
+    const offset = readOffset(packet);
+    const end = Math.min(offset + readWindowLength(packet), this.fileData.size);
+    this.logger.log('receiveData', offset, end - offset, end);
+    this.newWindowData = { offset, end };
+    if (this.isOpen) this.sendWindows();
+  }
+
+  override receiveFinishData(finish: DeviceFinish): void {
+    this.logger.log('receiveFinishData', finish);
+    this.endByDevice(finish);
+    if (finish.code !== FileTransferCode.ReceiveDataTimeout) return;
+    this.logger.log('disconnect');
+    this.socket.disconnect();
+  }
+
+  protected override async run(): Promise<void> {
+    this.fileData = toFile(this.record.data);
+    this.cursor = new FileCursor(this.fileData);
+    const digestdata = await calculateChunkMD5(this.fileData);
+    this.isOpen = await this.openChannel('upload', { filesize: this.fileData.size, digestdata });
+    if (!this.isOpen) return;
+    // The machine's first request may overtake its answer on the other socket.
+    if (this.newWindowData) this.sendWindows();
+    else this.waitRequestTimer.start(true);
+  }
+
+  protected override release(): void {
+    this.cursor.close();
+    this.waitRequestTimer.stop();
+  }
+
+  protected override async finish({ code, message }: TransferResult): Promise<void> {
+    const { channel } = this;
+    this.logger.log('finish', code, message);
+    if (!this.connector.isConnected) {
+      this.logger.error('finishFileTransfer device unconnected!');
+      this.connector.fileManager?.saveUnfinishedChannel(channel);
+      return;
+    }
+    try {
+      await this.control.finish!({ data: { code, message, channel } });
+    } catch (error) {
+      this.logger.error('finish error', error);
+      const wasHeard = failureCode(error) !== 'timeout' && this.connector.isConnected;
+      if (wasHeard) return;
+      this.logger.error('finishFileTransfer timeout');
+      this.connector.fileManager?.saveUnfinishedChannel(channel);
+    }
+  }
+
+  private sendWindows(): void {
+    if (this.isSending) return;
+    this.isSending = true;
+    this.sendRequested()
+      .catch((error) =>
+        this.end({ code: FileTransferCode.AppInternalError, message: 'sendWindowData error', data: error }),
+      )
+      .finally(() => {
+        this.isSending = false;
+      });
+  }
+
+  private async sendRequested(): Promise<void> {
+    const turns = createEventTurns();
+    try {
+      let end = 0;
+      while (this.newWindowData && !this.aborted) {
+        const requested = this.newWindowData;
+        this.newWindowData = undefined;
+        end = requested.end;
+        this.logger.log('sendWindowData', requested.offset, end);
+        await this.sendWindow(requested, turns);
+      }
+      if (end < this.fileData.size && !this.aborted) this.waitRequestTimer.start(true);
+    } finally {
+      turns.end();
+    }
+  }
+
+  /** Leaves off as soon as the machine asks for another window. */
+  private async sendWindow({ offset, end }: FileWindow, turns: EventTurns): Promise<void> {
+    const isWanted = () => !this.aborted && !this.newWindowData;
+    for (let at = offset; at < end && isWanted(); ) {
+      const data = await this.cursor.read(at, Math.min(this.metadata.packetsize, end - at));
+      if (!isWanted()) return;
+      this.socket.send(buildDataPacket(this.channel, at, data));
+      at += data.length;
+      this.report(at, data.length);
+      await turns.next();
+      while (this.socket.bufferedAmount > MAX_BUFFERED && !this.aborted) await sleep(CATCH_UP_MS);
+    }
+  }
+
+  private report(loaded: number, bytes: number): void {
+    const total = this.fileData.size;
+    const event = { loaded, total, progress: loaded / total, bytes, lengthComputable: true };
+    this.record.onUploadProgress?.(event);
+  }
+}

@@ -1,0 +1,82 @@
+import { createLogger } from '@/main/bridge/logger';
+import { PONG, StreamSocket } from '../channel/stream-socket';
+import type { SocketFactory } from '../channel/web-socket';
+import type { Bytes } from '../frame/frame';
+import type { TransferConnector } from './transfer-connector';
+
+const logger = createLogger('[文件流]');
+
+const PONG_WAIT = 5000;
+const MAX_TEST_PINGS = 2;
+/** More than the test pings, which an older machine leaves unanswered. */
+const MAX_MISSED_PONGS = 3;
+
+/** The file stream of one machine, shared by all its transfers. */
+export class WSManager extends StreamSocket {
+  isSupportPing = false;
+  private pingTimeoutCount = 0;
+  private testPings = 0;
+  private pongTimer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(
+    private readonly connector: TransferConnector,
+    url: string,
+    createSocket?: SocketFactory,
+  ) {
+    super(url, { logger, prefix: `[WSManager(${connector.ip})]:`, createSocket });
+  }
+
+  disconnect(): void {
+    const wasOpened = this.isConnected || this.isConnecting;
+    const error = new Error(`${this.prefix} websocket disconnected`);
+    this.release(error);
+    if (wasOpened) this.emit('disconnect', error);
+  }
+
+  protected override onOpen(): void {
+    this.isSupportPing = false;
+    this.pingTimeoutCount = 0;
+    this.testPings = 0;
+    this.testPing();
+  }
+
+  protected override onPayload(payload: Bytes): void {
+    this.pingTimeoutCount = 0;
+    if (payload[0] === PONG) this.onPong();
+    else this.connector.fileManager?.getFileTransfer(payload[1]!)?.receiveData(payload);
+  }
+
+  protected override sendPing(): void {
+    super.sendPing();
+    this.logger.log(`${this.prefix} ping: sendPing`);
+    this.pongTimer = setTimeout(() => this.onPongMissed(), PONG_WAIT);
+  }
+
+  protected override release(error: Error): void {
+    clearTimeout(this.pongTimer);
+    super.release(error);
+  }
+
+  private testPing(): void {
+    this.testPings++;
+    this.sendPing();
+  }
+
+  private onPong(): void {
+    clearTimeout(this.pongTimer);
+    this.logger.log(`${this.prefix} ping: receivePong`);
+    if (this.isSupportPing) return;
+    this.isSupportPing = true;
+    this.logger.log(`${this.prefix} checkSupportPing`, true);
+    this.pingTimer.start();
+  }
+
+  private onPongMissed(): void {
+    this.pingTimeoutCount++;
+    this.logger.log(`${this.prefix} ping: pingTimeoutCount`, this.pingTimeoutCount);
+    if (this.pingTimeoutCount >= MAX_MISSED_PONGS) this.disconnect();
+    else if (this.isSupportPing) return;
+    else if (this.testPings < MAX_TEST_PINGS) this.testPing();
+    else this.logger.log(`${this.prefix} checkSupportPing`, false);
+  }
+}

@@ -1,0 +1,33 @@
+import { byteText } from '@/common/byte-text';
+import { isRecord } from '@/common/records';
+import { createLogger } from '@/main/bridge/logger';
+import { HEADER_LENGTH } from './frame';
+import type { ChannelMessage, MessageCodec } from './message-codec';
+
+const logger = createLogger('[JsonCodec]');
+
+/** The old firmware sends its JSON after a header of the frame's size, which nothing reads. */
+function textOf(raw: unknown): string {
+  return raw instanceof ArrayBuffer
+    ? byteText(new Uint8Array(raw).subarray(HEADER_LENGTH))
+    : String(raw ?? '');
+}
+
+/** The socket of the old protocol, which brings reports only. */
+export class JsonCodec implements MessageCodec {
+  encode(): never {
+    throw new Error('JsonCodec 不支持 encode（旧协议请求走 HTTP）');
+  }
+
+  decode(raw: unknown): ChannelMessage[] {
+    const text = textOf(raw);
+    if (!text) return [];
+    try {
+      const data: unknown = JSON.parse(text);
+      return isRecord(data) && 'level' in data ? [{ type: 'request', method: 'REPORT', data }] : [];
+    } catch (error) {
+      logger.error('消息解析失败', error);
+      return [];
+    }
+  }
+}

@@ -1,0 +1,52 @@
+import { expect, it } from 'vitest';
+import { type BindDeviceRecord, handleBindDevice } from './bind-device';
+import { isCloudFirmwareTooOld } from './cloud-firmware';
+
+const info = { deviceCode: 'LR360', laserPower: 20, sn: 'SN1', deviceName: 'Workshop', name: 'LR' };
+
+it.each<[string, Partial<BindDeviceRecord>, object]>([
+  ['the address from the host name', { domain: '0a000005.device.orvel.local' }, { ip: '10.0.0.5' }],
+  ['a host name that hides no address', { domain: 'laser.local' }, { ip: 'laser.local' }],
+  ['a model of its own name', { deviceCode: 'LR390-CLASS-1' }, { deviceCode: 'LR390' }],
+  [
+    'the reported name for a blank one',
+    { deviceName: ' ', attribute: { '/device/info': { info } } },
+    { deviceName: 'Workshop' },
+  ],
+  [
+    'a first info record',
+    { deviceCode: 'LR360', attribute: { '/device/info': { info } } },
+    { deviceInfo: { extId: 'LR360', power: 20, snCode: 'SN1', status: {}, ...info } },
+  ],
+  [
+    'a first info record of a printer',
+    {
+      deviceCode: 'PV220',
+      domain: '10.0.0.9',
+      attribute: { '/v1/project/peripheral/temp_humity': { temperature: 21, humidity: 40 } },
+    },
+    {
+      deviceInfo: {
+        extId: 'PV220',
+        power: 0,
+        snCode: '',
+        deviceId: '7',
+        id: '7',
+        ip: '10.0.0.9',
+        temperature: 21,
+        humidity: 40,
+      },
+    },
+  ],
+])('reads %s', (_, record, expected) => {
+  expect(handleBindDevice({ id: 7, ...record })).toMatchObject({ id: '7', isBind: true, ...expected });
+});
+
+it.each([
+  ['LR320', '40.52.017.00.ht0', true],
+  ['LR320', '40.52.018.00.ht0', false],
+  ['LR360', '40.56.001.00.ht0', false],
+  ['LR320', '', false],
+])('judges whether %s with firmware "%s" is too old for the cloud: %s', (code, version, isTooOld) => {
+  expect(isCloudFirmwareTooOld(code, version)).toBe(isTooOld);
+});

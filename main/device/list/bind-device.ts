@@ -1,0 +1,58 @@
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import { coverOf } from '../assets/device-assets';
+import { domain2ip } from '../auth/device-domain';
+import type { CloudReports, DeviceItem } from './device-item';
+
+/** A machine of the account as the cloud lists it. */
+export interface BindDeviceRecord {
+  id: string | number;
+  domain?: string;
+  deviceCode?: string;
+  deviceName?: string;
+  sn?: string;
+  isOnline?: boolean;
+  attribute?: CloudReports;
+  [field: string]: unknown;
+}
+
+const REPORTED_INFO = '/device/info';
+const REPORTED_STATUS = '/device/status';
+const REPORTED_CLIMATE = '/v1/project/peripheral/temp_humity';
+
+function firstDeviceInfo({ deviceCode, sn = '', attribute, id, ip }: DeviceItem): DeviceInfo | undefined {
+  if (deviceCode === 'PV220') {
+    const device = { extId: deviceCode, power: 0, snCode: sn, deviceId: id, id, ip };
+    return { ...device, ...attribute?.[REPORTED_CLIMATE] };
+  }
+  if (!attribute) return undefined;
+  const info: DeviceInfo = attribute[REPORTED_INFO]?.info ?? {};
+  return {
+    extId: info.deviceCode || deviceCode,
+    power: (info.laserPower as number) || 0,
+    snCode: info.sn || sn,
+    status: attribute[REPORTED_STATUS]?.info ?? {},
+    ...info,
+  };
+}
+
+const isFilled = (text: unknown): text is string => typeof text === 'string' && text.trim() !== '';
+
+/** The row of a machine of the account. */
+export function handleBindDevice(record: BindDeviceRecord): DeviceItem {
+  const { domain = '', attribute, deviceName } = record;
+  const deviceCode = record.deviceCode === 'LR390-CLASS-1' ? 'LR390' : (record.deviceCode ?? '');
+  const info = attribute?.[REPORTED_INFO]?.info;
+  const item: DeviceItem = {
+    ...record,
+    id: String(record.id),
+    ip: domain2ip(domain) || domain,
+    sn: record.sn ?? '',
+    isOnline: Boolean(record.isOnline),
+    deviceCode,
+    deviceName: [deviceName, info?.deviceName, info?.name].find(isFilled) ?? '',
+    deviceImage: coverOf(deviceCode),
+    isBind: true,
+  };
+  item.deviceInfo = firstDeviceInfo(item);
+  return item;
+}

@@ -1,0 +1,96 @@
+import { shallowRef } from 'vue';
+import { createLogger } from '@/main/bridge/logger';
+import { type BindDeviceRecord, handleBindDevice } from './bind-device';
+import { isCloudFirmwareTooOld } from './cloud-firmware';
+import type { DeviceItem } from './device-item';
+import { updateRow } from './device-rows';
+import { logSample } from './hysteresis-log';
+import { OnlineHysteresis } from './online-hysteresis';
+import { PassLoop } from './pass-loop';
+
+const logger = createLogger('[BoundDevices]');
+
+export interface BindDevicesReply {
+  code: number;
+  message?: string;
+  data: { list: BindDeviceRecord[] };
+}
+
+export interface BoundDevicesOptions {
+  request(): Promise<BindDevicesReply>;
+  createRow(device: DeviceItem): DeviceItem;
+  /** Hears of every list that the cloud gives, with its own word on who is online. */
+  onList(devices: readonly DeviceItem[]): void;
+}
+
+/** The rows of the account's machines, kept up to date from the cloud. */
+export class BoundDevices {
+  readonly rows = shallowRef<readonly DeviceItem[]>([]);
+  private readonly hysteresis = new OnlineHysteresis();
+  private readonly loop = new PassLoop((signal) => this.refresh(signal));
+  private lastCount = -1;
+
+  constructor(private readonly options: BoundDevicesOptions) {}
+
+  /** Refreshes the rows again and again, first after a while. */
+  start(): void {
+    this.loop.start({ delayed: true });
+  }
+
+  stop(): void {
+    this.loop.stop();
+  }
+
+  reset(): void {
+    this.hysteresis.reset();
+  }
+
+  remove(id: string): void {
+    const rest = this.rows.value.filter((row) => row.id !== id);
+    if (rest.length < this.rows.value.length) this.rows.value = rest;
+  }
+
+  /** The machines as the cloud tells them, or nothing when it doesn't. */
+  async fetch(): Promise<DeviceItem[] | undefined> {
+    try {
+      const { code, message, data } = await this.options.request();
+      if (code !== 0) throw new Error(message);
+      const devices = data.list.map(handleBindDevice);
+      this.logCount(devices.length);
+      return devices;
+    } catch (error) {
+      logger.error('[设备列表] 获取绑定设备失败', error);
+      return undefined;
+    }
+  }
+
+  /** Without an answer of the cloud the rows stay as they are. */
+  async refresh(signal: AbortSignal): Promise<void> {
+    const devices = await this.fetch();
+    if (!devices || signal.aborted) return;
+    this.options.onList(devices);
+    this.rows.value = devices.map((device) => this.toRow(device));
+    this.hysteresis.retain(devices.map(({ id }) => id));
+  }
+
+  private toRow(device: DeviceItem): DeviceItem {
+    const shown = { ...device, isOnline: this.isShownOnline(device) };
+    const row = this.rows.value.find(({ id }) => id === device.id);
+    if (!row) return this.options.createRow(shown);
+    updateRow(row, shown);
+    return row;
+  }
+
+  private isShownOnline(device: DeviceItem): boolean {
+    const sample = this.hysteresis.push(device.id, device.isOnline);
+    logSample(logger, '云端', device, sample, this.hysteresis);
+    return sample.value && !isCloudFirmwareTooOld(device.deviceCode, device.firmwareVersion);
+  }
+
+  private logCount(count: number): void {
+    if (count === this.lastCount) return;
+    const last = this.lastCount < 0 ? '首次' : this.lastCount;
+    logger.log('[设备列表] 绑定设备获取成功', { 数量: count, 上次: last });
+    this.lastCount = count;
+  }
+}

@@ -1,0 +1,57 @@
+import { AsyncQueue } from '@/common/queue';
+import { createLogger } from '@/main/bridge/logger';
+import { type DeviceItem, getOnlineKey } from './device-item';
+import { logSample } from './hysteresis-log';
+import { OnlineHysteresis } from './online-hysteresis';
+import { PassLoop } from './pass-loop';
+
+const PINGS_AT_ONCE = 5;
+
+const logger = createLogger('[LanWatch]');
+
+/** Follows which machines answer on the LAN, and writes it into their rows. */
+export class LanWatch {
+  private readonly hysteresis = new OnlineHysteresis();
+  private readonly loop = new PassLoop((signal) => this.pingAll(signal));
+
+  constructor(
+    private readonly getDevices: () => readonly DeviceItem[],
+    private readonly ping: (address: string) => Promise<boolean>,
+  ) {}
+
+  start(): void {
+    this.loop.start();
+  }
+
+  stop(): void {
+    this.loop.stop();
+    logger.log('[扫描] 停止检查局域网设备在线状态');
+  }
+
+  reset(): void {
+    this.hysteresis.reset();
+  }
+
+  private async pingAll(signal: AbortSignal): Promise<void> {
+    const devices = this.getDevices();
+    this.hysteresis.retain(devices.map(getOnlineKey));
+    if (!devices.length) return;
+    const queue = new AsyncQueue(PINGS_AT_ONCE);
+    signal.addEventListener('abort', () => queue.kill());
+    for (const device of devices) void queue.pushAsync(() => this.check(device, signal));
+    logger.log('[扫描] 等待 ping 队列排空', devices.length);
+    await queue.drain();
+  }
+
+  private async check(device: DeviceItem, signal: AbortSignal): Promise<void> {
+    const answered = await this.ping(device.ip).catch((error) => {
+      logger.error('ping 检查设备在线状态异常', error);
+      return false;
+    });
+    if (signal.aborted) return;
+    const sample = this.hysteresis.push(getOnlineKey(device), answered);
+    logSample(logger, '局域网', device, sample, this.hysteresis);
+    // A connector may know already that the machine is gone: a miss that counts for nothing yet leaves it so.
+    if (!sample.suppressed && !sample.deduped) device.isLocalOnline = sample.value;
+  }
+}

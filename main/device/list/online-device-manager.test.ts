@@ -1,0 +1,201 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { reactive, shallowReactive } from 'vue';
+import { EventEmitter } from '@/common/events';
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { BindDeviceRecord } from './bind-device';
+import type { DeviceItem } from './device-item';
+import { OnlineDeviceManager, type OnlineDeviceServices } from './online-device-manager';
+
+const PASS = 3000;
+const NETWORK = '10.0.0.';
+
+/** The world around the list: what the cloud says, who answers on the LAN, what hangs on the USB port. */
+function createWorld() {
+  const cloud: BindDeviceRecord[] = [];
+  const answering = new Set<string>();
+  const connected = shallowReactive(new Map<string, DeviceInfo>());
+  const aoaConn = reactive({ connected: false, ip: '', port: 0 });
+  const usbConnector = Object.assign(new EventEmitter(), { isConnected: true, deviceInfo: {} as DeviceInfo });
+  const connections = {
+    connectExt: vi.fn(),
+    getConnectedInfo: (key: string) => connected.get(key),
+    getOrCreateConnection: vi.fn(async () => usbConnector as never),
+    getDeviceInfo: vi.fn(async () => ({ extId: 'PV210', name: 'Printer' })),
+    updateBindDeviceList: vi.fn(),
+    stopWifiList: vi.fn(async () => {}),
+  };
+  const services = {
+    requestBindDevices: vi.fn(async () => ({
+      code: 0,
+      data: { list: cloud.map((record) => ({ ...record })) },
+    })),
+    readMockDevices: (): DeviceItem[] => [],
+    ping: vi.fn(async (address: string) => answering.has(address)),
+    hasMachineInfo: vi.fn(async () => false),
+    isAndroid: false,
+    aoaConn,
+    connections: () => connections,
+  } satisfies OnlineDeviceServices;
+  const manager = new OnlineDeviceManager(services);
+  return { cloud, answering, connected, aoaConn, usbConnector, connections, services, manager };
+}
+
+let world: ReturnType<typeof createWorld>;
+const shown = (field: keyof DeviceItem) => world.manager.deviceList.map((device) => device[field]);
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  for (const level of ['log', 'warn', 'error'] as const)
+    vi.spyOn(console, level).mockImplementation(() => {});
+  world = createWorld();
+  world.cloud.push(
+    { id: '1', sn: 'A', domain: `${NETWORK}1`, deviceCode: 'LR320', deviceName: 'Laser', isOnline: true },
+    { id: '2', sn: 'B', domain: `${NETWORK}2`, deviceCode: 'PV210', deviceName: 'Printer', isOnline: false },
+  );
+  world.answering.add(`${NETWORK}1`);
+});
+
+afterEach(() => {
+  world.manager.stopScanDevice();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+/** Scans until the first answers are in. */
+async function scan(filter?: Parameters<OnlineDeviceManager['scanDevice']>[0]) {
+  await world.manager.scanDevice(filter);
+  await vi.advanceTimersByTimeAsync(0);
+}
+
+describe('while scanning', () => {
+  it('shows a dead machine offline at the third missed answer, and back at once', async () => {
+    await scan();
+    expect(shown('isLocalOnline')).toEqual([true, false]);
+    world.answering.clear();
+    const history: unknown[] = [];
+    for (let pass = 0; pass < 3; pass++) {
+      await vi.advanceTimersByTimeAsync(PASS);
+      history.push(shown('isLocalOnline')[0]);
+    }
+    world.answering.add(`${NETWORK}1`);
+    await vi.advanceTimersByTimeAsync(PASS);
+    expect([...history, shown('isLocalOnline')[0]]).toEqual([true, true, false, true]);
+  });
+
+  it('smooths the cloud too, also when two lists come together', async () => {
+    await scan();
+    world.cloud[0]!.isOnline = false;
+    await scan();
+    expect(shown('isOnline')[0]).toBe(true);
+    await vi.advanceTimersByTimeAsync(2 * PASS);
+    expect(shown('isOnline')[0]).toBe(true);
+    await vi.advanceTimersByTimeAsync(PASS);
+    expect(shown('isOnline')[0]).toBe(false);
+  });
+
+  it('shows no machine online in the cloud whose firmware is too old for it', async () => {
+    world.cloud[0]!.firmwareVersion = '40.52.017.00.ht0';
+    await scan();
+    expect(shown('isOnline')[0]).toBe(false);
+  });
+
+  it('keeps the rows that connectors hold, with what they have learned', async () => {
+    await scan();
+    const row = world.manager.findDevice('1')!;
+    row.ip = `${NETWORK}77`;
+    world.cloud[0]!.deviceName = 'Renamed';
+    await vi.advanceTimersByTimeAsync(PASS);
+    expect(world.manager.deviceList[0]).toBe(row);
+    expect(row).toMatchObject({ ip: `${NETWORK}77`, deviceName: 'Renamed' });
+    world.cloud[0]!.domain = `${NETWORK}78`;
+    await vi.advanceTimersByTimeAsync(PASS);
+    expect(row.ip).toBe(`${NETWORK}78`);
+  });
+
+  it('follows the extension of a connected machine', async () => {
+    await scan();
+    world.connected.set(`${NETWORK}1-1`, { name: 'My laser', isInProcessing: true });
+    const row = world.manager.deviceList[0];
+    expect(row).toMatchObject({ deviceName: 'My laser', isConnected: true, isInProcessing: true });
+    world.connected.clear();
+    expect(row).toMatchObject({ deviceName: 'Laser', isConnected: false, isInProcessing: false });
+  });
+
+  it('keeps all rows when the cloud fails, and does not tell the account of it', async () => {
+    await scan();
+    world.services.requestBindDevices.mockRejectedValue(new Error('offline'));
+    await vi.advanceTimersByTimeAsync(PASS);
+    expect(shown('id')).toEqual(['1', '2']);
+    expect(world.connections.updateBindDeviceList).toHaveBeenCalledTimes(1);
+  });
+
+  it('asks nobody any more once it is stopped, whatever is on its way', async () => {
+    await scan();
+    let answer = (_: { code: number; data: { list: BindDeviceRecord[] } }) => {};
+    world.services.requestBindDevices.mockImplementation(() => new Promise((resolve) => (answer = resolve)));
+    await vi.advanceTimersByTimeAsync(PASS);
+    world.manager.stopScanDevice();
+    answer({ code: 0, data: { list: [] } });
+    await vi.advanceTimersByTimeAsync(PASS);
+    expect(shown('id')).toEqual(['1', '2']);
+    expect(vi.getTimerCount()).toBe(0);
+  });
+});
+
+describe('the filter', () => {
+  it.each([
+    [{ filterOnline: true }, ['1', 'mock']],
+    [{ filterExtIds: ['PV210'] }, ['2', 'mock']],
+    [{ filterExtIds: ['LR320'] }, ['1', '3', 'mock']],
+  ])('%o shows %o and still knows the others', async (filter, ids) => {
+    world.cloud.push({ id: '3', deviceCode: 'SabloMax' });
+    const mock = { id: 'mock', ip: `${NETWORK}9`, deviceCode: '', isMockDevice: true } as DeviceItem;
+    world.services.readMockDevices = () => [mock];
+    await scan(filter);
+    expect(shown('id')).toEqual(ids);
+    expect(world.manager.findDevice('2')).toBeDefined();
+    expect(world.manager.findDevice('mock')?.deviceCode).toBe('PV210');
+  });
+});
+
+describe('a machine on the USB port', () => {
+  const USB = '172.25.4.1';
+
+  beforeEach(() => {
+    world.cloud[0]!.wifi = 'Home';
+    world.usbConnector.deviceInfo = { extId: 'SabloMax', name: 'Laser', sn: 'A' };
+  });
+
+  it('takes the place of its row in the account until it is unplugged', async () => {
+    world.answering.add(USB);
+    await scan();
+    expect(world.manager.deviceList).toMatchObject([
+      { id: USB, usbIp: USB, wifi: 'Home', isLocalOnline: true, isBind: false },
+      { id: '2' },
+    ]);
+    world.answering.delete(USB);
+    await expect(world.manager.checkUSBDevice()).resolves.toBe(true);
+    world.usbConnector.isConnected = false;
+    world.usbConnector.emit('DISCONNECTED');
+    expect(shown('id')).toEqual(['1', '2']);
+    world.usbConnector.isConnected = true;
+    world.answering.add(USB);
+    await vi.advanceTimersByTimeAsync(PASS);
+    expect(shown('id')).toEqual([USB, '2']);
+  });
+
+  it('is found over the accessory link without asking the fixed addresses', async () => {
+    Object.assign(world.aoaConn, { connected: true, ip: '10.9.9.9' });
+    await expect(world.manager.checkUSBDevice()).resolves.toBe(true);
+    expect(world.services.ping).not.toHaveBeenCalled();
+    expect(world.manager).toMatchObject({ usbIp: '10.9.9.9', aoaIp: '10.9.9.9', aoaPort: 28900 });
+  });
+
+  it('is not shown when it does not connect', async () => {
+    world.answering.add(USB);
+    world.connections.getOrCreateConnection.mockRejectedValue(new Error('refused'));
+    await scan();
+    expect(shown('id')).toEqual(['1', '2']);
+    expect(world.manager.usbIp).toBe('');
+  });
+});

@@ -1,0 +1,202 @@
+import { computed, shallowRef } from 'vue';
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import { createLogger } from '@/main/bridge/logger';
+import { coverOf } from '../assets/device-assets';
+import { type BindDevicesReply, BoundDevices } from './bound-devices';
+import type { DeviceConnections } from './device-connections';
+import { type DeviceFilter, isValidDevice, isValidDeviceType } from './device-filter';
+import type { DeviceItem } from './device-item';
+import { createRow } from './device-rows';
+import { LanWatch } from './lan-watch';
+import { completeMockDevice } from './mock-devices';
+import { UsbLink, type UsbServices } from './usb-link';
+
+const logger = createLogger('[OnlineDeviceManager]');
+
+export interface OnlineDeviceServices extends Omit<UsbServices, 'getOrCreateConnection'> {
+  requestBindDevices(): Promise<BindDevicesReply>;
+  readMockDevices(): DeviceItem[];
+  connections(): DeviceConnections;
+}
+
+/**
+ * The machines that the user can pick: those of the account, development entries and the one on the USB port.
+ * While a scan runs, the list follows who is reachable.
+ */
+export class OnlineDeviceManager {
+  /** The row that the connection diagnosis is about. */
+  curFailDeviceId = '';
+
+  private readonly filter = shallowRef<DeviceFilter>({});
+  private readonly bound: BoundDevices;
+  private readonly mockRows = shallowRef<readonly DeviceItem[]>([]);
+  private readonly lan: LanWatch;
+  private readonly usb: UsbLink;
+  private scan: AbortController | undefined;
+
+  constructor(private readonly services: OnlineDeviceServices) {
+    const { connections } = services;
+    this.bound = new BoundDevices({
+      request: services.requestBindDevices,
+      createRow: (device) => this.createRow(device),
+      onList: (devices) => connections().updateBindDeviceList(devices),
+    });
+    this.lan = new LanWatch(
+      () => this.wifiDeviceList.filter((device) => isValidDeviceType(device, this.filter.value)),
+      services.ping,
+    );
+    this.usb = new UsbLink({
+      ...services,
+      getOrCreateConnection: (address) => connections().getOrCreateConnection(address),
+    });
+  }
+
+  get isScanning(): boolean {
+    return this.scan !== undefined;
+  }
+
+  /** What the list shows. */
+  get deviceList(): readonly DeviceItem[] {
+    return this.shownDevices.value;
+  }
+
+  /** Every known machine, shown or not. One that is on the USB port and in the account has both its rows. */
+  get allDevices(): readonly DeviceItem[] {
+    const usbRow = this.usbDeviceItem.value;
+    return usbRow ? [usbRow, ...this.wifiDeviceList] : this.wifiDeviceList;
+  }
+
+  /** The account's machines, followed by the development entries. */
+  get wifiDeviceList(): readonly DeviceItem[] {
+    return [...this.bound.rows.value, ...this.mockRows.value];
+  }
+
+  findDevice(id: string): DeviceItem | undefined {
+    return this.allDevices.find((device) => device.id === id);
+  }
+
+  getConnectFailDevice(): DeviceItem | DeviceInfo {
+    const row = this.wifiDeviceList.find(({ id }) => id === this.curFailDeviceId);
+    return row ?? { ...this.usbDeviceInfo, usbIp: this.usbIp };
+  }
+
+  getUserBindDevices(): Promise<DeviceItem[] | undefined> {
+    return this.bound.fetch();
+  }
+
+  removeBoundDevice(id: string): void {
+    this.bound.remove(id);
+  }
+
+  get usbIp(): string {
+    return this.usb.usbIp;
+  }
+
+  set usbIp(address: string) {
+    this.usb.usbIp = address;
+  }
+
+  get usbDeviceInfo(): DeviceInfo | undefined {
+    return this.usb.deviceInfo;
+  }
+
+  get aoaIp(): string {
+    return this.usb.aoaIp;
+  }
+
+  get aoaPort(): number {
+    return this.usb.aoaPort;
+  }
+
+  checkUSBDevice(): Promise<boolean> {
+    return this.usb.check();
+  }
+
+  clearUsbInfo(): void {
+    this.usb.clear();
+  }
+
+  /** Completes when the account's machines are listed; the scan goes on until it is stopped. */
+  async scanDevice(filter: DeviceFilter = {}): Promise<void> {
+    if (this.isScanning) {
+      logger.log('[扫描] 正在扫描设备,停止扫描');
+      this.stopScanDevice({ resetHysteresis: false });
+    }
+    logger.log('[扫描] 开始扫描设备');
+    this.scan = new AbortController();
+    const { signal } = this.scan;
+    this.filter.value = filter;
+    this.usb.startScan();
+    this.listMockDevices();
+    // Machines that are known already don't wait for the cloud.
+    this.lan.start();
+    await this.bound.refresh(signal);
+    if (signal.aborted) return;
+    this.lan.start();
+    this.bound.start();
+  }
+
+  stopScanDevice({ resetHysteresis = true } = {}): void {
+    this.scan?.abort();
+    this.scan = undefined;
+    logger.log('[扫描] 停止扫描');
+    this.bound.stop();
+    this.lan.stop();
+    this.usb.stopScan();
+    if (resetHysteresis) {
+      this.bound.reset();
+      this.lan.reset();
+    }
+    this.services
+      .connections()
+      .stopWifiList()
+      .catch((error) => logger.warn('[扫描] 停止局域网搜索失败', error));
+  }
+
+  private readonly usbWifi = computed(() => {
+    const sn = this.usbDeviceInfo?.sn;
+    const boundRow = sn ? this.wifiDeviceList.find((device) => device.sn === sn) : undefined;
+    return boundRow?.wifi ?? 'USB';
+  });
+
+  private readonly usbDeviceItem = computed(() => {
+    const { deviceInfo, usbIp } = this.usb;
+    if (!deviceInfo || !usbIp) return undefined;
+    const { name = '', extId = '', sn = '' } = deviceInfo;
+    return this.createRow({
+      id: usbIp,
+      ip: usbIp,
+      usbIp,
+      sn,
+      deviceName: name,
+      deviceCode: extId,
+      deviceImage: coverOf(extId),
+      wifi: this.usbWifi.value,
+      isOnline: false,
+      isLocalOnline: true,
+      isBind: false,
+    });
+  });
+
+  private readonly shownDevices = computed(() => {
+    const usbRow = this.usbDeviceItem.value;
+    return this.allDevices.filter((device) => {
+      const isListedAsUsb = device !== usbRow && usbRow?.sn && device.sn === usbRow.sn;
+      return !isListedAsUsb && isValidDevice(device, this.filter.value);
+    });
+  });
+
+  private createRow(device: DeviceItem): DeviceItem {
+    return createRow(device, (key) => this.services.connections().getConnectedInfo(key));
+  }
+
+  private listMockDevices(): void {
+    const listed = this.mockRows.value;
+    this.mockRows.value = this.services
+      .readMockDevices()
+      .map((device) => listed.find(({ id }) => id === device.id) ?? this.createRow(device));
+    for (const row of this.mockRows.value) {
+      void completeMockDevice(row, (address) => this.services.connections().getDeviceInfo(address));
+    }
+  }
+}

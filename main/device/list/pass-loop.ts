@@ -1,0 +1,48 @@
+import { createLogger } from '@/main/bridge/logger';
+
+const logger = createLogger('[PassLoop]');
+
+/** How long a scan rests between two looks at the machines. */
+const SCAN_INTERVAL = 3000;
+
+type Pass = (signal: AbortSignal) => Promise<unknown>;
+
+/** Runs a pass again and again, each an interval after the end of the one before. */
+export class PassLoop {
+  private running: AbortController | undefined;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+
+  /** The signal tells a pass that its loop was stopped, and that nobody wants its result any more. */
+  constructor(
+    private readonly pass: Pass,
+    private readonly intervalMs = SCAN_INTERVAL,
+  ) {}
+
+  /** Begins anew: with a pass, or with `delayed` an interval before the first one. */
+  start({ delayed = false } = {}): void {
+    this.stop();
+    this.running = new AbortController();
+    const { signal } = this.running;
+    if (delayed) this.arm(signal);
+    else void this.run(signal);
+  }
+
+  stop(): void {
+    clearTimeout(this.timer);
+    this.running?.abort();
+    this.running = undefined;
+  }
+
+  private arm(signal: AbortSignal): void {
+    this.timer = setTimeout(() => void this.run(signal), this.intervalMs);
+  }
+
+  private async run(signal: AbortSignal): Promise<void> {
+    try {
+      await this.pass(signal);
+    } catch (error) {
+      logger.error('a pass failed, the next one follows', error);
+    }
+    if (!signal.aborted) this.arm(signal);
+  }
+}

@@ -1,0 +1,153 @@
+import type { AsyncQueue } from '@/common/queue';
+import { sleep } from '@/common/timing';
+import { createLogger } from '@/main/bridge/logger';
+import { modelOfFirmware } from '../channel/firmware-models';
+import { ANDROID_USB_ADDRESSES, IOS_USB_ADDRESSES } from '../list/usb-addresses';
+import { DiscoveryQueue } from './discovery-queue';
+import { listNeighbours } from './subnet';
+
+const UDP_REQUESTS = 6;
+const UDP_PAUSE = 1000;
+const MULTICAST_WAIT = 3000;
+
+/** The machine on the USB port hears the phone too, but has its own place in the list. */
+const EXCLUDED_ADDRESSES = [...ANDROID_USB_ADDRESSES, ...IOS_USB_ADDRESSES];
+
+const logger = createLogger('[LanSweep]');
+
+export interface DeviceReport {
+  ip: string;
+  name?: string;
+  /** Of the firmware. */
+  version?: string;
+  sn?: string;
+}
+
+/** A machine on the LAN. */
+export interface FoundDevice extends DeviceReport {
+  /** The model code, empty for firmware of a model that is not known. */
+  product: string;
+}
+
+/** What machines send; the names of the fields depend on the way they were asked. */
+interface Answer extends DeviceReport {
+  deviceName?: string;
+  snCode?: string;
+  deviceSn?: string;
+}
+
+export interface SweepServices {
+  discovery: {
+    on(name: 'receiver', listener: (answer: unknown) => void): unknown;
+    off(name: 'receiver', listener: (answer: unknown) => void): void;
+    list(): Promise<void>;
+    listMulticast(): Promise<unknown>;
+    ip(): Promise<string | string[]>;
+    dispose(): unknown;
+  };
+  /** Asks one address whether a machine answers there. */
+  probe(address: string, signal: AbortSignal): Promise<DeviceReport | undefined>;
+}
+
+export interface SweepOptions {
+  onDiscover?(device: FoundDevice): void;
+}
+
+interface Search {
+  queue: AsyncQueue;
+  signal: AbortSignal;
+  /** Every address that has answered. */
+  seen: Set<string>;
+  report(device: DeviceReport): void;
+  /** Takes the address of a machine that answered without saying what it is. */
+  onBareAnswer?(address: string): void;
+}
+
+/** Finds the machines on the phone's network, known to the cloud or not. Neither search ever fails. */
+export class LanSweep {
+  private readonly discoveryQueue: DiscoveryQueue;
+
+  constructor(private readonly services: SweepServices) {
+    this.discoveryQueue = new DiscoveryQueue(services.discovery);
+  }
+
+  stop(): void {
+    this.discoveryQueue.dispose();
+  }
+
+  /** Calls out for machines, and asks every other host of the network too. */
+  sweepSubnet(options: SweepOptions = {}): Promise<FoundDevice[]> {
+    return this.search(options, async (search) => {
+      const { queue, signal, seen } = search;
+      const probe = (address: string) => void queue.pushAsync(() => this.probe(address, search));
+      search.onBareAnswer = probe;
+      void queue.pushAsync(() => this.callOut(signal));
+      const ownAddresses = [await this.services.discovery.ip()].flat().filter(Boolean);
+      if (!signal.aborted) listNeighbours(ownAddresses, seen).forEach(probe);
+    });
+  }
+
+  /** Only calls out, and takes the answers of the next seconds. */
+  discoverMulticast(options: SweepOptions = {}): Promise<FoundDevice[]> {
+    const { discovery } = this.services;
+    return this.search(options, async ({ queue }) => {
+      await discovery.list();
+      await discovery.listMulticast();
+      void queue.pushAsync(() => sleep(MULTICAST_WAIT));
+    });
+  }
+
+  private async search(
+    { onDiscover }: SweepOptions,
+    begin: (search: Search) => Promise<void>,
+  ): Promise<FoundDevice[]> {
+    const { discovery } = this.services;
+    const { queue, signal } = this.discoveryQueue.start();
+    const found = new Map<string, FoundDevice>();
+    const search: Search = {
+      queue,
+      signal,
+      seen: new Set(),
+      report(device) {
+        if (signal.aborted || found.has(device.ip)) return;
+        const discovered = { ...device, product: modelOfFirmware(device.version) };
+        found.set(device.ip, discovered);
+        onDiscover?.(discovered);
+      },
+    };
+    const receive = (answer: unknown) => {
+      const { ip, version, name, deviceName, sn, snCode, deviceSn } = answer as Answer;
+      if (!ip || EXCLUDED_ADDRESSES.includes(ip)) return;
+      const isFirst = !search.seen.has(ip);
+      search.seen.add(ip);
+      if (version) search.report({ ip, version, name: name || deviceName, sn: sn || snCode || deviceSn });
+      else if (isFirst) search.onBareAnswer?.(ip);
+    };
+    discovery.on('receiver', receive);
+    try {
+      await begin(search);
+      await queue.drain();
+      return [...found.values()];
+    } catch (error) {
+      logger.error('the LAN could not be searched', error);
+      return [];
+    } finally {
+      discovery.off('receiver', receive);
+      // Whoever stopped this search may have begun another one.
+      if (!signal.aborted) this.discoveryQueue.dispose();
+    }
+  }
+
+  private async probe(address: string, { signal, report }: Search): Promise<void> {
+    const device = await this.services.probe(address, signal);
+    if (device) report(device);
+  }
+
+  /** Single packets get lost, so machines are called several times. */
+  private async callOut(signal: AbortSignal): Promise<void> {
+    for (let sent = 0; sent < UDP_REQUESTS && !signal.aborted; sent++) {
+      await this.services.discovery.list().catch((error) => logger.warn('UDP discovery failed', error));
+      await sleep(UDP_PAUSE);
+    }
+  }
+}
