@@ -1,0 +1,62 @@
+import type { AlgorithmName } from './algorithm';
+import type { BitmapMode } from './planning';
+
+export interface GenGcodeOptions {
+  /** The job folder and the program to write, relative to the app data folder. */
+  inputDir: string;
+  outputFile: string;
+  funcName?: string;
+  manifestName?: string;
+  toolType?: number;
+  preview_path?: string;
+}
+
+/** Paths of a `zqmHandle` call, by the name under which the kit expects them. */
+export interface KitPath {
+  attributeName: string;
+  isAbsolutePath: boolean;
+  value: string;
+}
+
+/** The native algorithm kit, `zqm`. A `code` other than 0 is a failure. */
+export interface AlgorithmKit {
+  genGCode(options: GenGcodeOptions): Promise<{ code: number; gcode?: string }>;
+  /** Calls a kit function by name; functions that this host does not offer answer nothing. */
+  zqmHandle(
+    name: AlgorithmName,
+    params: Record<string, unknown> & { paths: KitPath[] },
+  ): Promise<Record<string, unknown> | undefined>;
+  cropCanvasElementsWithMask(files: {
+    configJsonFile: string;
+    previewOutputFile: string;
+    outputInfoJsonFile: string;
+  }): Promise<unknown>;
+  kerf(options: {
+    kerfData: { id: string; kerfDistance: number }[];
+    dstDir: string;
+  }): Promise<{ code: number } | undefined>;
+
+  // Bitmap steps: each answers the path of the file it wrote.
+  bitmap_BytesArrayToImg(output: string, pixelFile: string, width: number, height: number): Promise<string>;
+  bitmap_dataToGray(pixelFile: string, alphaFile?: string): Promise<string>;
+  bitmap_resize(
+    dataFile: string,
+    width: number,
+    height: number,
+    destWidth: number,
+    destHeight: number,
+  ): Promise<string>;
+  bitmap_calDataWithMode(
+    mode: BitmapMode,
+    grayFile: string,
+    width: number,
+    height: number,
+    threshold?: number,
+  ): Promise<string>;
+  bitmap_grayDataToImg(grayFile: string, width: number, height: number, alphaFile?: string): Promise<string>;
+
+  /** Arms the generation again after a cancel. */
+  activeGcodeGenerate(): Promise<unknown>;
+  /** Stops a running generation. */
+  killGcodeGenerate(): Promise<unknown>;
+}

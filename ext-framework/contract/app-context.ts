@@ -1,0 +1,151 @@
+import type { AppContext } from 'vue';
+import type { Router } from 'vue-router';
+import type { DeviceInfo } from './device-info';
+import type { CanvasBackdrop } from './ext-events';
+import type { AppType } from './platform';
+import type { ProjectDataSource } from './project-data';
+import type { TaskManager } from './task-manager';
+
+export type Translate = (key: string, args?: Record<string, unknown>) => string;
+
+export interface TipDialogOptions {
+  title?: string;
+  content?: string;
+  className?: string;
+  width?: string | number;
+  haveIcon?: boolean;
+  iconName?: string;
+  positiveText?: string;
+  /** Shows the cancel button, unless `hasCancel` says otherwise. */
+  negativeText?: string;
+  hasCancel?: boolean;
+  closable?: boolean;
+  hasSupply?: boolean;
+  supplyTxt?: string;
+  supplyClass?: string;
+  zIndex?: number;
+  onPositiveClick?(): void;
+  onNegativeClick?(): void;
+  onSupply?(): void;
+  onClose?(): void;
+}
+
+export interface KeyValueStorage {
+  get<T = unknown>(name: string, fallback?: T): T;
+  set(name: string, value: unknown): void;
+  remove(name: string): void;
+}
+
+export interface UnitData {
+  current: 'mm' | 'in';
+  fractionDigits: number;
+  step: number;
+  /** From millimetres to the unit. */
+  scale: number;
+}
+
+/** Updates one downloadable package. */
+export type PackageUpdater = object;
+
+export interface RequestConfig {
+  url: string;
+  /** The method; "get" by default. */
+  type?: string;
+  params?: Record<string, unknown>;
+  data?: unknown;
+  headers?: Record<string, string>;
+  timeout?: number;
+  transformResult?(result: unknown): unknown;
+  [option: string]: unknown;
+}
+
+export interface ExtAppUtils {
+  getVYXStorage(): string;
+  getLocalUToken(): string;
+  getDomain(): { domain: string; [name: string]: string };
+  request<T = unknown>(
+    config: RequestConfig,
+    extra?: Partial<RequestConfig>,
+    returnError?: boolean,
+  ): Promise<T>;
+  /** Reports a device error to analytics. */
+  gtmDeviceException(error: unknown, deviceInfo: DeviceInfo): void;
+  getCacheUnit(): 'mm' | 'in';
+  getUnitData(): UnitData;
+  storage(): KeyValueStorage;
+  updater: new (options: { resId: string; dest: string }) => PackageUpdater;
+  taskManager: TaskManager;
+  taskListManager?: unknown;
+  processParamUtil: unknown;
+}
+
+/**
+ * The application side of what the host gives an extension. Its members describe the host's current
+ * device, which is not always the extension's own.
+ */
+export interface ExtAppContext {
+  readonly version: string;
+  readonly appType: AppType;
+  readonly utils: ExtAppUtils;
+  /** All four open the same tip dialog; the outcome arrives through the callbacks. */
+  readonly dialog: Record<'error' | 'info' | 'success' | 'warning', (options: TipDialogOptions) => void>;
+  readonly router: Router;
+  /** The host application's context, under which an extension mounts its dialogs. */
+  readonly appVueContext?: AppContext;
+
+  readonly t: Translate;
+  readonly formatMsg: Translate;
+  readonly localLang: string;
+  /** Replaces each text value by its translation, in place. */
+  handleArgs<T extends Record<string, unknown>>(args: T): T;
+
+  readonly instanceId: string;
+  info(): DeviceInfo;
+  getConnectorInfo(): DeviceInfo;
+  getDeviceInfo(address: string): unknown;
+  updateDeviceInfo(): Promise<unknown>;
+  updateDeviceSettingInfo(): void;
+  closeConnect(): unknown;
+  /** Nothing for a serial number that the device list does not hold. */
+  isDeviceBind(snCode: string): boolean | undefined;
+  checkUSBDevice(): unknown;
+  correctTime(ext?: unknown): Promise<void>;
+
+  readonly dataSource?: ProjectDataSource;
+  readonly canvasId: string;
+  readonly canvasSelectedData: unknown;
+  readonly isBackgroundDisplay: boolean;
+  readonly isFrameMode: boolean;
+  /** The stored estimate of the job time. */
+  readonly generateTotalTime: unknown;
+  canvasSelectedChanged: (value: unknown) => void;
+  onCanvasSelected(value: unknown): void;
+  selectSpecDisplays(...args: unknown[]): unknown;
+  /** Places the image as canvas backdrop, unless `instanceId` names a device that is not the current one. */
+  updateBackImg(
+    image: string | { img?: string; targetWidth?: number; targetHeight?: number },
+    forceShow?: boolean,
+    instanceId?: string,
+  ): void;
+  updateBackVisible(visible: boolean): void;
+  updateLocalImg(options: CanvasBackdrop & { option?: unknown }): void;
+
+  readonly isDarkMode: boolean;
+  is12Inch(): boolean;
+  is32Inch(): boolean;
+  readonly isShowCameraSecondCalibTip: boolean;
+  showCameraSecondCalibTip(): void;
+  showImageTipModal(options: object): unknown;
+  showPreviewPathDialog(options: object): unknown;
+  showRemindDialog(options: object): unknown;
+  showManualDistanceModal(options: object): unknown;
+  showImageTextDialog(options: object): unknown;
+  updateT7kAppVersion(...args: unknown[]): unknown;
+
+  // This host offers none of these: callers do without.
+  readonly projectId?: string;
+  readonly projectName?: string;
+  readonly layerOrder?: string[];
+  readonly commonResource?: unknown;
+  readonly batchTemplateService?: unknown;
+}

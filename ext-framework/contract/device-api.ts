@@ -1,0 +1,68 @@
+/** One request of a device API, or the defaults that an entry gives it. */
+export interface DeviceRequest {
+  url?: string;
+  method?: string;
+  params?: Record<string, unknown>;
+  data?: unknown;
+  headers?: Record<string, string>;
+  /** Milliseconds. */
+  timeout?: number;
+  responseType?: 'json' | 'text' | 'blob' | 'arraybuffer';
+  onUploadProgress?: (event: { progress?: number }) => void;
+  onDownloadProgress?: (event: { progress?: number }) => void;
+  [field: string]: unknown;
+}
+
+/**
+ * One entry of a device API table; the connector turns it into the operation `name` of the extension's
+ * `apis`. A call's own `params` and `data` are merged over those given here; fields that are not listed
+ * travel with the request.
+ */
+export interface ApiEntry extends DeviceRequest {
+  name: string;
+  /** The method when `method` is absent; "get" by default. */
+  type?: string;
+  /** Sends the request over HTTP to this port of the device. */
+  port?: number | string;
+
+  /** Sends the request over the cloud channel and waits for the reply with its transaction id. */
+  mqtt?: boolean;
+  isMQTTForGetAllDeviceInfo?: boolean;
+  /** Refused while only the cloud channel is up. */
+  requiresLocal?: boolean;
+
+  /**
+   * File transfers. `params` names the file by `filename` and its `filetype`: 1 job, 2 firmware,
+   * 3 calibration data and pictures, 4 accessory firmware, 5 device log.
+   */
+  upload?: boolean;
+  download?: boolean;
+
+  /** Entries that run as one operation: all at once, or in order with `requireSequentialExecution`. */
+  list?: Omit<ApiEntry, 'name'>[];
+  requireSequentialExecution?: boolean;
+  /** Merges each result into the arguments of the next entry. */
+  useLastResult?: boolean;
+
+  /** The pushes that report the end of the operation. */
+  awaitEvents?: { successEvents: string[]; failedEvents: string[]; timeoutMs: number };
+
+  transformRequest?(request: DeviceRequest): DeviceRequest;
+  // Model tables name the answer's own type here, so the parameter is left open.
+  // biome-ignore lint/suspicious/noExplicitAny: see above
+  transformResult?(result: any): unknown;
+  /** Keeps request and reply out of the log. */
+  noLog?: boolean;
+}
+
+export type ApiOperation = <T = unknown>(request?: DeviceRequest) => Promise<T>;
+
+/** The callable device API of one connection. The operations named here are in every table. */
+export interface DeviceApis {
+  deviceInfo: ApiOperation;
+  setDeviceName: ApiOperation;
+  setConfigs: ApiOperation;
+  exportLog: ApiOperation;
+  stopWalkBorder: ApiOperation;
+  [name: string]: ApiOperation | undefined;
+}

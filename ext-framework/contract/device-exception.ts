@@ -1,0 +1,28 @@
+import type { ValueOf } from '@/common/value-set';
+
+/** Kinds of alarm dialogs; `fire` is the flame alarm. */
+export const AlarmType = { fire: 'fire' } as const;
+export type AlarmType = ValueOf<typeof AlarmType>;
+
+/** One known error of a device. */
+export interface DeviceException {
+  code: string;
+  /** Base key: gives `title` and `content` where they are missing. */
+  msg?: string;
+  title?: string;
+  content?: string;
+  img?: string;
+  darkImg?: string;
+  /** The definition's `supportUrls.faqUrl` when absent. */
+  faqUrl?: string;
+  type?: string;
+  canBeIgnored?: boolean;
+  /** When absent: whether there is a help link. */
+  isShowHowToResolve?: boolean;
+  isShowCode?: boolean;
+  useNativeI18n?: boolean;
+  confirmAction?(...args: never[]): unknown;
+  /** Replaces the analytics report when the error arrives. */
+  receiveHandler?(ext: never, error: never): unknown;
+  [field: string]: unknown;
+}

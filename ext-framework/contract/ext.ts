@@ -1,0 +1,135 @@
+import type { AppContext, Ref } from 'vue';
+import type { EventEmitter } from '@/common/events';
+import type { ExtAppContext } from './app-context';
+import type { AreaSize, ExtDefinition, ProcessingAreaEntry } from './definition';
+import type { ApiEntry, DeviceApis } from './device-api';
+import type { ExtDeviceContext } from './device-context';
+import type { DeviceException } from './device-exception';
+import type { DeviceInfo } from './device-info';
+import type { ExtEventArgs, WalkBorderParams } from './ext-events';
+import type { FirmwareCheckResult } from './firmware';
+import type { ConnectionType, Platform } from './platform';
+import type { ImageType, ProcessingType, ProcessMode } from './processing';
+import type { ExtProcessing, ProcessingTaskBridge, ProcessManager } from './processing-services';
+import type {
+  DeviceFormValues,
+  ProcessingParams,
+  ProcessingTypeEntry,
+  ProjectDataSource,
+} from './project-data';
+
+/** What an extension uses of the host's connection to its device. */
+export interface ExtConnector {
+  readonly isLocalConnected: boolean;
+  readonly isCloudConnected: boolean;
+  /** True only while the cloud channel is up and the LAN channel is not. */
+  readonly isMqttConnected: boolean;
+  /** The LAN channel speaks the new protocol. */
+  readonly isNewProtocol: boolean;
+}
+
+/** The connection that `init` hands to an extension. */
+export interface DeviceLink {
+  apis: DeviceApis;
+  /** The address in use. */
+  connectIdentity: string;
+  /** Disconnects as the user's own action. */
+  closeConnect(): unknown;
+}
+
+/** A device extension as the host sees it. */
+export interface Ext extends EventEmitter<ExtEventArgs> {
+  readonly id: string;
+  /** `extId:snCode`, or the extension id alone while the serial number is not known. */
+  readonly instanceId: string;
+  readonly version: string;
+  /** Messages by locale, merged into the host's translations. */
+  readonly lang?: Record<string, object>;
+  readonly config: ExtDefinition<never>;
+  readonly appContext: ExtAppContext;
+  readonly deviceContext: ExtDeviceContext;
+
+  // Written by the host.
+  createTime?: string;
+  useNewProtocol: boolean;
+  connector?: ExtConnector;
+  dataSource?: ProjectDataSource | null;
+  get walkBorderParams(): WalkBorderParams;
+  set walkBorderParams(params: WalkBorderParams);
+  hasUploadGcode: boolean;
+  firstStartProcess: boolean;
+
+  /** Reading gives the live record; an assigned record is merged into it and announced. */
+  get deviceInfo(): DeviceInfo;
+  set deviceInfo(info: DeviceInfo);
+  connected: boolean;
+  /** Absent while disconnected. */
+  readonly device?: DeviceLink;
+  readonly apis?: DeviceApis | null;
+  readonly isInProcessing: boolean;
+
+  setUiAppContext(context: AppContext | undefined): void;
+  getProtocolConfig(type: ConnectionType): ApiEntry[] | undefined;
+  init(link: DeviceLink, type: ConnectionType): Promise<{ info: DeviceInfo }>;
+  initDeviceInfo(droppedFields?: string[]): Promise<DeviceInfo>;
+  onConnected(): Promise<unknown>;
+  onDisconnect(reason?: unknown): void;
+  onConnectStatusChange(localConnected: boolean, cloudConnected: boolean): void;
+  /** The extension becomes the host's current device. */
+  onActive(): unknown;
+  onInactivate(): unknown;
+  /** Parsers of the device's reports over the LAN and over the cloud. */
+  deviceCmdParsing?(message: unknown): void;
+  deviceMqttMsgParsing?(message: unknown): void;
+  /** Device messages that the framework itself serves. */
+  handleMqttMessage(message: { module?: string }): unknown;
+
+  readonly deviceDataValues: Partial<Record<ProcessMode, DeviceFormValues>>;
+  readonly elementDataValues?: ElementDefaults | (() => ElementDefaults);
+  getProcessingTypes(filter?: { mode?: ProcessMode; imageType?: ImageType }): ProcessingTypeEntry[];
+  getSpeedScope?(
+    formValues: DeviceFormValues,
+    options: { processingType: ProcessingType },
+  ): { min: number; max: number } | undefined;
+  getCurrentArea(mode: ProcessMode): { base: AreaSize; current: AreaSize & Partial<ProcessingAreaEntry> };
+
+  readonly processing: ExtProcessing;
+  readonly processManager?: ProcessManager;
+  readonly processingTaskBridge?: ProcessingTaskBridge;
+  generateProcessingTask(status: string): Promise<unknown>;
+  pushProcessingStatusToMessageCenter(status: string): unknown;
+  handleProcessingTaskStatus?(status: string): string;
+  getProcessAccessoriesGcode?(): unknown;
+  getAccessoriesGcode?(): unknown;
+  killGcodeWorker(): unknown;
+
+  readonly deviceErrorManager: {
+    /** The last error accepted. */
+    readonly newDeviceError: Ref<Partial<DeviceException>>;
+    readonly isShowDeviceErrorModal: Ref<boolean>;
+    insertDeviceError(error: DeviceException): void;
+    closeDeviceErrorModal(): void;
+  };
+  /** The code under which the native side knows a failed check. */
+  resolveCheckCode(checkName: string): string | undefined;
+  /** By feature name; a feature whose firmware requirement cannot be judged is left out. */
+  allFeatureSupports(): Record<string, boolean>;
+  /** The log as a file, or its address. */
+  getDeviceLog(onProgress?: (fraction: number) => void): Promise<File | string>;
+  checkFirmwareHasUpdate(): Promise<FirmwareCheckResult | null | undefined>;
+  startFirmwareUpdate?(): Promise<unknown>;
+  /** The safety key switch of the laser models. */
+  readonly md?: { readonly isSupport: boolean; readonly supportAndEnable: boolean };
+}
+
+export type ElementDefaults = Partial<Record<ProcessingType, ProcessingParams>>;
+
+export type ExtConstructor = new (
+  contexts: { appContext: ExtAppContext; deviceContext: ExtDeviceContext },
+  platform: Platform,
+) => Ext;
+
+/** What the module of an extension exports. */
+export interface ExtModule {
+  Ext: ExtConstructor;
+}

@@ -1,0 +1,28 @@
+/** What extensions use of the phone's file service. Relative paths start at the app data folder. */
+export interface FileHelper {
+  copy(source: string, target: string, options?: { overwrite?: boolean }): Promise<unknown>;
+  exists(path: string): Promise<boolean>;
+  read2Str(path: string): Promise<string>;
+  read2Buffer(path: string): Promise<ArrayBuffer>;
+  read2String(path: string): Promise<string>;
+  read2JSON<T = unknown>(path: string): Promise<T>;
+  /** The program itself when the text is longer than 100 characters, else the content of that path. */
+  readGcode(programOrPath: string): Promise<string>;
+  write(path: string, data: unknown, options?: string | { encoding?: string }): Promise<unknown>;
+  writeData(path: string, data: unknown, mode?: 'copy'): Promise<unknown>;
+  save(path: string, content: unknown, options?: object): Promise<unknown>;
+  saveFileWithFetch(
+    area: string,
+    path: string,
+    body: BodyInit,
+  ): Promise<{ result: boolean; filePath: string }>;
+  deleteDictory(area: string, path: string): Promise<unknown>;
+  emptyAppDirSync(path: string, flag?: boolean): Promise<unknown>;
+  shareGCode(program: string, fileName: string, head?: string, tail?: string): Promise<unknown>;
+}
+
+/** Plain file operations on absolute paths. */
+export interface FileSystem {
+  readJSON<T = unknown>(path: string): Promise<T>;
+  emptyDirSync(path: string): Promise<unknown>;
+}

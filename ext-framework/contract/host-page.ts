@@ -1,0 +1,25 @@
+import type { LogLevel } from '@/common/log';
+import type { FileHelper } from './file-service';
+
+/** What the host puts on the page's global object before it loads an extension. */
+export interface HostPage {
+  /** The services that the native side calls: there when the page runs inside the app. */
+  readonly KWS?: object;
+  readonly QoApi?: {
+    readonly logger: { emit(level: LogLevel, ...values: unknown[]): void };
+    readonly fileHelper: FileHelper;
+    readonly openNative: {
+      openWebInApp(url: string): Promise<unknown>;
+      deviceWarning(isWarning: boolean): void;
+    };
+    readonly ping: { isIgnorePingResult(isIgnored: boolean, address: string): Promise<unknown> };
+  };
+  /** The analytics kit. */
+  readonly sensors?: { track(name: string, data?: Record<string, unknown>): void };
+  /** The page has the phone's layout. */
+  readonly __APP_BUILD__?: boolean;
+  /** The build has the custom products of the pad's. */
+  readonly __PAD_CUSTOM_BUILD__?: boolean;
+}
+
+export const hostPage = globalThis as unknown as HostPage;

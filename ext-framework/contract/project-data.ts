@@ -1,0 +1,93 @@
+import type { MaterialType, RotaryAttachmentType } from './planning';
+import type { ImageType, ProcessingType, ProcessMode } from './processing';
+
+/** One way of processing that a model offers. */
+export interface ProcessingTypeEntry {
+  value: ProcessingType;
+  /** Message key. */
+  label: string;
+  color?: string | number;
+  fillColor?: string | number;
+  isFill: boolean;
+  imageType: ImageType;
+  modes: ProcessMode[];
+  processHead?: string[];
+  /** Allowed plan types, the default one first. */
+  planType?: string[];
+  filterPlanType?(plans: Record<string, unknown>[], filterData?: unknown): Record<string, unknown>[];
+}
+
+/** Processing parameters of one element; every model adds its own. */
+export type ProcessingParams = Record<string, unknown>;
+
+/** Form values of a canvas, or their defaults per mode. */
+export interface DeviceFormValues {
+  rotaryAttachmentType?: RotaryAttachmentType;
+  focalLen?: number | null;
+  isProcessByLayer?: boolean;
+  [field: string]: unknown;
+}
+
+/** How one display is processed. */
+export interface DisplayProcessing {
+  processingType: ProcessingType;
+  processIgnore: boolean;
+  processHead?: string;
+  data: Partial<
+    Record<
+      ProcessingType,
+      {
+        /** `MaterialType`, or the id of a saved parameter set. */
+        materialType: MaterialType | string;
+        planType?: string;
+        parameter: { customize?: ProcessingParams; official?: ProcessingParams };
+      }
+    >
+  >;
+  [field: string]: unknown;
+}
+
+/** What extensions use of the canvas. */
+export interface ProjectCanvas {
+  id: string;
+  getCanvasData(options: object): Promise<Record<string, unknown>[]>;
+  getSpecifiedDisplaysShotById(options: {
+    displayIds: string[];
+    scaleNum?: number;
+    mode?: string;
+  }): Promise<{ canvas: HTMLCanvasElement }>;
+  plugins: { type: string; name: string }[];
+  getPluginByName(name: string): unknown;
+  registerPlugin(plugin: unknown): void;
+  unRegisterPluginByName(name: string): void;
+}
+
+/** The project data that the host binds to the current extension. */
+export interface ProjectDataSource {
+  canvasId: string;
+  /** By canvas id. */
+  readonly data: Record<string, { mode: ProcessMode; data: DeviceFormValues }>;
+  /** A copy of the current canvas's record. */
+  readonly currentDeviceData: {
+    mode: ProcessMode;
+    /** Form values by mode. */
+    data: Partial<Record<ProcessMode, DeviceFormValues>>;
+    /** By display id. */
+    displays: Map<string, DisplayProcessing>;
+  };
+  readonly currentModeData: DeviceFormValues;
+  readonly currentDeviceModeData: DeviceFormValues & { mode: ProcessMode };
+  canvasManager: {
+    canvas: ProjectCanvas;
+    currentCanvas: ProjectCanvas;
+    activeCanvas(canvasId: string): unknown;
+    inactiveCanvas(canvasId: string): unknown;
+    /** SVG path data in millimetres around the displays, or nothing. */
+    extractContours(displayIds: string[]): string | undefined;
+  };
+  customToolManager?: { canvas: ProjectCanvas };
+  isMaterialGCodeGenerate: boolean;
+  setDeviceFormValues(key: string, value: unknown, notify?: boolean): void;
+  setProcessParamValues(displayId: string, key: string, value: unknown): void;
+  batchUpdateLaser(laser: unknown): void;
+}

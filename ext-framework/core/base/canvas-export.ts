@@ -1,0 +1,24 @@
+import { uuid } from '@/common/ids';
+import type { FileHelper } from '../../contract/file-service';
+
+const IMAGE_FOLDER = '/canvasSource/';
+const IMAGE_AREA = 'temporary';
+
+/** How the canvas is exported for a job. */
+export const jobExportOptions = {
+  vectorScaleNum: 30,
+  excludeOutSide: true,
+  exportVectorPathWhenFill: true,
+  vectorAsNoFill: true,
+  pathOptions: { optimizePathInterpolation: true, keepCurve: true },
+} as const;
+
+/** Writes exported images to files, as they would fill the memory of the page. The last export's go first. */
+export function createImageExporter(files: FileHelper): (pixels: BodyInit) => Promise<string> {
+  const emptied = files.deleteDictory(IMAGE_AREA, IMAGE_FOLDER).catch(() => undefined);
+  return async (pixels) => {
+    await emptied;
+    const { filePath } = await files.saveFileWithFetch(IMAGE_AREA, IMAGE_FOLDER + uuid(), pixels);
+    return filePath;
+  };
+}

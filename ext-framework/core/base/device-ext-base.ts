@@ -1,0 +1,283 @@
+import { buildInstanceId } from '@/common/instance-id';
+import type { KeyValueStorage } from '../../contract/app-context';
+import type { ExtDefinition } from '../../contract/definition';
+import type { DeviceApis, DeviceRequest } from '../../contract/device-api';
+import type { DeviceInfo } from '../../contract/device-info';
+import type { DeviceLink, Ext, ExtConnector } from '../../contract/ext';
+import type { ExtEventArgs } from '../../contract/ext-events';
+import type { ExtMessagePayload, ExtMessageType } from '../../contract/ext-messages';
+import type { ConnectionType, Platform } from '../../contract/platform';
+import type { ProcessManager } from '../../contract/processing-services';
+import type { AccessoryCommands, AccessoryService } from '../accessories/accessory-service';
+import { type ApiOverride, applyApiOverrides } from '../definition/api-overrides';
+import { emitExtMsg } from '../messages/ext-message';
+import { PathStore, type PathValues } from '../state/path-store';
+import { defaultPageViewConfig } from '../state/ui-state';
+import { mapProcessingState } from '../util/processing-state';
+import { usedDeviceTime } from '../util/used-device-time';
+import { CommandWaiters, type WaitOptions } from './command-waiters';
+import { DeviceExtParts } from './device-ext-parts';
+import type { ExtContexts } from './ext-context-base';
+import type { ExtParts } from './parts';
+
+const BUSY_STATES = ['PAUSE_PROCESS', 'BEFORE_START', 'START_PROCESS', 'drain', 'HEAT_STARTED', 'P_MEASURE'];
+
+/** The live extension of one device: every model's `Ext` derives from it. */
+export class DeviceExtBase extends DeviceExtParts implements Ext {
+  /** Messages by locale, merged into the host's translations. */
+  lang?: Record<string, object>;
+  apis: DeviceApis | null = null;
+  /** Absent while disconnected. */
+  device?: DeviceLink;
+  connector?: ExtConnector;
+  /** The design file that a job is made from. */
+  vyxFilePath = '';
+  isShowingFlammability = false;
+  pageViewConfig = defaultPageViewConfig();
+  readonly storage: KeyValueStorage;
+
+  // Parts that only some models have.
+  processManager?: ProcessManager;
+  md?: Ext['md'];
+  accessories?: AccessoryService;
+  batchProcess?: { readonly isBatchProcess: boolean };
+  curve?: { updateCylCurveMeasureData(): unknown };
+  /** Reads the versions of the linked accessories. */
+  getAccessoryVersions?(): Promise<unknown>;
+
+  private readonly waiters = new CommandWaiters(this.createLogger('[指令]'));
+  private readonly pageState = new PathStore(
+    { processingMode: 'LASER_PLANE', processing: { visible: false }, cylinderPreviewVisible: false },
+    { 'processing.visible': { after: (isVisible) => void this.showFullProjectView(isVisible) } },
+  );
+
+  constructor(
+    definition: ExtDefinition<never>,
+    contexts: ExtContexts,
+    readonly platForm: Platform,
+    parts: ExtParts,
+  ) {
+    super(definition, contexts, parts);
+    this.storage = this.appContext.utils.storage();
+    const { cover, power = 0 } = definition;
+    this.deviceInfo = { cover, snCode: '', power, version: '' };
+  }
+
+  // The connection.
+
+  async init(link: DeviceLink, type: ConnectionType): Promise<{ info: DeviceInfo }> {
+    this.data = { connectType: type };
+    this.apis = link.apis;
+    this.overrideApis({
+      deviceInfo: async (read) => {
+        const info = await read!<DeviceInfo | undefined>();
+        this.extInfo = { laserHeadNotDetected: !info?.power };
+        return info;
+      },
+      setDeviceName: async (rename, _ext, request?: DeviceRequest | string) => {
+        await rename!(request as DeviceRequest);
+        const name =
+          typeof request === 'string' ? request : (request?.data as DeviceInfo | undefined)?.deviceName;
+        this.updateUsedDevice({ name });
+        this.updateDeviceInfo({ name });
+      },
+    });
+    this.device = link;
+    this.deviceInfo = { connectIdentity: link.connectIdentity };
+    return { info: await this.initDeviceInfo() };
+  }
+
+  /** Reads the device's information anew, except for the dropped fields. */
+  async initDeviceInfo(droppedFields: string[] = []): Promise<DeviceInfo> {
+    const start = Date.now();
+    const { device } = this;
+    const read = await this.readDeviceInfo();
+    this.log('base initDeviceInfo ', Date.now() - start, 'ms');
+    const info = { ...read };
+    for (const field of droppedFields) delete info[field];
+    // What a connection answers after its end would pass for the state of the next one.
+    if (this.device === device) this.deviceInfo = info;
+    return info;
+  }
+
+  private async readDeviceInfo(): Promise<DeviceInfo | undefined> {
+    const { getAllDeviceInfo, deviceInfo } = this.apis!;
+    if (!this.connector?.isMqttConnected || !getAllDeviceInfo) return deviceInfo({});
+    return (await getAllDeviceInfo<{ deviceInfo: DeviceInfo }>()).deviceInfo;
+  }
+
+  overrideApis(overrides: Record<string, ApiOverride<this>>): void {
+    applyApiOverrides(overrides, this);
+  }
+
+  /** Written without an event: the host knows the channels already. */
+  onConnectStatusChange(localConnected: boolean, cloudConnected: boolean): void {
+    const connected = localConnected || cloudConnected;
+    Object.assign(this.deviceInfo, { localConnected, cloudConnected, connected });
+    if (!connected) this.connected = false;
+    else if (this.device) this.connected = true;
+  }
+
+  handleMqttMessage(message: { module?: string }): unknown {
+    return this.parts.mqttActions[message.module ?? '']?.(this, message);
+  }
+
+  /** Resolves when the device sends the command. Of several callers for one command the last is served. */
+  whenReceiveCmd(command: string, ms?: number, options?: WaitOptions): Promise<string> {
+    return this.waiters.wait(command, ms, options);
+  }
+
+  executeCmdResolveMap(command: string): void {
+    this.waiters.arrived(command);
+  }
+
+  get connected(): boolean {
+    return this.data.connected ?? false;
+  }
+  set connected(connected: boolean) {
+    this.data = { connected };
+  }
+
+  get connectType(): ConnectionType | undefined {
+    return this.data.connectType;
+  }
+  set connectType(connectType: ConnectionType | undefined) {
+    this.data = { connectType };
+  }
+
+  get isInProcessing(): boolean {
+    const { currentStatus } = this.deviceInfo;
+    if (!this.connected || !currentStatus) return false;
+    const mapped = mapProcessingState(this, currentStatus) ?? '';
+    return BUSY_STATES.includes(currentStatus) || BUSY_STATES.includes(mapped);
+  }
+
+  // Who and where the device is.
+
+  get instanceId(): string {
+    return buildInstanceId(this.id, this.deviceInfo.snCode);
+  }
+
+  get isMobile(): boolean {
+    return this.platForm === 'Mobile';
+  }
+
+  get isPad(): boolean {
+    return this.platForm === 'Pad';
+  }
+
+  updateDeviceInfo(fields: DeviceInfo): void {
+    this.deviceInfo = fields;
+  }
+
+  updateExtInfo(fields: Record<string, unknown>): void {
+    this.extInfo = fields;
+  }
+
+  async setDeviceName(name: string): Promise<void> {
+    if (name.trim()) await this.apis!.setDeviceName({ data: { deviceName: name } });
+    else this.ui.showOvdToast({ icon: 'info', message: 'device.setting.name_is_empty' });
+  }
+
+  saveUsedDevice(): void {
+    const { config, id } = this;
+    this.updateUsedDevice({
+      guideUrl: config.supportUrls?.guide,
+      productID: config.productID,
+      extId: id,
+      name: this.deviceInfo.name,
+      updateTime: usedDeviceTime(),
+    });
+  }
+
+  /** Models keep a record of the devices that were used. */
+  updateUsedDevice(_fields: Record<string, unknown>): void {}
+
+  /** Takes what the cloud knows of the device; for models with a path through the cloud. */
+  updateMqttDeviceInfo(_result: object): void {}
+
+  // Checks and safety.
+
+  /** Codes of the model's own checks, by name. */
+  get seriesCheckCodeMap(): Readonly<Record<string, string>> {
+    return {};
+  }
+
+  resolveCheckCode(checkName: string): string | undefined {
+    return this.seriesCheckCodeMap[checkName] ?? this.parts.checks.codeOf(checkName);
+  }
+
+  checkIsFlameAlarmOpen(): boolean {
+    return true;
+  }
+
+  async openFlameAlarm(): Promise<void> {
+    const flameLevelHLSelect = 1;
+    await this.apis!.setConfigs({ data: { alias: 'config', type: 'user', kv: { flameLevelHLSelect } } });
+    this.deviceInfo = { flameLevelHLSelect };
+  }
+
+  /** The commands of the linked accessories. */
+  get accessInfo(): AccessoryCommands | undefined {
+    if (!this.accessories) this.logError('accessInfo: accessories service not installed');
+    return this.accessories?.accessInfo;
+  }
+
+  allFeatureSupports(): Record<string, boolean> {
+    return this.parts.allFeatureSupports(this);
+  }
+
+  // The extension's own data and pages.
+
+  get canvasId(): string {
+    return this.data.canvasId ?? '';
+  }
+  set canvasId(canvasId: string) {
+    this.data = { canvasId };
+  }
+
+  getCustomProjectData(): Record<string, unknown> {
+    return this.data.customProjectData ?? {};
+  }
+
+  setCustomProjectData(customProjectData: Record<string, unknown>): void {
+    this.data = { customProjectData };
+  }
+
+  get reactiveData(): Record<string, unknown> {
+    return this.pageState.data;
+  }
+
+  updateReactiveData(path: string, value: unknown): void;
+  updateReactiveData(values: PathValues): void;
+  updateReactiveData(path: string | PathValues, value?: unknown): void {
+    const values: PathValues = typeof path === 'string' ? [[path, value]] : path;
+    for (const pair of values) void this.pageState.updateByPath(...pair);
+  }
+
+  private async showFullProjectView(full: unknown): Promise<void> {
+    const { IsActiveTab } = this.deviceContext.commonEventNames;
+    if (!IsActiveTab) return;
+    const isActive = await this.postMessageToMain(IsActiveTab, { tabId: this.appContext.projectId });
+    if (isActive === true) await this.postMessageToMain('FullProjectView', { full });
+  }
+
+  updateTabInfo(): void {
+    const { name: extId, canSwitchPower, defaultPower } = this.config;
+    const power = canSwitchPower ? `${this.deviceInfo.power || defaultPower || 0}W` : '';
+    void this.postMessageToMain('UpdateTabInfo', { id: this.appContext.projectId, extId, power });
+  }
+
+  setKeepAliveMsg(message: ExtEventArgs['SET_KEEP_ALIVE_MESSAGE'][0]): void {
+    this.emit('SET_KEEP_ALIVE_MESSAGE', message);
+  }
+
+  showNewFirmwareDialog(): void {
+    this.ui.showNewFirmwareDialog(this);
+  }
+
+  /** Sends a message to the native screens. */
+  emitExtMsg<T extends ExtMessageType>(eventType: T, payload?: ExtMessagePayload<T>): void {
+    emitExtMsg(this, this.logger, eventType, payload);
+  }
+}

@@ -1,0 +1,229 @@
+import { EstimatedTimeId } from '../../contract/algorithm';
+import type { ExtDefinition } from '../../contract/definition';
+import type { DeviceException } from '../../contract/device-exception';
+import type { DeviceInfo } from '../../contract/device-info';
+import type { FirmwareCheckResult } from '../../contract/firmware';
+import type { ProcessMode } from '../../contract/processing';
+import type { DeviceFormValues } from '../../contract/project-data';
+import type { GcodeBuilder } from '../../processing/job/gcode-builder';
+import type { EstimateOptions, SegmentedProcess } from '../../processing/job/segmented-process';
+import { DataManager, type ExtData } from '../state/data-manager';
+import {
+  type CanvasChange,
+  type DeviceValueChange,
+  ExtEvents,
+  type ModeChangeOptions,
+} from '../state/ext-events';
+import { ExtUtil } from '../util/ext-util';
+import type { SpeedElement } from '../util/speed-table';
+import type { DeviceExtBase } from './device-ext-base';
+import type { ExtContexts } from './ext-context-base';
+import { ExtMessageBase } from './ext-message-base';
+import type {
+  AccessoryControl,
+  AccessPointWifi,
+  DeviceTasks,
+  ExtParts,
+  FirmwareUpdates,
+  JobControl,
+} from './parts';
+
+/**
+ * Puts an extension together. Host and pages call the extension itself, which passes the call to the part.
+ * A model puts parts of its own in place after the base constructor.
+ */
+export abstract class DeviceExtParts extends ExtMessageBase {
+  util: ExtUtil;
+  dataManager: DataManager;
+  events: ExtEvents;
+  processing!: JobControl;
+  segmentedProcess: SegmentedProcess;
+  firmware!: FirmwareUpdates;
+  wifiConfig: AccessPointWifi;
+  gcodeBuilder: GcodeBuilder;
+  accessoryControl: AccessoryControl;
+  tasks: DeviceTasks;
+
+  constructor(
+    definition: ExtDefinition<never>,
+    contexts: ExtContexts,
+    readonly parts: ExtParts,
+  ) {
+    super(definition, contexts, parts);
+    const ext = this as unknown as DeviceExtBase;
+    this.util = new ExtUtil(ext);
+    this.dataManager = new DataManager(ext);
+    this.events = new ExtEvents(ext);
+    if (parts.processing) this.processing = parts.processing(ext);
+    this.segmentedProcess = parts.segmentedProcess(ext);
+    if (parts.firmware) this.firmware = parts.firmware(ext);
+    this.wifiConfig = parts.wifiConfig();
+    this.gcodeBuilder = parts.gcodeBuilder(ext);
+    this.accessoryControl = parts.accessoryControl(ext);
+    this.tasks = parts.tasks(ext);
+  }
+
+  // Data. Assigned records are merged.
+
+  get data(): ExtData {
+    return this.dataManager.data;
+  }
+  set data(fields: ExtData) {
+    this.dataManager.data = fields;
+  }
+
+  get extInfo(): Record<string, unknown> {
+    return this.dataManager.extInfo;
+  }
+  set extInfo(fields: Record<string, unknown>) {
+    this.dataManager.extInfo = fields;
+  }
+
+  get deviceInfo(): DeviceInfo {
+    return this.dataManager.deviceInfo;
+  }
+  set deviceInfo(fields: DeviceInfo) {
+    this.dataManager.deviceInfo = fields;
+  }
+
+  // What happens to the device and its canvas.
+
+  onConnected(): Promise<unknown> {
+    return this.events.onConnected();
+  }
+  onDisconnect(reason?: unknown): void {
+    this.events.onDisconnect(reason);
+  }
+  onReceiveError(error: DeviceException): void {
+    this.events.onReceiveError(error);
+  }
+  onActive(): unknown {
+    return this.events.onActive();
+  }
+  onInactivate(): unknown {
+    return this.events.onInactivate();
+  }
+  onCanvasIdUpdate(change: CanvasChange): void {
+    this.events.onCanvasIdUpdate(change);
+  }
+  onDeviceModeChange(next?: ProcessMode, previous?: ProcessMode, options?: ModeChangeOptions): void {
+    this.events.onDeviceModeChange(next, previous, options);
+  }
+  onDeviceValueChange(change: DeviceValueChange, options?: ModeChangeOptions): void {
+    this.events.onDeviceValueChange(change, options);
+  }
+
+  // The job.
+
+  parseData(request: Parameters<JobControl['parseData']>[0]): Promise<unknown> {
+    return this.processing.parseData(request);
+  }
+  intoProcessing(): void {
+    this.processing.intoProcessing();
+  }
+  pushProcessingStatusToMessageCenter(status: string): void {
+    this.processing.pushProcessingStatusToMessageCenter(status);
+  }
+  get isScreenPrintLayerProcess(): boolean {
+    return this.segmentedProcess.isScreenPrint;
+  }
+  resetLayerOrder(): void {
+    this.segmentedProcess.resetLayerOrder();
+  }
+  updateLayerOrderData(status: string, timeUse: number): void {
+    this.segmentedProcess.updateLayerOrderData(status, timeUse);
+  }
+  retrieveOriginalGcode(): string | string[] {
+    return this.segmentedProcess.retrieveOriginalGcode();
+  }
+  genTaskId(): Promise<string> {
+    return this.tasks.genTaskId();
+  }
+  estimateProcessingTime(options: EstimateOptions & { gcodePath?: string }): Promise<number> {
+    return this.tasks.estimateProcessingTime(options);
+  }
+  /** The estimate of the job that runs now: a layered one is estimated layer by layer. */
+  calCulateEstimatedTime(options: EstimateOptions & { gcodePath?: string }): Promise<number> {
+    const estimator = this.isScreenPrintLayerProcess ? this.segmentedProcess : this.tasks;
+    return estimator.estimateProcessingTime(options);
+  }
+  estimatedTime(): Promise<number> {
+    return this.calCulateEstimatedTime({ id: EstimatedTimeId[this.id], useNewMotionVersion: true });
+  }
+  getSpeedScope(params: DeviceFormValues, element: SpeedElement) {
+    return this.util.getSpeedScope(params, element);
+  }
+  checkIsFlammability(): boolean {
+    return this.util.checkIsFlammability();
+  }
+  hasLaserElement(): boolean {
+    return this.util.hasLaserElement();
+  }
+  getProcessPreviewShot(scale?: number, fileName?: string) {
+    return this.util.getProcessPreviewShot(scale, fileName);
+  }
+
+  // Firmware, network and accessories.
+
+  getModalContentByType(...args: Parameters<ExtUtil['getModalContentByType']>) {
+    return this.util.getModalContentByType(...args);
+  }
+  checkFirmwareShouldUpdate(isManual = false, isDelayed = false): Promise<unknown> {
+    console.log('checkFirmwareShouldUpdate', isManual, isDelayed);
+    return this.firmware.checkShouldUpdate(isManual, isDelayed);
+  }
+  get checkFirmwareUpdateResult(): Partial<FirmwareCheckResult> {
+    return this.firmware?.checkResult ?? {};
+  }
+  checkFirmwareHasUpdate(): Promise<FirmwareCheckResult | null | undefined> {
+    return this.firmware.checkHasUpdate();
+  }
+  setWifiInfoByExtId(ssid: string, password: string, extId: string): Promise<boolean> {
+    return this.wifiConfig.setWifiInfoByExtId(ssid, password, extId);
+  }
+  getConnectedList() {
+    return this.accessoryControl.getConnectedList();
+  }
+  findConnectedPurifier() {
+    return this.accessoryControl.findConnectedPurifier();
+  }
+  getAccessories() {
+    return this.accessoryControl.getAccessories();
+  }
+  getPurifierInfo() {
+    return this.accessoryControl.getPurifierInfo();
+  }
+  setPurifierGear(level: number) {
+    return this.accessoryControl.setPurifierGear(level);
+  }
+  deletePurifier() {
+    return this.accessoryControl.deletePurifier();
+  }
+  isDongleConnected() {
+    return this.accessoryControl.isDongleConnected();
+  }
+  searchAccessory() {
+    return this.accessoryControl.searchAccessory();
+  }
+  stopSearchAccessory() {
+    return this.accessoryControl.stopSearchAccessory();
+  }
+  connectAccessory(mac: string) {
+    return this.accessoryControl.connectAccessory(mac);
+  }
+  getAccessoriesGcode() {
+    return this.accessoryControl.getAccessoriesGcode();
+  }
+  checkAccessoryFirmwareHasUpdate() {
+    return this.accessoryControl.checkAccessoryFirmwareHasUpdate();
+  }
+  startAccessoryFirmwareUpdate() {
+    return this.accessoryControl.startAccessoryFirmwareUpdate();
+  }
+  getAccessoryFirmwareUpdateStatus() {
+    return this.accessoryControl.getAccessoryFirmwareUpdateStatus();
+  }
+  isDeviceFirmwareUpgrading() {
+    return this.accessoryControl.isDeviceFirmwareUpgrading();
+  }
+}

@@ -1,0 +1,106 @@
+import { formatTime } from '@/common/local-time';
+import type { JobDataParser } from '@/gcode/job/data-parser';
+import type { ExtAppContext } from '../../contract/app-context';
+import type { AreaSize, ExtDefinition, ProcessingAreaEntry } from '../../contract/definition';
+import { hostPage } from '../../contract/host-page';
+import type { ProcessMode } from '../../contract/processing';
+import type { ProjectCanvas, ProjectDataSource } from '../../contract/project-data';
+import { createImageExporter, jobExportOptions } from './canvas-export';
+import { ExtContextBase } from './ext-context-base';
+
+/** The project that the extension works on: its canvas, its mode and the programs made from it. */
+export class ExtProjectBase extends ExtContextBase {
+  /** Set by the host when the extension becomes current. */
+  dataSource?: ProjectDataSource | null = null;
+  /** Of the current job. */
+  dataParser?: JobDataParser;
+
+  /** Options that a model adds to the canvas export. */
+  getCanvasDataConfig(_mode?: ProcessMode): object {
+    return {};
+  }
+
+  get canvas(): ProjectCanvas | undefined {
+    return this.dataSource?.canvasManager.canvas;
+  }
+
+  /** The canvas that jobs are taken from. */
+  getCanvas(): ProjectCanvas | undefined {
+    const custom = hostPage.__PAD_CUSTOM_BUILD__ && this.dataSource?.customToolManager?.canvas;
+    return custom || this.canvas;
+  }
+
+  get canvasPlugin(): ExtDefinition<never>['canvasPluginMap'] {
+    return this.config.canvasPluginMap;
+  }
+
+  get processingMode(): ProcessMode | undefined {
+    return this.dataSource?.currentDeviceData.mode;
+  }
+
+  /** Of a rotary attachment, the roller is the one that needs no setting. */
+  get isRoller(): boolean {
+    const { dataSource } = this;
+    const type = dataSource?.data[dataSource.canvasId]?.data.rotaryAttachmentType;
+    return (type ?? 'roller') === 'roller';
+  }
+
+  get hasRotaryAttachmentCatch(): boolean {
+    return Boolean(this.config.hasRotaryAttachmentCatch);
+  }
+
+  /** What a model adds to the keys of its work areas. */
+  get processingAreaKey(): string {
+    return '';
+  }
+
+  getCurrentArea(mode?: ProcessMode): { base: AreaSize; current: AreaSize & Partial<ProcessingAreaEntry> } {
+    return {
+      base: this.baseProcessingArea,
+      current: this.getProcessingAreaByKey(`${mode}${this.processingAreaKey}`),
+    };
+  }
+
+  async getCanvasData(): Promise<Record<string, unknown>[]> {
+    return this.canvas!.getCanvasData({
+      ...jobExportOptions,
+      dataImageExport: createImageExporter(this.fileHelper),
+      ...this.getCanvasDataConfig(this.processingMode),
+    });
+  }
+
+  updateCanvasBackImg(
+    image: Parameters<ExtAppContext['updateBackImg']>[0],
+    forceShow = false,
+    instanceId?: string,
+  ): void {
+    this.appContext.updateBackImg(image, forceShow, instanceId);
+  }
+
+  // Programs.
+
+  async exportGcode(program: string): Promise<void> {
+    const name = `${this.id}-${formatTime(new Date(), 'YYYY-MM-DD HH-mm-ss')}.gc`;
+    const { head, tail } = this.dataParser?.source ?? {};
+    await this.fileHelper.shareGCode(program, name, head, tail);
+  }
+
+  uploadGCodeByNative({
+    url = '',
+    path = '',
+    options = {},
+  }: {
+    url?: string;
+    path?: string;
+    options?: object;
+  }) {
+    return this.deviceContext.uploadGcode({ url, path, ...options });
+  }
+
+  /** Gives the program to the page that shows it. */
+  afterCalculateGcode({ code }: { code: unknown }): void {
+    const { maxDensity, boundingRect } = this.dataParser!;
+    const data = { gcode: code, config: { maxDensity, boundingRect }, extId: this.id };
+    window.postMessage({ type: 'gcode', data });
+  }
+}

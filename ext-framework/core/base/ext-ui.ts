@@ -1,0 +1,45 @@
+import type { Translate } from '../../contract/app-context';
+import type { KeepAliveMessageData } from '../../contract/ext-events';
+import type { ExtMessageBase } from './ext-message-base';
+
+export interface MessageOptions {
+  icon?: string;
+  /** Milliseconds; 0 keeps the message until it is closed. */
+  duration?: number;
+  forbidClick?: boolean;
+  teleport?: string;
+  uniqueId?: string;
+}
+
+/** A toast that is kept under its key until it is closed. */
+export interface ExtMessageOptions {
+  key: string;
+  type?: string;
+  contentI18nKey?: string;
+  /** Texts are translated. */
+  args?: Record<string, unknown>;
+  options?: MessageOptions;
+  render?: { textI18nKey: string };
+}
+
+export interface ShownMessage {
+  close(): void;
+}
+
+/** How extensions speak to the user: toasts, tips and dialogs, one set for the whole page. */
+export interface ExtUi {
+  /** Translates every text that is shown. */
+  i18nStr: Translate;
+  showGlobalMessage(
+    message: Omit<ExtMessageOptions, 'args'> & { contentI18nArgs?: Record<string, unknown> },
+  ): ShownMessage;
+  destroyMessage(message: { key: string; immediateClose?: boolean }): void;
+  showOvdToast(toast: { icon: string; message: string }): unknown;
+
+  showKeepAliveMessage(message: KeepAliveMessageData & { type?: string }): void;
+  cleanKeepAliveMessage(): void;
+  showlastKeepAliveMessageIfExist(): void;
+
+  showDeviceErrorModal(ext: ExtMessageBase): unknown;
+  showNewFirmwareDialog(ext: ExtMessageBase): unknown;
+}

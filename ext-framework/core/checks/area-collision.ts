@@ -1,0 +1,24 @@
+import type { BoundingRect } from '@/gcode/job/types';
+import type { AreaSize, ProcessingAreaEntry } from '../../contract/definition';
+
+/** In millimetres. */
+const TOLERANCE = 0.0099;
+
+export type AreaSide = 'left' | 'top' | 'right' | 'bottom';
+
+/** Whether the rectangle lies in the work area; the ignored sides of the area are open. */
+export function rectInsideArea(
+  { left, top, width, height }: Pick<BoundingRect, 'left' | 'top' | 'width' | 'height'>,
+  area: AreaSize & Partial<ProcessingAreaEntry>,
+  ignored: readonly AreaSide[] = [],
+): boolean {
+  const overhang: Record<AreaSide, number> = {
+    left: (area.startX ?? 0) - left,
+    top: (area.startY ?? 0) - top,
+    right: left + width - (area.endX || area.width),
+    bottom: top + height - (area.endY || area.height),
+  };
+  return Object.entries(overhang).every(
+    ([side, length]) => length < TOLERANCE || ignored.includes(side as AreaSide),
+  );
+}

@@ -1,0 +1,57 @@
+import type { DeviceExtBase } from '../base/device-ext-base';
+
+/** One precondition of a device action. */
+export interface CheckRule<E = DeviceExtBase> {
+  /** Refuses the action with exactly true. `args` are the arguments of the action. */
+  check(ext: E, args: readonly unknown[]): unknown;
+  /** Tells the user about the refusal; a text in return becomes the message of the failure. */
+  handler?(ext: E): unknown;
+  /** The native side shows no message of its own. */
+  noNeedNativeToast?: boolean;
+}
+
+export type CheckRules<E = DeviceExtBase> = Readonly<Record<string, CheckRule<E>>>;
+
+/** What guards one action. */
+export interface CheckGuard<E = DeviceExtBase> {
+  /** Names of rules, in the order of checking; names without a rule are passed over. */
+  keys: readonly string[];
+  rules: CheckRules<E>;
+  /** Fields that replace those of the rules. */
+  overrides?: Readonly<Record<string, Partial<CheckRule<E>>>>;
+}
+
+export interface CheckRefusal {
+  /** The name of the check. */
+  key: string;
+  message: string;
+  noNeedNativeToast: boolean;
+}
+
+export function mergeCheckRules<E>({ keys, rules, overrides = {} }: CheckGuard<E>): CheckRules<E> {
+  const known = keys.filter((key) => key in rules || key in overrides);
+  return Object.fromEntries(known.map((key) => [key, { ...rules[key]!, ...overrides[key] }]));
+}
+
+/** Checks one rule after the other until one refuses. Fails when a check does. */
+export async function runCheckChain<E extends DeviceExtBase>(
+  ext: E,
+  rules: CheckRules<E>,
+  args: readonly unknown[] = [],
+): Promise<CheckRefusal | undefined> {
+  for (const [key, rule] of Object.entries(rules)) {
+    ext.logInfo(`开始检测 ${key}`);
+    try {
+      if ((await rule.check(ext, args)) !== true) continue;
+      const { noNeedNativeToast = false } = rule;
+      const text = await rule.handler?.(ext);
+      const message = (typeof text === 'string' && text.trim()) || `${key}检测失败`;
+      ext.logInfo(`检测 ${key} 失败`);
+      return { key, message: noNeedNativeToast ? '' : message, noNeedNativeToast };
+    } catch (error) {
+      ext.logInfo(`检测 ${key} 出错`, error);
+      throw new Error('check failed', { cause: error });
+    }
+  }
+  return undefined;
+}

@@ -1,0 +1,57 @@
+import { hostPage } from '../../contract/host-page';
+import type { DeviceExtBase } from '../base/device-ext-base';
+import { trackEvent } from '../log/track-event';
+import { askUser } from './ask-user';
+import type { CheckRule } from './check-chain';
+
+/** The device is reached through the cloud and not over the LAN. */
+export function isCloudOnlyLink({ connector }: Pick<DeviceExtBase, 'connector'>): boolean {
+  return Boolean(connector?.isCloudConnected && !connector.isLocalConnected);
+}
+
+/** The checks of the connection and of the flame alarm. */
+export const commonCheckRules = {
+  connect: { check: ({ connected }) => !connected },
+  cloudOnlyBlocked: { check: isCloudOnlyLink },
+  flammability: {
+    async check(ext) {
+      if (ext.checkIsFlameAlarmOpen() || !ext.checkIsFlammability()) return false;
+      // The native side asks the user itself.
+      if (hostPage.KWS) return true;
+      ext.isShowingFlammability = true;
+      try {
+        return !(await isFlameRiskSettled(ext));
+      } finally {
+        ext.isShowingFlammability = false;
+      }
+    },
+  },
+} satisfies Record<string, CheckRule>;
+
+const CONNECT_FIRST = 'device.status.please_connect_device';
+
+/** The user goes on without the flame alarm, or has it switched on. */
+async function isFlameRiskSettled(ext: DeviceExtBase): Promise<boolean> {
+  const message = 'device.flame_alarm.detected.content';
+  const answer = await askUser(ext, {
+    title: 'device.flame_alarm.detected.title',
+    message,
+    confirm: 'device.flame_alarm.detected.positive_text',
+    cancel: 'device.flame_alarm.detected.negative_text',
+  });
+  if (answer === 'confirm') {
+    if (!ext.connected) ext.message.info(CONNECT_FIRST);
+    return ext.connected;
+  }
+  if (answer !== 'cancel') return false;
+  trackEvent('dialogOperation', { name: 'safetyWarn', msg: ext.formatMsg(message), type: 'enableFire' });
+  try {
+    await ext.openFlameAlarm();
+    return true;
+  } catch (error) {
+    if (String((error as Error | undefined)?.message).includes('Network Error')) {
+      ext.message.info(CONNECT_FIRST);
+    }
+    return false;
+  }
+}

@@ -1,0 +1,88 @@
+import { expect, test, vi } from 'vitest';
+import type { DeviceExtBase } from '../base/device-ext-base';
+import type { CheckGuard, CheckRule } from './check-chain';
+import { checkBeforeAction, checkBeforeActionSoft, createCheckWithExecute } from './guarded-action';
+
+const ext = { log() {}, logInfo() {} } as unknown as DeviceExtBase;
+
+const refuse = (text?: string): CheckRule => ({ check: () => true, handler: () => text });
+const rules: Record<string, CheckRule> = {
+  pass: { check: async () => false },
+  truthy: { check: () => 'yes' },
+  lid: refuse(' Close the lid '),
+  blank: refuse('  '),
+  silent: { ...refuse('Told already'), noNeedNativeToast: true },
+  broken: {
+    check() {
+      throw new Error('no answer');
+    },
+  },
+};
+
+type Outcome = { result?: unknown; failure?: unknown };
+const outcomeOf = (call: Promise<unknown>): Promise<Outcome> =>
+  call.then(
+    (result) => ({ result }),
+    (failure) => ({ failure }),
+  );
+
+test.each<[string[], Outcome]>([
+  [['pass', 'truthy', 'unknown'], { result: 'done 1' }],
+  [['pass', 'lid', 'broken'], { failure: { code: -1, key: 'lid', message: 'Close the lid' } }],
+  [['blank', 'lid'], { failure: { code: -1, key: 'blank', message: 'blank检测失败' } }],
+  [['silent'], { failure: { code: -1, key: 'silent', message: '' } }],
+  [['broken', 'lid'], { failure: { code: -2, message: '检测异常' } }],
+])('the checks %j come to %j', async (keys, outcome) => {
+  const action = vi.fn((x: number) => `done ${x}`);
+  expect(await outcomeOf(checkBeforeAction(ext, { keys, rules }, action, 1))).toEqual(outcome);
+  expect(action).toHaveBeenCalledTimes(outcome.result ? 1 : 0);
+});
+
+test('one mechanism answers in three forms', async () => {
+  const action = async (x: number) => `done ${x}`;
+  const ran: unknown[] = [];
+  const soft = (keys: string[]) =>
+    checkBeforeActionSoft(
+      ext,
+      { keys, rules },
+      action,
+      async (run) => ran.push(await run()),
+      (key) => ran.push(key),
+      1,
+    );
+  expect(await soft(['pass'])).toBeUndefined();
+  expect(await soft(['silent'])).toEqual({ code: -1, key: 'silent', message: '', noNeedNativeToast: true });
+  expect(ran).toEqual(['done 1', 'silent']);
+  await expect(soft(['broken'])).rejects.toThrow('check failed');
+
+  const pair = (keys: string[]) => createCheckWithExecute(ext, { keys, rules }, action, 1);
+  expect(await pair(['pass'])).toEqual(['', 'done 1']);
+  expect(await pair(['lid'])).toEqual([false, 'lid']);
+  await expect(pair(['broken'])).rejects.toThrow('createCheckWithCallback error');
+});
+
+test('an override counts for its own call', async () => {
+  const guard: CheckGuard = { keys: ['lid'], rules };
+  const quiet = { ...guard, overrides: { lid: { noNeedNativeToast: true } } };
+  const run = (by: CheckGuard) => outcomeOf(checkBeforeAction(ext, by, () => 'done'));
+  expect(await run(quiet)).toMatchObject({ failure: { message: '' } });
+  expect(await run(guard)).toMatchObject({ failure: { message: 'Close the lid' } });
+});
+
+test('the second argument prepares the action, whose own failure passes unchanged', async () => {
+  const steps: string[] = [];
+  const lost = new Error('lost');
+  const upload = async (..._callbacks: (() => void)[]) => {
+    steps.push('upload');
+    throw lost;
+  };
+  const call = checkBeforeAction(
+    ext,
+    { keys: ['pass'], rules },
+    upload,
+    () => steps.push('first'),
+    () => steps.push('second'),
+  );
+  await expect(call).rejects.toBe(lost);
+  expect(steps).toEqual(['second', 'upload']);
+});

@@ -1,0 +1,67 @@
+import type { DeviceExtBase } from '../base/device-ext-base';
+import { type CheckGuard, type CheckRefusal, mergeCheckRules, runCheckChain } from './check-chain';
+
+/** How a guarded action fails: -1 when a check refused it, -2 when a check itself failed. */
+export type CheckFailure = { code: -1; message: string; key: string } | { code: -2; message: string };
+
+/**
+ * Runs the action when every check lets it, and fails with a `CheckFailure` otherwise. A function as second
+ * argument of the action is called first.
+ */
+export async function checkBeforeAction<E extends DeviceExtBase, A extends unknown[], R>(
+  ext: E,
+  guard: CheckGuard<E>,
+  action: (...args: A) => R,
+  ...args: A
+): Promise<Awaited<R>> {
+  let refusal: CheckRefusal | undefined;
+  try {
+    refusal = await runCheckChain(ext, mergeCheckRules(guard), args);
+    const [, prepare] = args;
+    if (!refusal && typeof prepare === 'function') await prepare();
+  } catch (error) {
+    ext.logInfo('check failed', error);
+    throw { code: -2, message: '检测异常' } satisfies CheckFailure;
+  }
+  if (refusal) {
+    const { message, key } = refusal;
+    throw { code: -1, message, key } satisfies CheckFailure;
+  }
+  return await action(...args);
+}
+
+/** Gives the allowed action to `run`; answers a refusal in place of failing with it. */
+export async function checkBeforeActionSoft<E extends DeviceExtBase, A extends unknown[], R>(
+  ext: E,
+  guard: CheckGuard<E>,
+  action: (...args: A) => R,
+  run: (action: () => R) => unknown,
+  onRefused: (key: string) => unknown,
+  ...args: A
+): Promise<(CheckRefusal & { code: -1 }) | undefined> {
+  const refusal = await runCheckChain(ext, mergeCheckRules(guard), args);
+  if (refusal) {
+    await onRefused(refusal.key);
+    return { code: -1, ...refusal };
+  }
+  await run(() => action(...args));
+  return undefined;
+}
+
+/** Answers a pair: the empty text and the action's result, or false and the name of the check that refused. */
+export async function createCheckWithExecute<E extends DeviceExtBase, A extends unknown[], R>(
+  ext: E,
+  guard: CheckGuard<E>,
+  action: (...args: A) => R,
+  ...args: A
+): Promise<['', Awaited<R>] | [false, string]> {
+  try {
+    const refusal = await runCheckChain(ext, mergeCheckRules(guard));
+    if (!refusal) return ['', await action(...args)];
+    ext.log('check failed');
+    return [false, refusal.key];
+  } catch (error) {
+    ext.log('createCheckWithExecute error', error);
+    throw new Error('createCheckWithCallback error', { cause: error });
+  }
+}

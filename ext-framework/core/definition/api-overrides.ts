@@ -1,0 +1,17 @@
+import type { ApiOperation, DeviceApis, DeviceRequest } from '../../contract/device-api';
+
+/** Takes the place of one operation and gets the replaced one, if the table has it. */
+export type ApiOverride<E> = (original: ApiOperation | undefined, ext: E, request?: DeviceRequest) => unknown;
+
+/** Overriding an operation twice wraps the first override. */
+export function applyApiOverrides<E extends { apis?: DeviceApis | null }>(
+  overrides: Record<string, ApiOverride<E>>,
+  ext: E,
+): void {
+  const { apis } = ext;
+  if (!apis) return;
+  for (const [name, override] of Object.entries(overrides)) {
+    const original = apis[name];
+    apis[name] = ((request) => override.call(ext, original, ext, request)) as ApiOperation;
+  }
+}

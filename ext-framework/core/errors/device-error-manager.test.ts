@@ -1,0 +1,95 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { DeviceException } from '../../contract/device-exception';
+import type { ExtMessageBase } from '../base/ext-message-base';
+import { DeviceErrorManager } from './device-error-manager';
+
+const openNative = { deviceWarning: vi.fn(), openWebInApp: vi.fn() };
+const showDeviceErrorModal = vi.fn();
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  vi.stubGlobal('QoApi', { openNative });
+});
+afterEach(() => vi.unstubAllGlobals());
+
+function createManager({ id = 'LR380', faqUrl }: { id?: string; faqUrl?: string } = {}) {
+  const ext = {
+    id,
+    config: { supportUrls: faqUrl ? { faqUrl } : {} },
+    ui: { showDeviceErrorModal },
+    logInfo() {},
+    logError() {},
+  };
+  return new DeviceErrorManager(ext as unknown as ExtMessageBase);
+}
+
+const codes = ({ errorModalList }: DeviceErrorManager) => errorModalList.map(({ code }) => code);
+
+test('errors are dealt with one at a time, the newest first', () => {
+  const manager = createManager();
+  const confirmAction = vi.fn();
+  manager.insertDeviceError({ code: 'A', msg: 'device.a' });
+  manager.insertDeviceError({ code: 'B', title: 'Lid', msg: 'device.b', confirmAction });
+  expect(manager.uiState).toMatchObject({ headerMsg: 'Lid', contentMsg: 'device.b.content', close: false });
+  expect(manager.newDeviceError.value.code).toBe('B');
+  expect(showDeviceErrorModal).toHaveBeenCalledOnce();
+
+  manager.handleConfirmEvent();
+  expect(confirmAction).toHaveBeenCalledOnce();
+  expect(manager.uiState).toMatchObject({ headerMsg: 'device.a.title', close: false });
+  expect(openNative.deviceWarning.mock.calls).toEqual([[true]]);
+
+  manager.handleConfirmEvent();
+  expect(manager.uiState.close).toBe(true);
+  expect(manager.isShowDeviceErrorModal.value).toBe(false);
+  expect(openNative.deviceWarning).toHaveBeenLastCalledWith(false);
+
+  manager.handleConfirmEvent();
+  expect(confirmAction).toHaveBeenCalledOnce();
+});
+
+test('an error that is queued already moves to the front as it was', () => {
+  const manager = createManager();
+  for (const [code, title] of ['A1', 'B2', 'A3']) manager.insertDeviceError({ code: code!, title });
+  expect(codes(manager)).toEqual(['A', 'B']);
+  expect(manager.uiState.headerMsg).toBe('1');
+});
+
+test('ignored codes and errors without a code are dropped', () => {
+  const manager = createManager();
+  manager.insertDeviceError({ code: '' });
+  manager.insertDeviceError({ code: 'A' });
+  manager.handleIgnoreEvent();
+  manager.insertDeviceError({ code: 'A' });
+  expect(codes(manager)).toEqual([]);
+  manager.clearErrorIgnoreList();
+  manager.insertDeviceError({ code: 'A' });
+  expect(codes(manager)).toEqual(['A']);
+});
+
+test.each<[string, Parameters<typeof createManager>[0], DeviceException, object]>([
+  [
+    'nothing to read',
+    {},
+    { code: 'A' },
+    { isShowHowToResolve: false, isShowIgnore: true, isShowClose: false },
+  ],
+  ['help of the model', { faqUrl: 'm' }, { code: 'A' }, { isShowHowToResolve: true, link: 'm' }],
+  ['its own help', { faqUrl: 'm' }, { code: 'A', faqUrl: 'e' }, { isShowHowToResolve: true, link: 'e' }],
+  ['hidden help', { faqUrl: 'm' }, { code: 'A', isShowHowToResolve: false }, { isShowHowToResolve: false }],
+  ['a Brisel', { id: 'Brisel' }, { code: 'M363 S3' }, { isShowIgnore: false, isShowClose: true }],
+])('the dialog offers what fits: %s', (_case, model, error, shown) => {
+  const manager = createManager(model);
+  manager.insertDeviceError(error);
+  expect(manager.uiState).toMatchObject(shown);
+});
+
+test('a released extension takes its own dialog away and leaves the warning of another device', () => {
+  const manager = createManager();
+  manager.onDestroy();
+  expect(openNative.deviceWarning).not.toHaveBeenCalled();
+  manager.insertDeviceError({ code: 'A' });
+  manager.onDestroy();
+  expect(manager.uiState.close).toBe(true);
+  expect(openNative.deviceWarning).toHaveBeenLastCalledWith(false);
+});

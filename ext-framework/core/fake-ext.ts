@@ -1,0 +1,91 @@
+import { ref } from 'vue';
+import type { ExtDefinition } from '../contract/definition';
+import type { DeviceApis } from '../contract/device-api';
+import type { DeviceLink } from '../contract/ext';
+import { DeviceExtBase } from './base/device-ext-base';
+import type { ExtContexts } from './base/ext-context-base';
+import type { ExtParts } from './base/parts';
+
+export interface FakeExtOptions {
+  definition?: Partial<ExtDefinition<never>>;
+  appContext?: object;
+  deviceContext?: object;
+  parts?: Partial<ExtParts>;
+}
+
+const quiet = () => undefined;
+
+export function fakeDefinition(definition: Partial<ExtDefinition<never>> = {}): ExtDefinition<never> {
+  return {
+    id: 'PV210',
+    name: 'Printer',
+    processingArea: { base: { width: 400, height: 300 }, data: [] },
+    protocols: {},
+    process: {},
+    canvasPluginMap: {},
+    ...definition,
+  };
+}
+
+function fakeContexts({ appContext, deviceContext }: FakeExtOptions): ExtContexts {
+  const app = {
+    appType: 'kws',
+    version: '1.2.3',
+    instanceId: '',
+    t: (key: string) => key,
+    formatMsg: (key: string) => key,
+    handleArgs: <T>(args: T) => args,
+    correctTime: async () => undefined,
+    router: { currentRoute: ref({ name: 'editor' }) },
+    utils: { storage: () => ({}), gtmDeviceException: quiet, taskManager: {} },
+    ...appContext,
+  };
+  const device = {
+    logger: { log: quiet, info: quiet, warn: quiet, error: quiet, debug: quiet },
+    postMessageToMain: async () => undefined,
+    postMessageToAllView: quiet,
+    commonEventNames: {},
+    appDataPath: '/app',
+    fileHelper: {},
+    ...deviceContext,
+  };
+  return { appContext: app, deviceContext: device } as unknown as ExtContexts;
+}
+
+function fakeParts(parts: Partial<ExtParts> = {}): ExtParts {
+  const part = () => ({}) as never;
+  return {
+    ui: {
+      showGlobalMessage: () => ({ close: quiet }),
+      destroyMessage: quiet,
+      showOvdToast: quiet,
+      showKeepAliveMessage: quiet,
+      cleanKeepAliveMessage: quiet,
+    } as unknown as ExtParts['ui'],
+    checks: { checkJob: async () => undefined, codeOf: () => undefined },
+    mqttActions: {},
+    allFeatureSupports: () => ({}),
+    errors: part,
+    segmentedProcess: part,
+    wifiConfig: part,
+    gcodeBuilder: part,
+    accessoryControl: part,
+    tasks: part,
+    ...parts,
+  };
+}
+
+/** An extension without a host: for tests, which put in place what they watch. */
+export function createFakeExt(options: FakeExtOptions = {}): DeviceExtBase {
+  return new DeviceExtBase(
+    fakeDefinition(options.definition),
+    fakeContexts(options),
+    'Mobile',
+    fakeParts(options.parts),
+  );
+}
+
+export function fakeLink(apis: object = {}): DeviceLink {
+  const table = { deviceInfo: async () => ({}), setDeviceName: async () => undefined, ...apis };
+  return { apis: table as unknown as DeviceApis, connectIdentity: '10.0.0.2', closeConnect: quiet };
+}

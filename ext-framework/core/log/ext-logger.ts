@@ -1,0 +1,35 @@
+import type { Logger, LogLevel } from '@/common/log';
+import { hostPage } from '../../contract/host-page';
+import { sanitizeLogPayload } from './log-payload';
+
+const at =
+  (level: LogLevel) =>
+  (...values: unknown[]): void => {
+    try {
+      console[level](...values);
+      if (level !== 'debug') hostPage.QoApi?.logger.emit(level, diskPayload(level, values));
+    } catch (error) {
+      console.error(['=> write error', error, level, values]);
+    }
+  };
+
+/** For code without an extension at hand: writes to the console and, cut to size, to the phone's disk log. */
+export const extLogger: Logger = {
+  log: at('log'),
+  info: at('info'),
+  error: at('error'),
+  warn: at('warn'),
+  debug: at('debug'),
+};
+
+/** An error that does not begin with a text is written alone. */
+function diskPayload(level: LogLevel, values: unknown[]): unknown {
+  const [first] = values;
+  if (level !== 'error' || typeof first === 'string') return sanitizeLogPayload(values);
+  const { message, stack, reason } = (first ?? {}) as {
+    message?: unknown;
+    stack?: unknown;
+    reason?: unknown;
+  };
+  return { message, stack: sanitizeLogPayload(stack), reason };
+}

@@ -1,0 +1,49 @@
+/** The body of the error help dialog. */
+export const errorHelpTemplate = `
+<div style="display: flex; flex-direction: column; white-space: normal">
+  <div style="color: var(--ovd-text-primary)">{content}</div>
+  <div style="color: var(--ovd-text-tertiary)">{code}</div>
+  <a href="{url}" style="color: var(--ovd-primary-color); text-decoration: none; font-weight: normal">{helpText}</a>
+  <img src="{base64}" alt="" style="align-self: center; width: 50%" />
+</div>`;
+
+export interface ErrorHelp {
+  /** Translated text, which may hold markup of its own. */
+  content?: string;
+  /** The line with the error's code. */
+  code?: string;
+  url?: string;
+  helpText?: string;
+  /** Data address of the picture. */
+  base64?: string;
+}
+
+/** Fills the template. Code and addresses come from devices and settings, so they are made harmless. */
+export function errorHelpHtml({
+  content = '',
+  code = '',
+  url = '',
+  helpText = '',
+  base64 = '',
+}: ErrorHelp): string {
+  const values: Record<string, string> = {
+    content,
+    code: escapeHtml(code),
+    url: isWebAddress(url) ? escapeHtml(url) : '',
+    helpText,
+    base64: escapeHtml(base64),
+  };
+  return errorHelpTemplate.replace(/\{(\w+)\}/g, (_, name: string) => values[name] ?? '');
+}
+
+/** Addresses without a scheme are fine; of the schemes only the web's own. */
+function isWebAddress(url: string): boolean {
+  // Browsers skip blanks and control characters in a scheme, so it is judged without them.
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: see above
+  const scheme = /^([^/?#:]*):/.exec(url.replace(/[\u0000-\u0020]/g, ''))?.[1];
+  return scheme === undefined || /^https?$/i.test(scheme);
+}
+
+function escapeHtml(text: string): string {
+  return text.replace(/[&<>"']/g, (char) => `&#${char.charCodeAt(0)};`);
+}

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import { toAlarmLevel, toDeviceAlarm } from './device-alarm';
+import { errorHelpHtml } from './error-help';
+
+test.each([
+  ['Warnning', 'warning'],
+  ['WARNING', 'warning'],
+  ['fatal', 'fatal'],
+  ['info', 'error'],
+  [undefined, 'error'],
+])('the alarm level %s is sent as %s', (level, sent) => {
+  expect(toAlarmLevel(level)).toBe(sent);
+});
+
+test('an alarm takes its texts from the error, else from its message key', () => {
+  const device = {
+    extId: 'PV210',
+    deviceInfo: { deviceId: '7', name: 'Mine' },
+    t: (key: string) => `<${key}>`,
+  };
+  expect(toDeviceAlarm({ code: 'E1', msg: 'device.e1', title: 'Lid' }, device)).toMatchObject({
+    deviceId: '7',
+    deviceCode: 'PV210',
+    deviceName: 'Mine',
+    title: 'Lid',
+    message: '<device.e1.content>',
+    level: 'error',
+    ignore: false,
+    code: 'E1',
+  });
+  expect(toDeviceAlarm({}, device)).toMatchObject({ title: '', message: '', code: '' });
+});
+
+test.each([
+  ['https://help.example/a?b=1', 'href="https://help.example/a?b=1"'],
+  ['help.example/a', 'href="help.example/a"'],
+  ['java\nscript:alert(1)', 'href=""'],
+  ['"><script>', 'href="&#34;&#62;&#60;script&#62;"'],
+  [undefined, 'href=""'],
+])('the help link %s becomes %s', (url, link) => {
+  expect(errorHelpHtml({ url, code: '<b>{content}' })).toContain(link);
+  expect(errorHelpHtml({ url, code: '<b>{content}' })).toContain('&#60;b&#62;{content}');
+});

@@ -1,0 +1,59 @@
+import { shallowReactive } from 'vue';
+import { mergeRecords, type PlainRecord } from '@/common/records';
+import type { DeviceInfo } from '../../contract/device-info';
+import type { ConnectionType } from '../../contract/platform';
+import type { DeviceExtBase } from '../base/device-ext-base';
+
+export interface ExtData {
+  connected?: boolean;
+  connectType?: ConnectionType;
+  canvasId?: string;
+  customProjectData?: PlainRecord;
+  /** Background photos by canvas id. */
+  bgData?: Record<string, { bgUrl: string; bgImg: unknown }>;
+  [field: string]: unknown;
+}
+
+/** The records of one extension; changes of the two that the host shows are announced. */
+export class DataManager {
+  private readonly record: ExtData = {};
+  private shownInfo: PlainRecord = {};
+  private readonly device = shallowReactive({}) as DeviceInfo;
+
+  constructor(private readonly ext: DeviceExtBase) {}
+
+  get data(): ExtData {
+    return this.record;
+  }
+
+  /** Records in it are merged, lists replaced. */
+  set data(fields: ExtData) {
+    Object.assign(this.record, mergeRecords(this.record, fields));
+  }
+
+  get extInfo(): PlainRecord {
+    return this.shownInfo;
+  }
+
+  set extInfo(fields: PlainRecord) {
+    this.shownInfo = { ...this.shownInfo, ...fields };
+    this.ext.emit('UPDATE_EXT_INFO', { ...this.shownInfo, instanceId: this.ext.instanceId });
+  }
+
+  /** One record for the life of the extension. Fields written straight into it are not announced. */
+  get deviceInfo(): DeviceInfo {
+    return this.device;
+  }
+
+  set deviceInfo(fields: DeviceInfo) {
+    const { device, ext } = this;
+    // A device that has not recognised its laser head reports no power.
+    if (device.power && fields.power === 0) fields.power = device.power;
+    Object.assign(device, fields);
+    ext.emit('UPDATE_DEVICE_INFO', { ...device, instanceId: ext.instanceId });
+    ext.processing?.setupProcessingEvent(fields);
+    if (fields.currentStatus === 'FINISH_PROCESS' || fields.currentStatus === 'CANCEL_PROCESS') {
+      device.lastProcessingTime = Date.now();
+    }
+  }
+}

@@ -1,0 +1,199 @@
+import type { Logger } from '@/common/log';
+import type { DeviceException } from '../../contract/device-exception';
+import type { DeviceLink } from '../../contract/ext';
+import { hostPage } from '../../contract/host-page';
+import type { RotaryAttachmentType } from '../../contract/planning';
+import type { ProcessMode } from '../../contract/processing';
+import { ProcessMode as processModes } from '../../contract/processing';
+import type { DeviceExtBase } from '../base/device-ext-base';
+import { ACCESS_POINT_IP } from '../util/device-address';
+import { isLearningGuideRecent, rememberLearningGuide } from '../util/learning-guide';
+import { usedDeviceTime } from '../util/used-device-time';
+
+export interface DeviceValues {
+  mode?: ProcessMode;
+  rotaryAttachmentType?: RotaryAttachmentType;
+  [field: string]: unknown;
+}
+
+export interface DeviceValueChange {
+  prevData?: DeviceValues;
+  nextData?: DeviceValues;
+}
+
+export interface CanvasChange extends DeviceValueChange {
+  prevId?: string;
+  nextId: string;
+}
+
+export interface ModeChangeOptions {
+  isChangeCanvas?: boolean;
+  hideKeepAliveToast?: boolean;
+}
+
+/** How an extension reacts to what happens to its device and its canvas. Models derive from it. */
+export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
+  protected readonly logger: Logger;
+  private announcedLink?: DeviceLink;
+
+  constructor(protected readonly ext: E) {
+    this.logger = ext.createLogger('[事件]');
+  }
+
+  async onConnected(): Promise<void> {
+    const { ext } = this;
+    // A channel that came up meanwhile has marked the extension as connected, but nobody has heard of it yet.
+    if (ext.connected && this.announcedLink === ext.device) return;
+    this.announcedLink = ext.device;
+    ext.connected = true;
+    const { appContext, deviceContext, id, config } = ext;
+    void appContext.correctTime(ext);
+    const { productID } = config;
+    deviceContext.postMessageToAllView({
+      action: 'messageCenterTopicDevice',
+      payload: { id, productID, snCode: ext.deviceInfo.snCode },
+    });
+    ext.deviceInfo = {
+      localConnected: ext.connector?.isLocalConnected ?? false,
+      cloudConnected: ext.connector?.isCloudConnected ?? false,
+    };
+    ext.deviceInfo = { connected: true };
+    const { name, version, power, snCode } = ext.deviceInfo;
+    ext.updateUsedDevice({
+      guideUrl: config.supportUrls?.guide,
+      productID,
+      extId: id,
+      name,
+      version,
+      connectIdentity: ext.device?.connectIdentity,
+      power,
+      snCode,
+      type: ext.connectType,
+    });
+    if (!isLearningGuideRecent()) {
+      void ext.postMessageToMain('showLearningGuide');
+      rememberLearningGuide();
+    }
+    ext.emit('connected');
+  }
+
+  onDisconnect(reason: unknown = ''): void {
+    const { ext } = this;
+    const { instanceId } = ext;
+    ext.connected = false;
+    ext.device = undefined;
+    ext.deviceInfo = {
+      instanceId,
+      connected: false,
+      wifiConnect: false,
+      isInProcessing: false,
+      currentStatus: 'DISCONNECT',
+    };
+    ext.firstStartProcess = true;
+    this.logger.info('设备断连', instanceId, reason);
+  }
+
+  /** Errors show only while their device is the host's current one. */
+  onReceiveError(error: DeviceException): void {
+    const { ext } = this;
+    const { appContext, deviceInfo, instanceId } = ext;
+    if (appContext.instanceId !== instanceId) {
+      this.logger.info('当前不是正在连接的设备，不展示异常信息', instanceId, appContext.instanceId);
+      return;
+    }
+    const own = { ...error };
+    if (own.receiveHandler) own.receiveHandler(ext as never, own as never);
+    else appContext.utils.gtmDeviceException({ ...own, snCode: deviceInfo.snCode }, deviceInfo);
+    ext.deviceErrorManager.insertDeviceError(own);
+  }
+
+  /** The extension becomes the host's current device. */
+  async onActive(): Promise<void> {
+    const { ext } = this;
+    const mode = ext.processingMode;
+    this.onDeviceModeChange(mode, mode, { hideKeepAliveToast: true });
+    this.logger.info('切换为加工设备', ext.instanceId);
+    ext.updateUsedDevice({ updateTime: usedDeviceTime() });
+    ext.updateTabInfo();
+    ext.util.showUndetectedPower();
+
+    await this.checkFirmware().catch((error) => this.logger.error('checkFirmware', error));
+  }
+
+  onInactivate(): void {
+    this.logger.info('切换为非加工设备', this.ext.instanceId);
+    const plugins = this.ext.canvas?.plugins ?? [];
+    this.removePlugins(plugins.filter(({ type }) => type !== 'build-in').map(({ name }) => name));
+  }
+
+  onCanvasIdUpdate({ prevData, nextData, prevId, nextId }: CanvasChange): void {
+    this.ext.canvasId = nextId;
+    this.onDeviceModeChange(nextData?.mode, prevData?.mode, {
+      isChangeCanvas: prevId !== nextId,
+      hideKeepAliveToast: true,
+    });
+  }
+
+  onDeviceModeChange(
+    next?: ProcessMode,
+    _previous?: ProcessMode,
+    { isChangeCanvas, hideKeepAliveToast }: ModeChangeOptions = {},
+  ): void {
+    const { ext } = this;
+    if (isChangeCanvas || !hideKeepAliveToast) {
+      const tip = next && ext.config.modeMsgTip?.[next];
+      ext.setKeepAliveMsg(typeof tip === 'string' ? { content: tip } : (tip ?? ''));
+    }
+    this.changeModePlugin(next);
+    ext.updateReactiveData('processingMode', next);
+    if (next) this.showCustomPositioningGuide(next);
+  }
+
+  onDeviceValueChange({ prevData, nextData }: DeviceValueChange, options?: ModeChangeOptions): void {
+    const isSame =
+      prevData?.mode === nextData?.mode && prevData?.rotaryAttachmentType === nextData?.rotaryAttachmentType;
+    if (!isSame) this.onDeviceModeChange(nextData?.mode, prevData?.mode, options);
+  }
+
+  /** Once for each device. */
+  showCustomPositioningGuide(mode: ProcessMode): void {
+    const { ext } = this;
+    const isDue = ext.config.showCustomPositioningGuide && mode === 'SCREEN_PRINT';
+    if (!isDue || ext.deviceInfo.firstCustomPositioningGuide) return;
+    ext.deviceInfo = { firstCustomPositioningGuide: true };
+    ext.updateUsedDevice({ firstCustomPositioningGuide: true });
+  }
+
+  private async checkFirmware(): Promise<void> {
+    const { ext } = this;
+    // The check takes the accessories' versions in; without them it still covers the machine.
+    await ext.getAccessoryVersions?.().catch((error) => this.logger.error('getAccessoryVersions', error));
+    const isAccessPoint = ext.deviceInfo.connectIdentity === ACCESS_POINT_IP;
+    const isChecked = ext.firmware && ext.config.shouldCheckFirmware !== false && !isAccessPoint;
+    if (!ext.connected || !isChecked) return;
+    await ext.checkFirmwareShouldUpdate(false, Boolean(hostPage.__PAD_CUSTOM_BUILD__));
+  }
+
+  /** The canvas holds the plugin of one mode at a time. */
+  private changeModePlugin(next?: ProcessMode): void {
+    const { ext } = this;
+    const { canvas, canvasPlugin } = ext;
+    if (!canvas) return;
+    const modes = Object.keys(canvasPlugin).filter((name) => name in processModes);
+    this.removePlugins(modes.filter((name) => canvas.getPluginByName(name)));
+    const mode = ext.processingMode;
+    if (!mode) return;
+    canvasPlugin[mode]?.update({
+      ext: ext as never,
+      platform: ext.isMobile ? 'Mobile' : 'PC',
+      isOpen: next === 'CURVE_PROCESS' || next === 'LASER_CYLINDER_CURVED_SURFACE' || undefined,
+    });
+  }
+
+  private removePlugins(names: string[]): void {
+    for (const name of names) {
+      this.logger.info('销毁画布插件', name);
+      this.ext.canvas?.unRegisterPluginByName(name);
+    }
+  }
+}

@@ -1,0 +1,28 @@
+/** The field of the device information that holds the connected purifier. */
+export const PURIFIER_INFO_KEY = 'PURIFIER_INFO_KEY';
+
+/** Fields of the device information that the list of connected accessories fills. */
+export const ACCESSORY_INFO_KEYS = [PURIFIER_INFO_KEY];
+
+/** A Bluetooth scan of the machine goes on for so long. */
+export const ACCESSORY_SCAN_WINDOW_MS = 170_000;
+/** From the start of a scan until its first findings can be read. */
+export const ACCESSORY_SCAN_SETTLE_MS = 500;
+export const PURIFIER_GEAR_RETRY_DELAY_MS = 800;
+/** Through the cloud alone, an answer younger than this serves again. */
+export const CLOUD_READ_REUSE_MS = 6000;
+
+/** A start of 0 means that no scan ran. */
+export function isAccessoryScanExpired(start: number, now: number): boolean {
+  return now - start > ACCESSORY_SCAN_WINDOW_MS;
+}
+
+/** The cloud lost the answer of a device that is reached through it alone: the device may well have acted. */
+export function isCloudOnlyTimeout(
+  connector: { isCloudConnected?: boolean; isLocalConnected?: boolean } | undefined,
+  failure: unknown,
+): boolean {
+  if (!connector?.isCloudConnected || connector.isLocalConnected) return false;
+  const text = (failure as { message?: unknown } | null | undefined)?.message ?? failure;
+  return String(text).includes('wsRequest timeout');
+}
