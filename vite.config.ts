@@ -18,7 +18,12 @@ const BUNDLED_AHEAD = [
   'eventemitter3',
   'lottie-web/build/player/lottie_light',
   'mqtt',
+  'pathkit-wasm',
   'pinia',
+  'pixi.js',
+  'potrace-js/src/index.js',
+  'svgpath',
+  'tess2',
   'vue',
   'vue-i18n',
   'vue-router',
@@ -33,6 +38,9 @@ const PAGES: Record<string, string[]> = {
     'recaptcha/google/index.html',
   ],
 };
+
+/** A view model finds the handler of an event by the name of its class: no two may be shortened to one. */
+const minify = { compress: true, codegen: true, mangle: { keepNames: { class: true, function: false } } };
 
 function importMap(): Plugin {
   return {
@@ -52,9 +60,10 @@ function importMap(): Plugin {
 function library(entry: string, outDir: string, external: string[]): UserConfig['build'] {
   return {
     outDir,
+    // The style lies beside its fonts and names them so.
+    assetsDir: '',
     copyPublicDir: false,
-    // Without this, libraries keep their white space.
-    rolldownOptions: { external, output: { minify: true } },
+    rolldownOptions: { external, output: { minify } },
     lib: { entry, formats: ['es'], fileName: () => 'index.js', cssFileName: 'style' },
   };
 }
@@ -69,7 +78,11 @@ function buildOptions(mode: string): UserConfig['build'] {
   if (mode === 'ui') return library('ui/index.ts', 'dist/ui', ['vue']);
   if (mode.startsWith('exts/')) return library(`${mode}/index.ts`, `dist/${mode}`, Object.keys(SHARED));
   if (mode in PAGES) return { outDir: 'dist', emptyOutDir: false, rolldownOptions: { input: PAGES[mode] } };
-  return { outDir: 'dist', emptyOutDir: false, rolldownOptions: { external: Object.keys(SHARED) } };
+  return {
+    outDir: 'dist',
+    emptyOutDir: false,
+    rolldownOptions: { external: Object.keys(SHARED), output: { minify } },
+  };
 }
 
 /**

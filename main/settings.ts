@@ -30,7 +30,9 @@ function environment(name: EnvironmentName) {
 
 export type EnvironmentConfig = ReturnType<typeof environment>;
 
-export const environmentConfigs: Partial<Record<string, EnvironmentConfig>> & { production: EnvironmentConfig } = {
+export const environmentConfigs: Partial<Record<string, EnvironmentConfig>> & {
+  production: EnvironmentConfig;
+} = {
   production: environment('production'),
   production_cn: environment('production_cn'),
   test: environment('test'),
@@ -72,6 +74,17 @@ export const apiHostTable = {
   test: `${CLOUD}/test/storage`,
   test_us: `${CLOUD}/test_us/storage`,
   dev: `${CLOUD}/dev/storage`,
+};
+
+/**
+ * The object stores of uploaded files. `{region}` and `{bucket}` are filled in with what the upload service
+ * names, for a store with an address like "https://{region}.example.com/{bucket}".
+ */
+export const objectStores = {
+  /** Of the public addresses. */
+  protocol: new URL(CLOUD).protocol,
+  oss: `${CLOUD}/objects/{bucket}`,
+  s3: `${CLOUD}/objects/{bucket}`,
 };
 
 /** Where newer language packs are announced. */

@@ -10,7 +10,12 @@ import type { ExtEventArgs, WalkBorderParams } from './ext-events';
 import type { FirmwareCheckResult } from './firmware';
 import type { ConnectionType, Platform } from './platform';
 import type { ImageType, ProcessingType, ProcessMode } from './processing';
-import type { ExtProcessing, ProcessingTaskBridge, ProcessManager } from './processing-services';
+import type {
+  ExtProcessing,
+  MinimizedProcesses,
+  ProcessingTaskBridge,
+  ProcessManager,
+} from './processing-services';
 import type {
   DeviceFormValues,
   ProcessingParams,
@@ -95,6 +100,7 @@ export interface Ext extends EventEmitter<ExtEventArgs> {
 
   readonly processing: ExtProcessing;
   readonly processManager?: ProcessManager;
+  readonly minimizedProcessManager?: MinimizedProcesses;
   readonly processingTaskBridge?: ProcessingTaskBridge;
   generateProcessingTask(status: string): Promise<unknown>;
   pushProcessingStatusToMessageCenter(status: string): unknown;

@@ -1,4 +1,6 @@
-import type { ProcessingStateSnapshot } from './processing-state';
+import type { MachineState } from './machine-state';
+import type { ProcessMode } from './processing';
+import type { MinimizedTaskState, ProcessingStateSnapshot } from './processing-state';
 
 /** The processing controller of an extension: its `processing` member. */
 export interface ExtProcessing {
@@ -37,6 +39,37 @@ export interface ProcessManager {
   getEstimatedTime(gcodePath?: string): Promise<number>;
   startProcess?(): Promise<unknown>;
   cancelUploadGCode?(): Promise<unknown>;
+}
+
+/** The minimized jobs; there for extensions with a process state machine. */
+export interface MinimizedProcesses {
+  /** False when no job is running. */
+  minimize(): boolean;
+  /** Answers what the removed entry held. */
+  restore(instanceId?: string): MinimizedTaskState | undefined;
+  getMinimizedState(instanceId?: string): MinimizedTaskState | undefined;
+  isMinimized(instanceId?: string): boolean;
+}
+
+/** The task list of the host's process service. */
+export interface TaskListManager {
+  getTaskById(taskId: string): TaskListRecord | undefined | Promise<TaskListRecord | undefined>;
+  updateProcessInfo(info: {
+    id: string;
+    timeUse: number;
+    totalTime: number;
+    countTime: boolean;
+    processStartPoint: string;
+  }): unknown;
+  moveTaskToHistory(taskId: string): unknown;
+}
+
+export interface TaskListRecord {
+  currentStatus?: MachineState;
+  totalTime?: number;
+  totalTaskTime?: number;
+  processingMode?: ProcessMode;
+  isReliefProcess?: boolean;
 }
 
 export interface TaskListSnapshot {

@@ -20,3 +20,12 @@ export interface ProcessingStateSnapshot {
   /** The job was started from this app. */
   isLocalTask: boolean;
 }
+
+/** A job that goes on while its page is closed. */
+export interface MinimizedTaskState
+  extends Pick<
+    ProcessingStateSnapshot,
+    'instanceId' | 'taskId' | 'stage' | 'rawStatus' | 'isConnected' | 'elapsedTimeMs' | 'estimatedTimeSec'
+  > {
+  minimizedAt: number;
+}

@@ -28,22 +28,24 @@ export interface DeviceFormValues {
   [field: string]: unknown;
 }
 
+/** The parameters with which a display is processed in one of the ways open to it. */
+export interface ProcessingEntry {
+  /** `MaterialType`, or the id of a saved parameter set. */
+  materialType: MaterialType | string;
+  planType?: string;
+  /** The official block applies to the official material type, the other one to all others. */
+  parameter: { customize?: ProcessingParams; official?: ProcessingParams };
+}
+
 /** How one display is processed. */
 export interface DisplayProcessing {
+  /** A `DisplayType`. */
+  type: string;
+  isFill: boolean;
   processingType: ProcessingType;
   processIgnore: boolean;
   processHead?: string;
-  data: Partial<
-    Record<
-      ProcessingType,
-      {
-        /** `MaterialType`, or the id of a saved parameter set. */
-        materialType: MaterialType | string;
-        planType?: string;
-        parameter: { customize?: ProcessingParams; official?: ProcessingParams };
-      }
-    >
-  >;
+  data: Partial<Record<ProcessingType, ProcessingEntry>>;
   [field: string]: unknown;
 }
 

@@ -1,3 +1,5 @@
+import type { DeviceInfo } from './device-info';
+
 /** The files of one job. The task with the empty id is the temporary one: its files lie in "task/" itself. */
 export interface ProcessTaskFiles {
   id: string;
@@ -30,4 +32,6 @@ export interface TaskManager {
   /** The task last created for the serial number, else the temporary task. */
   getTask(snCode: string): ProcessTaskFiles;
   createTask(extId: string, snCode: string): ProcessTaskFiles;
+  /** Gives the device's running job its files back, by the task id that the device reports. */
+  checkTaskExist(ext: { id: string; deviceInfo: DeviceInfo }): void;
 }

@@ -66,6 +66,7 @@ function fakeParts(parts: Partial<ExtParts> = {}): ExtParts {
     mqttActions: {},
     allFeatureSupports: () => ({}),
     errors: part,
+    processing: () => ({ setupProcessingEvent: quiet }) as never,
     segmentedProcess: part,
     wifiConfig: part,
     gcodeBuilder: part,

@@ -1,3 +1,5 @@
+import { ProcessController } from '../processing/controller/process-controller';
+import type { ProcessingExt } from '../processing/controller/processing-ext';
 import { GcodeBuilder } from '../processing/job/gcode-builder';
 import { SegmentedProcess } from '../processing/job/segmented-process';
 import { Accessories } from './accessories/accessories';
@@ -18,6 +20,8 @@ export const standardParts: Omit<ExtParts, 'ui'> = {
   mqttActions: extMqttActions,
   allFeatureSupports,
   errors: (ext) => new DeviceErrorManager(ext),
+  // The model brings the requests to its machine.
+  processing: (ext) => new ProcessController(ext as ProcessingExt),
   segmentedProcess: (ext) => new SegmentedProcess(ext),
   wifiConfig: () => new WifiConfig(),
   gcodeBuilder: (ext) => new GcodeBuilder(ext),

@@ -56,7 +56,8 @@ function readCall(data: string): RemoteCall | undefined {
 async function answer(socket: WebSocket, call: RemoteCall): Promise<void> {
   const reply = { type: 'rpcResult', requestId: call.requestId, ...(await run(call)) };
   if (socket.readyState === socket.OPEN) socket.send(JSON.stringify(reply));
-  else logger.warn(`requestId=${call.requestId}`, '回包时 ws 已关闭，丢弃', reply);
+  // Without the reply: some answers hold credentials.
+  else logger.warn(`requestId=${call.requestId}`, '回包时 ws 已关闭，丢弃');
 }
 
 async function run({ requestId, url, payload }: RemoteCall): Promise<Outcome> {

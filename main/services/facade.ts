@@ -1,7 +1,7 @@
 import { getAppDataPath } from '../bridge/app-home';
 import { gLinkGlobal } from '../bridge/platform';
 import { fileHelper } from './file-helper';
-import { DiskLogger } from './log/disk-log';
+import { LogClient } from './log/log-client';
 import { AdClient } from './native/ad';
 import { AlgorithmKitClient } from './native/algorithm-kit';
 import { AppClient } from './native/app';
@@ -38,7 +38,7 @@ const clients = {
   fileHelper,
   /** The file service under its older name. */
   fs: fileHelper,
-  logger: new DiskLogger(),
+  logger: new LogClient(),
   openFile: new OpenedFileClient(),
   ping: new PingClient(),
   image: new ImageClient(),

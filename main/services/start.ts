@@ -21,7 +21,7 @@ globalThis.QoApi = facade;
 globalThis.zqm = facade.wasmKit;
 if (!isNativeEnvironment) patchFetchToPhone(globalThis.serverIp ?? 'localhost');
 setAppDataPath(getAppDataPath());
-facade.fileHelper.getAPPHomePath().then(setAppDataPath, (error) => logger.error('getAPPHomePath', error));
+facade.fileHelper.getAPPHomePath().catch((error) => logger.error('getAPPHomePath', error));
 facade.openFile.parseOpenFilePath();
 facade.openNative.hookLocalStorage();
 void askForLocalServerPort();

@@ -1,9 +1,5 @@
 import { nameSet, type ValueOf } from '@/common/value-set';
 
-/** The platform part of task names. */
-export const TaskPlatform = { PC: 'PC', PHONE: 'PHONE', PAD: 'PAD', MOBILE: 'mobile' } as const;
-export type TaskPlatform = ValueOf<typeof TaskPlatform>;
-
 /** Canvas events of an extension. */
 export const CanvasSyncEvent = nameSet(
   'UPDATE_PROCESSING_AREA',

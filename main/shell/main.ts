@@ -9,7 +9,9 @@ import { createApp } from 'vue';
 import { createRouter, createWebHashHistory } from 'vue-router';
 import { middleCenter } from '../bridge/hub';
 import { createLogger } from '../bridge/logger';
+import { startMqttClient } from '../device/cloud/app-wiring';
 import { DeviceModule } from '../device/device-module';
+import { kwsExtService } from '../device/ext-service/app-wiring';
 import { setNotificationRoutes } from '../device-src-bridge/core/notifications';
 import { QoApi } from '../services/facade';
 import App from './App.vue';
@@ -29,6 +31,7 @@ const logger = createLogger('[main]');
 async function start(): Promise<void> {
   startTheme();
   injectColorfulIcons();
+  Object.assign(globalThis, { KWS: { kwsExtService } });
   patchFetchToAppMainPath();
   setNotificationRoutes({ client: () => QoApi.kwsExtService, request: (call) => middleCenter.request(call) });
   import('../device-src-bridge/core/bridge-rpc').then(
@@ -52,6 +55,7 @@ async function start(): Promise<void> {
   app.mount('#app');
 
   QoApi.logger.start('device');
+  startMqttClient().catch((error) => logger.error('[MQTT] startConnect 异常', error));
   QoApi.kwsAppConfigService.serviceDidSetup().catch((error) => logger.warn('serviceDidSetup', error));
 }
 

@@ -9,6 +9,7 @@ import { accountRoutes } from './routes/account';
 import { captchaRoutes } from './routes/captcha';
 import { deviceRoutes } from './routes/devices';
 import { languageRoutes } from './routes/languages';
+import { objectStoreRoutes } from './routes/object-store';
 import { uploadRoutes } from './routes/uploads';
 import { CloudState } from './state';
 
@@ -21,6 +22,7 @@ const routes: CloudRoutes = {
   ...captchaRoutes,
   ...deviceRoutes,
   ...languageRoutes,
+  ...objectStoreRoutes,
   ...uploadRoutes,
 };
 
@@ -61,7 +63,17 @@ async function answer(request: IncomingMessage, cloud: CloudState, origin: strin
   if (!route) return new RawReply('text/plain', `nothing at ${pathname}`, 404);
   const token = String(request.headers.utoken ?? request.headers.authtoken ?? '');
   const environment = isEnvironment ? first : 'production';
-  return route({ environment, path, query: searchParams, body, content, token, origin, cloud });
+  return route({
+    environment,
+    path,
+    query: searchParams,
+    body,
+    content,
+    token,
+    headers: request.headers,
+    origin,
+    cloud,
+  });
 }
 
 async function handle(request: IncomingMessage, response: ServerResponse, cloud: CloudState, origin: string) {
@@ -74,6 +86,7 @@ async function handle(request: IncomingMessage, response: ServerResponse, cloud:
     'access-control-allow-headers',
     request.headers['access-control-request-headers'] ?? '*',
   );
+  response.setHeader('access-control-expose-headers', '*');
   response.setHeader('access-control-allow-methods', 'GET, POST, PUT, PATCH, DELETE');
   if (request.method === 'OPTIONS') {
     response.writeHead(204).end();
@@ -88,7 +101,8 @@ async function handle(request: IncomingMessage, response: ServerResponse, cloud:
   }
   const { data } = reply as { data?: unknown };
   const raw = data instanceof RawReply ? data : new RawReply('application/json', JSON.stringify(reply));
-  response.writeHead(raw.status, { 'content-type': raw.type }).end(raw.body);
+  const headers = { 'content-type': raw.type, 'content-length': Buffer.byteLength(raw.body), ...raw.headers };
+  response.writeHead(raw.status, headers).end(raw.body);
 }
 
 /** The maker's cloud as far as the app calls it, for all server environments at one address. */

@@ -1,3 +1,4 @@
+import type { IncomingHttpHeaders } from 'node:http';
 import type { CloudState, CloudUser } from './state';
 
 /** One request to a service of one environment. */
@@ -11,6 +12,7 @@ export interface CloudCall {
   /** Without the environment in front. */
   path: string;
   token: string;
+  headers: IncomingHttpHeaders;
   /** The address that the request came to, without a path. */
   origin: string;
   cloud: CloudState;
@@ -32,6 +34,7 @@ export class RawReply {
     readonly type: string,
     readonly body: string | Uint8Array,
     readonly status = 200,
+    readonly headers: Record<string, string> = {},
   ) {}
 }
 

@@ -39,6 +39,8 @@ export class CloudState extends EventEmitter<{ switched: [] }> {
   readonly devices = new CloudDevices();
   /** Uploaded files by their place in the object store. */
   readonly objects = new Map<string, Uint8Array>();
+  /** The parts of objects that are still coming, by upload and part. */
+  readonly objectParts = new Map<string, Map<string, Uint8Array>>();
   /** What a person or a test turns on the control page. */
   readonly switches = {
     /** Every sign-in wants a captcha. */

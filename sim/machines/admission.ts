@@ -7,6 +7,8 @@ const BUTTON_WINDOW = 15_000;
 
 /** An app's connection, as far as it is admitted. */
 export interface Visitor {
+  /** Somebody has plugged in a cable for it, which is as good as the button. */
+  readonly comesByCable?: boolean;
   userId?: string;
   sessionToken?: string;
 }
@@ -45,7 +47,8 @@ export class Admission {
   parity(visitor: Visitor, { userID, userKey, token }: Credentials) {
     if (userKey !== signKey(userID)) throw new MachineRefusal(401, 'the user key is not valid');
     visitor.userId = userID;
-    if (token && token === this.tokens.get(userID)) return this.openSession(visitor);
+    const isKnown = token !== '' && token === this.tokens.get(userID);
+    if (isKnown || visitor.comesByCable) return this.openSession(visitor);
     if (this.waiting && this.waiting.visitor !== visitor) {
       throw denied(409, 'another connection is waiting for button confirm');
     }

@@ -61,8 +61,8 @@ export function joinCloud(machine: Machine, devices: CloudDevices, owner: CloudU
   join();
   devices.keepToken(owner, { deviceId: id, sn, permanentToken: machine.admission.setUp(owner.uuid) });
   machine.on('switched', (name) => {
-    if (name !== 'cloud') return;
-    if (machine.switches.cloud) join();
+    if (name !== 'cloud' && name !== 'power') return;
+    if (machine.isOn('cloud')) join();
     else devices.setOnline(id, false);
   });
   machine.on('report', (data) => {

@@ -25,6 +25,7 @@ export const controlPage = `<!doctype html>
   summary { padding: .25rem 0 .5rem }
 </style>
 <h1>Simulated machines</h1>
+<p><a id="phone" target="_blank">The phone's screen</a>, where the machines ask for their button.</p>
 <main></main>
 <template>
   <article>
@@ -42,11 +43,12 @@ export const controlPage = `<!doctype html>
 </template>
 <script type="module">
   const labels = {
-    lan: 'Network cable', cloud: 'In the cloud', usb: 'USB cable to the phone', lidOpen: 'Lid open',
+    power: 'Power plug', lan: 'Network cable', cloud: 'In the cloud', usb: 'USB cable to the phone', lidOpen: 'Lid open',
     keyInserted: 'Key inserted', emergencyStop: 'Emergency stop pressed', refuses: 'Refuses commands',
     sessionFails: 'Fails to open sessions', answerDelay: 'Answers after (ms)',
   };
   const cards = new Map();
+  document.querySelector('#phone').href = 'http://' + location.hostname + ':12332/';
   const send = (sn, action, body = {}) =>
     fetch('/machines/' + sn + '/' + action, { method: 'POST', body: JSON.stringify(body) }).then(refresh);
 

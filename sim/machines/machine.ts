@@ -14,6 +14,8 @@ export interface Report {
 }
 
 const initialSwitches = {
+  /** The plug is in. Without it all connections end. */
+  power: true,
   /** The network cable is in. Without it nothing gets through, and nobody hears of an end. */
   lan: true,
   /** The machine is signed in to the cloud. */
@@ -135,8 +137,17 @@ export class Machine extends EventEmitter<{ report: [Report]; switched: [keyof M
     else if ((phase === 'ready' || phase === 'paused') && !this.obstacle) this.job.start();
   }
 
+  /** Whether a road to the machine is open from end to end. */
+  isOn(road: 'lan' | 'usb' | 'cloud'): boolean {
+    return this.switches.power && this.switches[road];
+  }
+
   private onSwitch(name: keyof MachineSwitches): void {
-    const { lidOpen, keyInserted, emergencyStop } = this.switches;
+    const { lidOpen, keyInserted, emergencyStop, power } = this.switches;
+    if (!power) {
+      this.job.stop();
+      this.admission.endSessions();
+    }
     if (name === 'lidOpen') this.notice('GAP', lidOpen ? 'OPEN' : 'CLOSE');
     if (name === 'keyInserted') this.notice('MACHINE_LOCK', keyInserted ? 'CLOSE' : 'OPEN');
     if (name === 'emergencyStop' && emergencyStop) {

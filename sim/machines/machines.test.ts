@@ -186,7 +186,8 @@ describe('the new protocol', () => {
     await sablo.ready;
     const { ip, port } = phone.push.mock.lastCall![2];
     const app = await TestApp.connect(`ws://${ip}:${port}`);
-    expect(await app.request('/user/ping')).toMatchObject({ code: 0 });
+    // Whoever plugs in a cable need not press the button.
+    expect(await app.parity('somebody new')).toMatchObject({ code: 0 });
     sablo.setSwitches({ usb: false });
     await vi.waitFor(() => expect(sablo.connections).toBe(0));
   });

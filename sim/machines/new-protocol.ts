@@ -38,6 +38,7 @@ class AppLink implements Visitor {
   constructor(
     private readonly machine: Machine,
     private readonly instruction: WebSocket,
+    readonly comesByCable: boolean,
   ) {
     this.transfers = new Transfers(machine.files, {
       sendPacket: (packet) =>
@@ -80,7 +81,12 @@ interface AppRequest {
 }
 
 /** Serves the new protocol to apps that come over `road`. */
-export function serveNewProtocol(machine: Machine, road: Road, server: Server): void {
+export function serveNewProtocol(
+  machine: Machine,
+  road: Road,
+  server: Server,
+  { isCable = false } = {},
+): void {
   road.serve(NEW_PROTOCOL_PORT, server);
   const sockets = new WebSocketServer({ noServer: true, maxPayload: 2 ** 25 });
   const apps = new Map<string, AppLink>();
@@ -110,7 +116,7 @@ export function serveNewProtocol(machine: Machine, road: Road, server: Server): 
   }
 
   function openInstruction(id: string, socket: WebSocket): (payload: Buffer) => void {
-    const app = new AppLink(machine, socket);
+    const app = new AppLink(machine, socket, isCable);
     const onReport = (data: object) => {
       if (app.sessionToken) app.tell({ type: 'request', method: 'REPORT', url: '/device/report', data });
     };

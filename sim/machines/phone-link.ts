@@ -11,7 +11,7 @@ export function joinPhone(
   { neighbours, push }: Pick<Phone, 'neighbours' | 'push'>,
 ): () => void {
   function showNeighbours(): void {
-    const visible = machines.filter(({ switches }) => switches.lan);
+    const visible = machines.filter((machine) => machine.isOn('lan'));
     neighbours.splice(
       0,
       neighbours.length,
@@ -24,19 +24,19 @@ export function joinPhone(
     );
   }
   function showUsb(): void {
-    const machine = machines.find(({ switches }) => switches.usb);
+    const machine = machines.find((candidate) => candidate.isOn('usb'));
     const ip = machine?.usbAddress ?? '';
     push('ad', 'aoaConnected', { connected: ip !== '', ip, port: NEW_PROTOCOL_PORT });
   }
   showNeighbours();
   for (const machine of machines) {
     machine.on('switched', (name) => {
-      if (name === 'lan') showNeighbours();
-      if (name === 'usb') void machine.ready.then(showUsb);
+      if (name === 'power' || name === 'lan') showNeighbours();
+      if (name === 'power' || name === 'usb') void machine.ready.then(showUsb);
     });
   }
   const timer = setInterval(() => {
-    if (machines.some(({ switches }) => switches.usb)) showUsb();
+    if (machines.some((machine) => machine.isOn('usb'))) showUsb();
   }, REPEAT_MS);
   return () => clearInterval(timer);
 }

@@ -34,7 +34,7 @@ export class SimulatedMachine extends Machine {
         response.end(`This browser trusts ${model.name} now.`),
       );
       serveNewProtocol(this, this.lan, server);
-      serveNewProtocol(this, this.usb, createServer());
+      serveNewProtocol(this, this.usb, createServer(), { isCable: true });
     }
   }
 
@@ -47,7 +47,8 @@ export class SimulatedMachine extends Machine {
     await this.files.create();
     await this.connectRoads();
     this.on('switched', (name) => {
-      if (name === 'lan' || name === 'usb') this.ready = this.ready.then(() => this.connectRoads());
+      if (name === 'power' || name === 'lan' || name === 'usb')
+        this.ready = this.ready.then(() => this.connectRoads());
     });
   }
 
@@ -59,10 +60,10 @@ export class SimulatedMachine extends Machine {
   }
 
   private async connectRoads(): Promise<void> {
-    const { lan, usb } = this.switches;
-    if (lan) await this.lan.plugIn();
+    if (!this.switches.power) this.lan.shutDown();
+    else if (this.isOn('lan')) await this.lan.plugIn();
     else this.lan.pullOut();
-    if (usb) await this.usb.plugIn();
+    if (this.isOn('usb')) await this.usb.plugIn();
     else this.usb.shutDown();
   }
 }

@@ -7,6 +7,8 @@ import { pipeline } from 'node:stream/promises';
 import { isLocalOrigin } from '../loopback';
 import { type PhoneFiles, TEMP_FOLDER } from './files';
 import { forwardRequest } from './native-proxy';
+import { showScreen } from './screen';
+import type { PhoneContext } from './service';
 
 export const FILE_SERVER_PORT = 12332;
 
@@ -16,11 +18,11 @@ export interface FileServer {
 
 /** The phone's local HTTP server: large contents and outside hosts, which a bridge message can't carry. */
 export async function startFileServer(
-  files: PhoneFiles,
+  phone: PhoneContext,
   { address, port }: { address: string; port: number },
 ): Promise<FileServer> {
   const server = createServer((request, response) => {
-    respond(files, request, response).catch((error) => {
+    respond(phone, request, response).catch((error) => {
       console.warn(`[phone] ${request.method} ${request.url} failed: ${error.message}`);
       if (response.headersSent) response.destroy();
       else response.writeHead(error.code === 'ENOENT' ? 404 : 500).end(error.message);
@@ -36,7 +38,11 @@ export async function startFileServer(
   };
 }
 
-async function respond(files: PhoneFiles, request: IncomingMessage, response: ServerResponse): Promise<void> {
+async function respond(
+  { files, notices }: PhoneContext,
+  request: IncomingMessage,
+  response: ServerResponse,
+): Promise<void> {
   const { origin } = request.headers;
   if (!isLocalOrigin(origin)) {
     response.writeHead(403).end();
@@ -56,7 +62,7 @@ async function respond(files: PhoneFiles, request: IncomingMessage, response: Se
   if (url.pathname === '/readFile') await readFile(files, url.searchParams, response);
   else if (url.pathname === '/savefile') await saveFile(files, url.searchParams, request, response);
   else if (url.pathname === '/native_proxy') await forwardRequest(url.searchParams, request, response);
-  else response.writeHead(404).end();
+  else if (!showScreen(notices, url.pathname, response)) response.writeHead(404).end();
 }
 
 /** Types that the page's browser insists on; it recognises the others by their content. */

@@ -45,7 +45,7 @@ export async function startPhone({
   await cp(LANGUAGE_PACKS, files.onDisk(`${APP_FOLDER}/main/lang`), { recursive: true });
 
   const running = Object.entries(services).map(([name, create]) => [name, create(phone)]);
-  const fileServer = await startFileServer(files, { address, port: filePort });
+  const fileServer = await startFileServer(phone, { address, port: filePort });
   try {
     relay = await startRelay(Object.fromEntries(running), { address, port: relayPort });
   } catch (error) {

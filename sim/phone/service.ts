@@ -28,6 +28,7 @@ export interface Notice {
   service: string;
   method: string;
   value: unknown;
+  time: number;
 }
 
 /** The page that made a call. */

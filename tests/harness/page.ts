@@ -1,6 +1,7 @@
 import { type Browser, chromium, type Page } from 'playwright';
 import { afterAll, inject } from 'vitest';
 import { findChromium } from '@/scripts/chromium.mjs';
+import { speedUp } from './page-clock';
 
 const SETTINGS_CLOUD = 'http://127.0.0.1:9600';
 
@@ -13,10 +14,22 @@ export interface OpenPage {
   errors: string[];
 }
 
-/** Opens the app in a fresh browser profile, linked to the phone and the cloud at these addresses. */
-export async function openPage(phoneAddress: string, cloudUrl?: string): Promise<OpenPage> {
+/**
+ * Opens the app in a fresh browser profile, linked to the phone and the cloud at these addresses. Its timers
+ * run `speed` times as fast.
+ */
+export async function openPage(
+  phoneAddress: string,
+  cloudUrl?: string,
+  { speed = 1 } = {},
+): Promise<OpenPage> {
   browser ??= chromium.launch({ executablePath: findChromium() });
-  const page = await (await browser).newPage({ viewport: { width: 390, height: 844 } });
+  const page = await (await browser).newPage({
+    viewport: { width: 390, height: 844 },
+    // The machines' certificates are their own.
+    ignoreHTTPSErrors: true,
+  });
+  if (speed !== 1) await speedUp(page, speed);
   const errors: string[] = [];
   page.on('pageerror', (error) => errors.push(error.stack ?? error.message));
   await page.addInitScript((address) => localStorage.setItem('remote_device_ip', address), phoneAddress);

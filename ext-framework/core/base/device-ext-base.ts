@@ -7,7 +7,7 @@ import type { DeviceLink, Ext, ExtConnector } from '../../contract/ext';
 import type { ExtEventArgs } from '../../contract/ext-events';
 import type { ExtMessagePayload, ExtMessageType } from '../../contract/ext-messages';
 import type { ConnectionType, Platform } from '../../contract/platform';
-import type { ProcessManager } from '../../contract/processing-services';
+import type { MinimizedProcesses, ProcessManager } from '../../contract/processing-services';
 import type { AccessoryCommands, AccessoryService } from '../accessories/accessory-service';
 import { type ApiOverride, applyApiOverrides } from '../definition/api-overrides';
 import { emitExtMsg } from '../messages/ext-message';
@@ -38,6 +38,7 @@ export class DeviceExtBase extends DeviceExtParts implements Ext {
 
   // Parts that only some models have.
   processManager?: ProcessManager;
+  minimizedProcessManager?: MinimizedProcesses;
   md?: Ext['md'];
   accessories?: AccessoryService;
   batchProcess?: { readonly isBatchProcess: boolean };

@@ -5,6 +5,8 @@ import type { DeviceInfo } from '../../contract/device-info';
 import type { FirmwareCheckResult } from '../../contract/firmware';
 import type { ProcessMode } from '../../contract/processing';
 import type { DeviceFormValues } from '../../contract/project-data';
+import type { ParseRequest } from '../../processing/controller/job-preparation';
+import type { ProcessController } from '../../processing/controller/process-controller';
 import type { GcodeBuilder } from '../../processing/job/gcode-builder';
 import type { EstimateOptions, SegmentedProcess } from '../../processing/job/segmented-process';
 import { DataManager, type ExtData } from '../state/data-manager';
@@ -19,14 +21,7 @@ import type { SpeedElement } from '../util/speed-table';
 import type { DeviceExtBase } from './device-ext-base';
 import type { ExtContexts } from './ext-context-base';
 import { ExtMessageBase } from './ext-message-base';
-import type {
-  AccessoryControl,
-  AccessPointWifi,
-  DeviceTasks,
-  ExtParts,
-  FirmwareUpdates,
-  JobControl,
-} from './parts';
+import type { AccessoryControl, AccessPointWifi, DeviceTasks, ExtParts, FirmwareUpdates } from './parts';
 
 /**
  * Puts an extension together. Host and pages call the extension itself, which passes the call to the part.
@@ -36,7 +31,7 @@ export abstract class DeviceExtParts extends ExtMessageBase {
   util: ExtUtil;
   dataManager: DataManager;
   events: ExtEvents;
-  processing!: JobControl;
+  processing: ProcessController;
   segmentedProcess: SegmentedProcess;
   firmware!: FirmwareUpdates;
   wifiConfig: AccessPointWifi;
@@ -54,7 +49,7 @@ export abstract class DeviceExtParts extends ExtMessageBase {
     this.util = new ExtUtil(ext);
     this.dataManager = new DataManager(ext);
     this.events = new ExtEvents(ext);
-    if (parts.processing) this.processing = parts.processing(ext);
+    this.processing = parts.processing(ext);
     this.segmentedProcess = parts.segmentedProcess(ext);
     if (parts.firmware) this.firmware = parts.firmware(ext);
     this.wifiConfig = parts.wifiConfig();
@@ -115,7 +110,7 @@ export abstract class DeviceExtParts extends ExtMessageBase {
 
   // The job.
 
-  parseData(request: Parameters<JobControl['parseData']>[0]): Promise<unknown> {
+  parseData(request: ParseRequest): Promise<unknown> {
     return this.processing.parseData(request);
   }
   intoProcessing(): void {

@@ -15,6 +15,9 @@ export class ExtProjectBase extends ExtContextBase {
   /** Of the current job. */
   dataParser?: JobDataParser;
 
+  /** Where the rotary attachment begins in the current job, in place of the model's work area. */
+  jobStart?: Pick<ProcessingAreaEntry, 'startX' | 'startY'> & { mode?: ProcessMode };
+
   /** Options that a model adds to the canvas export. */
   getCanvasDataConfig(_mode?: ProcessMode): object {
     return {};
@@ -55,10 +58,9 @@ export class ExtProjectBase extends ExtContextBase {
   }
 
   getCurrentArea(mode?: ProcessMode): { base: AreaSize; current: AreaSize & Partial<ProcessingAreaEntry> } {
-    return {
-      base: this.baseProcessingArea,
-      current: this.getProcessingAreaByKey(`${mode}${this.processingAreaKey}`),
-    };
+    const area = this.getProcessingAreaByKey(`${mode}${this.processingAreaKey}`);
+    const { mode: jobMode, ...start } = this.jobStart ?? {};
+    return { base: this.baseProcessingArea, current: jobMode === mode ? { ...area, ...start } : area };
   }
 
   async getCanvasData(): Promise<Record<string, unknown>[]> {

@@ -1,7 +1,6 @@
-import type { DeviceInfo } from '../../contract/device-info';
 import type { Ext } from '../../contract/ext';
 import type { FirmwareCheckResult } from '../../contract/firmware';
-import type { ExtProcessing } from '../../contract/processing-services';
+import type { ProcessController } from '../../processing/controller/process-controller';
 import type { GcodeBuilder } from '../../processing/job/gcode-builder';
 import type { EstimateOptions, SegmentedProcess } from '../../processing/job/segmented-process';
 import type { DeviceExtBase } from './device-ext-base';
@@ -11,17 +10,6 @@ import type { ExtUi } from './ext-ui';
 /** The queue behind the device error dialog. */
 export interface DeviceErrors extends NonNullable<Ext['deviceErrorManager']> {
   onDestroy(): void;
-}
-
-/** The processing controller as the base classes use it. */
-export interface JobControl extends ExtProcessing {
-  /** Turned back on when the processing page closes. */
-  enableDataSource?: boolean;
-  parseData(request: { isWalkBorder: boolean; canvasData?: unknown; deviceData?: unknown }): Promise<unknown>;
-  intoProcessing(): void;
-  pushProcessingStatusToMessageCenter(status: string): void;
-  /** Takes every report of the device in. */
-  setupProcessingEvent(report: DeviceInfo): void;
 }
 
 export interface FirmwareUpdates {
@@ -89,7 +77,7 @@ export interface ExtParts {
   allFeatureSupports(ext: DeviceExtBase): Record<string, boolean>;
 
   errors(ext: ExtMessageBase): DeviceErrors;
-  processing?(ext: DeviceExtBase): JobControl;
+  processing(ext: DeviceExtBase): ProcessController;
   segmentedProcess(ext: DeviceExtBase): SegmentedProcess;
   firmware?(ext: DeviceExtBase): FirmwareUpdates;
   wifiConfig(): AccessPointWifi;

@@ -51,7 +51,7 @@ export class DataManager {
     if (device.power && fields.power === 0) fields.power = device.power;
     Object.assign(device, fields);
     ext.emit('UPDATE_DEVICE_INFO', { ...device, instanceId: ext.instanceId });
-    ext.processing?.setupProcessingEvent(fields);
+    ext.processing.setupProcessingEvent(fields);
     if (fields.currentStatus === 'FINISH_PROCESS' || fields.currentStatus === 'CANCEL_PROCESS') {
       device.lastProcessingTime = Date.now();
     }

@@ -6,7 +6,9 @@ import type { ProtocolConnector } from '../channel/protocol-connector';
 import { createFakeAccount } from './fake-broker';
 
 beforeEach(() => void vi.useFakeTimers());
-afterEach(() => {
+afterEach(async () => {
+  // The notices of one test must not reach the next.
+  await vi.dynamicImportSettled();
   LifecycleListeners.remove('@orvel/device/mqttClient');
   vi.useRealTimers();
 });
@@ -174,12 +176,13 @@ test('an unbound machine is closed for good and forgotten; the native side hears
   bind({ isBind: 0, deviceId: 7 });
   expect(account.isDeviceBound('7')).toBe(false);
   bind({ isBind: 1, deviceId: '8', deviceCode: 'LR330', sn: 'S', deviceName: 'N' });
+  await vi.dynamicImportSettled();
   setNotificationRoutes({});
   expect(steps).toEqual([
     [false, APP_CLOSE_CODE],
     'forget 7',
-    'deviceUnbound',
     'leave 7',
+    'deviceUnbound',
     'deviceBound',
     'deviceUnbindSuppressionLifted',
   ]);

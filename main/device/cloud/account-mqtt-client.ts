@@ -8,12 +8,14 @@ import { isCloudFirmwareTooOld } from '../list/cloud-firmware';
 import type { DeviceItem } from '../list/device-item';
 import { type BoundDevice, readNotice, readPayload } from './account-messages';
 import { BrokerConnection, type BrokerConnectionOptions } from './broker-connection';
-import { publishDeviceBound, publishDeviceUnbound, publishUnbindSuppressionLifted } from './device-notices';
 import { buildDeviceRequest, type DeviceRequestEnvelope } from './device-request-envelope';
 import type { HostType } from './host-type';
 
 const LIFECYCLE_LISTENER_KEY = '@orvel/device/mqttClient';
 const WENT_OFFLINE: CloseRecord = { code: DROP_CLOSE_CODE, reason: 'cloud offline' };
+
+/** Their declarations bring the validation library with them, which the first page does without. */
+const loadNotices = () => import('./device-notices');
 
 /** Brings a request to its machine and gives the cloud's reply. */
 export type CloudCall = (envelope: DeviceRequestEnvelope, timeoutMs?: number) => Promise<unknown>;
@@ -166,7 +168,7 @@ export class AccountMqttClient extends BrokerConnection {
     if (!notice) this.devices.getMqttConnection(deviceId)?.handleMessage(message);
     else if (notice.type === 'online') this.handleOnlineNotice(deviceId, notice.isOnline);
     else if (notice.type === 'unbound') this.handleDeviceUnbind(notice.deviceId);
-    else this.handleDeviceBind(notice.device);
+    else void this.handleDeviceBind(notice.device);
   }
 
   private updateConnector(connector: ProtocolConnector | undefined, close = WENT_OFFLINE): void {
@@ -178,9 +180,10 @@ export class AccountMqttClient extends BrokerConnection {
     this.updateConnectorOnline(deviceId, isOnline);
   }
 
-  private handleDeviceBind(device: BoundDevice): void {
+  private async handleDeviceBind(device: BoundDevice): Promise<void> {
     const { deviceId } = device;
     this.logger.log('[MQTT] 收到设备绑定事件，通知原生解除最近解绑抑制', deviceId);
+    const { publishDeviceBound, publishUnbindSuppressionLifted } = await loadNotices();
     void publishDeviceBound(device);
     void publishUnbindSuppressionLifted({ deviceId });
   }
@@ -194,7 +197,7 @@ export class AccountMqttClient extends BrokerConnection {
     this.updateConnectorOnline(deviceId, false, { code: APP_CLOSE_CODE, reason: 'device unbound' });
     this.deviceOnlineMap.delete(deviceId);
     this.devices.forgetDevice(deviceId);
-    void publishDeviceUnbound({ deviceId });
+    void loadNotices().then(({ publishDeviceUnbound }) => publishDeviceUnbound({ deviceId }));
     this.devices.leaveDevice(deviceId);
   }
 }

@@ -5,7 +5,7 @@ import { PING_INTERVAL, PONG, StreamSocket } from '../channel/stream-socket';
 import type { SocketFactory } from '../channel/web-socket';
 import type { Bytes } from '../frame/frame';
 import { NalUnit, nalUnitTypes } from './nal-units';
-import { publishVideoFrame, type VideoFrame } from './video-frame-event';
+import type { VideoFrame } from './video-frame-event';
 
 const logger = createLogger('[视频流]');
 
@@ -15,6 +15,12 @@ const MAX_INFLIGHT = 12;
 const RESUME_INFLIGHT = 4;
 const LOG_EVERY_FRAMES = 30;
 const BACKPRESSURE_LOG_MS = 5000;
+
+/** The declaration brings the validation library with it, which only a stream needs. */
+async function publishVideoFrame(frame: VideoFrame): Promise<void> {
+  const declared = await import('./video-frame-event');
+  await declared.publishVideoFrame(frame);
+}
 
 export interface MediaOptions {
   createSocket?: SocketFactory;

@@ -104,7 +104,18 @@ const imageCalls = {
   ),
   bitmap_BytesArrayToImg:
     call<(bytes: string, path: string, width: number, height: number) => string>(30_000),
-  bitmap_processGray: call<Values>(30_000),
+  bitmap_processGray:
+    call<
+      (
+        path: string,
+        width: number,
+        height: number,
+        destWidth: number,
+        destHeight: number,
+        mode: string,
+        threshold: number,
+      ) => string
+    >(30_000),
   svgJsonToPng: call<(options: { svgJsonPath: string; pngDir: string }) => KitAnswer>(30_000, {
     params: ({ svgJsonPath, pngDir }) => [placeInAppFolder(svgJsonPath), placeInAppFolder(pngDir)],
   }),

@@ -4,11 +4,13 @@ import { call, nativeClient } from '../native-client';
 
 const logger = createLogger('[Bluetooth]');
 
+/** -1: the user was not asked yet, 0: granted, anything else: refused. */
+export type BluetoothPermission = number;
+
 const calls = {
-  isGrantedBluetoothPermission: call<() => boolean>(),
+  isGrantedBluetoothPermission: call<() => BluetoothPermission>(),
   grantBluetoothPermission: call<() => boolean>(),
   isOpenBluetooth: call<() => boolean>(),
-  openBluetoothSettingsPage: call<() => void>(),
   cancelScan: call<(value: unknown) => unknown>(),
 };
 
@@ -16,6 +18,10 @@ const calls = {
 export class BluetoothClient extends nativeClient('xbluetooth', calls) {
   bluetoothOTAProcess?: (progress: number) => void;
   bluetoothConnectStatus?: (isConnected: boolean) => void;
+
+  openBluetoothSettingsPage(): void {
+    this.notify('openBluetoothSettingsPage', []);
+  }
 
   startConnect(timeout: number, a: unknown, b: unknown, c: unknown): Promise<unknown> {
     return this.request('startConnect', [a, b, c], timeout);

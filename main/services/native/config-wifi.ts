@@ -1,9 +1,12 @@
 import type { BridgeEvent } from '../../bridge/hub';
 import { call, nativeClient } from '../native-client';
+import type { BluetoothPermission } from './bluetooth';
 
 const calls = {
   isOpenBluetooth: call<() => boolean>(undefined, { method: 'isOpenBluetoothIos' }),
-  isGrantedBluetoothPermission: call<() => boolean>(undefined, { method: 'isGrantedBluetoothPermissionIos' }),
+  isGrantedBluetoothPermission: call<() => BluetoothPermission>(undefined, {
+    method: 'isGrantedBluetoothPermissionIos',
+  }),
   grantBluetoothPermission: call<() => boolean>(undefined, { method: 'grantBluetoothPermissionIos' }),
   openBluetoothSettingsPage: call(undefined, { method: 'openBluetoothSettingsPageIos' }),
   scanBlueToothDevice: call(30_000),

@@ -28,7 +28,7 @@ export const KwsExtClient = nativeClient(
     vacuumCalibrationResult: call<Push>(5000),
     updateMqttConnected: call<Push>(5000),
     updateProcessingState: call<Push>(3000),
-    bridgeNotify: call<Push>(),
+    bridgeNotify: call<Push>(5000),
   },
   { events: 'log' },
 );

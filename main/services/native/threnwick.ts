@@ -16,13 +16,16 @@ type UpdateEvent =
 const CANCELED = -2;
 
 const calls = {
-  setAppTheme: call<(theme: unknown) => void>(),
   cancelUpdatePackageData: call(undefined, { params: () => ({}) }),
 };
 
 /** The shop's own packages on the phone. One update runs at a time: a second one takes the first one's place. */
 export class ThrenwickClient extends nativeClient('thren_wick', calls) {
   private update?: PackageUpdate;
+
+  setAppTheme(theme: unknown): void {
+    this.notify('setAppTheme', [theme]);
+  }
 
   updatePackageData(
     a: unknown,

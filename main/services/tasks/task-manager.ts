@@ -1,6 +1,7 @@
 import { useThrottleFn } from '@vueuse/core';
 import { isSafePathPart } from '@/common/ids';
 import { AsyncQueue } from '@/common/queue';
+import { isValueOf } from '@/common/value-set';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { TaskManager as ExtTaskManager } from '@/ext-framework/contract/task-manager';
 import { toAppPath } from '../../bridge/app-home';
@@ -12,7 +13,8 @@ import { mergeTask, type TaskRecord } from './task-record';
 
 const logger = createLogger('[TaskManager]');
 
-const TASK_PLATFORMS = ['PC', 'PHONE', 'PAD', 'mobile'];
+/** The platform with which the names of task folders may begin. */
+const TaskPlatform = { PC: 'PC', PHONE: 'PHONE', PAD: 'PAD', MOBILE: 'mobile' } as const;
 
 /** The files of each device's task, and the records of all tasks. */
 export class TaskManager implements ExtTaskManager {
@@ -114,7 +116,7 @@ export class TaskManager implements ExtTaskManager {
 
   isTaskDir(name: string): boolean {
     const parts = name.split('_');
-    return parts.length === 4 && TASK_PLATFORMS.includes(parts[0]!);
+    return parts.length === 4 && isValueOf(TaskPlatform, parts[0]);
   }
 
   async getLocalTaskDirs(): Promise<string[]> {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { type CloudCall, type CloudRoutes, RawReply, Refusal, under } from '../route';
+import { type CloudCall, type CloudRoutes, Refusal, under } from '../route';
 
 const BUCKET = 'uploads';
 
@@ -12,16 +12,11 @@ function assertKnown({ cloud, token }: CloudCall): void {
   if (!cloud.userByToken(token) && !cloud.tickets.has(token)) throw new Refusal(20101, 'login expired');
 }
 
-function readObject({ cloud, path }: CloudCall) {
-  const content = cloud.objects.get(path);
-  return new RawReply('application/octet-stream', content ?? '', content ? 200 : 404);
-}
-
 function objectAddress(origin: string, savePath: string): string {
   return `${origin}/objects/${BUCKET}/${savePath.split('/').map(encodeURIComponent).join('/')}`;
 }
 
-/** The upload service, which hands out places in the object store, and the store itself. */
+/** The upload service, which hands out places in the object store. */
 export const uploadRoutes: CloudRoutes = {
   ...under(['common', 'storage', 'storage/cn', 'storage/eu', 'storage/us'], {
     'POST upload/v1/app-token': ({ cloud }) => ({ token: cloud.newTicket() }),
@@ -34,7 +29,8 @@ export const uploadRoutes: CloudRoutes = {
     },
     'GET upload/v1/config': (call) => {
       assertKnown(call);
-      const { host } = new URL(call.origin);
+      // The store is a part of this server.
+      const host = `${new URL(call.origin).host}/objects`;
       const ossConfig = {
         ossType: 3,
         region: 'sim',
@@ -47,10 +43,4 @@ export const uploadRoutes: CloudRoutes = {
       return { ...credentials, host, ossConfig };
     },
   }),
-  'PUT objects/*': ({ cloud, path, content }) => {
-    cloud.objects.set(path, content);
-    return new RawReply('text/plain', '');
-  },
-  'GET objects/*': readObject,
-  'HEAD objects/*': readObject,
 };

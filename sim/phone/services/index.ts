@@ -18,6 +18,7 @@ import { xnet } from './xnet';
 import { xpermission } from './xpermission';
 import { xping } from './xping';
 import { xsecureStorage } from './xsecure-storage';
+import { xwasm } from './xwasm';
 import { xwifi } from './xwifi';
 
 /**
@@ -44,5 +45,6 @@ export const services: Record<string, NativeServiceFactory> = {
   xpermission,
   xping,
   xsecureStorage,
+  xwasm,
   xwifi,
 };

@@ -3,7 +3,7 @@ import { answer, type NativeService, type PhoneContext } from '../service';
 /** What the surrounding app tells the page about itself. */
 export function kwsAppConfigService(phone: PhoneContext): NativeService {
   const notice = (method: string) => () => {
-    phone.notices.push({ service: 'kwsAppConfigService', method, value: undefined });
+    phone.notices.push({ service: 'kwsAppConfigService', method, value: undefined, time: Date.now() });
     return true;
   };
   return {

@@ -22,7 +22,7 @@ export function kwsExtService({ notices }: PhoneContext): NativeService {
   const record =
     (method: string) =>
     ([value]: [unknown]) => {
-      notices.push({ service: 'kwsExtService', method, value });
+      notices.push({ service: 'kwsExtService', method, value, time: Date.now() });
       if (notices.length > MAX_NOTICES) notices.shift();
       return true;
     };

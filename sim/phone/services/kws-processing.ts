@@ -31,7 +31,12 @@ export function kwsProcessingService({ files, notices }: PhoneContext): NativeSe
       return { zipPath: `${folder}/output.zip` };
     },
     updateUploadGcodeStatus: ([value]: [unknown]) => {
-      notices.push({ service: 'kwsProcessingService', method: 'updateUploadGcodeStatus', value });
+      notices.push({
+        service: 'kwsProcessingService',
+        method: 'updateUploadGcodeStatus',
+        value,
+        time: Date.now(),
+      });
       return true;
     },
   };

@@ -5,10 +5,10 @@ import type { MiddleCenter } from '../../bridge/hub';
 import { createLogger } from '../../bridge/logger';
 import { fileHelper } from '../file-helper';
 import { call, nativeClient } from '../native-client';
+import { DiskLogger } from './disk-logger';
 import { EventLogger } from './event-logger';
-import { LogWriter } from './log-writer';
 
-const logger = createLogger('[DiskLogger]');
+const logger = createLogger('[LogClient]');
 
 const calls = {
   /** Packs all logs into one file and answers its path; the empty text when that fails. */
@@ -32,15 +32,15 @@ function loggable(value: unknown): unknown {
  * The log that stays on the phone and goes along with a feedback report. Between `start` and `stop` it takes
  * the lines of all tagged loggers, and what the user taps and changes.
  */
-export class DiskLogger extends nativeClient('xlog', calls) {
-  readonly diskLogger: LogWriter;
+export class LogClient extends nativeClient('xlog', calls) {
+  readonly diskLogger: DiskLogger;
   readonly eventLogger = EventLogger.getInstance();
   writeAble = false;
   scope = 'vyx-www';
 
-  constructor(hub?: MiddleCenter, writer = new LogWriter()) {
+  constructor(hub?: MiddleCenter, diskLogger = new DiskLogger()) {
     super(hub);
-    this.diskLogger = writer;
+    this.diskLogger = diskLogger;
     addLogSink((level, line) => {
       if (level !== 'debug') this.emit(level, ...line);
     });

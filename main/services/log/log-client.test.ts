@@ -1,15 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { MiddleCenter } from '../../bridge/hub';
 import { createLogger } from '../../bridge/logger';
-import { DiskLogger } from './disk-log';
-import { LogWriter } from './log-writer';
+import { DiskLogger } from './disk-logger';
+import { LogClient } from './log-client';
 
 const settle = () => vi.advanceTimersByTimeAsync(0);
 
 /** A phone that keeps what it is sent, or answers each write as `answer` says. */
 function diskLog(answer = async (_lines: string) => ({ result: true, filePath: '' })) {
   const files: Record<string, string> = {};
-  const writer = new LogWriter(async ({ path }, lines) => {
+  const writer = new DiskLogger(async ({ path }, lines) => {
     const reply = await answer(lines);
     if (reply.result) files[path] = (files[path] ?? '') + lines;
     return { ...reply, filePath: `/AppData/${path}` };
@@ -76,6 +76,21 @@ test('keeps the lines that could not be written for the next time', async () => 
   expect(text()).toBe(line('a') + line('b'));
 });
 
+test('keeps only the latest lines for a phone that takes none', async () => {
+  let result = false;
+  const { writer, stash, text } = diskLog(async () => ({ result, filePath: '' }));
+  stash(...Array.from({ length: 1500 }, (_, at) => `line ${at}`));
+  await writer.flush();
+  result = true;
+  await writer.flush();
+  const lines = text().trimEnd().split('\n');
+  expect([lines.length, lines[0], lines.at(-1)]).toEqual([
+    1000,
+    expect.stringContaining('line 500'),
+    expect.stringContaining('line 1499'),
+  ]);
+});
+
 test('begins a new file with the new day, and tells where it lies', async () => {
   const { writer, stash, files } = diskLog();
   await writer.start('device');
@@ -93,7 +108,7 @@ test('takes the lines of all loggers between start and stop', async () => {
   const page = { addEventListener: vi.fn(), removeEventListener: vi.fn() };
   vi.stubGlobal('window', page);
   const { writer, text } = diskLog();
-  const log = new DiskLogger(new MiddleCenter(), writer);
+  const log = new LogClient(new MiddleCenter(), writer);
   const circular: Record<string, unknown> = {};
   circular.self = circular;
 

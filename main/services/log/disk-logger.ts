@@ -24,6 +24,8 @@ type PostLines = (file: LogFile, lines: string) => Promise<SaveAnswer>;
 
 const SAVE_INTERVAL_MS = 100_000;
 const MAX_QUEUE_LENGTH = 20;
+/** So many of the latest lines wait for a phone that doesn't take them: the page may stay open for days. */
+const MAX_UNWRITTEN = 1000;
 const MAX_CONTENT = 512;
 const MAX_FILE_SIZE = 10 * 1024 * 1024;
 const DISK_FILE_KEY = 'web-log';
@@ -37,7 +39,7 @@ function toLine({ time, level, scope, content, repeatCount }: LogEntry): string 
 }
 
 /** Writes the page's log lines in batches to the phone, one file a day. */
-export class LogWriter {
+export class DiskLogger {
   /** Where today's file lies on the phone; empty before the first write. */
   filePath = '';
   private readonly queue: LogEntry[] = [];
@@ -84,7 +86,7 @@ export class LogWriter {
   private async writeQueue(): Promise<void> {
     this.writing = this.queue.length;
     const isWritten = await this.write(`${this.queue.map(toLine).join('\n')}\n`);
-    if (isWritten) this.queue.splice(0, this.writing);
+    this.queue.splice(0, isWritten ? this.writing : this.queue.length - MAX_UNWRITTEN);
     this.writing = 0;
   }
 

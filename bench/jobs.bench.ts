@@ -1,0 +1,33 @@
+import { createDesign, type DesignItem, FakePlatform } from '@/gcode/job/fake-platform';
+import { rectPathData } from '@/gcode/job/svg';
+import { GcodeGeneratorService } from '@/gcode/service';
+import type { Bench } from './measure';
+
+const ELEMENTS = 2000;
+
+/** Ten in a row share their settings and become one element of the job. */
+const shape = (_: unknown, at: number): DesignItem => {
+  const box = { x: (at % 100) * 2, y: Math.floor(at / 100) * 2, width: 1, height: 1 };
+  return {
+    element: { id: `shape${at}`, ...box, path: rectPathData(box) },
+    processingType: 'VECTOR_ENGRAVING',
+    params: { power: 1 + Math.floor(at / 10) / 10, speed: 100, repeat: 1, processingLightSource: 'blue' },
+  };
+};
+
+export const bench: Bench = {
+  title: `preparing a job of ${2 * ELEMENTS} vector elements against one of ${ELEMENTS}`,
+  limit: 2.2,
+  prepare() {
+    const design = (length: number) => createDesign(Array.from({ length }, shape));
+    const [small, large] = [design(ELEMENTS), design(2 * ELEMENTS)];
+    // The files stay in memory: a disk would add more than the preparation takes.
+    const generate = (context: ReturnType<typeof createDesign>) =>
+      new GcodeGeneratorService(new FakePlatform()).generateGcode({
+        deviceType: 'SabloMax',
+        type: 'process',
+        ...context,
+      });
+    return { baseline: () => generate(small), subject: () => generate(large) };
+  },
+};

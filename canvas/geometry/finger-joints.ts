@@ -1,0 +1,102 @@
+import { applyMatrix, IDENTITY, matrixOf, translation } from './matrix';
+import { pointsBounds } from './rects';
+import type { Matrix, Point } from './types';
+
+/** Fingers and the gaps between them, an odd number of segments. */
+export function fingerCount(length: number, tabWidth: number): number {
+  const fitting = Math.floor(length / tabWidth) - 2;
+  return Math.max(1, fitting % 2 === 0 ? fitting - 1 : fitting);
+}
+
+export interface Joint {
+  length: number;
+  tabWidth: number;
+  thickness: number;
+  /** Half the kerf: what the cut takes from each side. */
+  padding: number;
+  placement?: Matrix;
+}
+
+/**
+ * One side of a panel. Its fingers stick out from the base line; with `isOut` the side itself lies out there and has
+ * notches back to the base line in the same places, for the fingers of the other kind.
+ */
+export function fingerEdge({
+  length,
+  tabWidth,
+  thickness,
+  padding,
+  placement = IDENTITY,
+  isOut = false,
+  removeStartAndEnd = false,
+}: Joint & { isOut?: boolean; removeStartAndEnd?: boolean }): Point[] {
+  const count = fingerCount(length, tabWidth);
+  const margin = (length - count * tabWidth) / 2;
+  const baseLevel = isOut ? -thickness : 0;
+  const otherLevel = isOut ? 0 : -thickness;
+  const points = [{ x: 0, y: baseLevel }];
+  for (let index = 0; index <= count; index++) {
+    const isStart = index % 2 === 0;
+    const x = margin + index * tabWidth + (isStart ? -padding : padding);
+    points.push({ x, y: isStart ? baseLevel : otherLevel }, { x, y: isStart ? otherLevel : baseLevel });
+  }
+  points.push({ x: length, y: baseLevel });
+  if (isOut && !removeStartAndEnd) {
+    points.unshift({ x: 0, y: 0 });
+    points.push({ x: length, y: 0 });
+  }
+  return points.map((point) => applyMatrix(placement, point));
+}
+
+/** Slots where a mating edge has its fingers. */
+export function slotRow({ length, tabWidth, thickness, padding, placement = IDENTITY }: Joint): Point[][] {
+  const count = fingerCount(length, tabWidth);
+  const margin = (length - count * tabWidth) / 2;
+  const slots: Point[][] = [];
+  for (let index = 0; index <= count; index += 2) {
+    const left = margin + index * tabWidth + padding;
+    const right = margin + (index + 1) * tabWidth - padding;
+    slots.push(
+      [
+        { x: left, y: 0 },
+        { x: left, y: -thickness },
+        { x: right, y: -thickness },
+        { x: right, y: 0 },
+      ].map((point) => applyMatrix(placement, point)),
+    );
+  }
+  return slots;
+}
+
+const SAME_POINT = 1e-8;
+
+/** One outline; a point that the next one repeats is left out. */
+export function joinPointLists(...lists: Point[][]): Point[] {
+  const points = lists.flat();
+  return points.filter(({ x, y }, index) => {
+    const next = points[(index + 1) % points.length]!;
+    return Math.abs(x - next.x) > SAME_POINT || Math.abs(y - next.y) > SAME_POINT;
+  });
+}
+
+export function shiftToOrigin(points: Point[]): Point[] {
+  const { minX, minY } = pointsBounds(points);
+  return points.map(({ x, y }) => ({ x: x - minX, y: y - minY }));
+}
+
+/** Turns by quarters, exact where sine and cosine would leave crumbs. */
+export function quarterTurns(turns: -1 | 1 | 2): Matrix {
+  const cosine = turns === 2 ? -1 : 0;
+  const sine = turns === 2 ? 0 : turns;
+  return { a: cosine, b: sine, c: -sine, d: cosine, tx: 0, ty: 0 };
+}
+
+export type Side = 'top' | 'right' | 'bottom' | 'left';
+
+/** Puts an edge on a side of a panel; together the four run clockwise around it. */
+export function sidePlacement(side: Side, width: number, height: number): Matrix {
+  if (side === 'right') return matrixOf(quarterTurns(1), translation(width, 0));
+  if (side === 'bottom') return matrixOf(quarterTurns(2), translation(width, height));
+  if (side === 'left') return matrixOf(quarterTurns(-1), translation(0, height));
+  return IDENTITY;
+}

@@ -1,0 +1,146 @@
+import type { KitBox, KitPath, KitStrokeOptions } from 'pathkit-wasm';
+import { computed, kitPathFromCommands, pathKit, withKitPaths } from '../kit/path-kit';
+import { FillRule } from './fill-rule';
+import { log } from './log';
+import type { PathData } from './path-data';
+import { clampSizeToLimits } from './sizes';
+import type { Matrix, Rect } from './types';
+
+/** Nine numbers of a 3 × 3 matrix, row by row. */
+export type KitTransform = readonly number[];
+
+export function toKitTransform({ a, b, c, d, tx, ty }: Matrix): KitTransform {
+  return [a, c, tx, b, d, ty, 0, 0, 1];
+}
+
+/** A path with what the kit has to know of it. */
+export interface PathRecord {
+  data: PathData;
+  matrix?: KitTransform;
+  fillRule?: FillRule;
+  strokePath?: PathData;
+}
+
+/** The caller frees the path. */
+export function pathDataToKitPath(data: PathData): KitPath {
+  return kitPathFromCommands(data.toPathKitCmds());
+}
+
+/** The record's path, or the one in the field `customPath`, which has its matrix applied already. The caller frees it. */
+export function toKitPath({
+  path,
+  customPath,
+  unMatrix = false,
+}: {
+  path: PathRecord;
+  customPath?: 'strokePath';
+  unMatrix?: boolean;
+}): KitPath {
+  let kitPath: KitPath;
+  try {
+    kitPath = pathDataToKitPath(path[customPath ?? 'data']!);
+  } catch (error) {
+    log.error('A kit path could not be built:', error);
+    kitPath = pathKit().NewPath();
+  }
+  if (path.matrix && !customPath && !unMatrix) kitPath.transform(...path.matrix);
+  if (path.fillRule === FillRule.EVENODD) kitPath.setFillType(pathKit().FillType.EVENODD);
+  return kitPath;
+}
+
+export function toFillRule(path: KitPath): FillRule {
+  return path.getFillType() === pathKit().FillType.EVENODD ? FillRule.EVENODD : FillRule.NONZERO;
+}
+
+export interface BoundsOptions {
+  matrix?: Matrix;
+  /** The box of the curve itself in place of the quicker one of its control points. */
+  isTight?: boolean;
+}
+
+/** Bounds of path text or of anything that has it as its text form; unreadable text has none. */
+export function getPathBounds(path: { toString(): string }, options?: BoundsOptions): Rect {
+  return getPathDataBounds(path.toString(), options);
+}
+
+export function getPathDataBounds(
+  path: PathData | string | undefined,
+  { matrix, isTight = false }: BoundsOptions = {},
+): Rect {
+  if (!path) return { x: 0, y: 0, width: 0, height: 0 };
+  return withKitPaths((keep, kit) => {
+    const kitPath = keep(typeof path === 'string' ? kit.FromSVGString(path) : pathDataToKitPath(path));
+    if (!kitPath) return { x: 0, y: 0, width: 0, height: 0 };
+    if (matrix) kitPath.transform(...toKitTransform(matrix));
+    return boxToRect(isTight ? kitPath.computeTightBounds() : kitPath.getBounds());
+  });
+}
+
+function boxToRect({ fLeft, fTop, fRight, fBottom }: KitBox): Rect {
+  return { x: fLeft, y: fTop, width: fRight - fLeft, height: fBottom - fTop };
+}
+
+/** As callers give them; what is missing is left to the kit: miter join, butt cap, miter limit 4. */
+export interface StrokeOptions {
+  width?: number;
+  cap?: string;
+  join?: string;
+  miterLimit?: number;
+}
+
+export function toKitStrokeOptions({ width, cap, join, miterLimit }: StrokeOptions): KitStrokeOptions {
+  const { StrokeCap, StrokeJoin } = pathKit();
+  const options: KitStrokeOptions = {};
+  if (width !== undefined) options.width = width;
+  if (cap !== undefined) {
+    options.cap = { round: StrokeCap.ROUND, square: StrokeCap.SQUARE }[cap] ?? StrokeCap.BUTT;
+  }
+  if (join !== undefined) {
+    options.join = { round: StrokeJoin.ROUND, bevel: StrokeJoin.BEVEL }[join] ?? StrokeJoin.MITER;
+  }
+  if (miterLimit !== undefined) options.miter_limit = miterLimit;
+  return options;
+}
+
+/** The text of the path, grown by the offset or, when it is negative, shrunk. Open contours stay; the result is even-odd. */
+export function offsetPathString(
+  path: PathData | string,
+  {
+    matrix,
+    offset = 0,
+    strokeOptions = {},
+  }: { matrix?: KitTransform; offset?: number; strokeOptions?: KitStrokeOptions },
+): string {
+  return withKitPaths((keep, kit) => {
+    const source = keep(typeof path === 'string' ? kit.FromSVGString(path) : pathDataToKitPath(path));
+    const area = computed(source, 'path from text');
+    if (matrix) area.transform(...matrix);
+    if (offset === 0) return area.toSVGString();
+    const stroke = keep(area.copy());
+    computed(stroke.stroke({ ...strokeOptions, width: 2 * Math.abs(offset) }), 'stroke');
+    // Not needed for the result, but with fewer crossings the last step is faster.
+    stroke.simplify();
+    if (offset < 0) computed(area.simplify(), 'simplify');
+    computed(area.op(stroke, offset > 0 ? kit.PathOp.UNION : kit.PathOp.DIFFERENCE), 'offset');
+    return area.toSVGString();
+  });
+}
+
+/** The matrix that shrinks a path into a square of this size; nothing when it fits already. */
+export function getPathSizeLimitMatrix({
+  dPath,
+  maxSize,
+  withOffset = true,
+}: {
+  dPath: string;
+  maxSize: number;
+  withOffset?: boolean;
+}): Matrix | undefined {
+  const box = getPathBounds(dPath);
+  const target = clampSizeToLimits(box, { maxWidth: maxSize, maxHeight: maxSize });
+  if (target.width === box.width && target.height === box.height) return undefined;
+  const a = target.width / box.width;
+  const d = target.height / box.height;
+  if (!(box.width > 1e-8 && box.height > 1e-8 && Number.isFinite(a) && Number.isFinite(d))) return undefined;
+  return { a, b: 0, c: 0, d, tx: withOffset ? -box.x * a : 0, ty: withOffset ? -box.y * d : 0 };
+}

@@ -1,0 +1,3 @@
+import { createTaggedLogger } from '@/common/log';
+
+export const log = createTaggedLogger('[path]');

@@ -1,0 +1,18 @@
+import { tessellateContours } from '../kit/tessellator';
+import { FillRule } from './fill-rule';
+import { parsePathString } from './path-data';
+import { polygonArea } from './segments';
+
+/** How much a path fills; overlaps and holes count as its fill rule says. */
+export function pathArea(text: string, fillRule: FillRule = FillRule.NONZERO): number {
+  const contours = [...parsePathString(text).iterateContoursAsPathData()].map((contour) =>
+    contour.getPoints(),
+  );
+  const { elements, vertices } = tessellateContours({ contours, fillRule }) ?? { elements: [], vertices: [] };
+  let area = 0;
+  for (let at = 0; at < elements.length; at += 3) {
+    const corners = [...elements.slice(at, at + 3)];
+    area += polygonArea(corners.flatMap((corner) => [vertices[2 * corner]!, vertices[2 * corner + 1]!]));
+  }
+  return area;
+}

@@ -1,0 +1,26 @@
+import type { Point } from './types';
+
+/** "H", "V", "T" and "S" are read, never stored. */
+export type PathCommandType = 'M' | 'L' | 'Q' | 'C' | 'A' | 'Z' | 'H' | 'V' | 'T' | 'S';
+
+/** One absolute drawing command, with the values of SVG path data. */
+export interface PathCommand {
+  type: PathCommandType;
+  values: number[];
+}
+
+export function commandEndPoint({ values }: PathCommand): Point | undefined {
+  return values.length > 0 ? { x: values.at(-2)!, y: values.at(-1)! } : undefined;
+}
+
+/** The control point of a curve; commands without one answer the fallback for the first, their end for the second. */
+export function commandControlPoint(
+  command: PathCommand,
+  which: 1 | 2,
+  fallback: Point | undefined,
+): Point | undefined {
+  const { type, values } = command;
+  if (type === 'Q') return { x: values[0]!, y: values[1]! };
+  if (type === 'C') return { x: values[which * 2 - 2]!, y: values[which * 2 - 1]! };
+  return which === 1 ? fallback : commandEndPoint(command);
+}

@@ -1,0 +1,161 @@
+import { BezierNodeFitter } from './bezier-node-fitter';
+import { commandControlPoint, commandEndPoint, type PathCommand } from './path-command';
+import { PathData } from './path-data';
+import { type PathTextOptions, writePath } from './path-text';
+import { anglesCollinear, POINT_TOLERANCE, pointAngle, pointDistance, pointsNear } from './points';
+import type { Point } from './types';
+
+/** How the two handles of an anchor move together. */
+export const AnchorType = {
+  STRAIGHT: 'STRAIGHT',
+  NO_MIRRORING: 'NO_MIRRORING',
+  MIRROR_ANGLE: 'MIRROR_ANGLE',
+  MIRROR_ANGLE_AND_LENGTH: 'MIRROR_ANGLE_AND_LENGTH',
+} as const;
+export type AnchorType = (typeof AnchorType)[keyof typeof AnchorType];
+
+export interface ContourNode {
+  position: Point;
+  /** In-handle and out-handle; one that lies on the position means none on that side. */
+  controlPoints?: [Point, Point];
+  cpType?: AnchorType;
+}
+
+export function anchorMirrorType({ position, controlPoints }: ContourNode): AnchorType | undefined {
+  if (!controlPoints) return undefined;
+  const [inHandle, outHandle] = controlPoints;
+  if (!anglesCollinear(pointAngle(position, inHandle), pointAngle(position, outHandle))) {
+    return AnchorType.NO_MIRRORING;
+  }
+  const difference = pointDistance(position, inHandle) - pointDistance(position, outHandle);
+  return Math.abs(difference) < POINT_TOLERANCE
+    ? AnchorType.MIRROR_ANGLE_AND_LENGTH
+    : AnchorType.MIRROR_ANGLE;
+}
+
+/** A path as the vector editors see it. A closed contour ends with a copy of its first anchor. */
+export class PathContours {
+  contours: ContourNode[][] = [];
+
+  fromPathData(path: PathData): this {
+    let anchors: ContourNode[] = [];
+    let start: Point | undefined;
+    let end: Point | undefined;
+    let before: PathCommand | undefined;
+    let previous: PathCommand | undefined;
+    const flush = () => {
+      mergeClosingNode(anchors);
+      if (anchors.length >= 2) this.contours.push(anchors);
+      anchors = [];
+    };
+
+    for (const command of path.iterateCommands({ unArc: true })) {
+      if (anchors.length === 0 && start && !'MZ'.includes(command.type)) {
+        // Drawing goes on after a close: at the start of the closed contour.
+        anchors.push({ position: { ...start } });
+        previous = { type: 'M', values: [start.x, start.y] };
+      }
+      assignNodeHandles(anchors, previous, before, command, end);
+      const position = commandEndPoint(command);
+      if (position) {
+        if (command.type === 'M') {
+          flush();
+          start = position;
+        }
+        anchors.push({ position });
+        end = position;
+      } else if (start) {
+        if (!pointsNear(end, start)) anchors.push({ position: { ...start } });
+        flush();
+        end = start;
+      }
+      before = previous;
+      previous = command;
+    }
+    assignNodeHandles(anchors, previous, before, undefined, end);
+    flush();
+    return this;
+  }
+
+  *generateCommands(): Generator<PathCommand> {
+    for (const contour of this.contours) {
+      const first = contour[0]!;
+      yield { type: 'M', values: [first.position.x, first.position.y] };
+      for (let index = 1; index < contour.length; index++) {
+        yield segmentCommand(contour[index - 1]!, contour[index]!);
+      }
+      if (pointsNear(contour.at(-1)!.position, first.position)) yield { type: 'Z', values: [] };
+    }
+  }
+
+  toPathData(): PathData {
+    return PathData.fromCommands(this.generateCommands());
+  }
+
+  toString(options?: PathTextOptions): string {
+    return writePath(this.generateCommands(), options);
+  }
+
+  getPoints(): ContourNode[][] {
+    return this.contours;
+  }
+
+  setPoints(contours: ContourNode[][]): void {
+    if (Array.isArray(contours)) this.contours = contours;
+  }
+}
+
+/**
+ * Gives the previous command's handles to its anchors, now that the next one is known. A quadratic curve's control
+ * point goes to one anchor only: to the start of the curve, or to its end.
+ */
+function assignNodeHandles(
+  anchors: ContourNode[],
+  previous: PathCommand | undefined,
+  before: PathCommand | undefined,
+  next: PathCommand | undefined,
+  end: Point | undefined,
+): void {
+  const last = anchors.at(-1);
+  if (!previous || !last) return;
+  const start = anchors.at(-2);
+  const inHandle = commandControlPoint(previous, 2, end)!;
+  const outHandle = next ? commandControlPoint(next, 1, end)! : end!;
+  const isNextCurve = next?.type === 'Q' || next?.type === 'C';
+
+  if (previous.type === 'C' || next?.type === 'C') {
+    if (!last.controlPoints) setHandles(last, inHandle, outHandle);
+  } else if (previous.type === 'Q' && start && !start.controlPoints) {
+    if (before?.type === 'M' && !isNextCurve) setHandles(start, start.position, inHandle);
+    else setHandles(last, inHandle, outHandle);
+  }
+}
+
+function setHandles(anchor: ContourNode, inHandle: Point, outHandle: Point): void {
+  anchor.controlPoints = [{ ...inHandle }, { ...outHandle }];
+  anchor.cpType = anchorMirrorType(anchor);
+}
+
+/** The end of a closed contour becomes a copy of its start, which takes over the handle that arrives there. */
+function mergeClosingNode(anchors: ContourNode[]): void {
+  const first = anchors[0];
+  const last = anchors.at(-1);
+  if (!first || !last || first === last || !pointsNear(first.position, last.position)) return;
+  if (last.controlPoints) {
+    setHandles(first, last.controlPoints[0], first.controlPoints?.[1] ?? first.position);
+  }
+  anchors[anchors.length - 1] = structuredClone(first);
+}
+
+/** The simplest command that the handles between two anchors allow. */
+function segmentCommand(from: ContourNode, to: ContourNode): PathCommand {
+  const { x, y } = to.position;
+  const out = from.controlPoints?.[1];
+  const arriving = to.controlPoints?.[0];
+  const points = [from.position, out, arriving, to.position].filter((point) => point !== undefined);
+  if (points.length < 3 || BezierNodeFitter.isBezierDegenerateToLine(points)) {
+    return { type: 'L', values: [x, y] };
+  }
+  const handles = points.slice(1, -1).flatMap((handle) => [handle.x, handle.y]);
+  return { type: points.length === 4 ? 'C' : 'Q', values: [...handles, x, y] };
+}

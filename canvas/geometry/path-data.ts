@@ -1,0 +1,367 @@
+import { computed, type KitCommand, kitPathFromCommands, PathVerb, withKitPaths } from '../kit/path-kit';
+import type { CurveOptions } from './curve-settings';
+import {
+  offsetPathString,
+  pathDataToKitPath,
+  type StrokeOptions,
+  toKitStrokeOptions,
+  toKitTransform,
+} from './kit-paths';
+import { log } from './log';
+import { CommandCounter, ControlPointBounds, CurveBounds } from './measuring-recorders';
+import { commandEndPoint, type PathCommand } from './path-command';
+import { PathContours } from './path-contours';
+import { type PathTextOptions, writePath } from './path-text';
+import { PathCommandWalker, type WalkerOptions } from './path-walker';
+import { type Pair, pointsNear } from './points';
+import { boundsToRect } from './rects';
+import { drawRoundedRect } from './rounded-rect';
+import { LineRecorder, PointCollector, PointCounter } from './sampling-recorders';
+import {
+  arcToCurves,
+  type ParsedPath,
+  parsedPathCommands,
+  type TransformPathOptions,
+  transformPath,
+} from './svg-path';
+import type { Matrix, Rect } from './types';
+
+export interface PathDataOptions {
+  /** Arcs become curves when they are added, unless false. */
+  unArc?: boolean;
+}
+
+const METHODS = {
+  M: 'moveTo',
+  L: 'lineTo',
+  Q: 'quadraticCurveTo',
+  C: 'bezierCurveTo',
+  A: 'ellipticalArcTo',
+  Z: 'closePath',
+} as const;
+
+const VERBS: Partial<Record<PathCommand['type'], number>> = {
+  M: PathVerb.moveTo,
+  L: PathVerb.lineTo,
+  Q: PathVerb.quadraticCurveTo,
+  C: PathVerb.bezierCurveTo,
+  Z: PathVerb.closePath,
+};
+
+/** The canvas's one path type: absolute commands of the kinds M, L, Q, C, Z and, when told to keep them, A. */
+export class PathData {
+  readonly commands: PathCommand[] = [];
+  readonly options: Required<PathDataOptions>;
+  _startPt?: Pair;
+  _currentPt?: Pair;
+
+  constructor({ unArc = true }: PathDataOptions = {}) {
+    this.options = { unArc };
+  }
+
+  static fromCommands(commands: Iterable<PathCommand>): PathData {
+    return new PathData().addCommands(commands);
+  }
+
+  clone(): PathData {
+    return new PathData(this.options).addCommands(this.commands);
+  }
+
+  moveTo(x: number, y: number): void {
+    this.commands.push({ type: 'M', values: [x, y] });
+    this._startPt = [x, y];
+    this._currentPt = [x, y];
+  }
+
+  lineTo(x: number, y: number): void {
+    this.commands.push({ type: 'L', values: [x, y] });
+    this._currentPt = [x, y];
+  }
+
+  quadraticCurveTo(cx: number, cy: number, x: number, y: number): void {
+    this.commands.push({ type: 'Q', values: [cx, cy, x, y] });
+    this._currentPt = [x, y];
+  }
+
+  bezierCurveTo(c1x: number, c1y: number, c2x: number, c2y: number, x: number, y: number): void {
+    this.commands.push({ type: 'C', values: [c1x, c1y, c2x, c2y, x, y] });
+    this._currentPt = [x, y];
+  }
+
+  ellipticalArcTo(
+    rx: number,
+    ry: number,
+    rotation: number,
+    largeArc: number,
+    sweep: number,
+    x: number,
+    y: number,
+  ): void {
+    const arc: PathCommand = { type: 'A', values: [rx, ry, rotation, largeArc, sweep, x, y] };
+    this.commands.push(...(this.options.unArc ? arcToCurves(arc, this.currentPoint) : [arc]));
+    this._currentPt = [x, y];
+  }
+
+  closePath(): void {
+    this.commands.push({ type: 'Z', values: [] });
+    this._currentPt = this._startPt;
+  }
+
+  addCommand({ type, values }: PathCommand): this {
+    const { x, y } = this.currentPoint;
+    const [a = 0, b = 0, c = 0, d = 0] = values;
+    if (type in METHODS) {
+      const draw = this[METHODS[type as keyof typeof METHODS]] as (...values: number[]) => void;
+      draw.apply(this, values);
+    } else if (type === 'H') this.lineTo(a, y);
+    else if (type === 'V') this.lineTo(x, a);
+    else if (type === 'T') this.quadraticCurveTo(...this.mirroredControl('Q'), a, b);
+    else if (type === 'S') this.bezierCurveTo(...this.mirroredControl('C'), a, b, c, d);
+    else log.error('Invalid Command:', type, values);
+    return this;
+  }
+
+  private addCommands(commands: Iterable<PathCommand>): this {
+    for (const command of commands) this.addCommand(command);
+    return this;
+  }
+
+  private get currentPoint() {
+    const [x, y] = this._currentPt ?? [0, 0];
+    return { x, y };
+  }
+
+  /** Where a smooth curve leaves: opposite to how the last curve of its kind arrived. */
+  private mirroredControl(type: 'Q' | 'C'): [number, number] {
+    const { x, y } = this.currentPoint;
+    const last = this.commands.at(-1);
+    return last?.type === type ? [2 * x - last.values.at(-4)!, 2 * y - last.values.at(-3)!] : [x, y];
+  }
+
+  rect(x: number, y: number, w: number, h: number): void {
+    this.moveTo(x, y);
+    this.lineTo(x + w, y);
+    this.lineTo(x + w, y + h);
+    this.lineTo(x, y + h);
+    this.closePath();
+  }
+
+  roundRect(x: number, y: number, w: number, h: number, r: number | Pair): void {
+    const [rx, ry] = typeof r === 'number' ? [r, r] : r;
+    drawRoundedRect(this, x, y, w, h, rx, ry);
+  }
+
+  circle(cx: number, cy: number, r: number): void {
+    this.ellipse(cx, cy, r, r);
+  }
+
+  ellipse(cx: number, cy: number, rx: number, ry: number): void {
+    this.moveTo(cx - rx, cy);
+    this.ellipticalArcTo(rx, ry, 0, 1, 1, cx + rx, cy);
+    this.ellipticalArcTo(rx, ry, 0, 1, 1, cx - rx, cy);
+    this.closePath();
+  }
+
+  clear(): void {
+    this.commands.length = 0;
+  }
+
+  addString(text: string, matrix?: Matrix): this {
+    parsePathString(text, { matrix, pathData: this });
+    return this;
+  }
+
+  transform(matrix?: Matrix, options?: TransformPathOptions): this {
+    return this.replace(parsedPathCommands(transformPath(this.commands, matrix, options)));
+  }
+
+  unArc(): this {
+    return this.replace([...this.iterateCommands({ unArc: true })]);
+  }
+
+  private replace(commands: PathCommand[]): this {
+    this.clear();
+    return this.addCommands(commands);
+  }
+
+  /** With options, only their `unArc` counts; without, the path's own. */
+  *iterateCommands({ unArc = false }: PathDataOptions = this.options): Generator<PathCommand> {
+    let start = { x: 0, y: 0 };
+    let from: typeof start | undefined;
+    for (const command of this.commands) {
+      if (unArc && command.type === 'A' && from) yield* arcToCurves(command, from);
+      else yield command;
+      from = commandEndPoint(command) ?? start;
+      if (command.type === 'M') start = from;
+    }
+  }
+
+  /** Runs of at least two commands, from a move to a close or the next move. */
+  *iterateContours(options?: PathDataOptions): Generator<PathCommand[]> {
+    let contour: PathCommand[] = [];
+    for (const command of this.iterateCommands(options)) {
+      if (command.type === 'M') {
+        if (contour.length >= 2) yield contour;
+        contour = [];
+      }
+      contour.push(command);
+      if (command.type === 'Z' && contour.length >= 2) {
+        yield contour;
+        contour = [];
+      }
+    }
+    if (contour.length >= 2) yield contour;
+  }
+
+  *iterateContoursAsPathData(options?: PathDataOptions): Generator<PathData> {
+    for (const contour of this.iterateContours(options)) yield PathData.fromCommands(contour);
+  }
+
+  toString(options?: PathTextOptions): string {
+    return writePath(this.commands, options);
+  }
+
+  toPathKitCmds(): KitCommand[] {
+    const list: KitCommand[] = [];
+    for (const { type, values } of this.iterateCommands({ unArc: true })) {
+      const verb = VERBS[type];
+      if (verb !== undefined) list.push([verb, ...values]);
+    }
+    return list;
+  }
+
+  fromPathKitCmds(list: KitCommand[]): this {
+    return this.addString(withKitPaths((keep) => keep(kitPathFromCommands(list)).toSVGString()));
+  }
+
+  runOn(walker: PathCommandWalker | WalkerOptions): PathCommandWalker {
+    const run = walker instanceof PathCommandWalker ? walker : new PathCommandWalker(walker);
+    for (const command of this.iterateCommands()) run.nextCommand(command);
+    run.doneCommand();
+    return run;
+  }
+
+  trimOpenedContour(): this {
+    const isClosed = (contour: PathCommand[]) =>
+      contour.at(-1)!.type === 'Z' ||
+      pointsNear(commandEndPoint(contour[0]!), commandEndPoint(contour.at(-1)!));
+    return this.replace([...this.iterateContours()].filter(isClosed).flat());
+  }
+
+  /** Makes a path without width or height a short slanted line, which can be drawn and scaled. */
+  convertZeroSizePath({ minSize = 0.001, enabled = true, maxCmds = 10 } = {}): this {
+    if (!enabled || this.commands.length >= maxCmds) return this;
+    const { x, y, width, height } = this.getCurveBounds();
+    if (width !== 0 && height !== 0) return this;
+    return this.replace([
+      { type: 'M', values: [x, y] },
+      { type: 'L', values: width === 0 ? [x + minSize, y + height] : [x + width, y + minSize] },
+    ]);
+  }
+
+  toPathEditData(): PathContours {
+    return new PathContours().fromPathData(this);
+  }
+
+  getPoints(options?: CurveOptions): number[] {
+    const path = new PointCollector(options);
+    this.runOn({ path });
+    return path.points;
+  }
+
+  /** Every command with its points, which begin where the command before it ended. */
+  *getCommandInfos(options?: CurveOptions): Generator<{ cmd: PathCommand; points: number[] }> {
+    const path = new PointCollector(options);
+    const walker = new PathCommandWalker({ path });
+    for (const cmd of this.iterateCommands()) {
+      const before = path.points.length;
+      walker.nextCommand(cmd);
+      yield { cmd, points: path.points.slice(cmd.type === 'M' ? before : Math.max(0, before - 2)) };
+    }
+  }
+
+  countPoints(options?: CurveOptions): number {
+    const path = new PointCounter(options);
+    this.runOn({ path });
+    return path.pointsNum;
+  }
+
+  toPathInfo(): CommandCounter {
+    const counter = new CommandCounter();
+    counter.run(this);
+    return counter;
+  }
+
+  /** Quick and generous; callers read its `bounds`. */
+  getApproximateBounds(): ControlPointBounds {
+    const path = new ControlPointBounds();
+    this.runOn({ path });
+    return path;
+  }
+
+  /** The box of the drawn curve; 0 in all for a path that draws nothing. */
+  getCurveBounds(): Rect {
+    const path = new CurveBounds();
+    this.runOn({ path });
+    return path.bounds.minX > path.bounds.maxX
+      ? { x: 0, y: 0, width: 0, height: 0 }
+      : boundsToRect(path.bounds);
+  }
+
+  convertToLines(options?: CurveOptions): this {
+    const path = new LineRecorder(options);
+    this.runOn({ path });
+    return this.replace(path.cmds);
+  }
+
+  /** Makes the path the outline of its stroke; without width, nothing is left. */
+  stroke({ simplifyIntersect = false, ...options }: StrokeOptions & { simplifyIntersect?: boolean }): this {
+    // The kit takes 0 for a missing width, and that for 1.
+    if (options.width === 0) return this.replace([]);
+    const text = withKitPaths((keep) => {
+      const path = keep(pathDataToKitPath(this));
+      computed(path.stroke(this._toSkStrokeOpts(options)), 'stroke');
+      if (simplifyIntersect) computed(path.simplify(), 'simplify');
+      return path.toSVGString();
+    });
+    this.clear();
+    return this.addString(text);
+  }
+
+  _toSkStrokeOpts(options: StrokeOptions) {
+    return toKitStrokeOptions(options);
+  }
+
+  /** A new path, grown by the offset or, when it is negative, shrunk. */
+  offsetPath(offset = 0, strokeOptions: StrokeOptions = {}, matrix?: Matrix): PathData {
+    return parsePathString(
+      offsetPathString(this, {
+        offset,
+        matrix: matrix && toKitTransform(matrix),
+        strokeOptions: this._toSkStrokeOpts(strokeOptions),
+      }),
+    );
+  }
+}
+
+/** Reads SVG path text into the given path, or into a new one. */
+export function parsePathString(
+  text: string,
+  {
+    matrix,
+    pathData,
+    getMatrixOptions,
+  }: { matrix?: Matrix; pathData?: PathData; getMatrixOptions?: TransformPathOptions } = {},
+): PathData {
+  return appendParsedPath(transformPath(text, matrix, getMatrixOptions), pathData ?? new PathData());
+}
+
+export function appendParsedPath(parsed: ParsedPath, pathData: PathData): PathData {
+  for (const command of parsedPathCommands(parsed)) pathData.addCommand(command);
+  return pathData;
+}
+
+/** The box that a browser's SVG engine gives for the path. */
+export function measureSvgPathBBox(text: string): Rect {
+  return parsePathString(text).getCurveBounds();
+}

@@ -1,0 +1,80 @@
+import { beforeAll, expect, test, vi } from 'vitest';
+import { loadPathGeometryKit } from '../kit/path-kit';
+import { pathArea } from './path-area';
+import { parsePathString } from './path-data';
+import { isUsePotrace, offsetPath, offsetPathSync, type PathObject } from './path-offset';
+import { getOutlinePath, getOutlinePathSync } from './path-outline';
+
+beforeAll(loadPathGeometryKit);
+
+const SQUARE = 'M0,0H40V40H0Z';
+const RING = `${SQUARE}M10,10V30H30V10Z`;
+
+test.each([
+  ['a square grows', SQUARE, 2, true, 44 * 44],
+  ['a square shrinks', SQUARE, -2, true, 36 * 36],
+  ['a hole shrinks', RING, 2, true, 44 * 44 - 16 * 16],
+  ['a hole is filled', RING, 2, false, 44 * 44],
+  ['nothing changes', RING, 0, false, 1600 - 400],
+  ['an open path becomes its stroke', 'M0,0H40', 2, true, 160],
+  ['an open path has nothing to lose', 'M0,0H40', -2, true, 0],
+  ['a small shape grows', 'M0,0H4V4H0Z', 0.5, true, 25],
+])('%s', async (_, text, offset, keepInner, area) => {
+  const path: PathObject = { data: parsePathString(text) };
+  const options = { offset, keepInner };
+  const now = offsetPathSync(path, { ...options, usePotrace: false });
+  expect(pathArea(now.dPath, now.fillRule)).toBeCloseTo(area, 1);
+  expect(await offsetPath(path, options)).toEqual(now);
+});
+
+test.each([
+  [2, { join: 'round' }, 40 * 40 + 4 * 40 * 2 + Math.PI * 4],
+  [-2, {}, 36 * 36],
+  [0, {}, 1600],
+])('a path offsets itself by %d', (offset, options, area) => {
+  const path = parsePathString(SQUARE);
+  expect(pathArea(path.offsetPath(offset, options).toString())).toBeCloseTo(area, 1);
+  const twice = { a: 2, b: 0, c: 0, d: 2, tx: 0, ty: 0 };
+  expect(path.offsetPath(offset, {}, twice).getCurveBounds().width).toBeCloseTo(80 + 2 * offset, 3);
+  expect(path.toString()).toBe('M0,0L40,0L40,40L0,40Z');
+});
+
+test.each([
+  ['a small offset', 10, 10, 1, 'PATH', false],
+  ['a large one', 10, 10, 4, 'PATH', true],
+  ['a large one against one side only', 10, 20, 4, 'PATH', false],
+  ['a shape of its own kind', 10, 10, 4, 'RECT', false],
+])('%s decides about tracing', (_, width, height, offset, type, expected) => {
+  const path = { data: parsePathString(SQUARE) };
+  expect(isUsePotrace({ path, offset, display: { type, width, height } })).toBe(expected);
+});
+
+test('dense paths are traced', () => {
+  const zigzag = (commands: number) =>
+    `M0,0${'L9,9L0,9'.repeat(250)}`.split('L').slice(0, commands).join('L');
+  const isTraced = (commands: number) =>
+    isUsePotrace({ path: { data: parsePathString(zigzag(commands)) }, offset: 1 });
+  expect([isTraced(500), isTraced(501)]).toEqual([false, true]);
+});
+
+test('outlines come inner first, and what is no text is skipped', async () => {
+  const options = {
+    dataSource: [SQUARE, 7, 'M50,0h9v9h-9Z'],
+    offset: 1,
+    dir: ['external', 'inner'] as ['external', 'inner'],
+  };
+  const { outlinePath } = getOutlinePathSync(options);
+  expect(outlinePath.map((text) => Math.round(pathArea(text)))).toEqual([38 * 38 + 7 * 7, 42 * 42 + 11 * 11]);
+  expect(await getOutlinePath(options)).toEqual({ outlinePath });
+  expect(getOutlinePathSync({ dataSource: [] })).toEqual({ outlinePath: [] });
+});
+
+test('a failing service is logged and gives no outline', async () => {
+  const error = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const boolService = {
+    bool: () => ({ runTask: () => Promise.reject(new Error('gone')), cancelTask: () => {} }),
+  };
+  expect(await getOutlinePath({ dataSource: SQUARE, offset: 1, boolService })).toEqual({ outlinePath: [] });
+  expect(error).toHaveBeenCalledWith(expect.anything(), '[getOutlinePath] error', expect.any(Error));
+  error.mockRestore();
+});

@@ -1,0 +1,149 @@
+import type { KitStrokeOptions } from 'pathkit-wasm';
+import { withKitPaths } from '../kit/path-kit';
+import { BoolComputeService, BoolOp, type BoolOperation, type BoolResult, boolOp } from './bool-op';
+import { FillRule } from './fill-rule';
+import { type PathRecord, toFillRule, toKitPath, toKitTransform } from './kit-paths';
+import { log } from './log';
+import { scaling } from './matrix';
+import { type PathData, parsePathString } from './path-data';
+import { type Later, runLater, runNow, type Steps, settled } from './steps';
+import type { Size } from './types';
+
+/** What the choice of the route asks of the display that a path came from. */
+export interface PathOrigin extends Size {
+  type: string;
+  /** Set for texts in a font whose glyphs are bare lines. */
+  isSingleLine?: boolean;
+}
+
+export interface PathObject extends PathRecord {
+  originDisplay?: PathOrigin;
+}
+
+export interface OffsetOptions<Stroke = PathData | undefined> {
+  /** Positive grows, negative shrinks, 0 gives the path itself. */
+  offset?: number;
+  strokeOpts?: KitStrokeOptions;
+  /** Traces the painted stroke of a path text. */
+  getStrokePathByPotrace?: (text: string) => Stroke;
+  /** Keeps holes, which are filled otherwise. */
+  keepInner?: boolean;
+}
+
+/** Shapes smaller than this are stroked enlarged: the kit's tolerances are made for pixels. */
+const SMALL_SHAPE = 15;
+const SMALL_SHAPE_ZOOM = 8;
+const MOST_COMMANDS = 500;
+const LARGE_OFFSET_RATIO = 0.4;
+
+/** `offsetPath` computes its unions where the service does; the synchronous form in place. */
+export function offsetPath(
+  path: PathObject,
+  {
+    boolService = new BoolComputeService(),
+    ...options
+  }: OffsetOptions<Later<PathData | undefined>> & { boolService?: Pick<BoolComputeService, 'bool'> } = {},
+): Promise<BoolResult> {
+  const isTraced = isUsePotrace({ path, offset: options.offset });
+  return runLater(offsetSteps(path, options, isTraced, (operation) => boolService.bool(operation).runTask()));
+}
+
+export function offsetPathSync(
+  path: PathObject,
+  { usePotrace, ...options }: OffsetOptions & { usePotrace?: boolean } = {},
+): BoolResult {
+  const isTraced = usePotrace ?? isUsePotrace({ path, offset: options.offset });
+  return runNow(offsetSteps(path, options, isTraced, boolOp));
+}
+
+/** Whether to trace a painted stroke: dense paths and large offsets ask too much of the kit. */
+export function isUsePotrace({
+  path,
+  offset = 0,
+  display = path.originDisplay,
+}: {
+  path: PathObject;
+  offset?: number;
+  display?: PathOrigin;
+}): boolean {
+  if (display?.isSingleLine) return true;
+  if (display && !['PATH', 'BITMAP', 'TEXT'].includes(display.type)) return false;
+  const { width, height } = shapeSize(path, display);
+  const ratio = Math.min(Math.abs(offset) / height, Math.abs(offset) / width);
+  return ratio >= LARGE_OFFSET_RATIO || path.data.toPathInfo().commands > MOST_COMMANDS;
+}
+
+function shapeSize({ data, originDisplay }: PathObject, display = originDisplay): Size {
+  return display && display.type !== 'TEXT' ? display : data.getCurveBounds();
+}
+
+export function* offsetSteps(
+  path: PathObject,
+  {
+    offset = 0,
+    strokeOpts,
+    getStrokePathByPotrace,
+    keepInner = false,
+  }: OffsetOptions<Later<PathData | undefined>>,
+  isTraced: boolean,
+  bool: (operation: BoolOperation) => Later<BoolResult>,
+): Steps<BoolResult> {
+  if (offset === 0) return withKitPaths((keep) => toResult(keep(toKitPath({ path }))));
+  const byKit = () => generateStrokeBySkia(path, offset, strokeOpts);
+  const byPotrace = () => getPotraceStroke(path, getStrokePathByPotrace);
+  // Each way of stroking stands in for the other one.
+  const stroke = isTraced ? ((yield* byPotrace()) ?? byKit()) : (byKit() ?? (yield* byPotrace()));
+  if (!stroke) throw new Error('The stroke for a path offset could not be made');
+  const closed = path.data.clone().trimOpenedContour();
+  const whole = yield* settled(
+    bool({
+      op: offset > 0 ? BoolOp.UNION : BoolOp.REVERSE_DIFFERENCE,
+      pathInfos: [
+        [stroke.dPath, null, stroke.fillRule],
+        [closed.toPathKitCmds(), path.matrix, path.fillRule],
+      ],
+    }),
+  );
+  if (keepInner) return whole;
+  const contours = [...parsePathString(whole.dPath).iterateContoursAsPathData()];
+  return yield* settled(
+    bool({
+      op: BoolOp.UNION,
+      pathInfos: contours.map((contour) => [contour.toPathKitCmds(), null, FillRule.NONZERO]),
+    }),
+  );
+}
+
+/** The outline of the stroke that covers the offset on both sides; nothing when the kit cannot compute it. */
+function generateStrokeBySkia(
+  path: PathObject,
+  offset: number,
+  strokeOpts?: KitStrokeOptions,
+): BoolResult | undefined {
+  const { width, height } = shapeSize(path);
+  const zoom = Math.min(width, height) < SMALL_SHAPE ? SMALL_SHAPE_ZOOM : 1;
+  return withKitPaths((keep) => {
+    const stroke = keep(toKitPath({ path }));
+    stroke.transform(...toKitTransform(scaling(zoom)));
+    if (!stroke.stroke({ ...strokeOpts, width: 2 * Math.abs(offset) * zoom }) || !stroke.simplify()) {
+      log.warn('The kit could not stroke a path:', path.data.toString());
+      return undefined;
+    }
+    stroke.transform(...toKitTransform(scaling(1 / zoom)));
+    return toResult(stroke);
+  });
+}
+
+/** Traced once for each path: a stroke serves both directions. */
+function* getPotraceStroke(
+  path: PathObject,
+  getStrokePathByPotrace: ((text: string) => Later<PathData | undefined>) | undefined,
+): Steps<BoolResult | undefined> {
+  path.strokePath ??= yield* settled(getStrokePathByPotrace?.(path.data.toString()));
+  if (!path.strokePath) return undefined;
+  return { dPath: path.strokePath.toString(), fillRule: path.fillRule ?? FillRule.NONZERO };
+}
+
+function toResult(path: Parameters<typeof toFillRule>[0]): BoolResult {
+  return { dPath: path.toSVGString(), fillRule: toFillRule(path) };
+}

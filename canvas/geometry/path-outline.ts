@@ -1,0 +1,91 @@
+import { BoolComputeService, BoolOp, type BoolOperation, type BoolResult, boolOp } from './bool-op';
+import { FillRule } from './fill-rule';
+import { toKitStrokeOptions } from './kit-paths';
+import { log } from './log';
+import { parsePathString } from './path-data';
+import { isUsePotrace, offsetSteps, type PathObject, type PathOrigin } from './path-offset';
+import { type Later, runLater, runNow, type Steps, settled } from './steps';
+import { strokeTraceByPotrace } from './stroke-trace';
+
+export interface OutlineOptions {
+  dataSource?: string | unknown[];
+  /** The display of the path text with the same index. */
+  pathOrigin?: (PathOrigin | undefined)[];
+  /** The distance; `dir` gives the direction. */
+  offset?: number;
+  dir?: ('inner' | 'external')[];
+  join?: CanvasLineJoin;
+  cap?: CanvasLineCap;
+  miter_limit?: number;
+  /** Keeps holes, unless false. */
+  keepInner?: boolean;
+}
+
+export interface Outlines {
+  /** The inner outline first. */
+  outlinePath: string[];
+}
+
+type Compute = (operation: BoolOperation) => Later<BoolResult>;
+
+/** The outlines around path texts, or inside of them. Never fails: what was made before an error is the result. */
+export function getOutlinePath({
+  boolService = new BoolComputeService(),
+  ...options
+}: OutlineOptions & { boolService?: Pick<BoolComputeService, 'bool'> }): Promise<Outlines> {
+  const compute: Compute = (operation) => boolService.bool(operation).runTask();
+  return runLater(outlineSteps(options, undefined, compute, '[getOutlinePath] error'));
+}
+
+export function getOutlinePathSync({
+  usePotrace = false,
+  ...options
+}: OutlineOptions & { usePotrace?: boolean }): Outlines {
+  return runNow(outlineSteps(options, usePotrace, boolOp, '[getOutlinePathSync] error'));
+}
+
+function* outlineSteps(
+  { offset = 0, dir = ['external'], join, cap, miter_limit = 4, keepInner = true, ...source }: OutlineOptions,
+  usePotrace: boolean | undefined,
+  compute: Compute,
+  failure: string,
+): Steps<Outlines> {
+  const outlinePath: string[] = [];
+  try {
+    const paths = toPathObjects(source);
+    const strokeOpts = toKitStrokeOptions({ join, cap, miterLimit: miter_limit });
+    const getStrokePathByPotrace = (dataSource: string) =>
+      strokeTraceByPotrace({ offset, miter_limit, join, cap, dataSource });
+    for (const direction of ['inner', 'external'] as const) {
+      if (!dir.includes(direction) || paths.length === 0) continue;
+      const options = {
+        offset: direction === 'inner' ? -offset : offset,
+        strokeOpts,
+        keepInner,
+        getStrokePathByPotrace,
+      };
+      const results: BoolResult[] = [];
+      for (const path of paths) {
+        const isTraced = usePotrace ?? isUsePotrace({ path, offset });
+        results.push(yield* offsetSteps(path, options, isTraced, compute));
+      }
+      const union: BoolOperation = {
+        op: BoolOp.UNION,
+        pathInfos: results.map(({ dPath, fillRule }) => [dPath, null, fillRule]),
+      };
+      outlinePath.push((yield* settled(compute(union))).dPath);
+    }
+  } catch (error) {
+    log.error(failure, error);
+  }
+  return { outlinePath };
+}
+
+function toPathObjects({ dataSource = [], pathOrigin = [] }: OutlineOptions): PathObject[] {
+  const sources = typeof dataSource === 'string' ? [dataSource] : dataSource;
+  return sources.flatMap((text, index) =>
+    typeof text === 'string'
+      ? [{ data: parsePathString(text), fillRule: FillRule.NONZERO, originDisplay: pathOrigin[index] }]
+      : [],
+  );
+}

@@ -1,0 +1,162 @@
+import { applyMatrix, matrixOf, rotation, scaling, translation } from './matrix';
+import type { PathCommand } from './path-command';
+import { lerpPoint, rotatePoint } from './points';
+import type { Matrix, Point, Size } from './types';
+
+const FULL_TURN = 2 * Math.PI;
+/** Equal angles still give a sliver, which can be seen and changed. */
+const SLIVER = 0.000001;
+
+/** A sector, ring or circle about the origin; the hole's radius is `innerRatio` of the outer one. */
+export function sectorPath(
+  radius: number,
+  innerRatio: number,
+  startAngle: number,
+  endAngle: number,
+): PathCommand[] {
+  let [from, to] = [startAngle, endAngle].sort((a, b) => a - b) as [number, number];
+  if (from === to) to += SLIVER;
+  const isFull = to - from >= FULL_TURN;
+  if (isFull) [from, to] = [0, FULL_TURN];
+
+  const outer = arcCommands(radius, from, to);
+  const close: PathCommand = { type: 'Z', values: [] };
+  const inner = innerRatio > 0 ? reverseScaledCurves(outer, scaling(innerRatio)) : [];
+  if (isFull) return inner.length > 0 ? [...outer, close, ...inner, close] : [...outer, close];
+  if (inner.length > 0) return [...outer, ...moveAsLine(inner), close];
+  return [{ type: 'M', values: [0, 0] }, ...moveAsLine(outer), close];
+}
+
+function arcCommands(radius: number, from: number, to: number): PathCommand[] {
+  const pieces = pieceCount(to - from);
+  const angle = (to - from) / pieces;
+  const handle = (4 / 3) * Math.tan(angle / 4) * radius;
+  const end = rotatePoint({ x: radius, y: 0 }, angle);
+  const piece: Point[] = [
+    { x: radius, y: handle },
+    { x: end.x + handle * Math.sin(angle), y: end.y - handle * Math.cos(angle) },
+    end,
+  ];
+  const start = rotatePoint({ x: radius, y: 0 }, from);
+  const commands: PathCommand[] = [{ type: 'M', values: [start.x, start.y] }];
+  for (let index = 0; index < pieces; index++) {
+    const points = piece.map((point) => rotatePoint(point, from + index * angle));
+    commands.push({ type: 'C', values: points.flatMap(({ x, y }) => [x, y]) });
+  }
+  return commands;
+}
+
+function pieceCount(span: number): number {
+  if (span >= FULL_TURN) return 4;
+  if (span >= Math.PI) return 8;
+  if (span >= Math.PI / 2) return 4;
+  return span >= Math.PI / 4 ? 3 : 2;
+}
+
+function moveAsLine([move, ...others]: PathCommand[]): PathCommand[] {
+  return [{ type: 'L', values: move!.values }, ...others];
+}
+
+/** A move and its cubic curves, transformed and run backwards: a hole for the contour that they draw. */
+export function reverseScaledCurves(commands: PathCommand[], matrix: Matrix): PathCommand[] {
+  const points: Point[] = [];
+  for (const { values } of commands) {
+    for (let at = 0; at < values.length; at += 2) {
+      points.push(applyMatrix(matrix, { x: values[at]!, y: values[at + 1]! }));
+    }
+  }
+  const [start, ...others] = points.reverse();
+  const reversed: PathCommand[] = [{ type: 'M', values: [start!.x, start!.y] }];
+  for (let at = 0; at < others.length; at += 3) {
+    reversed.push({ type: 'C', values: others.slice(at, at + 3).flatMap(({ x, y }) => [x, y]) });
+  }
+  return reversed;
+}
+
+export interface PolygonOptions extends Size {
+  count: number;
+  /** Above 0, a second list holds the same shape as a hole, scaled by it. */
+  innerRadius?: number;
+}
+
+/** Vertices in a box at the origin, from the top middle clockwise. */
+export function regularPolygonPoints({ count, innerRadius = 0, ...size }: PolygonOptions): Point[][] {
+  return withHole(turnedAboutCentre([{ x: size.width / 2, y: 0 }], count, size), innerRadius, size);
+}
+
+/** As a regular polygon, with an inner vertex after each tip, at `innerScale` of the way from the centre. */
+export function starPoints({
+  count,
+  innerScale,
+  innerRadius = 0,
+  ...size
+}: PolygonOptions & { innerScale: number }): Point[][] {
+  const centre = { x: size.width / 2, y: size.height / 2 };
+  const tip = { x: centre.x, y: 0 };
+  const valley = lerpPoint(centre, rotatePoint(tip, Math.PI / count, centre), innerScale);
+  return withHole(turnedAboutCentre([tip, valley], count, size), innerRadius, size);
+}
+
+function turnedAboutCentre(vertices: Point[], count: number, { width, height }: Size): Point[] {
+  const centre = { x: width / 2, y: height / 2 };
+  const points: Point[] = [];
+  for (let index = 0; index < count; index++) {
+    for (const vertex of vertices) {
+      const { x, y } = rotatePoint(vertex, (index * FULL_TURN) / count, centre);
+      // Turned on a circle as high as the box, then stretched to its width.
+      points.push({ x: centre.x + ((x - centre.x) * width) / height, y });
+    }
+  }
+  return points;
+}
+
+function withHole(points: Point[], innerRadius: number, { width, height }: Size): Point[][] {
+  if (!(innerRadius > 0)) return [points];
+  const centre = { x: width / 2, y: height / 2 };
+  return [points, points.map((point) => lerpPoint(centre, point, innerRadius)).reverse()];
+}
+
+/** `top` and `bottom` are the lengths of these edges as parts of the width. */
+export function trapezoidPoints({
+  width,
+  height,
+  top,
+  bottom,
+}: Size & { top: number; bottom: number }): Point[] {
+  const topInset = (width * (1 - top)) / 2;
+  const bottomInset = (width * (1 - bottom)) / 2;
+  return [
+    { x: topInset, y: 0 },
+    { x: width - topInset, y: 0 },
+    { x: width - bottomInset, y: height },
+    { x: bottomInset, y: height },
+  ];
+}
+
+/** A heart about 1 across; each number at 0.5 gives the plain one. */
+export function heartPath(pointiness: number, tilt: number, plumpness: number): PathCommand[] {
+  const tip = { x: 0, y: 0.454609 };
+  const turn = matrixOf(
+    translation(-tip.x, -tip.y),
+    rotation((tilt - 0.5) * -0.7),
+    translation(tip.x, tip.y),
+  );
+  const tipHandle = (side: 1 | -1) =>
+    applyMatrix(turn, { x: tip.x + side * 0.181818, y: tip.y - 0.363636 * pointiness });
+  const right = tipHandle(1);
+  const left = tipHandle(-1);
+  const notch = { x: 0, y: -0.299936 };
+  const notchHandle = { x: 0.181818, y: notch.y - 0.272728 };
+  const lobe = { x: 0.5 + (plumpness - 0.5) * 0.19, y: -0.181754 + (plumpness - 0.5) * 0.19 };
+  const reach = 0.2727269 + (plumpness - 0.5) * 0.07;
+  const below = lobe.y + reach;
+  const above = lobe.y - reach;
+  return [
+    { type: 'M', values: [tip.x, tip.y] },
+    { type: 'C', values: [right.x, right.y, lobe.x, below, lobe.x, lobe.y] },
+    { type: 'C', values: [lobe.x, above, notchHandle.x, notchHandle.y, notch.x, notch.y] },
+    { type: 'C', values: [-notchHandle.x, notchHandle.y, -lobe.x, above, -lobe.x, lobe.y] },
+    { type: 'C', values: [-lobe.x, below, left.x, left.y, tip.x, tip.y] },
+    { type: 'Z', values: [] },
+  ];
+}

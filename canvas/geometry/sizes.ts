@@ -1,0 +1,115 @@
+import type { Point, Size } from './types';
+
+export interface FitOptions {
+  width?: number;
+  height?: number;
+  /** "contain" unless it says "cover". */
+  fitMode?: string;
+}
+
+export interface SizeLimits {
+  minWidth?: number;
+  minHeight?: number;
+  maxWidth?: number;
+  maxHeight?: number;
+}
+
+const isGiven = (side: number | undefined): side is number => Number.isFinite(side);
+
+/** The size scaled to the given sides; the ratio stays. */
+export function fitSizeByMode(
+  { width, height }: Size,
+  { width: toWidth, height: toHeight, fitMode = 'contain' }: FitOptions,
+): Size {
+  if (isGiven(toWidth) && isGiven(toHeight)) {
+    const factor =
+      fitMode === 'contain'
+        ? Math.min(toWidth / width, toHeight / height)
+        : Math.max(width ? toWidth / width : 0, height ? toHeight / height : 0);
+    return { width: width * factor, height: height * factor };
+  }
+  if (isGiven(toHeight)) {
+    return height === 0 ? { width, height } : { width: (width / height) * toHeight, height: toHeight };
+  }
+  if (isGiven(toWidth)) {
+    return width === 0 ? { width, height } : { width: toWidth, height: (height / width) * toWidth };
+  }
+  return { width, height };
+}
+
+/** Grows a size to its minima, then shrinks it to its maxima; crossed limits change places. */
+export function clampSizeToLimits(size: Size, limits: SizeLimits): Size {
+  const [minWidth, maxWidth] = inOrder(limits.minWidth, limits.maxWidth);
+  const [minHeight, maxHeight] = inOrder(limits.minHeight, limits.maxHeight);
+  let clamped = { width: size.width, height: size.height };
+  if (clamped.width < (minWidth ?? 0) || clamped.height < (minHeight ?? 0)) {
+    clamped = fitSizeByMode(clamped, { width: minWidth, height: minHeight, fitMode: 'cover' });
+  }
+  if (
+    clamped.width > (maxWidth ?? Number.POSITIVE_INFINITY) ||
+    clamped.height > (maxHeight ?? Number.POSITIVE_INFINITY)
+  ) {
+    clamped = fitSizeByMode(clamped, { width: maxWidth, height: maxHeight });
+  }
+  return clamped;
+}
+
+function inOrder(
+  low: number | undefined,
+  high: number | undefined,
+): [number | undefined, number | undefined] {
+  return isGiven(low) && isGiven(high) && low > high ? [high, low] : [low, high];
+}
+
+export function limitSize(size: Size, options: FitOptions & SizeLimits): Size {
+  const { minWidth, minHeight, maxWidth, maxHeight } = options;
+  const fitted = isGiven(options.width) || isGiven(options.height) ? fitSizeByMode(size, options) : size;
+  const isLimited = [minWidth, minHeight, maxWidth, maxHeight].some(isGiven);
+  return isLimited ? clampSizeToLimits(fitted, options) : fitted;
+}
+
+/** The factor that fits a size into the target. */
+export function fitScale(size: Size, target: Size): number {
+  const fitted = fitSizeByMode(size, { width: target.width, height: target.height });
+  return Math.min(fitted.width / size.width, fitted.height / size.height);
+}
+
+export function alignOffset(align: string, containerLength: number, length: number): number {
+  if (align === 'right') return containerLength - length;
+  return align === 'center' ? (containerLength - length) / 2 : 0;
+}
+
+/** How much of its own width and height a box lies left of and above the point. */
+const ALIGN_MODES: Record<string, [number, number]> = {
+  center: [0.5, 0.5],
+  leftTop: [0, 0],
+  rightTop: [1, 0],
+  leftBottom: [0, 1],
+  rightBottom: [1, 1],
+};
+
+export function alignModeTopLeft({
+  width,
+  height,
+  alignMode,
+  point,
+}: Size & { alignMode: string; point: Point }): Point {
+  const [across, down] = ALIGN_MODES[alignMode] ?? [0, 0];
+  return { x: point.x - across * width, y: point.y - down * height };
+}
+
+const RULER_STEPS = [1, 5, 10, 50, 100, 150, 500, 1000, 2500, 5000];
+const MOST_STEPS = 12;
+
+/** The step between ruler marks, in world units. */
+export function rulerStep({
+  width,
+  height,
+  scale,
+  pixelPerUnit,
+}: Size & { scale: number; pixelPerUnit: number }): number {
+  const side = Math.min(width, height);
+  const units = side / (scale * pixelPerUnit);
+  if (scale <= 0 || pixelPerUnit <= 0 || side <= 0 || !Number.isFinite(units)) return 100;
+  return RULER_STEPS.find((step) => units <= step * MOST_STEPS) ?? 5000;
+}

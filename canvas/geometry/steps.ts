@@ -1,0 +1,31 @@
+/**
+ * Work that can run at once or wait in between: it yields whatever may come later. Both forms of an operation share it.
+ */
+export type Steps<T> = Generator<unknown, T, unknown>;
+
+export type Later<T> = T | Promise<T>;
+
+/** Inside of steps: `const result = yield* settled(mayBeAPromise)`. */
+export function* settled<T>(value: Later<T>): Generator<Later<T>, T, unknown> {
+  return (yield value) as T;
+}
+
+/** For steps that yield no promise. */
+export function runNow<T>(steps: Steps<T>): T {
+  let step = steps.next();
+  while (!step.done) step = steps.next(step.value);
+  return step.value;
+}
+
+export async function runLater<T>(steps: Steps<T>): Promise<T> {
+  let step = steps.next();
+  while (!step.done) {
+    try {
+      const value = await step.value;
+      step = steps.next(value);
+    } catch (error) {
+      step = steps.throw(error);
+    }
+  }
+  return step.value;
+}

@@ -1,0 +1,37 @@
+import { beforeAll, expect, test } from 'vitest';
+import { loadPathGeometryKit } from '../kit/path-kit';
+import { pathArea } from './path-area';
+import { getOutlinePathSync } from './path-outline';
+import { getShotBySvgFromOffsetSync, strokeTraceByPotrace } from './stroke-trace';
+
+beforeAll(loadPathGeometryKit);
+
+const SQUARE = 'M10,10h20v20h-20Z';
+
+test('a painted stroke is traced in the units of its path', () => {
+  const stroke = strokeTraceByPotrace({ dataSource: SQUARE, offset: 2, join: 'miter' })!;
+  expect(stroke.getCurveBounds()).toEqual({
+    x: expect.closeTo(8, 1),
+    y: expect.closeTo(8, 1),
+    width: expect.closeTo(24, 1),
+    height: expect.closeTo(24, 1),
+  });
+  expect(pathArea(stroke.toString())).toBeCloseTo(24 * 24 - 16 * 16, 0);
+});
+
+test('both routes give the same outlines', () => {
+  const options = { dataSource: SQUARE, offset: 2, join: 'miter', dir: ['inner', 'external'] } as const;
+  for (const usePotrace of [true, false]) {
+    const { outlinePath } = getOutlinePathSync({ ...options, dir: [...options.dir], usePotrace });
+    expect(outlinePath.map((text) => pathArea(text))).toEqual([
+      expect.closeTo(16 * 16, 0),
+      expect.closeTo(24 * 24, 0),
+    ]);
+  }
+});
+
+test('a large design is painted smaller, not cut', () => {
+  const shot = getShotBySvgFromOffsetSync({ dataSource: 'M0,0H2000V500', offset: 6 })!;
+  expect(4096 - shot.canvas.width).toBeLessThanOrEqual(1);
+  expect(shot.magnification).toBeCloseTo(4096 / 2024);
+});

@@ -1,0 +1,56 @@
+import svgpath from 'svgpath';
+import { log } from './log';
+import { relativeMatrix } from './matrix';
+import type { PathCommand, PathCommandType } from './path-command';
+import type { Matrix, Point } from './types';
+
+export type ParsedPath = ReturnType<typeof svgpath>;
+
+export interface TransformPathOptions {
+  /** Gives the path in the space of this matrix. */
+  relMat?: Matrix;
+  /** Decimals of every number; nothing or 0 rounds nothing. */
+  fractionPrecision?: number;
+}
+
+/** Reads SVG path text, or takes commands, and applies the matrix; its text or its commands are the result. */
+export function transformPath(
+  path: string | PathCommand[] | ParsedPath,
+  matrix?: Matrix,
+  { relMat, fractionPrecision = 0 }: TransformPathOptions = {},
+): ParsedPath {
+  const parsed = Array.isArray(path) ? parsedCommands(path) : svgpath.from(path);
+  parsed.abs();
+  if (matrix) {
+    const { a, b, c, d, tx, ty } = relMat ? relativeMatrix(matrix, relMat) : matrix;
+    parsed.matrix([a, b, c, d, tx, ty]);
+  }
+  if (Number.isFinite(fractionPrecision) && fractionPrecision > 0) parsed.round(fractionPrecision);
+  return parsed;
+}
+
+/** The absolute commands of a parsed path. */
+export function parsedPathCommands(parsed: ParsedPath): PathCommand[] {
+  const commands: PathCommand[] = [];
+  parsed.abs().iterate(([type, ...values]) => {
+    // A mirrored arc comes with its flag as text.
+    commands.push({ type: type.toUpperCase() as PathCommandType, values: values.map(Number) });
+  });
+  return commands;
+}
+
+/** An arc as cubic curves, or as one line when it has no radius. */
+export function arcToCurves(arc: PathCommand, { x, y }: Point = { x: 0, y: 0 }): PathCommand[] {
+  if (!arc.values.every(Number.isFinite)) {
+    log.error('Invalid arc:', arc.values);
+    return [];
+  }
+  const path = parsedCommands([{ type: 'M', values: [x, y] }, arc]).unarc();
+  return parsedPathCommands(path).slice(1);
+}
+
+function parsedCommands(commands: PathCommand[]): ParsedPath {
+  const parsed = svgpath('');
+  parsed.segments = commands.map(({ type, values }) => [type, ...values] as ParsedPath['segments'][number]);
+  return parsed;
+}

@@ -1,0 +1,65 @@
+const UNKNOWN = 'application/octet-stream';
+
+/** By file name extension: what the app and its machines produce, and what people attach to a report. */
+const contentTypes: Record<string, string | undefined> = {
+  '7z': 'application/x-7z-compressed',
+  aac: 'audio/aac',
+  apng: 'image/apng',
+  avi: 'video/x-msvideo',
+  avif: 'image/avif',
+  bmp: 'image/bmp',
+  css: 'text/css',
+  csv: 'text/csv',
+  doc: 'application/msword',
+  docx: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
+  dxf: 'image/vnd.dxf',
+  gif: 'image/gif',
+  gz: 'application/gzip',
+  heic: 'image/heic',
+  heif: 'image/heif',
+  htm: 'text/html',
+  html: 'text/html',
+  ico: 'image/vnd.microsoft.icon',
+  jpeg: 'image/jpeg',
+  jpg: 'image/jpeg',
+  js: 'text/javascript',
+  json: 'application/json',
+  log: 'text/plain',
+  m4a: 'audio/mp4',
+  m4v: 'video/x-m4v',
+  md: 'text/markdown',
+  mkv: 'video/x-matroska',
+  mov: 'video/quicktime',
+  mp3: 'audio/mpeg',
+  mp4: 'video/mp4',
+  mpeg: 'video/mpeg',
+  mpg: 'video/mpeg',
+  otf: 'font/otf',
+  pdf: 'application/pdf',
+  png: 'image/png',
+  rar: 'application/vnd.rar',
+  stl: 'model/stl',
+  svg: 'image/svg+xml',
+  tar: 'application/x-tar',
+  tif: 'image/tiff',
+  tiff: 'image/tiff',
+  ttf: 'font/ttf',
+  txt: 'text/plain',
+  wasm: 'application/wasm',
+  wav: 'audio/wav',
+  webm: 'video/webm',
+  webp: 'image/webp',
+  woff: 'font/woff',
+  woff2: 'font/woff2',
+  xls: 'application/vnd.ms-excel',
+  xlsx: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
+  xml: 'text/xml',
+  zip: 'application/zip',
+};
+
+/** A file's type by its name; data without a name has a type of its own. */
+export function contentTypeOf(file: Blob): string {
+  if (!(file instanceof File)) return file.type || UNKNOWN;
+  const extension = file.name.split('.').pop() ?? '';
+  return contentTypes[extension.toLowerCase()] ?? UNKNOWN;
+}

@@ -1,0 +1,50 @@
+/** A refusal of an object store. */
+export class StoreError extends Error {
+  override readonly name: string;
+
+  constructor(
+    /** The HTTP status. */
+    readonly code: number,
+    { name = 'StoreError', reason = code }: { name?: string; reason?: string | number } = {},
+    readonly requestId?: string | null,
+  ) {
+    super(`upload error status ${reason}`);
+    this.name = name;
+  }
+}
+
+/** Sends a request of which only a success is of use. */
+export async function askStore(address: string | URL, request: RequestInit): Promise<Response> {
+  const reply = await fetch(address, request);
+  if (reply.ok) return reply;
+  const [, name] = /<Code>(.*?)<\/Code>/.exec(await reply.text()) ?? [];
+  const reason = reply.headers.get('x-ms-error-code') ?? undefined;
+  const requestId = reply.headers.get('x-amz-request-id') ?? reply.headers.get('x-oss-request-id');
+  throw new StoreError(reply.status, { name, reason }, requestId);
+}
+
+export async function readStoredSize(
+  address: string | URL,
+  request?: RequestInit,
+): Promise<number | undefined> {
+  const { headers } = await askStore(address, { ...request, method: 'HEAD' });
+  const size = Number.parseInt(headers.get('content-length') ?? '', 10);
+  return Number.isNaN(size) ? undefined : size;
+}
+
+export interface FilePart {
+  /** From 1 on. */
+  number: number;
+  content: Blob;
+  /** Of the whole file, once this part is stored. */
+  percent: number;
+}
+
+export function splitFile(file: Blob, partSize: number): FilePart[] {
+  const count = Math.ceil(file.size / partSize);
+  return Array.from({ length: count }, (_, at) => ({
+    number: at + 1,
+    content: file.slice(at * partSize, (at + 1) * partSize),
+    percent: Math.floor(((at + 1) / count) * 100),
+  }));
+}

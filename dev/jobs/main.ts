@@ -1,0 +1,7 @@
+import { bootEntry } from '@/main/bridge/boot';
+import { fileHelper } from '@/main/services/file-helper';
+
+bootEntry({
+  loadMainModule: () => import('./page'),
+  getAPPHomePath: () => fileHelper.getAPPHomePath(),
+});

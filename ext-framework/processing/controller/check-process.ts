@@ -1,0 +1,93 @@
+import type { Logger } from '@/common/log';
+import { createImageExporter, jobExportOptions } from '../../core/base/canvas-export';
+import {
+  DeviceDistanceCheckError,
+  type DistanceCheckFailure,
+  type ProcessCheckKind,
+} from '../../core/util/failures';
+import { raceTimeout } from '../../core/util/race-timeout';
+import type { ProcessingExt } from './processing-ext';
+
+const PREPARATION_TIMEOUT_MS = 120_000;
+
+const DISTANCE_MESSAGES: Readonly<Record<DistanceCheckFailure, string>> = {
+  'Focal length is empty': 'device.process.focal_length_is_empty',
+  'Thickness is empty': 'device.process.thickness_is_empty',
+  'Catch data is empty': 'device.process.catch_data_empty',
+};
+
+export interface ProcessCheckResult {
+  checkStatus: boolean;
+  /** A message key, or empty. */
+  msg: string;
+}
+
+/** Prepares the design for a job and tells whether that worked. */
+export class CheckProcessAbility {
+  /** By canvas id, the elements that the last check exported. */
+  readonly canvasAvailableIdsMap = new Map<string, string[]>();
+  private readonly logger: Logger;
+
+  constructor(private readonly ext: ProcessingExt) {
+    this.logger = ext.createLogger('[checkProcess]');
+  }
+
+  async checkProcess(kind: ProcessCheckKind): Promise<ProcessCheckResult> {
+    if (!this.ext.connected) return { checkStatus: false, msg: 'device.status.please_connect_device' };
+    try {
+      await raceTimeout(this.prepare(kind === 'walkBoarder'), PREPARATION_TIMEOUT_MS);
+      return { checkStatus: true, msg: '' };
+    } catch (error) {
+      this.logger.error('checkProcess', kind, error);
+      return { checkStatus: false, msg: '' };
+    }
+  }
+
+  private async prepare(isWalkBorder: boolean): Promise<void> {
+    const { ext, canvasAvailableIdsMap } = this;
+    const { dataSource } = ext;
+    canvasAvailableIdsMap.clear();
+    if (!dataSource) return;
+    dataSource.isMaterialGCodeGenerate = false;
+    const { pathOptions, ...exportOptions } = jobExportOptions;
+    const canvasData = await dataSource.canvasManager.canvas.getCanvasData({
+      ...exportOptions,
+      dataImageExport: this.configDataExportFunc(),
+      ...ext.getCanvasDataConfig(dataSource.currentDeviceData.mode),
+    });
+    canvasAvailableIdsMap.set(
+      dataSource.canvasId,
+      canvasData.map(({ id }) => String(id)),
+    );
+    await ext.parseData({ isWalkBorder, canvasData });
+    if (!isWalkBorder) ext.intoProcessing();
+  }
+
+  configDataExportFunc() {
+    return createImageExporter(this.ext.fileHelper);
+  }
+
+  async checkDeviceLength(): Promise<ProcessCheckResult> {
+    try {
+      this.checkDistances();
+      return { checkStatus: true, msg: '' };
+    } catch (error) {
+      if (error instanceof DeviceDistanceCheckError) {
+        return { checkStatus: false, msg: DISTANCE_MESSAGES[error.errorType] };
+      }
+      this.logger.error('checkDeviceLength', error);
+      return { checkStatus: false, msg: '' };
+    }
+  }
+
+  /** Only the FennowMax asks the user for a length. */
+  private checkDistances(): void {
+    const { id, dataSource } = this.ext;
+    const { mode } = dataSource?.currentDeviceData ?? {};
+    if (id !== 'FennowMax' || (mode !== 'LASER_PLANE' && mode !== 'LASER_CYLINDER')) return;
+    const { focalLen } = dataSource!.currentModeData;
+    if (focalLen === undefined || focalLen === null) {
+      throw new DeviceDistanceCheckError('Focal length is empty');
+    }
+  }
+}

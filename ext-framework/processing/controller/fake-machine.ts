@@ -1,0 +1,94 @@
+import { vi } from 'vitest';
+import { createFakeExt, type FakeExtOptions } from '../../core/fake-ext';
+import { ProcessController } from './process-controller';
+import type { GuardedRequest, JobMachine, ProcessingExt } from './processing-ext';
+
+const allowed: GuardedRequest = (onAllowed) => onAllowed(async () => undefined);
+
+/** A model's request that the named check refuses. */
+export const refusedBy =
+  (checkName: string): GuardedRequest =>
+  async (_, onRefused) => {
+    await onRefused(checkName);
+    return { code: -1, key: checkName, message: 'refused' };
+  };
+
+class TaskFiles {
+  constructor(public id = '') {}
+  get gcodeRootPath() {
+    return `/app/task/${this.id && `${this.id}/`}`;
+  }
+  get originalDataPath() {
+    return `${this.gcodeRootPath}originalData`;
+  }
+  get gcode() {
+    return `${this.gcodeRootPath}gcode.txt`;
+  }
+  get border() {
+    return `${this.gcodeRootPath}border.txt`;
+  }
+  get preview() {
+    return `${this.gcodeRootPath}preview.png`;
+  }
+}
+
+export interface FakeMachineOptions extends FakeExtOptions {
+  files?: Record<string, string>;
+  machine?: Partial<JobMachine>;
+}
+
+/** An extension with its controller, on a phone whose files lie in a map. Its machine allows and does everything. */
+export function createFakeMachine({ files = {}, machine, definition, ...options }: FakeMachineOptions = {}) {
+  const disk = new Map(Object.entries(files));
+  const fileHelper = {
+    exists: async (path: string) => disk.has(path),
+    copy: async (source: string, target: string) => void disk.set(target, disk.get(source)!),
+    readGcode: async (path: string) => disk.get(path) ?? path,
+    read2Str: async (path: string) => disk.get(path)!,
+    emptyAppDirSync: async () => undefined,
+    deleteDictory: async () => undefined,
+  };
+  let current = new TaskFiles();
+  let made = 0;
+  const taskManager = {
+    get tempTask() {
+      return new TaskFiles();
+    },
+    getTask: () => current,
+    createTask: () => {
+      current = new TaskFiles(`T${++made}`);
+      return current;
+    },
+    checkTaskExist: vi.fn(),
+  };
+  const ext = createFakeExt({
+    definition: { id: 'SabloMax', ...definition },
+    deviceContext: {
+      fileHelper,
+      zqm: { activeGcodeGenerate: async () => undefined },
+      messageEventNames: { SendToMessageCenter: 'SendToMessageCenter' },
+    },
+    appContext: { utils: { storage: () => ({}), taskManager }, t: (key: string) => key },
+    ...options,
+  }) as ProcessingExt;
+  Object.assign(ext, {
+    uploadGCode: allowed,
+    cancelUploadGCode: vi.fn(),
+    cancelProcessing: allowed,
+    pauseProcessing: allowed,
+    restartProcessing: allowed,
+    startWalkBorder: vi.fn(async () => undefined),
+    replaceWalkBorder: vi.fn(async () => undefined),
+    stopWalkBorder: vi.fn(async () => undefined),
+    ...machine,
+  });
+  const controller = new ProcessController(ext);
+  ext.processing = controller as never;
+  ext.initDeviceInfo = async () => ext.deviceInfo;
+  const report = (currentStatus: string, info: object = {}) => {
+    ext.deviceInfo = { currentStatus, ...info };
+  };
+  report('IDLE', { snCode: 'A1', connected: true });
+  ext.connected = true;
+  return { ext, controller, disk, report, taskManager };
+}

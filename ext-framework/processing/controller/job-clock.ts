@@ -1,0 +1,142 @@
+import { watch } from 'vue';
+import type { Logger } from '@/common/log';
+import type { ExtDefinition } from '../../contract/definition';
+import type { TaskListManager } from '../../contract/processing-services';
+import { JobState } from './job-state';
+import { useProcessTimer } from './process-timer';
+import type { ProcessingExt } from './processing-ext';
+
+const TASK_INFO_INTERVAL_MS = 100;
+
+/** The time of a job: how long it takes, how long it has run, and whether the page counts up or down. */
+export class JobClock<E extends ProcessingExt = ProcessingExt> extends JobState {
+  protected readonly logger: Logger;
+
+  constructor(readonly ext: E) {
+    super();
+    this.logger = ext.createLogger('[processing]');
+  }
+
+  /** This host keeps no task list; what is told to it is then dropped. */
+  protected get taskListManager(): Partial<TaskListManager> {
+    return (this.ext.appContext.utils.taskListManager ?? {}) as Partial<TaskListManager>;
+  }
+
+  checkShowEstimateTime(): boolean {
+    const { config } = this.ext;
+    return this.isForMode(config) ?? config.showEstimateTime ?? true;
+  }
+
+  checkShowCountTime(): boolean {
+    const { config } = this.ext;
+    return this.isForMode(config) ?? config.countTime ?? false;
+  }
+
+  /** A list of modes decides alone. */
+  private isForMode({ countTimeModes = [] }: ExtDefinition<never>): boolean | undefined {
+    return countTimeModes.length > 0 ? countTimeModes.includes(this.processingMode.value) : undefined;
+  }
+
+  protected updateTimeDisplay(): void {
+    this.isShowEstimateTime.value = this.checkShowEstimateTime();
+    this.isShowCountTime.value = this.checkShowCountTime();
+  }
+
+  updateTotalTime(total: number, totalTask = -1): void {
+    this.totalTime.value = total;
+    this.totalTaskTime.value = totalTask;
+    this.hasGenerateTotalTime = total;
+    if (this.checkShowCountTime()) this.timeUse.value = total * 1000;
+    if (this.ext.id !== 'FennowMax') return;
+    if (total !== -1) this.ext.taskDeviceInfo = { totalTime: total };
+    if (totalTask !== -1) this.ext.taskDeviceInfo = { totalTaskTime: totalTask };
+  }
+
+  updateTaskInfo(timeUse: number): void {
+    this.taskListManager.updateProcessInfo?.({
+      id: this.taskId,
+      timeUse,
+      totalTime: this.hasGenerateTotalTime,
+      countTime: this.checkShowCountTime(),
+      processStartPoint: '',
+    });
+  }
+
+  /** A countdown without a total time does not start. `since` is when the machine went on, now by default. */
+  protected runTimer(since?: number): void {
+    this.updateTimeDisplay();
+    const total = this.hasGenerateTotalTime === -1 ? this.totalTime.value : this.hasGenerateTotalTime;
+    this.timer ??= this.createTimer();
+    const { timer } = this;
+    this.destroyProcessingEvent();
+    this.stopTimerWatch = watch(timer.timeUse, (value) => this.showTime(value), { flush: 'sync' });
+    const elapsed = this.pauseTimeUse;
+    if (!this.isShowCountTime.value) {
+      timer.start(since);
+      if (elapsed !== undefined) timer.setTimeUse(elapsed);
+    } else if (total > 0) {
+      this.hasGenerateTotalTime = total;
+      timer.startCountdown(total, since);
+      if (elapsed !== undefined) timer.setStart(total, elapsed);
+    } else return;
+    this.pauseTimeUse = undefined;
+  }
+
+  /** Keeps the time of a job that was found paused; the timer takes it when the job goes on. */
+  protected holdTimer(elapsed: number): void {
+    const total = this.totalTime.value;
+    const isCountingDown = this.checkShowCountTime();
+    if (elapsed <= 0 || (isCountingDown && total <= 0)) return;
+    this.timeUse.value = (isCountingDown ? total - elapsed : elapsed) * 1000;
+    this.hasGenerateTotalTime = total;
+    this.updateTaskInfo(this.timeUse.value);
+    this.pauseTimeUse = elapsed;
+  }
+
+  private createTimer() {
+    let toldAt = 0;
+    return useProcessTimer((value) => {
+      if (value < 0 || Date.now() - toldAt < TASK_INFO_INTERVAL_MS) return;
+      toldAt = Date.now();
+      this.updateTaskInfo(value);
+    });
+  }
+
+  private showTime(value: number): void {
+    if (value === 0) return;
+    this.timeUse.value = Math.max(value, 0);
+    const { isShowCountTime, totalTime, timeUse } = this;
+    this.realTimeUse.value = isShowCountTime.value ? totalTime.value - value / 1000 : timeUse.value / 1000;
+  }
+
+  pauseTimer(): void {
+    this.timer?.pause();
+  }
+
+  resetTimer(): void {
+    this.timer?.reset();
+  }
+
+  /** The next start makes a new timer. */
+  resetTimeUse(): void {
+    this.resetTimer();
+    this.timer = undefined;
+  }
+
+  setFinishTimeUse(): void {
+    const value = this.timer?.timeUse.value;
+    if (value) this.timeUse.value = Math.max(value, 0);
+  }
+
+  /** The page no longer follows the timer. */
+  destroyProcessingEvent(): void {
+    this.stopTimerWatch?.();
+    this.stopTimerWatch = undefined;
+  }
+
+  destroy(): void {
+    this.destroyProcessingEvent();
+    this.resetTimer();
+    this.resetState();
+  }
+}

@@ -1,0 +1,188 @@
+import { isSafePathPart } from '@/common/ids';
+import type { DeviceInfo } from '../../contract/device-info';
+import {
+  currentProcessingState,
+  isProcessingState,
+  mapProcessingState,
+} from '../../core/util/processing-state';
+import { JobClock } from './job-clock';
+import type { ProcessingExt } from './processing-ext';
+
+/** The machine's Wi-Fi module has lost its main controller: the job is gone. */
+const CONTROLLER_LOST = 'S21';
+
+/** Moves the processing page as the machine reports, and finds a job that is already running. */
+export class JobEvents<E extends ProcessingExt = ProcessingExt> extends JobClock<E> {
+  /** By the machine's state. States without an entry change nothing. */
+  private readonly reactions: Readonly<Record<string, (state: string) => void>> = {
+    BEFORE_START: (state) => {
+      this.currentProcessStatus.value = state;
+      this.isIgnoreFinishProcessState = false;
+      this.isIgnoreCancelProcessState = false;
+      if (this.stepName.value !== 'UPLOAD') return;
+      this.resetTimeUse();
+      this.stepName.value = 'PROCESSING';
+      this.showReadyPop.value = true;
+    },
+    HEAT_STARTED: (state) => {
+      this.currentProcessStatus.value = state;
+      this.showReadyPop.value = false;
+      this.pressHeatingVisible.value = true;
+    },
+    WAIT_START: () => {
+      this.currentProcessStatus.value = 'START_PROCESS';
+    },
+    WAIT_PRINT: () => {
+      this.currentProcessStatus.value = 'START_PROCESS';
+    },
+    START_PROCESS: (state) => {
+      this.currentProcessStatus.value = state;
+      this.showReadyPop.value = false;
+      this.pressHeatingVisible.value = false;
+      this.isDeviceInProcessing.value = true;
+      this.isProcessingPaused.value = false;
+      this.isProcessingFinished.value = false;
+      this.isProcessingCanceled.value = false;
+      if (!this.ext.taskDeviceInfo.canvasSnapshotImg) this.setCanvasSnapshotImg();
+      void this.startTimer();
+    },
+    PAUSE_PROCESS: (state) => {
+      this.currentProcessStatus.value = state;
+      this.isProcessingPaused.value = true;
+      this.lostAt = undefined;
+      this.pauseTimer();
+    },
+    FINISH_PROCESS: (state) => {
+      if (this.isIgnoreFinishProcessState) return;
+      this.currentProcessStatus.value = state;
+      this.isProcessingFinished.value = true;
+      this.isDeviceInProcessing.value = false;
+      this.stepName.value = 'Finish';
+      this.endMonitoring();
+    },
+    CANCEL_PROCESS: (state) => {
+      if (this.isIgnoreCancelProcessState) return;
+      this.currentProcessStatus.value = state;
+      this.isProcessingCanceled.value = true;
+      this.showReadyPop.value = false;
+      this.endMonitoring();
+    },
+    IDLE: (state) => {
+      if (this.isIgnoreCancelProcessState) return;
+      this.currentProcessStatus.value = state;
+      this.endMonitoring();
+    },
+    DISCONNECT: (state) => {
+      this.showReadyPop.value = false;
+      this.lostAt = this.currentProcessStatus.value === 'START_PROCESS' ? Date.now() : undefined;
+      this.currentProcessStatus.value = state;
+      this.pauseTimer();
+      this.triggerMonitoring = false;
+    },
+    drain: (state) => {
+      this.currentProcessStatus.value = state;
+    },
+    CUTTING: (state) => {
+      this.currentProcessStatus.value = state;
+    },
+  };
+
+  constructor(ext: E) {
+    super(ext);
+    ext.on('connected', () => this.onReconnected());
+  }
+
+  /** Goes on following the job that the page showed when the connection was lost. */
+  private onReconnected(): void {
+    if (this.currentProcessStatus.value !== 'DISCONNECT') return;
+    this.triggerMonitoring = true;
+    const state = currentProcessingState(this.ext);
+    // Some machines tell their state only later.
+    if (state && state !== 'DISCONNECT') this.handleDeviceEvents(state);
+  }
+
+  /** Takes in every record that is assigned to the device's information. */
+  setupProcessingEvent(report: DeviceInfo): void {
+    if (!this.triggerMonitoring) return;
+    const { ext, currentProcessStatus } = this;
+    this.isConnected.value = report.connected ?? ext.deviceInfo.connected ?? false;
+    const state = mapProcessingState(ext, report.currentStatus);
+    if (!state || (ext.id === 'PV210' && state === 'DISCONNECT')) return;
+    this.preciseProcessState.value = state;
+    // A cancelled job that is still followed was not confirmed: this report does it.
+    const isConfirmed = state === 'CANCEL_PROCESS';
+    if (state === CONTROLLER_LOST) this.handleDeviceEvents('CANCEL_PROCESS');
+    else if (state !== currentProcessStatus.value || isConfirmed) this.handleDeviceEvents(state);
+  }
+
+  handleDeviceEvents(state: string): void {
+    if (Object.hasOwn(this.reactions, state)) this.reactions[state]!(state);
+  }
+
+  private endMonitoring(): void {
+    this.triggerMonitoring = false;
+    this.pauseTimer();
+    this.destroyProcessingEvent();
+    this.setFinishTimeUse();
+  }
+
+  setCanvasSnapshotImg(): void {
+    const { canvasSnapshotImg } = this;
+    if (canvasSnapshotImg) this.ext.taskDeviceInfo = { canvasSnapshotImg };
+  }
+
+  /** Shows the job that the machine is running. */
+  callProcessPage(taskId: string): void {
+    if (!isProcessingState(this.ext)) return;
+    this.takeTaskId(taskId);
+    this.stepName.value = 'PROCESSING';
+    this.isIgnoreFinishProcessState = false;
+    this.isIgnoreCancelProcessState = false;
+    this.triggerMonitoring = true;
+  }
+
+  /** Finds a running job again after a new start of the page. */
+  async checkIsRestart(taskId?: string): Promise<void> {
+    const { ext } = this;
+    if (this.hasCalculateGCode || this.totalTime.value !== -1 || !taskId || !ext.isMobile) return;
+    this.takeTaskId(taskId);
+    ext.taskManager.checkTaskExist(ext);
+    this.isDeviceInProcessing.value = true;
+    this.stepName.value = 'PROCESSING';
+
+    const record = await this.taskListManager.getTaskById?.(taskId);
+    if (record) {
+      this.totalTime.value = record.totalTime ?? -1;
+      this.totalTaskTime.value = record.totalTaskTime ?? -1;
+      this.processingMode.value = record.processingMode ?? this.processingMode.value;
+      this.isReliefProcess.value = record.isReliefProcess ?? false;
+    }
+    this.updateTimeDisplay();
+    // Also without a record: the page would go on showing a job that has ended.
+    this.triggerMonitoring = true;
+    this.handleDeviceEvents(currentProcessingState(ext) || record?.currentStatus || '');
+  }
+
+  /** An id from outside becomes a folder's name; without one the job counts as the temporary task. */
+  private takeTaskId(taskId: string): void {
+    this.taskId = isSafePathPart(taskId) ? taskId : '';
+  }
+
+  /** Starts or goes on with the job's timer; `elapsed` are the seconds that a job found again has run. */
+  async startTimer(taskId?: string, elapsed = 0): Promise<void> {
+    await this.checkIsRestart(taskId);
+    const state = currentProcessingState(this.ext);
+    if (!state || state === 'START_PROCESS') {
+      // While the connection was lost the machine worked on.
+      this.runTimer(this.lostAt);
+      this.lostAt = undefined;
+    } else if (state === 'PAUSE_PROCESS') this.holdTimer(elapsed);
+  }
+
+  /** Times a job that has already run for the elapsed seconds. */
+  async setStartTime(elapsed: number, taskId: string): Promise<void> {
+    await this.startTimer(taskId, elapsed);
+    if (this.isShowCountTime.value) this.timer?.setStart(this.hasGenerateTotalTime, elapsed);
+    else this.timer?.setTimeUse(elapsed);
+  }
+}

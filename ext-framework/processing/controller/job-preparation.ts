@@ -1,0 +1,131 @@
+import { LIGHT_SOURCE_WEIGHTS, type LightSourceWeights } from '@/gcode/job/arrange';
+import { prepareExclusively } from '@/gcode/job/preparation-queue';
+import type { CanvasDeviceData, CanvasElement } from '@/gcode/job/types';
+import { LR390Series } from '../../contract/device-model';
+import type { ProcessMode } from '../../contract/processing';
+import { JobEvents } from './job-events';
+import type { ProcessingExt } from './processing-ext';
+
+export interface ParseRequest {
+  isWalkBorder: boolean;
+  /** The canvas of the extension when absent. */
+  canvasData?: unknown;
+  deviceData?: unknown;
+}
+
+export interface CalculatedJob {
+  /** The program's path, or one for each layer. */
+  code: string | string[] | undefined;
+  preViewPath: unknown;
+  processingMode: ProcessMode;
+}
+
+/** Makes the program of a job from the design. */
+export class JobPreparation<E extends ProcessingExt = ProcessingExt> extends JobEvents<E> {
+  private lightSourceWeights: LightSourceWeights = LIGHT_SOURCE_WEIGHTS;
+
+  async parseData({ isWalkBorder, canvasData, deviceData }: ParseRequest): Promise<void> {
+    const { ext } = this;
+    const mode = ext.processingMode;
+    const elements = (canvasData ?? (await ext.getCanvasData())) as CanvasElement[];
+    const settings = (deviceData ?? ext.dataSource?.currentDeviceData) as CanvasDeviceData;
+    await prepareExclusively(async () => {
+      // Whatever fails from here on, the job before this one is not run in its place.
+      ext.dataParser = undefined;
+      await ext.fileHelper.emptyAppDirSync(ext.taskManager.tempTask.originalDataPath);
+      await ext.zqm.activeGcodeGenerate();
+      const parser = ext.gcodeBuilder.preProcessGcodeData();
+      parser.transformCurrentForGk = (...args) => ext.transformCurrentForGk(...args);
+      parser.lightSourceWeights = this.lightSourceWeights;
+      try {
+        parser.parse(elements, settings, ext.appContext.layerOrder, isWalkBorder);
+      } catch (error) {
+        this.logger.error('parseData error =>', error);
+        throw error;
+      }
+      ext.dataParser = parser;
+      this.placeRotaryStart(mode);
+      try {
+        await ext.gcodeBuilder.genProcessParams();
+      } catch (error) {
+        ext.dataParser = undefined;
+        this.logger.error('genProcessParams error =>', error);
+        throw error;
+      }
+    });
+  }
+
+  private placeRotaryStart(mode?: ProcessMode): void {
+    const position = this.ext.centralAxis?.centralAxisPosition;
+    if (typeof position === 'number') this.ext.jobStart = { mode, startX: position };
+    else this.ext.jobStart = position && { mode, startX: position.startX, startY: position.startY };
+  }
+
+  async calculateGCode(isExportGcode = false): Promise<CalculatedJob | undefined> {
+    const { ext } = this;
+    this.setIsRepeatProcess(false);
+    if (!ext.dataSource) return undefined;
+    const processingMode = ext.dataSource.currentDeviceData.mode;
+    this.processingMode.value = processingMode;
+    this.updateTimeDisplay();
+    ext.taskDeviceInfo = { processingMode };
+
+    const reply = await prepareExclusively(async () => {
+      const program = await ext.gcodeBuilder.processGcode({ isExportGcode });
+      if (program?.code !== 0) throw new Error('calculateGCode error', { cause: program });
+      await ext.gcodeBuilder.walkBorderGcode();
+      return program;
+    });
+    await this.getCanvasSnapshotImg();
+    this.hasCalculateGCode = true;
+    const { gcode, outputFile, noPreview, gcodePreViewPath } = reply;
+    return { code: gcode || outputFile, preViewPath: noPreview ? gcodePreViewPath : '', processingMode };
+  }
+
+  /** Draws what is processed; a failure keeps the last picture. */
+  async getCanvasSnapshotImg(): Promise<void> {
+    const { dataSource, filterByMode } = this.ext;
+    if (!dataSource) return;
+    const { canvasManager, currentDeviceData } = dataSource;
+    try {
+      const options = { vectorScaleNum: 30, imageData: false, path: false };
+      const elements = await canvasManager.canvas.getCanvasData(options);
+      const shown = filterByMode?.call(this.ext, elements, this.processingMode.value) ?? elements;
+      const displayIds = shown
+        .map(({ id }) => String(id))
+        .filter((id) => !currentDeviceData.displays.get(id)?.processIgnore);
+      const shot = await canvasManager.currentCanvas.getSpecifiedDisplaysShotById({
+        displayIds,
+        scaleNum: 2,
+      });
+      this.canvasSnapshotImg = shot?.canvas.toDataURL('image/png', 0.8) ?? '';
+    } catch (error) {
+      this.logger.error('getCanvasSnapshotImg', error);
+    }
+  }
+
+  /** Seconds; a shorter job takes one. */
+  async estimatedTime(): Promise<number | undefined> {
+    const seconds = await this.ext.estimatedTime();
+    return seconds > 0 && seconds < 1 ? 1 : seconds;
+  }
+
+  /** The source with the smaller weight is burnt first. */
+  setLightSourcePriority(isBlueFirst: boolean): void {
+    this.lightSourceWeights = {
+      blue: isBlueFirst ? 10 : 20,
+      red: isBlueFirst ? 20 : 10,
+      ...(LR390Series.includes(this.ext.id) && { uv: 20 }),
+    };
+  }
+
+  setIsRepeatProcess(isRepeat: boolean): void {
+    this.isRepeatProcess.value = isRepeat;
+    this.ext.againProcess = isRepeat;
+  }
+
+  updateReliefProcess(isReliefProcess: boolean): void {
+    this.isReliefProcess.value = isReliefProcess;
+    this.ext.taskDeviceInfo = { isReliefProcess };
+  }
+}

@@ -1,0 +1,26 @@
+import type { ProcessingExt } from './processing-ext';
+
+const MESSAGES: Readonly<Record<string, string>> = {
+  DISCONNECT: 'device.message.device_disconnect',
+  FINISH_PROCESS: 'device.message.task_finish',
+};
+
+/** Tells the host's message center that the job of this app has finished or that its machine is lost. */
+export function postJobMessage(ext: ProcessingExt, state: string): void {
+  const message = Object.hasOwn(MESSAGES, state) ? MESSAGES[state] : undefined;
+  if (!message) return;
+  const { deviceInfo, appContext, latestDeviceMessageId, messageEventNames } = ext;
+  const { snCode = '', name = '', taskId } = deviceInfo;
+  const isOwnJob = ext.supportTaskId
+    ? taskId === ext.taskManager.getTask(snCode).id
+    : !ext.dataParser?.isWalkBorder;
+  if (!isOwnJob) return;
+  void ext.postMessageToMain(messageEventNames.SendToMessageCenter!, {
+    uuid: `${snCode}${state}${latestDeviceMessageId}`,
+    category: 'device',
+    title: `${name} ${appContext.t(`${message}_title`)}  `,
+    content: appContext.t(`${message}_content`),
+    isNotify: true,
+    isModal: false,
+  });
+}

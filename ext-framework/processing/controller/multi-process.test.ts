@@ -1,0 +1,212 @@
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { createFakeMachine, type FakeMachineOptions, refusedBy } from './fake-machine';
+import type { MachineRequest, UploadOptions } from './processing-ext';
+
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+const prepared = {
+  '/app/task/gcode.txt': 'program',
+  '/app/task/border.txt': 'frame',
+  '/app/task/orvel.xf': 'package',
+};
+
+/** A machine to whose transfer the test holds the ends. */
+function createUpload(options: FakeMachineOptions = {}) {
+  const transfer = {} as { resolve(value: unknown): void; reject(error: unknown): void };
+  const sent = new Promise((resolve, reject) => Object.assign(transfer, { resolve, reject }));
+  const send = vi.fn(() => sent);
+  let progress!: UploadOptions['onProgress'];
+  const machine = {
+    uploadGCode: (
+      onAllowed: (request?: MachineRequest) => Promise<unknown>,
+      _: unknown,
+      { onProgress }: UploadOptions,
+    ) => {
+      progress = onProgress;
+      return onAllowed(send);
+    },
+    cancelProcessing: vi.fn((onAllowed: (request?: MachineRequest) => Promise<unknown>) => onAllowed()),
+    ...options.machine,
+  };
+  const fake = createFakeMachine({ files: prepared, ...options, machine });
+  const calls = { onProgress: vi.fn(), onUploaded: vi.fn(), onCheckResult: vi.fn() };
+  const start = () => fake.controller.uploadGCode(calls.onProgress, calls.onUploaded, calls.onCheckResult);
+  return { ...fake, ...calls, transfer, send, start, progress: (value: number) => progress(value), machine };
+}
+
+describe('an upload', () => {
+  it('makes the job a task with its own files and follows the machine', async () => {
+    const { ext, controller, disk, transfer, send, start, ...calls } = createUpload();
+    const uploading = start();
+    await vi.waitFor(() => expect(send).toHaveBeenCalled());
+    expect([controller.stepName.value, controller.triggerMonitoring]).toEqual(['UPLOAD', true]);
+    calls.progress(0.5);
+    transfer.resolve(true);
+    await uploading;
+    expect(calls.onProgress).toHaveBeenCalledWith(0.5);
+    expect(calls.onCheckResult).toHaveBeenCalledWith('success');
+    expect(calls.onUploaded).toHaveBeenCalledOnce();
+    expect([controller.taskId, ext.deviceInfo.taskId, ext.hasUploadGcode]).toEqual(['T1', 'T1', true]);
+    for (const name of ['gcode.txt', 'border.txt', 'orvel.xf']) {
+      expect(disk.get(`/app/task/T1/${name}`)).toBe(disk.get(`/app/task/${name}`));
+    }
+  });
+
+  it('repeats a job from its task, whatever was prepared since', async () => {
+    const { controller, disk, transfer, start } = createUpload();
+    transfer.resolve(true);
+    await start();
+    disk.set('/app/task/gcode.txt', 'other').set('/app/task/border.txt', 'other');
+    await controller.repeatProcess();
+    await start();
+    expect(controller.taskId).toBe('T2');
+    expect(disk.get('/app/task/T2/gcode.txt')).toBe('program');
+    expect(disk.get('/app/task/T2/border.txt')).toBe('frame');
+    expect(disk.get('/app/task/T2/orvel.xf')).toBe('package');
+  });
+
+  it.each([
+    ['the transfer fails', (upload: ReturnType<typeof createUpload>) => upload.transfer.reject('broken')],
+    ['the machine is lost', ({ ext }: ReturnType<typeof createUpload>) => ext.emit('disconnect')],
+    ['a newer one took over', (upload: ReturnType<typeof createUpload>) => upload.transfer.resolve(false)],
+  ])('fails when %s', async (_, happen) => {
+    const upload = createUpload();
+    const { ext, controller, send, start, transfer, onUploaded } = upload;
+    const uploading = start();
+    await vi.waitFor(() => expect(send).toHaveBeenCalled());
+    happen(upload);
+    await expect(uploading).rejects.toThrow('uploadGCodeError');
+    transfer.resolve(true);
+    await new Promise((resolve) => setTimeout(resolve));
+    expect(onUploaded).not.toHaveBeenCalled();
+    expect([controller.stepName.value, controller.triggerMonitoring]).toEqual(['PREVIEW', false]);
+    expect(ext.hasUploadGcode).toBe(false);
+  });
+
+  it('that a check refuses names the check and sends nothing', async () => {
+    const { onCheckResult, onUploaded, send, start } = createUpload({
+      machine: { uploadGCode: refusedBy('flammability') },
+    });
+    await start();
+    expect(onCheckResult.mock.calls).toEqual([['flammability']]);
+    expect(onUploaded).not.toHaveBeenCalled();
+    expect(send).not.toHaveBeenCalled();
+  });
+});
+
+describe('a cancelled upload', () => {
+  it('that is still being prepared is never sent', async () => {
+    const { controller, onCheckResult, send, start } = createUpload();
+    onCheckResult.mockImplementation(() => controller.cancelUploadGCode());
+    await expect(start()).rejects.toThrow('uploadGCodeError');
+    expect(send).not.toHaveBeenCalled();
+  });
+
+  it('is told to the machine again once the transfer has begun', async () => {
+    const { ext, controller, onProgress, progress, send, start, transfer } = createUpload();
+    const uploading = start();
+    await vi.waitFor(() => expect(send).toHaveBeenCalled());
+    await controller.cancelUploadGCode();
+    progress(0.1);
+    progress(0.2);
+    expect(ext.cancelUploadGCode).toHaveBeenCalledTimes(2);
+    expect(onProgress).toHaveBeenCalledTimes(2);
+    transfer.reject('aborted');
+    await expect(uploading).rejects.toThrow('uploadGCodeError');
+  });
+
+  it('whose transfer ends all the same is cancelled on the machine', async () => {
+    const { controller, machine, onUploaded, send, start, transfer } = createUpload();
+    const uploading = start();
+    await vi.waitFor(() => expect(send).toHaveBeenCalled());
+    await controller.cancelUploadGCode();
+    transfer.resolve(true);
+    await expect(uploading).rejects.toThrow('uploadGCodeError');
+    expect(machine.cancelProcessing).toHaveBeenCalled();
+    expect(onUploaded).not.toHaveBeenCalled();
+  });
+
+  it('stays on the page when the machine has begun the job and keeps it', async () => {
+    const { controller, report } = createFakeMachine({ machine: { cancelProcessing: refusedBy('connect') } });
+    report('START_PROCESS');
+    controller.callProcessPage('T1');
+    await expect(controller.cancelUploadGCode()).rejects.toMatchObject({ key: 'connect' });
+    expect(controller.stepName.value).toBe('PROCESSING');
+  });
+});
+
+describe('a command', () => {
+  const never = () => new Promise<never>(() => undefined);
+  const failing = () => Promise.reject(new Error('no answer'));
+
+  it.each([
+    ['cancelProcess', 'cancelProcessing', refusedBy('cloudOnlyBlocked')],
+    ['cancelProcess', 'cancelProcessing', failing],
+    ['pauseProcess', 'pauseProcessing', refusedBy('connect')],
+    ['pauseProcess', 'pauseProcessing', failing],
+    ['restartProcess', 'restartProcessing', refusedBy('gapClose')],
+    ['restartProcess', 'restartProcessing', failing],
+  ] as const)('%s that is refused or fails does not pass for done', async (command, request, answer) => {
+    const { controller, report } = createFakeMachine({ machine: { [request]: answer } });
+    controller.triggerMonitoring = true;
+    report('START_PROCESS');
+    await expect(controller[command]()).rejects.toBeDefined();
+    expect(controller).toMatchObject({
+      triggerMonitoring: true,
+      currentProcessStatus: { value: 'START_PROCESS' },
+      isProcessingCanceled: { value: false },
+      isProcessingPaused: { value: false },
+      showReadyPop: { value: false },
+      cancelProcessingLoading: { value: false },
+      pauseProcessingLoading: { value: false },
+    });
+    controller.destroy();
+  });
+
+  it.each([
+    ['START_PROCESS', false, true],
+    ['CANCEL_PROCESS', true, false],
+  ])('to cancel without an answer waits for the next report: %s', async (state, isCanceled, isFollowed) => {
+    vi.useFakeTimers();
+    const { ext, controller, report } = createFakeMachine({ machine: { cancelProcessing: never } });
+    ext.initDeviceInfo = never;
+    controller.triggerMonitoring = true;
+    report('START_PROCESS');
+    const cancelling = expect(controller.cancelProcess()).rejects.toThrow('Timed out');
+    await vi.advanceTimersByTimeAsync(3000);
+    await cancelling;
+    expect(controller.triggerMonitoring).toBe(true);
+    report(state);
+    expect(controller.currentProcessStatus.value).toBe(state);
+    expect(controller.isProcessingCanceled.value).toBe(isCanceled);
+    expect(controller.triggerMonitoring).toBe(isFollowed);
+    controller.destroy();
+  });
+
+  it('to cancel ends the job once the machine has done it', async () => {
+    const { controller, report } = createFakeMachine();
+    controller.triggerMonitoring = true;
+    report('START_PROCESS');
+    await controller.cancelProcess();
+    expect(controller.isProcessingCanceled.value).toBe(true);
+    expect(controller.triggerMonitoring).toBe(false);
+  });
+});
+
+it.each([
+  ['FINISH_PROCESS', 'T1', 'device.message.task_finish_title'],
+  ['DISCONNECT', 'T1', 'device.message.device_disconnect_title'],
+  ['PAUSE_PROCESS', 'T1', undefined],
+  ['FINISH_PROCESS', 'of another app', undefined],
+])('tells the message center of %s for task %s', (state, taskId, title) => {
+  const { ext, controller, taskManager } = createFakeMachine();
+  const post = vi.spyOn(ext, 'postMessageToMain');
+  taskManager.createTask();
+  ext.deviceInfo = { taskId, name: 'Mine' };
+  controller.pushProcessingStatusToMessageCenter(state);
+  expect(post.mock.calls.map(([, message]) => (message as { title: string }).title)).toEqual(
+    title ? [`Mine ${title}  `] : [],
+  );
+});

@@ -1,0 +1,252 @@
+import { sleep, TimeoutError, withTimeout } from '@/common/timing';
+import { hostPage } from '../../contract/host-page';
+import { trackEvent } from '../../core/log/track-event';
+import { isProcessingState } from '../../core/util/processing-state';
+import { raceTimeout } from '../../core/util/race-timeout';
+import { failureText } from '../failure-text';
+import { UploadAttempt } from '../upload-attempt';
+import { copyProcessSource, SideFiles, taskFilesOf } from './job-files';
+import { JobPreparation } from './job-preparation';
+import { runGuarded, whileConnected } from './machine-requests';
+import { postJobMessage } from './message-center';
+import type { MachineRequest, ProcessingExt } from './processing-ext';
+
+const REQUEST_TIMEOUT_MS = 3000;
+/** Between the end of an upload and the cancel of the job that it may have left on the machine. */
+const CANCEL_DELAY_MS = 10;
+
+/** Brings a prepared job to the machine and passes the user's commands on to it. */
+export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPreparation<E> {
+  async uploadGCode(
+    onProgress: (fraction: number) => void,
+    onUploaded: () => void,
+    onCheckResult: (result: string) => unknown,
+  ): Promise<void> {
+    const { ext } = this;
+    const { ip } = ext.deviceInfo;
+    const job = ext.dataParser;
+    const upload = new UploadAttempt(this.upload);
+    this.upload = upload;
+    this.isCancelUpload = false;
+    this.uploadPercent = 0;
+    this.ignorePing(true, ip);
+    this.uploadChecking.value = true;
+    let failure = '';
+    try {
+      await whileConnected(ext, 'disconnect', () =>
+        ext.uploadGCode(
+          (transfer) => this.transferJob(upload, transfer!, onUploaded, onCheckResult),
+          (checkName) => {
+            failure = checkName;
+            return onCheckResult(checkName);
+          },
+          { processStartPoint: '', onProgress: (fraction) => this.showProgress(fraction, onProgress) },
+        ),
+      );
+    } catch (error) {
+      failure = failureText(error);
+      // A transfer that goes on all the same must not count for a success later.
+      upload.cancel();
+      if (upload.isNewest) this.leaveUpload();
+      throw new Error('uploadGCodeError', { cause: error });
+    } finally {
+      this.uploadChecking.value = false;
+      if (job) {
+        trackEvent('uploadGCode', {
+          ...job.processingModeData,
+          processingParams: job.processingParams,
+          gCodeSize: ext.gcodeSize,
+          status: failure ? 'fail' : 'success',
+          message: failure,
+        });
+      }
+      this.ignorePing(false, ip);
+    }
+    if (!failure) await ext.afterWriteFile?.(true, false);
+  }
+
+  /** Makes the job a task of its own and sends it. */
+  private async transferJob(
+    upload: UploadAttempt,
+    transfer: MachineRequest,
+    onUploaded: () => void,
+    onCheckResult: (result: string) => unknown,
+  ): Promise<void> {
+    const { ext } = this;
+    const { snCode = '' } = ext.deviceInfo;
+    await onCheckResult('success');
+    this.canUpdatePage.value = true;
+    this.handleSpecialProcessStatus();
+    this.resetProcessStatus();
+    if (!this.isRepeatProcess.value) this.taskId = '';
+    this.currentProcessStatus.value = 'Sending';
+    this.uploadChecking.value = false;
+
+    const source = taskFilesOf(ext, this.taskId);
+    await (ext.id === 'FennowMax' ? ext.genTaskId() : ext.genTaskIdApp(this.taskId));
+    const task = ext.taskManager.getTask(snCode);
+    const sideFiles = new SideFiles(ext, source, task);
+    await sideFiles.copyWalkBorder();
+    const isAgain = ext.againProcess;
+    if (isAgain) await sideFiles.copyPackage();
+    if (this.isRouterBack) return;
+    upload.throwIfCancelled();
+
+    this.isDeviceInProcessing.value = false;
+    this.stepName.value = 'UPLOAD';
+    this.triggerMonitoring = true;
+    const isSent = await transfer();
+    if (upload.isCancelled) await this.withdrawJob(upload);
+    if (isSent === false) throw new Error('replaced by a newer upload');
+
+    this.taskId = task.id;
+    // The model may have made the task anew for the transfer.
+    ext.deviceInfo = { taskId: ext.taskManager.getTask(snCode).id };
+    onUploaded();
+    if (this.isReliefProcess.value) void sideFiles.copyReliefPreview();
+    if (!isAgain) await sideFiles.copyPackage();
+    ext.hasUploadGcode = true;
+    this.setIsRepeatProcess(false);
+    this.setCanvasSnapshotImg();
+  }
+
+  /** The cancel came too late for the transfer: the machine has the job and may start it. */
+  private async withdrawJob(upload: UploadAttempt): Promise<never> {
+    if (upload.isNewest) await this.cancelProcess();
+    throw upload.signal.reason;
+  }
+
+  private showProgress(fraction: number, onProgress: (fraction: number) => void): void {
+    if (this.isCancelUpload && this.uploadPercent === 0) {
+      // The machine could not be told before the transfer had begun.
+      this.cancelUploadGCode().catch((error) => this.logger.error('cancelUploadGCode', error));
+      this.isCancelUpload = false;
+    }
+    onProgress(fraction);
+    this.uploadPercent = fraction;
+  }
+
+  private leaveUpload(): void {
+    this.destroyProcessingEvent();
+    this.ext.hasUploadGcode = false;
+    this.triggerMonitoring = false;
+    this.updateStepName('PREVIEW');
+  }
+
+  /** Fails when the machine has begun the job and does not give it up; the page then goes on showing it. */
+  async cancelUploadGCode(): Promise<void> {
+    const { ext } = this;
+    this.isCancelUpload = true;
+    this.upload?.cancel();
+    if (isProcessingState(ext)) await this.cancelProcess();
+    else {
+      try {
+        await raceTimeout(Promise.resolve(ext.cancelUploadGCode()), REQUEST_TIMEOUT_MS);
+      } catch (error) {
+        this.logger.error('cancelUploadGCode', error);
+      }
+      void this.cancelLeftJob();
+    }
+    this.updateStepName('PREVIEW');
+  }
+
+  private async cancelLeftJob(): Promise<void> {
+    await sleep(CANCEL_DELAY_MS);
+    // Mostly there is no job to cancel.
+    await this.cancelProcess().catch(() => undefined);
+  }
+
+  /**
+   * Cancels the job on the machine. Only what the machine has confirmed ends the page's job: after a refusal
+   * or a failure the page goes on as it was, and without an answer it waits for the next report.
+   */
+  async cancelProcess(): Promise<void> {
+    const { ext } = this;
+    const noAnswer = new TimeoutError('Timed out');
+    const cancelling = runGuarded(ext.cancelProcessing.bind(ext), () => {
+      this.cancelProcessingLoading.value = true;
+    });
+    try {
+      await withTimeout(cancelling, REQUEST_TIMEOUT_MS, noAnswer);
+    } catch (error) {
+      this.logger.error('cancelProcess', error);
+      if (error === noAnswer && !this.isIgnoreCancelProcessState) {
+        this.currentProcessStatus.value = 'CANCEL_PROCESS';
+      }
+      void this.followMachine();
+      throw error;
+    } finally {
+      this.cancelProcessingLoading.value = false;
+    }
+    this.handleDeviceEvents('CANCEL_PROCESS');
+  }
+
+  /** What became of the job is only known to the machine. Without its answer its last report still holds. */
+  private async followMachine(): Promise<void> {
+    const { ext } = this;
+    try {
+      await ext.initDeviceInfo();
+    } catch (error) {
+      this.logger.error('the machine does not tell its state', error);
+    }
+    this.callProcessPage(this.taskId);
+    this.setupProcessingEvent(ext.deviceInfo);
+  }
+
+  async pauseProcess(): Promise<void> {
+    const { ext } = this;
+    this.pauseProcessingLoading.value = true;
+    try {
+      await raceTimeout(runGuarded(ext.pauseProcessing.bind(ext)), REQUEST_TIMEOUT_MS);
+    } catch (error) {
+      this.logger.error('pauseProcess', error);
+      throw error;
+    } finally {
+      this.pauseProcessingLoading.value = false;
+    }
+  }
+
+  async restartProcess(): Promise<void> {
+    const { ext } = this;
+    await ext.checkProcessing?.();
+    try {
+      await runGuarded(ext.restartProcessing.bind(ext), () => this.updateReadyPopState(true));
+    } catch (error) {
+      this.updateReadyPopState(false);
+      throw error;
+    }
+  }
+
+  /** The next upload takes its files from the task of the last one. */
+  async repeatProcess(): Promise<void> {
+    this.setIsRepeatProcess(true);
+    this.resetProcessStatus();
+    const totalTime = this.totalTime.value;
+    if (totalTime !== -1) this.ext.taskDeviceInfo = { totalTime };
+  }
+
+  intoProcessing(): void {
+    this.ext.updateReactiveData('processing.visible', true);
+  }
+
+  copyProcessSource(taskId?: string): Promise<string | undefined> {
+    return copyProcessSource(this.ext, taskId);
+  }
+
+  pushProcessingStatusToMessageCenter(state: string): void {
+    postJobMessage(this.ext, state);
+  }
+
+  async moveTaskToHistory(taskId = this.taskId): Promise<void> {
+    await this.taskListManager.moveTaskToHistory?.(taskId);
+  }
+
+  /** A machine that is busy with an upload does not answer pings. */
+  ignorePing(isIgnored: boolean, address?: string): void {
+    if (!address) return;
+    // Of the LR350 they never count.
+    hostPage.QoApi?.ping
+      .isIgnorePingResult(isIgnored || this.ext.id === 'LR350', address)
+      .catch((error) => this.logger.error('ignorePing', error));
+  }
+}

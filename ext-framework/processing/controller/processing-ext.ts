@@ -1,0 +1,49 @@
+import type { DeviceExtBase } from '../../core/base/device-ext-base';
+
+/** Sends the request to the machine. */
+export type MachineRequest = () => Promise<unknown>;
+
+/**
+ * A request behind the model's checks: `onAllowed` gets the request to run, `onRefused` the name of the check
+ * that refuses it.
+ */
+export type GuardedRequest = (
+  onAllowed: (request?: MachineRequest) => Promise<unknown>,
+  onRefused: (checkName: string) => unknown,
+) => Promise<unknown>;
+
+export interface UploadOptions {
+  processStartPoint: string;
+  /** A fraction. */
+  onProgress(progress: number): void;
+}
+
+/** What the processing of jobs needs of a model, beyond what the base of all extensions has. */
+export interface JobMachine {
+  uploadGCode(...args: [...Parameters<GuardedRequest>, options: UploadOptions]): Promise<unknown>;
+  cancelUploadGCode(): unknown;
+  cancelProcessing: GuardedRequest;
+  pauseProcessing: GuardedRequest;
+  restartProcessing: GuardedRequest;
+  checkProcessing?(): Promise<unknown>;
+  startWalkBorder(program: string): Promise<unknown>;
+  replaceWalkBorder(program: string): Promise<unknown>;
+  changeWalkBorderModal?(isVisible: boolean): void;
+
+  /** The machine is measuring: what it reports is no job. */
+  readonly measuring?: boolean;
+  /** The size of the program that was sent. */
+  readonly gcodeSize?: number;
+  /** Takes the machine out of its upload mode. */
+  afterWriteFile?(isDone: boolean, isFailed: boolean): Promise<unknown>;
+  filterByMode?(elements: Record<string, unknown>[], mode: string): Record<string, unknown>[] | undefined;
+  /** Where the user has put the axis of a rotary attachment; a number is its x. */
+  readonly centralAxis?: { readonly centralAxisPosition?: number | { startX: number; startY: number } };
+  /** The framing program that models keep at hand. */
+  readonly walkBorderGcode?: string;
+  updateWalkBorderGcode?(program: string): void;
+  readonly snResourcePath?: { readonly previewPath: string };
+  readonly md?: { blockWalkBorder(): boolean };
+}
+
+export type ProcessingExt = DeviceExtBase & JobMachine;

@@ -1,0 +1,194 @@
+import type { MinimizedProcesses, ProcessManager } from '../../contract/processing-services';
+import type { MinimizedTaskState } from '../../contract/processing-state';
+import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { Listeners } from './listeners';
+import { terminalStages } from './stages';
+import { type ProcessingTaskRecord, ProcessingTaskStore } from './task-store';
+import { changeTasks, changeTasksQuietly } from './task-writes';
+
+interface Entry {
+  state: MinimizedTaskState;
+  /** Ends the following of the job. */
+  unfollow(): void;
+}
+
+const entries = new Map<string, Entry>();
+const listeners = new Listeners<[MinimizedTaskState[]]>('MinimizedState');
+let taskStore = new ProcessingTaskStore();
+
+const allStates = () => [...entries.values()].map(({ state }) => ({ ...state }));
+const notify = () => listeners.notify(allStates());
+
+function remove(instanceId: string): MinimizedTaskState | undefined {
+  const entry = entries.get(instanceId);
+  if (!entry) return undefined;
+  entry.unfollow();
+  entries.delete(instanceId);
+  notify();
+  return entry.state;
+}
+
+function removeAll(): void {
+  for (const { unfollow } of entries.values()) unfollow();
+  entries.clear();
+}
+
+/** Jobs that go on while their pages are closed. All machines share one list, by instance id. */
+export class MinimizedProcessManager implements MinimizedProcesses {
+  constructor(private readonly ext: DeviceExtBase) {}
+
+  static getTaskStore(): ProcessingTaskStore {
+    return taskStore;
+  }
+
+  static setTaskStore(store: ProcessingTaskStore): void {
+    taskStore = store;
+  }
+
+  /** Brings the entries back after a new start of the app. They keep their state until they are opened. */
+  static async restoreFromDB(): Promise<ProcessingTaskRecord[]> {
+    try {
+      const records = await changeTasks(() => taskStore.getAllMinimized());
+      for (const record of records) {
+        if (entries.has(record.instanceId)) continue;
+        const state = minimizedState(record, record.minimizedAt ?? Date.now());
+        entries.set(record.instanceId, { state, unfollow() {} });
+      }
+      if (records.length > 0) notify();
+      return records;
+    } catch {
+      return [];
+    }
+  }
+
+  static destroyAll(): void {
+    removeAll();
+    listeners.clear();
+  }
+
+  static async destroyAllWithDB(): Promise<void> {
+    MinimizedProcessManager.destroyAll();
+    await changeTasks(() => taskStore.clearAll());
+  }
+
+  getMinimizedState(instanceId = this.ext.instanceId): MinimizedTaskState | undefined {
+    const entry = entries.get(instanceId);
+    return entry && { ...entry.state };
+  }
+
+  getAllMinimizedStates(): MinimizedTaskState[] {
+    return allStates();
+  }
+
+  isMinimized(instanceId = this.ext.instanceId): boolean {
+    return entries.has(instanceId);
+  }
+
+  hasAnyMinimized(): boolean {
+    return entries.size > 0;
+  }
+
+  hasRecoverableTask(instanceId = this.ext.instanceId): boolean {
+    const state = this.getMinimizedState(instanceId);
+    return state !== undefined && !terminalStages.includes(state.stage);
+  }
+
+  hasAnyRecoverableTask(): boolean {
+    return allStates().some(({ stage }) => !terminalStages.includes(stage));
+  }
+
+  onMinimizedStateChange(listener: (states: MinimizedTaskState[]) => void): () => void {
+    return listeners.add(listener, allStates());
+  }
+
+  minimize(): boolean {
+    const { instanceId, processManager, deviceInfo } = this.ext;
+    return this.minimizeByInstanceId(instanceId, processManager!, deviceInfo.snCode);
+  }
+
+  minimizeByInstanceId(
+    instanceId: string,
+    process: Pick<ProcessManager, 'getProcessingState' | 'onStateChange'>,
+    snCode = '',
+  ): boolean {
+    if (entries.has(instanceId)) return true;
+    const snapshot = process.getProcessingState();
+    if (!snapshot.isProcessing) return false;
+
+    const minimizedAt = Date.now();
+    const state = minimizedState({ ...snapshot, instanceId }, minimizedAt);
+    const unfollow = process.onStateChange((next) => {
+      const entry = entries.get(instanceId);
+      if (!entry) return;
+      entry.state = minimizedState({ ...next, instanceId }, minimizedAt);
+      notify();
+    });
+    entries.set(instanceId, { state, unfollow });
+    notify();
+    this.markMinimized(state, snCode);
+    return true;
+  }
+
+  restore(instanceId = this.ext.instanceId): MinimizedTaskState | undefined {
+    const state = remove(instanceId);
+    if (!state) return undefined;
+    changeTasksQuietly(async () => {
+      const record = await taskStore.get(state.taskId);
+      if (!record) return;
+      // `updatedAt` stays: it tells when the record's elapsed time was true.
+      await taskStore.put({ ...record, isMinimized: false, minimizedAt: null });
+    });
+    return state;
+  }
+
+  clearMinimized(instanceId?: string): void {
+    const state = remove(instanceId ?? this.ext.instanceId);
+    if (state) changeTasksQuietly(() => taskStore.delete(state.taskId));
+  }
+
+  clearAllMinimized(): void {
+    if (!this.hasAnyMinimized()) return;
+    this.clearAllRecords().catch(() => undefined);
+  }
+
+  async clearAllByInstanceId(instanceId = this.ext.instanceId): Promise<void> {
+    remove(instanceId);
+    await changeTasks(() => taskStore.clearByInstanceId(instanceId));
+  }
+
+  async clearAllRecords(): Promise<void> {
+    removeAll();
+    notify();
+    await changeTasks(() => taskStore.clearAll());
+  }
+
+  destroy(): void {
+    this.clearMinimized();
+  }
+
+  private markMinimized(state: MinimizedTaskState, snCode: string): void {
+    const { minimizedAt } = state;
+    changeTasksQuietly(async () => {
+      const fresh = { ...state, snCode, createdAt: minimizedAt, updatedAt: minimizedAt };
+      const record = (await taskStore.get(state.taskId)) ?? fresh;
+      await taskStore.put({ ...record, isMinimized: true, minimizedAt });
+    });
+  }
+}
+
+function minimizedState(
+  source: Omit<MinimizedTaskState, 'minimizedAt'>,
+  minimizedAt: number,
+): MinimizedTaskState {
+  const { instanceId, taskId, stage, rawStatus, isConnected, elapsedTimeMs, estimatedTimeSec } = source;
+  return {
+    instanceId,
+    taskId,
+    stage,
+    rawStatus,
+    isConnected,
+    elapsedTimeMs,
+    estimatedTimeSec,
+    minimizedAt,
+  };
+}

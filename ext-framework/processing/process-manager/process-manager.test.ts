@@ -1,0 +1,262 @@
+import { IDBFactory } from 'fake-indexeddb';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { createFakeExt, fakeLink } from '../../core/fake-ext';
+import { MinimizedProcessManager } from './minimized-process-manager';
+import { BaseProcessManager } from './process-manager';
+import { ProcessingTaskStore } from './task-store';
+import { changeTasks } from './task-writes';
+
+const START = new Date('2026-01-01T10:00:00Z').getTime();
+const stores = [BaseProcessManager.getTaskStore(), MinimizedProcessManager.getTaskStore()] as const;
+let store: ProcessingTaskStore;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: START, toFake: ['Date', 'setInterval', 'clearInterval'] });
+  store = new ProcessingTaskStore(new IDBFactory());
+  BaseProcessManager.setTaskStore(store);
+  MinimizedProcessManager.setTaskStore(store);
+});
+
+afterEach(() => {
+  MinimizedProcessManager.destroyAll();
+  BaseProcessManager.setTaskStore(stores[0]);
+  MinimizedProcessManager.setTaskStore(stores[1]);
+  vi.useRealTimers();
+});
+
+const written = () => changeTasks(async () => undefined);
+
+/** The extension of one machine, whose API answers with the task that it works on. */
+function createMachine({ taskId = 'T1', snCode = 'A1' } = {}) {
+  const ext = createFakeExt();
+  ext.apis = fakeLink({ getConfigs: async () => ({ taskId }) }).apis;
+  ext.deviceInfo = { snCode, connected: true };
+  ext.minimizedProcessManager = new MinimizedProcessManager(ext);
+  const manager = new BaseProcessManager(ext);
+  ext.processManager = manager;
+  const report = (currentStatus: string, info: object = {}) => {
+    ext.deviceInfo = { currentStatus, ...info };
+  };
+  const upload = (id = 'T1') =>
+    manager.startUploadingTask({
+      taskId: id,
+      instanceId: ext.instanceId,
+      snCode,
+      isConnected: true,
+      elapsedTimeMs: 0,
+      estimatedTimeSec: 600,
+    });
+  return { ext, manager, report, upload };
+}
+
+describe('reports', () => {
+  it.each([
+    ['BEFORE_START', { stage: 'BEFORE_START', isProcessing: true, uploadProgress: 1, isLocalTask: true }],
+    ['START_PROCESS', { stage: 'START_PROCESS', isProcessing: true, uploadProgress: 100 }],
+    ['PRINTING', { stage: 'PRINTING', isProcessing: true, uploadProgress: 100 }],
+    ['PAUSE_PROCESS', { stage: 'PAUSE_PROCESS', isProcessing: true }],
+    ['MEASURE', { stage: 'MEASURE', isProcessing: false }],
+    ['SLEEP', { stage: 'SLEEP', isProcessing: false }],
+    ['FINISH_PROCESS', { stage: 'FINISH_PROCESS', isProcessing: false, isLocalTask: false }],
+    ['CANCEL_PROCESS', { stage: 'CANCEL_PROCESS', uploadProgress: 0, isLocalTask: true }],
+    ['DISCONNECT', { stage: 'DISCONNECT', isConnected: false, isLocalTask: false }],
+    ['P_UNKNOWN', { stage: 'IDLE', rawStatus: 'P_UNKNOWN', isConnected: true }],
+  ])('%s during an upload', async (status, expected) => {
+    const { manager, report, upload } = createMachine();
+    await upload();
+    report(status);
+    expect(manager.getProcessingState()).toMatchObject(expected);
+  });
+
+  it('counts the time of work, not of pauses, and anew for each job', () => {
+    const { manager, report } = createMachine();
+    const steps: [string, number][] = [
+      ['START_PROCESS', 60_000],
+      ['PAUSE_PROCESS', 30_000],
+      ['START_PROCESS', 5_000],
+      ['FINISH_PROCESS', 10_000],
+      ['IDLE', 1000],
+      ['BEFORE_START', 1000],
+    ];
+    for (const [status, ms] of steps) {
+      report(status);
+      vi.advanceTimersByTime(ms);
+    }
+    expect(manager.getProcessingState().elapsedTimeMs).toBe(65_000);
+    report('START_PROCESS');
+    vi.advanceTimersByTime(2000);
+    expect(manager.getProcessingState().elapsedTimeMs).toBe(2000);
+  });
+
+  it('belong to another job when the model says so', () => {
+    const { manager, report } = createMachine();
+    manager.shouldApplyDeviceStatus = () => false;
+    report('START_PROCESS');
+    expect(manager.getProcessingState()).toMatchObject({ stage: 'IDLE', rawStatus: 'START_PROCESS' });
+  });
+
+  it('reads the state anew when a machine is back without telling it, and again only after a while', async () => {
+    const { ext, manager, report } = createMachine();
+    const read = vi.spyOn(ext, 'initDeviceInfo').mockRejectedValueOnce(new Error('no answer'));
+    read.mockImplementationOnce(async () => {
+      report('START_PROCESS');
+      return {};
+    });
+    report('DISCONNECT', { connected: false });
+    ext.deviceInfo = { connected: true };
+    await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(1));
+    await written();
+    ext.deviceInfo = { name: 'a' };
+    expect(read).toHaveBeenCalledTimes(1);
+    vi.advanceTimersByTime(5000);
+    ext.deviceInfo = { name: 'b' };
+    await vi.waitFor(() => expect(manager.state.stage).toBe('START_PROCESS'));
+  });
+});
+
+describe('a job of this app', () => {
+  async function leaveRunningJob() {
+    const { manager, report, upload } = createMachine();
+    await upload();
+    report('START_PROCESS');
+    vi.advanceTimersByTime(90_000);
+    manager.destroy();
+    await written();
+  }
+
+  it('is found again after a new start of the app, with the time that it has really run', async () => {
+    await leaveRunningJob();
+    vi.setSystemTime(START + 600_000);
+    const { manager, report } = createMachine();
+    report('START_PROCESS');
+    vi.advanceTimersByTime(7000);
+    const found = await manager.resumeLocalTask('A1');
+    expect(found).toMatchObject({
+      taskId: 'T1',
+      isLocalTask: true,
+      elapsedTimeMs: 607_000,
+      estimatedTimeSec: 600,
+    });
+    vi.advanceTimersByTime(3000);
+    await manager.resumeLocalTask('A1');
+    expect(manager.getProcessingState().elapsedTimeMs).toBe(610_000);
+  });
+
+  it('keeps its time over a lost connection', async () => {
+    const { ext, manager, report, upload } = createMachine();
+    await upload();
+    report('START_PROCESS');
+    vi.advanceTimersByTime(20_000);
+    report('DISCONNECT', { connected: false });
+    vi.advanceTimersByTime(40_000);
+    report('START_PROCESS', { connected: true });
+    vi.advanceTimersByTime(1000);
+    await manager.resumeLocalTask(ext.deviceInfo.snCode!);
+    expect(manager.getProcessingState()).toMatchObject({ elapsedTimeMs: 61_000, isLocalTask: true });
+  });
+
+  it('that is paused goes on from the time of its record', async () => {
+    await leaveRunningJob();
+    vi.setSystemTime(START + 600_000);
+    const { manager, report } = createMachine();
+    report('PAUSE_PROCESS');
+    expect(await manager.resumeLocalTask('A1')).toMatchObject({ elapsedTimeMs: 90_000 });
+  });
+
+  it.each([
+    ['of another machine', { snCode: 'A2' }, 'START_PROCESS'],
+    ['the machine works on another one', { taskId: 'T2' }, 'START_PROCESS'],
+    ['the machine knows no task', { taskId: '' }, 'START_PROCESS'],
+    ['the machine is idle', {}, 'IDLE'],
+  ])('is not taken up: %s', async (_, machine, status) => {
+    await leaveRunningJob();
+    const { ext, manager, report } = createMachine(machine);
+    report(status);
+    expect(await manager.resumeLocalTask(ext.deviceInfo.snCode!)).toBeUndefined();
+    expect(manager.getProcessingState().isLocalTask).toBe(false);
+  });
+
+  it('is not brought back by late writes once it is cancelled', async () => {
+    const { manager, report, upload } = createMachine();
+    await upload();
+    manager.updateUploadProgress(1);
+    report('START_PROCESS');
+    manager.updateState({ estimatedTimeSec: 5 });
+    report('CANCEL_PROCESS');
+    manager.updateState({ estimatedTimeSec: 6 });
+    await written();
+    expect(await store.getAll()).toEqual([]);
+    expect(manager.activeTaskId).toBeUndefined();
+  });
+
+  it('stays the active one when the job before it is reported as cancelled', async () => {
+    const { manager, report, upload } = createMachine();
+    report('START_PROCESS');
+    await upload('T2');
+    report('CANCEL_PROCESS');
+    expect(manager.activeTaskId).toBe('T2');
+  });
+});
+
+it.each([
+  [[0.5], 50],
+  [[1], 100],
+  [[1, true], 1],
+  [[250], 100],
+  [[Number.NaN], 0],
+] as [[number, boolean?], number][])('an upload progress of %j is %i percent', (progress, percent) => {
+  const { manager } = createMachine();
+  manager.updateState({ uploadProgress: 7 });
+  manager.updateUploadProgress(...progress);
+  expect(manager.state.uploadProgress).toBe(percent);
+});
+
+it.each(['pause', 'continue', 'cancel'] as const)('a failed %s fails and is noted', async (command) => {
+  const { manager } = createMachine();
+  const hook = (
+    { pause: 'doPauseProcess', continue: 'doContinueProcess', cancel: 'doCancelProcess' } as const
+  )[command];
+  const name = command === 'continue' ? 'continueProcess' : (`${command}Processing` as const);
+  manager[hook] = () => Promise.reject({ code: -1, message: 'lid is open' });
+  await expect(manager[name]()).rejects.toMatchObject({ message: 'lid is open' });
+  expect(manager.state).toMatchObject({
+    stage: 'IDLE',
+    lastError: `[ProcessManager] ${name} failed: lid is open`,
+  });
+});
+
+describe('a minimized job', () => {
+  it('follows its machine until it ends', async () => {
+    const { ext, report, upload } = createMachine();
+    const minimized = ext.minimizedProcessManager as MinimizedProcessManager;
+    expect(minimized.minimize()).toBe(false);
+    await upload();
+    report('START_PROCESS');
+    expect([minimized.minimize(), minimized.minimize()]).toEqual([true, true]);
+    const lists: unknown[] = [];
+    minimized.onMinimizedStateChange((states) => lists.push(states.map(({ stage }) => stage)));
+    report('PAUSE_PROCESS');
+    report('FINISH_PROCESS');
+    expect(lists).toEqual([['START_PROCESS'], ['PAUSE_PROCESS'], []]);
+    await written();
+    expect(await store.get('T1')).toMatchObject({ stage: 'FINISH_PROCESS', isMinimized: false });
+  });
+
+  it('is listed again after a new start of the app, and opening it keeps its time', async () => {
+    const first = createMachine();
+    await first.upload();
+    first.report('START_PROCESS');
+    first.ext.minimizedProcessManager!.minimize();
+    vi.advanceTimersByTime(5000);
+    await written();
+    first.manager.destroy();
+    MinimizedProcessManager.destroyAll();
+
+    vi.setSystemTime(START + 60_000);
+    const { ext, manager, report } = createMachine();
+    expect(await MinimizedProcessManager.restoreFromDB()).toHaveLength(1);
+    expect(ext.minimizedProcessManager!.restore()).toMatchObject({ taskId: 'T1', stage: 'START_PROCESS' });
+    report('START_PROCESS');
+    expect(await manager.resumeLocalTask('A1')).toMatchObject({ elapsedTimeMs: 60_000, isMinimized: false });
+  });
+});

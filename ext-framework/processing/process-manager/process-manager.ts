@@ -1,0 +1,251 @@
+import { singleFlight } from '@/common/timing';
+import { isValueOf } from '@/common/value-set';
+import type { DeviceInfo } from '../../contract/device-info';
+import { MachineState } from '../../contract/machine-state';
+import type { ProcessManager } from '../../contract/processing-services';
+import type { ProcessingStateSnapshot } from '../../contract/processing-state';
+import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { failureText } from '../failure-text';
+import { readDeviceTaskId } from './device-task-id';
+import { ProcessState } from './process-state';
+import { endStages, unrelatedStages, workingStages } from './stages';
+import type { UploadingTask } from './task-store';
+import { changeTasks } from './task-writes';
+
+const RESYNC_RETRY_MS = 5000;
+
+/**
+ * Follows the job of one machine by what the machine reports, and finds it again after a lost connection or a
+ * new start of the app. A model derives its own and fills the hooks.
+ */
+export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
+  extends ProcessState<E>
+  implements ProcessManager
+{
+  private resyncArmed = false;
+  private resyncRetryAt = 0;
+
+  constructor(ext: E, tag = '[加工状态机]') {
+    super(ext, tag);
+    ext.on('UPDATE_DEVICE_INFO', this.handleDeviceInfoUpdate, this);
+    void this.initDB();
+    this.handleDeviceInfoUpdate(ext.deviceInfo);
+  }
+
+  override destroy(): void {
+    super.destroy();
+    this.ext.off('UPDATE_DEVICE_INFO', this.handleDeviceInfoUpdate, this);
+  }
+
+  // What a model fills.
+
+  async doPauseProcess(): Promise<unknown> {
+    return this.logger.log('doPauseProcess not implemented, skip');
+  }
+  async doContinueProcess(): Promise<unknown> {
+    return this.logger.log('doContinueProcess not implemented, skip');
+  }
+  async doCancelProcess(_taskId?: string): Promise<unknown> {
+    return this.logger.log('doCancelProcess not implemented, skip');
+  }
+  /** Seconds. */
+  async doEstimatedTime(_gcodePath?: string): Promise<number> {
+    return this.state.estimatedTimeSec ?? 0;
+  }
+  /** Whether what the device reports belongs to the job of this app. */
+  shouldApplyDeviceStatus(_info: DeviceInfo): boolean {
+    return true;
+  }
+
+  // What the machine reports.
+
+  handleDeviceInfoUpdate(info: DeviceInfo): void {
+    const { connected = this.ext.deviceInfo.connected, currentStatus } = info;
+    const { stage } = this.state;
+    if (connected === false) this.armResync();
+    const isStuck = connected && stage === 'DISCONNECT' && this.resyncArmed;
+    if (isStuck && Date.now() >= this.resyncRetryAt) void this.resyncStateAfterReconnect();
+
+    if (currentStatus !== undefined && currentStatus === stage) return;
+    const report = { isConnected: Boolean(connected), rawStatus: currentStatus ?? '' };
+    const isStage = isValueOf(MachineState, currentStatus);
+    if (isStage && this.shouldApplyDeviceStatus(info)) this.applyProcessingStatus(currentStatus, report);
+    else this.updateState(report);
+  }
+
+  applyProcessingStatus(stage: MachineState, report: Partial<ProcessingStateSnapshot> = {}): void {
+    const patch: Partial<ProcessingStateSnapshot> = { rawStatus: stage, ...report, stage };
+    if (workingStages.includes(stage)) {
+      this.startElapsedTimer();
+      patch.uploadProgress = 100;
+    } else if (!unrelatedStages.includes(stage)) this.stopElapsedTimer();
+
+    if (endStages.includes(stage)) this.isJobOver = true;
+    switch (stage) {
+      case 'FINISH_PROCESS':
+        this.setIsLocalTask(false, stage);
+        this.ext.minimizedProcessManager?.restore();
+        break;
+      case 'CANCEL_PROCESS':
+        patch.uploadProgress = 0;
+        if (this.uploadInFlight) this.logger.log('CANCEL_PROCESS during upload: keep _isLocalTask');
+        else this.setIsLocalTask(false, stage);
+        break;
+      case 'DISCONNECT':
+        patch.isConnected = false;
+        this.armResync();
+        this.setIsLocalTask(false, stage);
+        break;
+      case 'IDLE':
+        patch.uploadProgress = 0;
+        break;
+    }
+    this.updateState(patch);
+  }
+
+  private armResync(): void {
+    this.resyncArmed = true;
+    this.resyncRetryAt = 0;
+  }
+
+  /** The device is back, but has not told its state. */
+  private readonly resyncStateAfterReconnect = singleFlight(async () => {
+    const reason = 'connected but stage stuck at DISCONNECT';
+    this.logger.log('resyncStateAfterReconnect', { reason });
+    try {
+      await this.ext.initDeviceInfo();
+      this.resyncArmed = false;
+    } catch (error) {
+      this.resyncRetryAt = Date.now() + RESYNC_RETRY_MS;
+      this.logger.warn('resyncStateAfterReconnect failed', error, { retryAfterMs: RESYNC_RETRY_MS });
+    }
+  });
+
+  // An upload of this app. The subclasses call these around their own.
+
+  /** A subclass calls it before each upload, or the time of the job before runs on. */
+  resetLifecycleState(): void {
+    this.logger.log('resetLifecycleState start');
+    this.stopElapsedTimer();
+    this.clock.reset();
+    this.state.elapsedTimeMs = 0;
+    this.uploadInFlight = false;
+    this.setIsLocalTask(false, 'resetLifecycleState');
+    this.logger.log('resetLifecycleState end');
+  }
+
+  async startUploadingTask({
+    initialUploadProgress = 1,
+    ...task
+  }: Omit<UploadingTask, 'isMinimized' | 'minimizedAt'> & { initialUploadProgress?: number }): Promise<void> {
+    const { taskId } = task;
+    this.activeTaskId = taskId;
+    this.uploadInFlight = true;
+    this.setIsLocalTask(true, 'startUploadingTask');
+    this.updateState({ taskId, lastError: null, uploadProgress: toPercent(initialUploadProgress) }, true);
+    const minimized = this.ext.minimizedProcessManager?.getMinimizedState();
+    const record = { ...task, isMinimized: Boolean(minimized), minimizedAt: minimized?.minimizedAt ?? null };
+    try {
+      await changeTasks(() => BaseProcessManager.getTaskStore().ensureUploadingTaskRecord(record));
+    } catch (error) {
+      this.logger.error('startUploadingTask sync db failed', error);
+    }
+  }
+
+  /** A value up to 1 counts as a fraction, unless it is an exact percentage. */
+  updateUploadProgress(value: number, isExact = false): void {
+    const isFraction = !isExact && value <= 1;
+    const uploadProgress = toPercent(isFraction ? value * 100 : value);
+    if (uploadProgress !== this.state.uploadProgress) this.updateState({ uploadProgress });
+  }
+
+  // A job that this app has started earlier.
+
+  async fetchDeviceTaskId(): Promise<string> {
+    const taskId = await readDeviceTaskId(this.ext, this.logger);
+    if (taskId) this.state.taskId = taskId;
+    return taskId;
+  }
+
+  private async initDB(): Promise<void> {
+    try {
+      const records = await BaseProcessManager.getTaskStore().getAllByInstanceId(this.ext.instanceId);
+      const task = records.find(({ stage }) => stage !== 'IDLE' && stage !== 'CANCEL_PROCESS');
+      if (!task) return;
+      this.logger.log('initDB restored task', task);
+      await this.resumeLocalTask(task.snCode);
+    } catch {
+      // Without its database the page only follows the machine.
+    }
+  }
+
+  /** Takes the newest task of the machine up again when the machine still works on it. */
+  async resumeLocalTask(snCode: string): Promise<ProcessingStateSnapshot | undefined> {
+    const records = await changeTasks(() => BaseProcessManager.getTaskStore().getAll()).catch(() => []);
+    const latest = records
+      .filter((record) => record.snCode === snCode)
+      .reduce<(typeof records)[number] | undefined>(
+        (newest, record) => (newest && newest.createdAt >= record.createdAt ? newest : record),
+        undefined,
+      );
+    const deviceTaskId = await this.fetchDeviceTaskId();
+    this.logger.log('resumeLocalTask', { snCode, deviceTaskId, latest });
+    // The machine does not know the job yet that is on its way.
+    if (this.uploadInFlight) return this.getProcessingState();
+    if (this.state.stage === 'DISCONNECT') await this.resyncStateAfterReconnect();
+
+    const { stage } = this.state;
+    const refuse = (reason: string) => {
+      this.setIsLocalTask(false, `resumeLocalTask:${reason}`);
+      this.updateState({});
+      return undefined;
+    };
+    if (!latest) return refuse('no db task matched by snCode');
+    if (latest.stage === 'CANCEL_PROCESS' || latest.stage === 'FINISH_PROCESS') {
+      return refuse('latest db task is terminal');
+    }
+    if (!deviceTaskId || deviceTaskId !== latest.taskId) return refuse('deviceTaskId mismatch');
+    if (stage === 'IDLE' || stage === 'CANCEL_PROCESS') return refuse('device stage is idle or canceled');
+
+    const { taskId, elapsedTimeMs, estimatedTimeSec, updatedAt } = latest;
+    this.setIsLocalTask(true, 'resumeLocalTask:matched latest db task');
+    this.activeTaskId = taskId;
+    this.isJobOver = false;
+    // A machine that worked then and works now has done so while nobody watched.
+    this.clock.takeUp(elapsedTimeMs, workingStages.includes(latest.stage) ? updatedAt : undefined);
+    this.updateState({ taskId, elapsedTimeMs: this.clock.elapsedMs, estimatedTimeSec });
+    return this.getProcessingState();
+  }
+
+  // Commands.
+
+  pauseProcessing(): Promise<unknown> {
+    return this.runCommand('pauseProcessing', () => this.doPauseProcess());
+  }
+  continueProcess(): Promise<unknown> {
+    return this.runCommand('continueProcess', () => this.doContinueProcess());
+  }
+  cancelProcessing(taskId?: string): Promise<unknown> {
+    return this.runCommand('cancelProcessing', () => this.doCancelProcess(taskId));
+  }
+
+  /** Fails as the command does, and leaves the failure's text in the state. */
+  protected async runCommand<T>(name: string, command: () => Promise<T>): Promise<T> {
+    try {
+      return await command();
+    } catch (error) {
+      this.updateState({ lastError: `[ProcessManager] ${name} failed: ${failureText(error)}` });
+      throw error;
+    }
+  }
+
+  async getEstimatedTime(gcodePath?: string): Promise<number> {
+    const estimatedTimeSec = await this.doEstimatedTime(gcodePath);
+    this.updateState({ estimatedTimeSec, lastError: null });
+    return estimatedTimeSec;
+  }
+}
+
+function toPercent(value: number): number {
+  return Number.isFinite(value) ? Math.min(Math.max(Math.round(value), 0), 100) : 0;
+}

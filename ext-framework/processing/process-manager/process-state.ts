@@ -1,0 +1,181 @@
+import type { Logger } from '@/common/log';
+import { IntervalTimer } from '@/common/timing';
+import type { MachineState } from '../../contract/machine-state';
+import type { ProcessingStateSnapshot } from '../../contract/processing-state';
+import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { Listeners } from './listeners';
+import { activeProcessingStages } from './stages';
+import { writeTaskState } from './task-journal';
+import { ProcessingTaskStore } from './task-store';
+import { WorkClock } from './work-clock';
+
+const TIME_WRITE_INTERVAL_MS = 5000;
+
+/** What is known of the job of one machine: told to whoever follows it, and kept beyond the page. */
+export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
+  private static taskStore = new ProcessingTaskStore();
+
+  state: ProcessingStateSnapshot = {
+    stage: 'IDLE',
+    rawStatus: '',
+    isConnected: false,
+    isProcessing: false,
+    isMinimized: false,
+    uploadProgress: 0,
+    elapsedTimeMs: 0,
+    estimatedTimeSec: null,
+    taskId: '',
+    snCode: '',
+    instanceId: '',
+    updatedAt: Date.now(),
+    lastError: null,
+    isLocalTask: false,
+  };
+  /** The task that this app is handling. */
+  activeTaskId?: string;
+  protected readonly logger: Logger;
+
+  private readonly stateListeners: Listeners<[ProcessingStateSnapshot]>;
+  private readonly timeListeners: Listeners<[elapsedMs: number, ProcessingStateSnapshot]>;
+  private readonly stepListeners: Listeners<[MachineState, ProcessingStateSnapshot]>;
+  private readonly uploadListeners: Listeners<[progress: number, ProcessingStateSnapshot]>;
+
+  protected readonly clock = new WorkClock();
+  private readonly timeWrites = new IntervalTimer(TIME_WRITE_INTERVAL_MS, () => this.writeElapsedTime());
+  /** The next run of the machine is another job. */
+  protected isJobOver = false;
+  protected uploadInFlight = false;
+  private isLocalTask = false;
+
+  constructor(
+    protected readonly ext: E,
+    tag: string,
+  ) {
+    this.logger = ext.createLogger(tag);
+    this.stateListeners = new Listeners('State', this.logger);
+    this.timeListeners = new Listeners('Time', this.logger);
+    this.stepListeners = new Listeners('Step', this.logger);
+    this.uploadListeners = new Listeners('UploadProgress', this.logger);
+  }
+
+  static getTaskStore(): ProcessingTaskStore {
+    return ProcessState.taskStore;
+  }
+
+  static setTaskStore(store: ProcessingTaskStore): void {
+    ProcessState.taskStore = store;
+  }
+
+  destroy(): void {
+    this.stopElapsedTimer();
+    this.stateListeners.clear();
+    this.timeListeners.clear();
+    this.stepListeners.clear();
+    this.uploadListeners.clear();
+  }
+
+  /** For models whose task ids need looking up. */
+  resolveTaskId(taskId?: string): string {
+    return taskId ?? '';
+  }
+
+  getProcessingState(): ProcessingStateSnapshot {
+    const { instanceId, deviceInfo, minimizedProcessManager } = this.ext;
+    return {
+      ...this.state,
+      elapsedTimeMs: this.clock.elapsedMs,
+      snCode: deviceInfo.snCode ?? '',
+      instanceId,
+      isMinimized: minimizedProcessManager?.isMinimized() ?? false,
+    };
+  }
+
+  getCurrentTaskId(): string {
+    return this.resolveTaskId(this.activeTaskId ?? this.ext.deviceInfo.taskId);
+  }
+
+  onStateChange(listener: (state: ProcessingStateSnapshot) => void): () => void {
+    return this.stateListeners.add(listener, this.getProcessingState());
+  }
+  onTimeChange(listener: (elapsedMs: number, state: ProcessingStateSnapshot) => void): () => void {
+    const state = this.getProcessingState();
+    return this.timeListeners.add(listener, state.elapsedTimeMs, state);
+  }
+  onStepChange(listener: (stage: MachineState, state: ProcessingStateSnapshot) => void): () => void {
+    const state = this.getProcessingState();
+    return this.stepListeners.add(listener, state.stage, state);
+  }
+  onUploadProgressChange(listener: (progress: number, state: ProcessingStateSnapshot) => void): () => void {
+    const state = this.getProcessingState();
+    return this.uploadListeners.add(listener, state.uploadProgress, state);
+  }
+
+  updateState(patch: Partial<ProcessingStateSnapshot>, notifyTimeChange = false): void {
+    const before = this.state;
+    const { connected, currentStatus = '' } = this.ext.deviceInfo;
+    const known = { ...before, isConnected: Boolean(connected), rawStatus: currentStatus, ...patch };
+    this.state = {
+      ...known,
+      updatedAt: Date.now(),
+      isProcessing: activeProcessingStages.includes(known.stage),
+      isMinimized: this.ext.minimizedProcessManager?.isMinimized() ?? false,
+      isLocalTask: this.isLocalTask,
+    };
+    const { stage, uploadProgress, elapsedTimeMs, estimatedTimeSec } = this.state;
+    const isNewStage = stage !== before.stage;
+    const isNewTime = elapsedTimeMs !== before.elapsedTimeMs;
+    if (uploadProgress >= 100) this.endUploadInFlight();
+    this.logger.log('updateState', this.state);
+
+    const snapshot = this.getProcessingState();
+    this.stateListeners.notify(snapshot);
+    if (isNewStage) this.stepListeners.notify(stage, snapshot);
+    if (isNewStage || isNewTime || estimatedTimeSec !== before.estimatedTimeSec) this.syncToDB(snapshot);
+    if (uploadProgress !== before.uploadProgress) this.uploadListeners.notify(uploadProgress, snapshot);
+    if (notifyTimeChange || isNewTime) this.timeListeners.notify(snapshot.elapsedTimeMs, snapshot);
+  }
+
+  private syncToDB(snapshot: ProcessingStateSnapshot): void {
+    const taskId = this.getCurrentTaskId();
+    if (!taskId) return;
+    const minimized = this.ext.minimizedProcessManager?.getMinimizedState();
+    writeTaskState(ProcessState.taskStore, taskId, snapshot, minimized);
+    // During an upload it is the job before that was cancelled.
+    if (snapshot.stage === 'CANCEL_PROCESS' && !this.uploadInFlight) this.activeTaskId = undefined;
+  }
+
+  // The time that the machine has worked on the job.
+
+  startElapsedTimer(): void {
+    if (this.clock.isRunning) return;
+    if (this.isJobOver) this.clock.reset();
+    this.isJobOver = false;
+    this.clock.start();
+    this.timeWrites.start();
+  }
+
+  stopElapsedTimer(): void {
+    this.timeWrites.stop();
+    if (!this.clock.isRunning) return;
+    this.clock.stop();
+    this.writeElapsedTime();
+  }
+
+  private writeElapsedTime(): void {
+    this.state.elapsedTimeMs = this.clock.elapsedMs;
+    this.syncToDB(this.getProcessingState());
+  }
+
+  endUploadInFlight(): void {
+    if (!this.uploadInFlight) return;
+    this.uploadInFlight = false;
+    this.logger.log('endUploadInFlight');
+  }
+
+  setIsLocalTask(isLocalTask: boolean, reason: string, details?: object): void {
+    this.isLocalTask = isLocalTask;
+    const { stage, taskId } = this.state;
+    const { activeTaskId } = this;
+    this.logger.log('_isLocalTask changed', { reason, isLocalTask, stage, taskId, activeTaskId, ...details });
+  }
+}

@@ -1,0 +1,42 @@
+import type { MinimizedTaskState, ProcessingStateSnapshot } from '../../contract/processing-state';
+import { persistedStages, terminalStages } from './stages';
+import type { ProcessingTaskStore } from './task-store';
+import { changeTasksQuietly } from './task-writes';
+
+/**
+ * Keeps a task's record up to date with its job. Only the start of an upload and a minimized job make a record.
+ * A job that this app has not taken up again keeps its record until it ends: it holds the time that the job has
+ * run, which nobody else knows.
+ */
+export function writeTaskState(
+  store: ProcessingTaskStore,
+  taskId: string,
+  snapshot: ProcessingStateSnapshot,
+  minimized: MinimizedTaskState | undefined,
+): void {
+  const { instanceId, snCode, stage, rawStatus, isConnected, elapsedTimeMs, estimatedTimeSec } = snapshot;
+  const updatedAt = Date.now();
+  if (stage === 'CANCEL_PROCESS') {
+    changeTasksQuietly(() => store.delete(taskId));
+    return;
+  }
+  if (!persistedStages.includes(stage)) return;
+  if (!snapshot.isLocalTask && !terminalStages.includes(stage)) return;
+  changeTasksQuietly(async () => {
+    const known = await store.get(taskId);
+    if (!known) return;
+    await store.put({
+      ...known,
+      instanceId,
+      snCode,
+      stage,
+      rawStatus,
+      isConnected,
+      elapsedTimeMs: Math.max(elapsedTimeMs, known.elapsedTimeMs),
+      estimatedTimeSec: estimatedTimeSec ?? known.estimatedTimeSec,
+      isMinimized: Boolean(minimized),
+      minimizedAt: minimized?.minimizedAt ?? null,
+      updatedAt,
+    });
+  });
+}

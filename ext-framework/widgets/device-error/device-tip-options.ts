@@ -1,0 +1,8 @@
+export interface DeviceTipOptions {
+  title?: string;
+  img?: string;
+  /** Markup. */
+  content?: string;
+  confirmTxt?: string;
+  onConfirm?: () => void;
+}

@@ -1,0 +1,65 @@
+import type { DeviceException } from '../../contract/device-exception';
+import type { DeviceErrorManager, DeviceErrorUiState } from '../../core/errors/device-error-manager';
+import { translate } from '../translate';
+import type { ErrorModalItem } from './error-modal-item';
+import exceptionDefault from './exception-default.svg?inline';
+
+/** The queue as the dialog uses it. */
+export type ErrorQueue = Pick<
+  DeviceErrorManager,
+  | 'uiState'
+  | 'isShowDeviceErrorModal'
+  | 'handleConfirmEvent'
+  | 'handleIgnoreEvent'
+  | 'handleCloseEvent'
+  | 'handleHowResolveEvent'
+>;
+
+interface QueuedError extends DeviceException {
+  // Message keys in place of the usual texts.
+  faqLabelKey?: string;
+  cancelLabelKey?: string;
+  confirmLabelKey?: string;
+  /** `confirmLabelKey` counts. */
+  showNewConfirmText?: boolean;
+}
+
+/** What the dialog shows; a button or link without a text is not there. */
+export interface ShownError {
+  title: string;
+  content: string;
+  pictures: Pick<DeviceException, 'img' | 'darkImg'>;
+  confirmText: string;
+  cancelText?: string;
+  helpText?: string;
+  isFlame?: boolean;
+  isCloseable?: boolean;
+}
+
+export function shownItem({ title = '', content = '', confirmTxt, ...pictures }: ErrorModalItem): ShownError {
+  return { title, content, pictures, confirmText: confirmTxt || translate('device.modal.confirm') };
+}
+
+export function shownError(state: DeviceErrorUiState): ShownError {
+  const error = state.errorInfo as QueuedError | undefined;
+  const isFlame = error?.type === 'fire';
+  const code = error?.isShowCode ? ` (${translate('t7k_app.error_code_1')} ${error.code})` : '';
+  const cancelKey = isFlame ? 'device.flame_alarm.noFlame' : error?.cancelLabelKey || 'device.modal.ignore';
+  const confirmKey = (error?.showNewConfirmText && error.confirmLabelKey) || 'device.modal.confirm';
+  return {
+    title: translate(state.headerMsg),
+    content: translate(state.contentMsg) + code,
+    pictures: error ?? {},
+    confirmText: translate(confirmKey),
+    cancelText: isFlame || state.isShowIgnore ? translate(cancelKey) : undefined,
+    helpText: state.isShowHowToResolve
+      ? translate(error?.faqLabelKey) || translate('device.error.how_resolve')
+      : undefined,
+    isFlame,
+    isCloseable: state.isShowClose,
+  };
+}
+
+export function pictureFor({ img, darkImg }: ShownError['pictures'], isDark: boolean): string {
+  return (isDark && darkImg) || img || exceptionDefault;
+}

@@ -1,0 +1,69 @@
+import type { KeepAliveMessageData } from '../../contract/ext-events';
+import { hostPage } from '../../contract/host-page';
+import type { StackToast } from '../toast/stack-toast';
+import type { ExtToastOptions, ExtUiService } from './ext-ui-service';
+
+function openLink(link: string): void {
+  if (!hostPage.__APP_BUILD__) {
+    window.open(link);
+    return;
+  }
+  hostPage.QoApi?.openNative
+    .openWebInApp(link)
+    .catch((error) => console.error('the link of a tip did not open', error));
+}
+
+/** The tip of the current mode: at most one, for a moment on the phone, until it is closed on the pad. */
+export class KeepAliveMessage {
+  private lastKeepAliveMessage?: StackToast;
+  private lastKeepAliveMessageContext?: ExtToastOptions;
+
+  constructor(private readonly ui: ExtUiService) {}
+
+  showKeepAliveMessage({
+    content,
+    link,
+    linkText,
+    customCb,
+    customCbParams,
+    duration = 3000,
+    uniqueId,
+    forbidClick,
+    teleport,
+    bckWhiteColor,
+  }: KeepAliveMessageData): void {
+    const form = hostPage.__APP_BUILD__
+      ? { duration, uniqueId }
+      : { duration: 0, closeable: true, uniqueId: uniqueId || 'keep-alive-message-uniqueId' };
+    this.show({
+      ...form,
+      type: 'html',
+      msg: content,
+      linkTips: linkText,
+      forbidClick,
+      teleport,
+      bckWhiteColor,
+      closeCb: () => this.cleanKeepAliveMessage(),
+      openCb() {
+        if (typeof customCb === 'function') customCb(customCbParams);
+        else if (link) openLink(link);
+      },
+    });
+  }
+
+  cleanKeepAliveMessage(): void {
+    this.lastKeepAliveMessage?.close();
+    this.lastKeepAliveMessage = undefined;
+    this.lastKeepAliveMessageContext = undefined;
+  }
+
+  showlastKeepAliveMessageIfExist(): void {
+    if (this.lastKeepAliveMessageContext) this.show(this.lastKeepAliveMessageContext);
+  }
+
+  private show(context: ExtToastOptions): void {
+    this.lastKeepAliveMessage?.close();
+    this.lastKeepAliveMessageContext = context;
+    this.lastKeepAliveMessage = this.ui.showToast(context);
+  }
+}

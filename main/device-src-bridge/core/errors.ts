@@ -1,0 +1,50 @@
+import { type BridgeUiHandler, BusinessError, isBusinessError, TOAST_TYPES } from '@/common/business-error';
+
+type Toast = BridgeUiHandler['data'];
+
+/** The members by which extensions tell why they refused an action. */
+interface Refusal {
+  code?: unknown;
+  key?: unknown;
+  message?: unknown;
+  toast?: unknown;
+}
+
+function extractToast(value: unknown): Toast | undefined {
+  const { text, type } = (value ?? {}) as Partial<Toast>;
+  if (typeof text !== 'string' || !text) return undefined;
+  return { text, type: TOAST_TYPES.find((known) => known === type) ?? 'warning' };
+}
+
+function pickBusinessCode({ key, code }: Refusal): string {
+  if (typeof key === 'string' && key) return key;
+  if (typeof code === 'number') return String(code);
+  return typeof code === 'string' && code ? code : 'BIZ_ERROR';
+}
+
+/** Makes a `BusinessError` of the records with which extensions refuse; returns anything else unchanged. */
+export function normalizeBridgeError(thrown: unknown): unknown {
+  if (isBusinessError(thrown) || !thrown || typeof thrown !== 'object') return thrown;
+  if (thrown instanceof Error && !('key' in thrown) && !('toast' in thrown)) return thrown;
+
+  const refusal: Refusal = thrown;
+  const { key, code } = refusal;
+  const message = typeof refusal.message === 'string' ? refusal.message : '';
+  const isCoded = typeof key === 'string' || (code !== undefined && code !== null);
+  let toast = extractToast(refusal.toast);
+  if (!toast && (!message || !isCoded)) return thrown;
+
+  if (!toast && typeof key === 'string' && key) toast = { text: message, type: 'warning' };
+  const handlers: BridgeUiHandler[] | undefined = toast && [{ type: 'toast', data: toast }];
+  return new BusinessError(pickBusinessCode(refusal), message || toast?.text || '', handlers);
+}
+
+export function bridgeErrorText(thrown: unknown): string {
+  if (thrown instanceof Error) return thrown.message;
+  if (typeof thrown === 'string') return thrown;
+  try {
+    return JSON.stringify(thrown) ?? String(thrown);
+  } catch {
+    return String(thrown);
+  }
+}

@@ -1,0 +1,26 @@
+import type { Ext } from '@/ext-framework/contract/ext';
+import { appManager } from '@/main/shell/app/app-manager';
+import { projectData } from '../manager/project-data';
+import { editorService } from './canvas-editor';
+
+export type BackdropImage = string | { img?: string; targetWidth?: number; targetHeight?: number };
+
+/** Lays a picture under the canvas, where the device's work area is. */
+export function showBackdrop(image: BackdropImage, ext: Ext): void {
+  const { img, targetWidth, targetHeight } = typeof image === 'string' ? { img: image } : image;
+  if (!img) return;
+  const option = placementFor(ext, targetWidth, targetHeight);
+  const { setBackgroundStatus } = (appManager.appContext ?? {}) as {
+    setBackgroundStatus?(status: object): void;
+  };
+  if (setBackgroundStatus) setBackgroundStatus({ showBackground: true, option, img });
+  else editorService().updateCanvasBackdrop(option, img);
+}
+
+function placementFor(ext: Ext, targetWidth?: number, targetHeight?: number): object {
+  const mode = projectData()?.dataSource?.currentDeviceData?.mode;
+  if (!mode) return {};
+  const { angle, offsetX, offsetY, bgMaskSize } = ext.getCurrentArea(mode).current;
+  const { width, height } = ext.config.processingArea.base;
+  return { angle, width: targetWidth || width, height: targetHeight || height, offsetX, offsetY, bgMaskSize };
+}

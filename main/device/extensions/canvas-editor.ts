@@ -1,0 +1,10 @@
+import { ModuleService } from '@/main/shell/modules/module-service';
+
+/** The canvas module's store. Without one its operations do nothing. */
+export const editorService = () => ModuleService.editorService();
+
+/** A value of the canvas module's store, or nothing: the stand-in for a missing store has operations only. */
+export function editorValue<T>(name: string): T | undefined {
+  const value = editorService()[name];
+  return typeof value === 'function' ? undefined : value;
+}

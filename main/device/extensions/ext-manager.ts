@@ -1,0 +1,133 @@
+import { shallowReactive } from 'vue';
+import { buildInstanceId, canonicalExtId, matchInstanceId, splitInstanceId } from '@/common/instance-id';
+import type { Ext, ExtConstructor, ExtModule } from '@/ext-framework/contract/ext';
+import type { ExtConfig } from '@/ext-framework/contract/ext-config';
+import { createLogger } from '@/main/bridge/logger';
+
+const logger = createLogger('[扩展管理]');
+
+type ExtContexts = ConstructorParameters<ExtConstructor>[0];
+
+export interface ExtensionServices {
+  readExtConfigs(): ExtConfig[];
+  importExtension(indexPath: string): Promise<ExtModule>;
+  createContexts(): Promise<ExtContexts>;
+  /** Merges an extension's messages into the host's. */
+  addMessages(messages: Record<string, object>): void;
+  /** Lets the host follow the extension's events. */
+  subscribe(ext: Ext): void;
+}
+
+const serialOf = (ext: Ext) => splitInstanceId(ext.instanceId).snCode;
+
+/** Loads extensions and keeps them for the rest of the run: one for each model and serial number. */
+export class ExtensionManager {
+  /** In load order. */
+  readonly exts: Ext[] = shallowReactive([]);
+  extConfigList: ExtConfig[] = [];
+  private readonly loading = new Map<string, Promise<Ext>>();
+
+  constructor(private readonly services: ExtensionServices) {}
+
+  async init(): Promise<void> {
+    if (!this.extConfigList.length) this.extConfigList = this.services.readExtConfigs();
+  }
+
+  /** A loaded extension; without a serial number in the key the likeliest one of the model. */
+  ext(instanceId: string): Ext | undefined {
+    const { extId, snCode } = splitInstanceId(instanceId);
+    if (!extId) return undefined;
+    const model = this.modelOf(extId);
+    const candidates = this.exts.filter(
+      (ext) => this.modelOf(splitInstanceId(ext.instanceId).extId) === model,
+    );
+    if (!snCode)
+      return candidates.find(({ connected }) => connected) ?? candidates.find(serialOf) ?? candidates[0];
+    const own = candidates.filter((ext) => serialOf(ext) === snCode);
+    return own.find(({ connected }) => connected) ?? own[0] ?? candidates.find((ext) => !serialOf(ext));
+  }
+
+  /** Whether two keys name one device instance, under whatever of its ids the model appears. */
+  isSameInstance(a: string, b: string): boolean {
+    return matchInstanceId(this.normalize(a), this.normalize(b));
+  }
+
+  /** Fails with a text. */
+  async load(id: string, snCode = ''): Promise<Ext> {
+    logger.log('[加载] 开始加载', id);
+    await this.init();
+    const config = this.findConfig(id);
+    if (!config) {
+      logger.error('[加载] 未找到扩展配置', id);
+      throw `can't found '${id}'.`;
+    }
+    const key = buildInstanceId(config.extId, snCode);
+    const known = this.ext(key);
+    if (known) {
+      logger.log('[加载] 复用已加载扩展（按规范 extId 命中）', {
+        入参: id,
+        规范: config.extId,
+        实例: known.instanceId,
+      });
+      return claimFor(known, snCode);
+    }
+    const loading =
+      this.loading.get(key) ?? this.create(config, snCode).finally(() => this.loading.delete(key));
+    this.loading.set(key, loading);
+    try {
+      const ext = await loading;
+      logger.log('[加载] 加载完成', { extId: id, 版本: ext.version });
+      return ext;
+    } catch (error) {
+      logger.error('[加载] 加载失败', { extId: id, error });
+      throw `load ext '${id}' error. ${error}`;
+    }
+  }
+
+  async loadExt(instanceId: string): Promise<Ext> {
+    const { extId, snCode } = splitInstanceId(instanceId);
+    return this.load(extId, snCode);
+  }
+
+  getTagNameById(id: string): string | undefined {
+    return this.findConfig(id)?.tagName;
+  }
+
+  private async create({ indexPath }: ExtConfig, snCode: string): Promise<Ext> {
+    const { services } = this;
+    const [{ Ext }, contexts] = await Promise.all([
+      services.importExtension(indexPath!),
+      services.createContexts(),
+    ]);
+    const ext = new Ext(contexts, 'Mobile');
+    ext.createTime = new Date().toLocaleTimeString();
+    ext.setUiAppContext(contexts.appContext.appVueContext);
+    if (ext.lang) services.addMessages(ext.lang);
+    services.subscribe(ext);
+    this.exts.push(ext);
+    return claimFor(ext, snCode);
+  }
+
+  /** Models have older and alternative ids; all of them lead to one entry. */
+  private findConfig(id: string): ExtConfig | undefined {
+    const canonicalId = canonicalExtId(id);
+    return this.extConfigList.find(
+      ({ extId, alias }) => extId === canonicalId || alias?.includes(canonicalId),
+    );
+  }
+
+  private modelOf(extId: string): string {
+    return this.findConfig(extId)?.extId ?? canonicalExtId(extId);
+  }
+
+  private normalize(instanceId: string): string {
+    const { extId, snCode } = splitInstanceId(instanceId);
+    return buildInstanceId(this.modelOf(extId), snCode);
+  }
+}
+
+/** From its load on an extension belongs to one machine: a second one of the model must not get it as well. */
+function claimFor(ext: Ext, snCode: string): Ext {
+  if (snCode && !serialOf(ext)) ext.deviceInfo = { snCode };
+  return ext;
+}

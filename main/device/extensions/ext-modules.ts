@@ -1,0 +1,36 @@
+import type { ExtModule } from '@/ext-framework/contract/ext';
+import type { ExtConfig } from '@/ext-framework/contract/ext-config';
+
+// The host's only way to the extensions. The app holds each of them as a module of its own; in development
+// their sources are served as they are.
+
+const registry = Object.values(
+  import.meta.glob<ExtConfig[]>('/exts/index.ts', { eager: true, import: 'default' }),
+).flat();
+
+const sources = import.meta.env.DEV ? import.meta.glob<ExtModule>('/exts/*/index.ts') : undefined;
+
+/** The registry's entries in their order, each with the path of its module. */
+export function readExtConfigs(): ExtConfig[] {
+  return registry.map((config) => ({
+    ...config,
+    indexPath: sources
+      ? `/exts/${config.extId}/index.ts`
+      : new URL(`exts/${config.extId}/index.js`, document.baseURI).href,
+  }));
+}
+
+export async function importExtension(indexPath: string): Promise<ExtModule> {
+  if (sources) {
+    const load = sources[indexPath];
+    if (!load) throw new Error(`there is no ${indexPath}`);
+    return load();
+  }
+  linkStyle(new URL('style.css', indexPath).href);
+  return import(/* @vite-ignore */ indexPath);
+}
+
+function linkStyle(href: string): void {
+  if (document.querySelector(`link[href="${href}"]`)) return;
+  document.head.append(Object.assign(document.createElement('link'), { rel: 'stylesheet', href }));
+}

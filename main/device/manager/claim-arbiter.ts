@@ -1,0 +1,28 @@
+/** What one connect attempt may base its claim to the current device on. */
+export interface ClaimTicket {
+  /** Position among the user's taps; 0 for an attempt that the user did not start. */
+  seq: number;
+  /** The current instance when the attempt began, or when the user last tapped for it. */
+  currentAtStart: string;
+}
+
+/** Decides whether a finished connect may take over the current device: the user's last tap wins. */
+export class ClaimArbiter {
+  private userSeq = 0;
+
+  constructor(private readonly currentInstanceId: () => string) {}
+
+  issue(userInitiated: boolean): ClaimTicket {
+    return { seq: userInitiated ? ++this.userSeq : 0, currentAtStart: this.currentInstanceId() };
+  }
+
+  /** The user has tapped again for an attempt that still runs. */
+  renew(ticket: ClaimTicket): void {
+    Object.assign(ticket, this.issue(true));
+  }
+
+  canClaim({ seq, currentAtStart }: ClaimTicket): boolean {
+    const current = this.currentInstanceId();
+    return seq > 0 ? seq === this.userSeq || current === currentAtStart : current === '';
+  }
+}

@@ -1,0 +1,241 @@
+import { withTimeout } from '@/common/timing';
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { Ext } from '@/ext-framework/contract/ext';
+import { createLogger } from '@/main/bridge/logger';
+import { DisconnectReason } from '../channel/disconnect';
+import { failureText } from '../channel/request-error';
+import type { ConnectIntent } from '../connector/connect-intent';
+import type { DeviceConnector } from '../connector/device-connector';
+import type { ExtensionManager } from '../extensions/ext-manager';
+import type { DeviceItem } from '../list/device-item';
+import { CONNECT_BUDGET_MS, withBudget } from './budget';
+import { ClaimArbiter, type ClaimTicket } from './claim-arbiter';
+import type { ConnectionManager } from './connection-manager';
+import { ExtSession, endSession, type SessionOwner, settleStart } from './ext-session';
+import { registrationKey } from './session-registry';
+
+/** A machine on the USB port answers at once; to be sure that there is none takes seconds. */
+const USB_WAIT = 1000;
+
+const logger = createLogger('[设备连接]');
+
+/** What the flow uses of the device list. */
+export interface KnownDevices {
+  /** Every known device, shown in the list or not. */
+  readonly allDevices: readonly DeviceItem[];
+  readonly aoaIp: string;
+  readonly usbIp: string;
+  readonly usbDeviceInfo: DeviceInfo | undefined;
+  checkUSBDevice(): Promise<boolean>;
+}
+
+export interface ConnectFlowOptions extends SessionOwner {
+  connections: ConnectionManager;
+  extensions: Pick<ExtensionManager, 'ext' | 'loadExt' | 'isSameInstance'>;
+  devices: KnownDevices;
+  currentInstanceId(): string;
+  switchTo(instanceId: string): void;
+  /** Whether the cloud channel is off for the whole app. */
+  isCloudChannelBlocked(): boolean;
+}
+
+/** Where an extension's device was connected last. */
+export const addressOf = ({ deviceInfo }: Ext) => ({
+  id: deviceInfo.id ?? '',
+  ip: deviceInfo.connectIdentity ?? '',
+});
+
+interface Attempt {
+  promise: Promise<Ext>;
+  ticket: ClaimTicket;
+}
+
+/** Connects devices and brings their extensions to life. */
+export class ConnectFlow {
+  private readonly connecting = new Map<string, Attempt>();
+  private readonly claims: ClaimArbiter;
+
+  constructor(private readonly options: ConnectFlowOptions) {
+    this.claims = new ClaimArbiter(options.currentInstanceId);
+  }
+
+  /** Connects a device; taps that come while it is being connected share the attempt. */
+  connectExt(device: DeviceItem, expectedInstanceId?: string, userInitiated = true): Promise<Ext> {
+    const key = registrationKey(device);
+    const running = this.connecting.get(key);
+    const isCancelled = this.options.connections.getDeviceConnection(device)?.connectIntent === 'notWant';
+    // A background attempt may have been refused what a user's is granted, so it can't stand in for one.
+    if (running && (!userInitiated || (running.ticket.seq > 0 && !isCancelled))) {
+      logger.log('复用进行中的连接', key);
+      if (userInitiated) this.claims.renew(running.ticket);
+      return running.promise;
+    }
+    const ticket = this.claims.issue(userInitiated);
+    const attempt: Attempt = {
+      ticket,
+      promise: withBudget(
+        () => this.connect(device, ticket, { expected: expectedInstanceId }),
+        CONNECT_BUDGET_MS,
+        `[连接] 超过 ${CONNECT_BUDGET_MS}ms 兜底预算，释放并发去重键`,
+      ).finally(() => {
+        if (this.connecting.get(key) === attempt) this.connecting.delete(key);
+      }),
+    };
+    this.connecting.set(key, attempt);
+    return attempt.promise;
+  }
+
+  /** Connects the device of a loaded extension anew, without the user and without his prompts. */
+  async reconnectDevice(instanceId: string): Promise<void> {
+    const { extensions, connections } = this.options;
+    const ext = extensions.ext(instanceId);
+    if (!ext) throw new Error(`[重连] 设备 ${instanceId} 扩展不存在`);
+    const device = this.findDeviceOf(ext);
+    if (!device) throw new Error(`[重连] ${instanceId} 不存在设备列表`);
+    // The device may come back on another road, where nobody has asked for it yet.
+    const intent = connections.isWanted(addressOf(ext)) ? 'want' : 'notWant';
+    const target = await this.preferUsb(device, ext.deviceInfo.snCode);
+    await this.connect(target, this.claims.issue(false), { expected: instanceId, intent });
+  }
+
+  /** The row of an extension's device. One that is on the USB port as well has a row of its own there. */
+  findDeviceOf({ deviceInfo }: Ext): DeviceItem | undefined {
+    const { allDevices } = this.options.devices;
+    const { snCode: sn, id, connectIdentity: ip } = deviceInfo;
+    const bound = allDevices.filter(({ isBind }) => isBind);
+    return findDevice(bound, { sn, id, ip }) ?? findDevice(allDevices, { sn, id, ip });
+  }
+
+  /** Makes an extension the current one without connecting a device. */
+  async loadExt(id: string): Promise<Ext> {
+    const { extensions, currentInstanceId, switchTo } = this.options;
+    const current = extensions.ext(currentInstanceId());
+    if (current && extensions.isSameInstance(current.id, id)) return current;
+    const ext = await extensions.loadExt(id);
+    switchTo(ext.instanceId);
+    return ext;
+  }
+
+  private async connect(
+    device: DeviceItem,
+    ticket: ClaimTicket,
+    { expected, intent }: { expected?: string; intent?: ConnectIntent },
+  ): Promise<Ext> {
+    const { connections } = this.options;
+    const userInitiated = ticket.seq > 0;
+    logger.log('开始连接', { instanceId: expected, id: device.id, ip: device.ip });
+    let connector: DeviceConnector | undefined;
+    try {
+      const isWanted = userInitiated || intent === 'want' || connections.isWanted(device);
+      connector = await connections.getOrCreateDeviceConnection(device, { userInitiated, intent });
+      if (isWanted && connector.connectIntent === 'notWant') throw new Error('连接已被取消或被设备拒绝');
+      return await this.wire(device, connector, ticket, expected);
+    } catch (error) {
+      logger.error('设备连接失败', failureText(error));
+      connector?.disconnect(DisconnectReason.TransportError);
+      if (connector && userInitiated) this.giveUp(connector);
+      throw error;
+    }
+  }
+
+  private async wire(
+    device: DeviceItem,
+    connector: DeviceConnector,
+    ticket: ClaimTicket,
+    expected?: string,
+  ): Promise<Ext> {
+    const { connections, extensions, devices } = this.options;
+    const key = registrationKey(device);
+    const { instanceId } = connector;
+    logger.log('连接器创建完成', { connectKey: key, instanceId });
+    if (expected && !extensions.isSameInstance(expected, instanceId)) {
+      logger.error('实例ID不匹配', { 连接器: instanceId, 期望: expected });
+      throw new Error('设备重连失败：实例ID不匹配');
+    }
+    // A connection that comes up starts the current device's extension by itself.
+    await settleStart(connector);
+    const served = this.findServedExt(key, connector);
+    if (served) {
+      logger.log('更新设备局域网在线状态信息', device.deviceName, device.isLocalOnline);
+      served.deviceInfo = { isLocalOnline: device.isLocalOnline };
+      this.claim(served, ticket);
+      return served;
+    }
+
+    const ext = await extensions.loadExt(instanceId);
+    logger.log('扩展加载完成', ext.instanceId);
+    const previous = ext.connector as DeviceConnector | undefined;
+    const session = new ExtSession(key, ext, connector, device, this.options);
+    session.attach(devices.aoaIp);
+    if (previous && previous !== connector) connections.release(previous);
+    if (connector.isConnected) await session.start();
+    this.claim(ext, ticket);
+    session.reportStatus(connector.isLocalConnected, connector.isCloudConnected);
+    logger.log('连接完成', { connectKey: key, instanceId: ext.instanceId });
+    if (!connector.isFullyConnected) {
+      const { isLocalConnected, isCloudConnected } = connector;
+      const cloudChannelBlocked = this.options.isCloudChannelBlocked();
+      const state = { instanceId: ext.instanceId, isLocalConnected, isCloudConnected, cloudChannelBlocked };
+      logger.log('[连接完成] connector 未完全连接，触发自动重连', state);
+      this.options.reconnect(ext);
+    }
+    return ext;
+  }
+
+  /** The extension that drives the device already. What else is registered there is out of date. */
+  private findServedExt(key: string, connector: DeviceConnector): Ext | undefined {
+    const { extensions, registry } = this.options;
+    const ext = registry.connectedExts.get(key);
+    if (!ext) return undefined;
+    const { instanceId } = connector;
+    if (!extensions.isSameInstance(ext.instanceId, instanceId)) {
+      logger.warn('检测到设备已更换，清除旧扩展缓存', { 旧: ext.instanceId, 新: instanceId });
+      endSession(ext);
+    } else if (ext.connected && ext.connector === connector) {
+      return ext;
+    } else {
+      logger.warn('复用会话连接态失真，改走完整连接流程', { connectKey: key, instanceId });
+    }
+    registry.remove(key);
+    return undefined;
+  }
+
+  private claim(ext: Ext, ticket: ClaimTicket): void {
+    const { currentInstanceId, switchTo } = this.options;
+    if (this.claims.canClaim(ticket)) {
+      switchTo(ext.instanceId);
+    } else if (ticket.seq > 0) {
+      const claim = { instanceId: ext.instanceId, current: currentInstanceId() };
+      logger.log('[认领作废] 连接期间用户已切到别台设备，不抢占 current', claim);
+    }
+  }
+
+  /** After a failed attempt only the current device is tried again; another one's connection has no owner. */
+  private giveUp(connector: DeviceConnector): void {
+    const { connections, extensions, currentInstanceId, reconnect } = this.options;
+    const current = extensions.ext(currentInstanceId());
+    if (current?.connector === connector) reconnect(current);
+    else connections.release(connector);
+  }
+
+  private async preferUsb(device: DeviceItem, snCode?: string): Promise<DeviceItem> {
+    const { devices } = this.options;
+    const isOnUsb = await withTimeout(devices.checkUSBDevice(), USB_WAIT).catch(() => false);
+    if (!isOnUsb) return device;
+    const { usbIp, usbDeviceInfo } = devices;
+    logger.log('[重连] 发现USB设备', { usbIp, usbSnCode: usbDeviceInfo?.snCode });
+    return snCode && usbDeviceInfo?.snCode === snCode ? { ...device, ip: usbIp } : device;
+  }
+}
+
+/** By serial number, else by cloud id, else by address, which the router may have given to another device. */
+export function findDevice(
+  devices: readonly DeviceItem[],
+  wanted: { sn?: string; id?: string; ip?: string },
+): DeviceItem | undefined {
+  for (const field of ['sn', 'id', 'ip'] as const) {
+    const device = wanted[field] && devices.find((item) => item[field] === wanted[field]);
+    if (device) return device;
+  }
+  return undefined;
+}

@@ -1,0 +1,80 @@
+import { computed, shallowRef } from 'vue';
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { Ext } from '@/ext-framework/contract/ext';
+import { createLogger } from '@/main/bridge/logger';
+import type { DeviceConnector } from '../connector/device-connector';
+import { SessionRegistry } from './session-registry';
+
+const logger = createLogger('[当前设备]');
+
+const CHANGE_COUNT = 10_000;
+
+export type DeviceData = DeviceInfo & { instanceId?: string };
+
+/** The device that the app works with. */
+export class CurrentDeviceHolder {
+  readonly sessionRegistry = new SessionRegistry();
+  /** The empty text while there is none. */
+  readonly currentInstanceId = shallowRef('');
+  /** Extensions announce their changes; whatever is read from them is read anew then. */
+  private readonly changes = shallowRef(1);
+  private readonly dataByInstance: Record<string, DeviceData> = {};
+
+  constructor(private readonly findExt: (instanceId: string) => Ext | undefined) {}
+
+  readonly ext = computed(() => {
+    void this.changes.value;
+    return this.findExt(this.currentInstanceId.value);
+  });
+
+  readonly extId = computed(() => this.ext.value?.id ?? '');
+
+  readonly deviceInfo = computed<DeviceInfo>(() => {
+    void this.changes.value;
+    return { ...this.ext.value?.deviceInfo };
+  });
+
+  readonly currentStatus = computed(() => {
+    const { currentStatus } = this.deviceInfo.value;
+    logger.log('[状态] currentStatus', currentStatus);
+    return currentStatus;
+  });
+
+  readonly connected = computed(() => {
+    void this.changes.value;
+    const connector = this.ext.value?.connector as DeviceConnector | undefined;
+    const isConnected = connector?.reactiveConnected ?? false;
+    logger.log('[状态] connected', isConnected);
+    return isConnected;
+  });
+
+  /** Whether any device is connected. */
+  readonly hasConnected = computed(() => this.sessionRegistry.connectedExts.size > 0);
+
+  readonly isProcessing = computed(() => {
+    const ext = this.ext.value;
+    void this.changes.value;
+    if (!ext || !this.connected.value || !this.currentStatus.value) return false;
+    // The film printer tells its own jobs from those of others.
+    if (ext.id === 'PV210') return 'isInPVProcessing' in ext && ext.isInPVProcessing === true;
+    return ext.isInProcessing;
+  });
+
+  readonly isFraming = computed(() => this.connected.value && this.currentStatus.value === 'FRAME_WORKING');
+
+  /** The last data of every device, by instance id. */
+  readonly deviceData = computed(() => {
+    void this.changes.value;
+    return { ...this.dataByInstance };
+  });
+
+  updateCurrentData(data: DeviceData, instanceId = this.currentInstanceId.value): void {
+    if (instanceId && data.instanceId && data.instanceId !== instanceId) {
+      const facts = { targetInstanceId: instanceId, instanceId: data.instanceId };
+      logger.error('[状态] 更新设备数据失败，instanceId 不一致', facts);
+      return;
+    }
+    if (instanceId) this.dataByInstance[instanceId] = data;
+    this.changes.value = (this.changes.value + 1) % CHANGE_COUNT;
+  }
+}

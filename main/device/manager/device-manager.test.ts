@@ -1,0 +1,278 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createWorld, FakeMachine } from './fake-world';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const A = '10.0.0.1';
+const B = '10.0.0.2';
+const twoMachines = () => ({ [A]: new FakeMachine('LR330', 'SNA'), [B]: new FakeMachine('LR330', 'SNB') });
+
+test('one tap connects a machine, starts its extension and makes it the current one', async () => {
+  const { manager, tap, takeLog } = await createWorld(twoMachines());
+  const ext = await tap();
+  expect(takeLog()).toEqual(['SNA init', 'SNA connected', 'SNA active', 'SNA has the project']);
+  expect(manager.currentInstanceId.value).toBe('LR330:SNA');
+  expect([manager.ext.value, manager.connected.value, manager.hasConnected.value]).toEqual([ext, true, true]);
+  expect(ext.deviceInfo).toMatchObject({ deviceId: '1', connectIdentity: A, isLocalOnline: true });
+  expect(manager.connectStatus).toMatchObject({ 'LR330:SNA': { ip: A, localConnected: true } });
+});
+
+test('two machines of one model get an extension each, also when they are connected at once', async () => {
+  const { rows, extensions, tap } = await createWorld(twoMachines());
+  const [a, b] = await Promise.all([tap(rows[0]), tap(rows[1])]);
+  expect([a.instanceId, b.instanceId, extensions.exts.length]).toEqual(['LR330:SNA', 'LR330:SNB', 2]);
+});
+
+test('the last tap wins, whichever machine is ready first', async () => {
+  const machines = twoMachines();
+  const { rows, manager, tap, wait } = await createWorld(machines);
+  machines[A]!.delay = 1000;
+  machines[B]!.delay = 100;
+  const first = tap(rows[0]);
+  const second = tap(rows[1]);
+  await wait(1000);
+  expect([(await first).connected, (await second).connected]).toEqual([true, true]);
+  expect(manager.currentInstanceId.value).toBe('LR330:SNB');
+});
+
+test('a second tap on the same machine shares the attempt and counts as the last one', async () => {
+  const machines = twoMachines();
+  const { rows, manager, tap, wait } = await createWorld(machines);
+  machines[A]!.delay = 1000;
+  const first = tap(rows[0]);
+  void tap(rows[1]);
+  await wait(500);
+  expect(manager.currentInstanceId.value).toBe('LR330:SNB');
+  expect(tap(rows[0])).toBe(first);
+  await wait(500);
+  expect(manager.currentInstanceId.value).toBe('LR330:SNA');
+  expect(machines[A]!.connects).toBe(1);
+});
+
+test('a tap is not satisfied with a background attempt', async () => {
+  const machines = twoMachines();
+  const { rows, manager, tap, wait } = await createWorld(machines);
+  await tap(rows[1]);
+  machines[A]!.delay = 1000;
+  const background = manager.connectExt(rows[0]!, undefined, false);
+  const ext = tap(rows[0]);
+  await wait(1000);
+  await background;
+  expect((await ext).connected).toBe(true);
+  expect(manager.currentInstanceId.value).toBe('LR330:SNA');
+});
+
+test('a lost machine is gone at once and comes back by itself', async () => {
+  const machines = twoMachines();
+  const { manager, tap, takeLog, wait } = await createWorld(machines);
+  await tap();
+  takeLog();
+  machines[A]!.unplug();
+  expect(takeLog()).toEqual(['SNA gone', 'current lost']);
+  expect([manager.connected.value, manager.hasConnected.value, manager.connectStatus]).toEqual([
+    false,
+    false,
+    {},
+  ]);
+
+  await wait(20_000);
+  expect(takeLog()).toEqual([]);
+  machines[A]!.isPluggedIn = true;
+  await wait(5000);
+  expect(takeLog()).toEqual(['SNA init', 'SNA connected']);
+  expect([manager.connected.value, manager.currentInstanceId.value]).toEqual([true, 'LR330:SNA']);
+});
+
+test.each<[string, (world: Awaited<ReturnType<typeof createWorld>>) => unknown]>([
+  ['the user has disconnected it', ({ manager }) => manager.closeConnect('LR330:SNA')],
+  ['it has left the account', ({ manager }) => manager.forgetDevice('1')],
+  ['the app has left it', ({ manager }) => manager.clearDevice()],
+])('no reconnect after %s, during the reconnects neither', async (_, leave) => {
+  for (const isLostBefore of [false, true]) {
+    const machines = twoMachines();
+    const world = await createWorld(machines);
+    await world.tap();
+    if (isLostBefore) {
+      machines[A]!.unplug();
+      await world.wait(3000);
+    }
+    leave(world);
+    machines[A]!.isPluggedIn = true;
+    await world.wait(60_000);
+    expect([machines[A]!.connects, world.manager.connected.value]).toEqual([1, false]);
+    expect(vi.getTimerCount()).toBe(0);
+  }
+});
+
+test('a disconnect wins over the connect that it meets', async () => {
+  const machines = twoMachines();
+  const { manager, tap, wait } = await createWorld(machines);
+  machines[A]!.delay = 1000;
+  const attempt = expect(tap()).rejects.toThrow('连接已被取消或被设备拒绝');
+  await wait(500);
+  manager.forgetDevice('1');
+  await wait(60_000);
+  await attempt;
+  expect([manager.currentInstanceId.value, manager.hasConnected.value]).toEqual(['', false]);
+  expect([machines[A]!.connector!.isConnected, vi.getTimerCount()]).toEqual([false, 0]);
+});
+
+test('a tap after the disconnect connects again, also while the first attempt still runs', async () => {
+  const machines = twoMachines();
+  const { connections, manager, rows, tap, wait } = await createWorld(machines);
+  machines[A]!.delay = 1000;
+  void tap();
+  await wait(500);
+  connections.getDeviceConnection(rows[0]!)!.disconnect('userInitiated');
+  void tap();
+  await wait(2000);
+  expect([manager.connected.value, manager.currentInstanceId.value]).toEqual([true, 'LR330:SNA']);
+});
+
+test('a machine that is lost while its extension starts does not look connected', async () => {
+  const machines = twoMachines();
+  const { world, manager, tap, wait } = await createWorld(machines);
+  world.readDevice = async () => machines[A]!.unplug();
+  const ext = await tap();
+  expect([ext.connected, manager.connected.value, manager.hasConnected.value]).toEqual([false, false, false]);
+
+  world.readDevice = async () => {};
+  machines[A]!.isPluggedIn = true;
+  await wait(5000);
+  expect([ext.connected, manager.hasConnected.value]).toEqual([true, true]);
+});
+
+test('a background attempt never takes the current device', async () => {
+  const machines = twoMachines();
+  const { rows, manager, tap, takeLog, wait } = await createWorld(machines);
+  await tap(rows[0]);
+  machines[A]!.unplug();
+  machines[A]!.isPluggedIn = true;
+  machines[A]!.delay = 1000;
+  await wait(500);
+  await tap(rows[1]);
+  takeLog();
+  await wait(1000);
+  expect(takeLog()).toEqual(['SNA init', 'SNA connected']);
+  expect(manager.currentInstanceId.value).toBe('LR330:SNB');
+});
+
+test('a machine that nobody reaches becomes current and starts when it is there', async () => {
+  const machines = twoMachines();
+  const { manager, tap, takeLog, setCloud } = await createWorld(machines);
+  machines[A]!.isPluggedIn = false;
+  expect((await tap()).connected).toBe(false);
+  expect([manager.currentInstanceId.value, manager.hasConnected.value]).toEqual(['LR330:SNA', false]);
+  takeLog();
+  setCloud(true);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(takeLog()).toEqual(['SNA init', 'SNA connected']);
+  expect([manager.connected.value, manager.hasConnected.value]).toEqual([true, true]);
+});
+
+test('an extension that cannot read its device fails the tap and leaves no connection behind', async () => {
+  const machines = twoMachines();
+  const { world, manager, tap } = await createWorld(machines);
+  world.readDevice = () => Promise.reject(new Error('no device info'));
+  await expect(tap()).rejects.toThrow('no device info');
+  expect([manager.currentInstanceId.value, machines[A]!.connector!.isConnected]).toEqual(['', false]);
+  expect(vi.getTimerCount()).toBe(0);
+});
+
+test('a machine whose extension goes by another id than its registry entry reconnects as well', async () => {
+  const machines = { [A]: new FakeMachine('LR310', 'SNA') };
+  const { manager, extensions, tap, wait } = await createWorld(machines);
+  const ext = await tap();
+  expect(await extensions.load('LR310', 'SNA')).toBe(ext);
+  expect(extensions.ext('Sablo:SNA')).toBe(ext);
+  machines[A]!.unplug();
+  machines[A]!.isPluggedIn = true;
+  await wait(1);
+  expect([ext.instanceId, manager.connected.value]).toEqual(['QB7:SNA', true]);
+});
+
+test('a machine that has changed its address is connected there, and its old connection is closed', async () => {
+  const machines = twoMachines();
+  const { manager, connections, rows, tap, takeLog, wait } = await createWorld(machines);
+  await tap();
+  const old = machines[A]!.connector!;
+  machines[B] = new FakeMachine('LR330', 'SNA');
+  rows[0]!.ip = B;
+  takeLog();
+  machines[A]!.unplug();
+  await wait(1);
+  expect([manager.connected.value, old.isConnected, machines[B].connects]).toEqual([true, false, 1]);
+  expect([...manager.connectedExts.keys()]).toEqual([`${B}-1`]);
+  expect(connections.isWanted({ id: '1', ip: A })).toBe(true);
+});
+
+test('a machine on the USB port goes on over the network when its cable is pulled, and back', async () => {
+  const USB = '172.25.3.1';
+  const machines = { [A]: new FakeMachine('LR330', 'SNA'), [USB]: new FakeMachine('LR330', 'SNA') };
+  const { list, manager, rows, tap, wait } = await createWorld(machines);
+  const [bound] = rows.splice(0);
+  const usbRow = { ...bound!, id: USB, ip: USB, usbIp: USB, isBind: false };
+  Object.assign(list, { allDevices: [usbRow, bound], usbIp: USB, usbDeviceInfo: { snCode: 'SNA' } });
+  const ext = await tap(usbRow);
+  expect([ext.connector?.isLocalConnected, machines[A]!.connects]).toEqual([true, 0]);
+
+  Object.assign(list, { allDevices: [bound], usbIp: '', usbDeviceInfo: undefined });
+  machines[USB]!.unplug();
+  await wait(1);
+  expect([ext.connected, ext.deviceInfo.id, ext.deviceInfo.connectIdentity]).toEqual([true, '1', A]);
+
+  Object.assign(list, { allDevices: [usbRow, bound], usbIp: USB, usbDeviceInfo: { snCode: 'SNA' } });
+  machines[USB]!.isPluggedIn = true;
+  machines[A]!.unplug();
+  await wait(1);
+  expect([ext.connected, ext.deviceInfo.id]).toEqual([true, '1']);
+  expect(ext.deviceInfo.connectIdentity).toBe(USB);
+  expect(manager.connectedExts.size).toBe(1);
+});
+
+test('refuses another machine than the one that was asked for', async () => {
+  const { manager, rows } = await createWorld(twoMachines());
+  await expect(manager.connectExt(rows[0]!, 'LR330:OTHER')).rejects.toThrow('设备重连失败：实例ID不匹配');
+  expect(manager.hasConnected.value).toBe(false);
+  await expect(manager.connectExtSimple({})).rejects.toThrow('ip 和 id 不能同时为空');
+  await expect(manager.connectExtSimple({ id: 'x', ip: '' })).rejects.toThrow('设备不存在');
+});
+
+test('a tap gets the button prompt that the background connect before it could not show', async () => {
+  const machines = twoMachines();
+  const { connections, tap, wait } = await createWorld(machines);
+  Object.assign(machines[A]!, { needsButton: true, delay: 100 });
+  const refused = expect(connections.getOrCreateConnection(A)).rejects.toThrow();
+  const ext = tap();
+  await wait(500);
+  await refused;
+  expect((await ext).connected).toBe(true);
+});
+
+test('a reconnect never asks for the button: the next tap does', async () => {
+  const machines = twoMachines();
+  const { manager, tap, wait } = await createWorld(machines);
+  await tap();
+  machines[A]!.needsButton = true;
+  machines[A]!.unplug();
+  machines[A]!.isPluggedIn = true;
+  await wait(60_000);
+  expect([manager.connected.value, machines[A]!.connects]).toEqual([false, 2]);
+  expect((await tap()).connected).toBe(true);
+});
+
+test('fifty plug cycles leave as many timers and listeners as one', async () => {
+  const machines = twoMachines();
+  const { cloud, manager, rows, tap, wait } = await createWorld(machines);
+  await tap();
+  const listeners: number[] = [];
+  for (let cycle = 0; cycle < 50; cycle++) {
+    machines[A]!.unplug();
+    machines[A]!.isPluggedIn = true;
+    await wait(5000);
+    listeners.push(vi.getTimerCount());
+  }
+  expect(new Set(listeners).size).toBe(1);
+  expect([manager.connected.value, rows.length, cloud.links.length]).toEqual([true, 2, 1]);
+});

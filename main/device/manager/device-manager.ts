@@ -1,0 +1,248 @@
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { Ext } from '@/ext-framework/contract/ext';
+import { createLogger } from '@/main/bridge/logger';
+import { DisconnectReason } from '../channel/disconnect';
+import type { DeviceConnector } from '../connector/device-connector';
+import type { ExtensionManager } from '../extensions/ext-manager';
+import type { DeviceItem } from '../list/device-item';
+import type { LanDiscoveryItem, WifiDeviceScanner } from '../sweep/wifi-device-scanner';
+import { AutoReconnector } from './auto-reconnector';
+import { addressOf, ConnectFlow, findDevice, type KnownDevices } from './connect-flow';
+import type { ConnectionManager } from './connection-manager';
+import { CurrentDeviceHolder } from './current-device';
+import { DeviceSwitcher } from './device-switcher';
+import { watchProcessing } from './processing-watch';
+import type { ConnectStatus } from './session-registry';
+
+const logger = createLogger('[设备管理]');
+
+export interface DeviceManagerServices {
+  connections: ConnectionManager;
+  extensions: Pick<ExtensionManager, 'ext' | 'loadExt' | 'isSameInstance'>;
+  devices: KnownDevices;
+  scanner: Pick<WifiDeviceScanner, 'wifiList' | 'stopWifiList'>;
+  account: { isDeviceBound(deviceId: string): boolean; isCloudChannelBlocked(): boolean };
+  /** The current device is lost, and nobody has asked for it. */
+  onCurrentLost(): void;
+  bindProjectData(ext: Ext): void;
+  /** Finds the files of a running job again. */
+  restoreTask(ext: Ext): void;
+}
+
+const connectorOf = (ext?: Ext) => ext?.connector as DeviceConnector | undefined;
+
+/** The app's entry to connected devices: connects them, knows the current one and gets it back when it is lost. */
+export class DeviceManager extends CurrentDeviceHolder {
+  /** Machines that the last search of the LAN has found. */
+  wifiDevices: LanDiscoveryItem[] = [];
+  private readonly connectFlow: ConnectFlow;
+  private readonly switcher: DeviceSwitcher;
+  private readonly autoReconnector = new AutoReconnector();
+
+  constructor(private readonly services: DeviceManagerServices) {
+    const { account, extensions, bindProjectData, onCurrentLost } = services;
+    const findExt = (instanceId: string) => extensions.ext(instanceId);
+    super(findExt);
+    this.switcher = new DeviceSwitcher({
+      currentInstanceId: this.currentInstanceId,
+      findExt,
+      bindProjectData,
+      resetReconnects: () => this.resetAutoReconnect(),
+    });
+    this.connectFlow = new ConnectFlow({
+      ...services,
+      registry: this.sessionRegistry,
+      currentInstanceId: () => this.currentInstanceId.value,
+      switchTo: (instanceId) => this.activateInstance(instanceId),
+      isCurrent: (ext) => this.isCurrent(ext),
+      reconnect: (ext) => this.autoReconnectExt(ext),
+      cancelReconnect: (ext) => this.resetAutoReconnect(ext.instanceId),
+      isCloudChannelBlocked: () => account.isCloudChannelBlocked(),
+      onCurrentLost,
+    });
+  }
+
+  /** Follows the current device's job from now on. */
+  init(): void {
+    watchProcessing(this, this.services.restoreTask);
+  }
+
+  /** By address, "-" and cloud id of the device. */
+  get connectedExts(): ReadonlyMap<string, Ext> {
+    return this.sessionRegistry.connectedExts;
+  }
+
+  get connectStatus(): Readonly<Record<string, ConnectStatus>> {
+    return this.sessionRegistry.connectStatus;
+  }
+
+  get latestConnectStatus(): ConnectStatus | undefined {
+    return this.sessionRegistry.latestConnectStatus;
+  }
+
+  getExt(instanceId: string): Ext | undefined {
+    return this.services.extensions.ext(instanceId);
+  }
+
+  /** Connects a device and makes it the current one, unless the user picks another one meanwhile. */
+  connectExt(device: DeviceItem, instanceId?: string, userInitiated = true): Promise<Ext> {
+    return this.connectFlow.connectExt(device, instanceId, userInitiated);
+  }
+
+  async connectExtSimple(
+    { ip, id }: { ip?: string; id?: string },
+    instanceId?: string,
+    userInitiated = true,
+  ): Promise<Ext> {
+    if (!ip && !id) throw new Error('ip 和 id 不能同时为空');
+    const device = findDevice(this.services.devices.allDevices, { id, ip });
+    if (!device) throw new Error('设备不存在');
+    return this.connectExt(device, instanceId, userInitiated);
+  }
+
+  /** Makes an extension the current one without a device. */
+  loadExt(extId: string): Promise<Ext> {
+    return this.connectFlow.loadExt(extId);
+  }
+
+  reconnectDevice(instanceId: string): Promise<void> {
+    return this.connectFlow.reconnectDevice(instanceId);
+  }
+
+  /** Changes the current device; the empty text leaves the app without one. */
+  activateInstance(instanceId: string): void {
+    this.switcher.switchTo(instanceId);
+  }
+
+  /** Ends the connection, or the attempts to get it back. */
+  closeConnect(instanceId: string): void {
+    logger.log('[关闭连接]', instanceId);
+    const ext = this.getExt(instanceId);
+    if (ext?.device) ext.device.closeConnect();
+    else connectorOf(ext)?.disconnect(DisconnectReason.UserInitiated);
+  }
+
+  clearDevice(): void {
+    const { value: instanceId } = this.currentInstanceId;
+    logger.log('[清除设备]', instanceId);
+    this.closeConnect(instanceId);
+    this.activateInstance('');
+  }
+
+  disconnectDevice(address: string): void {
+    logger.log('[断开连接]', address);
+    this.services.connections.disconnectDevice(address);
+  }
+
+  /** Drops the LAN channel only: the cloud channel and the reconnects stay. */
+  disconnectLocalChannel(instanceId = this.currentInstanceId.value): void {
+    const connector = connectorOf(this.getExt(instanceId));
+    if (!connector) {
+      logger.log('[本地通道] 无对应设备连接器，跳过主动断开 WS', { instanceId });
+    } else if (!connector.isLocalConnected) {
+      logger.log('[本地通道] WS 未连接，无需主动断开', { instanceId });
+    } else {
+      logger.log('[本地通道] 主动断开 WS（保留云通道与自动重连）', { instanceId });
+      connector.disconnect(DisconnectReason.TransportError);
+    }
+  }
+
+  useNewProtocol(address: string): Promise<boolean> {
+    return this.services.connections.useNewProtocol(address);
+  }
+
+  getDeviceInfo(address: string): Promise<DeviceInfo | undefined> {
+    return this.services.connections.getDeviceInfo(address);
+  }
+
+  getDeviceLogs(address: string): Promise<Blob | undefined> {
+    return this.services.connections.getDeviceLogs(address);
+  }
+
+  /** Searches the LAN. The callback hears of every machine as soon as it is found. */
+  async wifiList(
+    onFound?: (devices: LanDiscoveryItem[], device: LanDiscoveryItem) => void,
+  ): Promise<LanDiscoveryItem[]> {
+    const { scanner } = this.services;
+    const devices: LanDiscoveryItem[] = [];
+    this.wifiDevices = devices;
+    try {
+      await scanner.stopWifiList();
+      await scanner.wifiList({
+        onDiscover: (device) => {
+          // A newer search has taken over.
+          if (devices !== this.wifiDevices) return;
+          if (!device.product || devices.some(({ ip }) => ip === device.ip)) return;
+          devices.push(device);
+          onFound?.(devices, device);
+        },
+      });
+    } catch (error) {
+      logger.error('[WiFi列表] 搜索设备失败', error);
+    }
+    return devices;
+  }
+
+  async stopWifiList(): Promise<void> {
+    this.wifiDevices = [];
+    await this.services.scanner.stopWifiList();
+  }
+
+  autoReconnectExt(ext: Ext): void {
+    this.autoReconnector.schedule({
+      instanceId: ext.instanceId,
+      attempt: () => this.runReconnectAttempt(ext),
+      guard: () => this.shouldContinueReconnect(ext),
+    });
+  }
+
+  resetAutoReconnect(instanceId?: string): void {
+    this.autoReconnector.reset(instanceId);
+  }
+
+  /** Forgets a device that has left the account. */
+  forgetDevice(deviceId: string): void {
+    this.services.connections.removeDeviceConnectionsByDeviceId(deviceId);
+    this.sessionRegistry.removeByDeviceId(deviceId);
+  }
+
+  private isCurrent(ext: Ext): boolean {
+    return this.services.extensions.isSameInstance(ext.instanceId, this.currentInstanceId.value);
+  }
+
+  private shouldContinueReconnect(ext: Ext): boolean {
+    const { connections } = this.services;
+    if (!this.isCurrent(ext) || this.isRestored(ext) || !connections.isWanted(addressOf(ext))) return false;
+    if (!this.hasLeftAccount(ext)) return true;
+    logger.log('[重连] 设备已从绑定列表移除，停止重连', { deviceId: ext.deviceInfo.deviceId });
+    return false;
+  }
+
+  private async runReconnectAttempt(ext: Ext): Promise<void> {
+    await this.reconnectDevice(ext.instanceId);
+    if (this.isRestored(ext)) return;
+    const isConnected = connectorOf(ext)?.isFullyConnected;
+    const isWired = this.sessionRegistry.isRegistered(ext);
+    logger.log('[重连] 未完全连接', {
+      instanceId: ext.instanceId,
+      连接器已连: isConnected,
+      业务层已接: isWired,
+    });
+    throw new Error('[重连] 未完全连接');
+  }
+
+  /** Every channel that the device can have now is up, and its extension works on it. */
+  private isRestored(ext: Ext): boolean {
+    const connector = connectorOf(ext);
+    if (!connector || !this.sessionRegistry.isRegistered(ext)) return false;
+    // The connector itself takes the cloud channel as soon as the device is online there.
+    return connector.isFullyConnected || (connector.isLocalConnected && !connector.isDeviceItemCloudOnline());
+  }
+
+  private hasLeftAccount(ext: Ext): boolean {
+    const { deviceId, connectIdentity } = ext.deviceInfo;
+    // Machines on the USB port, whose id is their address, and development entries never were in it.
+    const wasNever = deviceId === connectIdentity || this.connectFlow.findDeviceOf(ext)?.isBind === false;
+    return Boolean(deviceId) && !wasNever && !this.services.account.isDeviceBound(deviceId!);
+  }
+}

@@ -1,0 +1,181 @@
+import { isRecord } from '@/common/records';
+import type { DeviceApis } from '@/ext-framework/contract/device-api';
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { DeviceLink, Ext } from '@/ext-framework/contract/ext';
+import { createLogger } from '@/main/bridge/logger';
+import { APP_CLOSE_CODE, type CloseRecord, DisconnectReason } from '../channel/disconnect';
+import { failureText } from '../channel/request-error';
+import type { DeviceConnector } from '../connector/device-connector';
+import type { DeviceItem } from '../list/device-item';
+import type { ConnectStatus, SessionRegistry } from './session-registry';
+
+const logger = createLogger('[设备连接]');
+
+export interface SessionOwner {
+  registry: SessionRegistry;
+  isCurrent(ext: Ext): boolean;
+  /** Connects in the background until the device is back. */
+  reconnect(ext: Ext): void;
+  cancelReconnect(ext: Ext): void;
+  /** The current device is lost, and nobody has asked for it. */
+  onCurrentLost(): void;
+}
+
+/** The starts that still run: a second one beside it would read the whole device once more. */
+const starting = new WeakMap<DeviceConnector, Promise<void>>();
+
+/** Waits for an extension that is being started on the connection, whatever comes of it. */
+export async function settleStart(connector: DeviceConnector): Promise<void> {
+  await starting.get(connector)?.catch(() => undefined);
+}
+
+/** An extension on the connection to its device, until the device is lost. */
+export class ExtSession {
+  /** The address at the time of the attempt; the device may tell a new one later. */
+  private readonly address: string;
+  private link: DeviceLink | undefined;
+
+  constructor(
+    private readonly key: string,
+    private readonly ext: Ext,
+    private readonly connector: DeviceConnector,
+    private readonly device: DeviceItem,
+    private readonly owner: SessionOwner,
+  ) {
+    this.address = device.ip;
+  }
+
+  /** Gives the extension its connection and what is known of the device. It does not talk to it yet. */
+  attach(usbAddress: string): void {
+    const { ext, connector, owner, address } = this;
+    ext.useNewProtocol = connector.isNewProtocol;
+    // The record is announced, and whoever hears of it looks at the connection.
+    ext.connector = connector;
+    ext.deviceInfo = this.describeDevice(usbAddress);
+    this.link = {
+      apis: connector.apiParserNext(ext.getProtocolConfig('WIFI') ?? [], address) as unknown as DeviceApis,
+      connectIdentity: address,
+      closeConnect: () => connector.disconnect(DisconnectReason.UserInitiated),
+    };
+    connector.messageHandler = ext.deviceCmdParsing?.bind(ext);
+    connector.mqttMessageHandler = ext.deviceMqttMsgParsing?.bind(ext);
+    connector.disconnectHandler = (close) => this.onLost(close);
+    connector.wsDisconnectHandler = (close) => this.onLocalLost(close);
+    connector.connectStatusChangeHandler = (local, cloud) => this.onStatusChange(local, cloud);
+    connector.onScheduleReconnect = () => {
+      if (this.isServing && owner.isCurrent(ext)) owner.reconnect(ext);
+    };
+    connector.onCancelReconnect = () => {
+      if (this.isServing) owner.cancelReconnect(ext);
+    };
+  }
+
+  /** Lets the extension talk to its device. Whoever asks for it while it runs shares the outcome. */
+  start({ needsInit = true } = {}): Promise<void> {
+    const { connector } = this;
+    const running = starting.get(connector) ?? this.run(needsInit).finally(() => starting.delete(connector));
+    starting.set(connector, running);
+    return running;
+  }
+
+  reportStatus(localConnected: boolean, cloudConnected: boolean): void {
+    const { ext, connector, owner } = this;
+    const status: ConnectStatus = {
+      id: connector.deviceId,
+      ip: connector.ip,
+      connected: localConnected || cloudConnected,
+      localConnected,
+      cloudConnected,
+    };
+    logger.log('连接状态变化', ext.instanceId, status);
+    owner.registry.updateStatus(ext.instanceId, status);
+  }
+
+  private async run(needsInit: boolean): Promise<void> {
+    const { key, ext, owner } = this;
+    if (needsInit) await ext.init(this.link!, 'WIFI');
+    // The device may be lost at every wait; a late step must not make it look connected.
+    if (!this.isAlive) return;
+    await ext.onConnected();
+    if (this.isAlive) owner.registry.register(key, ext);
+  }
+
+  private get isServing(): boolean {
+    return this.ext.connector === this.connector;
+  }
+
+  private get isAlive(): boolean {
+    return this.isServing && this.connector.isConnected && this.ext.device !== undefined;
+  }
+
+  private describeDevice(usbAddress: string): DeviceInfo {
+    const { device, address } = this;
+    // The last connection's addresses must not outlive it.
+    const info: DeviceInfo = { usbIp: '', ethIp: '', ...this.connector.deviceInfo };
+    // The cloud tells one address for each port of the device.
+    if (isRecord(info.ip)) {
+      const {
+        'wlan0-ip': ip,
+        'usb0-ip': usbIp = '',
+        'eth0-0-ip': ethIp = '',
+      } = info.ip as Record<string, string>;
+      Object.assign(info, { ip, usbIp, ethIp });
+    }
+    if (!info.usbIp && address && address === usbAddress) info.usbIp = address;
+    const { id, isLocalOnline, deviceName } = device;
+    return { ...info, deviceId: id, id, connectIdentity: address, isLocalOnline, deviceName };
+  }
+
+  private onLost(close: CloseRecord): void {
+    const { key, ext, owner } = this;
+    if (!this.isServing) return;
+    logger.log('开始处理设备断连', { instanceId: ext.instanceId, code: close.code });
+    endSession(ext, close);
+    owner.registry.remove(key);
+    if (close.code === APP_CLOSE_CODE || !owner.isCurrent(ext)) return;
+    logger.log('开始自动重连');
+    owner.onCurrentLost();
+    owner.reconnect(ext);
+  }
+
+  private onLocalLost({ code }: CloseRecord): void {
+    const { ext, connector, owner } = this;
+    if (!this.isServing || code === APP_CLOSE_CODE || !connector.isConnected) return;
+    if (!owner.isCurrent(ext)) return;
+    logger.log('[WS 掉线] 设备整体仍在线，触发自动重连', { instanceId: ext.instanceId });
+    owner.reconnect(ext);
+  }
+
+  private onStatusChange(local: boolean, cloud: boolean): void {
+    const { ext, connector } = this;
+    if (!this.isServing) return;
+    this.reportStatus(local, cloud);
+    // While it starts, an extension would take the news of a channel for the end of its start.
+    if (!starting.has(connector) || !(local || cloud)) ext.onConnectStatusChange(local, cloud);
+    void this.catchUp();
+  }
+
+  /** Starts the extension of a device that could not be reached when the user picked it. */
+  private async catchUp(): Promise<void> {
+    const { ext, connector, owner } = this;
+    if (!connector.isConnected || ext.connected || !owner.isCurrent(ext) || starting.has(connector)) return;
+    const needsInit = !ext.device;
+    const { instanceId } = ext;
+    const { isLocalConnected: localConnected, isCloudConnected: cloudConnected } = connector;
+    logger.log('[连接晚到] 补跑 ext onConnected', { instanceId, localConnected, cloudConnected, needsInit });
+    try {
+      await this.start({ needsInit });
+    } catch (error) {
+      logger.error('[连接晚到] 补跑失败，等待下一次状态变化重试', failureText(error));
+      // A connection that stays up brings no further change.
+      owner.reconnect(ext);
+    }
+  }
+}
+
+/** Tells an extension that its device is gone. */
+export function endSession(ext: Ext, close?: CloseRecord): void {
+  ext.emit('disconnect', close);
+  logger.log('触发扩展断连事件');
+  ext.onDisconnect();
+}

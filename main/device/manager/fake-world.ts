@@ -1,0 +1,234 @@
+import { vi } from 'vitest';
+import { EventEmitter } from '@/common/events';
+import { buildInstanceId } from '@/common/instance-id';
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { DeviceLink, Ext, ExtConnector, ExtConstructor } from '@/ext-framework/contract/ext';
+import type { ExtConfig } from '@/ext-framework/contract/ext-config';
+import type { ExtEventArgs } from '@/ext-framework/contract/ext-events';
+import { AuthBlockedError } from '../auth/auth-state';
+import { ProtocolConnector } from '../channel/protocol-connector';
+import { createCloudConnector } from '../cloud/cloud-connector';
+import { createFakeAccount } from '../cloud/fake-broker';
+import { DeviceConnector } from '../connector/device-connector';
+import { ExtensionManager } from '../extensions/ext-manager';
+import { subscribeHost } from '../extensions/host-events';
+import type { DeviceItem } from '../list/device-item';
+import { ConnectionManager } from './connection-manager';
+import { DeviceManager } from './device-manager';
+
+/** A machine on the LAN, in the hands of a test. */
+export class FakeMachine {
+  isPluggedIn = true;
+  /** Asks for its button before it lets anybody in. */
+  needsButton = false;
+  /** How long it takes to let somebody in. */
+  delay = 0;
+  connector: ProtocolConnector | undefined;
+  connects = 0;
+
+  constructor(
+    readonly extId: string,
+    readonly sn: string,
+  ) {}
+
+  unplug(): void {
+    this.isPluggedIn = false;
+    this.connector?.handleClose({ code: 1006, reason: 'lost' });
+  }
+
+  createConnector(address: string, interactiveAuth = false): ProtocolConnector {
+    let isOpen = false;
+    const isUp = () => this.isPluggedIn;
+    const unused = () => undefined as never;
+    const sender = { sendRequest: async () => ({ code: 0, data: {} }) };
+    const connector = new ProtocolConnector(
+      { deviceId: address },
+      {
+        transport: {
+          get isOpen() {
+            return isOpen && isUp();
+          },
+          async open() {
+            isOpen = true;
+          },
+          close() {
+            isOpen = false;
+          },
+          send: unused,
+        },
+        codec: { encode: unused, decode: (message) => [message as never] },
+        auth: {
+          authenticate: async () => {
+            if (this.delay) await new Promise((resolve) => setTimeout(resolve, this.delay));
+            if (this.needsButton && !interactiveAuth) throw new AuthBlockedError(address, 406);
+          },
+        },
+        heartbeat: { start() {}, stop() {}, notifyMessage() {} },
+        requester: sender,
+        httpRequester: sender,
+        infoFetcher: {
+          getInfo: async () => ({ extId: this.extId, snCode: this.sn, ip: address }),
+          getDeviceLogs: unused,
+          buildRequestBaseUrl: () => '',
+        },
+        isNewProtocol: true,
+      },
+    );
+    this.connector = connector;
+    this.connects++;
+    return connector;
+  }
+}
+
+/** An extension that does what every extension does at its device's comings and goings, and notes it. */
+class FakeExt extends EventEmitter<ExtEventArgs> {
+  connected = false;
+  connector?: ExtConnector;
+  device?: DeviceLink;
+  private readonly info: DeviceInfo = {};
+
+  constructor(
+    readonly id: string,
+    private readonly world: { log: string[]; readDevice(): Promise<void> },
+  ) {
+    super();
+  }
+
+  get instanceId(): string {
+    return buildInstanceId(this.id, this.info.snCode);
+  }
+  get deviceInfo(): DeviceInfo {
+    return this.info;
+  }
+  set deviceInfo(info: DeviceInfo) {
+    Object.assign(this.info, info);
+    this.emit('UPDATE_DEVICE_INFO', { ...this.info, instanceId: this.instanceId });
+  }
+
+  setUiAppContext(): void {}
+  getProtocolConfig(): [] {
+    return [];
+  }
+  async init(link: DeviceLink): Promise<void> {
+    this.note('init');
+    this.device = link;
+    await this.world.readDevice();
+  }
+  async onConnected(): Promise<void> {
+    if (this.connected) return;
+    this.connected = true;
+    this.note('connected');
+  }
+  onDisconnect(): void {
+    this.connected = false;
+    this.device = undefined;
+    this.note('gone');
+  }
+  onConnectStatusChange(local: boolean, cloud: boolean): void {
+    this.connected = (local || cloud) && this.device !== undefined;
+  }
+  onActive(): void {
+    this.note('active');
+  }
+  onInactivate(): void {
+    this.note('inactive');
+  }
+  private note(event: string): void {
+    this.world.log.push(`${this.info.snCode ?? this.id} ${event}`);
+  }
+}
+
+const registry: ExtConfig[] = [
+  { name: '', extId: 'LR330', versionId: '', workspaceId: '', tagName: '' },
+  { name: '', extId: 'LR310', versionId: '', workspaceId: '', tagName: 'Sablo', alias: ['Sablo', 'QB7'] },
+];
+/** The extension of this model goes by another id than its registry entry. */
+const EXTENSION_IDS: Record<string, string> = { LR310: 'QB7' };
+
+/** The device layer between machines, a cloud and extensions that a test controls. Needs fake timers. */
+export async function createWorld(machines: Record<string, FakeMachine>) {
+  const world = { log: [] as string[], readDevice: async () => {} };
+  const rows = Object.entries(machines).map(
+    ([ip, { extId, sn }], index) =>
+      ({ id: `${index + 1}`, ip, sn, deviceCode: extId, isOnline: false, isBind: true }) as DeviceItem,
+  );
+  const list = {
+    allDevices: rows as readonly DeviceItem[],
+    aoaIp: '',
+    aoaPort: 28900,
+    usbIp: '',
+    usbDeviceInfo: undefined as DeviceInfo | undefined,
+    checkUSBDevice: async () => list.usbIp !== '',
+  };
+  const { account, cloud } = createFakeAccount({
+    getMqttConnection: (id) => connections.getMqttConnection(id),
+    getAllMqttConnections: () => connections.getAllMqttConnections(),
+    forgetDevice: (id) => manager.forgetDevice(id),
+  });
+  const connections = new ConnectionManager({
+    createDeviceConnector: (deviceItem, channels, intent) =>
+      new DeviceConnector(
+        { deviceItem },
+        {
+          channels,
+          account,
+          intent,
+          isReachable: async (address) => machines[address]?.isPluggedIn === true,
+          isMqttOnlyDebug: () => false,
+        },
+      ),
+    createMqttConnector: (device) => createCloudConnector(device, account, { send: vi.fn() }),
+    createProtocolConnector: (address, { interactiveAuth }) =>
+      machines[address]!.createConnector(address, interactiveAuth),
+    detectNewProtocol: async () => true,
+    oldDeviceHttp: { getInfo: async () => undefined, getDeviceLogs: async () => undefined },
+    usbLink: list,
+  });
+  const extensions = new ExtensionManager({
+    readExtConfigs: () => registry.map((config) => ({ ...config, indexPath: config.extId })),
+    importExtension: async (extId) => ({
+      Ext: function Ext() {
+        return new FakeExt(EXTENSION_IDS[extId] ?? extId, world);
+      } as unknown as ExtConstructor,
+    }),
+    createContexts: async () => ({ appContext: {}, deviceContext: {} }) as never,
+    addMessages() {},
+    subscribe: (ext) =>
+      subscribeHost(ext, {
+        updateCurrentData: (data, instanceId) => manager.updateCurrentData(data, instanceId),
+        distributeExtensionMessage() {},
+      }),
+  });
+  const manager: DeviceManager = new DeviceManager({
+    connections,
+    extensions,
+    devices: list,
+    scanner: { wifiList: async () => [], stopWifiList: async () => {} },
+    account,
+    onCurrentLost: () => world.log.push('current lost'),
+    bindProjectData: (ext: Ext) => world.log.push(`${ext.deviceInfo.snCode} has the project`),
+    restoreTask() {},
+  });
+
+  cloud.bound = rows;
+  await account.startConnect();
+  await cloud.links[0]!.accept();
+
+  return {
+    ...world,
+    world,
+    list,
+    rows,
+    cloud,
+    connections,
+    extensions,
+    manager,
+    setCloud(isOnline: boolean, row = rows[0]!) {
+      const notice = { type: 'request', url: '/v1/cloud/device/online', data: { isOnline } };
+      cloud.links.at(-1)!.say(row.id, notice);
+    },
+    takeLog: () => world.log.splice(0),
+    tap: (row = rows[0]!) => manager.connectExt(row),
+    wait: (ms = 0) => vi.advanceTimersByTimeAsync(ms),
+  };
+}

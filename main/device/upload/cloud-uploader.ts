@@ -1,0 +1,12 @@
+import { StoreUploader } from '@/common/cloud-upload/store-uploader';
+import { createLogger } from '@/main/bridge/logger';
+import { objectStores } from '@/main/settings';
+
+const logger = createLogger('[CloudUploader]');
+
+/** Stores files of the host, for example the attachments of a report. */
+export class CloudUploader extends StoreUploader {
+  constructor(baseURL: string) {
+    super(baseURL, { addresses: objectStores, logger });
+  }
+}

@@ -1,0 +1,87 @@
+import type { ProcessMode } from '@/ext-framework/contract/processing';
+import type { ProcessingTypeEntry } from '@/ext-framework/contract/project-data';
+import { createLogger } from '@/main/bridge/logger';
+import { moveToType } from './display-parameters';
+import { type DisplayConfig, modeDisplayConfig } from './editor-canvas';
+import { type MaterialChoice, setMaterial } from './material';
+import { overlay } from './processing-entry';
+import { processingTypeStyles } from './processing-type-styles';
+import type { ProjectRecords } from './project-records';
+import { DataSourceEvent } from './project-types';
+import { defaultProcessingType, imageTypeOf } from './recommendation';
+import { limitSpeed } from './speed';
+
+const logger = createLogger('[project-data]');
+
+export interface ModeChoice {
+  value: ProcessMode;
+  /** What the mode offers. */
+  processingTypeList: ProcessingTypeEntry[];
+}
+
+/** The workpiece stays on the table; everything else starts from the new mode's values. */
+export function setDeviceMode(
+  records: ProjectRecords,
+  { value: mode, processingTypeList }: ModeChoice,
+): void {
+  const record = records.record();
+  const { material = 0, thickness = null, perimeter = null, diameter = null } = record.data;
+  record.mode = mode;
+  record.data = overlay(records.ext.defaultDeviceValues[mode], { material, thickness, perimeter, diameter });
+  const moved: DisplayConfig[] = [];
+  for (const [id, display] of Object.entries(record.displays)) {
+    const offered = processingTypeList.filter(({ imageType }) => imageType === imageTypeOf(display.type));
+    if (!offered[0] || offered.some(({ value }) => value === display.processingType)) continue;
+    moveToType(display, offered[0].value);
+    moved.push({ id, config: { ...processingTypeStyles[offered[0].value] } });
+  }
+  records.canvas?.updateMultiDisplayConfig(moved);
+  const config = modeDisplayConfig(records.ext.getProcessingTypes({ mode }));
+  records.canvas?.updateDisplayConfig(config);
+  logger.log('=>updateDisplayConfigData', config);
+}
+
+const oneDecimal = (value: number) => Math.round(value * 10) / 10;
+
+function convert(value: unknown, factor: number): number | null {
+  return typeof value === 'number' ? oneDecimal(value * factor) : null;
+}
+
+/** After these the displays may run under another speed limit. */
+const SPEED_KEYS = ['mode', 'material', 'rotaryAttachmentType', 'diameter', 'perimeter'];
+
+/** Applies one value of the device form to the current canvas. */
+export function setDeviceFormValues(
+  records: ProjectRecords,
+  key: string,
+  value: unknown,
+  notify = false,
+): void {
+  const record = records.record();
+  if (key === 'mode') setDeviceMode(records, value as ModeChoice);
+  else if (key === 'material') setMaterial(records, value as MaterialChoice);
+  else record.data[key] = value;
+  if (key === 'diameter') record.data.perimeter = convert(value, Math.PI);
+  if (key === 'perimeter') record.data.diameter = convert(value, 1 / Math.PI);
+  if (SPEED_KEYS.includes(key)) {
+    const formValues = records.formValues();
+    for (const display of Object.values(record.displays)) limitSpeed(records, formValues, display);
+  }
+  if (notify) records.emit(DataSourceEvent.UPDATE_FORM_DATA);
+}
+
+/** Moves displays whose type the current device does not offer to one that it does. */
+export function checkProcessingType(records: ProjectRecords): void {
+  for (const [canvasId, { mode, displays }] of Object.entries(records.data)) {
+    const moved: DisplayConfig[] = [];
+    for (const [id, display] of Object.entries(displays)) {
+      const imageType = imageTypeOf(display.type);
+      const offered = records.ext.getProcessingTypes({ mode, imageType });
+      if (offered.some(({ value }) => value === display.processingType)) continue;
+      const type = defaultProcessingType(records.ext, mode, imageType, display.isFill);
+      moveToType(display, type);
+      moved.push({ id, config: { ...processingTypeStyles[type] } });
+    }
+    if (moved.length) records.canvasById(canvasId)?.updateMultiDisplayConfig(moved);
+  }
+}

@@ -1,0 +1,56 @@
+import { shallowRef } from 'vue';
+import type { Ext } from '@/ext-framework/contract/ext';
+import { createLogger } from '@/main/bridge/logger';
+import { type CanvasManager, currentCanvas } from './editor-canvas';
+import { ProjectDataSource } from './project-data-source';
+import type { ExtensionValues } from './recommendation';
+
+const logger = createLogger('[project-data]');
+
+function valuesOf(ext: Ext): ExtensionValues {
+  const { elementDataValues } = ext;
+  return {
+    defaultDeviceValues: ext.deviceDataValues,
+    defaultElementValue:
+      typeof elementDataValues === 'function' ? elementDataValues.bind(ext) : elementDataValues,
+    getSpeedScope: ext.getSpeedScope?.bind(ext),
+    getProcessingTypes: ext.getProcessingTypes.bind(ext),
+  };
+}
+
+// Pages watch which data source there is; its records are too many to be observed.
+const current = shallowRef<ProjectDataSource>();
+
+/** Holds the one data source of the project, which follows the current device. */
+export const DataSourceHolder = {
+  get dataSource(): ProjectDataSource | undefined {
+    return current.value;
+  },
+
+  init(ext: Ext, canvasManager: unknown): void {
+    DataSourceHolder.clear();
+    const dataSource = new ProjectDataSource(valuesOf(ext));
+    // Without an editor module its stand-in arrives here, an operation.
+    if (canvasManager && typeof canvasManager === 'object') {
+      dataSource.canvasManager = canvasManager as CanvasManager;
+    }
+    current.value = dataSource;
+    ext.dataSource = dataSource;
+    currentCanvas(dataSource.canvasManager)?.clearSelected();
+    logger.log('=> data source init', dataSource.data);
+  },
+
+  /** Binds the records to another device's values. */
+  update(ext: Ext): void {
+    const dataSource = current.value;
+    if (!dataSource) return;
+    dataSource.ext = valuesOf(ext);
+    ext.dataSource = dataSource;
+  },
+
+  clear(): void {
+    current.value?.emit('reset');
+    current.value?.dispose();
+    current.value = undefined;
+  },
+};

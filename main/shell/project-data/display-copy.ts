@@ -1,0 +1,93 @@
+import { copyData } from '@/common/plain-data';
+import { MaterialType } from '@/ext-framework/contract/planning';
+import type { ProcessingType } from '@/ext-framework/contract/processing';
+import type { DisplayProcessing } from '@/ext-framework/contract/project-data';
+import { setProcessingType } from './display-parameters';
+import { dropOfficial, entriesOf, overlay, setCustomize } from './processing-entry';
+import type { ProjectRecords } from './project-records';
+import type { DisplayJSON } from './project-types';
+import { defaultProcessingType, imageTypeOf, ownParameters, type TypeTable } from './recommendation';
+import { limitSpeed } from './speed';
+
+export interface DisplayCopyRequest {
+  sourceCanvasId: string;
+  targetCanvasId: string;
+  displayJSONs?: DisplayJSON[];
+}
+
+/** Gives new displays the values of those that they were copied from, as far as their canvas allows. */
+export function setDisplays(records: ProjectRecords, request: DisplayCopyRequest): void {
+  const { sourceCanvasId, targetCanvasId, displayJSONs = [] } = request;
+  if (!displayJSONs.length) return;
+  const source = records.record(sourceCanvasId);
+  const target = records.record(targetCanvasId);
+  const table = records.typeTable;
+  const formValues = records.formValues(targetCanvasId);
+  for (const display of displayJSONs) {
+    if (target.displays[display.id]) continue;
+    const { sourceId = '' } = display;
+    const original = source.displays[sourceId] ?? target.displays[sourceId];
+    const copy = original
+      ? copyData(original)
+      : records.setDefaultDisplayData(targetCanvasId, display, table);
+    if (original && sourceCanvasId !== targetCanvasId) adaptToCanvas(records, request, display, copy, table);
+    limitSpeed(records, formValues, copy);
+    target.displays[display.id] = copy;
+  }
+}
+
+function adaptToCanvas(
+  records: ProjectRecords,
+  { sourceCanvasId, targetCanvasId }: DisplayCopyRequest,
+  { type, isFill }: DisplayJSON,
+  copy: DisplayProcessing,
+  table: TypeTable,
+): void {
+  const { mode, data } = records.record(targetCanvasId);
+  const processingType = copy.processingType ?? 'VECTOR_ENGRAVING';
+  if (!records.ext.getProcessingTypes({ mode }).some(({ value }) => value === processingType)) {
+    copy.processingType = defaultProcessingType(records.ext, mode, imageTypeOf(type), isFill);
+    copy.isFill = isFill;
+  }
+  const sourceMaterial = records.record(sourceCanvasId).data.material || 0;
+  const targetMaterial = data.material || 0;
+  if (sourceMaterial === targetMaterial) return;
+  if (!targetMaterial) {
+    for (const [, entry] of entriesOf(copy)) {
+      entry.materialType = MaterialType.CUSTOMIZE;
+      setCustomize(entry, overlay(entry.parameter?.customize, entry.parameter?.official));
+      dropOfficial(entry);
+    }
+    return;
+  }
+  // The other canvas holds another material, whose values would be wrong here.
+  const { processingData = {} } = records.materials[targetCanvasId] ?? {};
+  for (const [key, entry] of entriesOf(copy)) {
+    const plan = processingData[key]?.[0];
+    if (!plan) continue;
+    entry.materialType = MaterialType.OFFICIAL;
+    const official = overlay(table.defaults[key], ownParameters(table, key, plan));
+    entry.parameter = { ...entry.parameter, official };
+  }
+}
+
+/** Records for displays that were put on a canvas together, most of them for one processing type. */
+export function setBatchDisplays(
+  records: ProjectRecords,
+  { targetCanvasId, displayJSONs = [] }: Omit<DisplayCopyRequest, 'sourceCanvasId'>,
+  processingType: ProcessingType,
+  engravedIds: string[] = [],
+): void {
+  const { displays } = records.record(targetCanvasId);
+  const table = records.typeTable;
+  for (const display of displayJSONs) {
+    const fresh = records.setDefaultDisplayData(targetCanvasId, display, table);
+    displays[display.id] ??= fresh;
+    if (engravedIds.includes(display.id)) {
+      const type = display.type === 'TEXT' ? 'FILL_VECTOR_ENGRAVING' : 'VECTOR_ENGRAVING';
+      setProcessingType(records, display.id, type);
+    } else if (fresh.processingType !== processingType) {
+      setProcessingType(records, display.id, processingType);
+    }
+  }
+}

@@ -1,0 +1,125 @@
+import { copyData, pickFields } from '@/common/plain-data';
+import { isValueOf } from '@/common/value-set';
+import { MaterialType } from '@/ext-framework/contract/planning';
+import type { ProcessingType } from '@/ext-framework/contract/processing';
+import type { DisplayProcessing, ProcessingParams } from '@/ext-framework/contract/project-data';
+import type { DisplayConfig } from './editor-canvas';
+import { entryOf, overlay, setCustomize, switchToCustomize, valuesInEffect } from './processing-entry';
+import { processingTypeStyles } from './processing-type-styles';
+import type { ProjectRecords } from './project-records';
+import { brushParamKeys, PlanType, type SavedParamSet } from './project-types';
+import { imageTypeOf, ownParameters } from './recommendation';
+
+// Changes of one display on the current canvas.
+
+const POWER_RANGE = 'powerMinMaxRange';
+
+/** The type alone; a type without a style leaves the fill as it is. */
+export function moveToType(display: DisplayProcessing, type: ProcessingType): void {
+  display.processingType = type;
+  display.isFill = processingTypeStyles[type]?.isFill ?? display.isFill;
+}
+
+/** The brush stays in the hand: its values go along to the new type. */
+export function setProcessingType(records: ProjectRecords, displayId: string, type: ProcessingType): void {
+  const display = records.display(displayId);
+  const brush = pickFields(valuesInEffect(display.data[display.processingType]), brushParamKeys);
+  moveToType(display, type);
+  const values = valuesInEffect(display.data[type]);
+  Object.assign(values, copyData(pickFields(brush, Object.keys(values))));
+}
+
+/** Answers how the canvas is to draw the display, when the head has a type for it. */
+export function setProcessHead(
+  records: ProjectRecords,
+  displayId: string,
+  head: string,
+): DisplayConfig | undefined {
+  const display = records.display(displayId);
+  display.processHead = head;
+  const { mode } = records.record();
+  const types = records.ext.getProcessingTypes({ mode, imageType: imageTypeOf(display.type) });
+  const type = types.find(({ processHead }) => processHead?.includes(head))?.value;
+  if (!type) return undefined;
+  setProcessingType(records, displayId, type);
+  return { id: displayId, config: { ...processingTypeStyles[type] } };
+}
+
+export interface MaterialTypeChoice {
+  /** A `PlanType`, "customize" or the id of a saved parameter set. */
+  type?: string;
+  data?: ProcessingParams;
+}
+
+export function setMaterialType(
+  records: ProjectRecords,
+  displayId: string,
+  { type, data }: MaterialTypeChoice,
+): void {
+  if (!type) return;
+  const display = records.display(displayId);
+  const entry = entryOf(display);
+  const table = records.typeTable;
+  const own = (values?: ProcessingParams) => ownParameters(table, display.processingType, values);
+  const values = overlay(own(valuesInEffect(entry)), own(data));
+  const isPlan = isValueOf(PlanType, type);
+  if (isPlan) entry.planType = type;
+  entry.materialType = isPlan ? MaterialType.OFFICIAL : type;
+  entry.parameter = { ...entry.parameter, customize: values, ...(isPlan && { official: copyData(values) }) };
+}
+
+export function saveParam(records: ProjectRecords, displayId: string, set: SavedParamSet): void {
+  if (!set.processingType) return;
+  setMaterialType(records, displayId, { type: set.id, data: set.data });
+  records.savedSets[set.id] = set;
+}
+
+export function setMatrixParam(
+  records: ProjectRecords,
+  displayId: string,
+  values: ProcessingParams = {},
+): void {
+  const entry = entryOf(records.display(displayId));
+  setCustomize(entry, overlay(switchToCustomize(entry), values));
+}
+
+export function setProcessParamValues(
+  records: ProjectRecords,
+  displayId: string,
+  key: string,
+  value: unknown,
+): void {
+  const display = records.display(displayId);
+  const values = switchToCustomize(entryOf(display));
+  values[key] = transformProcessParamValues(key, value, values[key]);
+  powerMinMaxRangeToPower(display, display.processingType, key);
+}
+
+/** Brush values belong to every material type alike. */
+export function setOtherProcessParamValues(
+  records: ProjectRecords,
+  displayId: string,
+  key: string,
+  value: unknown,
+): void {
+  valuesInEffect(entryOf(records.display(displayId)))[key] = value;
+}
+
+/** One end of the power range may come alone; it counts only where it widens the range. */
+export function transformProcessParamValues(key: string, newValue: unknown, oldValue: unknown): unknown {
+  if (key !== POWER_RANGE) return newValue;
+  const old = [...((oldValue as number[] | undefined) ?? [])].sort((a, b) => a - b);
+  const [low, high] = old as [number, number];
+  const [from, to] = newValue as [unknown, unknown];
+  if (typeof from === 'number' && typeof to === 'number') return newValue;
+  if (typeof to === 'number' && to > low) return [low, to];
+  if (typeof from === 'number' && from < high) return [from, high];
+  return old;
+}
+
+/** The power follows the upper end of its range. */
+export function powerMinMaxRangeToPower(display: DisplayProcessing, type: ProcessingType, key: string): void {
+  const values = display.data[type]?.parameter.customize;
+  const range = values?.[key];
+  if (key === POWER_RANGE && Array.isArray(range) && range.length) values!.power = Math.max(...range);
+}

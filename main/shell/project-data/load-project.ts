@@ -1,0 +1,131 @@
+import { copyData } from '@/common/plain-data';
+import { isValueOf } from '@/common/value-set';
+import { MaterialType } from '@/ext-framework/contract/planning';
+import type { DisplayProcessing, ProcessingTypeEntry } from '@/ext-framework/contract/project-data';
+import { createLogger } from '@/main/bridge/logger';
+import { type DisplayCopyRequest, setDisplays } from './display-copy';
+import { moveToType } from './display-parameters';
+import { normalizePathPlanning } from './path-planning';
+import { entriesOf, entryOf, overlay } from './processing-entry';
+import type { ProjectRecords } from './project-records';
+import type { CanvasRecord, DisplayJSON, ExportedCanvas, SavedParamSet } from './project-types';
+import { imageTypeOf, type TypeTable } from './recommendation';
+
+const logger = createLogger('[project-data]');
+
+export interface LiveCanvas {
+  id: string;
+  displays: DisplayJSON[];
+}
+
+export interface ResetCanvas extends LiveCanvas, Pick<CanvasRecord, 'mode' | 'data'> {}
+
+/** Begins afresh with the canvases as they stand. */
+export function resetData(records: ProjectRecords, canvases: ResetCanvas[]): void {
+  const fresh: ProjectRecords['data'] = {};
+  const table = records.typeTable;
+  for (const { id, mode, data, displays } of canvases) {
+    const isKnownMode = records.ext.defaultDeviceValues[mode];
+    const record = records.setDefaultCanvasData(id, isKnownMode && { mode, data });
+    // The displays' values depend on the mode and the material of their canvas.
+    records.data[id] = record;
+    fresh[id] = record;
+    for (const display of displays) {
+      record.displays[display.id] = records.setDefaultDisplayData(id, display, table);
+    }
+  }
+  records.data = copyData(fresh);
+}
+
+/** Loads a stored project onto canvases that may have changed since. */
+export function setProjectData(
+  records: ProjectRecords,
+  projectData: Map<string, ExportedCanvas>,
+  canvases: LiveCanvas[],
+  savedSets: SavedParamSet[],
+  model: string,
+): void {
+  const loaded: ProjectRecords['data'] = {};
+  const copies: DisplayCopyRequest[] = [];
+  const table = records.typeTable;
+  const setIds = new Set(savedSets.map(({ id }) => id));
+  for (const [canvasId, { mode, data, displays: stored }] of copyData(projectData)) {
+    const values = data[mode] ?? {};
+    normalizePathPlanning(values, model, mode);
+    const live = new Map(canvases.find(({ id }) => id === canvasId)?.displays.map((item) => [item.id, item]));
+    const displays: CanvasRecord['displays'] = {};
+    for (const [displayId, display] of stored) {
+      const liveDisplay = live.get(displayId);
+      if (!liveDisplay) continue;
+      const types = records.ext.getProcessingTypes({ mode, imageType: imageTypeOf(liveDisplay.type) });
+      if (Object.keys(display.data ?? {}).length) {
+        restoreType(display, types, Boolean(liveDisplay.isFill), setIds);
+        restoreEntries(display, table);
+      } else {
+        fillEmptyDisplay(display, types, table);
+      }
+      displays[displayId] = display;
+    }
+    loaded[canvasId] = { mode, data: overlay(records.ext.defaultDeviceValues[mode], values), displays };
+    const canvas = records.canvasById(canvasId);
+    if (!canvas) continue;
+    const unknown = canvas.exportCanvasJSON().filter(({ id }) => !displays[id]);
+    const displayJSONs = unknown.map(({ id, type, isFill, sourceId }) => ({ id, type, isFill, sourceId }));
+    copies.push({ sourceCanvasId: canvasId, targetCanvasId: canvasId, displayJSONs });
+    records.applyModeStyle(canvasId, { mode });
+  }
+  records.data = loaded;
+  for (const request of copies) setDisplays(records, request);
+  logger.log('=> dataSource set ProjectData', records.data);
+}
+
+/** The official plan is named ahead: its values come with the material library. */
+function fillEmptyDisplay(display: DisplayProcessing, types: ProcessingTypeEntry[], table: TypeTable): void {
+  const entries = Object.entries(table.defaults).map(([type, defaults]) => [
+    type,
+    { materialType: MaterialType.OFFICIAL, parameter: { customize: copyData(defaults) } },
+  ]);
+  Object.assign(display, {
+    data: Object.fromEntries(entries),
+    processingType: types.find(({ isFill }) => isFill === display.isFill)?.value,
+    processIgnore: false,
+  });
+}
+
+/** The type must be one that the mode offers, and fit the display, which may have been filled since. */
+function restoreType(
+  display: DisplayProcessing,
+  types: ProcessingTypeEntry[],
+  isFill: boolean,
+  setIds: ReadonlySet<string>,
+): void {
+  const isOffered = types.some(({ value }) => value === display.processingType);
+  if (types[0] && !isOffered) moveToType(display, types[0].value);
+  const entry = entryOf(display);
+  if (!isValueOf(MaterialType, entry.materialType) && !setIds.has(entry.materialType)) {
+    entry.materialType = MaterialType.CUSTOMIZE;
+  }
+  if (display.type === 'BITMAP') return;
+  const fitting = types.filter((type) => type.isFill === isFill);
+  if (fitting[0] && !fitting.some(({ value }) => value === display.processingType)) {
+    display.processingType = fitting[0].value;
+  }
+  display.isFill = isFill;
+}
+
+/** Completes the entries with parameters that came after the project was stored. */
+function restoreEntries(display: DisplayProcessing, table: TypeTable): void {
+  const hadFlag = display.processIgnore !== undefined;
+  for (const [type, entry] of entriesOf(display)) {
+    // Older projects keep the flag with the entry.
+    const older = entry as { processIgnore?: boolean };
+    if (!hadFlag && older.processIgnore !== undefined) {
+      display.processIgnore ||= older.processIgnore;
+      delete older.processIgnore;
+    }
+    const { customize, official } = entry.parameter ?? {};
+    if (customize) entry.parameter.customize = overlay(table.defaults[type], customize);
+    if (official) entry.parameter.official = overlay(table.defaults[type], official);
+  }
+  display.processIgnore ??= false;
+}

@@ -1,0 +1,113 @@
+import { MaterialType } from '@/ext-framework/contract/planning';
+import type { ProcessingType } from '@/ext-framework/contract/processing';
+import { dropOfficial, entriesOf, overlay, setCustomize, valuesInEffect } from './processing-entry';
+import type { ProjectRecords } from './project-records';
+import { DataSourceEvent, type MaterialRecord, type PlansByType, PlanType } from './project-types';
+import { imageTypeOf, planTypesOf, recommendForEntry } from './recommendation';
+
+export interface MaterialChoice extends MaterialRecord {
+  /** The material stays; only its plans have changed. */
+  justUpdateProcessingData?: boolean;
+}
+
+/** Gives the current canvas a material, whose recommended values win over those in effect. */
+export function setMaterial(records: ProjectRecords, choice: MaterialChoice): void {
+  const { justUpdateProcessingData: isUpdate, ...material } = choice;
+  const { id, thickness = null, diameter = null, processingData = {} } = material;
+  const canvas = records.record();
+  records.materials[records.canvasId] = id > 0 ? material : undefined;
+  if (!isUpdate) {
+    const perimeter = diameter === null ? null : diameter * Math.PI;
+    Object.assign(canvas.data, { material: id, diameter, perimeter, thickness });
+  }
+  const table = records.typeTable;
+  for (const display of Object.values(canvas.displays)) {
+    for (const [type, entry] of entriesOf(display)) {
+      const { planType, data } = recommendForEntry(table, type, entry, { processingData, mode: canvas.mode });
+      const known = overlay(table.defaults[type], valuesInEffect(entry));
+      if (!id || !Object.keys(data).length) {
+        entry.materialType = MaterialType.CUSTOMIZE;
+        setCustomize(entry, known);
+        dropOfficial(entry);
+        continue;
+      }
+      const keepsPlan = isUpdate && planTypesOf(table, type).includes(entry.planType ?? PlanType.OFFICIAL);
+      if (!keepsPlan) entry.planType = planType;
+      if (!isUpdate) entry.materialType = MaterialType.OFFICIAL;
+      entry.parameter = { ...entry.parameter, official: overlay(known, data) };
+    }
+  }
+  if (canvas.mode === 'KNIFE_COMBINE' && id && !isUpdate) chooseKnife(records, processingData);
+}
+
+/** In the order of preference. */
+const knives: { processingType: ProcessingType; processHead: string }[] = [
+  { processingType: 'KNIFE_CUTTING', processHead: 'PASSIVE_KNIFE' },
+  { processingType: 'ACTIVE_KNIFE_CUT', processHead: 'ACTIVE_CUT' },
+  { processingType: 'ACTIVE_DISC_PRESS', processHead: 'ACTIVE_DISC' },
+];
+
+/** The material says with which of several knives it can be cut. */
+function chooseKnife(records: ProjectRecords, processingData: PlansByType): void {
+  const knife = knives.find(({ processingType }) => processingData[processingType]);
+  const moved = Object.values(records.record().displays).filter(
+    ({ type, processingType }) =>
+      knife && imageTypeOf(type) === 'VECTOR' && processingType !== knife.processingType,
+  );
+  for (const display of moved) Object.assign(display, knife);
+  if (moved.length) records.emit(DataSourceEvent.KNIFE_COMBINE_MATERIAL_TOAST);
+}
+
+/** Materials that have come from the library once more: values that a canvas has already stay. */
+export function batchUpdateOfficialMaterial(records: ProjectRecords, materials: MaterialRecord[]): void {
+  const table = records.typeTable;
+  for (const [canvasId, { mode, data: canvasData, displays }] of Object.entries(records.data)) {
+    const material = materials.find(({ id }) => id === canvasData.material);
+    if (!material?.id) continue;
+    records.materials[canvasId] = material;
+    const { processingData } = material;
+    for (const [type, entry] of Object.values(displays).flatMap(entriesOf)) {
+      const { data } = recommendForEntry(table, type, entry, { processingData, mode });
+      if (Object.keys(data).length) {
+        const official = overlay(table.defaults[type], data, entry.parameter?.official);
+        entry.parameter = { ...entry.parameter, official };
+      } else {
+        dropOfficial(entry);
+      }
+    }
+  }
+}
+
+/** Another laser is at work: official values follow it where the material has a plan for it. */
+export function setLaser(
+  records: ProjectRecords,
+  canvasId: string,
+  displayId: string,
+  laser: unknown,
+  table = records.typeTable,
+): void {
+  const { mode, data: canvasData } = records.record(canvasId);
+  const processingData = records.materials[canvasId]?.processingData;
+  for (const [type, entry] of entriesOf(records.display(displayId, canvasId))) {
+    if (!valuesInEffect(entry).laser) continue;
+    if (entry.materialType === MaterialType.OFFICIAL && canvasData.material) {
+      const options = { processingData, mode, planType: PlanType.OFFICIAL, laser };
+      const { planType, data } = recommendForEntry(table, type, entry, options);
+      if (Object.keys(data).length) {
+        entry.planType = planType;
+        entry.parameter.official = overlay(data);
+        continue;
+      }
+      entry.materialType = MaterialType.CUSTOMIZE;
+    }
+    setCustomize(entry, { ...entry.parameter.customize, laser });
+  }
+}
+
+export function batchUpdateLaser(records: ProjectRecords, laser: unknown): void {
+  const table = records.typeTable;
+  for (const [canvasId, { displays }] of Object.entries(records.data)) {
+    for (const displayId of Object.keys(displays)) setLaser(records, canvasId, displayId, laser, table);
+  }
+  records.emit(DataSourceEvent.UPDATE_FORM_DATA);
+}

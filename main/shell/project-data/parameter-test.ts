@@ -1,0 +1,67 @@
+import { isSameData } from '@/common/plain-data';
+import type { ProcessingType } from '@/ext-framework/contract/processing';
+import type { ProcessingParams } from '@/ext-framework/contract/project-data';
+import { setMaterialType, setMatrixParam, setProcessParamValues } from './display-parameters';
+import { entryOf, overlay, setCustomize, switchToCustomize } from './processing-entry';
+import type { ProjectRecords } from './project-records';
+import { DataSourceEvent } from './project-types';
+import { recommendForEntry } from './recommendation';
+
+export interface MatrixRequest {
+  processingType: ProcessingType;
+  planType?: string;
+  laser?: unknown;
+  /** The values found in a test matrix, among them `power` and `speed`. */
+  matrix: ProcessingParams;
+}
+
+/** Takes over the best field of a test matrix for every display of its processing type. */
+export function setMatrixParamFromOutside(records: ProjectRecords, request: MatrixRequest): void {
+  const { processingType, planType, laser, matrix } = request;
+  const { mode, displays } = records.record();
+  const processingData = records.materials[records.canvasId]?.processingData;
+  const table = records.typeTable;
+  for (const [id, display] of Object.entries(displays)) {
+    if (display.processingType !== processingType) continue;
+    const entry = entryOf(display);
+    if (planType && planType === entry.planType) continue;
+    const { data } = recommendForEntry(table, processingType, entry, { processingData, mode, planType });
+    if (laser && data.laser && !isSameData(laser, data.laser)) continue;
+    const recommended = Object.fromEntries(Object.keys(matrix).map((key) => [key, data[key] ?? 0]));
+    const wanted = {
+      power: matrix.power || recommended.power,
+      speed: matrix.speed || recommended.speed,
+    };
+    setMaterialType(records, id, { type: planType, data });
+    if (isSameData(wanted, recommended)) continue;
+    setMatrixParam(records, id, matrix);
+    if (planType) setProcessParamValues(records, id, 'processingLightSource', planType);
+  }
+  records.emit(DataSourceEvent.UPDATE_FORM_DATA);
+}
+
+export interface ParameterTest {
+  testDisplays: { id: string; value: ProcessingParams }[];
+  /** The captions of the fields. */
+  textDisplays: { ids: string[]; processingType: ProcessingType; value: ProcessingParams };
+}
+
+/** Gives every field of a parameter test its values, and all captions the same ones. */
+export function updateParamTest(
+  records: ProjectRecords,
+  { testDisplays, textDisplays }: ParameterTest,
+  selectedId?: string,
+): void {
+  for (const { id, value } of testDisplays) {
+    const entry = entryOf(records.display(id));
+    setCustomize(entry, overlay(switchToCustomize(entry), value));
+  }
+  for (const id of textDisplays.ids) {
+    const isOther = selectedId && id !== selectedId;
+    const entry = entryOf(
+      records.display(id),
+      isOther ? 'FILL_VECTOR_ENGRAVING' : textDisplays.processingType,
+    );
+    setCustomize(entry, overlay(entry.parameter?.customize, textDisplays.value));
+  }
+}

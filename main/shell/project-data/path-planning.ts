@@ -1,0 +1,47 @@
+import { FillPlanning, PathPlanning, ProcessPath } from '@/ext-framework/contract/planning';
+import type { ProcessMode } from '@/ext-framework/contract/processing';
+import type { DeviceFormValues } from '@/ext-framework/contract/project-data';
+
+/** The modes in which a model plans the paths of a job. */
+export const pathPlanningModels: Record<string, readonly ProcessMode[] | undefined> = {
+  Calder: ['LASER_PLANE', 'SUPER_LASER_PLANE'],
+  CalderPro: ['LASER_PLANE', 'SUPER_LASER_PLANE', 'SCREEN_PRINT'],
+  'CalderPro 2.0': ['LASER_PLANE', 'SUPER_LASER_PLANE', 'SCREEN_PRINT'],
+  Brisel: ['LASER_PLANE', 'SCREEN_PRINT'],
+  Fennow: ['LASER_PLANE', 'PASS_THROUGH'],
+  Marrel: ['LASER_PLANE', 'FREE_PLANE'],
+  Sablo: ['LASER_PLANE', 'FREE_PLANE'],
+  LR350: ['LASER_PLANE', 'FREE_PLANE'],
+  Halvik: ['LASER_PLANE'],
+  SabloMax: ['LASER_PLANE', 'BATCH_PROCESS', 'RELIEF_PROCESS'],
+  LR330: ['LASER_PLANE', 'BATCH_PROCESS', 'RELIEF_PROCESS'],
+  FennowMax: ['LASER_PLANE', 'SCREEN_PRINT', 'FREE_COMBINATION'],
+  MarrelS: ['LASER_PLANE', 'FREE_PLANE', 'HONEYCOMB_PANEL'],
+};
+
+const unsupported = { pathPlanning: PathPlanning.NO_SUPPORT, fillPlanning: FillPlanning.SEPARATE };
+
+/** What a project without path planning meant by its `processPath`. */
+const planningByPath: Record<string, DeviceFormValues | undefined> = {
+  [ProcessPath.AUTO]: {
+    pathPlanning: PathPlanning.AUTO,
+    fillPlanning: FillPlanning.GROUP,
+    isProcessByLayer: false,
+    dreedyTsp: false,
+  },
+  [ProcessPath.LAYER]: {
+    pathPlanning: PathPlanning.CUSTOM,
+    fillPlanning: FillPlanning.SEPARATE,
+    isProcessByLayer: true,
+    dreedyTsp: false,
+  },
+};
+
+/** Brings the form values of a stored project to what the model can do today. */
+export function normalizePathPlanning(values: DeviceFormValues, model: string, mode: ProcessMode): void {
+  if (!pathPlanningModels[model]?.includes(mode)) {
+    Object.assign(values, unsupported);
+  } else if (!values.pathPlanning || values.pathPlanning === PathPlanning.NO_SUPPORT) {
+    Object.assign(values, planningByPath[String(values.processPath ?? ProcessPath.AUTO)]);
+  }
+}

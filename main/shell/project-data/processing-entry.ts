@@ -1,0 +1,53 @@
+import { copyData } from '@/common/plain-data';
+import { MaterialType } from '@/ext-framework/contract/planning';
+import type { ProcessingType } from '@/ext-framework/contract/processing';
+import type {
+  DisplayProcessing,
+  ProcessingEntry,
+  ProcessingParams,
+} from '@/ext-framework/contract/project-data';
+
+/**
+ * The parameters that apply. A project may name the official plan before its material is known: until then
+ * the entry has the customize block only.
+ */
+export function valuesInEffect(entry: ProcessingEntry | undefined): ProcessingParams {
+  const { official, customize } = entry?.parameter ?? {};
+  return (entry?.materialType === MaterialType.OFFICIAL && official) || customize || {};
+}
+
+/** Several sets of parameters in one, later ones on top. */
+export function overlay(...layers: (ProcessingParams | undefined)[]): ProcessingParams {
+  return copyData(Object.assign({}, ...layers));
+}
+
+export function setCustomize(entry: ProcessingEntry, values: ProcessingParams): void {
+  entry.parameter = { ...entry.parameter, customize: values };
+}
+
+/** The recommended values become the user's own, so that one of them can be changed. */
+export function switchToCustomize(entry: ProcessingEntry): ProcessingParams {
+  if (entry.materialType !== MaterialType.CUSTOMIZE || !entry.parameter?.customize) {
+    setCustomize(entry, copyData(valuesInEffect(entry)));
+    entry.materialType = MaterialType.CUSTOMIZE;
+  }
+  return entry.parameter.customize!;
+}
+
+/** Leaves the official plan for good, which the material no longer offers. */
+export function dropOfficial(entry: ProcessingEntry): void {
+  if (entry.materialType === MaterialType.OFFICIAL) entry.materialType = MaterialType.CUSTOMIZE;
+  delete entry.parameter?.official;
+}
+
+export function entriesOf({ data }: DisplayProcessing): [ProcessingType, ProcessingEntry][] {
+  return Object.entries(data) as [ProcessingType, ProcessingEntry][];
+}
+
+/** The entry of a type, by default of the display's current one, with values to change. */
+export function entryOf(display: DisplayProcessing, type = display.processingType): ProcessingEntry {
+  const entry = display.data[type] ?? ({ materialType: MaterialType.CUSTOMIZE } as ProcessingEntry);
+  entry.parameter ??= { customize: {} };
+  display.data[type] = entry;
+  return entry;
+}

@@ -1,0 +1,343 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { DataSourceHolder } from './data-source-holder';
+import { fakeExt } from './fake-ext';
+import { normalizePathPlanning } from './path-planning';
+import type { ProjectDataSource } from './project-data-source';
+import type { DisplayJSON, MaterialRecord } from './project-types';
+
+const line: DisplayJSON = { id: 'line', type: 'PATH', isFill: false };
+const area: DisplayJSON = { id: 'area', type: 'PATH', isFill: true };
+const photo: DisplayJSON = { id: 'photo', type: 'BITMAP', isFill: true };
+
+const wood: MaterialRecord = {
+  id: 7,
+  thickness: 3,
+  diameter: 10,
+  perimeter: 99,
+  processingData: {
+    VECTOR_ENGRAVING: [
+      { planType: 'red', power: 30, speed: 300, laser: 'red' },
+      { planType: 'blue', power: 50, speed: 200, laser: 'blue' },
+    ],
+  },
+};
+
+function fakeCanvas(displays: DisplayJSON[] = []) {
+  return {
+    exportCanvasJSON: () => displays,
+    updateDisplayConfig: vi.fn(),
+    updateMultiDisplayConfig: vi.fn(),
+    updateSelectedAttributes: vi.fn(),
+    clearSelected: vi.fn(),
+  };
+}
+
+let source: ProjectDataSource;
+const entry = (displayId = 'line') => {
+  const display = source.display(displayId);
+  return display.data[display.processingType]!;
+};
+
+function start(ext = fakeExt(), canvasManager: unknown = () => undefined) {
+  DataSourceHolder.init(ext, canvasManager);
+  source = DataSourceHolder.dataSource!;
+  source.canvasId = 'c1';
+  source.elements = [line, area, photo];
+}
+
+beforeEach(() => start());
+
+describe('the records', () => {
+  it('begin with what the device offers for each display', () => {
+    expect(source.data.c1!.mode).toBe('LASER_PLANE');
+    expect(source.currentModeData).toEqual({ material: 0, focalLen: 5 });
+    expect(['line', 'area', 'photo'].map((id) => source.display(id).processingType)).toEqual([
+      'VECTOR_ENGRAVING',
+      'FILL_VECTOR_ENGRAVING',
+      'BITMAP_ENGRAVING',
+    ]);
+    expect(entry()).toMatchObject({ materialType: 'customize', planType: 'blue' });
+    source.canvasId = '';
+    expect(source.canvasId).toBe('c1');
+  });
+
+  it('stay when another device becomes current', () => {
+    source.setProcessParamValues('line', 'power', 42);
+    const other = fakeExt({ deviceDataValues: { LASER_PLANE: { focalLen: 9 } }, getSpeedScope: undefined });
+    DataSourceHolder.update(other);
+    source.canvasId = 'c2';
+    expect(other.dataSource).toBe(source);
+    expect(source.currentModeData).toEqual({ focalLen: 9 });
+    expect(source.data.c1!.displays.line!.data.VECTOR_ENGRAVING!.parameter.customize!.power).toBe(42);
+  });
+
+  it('answer a canvas manager that has operations only as one without canvases', () => {
+    const empty = new Proxy({}, { get: () => () => undefined });
+    start(fakeExt(), empty);
+    expect(() => source.setDeviceMode({ value: 'LASER_CYLINDER', processingTypeList: [] })).not.toThrow();
+    expect(() => source.setProcessDataValues('processingType', 'VECTOR_CUTTING')).not.toThrow();
+  });
+
+  it('are exported as a copy, in which a feeder runs the material through once', () => {
+    source.data.c1!.mode = 'LASER_CONVEYOR_FEEDER';
+    source.setProcessParamValues('line', 'repeat', 4);
+    const { data, displays } = source.currentDeviceData;
+    expect(data.LASER_CONVEYOR_FEEDER).toMatchObject({ focalLen: 5 });
+    expect(displays.get('line')!.data.VECTOR_ENGRAVING!.parameter.customize!.repeat).toBe(1);
+    expect(entry().parameter.customize!.repeat).toBe(4);
+  });
+});
+
+describe('the device form', () => {
+  it.each([
+    ['diameter', 10, { diameter: 10, perimeter: 31.4 }],
+    ['perimeter', 100, { diameter: 31.8, perimeter: 100 }],
+    ['perimeter', null, { diameter: null, perimeter: null }],
+  ])('derives the other size of a cylinder from its %s', (key, value, expected) => {
+    source.setDeviceFormValues(key, value);
+    expect(source.currentModeData).toMatchObject(expected);
+  });
+
+  it('keeps the workpiece in a new mode, moves displays to offered types and limits their speed', () => {
+    source.setProcessingType('line', 'VECTOR_CUTTING');
+    source.setDeviceFormValues('material', wood);
+    const processingTypeList = source.getProcessingTypes({ mode: 'LASER_CYLINDER' });
+    source.setDeviceFormValues('mode', { value: 'LASER_CYLINDER', processingTypeList });
+    expect(source.currentDeviceModeData).toEqual({
+      mode: 'LASER_CYLINDER',
+      rotaryAttachmentType: 'roller',
+      material: 7,
+      thickness: 3,
+      diameter: 10,
+      perimeter: 31.41592653589793,
+    });
+    expect(source.display('line').processingType).toBe('VECTOR_ENGRAVING');
+    expect(entry().parameter.official!.speed).toBe(80);
+  });
+
+  it.each([
+    ['Halvik', 'FREE_PLANE', {}, { pathPlanning: 'noSupport', fillPlanning: 'separate' }],
+    [
+      'Sablo',
+      'LASER_PLANE',
+      { processPath: 'layer' },
+      {
+        processPath: 'layer',
+        pathPlanning: 'custom',
+        fillPlanning: 'separate',
+        isProcessByLayer: true,
+        dreedyTsp: false,
+      },
+    ],
+    ['Sablo', 'LASER_PLANE', { pathPlanning: 'custom' }, { pathPlanning: 'custom' }],
+  ] as const)('plans paths as %s can in %s', (model, mode, values, expected) => {
+    const normalized = { ...values };
+    normalizePathPlanning(normalized, model, mode);
+    expect(normalized).toEqual(expected);
+  });
+});
+
+describe('the material', () => {
+  it('brings its recommended values, which win over those in effect', () => {
+    source.setProcessParamValues('line', 'power', 1);
+    source.setProcessParamValues('line', 'repeat', 5);
+    source.setMaterial(wood);
+    expect(entry()).toMatchObject({
+      materialType: 'official',
+      planType: 'blue',
+      parameter: { official: { power: 50, speed: 200, repeat: 5 } },
+    });
+    expect(entry('photo').materialType).toBe('customize');
+  });
+
+  it('leaves the values that a canvas has when it comes from the library once more', () => {
+    source.setMaterial(wood);
+    entry().parameter.official!.power = 1;
+    delete entry().parameter.official!.speed;
+    source.batchUpdateOfficialMaterial([{ ...wood, thickness: 4 }]);
+    expect(entry().parameter.official).toMatchObject({ power: 1, speed: 200 });
+    source.batchUpdateOfficialMaterial([{ ...wood, processingData: {} }]);
+    expect(entry()).toMatchObject({ materialType: 'customize', parameter: { customize: { power: 10 } } });
+    expect(entry().parameter.official).toBeUndefined();
+  });
+
+  it('leaves its values behind as the user’s own when it is taken away', () => {
+    source.setMaterial(wood);
+    source.setMaterial({ id: 0 });
+    expect(source.getOfficialMaterial()).toBeUndefined();
+    expect(entry()).toMatchObject({ materialType: 'customize', parameter: { customize: { power: 50 } } });
+  });
+
+  it('chooses the knife where several can cut it', () => {
+    const toast = vi.fn();
+    source.on('knifeCombineMaterialToast', toast);
+    source.data.c1!.mode = 'KNIFE_COMBINE';
+    source.setMaterial({
+      id: 8,
+      processingData: { ACTIVE_KNIFE_CUT: [{ planType: 'official', cutValue: 5 }] },
+    });
+    expect(source.display('line')).toMatchObject({
+      processingType: 'ACTIVE_KNIFE_CUT',
+      processHead: 'ACTIVE_CUT',
+    });
+    expect(source.display('photo').processingType).toBe('BITMAP_ENGRAVING');
+    expect(toast).toHaveBeenCalledOnce();
+  });
+
+  it('has a plan for another laser, or the user’s values stay with it', () => {
+    const updated = vi.fn();
+    source.setMaterial(wood);
+    source.on('updateFormData', updated);
+    source.batchUpdateLaser('red');
+    expect(entry().parameter.official).toEqual({ power: 30, speed: 300, laser: 'red' });
+    expect(entry('photo').parameter.customize!.laser).toBe('red');
+    expect(source.display('line').data.VECTOR_CUTTING!.parameter.customize).not.toHaveProperty('laser');
+    expect(updated).toHaveBeenCalledOnce();
+  });
+});
+
+describe('the parameter form', () => {
+  it.each([
+    [[null, 80], [10, 80], 80],
+    [[null, 5], [10, 60], 60],
+    [[20, null], [20, 60], 60],
+    [[70, null], [10, 60], 60],
+    [[50, 30], [50, 30], 50],
+  ])('takes the power range %j over as %j', (value, range, power) => {
+    source.setProcessDataValues('powerMinMaxRange', value);
+    expect(entry('photo').parameter.customize).toMatchObject({ powerMinMaxRange: range, power });
+  });
+
+  it('shows what the selected displays have in common', () => {
+    source.setProcessParamValues('area', 'power', 20);
+    expect(source.getProcessDataValues()).toMatchObject({
+      power: null,
+      speed: 100,
+      processingType: null,
+      processIgnore: false,
+      density: 100,
+      bitmapMode: 'grayscale',
+    });
+    expect(source.getSaveParamValues()).not.toHaveProperty('processingType');
+  });
+
+  it('makes a recommended plan the user’s own when one value changes, and goes back to it', () => {
+    source.setMaterial(wood);
+    source.elements = [line];
+    source.setProcessDataValues('power', 33);
+    expect(entry()).toMatchObject({
+      materialType: 'customize',
+      parameter: { customize: { power: 33, speed: 200 }, official: { power: 50 } },
+    });
+    source.setProcessDataValues('materialType', { type: 'red', data: { power: 30, speed: 999, unknown: 1 } });
+    expect(entry()).toMatchObject({ materialType: 'official', planType: 'red' });
+    expect(entry().parameter.official).toMatchObject({ power: 30, speed: 400 });
+    expect(entry().parameter.official).not.toHaveProperty('unknown');
+  });
+
+  it('forgets a deleted parameter set but not its values', () => {
+    source.elements = [line];
+    source.setProcessDataValues('saveParam', {
+      id: 's1',
+      processingType: 'VECTOR_ENGRAVING',
+      data: { power: 77 },
+    });
+    expect(entry().materialType).toBe('s1');
+    source.removeProcessingParam('s1');
+    expect(entry()).toMatchObject({ materialType: 'customize', parameter: { customize: { power: 77 } } });
+  });
+
+  it('takes the values of a test matrix where they differ from the recommended ones', () => {
+    source.setMaterial(wood);
+    const request = { processingType: 'VECTOR_ENGRAVING', planType: 'red' } as const;
+    source.setMatrixParamFromOutside({ ...request, matrix: { power: 30, speed: 0 } });
+    expect(entry()).toMatchObject({ materialType: 'official', planType: 'red' });
+    entry().planType = 'blue';
+    source.setMatrixParamFromOutside({ ...request, matrix: { power: 31, speed: 300 } });
+    expect(entry()).toMatchObject({
+      materialType: 'customize',
+      parameter: { customize: { power: 31, speed: 300, processingLightSource: 'red' } },
+    });
+  });
+});
+
+describe('a copied display', () => {
+  const copy = { ...line, id: 'copy', sourceId: 'line' };
+
+  it('has the values of its original', () => {
+    source.setProcessParamValues('line', 'power', 44);
+    source.setDisplays({ sourceCanvasId: 'c1', targetCanvasId: 'c1', displayJSONs: [copy] });
+    source.setProcessParamValues('line', 'power', 1);
+    expect(entry('copy').parameter.customize!.power).toBe(44);
+  });
+
+  it('takes the recommended values along to a canvas without a material, as the user’s own', () => {
+    source.setMaterial(wood);
+    source.canvasId = 'c2';
+    source.setDisplays({ sourceCanvasId: 'c1', targetCanvasId: 'c2', displayJSONs: [copy] });
+    expect(entry('copy')).toMatchObject({
+      materialType: 'customize',
+      parameter: { customize: { power: 50 } },
+    });
+    expect(entry('copy').parameter.official).toBeUndefined();
+  });
+
+  it('gets the values of the other canvas’s material, whichever canvas is current', () => {
+    source.canvasId = 'c2';
+    source.setMaterial({
+      id: 9,
+      processingData: { VECTOR_ENGRAVING: [{ planType: 'red', power: 5, speed: 500 }] },
+    });
+    source.canvasId = 'c1';
+    source.setMaterial(wood);
+    source.setDisplays({ sourceCanvasId: 'c1', targetCanvasId: 'c2', displayJSONs: [copy] });
+    expect(source.display('copy', 'c2').data.VECTOR_ENGRAVING!.parameter.official).toMatchObject({
+      power: 5,
+      speed: 400,
+    });
+  });
+});
+
+describe('a stored project', () => {
+  it('comes back as it was, on canvases that have changed since', () => {
+    source.setMaterial(wood);
+    source.setMaterialType('area', { type: 'gone', data: { power: 66 } });
+    const stored = source.projectData;
+    const copy = { ...line, id: 'copy', sourceId: 'line' };
+    const canvas = fakeCanvas([line, area, copy]);
+    start(fakeExt(), { canvas, canvasList: new Map([['c1', canvas]]) });
+    const displays = [{ ...line, isFill: true }, area];
+    source.setProjectData(stored, [{ id: 'c1', displays }], [], 'SabloMax');
+
+    expect(Object.keys(source.data.c1!.displays)).toEqual(['line', 'area', 'copy']);
+    // It was filled after the project had been stored.
+    expect(source.display('line')).toMatchObject({ processingType: 'FILL_VECTOR_ENGRAVING', isFill: true });
+    expect(entry('area')).toMatchObject({
+      materialType: 'customize',
+      parameter: { customize: { power: 66 } },
+    });
+    expect(source.display('copy').data.VECTOR_ENGRAVING!.parameter.official!.power).toBe(50);
+    expect(source.currentModeData).toMatchObject({ material: 7, pathPlanning: 'auto' });
+    expect(canvas.updateDisplayConfig).toHaveBeenLastCalledWith({
+      updateCanvasDisplay: false,
+      enableFill: true,
+      lineColor: 0xfa9228,
+      fillColor: 0xfa9228,
+      isFill: false,
+    });
+  });
+
+  it('has values to work with even where the official ones are not loaded yet', () => {
+    const stored = source.projectData;
+    stored.get('c1')!.displays.get('line')!.data = {};
+    source.setProjectData(stored, [{ id: 'c1', displays: [line] }], [], '');
+    expect(entry().materialType).toBe('official');
+    expect(source.getProcessDataValues()).toMatchObject({ power: 10 });
+    expect(source.currentDeviceData.displays.get('line')!.data.VECTOR_ENGRAVING).toMatchObject({
+      materialType: 'customize',
+      parameter: { customize: { power: 10 } },
+    });
+    source.setProcessParamValues('line', 'speed', 50);
+    expect(entry().parameter.customize).toMatchObject({ power: 10, speed: 50 });
+  });
+});

@@ -1,0 +1,164 @@
+import { EventEmitter } from '@/common/events';
+import { copyData, pickFields } from '@/common/plain-data';
+import { MaterialType } from '@/ext-framework/contract/planning';
+import type { ProcessingType } from '@/ext-framework/contract/processing';
+import type { DeviceFormValues, DisplayProcessing } from '@/ext-framework/contract/project-data';
+import {
+  type CanvasManager,
+  canvasById,
+  currentCanvas,
+  type EditorCanvas,
+  modeDisplayConfig,
+} from './editor-canvas';
+import { overlay } from './processing-entry';
+import { processingTypeStyles } from './processing-type-styles';
+import {
+  type CanvasRecord,
+  type DisplayJSON,
+  type MaterialRecord,
+  projectDeviceKeys,
+  type SavedParamSet,
+} from './project-types';
+import {
+  defaultPlanType,
+  defaultProcessingType,
+  type ExtensionValues,
+  imageTypeOf,
+  readTypeTable,
+  recommendForEntry,
+  type TypeTable,
+} from './recommendation';
+
+const DEFAULT_MODE = 'LASER_PLANE';
+
+/** The records of a project's canvases, and how new ones begin. */
+export class ProjectRecords extends EventEmitter {
+  /** By canvas id. */
+  data: Record<string, CanvasRecord> = {};
+  private currentId = '';
+  private selection: DisplayJSON[] = [];
+  /** The material chosen for each canvas. */
+  readonly materials: Record<string, MaterialRecord | undefined> = {};
+  readonly savedSets: Record<string, SavedParamSet | undefined> = {};
+  canvasManager = {} as CanvasManager;
+
+  constructor(public ext: ExtensionValues) {
+    super();
+  }
+
+  get canvasId(): string {
+    return this.currentId;
+  }
+
+  set canvasId(canvasId: string) {
+    if (!canvasId) return;
+    this.currentId = canvasId;
+    this.setCanvas(canvasId);
+  }
+
+  /** The selected displays. */
+  get elements(): DisplayJSON[] {
+    return this.selection;
+  }
+
+  set elements(displays: DisplayJSON[]) {
+    this.selection = displays;
+    const known = this.record().displays;
+    for (const display of displays) known[display.id] ??= this.setDefaultDisplayData(this.currentId, display);
+  }
+
+  setCanvas(canvasId: string): void {
+    this.data[canvasId] ??= this.setDefaultCanvasData(canvasId);
+  }
+
+  get typeTable(): TypeTable {
+    return readTypeTable(this.ext);
+  }
+
+  get canvas(): EditorCanvas | undefined {
+    return currentCanvas(this.canvasManager);
+  }
+
+  canvasById(canvasId: string): EditorCanvas | undefined {
+    return canvasById(this.canvasManager, canvasId);
+  }
+
+  /** An unknown canvas answers as an empty one, which is stored nowhere. */
+  record(canvasId = this.currentId): CanvasRecord {
+    return this.data[canvasId] ?? ({ data: {}, displays: {} } as unknown as CanvasRecord);
+  }
+
+  /** An unknown display, too. */
+  display(displayId: string, canvasId = this.currentId): DisplayProcessing {
+    return this.record(canvasId).displays[displayId] ?? ({ data: {} } as unknown as DisplayProcessing);
+  }
+
+  formValues(canvasId = this.currentId): DeviceFormValues & Pick<CanvasRecord, 'mode'> {
+    const { mode, data } = this.record(canvasId);
+    return { mode, ...data };
+  }
+
+  applyModeStyle(canvasId: string, { mode }: Pick<CanvasRecord, 'mode'>): void {
+    const types = this.ext.getProcessingTypes({ mode });
+    this.canvasById(canvasId)?.updateDisplayConfig(
+      modeDisplayConfig(types, processingTypeStyles.VECTOR_ENGRAVING),
+    );
+  }
+
+  /** A fresh record, not stored yet. */
+  setDefaultCanvasData(
+    canvasId: string,
+    init: Partial<Pick<CanvasRecord, 'mode' | 'data'>> = {},
+  ): CanvasRecord {
+    const mode = init.mode || DEFAULT_MODE;
+    const workpiece = pickFields(init.data ?? {}, projectDeviceKeys);
+    const data = overlay(this.ext.defaultDeviceValues[mode], workpiece);
+    this.applyModeStyle(canvasId, { mode });
+    return { mode, data, displays: {} };
+  }
+
+  /** A fresh record, not stored yet, with the values that the canvas's material recommends. */
+  setDefaultDisplayData(
+    canvasId: string,
+    display: Omit<DisplayJSON, 'id'>,
+    table = this.typeTable,
+  ): DisplayProcessing {
+    const { type, isFill, processIgnore } = display;
+    const { mode = DEFAULT_MODE, data: canvasData } = this.record(canvasId);
+    const imageType = imageTypeOf(type);
+    const isOffered = this.ext
+      .getProcessingTypes({ mode, imageType })
+      .some((entry) => entry.value === display.processingType && entry.isFill === isFill);
+    const data: DisplayProcessing['data'] = {};
+    for (const { value } of this.ext.getProcessingTypes({ imageType })) {
+      if (!table.defaults[value]) continue;
+      data[value] = {
+        materialType: MaterialType.CUSTOMIZE,
+        planType: defaultPlanType(table, value),
+        parameter: { customize: copyData(table.defaults[value]) },
+      };
+    }
+    const material = canvasData.material ? this.materials[canvasId] : undefined;
+    const processingData = (material?.id && material.processingData) || {};
+    for (const key of Object.keys(processingData) as ProcessingType[]) {
+      const entry = data[key] ?? { materialType: MaterialType.OFFICIAL, parameter: {} };
+      const recommended = recommendForEntry(table, key, entry, { processingData, mode });
+      const official = overlay(table.defaults[key], recommended.data);
+      const { planType } = recommended;
+      data[key] = {
+        materialType: MaterialType.OFFICIAL,
+        planType,
+        parameter: { ...entry.parameter, official },
+      };
+    }
+    return {
+      type,
+      isFill,
+      processIgnore: Boolean(processIgnore),
+      processingType: isOffered
+        ? display.processingType!
+        : defaultProcessingType(this.ext, mode, imageType, isFill),
+      data,
+    };
+  }
+}

@@ -1,0 +1,81 @@
+import { nameSet, type ValueOf } from '@/common/value-set';
+import { ProcessingLightSource } from '@/ext-framework/contract/planning';
+import type { ProcessingType, ProcessMode } from '@/ext-framework/contract/processing';
+import type {
+  DeviceFormValues,
+  DisplayProcessing,
+  ProcessingParams,
+} from '@/ext-framework/contract/project-data';
+
+/** A material recommends one plan for each light source. */
+export const PlanType = ProcessingLightSource;
+export type PlanType = ValueOf<typeof PlanType>;
+
+export const DataSourceEvent = {
+  KNIFE_COMBINE_MATERIAL_TOAST: 'knifeCombineMaterialToast',
+  UPDATE_FORM_DATA: 'updateFormData',
+} as const;
+
+/** The form values that describe the workpiece and so outlive a change of the mode. */
+export const projectDeviceKeys = Object.values(nameSet('material', 'thickness', 'perimeter', 'diameter'));
+
+/** Parameters of the tool rather than of the processing type. */
+export const brushParamKeys: readonly string[] = [
+  'brush',
+  'brushID',
+  'brushData',
+  'officeBrush',
+  'lineOffset',
+  'press',
+];
+
+/** A canvas element as the canvas describes it. */
+export interface DisplayJSON {
+  id: string;
+  type: string;
+  isFill: boolean;
+  /** The element that this one is a copy of. */
+  sourceId?: string;
+  processIgnore?: boolean;
+  processingType?: ProcessingType;
+}
+
+export interface CanvasRecord {
+  mode: ProcessMode;
+  data: DeviceFormValues;
+  /** By display id. */
+  displays: Record<string, DisplayProcessing>;
+}
+
+/** A canvas record as projects are stored. */
+export interface ExportedCanvas {
+  mode: ProcessMode;
+  /** Form values by mode. */
+  data: Partial<Record<ProcessMode, DeviceFormValues>>;
+  displays: Map<string, DisplayProcessing>;
+}
+
+/** Recommended values of a material for one way of processing. */
+export interface PlanRecord extends ProcessingParams {
+  planType: string;
+}
+
+export type PlansByType = Partial<Record<ProcessingType, PlanRecord[]>>;
+
+/** An entry of the official material library. */
+export interface MaterialRecord {
+  /** 0 stands for no material. */
+  id: number;
+  thickness?: number | null;
+  diameter?: number | null;
+  processingData?: PlansByType;
+  [field: string]: unknown;
+}
+
+/** Parameters that the user has saved under a name. */
+export interface SavedParamSet {
+  id: string;
+  processingType?: ProcessingType;
+  data: ProcessingParams;
+  [field: string]: unknown;
+}

@@ -1,0 +1,120 @@
+import { pickFields } from '@/common/plain-data';
+import type { ElementDefaults, Ext } from '@/ext-framework/contract/ext';
+import { ImageType, type ProcessingType, type ProcessMode } from '@/ext-framework/contract/processing';
+import type {
+  DeviceFormValues,
+  ProcessingEntry,
+  ProcessingParams,
+  ProcessingTypeEntry,
+} from '@/ext-framework/contract/project-data';
+import { valuesInEffect } from './processing-entry';
+import { type PlansByType, PlanType } from './project-types';
+
+/** What the project takes from the extension of the current device. */
+export interface ExtensionValues {
+  defaultDeviceValues: Partial<Record<ProcessMode, DeviceFormValues>>;
+  defaultElementValue?: ElementDefaults | (() => ElementDefaults);
+  getSpeedScope?: Ext['getSpeedScope'];
+  getProcessingTypes: Ext['getProcessingTypes'];
+}
+
+/** Every processing type of the extension, asked for once in an operation on many displays. */
+export interface TypeTable {
+  /** The default parameters of a type; their names are all that the type has. */
+  defaults: ElementDefaults;
+  types: ProcessingTypeEntry[];
+}
+
+export function readTypeTable({ defaultElementValue = {}, getProcessingTypes }: ExtensionValues): TypeTable {
+  const defaults = typeof defaultElementValue === 'function' ? defaultElementValue() : defaultElementValue;
+  return { defaults, types: getProcessingTypes({}) };
+}
+
+export function imageTypeOf(displayType: string): ImageType {
+  return displayType === ImageType.BITMAP ? ImageType.BITMAP : ImageType.VECTOR;
+}
+
+export function defaultProcessingType(
+  { getProcessingTypes }: ExtensionValues,
+  mode: ProcessMode,
+  imageType: ImageType,
+  isFill: boolean,
+): ProcessingType {
+  const types = getProcessingTypes({ mode, imageType });
+  const chosen = types.find((type) => type.isFill === isFill) ?? types[0];
+  return chosen?.value ?? (imageType === ImageType.BITMAP ? 'BITMAP_ENGRAVING' : 'VECTOR_ENGRAVING');
+}
+
+/** The parameters of a record that belong to the type. */
+export function ownParameters(
+  { defaults }: TypeTable,
+  type: ProcessingType,
+  values: ProcessingParams = {},
+): ProcessingParams {
+  return pickFields(values, Object.keys(defaults[type] ?? {}));
+}
+
+export function planTypesOf({ types }: TypeTable, type: ProcessingType): readonly string[] {
+  return types.find(({ value }) => value === type)?.planType ?? [];
+}
+
+export function defaultPlanType(table: TypeTable, type: ProcessingType): string {
+  return planTypesOf(table, type)[0] ?? PlanType.OFFICIAL;
+}
+
+/** An entry as the plan filters of the extensions read it. */
+export function currentProcessing(entry: ProcessingEntry, mode: ProcessMode): ProcessingParams {
+  const { materialType, planType } = entry;
+  return { materialType, planType, mode, ...valuesInEffect(entry) };
+}
+
+export interface RecommendationRequest {
+  processingType: ProcessingType;
+  processingData?: PlansByType;
+  planType: string;
+  filterPlanTypeData?: unknown;
+}
+
+export interface Recommendation {
+  planType: string;
+  /** Empty when the material has no plan for the type. */
+  data: ProcessingParams;
+}
+
+/** The material's plan of the asked type, or else its first one. */
+export function recommend(
+  { types }: TypeTable,
+  { processingType, processingData, planType, filterPlanTypeData }: RecommendationRequest,
+): Recommendation {
+  const all = processingData?.[processingType] ?? [];
+  const type = types.find(({ value }) => value === processingType);
+  const plans = type?.filterPlanType?.(all, filterPlanTypeData) ?? all;
+  const plan = plans.find((candidate) => candidate.planType === planType) ?? plans[0];
+  return plan ? { planType: plan.planType as string, data: plan } : { planType, data: {} };
+}
+
+export interface EntryRecommendationOptions {
+  processingData?: PlansByType;
+  mode: ProcessMode;
+  /** By default the entry's own. */
+  planType?: string;
+  /** The laser that the entry is about to get. */
+  laser?: unknown;
+}
+
+/** The recommendation for an entry as it stands, reduced to the parameters of its type. */
+export function recommendForEntry(
+  table: TypeTable,
+  processingType: ProcessingType,
+  entry: ProcessingEntry,
+  { processingData, mode, planType, laser }: EntryRecommendationOptions,
+): Recommendation {
+  const processing = currentProcessing(entry, mode);
+  const found = recommend(table, {
+    processingType,
+    processingData,
+    planType: planType || entry.planType || defaultPlanType(table, processingType),
+    filterPlanTypeData: laser === undefined ? processing : { ...processing, laser },
+  });
+  return { planType: found.planType, data: ownParameters(table, processingType, found.data) };
+}

@@ -1,0 +1,74 @@
+import type { AxisTransform } from '@/gcode/job/types';
+import type { Point } from './polylines';
+import type { Position } from './program-reader';
+
+export interface MachineAxis {
+  key: keyof Position;
+  toMachine(value: number): number;
+  toDesign(value: number): number;
+}
+
+/**
+ * The machine axes that move along the design's two. X and Y are shifted by the offset; U turns or feeds the
+ * material and counts from the place that lies under the head at its start.
+ */
+export function machineAxes(transform: readonly AxisTransform[]): [MachineAxis, MachineAxis] {
+  const axes = transform.map(({ targetKey, factor, offset }): MachineAxis => {
+    const key = targetKey as keyof Position;
+    if (!factor) throw new Error(`The job does not say how far the axis ${key} goes.`);
+    return key === 'U'
+      ? {
+          key,
+          toMachine: (value) => factor * (value - offset),
+          toDesign: (value) => value / factor + offset,
+        }
+      : {
+          key,
+          toMachine: (value) => factor * value + offset,
+          toDesign: (value) => (value - offset) / factor,
+        };
+  });
+  if (axes.length !== 2) throw new Error('The job has no axis transform.');
+  return axes as [MachineAxis, MachineAxis];
+}
+
+/** Writes moves over the design as commands; what stays as it was is left out of a line. */
+export class MoveWriter {
+  private readonly last: (string | undefined)[] = [];
+  private power = -1;
+  private isFeedSet = false;
+
+  /** `feed` is that of burning, in mm/min. */
+  constructor(
+    private readonly axes: readonly [MachineAxis, MachineAxis],
+    private readonly feed: number,
+  ) {}
+
+  /** Goes there with the laser off. */
+  jump(point: Point): string {
+    const target = this.target(point);
+    return target && `G0${target}\n`;
+  }
+
+  burn(point: Point, power: number): string {
+    const target = this.target(point);
+    if (!target) return '';
+    let line = `G1${target}`;
+    if (power !== this.power) line += `S${power}`;
+    if (!this.isFeedSet) line += `F${this.feed}`;
+    this.power = power;
+    this.isFeedSet = true;
+    return `${line}\n`;
+  }
+
+  private target(point: Point): string {
+    let words = '';
+    for (const [at, { key, toMachine }] of this.axes.entries()) {
+      const value = toMachine(point[at as 0 | 1]).toFixed(3);
+      if (value === this.last[at]) continue;
+      this.last[at] = value;
+      words += key + value;
+    }
+    return words;
+  }
+}

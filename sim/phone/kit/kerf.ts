@@ -1,0 +1,15 @@
+import { computed, loadPathGeometryKit, withKitPaths } from '@/canvas/kit/path-kit';
+
+/** Moves outlines outwards by what the beam takes away; holes get smaller by it. */
+export async function dilatePath(pathData: string, distance: number): Promise<string> {
+  await loadPathGeometryKit();
+  return withKitPaths((keep, { FromSVGString, FillType, PathOp, StrokeJoin }) => {
+    const area = computed(keep(FromSVGString(pathData)), 'path from text');
+    // Outlines of a cut may all run the same way round.
+    area.setFillType(FillType.EVENODD);
+    const rim = keep(area.copy());
+    computed(rim.stroke({ width: 2 * Math.abs(distance), join: StrokeJoin.MITER }), 'stroke');
+    computed(area.op(rim, distance > 0 ? PathOp.UNION : PathOp.DIFFERENCE), 'dilation');
+    return area.toSVGString();
+  });
+}
