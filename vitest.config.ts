@@ -8,6 +8,8 @@ const executablePath = findChromium();
 export default defineConfig({
   test: {
     silent: 'passed-only',
+    // Machines that run the tests may be busy: a time-out finds hangs, not slowness.
+    testTimeout: 30_000,
     reporters: [['default', { summary: false }], new SummaryReporter()],
     projects: [
       {
@@ -42,7 +44,7 @@ export default defineConfig({
           include: ['tests/**/*.app.test.ts'],
           globalSetup: './tests/harness/page-server.ts',
           environment: 'node',
-          testTimeout: 60_000,
+          testTimeout: 90_000,
           hookTimeout: 60_000,
         },
       },

@@ -1,6 +1,6 @@
 import { readdirSync } from 'node:fs';
 import { measureInBrowser } from './in-browser';
-import { measure } from './measure';
+import { type Bench, measure, type SizeBench } from './measure';
 
 // npm run bench [name]: runs the cases beside this file, `*.browser.bench.ts` in headless Chromium.
 const [wanted = ''] = process.argv.slice(2);
@@ -16,12 +16,30 @@ if (files.length === 0) {
 const print = console.log;
 console.log = () => {};
 
-for (const file of files) {
-  const isForBrowser = file.endsWith('.browser.bench.ts');
-  const { title, limit, ratio } = await (isForBrowser
-    ? measureInBrowser(file)
-    : measure((await import(`./${file}`)).bench));
-  const isGood = ratio <= limit;
-  print(`${isGood ? ' ' : '!'} ${ratio.toFixed(2)} times  (limit ${limit})  ${title}`);
+function report(value: number, unit: string, limit: number, title: string): void {
+  const isGood = value <= limit;
+  print(`${isGood ? ' ' : '!'} ${value.toFixed(2)} ${unit}  (limit ${limit})  ${title}`);
   if (!isGood) process.exitCode = 1;
+}
+
+async function reportSize({ title, limit, weigh }: SizeBench): Promise<void> {
+  const sizes = Object.entries(await weigh());
+  const kB = (bytes: number) => bytes / 1000;
+  report(kB(sizes.reduce((sum, [, bytes]) => sum + bytes, 0)), 'kB', limit, title);
+  for (const [name, bytes] of sizes) print(`${kB(bytes).toFixed(1).padStart(10)} kB  ${name}`);
+}
+
+for (const file of files) {
+  if (file.endsWith('.browser.bench.ts')) {
+    const { ratio, limit, title } = await measureInBrowser(file);
+    report(ratio, 'times', limit, title);
+    continue;
+  }
+  const { bench }: { bench: Bench | SizeBench } = await import(`./${file}`);
+  if ('weigh' in bench) {
+    await reportSize(bench);
+  } else {
+    const { ratio, limit, title } = await measure(bench);
+    report(ratio, 'times', limit, title);
+  }
 }

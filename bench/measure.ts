@@ -15,6 +15,15 @@ export interface Bench {
   prepare(): Contest | Promise<Contest>;
 }
 
+/** A case of size instead of time, exported as `bench` as well. */
+export interface SizeBench {
+  title: string;
+  /** In kB. */
+  limit: number;
+  /** What counts, in bytes by name. */
+  weigh(): Promise<Record<string, number>>;
+}
+
 export interface Result {
   title: string;
   limit: number;

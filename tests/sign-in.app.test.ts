@@ -66,6 +66,16 @@ test('another server is chosen and stays', async () => {
   expect(await page.evaluate(() => localStorage.testEnv)).toBe('production_cn');
 });
 
+test('a sign-in of another web view counts at once', async () => {
+  const token = `(async () => {
+    const { ModuleBridge } = await import('/main/shell/session/module-bridge.ts');
+    const before = ModuleBridge.getUToken();
+    localStorage.setItem('uToken', 'of another page');
+    return [before, ModuleBridge.getUToken()];
+  })()`;
+  expect(await page.evaluate(token)).toEqual(['', 'of another page']);
+});
+
 test('an expired login is reported to the phone once', async () => {
   cloud.state.switches.loginsExpired = true;
   phone.notices.length = 0;

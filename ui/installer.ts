@@ -8,9 +8,10 @@ import { vTooltip } from './floating/tooltip/tooltip-directive';
 import { setKitContext } from './foundation/installable';
 import { components as input } from './input';
 import { components as layers } from './layers';
+import { components as lists } from './lists';
 import { components as media } from './media';
 
-const components = [basics, media, layers, floating, feedback, bars, choice, input].flat();
+const components = [basics, media, layers, floating, feedback, bars, choice, input, lists].flat();
 
 /** Installs every component under its name; the host does it once, for all extensions too. */
 export const kitInstaller = {

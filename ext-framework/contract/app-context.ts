@@ -1,5 +1,6 @@
-import type { AppContext } from 'vue';
+import type { AppContext, Ref } from 'vue';
 import type { Router } from 'vue-router';
+import type { BatchTemplateService } from './batch-templates';
 import type { DeviceInfo } from './device-info';
 import type { CanvasBackdrop } from './ext-events';
 import type { AppType } from './platform';
@@ -59,10 +60,19 @@ export interface RequestConfig {
   [option: string]: unknown;
 }
 
+/** Base addresses of the cloud's services. */
+export interface CloudAddresses {
+  /** The maker's own, called with the user's token. */
+  readonly orvel: string;
+  /** Firmware packages. */
+  readonly commonApi: string;
+}
+
 export interface ExtAppUtils {
   getVYXStorage(): string;
   getLocalUToken(): string;
-  getDomain(): { domain: string; [name: string]: string };
+  /** Of the environment that the app works in now. */
+  getDomain(): { readonly domain: CloudAddresses };
   request<T = unknown>(
     config: RequestConfig,
     extra?: Partial<RequestConfig>,
@@ -130,7 +140,7 @@ export interface ExtAppContext {
   updateBackVisible(visible: boolean): void;
   updateLocalImg(options: CanvasBackdrop & { option?: unknown }): void;
 
-  readonly isDarkMode: boolean;
+  readonly isDarkMode: Readonly<Ref<boolean>>;
   is12Inch(): boolean;
   is32Inch(): boolean;
   readonly isShowCameraSecondCalibTip: boolean;
@@ -147,5 +157,5 @@ export interface ExtAppContext {
   readonly projectName?: string;
   readonly layerOrder?: string[];
   readonly commonResource?: unknown;
-  readonly batchTemplateService?: unknown;
+  readonly batchTemplateService?: BatchTemplateService;
 }

@@ -18,16 +18,11 @@ export type ContentId = string | Record<AppType, string>;
 /** A device API table, or an operation that builds it for the extension. */
 export type ApiTable<E = Ext> = ApiEntry[] | ((ext: E) => ApiEntry[]);
 
-/** A work area; lengths in millimetres. */
-export interface AreaSize {
+/** Lengths in millimetres. */
+export interface WorkArea {
   width: number;
   height: number;
   angle?: number;
-}
-
-export interface ProcessingAreaEntry extends AreaSize {
-  /** A `ProcessMode`, with the model's area suffix where it has one. */
-  key: string;
   baseWidth?: number;
   baseHeight?: number;
   startX?: number;
@@ -41,8 +36,13 @@ export interface ProcessingAreaEntry extends AreaSize {
   bgMaskSize?: unknown;
 }
 
+export interface ProcessingAreaEntry extends WorkArea {
+  /** A `ProcessMode`, with the model's area suffix where it has one. */
+  key: string;
+}
+
 export interface ProcessingArea {
-  base: AreaSize;
+  base: WorkArea;
   data: ProcessingAreaEntry[];
 }
 
@@ -87,8 +87,11 @@ export type ProcessingPageChoice = (
   isBatchProcess: boolean,
 ) => Component | undefined;
 
-/** The static record of one machine model. Models add fields that only their own code reads. */
-export interface ExtDefinition<E = Ext> {
+/**
+ * The static record of one machine model, whose operations get the model's own extension. Models add fields
+ * that only their own code reads.
+ */
+export interface ExtDefinition<E = never> {
   /** The extension id, the model's key in the registry. */
   id: string;
   name: string;
@@ -127,8 +130,8 @@ export interface ExtDefinition<E = Ext> {
     networkNew?: (ext: E) => ApiEntry[];
     serial?: ApiTable<E>;
   };
-  process: ProcessDefinition;
-  canvasPluginMap: Record<string, CanvasPluginEntry<E>>;
+  process?: ProcessDefinition;
+  canvasPluginMap?: Record<string, CanvasPluginEntry<E>>;
 
   /** The message shown when the mode is entered. */
   modeMsgTip?: ByMode<string | KeepAliveMessageData>;

@@ -57,7 +57,10 @@ export interface ApiEntry extends DeviceRequest {
 
 export type ApiOperation = <T = unknown>(request?: DeviceRequest) => Promise<T>;
 
-/** The callable device API of one connection. The operations named here are in every table. */
+/**
+ * The callable device API of one connection. Connecting needs the first operation; the others named here are
+ * called on every model, so a whole table has them.
+ */
 export interface DeviceApis {
   deviceInfo: ApiOperation;
   setDeviceName: ApiOperation;

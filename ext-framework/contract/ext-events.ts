@@ -87,6 +87,8 @@ export interface ExtEventArgs extends Record<DeviceEvent, []> {
   connected: [];
   /** Emitted by the host when the device is lost. */
   disconnect: [reason?: unknown];
+  /** The user asks on the model's settings page to take the machine from the account. */
+  unbindDevice: [];
   /** Position of the laser head. */
   autoReportPoint: [point: { x?: number; y?: number; X?: number; Y?: number }];
   SHOERT_PRESS: [button: string];

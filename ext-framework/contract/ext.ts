@@ -1,7 +1,7 @@
-import type { AppContext, Ref } from 'vue';
+import type { AppContext, Component, Ref } from 'vue';
 import type { EventEmitter } from '@/common/events';
 import type { ExtAppContext } from './app-context';
-import type { AreaSize, ExtDefinition, ProcessingAreaEntry } from './definition';
+import type { ExtDefinition, WorkArea } from './definition';
 import type { ApiEntry, DeviceApis } from './device-api';
 import type { ExtDeviceContext } from './device-context';
 import type { DeviceException } from './device-exception';
@@ -50,9 +50,13 @@ export interface Ext extends EventEmitter<ExtEventArgs> {
   readonly version: string;
   /** Messages by locale, merged into the host's translations. */
   readonly lang?: Record<string, object>;
-  readonly config: ExtDefinition<never>;
+  readonly config: ExtDefinition;
   readonly appContext: ExtAppContext;
   readonly deviceContext: ExtDeviceContext;
+
+  // Components of the model for the host's pages. Each gets the extension as `ext`.
+  readonly commonApp?: { readonly DeviceDetail?: Component };
+  readonly uiApp?: { readonly DeviceSetting?: Component; readonly Debug?: Component };
 
   // Written by the host.
   createTime?: string;
@@ -96,7 +100,7 @@ export interface Ext extends EventEmitter<ExtEventArgs> {
     formValues: DeviceFormValues,
     options: { processingType: ProcessingType },
   ): { min: number; max: number } | undefined;
-  getCurrentArea(mode: ProcessMode): { base: AreaSize; current: AreaSize & Partial<ProcessingAreaEntry> };
+  getCurrentArea(mode: ProcessMode): { base: WorkArea; current: WorkArea };
 
   readonly processing: ExtProcessing;
   readonly processManager?: ProcessManager;

@@ -53,11 +53,11 @@ export interface DisplayProcessing {
 export interface ProjectCanvas {
   id: string;
   getCanvasData(options: object): Promise<Record<string, unknown>[]>;
+  /** Null when the canvas has none of them. */
   getSpecifiedDisplaysShotById(options: {
     displayIds: string[];
     scaleNum?: number;
-    mode?: string;
-  }): Promise<{ canvas: HTMLCanvasElement }>;
+  }): Promise<{ canvas: HTMLCanvasElement } | null>;
   plugins: { type: string; name: string }[];
   getPluginByName(name: string): unknown;
   registerPlugin(plugin: unknown): void;

@@ -7,7 +7,7 @@ import type { ExtContexts } from './base/ext-context-base';
 import type { ExtParts } from './base/parts';
 
 export interface FakeExtOptions {
-  definition?: Partial<ExtDefinition<never>>;
+  definition?: Partial<ExtDefinition>;
   appContext?: object;
   deviceContext?: object;
   parts?: Partial<ExtParts>;
@@ -15,19 +15,17 @@ export interface FakeExtOptions {
 
 const quiet = () => undefined;
 
-export function fakeDefinition(definition: Partial<ExtDefinition<never>> = {}): ExtDefinition<never> {
+export function fakeDefinition(definition: Partial<ExtDefinition> = {}): ExtDefinition {
   return {
     id: 'PV210',
     name: 'Printer',
     processingArea: { base: { width: 400, height: 300 }, data: [] },
     protocols: {},
-    process: {},
-    canvasPluginMap: {},
     ...definition,
   };
 }
 
-function fakeContexts({ appContext, deviceContext }: FakeExtOptions): ExtContexts {
+export function fakeContexts({ appContext, deviceContext }: FakeExtOptions = {}): ExtContexts {
   const app = {
     appType: 'kws',
     version: '1.2.3',
@@ -62,7 +60,7 @@ function fakeParts(parts: Partial<ExtParts> = {}): ExtParts {
       showKeepAliveMessage: quiet,
       cleanKeepAliveMessage: quiet,
     } as unknown as ExtParts['ui'],
-    checks: { checkJob: async () => undefined, codeOf: () => undefined },
+    checks: { run: async () => undefined, codeOf: () => undefined },
     mqttActions: {},
     allFeatureSupports: () => ({}),
     errors: part,
@@ -72,6 +70,7 @@ function fakeParts(parts: Partial<ExtParts> = {}): ExtParts {
     gcodeBuilder: part,
     accessoryControl: part,
     tasks: part,
+    batchTemplates: part,
     ...parts,
   };
 }

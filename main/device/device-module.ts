@@ -1,28 +1,9 @@
 import { createLogger } from '../bridge/logger';
-import {
-  setExtGetter,
-  setExtLoader,
-  setExtService,
-  setExtsGetter,
-} from '../shell/bridge-support/device-access';
 import type { AppModule } from '../shell/modules/module-manager';
-import { LoginExpiryHandler } from '../shell/session/login-expiry';
-import { ModuleBridge } from '../shell/session/module-bridge';
-import { kwsExtService } from './ext-service/app-wiring';
-import { useExtCenterStore } from './extensions/ext-center-store';
-import { ExtManager } from './manager/app-wiring';
-
-declare global {
-  interface DeviceSingletons {
-    useExtCenterStore: typeof useExtCenterStore;
-  }
-}
 
 const logger = createLogger('[DeviceModule]');
 
-QO.useExtCenterStore = useExtCenterStore;
-
-/** The device pages and what the native call surface needs of the device layer. */
+/** The device pages; the device layer itself starts once the first page shows. */
 export const DeviceModule: AppModule = {
   name: 'DeviceModule',
   routes: [
@@ -57,21 +38,9 @@ export const DeviceModule: AppModule = {
       component: () => import('../packages/device/src/views/LoadExtDebug.vue'),
     },
   ],
-  async appInit() {
-    // The call surface may load at any moment: all of this comes before the first wait.
-    setExtGetter(() => kwsExtService.ext());
-    setExtsGetter(() => ExtManager.exts);
-    setExtLoader((extId) => ExtManager.load(extId));
-    setExtService(kwsExtService);
-    LoginExpiryHandler.setTokenExpiredOverride(() => ModuleBridge.handleUTokenExpired());
-    try {
-      await ExtManager.init();
-    } catch (error) {
-      logger.warn('ExtManager.init 启动期失败，将延迟到首次加载扩展时重试', error);
-    }
-  },
-  appInstall() {
-    useExtCenterStore();
+  async appShown() {
+    const { startDevices } = await import('./start-devices');
+    await startDevices();
   },
   appCreated() {
     logger.log('device appCreated');

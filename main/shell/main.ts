@@ -9,9 +9,7 @@ import { createApp } from 'vue';
 import { createRouter, createWebHashHistory } from 'vue-router';
 import { middleCenter } from '../bridge/hub';
 import { createLogger } from '../bridge/logger';
-import { startMqttClient } from '../device/cloud/app-wiring';
 import { DeviceModule } from '../device/device-module';
-import { kwsExtService } from '../device/ext-service/app-wiring';
 import { setNotificationRoutes } from '../device-src-bridge/core/notifications';
 import { QoApi } from '../services/facade';
 import App from './App.vue';
@@ -23,6 +21,7 @@ import { injectColorfulIcons } from './colorful-icons';
 import { localization } from './localization/localization';
 import { LoginModule } from './login/login-module';
 import { ModuleManager } from './modules/module-manager';
+import { firstPage } from './pages/first-page';
 import { PageStackPlugin } from './pages/page-stack-plugin';
 import { startTheme } from './theme/start-theme';
 
@@ -31,13 +30,8 @@ const logger = createLogger('[main]');
 async function start(): Promise<void> {
   startTheme();
   injectColorfulIcons();
-  Object.assign(globalThis, { KWS: { kwsExtService } });
   patchFetchToAppMainPath();
   setNotificationRoutes({ client: () => QoApi.kwsExtService, request: (call) => middleCenter.request(call) });
-  import('../device-src-bridge/core/bridge-rpc').then(
-    ({ initBridgeRpc }) => initBridgeRpc(),
-    (error) => logger.error('the call surface could not be loaded', error),
-  );
 
   const modules = ModuleManager.getInstance();
   modules.registerModule(DeviceModule);
@@ -50,13 +44,26 @@ async function start(): Promise<void> {
   appManager.router = router;
   vyxApp.setModal(new ModalService());
   await modules.integrateToMainApp(app, router);
+  const shown = firstPage(router);
   // The page stack's guard must see the first navigation, which installing the router starts.
   app.use(PageStackPlugin, { router }).use(router).use(kit).use(i18n).use(Lazyload);
   app.mount('#app');
 
   QoApi.logger.start('device');
-  startMqttClient().catch((error) => logger.error('[MQTT] startConnect 异常', error));
+  await shown;
+  await modules.appShown();
+  await mountCallSurface();
+  // From now on the native side calls the page.
   QoApi.kwsAppConfigService.serviceDidSetup().catch((error) => logger.warn('serviceDidSetup', error));
+}
+
+async function mountCallSurface(): Promise<void> {
+  try {
+    const { initBridgeRpc } = await import('../device-src-bridge/core/bridge-rpc');
+    initBridgeRpc();
+  } catch (error) {
+    logger.error('the call surface could not be loaded', error);
+  }
 }
 
 void start();

@@ -23,6 +23,7 @@ export const controlPage = `<!doctype html>
   input[type=checkbox] { width: 1.3rem; height: 1.3rem; accent-color: var(--accent) }
   input[type=number] { width: 5.5rem; font: inherit; text-align: right }
   summary { padding: .25rem 0 .5rem }
+  canvas { width: 100%; margin-top: .75rem; border-radius: 10px; background: #f4ead8 }
 </style>
 <h1>Simulated machines</h1>
 <p><a id="phone" target="_blank">The phone's screen</a>, where the machines ask for their button.</p>
@@ -32,6 +33,7 @@ export const controlPage = `<!doctype html>
     <header><h2></h2><span class="phase"></span></header>
     <small></small>
     <progress></progress>
+    <canvas hidden></canvas>
     <div class="actions">
       <button class="main" data-action="button">Press the button</button>
       <button data-action="expire">End sessions</button>
@@ -76,6 +78,33 @@ export const controlPage = `<!doctype html>
     return card;
   }
 
+  /** Draws what the laser has left on the material; a share that falls means a new piece. */
+  async function drawWorkpiece(card, { sn, burnt }) {
+    const canvas = card.querySelector('canvas');
+    if (burnt === undefined || burnt === card.burnt) return;
+    if (!card.workpiece || burnt < card.burnt) {
+      card.workpiece = await fetch('/machines/' + sn + '/workpiece').then((reply) => reply.json());
+    }
+    card.burnt = burnt;
+    const { width, height, burns } = card.workpiece;
+    canvas.hidden = false;
+    const scale = (canvas.clientWidth * devicePixelRatio) / width;
+    canvas.width = width * scale;
+    canvas.height = height * scale;
+    const context = canvas.getContext('2d');
+    context.scale(scale, scale);
+    context.lineWidth = 0.4;
+    context.strokeStyle = '#3b2314';
+    for (const [x1, y1, x2, y2, power, until] of burns) {
+      if (until > burnt) break;
+      context.globalAlpha = 0.5 + 0.5 * power;
+      context.beginPath();
+      context.moveTo(x1, y1);
+      context.lineTo(x2, y2);
+      context.stroke();
+    }
+  }
+
   function show(machine) {
     const card = cards.get(machine.sn) ?? createCard(machine);
     const set = (selector, values) => Object.assign(card.querySelector(selector), values);
@@ -85,6 +114,7 @@ export const controlPage = `<!doctype html>
     set('.phase', { textContent: isWaiting ? 'press the button' : state, className: 'phase ' + (isWaiting ? 'waiting' : machine.phase) });
     set('small', { textContent: [machine.address, machine.firmware, 'app sockets: ' + machine.connections].join(' · ') });
     set('progress', { value: machine.progress, hidden: machine.phase === 'idle' });
+    void drawWorkpiece(card, machine);
     for (const input of card.querySelectorAll('input')) {
       if (input === document.activeElement && input.type === 'number') continue;
       const value = machine.switches[input.name];

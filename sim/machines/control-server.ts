@@ -4,6 +4,7 @@ import { text } from 'node:stream/consumers';
 import { isLocalOrigin } from '../loopback';
 import { controlPage } from './control-page';
 import type { SimulatedMachine } from './simulated-machine';
+import { workpieceOf } from './workpiece';
 
 export interface ControlServer {
   url: string;
@@ -12,7 +13,7 @@ export interface ControlServer {
 
 /** A machine as its page and the tests see it. */
 export function snapshot(machine: SimulatedMachine) {
-  const { model, name, address, usbAddress, job, admission, connections, switches, program } = machine;
+  const { model, name, address, usbAddress, job, admission, connections, switches, program, burnt } = machine;
   return {
     sn: model.sn,
     id: model.cloudId,
@@ -28,6 +29,8 @@ export function snapshot(machine: SimulatedMachine) {
     /** Open sockets of apps. */
     connections,
     hasProgram: program !== undefined,
+    /** How much of the last job is burnt. */
+    burnt: burnt && (burnt.job === job.current ? job.progress : burnt.progress),
     switches,
   };
 }
@@ -49,6 +52,7 @@ async function answer(machines: readonly SimulatedMachine[], request: IncomingMe
   const machine = machines.find(({ model }) => model.sn === sn);
   if (!machine) return undefined;
   if (action === 'program') return machine.program ?? {};
+  if (action === 'workpiece') return machine.burnt && workpieceOf(machine.burnt.motion);
   if (request.method === 'POST') {
     const act = Object.hasOwn(actions, action) ? actions[action] : undefined;
     if (!act) return undefined;

@@ -67,6 +67,14 @@ const initialConfigs: Record<string, unknown> = {
 
 const BUTTON_PROCESS = '1';
 
+/** The last job that the machine has begun to burn. */
+interface BurntJob {
+  job: Job;
+  motion: string;
+  /** How much of it is on the material. */
+  progress: number;
+}
+
 export interface MachineOptions {
   address: string;
   dataFolder: string;
@@ -84,6 +92,8 @@ export class Machine extends EventEmitter<{ report: [Report]; switched: [keyof M
   readonly statistics = { worktime: 5400, standbyTime: 36_000, worktimes: 3 };
   /** What the machine was given last. */
   program: Program | undefined;
+  /** What lies on its bed. */
+  burnt: BurntJob | undefined;
   name: string;
   /** Height of the laser head above its zero, in millimetres. */
   z = 8;
@@ -148,7 +158,10 @@ export class Machine extends EventEmitter<{ report: [Report]; switched: [keyof M
       this.job.stop();
       this.admission.endSessions();
     }
-    if (name === 'lidOpen') this.notice('GAP', lidOpen ? 'OPEN' : 'CLOSE');
+    if (name === 'lidOpen') {
+      const { lidSensors = [undefined] } = this.model;
+      for (const sensor of lidSensors) this.notice('GAP', lidOpen ? 'OPEN' : 'CLOSE', sensor);
+    }
     if (name === 'keyInserted') this.notice('MACHINE_LOCK', keyInserted ? 'CLOSE' : 'OPEN');
     if (name === 'emergencyStop' && emergencyStop) {
       this.notice('EMERGENCY_STOP', 'PRESS_DOWN');
@@ -160,8 +173,14 @@ export class Machine extends EventEmitter<{ report: [Report]; switched: [keyof M
   private reportWork(type: string, job: Job): void {
     const { kind, taskId } = job;
     this.notice('STATUS_CONTROLLER', type, kind === 'frame' ? 'framing' : { taskId });
+    if (kind === 'processing') this.burn(type, job);
     if (kind === 'frame' || type !== 'WORK_FINISHED') return;
     this.statistics.worktimes++;
     this.notice('WORK_RESULT', type, { result: 'success', taskId });
+  }
+
+  private burn(type: string, job: Job): void {
+    if (this.burnt?.job === job) this.burnt.progress = this.job.progress;
+    else if (type === 'WORK_STARTED') this.burnt = { job, motion: this.program!.motion, progress: 0 };
   }
 }

@@ -9,6 +9,8 @@ export interface MachineModel {
   protocol: 'new' | 'old';
   laserPower: number[];
   laserType: string[];
+  /** Where several sensors watch the lid, their names; each reports for itself. */
+  lidSensors?: string[];
 }
 
 const RED_AND_BLUE = { laserPower: [20, 2], laserType: ['RED', 'BLUE'] };
@@ -40,6 +42,7 @@ export const machineModels: MachineModel[] = [
     cloudId: '880003',
     firmware: '40.53.010.00.ht0',
     protocol: 'new',
+    lidSensors: ['H3', 'MCU'],
     ...RED_AND_BLUE,
   },
   {
@@ -49,6 +52,7 @@ export const machineModels: MachineModel[] = [
     cloudId: '880004',
     firmware: '40.56.022.00.ht0',
     protocol: 'new',
+    lidSensors: ['MCU', 'RK3562'],
     ...RED_AND_BLUE,
   },
   {
@@ -58,6 +62,7 @@ export const machineModels: MachineModel[] = [
     cloudId: '880005',
     firmware: '40.58.005.00.ht0',
     protocol: 'new',
+    lidSensors: ['H3', 'MCU'],
     ...RED_AND_BLUE,
   },
 ];

@@ -65,13 +65,19 @@ export function writeConfigs(machine: Machine, values: unknown): void {
   machine.notice('DEVICE_CONFIG', 'VALUE_CHANGE', values);
 }
 
-export function peripheral({ switches }: Machine, type: unknown) {
+function lidState({ model: { lidSensors = [] }, switches }: Machine) {
+  const state = switches.lidOpen ? 'on' : 'off';
+  return { state, ...Object.fromEntries(lidSensors.map((sensor) => [`state${sensor}`, state])) };
+}
+
+export function peripheral(machine: Machine, type: unknown) {
+  const { switches } = machine;
   const state = (isOn: boolean) => ({ state: isOn ? 'on' : 'off' });
   switch (type) {
     case 'ext_purifier':
       return { exist: false };
     case 'gap':
-      return state(switches.lidOpen);
+      return lidState(machine);
     case 'machine_lock':
       return state(switches.keyInserted);
     case 'emergency_stop':

@@ -1,34 +1,41 @@
-import { autoUpdate, computePosition, flip, offset, type Placement, shift } from '@floating-ui/dom';
+import { nextTick, onUnmounted, type Ref, watch } from 'vue';
+import type { AnchorOptions } from './place-box';
 
-export interface AnchorOptions {
-  placement: Placement;
-  /** The shift along the reference's side and the distance from it, in pixels. */
-  offset: readonly [number, number];
+/** Few pages show a floating box: what places it is loaded with the first thing that may open one. */
+export const loadPlacing = () => import('./place-box');
+
+/** Keeps the box beside its reference until the returned function is called. */
+export function anchorTo(reference: Element, box: HTMLElement, options: AnchorOptions): () => void {
+  let isOver = false;
+  let stop: (() => void) | undefined;
+  void loadPlacing().then(({ placeBox }) => {
+    if (!isOver) stop = placeBox(reference, box, options);
+  });
+  return () => {
+    isOver = true;
+    stop?.();
+  };
 }
 
-const EDGE = 8;
+type MaybeElement = Readonly<Ref<HTMLElement | undefined>>;
 
-/**
- * Keeps a fixed box beside its reference while the page scrolls or resizes, on the other side where there is
- * no room. The stylesheet reads `data-placement` and `--ovd-anchor-shift` to place an arrow. Returns what
- * ends it.
- */
-export function anchorTo(
-  reference: Element,
-  box: HTMLElement,
-  { placement, offset: [crossAxis, mainAxis] }: AnchorOptions,
-): () => void {
-  async function place() {
-    const result = await computePosition(reference, box, {
-      placement,
-      strategy: 'fixed',
-      middleware: [offset({ mainAxis, crossAxis }), flip({ padding: EDGE }), shift({ padding: EDGE })],
-    });
-    const { x = 0, y = 0 } = result.middlewareData.shift ?? {};
-    box.style.left = `${result.x}px`;
-    box.style.top = `${result.y}px`;
-    box.style.setProperty('--ovd-anchor-shift', `${-(x || y)}px`);
-    box.dataset.placement = result.placement;
-  }
-  return autoUpdate(reference, box, () => void place());
+/** Anchors a component's box while it is shown, and anew when its place changes. */
+export function useAnchor(
+  [reference, box]: [MaybeElement, MaybeElement],
+  place: Readonly<AnchorOptions>,
+  isShown: () => boolean,
+): void {
+  void loadPlacing();
+  let detach: (() => void) | undefined;
+  watch(
+    [isShown, () => place.placement, () => place.offset],
+    async () => {
+      await nextTick();
+      detach?.();
+      const canAnchor = isShown() && reference.value && box.value;
+      detach = canAnchor ? anchorTo(reference.value!, box.value!, place) : undefined;
+    },
+    { immediate: true },
+  );
+  onUnmounted(() => detach?.());
 }

@@ -6,6 +6,13 @@ export function stopEvent(event: Event, stopPropagation = false): void {
   if (stopPropagation) event.stopPropagation();
 }
 
+/** Lets Enter and the space bar act as a tap (on `target`) where the element is no button of its own. */
+export function clickOnKey(event: KeyboardEvent, target = event.currentTarget as HTMLElement): void {
+  if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
+  event.preventDefault();
+  target.click();
+}
+
 type Target = MaybeRefOrGetter<EventTarget | null | undefined>;
 
 /** Listens on `target` (the window without one) while the component lives. */

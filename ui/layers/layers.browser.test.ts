@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { h } from 'vue';
+import Select from '../choice/select/Select.vue';
 import { mountForTest } from '../mount-for-test';
 import type { DialogAction, DialogOptions } from './dialog/dialog-props';
 import { showConfirmDialog, showDialog } from './dialog/show-dialog';
 import { openNotification } from './notification/notification-host';
+import Popup from './popup/Popup.vue';
 import { showToast } from './toast/show-toast';
 
 let page: ReturnType<typeof mountForTest>;
@@ -18,7 +20,7 @@ afterEach(async () => {
 const dialog = () => document.querySelector<HTMLElement>('.ovd-dialog')!;
 const button = (action: string) => dialog().querySelector<HTMLButtonElement>(`.ovd-dialog__${action}`)!;
 const press = (key: string, target: Element) =>
-  target.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+  target.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
 
 /** How the dialog's promise ends. */
 function outcome(promise: Promise<DialogAction>) {
@@ -39,7 +41,7 @@ test.each<[string, DialogOptions, () => void]>([
   ],
   ['no: close', {}, () => window.dispatchEvent(new Event('popstate'))],
   ['yes: confirm', {}, () => press('Enter', dialog())],
-  ['no: cancel', {}, () => press('Escape', dialog())],
+  ['no: cancel', { closeOnClickOverlay: true }, () => press('Escape', dialog())],
 ])('a dialog ends with "%s"', async (expected, options, act) => {
   const ended = outcome(showConfirmDialog({ title: 'Stop?', ...options }));
   act();
@@ -49,7 +51,12 @@ test.each<[string, DialogOptions, () => void]>([
 test('a key typed into a field, or for a button that is not there or disabled, answers nothing', async () => {
   const onEnd = vi.fn();
   const ended = outcome(
-    showDialog({ message: () => h('input'), confirmButtonDisabled: true, showCancelButton: true }),
+    showDialog({
+      message: () => h('input'),
+      confirmButtonDisabled: true,
+      showCancelButton: true,
+      closeOnClickOverlay: true,
+    }),
   ).then(onEnd);
   press('Escape', dialog().querySelector('input')!);
   press('Enter', dialog());
@@ -93,6 +100,18 @@ test('the dialog is named by its title, takes the focus and gives it back', asyn
   await vi.waitFor(() => expect(document.activeElement).toBe(opener));
 });
 
+test('Escape closes an open menu first, then the popup around it', async () => {
+  const update = vi.fn();
+  const popup = mountForTest(Popup, { show: true, 'onUpdate:show': update }, () => h(Select));
+  const trigger = popup.find('[role=combobox]')!;
+  trigger.click();
+  press('Escape', trigger);
+  expect(update).not.toHaveBeenCalled();
+  press('Escape', trigger);
+  expect(update).toHaveBeenCalledExactlyOnceWith(false);
+  popup.unmount();
+});
+
 test('the page takes no taps until the last toast that forbids them has closed', () => {
   const isLocked = () => document.body.classList.contains('ovd-toast--unclickable');
   const first = showToast({ icon: 'loading', forbidClick: true, duration: 0 });
@@ -110,6 +129,16 @@ test('markup in a toast is markup only when asked for', async () => {
   const texts = [...document.querySelectorAll('.ovd-toast__text')].map((element) => element.textContent);
   expect(texts).toEqual(['<b>1</b>', '2']);
   for (const toast of toasts) toast.close();
+});
+
+test('a new card slides in from above', async () => {
+  const moves: string[] = [];
+  const note = (event: TransitionEvent) => moves.push(event.propertyName);
+  document.addEventListener('transitionrun', note);
+  const { close } = openNotification({ content: 'gap open' });
+  await vi.waitFor(() => expect(moves).toContain('top'));
+  document.removeEventListener('transitionrun', note);
+  close();
 });
 
 test.each([

@@ -1,7 +1,6 @@
 import { sleep } from '@/common/timing';
 import type { FirmwareCheckResult } from '../../contract/firmware';
 import type { DeviceExtBase } from '../base/device-ext-base';
-import type { AccessoryControl, AccessoryEntry } from '../base/parts';
 import { CommonError, raiseCommonError } from '../checks/common-error';
 import { emptyFirmwareCheckResult } from '../firmware/package-versions';
 import { waitAccessoryConnected } from '../util/accessory-connection';
@@ -15,6 +14,7 @@ import {
 import {
   type AccessoryCommands,
   AccessoryConnectStatus,
+  type AccessoryEntry,
   type AccessoryService,
   type AccessoryUpgradeStatus,
   type PurifierRecord,
@@ -28,8 +28,11 @@ type AccessoryExt = Pick<
 
 const DONGLE_PLATFORM_ID = 71;
 
-/** The accessories of one machine, over the service that its model installs. */
-export class Accessories implements AccessoryControl {
+/**
+ * What is linked to one machine through its Bluetooth dongle, the air purifier above all. The model installs the
+ * service that speaks with it.
+ */
+export class Accessories {
   private lastList?: AccessoryEntry[];
   /** 0 while no scan runs. */
   private scanStart = 0;

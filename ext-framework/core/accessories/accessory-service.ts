@@ -1,6 +1,5 @@
 import type { ValueOf } from '@/common/value-set';
 import type { FirmwareCheckResult } from '../../contract/firmware';
-import type { AccessoryEntry } from '../base/parts';
 
 /** The link of one accessory in a list. */
 export const AccessoryConnectStatus = {
@@ -10,6 +9,15 @@ export const AccessoryConnectStatus = {
   SUCCESS: 'success',
 } as const;
 export type AccessoryConnectStatus = ValueOf<typeof AccessoryConnectStatus>;
+
+/** One accessory as the machine's dongle lists it. */
+export interface AccessoryEntry {
+  /** MAC address. */
+  id: string;
+  infoKey?: string;
+  connectedStatus?: string;
+  [field: string]: unknown;
+}
 
 /** The air purifier as the pages show it: its entry in the dongle's list and what it reports itself. */
 export interface PurifierRecord extends Partial<AccessoryEntry> {

@@ -1,6 +1,5 @@
 import { HttpClient } from '@/common/http-client';
 import { SabloSeries } from '../../contract/device-model';
-import type { AccessPointWifi } from '../base/parts';
 import { ACCESS_POINT_IP, deviceHttpBaseUrl } from '../util/device-address';
 
 /** How a family of machines takes the user's network. */
@@ -44,7 +43,7 @@ const handovers: Readonly<Partial<Record<string, Handover>>> = {
 const client = new HttpClient({ baseURL: deviceHttpBaseUrl(ACCESS_POINT_IP), method: 'post' });
 
 /** Hands the user's network to a machine while the phone is in the machine's own. */
-export class WifiConfig implements AccessPointWifi {
+export class WifiConfig {
   async setWifiInfoByExtId(ssid: string, password: string, extId: string): Promise<boolean> {
     const { url, params, body, isTaken } = handovers[extId] ?? asText;
     try {

@@ -156,13 +156,17 @@ describe('the connection', () => {
     const setDeviceName = vi.fn();
     const ext = createFakeExt();
     const toast = vi.spyOn(ext.ui, 'showOvdToast');
-    await connect(ext, fakeLink({ setDeviceName }));
+    const link = fakeLink({ setDeviceName });
+    await ext.init(link, 'WIFI');
+    await connect(ext, link);
+    const remember = vi.spyOn(ext, 'updateUsedDevice');
     await ext.setDeviceName('  ');
     expect(setDeviceName).not.toHaveBeenCalled();
     expect(toast).toHaveBeenCalledWith({ icon: 'info', message: 'device.setting.name_is_empty' });
     await ext.setDeviceName('Mine');
     expect(setDeviceName).toHaveBeenCalledWith({ data: { deviceName: 'Mine' } });
     expect(ext.deviceInfo.name).toBe('Mine');
+    expect(remember).toHaveBeenCalledExactlyOnceWith({ name: 'Mine' });
   });
 });
 

@@ -36,7 +36,9 @@ export class DeviceExtBase extends DeviceExtParts implements Ext {
   pageViewConfig = defaultPageViewConfig();
   readonly storage: KeyValueStorage;
 
-  // Parts that only some models have.
+  // What only some models have.
+  commonApp?: Ext['commonApp'];
+  uiApp?: Ext['uiApp'];
   processManager?: ProcessManager;
   minimizedProcessManager?: MinimizedProcesses;
   md?: Ext['md'];
@@ -53,7 +55,7 @@ export class DeviceExtBase extends DeviceExtParts implements Ext {
   );
 
   constructor(
-    definition: ExtDefinition<never>,
+    definition: ExtDefinition,
     contexts: ExtContexts,
     readonly platForm: Platform,
     parts: ExtParts,
@@ -68,7 +70,8 @@ export class DeviceExtBase extends DeviceExtParts implements Ext {
 
   async init(link: DeviceLink, type: ConnectionType): Promise<{ info: DeviceInfo }> {
     this.data = { connectType: type };
-    this.apis = link.apis;
+    // Of its own: a connection whose start is tried again must not get its overrides twice.
+    this.apis = { ...link.apis };
     this.overrideApis({
       deviceInfo: async (read) => {
         const info = await read!<DeviceInfo | undefined>();
@@ -120,7 +123,9 @@ export class DeviceExtBase extends DeviceExtParts implements Ext {
   }
 
   handleMqttMessage(message: { module?: string }): unknown {
-    return this.parts.mqttActions[message.module ?? '']?.(this, message);
+    const { mqttActions } = this.parts;
+    const { module = '' } = message;
+    return Object.hasOwn(mqttActions, module) ? mqttActions[module]!(this, message) : undefined;
   }
 
   /** Resolves when the device sends the command. Of several callers for one command the last is served. */

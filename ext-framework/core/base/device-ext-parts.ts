@@ -7,8 +7,13 @@ import type { ProcessMode } from '../../contract/processing';
 import type { DeviceFormValues } from '../../contract/project-data';
 import type { ParseRequest } from '../../processing/controller/job-preparation';
 import type { ProcessController } from '../../processing/controller/process-controller';
+import type { BatchTemplates } from '../../processing/job/batch-templates';
 import type { GcodeBuilder } from '../../processing/job/gcode-builder';
-import type { EstimateOptions, SegmentedProcess } from '../../processing/job/segmented-process';
+import type { JobTasks } from '../../processing/job/job-tasks';
+import type { SegmentedProcess } from '../../processing/job/segmented-process';
+import type { EstimateOptions } from '../../processing/job/time-estimate';
+import type { Accessories } from '../accessories/accessories';
+import type { WifiConfig } from '../ap-wifi/wifi-config';
 import { DataManager, type ExtData } from '../state/data-manager';
 import {
   type CanvasChange,
@@ -21,7 +26,7 @@ import type { SpeedElement } from '../util/speed-table';
 import type { DeviceExtBase } from './device-ext-base';
 import type { ExtContexts } from './ext-context-base';
 import { ExtMessageBase } from './ext-message-base';
-import type { AccessoryControl, AccessPointWifi, DeviceTasks, ExtParts, FirmwareUpdates } from './parts';
+import type { ExtParts, FirmwareUpdates } from './parts';
 
 /**
  * Puts an extension together. Host and pages call the extension itself, which passes the call to the part.
@@ -33,14 +38,15 @@ export abstract class DeviceExtParts extends ExtMessageBase {
   events: ExtEvents;
   processing: ProcessController;
   segmentedProcess: SegmentedProcess;
-  firmware!: FirmwareUpdates;
-  wifiConfig: AccessPointWifi;
+  firmware?: FirmwareUpdates;
+  wifiConfig: WifiConfig;
   gcodeBuilder: GcodeBuilder;
-  accessoryControl: AccessoryControl;
-  tasks: DeviceTasks;
+  accessoryControl: Accessories;
+  tasks: JobTasks;
+  batchTemplates?: BatchTemplates;
 
   constructor(
-    definition: ExtDefinition<never>,
+    definition: ExtDefinition,
     contexts: ExtContexts,
     readonly parts: ExtParts,
   ) {
@@ -51,11 +57,12 @@ export abstract class DeviceExtParts extends ExtMessageBase {
     this.events = new ExtEvents(ext);
     this.processing = parts.processing(ext);
     this.segmentedProcess = parts.segmentedProcess(ext);
-    if (parts.firmware) this.firmware = parts.firmware(ext);
+    this.firmware = parts.firmware?.(ext);
     this.wifiConfig = parts.wifiConfig();
     this.gcodeBuilder = parts.gcodeBuilder(ext);
     this.accessoryControl = parts.accessoryControl(ext);
     this.tasks = parts.tasks(ext);
+    this.batchTemplates = parts.batchTemplates(ext);
   }
 
   // Data. Assigned records are merged.
@@ -163,15 +170,15 @@ export abstract class DeviceExtParts extends ExtMessageBase {
   getModalContentByType(...args: Parameters<ExtUtil['getModalContentByType']>) {
     return this.util.getModalContentByType(...args);
   }
-  checkFirmwareShouldUpdate(isManual = false, isDelayed = false): Promise<unknown> {
+  async checkFirmwareShouldUpdate(isManual = false, isDelayed = false): Promise<unknown> {
     console.log('checkFirmwareShouldUpdate', isManual, isDelayed);
-    return this.firmware.checkShouldUpdate(isManual, isDelayed);
+    return this.firmware?.checkShouldUpdate(isManual, isDelayed);
   }
   get checkFirmwareUpdateResult(): Partial<FirmwareCheckResult> {
     return this.firmware?.checkResult ?? {};
   }
-  checkFirmwareHasUpdate(): Promise<FirmwareCheckResult | null | undefined> {
-    return this.firmware.checkHasUpdate();
+  async checkFirmwareHasUpdate(): Promise<FirmwareCheckResult | null | undefined> {
+    return this.firmware?.checkHasUpdate();
   }
   setWifiInfoByExtId(ssid: string, password: string, extId: string): Promise<boolean> {
     return this.wifiConfig.setWifiInfoByExtId(ssid, password, extId);
@@ -220,5 +227,9 @@ export abstract class DeviceExtParts extends ExtMessageBase {
   }
   isDeviceFirmwareUpgrading() {
     return this.accessoryControl.isDeviceFirmwareUpgrading();
+  }
+  /** A model fails it while its machine can't take an upgrade of its accessories. */
+  ensureAccessoryUpgradeAllowed(): unknown {
+    return undefined;
   }
 }

@@ -1,7 +1,7 @@
 import { reactive } from 'vue';
 import type { JobDataParser } from '@/gcode/job/data-parser';
 import type { PackageUpdater } from '../../contract/app-context';
-import type { ProcessingPageChoice } from '../../contract/definition';
+import type { ProcessDefinition, ProcessingPageChoice } from '../../contract/definition';
 import type { DeviceApis, DeviceRequest } from '../../contract/device-api';
 import type { DeviceInfo } from '../../contract/device-info';
 import type { ElementDefaults } from '../../contract/ext';
@@ -79,7 +79,7 @@ export abstract class ExtBase extends ExtProjectBase {
   // The components of the process page.
 
   queryProcessingRightSideBarCom(status: string, argument?: unknown): unknown {
-    const { rightSideBar, layerOrderRightSideBar } = this.config.process;
+    const { rightSideBar, layerOrderRightSideBar } = this.processConfig;
     const choice = this.isScreenPrintLayerProcess
       ? { ...rightSideBar, ...layerOrderRightSideBar }[status]
       : rightSideBar?.[status];
@@ -89,20 +89,24 @@ export abstract class ExtBase extends ExtProjectBase {
   }
 
   queryProcessingHeaderCom(status: string): unknown {
-    const { inProcessingHeader } = this.config.process;
+    const { inProcessingHeader } = this.processConfig;
     return typeof inProcessingHeader === 'function'
       ? this.choose(inProcessingHeader, status)
       : inProcessingHeader?.[status];
   }
 
   queryProcessingContentCom(status: string): unknown {
-    const { inProcessingContent } = this.config.process;
+    const { inProcessingContent } = this.processConfig;
     return inProcessingContent && this.choose(inProcessingContent, status);
   }
 
   queryUploadRightSiderCom(status: string): unknown {
-    const { uploadRightSiderBar: bar } = this.config.process;
+    const { uploadRightSiderBar: bar } = this.processConfig;
     return typeof bar === 'function' ? (bar as (status: string) => unknown)(status) : bar || '';
+  }
+
+  private get processConfig(): ProcessDefinition {
+    return this.config.process ?? {};
   }
 
   private choose(choice: ProcessingPageChoice, status: string): unknown {
@@ -130,7 +134,7 @@ export abstract class ExtBase extends ExtProjectBase {
   }
 
   get walkBorderConfig(): unknown {
-    const { walkBorder } = this.config.process;
+    const { walkBorder } = this.processConfig;
     return walkBorder?.[String(this.deviceInfo.power)] ?? walkBorder?.default;
   }
 

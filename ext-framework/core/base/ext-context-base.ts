@@ -1,4 +1,4 @@
-import type { ExtAppContext } from '../../contract/app-context';
+import type { CloudAddresses, ExtAppContext } from '../../contract/app-context';
 import type { ExtDefinition } from '../../contract/definition';
 import type { ExtDeviceContext } from '../../contract/device-context';
 import type { TaskManager } from '../../contract/task-manager';
@@ -16,7 +16,7 @@ export class ExtContextBase extends ExtEmitterBase {
   readonly appContext: ExtAppContext;
   readonly deviceContext: ExtDeviceContext;
 
-  constructor(definition: ExtDefinition<never>, { appContext, deviceContext }: ExtContexts) {
+  constructor(definition: ExtDefinition, { appContext, deviceContext }: ExtContexts) {
     super(definition);
     const appType = resolveAppType(appContext);
     definition.extContentId = pickByAppType(definition.extContentId, appType);
@@ -36,7 +36,7 @@ export class ExtContextBase extends ExtEmitterBase {
     return this.appContext.utils.taskManager;
   }
 
-  get domain(): string {
+  get domain(): CloudAddresses {
     return this.appContext.utils.getDomain().domain;
   }
 

@@ -4,18 +4,19 @@ import type { Translate } from '../../contract/app-context';
 import type { ExtDefinition } from '../../contract/definition';
 import type { KeepAliveMessageData } from '../../contract/ext-events';
 import type { ProcessingType } from '../../contract/processing';
+import type { DeviceErrorManager } from '../errors/device-error-manager';
 import { ExtBase } from './ext-base';
 import type { ExtContexts } from './ext-context-base';
 import type { ExtMessageOptions, ExtUi, ShownMessage } from './ext-ui';
 import { installKeepAliveHook } from './keep-alive-hook';
-import type { DeviceErrors, ExtParts } from './parts';
+import type { ExtParts } from './parts';
 import { RouteMessages } from './route-message';
 import { extAppContextHolder } from './ui-app-context';
 
 /** What an extension says to the user and to the log. */
 export abstract class ExtMessageBase extends ExtBase {
   readonly ui: ExtUi;
-  deviceErrorManager: DeviceErrors;
+  deviceErrorManager: DeviceErrorManager;
   private readonly routeMessages = new RouteMessages(this, () => this.appContext.router);
 
   /** Toasts by text or message key. */
@@ -28,7 +29,7 @@ export abstract class ExtMessageBase extends ExtBase {
   };
 
   constructor(
-    definition: ExtDefinition<never>,
+    definition: ExtDefinition,
     contexts: ExtContexts,
     { ui, errors }: Pick<ExtParts, 'ui' | 'errors'>,
   ) {

@@ -1,7 +1,7 @@
 import { formatTime } from '@/common/local-time';
 import type { JobDataParser } from '@/gcode/job/data-parser';
 import type { ExtAppContext } from '../../contract/app-context';
-import type { AreaSize, ExtDefinition, ProcessingAreaEntry } from '../../contract/definition';
+import type { ExtDefinition, WorkArea } from '../../contract/definition';
 import { hostPage } from '../../contract/host-page';
 import type { ProcessMode } from '../../contract/processing';
 import type { ProjectCanvas, ProjectDataSource } from '../../contract/project-data';
@@ -16,7 +16,7 @@ export class ExtProjectBase extends ExtContextBase {
   dataParser?: JobDataParser;
 
   /** Where the rotary attachment begins in the current job, in place of the model's work area. */
-  jobStart?: Pick<ProcessingAreaEntry, 'startX' | 'startY'> & { mode?: ProcessMode };
+  jobStart?: Pick<WorkArea, 'startX' | 'startY'> & { mode?: ProcessMode };
 
   /** Options that a model adds to the canvas export. */
   getCanvasDataConfig(_mode?: ProcessMode): object {
@@ -33,8 +33,8 @@ export class ExtProjectBase extends ExtContextBase {
     return custom || this.canvas;
   }
 
-  get canvasPlugin(): ExtDefinition<never>['canvasPluginMap'] {
-    return this.config.canvasPluginMap;
+  get canvasPlugin(): NonNullable<ExtDefinition['canvasPluginMap']> {
+    return this.config.canvasPluginMap ?? {};
   }
 
   get processingMode(): ProcessMode | undefined {
@@ -57,7 +57,7 @@ export class ExtProjectBase extends ExtContextBase {
     return '';
   }
 
-  getCurrentArea(mode?: ProcessMode): { base: AreaSize; current: AreaSize & Partial<ProcessingAreaEntry> } {
+  getCurrentArea(mode?: ProcessMode): { base: WorkArea; current: WorkArea } {
     const area = this.getProcessingAreaByKey(`${mode}${this.processingAreaKey}`);
     const { mode: jobMode, ...start } = this.jobStart ?? {};
     return { base: this.baseProcessingArea, current: jobMode === mode ? { ...area, ...start } : area };

@@ -1,5 +1,6 @@
 import type { Translate } from '../../contract/app-context';
 import type { KeepAliveMessageData } from '../../contract/ext-events';
+import type { DeviceExtBase } from './device-ext-base';
 import type { ExtMessageBase } from './ext-message-base';
 
 export interface MessageOptions {
@@ -7,7 +8,6 @@ export interface MessageOptions {
   /** Milliseconds; 0 keeps the message until it is closed. */
   duration?: number;
   forbidClick?: boolean;
-  teleport?: string;
   uniqueId?: string;
 }
 
@@ -41,5 +41,5 @@ export interface ExtUi {
   showlastKeepAliveMessageIfExist(): void;
 
   showDeviceErrorModal(ext: ExtMessageBase): unknown;
-  showNewFirmwareDialog(ext: ExtMessageBase): unknown;
+  showNewFirmwareDialog(ext: DeviceExtBase): unknown;
 }

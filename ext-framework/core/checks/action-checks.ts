@@ -1,9 +1,12 @@
 import type { ActionChecks } from '../base/parts';
+import { commonCheckRules } from './common-check-rules';
 import { CheckCode } from './common-error';
 import { checkBeforeAction } from './guarded-action';
 import { preProcessChecks } from './pre-process-checks';
 
+const rules = { ...preProcessChecks, ...commonCheckRules };
+
 export const actionChecks: ActionChecks = {
-  checkJob: (ext, keys) => checkBeforeAction(ext, { keys, rules: preProcessChecks }, () => undefined),
+  run: (ext, keys) => checkBeforeAction(ext, { keys, rules }, () => undefined),
   codeOf: (checkName) => CheckCode[checkName],
 };

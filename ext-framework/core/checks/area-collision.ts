@@ -1,5 +1,5 @@
 import type { BoundingRect } from '@/gcode/job/types';
-import type { AreaSize, ProcessingAreaEntry } from '../../contract/definition';
+import type { WorkArea } from '../../contract/definition';
 
 /** In millimetres. */
 const TOLERANCE = 0.0099;
@@ -9,7 +9,7 @@ export type AreaSide = 'left' | 'top' | 'right' | 'bottom';
 /** Whether the rectangle lies in the work area; the ignored sides of the area are open. */
 export function rectInsideArea(
   { left, top, width, height }: Pick<BoundingRect, 'left' | 'top' | 'width' | 'height'>,
-  area: AreaSize & Partial<ProcessingAreaEntry>,
+  area: WorkArea,
   ignored: readonly AreaSide[] = [],
 ): boolean {
   const overhang: Record<AreaSide, number> = {

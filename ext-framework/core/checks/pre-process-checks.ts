@@ -81,8 +81,8 @@ export const preProcessChecks = {
   },
 
   forceUpdate: {
-    check: ({ appContext, firmware }) =>
-      Boolean(appContext.info().connected && firmware.checkResult?.forceUpdate),
+    check: ({ appContext, checkFirmwareUpdateResult }) =>
+      Boolean(appContext.info().connected && checkFirmwareUpdateResult.forceUpdate),
     handler({ appContext }) {
       appContext.dialog.warning({
         title: 'device.modal.tip',

@@ -1,5 +1,5 @@
 import { EventEmitter } from '@/common/events';
-import type { AreaSize, ExtDefinition, ProcessingArea, ProcessingAreaEntry } from '../../contract/definition';
+import type { ExtDefinition, ProcessingArea, WorkArea } from '../../contract/definition';
 import type { ApiEntry } from '../../contract/device-api';
 import type { DeviceException } from '../../contract/device-exception';
 import type { ExtEventArgs } from '../../contract/ext-events';
@@ -11,7 +11,7 @@ export class ExtEmitterBase extends EventEmitter<ExtEventArgs> {
   useNewProtocol = false;
   private knownExceptionKeys?: string[];
 
-  constructor(public config: ExtDefinition<never>) {
+  constructor(public config: ExtDefinition) {
     super();
   }
 
@@ -23,7 +23,7 @@ export class ExtEmitterBase extends EventEmitter<ExtEventArgs> {
     return this.config.gcodeHooks;
   }
 
-  get contentId(): ExtDefinition<never>['firmwareContentId'] {
+  get contentId(): ExtDefinition['firmwareContentId'] {
     return this.config.firmwareContentId;
   }
 
@@ -48,11 +48,11 @@ export class ExtEmitterBase extends EventEmitter<ExtEventArgs> {
     return this.config.processingArea;
   }
 
-  get baseProcessingArea(): AreaSize {
+  get baseProcessingArea(): WorkArea {
     return this.processingArea.base;
   }
 
-  getProcessingAreaByKey(key: string): AreaSize & Partial<ProcessingAreaEntry> {
+  getProcessingAreaByKey(key: string): WorkArea {
     return this.processingArea.data.find((area) => area.key === key) ?? this.baseProcessingArea;
   }
 
@@ -71,7 +71,7 @@ export class ExtEmitterBase extends EventEmitter<ExtEventArgs> {
   }
 
   /** Built at every read: tables depend on the state of the device. */
-  private buildTable(table: ExtDefinition<never>['protocols']['network']): ApiEntry[] | undefined {
+  private buildTable(table: ExtDefinition['protocols']['network']): ApiEntry[] | undefined {
     return typeof table === 'function' ? table(this as never) : table;
   }
 }

@@ -2,7 +2,6 @@ import { ref, shallowReactive, shallowRef } from 'vue';
 import type { DeviceException } from '../../contract/device-exception';
 import { hostPage } from '../../contract/host-page';
 import type { ExtMessageBase } from '../base/ext-message-base';
-import type { DeviceErrors } from '../base/parts';
 
 /** What the device error dialog shows. */
 export interface DeviceErrorUiState {
@@ -21,7 +20,7 @@ export interface DeviceErrorUiState {
 }
 
 /** Shows the errors of a device one at a time, the newest first, until the user has dealt with each. */
-export class DeviceErrorManager implements DeviceErrors {
+export class DeviceErrorManager {
   /** The first one is on screen. */
   errorModalList: DeviceException[] = [];
   private readonly errorIgnoreList = new Set<string>();

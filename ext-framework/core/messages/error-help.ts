@@ -1,3 +1,5 @@
+import { escapeHtml } from '@/common/escape-html';
+
 /** The body of the error help dialog. */
 export const errorHelpTemplate = `
 <div style="display: flex; flex-direction: column; white-space: normal">
@@ -26,11 +28,13 @@ export function errorHelpHtml({
   helpText = '',
   base64 = '',
 }: ErrorHelp): string {
+  const link = isWebAddress(url) ? url : '';
   const values: Record<string, string> = {
     content,
     code: escapeHtml(code),
-    url: isWebAddress(url) ? escapeHtml(url) : '',
-    helpText,
+    url: escapeHtml(link),
+    // A tap on a link without address would load the page anew.
+    helpText: link && helpText,
     base64: escapeHtml(base64),
   };
   return errorHelpTemplate.replace(/\{(\w+)\}/g, (_, name: string) => values[name] ?? '');
@@ -42,8 +46,4 @@ function isWebAddress(url: string): boolean {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: see above
   const scheme = /^([^/?#:]*):/.exec(url.replace(/[\u0000-\u0020]/g, ''))?.[1];
   return scheme === undefined || /^https?$/i.test(scheme);
-}
-
-function escapeHtml(text: string): string {
-  return text.replace(/[&<>"']/g, (char) => `&#${char.charCodeAt(0)};`);
 }

@@ -38,6 +38,8 @@ test.each([
   ['"><script>', 'href="&#34;&#62;&#60;script&#62;"'],
   [undefined, 'href=""'],
 ])('the help link %s becomes %s', (url, link) => {
-  expect(errorHelpHtml({ url, code: '<b>{content}' })).toContain(link);
-  expect(errorHelpHtml({ url, code: '<b>{content}' })).toContain('&#60;b&#62;{content}');
+  const html = errorHelpHtml({ url, code: '<b>{content}', helpText: 'Help' });
+  expect(html).toContain(link);
+  expect(html).toContain('&#60;b&#62;{content}');
+  expect(html.includes('Help')).toBe(link !== 'href=""');
 });

@@ -169,7 +169,7 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
     // The check takes the accessories' versions in; without them it still covers the machine.
     await ext.getAccessoryVersions?.().catch((error) => this.logger.error('getAccessoryVersions', error));
     const isAccessPoint = ext.deviceInfo.connectIdentity === ACCESS_POINT_IP;
-    const isChecked = ext.firmware && ext.config.shouldCheckFirmware !== false && !isAccessPoint;
+    const isChecked = ext.config.shouldCheckFirmware !== false && !isAccessPoint;
     if (!ext.connected || !isChecked) return;
     await ext.checkFirmwareShouldUpdate(false, Boolean(hostPage.__PAD_CUSTOM_BUILD__));
   }

@@ -157,7 +157,7 @@ describe('the state of the pages', () => {
     const refusal = { code: -1, key: 'boundary', message: '' };
     const ext = createFakeExt({
       parts: {
-        checks: { checkJob: () => Promise.reject(refusal), codeOf: () => undefined },
+        checks: { run: () => Promise.reject(refusal), codeOf: () => undefined },
         processing: () =>
           ({ parseData: async () => undefined, setupProcessingEvent: () => undefined }) as never,
       },

@@ -1,5 +1,5 @@
 import type { ElementGroup, ProcessParams } from '@/gcode/job/types';
-import type { AreaSize } from '../../contract/definition';
+import type { WorkArea } from '../../contract/definition';
 import { laserProcessingTypes, type ProcessingType } from '../../contract/processing';
 
 const FLAMMABLE_POWER = 90;
@@ -28,7 +28,7 @@ export function hasLaserWork(elements: readonly ElementGroup[]): boolean {
 export function isOverTravelling(
   elements: readonly ElementGroup[],
   { processDirection, accel }: Pick<ProcessParams, 'processDirection' | 'accel'>,
-  area: AreaSize,
+  area: WorkArea,
 ): boolean {
   const isVertical = processDirection?.direct === 'topToBottom';
   return elements.some(({ processingParams: params, elementConfig }) => {

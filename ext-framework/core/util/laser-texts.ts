@@ -1,4 +1,4 @@
-const HEX = '0123456789abcdef';
+import { toHex } from '@/common/bytes';
 
 /** The fields as the laser models' addresses take them: unescaped. */
 export function toQueryString(params: Record<string, unknown> = {}, prefix = '?'): string {
@@ -10,6 +10,5 @@ export function toQueryString(params: Record<string, unknown> = {}, prefix = '?'
 
 /** A name for a public upload: the time and eight random digits. */
 export function timeHexId(): string {
-  const digits = crypto.getRandomValues(new Uint8Array(8));
-  return Date.now() + Array.from(digits, (digit) => HEX[digit % 16]).join('');
+  return Date.now() + toHex(crypto.getRandomValues(new Uint8Array(4)));
 }

@@ -8,7 +8,7 @@ interface ReportingExt {
 }
 
 const PROCESSING_STATES = ['PAUSE_PROCESS', 'BEFORE_START', 'START_PROCESS'];
-const FRAMING_STATES = ['FRAME_READY', 'FRAME_WORKING'];
+export const FRAMING_STATES = ['FRAME_READY', 'FRAME_WORKING'];
 
 /**
  * The machine state behind a status word of the device. Models without a table report machine states; a word

@@ -1,8 +1,7 @@
 import { type Ref, ref } from 'vue';
 import type { DeviceInfo } from '../../contract/device-info';
+import { FRAMING_STATES } from '../../core/util/processing-state';
 import type { ProcessingExt } from './processing-ext';
-
-const FRAMING_STATES = ['FRAME_READY', 'FRAME_WORKING'];
 
 /** What pages follow of the machine's events. */
 export class DeviceStateWatcher {

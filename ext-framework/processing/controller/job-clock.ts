@@ -33,7 +33,7 @@ export class JobClock<E extends ProcessingExt = ProcessingExt> extends JobState 
   }
 
   /** A list of modes decides alone. */
-  private isForMode({ countTimeModes = [] }: ExtDefinition<never>): boolean | undefined {
+  private isForMode({ countTimeModes = [] }: ExtDefinition): boolean | undefined {
     return countTimeModes.length > 0 ? countTimeModes.includes(this.processingMode.value) : undefined;
   }
 

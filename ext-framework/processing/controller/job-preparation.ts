@@ -3,6 +3,7 @@ import { prepareExclusively } from '@/gcode/job/preparation-queue';
 import type { CanvasDeviceData, CanvasElement } from '@/gcode/job/types';
 import { LR390Series } from '../../contract/device-model';
 import type { ProcessMode } from '../../contract/processing';
+import { shootJob } from '../../core/util/job-shot';
 import { JobEvents } from './job-events';
 import type { ProcessingExt } from './processing-ext';
 
@@ -86,19 +87,12 @@ export class JobPreparation<E extends ProcessingExt = ProcessingExt> extends Job
   async getCanvasSnapshotImg(): Promise<void> {
     const { dataSource, filterByMode } = this.ext;
     if (!dataSource) return;
-    const { canvasManager, currentDeviceData } = dataSource;
     try {
-      const options = { vectorScaleNum: 30, imageData: false, path: false };
-      const elements = await canvasManager.canvas.getCanvasData(options);
-      const shown = filterByMode?.call(this.ext, elements, this.processingMode.value) ?? elements;
-      const displayIds = shown
-        .map(({ id }) => String(id))
-        .filter((id) => !currentDeviceData.displays.get(id)?.processIgnore);
-      const shot = await canvasManager.currentCanvas.getSpecifiedDisplaysShotById({
-        displayIds,
-        scaleNum: 2,
-      });
-      this.canvasSnapshotImg = shot?.canvas.toDataURL('image/png', 0.8) ?? '';
+      const shot = await shootJob(
+        dataSource,
+        (elements) => filterByMode?.call(this.ext, elements, this.processingMode.value) ?? elements,
+      );
+      this.canvasSnapshotImg = shot?.picture ?? '';
     } catch (error) {
       this.logger.error('getCanvasSnapshotImg', error);
     }

@@ -32,7 +32,10 @@ function createJob(options: FakeMachineOptions = {}) {
     currentDeviceData: {
       mode: 'LASER_CYLINDER',
       data: {},
-      displays: new Map([['b', { processIgnore: true }]]),
+      displays: new Map([
+        ['a', { processIgnore: false }],
+        ['b', { processIgnore: true }],
+      ]),
     },
     currentModeData: {},
     canvasManager: { canvas, currentCanvas: canvas },

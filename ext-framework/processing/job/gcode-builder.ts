@@ -71,7 +71,7 @@ export class GcodeBuilder<E extends JobExt = JobExt> {
   generalGcodeNote(): string {
     const { config, deviceInfo, deviceContext } = this.ext;
     const { version, algorithmVersion } = deviceContext;
-    return buildGcodeNote(this.parser, config.process, {
+    return buildGcodeNote(this.parser, config.process ?? {}, {
       power: deviceInfo.power,
       version,
       algorithmVersion,
@@ -117,7 +117,7 @@ export class GcodeBuilder<E extends JobExt = JobExt> {
     const { walkBorderParams: own, dataSource, config } = this.ext;
     const isForeign = own?.canvasId && own.canvasId !== dataSource?.canvasId;
     const mode = dataSource?.currentDeviceData.mode ?? 'LASER_PLANE';
-    const modeDefault = isForeign && config.process.walkBorder?.defaultWalkBorderParams?.[mode];
+    const modeDefault = isForeign && config.process?.walkBorder?.defaultWalkBorderParams?.[mode];
     return { ...DEFAULT_WALK_BORDER_PARAMS, ...(modeDefault || own) };
   }
 

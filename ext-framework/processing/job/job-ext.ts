@@ -30,7 +30,7 @@ export interface LayerInfo {
 /** What preparing a job needs of the extension that it is prepared for. */
 export interface JobExt {
   readonly id: string;
-  readonly config: { readonly process: JobProcessConfig };
+  readonly config: { readonly process?: JobProcessConfig };
   readonly deviceContext: ExtDeviceContext & { readonly maskInfo?: MaskInfo };
   readonly deviceInfo: { readonly power?: unknown; readonly snCode?: string };
   readonly dataSource?: ProjectDataSource | null;

@@ -8,16 +8,10 @@ import type { Box, ProcessElement } from '@/gcode/job/types';
 import type { ProcessTaskFiles } from '../../contract/task-manager';
 import type { JobExt, LayerEntry } from './job-ext';
 import { copyFilesIfPresent } from './task-files';
+import { type EstimateOptions, estimateProgram } from './time-estimate';
 
 const layerFile = (id: string | undefined, suffix: string) => `layerSegment-${id}-${suffix}`;
 const gcodeFile = ({ id }: LayerEntry) => layerFile(id, 'gcode.txt');
-
-export interface EstimateOptions {
-  /** The device's setting type. */
-  id?: number;
-  workingType?: unknown;
-  useNewMotionVersion?: boolean;
-}
 
 /** Runs a screen-print job layer by layer: every layer has a manifest and a program of its own. */
 export class SegmentedProcess {
@@ -86,16 +80,10 @@ export class SegmentedProcess {
 
   private async estimateLayer(layer: LayerEntry, options: EstimateOptions): Promise<number> {
     const { taskManager, deviceContext } = this.ext;
-    const { id: settingType, workingType, useNewMotionVersion } = options;
-    const value = taskManager.tempTask.gcodeRootPath + gcodeFile(layer);
-    const result = await deviceContext.zqm.zqmHandle('GCodeTimeEstimateSync', {
-      paths: [{ attributeName: 'gcodePath', isAbsolutePath: true, value }],
-      settingType,
-      motionVersion: useNewMotionVersion ? 1 : 0,
-      ...(typeof workingType === 'number' && { WorkingType: workingType }),
-    });
-    this.logger.log('estimatedTimeResult =>', result?.code, result?.time);
-    return result?.code === 0 && typeof result.time === 'number' ? result.time : -1;
+    const path = taskManager.tempTask.gcodeRootPath + gcodeFile(layer);
+    const { isDone, time } = await estimateProgram(deviceContext.zqm, path, options);
+    this.logger.log('estimatedTimeResult =>', isDone, time);
+    return isDone ? time : -1;
   }
 
   /** Copies the programs into the task of the next run. */

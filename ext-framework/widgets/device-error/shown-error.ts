@@ -1,19 +1,8 @@
 import type { DeviceException } from '../../contract/device-exception';
-import type { DeviceErrorManager, DeviceErrorUiState } from '../../core/errors/device-error-manager';
+import type { DeviceErrorUiState } from '../../core/errors/device-error-manager';
 import { translate } from '../translate';
 import type { ErrorModalItem } from './error-modal-item';
 import exceptionDefault from './exception-default.svg?inline';
-
-/** The queue as the dialog uses it. */
-export type ErrorQueue = Pick<
-  DeviceErrorManager,
-  | 'uiState'
-  | 'isShowDeviceErrorModal'
-  | 'handleConfirmEvent'
-  | 'handleIgnoreEvent'
-  | 'handleCloseEvent'
-  | 'handleHowResolveEvent'
->;
 
 interface QueuedError extends DeviceException {
   // Message keys in place of the usual texts.

@@ -2,6 +2,7 @@ import { showToast } from '@ovd/ui';
 import type { Component } from 'vue';
 import type { Translate } from '../../contract/app-context';
 import type { KeepAliveMessageData } from '../../contract/ext-events';
+import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import type { ExtMessageBase } from '../../core/base/ext-message-base';
 import type { ExtUi } from '../../core/base/ext-ui';
 import { extAppContextHolder } from '../../core/base/ui-app-context';
@@ -22,7 +23,6 @@ import { KeepAliveMessage } from './keep-alive-message';
 import { type MessageRecord, messageMarkup } from './message-record';
 
 export type KitToast = ReturnType<typeof showToast>;
-type KitToastOptions = Exclude<Parameters<typeof showToast>[0], string | number | undefined>;
 
 /** Texts are message keys, filled with `params`. */
 export interface ExtToastOptions extends Omit<StackToastOptions, 'message'> {
@@ -30,13 +30,27 @@ export interface ExtToastOptions extends Omit<StackToastOptions, 'message'> {
   params?: Record<string, unknown>;
 }
 
-export interface OvdToastOptions extends Omit<KitToastOptions, 'message'> {
+interface KitToastOptions {
   message?: string;
+  icon?: string;
+  iconSize?: number | string;
+  renderType?: 'plain-text' | 'html';
+  wordBreak?: 'break-word' | 'break-all' | 'normal';
+  loadingType?: 'spinner' | 'circular';
+  /** In milliseconds; 0 keeps the toast until it is closed. */
+  duration?: number;
+  forbidClick?: boolean;
+  uniqueId?: string;
+  onClose?: () => void;
+}
+
+/** The message is a key, filled with `params`. */
+export interface OvdToastOptions extends KitToastOptions {
   params?: Record<string, unknown>;
 }
 
 /** Texts are message keys. */
-export interface TipModalOptions extends Partial<TipDialogProps> {
+export interface TipModalOptions extends TipDialogProps {
   content?: string;
   confirmTxt?: string;
   cancelTxt?: string;
@@ -53,7 +67,7 @@ export interface OpenedWidgets {
 
 /** Shows every toast, message and dialog of the extensions. */
 export class ExtUiService implements ExtUi {
-  private readonly messages = new GlobalMessageRegistry(this);
+  readonly messages = new GlobalMessageRegistry(this);
   private readonly keepAlive = new KeepAliveMessage(this);
   /** Open toasts by their `uniqueId`. */
   private readonly kitToasts = new Map<string, KitToast>();
@@ -164,7 +178,7 @@ export class ExtUiService implements ExtUi {
   }
 
   /** A tip dialog with texts as they are. */
-  showOvdModalTip(options: Partial<TipDialogProps>) {
+  showOvdModalTip(options: TipDialogProps) {
     return this.mount(TipDialog, options);
   }
 
@@ -197,9 +211,9 @@ export class ExtUiService implements ExtUi {
   }
 
   /** At most one wizard for each extension. */
-  showNewFirmwareDialog(ext: ExtMessageBase): void {
+  showNewFirmwareDialog(ext: DeviceExtBase): void {
     const { FirmwareUpdateWizard } = this.widgets;
-    const { firmware } = ext as ExtMessageBase & { firmware?: { didLoadFirmwareDialog?: boolean } };
+    const { firmware } = ext;
     if (!FirmwareUpdateWizard || !firmware || firmware.didLoadFirmwareDialog) return;
     firmware.didLoadFirmwareDialog = true;
     this.mount(FirmwareUpdateWizard, {

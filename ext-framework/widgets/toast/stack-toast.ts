@@ -17,7 +17,9 @@ export interface StackToast {
 
 /** Shows one more toast below those that are open. */
 export function openStackToast(options: StackToastOptions): StackToast {
-  const state = shallowReactive<StackToastOptions & { show: boolean }>({ show: false });
+  const state = shallowReactive<StackToastOptions & { show: boolean } & Record<string, unknown>>({
+    show: false,
+  });
   let mounted: MountedPopup | undefined;
 
   const close = () => {
@@ -34,7 +36,9 @@ export function openStackToast(options: StackToastOptions): StackToast {
     id: options.uniqueId ?? '',
     open({ uniqueId, ...shown }) {
       Object.assign(state, shown, { show: true, onClose: close, onClosed: leave });
-      mounted ??= mountPopup(QzToast, state, { appContext: extAppContextHolder.appContext ?? null });
+      mounted ??= mountPopup(QzToast, state, {
+        appContext: extAppContextHolder.appContext ?? null,
+      });
     },
     close,
     get message() {

@@ -1,5 +1,7 @@
 const GAP = 8;
 const TOP = 72;
+/** Where the kit's toasts begin. */
+const KIT_TOP = '--ovd-toast-position-top-distance';
 
 /** Half of the first toast that was ever laid out: later first toasts hang at the same height. */
 let firstHalf = 0;
@@ -7,7 +9,7 @@ let firstHalf = 0;
 const toasts = () => [...document.querySelectorAll<HTMLElement>('.qz-toast')];
 const halfOf = (toast?: HTMLElement) => (toast?.offsetHeight ?? 0) / 2;
 
-/** Toasts hang centred on their top value, one below the other. */
+/** Toasts hang centred on their top value, one below the other, and the kit's below them. */
 function place(column: HTMLElement[], firstCentre: number): void {
   let bottom = 0;
   column.forEach((toast, index) => {
@@ -15,6 +17,8 @@ function place(column: HTMLElement[], firstCentre: number): void {
     toast.style.setProperty('top', `${centre}px`, 'important');
     bottom = centre + halfOf(toast);
   });
+  if (column.length > 0) document.body.style.setProperty(KIT_TOP, `${bottom + GAP}px`);
+  else document.body.style.removeProperty(KIT_TOP);
 }
 
 /** After a toast has appeared or changed. */

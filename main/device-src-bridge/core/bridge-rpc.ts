@@ -1,4 +1,5 @@
 import { createTaggedLogger } from '@/common/log';
+import { registerCommonEndpoints, registerLaserEndpoints, registerPmEndpoints } from '../groups/families';
 import { registerDemoEndpoints } from './demo-endpoints';
 import { dispatch } from './dispatch';
 
@@ -15,7 +16,12 @@ declare global {
 const logger = createTaggedLogger('[BridgeRpc]');
 
 /** The endpoint families; of two endpoints with one url the first stands and the second stops the start. */
-const endpointGroups = [registerDemoEndpoints];
+const endpointGroups = [
+  registerDemoEndpoints,
+  registerCommonEndpoints,
+  registerPmEndpoints,
+  registerLaserEndpoints,
+];
 
 /** Opens the page to calls of the native side. */
 export function initBridgeRpc(): void {

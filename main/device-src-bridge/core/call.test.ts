@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import * as z from 'zod';
 import type { Ext } from '@/ext-framework/contract/ext';
-import type { defineCall as DefineCall } from './call';
+import type { callEndpoint } from './call';
 
-let defineCall: typeof DefineCall;
+let defineCall: typeof callEndpoint;
 let core: typeof import('./call') & typeof import('./shapes');
 let call: (url: string, payload?: unknown) => Promise<unknown>;
 
@@ -29,7 +29,12 @@ beforeEach(async () => {
   const access = await import('@/main/shell/bridge-support/device-access');
   access.setExtGetter(() => ext as unknown as Ext);
   core = { ...(await import('./call')), ...(await import('./shapes')) };
-  defineCall = core.defineCall;
+  const { defineEndpoint } = await import('./registry');
+  defineCall = (row) => {
+    const endpoint = core.callEndpoint(row);
+    defineEndpoint(endpoint);
+    return endpoint;
+  };
   call = async (url, payload) => JSON.parse(await dispatch(url, payload));
   vi.spyOn(console, 'error').mockImplementation(() => {});
   return () => vi.restoreAllMocks();

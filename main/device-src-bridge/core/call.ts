@@ -1,22 +1,30 @@
 import * as z from 'zod';
 import { BusinessError, type CheckKey } from '@/common/business-error';
+import { createTaggedLogger } from '@/common/log';
 import { findMethod, requireExt } from '@/main/shell/bridge-support/device-access';
-import { answer, defineEndpoint } from './registry';
+import { maskedFailure } from './errors';
+import { answer, type BridgeEndpoint, type HandlerResult } from './registry';
 
-/**
- * An endpoint that does no work of its own: it picks a target, makes sure that the method is there, calls
- * it and shapes the answer.
- */
-export interface CallEndpoint<Request extends z.ZodType, Response extends z.ZodType> {
+const logger = createTaggedLogger('[BridgeRpc]');
+
+/** What the native side knows of an endpoint. */
+interface Declaration<Request extends z.ZodType, Response extends z.ZodType> {
   url: string;
   description: string;
   throws?: CheckKey[];
   timeoutMs?: number;
   /** Takes nothing when absent. */
   request?: Request;
-  /** Answers null when absent, whatever the method returned. */
+  /** Answers null when absent, whatever the work gave. */
   response?: Response;
+}
 
+/**
+ * An endpoint that does no work of its own: it picks a target, makes sure that the method is there, calls
+ * it and shapes the answer.
+ */
+export interface CallEndpoint<Request extends z.ZodType, Response extends z.ZodType>
+  extends Declaration<Request, Response> {
   /** The active extension when absent. */
   target?(payload: z.output<Request>): object | Promise<object>;
   /** The method's name, or its dotted path below the target ("apis.enterLowPower"). */
@@ -32,44 +40,84 @@ export interface CallEndpoint<Request extends z.ZodType, Response extends z.ZodT
   guard?: 'optional' | 'none';
   /** The error to fail with in place of the method's own. */
   mapError?(error: unknown, target: object): unknown;
+  /** Answers without waiting for the method, whose failure is only logged. */
+  isDetached?: boolean;
 }
 
-export function defineCall<Request extends z.ZodType = z.ZodVoid, Response extends z.ZodType = z.ZodNull>(
-  call: CallEndpoint<Request, Response>,
-): void {
-  const { url, description, throws, timeoutMs, request = z.void(), response = z.null() } = call;
-  defineEndpoint({
+/** An endpoint with work of its own. */
+export interface WorkEndpoint<Request extends z.ZodType, Response extends z.ZodType>
+  extends Declaration<Request, Response> {
+  run(payload: z.output<Request>): z.input<Response> | Promise<z.input<Response>>;
+}
+
+/** Makes an endpoint of one row of a table. */
+export function callEndpoint<Request extends z.ZodType = z.ZodVoid, Response extends z.ZodType = z.ZodNull>(
+  row: CallEndpoint<Request, Response>,
+): BridgeEndpoint {
+  const { url, response, target: findTarget = requireExt, method, guard, args, shape, isDetached } = row;
+  return createEndpoint(row, async (payload) => {
+    const target = await findTarget(payload);
+    const operation = findOperation(target, method, guard);
+    if (isDetached) {
+      void runDetached(url, () => operation(...(args?.(payload) ?? [])));
+      return answer();
+    }
+    let result: unknown;
+    try {
+      result = await operation(...(args?.(payload) ?? []));
+    } catch (error) {
+      throw row.mapError ? row.mapError(error, target) : error;
+    }
+    if (!response) return answer();
+    return answer(shape ? shape(result, payload) : result);
+  });
+}
+
+async function runDetached(url: string, operation: () => unknown): Promise<void> {
+  try {
+    await operation();
+  } catch (error) {
+    logger.error('failed after its answer', url, maskedFailure(error));
+  }
+}
+
+export function workEndpoint<Request extends z.ZodType = z.ZodVoid, Response extends z.ZodType = z.ZodNull>(
+  work: WorkEndpoint<Request, Response>,
+): BridgeEndpoint {
+  return createEndpoint(work, async (payload) => answer(await work.run(payload)));
+}
+
+function createEndpoint<Request extends z.ZodType, Response extends z.ZodType>(
+  declaration: Declaration<Request, Response>,
+  handler: (payload: z.output<Request>) => Promise<HandlerResult>,
+): BridgeEndpoint {
+  const { url, description, throws, timeoutMs, request = z.void(), response = z.null() } = declaration;
+  return {
     url,
     description,
     throws,
     timeoutMs,
-    request: request as Request,
+    request,
     response,
-    async handler(payload) {
-      const target = (await call.target?.(payload)) ?? requireExt();
-      const result = await run(call, target, payload);
-      if (!call.response) return answer();
-      return answer(call.shape ? call.shape(result, payload) : result);
-    },
-  });
+    handler: (payload) => handler(payload as z.output<Request>),
+  };
 }
 
-async function run<Request extends z.ZodType, Response extends z.ZodType>(
-  { method, args, guard, mapError }: CallEndpoint<Request, Response>,
-  target: object,
-  payload: z.output<Request>,
-): Promise<unknown> {
-  const operation = findMethod(target, method);
-  if (!operation) {
-    if (guard === 'optional') return undefined;
-    if (guard === 'none') throw new TypeError(`${method} is not a function`);
-    throw new BusinessError('METHOD_NOT_AVAILABLE', `${method} is not available on current ext`);
-  }
-  try {
-    return await operation(...(args?.(payload) ?? []));
-  } catch (error) {
-    throw mapError ? mapError(error, target) : error;
-  }
+type Operation = (...args: unknown[]) => unknown;
+
+function findOperation(target: object, path: string, guard?: 'optional' | 'none'): Operation {
+  if (!guard) return requireMethod(target, path);
+  const missing = () => {
+    if (guard === 'none') throw new TypeError(`${path} is not a function`);
+  };
+  return findMethod(target, path) ?? missing;
+}
+
+/** The method at a dotted path below the target, bound to its owner. */
+export function requireMethod(target: object, path: string): Operation {
+  const method = findMethod(target, path);
+  if (!method) throw new BusinessError('METHOD_NOT_AVAILABLE', `${path} is not available on current ext`);
+  return method;
 }
 
 /** The target of calls to one service of the active extension. */

@@ -1,9 +1,9 @@
 import * as z from 'zod';
 import { isBusinessError } from '@/common/business-error';
 import { createTaggedLogger } from '@/common/log';
-import { maskedJson } from '@/common/masked-json';
+import { isRecord } from '@/common/records';
 import { failureEnvelope, ProtocolErrorCode, successEnvelope, type ValidationIssue } from './envelope';
-import { bridgeErrorText, normalizeBridgeError } from './errors';
+import { bridgeErrorText, maskedFailure, normalizeBridgeError } from './errors';
 import { type BridgeEndpoint, endpointRegistry, handlerRegistry } from './registry';
 
 const logger = createTaggedLogger('[BridgeRpc]');
@@ -30,12 +30,11 @@ export async function dispatch(url: string, payload?: unknown): Promise<string> 
 
 /** The native side sends an empty object where an endpoint takes nothing. */
 function readPayload({ request }: BridgeEndpoint, payload: unknown): unknown {
-  const isEmptyObject =
-    typeof payload === 'object' &&
-    payload !== null &&
-    !Array.isArray(payload) &&
-    Object.keys(payload).length === 0;
-  return request instanceof z.ZodVoid && isEmptyObject ? undefined : payload;
+  return request instanceof z.ZodVoid && isEmptyObject(payload) ? undefined : payload;
+}
+
+function isEmptyObject(value: unknown): boolean {
+  return isRecord(value) && Object.keys(value).length === 0;
 }
 
 function invalidPayload(url: string, issues: z.core.$ZodIssue[]): string {
@@ -67,11 +66,6 @@ function failed(url: string, thrown: unknown): string {
   if (isBusinessError(error)) {
     return failureEnvelope(error.code, error.message ?? '', { handlers: error.handlers });
   }
-  // Errors are logged as text: the requests that some carry hold credentials.
-  logger.error(
-    'uncaught exception in handler',
-    url,
-    error instanceof Error ? error.stack : maskedJson(error),
-  );
+  logger.error('uncaught exception in handler', url, maskedFailure(error));
   return failureEnvelope('HANDLER_EXCEPTION', bridgeErrorText(error));
 }

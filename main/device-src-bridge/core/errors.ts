@@ -1,4 +1,5 @@
 import { type BridgeUiHandler, BusinessError, isBusinessError, TOAST_TYPES } from '@/common/business-error';
+import { maskedJson } from '@/common/masked-json';
 
 type Toast = BridgeUiHandler['data'];
 
@@ -41,10 +42,25 @@ export function normalizeBridgeError(thrown: unknown): unknown {
 
 export function bridgeErrorText(thrown: unknown): string {
   if (thrown instanceof Error) return thrown.message;
-  if (typeof thrown === 'string') return thrown;
+  return typeof thrown === 'string' ? thrown : jsonText(thrown);
+}
+
+/** The value as JSON, or its plain text where JSON cannot hold it. */
+export function jsonText(value: unknown): string {
   try {
-    return JSON.stringify(thrown) ?? String(thrown);
+    return JSON.stringify(value) ?? String(value);
   } catch {
-    return String(thrown);
+    return String(value);
   }
+}
+
+/** What the failure itself says; extensions also fail with plain records. */
+export function failureMessage(thrown: unknown): string {
+  const { message } = (thrown ?? {}) as Refusal;
+  return typeof message === 'string' ? message : bridgeErrorText(thrown);
+}
+
+/** For log lines: the requests that some errors carry hold credentials. */
+export function maskedFailure(thrown: unknown): string {
+  return thrown instanceof Error ? (thrown.stack ?? thrown.message) : maskedJson(thrown);
 }

@@ -13,7 +13,7 @@ import { ModuleService } from '@/main/shell/modules/module-service';
 export const appUtils: ExtAppUtils = {
   getVYXStorage,
   getLocalUToken,
-  getDomain: getDomain as unknown as ExtAppUtils['getDomain'],
+  getDomain,
   request,
   gtmDeviceException,
   getCacheUnit,

@@ -54,6 +54,7 @@ export class ExtAppContext implements Contract {
     success: showTipDialog,
     warning: showTipDialog,
   };
+  readonly isDarkMode = DarkModeManager.isDarkMode;
   isShowCameraSecondCalibTip = false;
   private selectionListener: unknown;
 
@@ -177,10 +178,6 @@ export class ExtAppContext implements Contract {
 
   updateLocalImg({ instanceId, img, option }: CanvasBackdrop & { option?: unknown }): void {
     if (instanceId === this.instanceId) editorService().updateLocalImg(img, option);
-  }
-
-  get isDarkMode(): boolean {
-    return DarkModeManager.isDarkMode.value;
   }
 
   is12Inch(): boolean {

@@ -37,10 +37,13 @@ export class LanWatch {
     this.hysteresis.retain(devices.map(getOnlineKey));
     if (!devices.length) return;
     const queue = new AsyncQueue(PINGS_AT_ONCE);
-    signal.addEventListener('abort', () => queue.kill());
+    const kill = () => queue.kill();
+    signal.addEventListener('abort', kill);
     for (const device of devices) void queue.pushAsync(() => this.check(device, signal));
     logger.log('[扫描] 等待 ping 队列排空', devices.length);
     await queue.drain();
+    // The signal is that of the whole scan.
+    signal.removeEventListener('abort', kill);
   }
 
   private async check(device: DeviceItem, signal: AbortSignal): Promise<void> {

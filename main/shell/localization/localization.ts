@@ -12,7 +12,7 @@ import { QoApi } from '@/main/services/facade';
 import { kitLocalePacks } from './kit-locales';
 import { DEFAULT_LANGUAGE, mapToFullLanguageCode, resolveLanguage } from './language-codes';
 import { loadLanguagePack, loadSupportedLanguages, type SupportedLanguage } from './language-packs';
-import { PackUpdater } from './pack-updater';
+import { PackUpdater, type PackVersion } from './pack-updater';
 
 const logger = createLogger('[i18n]');
 
@@ -46,10 +46,10 @@ class Localization {
   supportLangs: SupportedLanguage[] = [];
   readonly nativeLanguagePath = 'language/language.json';
   readonly defaultNativeLanguagePath = 'language/language_en.json';
-  readonly packs = new PackUpdater();
+  private readonly packs = new PackUpdater();
   private basePacks: Packs = {};
   private options: LocalizationOptions = {};
-  private extMessages: Packs = {};
+  private readonly extMessages: Packs = {};
   private otherLocalMessages: Packs = {};
 
   get local(): string {
@@ -107,10 +107,12 @@ class Localization {
     return lang;
   }
 
-  /** Takes the texts that a loaded extension brings. */
+  /** Takes the texts that a loaded extension brings; those of the others stay, whatever language comes next. */
   updateExtLocalFile(packs: Packs): void {
-    for (const [lang, pack] of Object.entries(packs)) this.concatMessages(lang, pack);
-    this.extMessages = packs;
+    for (const [lang, pack] of Object.entries(packs)) {
+      this.concatMessages(lang, pack);
+      this.extMessages[lang] = mergeMessages(this.extMessages[lang], pack);
+    }
   }
 
   /** Replaces the texts that were supplied from outside; those of `lang` serve English as well. */
@@ -169,6 +171,15 @@ class Localization {
     } catch (error) {
       logger.error('updateLanguageToNative error======>', error);
     }
+  }
+
+  checkShouldUpdate(isUS?: boolean): Promise<PackVersion | undefined> {
+    return this.packs.checkShouldUpdate(isUS);
+  }
+
+  /** Ends a running download of packs. */
+  cancel(): void {
+    this.packs.cancel();
   }
 
   /** Installs newer packs when there are any, and shows them at once. */

@@ -1,4 +1,5 @@
 import { compareVersion } from '@/common/versions';
+import { toAppPath } from '@/main/bridge/app-home';
 import { createLogger } from '@/main/bridge/logger';
 import { QoApi } from '@/main/services/facade';
 import { languageManifests } from '@/main/settings';
@@ -67,7 +68,7 @@ export class PackUpdater {
   async update(onProgress?: (progress: number) => void): Promise<boolean> {
     const latest = this.latestVersionInfo ?? (await this.checkShouldUpdate(this.isUS));
     if (!latest) return false;
-    const archive = `/kTranslator-temp/${latest.version}.zip`;
+    const archive = toAppPath(`kTranslator-temp/${latest.version}.zip`);
     try {
       try {
         await QoApi.fileHelper.downloadFile(latest.fileUrl, {
@@ -82,7 +83,7 @@ export class PackUpdater {
         this.downloadCancelable = undefined;
       }
       const folder = await this.unZip(archive);
-      await QoApi.fileHelper.copy(folder, `/${LANGUAGE_FOLDER}`);
+      await QoApi.fileHelper.copy(folder, toAppPath(LANGUAGE_FOLDER));
       void QoApi.fileHelper.delete(archive).catch(() => undefined);
       return true;
     } catch (error) {

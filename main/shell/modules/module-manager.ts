@@ -9,11 +9,13 @@ export interface AppModule {
   name: string;
   routes: RouteRecordRaw[];
   /** Runs before the application exists. */
-  appInit(): Promise<void>;
+  appInit?(): Promise<void>;
   /** Runs once application and stores exist, before the router is installed. */
-  appInstall(app: App): void | Promise<void>;
+  appInstall?(app: App): void | Promise<void>;
   /** Runs when the root component is set up. */
-  appCreated(app?: App): void;
+  appCreated?(app?: App): void;
+  /** Runs once the first page shows: what that page does without is loaded here. */
+  appShown?(): Promise<void>;
 }
 
 /** Keeps the application's modules and drives their start-up; one that fails never stops the others. */
@@ -50,23 +52,30 @@ export class ModuleManager {
   }
 
   appInit(): Promise<void> {
-    return this.forEach('appInit', (module) => module.appInit());
+    return this.forEach('appInit', (module) => module.appInit?.());
   }
 
   integrateToMainApp(app: App, router: Router): Promise<void> {
     this.setApp(app);
     this.setRouter(router);
     return this.forEach('appInstall', async (module) => {
-      await module.appInstall(app);
+      await module.appInstall?.(app);
       for (const route of module.routes) router.addRoute(route);
     });
   }
 
   appCreated(app?: App): Promise<void> {
-    return this.forEach('appCreated', (module) => module.appCreated(app));
+    return this.forEach('appCreated', (module) => module.appCreated?.(app));
   }
 
-  private async forEach(hook: string, run: (module: AppModule) => void | Promise<void>): Promise<void> {
+  appShown(): Promise<void> {
+    return this.forEach('appShown', (module) => module.appShown?.());
+  }
+
+  private async forEach(
+    hook: string,
+    run: (module: AppModule) => void | Promise<void> | undefined,
+  ): Promise<void> {
     const guarded = async (module: AppModule) => {
       try {
         await run(module);

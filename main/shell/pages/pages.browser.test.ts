@@ -114,6 +114,17 @@ describe('page stack', () => {
   });
 });
 
+it('hands out the values of its state as they are', () => {
+  const list = [1];
+  class ListModel extends BaseViewModel<{ list: number[] }> {
+    protected createState() {
+      return { list };
+    }
+    protected setEventHandler() {}
+  }
+  expect(new ListModel().uiState.list === list).toBe(true);
+});
+
 it('ignores state fields that the record does not have', () => {
   const model = new PageModel();
   model.updateState({ other: 1 } as never);

@@ -4,9 +4,9 @@ import {
   onMounted,
   onUnmounted,
   type Ref,
-  readonly,
   ref,
   shallowReactive,
+  shallowReadonly,
   type WatchSource,
   watch,
 } from 'vue';
@@ -31,9 +31,9 @@ export abstract class BaseViewModel<State extends object, Effects extends object
 
   constructor() {
     this._uiState = shallowReactive(this.createState()) as State;
-    this.uiState = readonly(this._uiState) as Readonly<State>;
+    this.uiState = shallowReadonly(this._uiState) as Readonly<State>;
     this._uiEffect = shallowReactive({}) as Partial<Effects>;
-    this.uiEffect = readonly(this._uiEffect) as Readonly<Partial<Effects>>;
+    this.uiEffect = shallowReadonly(this._uiEffect) as Readonly<Partial<Effects>>;
     this.setEventHandler();
     this._effectScope = effectScope(true);
     this._effectScope.run(() => this.initWatch());

@@ -1,10 +1,8 @@
-import { showDialog } from '@ovd/ui';
 import { createLogger } from '@/main/bridge/logger';
 import { QoApi } from '@/main/services/facade';
 import { openFileDialog } from '@/main/services/file/page-files';
 import { trackEvent } from '../analytics/tracking';
 import { AnalyticsEvent } from '../analytics/vocabulary';
-import { translateViaHost } from '../app/translate';
 import { AppType, vyxApp } from '../app/vyx-app';
 import { BaseViewModel } from '../pages/view-model';
 import { imageImportTable } from './bitmap-loader';
@@ -87,16 +85,14 @@ export class ImportFileViewModel extends BaseViewModel<
   }
 
   private offerPermissionPage(): void {
-    const [title, message] = CAMERA_TEXTS[vyxApp.appType];
-    showDialog({
-      title: translateViaHost(title),
-      message: translateViaHost(message),
-      confirmButtonText: translateViaHost('ipad.editor.go_system_setting'),
-      cancelButtonText: translateViaHost('ipad.editor.know'),
-      showCancelButton: true,
-    }).then(
-      () => QoApi.permission.openAppPermissionPage(),
-      () => undefined,
-    );
+    const [title, content] = CAMERA_TEXTS[vyxApp.appType];
+    vyxApp.modal?.showTipModal({
+      title,
+      content,
+      confirmTxt: 'ipad.editor.go_system_setting',
+      cancelTxt: 'ipad.editor.know',
+      hasCancel: true,
+      onConfirm: () => void QoApi.permission.openAppPermissionPage(),
+    });
   }
 }

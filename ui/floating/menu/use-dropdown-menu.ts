@@ -52,6 +52,13 @@ export function useDropdownMenu({ root, trigger, menu, onOpen, onClose }: Dropdo
     onClose();
   }
 
+  /** The key ends the menu only, and not also the popup around it. */
+  function closeOnEscape(event: KeyboardEvent) {
+    if (!isOpen.value) return;
+    event.stopPropagation();
+    close();
+  }
+
   useOutsideClick([root], close);
 
   return {
@@ -61,5 +68,6 @@ export function useDropdownMenu({ root, trigger, menu, onOpen, onClose }: Dropdo
     toggle: () => (isOpen.value ? close() : void open()),
     hide,
     close,
+    closeOnEscape,
   };
 }

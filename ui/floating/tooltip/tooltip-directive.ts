@@ -11,7 +11,7 @@ import {
 import { kitContext } from '../../foundation/installable';
 import { topZIndex } from '../../foundation/layer-order';
 import { kitNamespace } from '../../foundation/naming';
-import { anchorTo } from '../anchor';
+import { anchorTo, loadPlacing } from '../anchor';
 import { DEFAULT_PRESS_MS, pressTimer } from './press-timer';
 import './tooltip.css';
 
@@ -100,7 +100,10 @@ class PressTooltip {
     this.hide();
   }
 
-  private readonly onTouchStart = () => this.press.start(this.options.pressTime);
+  private readonly onTouchStart = () => {
+    void loadPlacing();
+    this.press.start(this.options.pressTime);
+  };
 
   private readonly onTouchEnd = () => {
     this.press.end();

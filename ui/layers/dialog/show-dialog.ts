@@ -29,5 +29,5 @@ export function showDialog(options: DialogOptions): Promise<DialogAction> {
 
 /** `showDialog` with a cancel button. */
 export function showConfirmDialog(options: DialogOptions): Promise<DialogAction> {
-  return showDialog({ showCancelButton: true, ...options });
+  return showDialog({ ...options, showCancelButton: options.showCancelButton ?? true });
 }

@@ -26,6 +26,8 @@ export function useNotificationStackLayout(visible: Readonly<Ref<NotificationRec
       for (const id of arrived) entering.add(id);
       states.value = getAnimStates(ids, notificationHeights, baseTop, { entering, previousTops });
       requestAnimationFrame(() => {
+        // Makes the browser take in the places the cards start from; otherwise nothing moves.
+        document.body.getBoundingClientRect();
         for (const id of arrived) entering.delete(id);
         settle();
       });

@@ -127,8 +127,7 @@ export function removeFromQueue(element: LazyElement): void {
   if (queue.size === 0) listen(false);
 }
 
-export function updateInQueue(element: LazyElement, src: string, arg: string | undefined): void {
-  const lazy = element._lazy;
-  if (lazy?.src !== src || lazy.arg !== arg) addToQueue(element, src, arg);
-  else if (queue.has(element)) void visibilityPass(element);
+/** Looks again whether an element that still waits has come into view. */
+export function checkInQueue(element: LazyElement): void {
+  void visibilityPass(element);
 }

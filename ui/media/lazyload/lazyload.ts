@@ -1,11 +1,14 @@
 import type { App, Directive } from 'vue';
 import type { LazyOptions } from './lazy-options';
-import { addToQueue, type LazyElement, lazyOptions, removeFromQueue, updateInQueue } from './lazy-queue';
+import { addToQueue, checkInQueue, type LazyElement, lazyOptions, removeFromQueue } from './lazy-queue';
 
 /** `x-lazy`: loads the address when the element comes into view. */
 export const vLazy: Directive<LazyElement, string> = {
   mounted: (element, { value, arg }) => addToQueue(element, value, arg),
-  updated: (element, { value, arg }) => updateInQueue(element, value, arg),
+  updated(element, { value, oldValue, arg }) {
+    if (value === oldValue && arg === element._lazy?.arg) checkInQueue(element);
+    else addToQueue(element, value, arg);
+  },
   unmounted: removeFromQueue,
 };
 

@@ -1,0 +1,15 @@
+import './circle-display';
+import './line-display';
+import './path-display';
+import './pen-display';
+import './point-shape-display';
+import './polygon-display';
+import './rect-display';
+import { createDisplayFn } from './factory';
+
+// Extensions reach the factory here. A copy of the library that was loaded earlier keeps its own.
+if (!('createDisplayFn' in globalThis)) {
+  Object.defineProperty(globalThis, 'createDisplayFn', { value: createDisplayFn, enumerable: true });
+}
+
+export { createDisplayFn };

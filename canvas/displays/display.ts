@@ -1,0 +1,232 @@
+import { Container, type Rectangle } from 'pixi.js';
+import { uuid } from '@/common/ids';
+import { copyData } from '@/common/plain-data';
+import { applyMatrix, IDENTITY, invertMatrix } from '../geometry/matrix';
+import type { PathData } from '../geometry/path-data';
+import { degToRad, radToDeg } from '../geometry/points';
+import type { Point } from '../geometry/types';
+import { isPaintVisible, isStrokePaintVisible, mergeDisplayStyle } from '../paint/display-style';
+import { MM_PER_PT } from '../vocab/constants';
+import { defaultDisplayConfig } from '../vocab/defaults';
+import type { DisplayJSON, DisplayPatch } from '../vocab/display-json';
+import type { DisplayConfig, DisplayStyle, DisplayStylePatch } from '../vocab/display-style';
+import { PointEventsMode, ViewType } from '../vocab/display-types';
+import { DisplayEvent } from '../vocab/events';
+import { matrixIn } from './transforms';
+
+/** Fields that a record sets as they are; those that it leaves out stay. */
+const PLAIN_FIELDS = [
+  'type',
+  'lockRatio',
+  'isClosePath',
+  'layerTag',
+  'layerColor',
+  'visible',
+  'originColor',
+  'enableTransform',
+  'visibleState',
+  'lockState',
+  'name',
+  'resourceOrigin',
+  'processId',
+] as const;
+
+/** Fields that a record sets as soon as it has the key. */
+const KEYED_FIELDS = ['groupTag', 'zOrder', 'sourceId'] as const;
+
+const TRANSFORM_FIELDS = ['x', 'y', 'angle', 'scale', 'skew', 'pivot'] as const;
+
+/** Sines and roots leave noise in the last digits, which would make a record written again differ. */
+export const settled = (value: number) => Math.round(value * 1e10) / 1e10 + 0;
+const settledPoint = ({ x, y }: Point): Point => ({ x: settled(x), y: settled(y) });
+
+/** What every object of a design is: it has an identity, a group, a layer and a style, and one kind of record. */
+export class Display extends Container {
+  type = '';
+  override name = '';
+  lockRatio = true;
+  /** False for what was imported without fill and stroke. */
+  isValid = true;
+  enableFill = true;
+  isFill = false;
+  originColor = '#000000';
+  isClosePath = false;
+  exportOption = { removeSamePoint: true };
+  enableTransform = true;
+  /** The user's own settings; `visible` and `enableTransform` also follow the group and the layer. */
+  visibleState = true;
+  lockState = false;
+  resourceOrigin = '';
+  pointEvents: PointEventsMode = PointEventsMode.VISIBLE_PAINTED;
+  displayStyle: DisplayStyle | undefined;
+  config: DisplayConfig = { ...defaultDisplayConfig };
+  sourceId?: string;
+  layerTag?: string;
+  layerColor?: string;
+  customData?: Record<string, unknown>;
+  processId?: string;
+  rootComponentId?: string;
+
+  private ownId = '';
+  private ownGroupTag = '';
+
+  get id(): string {
+    this.ownId ||= uuid();
+    return this.ownId;
+  }
+
+  set id(id: string) {
+    this.ownId = id;
+  }
+
+  /** An empty tag is replaced by one of the display's own at the next read. */
+  get groupTag(): string {
+    this.ownGroupTag ||= uuid();
+    return this.ownGroupTag;
+  }
+
+  set groupTag(tag: string) {
+    this.ownGroupTag = tag;
+  }
+
+  /** The scene graph keeps the children of a container in this order. */
+  get zOrder(): number {
+    return this.zIndex;
+  }
+
+  set zOrder(order: number) {
+    this.zIndex = order;
+  }
+
+  get viewType(): ViewType {
+    return this.config.viewType ?? ViewType.LASER;
+  }
+
+  toJSON(relativeContainer: Container): DisplayJSON {
+    const matrix = matrixIn(this, relativeContainer);
+    const { a, b, c, d } = matrix;
+    const rotation = Math.atan2(b, a);
+    const corner = settledPoint(this.getPointToRelativeElement(relativeContainer));
+    const { x: pivotX, y: pivotY } = this.pivot;
+    const origin = settledPoint(applyMatrix(matrix, { x: pivotX, y: pivotY }));
+    return {
+      id: this.id,
+      name: this.name || null,
+      type: this.type,
+      x: corner.x,
+      y: corner.y,
+      angle: settled(radToDeg(rotation)),
+      scale: { x: settled(Math.hypot(a, b)), y: settled(Math.hypot(c, d)) },
+      skew: { x: settled(rotation - Math.atan2(-c, d)), y: 0 },
+      pivot: { x: 0, y: 0 },
+      localSkew: settledPoint(this.skew),
+      offsetX: origin.x,
+      offsetY: origin.y,
+      lockRatio: this.lockRatio,
+      isClosePath: this.isClosePath,
+      zOrder: this.zOrder,
+      sourceId: this.sourceId,
+      groupTag: this.groupTag,
+      layerTag: this.layerTag,
+      layerColor: this.layerColor,
+      visible: this.visible,
+      originColor: this.originColor,
+      enableTransform: this.enableTransform,
+      visibleState: this.visibleState,
+      lockState: this.lockState,
+      resourceOrigin: this.resourceOrigin,
+      customData: copyData(this.customData),
+      processId: this.processId,
+      rootComponentId: this.rootComponentId ?? '',
+      ...copyData(this.displayStyle),
+    };
+  }
+
+  parseJSON(record: DisplayPatch): void {
+    if (record.id) this.id = record.id;
+    for (const field of KEYED_FIELDS) {
+      if (field in record) this[field] = record[field] as never;
+    }
+    for (const field of PLAIN_FIELDS) {
+      if (record[field] !== undefined) this[field] = record[field] as never;
+    }
+    if (record.customData) this.customData = { ...this.customData, ...record.customData };
+    if (TRANSFORM_FIELDS.some((field) => record[field] !== undefined)) this.parseTransform(record);
+    this.setDisplayStyle(record);
+    this.emit(DisplayEvent.ATTRS_CHANGED, record);
+  }
+
+  private parseTransform({ x, y, angle, scale, skew, pivot }: DisplayPatch): void {
+    if (pivot) this.pivot.copyFrom(pivot);
+    if (scale) this.scale.copyFrom(scale);
+    if (skew) this.skew.copyFrom(skew);
+    if (angle !== undefined) this.rotation = degToRad(angle);
+    this.position.set(x ?? this.x, y ?? this.y);
+  }
+
+  setDisplayStyle(patch: DisplayStylePatch): void {
+    this.displayStyle = mergeDisplayStyle(this.displayStyle, patch);
+  }
+
+  /** The top-left corner of the display's own box, in the coordinates of the container. */
+  getPointToRelativeElement(container: Container): Point {
+    const { x, y } = this.getLocalBounds();
+    return applyMatrix(matrixIn(this, container), { x, y });
+  }
+
+  /** Moves the display until that corner lies at the point. */
+  placeAt(point: Point, container: Container): void {
+    const toParent = this.parent ? invertMatrix(matrixIn(this.parent, container)) : IDENTITY;
+    const from = applyMatrix(toParent, this.getPointToRelativeElement(container));
+    const to = applyMatrix(toParent, point);
+    this.position.set(this.x + to.x - from.x, this.y + to.y - from.y);
+  }
+
+  isFillStyleVisible(): boolean {
+    return this.viewType === ViewType.PRINT && isPaintVisible(this.displayStyle?.fill);
+  }
+
+  isStrokeStyleVisible(): boolean {
+    return this.viewType === ViewType.PRINT && isStrokePaintVisible(this.displayStyle?.stroke);
+  }
+
+  /** In the laser view a display shows either its fill or its outline. */
+  hasVisibleFill(): boolean {
+    return this.viewType === ViewType.PRINT ? this.isFillStyleVisible() : this.enableFill && this.isFill;
+  }
+
+  hasVisibleStroke(): boolean {
+    return this.viewType === ViewType.PRINT ? this.isStrokeStyleVisible() : !this.hasVisibleFill();
+  }
+
+  hasVisiblePaintArea(): boolean {
+    return this.hasVisibleFill() || this.hasVisibleStroke();
+  }
+
+  /** Makes a path the outline of the display's stroke; one inside of the path adds nothing to it. */
+  createStrokeEffectHandler(): (path: PathData) => PathData {
+    return (path) => {
+      const stroke = this.displayStyle?.stroke;
+      if (!stroke || !this.isStrokeStyleVisible() || stroke.alignment === 0) return path;
+      return path.stroke({ ...stroke, width: 2 * stroke.alignment * stroke.width * MM_PER_PT });
+    };
+  }
+
+  /** Whether the display shows anything that could be kept. */
+  isVaild(): boolean {
+    return !this.destroyed && this.isValid && (this.width > 0 || this.height > 0);
+  }
+
+  /** Whether a point of the display's own coordinates lies inside of what it shows. */
+  containsPointExact(_point: Point): boolean {
+    return false;
+  }
+
+  /** Completes what a display needs before it is rendered off screen. */
+  async asyncRenderComputeTask(): Promise<void> {}
+
+  /** The global box with strokes. */
+  getStrokeBounds(skipUpdate = false): Rectangle {
+    return this.getBounds(skipUpdate).rectangle;
+  }
+}

@@ -1,0 +1,86 @@
+import type { Container } from 'pixi.js';
+import { PathData } from '../geometry/path-data';
+import { polygonCommands, writePath } from '../geometry/path-text';
+import { regularPolygonPoints, starPoints } from '../geometry/shapes';
+import type { Point, Size } from '../geometry/types';
+import type { DisplayJSON, DisplayPatch } from '../vocab/display-json';
+import { DisplayType } from '../vocab/display-types';
+import { DragShapeDisplay } from './drag-shape-display';
+import { registerDisplay } from './factory';
+import type { SvgShape } from './svg-shape';
+
+/** A shape whose corners follow from the box that it was drawn in; later sizes are its scale. */
+abstract class PointShapeDisplay extends DragShapeDisplay {
+  count = 3;
+  oWidth = 0;
+  oHeight = 0;
+  /** What the record holds beside the common fields. */
+  protected abstract readonly parameters: readonly (keyof this & string)[];
+
+  abstract getPoints(): Point[];
+
+  protected override buildPath(): PathData {
+    return PathData.fromCommands(polygonCommands(this.getPoints()));
+  }
+
+  protected override setDrawnSize({ width, height }: Size): void {
+    this.oWidth = width;
+    this.oHeight = height;
+  }
+
+  override toJSON(relativeContainer: Container): DisplayJSON {
+    const values = this.parameters.map((name) => [name, this[name]]);
+    return Object.assign(super.toJSON(relativeContainer), Object.fromEntries(values));
+  }
+
+  protected override parseShape(record: DisplayPatch): boolean {
+    const given = this.parameters.filter((name) => typeof record[name] === 'number');
+    for (const name of given) this[name] = record[name] as never;
+    return given.length > 0;
+  }
+
+  /** The record of a path with the same outline. */
+  toPathJSON(relativeContainer: Container): DisplayJSON {
+    const dPath = writePath(polygonCommands(this.getPoints()), { numberSeparator: ' ' });
+    return Object.assign(super.toJSON(relativeContainer), { type: DisplayType.PATH, dPath });
+  }
+
+  override getSVGShape(): SvgShape {
+    const points = this.getPoints().map(({ x, y }) => `${x},${y}`);
+    return { tag: 'polygon', attrs: { points: points.join(' ') } };
+  }
+}
+
+export class RegularPolygonDisplay extends PointShapeDisplay {
+  protected override readonly parameters = ['count', 'oWidth', 'oHeight'] as const;
+
+  constructor(record?: DisplayPatch) {
+    super();
+    this.init(record, { type: DisplayType.REGULAR_POLYGON, isClosePath: true });
+  }
+
+  override getPoints(): Point[] {
+    const { oWidth: width, oHeight: height, count } = this;
+    return regularPolygonPoints({ width, height, count })[0]!;
+  }
+}
+
+export class StarDisplay extends PointShapeDisplay {
+  override count = 5;
+  /** How far the inner corners lie from the centre, as a part of the tips' distance. */
+  starInnerScale = 0.382;
+  protected override readonly parameters = ['count', 'starInnerScale', 'oWidth', 'oHeight'] as const;
+
+  constructor(record?: DisplayPatch) {
+    super();
+    this.init(record, { type: DisplayType.STAR, isClosePath: true });
+  }
+
+  override getPoints(): Point[] {
+    const { oWidth: width, oHeight: height, count, starInnerScale: innerScale } = this;
+    return starPoints({ width, height, count, innerScale })[0]!;
+  }
+}
+
+registerDisplay(DisplayType.REGULAR_POLYGON, (record) => new RegularPolygonDisplay(record));
+registerDisplay(DisplayType.STAR, (record) => new StarDisplay(record));

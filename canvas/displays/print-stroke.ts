@@ -1,0 +1,46 @@
+import { decomposeMatrixToTransform, invertMatrix } from '../geometry/matrix';
+import { approxEqual } from '../geometry/numbers';
+import type { Matrix } from '../geometry/types';
+import { isPaintOpaque } from '../paint/display-style';
+import { type StrokedPath, strokeTriangles } from '../path/stroke-triangles';
+import type { StrokePaint } from '../vocab/display-style';
+import { PaintedMesh } from './painted-mesh';
+
+/** What of a paint gives the stroke its shape. */
+const SHAPE_FIELDS = ['width', 'cap', 'join', 'miterLimit', 'alignment'] as const;
+
+/**
+ * The stroke of a display in the print view. It is drawn in millimetres, along the path as the display's scale and
+ * skew make it, and then set back by both: so it keeps its width.
+ */
+export class PrintStroke extends PaintedMesh {
+  private drawn?: { stroked: StrokedPath; frame: Matrix; paint: StrokePaint };
+
+  /** Draws the stroke anew when its shape is another one; answers whether it was. */
+  follow(stroked: StrokedPath, local: Matrix, paint: StrokePaint): boolean {
+    const frame = scaleAndSkew(local);
+    const { drawn } = this;
+    if (
+      drawn?.stroked === stroked &&
+      isSameFrame(drawn.frame, frame) &&
+      SHAPE_FIELDS.every((field) => drawn.paint[field] === paint[field]) &&
+      isPaintOpaque(drawn.paint) === isPaintOpaque(paint)
+    ) {
+      return false;
+    }
+    this.drawn = { stroked, frame, paint };
+    this.setShape(strokeTriangles(stroked, frame, paint));
+    decomposeMatrixToTransform(this, invertMatrix(frame));
+    return true;
+  }
+}
+
+/** The matrix without its translation and its rotation. */
+export function scaleAndSkew({ a, b, c, d }: Matrix): Matrix {
+  const scale = Math.hypot(a, b);
+  return { a: scale, b: 0, c: (a * c + b * d) / scale, d: (a * d - b * c) / scale, tx: 0, ty: 0 };
+}
+
+function isSameFrame(one: Matrix, other: Matrix): boolean {
+  return approxEqual(one.a, other.a) && approxEqual(one.c, other.c) && approxEqual(one.d, other.d);
+}

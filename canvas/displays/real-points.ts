@@ -1,0 +1,57 @@
+import type { Container } from 'pixi.js';
+import { createTaggedLogger } from '@/common/log';
+import { applyMatrix } from '../geometry/matrix';
+import { addPointToBounds } from '../geometry/rects';
+import type { Bounds, Matrix, Point } from '../geometry/types';
+import type { Display } from './display';
+import { matrixIn } from './transforms';
+
+const log = createTaggedLogger('[display]');
+
+/** The points of a flat list; those that are no numbers are left out. */
+export function combinePoints(coordinates: ArrayLike<number>): Point[] {
+  const points: Point[] = [];
+  for (let at = 0; at < coordinates.length; at += 2) {
+    const x = coordinates[at]!;
+    const y = coordinates[at + 1]!;
+    if (Number.isNaN(x) || Number.isNaN(y)) log.warn('pathPointUtils combinePoints points is NaN!!');
+    else points.push({ x, y });
+  }
+  return points;
+}
+
+/** The points of the display in the container's coordinates, or in its own without a container. */
+export function pointsInContainer(points: Point[], display: Container, container?: Container): Point[] {
+  if (!container) return points;
+  const matrix = matrixIn(display, container);
+  return points.map((point) => applyMatrix(matrix, point));
+}
+
+/** The outline as one list of points, each of them once unless the display's export asks for all. */
+export function displayRealPoints(
+  display: Display & { getOriginalPoints(): number[] },
+  container?: Container,
+): Point[][] {
+  const points = pointsInContainer(combinePoints(display.getOriginalPoints()), display, container);
+  if (!display.exportOption.removeSamePoint) return [points];
+  const seen = new Set<string>();
+  return [
+    points.filter(({ x, y }) => {
+      const key = `${x},${y}`;
+      return !seen.has(key) && seen.add(key);
+    }),
+  ];
+}
+
+export function addPointsToBounds<B extends Bounds>(
+  bounds: B,
+  coordinates: ArrayLike<number>,
+  { a, b, c, d, tx, ty }: Matrix,
+): B {
+  for (let at = 0; at < coordinates.length; at += 2) {
+    const x = coordinates[at]!;
+    const y = coordinates[at + 1]!;
+    addPointToBounds(bounds, a * x + c * y + tx, b * x + d * y + ty);
+  }
+  return bounds;
+}

@@ -1,0 +1,190 @@
+import { expect, test } from 'vitest';
+import { parsePathString } from '../geometry/path-data';
+import { polygonArea } from '../geometry/segments';
+import { loadPathGeometryKit } from '../kit/path-kit';
+import type { Triangles } from '../kit/tessellator';
+import { defaultDisplayStyle } from '../vocab/defaults';
+import { dashContour } from './dashes';
+import { fanTriangles } from './fan';
+import { buildContourLine, buildRoundArc, type LineStyle, type TriangleLists } from './line-geometry';
+import { type Contour, contoursContain, outlineOf } from './outline';
+import { isClosingPoint, penCommands } from './pen-path';
+import { pointsToPathString } from './points-text';
+import { fillTriangles, strokeTriangles } from './stroke-triangles';
+
+function areaOf({ vertices, elements }: Triangles): number {
+  let area = 0;
+  for (let at = 0; at < elements.length; at += 3) {
+    area += polygonArea(
+      [...elements.slice(at, at + 3)].flatMap((i) => [vertices[2 * i]!, vertices[2 * i + 1]!]),
+    );
+  }
+  return area;
+}
+
+const square = (from: number, to: number): Contour => [from, from, to, from, to, to, from, to, from, from];
+const corner: Contour = [0, 0, 10, 0, 10, 10];
+
+test('curves are cut to the tolerance, their box is exact', () => {
+  const circle = parsePathString('M0 5A5 5 0 1 1 10 5A5 5 0 1 1 0 5Z');
+  const [coarse, fine] = [0.5, 0.005].map((tolerance) => outlineOf(circle, tolerance));
+  expect(fine!.contours[0]!.length).toBeGreaterThan(5 * coarse!.contours[0]!.length);
+  for (const { bounds, contours } of [coarse!, fine!]) {
+    expect(bounds.width).toBeCloseTo(10, 5);
+    expect(contours[0]!.slice(0, 2)).toEqual([0, 5]);
+  }
+  const strays = fine!.contours[0]!.map((x, at, all) =>
+    at % 2 === 0 ? Math.abs(Math.hypot(x - 5, all[at + 1]! - 5) - 5) : 0,
+  );
+  expect(Math.max(...strays)).toBeLessThan(0.005);
+});
+
+test.each<[string, Partial<LineStyle>, Contour, number]>([
+  ['a closed square without ends', {}, square(0, 10), 80],
+  ['a miter', {}, corner, 40],
+  ['a corner cut off beyond the miter limit', { miterLimit: 1 }, corner, 39.5],
+  ['a bevel', { join: 'bevel' }, corner, 39.5],
+  ['a round join', { join: 'round' }, corner, 39 + Math.PI / 4],
+  ['square ends', { cap: 'square' }, corner, 44],
+  ['round ends', { cap: 'round' }, corner, 40 + Math.PI],
+  ['a line that turns back', { join: 'bevel' }, [0, 0, 10, 0, 4, 0], 32],
+  ['a point', {}, [3, 3, 3, 3], 0],
+])('a stroke of width 2 with %s covers its area', (_name, style, contour, area) => {
+  const lists: TriangleLists = { vertices: [], indices: [] };
+  const line = { width: 2, cap: 'butt', join: 'miter', miterLimit: 4, alignment: 0.5, ...style } as const;
+  buildContourLine(contour, line, lists);
+  const triangles = { vertices: new Float32Array(lists.vertices), elements: new Uint32Array(lists.indices) };
+  expect(areaOf(triangles)).toBeCloseTo(area, 1);
+});
+
+test('a quarter turn of radius 1 is a fan of eight', () => {
+  expect(buildRoundArc(0, 0, 1, 0, 0, 1, [], true)).toBe(16);
+});
+
+test.each([
+  [
+    [10, 5],
+    0,
+    [
+      [0, 10],
+      [15, 25],
+    ],
+  ],
+  [
+    [10, 5],
+    4,
+    [
+      [0, 6],
+      [11, 21],
+      [26, 30],
+    ],
+  ],
+  [
+    [10, 5],
+    12,
+    [
+      [3, 13],
+      [18, 28],
+    ],
+  ],
+  [
+    [10, 5],
+    -5,
+    [
+      [5, 15],
+      [20, 30],
+    ],
+  ],
+  // Dashes and gaps change places from round to round.
+  [
+    [10],
+    0,
+    [
+      [0, 10],
+      [20, 30],
+    ],
+  ],
+  [[], 0, [[0, 30]]],
+  [[0, 0], 0, [[0, 30]]],
+  [[5, -1], 0, [[0, 30]]],
+])('a line of 30 with dashes %j from %d on', (dashArray, dashOffset, expected) => {
+  const dashes = dashContour([0, 0, 30, 0], { dashArray, dashOffset });
+  expect(dashes.map((dash) => [dash[0], dash.at(-2)])).toEqual(expected);
+});
+
+test('the dashes of a closed contour begin in the middle of its closing edge and run round its corners', () => {
+  expect(dashContour(square(0, 10), { dashArray: [10, 100] })).toEqual([[0, 5, 0, 0, 5, 0]]);
+});
+
+test('fills follow their rule, with a fan where one is enough', () => {
+  const nested = [square(0, 10), square(2, 8)];
+  expect(areaOf(fillTriangles(nested, 'evenodd'))).toBeCloseTo(64);
+  expect(areaOf(fillTriangles(nested, 'nonzero'))).toBeCloseTo(100);
+  expect([5, 1].map((x) => contoursContain(nested, 'evenodd', { x, y: 5 }))).toEqual([false, true]);
+  expect(contoursContain(nested, 'nonzero', { x: 5, y: 5 })).toBe(true);
+
+  const crescent = [0, 0, 10, 0, 10, 10, 9, 10, 9, 1, 0, 1];
+  const eight = [0, 0, 10, 10, 10, 0, 0, 10];
+  const twice = [...square(0, 10), ...square(0, 10)];
+  for (const contour of [crescent, eight, twice]) expect(fanTriangles(contour)).toBeUndefined();
+  expect(areaOf(fanTriangles(square(0, 10))!)).toBeCloseTo(100);
+  expect(areaOf(fillTriangles([eight], 'nonzero'))).toBeCloseTo(50);
+  expect(areaOf(fillTriangles([[0, 0, Number.NaN, 5, 5, 5], square(0, 2)], 'nonzero'))).toBeCloseTo(4);
+});
+
+test('strokes on one side stay there, faint ones cover no point twice', async () => {
+  await loadPathGeometryKit();
+  const path = parsePathString('M0 0H10V10H0Z');
+  const shape = { path, fillRule: 'nonzero', ...outlineOf(path, 0.02) } as const;
+  const identity = { a: 1, b: 0, c: 0, d: 1, tx: 0, ty: 0 };
+  const width = 72 / 25.4;
+  const area = (style: object) =>
+    areaOf(strokeTriangles(shape, identity, { ...defaultDisplayStyle.stroke, width, ...style }));
+  expect(area({ alignment: 0 })).toBeCloseTo(36, 1);
+  expect(area({ alignment: 1 })).toBeCloseTo(44, 1);
+  expect(area({ alignment: 0.5 })).toBeCloseTo(40, 1);
+  expect(area({ alpha: 0.5 })).toBeCloseTo(40, 1);
+});
+
+test('a pen path takes the simplest segment that its handles allow', () => {
+  const points = [
+    { x: 0, y: 0 },
+    { x: 10, y: 0 },
+    { x: 10, y: 10 },
+  ];
+  const corners = [...penCommands({ points, controlPoints: {}, isClosePath: true })];
+  expect(corners.map(({ type }) => type).join('')).toBe('MLLL');
+  const handles = [
+    { x: 5, y: -5 },
+    { x: 15, y: 5 },
+  ];
+  const smooth = [...penCommands({ points, controlPoints: { 1: handles }, isClosePath: false })];
+  expect(smooth.slice(1)).toEqual([
+    { type: 'Q', values: [5, -5, 10, 0] },
+    { type: 'Q', values: [15, 5, 10, 10] },
+  ]);
+  const both = [...penCommands({ points, controlPoints: { 1: handles, 2: handles }, isClosePath: false })];
+  expect(both[2]).toEqual({ type: 'C', values: [15, 5, 5, -5, 10, 10] });
+});
+
+test('lists of points become a path text', () => {
+  const points = [
+    { x: 5, y: 2 },
+    { x: 3, y: 4 },
+  ];
+  expect(pointsToPathString([points])).toBe('M5, 2L3, 4Z');
+  expect(pointsToPathString([points], 3, false, 1, 0, 1)).toBe('M2.7, 0.7L2, 1.3');
+  expect(pointsToPathString([])).toBe('M0,0');
+});
+
+test('a click near the first anchor closes a path that reaches beyond it', () => {
+  const points = [
+    { x: 0, y: 0 },
+    { x: 50, y: 0 },
+    { x: 50, y: 50 },
+  ];
+  expect(isClosingPoint({ x: 1, y: 2 }, points)).toBe(true);
+  expect(isClosingPoint({ x: 3, y: 0 }, points)).toBe(false);
+  expect(isClosingPoint({ x: 1, y: 1 }, [points[0]!, { x: 2, y: 2 }])).toBe(false);
+  expect(isClosingPoint({ x: 1, y: 1 }, [])).toBe(false);
+});

@@ -1,0 +1,40 @@
+import { nameSet, type ValueOf } from '@/common/value-set';
+
+/** The kind of a display: the `type` of its record and its key in the display factory. */
+export const DisplayType = nameSet(
+  'CIRCLE',
+  'RECT',
+  'REGULAR_POLYGON',
+  'STAR',
+  'TEXT',
+  'PATH',
+  'LINE',
+  'PEN',
+  'COMPONENT',
+  'BITMAP',
+  'POLYGON',
+  // The node markers of the vector editor are never stored and never built by the factory.
+  'ANCHOR_POINT',
+  'CONTROL_POINT',
+);
+export type DisplayType = ValueOf<typeof DisplayType>;
+
+/** "laser" draws displays in the colour of their layer, "print" with their own paints. */
+export const ViewType = { LASER: 'laser', PRINT: 'print' } as const;
+export type ViewType = ValueOf<typeof ViewType>;
+
+/** Whether a point hits a display only on what it paints, or everywhere inside its outline. */
+export const PointEventsMode = { VISIBLE_PAINTED: 'visiblePainted', ALL: 'all' } as const;
+export type PointEventsMode = ValueOf<typeof PointEventsMode>;
+
+/** Patterns and images are drawn and exported as plain colours. */
+export const PaintType = {
+  COLOR: 'color',
+  GRADIENT: 'gradient',
+  PATTERN: 'pattern',
+  IMAGE: 'image',
+} as const;
+export type PaintType = ValueOf<typeof PaintType>;
+
+export const GradientType = { LINEAR: 'linear', RADIAL: 'radial' } as const;
+export type GradientType = ValueOf<typeof GradientType>;

@@ -1,0 +1,29 @@
+import { MockKey } from './mock-key';
+import { normalizeFirmwareVersion, type PackageVersion } from './package-versions';
+
+/** What a test has stored under the key, else the real value. */
+export function readStoredOverride(key: string, value = ''): string {
+  return localStorage.getItem(key) || value;
+}
+
+export interface ResolvedFirmwareVersion {
+  version: string;
+  /** The version that the query goes by. */
+  mockVersion: string;
+  /** Absent while the version is not known. */
+  contentVersion?: string;
+}
+
+export function resolveFirmwareVersion(version: string): ResolvedFirmwareVersion {
+  const mockVersion = readStoredOverride(MockKey.FirmwareVer, version);
+  return { version, mockVersion, contentVersion: normalizeFirmwareVersion(mockVersion) };
+}
+
+/** A query needs the version of at least one package. */
+export function hasPackageContentVersion(packages: readonly Partial<PackageVersion>[] = []): boolean {
+  return packages.some(({ contentVersion }) => Boolean(contentVersion?.trim()));
+}
+
+export function sumFileSize(files: readonly { fileSize: number }[]): number {
+  return files.reduce((sum, { fileSize }) => sum + fileSize, 0);
+}

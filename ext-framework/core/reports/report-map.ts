@@ -1,0 +1,30 @@
+import type { DeviceException } from '../../contract/device-exception';
+
+/** What a device says by itself. */
+export interface DeviceReport {
+  level?: string;
+  module?: string;
+  type?: string;
+  info?: unknown;
+}
+
+/** Takes the report in, and answers the alarm that it raises, if any. */
+export type ReportHandler<E> = (ext: E, report: DeviceReport) => DeviceException | undefined;
+
+/** By level, module and type; a handler in place of the types serves all of them. */
+export type ReportMap<E> = Readonly<
+  Record<string, Readonly<Record<string, ReportHandler<E> | Readonly<Record<string, ReportHandler<E>>>>>>
+>;
+
+/** The names come from the device: what it makes up has no handler. */
+export function findReportHandler<E>(
+  map: ReportMap<E>,
+  { level = '', module = '', type = '' }: DeviceReport,
+): ReportHandler<E> | undefined {
+  const handlers = ownEntry(ownEntry(map, level), module);
+  return typeof handlers === 'function' ? handlers : ownEntry(handlers, type);
+}
+
+function ownEntry<T>(record: Readonly<Record<string, T>> | undefined, name: string): T | undefined {
+  return record && Object.hasOwn(record, name) ? record[name] : undefined;
+}

@@ -1,0 +1,22 @@
+import type { ExtDefinition } from './contract/definition';
+import type { Platform } from './contract/platform';
+import { DeviceExtBase } from './core/base/device-ext-base';
+import type { ExtContexts } from './core/base/ext-context-base';
+import type { ExtParts } from './core/base/parts';
+import type { MessageCatalogue } from './messages/catalogue';
+import { sharedMessages } from './messages/shared-messages';
+import { standardParts } from './standard-parts';
+
+/** What every model's `Ext` derives from: it needs the model's record, and takes parts of the model's own. */
+export class DeviceExt extends DeviceExtBase {
+  override lang: MessageCatalogue = sharedMessages;
+
+  constructor(
+    definition: ExtDefinition,
+    contexts: ExtContexts,
+    platform: Platform,
+    ownParts: Partial<ExtParts> = {},
+  ) {
+    super(definition, contexts, platform, { ...standardParts, ...ownParts });
+  }
+}

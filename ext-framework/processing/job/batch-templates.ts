@@ -1,0 +1,77 @@
+import type { BatchTemplate, BatchTemplateService } from '../../contract/batch-templates';
+import { BatchEntryType } from '../../contract/processing';
+import type { DeviceExtBase } from '../../core/base/device-ext-base';
+
+export interface BatchTemplateStatus {
+  /** Orders of the current step. */
+  processing: number[];
+  beginTemplateOrder?: number;
+  endTemplateOrder?: number;
+  /** Where the previous step ended. */
+  lastTimeTemplateOrder?: number;
+  skipped: number[];
+}
+
+/** Hands the templates of a batch out, one step of several places after the other. */
+export class BatchTemplates {
+  originBatchTemplateData: (BatchTemplate & { templateId: string })[] = [];
+  /** Those still to run. */
+  batchTemplateData: (BatchTemplate & { templateId: string })[] = [];
+  isBatchTemplateEmpty = false;
+  readonly batchTemplateStatus: BatchTemplateStatus = { processing: [], skipped: [] };
+
+  constructor(
+    private readonly ext: Pick<DeviceExtBase, 'extInfo'>,
+    private readonly service: BatchTemplateService,
+  ) {}
+
+  toggleBatchProcessModalVisible(isVisible: boolean): void {
+    this.service.batchTemplateData.setEntryType(BatchEntryType.BATCH_PROCESSING);
+    this.service.toggleModalVisible(isVisible);
+  }
+
+  checkVariableElement(): boolean {
+    return Boolean(this.service.batchTemplateData.varListModel.activeVar?.length);
+  }
+
+  async getBatchTemplateData(): Promise<void> {
+    const table = Object.entries(await this.service.getProcessTableData());
+    this.originBatchTemplateData = table.map(([templateId, template]) => ({ ...template, templateId }));
+    this.batchTemplateData = [...this.originBatchTemplateData];
+  }
+
+  initBatchTemplateSkipped(): void {
+    Object.assign(this.batchTemplateStatus, {
+      skipped: [],
+      beginTemplateOrder: undefined,
+      endTemplateOrder: undefined,
+    });
+    this.isBatchTemplateEmpty = false;
+    this.ext.extInfo = { batchTemplateSkip: [] };
+  }
+
+  /** Takes the next templates for the places of a step; answers the places that got one. */
+  calculateBatchTemplateStatus<T extends object>(places: T[]): (T & { batchTemplateItemId: string })[] {
+    const templates = this.batchTemplateData.slice(0, places.length);
+    const status = this.batchTemplateStatus;
+    status.lastTimeTemplateOrder = status.endTemplateOrder;
+    status.processing = templates.map(({ order }) => order);
+    status.beginTemplateOrder = templates[0]?.order;
+    // A step that is not full has no end of its own.
+    status.endTemplateOrder = templates[places.length - 1]?.order ?? status.endTemplateOrder;
+    this.keepPending(this.batchTemplateData.slice(places.length));
+    return templates.map(({ templateId }, at) => ({ ...places[at]!, batchTemplateItemId: templateId }));
+  }
+
+  skipBatchTemplate(skippedOrder: number): void {
+    const { skipped } = this.batchTemplateStatus;
+    skipped.push(skippedOrder);
+    this.ext.extInfo = { batchTemplateSkip: [...skipped] };
+    this.keepPending(this.batchTemplateData.filter(({ order }) => order !== skippedOrder));
+  }
+
+  private keepPending(templates: typeof this.batchTemplateData): void {
+    this.batchTemplateData = templates;
+    if (templates.length === 0) this.isBatchTemplateEmpty = true;
+  }
+}

@@ -1,0 +1,37 @@
+import { Accessories } from './core/accessories/accessories';
+import { WifiConfig } from './core/ap-wifi/wifi-config';
+import type { ExtParts } from './core/base/parts';
+import { actionChecks } from './core/checks/action-checks';
+import { allFeatureSupports } from './core/checks/feature-gates';
+import { DeviceErrorManager } from './core/errors/device-error-manager';
+import { photoTransferAction } from './core/errors/photo-transfer';
+import { ProcessController } from './processing/controller/process-controller';
+import type { ProcessingExt } from './processing/controller/processing-ext';
+import { BatchTemplates } from './processing/job/batch-templates';
+import { GcodeBuilder } from './processing/job/gcode-builder';
+import { JobTasks } from './processing/job/job-tasks';
+import { SegmentedProcess } from './processing/job/segmented-process';
+import { extUi } from './widgets/ext-ui';
+
+/** Device messages that every extension serves, by their `module`. */
+export const extMqttActions: ExtParts['mqttActions'] = { 'ext:photo_transfer': photoTransferAction };
+
+/** What the extensions of all models are put together from. */
+export const standardParts: ExtParts = {
+  ui: extUi,
+  checks: actionChecks,
+  mqttActions: extMqttActions,
+  allFeatureSupports,
+  errors: (ext) => new DeviceErrorManager(ext),
+  // The model brings the requests to its machine.
+  processing: (ext) => new ProcessController(ext as ProcessingExt),
+  segmentedProcess: (ext) => new SegmentedProcess(ext),
+  wifiConfig: () => new WifiConfig(),
+  gcodeBuilder: (ext) => new GcodeBuilder(ext),
+  accessoryControl: (ext) => new Accessories(ext),
+  tasks: (ext) => new JobTasks(ext),
+  batchTemplates(ext) {
+    const { batchTemplateService } = ext.appContext;
+    return batchTemplateService && new BatchTemplates(ext, batchTemplateService);
+  },
+};

@@ -1,0 +1,166 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ref } from 'vue';
+import { hostPage } from '../contract/host-page';
+import { extAppContextHolder } from '../core/base/ui-app-context';
+import { DeviceErrorManager } from '../core/errors/device-error-manager';
+import { extUi } from './ext-ui';
+import { mountToBody } from './mount-to-body';
+import { find, findAll, preparePage, texts } from './page-for-test';
+import PadTipDialog from './tip-dialog/PadTipDialog.vue';
+import PhoneTipDialog from './tip-dialog/PhoneTipDialog.vue';
+
+let leavePage: () => void;
+beforeEach(() => {
+  leavePage = preparePage();
+});
+afterEach(() => leavePage());
+
+const isGone = (selector: string) => vi.waitFor(() => expect(findAll(selector)).toHaveLength(0));
+
+/** A callback that ends when the test says so. */
+function pending() {
+  let settle = { resolve: () => {}, reject: (_reason: Error) => {} };
+  const callback = vi.fn(
+    () =>
+      new Promise<void>((resolve, reject) => {
+        settle = { resolve, reject };
+      }),
+  );
+  return { callback, resolve: () => settle.resolve(), reject: () => settle.reject(new Error('no answer')) };
+}
+
+const openTip = (form: typeof PadTipDialog | typeof PhoneTipDialog, props: object) =>
+  mountToBody(extAppContextHolder.appContext, form, { title: 'Sure?', ...props });
+
+test('the pad’s tip waits for its callback, and stays open when that fails', async () => {
+  const start = pending();
+  const onClose = vi.fn();
+  openTip(PadTipDialog, { confirm: start.callback, onClose });
+  const confirm = find('.common-primary-btn');
+  confirm.click();
+  confirm.click();
+  await vi.waitFor(() => expect(confirm.ariaBusy).toBe('true'));
+  expect(start.callback).toHaveBeenCalledOnce();
+  start.reject();
+  await vi.waitFor(() => expect(confirm.ariaBusy).toBeNull());
+
+  confirm.click();
+  await vi.waitFor(() => expect(start.callback).toHaveBeenCalledTimes(2));
+  expect(onClose).not.toHaveBeenCalled();
+  start.resolve();
+  await vi.waitFor(() => expect(onClose).toHaveBeenCalledExactlyOnceWith(false));
+  // While it fades.
+  confirm.click();
+  expect(start.callback).toHaveBeenCalledTimes(2);
+  await isGone('.tip-modal');
+});
+
+test('the pad’s tip can be cancelled while its confirmation is still running', async () => {
+  const [start, cancel, onClose] = [pending(), vi.fn(), vi.fn()];
+  openTip(PadTipDialog, { confirm: start.callback, cancel, onClose });
+  find('.common-primary-btn').click();
+  find('.common-default-btn').click();
+  await isGone('.tip-modal');
+  start.resolve();
+  await Promise.resolve();
+  expect(cancel).toHaveBeenCalledOnce();
+  expect(onClose).toHaveBeenCalledOnce();
+});
+
+test.each(['resolve', 'reject'] as const)(
+  'the phone’s tip leaves the page after its callback has ended (%s)',
+  async (end) => {
+    const [start, cancel, onClose] = [pending(), vi.fn(), vi.fn()];
+    openTip(PhoneTipDialog, { confirm: start.callback, cancel, onClose });
+    find('.ovd-dialog__confirm').click();
+    await vi.waitFor(() => expect(start.callback).toHaveBeenCalledOnce());
+    expect(onClose).not.toHaveBeenCalled();
+    start[end]();
+    await vi.waitFor(() => expect(onClose).toHaveBeenCalledOnce());
+    await isGone('.ovd-dialog');
+    expect(cancel).not.toHaveBeenCalled();
+  },
+);
+
+test('a device is renamed to what was typed, never to nothing or while a word is being composed', async () => {
+  const onConfirm = vi.fn();
+  extUi.showRenameModal({ name: ' ', title: 'Name', confirmTxt: 'Save', supportEmoji: false, onConfirm });
+  const input = find('.common-input-pop input') as HTMLInputElement;
+  const save = find('.footer_btn .ovd-button--primary') as HTMLButtonElement;
+  const compose = (state: 'start' | 'end') =>
+    input.dispatchEvent(new CompositionEvent(`composition${state}`, { bubbles: true }));
+  expect(save.disabled).toBe(true);
+
+  compose('start');
+  input.value = 'Laser 🔥 2 ';
+  input.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  await vi.waitFor(() => expect(save.disabled).toBe(false));
+  save.click();
+  compose('end');
+  await vi.waitFor(() => expect(input.value).toBe('Laser  2 '));
+  expect(onConfirm).not.toHaveBeenCalled();
+  save.click();
+  await vi.waitFor(() => expect(onConfirm).toHaveBeenCalledExactlyOnceWith('Laser  2'));
+  await isGone('.common-input-pop');
+});
+
+function deviceWithErrors() {
+  const ext = {
+    id: 'SabloMax',
+    ui: extUi,
+    config: {},
+    deviceInfo: { name: 'Laser' },
+    appContext: { isDarkMode: ref(true) },
+  };
+  const errors = new DeviceErrorManager(ext as never);
+  return { errors, ext: Object.assign(ext, { deviceErrorManager: errors }) as never };
+}
+
+const press = (kind: 'confirm' | 'cancel') => find(`.device-error-modal .${kind}-button`).click();
+const errorTitle = () => texts('.device-error-modal .device-modal__title');
+
+test('device errors are shown one after the other, then the dialog leaves the page', async () => {
+  const { errors } = deviceWithErrors();
+  errors.insertDeviceError({ code: 'A', msg: 'a', title: 'Fan', content: 'It stands.', darkImg: 'data:,x' });
+  errors.insertDeviceError({ code: 'B', msg: 'b', isShowCode: true, canBeIgnored: false });
+  await vi.waitFor(() => expect(errorTitle()).toEqual(['【Laser\u00a0\u00a0b.title】']));
+  expect(texts('.device-modal__text')).toEqual(['b.content (t7k_app.error_code_1 B)']);
+  expect(findAll('.cancel-button')).toEqual([]);
+
+  press('confirm');
+  await vi.waitFor(() => expect(errorTitle()).toEqual(['【Laser\u00a0\u00a0Fan】']));
+  expect(find('.device-modal__image').getAttribute('src')).toBe('data:,x');
+  press('confirm');
+  await isGone('.device-error-modal');
+});
+
+test('a false flame alarm is reported as such, and its tip confirms no alarm that came later', async () => {
+  const track = vi.fn();
+  Object.assign(hostPage, { sensors: { track } });
+  const { errors } = deviceWithErrors();
+  try {
+    errors.insertDeviceError({ code: 'fire', msg: 'fire', type: 'fire', canBeIgnored: false });
+    press('cancel');
+    errors.insertDeviceError({ code: 'B', msg: 'b' });
+    find('.tip-modal .ovd-button').click();
+    await isGone('.tip-modal');
+    expect(errors.errorModalList.map(({ code }) => code)).toEqual(['B', 'fire']);
+
+    press('confirm');
+    await vi.waitFor(() => expect(errorTitle()).toEqual(['【Laser\u00a0\u00a0fire.title】']));
+    press('cancel');
+    find('.tip-modal .ovd-button').click();
+    await isGone('.device-error-modal');
+    expect(track.mock.calls.map(([, { type }]) => type)).toEqual(['falseFlame', 'falseFlame']);
+  } finally {
+    Object.assign(hostPage, { sensors: undefined });
+  }
+});
+
+test('a notice of its own closes without touching the queue', async () => {
+  const { ext } = deviceWithErrors();
+  extUi.showDeviceErrorModal(ext, { title: 'Note', content: 'Read this.', confirmTxt: 'Fine' });
+  expect(texts('.confirm-button')).toEqual(['Fine']);
+  press('confirm');
+  await isGone('.device-error-modal');
+});

@@ -1,0 +1,53 @@
+import type { ApiEntry } from '@/ext-framework/contract/device-api';
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import { contentIdPair } from '@/ext-framework/core/firmware/content-ids';
+import type { ReportMap } from '@/ext-framework/core/reports/report-map';
+import { network } from '../laser/api/network';
+import { networkNew } from '../laser/api/network-new';
+import { sabloMaxBaseDefinition } from '../laser/definition/base-definition';
+import type { LaserDefinition } from '../laser/definition/laser-definition';
+import { withReports } from '../laser/definition/sablo-max-definition';
+import type { SabloMaxDevice } from '../laser/device/sablo-max-device';
+
+/** Two sensors watch the lid, which is closed when both say so. */
+const readLid = ({ stateH3, stateMCU }: Record<string, unknown>) => ({
+  gapClose: stateH3 === 'off' && stateMCU === 'off',
+});
+
+const lidStatus: ApiEntry = { name: 'gapStatus', url: '/peripheral/gap', transformResult: readLid };
+const lidStatusNew: ApiEntry = {
+  name: 'gapStatus',
+  url: '/peripheral/param',
+  params: { type: 'gap' },
+  transformResult: readLid,
+};
+
+const SENSOR_FIELDS: Partial<Record<string, 'gapH3' | 'gapMCU'>> = { H3: 'gapH3', MCU: 'gapMCU' };
+
+const reports: ReportMap<SabloMaxDevice> = {
+  notice: {
+    GAP: (ext, { type, info }) => {
+      const { gapH3 = false, gapMCU = false } = ext.deviceInfo;
+      const lid: DeviceInfo = { gapH3, gapMCU };
+      const sensor = SENSOR_FIELDS[String(info)];
+      if (sensor) lid[sensor] = type === 'CLOSE';
+      ext.deviceInfo = { ...lid, gapClose: Boolean(lid.gapH3 && lid.gapMCU) };
+    },
+    MEASURE_CANCEL: (ext) => {
+      ext.deviceInfo = { currentStatus: 'IDLE' };
+    },
+  },
+};
+
+export const lr330Definition: LaserDefinition = {
+  ...sabloMaxBaseDefinition,
+  id: 'LR330',
+  versionId: '53',
+  extContentId: contentIdPair('sablo-max-ext-2.0'),
+  firmwareContentId: contentIdPair('sablo-max-firmware-2.0'),
+  protocols: {
+    network: (ext) => [...network(ext), lidStatus],
+    networkNew: (ext) => [...networkNew(ext), lidStatusNew],
+  },
+  socketInfo: withReports(reports),
+};

@@ -1,0 +1,1 @@
+export { LR330Ext as Ext } from './lr330-ext';

@@ -1,0 +1,82 @@
+import type { ApiEntry } from '@/ext-framework/contract/device-api';
+import { contentIdPair } from '@/ext-framework/core/firmware/content-ids';
+import { config as gcodeConfig } from '@/gcode/devices/lr-series/lr360/config';
+import { network } from '../laser/api/network';
+import { networkNew } from '../laser/api/network-new';
+import { sabloMaxBaseDefinition } from '../laser/definition/base-definition';
+import type { LaserDefinition } from '../laser/definition/laser-definition';
+import { withReports } from '../laser/definition/sablo-max-definition';
+import type { SabloMaxDevice } from '../laser/device/sablo-max-device';
+import { machinePictures } from '../laser/pictures/pictures';
+import { helpLink, safetyKeySkus } from '../laser/settings';
+import { lr360Reports } from './reports';
+
+export const pictures = machinePictures('#2f9e8f');
+
+/** With a safety key, both sensors of the lid must see it closed. */
+const readLid = (ext: SabloMaxDevice) => (answer: Record<string, unknown>) => {
+  const { stateMCU, stateRK3562 } = answer;
+  const supportMD = ext.md?.isSupport;
+  const seenClosed = [stateMCU, stateRK3562].filter((state) => state === 'off').length;
+  const gapClose = seenClosed >= (supportMD ? 2 : 1);
+  ext.logInfo('====gapStatus', { stateMCU, stateRK3562, supportMD, gapClose });
+  return { gapClose };
+};
+
+const oldEntries = (ext: SabloMaxDevice): ApiEntry[] => [
+  { name: 'exposure', url: '/camera', port: 8329, timeout: 60_000 },
+  { name: 'gapStatus', url: '/peripheral/gap', transformResult: readLid(ext) },
+];
+
+const newEntries = (ext: SabloMaxDevice): ApiEntry[] => [
+  { name: 'exposure', type: 'post', url: '/camera', timeout: 60_000 },
+  { name: 'gapStatus', url: '/peripheral/param', params: { type: 'gap' }, transformResult: readLid(ext) },
+  {
+    name: 'getBlueLaserNTC',
+    url: '/v1/peripheral/param',
+    params: { type: 'ntc' },
+    transformResult: ({ blue }) => blue,
+  },
+];
+
+export const lr360Definition: LaserDefinition = {
+  ...sabloMaxBaseDefinition,
+  id: 'LR360',
+  name: 'Tarvo',
+  deviceCode: 'LR360',
+  versionId: '56',
+  extContentId: contentIdPair('lr360-ext'),
+  firmwareContentId: contentIdPair('lr360-firmware'),
+  productID: 'LR360',
+  defaultPower: 5,
+  cover: pictures.cover,
+  protocols: {
+    network: (ext) => [...network(ext), ...oldEntries(ext)],
+    networkNew: (ext) => [...networkNew(ext), ...newEntries(ext)],
+  },
+  socketInfo: withReports(lr360Reports),
+  buttonTypeMap: { 3: '1', 0: '2', 5: '5' },
+
+  processingArea: gcodeConfig.area,
+  templates: gcodeConfig.templates,
+  PLANE_LOW_LIMIT: gcodeConfig.PLANE_LOW_LIMIT,
+
+  fillLightNumber: 2,
+  fillLightPercentMapping: 'linear',
+  canSetFlameLevel: false,
+  safetyKeySkus: safetyKeySkus.LR360,
+
+  supportUrls: {
+    fire: helpLink('/Tarvo/support/fire-detected'),
+    moveStop: helpLink('/Tarvo/support/device-moved'),
+    usb: helpLink('/Tarvo/support/access-control-key'),
+    firmware: helpLink('/Tarvo/support/firmware'),
+    autoFocusTip: helpLink('/Tarvo/support/auto-focusing'),
+    guide: helpLink('/doc/Tarvo/book'),
+    laserFaq: '',
+    faqUrl: '',
+    material: '',
+    updateLog: helpLink('/doc/Tarvo/ext-notes'),
+    calibration: helpLink('/Tarvo/support/laser-calibration'),
+  },
+};

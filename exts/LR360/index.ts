@@ -1,0 +1,1 @@
+export { LR360Ext as Ext } from './lr360-ext';

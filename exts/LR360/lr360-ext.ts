@@ -1,0 +1,40 @@
+import type { Platform } from '@/ext-framework/contract/platform';
+import type { WalkBorderParams } from '@/gcode/job/types';
+import { type LaserContexts, SabloMaxDevice } from '../laser/device/sablo-max-device';
+import type { SabloMaxDeviceEvents } from '../laser/events/device-events';
+import { SafetyKeyEvents } from '../laser/events/md-events';
+import { LR360GcodeBuilder, LR360Processor } from '../laser/job/lr360';
+import type { LaserPictures } from '../laser/pictures/pictures';
+import { MdModeManager } from '../laser/safety-key/md-mode-manager';
+import { lr360Checker } from './checker';
+import { lr360Definition, pictures } from './definition';
+
+/** The small laser of the series. */
+export class LR360Ext extends SabloMaxDevice {
+  override events: SabloMaxDeviceEvents = new SafetyKeyEvents(this);
+  override md: MdModeManager = new MdModeManager(this);
+  override checker = lr360Checker;
+  override gcodeBuilder: LR360GcodeBuilder = new LR360GcodeBuilder(this);
+  override processor: LR360Processor = new LR360Processor(this);
+
+  constructor({ config = lr360Definition, ...contexts }: LaserContexts, platform: Platform) {
+    super({ config, ...contexts }, platform);
+  }
+
+  override get res(): LaserPictures {
+    return pictures;
+  }
+
+  /** It frames by the temperature of its blue laser, whose power is final. */
+  override mapPower(params: WalkBorderParams): WalkBorderParams {
+    return params;
+  }
+
+  /** Written without an event: only the next program asks for it. */
+  override async getBlueLaserNTC(): Promise<unknown> {
+    const blueLaserTemp = await this.apis?.getBlueLaserNTC?.().catch(() => undefined);
+    this.logInfo('getBlueLaserNTC', { blueLaserTemp });
+    this.deviceInfo.blueLaserTemp = blueLaserTemp;
+    return blueLaserTemp;
+  }
+}

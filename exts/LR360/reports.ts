@@ -1,0 +1,41 @@
+import type { DeviceException } from '@/ext-framework/contract/device-exception';
+import type { DeviceReport, ReportMap } from '@/ext-framework/core/reports/report-map';
+import { emergencyStopReport } from '../laser/definition/sablo-max-definition';
+import type { SabloMaxDevice } from '../laser/device/sablo-max-device';
+import { cameraAlarm } from '../laser/reports/laser-reports';
+
+const isBlue = ({ info }: DeviceReport) => String(info).toLowerCase() === 'blue';
+
+export const blueLaserAlarm = ({ res }: SabloMaxDevice): DeviceException => ({
+  code: 'LASER_HEAD',
+  title: 't7k_oops_laser_temperature',
+  content: 't7k_ensure_machine_s',
+  canBeIgnored: false,
+  img: res.blueLaserErrorImg,
+  canBeIgnoredHref: true,
+});
+
+/** A fault of the blue laser keeps jobs that need it from the machine until it is over. */
+export const lr360Reports: ReportMap<SabloMaxDevice> = {
+  notice: {
+    ...emergencyStopReport.notice,
+    LASER_HEAD: {
+      ELEMENT_RECOVER(ext, report) {
+        if (isBlue(report)) ext.errorStatus.blueLaserAbnormality = false;
+      },
+      MEASURE_CANCEL(ext) {
+        ext.deviceInfo = { currentStatus: 'IDLE' };
+      },
+    },
+  },
+  error: {
+    LASER_HEAD: {
+      ELEMENT_ABNORMAL(ext, report) {
+        if (!isBlue(report)) return undefined;
+        ext.errorStatus.blueLaserAbnormality = true;
+        return ext.isInProcessing && ext.lightUsed.blue ? blueLaserAlarm(ext) : undefined;
+      },
+    },
+  },
+  warning: { CAMERA: { ELEMENT_NOT_FOUND: cameraAlarm } },
+};

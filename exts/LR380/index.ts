@@ -1,0 +1,1 @@
+export { LR380Ext as Ext } from './lr380-ext';

@@ -1,0 +1,109 @@
+import { isRecord } from '@/common/records';
+import type { DeviceRequest } from '@/ext-framework/contract/device-api';
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { readMachineInfo, toHours } from '../series/machine-info';
+import { type RunningStatus, transformResultRunningStatus } from '../series/states';
+
+// What both protocols' tables make of the machine's answers.
+
+export const HOUR = 3_600_000;
+
+export const contentIdOf = ({ config }: SabloMaxDevice) => String(config.firmwareContentId);
+
+export const mergeInfos = (infos: DeviceInfo[]): DeviceInfo => Object.assign({}, ...infos);
+
+export const readState = (isOn: boolean, field: string) => (answer: { state?: string }) => ({
+  [field]: (answer.state === 'on') === isOn,
+});
+
+export const readPurifier = ({ exist }: { exist?: boolean }) => ({ purifierExist: exist });
+
+/** Each network once, the strongest first. */
+export function readNetworks(networks: { ssid: string; level: number }[]): string[] {
+  const byLevel = [...networks].sort((a, b) => b.level - a.level);
+  return [...new Set(byLevel.map(({ ssid }) => ssid))];
+}
+
+/** Brings the machine's settings to the form that pages show, in place. */
+export const readConfigs = (ext: SabloMaxDevice) => (configs: DeviceInfo) => {
+  ext.logInfo('lr320 设备设置 getConfigs', configs);
+  for (const [key, value] of Object.entries(configs)) {
+    const converter = ext.config.calibration[key];
+    if (!converter) continue;
+    configs[key] = converter[1](value);
+    ext.logInfo(`lr320 设备设置 getConfigs ${key}`, configs[key]);
+  }
+  return ext.utils.convertLightFromeConfig(configs);
+};
+
+export function readStatistics(answer: DeviceInfo): DeviceInfo {
+  const { numOfflineWorking = 0, numOnlineWorking = 0, worktime, standbyTime } = answer;
+  return {
+    workTime: toHours(worktime),
+    workTimes: Number(numOfflineWorking) + Number(numOnlineWorking),
+    standByTime: worktime === undefined ? 0 : toHours(standbyTime),
+  };
+}
+
+const DELAY_NAMES = [
+  'openLaserDelay',
+  'closeLocationDelay',
+  'closeLaserDelay',
+  'cornerDelay',
+  'jumpLocationDelay',
+  'jumpDistanceDelay',
+  'dotLocationFinish',
+  'laserOffJumpSpeed',
+];
+
+/** Asks for the motion delays of both lasers. */
+export const delayQuestion = {
+  action: 'infoGet',
+  data: ['red', 'blue'].map((type) => ({ type, params: DELAY_NAMES })),
+};
+
+export function readMotionDelays(answers: { type: string; para: object }[]) {
+  const delaysOf = (light: string) => ({ ...answers.find(({ type }) => type === light)?.para });
+  return { red: delaysOf('red'), blue: delaysOf('blue') };
+}
+
+interface CloudCopy {
+  attribute?: Record<string, { type?: string; info?: unknown }>;
+}
+
+/** What the cloud last heard of the machine, by the topic of the report. */
+export const readCloudCopy =
+  (ext: SabloMaxDevice) =>
+  ({ attribute = {} }: CloudCopy = {}) => {
+    const { '/device/info': info, '/device/config': config, '/device/status': status } = attribute;
+    if (!info || !config) {
+      ext.logInfo('getAllDeviceInfo: Missing expected keys in attribute');
+      return {};
+    }
+    try {
+      const deviceInfo = ext.handleDeviceInfo(info.info as DeviceInfo);
+      const configInfo = isRecord(config.info)
+        ? ext.utils.convertLightFromeConfig({ ...config.info })
+        : config.info;
+      ext.deviceInfo = { UsbKeyLockStatus: attribute['/machine_lock/status']?.type === 'CLOSE' };
+      const running = transformResultRunningStatus((status?.info ?? {}) as RunningStatus);
+      return { deviceInfo: { ...deviceInfo, ...running }, configInfo };
+    } catch (error) {
+      ext.logError('getAllDeviceInfo: Unexpected error', error);
+      return {};
+    }
+  };
+
+export const readInfo = (ext: SabloMaxDevice) => (info: Parameters<typeof readMachineInfo>[0]) =>
+  readMachineInfo(info, contentIdOf(ext));
+
+/** The old firmware takes a framing program as the bare body. */
+export function sendGcodeAlone(request: DeviceRequest): DeviceRequest {
+  return { ...request, data: (request.data as { gcode: string }).gcode };
+}
+
+/** How far the burning of an accessory's firmware has come. */
+export function readProgress({ curr_progress = 0, total_progress = 1 }: Record<string, unknown>) {
+  return { curr_progress: Number(curr_progress), total_progress: Number(total_progress) };
+}

@@ -1,0 +1,97 @@
+import { expect, it, vi } from 'vitest';
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import { LR330Ext } from '../../LR330/lr330-ext';
+import { SabloMaxExt } from '../device/sablo-max-ext';
+import { createFakeLaser, useFakePage } from '../fake-laser';
+import { getCheckKeysByMethod, withDataChecks, withDeviceChecks } from './guard';
+
+useFakePage({ isNative: true });
+
+const rotary = (type: string) => ({
+  canvasId: 'c',
+  data: { c: { data: { rotaryAttachmentType: type } } },
+  currentDeviceData: { mode: 'LASER_CYLINDER', data: {} },
+});
+
+it.each<[string, DeviceInfo, object | undefined]>([
+  ['an idle machine', { gapCheck: true, gapClose: true }, undefined],
+  ['an open lid that counts', { gapCheck: true, gapClose: false }, { code: 'LR_GAP_OPEN' }],
+  ['an open lid that does not', { gapCheck: false, gapClose: false }, undefined],
+  ['the key taken out', { UsbKeyLockStatus: false }, { code: 'COMMON_NO_KEY_LOCK' }],
+])('a job goes on with %s: %o', async (_, info, failure) => {
+  const ext = createFakeLaser(SabloMaxExt);
+  ext.deviceInfo = info;
+  const outcome = ext.checkProcessing().catch((error) => error);
+  if (failure) {
+    const { code } = failure as { code: string };
+    expect(await outcome).toEqual({ code, message: `device check failed: ${code}` });
+  } else expect(await outcome).toBeUndefined();
+});
+
+it('the safety key stands in for the lock, and forbids to fire without a job', async () => {
+  const ext = createFakeLaser(SabloMaxExt);
+  ext.deviceInfo = { UsbKeyLockStatus: false };
+  ext.md.updateSupport(true);
+  ext.md.updateMode(true);
+  await ext.checkProcessing();
+  const focus = withDeviceChecks('autoFocus').run(ext, () => 'focused');
+  await expect(focus).rejects.toMatchObject({ code: 'LR_MD_ENABLED' });
+});
+
+it('an alarm of the machine refuses with the alarm itself', async () => {
+  const ext = createFakeLaser(SabloMaxExt);
+  const raise = vi.spyOn(ext, 'onReceiveError').mockReturnValue();
+  ext.errorStatus.zAxisAbnormality = true;
+  const focus = withDeviceChecks('autoFocus').run(ext, () => 'focused');
+  await expect(focus).rejects.toEqual({ code: -1, message: '', key: 'zAxisAbnormality' });
+  expect(raise.mock.lastCall?.[0].code).toBe('MOTOR_DRIVER');
+});
+
+it('a caller may pass over checks, for its own call only', async () => {
+  const ext = createFakeLaser(SabloMaxExt);
+  ext.deviceInfo = { currentStatus: 'AUTOFOCUS' };
+  const frame = (options?: object) =>
+    withDeviceChecks('startWalkBorder').run(ext, (_options) => 'framing', options);
+  expect(await frame({ ignoreKeys: ['focus'] })).toBe('framing');
+  await expect(frame()).rejects.toMatchObject({ code: 'LR_FOCUSING' });
+});
+
+it('a soft check names what refuses', async () => {
+  const ext = createFakeLaser(SabloMaxExt);
+  ext.deviceInfo = { currentStatus: 'START_PROCESS' };
+  const [onPass, onFail] = [vi.fn(), vi.fn()];
+  expect(await ext.checkDeviceIdle(onPass, onFail)).toEqual({
+    code: -1,
+    message: 'isWorking检测失败',
+    key: 'isWorking',
+    noNeedNativeToast: false,
+  });
+  expect(onPass).not.toHaveBeenCalled();
+  expect(onFail).toHaveBeenCalledWith('isWorking');
+});
+
+it.each([
+  [3 * 1024 ** 3 - 1, true],
+  [3 * 1024 ** 3, false],
+])('a job of %i bytes may be sent: %s', async (size, isSmall) => {
+  const fileHelper = { statFile: async () => ({ size }) };
+  const ext = createFakeLaser(SabloMaxExt, { deviceContext: { fileHelper } });
+  const { check } = ext.checker.device.rules.checkSize!;
+  expect(await check(ext, [])).toBe(!isSmall);
+});
+
+it('a machine with a closed lid looks at it before its head moves', () => {
+  expect(getCheckKeysByMethod(createFakeLaser(LR330Ext), 'autoFocus')[2]).toBe('gapClose');
+  expect(getCheckKeysByMethod(createFakeLaser(SabloMaxExt), 'autoFocus')).not.toContain('gapClose');
+});
+
+it.each([
+  ['roller', ['forceUpdate', 'elementCount', 'boundary', 'paramsHasSet']],
+  ['catch', ['forceUpdate', 'elementCount', 'boundary', 'uMultiple', 'paramsHasSet']],
+])('a job on the %s is checked by %j', async (attachment, keys) => {
+  const ext = createFakeLaser(SabloMaxExt);
+  ext.dataSource = rotary(attachment) as never;
+  expect(ext.checker.data.configs.process.keys(ext)).toEqual(keys);
+  const empty = withDataChecks('exportGcode').run(ext, () => 'exported');
+  await expect(empty).rejects.toMatchObject({ key: 'elementCount' });
+});

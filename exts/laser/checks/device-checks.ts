@@ -1,0 +1,89 @@
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+import type { CheckedAction, DeviceCheckKey } from './check-keys';
+
+export type CheckKeys = readonly DeviceCheckKey[] | ((ext: SabloMaxDevice) => readonly DeviceCheckKey[]);
+
+export interface CheckConfig {
+  /** In the order of checking. */
+  keys: CheckKeys;
+}
+
+/** The machines with a closed lid must have it closed before their head moves. */
+const lidFirst = ({ subType }: SabloMaxDevice): DeviceCheckKey[] => (subType === '001' ? ['gapClose'] : []);
+
+export const uploadKeys: readonly DeviceCheckKey[] = [
+  'connect',
+  'cloudOnlyBlocked',
+  'flammability',
+  'usbKeyLock',
+  'gapClose',
+  'isInGrave',
+  'focus',
+  'measure',
+  'zAxisAbnormality',
+  'uAxisAbnormality',
+  'boardFan',
+  'checkSize',
+];
+
+/** What is checked before each action. */
+export const deviceCheckConfigs: Readonly<Record<CheckedAction, CheckConfig>> = {
+  uploadGCode: { keys: uploadKeys },
+  startProcess: {
+    keys: [
+      'connect',
+      'cloudOnlyBlocked',
+      'flammability',
+      'usbKeyLock',
+      'gapClose',
+      'focus',
+      'measure',
+      'zAxisAbnormality',
+      'uAxisAbnormality',
+      'boardFan',
+    ],
+  },
+  startWalkBorder: {
+    keys: [
+      'cloudOnlyBlocked',
+      'connect',
+      'mdMode',
+      'isWorking',
+      'focus',
+      'measure',
+      'usbKeyLock',
+      'uAxisAbnormality',
+    ],
+  },
+  takePhotoForSmartPaper: {
+    keys: ['cloudOnlyBlocked', 'connect', 'focus', 'measure', 'usbKeyLock', 'uAxisAbnormality'],
+  },
+  openFlameAlarm: { keys: ['connect', 'isWorking'] },
+  autoFocus: {
+    keys: (ext) => [
+      'connect',
+      'mdMode',
+      ...lidFirst(ext),
+      'isWorking',
+      'focus',
+      'measure',
+      'usbKeyLock',
+      'zAxisAbnormality',
+    ],
+  },
+  zCalibration: {
+    keys: (ext) => [
+      ...lidFirst(ext),
+      'connect',
+      'mdMode',
+      'isWorking',
+      'focus',
+      'measure',
+      'zAxisAbnormality',
+    ],
+  },
+  restartProcessing: { keys: ['cloudOnlyBlocked', 'connect', 'mdMode', 'gapClose', 'usbKeyLock'] },
+  checkProcessing: { keys: ['connect', 'gapClose', 'usbKeyLock'] },
+  startFirmwareUpdate: { keys: ['connect', 'isWorking'] },
+  setBackGroundImg: { keys: ['connect', 'focus', 'measure', 'isWorking'] },
+};

@@ -1,0 +1,98 @@
+import { closeAllNotifications, openNotification } from '@ovd/ui';
+import { hostPage } from '@/ext-framework/contract/host-page';
+import type { CheckRule } from '@/ext-framework/core/checks/check-chain';
+import { commonCheckRules } from '@/ext-framework/core/checks/common-check-rules';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { deviceErrorDescriptors } from '../series/alarms';
+import type { DeviceCheckKey } from './check-keys';
+
+type Rule = CheckRule<SabloMaxDevice>;
+
+const MAX_JOB_SIZE = 3 * 1024 ** 3;
+
+/** The alarm tells the user, so the native side need not. */
+const alarm = (name: keyof ReturnType<typeof deviceErrorDescriptors>): Omit<Rule, 'check'> => ({
+  handler: (ext) => ext.onReceiveError(deviceErrorDescriptors(ext)[name]),
+  noNeedNativeToast: true,
+});
+
+export const deviceCheckRules: Readonly<Partial<Record<DeviceCheckKey, Rule>>> = {
+  ...commonCheckRules,
+
+  gapClose: {
+    check(ext) {
+      const { gapCheck = false, gapClose = false } = ext.deviceInfo;
+      ext.logInfo('====gapCheck', gapCheck, gapClose);
+      return gapCheck === true && !gapClose;
+    },
+    handler: askToCloseLid,
+  },
+  checkSize: { check: async (ext) => (await jobSize(ext)) >= MAX_JOB_SIZE },
+  // With the safety key on, the machine tests the key itself.
+  usbKeyLock: {
+    check: ({ md, deviceInfo }) => !md?.supportAndEnable && deviceInfo.UsbKeyLockStatus === false,
+  },
+  mdMode: {
+    check: ({ md }) => Boolean(md?.supportAndEnable),
+    handler: (ext) => void ext.message.warning('已启用权限控制钥匙，功能被禁用！'),
+  },
+
+  zAxisAbnormality: {
+    check: ({ errorStatus }) => Boolean(errorStatus.zAxisAbnormality),
+    ...alarm('zAxisAbnormality'),
+  },
+  uAxisAbnormality: {
+    check: ({ axisUsed, errorStatus }) => Boolean(axisUsed.U && errorStatus.uAxisAbnormality),
+    ...alarm('uAxisAbnormality'),
+  },
+  useUAxis: {
+    check: ({ errorStatus }) => Boolean(errorStatus.uAxisAbnormality),
+    ...alarm('uAxisAbnormality'),
+  },
+  redLaserOverheated: {
+    check: ({ lightUsed, errorStatus }) => Boolean(lightUsed.red && errorStatus.redLaserOverheated),
+    ...alarm('redLaserOverheated'),
+  },
+  boardFan: { check: ({ errorStatus }) => Boolean(errorStatus.boardFan), ...alarm('boardFan') },
+
+  isWorking: { check: ({ isInProcessing }) => isInProcessing },
+  isInGrave: { check: ({ isInGrave }) => isInGrave },
+  focus: { check: ({ deviceInfo }) => deviceInfo.currentStatus === 'AUTOFOCUS' },
+  measure: { check: ({ deviceInfo }) => deviceInfo.currentStatus === 'MEASURE' },
+  hasBackGround: { check: ({ appContext }) => !appContext.isBackgroundDisplay },
+};
+
+/** The phone's file service can do more than the extensions' contract names. */
+interface FileSizes {
+  statFile(path: string): Promise<{ size: number } | undefined>;
+}
+
+/** A size that cannot be read does not keep a job from the machine. */
+async function jobSize(ext: SabloMaxDevice): Promise<number> {
+  const files = ext.fileHelper as unknown as FileSizes;
+  try {
+    return (await files.statFile(ext.taskManager.tempTask.gcode))?.size ?? 0;
+  } catch (error) {
+    ext.logError('checkSize', error);
+    return 0;
+  }
+}
+
+/** The native side asks the user itself. Only machines that may run with an open lid offer to turn the check off. */
+function askToCloseLid(ext: SabloMaxDevice): void {
+  if (hostPage.KWS) return;
+  if (ext.subType === '001') {
+    ext.message.warning('lr330.safety_close_protective');
+    return;
+  }
+  closeAllNotifications();
+  const notification = openNotification({
+    content: ext.formatMsg('device.process.gap_check_close_tips'),
+    icon: 'msg-warning-colorful',
+    btnText: ext.formatMsg('device.process.go_to_close'),
+    onBtnClick: () => {
+      void ext.closeGapCheckFromHint();
+      notification.close();
+    },
+  });
+}

@@ -1,0 +1,45 @@
+import type { ElementDefaults } from '@/ext-framework/contract/ext';
+import type { ImageType, ProcessingType, ProcessMode } from '@/ext-framework/contract/processing';
+import type { DeviceFormValues, ProcessingTypeEntry } from '@/ext-framework/contract/project-data';
+import { DEFAULT_ELEMENT_PARAMETERS, DEFAULT_MODE_SETTINGS } from '@/gcode/default-parameters';
+
+export const processingModes: ProcessMode[] = [
+  'LASER_PLANE',
+  'LASER_CYLINDER',
+  'CONVEYOR_EXTENSION',
+  'RELIEF_PROCESS',
+];
+
+/** What the user has set for a mode before he has set anything. */
+export const deviceDataValues = Object.fromEntries(
+  processingModes.map((mode) => [mode, { ...DEFAULT_MODE_SETTINGS } as DeviceFormValues]),
+);
+
+/** Of one element, by the way in which it is processed. */
+export const elementDataValues: ElementDefaults = Object.fromEntries(
+  Object.entries(DEFAULT_ELEMENT_PARAMETERS).map(([type, { parameter }]) => [
+    type,
+    { ...parameter.customize },
+  ]),
+);
+elementDataValues.INTAGLIO = { ...elementDataValues.RELIEF };
+
+const offer = (
+  value: ProcessingType,
+  label: string,
+  imageType: ImageType,
+  modes = processingModes,
+): ProcessingTypeEntry => ({ value, label, imageType, isFill: value !== 'VECTOR_ENGRAVING', modes });
+
+const relief: ProcessMode[] = ['RELIEF_PROCESS'];
+const flat = processingModes.filter((mode) => mode !== 'RELIEF_PROCESS');
+
+/** The ways of processing, the first one that fits an element being its default. */
+export const processingTypes: ProcessingTypeEntry[] = [
+  offer('VECTOR_ENGRAVING', 'device.processing_type.line_engrave', 'VECTOR'),
+  offer('FILL_VECTOR_ENGRAVING', 'device.processing_type.fill_engrave', 'VECTOR'),
+  { ...offer('VECTOR_CUTTING', 'device.processing_type.line_cut', 'VECTOR', ['LASER_PLANE']), isFill: false },
+  offer('BITMAP_ENGRAVING', 'device.processing_type.engrave', 'BITMAP', flat),
+  offer('RELIEF', 'device.sablomax.relief', 'BITMAP', relief),
+  offer('INTAGLIO', 'device.sablomax.incise', 'BITMAP', relief),
+];

@@ -1,0 +1,20 @@
+/** Files that belong to one machine; the folders end with a slash. */
+export const resourcePath = {
+  capture: 'capture.png',
+  calibImgPath: 'background.jpg',
+  previewPath: 'preview.png',
+  measurePath: 'measure.png',
+  calibrationPreview: 'calibration_preview.png',
+  calibJsonPath: 'global_calib.json',
+  irJsonPata: 'global_ir.json',
+  localIrTxtPath: 'local_ir.txt',
+  consistencyPreviewPath: 'consistency.png',
+  consistencyJsonPath: 'consistency.json',
+  consistencyTmpJsonPath: 'consistency.tmp.json',
+  consistencyHashPath: 'consistency.hash',
+  tarDir: 'tar/',
+  tarXf: 'orvel.xf',
+  reportDataPath: 'reportData.json',
+} as const;
+
+export type ResourceFile = keyof typeof resourcePath;

@@ -1,0 +1,87 @@
+import { expect, it, vi } from 'vitest';
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import { LR360Ext } from '../../LR360/lr360-ext';
+import { createFakeLaser, useFakePage } from '../fake-laser';
+import { doUntilEvents } from './event-waiter';
+import { SabloMaxExt } from './sablo-max-ext';
+
+useFakePage({ isNative: true });
+
+it('an action with failing events only ends with the first of both', async () => {
+  const ext = createFakeLaser(SabloMaxExt);
+  const failing = [{ name: 'FOCUS_STOPED', isRejectEvent: true } as const];
+  expect(await doUntilEvents(ext, async () => 'done', failing)).toEqual({});
+  const hanging = doUntilEvents(ext, () => new Promise(() => {}), failing);
+  ext.emit('FOCUS_STOPED', { info: 'Button' });
+  await expect(hanging).rejects.toMatchObject({ code: 'FOCUS_STOPED', data: { info: 'Button' } });
+  expect(ext.listenerCount('FOCUS_STOPED')).toBe(0);
+});
+
+it('a pause that the machine does not report has failed', async () => {
+  vi.useFakeTimers();
+  const paused = createFakeLaser(SabloMaxExt).pauseProcessingCore();
+  const outcome = expect(paused).rejects.toThrow('wait event WORK_PAUSED timeout: 10000ms');
+  await vi.advanceTimersByTimeAsync(10_000);
+  await outcome;
+  vi.useRealTimers();
+});
+
+it.each([
+  ['is refused', () => Promise.reject({ code: 500 }), 0],
+  ['succeeds', async () => ({}), 1],
+])('after a cancel that %s the flame alarm is confirmed %#', async (_, cancelPrint, times) => {
+  const displayControl = vi.fn();
+  const ext = createFakeLaser(SabloMaxExt, { apis: { cancelPrint, displayControl } });
+  const confirm = vi.spyOn(ext.deviceErrorManager, 'handleConfirmEvent').mockReturnValue();
+  await ext.cancelProcessingAfterFlame().catch(() => undefined);
+  expect([confirm, displayControl].map(({ mock }) => mock.calls.length)).toEqual([times, times]);
+});
+
+it.each<[string, DeviceInfo, number, string[]]>([
+  ['a new machine', { secondOffsetFlag: false }, 0, ['ext:need:calibration']],
+  ['a machine', {}, 1, []],
+  ['a machine with its safety key on', { mdMode: true }, 0, []],
+])('%s whose job a power failure has interrupted', async (_, configs, questions, messages) => {
+  const warning = vi.fn();
+  const apis = { getConfigs: () => configs, getPowerResume: () => ({ status: true }) };
+  const ext = createFakeLaser(SabloMaxExt, { apis, appContext: { dialog: { warning } } });
+  ext.deviceInfo = configs;
+  ext.walkBorderParams = { power: 1, speed: 1, mode: 'rect' };
+  const emit = vi.spyOn(ext, 'emitExtMsg').mockReturnValue();
+  await ext.onConnected();
+  expect(warning).toHaveBeenCalledTimes(questions);
+  expect(emit.mock.calls.map(([type]) => type)).toEqual(messages);
+});
+
+it('a network that the machine has left does not come back from the cloud', async () => {
+  const cloud = { deviceInfo: { wlan: { ssid: 'old' }, ip: '10.0.0.1', currentStatus: 'IDLE' } };
+  const ext = createFakeLaser(SabloMaxExt, { apis: { getAllDeviceInfo: () => cloud } });
+  ext.deviceInfo = { wlan: { ssid: 'old' }, ip: '10.0.0.1' };
+  ext.connector = { isMqttConnected: true } as never;
+  const join = (ssid: string) =>
+    ext.deviceCmdParsing({ data: { module: 'WIFI', type: 'CONNECT', info: { ssid, ip: '10.0.0.2' } } });
+  join('new');
+  await ext.initDeviceInfo();
+  expect(ext.deviceInfo.wlan).toEqual({ ssid: 'new', ip: '10.0.0.2' });
+  join('old');
+  await ext.initDeviceInfo();
+  expect(ext.deviceInfo).toMatchObject({ wlan: { ssid: 'old' }, ip: '10.0.0.1' });
+});
+
+it.each([
+  [SabloMaxExt, 'FINISH_PROCESS', undefined],
+  [LR360Ext, 'FINISH_PROCESS', 'COMMON_BUSY'],
+  [SabloMaxExt, '', undefined],
+  [SabloMaxExt, 'SLEEP', 'COMMON_DEVICE_SLEEPING'],
+  [SabloMaxExt, 'PAUSE_PROCESS', 'COMMON_BUSY'],
+])('a %o in the state "%s" may be reset: %s', async (Laser, currentStatus, code) => {
+  const resetFactory = vi.fn();
+  const ext = createFakeLaser<SabloMaxExt>(Laser as never, { apis: { resetFactory } });
+  ext.deviceInfo = { currentStatus };
+  const failure = await ext.resetFactory().then(
+    () => undefined,
+    (error) => error,
+  );
+  expect(failure?.code).toBe(code);
+  expect(resetFactory).toHaveBeenCalledTimes(code ? 0 : 1);
+});

@@ -1,0 +1,73 @@
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { withCheckKeys } from '../checks/guard';
+import { LaserState } from './laser-state';
+import type { SabloMaxDevice } from './sablo-max-device';
+
+const whileIdle = withCheckKeys('isWorking');
+
+export const FlameLevel = { LOW: 0, HIGH: 2 } as const;
+
+/** The settings that a laser keeps in itself. What pages show changes once the machine has taken it. */
+export abstract class LaserSettings extends LaserState {
+  /** Answers whether the machine has taken the values. */
+  async updateDeviceConfigKV(kv: DeviceInfo): Promise<boolean> {
+    try {
+      await this.apis!.setConfigs({ data: { alias: 'config', type: 'user', kv } });
+    } catch (error) {
+      this.logError('updateDeviceConfigKV', kv, error);
+      return false;
+    }
+    this.deviceInfo = this.utils.convertLightFromeConfig({ ...kv });
+    this.emitDeviceInfoUpdate();
+    return true;
+  }
+
+  private write(kv: DeviceInfo): Promise<true> {
+    return whileIdle.run(this as unknown as SabloMaxDevice, async () => {
+      if (!(await this.updateDeviceConfigKV(kv))) raiseCommonError(CommonError.OPERATION_FAIL);
+      return true as const;
+    });
+  }
+
+  // These fail while the machine works, and when it does not take the value. Lights are in percent.
+
+  setFillLightBrightFront(percent: number): Promise<true> {
+    return this.write({ fillLightBrightFront: this.utils.convertingLight(percent) });
+  }
+  setFillLightBrightBack(percent: number): Promise<true> {
+    return this.write({ fillLightBrightBack: this.utils.convertingLight(percent) });
+  }
+  setGapOpenStop(gapCheck: boolean): Promise<true> {
+    return this.write({ gapCheck });
+  }
+  setPurifierTimeout(purifierTimeout: number): Promise<true> {
+    return this.write({ purifierTimeout });
+  }
+  setBeepEnable(beepEnable: boolean): Promise<true> {
+    return this.write({ beepEnable });
+  }
+  /** Whether the machine stops when it is moved. */
+  setMoveStop(isOn: boolean): Promise<true> {
+    return this.write({ workingMode: isOn ? 'NORMAL' : 'HANDLE' });
+  }
+  setEnablePreheat(enablePreheat: boolean): Promise<true> {
+    return this.write({ enablePreheat });
+  }
+  setFlameAlarm(isOn: boolean): Promise<true> {
+    return this.write(isOn ? this.flameAlarmOn : { flameAlarm: false });
+  }
+  setFlameSensitivity(flameLevelHLSelect: number): Promise<true> {
+    return this.write({ flameLevelHLSelect });
+  }
+
+  protected get flameAlarmOn(): DeviceInfo {
+    const { canSetFlameLevel } = this.config;
+    return { flameAlarm: true, ...(canSetFlameLevel && { flameLevelHLSelect: FlameLevel.LOW }) };
+  }
+
+  /** The hint that offers it shows while a job waits. */
+  closeGapCheckFromHint(): Promise<boolean> {
+    return this.updateDeviceConfigKV({ gapCheck: false });
+  }
+}

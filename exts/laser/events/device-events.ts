@@ -1,0 +1,104 @@
+import { formatTime } from '@/common/local-time';
+import type { DeviceException } from '@/ext-framework/contract/device-exception';
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { WalkBorderParams } from '@/ext-framework/contract/ext-events';
+import { hostPage } from '@/ext-framework/contract/host-page';
+import type { ProcessMode } from '@/ext-framework/contract/processing';
+import { trackEvent } from '@/ext-framework/core/log/track-event';
+import { toDeviceAlarm } from '@/ext-framework/core/messages/device-alarm';
+import { ExtEvents, type ModeChangeOptions } from '@/ext-framework/core/state/ext-events';
+import { offerPowerResume, type PowerResume } from '../device/power-resume';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+
+/** What a laser does when it connects, leaves, changes its mode or raises an alarm. */
+export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> extends ExtEvents<E> {
+  /** Runs anew on every connection. Only the questions that are waited for can fail it. */
+  override async onConnected(): Promise<void> {
+    const { ext } = this;
+    await super.onConnected();
+    void ext.downLoadConfig(false);
+    void ext.getError();
+    if (!ext.useNewProtocol) this.syncTime();
+
+    const apis = ext.apis!;
+    const [addons, interrupted, statistics] = await Promise.all([
+      ext.getAddonStatus(),
+      apis.getPowerResume!<PowerResume>({ params: { action: 'query' } }),
+      apis.workingInfo!<DeviceInfo>(),
+    ]);
+    ext.deviceInfo = {
+      autoFocusLoading: false,
+      isMesureCalibrate: false,
+      autoFocusSuccess: false,
+      zResetLoading: false,
+      zResetFail: false,
+      ...addons,
+    };
+    if (!ext.walkBorderParams.mode) this.takeDefaultFraming(ext.processingMode);
+    await this.checkCalibration(interrupted);
+    const screen = JSON.stringify({ ...statistics, goProcessing: statistics.workTimes });
+    trackEvent('getFUscreen', { screen });
+  }
+
+  /** While the machine frames, the frame follows the selection. */
+  override async onActive(): Promise<void> {
+    const { ext } = this;
+    ext.appContext.canvasSelectedChanged = () => {
+      ext.processor.walkBorderInRealTime().catch((error) => this.logger.error('walkBorderInRealTime', error));
+    };
+    await super.onActive();
+  }
+
+  private syncTime(): void {
+    const date = formatTime(new Date(), 'YYYY-MM-DD HH:mm:ss');
+    this.ext.apis!.syncTime?.({ data: { date } }).catch((error) => this.logger.error('syncTime', error));
+  }
+
+  /** A machine whose lasers were never aligned does that first; no job goes on before. */
+  private async checkCalibration(interrupted: PowerResume): Promise<void> {
+    const { ext } = this;
+    if ((await ext.ensureSecondOffsetFlag()) === false) {
+      if (hostPage.KWS) ext.emitExtMsg('ext:need:calibration', { type: 'redBlue', firstCalibration: true });
+    } else if (interrupted.status && !ext.deviceInfo.mdMode) offerPowerResume(ext);
+  }
+
+  override onDeviceModeChange(next?: ProcessMode, previous?: ProcessMode, options?: ModeChangeOptions): void {
+    const { ext } = this;
+    super.onDeviceModeChange(next, previous, options);
+    ext.walkBorderParams = ext.gcodeBuilder.getWalkBorderParams() as WalkBorderParams;
+    if (!next) return;
+    const allowed: readonly unknown[] =
+      ext.config.process.walkBorder.default.mode[next as 'LASER_PLANE'] ?? [];
+    if (next !== previous || !allowed.includes(ext.walkBorderParams.mode)) this.takeDefaultFraming(next);
+  }
+
+  private takeDefaultFraming(mode: ProcessMode = 'LASER_PLANE'): void {
+    const defaults = this.ext.config.process.walkBorder.defaultWalkBorderParams[mode as 'LASER_PLANE'];
+    if (defaults) this.ext.walkBorderParams = defaults;
+  }
+
+  override onDisconnect(reason?: unknown): void {
+    const { ext } = this;
+    super.onDisconnect(reason);
+    ext.deviceInfo = { focusShow: false, consistencyShow: false };
+    if (!ext.deviceInfo.autoFocusLoading) return;
+    ext.emit('FOCUS_STOPED');
+    ext.deviceInfo = { autoFocusLoading: false };
+  }
+
+  override onReceiveError(error: DeviceException): void {
+    const { ext } = this;
+    if (hostPage.KWS && ext.instanceId === ext.appContext.instanceId) this.tellNativeSide({ ...error });
+    super.onReceiveError(error);
+  }
+
+  private tellNativeSide(error: DeviceException): void {
+    const { id: extId, deviceInfo, formatMsg } = this.ext;
+    this.logger.info('====errorInfo', error);
+    const level = error.fireLevel === 1 ? 'warning' : 'error';
+    this.ext.emitExtMsg('ext:device:alarm', {
+      ...toDeviceAlarm(error, { extId, deviceInfo, t: formatMsg }),
+      level,
+    });
+  }
+}

@@ -1,0 +1,21 @@
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { SabloMaxDeviceEvents } from './device-events';
+
+/** For machines with a safety key. */
+export class SafetyKeyEvents<E extends SabloMaxDevice = SabloMaxDevice> extends SabloMaxDeviceEvents<E> {
+  override async onConnected(): Promise<void> {
+    await super.onConnected();
+    const { deviceInfo, md } = this.ext;
+    md!.checkSupportMD();
+    md!.updateMode(Boolean(deviceInfo.mdMode));
+    await md!.checkEmergencyStopStatus();
+  }
+}
+
+/** The lasers of these also have to warm up. */
+export class SabloMaxMdEvents<E extends SabloMaxDevice = SabloMaxDevice> extends SafetyKeyEvents<E> {
+  override async onConnected(): Promise<void> {
+    await super.onConnected();
+    await this.ext.md!.checkLaserReady();
+  }
+}

@@ -1,0 +1,24 @@
+import { Bounds } from '@/gcode/job/bounds';
+import type { BoundingRect, Box } from '@/gcode/job/types';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+
+interface Selection {
+  num?: number;
+  data?: { id: string }[];
+}
+
+/** What the user has selected on the canvas and the job burns. */
+export interface FrameSelection {
+  ids: string[];
+  rect: BoundingRect;
+}
+
+export async function selectionToFrame(ext: SabloMaxDevice): Promise<FrameSelection | undefined> {
+  const { num = 0, data = [] } = (ext.appContext.canvasSelectedData ?? {}) as Selection;
+  const displays = ext.dataSource?.currentDeviceData.displays;
+  const ids = num ? data.map(({ id }) => id).filter((id) => !displays?.get(id)?.processIgnore) : [];
+  if (ids.length === 0 || !ext.canvas) return undefined;
+  const options = { ids, imageData: false, path: false, clearSelected: false };
+  const elements = await ext.canvas.getCanvasData(options);
+  return { ids, rect: Bounds.around(elements as unknown as Box[]).rect };
+}

@@ -1,0 +1,145 @@
+import type { GcodeOptions, ManifestOptions } from '@/ext-framework/processing/job/gcode-builder';
+import { GcodeBuilder } from '@/ext-framework/processing/job/gcode-builder';
+import { loadConfig } from '@/gcode/config-loader';
+import type { GcodeDeviceType } from '@/gcode/device-type';
+import { SAFETY_KEY_BLUE_LIGHT } from '@/gcode/devices/lr-series/lr360/config';
+import { GcodeFileLayout } from '@/gcode/job/file-layout';
+import type { GcodeReply } from '@/gcode/job/platform';
+import { prepareExclusively } from '@/gcode/job/preparation-queue';
+import { buildBorderProgram, removeBorderProgram } from '@/gcode/job/program';
+import type { SetupResult } from '@/gcode/job/setup';
+import type { BorderOutline, CanvasDeviceData, ProcessingArea } from '@/gcode/job/types';
+import type { LrGcodeConfig, LrTransformOptions } from '@/gcode/series/lr/config';
+import { transformElements } from '@/gcode/series/lr/elements';
+import { buildLrHeadTail, startCommands } from '@/gcode/series/lr/head-tail';
+import { transformProcessParams } from '@/gcode/series/lr/process-params';
+import { withDataChecks } from '../checks/guard';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+
+const PREVIEW_SCALE = 10;
+const frameChecks = withDataChecks('walkBorder');
+
+/** Fills the manifest of a laser's job, and makes its programs. */
+export class SabloMaxGcodeBuilder extends GcodeBuilder<SabloMaxDevice> {
+  protected readonly gcodeConfig = loadConfig(this.ext.id as GcodeDeviceType) as LrGcodeConfig;
+
+  // The manifest.
+
+  protected transformOptions(isWalkBorder: boolean): LrTransformOptions {
+    const { id, dataSource, deviceInfo, md, processingMode } = this.ext;
+    const hasSafetyKey = id === 'LR360' && md?.supportAndEnable;
+    return {
+      config: this.gcodeConfig,
+      deviceData: dataSource!.currentDeviceData as CanvasDeviceData,
+      deviceInfo,
+      processingArea: this.ext.getCurrentArea(processingMode).current as ProcessingArea,
+      isWalkBorder,
+      ...(hasSafetyKey && { blueLightCommand: SAFETY_KEY_BLUE_LIGHT }),
+    };
+  }
+
+  override genProcessParams({ isWalkBorder = false }: ManifestOptions = {}): void {
+    try {
+      transformProcessParams(this.parser, this.transformOptions(isWalkBorder));
+    } catch (error) {
+      this.logger.error('transformProcessParams error =>', error);
+      throw error;
+    }
+  }
+
+  override genProcessElements({ isWalkBorder = this.parser.isWalkBorder }: ManifestOptions = {}) {
+    return transformElements(this.parser, this.transformOptions(isWalkBorder));
+  }
+
+  override async generalGcodeHeadAndTail({ isWalkBorder = this.parser.isWalkBorder }: ManifestOptions = {}) {
+    const { source } = this.parser;
+    const { gcodeHead, gcodeTail } = buildLrHeadTail(this.parser, this.transformOptions(isWalkBorder));
+    const start = isWalkBorder ? '' : startCommands(this.ext.id, (await this.ext.getAccessoriesGcode()).head);
+    source.updateGcodeHead(start + gcodeHead);
+    source.updateGcodeTail(gcodeTail);
+  }
+
+  override async beforeGenGcode(options?: GcodeOptions): Promise<SetupResult | undefined> {
+    const { ext, parser } = this;
+    ext.workingType = this.genProcessElements().workingType ?? 0;
+    ext.data = { ignoreFlammability: false };
+    if (parser.processMode === 'RELIEF_PROCESS') await ext.processor.processingReliefData();
+    ext.getAccessoriesUsage();
+    await this.generalGcodeHeadAndTail();
+    return super.beforeGenGcode(options);
+  }
+
+  // The programs.
+
+  override async processGcode(options: GcodeOptions = {}): Promise<GcodeReply | undefined> {
+    const { ext } = this;
+    const { programs } = ext.processor;
+    await programs.clear([GcodeFileLayout.gcodePath]);
+    const reply = await super.processGcode(options);
+    await programs.keep([GcodeFileLayout.gcodePath]);
+    const { previewPath } = ext.snResourcePath;
+    const previewData = await ext.getProcessPreviewShot(PREVIEW_SCALE, previewPath);
+    if (!options.isExportGcode) ext.deviceInfo = { previewData };
+    return (
+      reply && {
+        ...reply,
+        noPreview: ext.hasRelief,
+        gcodePreViewPath: `file://${ext.appDataPath}/${previewPath}`,
+        snapShotScale: PREVIEW_SCALE,
+      }
+    );
+  }
+
+  /** A frame that can't be built leaves none: that of an earlier design must not be framed in its place. */
+  override walkBorderGcode(): Promise<void> {
+    return frameChecks.run(this.ext, () => this.buildWalkBorder());
+  }
+
+  private async buildWalkBorder(): Promise<void> {
+    const { processor } = this.ext;
+    const { borderPath } = GcodeFileLayout;
+    processor.updateWalkBorderGcode('');
+    await processor.programs.clear([borderPath]);
+    await super.walkBorderGcode();
+    await processor.programs.keep([borderPath]);
+    processor.updateWalkBorderGcode(await processor.programs.read(borderPath));
+  }
+
+  override makeWalkBorderElementSource(): string {
+    const { dataSource } = this.ext;
+    const isOutline = this.getWalkBorderParams().mode === 'outline';
+    const outline = isOutline && dataSource?.canvasManager.extractContours(this.parser.activeElementIds);
+    return outline || super.makeWalkBorderElementSource();
+  }
+
+  /** The framing program of any outline; the prepared job stays as it is. Answers nothing after a failure. */
+  async reGeneralWalkBorderGcode(outline: BorderOutline): Promise<string | undefined> {
+    const { ext, platform } = this;
+    try {
+      return await prepareExclusively(async () => {
+        if (ext.dataParser?.stopFlag) await ext.zqm.activeGcodeGenerate();
+        const params = this.getWalkBorderParams();
+        const parser = this.preProcessGcodeData();
+        await removeBorderProgram(platform);
+        await parser.createCustomBorderElements(outline, ext.mapPower?.(params) ?? params);
+        const options = this.transformOptions(true);
+        transformProcessParams(parser, options);
+        transformElements(parser, options);
+        const { gcodeHead, gcodeTail } = buildLrHeadTail(parser, options);
+        parser.source.updateGcodeHead(gcodeHead);
+        parser.source.updateGcodeTail(gcodeTail);
+        await parser.setup(undefined, GcodeFileLayout.borderManifest);
+        await buildBorderProgram(parser);
+        const program = await ext.fileHelper.read2Str(
+          `${platform.appDataPath}/${GcodeFileLayout.borderPath}`,
+        );
+        // It frames a selection, and no job.
+        await removeBorderProgram(platform);
+        return program;
+      });
+    } catch (error) {
+      this.logger.error('reGeneralWalkBorderGcode error for lr320', error);
+      return undefined;
+    }
+  }
+}

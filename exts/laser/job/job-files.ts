@@ -1,0 +1,23 @@
+import type { FileHelper } from '@/ext-framework/contract/file-service';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+
+interface FileStat {
+  mtimeMs: number;
+}
+
+/** What jobs use of the phone's file service beyond what all extensions do. Paths are relative to the app data folder. */
+export interface JobFiles extends FileHelper {
+  /** Nothing for a missing file. */
+  statFile(path: string): Promise<FileStat | undefined>;
+  copyFileToNewFile(options: {
+    oldFile: string;
+    newFile: string;
+    isResizeImg?: boolean;
+    size?: { width: number; height: number };
+  }): Promise<void>;
+  /** Answers nothing after a failure. */
+  createTarFile(names: string[], folder: string, target: string): Promise<unknown>;
+  shareFile(path: string): Promise<unknown>;
+}
+
+export const jobFiles = (ext: Pick<SabloMaxDevice, 'fileHelper'>) => ext.fileHelper as JobFiles;

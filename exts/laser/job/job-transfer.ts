@@ -1,0 +1,87 @@
+import type { Logger } from '@/common/log';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+import type { Delivery } from './delivery';
+
+export interface TransferOptions {
+  /** 1 lets the machine begin by itself as soon as it has the job. */
+  autoStart?: number;
+  isFullPath?: boolean;
+  onProgress?(progress: number): void;
+}
+
+interface JobTransfer {
+  delivery: Delivery;
+  /** Nothing for a job that belongs to no task. */
+  taskId?: string;
+  logger: Logger;
+}
+
+/** The task that was made last for the machine. */
+export const currentTaskId = ({ taskManager, deviceInfo }: SabloMaxDevice) =>
+  taskManager.getTask(deviceInfo.snCode ?? '').id;
+
+const packagePath = ({ appDataPath, snResourcePath }: SabloMaxDevice) =>
+  `${appDataPath}/${snResourcePath.tarXf}`;
+
+/** The machine gets the package first and then the order to take it. */
+export async function sendJob(
+  ext: SabloMaxDevice,
+  { delivery, taskId, logger }: JobTransfer,
+  { autoStart = 0, onProgress }: TransferOptions,
+): Promise<void> {
+  const { fileHelper } = ext;
+  const apis = ext.apis!;
+  const data = new Blob([await fileHelper.read2Buffer(packagePath(ext))]);
+  logger.log('[processor] uploadGCodeNew readBlob success', data.size);
+  await apis.uploadGcode!({
+    data,
+    signal: delivery.signal,
+    onUploadProgress: ({ progress = 0 }) => onProgress?.(progress),
+  });
+  if (taskId !== undefined && taskId !== currentTaskId(ext)) {
+    logger.error('[processor] uploadGCodeNew 本轮已被顶替，放弃下发 uploadGcodeConfig', taskId);
+    throw new Error('uploadGCodeNew aborted: stale upload round');
+  }
+  logger.log('[processor] uploadGCodeNew uploadGcodeConfig start', taskId);
+  const order = { gcodeType: 'processing', fileType: 'xf', autoStart, taskId: taskId ?? '' };
+  await delivery.order(
+    () => apis.uploadGcodeConfig!({ data: order }),
+    () => apis.cancelPrint!(),
+  );
+}
+
+/** Has the phone send the package. The order stands in its address, so the machine takes it at its last byte. */
+export async function sendJobByPhone(
+  ext: SabloMaxDevice,
+  { delivery, taskId, logger }: JobTransfer,
+  { autoStart = 0, isFullPath = false, onProgress }: TransferOptions,
+): Promise<void> {
+  const apis = ext.apis!;
+  const { baseUrl, url, params } = await apis.uploadGcode!<RequestInfo>({ method: 'info' });
+  const query = { ...params, ...(taskId !== undefined && { taskId }), autoStart };
+  const address = `${baseUrl}${url}?${Object.entries(query)
+    .map((pair) => pair.join('='))
+    .join('&')}`;
+  const path = packagePath(ext);
+  logger.log('uploadGcode', path, address);
+  const onCancel = (cancel: () => void) => delivery.signal.addEventListener('abort', cancel, { once: true });
+  const options = { isFullPath, onProgress, onCancel };
+  const answer = await delivery.order(
+    () => ext.uploadGCodeByNative({ url: address, path, options }) as Promise<PhoneAnswer | undefined>,
+    () => apis.cancelPrint!(),
+  );
+  const code = answer?.data?.code ?? answer?.code;
+  if (code !== 0) throw new Error('The machine has not taken the job.', { cause: answer });
+}
+
+interface RequestInfo {
+  baseUrl: string;
+  url: string;
+  params?: Record<string, unknown>;
+}
+
+/** The machine's reply, bare or as the data of the phone's own. */
+interface PhoneAnswer {
+  code?: number;
+  data?: { code?: number };
+}

@@ -1,0 +1,32 @@
+import type { ParseRequest } from '@/ext-framework/processing/controller/job-preparation';
+import { ProcessController } from '@/ext-framework/processing/controller/process-controller';
+import type { CanvasDeviceData, CanvasElement } from '@/gcode/job/types';
+import { transformDeviceData } from '@/gcode/series/lr/data-preparation';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+
+export class SabloMaxProcessing extends ProcessController<SabloMaxDevice> {
+  override async parseData({ isWalkBorder, canvasData, deviceData }: ParseRequest): Promise<void> {
+    const { ext } = this;
+    ext.noRoute = false;
+    ext.hasRelief = false;
+    const settings = (deviceData ?? ext.dataSource?.currentDeviceData) as CanvasDeviceData;
+    const elements = (canvasData ?? (await ext.getCanvasData())) as CanvasElement[];
+    if (isWalkBorder) return super.parseData({ isWalkBorder, canvasData: elements, deviceData: settings });
+
+    ext.hasRelief = settings.mode === 'RELIEF_PROCESS' && hasRelief(elements, settings);
+    ext.noRoute = ext.hasRelief;
+    ext.emit('UPDATE_STEP', '');
+    await super.parseData({
+      isWalkBorder,
+      canvasData: elements,
+      deviceData: transformDeviceData(settings),
+    });
+  }
+}
+
+function hasRelief(elements: readonly CanvasElement[], { displays }: CanvasDeviceData): boolean {
+  return elements.some(({ id }) => {
+    const display = displays.get(id);
+    return display?.processIgnore === false && display.processingType === 'RELIEF';
+  });
+}

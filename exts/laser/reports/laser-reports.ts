@@ -1,0 +1,138 @@
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { ReportMap } from '@/ext-framework/core/reports/report-map';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { deviceErrorDescriptors } from '../series/alarms';
+import { onLongPress, onShortPress } from './button-reports';
+import { handleFlameDetected } from './flame';
+
+/** Boards by the ids that the firmware gives them. */
+const MOTION_BOARDS: readonly unknown[] = ['MOTION_CTRL_XY', 'MOTION_CTRL_ZU'];
+const PURIFIER_BOARD = 'EXT_PURIFIER';
+
+const fieldsOf = (info: unknown) => (info ?? {}) as DeviceInfo;
+
+/** What the machines of the series report, beside their work. */
+export const laserReports: ReportMap<SabloMaxDevice> = {
+  fatal: {
+    FIRE_RECOGNITION: {
+      FIND_EXCEPTION: (ext, { info }) =>
+        handleFlameDetected(ext, { level: Number(fieldsOf(info).level ?? 2), force: true }),
+    },
+  },
+
+  error: {
+    MOTOR_DRIVER: {
+      ELEMENT_ABNORMAL(ext) {
+        ext.errorStatus.uAxisAbnormality = true;
+        return deviceErrorDescriptors(ext).uAxisAbnormality;
+      },
+    },
+    MOTOR_ALL: {
+      ELEMENT_ABNORMAL(ext) {
+        ext.errorStatus.zAxisAbnormality = true;
+        return deviceErrorDescriptors(ext).zAxisAbnormality;
+      },
+    },
+    BOARDS: {
+      ELEMENT_NOT_FOUND: (_, { info }) =>
+        MOTION_BOARDS.includes(info)
+          ? {
+              code: 'BOARDS',
+              msg: 'device.error.communication_abnormality',
+              canBeIgnored: false,
+              canBeIgnoredHref: true,
+            }
+          : undefined,
+    },
+  },
+
+  warning: {
+    CAMERA: { OPERATION_FAILED: cameraAlarm },
+    FIRE_RECOGNITION: {
+      FIND_EXCEPTION: (ext, { info }) => handleFlameDetected(ext, { level: 1, info }),
+    },
+    GYRO_SENSOR: {
+      MACHINE_TILTED: ({ config }) => ({
+        code: 'GYRO_SENSOR',
+        msg: 'device.error.err_moving_check',
+        canBeIgnored: false,
+        faqUrl: config.supportUrls.moveStop,
+      }),
+    },
+    BOARD_FAN: {
+      VALUE_WARNING(ext) {
+        ext.errorStatus.boardFan = true;
+        return deviceErrorDescriptors(ext).boardFan;
+      },
+    },
+  },
+
+  notice: {
+    CAMERA: {
+      VALUE_CHANGE(ext, { info }) {
+        const { globalOffsetZ } = fieldsOf(info);
+        if (globalOffsetZ) ext.deviceInfo = { globalOffsetZ };
+      },
+    },
+    FILL_LIGHT: {
+      VALUE_CHANGE(ext, { info }) {
+        const toPercent = (value: unknown) => ext.utils.convertingLight(value, true) || 0;
+        if (ext.config.fillLightNumber === 1) {
+          ext.deviceInfo = { fillLight: toPercent(info) };
+          return;
+        }
+        const { front, back } = fieldsOf(info);
+        const fillLight = toPercent(back);
+        ext.deviceInfo = {
+          fillLightBrightFront: toPercent(front),
+          fillLightBrightBack: fillLight,
+          fillLight,
+        };
+      },
+    },
+    MACHINE_LOCK: (ext, { type }) => {
+      const wasWorking = ext.isInProcessing;
+      const isLocked = type === 'CLOSE';
+      ext.deviceInfo = { UsbKeyLockStatus: isLocked };
+      if (!wasWorking) return;
+      if (ext.subType === '004') {
+        ext.cancelProcessingCore().catch((error) => ext.logError('cancel at the key switch failed', error));
+        return;
+      }
+      if (isLocked) return;
+      return {
+        code: 'MACHINE_LOCK',
+        msg: 'device.error.err_key_lock',
+        canBeIgnored: false,
+        faqUrl: ext.config.supportUrls.usb,
+      };
+    },
+    GAP: (ext, { type }) => {
+      ext.deviceInfo = { gapClose: type === 'CLOSE' };
+    },
+    BOARDS: (ext, { type, info }) => {
+      if (info === PURIFIER_BOARD) ext.deviceInfo = { purifierExist: type === 'CONNECT' };
+    },
+    LASER_HEAD: {
+      MODE_CHANGE(ext, { info }) {
+        const z = Number(fieldsOf(info).z);
+        if (Number.isFinite(z)) ext.deviceInfo = { thickness: Math.max(0, z - ext.config.PLANE_LOW_LIMIT) };
+        ext.emit('LASER_HEAD_MODE_CHANGE', { info });
+      },
+    },
+    BUTTON: {
+      SHOERT_PRESS: onShortPress,
+      LONG_PRESS: onLongPress,
+    },
+  },
+};
+
+export function cameraAlarm({ res }: SabloMaxDevice) {
+  return {
+    code: 'CAMERA',
+    msg: 'device.error.camera_abnormality',
+    img: res.cameraWarningImg,
+    canBeIgnored: false,
+    canBeIgnoredHref: true,
+  };
+}

@@ -1,0 +1,188 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { LR330Ext } from '../../LR330/lr330-ext';
+import { LR360Ext } from '../../LR360/lr360-ext';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { SabloMaxExt } from '../device/sablo-max-ext';
+import { createFakeLaser, useFakePage } from '../fake-laser';
+
+type Info = Record<string, unknown>;
+
+useFakePage();
+
+let ext: SabloMaxExt;
+beforeEach(() => {
+  ext = createFakeLaser(SabloMaxExt);
+});
+
+/** A report as the machine sends it. */
+function hear(laser: SabloMaxDevice, text: string): void {
+  laser.deviceCmdParsing({ data: JSON.parse(text) });
+}
+const notice = (module: string, type: string, info?: unknown) =>
+  JSON.stringify({ level: 'notice', module, type, info });
+
+describe('the state follows the machine', () => {
+  it.each([
+    ['IDLE', notice('STATUS_CONTROLLER', 'WORK_PREPARED', { taskId: 't1' }), 'BEFORE_START'],
+    ['BEFORE_START', notice('STATUS_CONTROLLER', 'WORK_STARTED', { taskId: 't1' }), 'START_PROCESS'],
+    ['START_PROCESS', notice('STATUS_CONTROLLER', 'WORK_PAUSED'), 'PAUSE_PROCESS'],
+    ['START_PROCESS', notice('STATUS_CONTROLLER', 'WORK_STOPED'), 'CANCEL_PROCESS'],
+    ['START_PROCESS', notice('STATUS_CONTROLLER', 'AXIS_HOME_STARTED'), 'START_PROCESS'],
+    ['IDLE', notice('STATUS_CONTROLLER', 'WORK_STARTED', 'framing'), 'FRAME_WORKING'],
+    ['FRAME_WORKING', notice('STATUS_CONTROLLER', 'WORK_FINISHED', 'framing'), 'IDLE'],
+    ['IDLE', notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: ' P_WORKING' }), 'START_PROCESS'],
+    ['START_PROCESS', notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' }), 'IDLE'],
+    ['DISCONNECT', notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' }), 'IDLE'],
+    ['FINISH_PROCESS', notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' }), 'FINISH_PROCESS'],
+  ])('from %s with %s to %s', (before, report, after) => {
+    ext.deviceInfo = { currentStatus: before };
+    hear(ext, report);
+    expect(ext.deviceInfo.currentStatus).toBe(after);
+    if (after !== before) expect(ext.deviceInfo.isInProcessing).toBe(ext.isInProcessing);
+  });
+
+  it('a job whose id is known does not end with an idle machine', () => {
+    hear(ext, notice('STATUS_CONTROLLER', 'WORK_STARTED', { taskId: ' t1 ' }));
+    hear(ext, notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' }));
+    expect([ext.deviceInfo.currentStatus, ext.realtimeTaskId]).toEqual(['START_PROCESS', 't1']);
+    hear(ext, notice('STATUS_CONTROLLER', 'WORK_FINISHED', { taskId: 't1' }));
+    expect([ext.deviceInfo.currentStatus, ext.realtimeTaskId]).toEqual(['FINISH_PROCESS', '']);
+  });
+
+  it.each([
+    ['t1', 'FINISH_PROCESS'],
+    ['t2', 'START_PROCESS'],
+  ])('the result of %s leaves %s', (taskId, status) => {
+    vi.spyOn(ext.processManager, 'getProcessingState').mockReturnValue({ taskId: 't1' } as never);
+    ext.deviceInfo = { currentStatus: 'START_PROCESS' };
+    hear(ext, notice('WORK_RESULT', 'WORK_FINISHED', { result: 'success', taskId }));
+    expect(ext.deviceInfo.currentStatus).toBe(status);
+  });
+});
+
+describe('what reports change', () => {
+  it.each<[string, Info]>([
+    [notice('FILL_LIGHT', 'VALUE_CHANGE', 138), { fillLight: 51 }],
+    [notice('LASER_HEAD', 'MODE_CHANGE', { z: 10.25 }), { thickness: 2.25 }],
+    [notice('LASER_HEAD', 'MODE_CHANGE', { z: 3 }), { thickness: 0 }],
+    [notice('GAP', 'CLOSE'), { gapClose: true }],
+    [notice('MACHINE_LOCK', 'OPEN'), { UsbKeyLockStatus: false }],
+    [notice('LASER_HEAD', 'PREPARED'), { laserReady: true }],
+    [notice('MACHINE_INFO', 'VALUE_CHANGE', { deviceName: 'Mine' }), { name: 'Mine' }],
+    [
+      notice('DEVICE_CONFIG', 'VALUE_CHANGE', { fillLightBrightness: 255, gapCheck: true }),
+      { fillLight: 100, fillLightBrightness: 255, gapCheck: true },
+    ],
+  ])('%s', (report, info) => {
+    hear(ext, report);
+    expect(ext.deviceInfo).toMatchObject(info);
+  });
+
+  it('the cloud rounds the height and tells the native side', () => {
+    const emit = vi.spyOn(ext, 'emitExtMsg');
+    ext.deviceMqttMsgParsing({ url: '/laser_head/value', data: { info: { z: 10.26 } } });
+    expect(ext.deviceInfo.thickness).toBe(2.3);
+    expect(emit).toHaveBeenCalledWith('ext:laserHead:z', { z: 10.26, thickness: 2.3 });
+    ext.deviceMqttMsgParsing({ url: '/work/mode', data: { info: { mode: ' ' } } });
+    ext.deviceMqttMsgParsing({ url: '/device/status', data: { type: 'WORK_STARTED' } });
+    expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
+  });
+
+  it('both sensors of an LR330 must see the lid closed', () => {
+    const lr330 = createFakeLaser(LR330Ext);
+    const seen = ['H3 CLOSE', 'MCU CLOSE', 'MCU OPEN'].map((words) => {
+      const [sensor, type] = words.split(' ');
+      hear(lr330, notice('GAP', type!, sensor));
+      return lr330.deviceInfo.gapClose;
+    });
+    expect(seen).toEqual([false, true, false]);
+  });
+});
+
+describe('alarms', () => {
+  const raisedBy = (laser: SabloMaxDevice, report: object) => {
+    const raise = vi.spyOn(laser, 'onReceiveError').mockReturnValue();
+    hear(laser, JSON.stringify(report));
+    return raise.mock.lastCall?.[0];
+  };
+  const flame = (level: string, info?: object) => ({
+    level,
+    module: 'FIRE_RECOGNITION',
+    type: 'FIND_EXCEPTION',
+    info,
+  });
+
+  it.each([
+    ['IDLE', flame('warning'), undefined],
+    ['START_PROCESS', flame('warning', { cola: 1 }), { fireLevel: 1, cola: 1, isProcessAutoStopped: false }],
+    ['IDLE', flame('fatal'), { fireLevel: 2, isProcessAutoStopped: true }],
+  ])('of a flame while %s: %o', (currentStatus, report, alarm) => {
+    ext.deviceInfo = { currentStatus };
+    const raised = raisedBy(ext, report);
+    if (alarm) expect(raised).toMatchObject({ code: 'FIRE_RECOGNITION', ...alarm });
+    else expect(raised).toBeUndefined();
+  });
+
+  it('names the axes as the firmware does, crosswise', () => {
+    const report = { level: 'error', module: 'MOTOR_DRIVER', type: 'ELEMENT_ABNORMAL' };
+    expect(raisedBy(ext, report)).toMatchObject({
+      code: 'MOTOR_ALL',
+      msg: 'device.error.u_axis_abnormality',
+    });
+    expect(ext.errorStatus).toEqual({ uAxisAbnormality: true });
+  });
+
+  it('kept by the machine only set their flags', async () => {
+    const alarm = [{ level: 'warning', module: 'BOARD_FAN', type: 'VALUE_WARNING' }];
+    const laser = createFakeLaser(SabloMaxExt, { apis: { getError: () => ({ alarm }) } });
+    const raise = vi.spyOn(laser, 'onReceiveError');
+    await laser.getError();
+    expect(laser.errorStatus).toEqual({ boardFan: true });
+    expect(raise).not.toHaveBeenCalled();
+  });
+
+  it.each([
+    [1, 'warning'],
+    [2, 'error'],
+  ])('of a flame of level %i reach the native side as %s', (fireLevel, level) => {
+    vi.stubGlobal('KWS', {});
+    const laser = createFakeLaser(SabloMaxExt, { appContext: { instanceId: 'SabloMax' } });
+    const emit = vi.spyOn(laser, 'emitExtMsg');
+    laser.deviceErrorManager.insertDeviceError = vi.fn();
+    laser.onReceiveError({ code: 'FIRE_RECOGNITION', msg: 'device.error.err_flame_check', fireLevel });
+    const message = 'device.error.err_flame_check.content';
+    expect(emit).toHaveBeenCalledWith('ext:device:alarm', expect.objectContaining({ level, message }));
+  });
+
+  it('of the blue laser keep only jobs that need it from the machine', () => {
+    const lr360 = createFakeLaser(LR360Ext);
+    const report = { level: 'error', module: 'LASER_HEAD', type: 'ELEMENT_ABNORMAL', info: 'BLUE' };
+    expect(raisedBy(lr360, report)).toBeUndefined();
+    const { check } = lr360.checker.device.rules.blueLaserAbnormality!;
+    expect(check(lr360, [])).toBe(false);
+    lr360.lightUsed = { blue: true };
+    expect(check(lr360, [])).toBe(true);
+    hear(lr360, notice('LASER_HEAD', 'ELEMENT_RECOVER', 'blue'));
+    expect(check(lr360, [])).toBe(false);
+  });
+});
+
+it.each([
+  [SabloMaxExt, 1, undefined],
+  [LR330Ext, 0, 'MACHINE_LOCK'],
+])('the key switch ends the job of a %o or raises an alarm', async (Laser, cancels, code) => {
+  const cancelPrint = vi.fn();
+  const laser = createFakeLaser<SabloMaxExt>(Laser, { apis: { cancelPrint } });
+  const raise = vi.spyOn(laser, 'onReceiveError').mockReturnValue();
+  laser.deviceInfo = { currentStatus: 'START_PROCESS' };
+  hear(laser, notice('MACHINE_LOCK', 'OPEN'));
+  await vi.waitFor(() => expect(cancelPrint).toHaveBeenCalledTimes(cancels));
+  expect(raise.mock.lastCall?.[0].code).toBe(code);
+});
+
+it('survives reports that make no sense', () => {
+  for (const text of ['"M9039 S1"', '{"level":"toString","module":"constructor"}', '{"info":null}', '5']) {
+    hear(ext, text);
+  }
+  expect(ext.deviceInfo.currentStatus).toBe('IDLE');
+});

@@ -1,0 +1,29 @@
+import { showDialog } from '@ovd/ui';
+import { h } from 'vue';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { helpLink } from '../settings';
+import { KEY_NAME } from './start-refusals';
+
+const TEXT = `启用后需搭配${KEY_NAME}才可进入加工。
+开启后，自动对焦、走边框、离线加工等功能将被禁用，确定要开启该模式吗？`;
+
+/** Whether the user wants to work with the safety key from now on. */
+export async function askToEnableSafetyKey({ config }: SabloMaxDevice): Promise<boolean> {
+  const href = config.supportUrls.interlockName ?? helpLink('/support/MD/tutorial');
+  const linkStyle = 'display: block; margin-top: 12px; color: var(--ovd-primary-color)';
+  const link = h('a', { href, target: '_blank', rel: 'noopener', style: linkStyle }, `如何使用${KEY_NAME}`);
+  const answer = showDialog({
+    title: '提示',
+    message: () => h('div', { style: 'white-space: pre-line' }, [TEXT, link]),
+    messageAlign: 'left',
+    buttonDirection: 'horizontal',
+    showCancelButton: true,
+    cancelButtonText: '取消',
+    confirmButtonText: '确定',
+    gauss: true,
+  });
+  return answer.then(
+    () => true,
+    () => false,
+  );
+}

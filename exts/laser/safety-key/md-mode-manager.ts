@@ -1,0 +1,218 @@
+import { ref, watch } from 'vue';
+import { isRecord } from '@/common/records';
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import { hostPage } from '@/ext-framework/contract/host-page';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { trackEvent } from '@/ext-framework/core/log/track-event';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { seriesErrors } from '../series/errors';
+import { askToEnableSafetyKey } from './ask-to-enable';
+import { showSafetyAlert } from './safety-alerts';
+import { findStartRefusal, parseRecord, type StartRefusal } from './start-refusals';
+
+/**
+ * The safety-key mode ("MD"): with it on, the machine starts a job only with its key in place and the room's
+ * door closed, and everything that fires the laser without a job is switched off.
+ */
+export class MdModeManager {
+  readonly supportMD = ref(false);
+  readonly modeEnable = ref(false);
+  /** The open door is told once, until it closes again. */
+  private safetyDoorModalShown = false;
+  private readonly stopWatches: (() => void)[];
+
+  constructor(protected readonly ext: SabloMaxDevice) {
+    this.stopWatches = [this.watchMdMode(), this.watchSafetyDoor()];
+  }
+
+  get isSupport(): boolean {
+    return this.supportMD.value;
+  }
+  get enableMode(): boolean {
+    return this.modeEnable.value;
+  }
+  get supportAndEnable(): boolean {
+    return this.isSupport && this.enableMode;
+  }
+
+  /** What the native process page shows. */
+  get renderConfigs() {
+    const isOn = this.supportAndEnable;
+    return { shouldRenderMDStartButton: isOn, shouldRenderPauseButton: !isOn };
+  }
+
+  private watchMdMode(): () => void {
+    const { deviceInfo } = this.ext;
+    return watch(
+      () => deviceInfo.mdMode,
+      (mdMode) => {
+        this.modeEnable.value = Boolean(mdMode);
+      },
+      { flush: 'sync' },
+    );
+  }
+
+  private watchSafetyDoor(): () => void {
+    const { deviceInfo } = this.ext;
+    return watch(
+      () => deviceInfo.gapClose,
+      (isClosed, wasClosed) => {
+        if (isClosed === true) this.safetyDoorModalShown = false;
+        else if (wasClosed === true) this.onDoorOpened();
+      },
+      { flush: 'sync' },
+    );
+  }
+
+  private onDoorOpened(): void {
+    if (!this.supportAndEnable || !this.ext.isInProcessing || this.safetyDoorModalShown) return;
+    this.safetyDoorModalShown = true;
+    showSafetyAlert(this.ext, 'safetyDoor');
+  }
+
+  destroy(): void {
+    for (const stop of this.stopWatches) stop();
+  }
+
+  // Support and mode.
+
+  updateSupport(isSupported: boolean): void {
+    this.supportMD.value = isSupported;
+  }
+
+  /** Some editions of a model have the key. */
+  checkSupportMD(): void {
+    const { config, deviceInfo } = this.ext;
+    this.updateSupport(config.safetyKeySkus.some((sku) => sku === deviceInfo.sku));
+  }
+
+  updateMode(isEnabled: boolean): void {
+    this.ext.deviceInfo = { mdMode: isEnabled };
+    this.modeEnable.value = isEnabled;
+  }
+
+  /** The switch of the settings page. */
+  async setMDMode(isEnabled: boolean): Promise<void> {
+    const { ext } = this;
+    if (!ext.connected) ext.message.info('device.status.please_connect_device');
+    else if (ext.isInProcessing) ext.message.info('device.process.device_is_working');
+    else if (this.isFocusing) ext.message.warning('device.lr320.focusing_tip');
+    else if (!isEnabled || (await askToEnableSafetyKey(ext))) await this.syncMode(isEnabled);
+    await this.refreshMachineLock();
+  }
+
+  /** The machine reads its lock anew with the mode. */
+  private async refreshMachineLock(): Promise<void> {
+    const { ext } = this;
+    try {
+      ext.deviceInfo = await ext.apis!.machineLock!<DeviceInfo>();
+    } catch (error) {
+      ext.logError('MD setMDMode machineLock refresh failed', error);
+    }
+  }
+
+  /** The same for the native side, which asks its user itself. */
+  async setMDModeCore(isEnabled: boolean): Promise<void> {
+    if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
+    this.ext.ensureIdle();
+    if (this.isFocusing) raiseCommonError(seriesErrors.FOCUSING);
+    await this.syncMode(isEnabled);
+  }
+
+  private get isFocusing(): boolean {
+    return this.ext.deviceInfo.currentStatus === 'AUTOFOCUS';
+  }
+
+  /** The mode only changes here once it has changed in the machine. */
+  async syncMode(mdMode: boolean): Promise<void> {
+    await this.ext.apis!.setConfigs({ data: { kv: { mdMode } } });
+    this.updateMode(mdMode);
+    trackEvent('switch', { name: 'openMD', value: mdMode });
+  }
+
+  // The start of a job.
+
+  /** Fails with the code of the refusal, after the user has been told. */
+  startProcess(): Promise<void> {
+    return this.requestStart(({ code, icon, text }) => {
+      if (hostPage.KWS) this.ext.emitExtMsg('ext:md:startError', { code });
+      else this.ext.message[icon](text);
+    });
+  }
+
+  /** For the native side, which tells its user by the code. */
+  startProcessForBridge(): Promise<void> {
+    return this.requestStart();
+  }
+
+  private async requestStart(onRefused?: (refusal: StartRefusal) => void): Promise<void> {
+    try {
+      await this.ext.apis!.mdStartPrint!();
+    } catch (error) {
+      const refusal = findStartRefusal(error);
+      if (!refusal) throw error;
+      onRefused?.(refusal);
+      raiseCommonError(refusal);
+    }
+  }
+
+  // What the machine reports.
+
+  handleDeviceCmdParsing(report: unknown): void {
+    const { ext } = this;
+    const record = typeof report === 'string' ? parseRecord(report) : report;
+    if (!isRecord(record)) {
+      ext.logError('MD handleDeviceCmdParsing error', report);
+      return;
+    }
+    const { level, module, type } = record;
+    if (level === 'notice' && module === 'LASER_HEAD' && type === 'PREPARED') {
+      ext.deviceInfo = { laserReady: true };
+    }
+    if (module === 'MACHINE_LOCK_FOR_MD' && type === 'STOP') showSafetyAlert(ext, 'machineLock');
+  }
+
+  showEmergencyStopModal(): void {
+    showSafetyAlert(this.ext, 'emergencyStop');
+  }
+
+  /** An answer that does not come fails the connection: nobody knows whether the machine is safe. */
+  async checkEmergencyStopStatus(): Promise<boolean | undefined> {
+    const read = this.ext.apis?.getEmergencyStopStatus;
+    if (!this.isSupport || !read) return undefined;
+    const isStopped = await read<boolean>();
+    if (isStopped) this.showEmergencyStopModal();
+    return isStopped;
+  }
+
+  async checkLaserReady(): Promise<void> {
+    const { ext } = this;
+    try {
+      const laserReady = this.isSupport ? await ext.apis!.getLaserReady!() : true;
+      ext.deviceInfo = { laserReady };
+    } catch (error) {
+      ext.logError('MD checkLaserReady error', error);
+    }
+  }
+
+  // What the mode switches off.
+
+  checkCanOperate(_action?: string): boolean {
+    if (!this.supportAndEnable) return true;
+    this.ext.message.warning('检测到安全控制钥匙已启动。请关闭安全权限控制功能后再执行流程。');
+    return false;
+  }
+
+  blockWalkBorder(): boolean {
+    if (this.supportAndEnable) this.ext.message.warning('已启用权限控制钥匙，功能被禁用！');
+    return this.supportAndEnable;
+  }
+}
+
+/** The mode leaves all but the calibrations that engrave. */
+export class SabloMaxMdModeManager extends MdModeManager {
+  override checkCanOperate(action?: string): boolean {
+    const isRestricted = !action || action === 'redBlue' || action === 'focus';
+    return !isRestricted || super.checkCanOperate(action);
+  }
+}

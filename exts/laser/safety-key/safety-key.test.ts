@@ -1,0 +1,78 @@
+import { expect, it, vi } from 'vitest';
+import { SabloMaxExt } from '../device/sablo-max-ext';
+import { createFakeLaser, useFakePage } from '../fake-laser';
+import { safetyKeySkus } from '../settings';
+
+useFakePage({ isNative: true });
+
+function createKeyLaser(apis: Record<string, () => unknown> = {}) {
+  const ext = createFakeLaser(SabloMaxExt, { apis });
+  ext.deviceInfo = { sku: safetyKeySkus.SabloMax[1] };
+  ext.md.checkSupportMD();
+  const emit = vi.spyOn(ext, 'emitExtMsg').mockReturnValue();
+  return { ext, emit };
+}
+
+it('the open door is told once, until it closes again', () => {
+  const { ext, emit } = createKeyLaser();
+  ext.md.updateMode(true);
+  ext.deviceInfo = { currentStatus: 'START_PROCESS', gapClose: undefined };
+  const told = [false, true, false, undefined, false, true, false].map((gapClose) => {
+    ext.deviceInfo = { gapClose };
+    return emit.mock.calls.length;
+  });
+  expect(told).toEqual([0, 0, 1, 1, 1, 1, 2]);
+  expect(emit).toHaveBeenLastCalledWith('ext:md:safetyAlert', { kind: 'safetyDoor' });
+});
+
+it.each([
+  [{ code: 409, data: { info: 'BUTTON' } }, 'LR_MD_KEY_NOT_DETECTED'],
+  [{ message: '{"data":{"info":"LOCK"}}' }, 'LR_MD_DOOR_OPEN'],
+])('a start that is refused with %o fails as %s and is told', async (refusal, code) => {
+  const { ext, emit } = createKeyLaser({ mdStartPrint: () => Promise.reject(refusal) });
+  await expect(ext.md.startProcess()).rejects.toMatchObject({ code });
+  expect(emit).toHaveBeenCalledWith('ext:md:startError', { code });
+});
+
+it('a start that fails for any other reason fails with that reason', async () => {
+  const lost = new Error('wsRequest timeout');
+  const { ext, emit } = createKeyLaser({ mdStartPrint: () => Promise.reject(lost) });
+  await expect(ext.md.startProcess()).rejects.toBe(lost);
+  await expect(ext.md.startProcessForBridge()).rejects.toBe(lost);
+  expect(emit).not.toHaveBeenCalled();
+});
+
+it('the mode changes only when the machine has taken it', async () => {
+  const setConfigs = vi.fn().mockRejectedValueOnce({ code: 500 }).mockResolvedValue({});
+  const { ext } = createKeyLaser({ setConfigs });
+  await expect(ext.md.setMDModeCore(true)).rejects.toEqual({ code: 500 });
+  expect([ext.md.supportAndEnable, ext.deviceInfo.mdMode]).toEqual([false, undefined]);
+  await ext.md.setMDModeCore(true);
+  expect([ext.md.supportAndEnable, ext.deviceInfo.mdMode]).toEqual([true, true]);
+  expect(setConfigs).toHaveBeenLastCalledWith({ data: { kv: { mdMode: true } } });
+});
+
+it.each([
+  [{ connected: false }, 'COMMON_DISCONNECTED'],
+  [{ currentStatus: 'PAUSE_PROCESS' }, 'COMMON_BUSY'],
+  [{ currentStatus: 'AUTOFOCUS' }, 'LR_FOCUSING'],
+])('the mode stays with %o', async (info, code) => {
+  const { ext } = createKeyLaser();
+  ext.connected = !('connected' in info);
+  ext.deviceInfo = info;
+  await expect(ext.md.setMDModeCore(true)).rejects.toMatchObject({ code });
+});
+
+it('only the calibrations that engrave are closed to the user', () => {
+  const { ext } = createKeyLaser();
+  ext.md.updateMode(true);
+  const allowed = ['redBlue', 'focus', undefined, 'reset'].map((action) => ext.md.checkCanOperate(action));
+  expect(allowed).toEqual([false, false, false, true]);
+});
+
+it('an emergency stop is shown by machines without the key too', () => {
+  const ext = createFakeLaser(SabloMaxExt);
+  const emit = vi.spyOn(ext, 'emitExtMsg').mockReturnValue();
+  ext.deviceCmdParsing({ data: { level: 'notice', module: 'EMERGENCY_STOP', type: 'PRESS_DOWN' } });
+  expect(emit).toHaveBeenCalledWith('ext:md:safetyAlert', { kind: 'emergencyStop' });
+});

@@ -1,0 +1,37 @@
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+
+/** How a model's brightness relates to the percentage that pages show. */
+export type LightMapping = 'offset' | 'linear';
+
+/** Below this brightness the light is off. */
+const DARKEST = 20;
+const BRIGHTEST = 255;
+const STEP = (BRIGHTEST - DARKEST) / 99;
+
+/** Between the machine's brightness and percent. */
+export function convertingLight(
+  value: unknown,
+  fromDevice: boolean,
+  mapping: LightMapping = 'offset',
+): number {
+  const light = Number(value);
+  if (mapping === 'linear') {
+    return Math.round(fromDevice ? (light / BRIGHTEST) * 100 || 0 : (light / 100) * BRIGHTEST);
+  }
+  if (light === 0) return 0;
+  return Math.round(fromDevice ? (light - DARKEST) / STEP + 1 : (light - 1) * STEP + DARKEST);
+}
+
+/** Brings the lights of a machine's configuration to percent, in place. A back light counts as the light. */
+export function convertLightFromeConfig<T extends DeviceInfo>(config: T, mapping?: LightMapping): T {
+  const info: DeviceInfo = config;
+  const { fillLightBrightness, fillLightBrightFront, fillLightBrightBack } = info;
+  const toPercent = (value: unknown) => convertingLight(value, true, mapping) || 0;
+  if (fillLightBrightness != null) info.fillLight = toPercent(fillLightBrightness);
+  if (fillLightBrightFront != null) info.fillLightBrightFront = toPercent(fillLightBrightFront);
+  if (fillLightBrightBack != null) {
+    info.fillLight = toPercent(fillLightBrightBack);
+    info.fillLightBrightBack = info.fillLight;
+  }
+  return config;
+}

@@ -1,0 +1,83 @@
+import { isRecord } from '@/common/records';
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import { getAccessoriesFirmware } from '@/ext-framework/core/firmware/package-versions';
+
+type Statistics = {
+  worktime?: unknown;
+  worktimes?: unknown;
+  standbyTime?: unknown;
+  [field: string]: unknown;
+};
+
+/** What a machine tells of itself. */
+export interface MachineInfo extends Statistics {
+  deviceName?: string;
+  sn?: string;
+  mac?: string;
+  firmware?: Record<string, string>;
+  ip?: Record<string, string>;
+  /** One number for each laser. */
+  laserPower?: number[];
+  cameraConfig?: { type?: number };
+  [field: string]: unknown;
+}
+
+/** Hours with one decimal, from seconds. */
+export function toHours(seconds: unknown): number {
+  return Math.round((Number.parseInt(String(seconds), 10) / 3600) * 10) / 10 || 0;
+}
+
+export function mapMachineInfoStatistics({ worktime, worktimes, standbyTime }: Statistics): DeviceInfo {
+  if (worktime === undefined) return {};
+  return {
+    workTime: toHours(worktime),
+    workTimes: Number(worktimes) || 0,
+    ...(standbyTime !== undefined && { standByTime: toHours(standbyTime) }),
+  };
+}
+
+function versionsOf(firmware: Record<string, string>, contentId: string): DeviceInfo {
+  const accessoriesFirmware = getAccessoriesFirmware(firmware, contentId);
+  return { version: accessoriesFirmware[0]!.contentVersion, accessoriesFirmware };
+}
+
+const addressesOf = (ip: Record<string, string>): DeviceInfo => ({
+  ip: ip['wlan0-ip'],
+  usbIp: ip['usb0-ip'],
+  ethIp: ip['eth0-0-ip'],
+});
+
+/** The machine's own record as the cloud passes it on, with what pages ask for. */
+export function describeMachine(info: DeviceInfo, contentId: string): DeviceInfo {
+  const { ip, firmware, version } = info;
+  return {
+    ...info,
+    ...(isRecord(ip) && addressesOf(ip as Record<string, string>)),
+    name: info.deviceName,
+    ...mapMachineInfoStatistics(info),
+    ...(!version && firmware && versionsOf(firmware, contentId)),
+  };
+}
+
+/** Without its firmware the answer is none. */
+export function readMachineInfo(info: MachineInfo, contentId: string): DeviceInfo {
+  const { firmware, ip = {}, laserPower = 0, cameraConfig } = info;
+  if (!firmware) return {};
+  const { laserType, mac, machineType, machineSubType, sku, hardwareVersion } = info as DeviceInfo;
+  return {
+    name: info.deviceName,
+    firmware,
+    ...versionsOf(firmware, contentId),
+    ...addressesOf(ip),
+    snCode: info.sn,
+    power: laserPower as number,
+    laserType,
+    mac,
+    machineType,
+    machineSubType,
+    sku,
+    cameraType: cameraConfig?.type ?? 0,
+    hardwareVersion,
+    ...mapMachineInfoStatistics(info),
+  };
+}

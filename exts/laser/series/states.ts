@@ -1,0 +1,66 @@
+import { type MachineState, machineStateByWorkMode } from '@/ext-framework/contract/machine-state';
+
+/**
+ * What the machine tells of its work, and the state that follows. The extension emits each under its name, for
+ * whoever waits for it.
+ */
+export const workEventStateMap = {
+  WORK_PREPARED: 'BEFORE_START',
+  WORK_FAILED: 'IDLE',
+  WORK_STARTED: 'START_PROCESS',
+  WORK_PAUSED: 'PAUSE_PROCESS',
+  WORK_STOPED: 'CANCEL_PROCESS',
+  WORK_FINISHED: 'FINISH_PROCESS',
+  FOCUS_STARTED: 'AUTOFOCUS',
+  FOCUS_STOPED: 'IDLE',
+  FOCUS_FINISHED: 'IDLE',
+  MEASURE_START: 'MEASURE',
+  MEASURE_FINISHED: 'IDLE',
+  HEAT_STARTED: 'HEAT_STARTED',
+  HEAT_STOPED: 'HEAT_STOPED',
+  AXIS_HOME_STARTED: undefined,
+  AXIS_HOME_FINISHED: undefined,
+  LASER_HEAD_MODE_CHANGE: undefined,
+} as const satisfies Record<string, MachineState | undefined>;
+
+export type DeviceWorkEvent = keyof typeof workEventStateMap;
+
+export interface DeviceEventPayload {
+  info?: unknown;
+}
+
+declare module '@/ext-framework/contract/ext-events' {
+  interface ExtEventArgs extends Record<DeviceWorkEvent, [payload?: DeviceEventPayload]> {}
+}
+
+type StateMap = Readonly<Partial<Record<string, MachineState>>>;
+
+export const deviceModeStateMap: StateMap = {
+  ...machineStateByWorkMode,
+  // Some firmware sends it so.
+  ' P_WORKING': 'START_PROCESS',
+};
+
+/** Of the mode "Work". */
+export const workSubModeStateMap: StateMap = {
+  workPause: 'PAUSE_PROCESS',
+  working: 'START_PROCESS',
+  workReady: 'BEFORE_START',
+};
+
+export interface RunningStatus {
+  curMode?: { mode?: string; subMode?: string; desc?: string };
+}
+
+/** The state that a machine tells when it is asked. */
+export function transformResultRunningStatus(status: RunningStatus): { currentStatus?: MachineState } {
+  if (!status.curMode) return {};
+  const currentStatus = stateOf(status.curMode);
+  console.log('transformResultRunningStatus', currentStatus, status);
+  return { currentStatus };
+}
+
+function stateOf({ mode = '', subMode = '', desc }: NonNullable<RunningStatus['curMode']>) {
+  if (mode !== 'Work') return deviceModeStateMap[mode];
+  return desc === 'frame' || desc === 'frameExt' ? 'FRAME_WORKING' : workSubModeStateMap[subMode];
+}

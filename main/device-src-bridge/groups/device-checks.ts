@@ -1,0 +1,128 @@
+import { BusinessError } from '@/common/business-error';
+import { createTaggedLogger } from '@/common/log';
+import { failureMessage } from '../core/errors';
+import type { DeviceChecker, SurfaceExt } from './surface-ext';
+
+export const checkLogger = createTaggedLogger('[加工前置检查]');
+
+export interface CheckOutcome {
+  canUpload: 0 | 1;
+  /** The check that refused, or the empty text. */
+  failedKey: string;
+  /** Its code for the native side, where it has one. */
+  code?: string;
+}
+
+const PASSED: CheckOutcome = { canUpload: 1, failedKey: '' };
+
+/** Without a code the native side shows a generic text. */
+export function codeOfCheck(ext: SurfaceExt, key: string): string | undefined {
+  const code = ext.resolveCheckCode(key);
+  if (!code) checkLogger.warn('检查项没有对应的错误码，原生侧将使用通用文案', key);
+  return code;
+}
+
+/** Lasts until the next job, for which the extension asks anew. */
+export function ignoreFlammability(ext: SurfaceExt): void {
+  ext.data = { ignoreFlammability: true };
+}
+
+function blockedBy(ext: SurfaceExt, failedKey: string): CheckOutcome {
+  return { canUpload: 0, failedKey, code: codeOfCheck(ext, failedKey) };
+}
+
+/** Runs the checks of an action without the action. */
+export function checkDeviceConfig(
+  ext: SurfaceExt,
+  action: string,
+  ignoredKeys: string[],
+): Promise<CheckOutcome> {
+  return ext.processManager ? checkByRules(ext, action, ignoredKeys) : checkByExt(ext, action, ignoredKeys);
+}
+
+async function checkByExt(ext: SurfaceExt, action: string, ignoredKeys: string[]): Promise<CheckOutcome> {
+  if (action !== 'uploadGCode' || !ext.checkDataBeforeProcess) {
+    checkLogger.log(`${action}: 检查推迟到执行时进行`);
+    return PASSED;
+  }
+  if (ignoredKeys.includes('flammability')) ignoreFlammability(ext);
+  const kept = ignoredKeys.filter((key) => key !== 'flammability');
+  if (kept.length) checkLogger.warn(`${action}: 无法跳过的检查项`, kept);
+  try {
+    await ext.checkDataBeforeProcess();
+    return PASSED;
+  } catch (failure) {
+    const { code, key } = (failure ?? {}) as { code?: unknown; key?: unknown };
+    if (code === -1) return blockedBy(ext, typeof key === 'string' ? key : '');
+    // The upload itself checks again.
+    checkLogger.warn(`${action}: 检查异常，交由上传步骤处理`, failureMessage(failure));
+    return PASSED;
+  }
+}
+
+async function checkByRules(ext: SurfaceExt, action: string, ignoredKeys: string[]): Promise<CheckOutcome> {
+  const checker = ext.checker?.device;
+  const config = configOf(checker, action);
+  const rules = checker?.rules;
+  if (!config || !rules) {
+    const known = Object.keys(checker?.configs ?? {});
+    checkLogger.error(`device checker ${action} config not found`, { hasChecker: Boolean(checker), known });
+    throw new BusinessError('CHECKER_CONFIG_NOT_FOUND', `device checker ${action} config not found`);
+  }
+  const keys = keysOf(config, ext).filter((key) => !ignoredKeys.includes(key));
+  await checker.beforeCheck?.(ext, keys);
+  for (const key of keys) {
+    const rule = rules[key];
+    if (!rule?.check) {
+      checkLogger.warn(`${action}: 检查项缺少规则，已跳过`, key);
+      continue;
+    }
+    if ((await rule.check(ext, [])) !== true) continue;
+    await rule.handler?.(ext);
+    return blockedBy(ext, key);
+  }
+  return PASSED;
+}
+
+type CheckConfig = NonNullable<DeviceChecker['configs']>[string];
+
+/** The action's name comes from outside. */
+function configOf(checker: DeviceChecker | undefined, action: string): CheckConfig | undefined {
+  const configs = checker?.configs ?? {};
+  return Object.hasOwn(configs, action) ? configs[action] : undefined;
+}
+
+function keysOf({ keys = [] }: CheckConfig, ext: SurfaceExt): readonly string[] {
+  return typeof keys === 'function' ? keys(ext) : keys;
+}
+
+export interface CheckReport {
+  key: string;
+  /** Null when the check gave no result. */
+  blocked: boolean | null;
+  error?: string;
+}
+
+/** Every check of an upload with its result, past those that refuse; for developers. */
+export async function debugUploadChecks(ext: SurfaceExt): Promise<{ keys: string[]; checks: CheckReport[] }> {
+  const checker = ext.checker?.device;
+  const config = configOf(checker, 'uploadGCode');
+  if (!config) {
+    throw new BusinessError('UPLOAD_GCODE_CONFIG_NOT_FOUND', 'device checker uploadGCode config not found');
+  }
+  const keys = [...keysOf(config, ext)];
+  const checks: CheckReport[] = [];
+  for (const key of keys) {
+    const rule = checker!.rules?.[key];
+    if (!rule?.check) {
+      checks.push({ key, blocked: null, error: 'rule.check missing' });
+      continue;
+    }
+    try {
+      checks.push({ key, blocked: Boolean(await rule.check(ext, [])) });
+    } catch (error) {
+      checks.push({ key, blocked: null, error: failureMessage(error) });
+    }
+  }
+  return { keys, checks };
+}

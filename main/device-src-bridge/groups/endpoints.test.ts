@@ -1,0 +1,262 @@
+import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import * as z from 'zod';
+import type { Ext } from '@/ext-framework/contract/ext';
+
+// Getters and endpoints belong to the page: these tests have a page of their own.
+vi.resetModules();
+const { initBridgeRpc, dispatch } = await import('../core/bridge-rpc');
+const { endpointRegistry } = await import('../core/registry');
+const access = await import('@/main/shell/bridge-support/device-access');
+vi.spyOn(console, 'log').mockImplementation(() => {});
+initBridgeRpc();
+
+const log = vi.fn();
+
+beforeEach(() => {
+  log.mockClear();
+  for (const level of ['log', 'warn', 'error'] as const) {
+    vi.spyOn(console, level).mockImplementation((...line) => log(...line));
+  }
+  vi.stubGlobal('window', new EventTarget());
+});
+
+afterAll(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+  vi.resetModules();
+  globalThis.__orvelBridgeDispatch = undefined;
+});
+
+async function call(url: string, payload?: unknown) {
+  return JSON.parse(await dispatch(url, payload));
+}
+
+/** Has every method, and each answers `result`; `members` come first. */
+function able(members: object = {}, result?: unknown): object {
+  return new Proxy(members, {
+    get: (target, name) =>
+      name in target || name === 'then' ? Reflect.get(target, name) : async () => result,
+  });
+}
+
+function load(current?: object, ...others: object[]): void {
+  access.setExtGetter(() => current as Ext | undefined);
+  access.setExtsGetter(() => [current, ...others].filter(Boolean) as Ext[]);
+}
+
+interface JsonSchema {
+  /** A list where the value may also be null. */
+  type?: string | string[];
+  enum?: unknown[];
+  anyOf?: JsonSchema[];
+  required?: string[];
+  properties?: Record<string, JsonSchema>;
+}
+
+/** The smallest value that fits. */
+function sampleOf(schema: z.ZodType): unknown {
+  const samples: Record<string, unknown> = {
+    string: 'text',
+    number: 1,
+    integer: 1,
+    boolean: true,
+    array: [],
+  };
+  const sample = ({ type, enum: values, anyOf, required = [], properties }: JsonSchema): unknown => {
+    if (anyOf) return sample(anyOf[0]!);
+    if (values) return values[0];
+    const [kind = ''] = [type].flat();
+    if (kind in samples) return samples[kind];
+    return Object.fromEntries(required.map((name) => [name, sample(properties![name]!)]));
+  };
+  return sample(z.toJSONSchema(schema, { io: 'input', unrepresentable: 'any' }) as JsonSchema);
+}
+
+describe.each([...endpointRegistry.values()])('$url', ({ url, request, response }) => {
+  const payload = sampleOf(request);
+
+  test('answers as declared', async () => {
+    const result = sampleOf(response);
+    const service = able({}, result);
+    const checker = { device: { configs: { text: {}, uploadGCode: {} }, rules: {} } };
+    const parts = { apis: service, md: service, gcodeBuilder: service, processManager: service };
+    load(able({ ...parts, minimizedProcessManager: service, checker, deviceInfo: {} }, result));
+    access.setExtService(service as never);
+    access.setProcessingService(service as never);
+    const { code, data } = await call(url, payload);
+    expect(code).toBe('SUCCESS');
+    expect(response.safeParse(data).error?.issues).toBeUndefined();
+  });
+
+  test('refuses a garbled payload and says who is missing', async () => {
+    load();
+    access.setExtService(undefined as never);
+    access.setProcessingService(undefined as never);
+    expect(await call(url, 'garbled')).toMatchObject({ code: 'INVALID_PAYLOAD', data: null });
+    const { code } = await call(url, payload);
+    // The page itself shares the project.
+    expect(code).toMatch(url === 'shareProject' ? 'SUCCESS' : /^(NO_ACTIVE_DEVICE|SERVICE_NOT_AVAILABLE)$/);
+  });
+});
+
+describe('a command that moves a machine', () => {
+  const commands = ['startProcess', 'pauseProcessing', 'continueProcess', 'cancelProcessing'];
+  const machine = (snCode: string, hasManager = true) => {
+    const moved = vi.fn();
+    const processManager = Object.fromEntries(commands.map((name) => [name, async () => moved(name)]));
+    return { moved, id: 'X', deviceInfo: { snCode }, ...(hasManager && { processManager }) };
+  };
+
+  test.each([
+    { named: undefined, current: 'ACT', moves: 'current' },
+    { named: 'ABC', current: 'ACT', moves: 'other' },
+    { named: 'abc', current: 'ACT', moves: 'other' },
+    { named: 'act', current: 'ACT', moves: 'current' },
+    { named: 'GONE', current: 'ACT', fails: 'COMMON_DISCONNECTED' },
+    { named: 'GONE', current: '', moves: 'current' },
+    { named: 'PLAIN', current: 'ACT', fails: 'PROCESS_MANAGER_UNAVAILABLE' },
+  ])('for $named beside the current "$current"', async ({ named, current, moves, fails }) => {
+    const machines = { current: machine(current), other: machine('ABC') };
+    load(machines.current, machines.other, machine('PLAIN', false));
+    for (const command of commands) {
+      expect((await call(`pm/${command}`, { snCode: named })).code).toBe(fails ?? 'SUCCESS');
+    }
+    for (const [name, { moved }] of Object.entries(machines)) {
+      expect(moved.mock.calls.flat()).toEqual(name === moves ? commands : []);
+    }
+  });
+});
+
+describe('a job of a model without process manager', () => {
+  type Upload = (
+    onProgress: (fraction: number) => void,
+    onDone: () => void,
+    onCheck: (result: string) => void,
+  ) => Promise<unknown>;
+
+  const laser = (uploadGCode: Upload = async () => {}) => ({
+    id: 'LR310',
+    instanceId: 'LR310:S1',
+    deviceInfo: { snCode: 'S1' } as Record<string, unknown>,
+    data: {},
+    processing: { uploadGCode },
+    taskManager: { getTask: () => ({ id: 'job-1' }) },
+    resolveCheckCode: (key: string) => (key === 'isWorking' ? 'COMMON_BUSY' : undefined),
+    getCurrentStatus: async () => 'BEFORE_START',
+    apis: { getTaskId: async () => 'task-7' },
+  });
+
+  test.each<[string, Upload, object]>([
+    [
+      'that gets there',
+      async (_, onDone, onCheck) => {
+        onCheck('success');
+        onDone();
+      },
+      { success: 1 },
+    ],
+    [
+      'that a check refuses',
+      async (_, _done, onCheck) => onCheck('isWorking'),
+      { success: 0, failKey: 'isWorking', code: 'COMMON_BUSY', message: '' },
+    ],
+    [
+      'that fails',
+      async () => {
+        throw new Error('lost');
+      },
+      { success: 0, message: 'lost' },
+    ],
+    ['whose page the user has left', async () => {}, { success: 0, message: '' }],
+  ])('an upload %s', async (_, upload, outcome) => {
+    const ext = laser(upload);
+    load(ext);
+    const { data } = await call('uploadGCodeWithCheck', { ignoreKeys: ['flammability'] });
+    expect(data).toEqual(outcome);
+    expect(ext.data).toEqual({ ignoreFlammability: true });
+  });
+
+  test('is seen by its upload, then by the state of the machine', async () => {
+    let end = () => {};
+    const ext = laser((onProgress) => {
+      onProgress(0.4);
+      return new Promise<void>((resolve) => {
+        end = resolve;
+      });
+    });
+    load(ext);
+    const state = async () => (await call('pm/getProcessingState')).data;
+    const uploading = call('uploadGCodeWithCheck', {});
+    expect(await state()).toMatchObject({ stage: 'IDLE', uploadProgress: 40, taskId: 'job-1', snCode: 'S1' });
+    end();
+    await uploading;
+    expect(await state()).toMatchObject({ stage: 'BEFORE_START', uploadProgress: 0, taskId: 'task-7' });
+    expect((await call('pm/resumeLocalTask', { snCode: 's1' })).data).toBeNull();
+    ext.getCurrentStatus = async () => 'PAUSE_PROCESS';
+    expect((await call('pm/resumeLocalTask', { snCode: 's1' })).data).toMatchObject({ isProcessing: false });
+    expect((await call('pm/resumeLocalTask', { snCode: 's2' })).data).toBeNull();
+  });
+});
+
+test('the checks of an action stop at the first that blocks', async () => {
+  const rule = (result: unknown) => ({ check: vi.fn(async () => result), handler: vi.fn() });
+  const rules = { odd: rule(1), isWorking: rule(true), later: rule(true) };
+  const configs = { uploadGCode: { keys: () => ['unknown', 'odd', 'isWorking', 'later'] } };
+  load({ processManager: {}, checker: { device: { configs, rules } }, resolveCheckCode: () => undefined });
+
+  const check = (configKey: string, ignoredKeys: string[] = []) =>
+    call('checkDeviceConfig', { configKey, ignoredKeys });
+  expect((await check('uploadGCode')).data).toEqual({ canUpload: 0, failedKey: 'isWorking' });
+  expect(rules.isWorking.handler).toHaveBeenCalledOnce();
+  expect(rules.later.check).not.toHaveBeenCalled();
+  expect((await check('uploadGCode', ['isWorking', 'later'])).data).toEqual({ canUpload: 1, failedKey: '' });
+  expect((await check('constructor')).code).toBe('CHECKER_CONFIG_NOT_FOUND');
+  expect((await call('debugUploadGCodeChecks')).data.checks).toEqual([
+    { key: 'unknown', blocked: null, error: 'rule.check missing' },
+    { key: 'odd', blocked: true },
+    { key: 'isWorking', blocked: true },
+    { key: 'later', blocked: true },
+  ]);
+});
+
+test('accessories are told as the native pages expect them', async () => {
+  const purifier = { id: 'p', cartridgeLifeList: [90, null] };
+  load({
+    getAccessories: async () => {},
+    getPurifierInfo: async () => purifier,
+    deviceInfo: { FAN_INFO_KEY: { id: 'f', version: '2.0' }, PURIFIER_INFO_KEY: purifier },
+  });
+  expect((await call('getAccessories', {})).data).toMatchObject({
+    fan: { fanVersion: '2.0', fanGear: null, fanGearControl: 3, fanWrokMode: 0 },
+    purifier: { purifierGear: '', cartridgeLifeList: [90, 0] },
+  });
+  expect((await call('getPurifierInfo', {})).data).toMatchObject({
+    cartridgeLifeList: [90, null],
+    exception: null,
+  });
+});
+
+test.each([
+  [{ status: true }, {}, true],
+  [{ status: 'true' }, {}, false],
+  [{ status: true }, { mdMode: true }, false],
+  [{ status: true }, { secondOffsetFlag: false }, false],
+  [undefined, {}, false],
+])('after a power failure that left %o, with %o', async (answer, deviceInfo, shouldPrompt) => {
+  load({ deviceInfo, apis: { getPowerResume: async () => answer } });
+  expect((await call('lr/getPowerResume')).data).toMatchObject({
+    shouldPrompt,
+    raw: JSON.stringify(answer ?? null),
+  });
+});
+
+test('credentials stay out of the log', async () => {
+  const configWifi = vi.fn(async () => {
+    throw { message: 'refused', config: { data: { passwd: 'hunter2' } } };
+  });
+  load({ deviceInfo: {}, apis: { configWifi } });
+  await call('lr/configWifi', { ssid: 'home', password: 'hunter2' });
+  await call('lr/configWifi', { ssid: 7, password: 'hunter2' });
+  expect(configWifi).toHaveBeenCalledExactlyOnceWith({ data: { username: 'home', passwd: 'hunter2' } });
+  expect(JSON.stringify(log.mock.calls)).not.toContain('hunter2');
+});

@@ -1,0 +1,79 @@
+import { failureMessage } from '../core/errors';
+import { checkLogger, codeOfCheck, ignoreFlammability } from './device-checks';
+import { type GuardedUpload, localTaskId, type SurfaceExt } from './surface-ext';
+import { beginUploadSnapshot, clearUploadSnapshot, updateUploadSnapshot } from './upload-snapshot';
+
+export interface UploadOutcome {
+  success: 0 | 1;
+  /** The check that refused. */
+  failKey?: string;
+  /** Its code for the native side, where it has one. */
+  code?: string;
+  message?: string;
+}
+
+export interface UploadWishes {
+  /** 1 starts the job after the upload. */
+  autoStart: number;
+  /** Checks to pass over. */
+  ignoreKeys: string[];
+}
+
+/** Uploads the current job when the device's checks let it. */
+export async function uploadGuarded(ext: SurfaceExt, wishes: UploadWishes): Promise<UploadOutcome> {
+  const { processManager: manager } = ext;
+  const { autoStart, ignoreKeys } = wishes;
+  checkLogger.log('uploadGCode: 入口', { autoStart, ignoreKeys, hasProcessManager: Boolean(manager) });
+  const outcome = manager
+    ? await uploadByManager(ext, manager as { uploadGCode: GuardedUpload }, wishes)
+    : await uploadWithPrecheck(ext, ignoreKeys);
+  if (outcome.success) checkLogger.log('uploadGCode: 成功');
+  else checkLogger.log('uploadGCode: 未通过', outcome);
+  return outcome;
+}
+
+async function uploadByManager(
+  ext: SurfaceExt,
+  manager: { uploadGCode: GuardedUpload },
+  wishes: UploadWishes,
+): Promise<UploadOutcome> {
+  const result = await manager.uploadGCode(
+    (upload) => upload(),
+    () => {},
+    { ...wishes },
+  );
+  if (result?.code !== -1) return { success: 1 };
+  const failKey = typeof result.key === 'string' ? result.key : '';
+  return { success: 0, failKey, code: codeOfCheck(ext, failKey) };
+}
+
+/** For models without a process manager. The first outcome counts. */
+export async function uploadWithPrecheck(ext: SurfaceExt, ignoreKeys: string[]): Promise<UploadOutcome> {
+  const { processing } = ext;
+  if (!processing) return { success: 0, message: 'ext.processing unavailable' };
+  if (ignoreKeys.includes('flammability')) ignoreFlammability(ext);
+
+  const snapshot = beginUploadSnapshot(String(ext.instanceId));
+  try {
+    return await new Promise<UploadOutcome>((resolve, reject) => {
+      processing
+        .uploadGCode(
+          (fraction) => updateUploadSnapshot(snapshot, fraction, localTaskId(ext) ?? ''),
+          () => {
+            processing.updateTotalTime?.(-1);
+            resolve({ success: 1 });
+          },
+          (result) => {
+            if (result === 'success') return;
+            resolve({ success: 0, failKey: result, code: codeOfCheck(ext, result), message: '' });
+          },
+        )
+        // It ends without a word when the user has left the page.
+        .then(() => resolve({ success: 0, message: '' }), reject);
+    });
+  } catch (error) {
+    return { success: 0, message: failureMessage(error) };
+  } finally {
+    clearUploadSnapshot(snapshot);
+  }
+}

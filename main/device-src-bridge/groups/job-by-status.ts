@@ -1,0 +1,102 @@
+import { createTaggedLogger } from '@/common/log';
+import type { MachineState } from '@/ext-framework/contract/machine-state';
+import type { ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
+import { failureMessage } from '../core/errors';
+import { asText, textOrNull } from '../core/shapes';
+import { type SurfaceExt, serialOf } from './surface-ext';
+import { readUploadSnapshot } from './upload-snapshot';
+
+// Some models have no process manager. The native screens see their jobs all the same: by the machine's
+// status, and by the upload that this surface has started.
+
+export const pmLogger = createTaggedLogger('[pm-bridge]');
+
+/** The stages in which a model without a process manager has a job. */
+export const noPmFallbackStages: Readonly<Partial<Record<string, readonly string[]>>> = {
+  FennowMax: ['START_PROCESS', 'PAUSE_PROCESS'],
+  LR310: ['BEFORE_START', 'START_PROCESS', 'PAUSE_PROCESS'],
+  LR350: ['BEFORE_START', 'START_PROCESS', 'PAUSE_PROCESS'],
+};
+
+/** Only a job that has begun can be taken up again. */
+const RESUMABLE_STAGES = ['START_PROCESS', 'PAUSE_PROCESS'];
+
+export function isNoPmFallbackExt(ext: SurfaceExt): boolean {
+  return !ext.processManager && Object.hasOwn(noPmFallbackStages, ext.id);
+}
+
+function createSnapshot(
+  ext: SurfaceExt,
+  status: string,
+  job: Pick<ProcessingStateSnapshot, 'taskId' | 'uploadProgress'>,
+): ProcessingStateSnapshot {
+  return {
+    stage: status as MachineState,
+    rawStatus: status,
+    isConnected: true,
+    isProcessing: status === 'START_PROCESS',
+    isMinimized: false,
+    uploadProgress: job.uploadProgress,
+    elapsedTimeMs: 0,
+    estimatedTimeSec: null,
+    taskId: job.taskId,
+    snCode: serialOf(ext),
+    instanceId: String(ext.instanceId),
+    updatedAt: Date.now(),
+    lastError: null,
+    isLocalTask: true,
+  };
+}
+
+export async function processingStateFallback(ext: SurfaceExt): Promise<ProcessingStateSnapshot | null> {
+  const upload = readUploadSnapshot(String(ext.instanceId));
+  if (!upload) return snapshotFromDeviceStatus(ext, 'getProcessingState', noPmFallbackStages[ext.id]!);
+  const status = asText(ext.deviceInfo.currentStatus) || 'IDLE';
+  return createSnapshot(ext, status, { taskId: upload.taskId, uploadProgress: upload.percent });
+}
+
+async function snapshotFromDeviceStatus(
+  ext: SurfaceExt,
+  operation: string,
+  activeStages: readonly string[],
+): Promise<ProcessingStateSnapshot | null> {
+  const snCode = serialOf(ext);
+  let stage = '';
+  try {
+    stage = asText(await ext.getCurrentStatus!());
+  } catch (error) {
+    pmLogger.warn('[nopm-fallback]', operation, failureMessage(error));
+  }
+  if (!activeStages.includes(stage)) {
+    pmLogger.log('[nopm-fallback]', operation, '设备不在加工中', { snCode, stage, activeStages });
+    return null;
+  }
+  const taskId = await fetchDeviceTaskIdFallback(ext);
+  if (!taskId) {
+    pmLogger.log('[nopm-fallback]', operation, '设备没有任务号', { snCode, stage });
+    return null;
+  }
+  pmLogger.log('[nopm-fallback]', operation, '命中', { snCode, taskId, stage, instanceId: ext.instanceId });
+  return createSnapshot(ext, stage, { taskId, uploadProgress: 0 });
+}
+
+export async function fetchDeviceTaskIdFallback(ext: SurfaceExt): Promise<string | null> {
+  try {
+    return textOrNull(await (ext.getDeviceTaskId ? ext.getDeviceTaskId() : ext.apis?.getTaskId?.()));
+  } catch (error) {
+    pmLogger.warn('[nopm-fallback] 设备任务号查询失败', failureMessage(error));
+    return null;
+  }
+}
+
+export async function resumeLocalTaskFallback(
+  ext: SurfaceExt,
+  snCode: string,
+): Promise<ProcessingStateSnapshot | null> {
+  const own = serialOf(ext);
+  if (own && own.toLowerCase() === snCode.toLowerCase()) {
+    return snapshotFromDeviceStatus(ext, 'resumeLocalTask', RESUMABLE_STAGES);
+  }
+  pmLogger.warn('[nopm-fallback] resumeLocalTask: snCode 不一致，拒绝恢复', { own, snCode });
+  return null;
+}

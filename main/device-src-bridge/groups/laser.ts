@@ -1,0 +1,192 @@
+import * as z from 'zod';
+import { requireExtBySn, requireExtBySnStrict } from '@/main/shell/bridge-support/device-access';
+import { callEndpoint, requireMethod, workEndpoint } from '../core/call';
+import { jsonText } from '../core/errors';
+import type { BridgeEndpoint } from '../core/registry';
+import { anyValue, bySerial, bySerialOrNothing, connectionGuard } from '../core/schemas';
+import { asText, list, numberOrNull, text, textOrNull, wrapped } from '../core/shapes';
+import { currentExt } from './surface-ext';
+
+const borderEndpoints: BridgeEndpoint[] = [
+  callEndpoint({ url: 'lr/stopWalkBorder', description: 'Ends framing', method: 'stopWalkBorder' }),
+  workEndpoint({
+    url: 'lr/replaceWalkBorder',
+    description: 'Frames another outline from now on: path data in millimetres of the canvas',
+    request: z.object({ source: z.string() }),
+    response: z.object({ replaced: z.boolean() }),
+    async run({ source }) {
+      const ext = currentExt();
+      const generate = requireMethod(ext, 'gcodeBuilder.reGeneralWalkBorderGcode');
+      const program = await generate(source, ext.walkBorderParams);
+      if (!program) return { replaced: false };
+      await requireMethod(ext, 'replaceWalkBorder')(program);
+      return { replaced: true };
+    },
+  }),
+];
+
+// MD mode: the machine starts a job only with its key in place and the room's door closed.
+const safetyKeyEndpoints: BridgeEndpoint[] = [
+  callEndpoint({
+    url: 'lr/setMdMode',
+    description: 'Switches the safety-key mode',
+    throws: [...connectionGuard, 'LR_FOCUSING'],
+    request: z.object({ enabled: z.boolean() }),
+    response: z.object({ mdMode: z.boolean() }),
+    method: 'md.setMDModeCore',
+    args: ({ enabled }) => [enabled],
+    shape: (_, { enabled }) => ({ mdMode: enabled }),
+  }),
+  workEndpoint({
+    url: 'lr/refreshMdState',
+    description: 'Reads the safety-key mode, which another app may have changed',
+    request: bySerialOrNothing,
+    response: z.object({ mdMode: z.boolean() }),
+    async run({ snCode }) {
+      const ext = requireExtBySnStrict(snCode);
+      const getConfigs = requireMethod(ext, 'apis.getConfigs');
+      const updateMode = requireMethod(ext, 'md.updateMode');
+      const configs = (await getConfigs()) as { mdMode?: unknown } | undefined;
+      const mdMode = Boolean(configs?.mdMode);
+      await updateMode(mdMode);
+      return { mdMode };
+    },
+  }),
+  callEndpoint({
+    url: 'lr/mdStartProcess',
+    description: 'Starts the job that waits for the safety key',
+    throws: ['LR_MD_KEY_NOT_DETECTED', 'LR_MD_DOOR_OPEN', 'LR_MD_POWERING_ON', 'LR_MD_LASER_WARMING'],
+    method: 'md.startProcessForBridge',
+  }),
+];
+
+const informationEndpoints: BridgeEndpoint[] = [
+  workEndpoint({
+    url: 'lr/getWorkingInfo',
+    description: 'Working and standby hours and the number of jobs, as last read from the device',
+    request: bySerialOrNothing,
+    response: z.object({
+      workTime: z.number().nullable(),
+      workTimes: z.number().nullable(),
+      standByTime: z.number().nullable(),
+      snCode: z.string().nullable(),
+    }),
+    run({ snCode }) {
+      const { deviceInfo: info } = requireExtBySnStrict(snCode);
+      return {
+        workTime: numberOrNull(info.workTime),
+        workTimes: numberOrNull(info.workTimes),
+        standByTime: numberOrNull(info.standByTime),
+        snCode: textOrNull(info.snCode),
+      };
+    },
+  }),
+  callEndpoint({
+    url: 'lr/refreshDeviceInfo',
+    description: 'Reads everything from the device anew',
+    request: bySerialOrNothing,
+    target: ({ snCode }) => requireExtBySnStrict(snCode),
+    method: 'initDeviceInfo',
+  }),
+];
+
+// Over a cable or the machine's own network. Neither requests nor answers may reach a log.
+const wifiEndpoints: BridgeEndpoint[] = [
+  callEndpoint({
+    url: 'lr/listWifi',
+    description: 'The networks around the device, the strongest first',
+    response: z.object({ list: z.array(z.string()) }),
+    method: 'apis.listWifi',
+    shape: wrapped('list', list(asText)),
+  }),
+  callEndpoint({
+    url: 'lr/configWifi',
+    description: 'Gives the device the credentials of a network; "lr/wifiIp" tells when it has joined',
+    request: z.object({ ssid: z.string(), password: z.string() }),
+    response: z.object({ accepted: z.boolean() }),
+    method: 'apis.configWifi',
+    args: ({ ssid, password }) => [{ data: { username: ssid, passwd: password } }],
+    shape: () => ({ accepted: true }),
+  }),
+  callEndpoint({
+    url: 'lr/wifiIp',
+    description: 'Address of the device on its wireless network; empty or "0.0.0.0" until it has joined',
+    response: z.object({ ip: z.string() }),
+    method: 'apis.ip',
+    shape: wrapped('ip', text),
+  }),
+  workEndpoint({
+    url: 'lr/wifiStatus',
+    description: 'Whether the device has joined the network whose credentials it holds, for diagnosis',
+    response: z.object({ ip: z.string(), hotspot: anyValue, wlan: anyValue }),
+    async run() {
+      const ext = currentExt();
+      const readIp = requireMethod(ext, 'apis.ip');
+      const orNothing = async (read: () => unknown) => {
+        try {
+          return (await read()) ?? null;
+        } catch {
+          return null;
+        }
+      };
+      return {
+        ip: text(await orNothing(readIp)),
+        hotspot: await orNothing(() => ext.apis?.getHostpotInfo?.()),
+        wlan: await orNothing(async () => {
+          await ext.initDeviceInfo();
+          return ext.deviceInfo.wlan;
+        }),
+      };
+    },
+  }),
+];
+
+const powerLossEndpoints: BridgeEndpoint[] = [
+  workEndpoint({
+    url: 'lr/getPowerResume',
+    description: 'Whether to ask the user about a job that a power failure has interrupted',
+    request: bySerialOrNothing,
+    response: z.object({
+      shouldPrompt: z.boolean(),
+      status: z.boolean(),
+      mdMode: z.boolean(),
+      calibrationPending: z.boolean(),
+      raw: z.string(),
+    }),
+    async run({ snCode }) {
+      const ext = requireExtBySn(snCode);
+      const query = requireMethod(ext, 'apis.getPowerResume');
+      const answer = (await query({ params: { action: 'query' } })) ?? null;
+      const status = (answer as { status?: unknown } | null)?.status === true;
+      // With the safety key on, no job goes on by itself; a first calibration comes before any job.
+      const mdMode = ext.deviceInfo.mdMode === true;
+      const calibrationPending = ext.deviceInfo.secondOffsetFlag === false;
+      return {
+        shouldPrompt: status && !mdMode && !calibrationPending,
+        status,
+        mdMode,
+        calibrationPending,
+        raw: jsonText(answer),
+      };
+    },
+  }),
+  callEndpoint({
+    url: 'lr/setPowerResume',
+    description: '"start" keeps the interrupted job, "cancel" drops it',
+    request: bySerial.extend({ action: z.enum(['start', 'cancel']) }),
+    response: z.object({ accepted: z.boolean() }),
+    target: ({ snCode }) => requireExtBySn(snCode),
+    method: 'apis.setPowerResume',
+    args: ({ action }) => [{ params: { action } }],
+    shape: () => ({ accepted: true }),
+  }),
+];
+
+/** The "lr/" family beside its calibrations. */
+export const laserEndpoints: BridgeEndpoint[] = [
+  ...borderEndpoints,
+  ...safetyKeyEndpoints,
+  ...informationEndpoints,
+  ...wifiEndpoints,
+  ...powerLossEndpoints,
+];

@@ -1,0 +1,53 @@
+import type { Ext } from '@/ext-framework/contract/ext';
+import type { ProcessManager } from '@/ext-framework/contract/processing-services';
+import type { TaskManager } from '@/ext-framework/contract/task-manager';
+import { requireExt } from '@/main/shell/bridge-support/device-access';
+import { textOrNull } from '../core/shapes';
+
+/** A precondition of a device action; exactly true blocks the action. */
+interface CheckRule {
+  check?(ext: Ext, args: readonly unknown[]): unknown;
+  /** Tells the user about the refusal. */
+  handler?(ext: Ext): unknown;
+}
+
+export interface DeviceChecker {
+  /** By action. */
+  configs?: Record<string, { keys?: readonly string[] | ((ext: Ext) => readonly string[]) }>;
+  rules?: Record<string, CheckRule>;
+  beforeCheck?(ext: Ext, keys: readonly string[]): unknown;
+}
+
+/** Hands the allowed upload to `run`, and answers a refusal with the code -1 and the key of the check. */
+export type GuardedUpload = (
+  run: (upload: () => Promise<unknown>) => Promise<unknown>,
+  onBlocked: (key: string) => void,
+  options: { autoStart: number; ignoreKeys: string[] },
+) => Promise<{ code?: number; key?: unknown } | undefined>;
+
+/** Members of extensions that only the call surface uses; many models lack some of them. */
+export interface SurfaceExt extends Ext {
+  /** An assigned record is merged. */
+  data: Record<string, unknown>;
+  readonly taskManager: TaskManager;
+  readonly processManager?: ProcessManager & { uploadGCode?: GuardedUpload };
+  readonly checker?: { device?: DeviceChecker };
+  readonly snResourcePath?: { readonly previewPath?: string };
+  checkDataBeforeProcess?(): Promise<unknown>;
+  getCurrentStatus?(): unknown;
+  getDeviceTaskId?(): unknown;
+}
+
+export function currentExt(): SurfaceExt {
+  return requireExt() as SurfaceExt;
+}
+
+export function serialOf({ deviceInfo }: SurfaceExt): string {
+  return typeof deviceInfo.snCode === 'string' ? deviceInfo.snCode : '';
+}
+
+/** The job that this app has made for the device. */
+export function localTaskId(ext: SurfaceExt): string | null {
+  const snCode = serialOf(ext);
+  return snCode ? textOrNull(ext.taskManager.getTask(snCode)?.id) : null;
+}

@@ -1,0 +1,130 @@
+import { toRaw, watch } from 'vue';
+import type { Ext } from '@/ext-framework/contract/ext';
+import { onAuthStateChange } from '../auth/auth-state';
+import type { AccountMqttClient } from '../cloud/account-mqtt-client';
+import type { OnlineDeviceManager } from '../list/online-device-manager';
+import type { DeviceManager } from '../manager/device-manager';
+import { followMachineSignals } from './machine-signals';
+import { tellNative } from './native-side';
+import type { ProcessingStateBridge } from './processing-state-bridge';
+import { TaskListBridge } from './task-list-bridge';
+
+/** As deep as the fields of the rows, and no deeper. */
+const ROW_FIELDS = 2;
+
+export interface MirroredParts {
+  deviceManager: Pick<
+    DeviceManager,
+    | 'currentInstanceId'
+    | 'ext'
+    | 'extId'
+    | 'deviceInfo'
+    | 'currentStatus'
+    | 'deviceData'
+    | 'connected'
+    | 'connectStatus'
+    | 'latestConnectStatus'
+    | 'connectedExts'
+  >;
+  onlineDeviceManager: Pick<OnlineDeviceManager, 'deviceList' | 'allDevices'>;
+  mqttClient: Pick<AccountMqttClient, 'mqttConnected'>;
+}
+
+/** Tells the native side of every change of the current device and of the list, for as long as the page lives. */
+export function mirrorCurrentDevice(
+  { deviceManager: device, onlineDeviceManager: list, mqttClient }: MirroredParts,
+  processingState: ProcessingStateBridge,
+): void {
+  const taskLists = new TaskListBridge();
+  const reconcileTaskLists = () =>
+    taskLists.reconcileProcessingTaskListListeners(device.connectedExts.values());
+  let leaveMachine: (() => void) | undefined;
+
+  onAuthStateChange((event) => {
+    // Until then nobody on the native side looks at devices.
+    if (!globalThis.KWS) return;
+    const row = list.allDevices.find(({ ip }) => ip === event.ip);
+    void tellNative((to) => to.authState({ ...event, sn: row?.sn, deviceId: row && String(row.id) }));
+  });
+
+  watch(device.currentInstanceId, (id) => tellNative((to) => to.currentInstance(id)));
+  watch(device.extId, (id) => tellNative((to) => to.extId(id)));
+  watch(device.deviceInfo, (info) => {
+    void tellNative((to) => to.deviceInfo({ ...info }));
+    pushFeatureGates(device.ext.value);
+    pushMdState(device.ext.value);
+  });
+  watch(device.currentStatus, (status = '') => tellNative((to) => to.currentStatus(status)));
+  watch(
+    () => device.latestConnectStatus,
+    (status) => {
+      if (!status) return;
+      const { ip, ...channels } = status;
+      void tellNative((to) => to.latestConnectStatus({ ...channels, ...(ip && { ip }) }));
+    },
+  );
+  watch(device.deviceData, (data) => tellNative((to) => to.deviceData({ ...data })));
+  watch(device.connected, (isConnected) => {
+    void tellNative((to) => to.connected(isConnected));
+    reconcileTaskLists();
+  });
+  watch(
+    () => device.connectStatus,
+    (status) => {
+      const record = { ...toRaw(status) };
+      void tellNative((to) => to.connectStatus(record));
+      reconcileTaskLists();
+    },
+    { deep: true },
+  );
+  watch(
+    () => list.deviceList,
+    (devices) => {
+      const rows = devices.map((row) => ({ ...row }));
+      void tellNative((to) => to.deviceList(rows));
+    },
+    { deep: ROW_FIELDS },
+  );
+  watch(
+    () => mqttClient.mqttConnected,
+    (isConnected) => tellNative((to) => to.mqttConnected(isConnected)),
+    { immediate: true },
+  );
+  watch(
+    () => [Boolean(device.deviceInfo.value.resetInterrupt), device.deviceInfo.value.resetInterruptReason],
+    ([isInterrupted, reason]) =>
+      tellNative((to) => to.needReset({ isInterrupted: isInterrupted === true, reason })),
+    { immediate: true },
+  );
+
+  watch(
+    device.ext,
+    (ext) => {
+      processingState.rebindProcessingStateListener(ext);
+      reconcileTaskLists();
+      leaveMachine?.();
+      leaveMachine = ext && followMachineSignals(ext);
+      pushFeatureGates(ext);
+      pushMdState(ext);
+    },
+    { immediate: true },
+  );
+}
+
+function pushFeatureGates(ext?: Ext): void {
+  const sn = ext?.deviceInfo.snCode;
+  if (!sn) return;
+  void tellNative((to) => {
+    for (const [feature, supported] of Object.entries(ext.allFeatureSupports())) {
+      void to.featureGate({ sn, feature, supported });
+    }
+  }, 'pushFeatureGates failed');
+}
+
+function pushMdState(ext?: Ext): void {
+  void tellNative(
+    (to) =>
+      to.mdState({ supportMD: Boolean(ext?.md?.isSupport), mdMode: Boolean(ext?.md?.supportAndEnable) }),
+    'pushMdState failed',
+  );
+}

@@ -1,0 +1,38 @@
+import { createLogger } from '@/main/bridge/logger';
+
+const logger = createLogger('[KwsExtService]');
+
+async function loadPushes() {
+  const [{ devicePushes }, { messagePushes, SILENT_MESSAGES }] = await Promise.all([
+    import('./pushes/device-pushes'),
+    import('./pushes/message-pushes'),
+  ]);
+  return { ...devicePushes, messagePushes, SILENT_MESSAGES };
+}
+
+type NativePushes = Awaited<ReturnType<typeof loadPushes>>;
+
+let start!: () => void;
+const pushes = new Promise<void>((resolve) => {
+  start = resolve;
+}).then(loadPushes);
+
+/**
+ * Lets the pushes out that have gathered so far, and all that follow. Their declarations bring the validation
+ * library with them, which the first page does without.
+ */
+export function startTellingNative(): void {
+  start();
+}
+
+/** Tells the native side something, in the order of the calls. Never fails. */
+export async function tellNative(
+  push: (to: NativePushes) => unknown,
+  failure = 'a push failed',
+): Promise<void> {
+  try {
+    await push(await pushes);
+  } catch (error) {
+    logger.error(failure, error);
+  }
+}

@@ -1,0 +1,142 @@
+import { showDialog, showToast } from '@ovd/ui';
+import { computed, onMounted, onUnmounted, ref } from 'vue';
+import { QoApi } from '@/main/services/facade';
+import { localization } from '@/main/shell/localization/localization';
+import { observeEffect, useViewModel } from '@/main/shell/pages/view-model';
+import {
+  ConnectOnlineDeviceEvent,
+  DeviceScanViewModel,
+  ResetConnectFailCountEvent,
+  ScanOnlineDevicesEvent,
+} from '../../list/device-scan-view-model';
+import { deviceManager } from '../../manager/app-wiring';
+import { connectionHelp } from '../connection-help';
+import { type DeviceRow, toDeviceRow } from './device-row';
+
+/** The models whose machines are managed here. */
+const LISTED_MODELS = ['EW550', 'PV210', 'PV230', 'LR360', 'PV220', 'CM420'];
+
+export interface DeviceListControllerOptions {
+  autoLoad?: boolean;
+  onConnectSuccess?: (device: DeviceRow) => unknown;
+}
+
+/** The logic of one device list: its scan, and the connect that a tap on a row begins. */
+export function useDeviceListController({
+  autoLoad = true,
+  onConnectSuccess,
+}: DeviceListControllerOptions = {}) {
+  // Every list counts its own failures.
+  const viewModel = useViewModel(DeviceScanViewModel, false);
+  const { uiState, uiEffect } = viewModel;
+  const t = (key: string) => localization.text(key);
+
+  const isLoading = ref(false);
+  const isNetworkError = computed(() => uiState.deviceLoadError && !isLoading.value);
+  const currentSelectId = ref('');
+  const deviceList = computed(() =>
+    uiState.onlineDeviceList.map((device) => toDeviceRow(device, deviceManager.ext.value)),
+  );
+  let loads = 0;
+  let selected: DeviceRow | undefined;
+  let loadingToast: ReturnType<typeof showToast> | undefined;
+
+  function endConnect(): void {
+    loadingToast?.close();
+    loadingToast = undefined;
+    currentSelectId.value = '';
+  }
+
+  async function loadDevices(): Promise<void> {
+    const load = ++loads;
+    isLoading.value = true;
+    // Without the phone's permission nothing is scanned, and a dialog says why.
+    await (viewModel.sendEvent(new ScanOnlineDevicesEvent(LISTED_MODELS)) as Promise<void>).catch(() => {});
+    if (load === loads) isLoading.value = false;
+  }
+
+  async function selectDevice(device: DeviceRow, isSelectDevice = false): Promise<void> {
+    if (uiState.connectLoadingVisible) return;
+    selected = device;
+    currentSelectId.value = device.id;
+    await viewModel.sendEvent(new ConnectOnlineDeviceEvent(device.id, isSelectDevice));
+  }
+
+  observeEffect(
+    () => uiState.connectLoadingVisible,
+    (isConnecting) => {
+      if (!isConnecting) return endConnect();
+      const message = t('t7k_app.loading');
+      loadingToast = showToast({ icon: 'loading', message, forbidClick: true, duration: 0 });
+    },
+  );
+  observeEffect(
+    () => uiEffect.connectSuccess,
+    async () => {
+      const device = selected;
+      selected = undefined;
+      if (device) await onConnectSuccess?.(device);
+      endConnect();
+    },
+  );
+  observeEffect(() => uiEffect.connectFail, endConnect);
+  observeEffect(
+    () => uiEffect.showToast,
+    (toast) => {
+      const { icon, msgKey, uniqueId } = toast!;
+      endConnect();
+      showToast({ size: 'large', icon, message: t(msgKey), uniqueId });
+    },
+  );
+  observeEffect(
+    () => uiEffect.showDetectionDialog,
+    (failure) => {
+      const help = connectionHelp();
+      if (!help) return;
+      showDialog({
+        title: t('t7k_app.connection_failed'),
+        message: t('t7k_app.times_ensure_proper'),
+        messageAlign: 'center',
+        showCancelButton: true,
+        cancelButtonText: t('t7k_app.cancel'),
+        confirmButtonText: t('t7k_app.diagnose_now'),
+        buttonTheme: 'round-button',
+        buttonDirection: 'vertical',
+        icon: 'msg-warning',
+        iconColor: '#FF7C23',
+        gauss: true,
+      }).then(
+        () => help.showConnectionTroubleshooting(),
+        () => viewModel.sendEvent(new ResetConnectFailCountEvent(failure!.id)),
+      );
+    },
+  );
+  observeEffect(
+    () => uiEffect.showDetectionPage,
+    () => connectionHelp()?.showConnectionTroubleshooting(),
+  );
+  observeEffect(
+    () => uiEffect.showGrantNetPermissionDialog,
+    () => {
+      showDialog({
+        title: t('mobile.common.local_network_title'),
+        message: t('mobile.common.local_network_tip'),
+        showCancelButton: true,
+        buttonDirection: 'horizontal',
+        confirmButtonText: t('mobile.common.go_to_setting'),
+        cancelButtonText: t('mobile.common.cancel'),
+      }).then(
+        () => QoApi.permission.openAppPermissionPage(),
+        () => undefined,
+      );
+    },
+  );
+
+  onMounted(() => autoLoad && loadDevices());
+  onUnmounted(() => {
+    viewModel.onDestroy();
+    loadingToast?.close();
+  });
+
+  return { deviceList, isLoading, isNetworkError, currentSelectId, loadDevices, selectDevice };
+}

@@ -1,0 +1,37 @@
+import { createLogger } from '@/main/bridge/logger';
+import { appManager } from '@/main/shell/app/app-manager';
+import { mountPopup } from '@/ui/foundation/mount-popup';
+import { isAutoProcess } from './is-auto-process';
+
+const logger = createLogger('[SelectDevice]');
+
+export interface DeviceSelectorOptions {
+  isShowInPopUp?: boolean;
+  /** Nobody is asked while a machine of one of these extensions is connected. */
+  extId?: readonly string[];
+  /** The user picks the machine for the connection diagnosis. */
+  isSelectDevice?: boolean;
+  isSmartPaper?: boolean;
+  /** The user wants another machine than the connected one. */
+  isSwitchDevice?: boolean;
+  onSuccess?: () => void;
+  onClose?: () => void;
+  onCancel?: () => void;
+}
+
+/** Lets the user pick a machine and connects it. */
+export function showDeviceSelector(options: DeviceSelectorOptions = {}): void {
+  const { extId, isSelectDevice, isSwitchDevice, onSuccess } = options;
+  if (!isSelectDevice && !isSwitchDevice && isAutoProcess(extId)) onSuccess?.();
+  else void openSelector(options).catch((error) => logger.error('the selector could not be loaded', error));
+}
+
+async function openSelector(options: DeviceSelectorOptions): Promise<void> {
+  const { isShowInPopUp, isSelectDevice, isSmartPaper, onSuccess, onClose, onCancel } = options;
+  const { default: SelectDevice } = await import('./SelectDevice.vue');
+  mountPopup(
+    SelectDevice,
+    { show: true, isShowInPopUp, isSelectDevice, isSmartPaper, onSuccess, onClose, onCancel },
+    { appContext: appManager.appContext ?? null, containerId: 'select-device' },
+  );
+}

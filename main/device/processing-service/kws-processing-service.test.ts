@@ -1,0 +1,93 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { KwsProcessingService, type ProcessingServiceParts } from './kws-processing-service';
+
+type UploadGCode = (
+  onProgress: (fraction: number) => void,
+  onDone: () => void,
+  onCheck: (status: string) => void,
+) => Promise<unknown>;
+
+const processing = {
+  estimatedTime: async () => 90,
+  updateTotalTime: vi.fn(),
+  uploadGCode: vi.fn<UploadGCode>(),
+  cancelUploadGCode: vi.fn(),
+  startWalkBorder: vi.fn(),
+};
+const ext: Record<string, unknown> = {
+  processing,
+  resolveCheckCode: (key: string) => (key === 'isWorking' ? 'COMMON_BUSY' : undefined),
+};
+const generateGcodeByVyx = vi.fn(async () => ({ code: 0, border: 'task/border.txt' }));
+
+const service = new KwsProcessingService({
+  device: { ext: { value: ext }, extId: { value: 'SabloMax' }, deviceInfo: { value: { power: 20 } } },
+  loadGenerator: async () => ({ generateGcodeByVyx }),
+  getAppDataPath: () => '/app',
+} as unknown as ProcessingServiceParts);
+
+beforeEach(() => {
+  for (const level of ['log', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  return () => {
+    vi.restoreAllMocks();
+    vi.clearAllMocks();
+  };
+});
+
+test('a job takes its accessories along, framing does not', async () => {
+  ext.getAccessoriesGcode = async () => ({ head: 'M9039 C2', tail: 'M9039 C0' });
+  await service.generateGcodeByVyx();
+  expect(generateGcodeByVyx).toHaveBeenLastCalledWith('/app/vyxFile.vyx', {
+    deviceType: 'SabloMax',
+    type: 'all',
+    processingOptions: {
+      deviceInfo: { power: 20, accessoriesGcode: { head: 'M9039 C2', tail: 'M9039 C0' } },
+    },
+  });
+  await service.walkBorder('/app/a.vyx');
+  expect(generateGcodeByVyx).toHaveBeenLastCalledWith('/app/a.vyx', {
+    deviceType: 'SabloMax',
+    type: 'walkBorder',
+    processingOptions: { deviceInfo: { power: 20 } },
+  });
+  expect(processing.startWalkBorder).toHaveBeenCalledExactlyOnceWith('task/border.txt');
+});
+
+test('an upload is done when the job is on the device', async () => {
+  processing.uploadGCode.mockImplementation(async (_, onDone, onCheck) => {
+    onCheck('success');
+    onDone();
+  });
+  await service.uploadGcode();
+  expect(processing.updateTotalTime).toHaveBeenCalledExactlyOnceWith(90);
+});
+
+test.each<[string, UploadGCode, object]>([
+  [
+    'a lost device',
+    async () => {
+      throw new Error('lost');
+    },
+    { message: 'lost' },
+  ],
+  ['a refusing check', async (_, _done, onCheck) => onCheck('isWorking'), { code: 'COMMON_BUSY' }],
+  ['a page that was left', async () => {}, { message: expect.stringContaining('before the job') }],
+])('%s fails the upload', async (_, upload, failure) => {
+  processing.uploadGCode.mockImplementation(upload);
+  await expect(service.uploadGcode()).rejects.toMatchObject(failure);
+});
+
+test('the user ends an upload without a failure', async () => {
+  let abort = (_: Error) => {};
+  processing.uploadGCode.mockImplementation(
+    () =>
+      new Promise((_, reject) => {
+        abort = reject;
+      }),
+  );
+  processing.cancelUploadGCode.mockImplementation(async () => abort(new Error('canceled')));
+  const uploading = service.uploadGcode();
+  await vi.waitFor(() => expect(processing.uploadGCode).toHaveBeenCalled());
+  await service.cancelUploadGCode();
+  await expect(uploading).resolves.toBeUndefined();
+});

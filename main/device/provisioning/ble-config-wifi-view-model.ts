@@ -1,0 +1,251 @@
+import { createLogger } from '@/main/bridge/logger';
+import { BaseViewModel } from '@/main/shell/pages/view-model';
+import { failureText } from '../channel/request-error';
+import { isBleLegacyData } from './frames/ble-legacy-frame';
+import { AccountBinder } from './run/account-binder';
+import { AccountDevices, isTimeout } from './run/account-devices';
+import { BleTokenInitializer } from './run/ble-token-initializer';
+import { CurrentDialect } from './run/current-dialect';
+import { Deadline } from './run/deadline';
+import * as events from './run/events';
+import { LegacyDialect } from './run/legacy-dialect';
+import { MachineFinder } from './run/machine-finder';
+import { regionCode, timeZoneName } from './run/phone-locale';
+import type { Dialect, ProvisioningRun, ProvisioningServices } from './run/provisioning-run';
+import { checkBlePermissions } from './run/readiness';
+import {
+  BleConnectStatus,
+  type BleDevice,
+  ConfigWifiStep,
+  initialReadiness,
+  initialRun,
+  type ProvisioningEffects,
+  type ProvisioningState,
+} from './run/run-state';
+import { WifiSetup } from './run/wifi-setup';
+
+const logger = createLogger('[蓝牙-wifi-绑定设备]');
+
+const WAIT_START_BLE_CONFIG_WIFI_MS = 3000;
+
+/** They may be slow to answer, but never speak the older dialect. */
+const CURRENT_FIRMWARE_ONLY = ['PV210', 'PV230', 'TarvoMaxUV'];
+
+/**
+ * Sets up a new machine over Bluetooth: finds it, gives it the Wi-Fi and binds it to the account. It also
+ * unbinds machines.
+ */
+export class BleConfigWifiViewModel
+  extends BaseViewModel<ProvisioningState, ProvisioningEffects>
+  implements ProvisioningRun
+{
+  currentConfigWifiStep: ConfigWifiStep = ConfigWifiStep.DEFAULT;
+  /** From 1 on the machine issues permanent tokens. */
+  bleProtocolVer = 0;
+
+  private readonly startBleConfigWifiTimer = new Deadline();
+  private readonly finder = new MachineFinder(this, (name) => this.current.setMachine(name));
+  private readonly wifi = new WifiSetup(this, () => this.dialect);
+  private readonly current = new CurrentDialect(this, this.wifi, {
+    onStarted: (version) => this.onStarted(version),
+    onStartRefused: () => {
+      this.updateState({ isOldDevice: false });
+      this.startBleConfigWifi();
+    },
+    onBindReply: (code) => this.binder.onReply(code),
+    onToken: (code, token) => void this.bleTokenInit.handleResponse(code, token),
+  });
+  private readonly legacy = new LegacyDialect(this, this.wifi, {
+    onSerialNumber: (connectedDeviceSn) => this.updateState({ connectedDeviceSn }),
+    onDeviceId: () => this.binder.onDeviceId(),
+    onBound: () => void this.binder.onLegacyBound(),
+    onBindFailed: (code) => this.binder.onLegacyFailed(code),
+  });
+  private readonly account: AccountDevices;
+  private readonly bleTokenInit: BleTokenInitializer;
+  private readonly binder: AccountBinder;
+
+  constructor(
+    readonly services: ProvisioningServices,
+    readonly isKwsService: boolean,
+  ) {
+    super();
+    const { cloud, notices } = services;
+    this.account = new AccountDevices(cloud, () => this.onLoginExpired());
+    this.bleTokenInit = new BleTokenInitializer({
+      logger,
+      getUserId: services.getUserId,
+      saveToken: services.saveToken,
+      uploadCloudToken: services.uploadCloudToken,
+      getDeviceSn(deviceId) {
+        const device = notices.get();
+        return (device?.deviceId === deviceId && device.sn) || '';
+      },
+      getMqttDeviceId: () => notices.get()?.deviceId,
+      sendTokenRequest: () => this.current.requestToken(),
+      onSettled: (outcome) => this.sendEffect({ tokenInitSettled: { outcome } }),
+    });
+    this.binder = new AccountBinder(this, {
+      current: this.current,
+      legacy: this.legacy,
+      account: this.account,
+      token: this.bleTokenInit,
+      protocolVersion: () => this.bleProtocolVer,
+    });
+  }
+
+  protected createState(): ProvisioningState {
+    return { ...initialReadiness(), ...initialRun() };
+  }
+
+  protected setEventHandler(): void {
+    const phone = () => this.services.phone;
+    this.on(events.ResetStateEvent, ({ isNeedResetPermission }) => this.resetState(isNeedResetPermission));
+    this.on(events.CheckPermissionEvent, async () => this.updateState(await checkBlePermissions(phone())));
+    this.on(events.ScanAndConnectDeviceEvent, ({ deviceType }) => {
+      this.takeOverLink();
+      return this.finder.scanAndConnect(deviceType);
+    });
+    this.on(events.ScanDeviceEvent, () => {
+      this.takeOverLink();
+      return this.finder.scan();
+    });
+    this.on(events.StopScanDeviceEvent, () => this.finder.stopScan());
+    this.on(events.ConnectDeviceEvent, (device) => this.finder.connect(device));
+    this.on(events.DisconnectDeviceEvent, () => this.finder.disconnect());
+    this.on(events.SendBleDisconnectCommandEvent, () => this.sendBleDisconnectCommand());
+    this.on(events.StartBleConfigWifiEvent, () => this.startBleConfigWifi());
+    this.on(events.GetWifiListEvent, () => this.wifi.requestList());
+    this.on(events.SetWifiEvent, ({ wifiName, password }) => this.wifi.set(wifiName, password));
+    this.on(events.BindDeviceEvent, () => this.binder.bind());
+    this.on(events.RefreshDeviceTokenEvent, ({ deviceId }) =>
+      this.bleTokenInit.start({ mqttDeviceId: deviceId, protocolVer: this.bleProtocolVer }),
+    );
+    this.on(events.UnBindDeviceEvent, ({ deviceId }) => this.unBindDevice(deviceId));
+    this.on(events.GetBindDeviceListEvent, () => this.getBindDeviceList());
+    this.on(events.GetRememberPasswordEvent, ({ wifiName }) => this.getRememberPassword(wifiName));
+    this.on(events.SetRememberPasswordEvent, ({ rememberPassword }) => {
+      this.services.passwords.isWanted = rememberPassword;
+    });
+    this.on(events.OpenGpsServiceSettingsPageEvent, () => phone().permission.openLocationPage());
+    this.on(events.OpenBluetoothSettingsPageEvent, () => phone().bluetooth().openBluetoothSettingsPage());
+    this.on(events.OpenAppPermissionSettingsPageEvent, () => phone().permission.openAppPermissionPage());
+  }
+
+  override onDestroy(): void {
+    super.onDestroy();
+    this.resetState(false);
+  }
+
+  private get dialect(): Dialect {
+    return this.uiState.isOldDevice ? this.legacy : this.current;
+  }
+
+  describe(key: string): string {
+    return this.isKwsService ? this.services.translate(key) : key;
+  }
+
+  /** Lets the machine leave its pairing mode, and completes before the link may be dropped. */
+  async sendBleDisconnectCommand(): Promise<void> {
+    if (this.uiState.isOldDevice === false) await this.current.endPairing();
+  }
+
+  /** Outcomes come as state and effects, so that no client waits for a handler to fail. */
+  private on<E extends object>(
+    event: Parameters<typeof this.registerEventHandler<E>>[0],
+    handler: (event: E) => unknown,
+  ): void {
+    this.registerEventHandler(event, async (sent) => {
+      try {
+        await handler(sent);
+      } catch (error) {
+        logger.error(event.name, failureText(error));
+      }
+    });
+  }
+
+  /** The phone has one Bluetooth link, and whoever looked for machines last hears of it. */
+  private takeOverLink(): void {
+    const { link } = this.services;
+    link.didDiscoverDeviceHandler = (device) => this.finder.take(device as BleDevice);
+    link.didReceiveDataHandler = (chunk) => this.receive(chunk as number[]);
+    link.connectStatusChangeHandler = (isConnected) => {
+      const { CONNECTED, DISCONNECTED } = BleConnectStatus;
+      this.updateState({ connectStatus: isConnected ? CONNECTED : DISCONNECTED });
+      if (!isConnected) this.current.releasePairingEnd();
+    };
+  }
+
+  private receive(chunk: number[]): void {
+    const isLegacyData = isBleLegacyData(chunk);
+    if (this.uiState.isOldDevice === undefined) this.updateState({ isOldDevice: isLegacyData });
+    // In the middle of an encrypted frame any byte may come first.
+    const dialect = isLegacyData && this.uiState.isOldDevice ? this.legacy : this.current;
+    dialect.receive(chunk);
+  }
+
+  private startBleConfigWifi(): void {
+    this.currentConfigWifiStep = ConfigWifiStep.CONFIG_REQUEST;
+    this.startBleConfigWifiTimer.start(WAIT_START_BLE_CONFIG_WIFI_MS, () => {
+      const model = this.finder.currentScanDeviceType;
+      if (!model || !CURRENT_FIRMWARE_ONLY.includes(model)) this.updateState({ isOldDevice: true });
+      this.sendEffect({ startBleConfigWifiFinish: {} });
+    });
+    this.current.start(this.services.cloud.getHost(), timeZoneName(), regionCode());
+  }
+
+  private onStarted(protocolVersion: number): void {
+    this.bleProtocolVer = protocolVersion;
+    this.updateState({ isOldDevice: false });
+    this.startBleConfigWifiTimer.stop();
+    this.sendEffect({ startBleConfigWifiFinish: {} });
+  }
+
+  private async unBindDevice(deviceId: string): Promise<void> {
+    try {
+      await this.account.unbind(deviceId);
+      this.sendEffect({ unBindSuccess: {} });
+    } catch (error) {
+      logger.error('解绑失败', failureText(error));
+      this.sendEffect({ unBindFailed: { code: isTimeout(error) ? '-2' : '-1', desc: '解绑失败' } });
+    }
+  }
+
+  private async getBindDeviceList(): Promise<void> {
+    try {
+      this.updateState({ bindDeviceList: await this.account.list() });
+    } catch (error) {
+      logger.error('获取绑定设备列表失败', failureText(error));
+      this.sendEffect({ getBindDeviceListFailed: { code: '-1', desc: '获取绑定设备列表失败' } });
+    }
+  }
+
+  private async getRememberPassword(wifiName: string): Promise<void> {
+    const { passwords } = this.services;
+    const password = await passwords.find(wifiName).catch((error) => {
+      logger.error('the remembered passwords can not be read', failureText(error));
+      return undefined;
+    });
+    passwords.isWanted = password !== undefined;
+    this.sendEffect({ getRememberPasswordSuccess: { rememberPassword: password !== undefined } });
+    if (password) this.sendEffect({ getLastPasswordSuccess: { password } });
+  }
+
+  private onLoginExpired(): void {
+    if (this.isKwsService) void this.services.notifyLoginExpired();
+    else this.services.logout();
+    this.sendEffect({ logout: {} });
+  }
+
+  private resetState(isNeedResetPermission: boolean): void {
+    this.currentConfigWifiStep = ConfigWifiStep.DEFAULT;
+    this.bleProtocolVer = 0;
+    this.startBleConfigWifiTimer.stop();
+    this.finder.reset();
+    this.wifi.reset();
+    this.current.reset();
+    this.binder.reset();
+    this.bleTokenInit.reset();
+    this.updateState({ ...initialRun(), ...(isNeedResetPermission && initialReadiness()) });
+  }
+}

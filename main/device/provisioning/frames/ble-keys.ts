@@ -1,0 +1,32 @@
+import { bleDefaultKey } from '../settings';
+
+/** The texts with which both ends encrypt and sign. They stand in no log. */
+export interface BleKeys {
+  aes: string;
+  hmac: string;
+}
+
+const AES_LENGTH = 32;
+const HMAC_LENGTH = 64;
+const LETTERS = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789';
+
+/** Repeats the text until it has the length. */
+export function padBleKey(text = '', length = AES_LENGTH): string {
+  const source = text || bleDefaultKey;
+  return source.repeat(Math.ceil(length / source.length)).slice(0, length);
+}
+
+export function randomBleText(length: number): string {
+  const bytes = crypto.getRandomValues(new Uint8Array(length));
+  return Array.from(bytes, (byte) => LETTERS[byte % LETTERS.length]).join('');
+}
+
+/** The keys of the first request: the machine tells them by the name under which it is found. */
+export function nameKeys(name?: string): BleKeys {
+  return { aes: padBleKey(name, AES_LENGTH), hmac: padBleKey(name, HMAC_LENGTH) };
+}
+
+/** The keys of everything after it. */
+export function newWorkingKeys(): BleKeys {
+  return { aes: randomBleText(AES_LENGTH), hmac: randomBleText(HMAC_LENGTH) };
+}

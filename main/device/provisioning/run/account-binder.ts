@@ -1,0 +1,129 @@
+import { createLogger } from '@/main/bridge/logger';
+import { failureText } from '../../channel/request-error';
+import type { AccountDevices } from './account-devices';
+import type { BleTokenInitializer } from './ble-token-initializer';
+import type { CurrentDialect } from './current-dialect';
+import { Deadline } from './deadline';
+import { BindErrorCode, bindErrorText } from './error-messages';
+import type { LegacyDialect } from './legacy-dialect';
+import { timeZoneName } from './phone-locale';
+import type { ProvisioningRun } from './provisioning-run';
+import { ConfigWifiStep } from './run-state';
+
+const logger = createLogger('[蓝牙-wifi-绑定设备]');
+
+const BIND_TIMEOUT = 90_000;
+const DEVICE_ID_TIMEOUT = 60_000;
+const MAX_BIND_ACCOUNT_RETRY_SEND_TIMES = 5;
+
+export interface BinderParts {
+  current: CurrentDialect;
+  legacy: LegacyDialect;
+  account: AccountDevices;
+  token: BleTokenInitializer;
+  /** Of the running machine. */
+  protocolVersion(): number;
+}
+
+/** Brings the machine into the signed-in account. */
+export class AccountBinder {
+  private repeats = 0;
+  private binding = new AbortController();
+  private readonly bindDeviceTimer = new Deadline();
+
+  constructor(
+    private readonly run: ProvisioningRun,
+    private readonly parts: BinderParts,
+  ) {}
+
+  bind(): Promise<void> {
+    this.repeats = 0;
+    return this.attempt();
+  }
+
+  reset(): void {
+    this.binding.abort();
+    this.bindDeviceTimer.stop();
+    this.parts.legacy.reset();
+  }
+
+  /** Older firmware has told its id in time. */
+  onDeviceId(): void {
+    this.bindDeviceTimer.stop();
+  }
+
+  /** The word of current firmware; 0 is success. */
+  onReply(code: number): void {
+    const { run, parts } = this;
+    this.bindDeviceTimer.stop();
+    if (run.currentConfigWifiStep !== ConfigWifiStep.BIND_ACCOUNT) return;
+    if (code === 0) {
+      this.repeats = MAX_BIND_ACCOUNT_RETRY_SEND_TIMES;
+      run.sendEffect({ bindSuccess: {} });
+      const mqttDeviceId = run.services.notices.get()?.deviceId;
+      void parts.token.start({ mqttDeviceId, protocolVer: parts.protocolVersion() });
+    } else if (String(code) === BindErrorCode.B9000 && this.repeats < MAX_BIND_ACCOUNT_RETRY_SEND_TIMES) {
+      this.repeats++;
+      void this.attempt();
+    } else {
+      this.fail(String(code));
+      const isLoginExpired = String(code) === BindErrorCode.B11004;
+      if (run.isKwsService && isLoginExpired) void run.services.notifyLoginExpired();
+    }
+  }
+
+  /** Older firmware is bound; the cloud may take a while to know where the machine is. */
+  async onLegacyBound(): Promise<void> {
+    this.bindDeviceTimer.stop();
+    const { signal } = this.binding;
+    try {
+      await this.parts.account.checkBindSuccess(this.run.uiState.connectedDeviceSn);
+    } catch (error) {
+      logger.error('查询绑定结果失败', failureText(error));
+    }
+    if (!signal.aborted) this.run.sendEffect({ bindSuccess: {}, tokenInitSettled: { outcome: 'skipped' } });
+  }
+
+  onLegacyFailed(code: string): void {
+    this.bindDeviceTimer.stop();
+    this.fail(code);
+  }
+
+  private async attempt(): Promise<void> {
+    const { run, parts } = this;
+    this.reset();
+    this.binding = new AbortController();
+    const { signal } = this.binding;
+    run.services.notices.forget();
+    const isOld = run.uiState.isOldDevice === true;
+    if (isOld && !(await this.identifyMachine(signal))) return;
+    const code = await parts.account.createBindCode().catch((error) => {
+      logger.error('获取绑定码失败', failureText(error));
+      return undefined;
+    });
+    if (signal.aborted) return;
+    if (!code) return this.fail(BindErrorCode.C2);
+    run.currentConfigWifiStep = ConfigWifiStep.BIND_ACCOUNT;
+    (isOld ? parts.legacy : parts.current).sendBindCode(code);
+    this.bindDeviceTimer.start(BIND_TIMEOUT, () => this.fail(BindErrorCode.TIMEOUT));
+  }
+
+  /** Older firmware wants the cloud's address first, and tells its id. */
+  private async identifyMachine(signal: AbortSignal): Promise<boolean> {
+    const { run, parts } = this;
+    run.currentConfigWifiStep = ConfigWifiStep.BIND_ACCOUNT;
+    this.bindDeviceTimer.start(DEVICE_ID_TIMEOUT, () => {
+      this.reset();
+      this.fail(BindErrorCode.OTHER);
+    });
+    const id = await parts.legacy.requestDeviceId(run.services.cloud.getHost(), timeZoneName());
+    if (signal.aborted) return false;
+    if (id && id !== '0') return true;
+    this.fail(BindErrorCode.C1);
+    return false;
+  }
+
+  private fail(code: string): void {
+    this.run.sendEffect({ bindFailed: { code, desc: this.run.describe(bindErrorText(code)) } });
+  }
+}

@@ -1,0 +1,39 @@
+import type { BoundDevice } from '../../cloud/account-messages';
+
+type Listener = (device: BoundDevice) => void;
+
+/** The machine that came into the account last, as the cloud has told it. */
+export class BoundDeviceNotices {
+  private latest: { device: BoundDevice; time: number } | undefined;
+  private readonly listeners = new Set<Listener>();
+
+  record(device: BoundDevice): void {
+    this.latest = { device, time: Date.now() };
+    for (const listener of this.listeners) listener(device);
+    this.listeners.clear();
+  }
+
+  /** To be called when a binding begins: what was told before is about another machine. */
+  forget(): void {
+    this.latest = undefined;
+  }
+
+  get(maxAge = Number.POSITIVE_INFINITY): BoundDevice | undefined {
+    return this.latest && Date.now() - this.latest.time <= maxAge ? this.latest.device : undefined;
+  }
+
+  /** The next one, or nothing when none comes in time. */
+  next(timeout: number): Promise<BoundDevice | undefined> {
+    return new Promise((resolve) => {
+      const listener: Listener = (device) => {
+        clearTimeout(timer);
+        resolve(device);
+      };
+      const timer = setTimeout(() => {
+        this.listeners.delete(listener);
+        resolve(undefined);
+      }, timeout);
+      this.listeners.add(listener);
+    });
+  }
+}

@@ -1,0 +1,27 @@
+import { bluetoothNameOf } from '../models';
+import type { BleDevice } from './run-state';
+
+const FAINTEST = 100;
+
+const bare = (name = '') => name.replace(/\s/g, '').toLowerCase();
+
+/** The farther away, the larger; the phone does not always tell. */
+const faintness = ({ rssi }: BleDevice) => Math.abs(rssi ?? Number.POSITIVE_INFINITY);
+
+export function isNear(device: BleDevice): boolean {
+  return faintness(device) <= FAINTEST;
+}
+
+export function isOfModel(device: BleDevice, model: string): boolean {
+  const [name, part] = [bare(device.name), bare(bluetoothNameOf(model))];
+  return name !== '' && part !== '' && name.includes(part);
+}
+
+/** Of equals the one that was found last. A strength of 0 tells nothing. */
+export function strongestDevice(devices: readonly BleDevice[]): BleDevice | undefined {
+  const rank = (device: BleDevice) => faintness(device) || Number.POSITIVE_INFINITY;
+  return devices.reduce<BleDevice | undefined>(
+    (best, device) => (best && rank(best) < rank(device) ? best : device),
+    undefined,
+  );
+}

@@ -1,0 +1,104 @@
+import { createLogger } from '@/main/bridge/logger';
+import { parseBleLegacyFrame } from '../frames/ble-legacy-frame';
+import { sendBleLegacyCommand } from './ble-link';
+import type { Dialect, MachineReports, ProvisioningRun } from './provisioning-run';
+import { SetWifiStep } from './run-state';
+
+const logger = createLogger('[蓝牙-wifi-绑定设备]');
+
+export interface LegacyReports {
+  onSerialNumber(sn: string): void;
+  /** The machine has said who it is. */
+  onDeviceId(): void;
+  onBound(): void;
+  onBindFailed(code: string): void;
+}
+
+/** Some fields come behind a letter that says what they are. */
+const withoutLetter = (field = '') => field.slice(1);
+
+/** Commands in plain text. Replies are taken whenever they come. */
+export class LegacyDialect implements Dialect {
+  readonly wifiListTimeout = 30_000;
+  readonly isListEndReported = true;
+  private onDeviceId: ((id: string) => void) | undefined;
+
+  constructor(
+    private readonly run: Pick<ProvisioningRun, 'services'>,
+    private readonly wifi: MachineReports,
+    private readonly reports: LegacyReports,
+  ) {}
+
+  requestWifiList(): void {
+    this.send('M2500');
+  }
+
+  sendWifi(name: string, password: string): void {
+    this.send(password ? `M2501 ${name} ${password}` : `M2501 ${name}`);
+  }
+
+  /** Gives the empty text when the machine does not tell, or nobody waits any longer. */
+  requestDeviceId(cloudUrl: string, timeZone: string): Promise<string> {
+    this.reset();
+    return new Promise((resolve) => {
+      this.onDeviceId = resolve;
+      this.send(`M2504 ${cloudUrl} ${timeZone}`);
+    });
+  }
+
+  sendBindCode(code: string): void {
+    this.send(`M2503 A${code}`);
+  }
+
+  reset(): void {
+    this.onDeviceId?.('');
+    this.onDeviceId = undefined;
+  }
+
+  receive(chunk: readonly number[]): void {
+    const text = parseBleLegacyFrame(chunk);
+    if (text === undefined) {
+      logger.error('==> 解析蓝牙数据失败');
+      return;
+    }
+    const [command = '', ...fields] = text.split(' ');
+    this.replies[command]?.(fields);
+  }
+
+  private readonly replies: Record<string, ((fields: string[]) => void) | undefined> = {
+    M2500: ([status, name, signal, security]) => {
+      if (status === 'S2' && name && signal && security !== 'OPEN') this.takeNetwork(name, signal);
+      if (status === 'S3' || status === 'S4') this.wifi.onNetworksEnd();
+    },
+    M2501: ([status, ip, sn]) => {
+      if (status === 'A1') {
+        this.reports.onSerialNumber(withoutLetter(sn));
+        this.wifi.onWifiStep(SetWifiStep.SET_WIFI_INFO);
+      }
+      // The first field is then the error's code.
+      if (status === 'A2') this.wifi.onWifiFailed(SetWifiStep.SET_WIFI_INFO, ip ?? '');
+    },
+    M2502: ([id]) => {
+      this.reports.onDeviceId();
+      this.send('M2502 A0');
+      this.onDeviceId?.(withoutLetter(id));
+      this.onDeviceId = undefined;
+    },
+    M2503: ([status, code]) => {
+      if (status === 'A1') this.reports.onBound();
+      if (status === 'A2') this.reports.onBindFailed(code ?? '');
+    },
+  };
+
+  private takeNetwork(name: string, signal: string): void {
+    try {
+      this.wifi.onNetworks([{ name: decodeURIComponent(name), signal }]);
+    } catch {
+      logger.error('the name of a network is unreadable');
+    }
+  }
+
+  private send(command: string): void {
+    void sendBleLegacyCommand(this.run.services.link, command);
+  }
+}

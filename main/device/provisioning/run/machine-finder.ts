@@ -1,0 +1,148 @@
+import { sleep } from '@/common/timing';
+import { createLogger } from '@/main/bridge/logger';
+import { Deadline } from './deadline';
+import { isNear, isOfModel, strongestDevice } from './device-search';
+import { NO_ANSWER } from './error-messages';
+import type { ProvisioningRun } from './provisioning-run';
+import { BleConnectStatus, type BleDevice, ConfigWifiStep } from './run-state';
+
+const logger = createLogger('[蓝牙-wifi-绑定设备]');
+
+/** Stronger machines may still be found in this time. */
+const CONNECT_DELAY_MS = 5000;
+const RE_SCAN_MS = 25_000;
+const LINK_PAUSE = 1000;
+const ANDROID_CONNECT_TIMEOUT = 40_000;
+const CONNECT_TIMEOUT = 15_000;
+
+/**
+ * Finds the new machine and opens the Bluetooth link to it. For the popup it picks the machine itself: the
+ * nearest of the chosen model. The native screens let the user pick.
+ */
+export class MachineFinder {
+  /** The model that the user wants to add. */
+  currentScanDeviceType: string | undefined;
+  private firstGetDevice = false;
+  /** Connects and resets: a connect that is not the last of them has nothing more to say. */
+  private attempts = 0;
+  private readonly connectTimer = new Deadline();
+  private readonly waitScanBleTimeOutTimer = new Deadline();
+
+  constructor(
+    private readonly run: ProvisioningRun,
+    private readonly onName: (name?: string) => void,
+  ) {}
+
+  async scanAndConnect(model: string): Promise<void> {
+    const { isScanAndConnectDevice, connectStatus } = this.run.uiState;
+    if (isScanAndConnectDevice || connectStatus === BleConnectStatus.CONNECTING) return;
+    this.run.updateState({ isScanAndConnectDevice: true });
+    this.currentScanDeviceType = model;
+    await this.scan();
+  }
+
+  async scan(): Promise<void> {
+    const { run } = this;
+    this.firstGetDevice = true;
+    run.currentConfigWifiStep = ConfigWifiStep.SCAN_BLE;
+    if (run.uiState.isScanning) {
+      await this.stopScan();
+      // The user may have left meanwhile.
+      if (run.currentConfigWifiStep !== ConfigWifiStep.SCAN_BLE) return;
+    }
+    run.updateState({ deviceList: [], isScanning: true });
+    if (!run.isKwsService) this.limitSearch();
+    await this.ask('scanBlueToothDevice');
+  }
+
+  async stopScan(): Promise<void> {
+    this.run.updateState({ isScanning: false });
+    await this.ask('stopScanBlueToothDevice');
+  }
+
+  /** Takes a device that the phone has found. */
+  take(device: BleDevice): void {
+    const { run, currentScanDeviceType: model } = this;
+    if (!run.uiState.isScanning) return;
+    if (!run.isKwsService && this.firstGetDevice) this.limitSearch();
+    if (!isNear(device)) return;
+    if (!run.isKwsService && model && !isOfModel(device, model)) return;
+    run.updateState({ deviceList: [...run.uiState.deviceList, device] });
+    if (run.isKwsService || !this.firstGetDevice) return;
+    this.firstGetDevice = false;
+    this.waitScanBleTimeOutTimer.stop();
+    this.connectTimer.start(CONNECT_DELAY_MS, () => this.connectNearest());
+  }
+
+  async connect({ uuid, name }: Pick<BleDevice, 'uuid' | 'name'>): Promise<void> {
+    const { run } = this;
+    const attempt = ++this.attempts;
+    const isCurrent = () => attempt === this.attempts;
+    const { isGpsOn, isBluetoothOpen, hasLocationPermission, hasBluetoothPermission } = run.uiState;
+    if (isGpsOn && isBluetoothOpen && hasLocationPermission && hasBluetoothPermission) {
+      await this.openLink(uuid, name, isCurrent);
+    }
+    if (isCurrent()) run.updateState({ isScanAndConnectDevice: false });
+  }
+
+  async disconnect(): Promise<void> {
+    await this.ask('disconnectBlueToothDevice');
+  }
+
+  reset(): void {
+    this.attempts++;
+    this.connectTimer.stop();
+    this.waitScanBleTimeOutTimer.stop();
+  }
+
+  /** Gives up when nothing at all is reported any more. */
+  private limitSearch(): void {
+    this.waitScanBleTimeOutTimer.start(RE_SCAN_MS, () => {
+      this.run.updateState({ isScanAndConnectDevice: false });
+      void this.stopScan();
+      this.run.sendEffect({ waitScanBleTimeOut: {} });
+    });
+  }
+
+  private connectNearest(): void {
+    const { isScanAndConnectDevice, deviceList } = this.run.uiState;
+    const nearest = strongestDevice(deviceList);
+    if (isScanAndConnectDevice && nearest?.uuid) void this.connect(nearest);
+    void this.stopScan();
+  }
+
+  private async openLink(uuid: string, name: string | undefined, isCurrent: () => boolean): Promise<void> {
+    const { run } = this;
+    const { link, phone } = run.services;
+    const isAndroid = phone.isAndroid();
+    run.sendEffect({ hasFoundDevice: {} });
+    run.updateState({ connectStatus: BleConnectStatus.CONNECTING });
+    run.currentConfigWifiStep = ConfigWifiStep.CONNECT_BLE;
+    this.onName(name);
+    if (run.isKwsService) await sleep(LINK_PAUSE);
+    if (!isCurrent()) return;
+    try {
+      await link.connectBlueToothDevice(uuid, isAndroid ? ANDROID_CONNECT_TIMEOUT : CONNECT_TIMEOUT);
+      // The user has left, and nobody else would end the link.
+      if (!isCurrent() && run.uiState.connectStatus !== BleConnectStatus.CONNECTING) await this.disconnect();
+      await sleep(LINK_PAUSE);
+      if (isCurrent()) run.sendEffect({ connectSuccess: {} });
+    } catch (error) {
+      logger.error('连接蓝牙失败', error);
+      // Elsewhere the phone reports the end of the link.
+      if (!isAndroid || !isCurrent()) return;
+      run.updateState({ connectStatus: BleConnectStatus.DISCONNECTED });
+      run.sendEffect({ connectFailed: { code: '-1', desc: run.describe(NO_ANSWER) } });
+    }
+  }
+
+  private async ask(
+    method: 'scanBlueToothDevice' | 'stopScanBlueToothDevice' | 'disconnectBlueToothDevice',
+  ): Promise<void> {
+    try {
+      await this.run.services.link[method]();
+    } catch (error) {
+      logger.error(method, error);
+    }
+  }
+}

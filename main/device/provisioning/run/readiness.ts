@@ -1,0 +1,57 @@
+import type { AppClient } from '@/main/services/native/app';
+import type { BluetoothPermission } from '@/main/services/native/bluetooth';
+import type { PermissionClient } from '@/main/services/native/wifi';
+import type { Readiness } from './run-state';
+
+interface BluetoothSwitch {
+  isOpenBluetooth(): Promise<boolean>;
+  isGrantedBluetoothPermission(): Promise<BluetoothPermission>;
+  grantBluetoothPermission(): Promise<unknown>;
+  openBluetoothSettingsPage(): unknown;
+}
+
+/** The parts of the phone that a search for machines depends on. */
+export interface PhoneSettings {
+  isAndroid(): boolean;
+  app: Pick<InstanceType<typeof AppClient>, 'getOsVersion'>;
+  permission: Pick<
+    InstanceType<typeof PermissionClient>,
+    | 'isLocationOpen'
+    | 'isGrantedLocationPermission'
+    | 'isAccuracyLocationOpen'
+    | 'grantLocationPermission'
+    | 'openLocationPage'
+    | 'openAppPermissionPage'
+  >;
+  /** Each platform has its own client for these. */
+  bluetooth(): BluetoothSwitch;
+}
+
+/** From this API level on, Android finds Bluetooth devices without the location. */
+const ANDROID_12 = 31;
+const NOT_ASKED = -1;
+const GRANTED = 0;
+
+async function hasLocation({ permission, isAndroid }: PhoneSettings): Promise<boolean> {
+  const isPrecise = async () => isAndroid() || (await permission.isAccuracyLocationOpen());
+  if ((await permission.isGrantedLocationPermission()) && (await isPrecise())) return true;
+  return (await permission.grantLocationPermission()) && (await isPrecise());
+}
+
+async function hasBluetooth(bluetooth: BluetoothSwitch): Promise<boolean> {
+  const answer = await bluetooth.isGrantedBluetoothPermission();
+  if (answer === NOT_ASKED) return (await bluetooth.grantBluetoothPermission()) === true;
+  return answer === GRANTED;
+}
+
+/** Asks the user for what was never asked for. */
+export async function checkBlePermissions(phone: PhoneSettings): Promise<Readiness> {
+  const needsNoLocation = phone.isAndroid() && Number(await phone.app.getOsVersion()) >= ANDROID_12;
+  const bluetooth = phone.bluetooth();
+  return {
+    isGpsOn: needsNoLocation || (await phone.permission.isLocationOpen()),
+    hasLocationPermission: needsNoLocation || (await hasLocation(phone)),
+    isBluetoothOpen: await bluetooth.isOpenBluetooth(),
+    hasBluetoothPermission: await hasBluetooth(bluetooth),
+  };
+}

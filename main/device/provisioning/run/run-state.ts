@@ -1,0 +1,125 @@
+import { nameSet, type ValueOf } from '@/common/value-set';
+
+export const BleConnectStatus = nameSet('CONNECTING', 'CONNECTED', 'DISCONNECTED');
+export type BleConnectStatus = ValueOf<typeof BleConnectStatus>;
+
+/** Where a run stands. Replies of current firmware are only taken in their step. */
+export const ConfigWifiStep = {
+  DEFAULT: 'default',
+  SCAN_BLE: 'scanBle',
+  CONNECT_BLE: 'connectBle',
+  CONFIG_REQUEST: 'configRequest',
+  GET_WIFI_LIST: 'getWifiList',
+  BIND_WIFI: 'bindWifi',
+  BIND_ACCOUNT: 'bindAccount',
+} as const;
+export type ConfigWifiStep = ValueOf<typeof ConfigWifiStep>;
+
+/** The way of a machine onto its network, in this order. */
+export const SetWifiStep = {
+  /** It took the credentials and joined the Wi-Fi. */
+  SET_WIFI_INFO: 'setWifiInfo',
+  CONNECT_ROUTER: 'connectRouter',
+  CONNECT_NETWORK: 'connectNetwork',
+} as const;
+export type SetWifiStep = ValueOf<typeof SetWifiStep>;
+
+/** A Bluetooth device as the phone reports it. */
+export interface BleDevice {
+  name?: string;
+  uuid: string;
+  rssi?: number;
+}
+
+export interface WifiNetwork {
+  name: string;
+  /** As the machine writes it. */
+  signal: string;
+  encrypted?: string;
+}
+
+/** A machine of the account. */
+export interface BindDevice {
+  id: number;
+  sn: string;
+  isOnline: boolean;
+  deviceCode: string;
+  deviceName: string;
+  domain: string;
+  attribute: string;
+}
+
+export interface ProvisioningError {
+  code: string;
+  desc: string;
+}
+
+export type TokenOutcome = 'saved' | 'skipped' | 'timeout' | 'failed';
+
+/** What the phone allows. */
+export interface Readiness {
+  isGpsOn: boolean;
+  isBluetoothOpen: boolean;
+  hasLocationPermission: boolean;
+  hasBluetoothPermission: boolean;
+}
+
+export interface ProvisioningState extends Readiness {
+  isScanning: boolean;
+  isScanAndConnectDevice: boolean;
+  /** In the order of their discovery. */
+  deviceList: readonly BleDevice[];
+  /** Only older firmware tells it. */
+  connectedDeviceSn: string | undefined;
+  connectStatus: BleConnectStatus;
+  isGettingWifiList: boolean;
+  wifiList: readonly WifiNetwork[];
+  isSettingWifi: boolean;
+  isBindingDevice: boolean;
+  bindDeviceList: readonly BindDevice[];
+  /** What the machine is expected to report next. */
+  currentSetWifiStep: SetWifiStep;
+  /** Whether the machine speaks the older dialect; not known at first. */
+  isOldDevice: boolean | undefined;
+}
+
+export interface ProvisioningEffects {
+  waitScanBleTimeOut: object;
+  hasFoundDevice: object;
+  connectSuccess: object;
+  connectFailed: ProvisioningError;
+  startBleConfigWifiFinish: object;
+  setWifiSuccess: { currentSetWifiStep: SetWifiStep };
+  setWifiFailed: { currentSetWifiStep: SetWifiStep; error: ProvisioningError };
+  bindSuccess: object;
+  bindFailed: ProvisioningError;
+  tokenInitSettled: { outcome: TokenOutcome };
+  unBindSuccess: object;
+  unBindFailed: ProvisioningError;
+  getBindDeviceListFailed: ProvisioningError;
+  logout: object;
+  getRememberPasswordSuccess: { rememberPassword: boolean };
+  getLastPasswordSuccess: { password: string };
+}
+
+export const initialReadiness = (): Readiness => ({
+  isGpsOn: false,
+  isBluetoothOpen: false,
+  hasLocationPermission: false,
+  hasBluetoothPermission: false,
+});
+
+export const initialRun = (): Omit<ProvisioningState, keyof Readiness> => ({
+  isScanning: false,
+  isScanAndConnectDevice: false,
+  deviceList: [],
+  connectedDeviceSn: undefined,
+  connectStatus: BleConnectStatus.DISCONNECTED,
+  isGettingWifiList: false,
+  wifiList: [],
+  isSettingWifi: false,
+  isBindingDevice: false,
+  bindDeviceList: [],
+  currentSetWifiStep: SetWifiStep.SET_WIFI_INFO,
+  isOldDevice: undefined,
+});

@@ -1,0 +1,61 @@
+import { computed } from 'vue';
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { Ext } from '@/ext-framework/contract/ext';
+import type { ProcessManager } from '@/ext-framework/contract/processing-services';
+import { kwsExtService } from '@/main/device/ext-service/app-wiring';
+import { deviceManager } from '@/main/device/manager/app-wiring';
+import { QoApi } from '@/main/services/facade';
+import { borderTxt, gcodeTxt } from './debug-programs';
+
+type Call = (...args: never[]) => unknown;
+
+/** What a laser's process manager can do beyond the common contract. */
+export interface DebugProcessManager extends ProcessManager {
+  uploadGCode?(job: { autoStart: number; gcode: string }): Promise<unknown>;
+  startWalkBorder?(program: string): Promise<unknown>;
+  stopWalkBorder?(): Promise<unknown>;
+  getCurrentTaskId?(): string;
+  onTimeChange?: Subscribe<number>;
+  onStepChange?: Subscribe<string>;
+  onUploadProgressChange?: Subscribe<number>;
+}
+
+type Subscribe<T> = (
+  listener: (value: T, state: ReturnType<ProcessManager['getProcessingState']>) => void,
+) => () => void;
+
+export type DebugExt = Ext & { processManager?: DebugProcessManager; realtimeTaskId?: unknown };
+
+/** The current device as the debug pages see it. */
+export function useCurrentExt() {
+  const ext = computed(() => kwsExtService.ext() as DebugExt | undefined);
+  const info = computed<DeviceInfo>(() => deviceManager.deviceInfo.value);
+  return {
+    ext,
+    info,
+    instanceId: computed(() => kwsExtService.currentInstanceId()),
+    /** The device is reached through the cloud only. */
+    isCloudOnly: computed(() => ext.value?.connector?.isMqttConnected === true),
+    name: computed(() => {
+      const { name = info.value.deviceName } = info.value;
+      return (typeof name === 'string' && name.trim()) || '-';
+    }),
+  };
+}
+
+export function methodOf(target: object | undefined, name: string): Call | undefined {
+  const method = (target as Record<string, unknown> | undefined)?.[name];
+  return typeof method === 'function' ? (method.bind(target) as Call) : undefined;
+}
+
+export const DEBUG_JOB = { autoStart: 0, gcode: gcodeTxt };
+/** The job as the log shows it. */
+export const DEBUG_JOB_TEXT = JSON.stringify({ ...DEBUG_JOB, gcode: '(gcode.txt)' });
+
+/** Machines take the job that lies on the phone, and its frame with it. */
+export async function uploadDebugJob(manager: DebugProcessManager): Promise<unknown> {
+  const { fileHelper } = QoApi;
+  await fileHelper.writeData('task/gcode.txt', gcodeTxt);
+  await fileHelper.writeData('task/border.txt', borderTxt);
+  return manager.uploadGCode!(DEBUG_JOB);
+}

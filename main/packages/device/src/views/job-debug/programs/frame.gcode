@@ -1,0 +1,38 @@
+
+# LR360 HEAD
+G0 F180000
+M4 S0
+G1 F180000
+M114 S1
+
+
+
+
+
+
+
+
+
+# LR360 VECTOR HEAD
+# motion_start
+
+G21
+G90
+# blockConfig={"powerFactor": 0.04, "isVector": true, "crossDot": false} 
+G0X28.019Y40.024
+G1X77.820Y40.024S40F1440000
+G1X77.820Y47.688
+G1X28.019Y47.688
+G1X28.019Y40.024
+
+# LR360 VECTOR TAIL
+# motion_end
+# END
+# LR360 TAIL
+
+
+G90
+G0 S0
+G1 F180000
+M6 P1
+

@@ -1,0 +1,22 @@
+import { ref } from 'vue';
+import { dump } from '../device-service-debug/dump';
+
+export const clockText = (time = new Date()) => time.toLocaleTimeString('zh-CN', { hour12: false });
+
+export const errorText = (error: unknown) =>
+  String((error as { message?: unknown } | undefined)?.message || error);
+
+/** The calls of a debug page and what became of them. */
+export function useCallLog() {
+  const lines = ref<string[]>([]);
+  const log = (text: string) => void lines.value.push(`[${clockText()}] ${text}`);
+  return {
+    lines,
+    log,
+    logResult: (result: unknown) => log(`结果:\n${result === undefined ? '(无返回值)' : dump(result)}`),
+    logFailure: (error: unknown) => log(`异常: ${errorText(error)}`),
+    clear: () => {
+      lines.value = [];
+    },
+  };
+}

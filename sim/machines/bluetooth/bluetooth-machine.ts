@@ -1,0 +1,77 @@
+import type { BluetoothDevice, BluetoothLink } from '../../phone/services/xconfig-wifi';
+import { CurrentFirmware } from './current-firmware';
+import type { Firmware, MachineSide } from './firmware';
+import { OlderFirmware } from './older-firmware';
+
+/** The pieces in which a link brings what was sent, one size after the other. */
+const PIECES = [20, 182, 7, 1, 64];
+
+export interface BluetoothMachineOptions
+  extends Pick<MachineSide, 'bluetoothName' | 'address' | 'sn' | 'cloudId' | 'joinWifi' | 'bind'> {
+  dialect: 'current' | 'older';
+  rssi: number;
+  /** A machine that has an owner has left its pairing mode. */
+  hasOwner(): boolean;
+}
+
+/** A new machine's Bluetooth side. */
+export class BluetoothMachine implements BluetoothDevice {
+  readonly uuid: string;
+  readonly name: string;
+  readonly rssi: number;
+  /** It lets itself be linked and says nothing. */
+  isSilent = false;
+  private readonly firmware: Firmware;
+  private link: BluetoothLink | undefined;
+  private unsent = Buffer.alloc(0);
+
+  constructor(private readonly options: BluetoothMachineOptions) {
+    const { bluetoothName, sn, rssi, dialect } = options;
+    this.uuid = `bluetooth-${sn}`;
+    this.name = bluetoothName;
+    this.rssi = rssi;
+    const side: MachineSide = {
+      ...options,
+      breakLink: () => this.disconnect(),
+      send: (bytes) => this.send(bytes),
+    };
+    this.firmware = dialect === 'current' ? new CurrentFirmware(side) : new OlderFirmware(side);
+  }
+
+  get isFindable(): boolean {
+    return !this.link && !this.options.hasOwner();
+  }
+
+  connect(link: BluetoothLink): void {
+    this.link = link;
+  }
+
+  disconnect(): void {
+    const { link } = this;
+    this.link = undefined;
+    this.unsent = Buffer.alloc(0);
+    link?.end();
+  }
+
+  receive(bytes: Buffer): void {
+    if (!this.isSilent) this.firmware.receive(bytes);
+  }
+
+  private send(bytes: Buffer): void {
+    if (this.options.dialect === 'older') {
+      this.link?.receive([...bytes]);
+      return;
+    }
+    // What is said in one breath comes glued together and cut anywhere.
+    if (this.unsent.length === 0) setImmediate(() => this.flush());
+    this.unsent = Buffer.concat([this.unsent, bytes]);
+  }
+
+  private flush(): void {
+    for (let piece = 0; this.unsent.length > 0; piece++) {
+      const chunk = this.unsent.subarray(0, PIECES[piece % PIECES.length]);
+      this.unsent = this.unsent.subarray(chunk.length);
+      this.link?.receive([...chunk]);
+    }
+  }
+}

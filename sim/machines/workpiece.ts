@@ -1,0 +1,54 @@
+import type { AxisTransform } from '@/gcode/job/types';
+import { machineAxes } from '../phone/kit/axes';
+import { readMoves, secondsOf } from '../phone/kit/program-reader';
+
+/** A line that the laser burns: its ends in mm, its power up to 1, and the share of the job after which it is done. */
+export type Burn = [x1: number, y1: number, x2: number, y2: number, power: number, until: number];
+
+export interface Workpiece {
+  width: number;
+  height: number;
+  burns: Burn[];
+}
+
+/** What the note in front of a program says of its job. */
+interface ProgramNote {
+  size?: { w: number; h: number };
+  start?: { x: number; y: number };
+  keys?: string[];
+  /** Of the axis that turns or feeds the material. */
+  rm?: number;
+}
+
+function readNote(program: string): ProgramNote {
+  const lines = program.matchAll(/^# gc=(.*)$/gm);
+  return Object.assign({}, ...Array.from(lines, ([, json]) => JSON.parse(json!)));
+}
+
+function axesOf({ keys = ['x', 'y'], rm = 1, start = { x: 0, y: 0 } }: ProgramNote): AxisTransform[] {
+  return keys.map((key, at) => {
+    const isTurned = key === 'u';
+    const offset = isTurned ? [start.x, start.y][at]! : 0;
+    return { originalKey: `P${at + 1}`, targetKey: key.toUpperCase(), factor: isTurned ? rm : 1, offset };
+  });
+}
+
+/** What the program leaves on the material, as it lay on the canvas. */
+export function workpieceOf(program: string): Workpiece {
+  const note = readNote(program);
+  const [first, second] = machineAxes(axesOf(note));
+  const burns: Burn[] = [];
+  let seconds = 0;
+  for (const move of readMoves(program)) {
+    seconds += secondsOf(move);
+    if (!move.power) continue;
+    const [x1, y1, x2, y2] = [move.from, move.to].flatMap((at) => [
+      first.toDesign(at[first.key]),
+      second.toDesign(at[second.key]),
+    ]) as [number, number, number, number];
+    burns.push([x1, y1, x2, y2, move.power / 1000, seconds]);
+  }
+  for (const burn of burns) burn[5] /= seconds;
+  const { w: width, h: height } = note.size ?? { w: 220, h: 220 };
+  return { width, height, burns };
+}

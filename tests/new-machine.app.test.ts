@@ -1,0 +1,112 @@
+import { afterEach, expect, test } from 'vitest';
+import { callPage } from '@/sim/phone/call';
+import { startCloud } from './harness/cloud';
+import { startMachines } from './harness/machines';
+import { openPage } from './harness/page';
+import { startPhone } from './harness/phone';
+
+const WIFI = 'Workshop';
+const PASSWORD = 'orvel123';
+const WAIT = { timeout: 10_000 };
+
+const phone = await startPhone();
+const cloud = await startCloud(phone.address);
+const machines = await startMachines(phone, cloud);
+const { page, errors } = await openPage(phone.address, cloud.url, { speed: 10 });
+const log: string[] = [];
+page.on('console', (line) => log.push(line.text()));
+
+const machineOf = (sn: string) => machines.list.find(({ model }) => model.sn === sn)!;
+const tarvo = machineOf('LR360SIM0006');
+const olderTarvo = machineOf('LR360SIM0007');
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const row = ({ name }: { name: string }) =>
+  page.getByRole('listitem').filter({ has: page.getByText(name, { exact: true }) });
+const connectedSerial = () =>
+  page.evaluate(() => QO.deviceManager.connected.value && QO.deviceManager.deviceInfo.value.snCode);
+
+async function enterPassword(password: string): Promise<void> {
+  await page.getByPlaceholder('Password').fill(password);
+  await button('Connect').click();
+}
+
+/** What the page has told the native screens under a name, oldest first. */
+const pushed = (name: string) =>
+  phone.notices.flatMap(({ value }) => {
+    const notice = value as { name: string; payload: unknown } | undefined;
+    return notice?.name === name ? [notice.payload] : [];
+  });
+
+async function callNative(url: string, payload?: object): Promise<void> {
+  expect(await callPage(`ble/${url}`, payload, { address: phone.address })).toMatchObject({
+    code: 'SUCCESS',
+  });
+}
+
+afterEach(() => expect(errors).toEqual([]));
+
+test('a new machine is found, given the Wi-Fi, bound, listed and connected', async () => {
+  await button('打开设备列表').click();
+  await button('Add device').click();
+  await button('Tarvo').click();
+  await button(WIFI).click();
+  await enterPassword('wrong password');
+  await page.getByText('Wrong password', { exact: true }).waitFor();
+  await enterPassword(PASSWORD);
+  await page.getByText('Device added').waitFor();
+  await button('Done').click();
+
+  await row(tarvo).click();
+  await expect.poll(connectedSerial, WAIT).toBe(tarvo.model.sn);
+});
+
+test('so is one with older firmware, which asks for its button', async () => {
+  await button('Add device').click();
+  await button('Tarvo').click();
+  await button(WIFI).click();
+  await enterPassword(PASSWORD);
+  await page.getByText('Device added').waitFor();
+  await button('Done').click();
+
+  await row(olderTarvo).click();
+  await expect.poll(() => olderTarvo.admission.isWaitingForButton, WAIT).toBe(true);
+  olderTarvo.pressButton();
+  await expect.poll(connectedSerial, WAIT).toBe(olderTarvo.model.sn);
+});
+
+test('the native screens unbind a machine and set it up again', async () => {
+  const { cloudId, sn } = tarvo.model;
+  await callNative('unBindDevice', { deviceId: cloudId });
+  await expect.poll(() => pushed('bleUnBindSuccess'), WAIT).toHaveLength(1);
+  await row(tarvo).waitFor({ state: 'detached' });
+
+  await callNative('checkPermission');
+  await callNative('scanDevice');
+  await expect.poll(() => pushed('bleDeviceList').at(-1), WAIT).toMatchObject([{ name: 'Tarvo-0006' }]);
+  const [found] = pushed('bleDeviceList').at(-1) as { uuid: string; name: string }[];
+  await callNative('connectDevice', { uuid: found!.uuid, name: found!.name });
+  await expect.poll(() => pushed('bleConnectSuccess'), WAIT).toHaveLength(1);
+  await callNative('startConfigWifi');
+  await expect.poll(() => pushed('bleStartBleConfigWifiFinish'), WAIT).toHaveLength(1);
+  await callNative('setWifi', { wifiName: WIFI, password: PASSWORD });
+  await expect
+    .poll(() => pushed('bleSetWifiSuccess'), WAIT)
+    .toEqual(
+      ['setWifiInfo', 'connectRouter', 'connectNetwork'].map((currentSetWifiStep) => ({
+        currentSetWifiStep,
+      })),
+    );
+  await callNative('bindDevice');
+  await expect.poll(() => pushed('bleTokenInitSettled'), WAIT).toEqual([{ outcome: 'saved' }]);
+  expect(pushed('bleBindSuccess')).toEqual([{}]);
+  expect(pushed('bleBoundDevice')).toMatchObject([{ deviceId: cloudId, sn }]);
+  await callNative('sendDisconnectCommand');
+  await callNative('disconnectDevice');
+  await row(tarvo).waitFor();
+});
+
+test('no secret of it stands in the log', () => {
+  const secrets = [PASSWORD, 'wrong password', tarvo.admission.setUp(cloud.state.users[0]!.uuid)];
+  expect(log.filter((line) => secrets.some((secret) => line.includes(secret)))).toEqual([]);
+});
