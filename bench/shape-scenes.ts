@@ -38,7 +38,7 @@ const colorOf = (index: number) => COLORS[index % COLORS.length]!;
 /** As a rule a laser draws lines; every fourth hundred is filled. */
 const isFilled = (index: number) => Math.floor(index / 100) % 4 === 3;
 
-/** Both sides draw curves to the same fiftieth of a millimetre. */
+/** Both sides draw curves to a fiftieth of a millimetre: by itself Pixi would be half a millimetre off. */
 export function createRenderer(): Promise<Renderer> {
   return autoDetectRenderer({ width: 400, height: 400, preference: 'webgl', bezierSmoothness: 0.98 });
 }

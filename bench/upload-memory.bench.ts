@@ -3,15 +3,15 @@ import { openUploadPage } from './upload-roads';
 
 const SAMPLE_MS = 20;
 
-/** The most that the page holds at a time during the upload, beyond what it held before. */
+/** The most that the page holds at a time during the upload, beyond what it held before. Garbage is not held. */
 async function weighUpload(fileSize: number): Promise<number> {
   const { page, close } = await openUploadPage(fileSize);
   const tools = await page.context().newCDPSession(page);
   const readMemory = async () => {
+    await tools.send('HeapProfiler.collectGarbage');
     const { usedSize, backingStorageSize } = await tools.send('Runtime.getHeapUsage');
     return usedSize + backingStorageSize;
   };
-  await tools.send('HeapProfiler.collectGarbage');
   const before = await readMemory();
   let peak = before;
   let isOver = false;

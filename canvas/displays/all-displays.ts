@@ -1,3 +1,5 @@
+import '../debug/geometry-trials';
+import '../debug/preview-element';
 import './circle-display';
 import './line-display';
 import './path-display';

@@ -1,3 +1,4 @@
+import type { Rectangle } from 'pixi.js';
 import { applyMatrix, invertMatrix } from '../geometry/matrix';
 import type { Point } from '../geometry/types';
 import { DisplayType, PointEventsMode } from '../vocab/display-types';
@@ -15,6 +16,12 @@ export class ContainerDisplay extends Display {
 
   done(): void {
     throw new Error('Method not implemented.');
+  }
+
+  override getStrokeBounds(skipUpdate = false): Rectangle {
+    const box = super.getStrokeBounds(skipUpdate);
+    for (const child of this.displays) if (child.visible) box.enlarge(child.getStrokeBounds(skipUpdate));
+    return box;
   }
 
   override containsPointExact(point: Point): boolean {

@@ -89,6 +89,12 @@ test('bounds can be had in the coordinates of another display, and with strokes'
   expect(getDisplaysBounds([rect], world)).toEqual({ minX: 5, minY: 5, maxX: 25, maxY: 15 });
   const { minX, maxY } = calcObjsBounds([rect], { withStroke: true, relativeObj: world });
   expect([minX, maxY]).toEqual([expect.closeTo(4.5), expect.closeTo(15.5)]);
+  const points = [
+    { x: 0, y: 0 },
+    { x: 10, y: 0 },
+  ];
+  const pen = new PenDisplay({ points, viewType: 'print', stroke: { width: 72 / 25.4 } });
+  expect(calcObjsBounds([pen], { withStroke: true }).maxY).toBeCloseTo(0.5);
 });
 
 test('a matrix of the stage reaches a display through its scaled parent, and its pivot stays', () => {

@@ -260,6 +260,16 @@ describe('a path', () => {
     expect(geometry.positions).toBe(positions);
   });
 
+  test('stays open when told so, however finely it is drawn', () => {
+    const path = new PathDisplay({});
+    path.parsePath('M0 0L9 0L9 9L0 0', { isClosePath: false });
+    path.scale.set(9);
+    path.transformCommit();
+    expect(path.isClosePath).toBe(false);
+    path.parseJSON({ dPath: '' });
+    expect(path.getRealPoints()).toEqual([]);
+  });
+
   test('takes a matrix out of its transform without moving', () => {
     const path = new PathDisplay({ x: 4, scale: { x: 2, y: 2 }, dPath: SQUARE });
     path.updateLocalTransform();

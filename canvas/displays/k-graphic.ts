@@ -269,6 +269,11 @@ export abstract class KGraphic extends Display {
     return outlineOf(this.toPathData(), new CurveSampler()).contours;
   }
 
+  /** How much there is to draw. */
+  countGraphicsPoints(): number {
+    return this.shape?.contours.reduce((sum, contour) => sum + contour.length / 2, 0) ?? 0;
+  }
+
   getOriginalPoints(): number[] {
     return this.outlinePoints().flat();
   }
@@ -294,10 +299,9 @@ export abstract class KGraphic extends Display {
   }
 
   override getStrokeBounds(skipUpdate = false): Rectangle {
-    const bounds = this.getBounds(skipUpdate);
+    const box = super.getStrokeBounds(skipUpdate);
     const stroke = this.view.strokeMesh;
-    if (stroke) bounds.addBounds(stroke.getBounds(skipUpdate));
-    return bounds.rectangle;
+    return stroke ? box.enlarge(stroke.getBounds(skipUpdate).rectangle) : box;
   }
 
   /** The matrix whose scale and skew a stroke undoes. */

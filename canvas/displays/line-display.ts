@@ -49,6 +49,10 @@ export class LineDisplay extends KGraphic {
     super.end();
   }
 
+  override transformUpdate(): void {
+    this.reDraw();
+  }
+
   /** Scaling across an upright or level line does nothing, and must not show once the line is bent. */
   override transformCommit(): void {
     if (this.endPoint.x === 0) this.scale.x = 1;

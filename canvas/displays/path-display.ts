@@ -80,7 +80,9 @@ export class PathDisplay extends KGraphic {
   }
 
   override draw(): void {
+    const isSamePath = this.shape?.path === this.pathData;
     super.draw();
+    if (isSamePath) return;
     const { contours } = this.shape!;
     this.isClosePath = areContoursClosed(contours);
     this.isCompoundPath = contours.length > 1;
@@ -145,7 +147,7 @@ export class PathDisplay extends KGraphic {
   }
 
   protected override parseShape({ dPath, fillRule, maxSize }: DisplayPatch & PathPatch): boolean {
-    if (!dPath || dPath === this.dPath) return false;
+    if (dPath === undefined || dPath === this.dPath) return false;
     this._setDPath(dPath, { maxSize });
     this.fillRule = fillRule ?? this.fillRule;
     return true;

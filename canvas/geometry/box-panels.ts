@@ -61,29 +61,29 @@ export function boxMaterial({
   return { thickness: materialThickness, tabWidth, k: kerf / 2 };
 }
 
-/** `isOut` and the sign of the padding, +1 or -1, decide how the edge meets its mate. */
 export interface EdgeKind {
+  /** Notches for the fingers of the edge that it meets, in place of fingers. */
   isOut?: boolean;
-  padding: 1 | -1;
   /** Leaves out the edge's first and last point. */
   isTrimmed?: boolean;
 }
 
+/** Fingers are wider by the kerf and notches narrower, so that every joint is tight once it is cut. */
 export function panelEdge(
   side: Side,
   panel: Size,
   { thickness, tabWidth, k }: Material,
-  kind: EdgeKind,
+  { isOut, isTrimmed }: EdgeKind = {},
 ): Point[] {
   const points = fingerEdge({
     length: side === 'top' || side === 'bottom' ? panel.width : panel.height,
     tabWidth,
     thickness,
-    padding: kind.padding * k,
-    isOut: kind.isOut,
+    padding: isOut ? -k : k,
+    isOut,
     placement: sidePlacement(side, panel.width, panel.height),
   });
-  return kind.isTrimmed ? points.slice(1, -1) : points;
+  return isTrimmed ? points.slice(1, -1) : points;
 }
 
 export function panelSlots(

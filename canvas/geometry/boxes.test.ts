@@ -38,21 +38,18 @@ test.each([
   expect(area * SIZE.materialThickness).toBeCloseTo(volume, 6);
 });
 
-test('fingers and notches of a joint add up, and the kerf makes them tight', () => {
-  const along = (points: Point[], y: number) =>
-    points.reduce((sum, point, index) => {
-      const next = points[(index + 1) % points.length]!;
-      const isOnLine = Math.abs(point.y - y) < 1e-6 && Math.abs(next.y - y) < 1e-6;
-      return isOnLine ? sum + Math.abs(next.x - point.x) : sum;
-    }, 0);
-  for (const kerf of [0, 0.2]) {
-    const [bottom, front] = closedBox({ ...SIZE, kerf }) as [BoxPanel, BoxPanel];
-    const fingers = along(bottom.outline, pointsRect(bottom.outline).y);
-    const box = pointsRect(front.outline);
-    const wall = along(front.outline, box.y + box.height);
-    // 94 / 10 gives 7 segments: 4 fingers, each with the kerf of its own and of the notch.
-    expect(fingers + wall).toBeCloseTo(100 + 4 * 2 * kerf, 6);
-  }
+test.each([
+  // 94, 74 and 54 have 4, 3 and 2 fingers, and so has what they meet.
+  ['closedBox', 2 * (14 + 12 + 10)],
+  ['boxWithFingerJoints', 14 + 2 * (8 + 7)],
+  ['basedBox', 14 + 2 * (12 + 10) + 14],
+  ['halfBox', 3 * 5 + 13 + 10],
+] as const)('the kerf makes every joint of a %s tight', (kind, jointSides) => {
+  const box = { ...SIZE, edgeWidth: 12, section1: 40, section2: 60 };
+  const area = (kerf: number) =>
+    FINGER_JOINT_BOXES[kind]({ ...box, kerf }).reduce((sum, panel) => sum + panelArea(panel), 0);
+  // Wider fingers, narrower notches and slots: each of them leaves a kerf more of material.
+  expect(area(0.2) - area(0)).toBeCloseTo(jointSides * 0.2 * SIZE.materialThickness, 6);
 });
 
 test('panels are laid out apart from each other', () => {

@@ -13,29 +13,22 @@ import { matrixOf, scaling, translation } from './matrix';
 import { boundsCorners, pointsBounds, pointsRect } from './rects';
 import type { Size } from './types';
 
+const NOTCHES = { isOut: true, isTrimmed: true } as const;
+
 /** An open box: bottom, front, back, left, right. */
 export function boxWithFingerJoints(params: BoxParams): BoxPanel[] {
   const { IW, ID, OW, OD, OH } = computeBoxSizes(params);
   const material = boxMaterial(params);
   const t = material.thickness;
 
-  const floor = { width: IW, height: ID };
-  const finger = { padding: 1 } as const;
-  const bottom = makePanel(
-    joinPointLists(
-      panelEdge('top', floor, material, finger),
-      panelEdge('right', floor, material, finger),
-      panelEdge('bottom', floor, material, finger),
-      panelEdge('left', floor, material, finger),
-    ),
-  );
+  const bottom = makePanel(allFingers({ width: IW, height: ID }, material));
   const wall = (width: number, isOut: boolean) => {
     const size = { width, height: OH };
     const outline = joinPointLists(
       [{ x: 0, y: 0 }],
-      panelEdge('right', size, material, { isOut, padding: 1 }),
+      panelEdge('right', size, material, { isOut }),
       [{ x: width, y: OH }],
-      panelEdge('left', size, material, { isOut, padding: 1 }),
+      panelEdge('left', size, material, { isOut }),
     );
     return makePanel(outline, panelSlots(width, material, translation(t, OH - t)));
   };
@@ -67,10 +60,10 @@ export function basedBox(params: BoxParams & { edgeWidth: number }): BoxPanel[] 
 
   const frontSize = { width: IW, height: IH };
   const edges = [
-    panelEdge('top', frontSize, material, { isOut: true, padding: 1, isTrimmed: true }),
-    panelEdge('right', frontSize, material, { isOut: true, padding: -1, isTrimmed: true }),
-    panelEdge('bottom', frontSize, material, { padding: 1 }),
-    panelEdge('left', frontSize, material, { isOut: true, padding: -1, isTrimmed: true }),
+    panelEdge('top', frontSize, material, NOTCHES),
+    panelEdge('right', frontSize, material, NOTCHES),
+    panelEdge('bottom', frontSize, material),
+    panelEdge('left', frontSize, material, NOTCHES),
   ] as const;
   const [topLeft, topRight] = boundsCorners(pointsBounds(edges.flat()));
   const front = makePanel(joinPointLists([topLeft!], edges[0], [topRight!], edges[1], edges[2], edges[3]));
@@ -78,10 +71,10 @@ export function basedBox(params: BoxParams & { edgeWidth: number }): BoxPanel[] 
   const sideSize = { width: ID, height: IH };
   const side = makePanel(
     joinPointLists(
-      panelEdge('top', sideSize, material, { isOut: true, padding: -1 }),
-      panelEdge('right', sideSize, material, { padding: 1, isTrimmed: true }),
-      panelEdge('bottom', sideSize, material, { padding: 1 }),
-      panelEdge('left', sideSize, material, { padding: 1, isTrimmed: true }),
+      panelEdge('top', sideSize, material, { isOut: true }),
+      panelEdge('right', sideSize, material, { isTrimmed: true }),
+      panelEdge('bottom', sideSize, material),
+      panelEdge('left', sideSize, material, { isTrimmed: true }),
     ),
   );
   const lid = makePanel(allFingers({ width: IW, height: ID }, material));
@@ -111,9 +104,8 @@ export function closedBox(params: BoxParams): BoxPanel[] {
   const floor = makePanel(allFingers({ width: IW, height: ID }, material));
 
   const frontSize = { width: IW, height: IH };
-  const notches = { isOut: true, padding: -1, isTrimmed: true } as const;
   const [top, right, bottom, left] = (['top', 'right', 'bottom', 'left'] as const).map((side) =>
-    panelEdge(side, frontSize, material, notches),
+    panelEdge(side, frontSize, material, NOTCHES),
   );
   const corners = boundsCorners(pointsBounds([top!, right!, bottom!, left!].flat())).map((corner) => [
     corner,
@@ -125,10 +117,10 @@ export function closedBox(params: BoxParams): BoxPanel[] {
   const sideSize = { width: ID, height: IH };
   const side = makePanel(
     joinPointLists(
-      panelEdge('top', sideSize, material, { isOut: true, padding: -1 }),
-      panelEdge('right', sideSize, material, { padding: 1, isTrimmed: true }),
-      panelEdge('bottom', sideSize, material, { isOut: true, padding: -1 }),
-      panelEdge('left', sideSize, material, { padding: 1, isTrimmed: true }),
+      panelEdge('top', sideSize, material, { isOut: true }),
+      panelEdge('right', sideSize, material, { isTrimmed: true }),
+      panelEdge('bottom', sideSize, material, { isOut: true }),
+      panelEdge('left', sideSize, material, { isTrimmed: true }),
     ),
   );
 
@@ -151,8 +143,6 @@ export function closedBox(params: BoxParams): BoxPanel[] {
 
 function allFingers(size: Size, material: ReturnType<typeof boxMaterial>) {
   return joinPointLists(
-    ...(['top', 'right', 'bottom', 'left'] as const).map((side) =>
-      panelEdge(side, size, material, { padding: 1 }),
-    ),
+    ...(['top', 'right', 'bottom', 'left'] as const).map((side) => panelEdge(side, size, material)),
   );
 }

@@ -59,8 +59,8 @@ export function halfBox(params: HalfBoxParams): BoxPanel[] {
   const side = makePanel(
     joinPointLists(
       pointList([-t, IH], [ID, -t]),
-      panelEdge('right', sideSize, material, { padding: 1 }),
-      panelEdge('bottom', sideSize, material, { padding: 1 }),
+      panelEdge('right', sideSize, material),
+      panelEdge('bottom', sideSize, material),
     ),
   );
 

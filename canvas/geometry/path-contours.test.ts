@@ -53,6 +53,11 @@ test.each<[string | undefined, ContourNode['controlPoints']]>([
   expect(anchorMirrorType({ position: p(0, 0), controlPoints })).toBe(type);
 });
 
+test('handles stay mirrored when their angles are rounded to less than half a turn', () => {
+  const controlPoints: ContourNode['controlPoints'] = [p(-3.1, -2.2), p(3.3, 3.6)];
+  expect(anchorMirrorType({ position: p(0.1, 0.7), controlPoints })).toBe('MIRROR_ANGLE_AND_LENGTH');
+});
+
 test.each([
   [p(0, 0), p(10, 10), p(2.5, 2.5), p(0, 0), p(7.5, 7.5)],
   [p(5, 0), p(5, 9), p(5, -15), p(5, -35), p(5, 25)],

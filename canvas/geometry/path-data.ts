@@ -31,15 +31,6 @@ export interface PathDataOptions {
   unArc?: boolean;
 }
 
-const METHODS = {
-  M: 'moveTo',
-  L: 'lineTo',
-  Q: 'quadraticCurveTo',
-  C: 'bezierCurveTo',
-  A: 'ellipticalArcTo',
-  Z: 'closePath',
-} as const;
-
 const VERBS: Partial<Record<PathCommand['type'], number>> = {
   M: PathVerb.moveTo,
   L: PathVerb.lineTo,
@@ -107,17 +98,42 @@ export class PathData {
     this._currentPt = this._startPt;
   }
 
-  addCommand({ type, values }: PathCommand): this {
+  addCommand(command: PathCommand): this {
+    const { type, values } = command;
     const { x, y } = this.currentPoint;
     const [a = 0, b = 0, c = 0, d = 0] = values;
-    if (type in METHODS) {
-      const draw = this[METHODS[type as keyof typeof METHODS]] as (...values: number[]) => void;
-      draw.apply(this, values);
-    } else if (type === 'H') this.lineTo(a, y);
-    else if (type === 'V') this.lineTo(x, a);
-    else if (type === 'T') this.quadraticCurveTo(...this.mirroredControl('Q'), a, b);
-    else if (type === 'S') this.bezierCurveTo(...this.mirroredControl('C'), a, b, c, d);
-    else log.error('Invalid Command:', type, values);
+    switch (type) {
+      case 'L':
+      case 'Q':
+      case 'C':
+        // Commands never change, so paths can share them.
+        this.commands.push(command);
+        this._currentPt = [values.at(-2)!, values.at(-1)!];
+        break;
+      case 'M':
+        this.moveTo(a, b);
+        break;
+      case 'Z':
+        this.closePath();
+        break;
+      case 'A':
+        this.ellipticalArcTo(...(values as Parameters<PathData['ellipticalArcTo']>));
+        break;
+      case 'H':
+        this.lineTo(a, y);
+        break;
+      case 'V':
+        this.lineTo(x, a);
+        break;
+      case 'T':
+        this.quadraticCurveTo(...this.mirroredControl('Q'), a, b);
+        break;
+      case 'S':
+        this.bezierCurveTo(...this.mirroredControl('C'), a, b, c, d);
+        break;
+      default:
+        log.error('Invalid Command:', type, values);
+    }
     return this;
   }
 

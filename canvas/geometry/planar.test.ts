@@ -7,15 +7,10 @@ import {
   getObjBoundAngleFromGlobalAngle,
   pointsNear,
 } from './points';
-import {
-  pickTopDisplayOnTinyDrag,
-  pointToRectDistance,
-  rectsOverlap,
-  rotatedRectCorner,
-  transformRectBounds,
-} from './rects';
+import { pointToRectDistance, rectsOverlap, rotatedRectCorner, transformRectBounds } from './rects';
 import { pointInPolygon, pointToSegmentDistance, polygonArea, segmentsCross } from './segments';
 import { alignModeTopLeft, clampSizeToLimits, fitScale, fitSizeByMode, limitSize, rulerStep } from './sizes';
+import { pickTopDisplayOnTinyDrag } from './tiny-drag';
 
 const p = (x: number, y: number) => ({ x, y });
 const size = (width: number, height: number) => ({ width, height });

@@ -24,7 +24,9 @@ export function pointAngle(a: Point, b: Point): number {
 
 /** Directions on one line, whichever way they point. */
 export function anglesCollinear(angle1: number, angle2: number, tolerance = ANGLE_TOLERANCE): boolean {
-  return Math.abs(angle1 - angle2) % Math.PI < tolerance;
+  // Opposite directions may come out a little less than half a turn apart.
+  const beyond = Math.abs(angle1 - angle2) % Math.PI;
+  return Math.min(beyond, Math.PI - beyond) < tolerance;
 }
 
 export function pointsNear(a?: Point | null, b?: Point | null, tolerance = POINT_TOLERANCE): boolean {

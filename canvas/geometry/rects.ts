@@ -111,15 +111,3 @@ export function isValidRect({ x, y, width, height }: Rect): boolean {
 export function isNonEmptyRect(rect: Rect): boolean {
   return isValidRect(rect) && (rect.width > 0 || rect.height > 0);
 }
-
-const TINY_DRAG = 5;
-
-/** A drag this small is a tap: only the display on top counts. Sorts the given list by its order, topmost first. */
-export function pickTopDisplayOnTinyDrag<T extends { displayOrder: number }>(
-  start: Point,
-  end: Point,
-  displays: T[],
-): T[] {
-  const isTiny = Math.abs(end.x - start.x) < TINY_DRAG || Math.abs(end.y - start.y) < TINY_DRAG;
-  return isTiny ? displays.sort((a, b) => b.displayOrder - a.displayOrder).slice(0, 1) : displays;
-}

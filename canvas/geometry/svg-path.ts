@@ -34,7 +34,8 @@ export function parsedPathCommands(parsed: ParsedPath): PathCommand[] {
   const commands: PathCommand[] = [];
   parsed.abs().iterate(([type, ...values]) => {
     // A mirrored arc comes with its flag as text.
-    commands.push({ type: type.toUpperCase() as PathCommandType, values: values.map(Number) });
+    const numbers = type === 'A' ? values.map(Number) : (values as number[]);
+    commands.push({ type: type.toUpperCase() as PathCommandType, values: numbers });
   });
   return commands;
 }

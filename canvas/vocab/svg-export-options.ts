@@ -6,6 +6,7 @@ export const defaultSvgExportOptions = {
   getDataOptions: {
     fractionPrecision: 6,
     fillStrokeExportMode: 'as-is',
+    textExportMode: 'path',
     tryMergeFillAndStroke: true,
     convertStrokeOversizePath: false,
   },

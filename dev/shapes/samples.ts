@@ -344,27 +344,23 @@ export const sampleRecords: DisplayPatch[] = samples.map(({ record }, index) => 
 export const DESIGN_WIDTH = COLUMNS * CELL;
 export const DESIGN_HEIGHT = Math.ceil(samples.length / COLUMNS) * CELL;
 
-/** Small copies of the samples without gradients, all over the same sheet. */
-export const manyRecords: DisplayPatch[] = manyCopies(5000);
+/** Small copies of the plainer samples, all over the same sheet. */
+export const manyRecords: DisplayPatch[] = manyCopies(samples.slice(0, 11), 5000);
 
-function manyCopies(count: number): DisplayPatch[] {
-  const plain = samples.filter(
-    ({ record }) => record.type !== 'PEN' && !('gradient' in { ...record.fill, ...record.stroke }),
-  );
+function manyCopies(originals: Sample[], count: number): DisplayPatch[] {
   const columns = Math.ceil(Math.sqrt((count * DESIGN_WIDTH) / DESIGN_HEIGHT));
   const step = DESIGN_WIDTH / columns;
+  const size = step / CELL;
   return Array.from({ length: count }, (_, index) => {
-    const { record } = plain[index % plain.length]!;
-    const scale = record.scale ?? { x: 1, y: 1 };
-    const size = 1 / 16;
+    const { record } = originals[index % originals.length]!;
+    const { scale = { x: 1, y: 1 }, width, height, stroke } = record as Required<DisplayPatch>;
     return {
       ...record,
-      x: (index % columns) * step,
-      y: Math.floor(index / columns) * step,
+      x: ((index % columns) + record.x! / CELL) * step,
+      y: (Math.floor(index / columns) + record.y! / CELL) * step,
       scale: { x: scale.x * size, y: scale.y * size },
-      width: (record.width as number) * size,
-      height: (record.height as number) * size,
-      stroke: { ...record.stroke, width: 0.2 },
+      ...(width ? { width: (width as number) * size, height: (height as number) * size } : {}),
+      stroke: { ...stroke, width: stroke.width! * size },
     };
   });
 }

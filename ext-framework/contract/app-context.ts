@@ -1,5 +1,6 @@
 import type { AppContext, Ref } from 'vue';
 import type { Router } from 'vue-router';
+import type { StoreAddresses } from '@/common/cloud-upload/store';
 import type { BatchTemplateService } from './batch-templates';
 import type { DeviceInfo } from './device-info';
 import type { CanvasBackdrop } from './ext-events';
@@ -69,7 +70,9 @@ export interface CloudAddresses {
 }
 
 export interface ExtAppUtils {
+  /** The upload service, and the stores that it names. */
   getVYXStorage(): string;
+  readonly objectStores: StoreAddresses;
   getLocalUToken(): string;
   /** Of the environment that the app works in now. */
   getDomain(): { readonly domain: CloudAddresses };
@@ -109,6 +112,8 @@ export interface ExtAppContext {
   /** Replaces each text value by its translation, in place. */
   handleArgs<T extends Record<string, unknown>>(args: T): T;
 
+  /** Nothing while nobody is signed in. */
+  readonly userInfo?: { readonly uid: string };
   readonly instanceId: string;
   info(): DeviceInfo;
   getConnectorInfo(): DeviceInfo;

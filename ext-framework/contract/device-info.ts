@@ -12,7 +12,8 @@ export interface DeviceInfo {
   snCode?: string;
   sn?: string;
   mac?: string;
-  power?: number;
+  /** Watts; of a machine with several light sources one number for each. */
+  power?: number | readonly number[];
   machineType?: string;
   machineSubType?: string;
   firmware?: Record<string, string>;

@@ -16,6 +16,8 @@ export interface FileHelper {
     path: string,
     body: BodyInit,
   ): Promise<{ result: boolean; filePath: string }>;
+  /** When the file was written last; nothing for a missing one. */
+  statFile(path: string): Promise<{ mtimeMs: number } | undefined>;
   deleteDictory(area: string, path: string): Promise<unknown>;
   emptyAppDirSync(path: string, flag?: boolean): Promise<unknown>;
   shareGCode(program: string, fileName: string, head?: string, tail?: string): Promise<unknown>;

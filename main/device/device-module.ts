@@ -1,5 +1,6 @@
 import { createLogger } from '../bridge/logger';
 import type { AppModule } from '../shell/modules/module-manager';
+import { devicePages, installDevicePages } from './pages/device-pages';
 
 const logger = createLogger('[DeviceModule]');
 
@@ -12,6 +13,19 @@ export const DeviceModule: AppModule = {
       name: 'device-home',
       meta: { title: '设备管理测试页面' },
       component: () => import('../packages/device/src/views/Home.vue'),
+    },
+    ...devicePages,
+    {
+      path: '/device-protocol-debug',
+      name: 'device-protocol-debug',
+      meta: { title: '服务协议调试' },
+      component: () => import('../packages/device/src/views/job-debug/ProtocolDebug.vue'),
+    },
+    {
+      path: '/device-process-debug',
+      name: 'device-process-debug',
+      meta: { title: '加工调试' },
+      component: () => import('../packages/device/src/views/job-debug/ProcessDebug.vue'),
     },
     {
       path: '/device-service-debug',
@@ -38,6 +52,7 @@ export const DeviceModule: AppModule = {
       component: () => import('../packages/device/src/views/LoadExtDebug.vue'),
     },
   ],
+  appInstall: installDevicePages,
   async appShown() {
     const { startDevices } = await import('./start-devices');
     await startDevices();

@@ -1,5 +1,6 @@
 import { createLogger } from '../bridge/logger';
 import {
+  setConfigWifi,
   setExtGetter,
   setExtLoader,
   setExtService,
@@ -10,6 +11,7 @@ import { DataSourceHolder } from '../shell/project-data/data-source-holder';
 import { LoginExpiryHandler } from '../shell/session/login-expiry';
 import { ModuleBridge } from '../shell/session/module-bridge';
 import { startMqttClient } from './cloud/app-wiring';
+import { kwsConfigWifi } from './config-wifi-service/app-wiring';
 import { kwsExtService } from './ext-service/app-wiring';
 import { startTellingNative } from './ext-service/native-side';
 import { useExtCenterStore } from './extensions/ext-center-store';
@@ -28,11 +30,12 @@ const logger = createLogger('[DeviceModule]');
 /** Puts the device layer where pages, extensions and the call surface look for it, and goes online. */
 export async function startDevices(): Promise<void> {
   QO.useExtCenterStore = useExtCenterStore;
-  Object.assign(globalThis, { KWS: { kwsExtService, kwsProcessingService } });
+  Object.assign(globalThis, { KWS: { kwsConfigWifi, kwsExtService, kwsProcessingService } });
   setExtGetter(() => kwsExtService.ext());
   setExtsGetter(() => ExtManager.exts);
   setExtLoader((extId) => ExtManager.load(extId));
   setExtService(kwsExtService);
+  setConfigWifi(kwsConfigWifi);
   setProcessingService(kwsProcessingService);
   LoginExpiryHandler.setTokenExpiredOverride(() => ModuleBridge.handleUTokenExpired());
   installProjectData(DataSourceHolder);

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { h } from 'vue';
+import { type Component, h, KeepAlive, ref } from 'vue';
 import Select from '../choice/select/Select.vue';
+import Input from '../input/input/Input.vue';
 import { mountForTest } from '../mount-for-test';
 import type { DialogAction, DialogOptions } from './dialog/dialog-props';
 import { showConfirmDialog, showDialog } from './dialog/show-dialog';
@@ -10,7 +11,7 @@ import { showToast } from './toast/show-toast';
 
 let page: ReturnType<typeof mountForTest>;
 beforeEach(() => {
-  page = mountForTest({ render: () => h('button', { id: 'opener' }, 'open') });
+  page = mountForTest({ render: () => [h('button', { id: 'opener' }, 'open'), h(Input, { label: 'Name' })] });
 });
 afterEach(async () => {
   page.unmount();
@@ -110,6 +111,25 @@ test('Escape closes an open menu first, then the popup around it', async () => {
   press('Escape', trigger);
   expect(update).toHaveBeenCalledExactlyOnceWith(false);
   popup.unmount();
+});
+
+test('an open popup goes and comes back with its page', async () => {
+  const page = ref('first');
+  const pages: Record<string, Component> = {
+    first: { render: () => h('div', h(Popup, { show: true, teleport: 'body' })) },
+    second: { render: () => h('div') },
+  };
+  const app = mountForTest({ render: () => h(KeepAlive, () => h(pages[page.value]!)) });
+  const popup = await vi.waitUntil(() => document.querySelector<HTMLElement>('.ovd-popup'));
+  const isLocked = () => document.body.classList.contains('ovd-overflow-hidden');
+  for (const [name, shown] of [
+    ['second', false],
+    ['first', true],
+  ] as const) {
+    page.value = name;
+    await vi.waitFor(() => expect([popup.checkVisibility(), isLocked()]).toEqual([shown, shown]));
+  }
+  app.unmount();
 });
 
 test('the page takes no taps until the last toast that forbids them has closed', () => {

@@ -75,6 +75,11 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     return this.stateHost.connected;
   }
 
+  /** A machine that goes online in the cloud after its disconnect is connected by nobody. */
+  override get isCloudConnected(): boolean {
+    return this.stateHost.isCloudUp && super.isCloudConnected;
+  }
+
   get isFirmwareCloudBlocked(): boolean {
     return this.options.account.isFirmwareBlocked(this.config.deviceItem.id);
   }

@@ -5,7 +5,7 @@ import type { AccountMqttClient } from '../cloud/account-mqtt-client';
 import type { OnlineDeviceManager } from '../list/online-device-manager';
 import type { DeviceManager } from '../manager/device-manager';
 import { followMachineSignals } from './machine-signals';
-import { tellNative } from './native-side';
+import { tellNative, tellWhenNew } from './native-side';
 import type { ProcessingStateBridge } from './processing-state-bridge';
 import { TaskListBridge } from './task-list-bridge';
 
@@ -40,6 +40,26 @@ export function mirrorCurrentDevice(
     taskLists.reconcileProcessingTaskListListeners(device.connectedExts.values());
   let leaveMachine: (() => void) | undefined;
 
+  // These are often written anew without a change.
+  const tellDeviceInfo = tellWhenNew(
+    () => device.deviceInfo.value,
+    (to, info) => to.deviceInfo(info),
+  );
+  const tellFeatureGates = tellWhenNew(
+    () => featureGatesOf(device.ext.value),
+    (to, gates) => gates.forEach(to.featureGate),
+    'pushFeatureGates failed',
+  );
+  const tellMdState = tellWhenNew(
+    () => mdStateOf(device.ext.value),
+    (to, state) => to.mdState(state),
+    'pushMdState failed',
+  );
+  const tellConnectStatus = tellWhenNew(
+    () => ({ ...toRaw(device.connectStatus) }),
+    (to, status) => to.connectStatus(status),
+  );
+
   onAuthStateChange((event) => {
     // Until then nobody on the native side looks at devices.
     if (!globalThis.KWS) return;
@@ -49,10 +69,10 @@ export function mirrorCurrentDevice(
 
   watch(device.currentInstanceId, (id) => tellNative((to) => to.currentInstance(id)));
   watch(device.extId, (id) => tellNative((to) => to.extId(id)));
-  watch(device.deviceInfo, (info) => {
-    void tellNative((to) => to.deviceInfo({ ...info }));
-    pushFeatureGates(device.ext.value);
-    pushMdState(device.ext.value);
+  watch(device.deviceInfo, () => {
+    tellDeviceInfo();
+    tellFeatureGates();
+    tellMdState();
   });
   watch(device.currentStatus, (status = '') => tellNative((to) => to.currentStatus(status)));
   watch(
@@ -63,26 +83,31 @@ export function mirrorCurrentDevice(
       void tellNative((to) => to.latestConnectStatus({ ...channels, ...(ip && { ip }) }));
     },
   );
-  watch(device.deviceData, (data) => tellNative((to) => to.deviceData({ ...data })));
+  watch(
+    device.deviceData,
+    tellWhenNew(
+      () => device.deviceData.value,
+      (to, data) => to.deviceData(data),
+    ),
+  );
   watch(device.connected, (isConnected) => {
     void tellNative((to) => to.connected(isConnected));
     reconcileTaskLists();
   });
   watch(
     () => device.connectStatus,
-    (status) => {
-      const record = { ...toRaw(status) };
-      void tellNative((to) => to.connectStatus(record));
+    () => {
+      tellConnectStatus();
       reconcileTaskLists();
     },
     { deep: true },
   );
   watch(
     () => list.deviceList,
-    (devices) => {
-      const rows = devices.map((row) => ({ ...row }));
-      void tellNative((to) => to.deviceList(rows));
-    },
+    tellWhenNew(
+      () => list.deviceList.map((row) => ({ ...row })),
+      (to, rows) => to.deviceList(rows),
+    ),
     { deep: ROW_FIELDS },
   );
   watch(
@@ -104,27 +129,19 @@ export function mirrorCurrentDevice(
       reconcileTaskLists();
       leaveMachine?.();
       leaveMachine = ext && followMachineSignals(ext);
-      pushFeatureGates(ext);
-      pushMdState(ext);
+      tellFeatureGates();
+      tellMdState();
     },
     { immediate: true },
   );
 }
 
-function pushFeatureGates(ext?: Ext): void {
+function featureGatesOf(ext?: Ext): { sn: string; feature: string; supported: boolean }[] {
   const sn = ext?.deviceInfo.snCode;
-  if (!sn) return;
-  void tellNative((to) => {
-    for (const [feature, supported] of Object.entries(ext.allFeatureSupports())) {
-      void to.featureGate({ sn, feature, supported });
-    }
-  }, 'pushFeatureGates failed');
+  if (!sn) return [];
+  return Object.entries(ext.allFeatureSupports()).map(([feature, supported]) => ({ sn, feature, supported }));
 }
 
-function pushMdState(ext?: Ext): void {
-  void tellNative(
-    (to) =>
-      to.mdState({ supportMD: Boolean(ext?.md?.isSupport), mdMode: Boolean(ext?.md?.supportAndEnable) }),
-    'pushMdState failed',
-  );
+function mdStateOf({ md }: Partial<Pick<Ext, 'md'>> = {}): { supportMD: boolean; mdMode: boolean } {
+  return { supportMD: Boolean(md?.isSupport), mdMode: Boolean(md?.supportAndEnable) };
 }

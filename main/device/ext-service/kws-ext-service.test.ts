@@ -84,6 +84,18 @@ test('every message of an extension reaches the native side, but for those of th
   expect(unknownTypes.map(([, , type]) => type)).toEqual(unknown);
 });
 
+test('a state is told once, however often it is written anew', async () => {
+  const { connect } = await createService();
+  const ext = await connect(0, { allFeatureSupports: () => ({ camera: true }) });
+  await told('');
+  notices = [];
+  ext.deviceInfo = { version: '1' };
+  await told('');
+  ext.deviceInfo = { version: '1' };
+  await told('');
+  expect(notices.map(({ name }) => name).sort()).toEqual(['currentDeviceInfo', 'deviceData', 'featureGate']);
+});
+
 test('the status word stands in for a process manager, and each state is told once', async () => {
   const { service, connect } = await createService();
   const ext = await connect(0);

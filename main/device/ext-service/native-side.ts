@@ -36,3 +36,20 @@ export async function tellNative(
     logger.error(failure, error);
   }
 }
+
+/** A call of the result tells the native side the value of that moment, unless it is the one told last. */
+export function tellWhenNew<T>(
+  read: () => T,
+  push: (to: NativePushes, value: T) => unknown,
+  failure?: string,
+): () => void {
+  let told: string | undefined;
+  return () =>
+    void tellNative((to) => {
+      const value = read();
+      const text = JSON.stringify(value);
+      if (text === told) return undefined;
+      told = text;
+      return push(to, value);
+    }, failure);
+}

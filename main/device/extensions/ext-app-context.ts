@@ -8,6 +8,7 @@ import type { ProjectDataSource } from '@/ext-framework/contract/project-data';
 import { appManager } from '@/main/shell/app/app-manager';
 import { vyxApp } from '@/main/shell/app/vyx-app';
 import { localization } from '@/main/shell/localization/localization';
+import { ModuleBridge } from '@/main/shell/session/module-bridge';
 import { DarkModeManager } from '@/main/shell/theme/dark-mode-manager';
 import type { OnlineDeviceManager } from '../list/online-device-manager';
 import type { DeviceManager } from '../manager/device-manager';
@@ -89,6 +90,11 @@ export class ExtAppContext implements Contract {
       if (typeof value === 'string') Object.assign(args, { [name]: this.t(value) });
     }
     return args;
+  }
+
+  get userInfo(): Contract['userInfo'] {
+    const user = ModuleBridge.getUserInfo();
+    return user && { uid: user.uuid };
   }
 
   get instanceId(): string {

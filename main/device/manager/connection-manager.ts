@@ -140,11 +140,14 @@ export class ConnectionManager {
     return known;
   }
 
+  /** Ends what leads to the address, and the wish for it: a machine would otherwise be back at once. */
   disconnectDevice(address: string, reason: DisconnectReason = DisconnectReason.UserInitiated): void {
-    const connector = this.getConnectedConnection(address);
-    if (!connector) return;
+    if (!address) return;
     logger.log('[断开] 主动断开', address);
-    connector.disconnect(reason);
+    for (const connector of this.deviceConnections.values()) {
+      if (connector.config.deviceItem.ip === address) connector.disconnect(reason);
+    }
+    this.getConnectedConnection(address)?.disconnect(reason);
   }
 
   async useNewProtocol(address: string): Promise<boolean> {

@@ -86,6 +86,7 @@ test('a lost machine is gone at once and comes back by itself', async () => {
 
 test.each<[string, (world: Awaited<ReturnType<typeof createWorld>>) => unknown]>([
   ['the user has disconnected it', ({ manager }) => manager.closeConnect('LR330:SNA')],
+  ['its address was disconnected', ({ manager }) => manager.disconnectDevice(A)],
   ['it has left the account', ({ manager }) => manager.forgetDevice('1')],
   ['the app has left it', ({ manager }) => manager.clearDevice()],
 ])('no reconnect after %s, during the reconnects neither', async (_, leave) => {
@@ -103,6 +104,50 @@ test.each<[string, (world: Awaited<ReturnType<typeof createWorld>>) => unknown]>
     expect([machines[A]!.connects, world.manager.connected.value]).toEqual([1, false]);
     expect(vi.getTimerCount()).toBe(0);
   }
+});
+
+test('a disconnected machine that is online in the cloud is shown as what it is, and stays alone once it was away', async () => {
+  const { manager, tap, setCloud, wait } = await createWorld(twoMachines());
+  setCloud(true);
+  const ext = await tap();
+  manager.closeConnect('LR330:SNA');
+  const status = { connected: true, localConnected: false, cloudConnected: true };
+  expect(manager.connectStatus['LR330:SNA']).toMatchObject(status);
+  expect([ext.connected, manager.connected.value, manager.hasConnected.value]).toEqual([true, true, true]);
+
+  setCloud(false);
+  setCloud(true);
+  await wait(60_000);
+  expect([ext.connected, manager.connected.value, manager.hasConnected.value]).toEqual([false, false, false]);
+  expect([manager.connectStatus, ext.connector?.isCloudConnected]).toEqual([{}, false]);
+});
+
+test('an extension speaks the protocol of the road that carries its machine', async () => {
+  const machines = twoMachines();
+  const { manager, tap, takeLog, setCloud, wait } = await createWorld(machines);
+  machines[A]!.isNewProtocol = false;
+  machines[A]!.isPluggedIn = false;
+  setCloud(true);
+  await tap();
+  takeLog();
+  machines[A]!.isPluggedIn = true;
+  await wait(10_000);
+  expect(takeLog()).toEqual(['SNA gone', 'SNA init by the old protocol', 'SNA connected']);
+  machines[A]!.unplug();
+  await wait(1000);
+  expect(takeLog()).toEqual(['SNA gone', 'SNA init', 'SNA connected']);
+  expect([manager.connected.value, manager.hasConnected.value]).toEqual([true, true]);
+});
+
+test('a machine that was off when it was picked is started by the protocol that it turns out to speak', async () => {
+  const machines = twoMachines();
+  const { tap, takeLog, wait } = await createWorld(machines);
+  Object.assign(machines[A]!, { isPluggedIn: false, isNewProtocol: false });
+  await tap();
+  takeLog();
+  machines[A]!.isPluggedIn = true;
+  await wait(10_000);
+  expect(takeLog()).toEqual(['SNA init by the old protocol', 'SNA connected']);
 });
 
 test('a disconnect wins over the connect that it meets', async () => {

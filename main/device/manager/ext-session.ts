@@ -33,7 +33,6 @@ export async function settleStart(connector: DeviceConnector): Promise<void> {
 export class ExtSession {
   /** The address at the time of the attempt; the device may tell a new one later. */
   private readonly address: string;
-  private link: DeviceLink | undefined;
 
   constructor(
     private readonly key: string,
@@ -47,16 +46,10 @@ export class ExtSession {
 
   /** Gives the extension its connection and what is known of the device. It does not talk to it yet. */
   attach(usbAddress: string): void {
-    const { ext, connector, owner, address } = this;
-    ext.useNewProtocol = connector.isNewProtocol;
+    const { ext, connector, owner } = this;
     // The record is announced, and whoever hears of it looks at the connection.
     ext.connector = connector;
     ext.deviceInfo = this.describeDevice(usbAddress);
-    this.link = {
-      apis: connector.apiParserNext(ext.getProtocolConfig('WIFI') ?? [], address) as unknown as DeviceApis,
-      connectIdentity: address,
-      closeConnect: () => connector.disconnect(DisconnectReason.UserInitiated),
-    };
     connector.messageHandler = ext.deviceCmdParsing?.bind(ext);
     connector.mqttMessageHandler = ext.deviceMqttMsgParsing?.bind(ext);
     connector.disconnectHandler = (close) => this.onLost(close);
@@ -93,11 +86,22 @@ export class ExtSession {
 
   private async run(needsInit: boolean): Promise<void> {
     const { key, ext, owner } = this;
-    if (needsInit) await ext.init(this.link!, 'WIFI');
+    if (needsInit) await ext.init(this.createLink(), 'WIFI');
     // The device may be lost at every wait; a late step must not make it look connected.
     if (!this.isAlive) return;
     await ext.onConnected();
     if (this.isAlive) owner.registry.register(key, ext);
+  }
+
+  /** Made for each start: which protocol the device speaks is known only once it is connected. */
+  private createLink(): DeviceLink {
+    const { ext, connector, address } = this;
+    ext.useNewProtocol = connector.isNewProtocol;
+    return {
+      apis: connector.apiParserNext(ext.getProtocolConfig('WIFI') ?? [], address) as unknown as DeviceApis,
+      connectIdentity: address,
+      closeConnect: () => connector.disconnect(DisconnectReason.UserInitiated),
+    };
   }
 
   private get isServing(): boolean {
@@ -153,13 +157,29 @@ export class ExtSession {
     // While it starts, an extension would take the news of a channel for the end of its start.
     if (!starting.has(connector) || !(local || cloud)) ext.onConnectStatusChange(local, cloud);
     void this.catchUp();
+    void this.followProtocol();
   }
 
   /** Starts the extension of a device that could not be reached when the user picked it. */
   private async catchUp(): Promise<void> {
     const { ext, connector, owner } = this;
     if (!connector.isConnected || ext.connected || !owner.isCurrent(ext) || starting.has(connector)) return;
-    const needsInit = !ext.device;
+    await this.startLate();
+  }
+
+  /** Old firmware speaks another protocol on the LAN than through the cloud, and an extension knows only one. */
+  private async followProtocol(): Promise<void> {
+    const { key, ext, connector, owner } = this;
+    await settleStart(connector);
+    if (!this.isAlive || ext.useNewProtocol === connector.isNewProtocol) return;
+    endSession(ext);
+    owner.registry.remove(key);
+    await this.startLate();
+  }
+
+  private async startLate(): Promise<void> {
+    const { ext, connector, owner } = this;
+    const needsInit = !ext.device || ext.useNewProtocol !== connector.isNewProtocol;
     const { instanceId } = ext;
     const { isLocalConnected: localConnected, isCloudConnected: cloudConnected } = connector;
     logger.log('[连接晚到] 补跑 ext onConnected', { instanceId, localConnected, cloudConnected, needsInit });

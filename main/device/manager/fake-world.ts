@@ -21,6 +21,8 @@ export class FakeMachine {
   isPluggedIn = true;
   /** Asks for its button before it lets anybody in. */
   needsButton = false;
+  /** Of its LAN port; the cloud always speaks the new one. */
+  isNewProtocol = true;
   /** How long it takes to let somebody in. */
   delay = 0;
   connector: ProtocolConnector | undefined;
@@ -71,7 +73,7 @@ export class FakeMachine {
           getDeviceLogs: unused,
           buildRequestBaseUrl: () => '',
         },
-        isNewProtocol: true,
+        isNewProtocol: this.isNewProtocol,
       },
     );
     this.connector = connector;
@@ -83,6 +85,7 @@ export class FakeMachine {
 /** An extension that does what every extension does at its device's comings and goings, and notes it. */
 class FakeExt extends EventEmitter<ExtEventArgs> {
   connected = false;
+  useNewProtocol = false;
   connector?: ExtConnector;
   device?: DeviceLink;
   private readonly info: DeviceInfo = {};
@@ -110,7 +113,7 @@ class FakeExt extends EventEmitter<ExtEventArgs> {
     return [];
   }
   async init(link: DeviceLink): Promise<void> {
-    this.note('init');
+    this.note(this.useNewProtocol ? 'init' : 'init by the old protocol');
     this.device = link;
     await this.world.readDevice();
   }

@@ -2,19 +2,21 @@ import { type App, defineAsyncComponent } from 'vue';
 import type { RouteRecordRaw } from 'vue-router';
 import { createLogger } from '@/main/bridge/logger';
 import { installDevicePopups } from '../extensions/device-popups';
-import DeviceListPage from './DeviceListPage.vue';
-import { showDeviceSelector } from './selector/show-device-selector';
 
 const logger = createLogger('[DevicePages]');
 
+const loadListPage = () => import('./DeviceListPage.vue');
+
 /** The pages on which users manage their machines. */
 export const devicePages: RouteRecordRaw[] = [
-  { path: '/deviceManage', meta: { name: 'deviceManage' }, component: DeviceListPage },
+  { path: '/deviceManage', meta: { name: 'deviceManage' }, component: loadListPage },
   {
     path: '/deviceSetting',
     name: 'device-setting',
     meta: { name: 'device-setting' },
     component: () => import('./setting/DeviceSetting.vue'),
+    // Not every extension has settings to show.
+    beforeEnter: async () => (await import('./setting/device-detail')).currentDetail() !== undefined,
   },
   {
     path: '/select-device-page',
@@ -26,13 +28,16 @@ export const devicePages: RouteRecordRaw[] = [
 
 /** Gives the other modules what they use of these pages. */
 export function installDevicePages(app: App): void {
-  app.component('DeviceListPage', DeviceListPage);
+  app.component('DeviceListPage', defineAsyncComponent(loadListPage));
   app.component(
     'SelectDevice',
     defineAsyncComponent(() => import('./selector/SelectDevice.vue')),
   );
   installDevicePopups({
-    showDeviceSelector,
+    async showDeviceSelector(options) {
+      const selector = await import('./selector/show-device-selector');
+      selector.showDeviceSelector(options);
+    },
     openFeedbackPopup: () => logger.warn('there are no feedback screens'),
   });
 }

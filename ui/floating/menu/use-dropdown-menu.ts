@@ -1,5 +1,6 @@
 import { computed, nextTick, type Ref, ref } from 'vue';
-import { useOutsideClick } from '../../foundation/dom-events';
+import { clickOnKey, useOutsideClick } from '../../foundation/dom-events';
+import { newElementId } from '../../foundation/element-id';
 import { opensUpwards } from './menu-rows';
 
 const GAP = 10;
@@ -24,6 +25,8 @@ export function useDropdownMenu({ root, trigger, menu, onOpen, onClose }: Dropdo
   const isMultiline = ref(false);
   const isAbove = ref(false);
   const height = ref(0);
+  const menuId = newElementId();
+  const triggerId = `${menuId}-trigger`;
 
   async function open() {
     isOpen.value = true;
@@ -52,6 +55,8 @@ export function useDropdownMenu({ root, trigger, menu, onOpen, onClose }: Dropdo
     onClose();
   }
 
+  const toggle = () => (isOpen.value ? close() : void open());
+
   /** The key ends the menu only, and not also the popup around it. */
   function closeOnEscape(event: KeyboardEvent) {
     if (!isOpen.value) return;
@@ -65,7 +70,18 @@ export function useDropdownMenu({ root, trigger, menu, onOpen, onClose }: Dropdo
     isOpen,
     isMultiline,
     menuStyle: computed(() => (isAbove.value ? { top: `${-(height.value + GAP)}px` } : undefined)),
-    toggle: () => (isOpen.value ? close() : void open()),
+    menuId,
+    triggerId,
+    triggerProps: computed(() => ({
+      id: triggerId,
+      role: 'combobox',
+      tabindex: 0,
+      'aria-haspopup': 'listbox' as const,
+      'aria-expanded': isOpen.value,
+      'aria-controls': menuId,
+      onClick: toggle,
+      onKeydown: clickOnKey,
+    })),
     hide,
     close,
     closeOnEscape,
