@@ -5,6 +5,9 @@ import type { Bench } from './measure';
 
 const ELEMENTS = 2000;
 
+/** One job takes a few milliseconds, which the machine's other work would outweigh. */
+const JOBS = 10;
+
 /** Ten in a row share their settings and become one element of the job. */
 const shape = (_: unknown, at: number): DesignItem => {
   const box = { x: (at % 100) * 2, y: Math.floor(at / 100) * 2, width: 1, height: 1 };
@@ -22,12 +25,12 @@ export const bench: Bench = {
     const design = (length: number) => createDesign(Array.from({ length }, shape));
     const [small, large] = [design(ELEMENTS), design(2 * ELEMENTS)];
     // The files stay in memory: a disk would add more than the preparation takes.
-    const generate = (context: ReturnType<typeof createDesign>) =>
-      new GcodeGeneratorService(new FakePlatform()).generateGcode({
-        deviceType: 'SabloMax',
-        type: 'process',
-        ...context,
-      });
+    const generate = async (context: ReturnType<typeof createDesign>) => {
+      for (let job = 0; job < JOBS; job++) {
+        const generator = new GcodeGeneratorService(new FakePlatform());
+        await generator.generateGcode({ deviceType: 'SabloMax', type: 'process', ...context });
+      }
+    };
     return { baseline: () => generate(small), subject: () => generate(large) };
   },
 };

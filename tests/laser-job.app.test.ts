@@ -43,6 +43,7 @@ async function connectLaser(target: Page, address: string): Promise<void> {
 }
 
 beforeAll(async () => {
+  await page.waitForFunction(() => globalThis.QoApi);
   await page.evaluate((texts) => {
     globalThis.PROGRAMS = texts;
     globalThis.atStep = (step, when, call) => {
@@ -140,7 +141,7 @@ describe.each([
     "the process page's own cancel $when $step does too",
     async (moment) => {
       await turn({ answerDelay: 100 });
-      const cancelled = page.evaluate(async ({ step, when }) => {
+      await page.evaluate(async ({ step, when }) => {
         await QoApi.fileHelper.writeData('task/gcode.txt', PROGRAMS.job);
         const { processing } = laser;
         const cancel = new Promise((resolve) =>
@@ -150,7 +151,6 @@ describe.each([
         await processing.uploadGCode(ignore, ignore, ignore).catch(ignore);
         await cancel;
       }, moment);
-      await cancelled;
       await expectIdle();
     },
   );

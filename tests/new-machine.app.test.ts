@@ -48,7 +48,7 @@ afterEach(() => expect(errors).toEqual([]));
 
 test('a new machine is found, given the Wi-Fi, bound, listed and connected', async () => {
   await button('打开设备列表').click();
-  await button('Add device').click();
+  await button('Add a device').click();
   await button('Tarvo').click();
   await button(WIFI).click();
   await enterPassword('wrong password');
@@ -62,7 +62,7 @@ test('a new machine is found, given the Wi-Fi, bound, listed and connected', asy
 });
 
 test('so is one with older firmware, which asks for its button', async () => {
-  await button('Add device').click();
+  await button('Add a device').click();
   await button('Tarvo').click();
   await button(WIFI).click();
   await enterPassword(PASSWORD);

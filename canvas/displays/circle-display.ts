@@ -54,7 +54,9 @@ export class CircleDisplay extends SizedShapeDisplay {
   }
 
   override transformUpdate(): void {
-    if (this.isCoarse()) this.smooth();
+    if (!this.isCoarse()) return;
+    this.smooth();
+    this.scaleLine?.updateEndPoints(this.rotation);
   }
 
   embedCircle(element: SVGCircleElement): void {

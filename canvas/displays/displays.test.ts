@@ -297,6 +297,14 @@ describe('a pen', () => {
     expect(pen.getSVGShape().attrs.d).toBe('M0 0 L50 0 L50 50 L0 0');
   });
 
+  test('keeps the width of its stroke when it is scaled', () => {
+    const stroke = { width: 72 / 25.4 };
+    const pen = new PenDisplay({ points: points.slice(0, 2), viewType: 'print', stroke });
+    pen.scale.set(3);
+    pen.transformCommit();
+    expect(pen.getStrokeBounds().height).toBeCloseTo(1);
+  });
+
   test('bends by its handles while it is edited', () => {
     const pen = new PenDisplay({ points, isClosePath: false });
     pen.enterEditMode();

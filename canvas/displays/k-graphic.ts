@@ -45,6 +45,8 @@ export abstract class KGraphic extends Display {
   originWidth = 0;
   originHeight = 0;
   isHighlight = false;
+  /** The gradient editor that lies over the display, while there is one. */
+  scaleLine?: { updateEndPoints(rotation: number): void };
   protected shape?: DrawnShape;
   private readonly view = new GraphicView(this);
   private readonly box = new Bounds(0, 0, 0, 0);

@@ -3,11 +3,11 @@ import { copyData } from '@/common/plain-data';
 import type { PathCommand } from '../geometry/path-command';
 import { PathData } from '../geometry/path-data';
 import { writePath } from '../geometry/path-text';
-import type { Bounds, Point, Rect } from '../geometry/types';
+import type { Bounds, Matrix, Point, Rect } from '../geometry/types';
 import { isClosingPoint, type PenPath, penCommands } from '../path/pen-path';
 import type { DisplayJSON, DisplayPatch } from '../vocab/display-json';
 import { DisplayType } from '../vocab/display-types';
-import { DrawEvent } from '../vocab/events';
+import { DisplayEvent, DrawEvent } from '../vocab/events';
 import { ContainerDisplay } from './container-display';
 import { registerDisplay } from './factory';
 import { KGraphic, withoutZeroSide } from './k-graphic';
@@ -33,7 +33,7 @@ const LINE_FIELDS = [
 class PenLine extends KGraphic {
   pointer?: Point;
 
-  constructor(private readonly pen: PenPath) {
+  constructor(private readonly pen: PenDisplay) {
     super();
     this.eventMode = 'none';
   }
@@ -54,6 +54,12 @@ class PenLine extends KGraphic {
 
   protected override parseShape(): boolean {
     return false;
+  }
+
+  /** Scaling the pen leaves its stroke as wide as it was. */
+  override getRelativeTransform(): Matrix {
+    this.pen.updateLocalTransform();
+    return this.pen.localTransform;
   }
 }
 
@@ -108,8 +114,10 @@ export class PenDisplay extends ContainerDisplay implements PenPath {
     this.enableFill = this.lineGraphics.enableFill;
     if (record.points || record.controlPoints || record.isClosePath !== undefined) this.drawLine();
     // A scale says the same more exactly.
-    if (typeof record.width === 'number' && !record.scale) this.width = record.width;
-    if (typeof record.height === 'number' && !record.scale) this.height = record.height;
+    if (record.scale) return;
+    if (typeof record.width === 'number') this.width = record.width;
+    if (typeof record.height === 'number') this.height = record.height;
+    this.lineGraphics.reDraw();
   }
 
   /** Shows the path, with a segment to the pointer when one is given. */
@@ -197,6 +205,7 @@ export class PenDisplay extends ContainerDisplay implements PenPath {
 
   transformCommit(): void {
     this.lineGraphics.transformCommit();
+    this.emit(DisplayEvent.ATTRS_CHANGED, 'matrix');
   }
 
   override containsPointExact(point: Point): boolean {

@@ -41,6 +41,7 @@ export class RectDisplay extends SizedShapeDisplay {
     // A mirrored one keeps its place.
     this.scale.set(Math.sign(x), Math.sign(y));
     this.draw();
+    this.scaleLine?.updateEndPoints(this.rotation);
   }
 
   override toJSON(relativeContainer: Container): DisplayJSON {

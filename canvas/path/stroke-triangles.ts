@@ -15,7 +15,7 @@ import { type Contour, CURVE_TOLERANCE, outlineOf, transformContours } from './o
 /** The path kit rounds curves as pixels need it: a millimetre becomes this many of its units. */
 const KIT_UNITS = 32;
 
-export const NO_TRIANGLES: Triangles = { elements: new Uint32Array(0), vertices: new Float32Array(0) };
+const NO_TRIANGLES: Triangles = { elements: new Uint32Array(0), vertices: new Float32Array(0) };
 
 export function fillTriangles(contours: Contour[], fillRule: FillRule): Triangles {
   const fan = contours.length === 1 && fanTriangles(contours[0]!);

@@ -12,7 +12,7 @@ export interface HostPage {
       openWebInApp(url: string): Promise<unknown>;
       deviceWarning(isWarning: boolean): void;
     };
-    readonly ping: { isIgnorePingResult(isIgnored: boolean, address: string): Promise<unknown> };
+    readonly ping: { isIgnorePingResult(isIgnored: boolean, address: string): void };
   };
   /** The analytics kit. */
   readonly sensors?: { track(name: string, data?: Record<string, unknown>): void };

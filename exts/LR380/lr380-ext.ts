@@ -5,6 +5,7 @@ import { lr330Definition } from '../LR330/definition';
 import { LR330Ext } from '../LR330/lr330-ext';
 import type { LaserDefinition } from '../laser/definition/laser-definition';
 import type { LaserContexts } from '../laser/device/sablo-max-device';
+import { DEFAULT_FRAME_POWER } from '../laser/job/lr330';
 import { type LaserPictures, machinePictures } from '../laser/pictures/pictures';
 
 const pictures = machinePictures('#5b6472');
@@ -31,6 +32,6 @@ export class LR380Ext extends LR330Ext {
 
   /** It frames with the power that the machine itself keeps for it, in tenths of a percent. */
   override mapPower(params: WalkBorderParams): WalkBorderParams {
-    return { ...params, power: Number(this.deviceInfo.framePower) / 10 };
+    return { ...params, power: Number(this.deviceInfo.framePower ?? DEFAULT_FRAME_POWER) / 10 };
   }
 }

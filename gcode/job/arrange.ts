@@ -138,14 +138,11 @@ function prepareDataForDisplay(
     const type = String(params.processingType);
     const isRaster = options.rasterTypes.includes(type);
     const isGrouped = VECTOR_GROUP_TYPES.includes(type) || (mergeRasters && isRaster);
-    entries.set(id, {
-      ...params,
-      processingType: type,
-      id,
+    const keys = {
       gk: isGrouped ? Object.values(params).join('/') : id,
       mergeIdKey: isRaster ? calculateMergeIdKey(params) : null,
-      keepAlpha: display.keepAlpha,
-    });
+    };
+    entries.set(id, Object.assign(params, { processingType: type, id, keepAlpha: display.keepAlpha }, keys));
   }
   return entries;
 }

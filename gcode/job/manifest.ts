@@ -55,7 +55,8 @@ export class ProcessManifest {
   /** Adds an element made from the record; without `convert` its values have the manifest's units already. */
   updateElementData(record: object, isBitmap: boolean, convert = true): void {
     const defaults = isBitmap ? bitmapElementDefaults() : vectorElementDefaults();
-    const element = { ...defaults, ...record } as ProcessElement;
+    // Two spreads in one literal take many times as long, which counts with thousands of elements.
+    const element = Object.assign(defaults, record) as unknown as ProcessElement;
     if (convert) convertUnits(element);
     this.addElement(element);
   }

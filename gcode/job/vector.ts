@@ -51,26 +51,29 @@ export class VectorProcessor {
   }
 
   parseOutline(elements: readonly CanvasElement[], params: DisplayParams): void {
-    const box = boxOfRect(Bounds.around(elements).rect);
-    const markup = elements.map((element) => outlinePathSvg(pathDataOf(element))).join('');
-    const { width: oWidth, height: oHeight } = box;
-    this.prepare({ ...box, oWidth, oHeight, ...params }, markup);
-  }
-
-  private prepare(record: DisplayParams & Box, markup: string): void {
     const { source, files, folder } = this.job;
-    const filename = `${record.id}.svg`;
-    // Kerf and tabs are never made from a display's settings.
+    const box = boxOfRect(Bounds.around(elements).rect);
+    const { x, y, width, height } = box;
+    const filename = `${params.id}.svg`;
     const element: Record<string, unknown> = {
-      ...record,
+      x,
+      y,
+      width,
+      height,
+      oWidth: width,
+      oHeight: height,
+      ...params,
+      // Kerf and tabs are never made from a display's settings.
       enableKerf: false,
       enableBreakPoint: false,
       filename,
     };
-    if (record.processingType === 'VECTOR_CUTTING') element.planningMode = 'InsideFirst';
+    if (params.processingType === 'VECTOR_CUTTING') element.planningMode = 'InsideFirst';
     fillDefaults(element, VECTOR_DEFAULT_FIELDS);
     source.updateElementData(element, false);
-    files.add(() => files.write(folder + filename, buildSvgDocument(record, markup)));
+
+    const markup = elements.map((member) => outlinePathSvg(pathDataOf(member))).join('');
+    files.add(() => files.write(folder + filename, buildSvgDocument(box, markup)));
   }
 }
 

@@ -245,8 +245,6 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
   ignorePing(isIgnored: boolean, address?: string): void {
     if (!address) return;
     // Of the LR350 they never count.
-    hostPage.QoApi?.ping
-      .isIgnorePingResult(isIgnored || this.ext.id === 'LR350', address)
-      .catch((error) => this.logger.error('ignorePing', error));
+    hostPage.QoApi?.ping.isIgnorePingResult(isIgnored || this.ext.id === 'LR350', address);
   }
 }

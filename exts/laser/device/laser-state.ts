@@ -1,3 +1,4 @@
+import { isSafePathPart } from '@/common/ids';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { defaultPageViewConfig } from '@/ext-framework/core/state/ui-state';
 import { DeviceExt } from '@/ext-framework/device-ext';
@@ -83,7 +84,9 @@ export abstract class LaserState extends DeviceExt {
 
   /** The machine's own files, relative to the app data folder. */
   get snResourcePath(): Readonly<Record<ResourceFile, string>> {
-    const folder = `${this.id}/${this.deviceInfo.snCode || 'snCode'}`;
+    // The machine tells its serial number, and it must not lead out of the folder.
+    const sn = String(this.deviceInfo.snCode || 'snCode');
+    const folder = `${this.id}/${isSafePathPart(sn) ? sn : 'snCode'}`;
     const paths = Object.entries(this.config.resourcePath).map(([key, name]) => [key, `${folder}/${name}`]);
     return Object.fromEntries(paths);
   }

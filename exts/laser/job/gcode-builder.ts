@@ -74,9 +74,9 @@ export class SabloMaxGcodeBuilder extends GcodeBuilder<SabloMaxDevice> {
   override async processGcode(options: GcodeOptions = {}): Promise<GcodeReply | undefined> {
     const { ext } = this;
     const { programs } = ext.processor;
-    await programs.clear([GcodeFileLayout.gcodePath]);
-    const reply = await super.processGcode(options);
-    await programs.keep([GcodeFileLayout.gcodePath]);
+    const paths = [GcodeFileLayout.gcodePath];
+    await programs.clear(paths);
+    const reply = await programs.take(paths, super.processGcode(options), (made) => made?.code === 0);
     const { previewPath } = ext.snResourcePath;
     const previewData = await ext.getProcessPreviewShot(PREVIEW_SCALE, previewPath);
     if (!options.isExportGcode) ext.deviceInfo = { previewData };

@@ -35,6 +35,9 @@ export async function packJob(
     const program = await programs.find(GcodeFileLayout.gcodePath);
     if (!program) throw new Error('There is no program to send.');
     await files.copy(program, `${folder}motion.gcode`);
+    // The task was made of what lay on the phone then, which may be another machine's program.
+    const task = ext.taskManager.getTask(ext.deviceInfo.snCode ?? '');
+    if (task.id) await files.copy(program, task.gcode);
     const frame = await programs.find(GcodeFileLayout.borderPath);
     if (frame) await files.copy(frame, `${folder}border.gcode`);
     else await files.writeData(`${folder}border.gcode`, '');

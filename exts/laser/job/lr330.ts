@@ -7,7 +7,8 @@ import type { FrameSelection } from './frame-selection';
 import { SabloMaxGcodeBuilder } from './gcode-builder';
 import { SabloMaxProcessor } from './processor';
 
-const DEFAULT_FRAME_POWER = 55;
+/** In tenths of a percent, for a machine that has not told its own. */
+export const DEFAULT_FRAME_POWER = 55;
 
 /** Frames with a cross, except on the rotary attachment. */
 export class LR330GcodeBuilder extends SabloMaxGcodeBuilder {

@@ -9,7 +9,7 @@ type ProgramPath = typeof gcodePath | typeof borderPath;
 const KEY = Symbol.for('last-preparations');
 
 /**
- * When the last preparation has written each program. Every extension is built with a copy of this module of its
+ * When each program was written, as far as preparations have done it. Every extension is built with a copy of this module of its
  * own, so the record is the page's.
  */
 const page = globalThis as { [KEY]?: Partial<Record<ProgramPath, number>> };
@@ -21,32 +21,48 @@ const page = globalThis as { [KEY]?: Partial<Record<ProgramPath, number>> };
 export class OwnPrograms {
   constructor(private readonly ext: SabloMaxDevice) {}
 
-  /** Runs a preparation that queues itself, and keeps what it has made. */
+  /** Runs a preparation that queues itself, and keeps what it makes. */
   async generate<T>(paths: readonly ProgramPath[], prepare: () => Promise<T>): Promise<T> {
     // The queue runs the three one behind the other: no other machine's preparation comes between.
-    const [, result] = await Promise.all([
-      prepareExclusively(() => this.clear(paths)),
-      prepare(),
-      prepareExclusively(() => this.keep(paths)),
-    ]);
+    const clearing = prepareExclusively(() => this.clear(paths));
+    const preparing = prepare();
+    const keeping = prepareExclusively(() => this.take(paths, preparing));
+    const [result] = await Promise.all([keeping, clearing]);
     return result;
   }
 
-  /** A preparation that fails must not leave the program of an earlier job. */
-  async clear(paths: readonly ProgramPath[]): Promise<void> {
-    for (const path of paths) {
-      await this.remove(this.shared(path));
-      await this.remove(this.own(path));
+  /** Keeps what a preparation makes, unless it fails or its result says that it has. */
+  async take<T>(
+    paths: readonly ProgramPath[],
+    preparing: Promise<T>,
+    isMade: (result: T) => boolean = () => true,
+  ): Promise<T> {
+    let hasProgram = false;
+    try {
+      const result = await preparing;
+      hasProgram = isMade(result);
+      return result;
+    } finally {
+      await (hasProgram ? this.keep(paths) : this.clear(paths));
     }
   }
 
-  /** Belongs behind a preparation, before the next one. */
+  /** Belongs ahead of a preparation and behind one that has failed: the machine then has no program. */
+  async clear(paths: readonly ProgramPath[]): Promise<void> {
+    const { fileHelper } = this.ext;
+    for (const path of paths) {
+      if (await fileHelper.exists(this.own(path))) await fileHelper.emptyAppDirSync(this.own(path), true);
+      this.mark(path, await this.writtenAt(path));
+    }
+  }
+
+  /** Belongs behind a preparation, ahead of the next one. */
   async keep(paths: readonly ProgramPath[]): Promise<void> {
     for (const path of paths) {
       const writtenAt = await this.writtenAt(path);
-      if (writtenAt === undefined) continue;
+      if (writtenAt === undefined || writtenAt === page[KEY]?.[path]) continue;
       await this.ext.fileHelper.copy(this.shared(path), this.own(path));
-      page[KEY] = { ...page[KEY], [path]: writtenAt };
+      this.mark(path, writtenAt);
     }
   }
 
@@ -71,9 +87,8 @@ export class OwnPrograms {
     return (await jobFiles(this.ext).statFile(path))?.mtimeMs;
   }
 
-  private async remove(path: string): Promise<void> {
-    const { fileHelper } = this.ext;
-    if (await fileHelper.exists(path)) await fileHelper.emptyAppDirSync(path, true);
+  private mark(path: ProgramPath, writtenAt?: number): void {
+    page[KEY] = { ...page[KEY], [path]: writtenAt };
   }
 
   private shared(path: ProgramPath): string {

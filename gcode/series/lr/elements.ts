@@ -69,17 +69,18 @@ function prepareColorElement(element: ProcessElement, mergeId: number): void {
 
 /** True when all passes of the element run alike. */
 function setDirection(element: ProcessElement, { processDirection, processMode }: ProcessParams): boolean {
-  const direction = { ...processDirection! };
-  element.processDirection = direction;
+  const { direct } = processDirection!;
   const isTurned = Boolean(element.processAngle);
   if (processMode !== 'LASER_PLANE') {
+    element.processDirection = { direct };
     element.crossAngle = false;
     return !isTurned;
   }
-  direction.angle = Number(element.scanAngle ?? 0);
+  const angle = Number(element.scanAngle ?? 0);
+  element.processDirection = { direct, angle };
   if (element.angleType !== INCREMENTAL_ANGLE) return !isTurned;
-  element.increaseAngle = direction.angle;
-  return !isTurned && direction.angle === 0;
+  element.increaseAngle = angle;
+  return !isTurned && angle === 0;
 }
 
 function setShortestWay(element: ProcessElement, params: ProcessParams): void {

@@ -112,10 +112,11 @@ export class DeviceChannels
       this.logger.warn('[云连接限制] requiresLocal 接口被拦截', facts);
       throw new BusinessError(code, 'cloud only connection not supported');
     }
-    // An empty answer would pass for a success.
-    if (!activeConnector) throw new BusinessError(CheckKey.COMMON_DISCONNECTED, 'device disconnected');
-    // The operations may have been made while only the cloud was up, which has no address.
-    const baseURL = record.baseURL || activeConnector.buildRequestBaseUrl(activeConnector.ip, port);
+    // An empty answer would pass for a success, and so would the cloud's to a file that it can't pass on.
+    if (!activeConnector || (requiresLocal && !isLocalConnected))
+      throw new BusinessError(CheckKey.COMMON_DISCONNECTED, 'device disconnected');
+    // An operation may have been made for another channel, or for the address that the machine had then.
+    const baseURL = activeConnector.buildRequestBaseUrl(activeConnector.ip, port);
     return activeConnector.sendRequest(entry, { ...record, baseURL });
   }
 

@@ -57,6 +57,22 @@ test('tells its owner of every loss of the machine once, when the last channel g
   expect(takeLog().filter((line) => line.startsWith('gone'))).toHaveLength(1);
 });
 
+test('an operation takes the road that there is when it is called', async () => {
+  const { device, connector } = await createFakeDevice();
+  await connector.connect();
+  const { takePhoto } = connector.apiParserNext(
+    [{ name: 'takePhoto', url: '/camera', port: 8329 }],
+    '10.0.0.7',
+  );
+  await expect(takePhoto!()).resolves.toBe('lan 10.0.0.7');
+  device.unplug();
+  await expect(takePhoto!()).resolves.toBe('reply');
+  device.setCloud(false);
+  await expect(connector.request({ url: '/x', requiresLocal: true })).rejects.toMatchObject({
+    code: 'COMMON_DISCONNECTED',
+  });
+});
+
 test('a lost cloud channel is no reason to reconnect while the LAN is up', async () => {
   const { device, connector, takeLog } = await createFakeDevice();
   await connector.connect();

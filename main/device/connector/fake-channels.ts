@@ -1,11 +1,12 @@
 import { vi } from 'vitest';
 import { AuthBlockedError } from '../auth/auth-state';
-import { ConnectorEvent, ProtocolConnector } from '../channel/protocol-connector';
+import { ConnectorEvent, type ProtocolConnector } from '../channel/protocol-connector';
 import { createCloudConnector } from '../cloud/cloud-connector';
 import { createFakeAccount } from '../cloud/fake-broker';
 import type { ChannelMessage } from '../frame/message-codec';
 import type { DeviceItem } from '../list/device-item';
 import { DeviceConnector } from './device-connector';
+import { createFakeLan } from './fake-lan';
 
 /** One machine that a test plugs in and out of the LAN and the cloud. Needs fake timers. */
 export async function createFakeDevice(item: Partial<DeviceItem> = {}) {
@@ -41,44 +42,15 @@ export async function createFakeDevice(item: Partial<DeviceItem> = {}) {
     },
   };
 
-  function createLan(address: string): ProtocolConnector {
-    let isOpen = false;
-    const unused = () => undefined as never;
-    const sender = { sendRequest: async () => ({ code: 0, data: `lan ${address}` }) };
-    return new ProtocolConnector(
-      { deviceId: address },
-      {
-        transport: {
-          get isOpen() {
-            return isOpen && device.lanAddresses.has(address);
-          },
-          async open() {
-            isOpen = true;
-          },
-          close() {
-            isOpen = false;
-          },
-          send: unused,
-        },
-        codec: { encode: unused, decode: (message) => [message as ChannelMessage] },
-        auth: {
-          async authenticate() {
-            await device.admit();
-            if (device.isRefusing) throw new AuthBlockedError(address, 409);
-          },
-        },
-        heartbeat: { start() {}, stop() {}, notifyMessage() {} },
-        requester: sender,
-        httpRequester: sender,
-        infoFetcher: {
-          getInfo: async () => ({ extId: 'LR330', snCode: device.serialNumber }),
-          getDeviceLogs: unused,
-          buildRequestBaseUrl: () => '',
-        },
-        isNewProtocol: true,
+  const createLan = (address: string) =>
+    createFakeLan(address, {
+      isPluggedIn: () => device.lanAddresses.has(address),
+      async admit() {
+        await device.admit();
+        if (device.isRefusing) throw new AuthBlockedError(address, 409);
       },
-    );
-  }
+      getInfo: () => ({ extId: 'LR330', snCode: device.serialNumber }),
+    });
 
   const connector = new DeviceConnector(
     { deviceItem },

@@ -77,11 +77,13 @@ export function mirrorCurrentDevice(
   watch(device.currentStatus, (status = '') => tellNative((to) => to.currentStatus(status)));
   watch(
     () => device.latestConnectStatus,
-    (status) => {
-      if (!status) return;
-      const { ip, ...channels } = status;
-      void tellNative((to) => to.latestConnectStatus({ ...channels, ...(ip && { ip }) }));
-    },
+    tellWhenNew(
+      () => {
+        const { ip, ...channels } = device.latestConnectStatus!;
+        return { ...channels, ...(ip && { ip }) };
+      },
+      (to, status) => to.latestConnectStatus(status),
+    ),
   );
   watch(
     device.deviceData,

@@ -5,33 +5,14 @@ import { createEventTurns } from './event-turns';
 
 const logger = createLogger('[FileTransfer]:');
 
-const PART_SIZE = 1024 * 1024;
-
-/** Reads a file part by part, all into the same memory where the web view can do that. */
-function openParts(file: Blob): () => Promise<ReadableStreamReadResult<Uint8Array>> {
-  const stream = file.stream();
-  try {
-    const reader = stream.getReader({ mode: 'byob' });
-    let memory = new ArrayBuffer(PART_SIZE);
-    return async () => {
-      const part = await reader.read(new Uint8Array(memory));
-      if (part.value) memory = part.value.buffer;
-      return part as ReadableStreamReadResult<Uint8Array>;
-    };
-  } catch {
-    const reader = stream.getReader();
-    return () => reader.read();
-  }
-}
-
-/** The digest of a file that need not fit into memory. The page stays usable meanwhile. */
+/** The digest of a file that need not fit into memory. The page goes on living meanwhile. */
 export async function calculateChunkMD5(file: Blob): Promise<string> {
   logger.log('calculateChunkMD5', file.size);
   const digest = md5.create();
-  const readPart = openParts(file);
+  const reader = file.stream().getReader();
   const turns = createEventTurns();
   try {
-    for (let part = await readPart(); !part.done; part = await readPart()) {
+    for (let part = await reader.read(); !part.done; part = await reader.read()) {
       digest.update(part.value);
       await turns.next();
     }

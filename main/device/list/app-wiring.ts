@@ -1,7 +1,9 @@
+import { watch } from 'vue';
 import { gLinkGlobal } from '@/main/bridge/platform';
 import { QoApi } from '@/main/services/facade';
 import { defaultHttpClient } from '@/main/shell/http/request';
 import { getRequest, Methods, REQUEST_SEVER } from '@/main/shell/http/service-clients';
+import { userManager } from '@/main/shell/session/user-manager';
 import { setDeviceIdentityResolver } from '../auth/device-identity';
 import { deviceConnections } from './device-connections';
 import { readMockDevices } from './mock-devices';
@@ -40,6 +42,17 @@ export const onlineDeviceManager = new OnlineDeviceManager({
 
 globalThis.QO ??= {} as DeviceSingletons;
 QO.onlineDeviceManager = onlineDeviceManager;
+
+let owner: string | undefined;
+watch(
+  () => userManager.userInfo.value?.uuid,
+  (userId) => {
+    if (!userId || userId === owner) return;
+    if (owner) onlineDeviceManager.clearBoundDevices();
+    owner = userId;
+  },
+  { immediate: true, flush: 'sync' },
+);
 
 setDeviceIdentityResolver((address) => {
   const device = onlineDeviceManager.allDevices.find(({ ip, usbIp }) => ip === address || usbIp === address);

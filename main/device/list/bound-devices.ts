@@ -45,6 +45,11 @@ export class BoundDevices {
     this.hysteresis.reset();
   }
 
+  clear(): void {
+    this.rows.value = [];
+    this.hysteresis.reset();
+  }
+
   remove(id: string): void {
     const rest = this.rows.value.filter((row) => row.id !== id);
     if (rest.length < this.rows.value.length) this.rows.value = rest;

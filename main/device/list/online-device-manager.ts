@@ -88,6 +88,11 @@ export class OnlineDeviceManager {
     this.bound.remove(id);
   }
 
+  /** Somebody else is signed in now. */
+  clearBoundDevices(): void {
+    this.bound.clear();
+  }
+
   get usbIp(): string {
     return this.usb.usbIp;
   }

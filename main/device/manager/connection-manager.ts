@@ -140,14 +140,17 @@ export class ConnectionManager {
     return known;
   }
 
-  /** Ends what leads to the address, and the wish for it: a machine would otherwise be back at once. */
   disconnectDevice(address: string, reason: DisconnectReason = DisconnectReason.UserInitiated): void {
     if (!address) return;
     logger.log('[断开] 主动断开', address);
-    for (const connector of this.deviceConnections.values()) {
-      if (connector.config.deviceItem.ip === address) connector.disconnect(reason);
-    }
+    this.disconnectAll(({ ip }) => ip === address, reason);
     this.getConnectedConnection(address)?.disconnect(reason);
+  }
+
+  /** Ends every connection to a machine, on whatever road. */
+  disconnectMachine({ id, snCode }: Pick<DeviceInfo, 'id' | 'snCode'>): void {
+    const isMeant = (device: DeviceItem) => (id && device.id === id) || (snCode && device.sn === snCode);
+    this.disconnectAll(isMeant, DisconnectReason.UserInitiated);
   }
 
   async useNewProtocol(address: string): Promise<boolean> {
@@ -210,6 +213,13 @@ export class ConnectionManager {
   private connectorsOf(deviceId: string): [key: string, connector: DeviceConnector][] {
     if (!deviceId) return [];
     return [...this.deviceConnections].filter(([key]) => key.startsWith(`${deviceId}-`));
+  }
+
+  /** Ends the wish for the connections too, also while they are being made: they would otherwise be back at once. */
+  private disconnectAll(isMeant: (device: DeviceItem) => unknown, reason: DisconnectReason): void {
+    for (const connector of this.deviceConnections.values()) {
+      if (isMeant(connector.config.deviceItem)) connector.disconnect(reason);
+    }
   }
 
   private drop(key: string, connector: DeviceConnector, message: string, detail: unknown = key): void {

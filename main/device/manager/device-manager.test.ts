@@ -252,6 +252,20 @@ test('a machine that has changed its address is connected there, and its old con
   expect(connections.isWanted({ id: '1', ip: A })).toBe(true);
 });
 
+test('a disconnect wins over the reconnect at a new address', async () => {
+  const machines = twoMachines();
+  const { manager, rows, tap, wait } = await createWorld(machines);
+  await tap();
+  machines[B] = Object.assign(new FakeMachine('LR330', 'SNA'), { delay: 1000 });
+  rows[0]!.ip = B;
+  machines[A]!.unplug();
+  await wait(500);
+  manager.closeConnect('LR330:SNA');
+  await wait(60_000);
+  expect([machines[B].connects, machines[B].connector!.isConnected]).toEqual([1, false]);
+  expect([manager.connected.value, vi.getTimerCount()]).toEqual([false, 0]);
+});
+
 test('a machine on the USB port goes on over the network when its cable is pulled, and back', async () => {
   const USB = '172.25.3.1';
   const machines = { [A]: new FakeMachine('LR330', 'SNA'), [USB]: new FakeMachine('LR330', 'SNA') };

@@ -118,8 +118,10 @@ export class DeviceManager extends CurrentDeviceHolder {
   closeConnect(instanceId: string): void {
     logger.log('[关闭连接]', instanceId);
     const ext = this.getExt(instanceId);
-    if (ext?.device) ext.device.closeConnect();
-    else connectorOf(ext)?.disconnect(DisconnectReason.UserInitiated);
+    if (!ext) return;
+    ext.device?.closeConnect();
+    // A reconnect that is under way may have another connector.
+    this.services.connections.disconnectMachine(ext.deviceInfo);
   }
 
   clearDevice(): void {

@@ -6,10 +6,11 @@ import type { DeviceLink, Ext, ExtConnector, ExtConstructor } from '@/ext-framew
 import type { ExtConfig } from '@/ext-framework/contract/ext-config';
 import type { ExtEventArgs } from '@/ext-framework/contract/ext-events';
 import { AuthBlockedError } from '../auth/auth-state';
-import { ProtocolConnector } from '../channel/protocol-connector';
+import type { ProtocolConnector } from '../channel/protocol-connector';
 import { createCloudConnector } from '../cloud/cloud-connector';
 import { createFakeAccount } from '../cloud/fake-broker';
 import { DeviceConnector } from '../connector/device-connector';
+import { createFakeLan } from '../connector/fake-lan';
 import { ExtensionManager } from '../extensions/ext-manager';
 import { subscribeHost } from '../extensions/host-events';
 import type { DeviceItem } from '../list/device-item';
@@ -39,43 +40,15 @@ export class FakeMachine {
   }
 
   createConnector(address: string, interactiveAuth = false): ProtocolConnector {
-    let isOpen = false;
-    const isUp = () => this.isPluggedIn;
-    const unused = () => undefined as never;
-    const sender = { sendRequest: async () => ({ code: 0, data: {} }) };
-    const connector = new ProtocolConnector(
-      { deviceId: address },
-      {
-        transport: {
-          get isOpen() {
-            return isOpen && isUp();
-          },
-          async open() {
-            isOpen = true;
-          },
-          close() {
-            isOpen = false;
-          },
-          send: unused,
-        },
-        codec: { encode: unused, decode: (message) => [message as never] },
-        auth: {
-          authenticate: async () => {
-            if (this.delay) await new Promise((resolve) => setTimeout(resolve, this.delay));
-            if (this.needsButton && !interactiveAuth) throw new AuthBlockedError(address, 406);
-          },
-        },
-        heartbeat: { start() {}, stop() {}, notifyMessage() {} },
-        requester: sender,
-        httpRequester: sender,
-        infoFetcher: {
-          getInfo: async () => ({ extId: this.extId, snCode: this.sn, ip: address }),
-          getDeviceLogs: unused,
-          buildRequestBaseUrl: () => '',
-        },
-        isNewProtocol: this.isNewProtocol,
+    const connector = createFakeLan(address, {
+      isPluggedIn: () => this.isPluggedIn,
+      admit: async () => {
+        if (this.delay) await new Promise((resolve) => setTimeout(resolve, this.delay));
+        if (this.needsButton && !interactiveAuth) throw new AuthBlockedError(address, 406);
       },
-    );
+      getInfo: () => ({ extId: this.extId, snCode: this.sn, ip: address }),
+      isNewProtocol: this.isNewProtocol,
+    });
     this.connector = connector;
     this.connects++;
     return connector;

@@ -3,6 +3,7 @@ import { computed, onMounted, onUnmounted, ref } from 'vue';
 import { QoApi } from '@/main/services/facade';
 import { localization } from '@/main/shell/localization/localization';
 import { observeEffect, useViewModel } from '@/main/shell/pages/view-model';
+import { onlineDeviceManager } from '../../list/app-wiring';
 import {
   ConnectOnlineDeviceEvent,
   DeviceScanViewModel,
@@ -32,7 +33,12 @@ export function useDeviceListController({
   const t = (key: string) => localization.text(key);
 
   const isLoading = ref(false);
-  const isNetworkError = computed(() => uiState.deviceLoadError && !isLoading.value);
+  /** The cloud has not told the machines of the account: there may be some. */
+  const isAccountUnknown = ref(false);
+  const isNetworkError = computed(() => {
+    const hasFailed = uiState.deviceLoadError || (isAccountUnknown.value && !deviceList.value.length);
+    return hasFailed && !isLoading.value;
+  });
   const currentSelectId = ref('');
   const deviceList = computed(() =>
     uiState.onlineDeviceList.map((device) => toDeviceRow(device, deviceManager.ext.value)),
@@ -52,7 +58,10 @@ export function useDeviceListController({
     isLoading.value = true;
     // Without the phone's permission nothing is scanned, and a dialog says why.
     await (viewModel.sendEvent(new ScanOnlineDevicesEvent(LISTED_MODELS)) as Promise<void>).catch(() => {});
-    if (load === loads) isLoading.value = false;
+    const isUnknown = !deviceList.value.length && !(await onlineDeviceManager.getUserBindDevices());
+    if (load !== loads) return;
+    isAccountUnknown.value = isUnknown;
+    isLoading.value = false;
   }
 
   async function selectDevice(device: DeviceRow, isSelectDevice = false): Promise<void> {
