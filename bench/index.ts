@@ -14,7 +14,7 @@ if (files.length === 0) {
 
 // One line per case: what the measured code has to say does not belong here.
 const print = console.log;
-for (const level of ["log", "info", "time", "timeEnd"] as const) console[level] = () => {};
+for (const level of ['log', 'info', 'time', 'timeEnd'] as const) console[level] = () => {};
 
 function report(value: number, unit: string, limit: number, title: string): void {
   const isGood = value <= limit;

@@ -8,13 +8,13 @@ const ELEMENTS = 2000;
 /** One job takes a few milliseconds, which the machine's other work would outweigh. */
 const JOBS = 10;
 
-/** Ten in a row share their settings and become one element of the job. */
+/** With settings of its own, each becomes an element of the job. */
 const shape = (_: unknown, at: number): DesignItem => {
   const box = { x: (at % 100) * 2, y: Math.floor(at / 100) * 2, width: 1, height: 1 };
   return {
     element: { id: `shape${at}`, ...box, path: rectPathData(box) },
     processingType: 'VECTOR_ENGRAVING',
-    params: { power: 1 + Math.floor(at / 10) / 10, speed: 100, repeat: 1, processingLightSource: 'blue' },
+    params: { power: 1 + at / 100, speed: 100, repeat: 1, processingLightSource: 'blue' },
   };
 };
 
@@ -24,10 +24,12 @@ export const bench: Bench = {
   prepare() {
     const design = (length: number) => createDesign(Array.from({ length }, shape));
     const [small, large] = [design(ELEMENTS), design(2 * ELEMENTS)];
-    // The files stay in memory: a disk would add more than the preparation takes.
+    // The files are dropped: a disk, or the garbage collector, would add more than the preparation takes.
+    const platform = new FakePlatform();
+    platform.fs.writeData = async () => {};
+    const generator = new GcodeGeneratorService(platform);
     const generate = async (context: ReturnType<typeof createDesign>) => {
       for (let job = 0; job < JOBS; job++) {
-        const generator = new GcodeGeneratorService(new FakePlatform());
         await generator.generateGcode({ deviceType: 'SabloMax', type: 'process', ...context });
       }
     };

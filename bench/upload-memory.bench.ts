@@ -15,9 +15,11 @@ async function weighUpload(fileSize: number): Promise<number> {
   const before = await readMemory();
   let peak = before;
   let isOver = false;
-  const upload = page.evaluate(async () => void (await contest.subject())).finally(() => {
-    isOver = true;
-  });
+  const upload = page
+    .evaluate(async () => void (await contest.subject()))
+    .finally(() => {
+      isOver = true;
+    });
   while (!isOver) {
     peak = Math.max(peak, await readMemory());
     await page.waitForTimeout(SAMPLE_MS);
@@ -29,7 +31,7 @@ async function weighUpload(fileSize: number): Promise<number> {
 
 export const bench: SizeBench = {
   title: 'memory that a file on its way to a machine takes, small and large',
-  limit: 64_000,
+  limit: 40_000,
   async weigh() {
     return { '50 MB': await weighUpload(50_000_000), '250 MB': await weighUpload(250_000_000) };
   },

@@ -1,5 +1,6 @@
 import { boxOfRect } from './bounds';
 import { pixelCount } from './density';
+import { manifestPower, manifestSpeed } from './element-fields';
 import { buildSvgDocument, fillPathSvg, outlinePathSvg } from './svg';
 import type { BoundingRect, Box, WalkBorderParams } from './types';
 import type { JobWorkspace } from './workspace';
@@ -72,8 +73,8 @@ function addScannedBorder(
 const commonFields = ({ x, y }: Box, { power, speed }: WalkBorderParams) => ({
   x,
   y,
-  power: power * 10,
-  speed: speed * 60,
+  power: manifestPower(power),
+  speed: manifestSpeed(speed),
   layer_id: 1,
   priority_id: 1,
   repeat: 1,

@@ -1,4 +1,4 @@
-import type { BoundingRect, Box, ElementGroup, ParameterRecord } from './types';
+import type { BoundingRect, Box, ElementGroup, ParameterRecord, ProcessElement } from './types';
 
 /** The rectangle around all boxes added; its edges are infinite until the first one. */
 export class Bounds {
@@ -39,6 +39,11 @@ export function boxOfRect({ left, top, width, height }: BoundingRect): Box {
 
 export function rectOfBox({ x, y, width, height }: Box): BoundingRect {
   return { top: y, left: x, bottom: y + height, right: x + width, width, height };
+}
+
+/** Where a manifest element lies; images have their size on the canvas apart from that in pixels. */
+export function canvasBox({ x, y, width = 0, height = 0, cWidth, cHeight }: ProcessElement): Box {
+  return { x, y, width: cWidth ?? width, height: cHeight ?? height };
 }
 
 export const isBitmap = (element: { type: string }) => element.type.toUpperCase() === 'BITMAP';

@@ -1,3 +1,4 @@
+import { round3 } from './element-values';
 import type { ProcessElement } from './types';
 
 type Values = Record<string, unknown>;
@@ -40,13 +41,18 @@ export function fillDefaults(element: Values, fields: readonly FilledField[]): v
   for (const field of fields) element[field] ??= ElementDefaultFillers[field](element);
 }
 
-const tenths = (percent: unknown) => Number(percent) * 10;
+// From the display's units to the manifest's. Programs print the values, so no binary rest may stay on them.
 
-/** From the display's units to the manifest's: percent to tenths of a percent, mm/s to mm/min. */
+/** Percent to tenths of a percent. */
+export const manifestPower = (percent: unknown) => round3(Number(percent) * 10);
+
+/** mm/s to mm/min. */
+export const manifestSpeed = (speed: unknown) => round3(Number(speed) * 60);
+
 const converters: Record<string, (value: unknown) => unknown> = {
-  power: tenths,
-  powerMinMaxRange: (range) => (range as unknown[]).map(tenths),
-  speed: (speed) => Number(speed) * 60,
+  power: manifestPower,
+  powerMinMaxRange: (range) => (range as unknown[]).map(manifestPower),
+  speed: manifestSpeed,
 };
 
 export function convertUnits(element: ProcessElement): void {
@@ -64,7 +70,7 @@ export function applyTabParams(element: ProcessElement): void {
   element.tab_num = element.breakPointCount;
   element.tab_dist = element.breakPointDistance;
   element.tab_size = element.breakPointSize;
-  element.tab_S = tenths(element.breakPointPower);
+  element.tab_S = manifestPower(element.breakPointPower);
   if (!withTabs) element.tab_type = 'None';
   else element.tab_type = element.breakPointMode === 'count' ? 'TabNum' : 'TabDist';
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { accessoryGcode } from './accessories';
 import { pixelCount } from './density';
+import { manifestPower, manifestSpeed } from './element-fields';
 import { overScanDistance, workingTypeOf } from './element-values';
 
 test.each([
@@ -11,6 +12,10 @@ test.each([
   [0, 100, 1],
 ])('%d mm at %d dots per cm are %d pixels', (length, density, pixels) => {
   expect(pixelCount(length, density)).toBe(pixels);
+});
+
+test('powers and speeds are printed without a binary rest', () => {
+  expect(`S${manifestPower(9.399999999999999)}F${manifestSpeed(2.3)}`).toBe('S94F138');
 });
 
 test('the head overruns an element only within the area', () => {

@@ -1,3 +1,4 @@
+import { formatTime } from '@/common/local-time';
 import type { JobDataParser } from './data-parser';
 import type { BoundingRect, ProcessParams, WalkBorderParams } from './types';
 
@@ -29,7 +30,7 @@ export function buildGcodeNote(
   const { size, offset, start } = params;
   const timeConfig = config.timeConfig?.(params.processMode, options.power);
   const note = [
-    `# date=${timestamp(platform.now())}`,
+    `# date=${formatTime(platform.now(), 'YYYY_MM_DD_HH_mm_ss')}`,
     `# version=${options.version}`,
     `# algorithmVersion=${options.algorithmVersion ?? ''}`,
     `# gc={"size":{"w":${rounded(Math.abs(size.w))},"h":${rounded(Math.abs(size.h))}}}`,
@@ -65,9 +66,3 @@ function axisNote({ id, transform, rotateMultiple }: ProcessParams) {
 }
 
 const rounded = (value: number, digits = 4) => Number(value.toFixed(digits));
-
-/** Local time as "yyyy_MM_dd_HH_mm_ss". */
-function timestamp(date: Date): string {
-  const parts = [date.getMonth() + 1, date.getDate(), date.getHours(), date.getMinutes(), date.getSeconds()];
-  return [date.getFullYear(), ...parts.map((part) => String(part).padStart(2, '0'))].join('_');
-}

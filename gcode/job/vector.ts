@@ -3,7 +3,7 @@ import { Bounds, boxOfRect } from './bounds';
 import { densitiesOf, pixelCount } from './density';
 import { fillDefaults, VECTOR_DEFAULT_FIELDS } from './element-fields';
 import { buildSvgDocument, fillPathSvg, outlinePathSvg } from './svg';
-import type { Box, CanvasElement, DisplayParams } from './types';
+import type { CanvasElement, DisplayParams } from './types';
 import type { JobWorkspace } from './workspace';
 
 const DEFAULT_FILL_DENSITY = 100;

@@ -46,18 +46,6 @@ export const DeviceModule: AppModule = {
       component: () => import('../packages/device/src/views/device-service-debug/Feature.vue'),
     },
     {
-      path: '/device-protocol-debug',
-      name: 'device-protocol-debug',
-      meta: { title: '服务协议调试' },
-      component: () => import('../packages/device/src/views/job-debug/ProtocolDebug.vue'),
-    },
-    {
-      path: '/device-process-debug',
-      name: 'device-process-debug',
-      meta: { title: '加工调试' },
-      component: () => import('../packages/device/src/views/job-debug/ProcessDebug.vue'),
-    },
-    {
       path: '/load-ext-debug',
       name: 'load-ext-debug',
       meta: { title: '加载扩展调试' },

@@ -40,7 +40,8 @@ async function start(): Promise<void> {
 
   const app = createApp(App);
   app.use(createPinia());
-  const router = createRouter({ history: createWebHashHistory(), routes: DeviceModule.routes });
+  // The modules bring theirs.
+  const router = createRouter({ history: createWebHashHistory(), routes: [] });
   appManager.router = router;
   vyxApp.setModal(new ModalService());
   await modules.integrateToMainApp(app, router);

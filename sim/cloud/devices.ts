@@ -1,4 +1,5 @@
 import { EventEmitter } from '@/common/events';
+import { randomKey } from '@/common/ids';
 import type { CloudUser } from './state';
 
 /** A request to a machine, as the app sends it through the cloud. */
@@ -37,6 +38,21 @@ export class CloudDevices extends EventEmitter<{
 }> {
   private readonly bound = new Map<string, BoundDevice>();
   private readonly tokens = new Map<CloudUser, Map<string, PermanentToken>>();
+  private readonly bindCodes = new Map<string, CloudUser>();
+
+  /** With it a new machine says into whose account it comes. */
+  createBindCode(owner: CloudUser): string {
+    const code = randomKey(12);
+    this.bindCodes.set(code, owner);
+    return code;
+  }
+
+  /** A code serves once. */
+  redeemBindCode(code: string): CloudUser | undefined {
+    const owner = this.bindCodes.get(code);
+    this.bindCodes.delete(code);
+    return owner;
+  }
 
   bind(device: CloudDevice, owner: CloudUser): void {
     this.bound.set(device.id, { device, owner, isOnline: false });

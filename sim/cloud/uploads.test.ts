@@ -1,8 +1,8 @@
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 import { StoreType, type UploadConfig, type UploadOptions } from '@/common/cloud-upload/store';
 import { StoreUploader } from '@/common/cloud-upload/store-uploader';
+import type { sendWithProgress } from '@/main/device/channel/http-progress';
 import { PresignedUploader } from '@/main/device/upload/presigned-uploader';
-import type { FileRequest } from '@/main/device/upload/send-file';
 import { type Cloud, startCloud } from '.';
 
 const MIB = 1024 ** 2;
@@ -148,10 +148,11 @@ it('the upload service names the store to a user and to an app with a key', asyn
 });
 
 describe('an address signed beforehand', () => {
-  async function send({ url, method, headers, file, onProgress }: FileRequest): Promise<number> {
-    onProgress(0.5);
-    return (await fetch(url, { method, headers, body: file })).status;
-  }
+  const send: typeof sendWithProgress = async ({ url, method, headers, data }, { onUploadProgress }) => {
+    onUploadProgress?.({ loaded: 500, total: 1000, progress: 0.5 });
+    const { status } = await fetch(url!, { method, headers, body: data as Blob });
+    return { status, data: '' };
+  };
   const file = new File([new Uint8Array(1000)], 'log.gz');
 
   it('takes a file', async () => {
@@ -164,7 +165,7 @@ describe('an address signed beforehand', () => {
   });
 
   it('may refuse it', async () => {
-    const presigned = new PresignedUploader(`${cloud.url}/common`, async () => 403);
+    const presigned = new PresignedUploader(`${cloud.url}/common`, async () => ({ status: 403, data: '' }));
     const { error } = await outcome((options) => presigned.upload(TOKEN, 'app', file, 'log.gz', options));
     expect(error!.message).toBe('上传失败: 403');
   });

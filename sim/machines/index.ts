@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { Cloud } from '../cloud';
 import type { Phone } from '../phone';
+import { awaitOwner, newMachineModels } from './bluetooth/new-machines';
 import { keepCertificate } from './certificate';
 import { joinCloud } from './cloud-link';
 import { type ControlServer, startControlServer } from './control-server';
@@ -46,9 +47,11 @@ export async function startMachines({
   cloud,
 }: MachinesOptions = {}): Promise<Machines> {
   const network = address.slice(0, address.lastIndexOf('.'));
-  const addresses = machineModels.map((_, index) => `${network}.${index + 2}`);
+  // New machines wait beside the others until somebody sets them up.
+  const models = phone && cloud ? [...machineModels, ...newMachineModels] : machineModels;
+  const addresses = models.map((_, index) => `${network}.${index + 2}`);
   const certificate = keepCertificate(join(dataFolder, 'certificate.json'), addresses);
-  const list = machineModels.map(
+  const list = models.map(
     (model, index) =>
       new SimulatedMachine(model, {
         address: addresses[index]!,
@@ -65,6 +68,9 @@ export async function startMachines({
     for (const machine of list) machine.stop();
     await control?.stop();
   };
+  const owned = list.slice(0, machineModels.length);
+  const fresh = list.slice(machineModels.length);
+  if (cloud) for (const machine of fresh) awaitOwner(machine, address, cloud.state.devices);
   try {
     for (const machine of list) await machine.start();
     control = await startControlServer(list, { address, port });
@@ -72,7 +78,7 @@ export async function startMachines({
     await stop();
     throw error;
   }
-  if (cloud) for (const machine of list) joinCloud(machine, cloud.state.devices, cloud.state.users[0]!);
+  if (cloud) for (const machine of owned) joinCloud(machine, cloud.state.devices, cloud.state.users[0]!);
   if (phone) leavePhone = joinPhone(list, phone);
   return { url: control.url, list, stop };
 }

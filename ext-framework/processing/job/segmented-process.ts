@@ -1,10 +1,10 @@
 import type { Logger } from '@/common/log';
-import { Bounds, boxOfRect } from '@/gcode/job/bounds';
+import { Bounds, boxOfRect, canvasBox } from '@/gcode/job/bounds';
 import type { JobDataParser } from '@/gcode/job/data-parser';
 import { GcodeFileLayout } from '@/gcode/job/file-layout';
 import type { GcodeReply, GcodeRequest } from '@/gcode/job/platform';
 import { rectPathData } from '@/gcode/job/svg';
-import type { Box, ProcessElement } from '@/gcode/job/types';
+import type { ProcessElement } from '@/gcode/job/types';
 import type { ProcessTaskFiles } from '../../contract/task-manager';
 import type { JobExt, LayerEntry } from './job-ext';
 import { copyFilesIfPresent } from './task-files';
@@ -200,9 +200,4 @@ function groupByLayer(elements: readonly ProcessElement[]): ProcessElement[][] {
 
 function layerEntry({ id, layer_id, layerTag }: ProcessElement): LayerEntry {
   return { id: id!, layer_id, layerTag: layerTag as string | undefined };
-}
-
-/** Images have their size on the canvas apart from that in pixels. */
-function canvasBox({ x, y, width, height, cWidth, cHeight }: ProcessElement): Box {
-  return { x, y, width: cWidth ?? width!, height: cHeight ?? height! };
 }

@@ -1,3 +1,4 @@
+import { canvasBox } from '../../job/bounds';
 import type { JobDataParser } from '../../job/data-parser';
 import { pixelCount } from '../../job/density';
 import { overScanDistance, workingTypeOf } from '../../job/element-values';
@@ -90,8 +91,7 @@ function setShortestWay(element: ProcessElement, params: ProcessParams): void {
 }
 
 function overScan(element: ProcessElement, params: ProcessParams, area: ProcessingArea): number {
-  const { x, y, width = 0, height = 0, cWidth = width, cHeight = height, speed = 0 } = element;
   const isVertical = params.processDirection?.direct === 'topToBottom';
-  const motion = { speed: speed / 60, accel: Number(params.accel), isVertical };
-  return overScanDistance(motion, { x, y, width: cWidth, height: cHeight }, area);
+  const motion = { speed: (element.speed ?? 0) / 60, accel: Number(params.accel), isVertical };
+  return overScanDistance(motion, canvasBox(element), area);
 }

@@ -1,5 +1,10 @@
 import { createTaggedLogger } from '@/common/log';
-import { registerCommonEndpoints, registerLaserEndpoints, registerPmEndpoints } from '../groups/families';
+import {
+  registerBleEndpoints,
+  registerCommonEndpoints,
+  registerLaserEndpoints,
+  registerPmEndpoints,
+} from '../groups/families';
 import { registerDemoEndpoints } from './demo-endpoints';
 import { dispatch } from './dispatch';
 
@@ -19,6 +24,7 @@ const logger = createTaggedLogger('[BridgeRpc]');
 const endpointGroups = [
   registerDemoEndpoints,
   registerCommonEndpoints,
+  registerBleEndpoints,
   registerPmEndpoints,
   registerLaserEndpoints,
 ];

@@ -82,6 +82,7 @@ describe.each([...endpointRegistry.values()])('$url', ({ url, request, response 
     const parts = { apis: service, md: service, gcodeBuilder: service, processManager: service };
     load(able({ ...parts, minimizedProcessManager: service, checker, deviceInfo: {} }, result));
     access.setExtService(service as never);
+    access.setConfigWifi(service as never);
     access.setProcessingService(service as never);
     const { code, data } = await call(url, payload);
     expect(code).toBe('SUCCESS');
@@ -91,6 +92,7 @@ describe.each([...endpointRegistry.values()])('$url', ({ url, request, response 
   test('refuses a garbled payload and says who is missing', async () => {
     load();
     access.setExtService(undefined as never);
+    access.setConfigWifi(undefined as never);
     access.setProcessingService(undefined as never);
     expect(await call(url, 'garbled')).toMatchObject({ code: 'INVALID_PAYLOAD', data: null });
     const { code } = await call(url, payload);

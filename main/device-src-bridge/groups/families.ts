@@ -1,5 +1,6 @@
 import { type BridgeEndpoint, defineEndpoint } from '../core/registry';
 import { accessoryEndpoints } from './accessories';
+import { bleEndpoints } from './ble';
 import { deviceEndpoints } from './device';
 import { laserEndpoints } from './laser';
 import { laserCalibrationEndpoints } from './laser-calibration';
@@ -14,5 +15,6 @@ function family(...tables: BridgeEndpoint[][]): () => void {
 
 /** The urls without a prefix. */
 export const registerCommonEndpoints = family(deviceEndpoints, processingEndpoints, accessoryEndpoints);
+export const registerBleEndpoints = family(bleEndpoints);
 export const registerPmEndpoints = family(processManagerEndpoints);
 export const registerLaserEndpoints = family(laserCalibrationEndpoints, laserEndpoints);

@@ -11,7 +11,7 @@ const upload = (more: { signal?: AbortSignal } = {}) => ({
 
 test('an upload reports its progress and ends with what the server says', async () => {
   const onUploadProgress = vi.fn();
-  await expect(sendWithProgress(upload(), { onUploadProgress })).rejects.toThrow('404');
+  await expect(sendWithProgress(upload(), { onUploadProgress })).resolves.toMatchObject({ status: 404 });
   expect(onUploadProgress).toHaveBeenLastCalledWith({ loaded: 3_000_000, total: 3_000_000, progress: 1 });
 });
 

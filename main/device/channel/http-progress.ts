@@ -27,15 +27,17 @@ function readBody({ response, responseType }: XMLHttpRequest): unknown {
   }
 }
 
-/** Sends a request whose caller follows the progress, of which `fetch` tells nothing for uploads. */
+/**
+ * Sends a request whose caller follows the progress, of which `fetch` tells nothing for uploads. Every answer
+ * resolves: what a status means is the caller's affair.
+ */
 export function sendWithProgress(
   { data, ...request }: HttpRequest,
   { onUploadProgress, onDownloadProgress }: ProgressListeners,
-): Promise<{ data: unknown }> {
+): Promise<{ status: number; data: unknown }> {
   const { method = 'GET', params = {}, headers = {}, timeout = 0, signal, responseType = 'json' } = request;
-  const query = String(
-    new URLSearchParams(Object.entries(params).map(([name, value]) => [name, String(value)])),
-  );
+  const given = Object.entries(params).filter(([, value]) => value !== undefined && value !== null);
+  const query = String(new URLSearchParams(given.map(([name, value]) => [name, String(value)])));
   const call = new XMLHttpRequest();
   call.open(method.toUpperCase(), [fullAddress(request), query].filter(Boolean).join('?'));
   call.timeout = timeout;
@@ -47,11 +49,8 @@ export function sendWithProgress(
   if (onDownloadProgress) call.onprogress = (event) => onDownloadProgress(toProgress(event));
   const cancel = () => call.abort();
   signal?.addEventListener('abort', cancel);
-  return new Promise<{ data: unknown }>((resolve, reject) => {
-    call.onload = () => {
-      if (call.status < 400) resolve({ data: readBody(call) });
-      else reject(new Error(`Request failed with status code ${call.status}`));
-    };
+  return new Promise<{ status: number; data: unknown }>((resolve, reject) => {
+    call.onload = () => resolve({ status: call.status, data: readBody(call) });
     call.onerror = () => reject(new RequestError('disconnected', 'Network Error'));
     call.ontimeout = () => reject(new RequestError('timeout', `timeout of ${timeout}ms exceeded`));
     call.onabort = () => reject(new Error('canceled'));

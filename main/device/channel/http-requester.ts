@@ -16,7 +16,9 @@ export class HttpRequester implements Requester {
     const request: HttpRequest = { baseURL, url, method, params, headers, timeout, responseType, signal };
     if (hasBody) request.data = data;
     const isFollowed = record.onUploadProgress ?? record.onDownloadProgress;
-    const reply = await (isFollowed ? sendWithProgress(request, record) : this.http.send(request));
-    return reply.data;
+    if (!isFollowed) return (await this.http.send(request)).data;
+    const { status, data: reply } = await sendWithProgress(request, record);
+    if (status >= 400) throw new Error(`Request failed with status code ${status}`);
+    return reply;
   }
 }

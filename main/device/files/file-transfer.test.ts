@@ -54,6 +54,8 @@ const download = (more = {}) =>
   });
 const finishes = () =>
   machine.requests.filter(({ url }) => url?.endsWith('/filetransfer/finish')).map(({ data }) => data);
+/** Whatever the machine has said before is handled by then. */
+const afterAnswer = () => connector.request({ url: '/user/ping' });
 /** The machine hears of an ending while the caller already has the result. */
 const machineHears = (...expected: object[]) => vi.waitFor(() => expect(finishes()).toMatchObject(expected));
 
@@ -166,6 +168,26 @@ test('the machine may end a transfer and may ask for more than the file has', as
   await expect(upload(new Blob([someBytes(2500)]), { onUploadProgress })).rejects.toMatchObject({ code: 9 });
   expect(onUploadProgress.mock.calls.map(([{ loaded }]) => loaded)).toEqual([1000, 2000, 2500]);
   expect(finishes()).toEqual([]);
+});
+
+test('an upload gives the machine up only when all data has left', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  machine.answers['/v1/filetransfer/upload'] = ({ data }) => ({ code: 0, data });
+  const stream = connector.fileManager!.fileWsManager;
+  const buffered = vi.spyOn(stream, 'bufferedAmount', 'get').mockReturnValue(1);
+  const ended = vi.fn();
+  const given = expect(upload(new Blob([someBytes(10)])).finally(ended)).rejects.toMatchObject({
+    code: FileTransferCode.ReceiveDataTimeout,
+  });
+  await vi.waitFor(() => expect(machine.requests.at(-1)?.url).toBe('/v1/filetransfer/upload'));
+  await afterAnswer();
+  vi.advanceTimersByTime(30_000);
+  await afterAnswer();
+  expect(buffered).toHaveBeenCalled();
+  expect(ended).not.toHaveBeenCalled();
+  buffered.mockReturnValue(0);
+  vi.advanceTimersByTime(30_000);
+  await given;
 });
 
 test('an upload that broke off is finished at the next connect', async () => {

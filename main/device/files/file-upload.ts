@@ -38,7 +38,9 @@ export class FileUpload extends FileTransfer {
   /** The window that the machine asked for last, until it is sent. */
   private newWindowData: FileWindow | undefined;
   private readonly waitRequestTimer = createRestartableTimeout(() => {
-    this.end({ code: FileTransferCode.ReceiveDataTimeout, message: 'waitRequestTimer timeout' });
+    // Over a slow link the last window may still be on its way.
+    if (this.socket.bufferedAmount) this.waitRequestTimer.start();
+    else this.end({ code: FileTransferCode.ReceiveDataTimeout, message: 'waitRequestTimer timeout' });
   }, REQUEST_WAIT);
 
   constructor(connector: TransferConnector, record: RequestRecord, socket: WSManager) {

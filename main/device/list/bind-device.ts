@@ -28,7 +28,7 @@ function firstDeviceInfo({ deviceCode, sn = '', attribute, id, ip }: DeviceItem)
   const info: DeviceInfo = attribute[REPORTED_INFO]?.info ?? {};
   return {
     extId: info.deviceCode || deviceCode,
-    power: (info.laserPower as number) || 0,
+    power: (info.laserPower as DeviceInfo['power']) || 0,
     snCode: info.sn || sn,
     status: attribute[REPORTED_STATUS]?.info ?? {},
     ...info,

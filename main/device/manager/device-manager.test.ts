@@ -133,6 +133,7 @@ test('an extension speaks the protocol of the road that carries its machine', as
   machines[A]!.isPluggedIn = true;
   await wait(10_000);
   expect(takeLog()).toEqual(['SNA gone', 'SNA init by the old protocol', 'SNA connected']);
+  expect(manager.connectStatus['LR330:SNA']).toMatchObject({ localConnected: true, cloudConnected: true });
   machines[A]!.unplug();
   await wait(1000);
   expect(takeLog()).toEqual(['SNA gone', 'SNA init', 'SNA connected']);

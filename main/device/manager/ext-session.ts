@@ -174,6 +174,7 @@ export class ExtSession {
     if (!this.isAlive || ext.useNewProtocol === connector.isNewProtocol) return;
     endSession(ext);
     owner.registry.remove(key);
+    this.reportStatus(connector.isLocalConnected, connector.isCloudConnected);
     await this.startLate();
   }
 

@@ -121,7 +121,7 @@ export class MediaWSManager extends StreamSocket {
       });
       if (taken instanceof Promise) this.countInflight(taken);
     } catch (error) {
-      this.logger.error(`${this.prefix} 帧推送 native 失败（跳过该帧）`, (error as Error).message);
+      this.logLostFrame(error as Error);
       return;
     }
     if (this.firstPushLogged) return;
@@ -132,9 +132,14 @@ export class MediaWSManager extends StreamSocket {
 
   private countInflight(taken: Promise<unknown>): void {
     this.inflightPushes++;
-    const settled = () => {
-      this.inflightPushes--;
-    };
-    taken.then(settled, settled);
+    taken
+      .catch((error) => this.logLostFrame(error))
+      .finally(() => {
+        this.inflightPushes--;
+      });
+  }
+
+  private logLostFrame({ message }: Error): void {
+    this.logger.error(`${this.prefix} 帧推送 native 失败（跳过该帧）`, message);
   }
 }

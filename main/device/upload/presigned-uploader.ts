@@ -3,8 +3,8 @@ import { AuthorizedUploader } from '@/common/cloud-upload/authorized-uploader';
 import { contentTypeOf } from '@/common/cloud-upload/content-types';
 import type { UploadOptions } from '@/common/cloud-upload/store';
 import type { UploadAuth } from '@/common/cloud-upload/upload-service';
-import { computeFileMd5 } from '@/common/file-md5';
-import { sendFile } from './send-file';
+import { sendWithProgress } from '../channel/http-progress';
+import { calculateChunkMD5 } from '../files/md5';
 
 const TIMEOUT = 600_000;
 
@@ -33,7 +33,7 @@ const FORBIDDEN_HEADERS = new Set([
 ]);
 
 async function md5InBase64(file: Blob): Promise<string> {
-  const digest = await computeFileMd5(file).catch(() => {
+  const digest = await calculateChunkMD5(file).catch(() => {
     throw new Error('Failed to read file');
   });
   return btoa(digest.replace(/../g, (byte) => String.fromCharCode(Number.parseInt(byte, 16))));
@@ -43,7 +43,7 @@ async function md5InBase64(file: Blob): Promise<string> {
 export class PresignedUploader extends AuthorizedUploader {
   constructor(
     baseURL: string,
-    private readonly send = sendFile,
+    private readonly send = sendWithProgress,
   ) {
     super(baseURL);
   }
@@ -100,14 +100,18 @@ export class PresignedUploader extends AuthorizedUploader {
     if (!address) throw new Error('auth error');
     callback.onProgress?.(20);
     signal.throwIfAborted();
-    const status = await this.send({
+    const sending = {
       url: address.uploadUrl,
       method: address.method,
       headers: this.filterForbiddenHeaders(address.headers),
-      file,
+      data: file,
       timeout: timeout || TIMEOUT,
       signal,
-      onProgress: (fraction) => callback.onProgress?.(Math.round(20 + fraction * 80)),
+    };
+    const { status } = await this.send(sending, {
+      onUploadProgress: ({ progress }) => {
+        if (progress !== undefined) callback.onProgress?.(Math.round(20 + progress * 80));
+      },
     });
     if (status !== address.successStatus) throw new Error(`上传失败: ${status}`);
     return address.url;

@@ -38,6 +38,9 @@ export const deviceRoutes: CloudRoutes = under(['orvel', 'device'], {
   'GET kelto-api/v1/device/user/bind-devices': (call) => ({
     list: call.cloud.devices.listOf(signedInUser(call)),
   }),
+  'POST kelto-api/v1/device/user/user-bind-code': (call) => ({
+    bindCode: call.cloud.devices.createBindCode(signedInUser(call)),
+  }),
   'POST kelto-api/v1/device/user/unbind-device': (call) => {
     const id = String(call.body.deviceId);
     if (call.cloud.devices.find(signedInUser(call), id)) call.cloud.devices.unbind(id);

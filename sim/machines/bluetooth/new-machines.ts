@@ -36,17 +36,11 @@ export const newMachineModels: NewMachineModel[] = [
   },
 ];
 
-export interface Surroundings {
-  phoneAddress: string;
-  devices: CloudDevices;
-  /** The user to whom the cloud gave the code. */
-  ownerOf(bindCode: string): CloudUser | undefined;
-}
-
 /** Lets a new machine wait for its owner: on no network, in nobody's account, but found over Bluetooth. */
 export function awaitOwner(
   machine: SimulatedMachine,
-  { phoneAddress, devices, ownerOf }: Surroundings,
+  phoneAddress: string,
+  devices: CloudDevices,
 ): BluetoothMachine {
   const { sn, cloudId } = machine.model;
   const model = newMachineModels.find((known) => known.sn === sn)!;
@@ -58,7 +52,7 @@ export function awaitOwner(
     address: machine.address,
     joinWifi: () => machine.setSwitches({ lan: true }),
     bind(code) {
-      const user = ownerOf(code);
+      const user = devices.redeemBindCode(code);
       if (!user) return undefined;
       // It may have been bound before, and unbound from the app.
       machine.setSwitches({ cloud: false });

@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises';
 import { afterAll, expect, test } from 'vitest';
 import type { GenerateContext } from '@/gcode/context';
 import { Bounds } from '@/gcode/job/bounds';
@@ -5,6 +6,7 @@ import { createDesign, type DesignItem } from '@/gcode/job/fake-platform';
 import { rectPathData } from '@/gcode/job/svg';
 import type { Box, ModeSettings } from '@/gcode/job/types';
 import { GcodeGeneratorService } from '@/gcode/service';
+import { decodeGrey } from './grey-image';
 import { polylinesOf } from './polylines';
 import { boxOfStrokes, type Stroke, strokesOf } from './strokes';
 import { readSvg } from './svg-document';
@@ -165,6 +167,14 @@ test('a relief is deepest where it is darkest', async () => {
   const { job } = await generate(item, { mode: 'RELIEF_PROCESS' });
   // All four layers burn the dark half, two of them the other one.
   expect(lengthsOf(job.strokes)[600]).toBeCloseTo(150 * (4 * 25 + 2 * 25), 0);
+});
+
+test('a preview at ten pixels to the millimetre shows what the job burns, and its frame leaves it alone', async () => {
+  await generate(picture((x) => (x < 50 ? 100 : 255)));
+  const preview = await decodeGrey(await readFile(platform.files.onDisk('task/preview.png')));
+  const levelAt = (x: number, y: number) => preview.data[y * 10 * preview.width + x * 10];
+  expect([preview.width, preview.height]).toEqual([501, 301]);
+  expect([levelAt(10, 15), levelAt(40, 15)]).toEqual([100, 255]);
 });
 
 const mask = { svgText: '', x: 30, y: 20, width: 20, height: 30 };

@@ -1,10 +1,11 @@
 import { createWriteStream } from 'node:fs';
-import { readFile, rename, rm } from 'node:fs/promises';
+import { readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type { ProcessElement, ProcessParams } from '@/gcode/job/types';
 import { MoveWriter, machineAxes } from './axes';
-import { decodeGrey } from './grey-image';
+import { decodeGrey, encodeGrey } from './grey-image';
+import { drawPreview } from './preview';
 import { rasterMoves } from './raster-moves';
 import { vectorMoves } from './vector-moves';
 
@@ -20,16 +21,23 @@ export interface ProgramRequest {
   folder: string;
   manifestName: string;
   output: string;
+  /** Gets a picture of what the program burns. */
+  preview?: string;
   signal: AbortSignal;
 }
 
 /** Writes the program of a job folder. Whatever ends it early, no program is left, an older one included. */
-export async function writeProgram({ folder, manifestName, output, signal }: ProgramRequest): Promise<void> {
+export async function writeProgram(request: ProgramRequest): Promise<void> {
+  const { folder, manifestName, output, preview, signal } = request;
   await rm(output, { force: true });
   const manifest: Manifest = JSON.parse(await readFile(join(folder, manifestName), 'utf8'));
   const unfinished = `${output}.part`;
   try {
     await pipeline(programText(manifest, folder), createWriteStream(unfinished), { signal });
+    // After the program: an older preview counts as that of another job.
+    if (preview && manifest.elements.length > 0) {
+      await writeFile(preview, await encodeGrey(await drawPreview(manifest.elements, folder)));
+    }
     signal.throwIfAborted();
     await rename(unfinished, output);
   } finally {

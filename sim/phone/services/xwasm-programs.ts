@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises';
+import { GcodeFileLayout } from '@/gcode/job/file-layout';
 import type { CanvasElement } from '@/gcode/job/types';
 import { estimateTime } from '../kit/estimate';
 import { dilatePath } from '../kit/kerf';
@@ -49,7 +50,9 @@ export function programKit({ files }: PhoneContext): NativeService {
       if (program !== 'genGCodeSync') throw new Error(`the simulated kit has no ${program}`);
       return generation.run(async (signal) => {
         const target = await files.target(output);
-        await writeProgram({ folder: files.onDisk(folder), manifestName, output: target, signal });
+        const isJob = manifestName === GcodeFileLayout.manifest;
+        const preview = isJob ? await files.target(GcodeFileLayout.previewPath) : undefined;
+        await writeProgram({ folder: files.onDisk(folder), manifestName, output: target, preview, signal });
         const path = files.fullPath(output);
         return { code: 0, gcode: path, outputFile: path };
       });
