@@ -40,9 +40,11 @@ export function fullAddress({ baseURL = '', url = '' }: HttpRequest): string {
   return url ? `${baseURL.replace(/\/+$/, '')}/${url.replace(/^\/+/, '')}` : baseURL;
 }
 
-function withQuery(address: string, params: Record<string, unknown> = {}): string {
+/** Where a request goes: its address with its parameters as the query. */
+export function requestAddress(request: HttpRequest): string {
+  const address = fullAddress(request);
   const query = new URLSearchParams();
-  for (const [name, value] of Object.entries(params)) {
+  for (const [name, value] of Object.entries(request.params ?? {})) {
     if (value === undefined || value === null) continue;
     for (const item of Array.isArray(value) ? value : [value]) {
       query.append(name, typeof item === 'object' ? JSON.stringify(item) : String(item));
@@ -99,7 +101,7 @@ export class HttpClient {
         }, timeout)
       : undefined;
     try {
-      const reply = await fetch(withQuery(fullAddress(request), request.params), {
+      const reply = await fetch(requestAddress(request), {
         method: method.toUpperCase(),
         headers: json ? { 'content-type': 'application/json', ...headers } : headers,
         body:

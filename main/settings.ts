@@ -99,3 +99,6 @@ export const cloudCaptcha = {
   appkey: 'KQ7M2R0T55XB9WZ3LHCD',
   scene: 'nvc_login',
 };
+
+/** Under this domain every machine has a name that spells its LAN address in hexadecimal digits. */
+export const DEVICE_DOMAIN = 'device.orvel.local';

@@ -1,9 +1,7 @@
 import { createLogger } from '@/main/bridge/logger';
+import { DEVICE_DOMAIN } from '@/main/settings';
 
 const logger = createLogger('[domain2ip]');
-
-/** Under this domain every machine has a name that spells its LAN address in hexadecimal digits. */
-export const DEVICE_DOMAIN = 'device.orvel.local';
 
 /** The LAN address behind a machine's host name; any other host is given back unchanged. */
 export function domain2ip(host: string): string | null {

@@ -1,9 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { HttpRequest } from '@/common/http-client';
+import { DEVICE_DOMAIN } from '@/main/settings';
 import { CloudTokens } from './cloud-tokens';
 import { ConnectSignClient } from './connect-sign-client';
 import type { DeviceCloud } from './device-cloud';
-import { DEVICE_DOMAIN, domain2ip } from './device-domain';
+import { domain2ip } from './device-domain';
 import { DeviceTokenStore } from './device-token-store';
 
 afterEach(() => {

@@ -1,4 +1,4 @@
-import { fullAddress, type HttpRequest } from '@/common/http-client';
+import { type HttpRequest, requestAddress } from '@/common/http-client';
 import { isRecord } from '@/common/records';
 import { RequestError } from './request-error';
 
@@ -35,11 +35,9 @@ export function sendWithProgress(
   { data, ...request }: HttpRequest,
   { onUploadProgress, onDownloadProgress }: ProgressListeners,
 ): Promise<{ status: number; data: unknown }> {
-  const { method = 'GET', params = {}, headers = {}, timeout = 0, signal, responseType = 'json' } = request;
-  const given = Object.entries(params).filter(([, value]) => value !== undefined && value !== null);
-  const query = String(new URLSearchParams(given.map(([name, value]) => [name, String(value)])));
+  const { method = 'GET', headers = {}, timeout = 0, signal, responseType = 'json' } = request;
   const call = new XMLHttpRequest();
-  call.open(method.toUpperCase(), [fullAddress(request), query].filter(Boolean).join('?'));
+  call.open(method.toUpperCase(), requestAddress(request));
   call.timeout = timeout;
   call.responseType = responseType === 'json' ? 'text' : responseType;
   const isJson = isRecord(data) || Array.isArray(data);

@@ -5,9 +5,9 @@ import { pipeline } from 'node:stream/promises';
 import type { ProcessElement, ProcessParams } from '@/gcode/job/types';
 import { MoveWriter, machineAxes } from './axes';
 import { decodeGrey, encodeGrey } from './grey-image';
-import { drawPreview } from './preview';
+import { JobPreview } from './preview';
 import { rasterMoves } from './raster-moves';
-import { vectorMoves } from './vector-moves';
+import { outlinesOf, vectorMoves } from './vector-moves';
 
 interface Manifest {
   head: string;
@@ -33,11 +33,10 @@ export async function writeProgram(request: ProgramRequest): Promise<void> {
   const manifest: Manifest = JSON.parse(await readFile(join(folder, manifestName), 'utf8'));
   const unfinished = `${output}.part`;
   try {
-    await pipeline(programText(manifest, folder), createWriteStream(unfinished), { signal });
+    const drawing = preview && manifest.elements.length > 0 ? new JobPreview(manifest.elements) : undefined;
+    await pipeline(programText(manifest, folder, drawing), createWriteStream(unfinished), { signal });
     // After the program: an older preview counts as that of another job.
-    if (preview && manifest.elements.length > 0) {
-      await writeFile(preview, await encodeGrey(await drawPreview(manifest.elements, folder)));
-    }
+    if (drawing) await writeFile(preview!, await encodeGrey(drawing.picture));
     signal.throwIfAborted();
     await rename(unfinished, output);
   } finally {
@@ -49,6 +48,7 @@ export async function writeProgram(request: ProgramRequest): Promise<void> {
 async function* programText(
   { head, tail, params, elements }: Manifest,
   folder: string,
+  preview?: JobPreview,
 ): AsyncGenerator<string> {
   const axes = machineAxes(params.transform ?? []);
   yield lines(head);
@@ -59,10 +59,12 @@ async function* programText(
     const passes = Math.max(1, Number(element.repeat ?? 1));
     if (element.type === 'bitmap') {
       const image = await decodeGrey(file);
+      preview?.addImage(element, image);
       for (let pass = 0; pass < passes; pass++) yield* rasterMoves(element, image, { moves, pass });
     } else {
-      const svg = file.toString();
-      for (let pass = 0; pass < passes; pass++) yield* vectorMoves(element, svg, moves);
+      const outlines = outlinesOf(element, file.toString());
+      preview?.addOutlines(outlines);
+      for (let pass = 0; pass < passes; pass++) yield* vectorMoves(outlines, element.power ?? 0, moves);
     }
     yield lines(element.tail ?? '');
   }

@@ -3,23 +3,24 @@ import type { MoveWriter } from './axes';
 import { type Point, type Polyline, polylinesOf } from './polylines';
 import { readSvg } from './svg-document';
 
-/** The commands that follow an element's outlines once. */
-export function* vectorMoves(element: ProcessElement, svg: string, moves: MoveWriter): Generator<string> {
-  const lines = outlinesOf(element, svg);
-  // What is cut out first has to be what lies inside: the rest moves once it is loose.
-  if (element.planningMode === 'InsideFirst') lines.sort((a, b) => extent(a) - extent(b));
-  const power = element.power ?? 0;
-  for (const line of lines) {
-    const [start, ...rest] = line;
-    yield moves.jump(start!) + rest.map((point) => moves.burn(point, power)).join('');
-  }
-}
-
-/** The element's lines at their place on the design. */
-export function outlinesOf({ x, y }: ProcessElement, svg: string): Polyline[] {
+/** The element's lines at their place on the design, in the order in which they are burnt. */
+export function outlinesOf({ x, y, planningMode }: ProcessElement, svg: string): Polyline[] {
   const { box, paths } = readSvg(svg);
   const place = (point: Point): Point => [point[0] + x - box.x, point[1] + y - box.y];
-  return paths.flatMap(({ pathData }) => polylinesOf(pathData)).map((line) => line.map(place));
+  const outlines = paths.flatMap(({ pathData }) => polylinesOf(pathData)).map((line) => line.map(place));
+  // What is cut out first has to be what lies inside: the rest moves once it is loose.
+  return planningMode === 'InsideFirst' ? outlines.sort((a, b) => extent(a) - extent(b)) : outlines;
+}
+
+/** The commands that follow the outlines once. */
+export function* vectorMoves(
+  outlines: readonly Polyline[],
+  power: number,
+  moves: MoveWriter,
+): Generator<string> {
+  for (const [start, ...rest] of outlines) {
+    yield moves.jump(start!) + rest.map((point) => moves.burn(point, power)).join('');
+  }
 }
 
 function extent(line: Polyline): number {
