@@ -5,11 +5,12 @@ import { SummaryReporter } from './scripts/summary-reporter.ts';
 
 const executablePath = findChromium();
 
+/** Machines that run the tests may be busy: a time-out finds hangs, not slowness. */
+const testTimeout = 30_000;
+
 export default defineConfig({
   test: {
     silent: 'passed-only',
-    // Machines that run the tests may be busy: a time-out finds hangs, not slowness.
-    testTimeout: 30_000,
     reporters: [['default', { summary: false }], new SummaryReporter()],
     projects: [
       {
@@ -19,6 +20,7 @@ export default defineConfig({
           include: ['**/*.test.ts'],
           exclude: ['node_modules', 'dist', '**/*.browser.test.ts', '**/*.app.test.ts'],
           environment: 'node',
+          testTimeout,
           isolate: false,
           setupFiles: ['./tests/node-setup.ts'],
         },
@@ -28,6 +30,7 @@ export default defineConfig({
         test: {
           name: 'browser',
           include: ['**/*.browser.test.ts'],
+          testTimeout,
           browser: {
             enabled: true,
             headless: true,

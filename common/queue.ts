@@ -9,7 +9,8 @@ interface Waiting {
  * tasks without settling them: whoever may kill it waits on `drain`.
  */
 export class AsyncQueue {
-  readonly tasks: Waiting[] = [];
+  /** A set, because taking the first of a long list costs the more, the longer it is. */
+  readonly tasks = new Set<Waiting>();
   running = 0;
   killed = false;
   private drainCallbacks: (() => void)[] = [];
@@ -18,13 +19,13 @@ export class AsyncQueue {
   constructor(readonly concurrency = 1) {}
 
   get length(): number {
-    return this.tasks.length;
+    return this.tasks.size;
   }
 
   pushAsync<T>(task: () => Promise<T> | T): Promise<T> {
     if (this.killed) return Promise.reject(new Error('Queue has been killed'));
     return new Promise<T>((resolve, reject) => {
-      this.tasks.push({
+      this.tasks.add({
         task: async () => task(),
         resolve: resolve as (value: unknown) => void,
         reject,
@@ -40,7 +41,7 @@ export class AsyncQueue {
 
   kill(): void {
     this.killed = true;
-    this.tasks.length = 0;
+    this.tasks.clear();
     this.releaseDrain();
   }
 
@@ -54,13 +55,14 @@ export class AsyncQueue {
   }
 
   private get isIdle(): boolean {
-    return this.running === 0 && this.tasks.length === 0;
+    return this.running === 0 && this.tasks.size === 0;
   }
 
   private next(): void {
     while (!this.killed && !this.paused && this.running < this.concurrency) {
-      const entry = this.tasks.shift();
+      const [entry] = this.tasks;
       if (!entry) return;
+      this.tasks.delete(entry);
       this.running++;
       entry
         .task()

@@ -169,11 +169,13 @@ test.each<[string, unknown, object]>([
   expect(await call('fail')).toEqual({ data: null, ...envelope });
 });
 
-test('credentials of a failed request stay out of the log', async () => {
+test('credentials of a failed request stay out of the log and of the envelope', async () => {
   define('text', z.any(), () => Promise.reject({ status: 500, data: { ssid: 'home', passwd: 'hunter2' } }));
   const request = { headers: { token: 'hunter2' } };
   define('error', z.any(), () => Promise.reject(Object.assign(new Error('refused'), { request })));
-  await call('text', { password: 'hunter2' });
+  expect((await call('text', { password: 'hunter2' })).msg).toBe(
+    '{"status":500,"data":{"ssid":"home","passwd":"***"}}',
+  );
   await call('error');
   const lines = JSON.stringify(logged.mock.calls);
   expect(lines).toContain('refused');

@@ -40,18 +40,10 @@ export function normalizeBridgeError(thrown: unknown): unknown {
   return new BusinessError(pickBusinessCode(refusal), message || toast?.text || '', handlers);
 }
 
+/** Goes to the native side, which logs and shows it: no credentials of the failed request may stand in it. */
 export function bridgeErrorText(thrown: unknown): string {
   if (thrown instanceof Error) return thrown.message;
-  return typeof thrown === 'string' ? thrown : jsonText(thrown);
-}
-
-/** The value as JSON, or its plain text where JSON cannot hold it. */
-export function jsonText(value: unknown): string {
-  try {
-    return JSON.stringify(value) ?? String(value);
-  } catch {
-    return String(value);
-  }
+  return typeof thrown === 'string' ? thrown : maskedJson(thrown);
 }
 
 /** What the failure itself says; extensions also fail with plain records. */

@@ -189,7 +189,12 @@ export const accessoryEndpoints: BridgeEndpoint[] = [
     url: 'startAccessoryFirmwareUpdate',
     description: 'Starts the firmware update of the purifier; its version tells afterwards whether it worked',
     request: host,
-    target,
+    target(payload) {
+      const ext = target(payload);
+      // Without the service the extension would do nothing, and not fail.
+      requireMethod(ext, 'accessories.firmwareUpgrade.start');
+      return ext;
+    },
     method: 'startAccessoryFirmwareUpdate',
   }),
   callEndpoint({

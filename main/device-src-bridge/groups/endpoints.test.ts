@@ -79,7 +79,8 @@ describe.each([...endpointRegistry.values()])('$url', ({ url, request, response 
     const result = sampleOf(response);
     const service = able({}, result);
     const checker = { device: { configs: { text: {}, uploadGCode: {} }, rules: {} } };
-    const parts = { apis: service, md: service, gcodeBuilder: service, processManager: service };
+    const accessories = { firmwareUpgrade: service };
+    const parts = { apis: service, md: service, gcodeBuilder: service, processManager: service, accessories };
     load(able({ ...parts, minimizedProcessManager: service, checker, deviceInfo: {} }, result));
     access.setExtService(service as never);
     access.setConfigWifi(service as never);
@@ -126,6 +127,41 @@ describe('a command that moves a machine', () => {
     for (const [name, { moved }] of Object.entries(machines)) {
       expect(moved.mock.calls.flat()).toEqual(name === moves ? commands : []);
     }
+  });
+});
+
+describe('an upload that the checks still hold back', () => {
+  const machine = (upload: () => Promise<boolean>) => {
+    let allow = () => {};
+    const checks = new Promise<void>((resolve) => {
+      allow = resolve;
+    });
+    const processManager = {
+      async uploadGCode(run: (start: typeof upload) => Promise<unknown>) {
+        await checks;
+        await run(upload);
+      },
+      cancelProcessing: async () => {},
+      cancelUploadGCode: async () => {},
+    };
+    load({ id: 'X', deviceInfo: { snCode: 'S1' }, processManager });
+    return allow;
+  };
+
+  test.each(['pm/cancelProcessing', 'pm/cancelUploadGCode'])('does not start after %s', async (cancel) => {
+    const upload = vi.fn(async () => true);
+    const allow = machine(upload);
+    const uploading = call('uploadGCodeWithCheck', { autoStart: 1 });
+    expect((await call(cancel, {})).code).toBe('SUCCESS');
+    allow();
+    expect(await uploading).toMatchObject({ code: 'HANDLER_EXCEPTION', msg: 'the job was cancelled' });
+    expect(upload).not.toHaveBeenCalled();
+    expect((await call('uploadGCodeWithCheck', {})).data).toEqual({ success: 1 });
+  });
+
+  test('is not done when a newer one takes its place', async () => {
+    machine(async () => false)();
+    expect((await call('uploadGCodeWithCheck', {})).data).toMatchObject({ success: 0 });
   });
 });
 

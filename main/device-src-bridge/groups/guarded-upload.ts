@@ -1,5 +1,6 @@
 import { failureMessage } from '../core/errors';
 import { checkLogger, codeOfCheck, ignoreFlammability } from './device-checks';
+import { untilCancelled } from './pending-orders';
 import { type GuardedUpload, localTaskId, type SurfaceExt } from './surface-ext';
 import { beginUploadSnapshot, clearUploadSnapshot, updateUploadSnapshot } from './upload-snapshot';
 
@@ -37,11 +38,17 @@ async function uploadByManager(
   manager: { uploadGCode: GuardedUpload },
   wishes: UploadWishes,
 ): Promise<UploadOutcome> {
+  const cancelled = untilCancelled(ext, 'job');
+  let isReplaced = false;
   const result = await manager.uploadGCode(
-    (upload) => upload(),
+    async (upload) => {
+      cancelled.throwIfAborted();
+      isReplaced = (await upload()) === false;
+    },
     () => {},
     { ...wishes },
   );
+  if (isReplaced) return { success: 0, message: 'replaced by a newer upload' };
   if (result?.code !== -1) return { success: 1 };
   const failKey = typeof result.key === 'string' ? result.key : '';
   return { success: 0, failKey, code: codeOfCheck(ext, failKey) };

@@ -1,14 +1,24 @@
 import * as z from 'zod';
-import { requireExtBySn, requireExtBySnStrict } from '@/main/shell/bridge-support/device-access';
+import { maskedJson } from '@/common/masked-json';
+import {
+  requireExtBySn,
+  requireExtBySnStrict,
+  requireProcessingService,
+} from '@/main/shell/bridge-support/device-access';
 import { callEndpoint, requireMethod, workEndpoint } from '../core/call';
-import { jsonText } from '../core/errors';
 import type { BridgeEndpoint } from '../core/registry';
 import { anyValue, bySerial, bySerialOrNothing, connectionGuard } from '../core/schemas';
 import { asText, list, numberOrNull, text, textOrNull, wrapped } from '../core/shapes';
+import { untilCancelled } from './pending-orders';
 import { currentExt } from './surface-ext';
 
 const borderEndpoints: BridgeEndpoint[] = [
-  callEndpoint({ url: 'lr/stopWalkBorder', description: 'Ends framing', method: 'stopWalkBorder' }),
+  callEndpoint({
+    url: 'lr/stopWalkBorder',
+    description: 'Ends framing',
+    target: requireProcessingService,
+    method: 'stopWalkBorder',
+  }),
   workEndpoint({
     url: 'lr/replaceWalkBorder',
     description: 'Frames another outline from now on: path data in millimetres of the canvas',
@@ -16,9 +26,13 @@ const borderEndpoints: BridgeEndpoint[] = [
     response: z.object({ replaced: z.boolean() }),
     async run({ source }) {
       const ext = currentExt();
+      const cancelled = untilCancelled(ext, 'frame');
       const generate = requireMethod(ext, 'gcodeBuilder.reGeneralWalkBorderGcode');
-      const program = await generate(source, ext.walkBorderParams);
-      if (!program) return { replaced: false };
+      const { measureSvgPathBBox } = await import('@/canvas/geometry/path-data');
+      const box = measureSvgPathBBox(source);
+      const isEmpty = box.width === 0 && box.height === 0;
+      const program = !isEmpty && (await generate({ ...box, path: source }));
+      if (!program || cancelled.aborted) return { replaced: false };
       await requireMethod(ext, 'replaceWalkBorder')(program);
       return { replaced: true };
     },
@@ -166,7 +180,7 @@ const powerLossEndpoints: BridgeEndpoint[] = [
         status,
         mdMode,
         calibrationPending,
-        raw: jsonText(answer),
+        raw: maskedJson(answer),
       };
     },
   }),

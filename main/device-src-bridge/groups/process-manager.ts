@@ -12,6 +12,7 @@ import {
   processingStateFallback,
   resumeLocalTaskFallback,
 } from './job-by-status';
+import { cancelPending } from './pending-orders';
 import { currentExt, type SurfaceExt, serialOf } from './surface-ext';
 
 function withManager(ext: SurfaceExt): SurfaceExt {
@@ -34,6 +35,13 @@ function commanded({ snCode = '' }: { snCode?: string }): SurfaceExt {
   return withManager(ext);
 }
 
+/** The same for a cancel, which also counts for what the machine does not know of yet. */
+function cancelled(payload: { snCode?: string }): SurfaceExt {
+  const ext = commanded(payload);
+  cancelPending(ext, 'frame', 'job');
+  return ext;
+}
+
 const processingState = z
   .object({
     stage: z.string(),
@@ -42,12 +50,12 @@ const processingState = z
     isProcessing: z.boolean(),
     isMinimized: z.boolean(),
     uploadProgress: z.number(),
-    elapsedTimeMs: z.number(),
+    elapsedTimeMs: z.int(),
     estimatedTimeSec: z.number().nullable(),
     taskId: z.string(),
     snCode: z.string(),
     instanceId: z.string(),
-    updatedAt: z.number(),
+    updatedAt: z.int(),
     lastError: z.string().nullable(),
     isLocalTask: z.boolean(),
   })
@@ -133,7 +141,7 @@ const commandEndpoints: BridgeEndpoint[] = [
     description: 'Cancels the job; a task that is still in the queue must be named',
     throws: ['COMMON_DISCONNECTED'],
     request: bySerial.extend({ taskId: z.string().optional() }),
-    target: commanded,
+    target: cancelled,
     method: 'processManager.cancelProcessing',
     args: ({ taskId }) => [taskId],
   }),
@@ -143,7 +151,11 @@ const preparationEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'pm/cancelUploadGCode',
     description: 'Ends the upload',
-    target: current,
+    target() {
+      const ext = current();
+      cancelPending(ext, 'job');
+      return ext;
+    },
     method: 'processManager.cancelUploadGCode',
   }),
   callEndpoint({
@@ -170,7 +182,7 @@ const preparationEndpoints: BridgeEndpoint[] = [
     description: 'Creates a task and starts it, for models that do both at once',
     timeoutMs: LONG_WORK_MS,
     request: z.object({ params: freeFormRecord, options: freeFormRecord.default({}) }),
-    response: z.object({ code: z.number(), msg: z.string(), taskId: z.string() }),
+    response: z.object({ code: z.int(), msg: z.string(), taskId: z.string() }),
     target: current,
     method: 'processManager.startTask',
     args: ({ params, options }) => [params, options],

@@ -36,7 +36,7 @@ const target = requireProcessingService;
 
 const generateResult = {
   response: z.object({
-    code: z.number(),
+    code: z.int(),
     gcode: z.string().optional(),
     border: z.string().optional(),
     outputFile: z.string().optional(),
@@ -130,7 +130,7 @@ const jobEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'correctionProcessingTime',
     description: "Corrects the job's estimate by what the device tells",
-    response: z.object({ time: z.number() }),
+    response: z.object({ time: z.int() }),
     method: 'correctionProcessingTime',
     shape: record({ time: number }),
   }),
@@ -216,9 +216,9 @@ const minimizedEndpoints: BridgeEndpoint[] = [
         stage: z.string(),
         rawStatus: z.string(),
         isConnected: z.boolean(),
-        elapsedTimeMs: z.number(),
+        elapsedTimeMs: z.int(),
         estimatedTimeSec: z.number().nullable(),
-        minimizedAt: z.number(),
+        minimizedAt: z.int(),
       })
       .nullable(),
     target: () => minimizer({ needed: true }),

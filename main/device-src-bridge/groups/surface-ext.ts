@@ -18,7 +18,10 @@ export interface DeviceChecker {
   beforeCheck?(ext: Ext, keys: readonly string[]): unknown;
 }
 
-/** Hands the allowed upload to `run`, and answers a refusal with the code -1 and the key of the check. */
+/**
+ * Hands the allowed upload to `run`, and answers a refusal with the code -1 and the key of the check. The upload
+ * itself answers false when a newer one has taken its place.
+ */
 export type GuardedUpload = (
   run: (upload: () => Promise<unknown>) => Promise<unknown>,
   onBlocked: (key: string) => void,

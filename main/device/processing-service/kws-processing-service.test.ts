@@ -12,7 +12,9 @@ const processing = {
   updateTotalTime: vi.fn(),
   uploadGCode: vi.fn<UploadGCode>(),
   cancelUploadGCode: vi.fn(),
+  cancelProcess: vi.fn(),
   startWalkBorder: vi.fn(),
+  stopWalkBorder: vi.fn(),
 };
 const ext: Record<string, unknown> = {
   processing,
@@ -20,13 +22,19 @@ const ext: Record<string, unknown> = {
 };
 const generateGcodeByVyx = vi.fn(async () => ({ code: 0, border: 'task/border.txt' }));
 
+const device = {
+  ext: { value: ext as typeof ext | undefined },
+  extId: { value: 'SabloMax' },
+  deviceInfo: { value: { power: 20 } },
+};
 const service = new KwsProcessingService({
-  device: { ext: { value: ext }, extId: { value: 'SabloMax' }, deviceInfo: { value: { power: 20 } } },
+  device,
   loadGenerator: async () => ({ generateGcodeByVyx }),
   getAppDataPath: () => '/app',
 } as unknown as ProcessingServiceParts);
 
 beforeEach(() => {
+  device.ext.value = ext;
   for (const level of ['log', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
   return () => {
     vi.restoreAllMocks();
@@ -77,17 +85,41 @@ test.each<[string, UploadGCode, object]>([
   await expect(service.uploadGcode()).rejects.toMatchObject(failure);
 });
 
-test('the user ends an upload without a failure', async () => {
-  let abort = (_: Error) => {};
-  processing.uploadGCode.mockImplementation(
-    () =>
-      new Promise((_, reject) => {
-        abort = reject;
-      }),
-  );
-  processing.cancelUploadGCode.mockImplementation(async () => abort(new Error('canceled')));
-  const uploading = service.uploadGcode();
-  await vi.waitFor(() => expect(processing.uploadGCode).toHaveBeenCalled());
-  await service.cancelUploadGCode();
-  await expect(uploading).resolves.toBeUndefined();
+test.each([
+  ['walkBorder', 'stopWalkBorder', 'startWalkBorder'],
+  ['walkBorder', 'cancelProcess', 'startWalkBorder'],
+  ['uploadGcode', 'cancelUploadGCode', 'uploadGCode'],
+  ['uploadGcode', 'cancelProcess', 'uploadGCode'],
+] as const)('%s does not start when %s comes before the machine has it', async (order, cancel, start) => {
+  const ordered = service[order]('/app/a.vyx');
+  await service[cancel]();
+  await expect(ordered).rejects.toThrow('was cancelled');
+  expect(processing[start]).not.toHaveBeenCalled();
+  expect(processing[cancel]).toHaveBeenCalledOnce();
+});
+
+test('a cancel that the upload has overtaken reaches the machine again', async () => {
+  processing.uploadGCode.mockImplementation(async (_, onDone) => {
+    await service.cancelProcess();
+    onDone();
+  });
+  await expect(service.uploadGcode()).rejects.toThrow('was cancelled');
+  expect(processing.cancelProcess).toHaveBeenCalledTimes(2);
+});
+
+test('without a device no command passes for done', async () => {
+  device.ext.value = undefined;
+  const commands = [
+    'walkBorder',
+    'stopWalkBorder',
+    'uploadGcode',
+    'cancelUploadGCode',
+    'pauseProcess',
+    'continueProcess',
+    'cancelProcess',
+  ] as const;
+  for (const command of commands) {
+    await expect(service[command]('/app/a.vyx'), command).rejects.toMatchObject({ code: 'NO_ACTIVE_DEVICE' });
+  }
+  expect(await service.estimatedTime()).toBeUndefined();
 });

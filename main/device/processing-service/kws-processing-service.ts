@@ -1,10 +1,10 @@
 import { BusinessError } from '@/common/business-error';
 import type { Ext } from '@/ext-framework/contract/ext';
-import type { ExtProcessing } from '@/ext-framework/contract/processing-services';
 import type { GenerateResult } from '@/gcode/context';
 import type { GcodeGeneratorService } from '@/gcode/service';
 import { createLogger } from '@/main/bridge/logger';
 import { accessoriesGcodeOf } from '@/main/device-src-bridge/groups/accessory-gcode';
+import { cancelPending, untilCancelled } from '@/main/device-src-bridge/groups/pending-orders';
 import type { ProcessingService } from '@/main/shell/bridge-support/page-services';
 import { failureText } from '../channel/request-error';
 import type { CurrentDeviceHolder } from '../manager/current-device';
@@ -20,11 +20,8 @@ export interface ProcessingServiceParts {
   getAppDataPath(): string;
 }
 
-/** The job of the current device, for the native screens. Without a device there is nothing to do. */
+/** The job of the current device, for the native screens. Without a device its commands fail. */
 export class KwsProcessingService implements ProcessingService {
-  /** The last upload of each device. */
-  private readonly uploads = new WeakMap<ExtProcessing, { isCancelled: boolean }>();
-
   constructor(private readonly parts: ProcessingServiceParts) {}
 
   async generateGcodeByVyx(path?: string): Promise<GenerateResult> {
@@ -40,7 +37,8 @@ export class KwsProcessingService implements ProcessingService {
 
   /** Frames on the device that was the current one when the program was asked for. */
   async walkBorder(path: string): Promise<GenerateResult> {
-    const { processing } = this;
+    const { ext } = this;
+    const cancelled = untilCancelled(ext, 'frame');
     const { deviceType, deviceInfo } = this.describeDevice();
     const generator = await this.parts.loadGenerator();
     const result = await generator.generateGcodeByVyx(path, {
@@ -48,7 +46,11 @@ export class KwsProcessingService implements ProcessingService {
       type: 'walkBorder',
       processingOptions: { deviceInfo },
     });
-    await processing?.startWalkBorder(result.border!);
+    cancelled.throwIfAborted();
+    await ext.processing.startWalkBorder(result.border!);
+    // The cancel may have reached the machine before the program did.
+    if (cancelled.aborted) await ext.processing.stopWalkBorder();
+    cancelled.throwIfAborted();
     return result;
   }
 
@@ -57,57 +59,60 @@ export class KwsProcessingService implements ProcessingService {
     return { deviceType: extId.value || undefined, deviceInfo: { ...deviceInfo.value } };
   }
 
-  private get processing(): ExtProcessing | undefined {
-    return this.parts.device.ext.value?.processing;
+  /** A command that reaches no machine must not pass for done. */
+  private get ext(): Ext {
+    const ext = this.parts.device.ext.value;
+    if (!ext) throw new BusinessError('NO_ACTIVE_DEVICE', 'no active device');
+    return ext;
   }
 
   async stopWalkBorder(): Promise<void> {
-    await this.processing?.stopWalkBorder();
+    const { ext } = this;
+    cancelPending(ext, 'frame');
+    await ext.processing.stopWalkBorder();
   }
 
   async estimatedTime(): Promise<number | undefined> {
-    return this.processing?.estimatedTime();
+    return this.parts.device.ext.value?.processing.estimatedTime();
   }
 
-  /** Completes when the job is on the device, or when the user has cancelled its upload. */
+  /** Completes when the job is on the device. */
   async uploadGcode(): Promise<void> {
-    const ext = this.parts.device.ext.value;
-    if (!ext?.processing) return;
-    const attempt = { isCancelled: false };
-    this.uploads.set(ext.processing, attempt);
+    const { ext } = this;
     try {
-      await uploadJob(ext);
+      await uploadJob(ext, untilCancelled(ext, 'job'));
     } catch (error) {
       logger.error('uploadGcode error', failureText(error));
-      if (!attempt.isCancelled) throw error;
+      throw error;
     }
   }
 
   async cancelUploadGCode(): Promise<void> {
-    const { processing } = this;
-    if (!processing) return;
-    const attempt = this.uploads.get(processing);
-    if (attempt) attempt.isCancelled = true;
-    await processing.cancelUploadGCode();
+    const { ext } = this;
+    cancelPending(ext, 'job');
+    await ext.processing.cancelUploadGCode();
   }
 
   async pauseProcess(): Promise<void> {
-    await this.processing?.pauseProcess();
+    await this.ext.processing.pauseProcess();
   }
 
   async continueProcess(): Promise<void> {
-    await this.processing?.restartProcess();
+    await this.ext.processing.restartProcess();
   }
 
   async cancelProcess(): Promise<void> {
-    await this.processing?.cancelProcess();
+    const { ext } = this;
+    cancelPending(ext, 'frame', 'job');
+    await ext.processing.cancelProcess();
   }
 }
 
 /** A refused check comes as a mere status, and an upload whose page was left ends without a word. */
-async function uploadJob(ext: Ext): Promise<void> {
+async function uploadJob(ext: Ext, cancelled: AbortSignal): Promise<void> {
   const { processing } = ext;
   const seconds = (await processing.estimatedTime()) ?? -1;
+  cancelled.throwIfAborted();
   let isUploaded = false;
   let refusedBy: string | undefined;
   const upload = processing.uploadGCode(
@@ -129,4 +134,6 @@ async function uploadJob(ext: Ext): Promise<void> {
     throw new BusinessError(code, `device check failed: ${code}`);
   }
   if (!isUploaded) throw new Error('the upload ended before the job was on the device');
+  if (cancelled.aborted) await processing.cancelProcess();
+  cancelled.throwIfAborted();
 }
