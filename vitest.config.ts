@@ -2,11 +2,17 @@ import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { findChromium } from './scripts/chromium.mjs';
 import { SummaryReporter } from './scripts/summary-reporter.ts';
+import { PATIENCE } from './tests/patience.ts';
 
 const executablePath = findChromium();
 
-/** Machines that run the tests may be busy: a time-out finds hangs, not slowness. */
-const testTimeout = 30_000;
+const common = {
+  // Longer than what a test waits for, which then says what was missing.
+  testTimeout: 1.5 * PATIENCE,
+  hookTimeout: 1.5 * PATIENCE,
+  expect: { poll: { timeout: PATIENCE } },
+  setupFiles: ['./tests/setup.ts'],
+};
 
 export default defineConfig({
   test: {
@@ -16,21 +22,20 @@ export default defineConfig({
       {
         extends: './vite.config.ts',
         test: {
+          ...common,
           name: 'unit',
           include: ['**/*.test.ts'],
           exclude: ['node_modules', 'dist', '**/*.browser.test.ts', '**/*.app.test.ts'],
           environment: 'node',
-          testTimeout,
           isolate: false,
-          setupFiles: ['./tests/node-setup.ts'],
         },
       },
       {
         extends: './vite.config.ts',
         test: {
+          ...common,
           name: 'browser',
           include: ['**/*.browser.test.ts'],
-          testTimeout,
           browser: {
             enabled: true,
             headless: true,
@@ -43,6 +48,7 @@ export default defineConfig({
       {
         extends: './vite.config.ts',
         test: {
+          ...common,
           name: 'app',
           include: ['tests/**/*.app.test.ts'],
           globalSetup: './tests/harness/page-server.ts',

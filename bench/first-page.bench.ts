@@ -4,8 +4,6 @@ import { gzipSync } from 'node:zlib';
 import { openBuiltApp } from '../scripts/built-app';
 import type { SizeBench } from './measure';
 
-const ADDRESS = '127.0.78.2';
-
 declare global {
   /** Scripts and styles that were asked for before the first page showed. */
   var neededFiles: string[] | undefined;
@@ -27,7 +25,7 @@ export const bench: SizeBench = {
   limit: 200,
   async weigh() {
     execFileSync('node', ['scripts/build.mjs']);
-    const { page, close } = await openBuiltApp(ADDRESS, (opened) => opened.addInitScript(watchFirstPage));
+    const { page, close } = await openBuiltApp((opened) => opened.addInitScript(watchFirstPage));
     try {
       const files = await page.waitForFunction(() => globalThis.neededFiles);
       const names = (await files.jsonValue()) as string[];

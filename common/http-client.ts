@@ -1,3 +1,5 @@
+import { isRecord } from './records';
+
 export interface HttpRequest {
   url?: string;
   baseURL?: string;
@@ -54,13 +56,6 @@ export function requestAddress(request: HttpRequest): string {
   return text ? `${address}${address.includes('?') ? '&' : '?'}${text}` : address;
 }
 
-function isJson(data: unknown): boolean {
-  return (
-    Array.isArray(data) ||
-    (data !== null && typeof data === 'object' && Object.getPrototypeOf(data) === Object.prototype)
-  );
-}
-
 async function readBody(reply: Response, type: HttpRequest['responseType']): Promise<unknown> {
   if (type === 'arraybuffer') return reply.arrayBuffer();
   if (type === 'blob') return reply.blob();
@@ -88,7 +83,7 @@ export class HttpClient {
     const merged = { ...this.defaults, ...config, headers: { ...this.defaults.headers, ...config.headers } };
     const request = this.interceptors.reduce<HttpRequest>((last, intercept) => intercept(last), merged);
     const { method = 'GET', data, headers = {}, timeout = 0, signal } = request;
-    const json = isJson(data);
+    const isJson = Array.isArray(data) || isRecord(data);
     const aborter = new AbortController();
     const cancel = () => aborter.abort();
     if (signal?.aborted) cancel();
@@ -103,9 +98,13 @@ export class HttpClient {
     try {
       const reply = await fetch(requestAddress(request), {
         method: method.toUpperCase(),
-        headers: json ? { 'content-type': 'application/json', ...headers } : headers,
+        headers: isJson ? { 'content-type': 'application/json', ...headers } : headers,
         body:
-          data === undefined || data === null ? undefined : json ? JSON.stringify(data) : (data as BodyInit),
+          data === undefined || data === null
+            ? undefined
+            : isJson
+              ? JSON.stringify(data)
+              : (data as BodyInit),
         signal: aborter.signal,
       });
       const body = (await readBody(reply, request.responseType)) as T;

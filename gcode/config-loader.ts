@@ -1,5 +1,5 @@
 import type { DeviceGcodeConfig } from './device-config';
-import { DEVICE_SERIES, type GcodeDeviceType, type GcodeSeries } from './device-type';
+import { DEVICE_SERIES, type GcodeSeries } from './device-type';
 import { config as lrBase } from './devices/lr-series/base/config';
 import { config as lr360 } from './devices/lr-series/lr360/config';
 import { config as lr390 } from './devices/lr-series/lr390/config';
@@ -14,7 +14,7 @@ const DEVICE_CONFIG_MODULES: Readonly<Partial<Record<string, DeviceGcodeConfig>>
 };
 
 /** The models whose folder is not their name in lower case. */
-const CONFIG_FOLDER_OVERRIDES: Partial<Record<GcodeDeviceType, string>> = {
+const CONFIG_FOLDER_OVERRIDES: Partial<Record<string, string>> = {
   'CalderPro 2.0': 'calderpro2',
   FennowMax: 'fennow',
 };
@@ -24,18 +24,21 @@ const configPath = (series: GcodeSeries, folder: string) => `devices/${series}/$
 const loaded = new Map<string, DeviceGcodeConfig>();
 
 /** The configuration of a model: its own, else the base one of its series. */
-export function loadConfig(deviceType: GcodeDeviceType): DeviceGcodeConfig {
-  const series = DEVICE_SERIES[deviceType];
+export function loadConfig(deviceType: string): DeviceGcodeConfig {
+  const series = seriesOf(deviceType);
   const key = `${series}:${deviceType}`;
   const config = loaded.get(key) ?? tryLoadDeviceConfig(deviceType, series) ?? loadBaseConfig(series);
   loaded.set(key, config);
   return config;
 }
 
-function tryLoadDeviceConfig(
-  deviceType: GcodeDeviceType,
-  series: GcodeSeries,
-): DeviceGcodeConfig | undefined {
+function seriesOf(deviceType: string): GcodeSeries {
+  const series = (DEVICE_SERIES as Partial<Record<string, GcodeSeries>>)[deviceType];
+  if (!series) throw new Error(`${deviceType} belongs to no series: DEVICE_SERIES lacks it`);
+  return series;
+}
+
+function tryLoadDeviceConfig(deviceType: string, series: GcodeSeries): DeviceGcodeConfig | undefined {
   const path = configPath(series, CONFIG_FOLDER_OVERRIDES[deviceType] ?? deviceType.toLowerCase());
   const config = DEVICE_CONFIG_MODULES[path];
   GeneratorLogger.info(config ? `Loaded device config from: ${path}` : `device config not found: ${path}`);

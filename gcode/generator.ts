@@ -1,7 +1,6 @@
 import { loadConfig } from './config-loader';
 import { type CanvasInfo, GENERATE_TYPE, type GenerateContext, type GenerateResult } from './context';
 import type { DeviceGcodeConfig } from './device-config';
-import type { GcodeDeviceType } from './device-type';
 import { GeneratorLogger } from './generator-logger';
 import type { BorderStrategy } from './job/border-strategy';
 import type { GeneratorDataParser, GeneratorPlatform } from './job/generator-data-parser';
@@ -28,7 +27,7 @@ export abstract class GcodeGenerator<C extends DeviceGcodeConfig = DeviceGcodeCo
     readonly platform: GeneratorPlatform,
   ) {
     this.ctx = { ...context };
-    this.config = loadConfig(context.deviceType as GcodeDeviceType) as C;
+    this.config = loadConfig(context.deviceType) as C;
   }
 
   get deviceInfo(): Readonly<Record<string, unknown>> {

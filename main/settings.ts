@@ -102,3 +102,10 @@ export const cloudCaptcha = {
 
 /** Under this domain every machine has a name that spells its LAN address in hexadecimal digits. */
 export const DEVICE_DOMAIN = 'device.orvel.local';
+
+/**
+ * Agreed with the firmware of the machines: it stands in for the Bluetooth name of a machine without one.
+ * `VITE_BLE_DEFAULT_KEY` replaces it, as 32 characters.
+ */
+export const bleDefaultKey: string =
+  import.meta.env.VITE_BLE_DEFAULT_KEY || 'Zk4vQ9tLw2XnB7mHs5RcY8dJf3GpT6aU';

@@ -6,18 +6,20 @@ import { join } from 'node:path';
 import { chromium, type Page } from 'playwright';
 import sirv from 'sirv';
 import { startPhone } from '../sim/phone';
+import { freeAddress } from '../tests/harness/free-address';
 import { findChromium } from './chromium.mjs';
 
 /** Opens the app that lies in dist/ beside a phone of its own; `prepare` sees the page before it loads. */
-export async function openBuiltApp(phoneAddress: string, prepare: (page: Page, url: string) => unknown) {
+export async function openBuiltApp(prepare: (page: Page, url: string) => unknown) {
+  const address = await freeAddress();
   const dataFolder = await mkdtemp(join(tmpdir(), 'phone-'));
-  const phone = await startPhone({ address: phoneAddress, dataFolder });
+  const phone = await startPhone({ address, dataFolder });
   const server = createServer(sirv('dist'));
-  await new Promise<void>((resolve) => server.listen(0, phoneAddress, resolve));
-  const url = `http://${phoneAddress}:${(server.address() as AddressInfo).port}/`;
+  await new Promise<void>((resolve) => server.listen(0, address, resolve));
+  const url = `http://${address}:${(server.address() as AddressInfo).port}/`;
   const browser = await chromium.launch({ executablePath: findChromium() });
   const page = await browser.newPage();
-  await page.addInitScript((address) => localStorage.setItem('remote_device_ip', address), phoneAddress);
+  await page.addInitScript((phone) => localStorage.setItem('remote_device_ip', phone), address);
   await prepare(page, url);
   await page.goto(url);
   return {

@@ -5,7 +5,7 @@ register();
 const { openBuiltApp } = await import('./built-app.ts');
 
 const errors = [];
-const { page, close } = await openBuiltApp('127.0.77.1', (page, url) => {
+const { page, close } = await openBuiltApp((page, url) => {
   page.on('pageerror', (error) => errors.push(error.stack ?? error.message));
   page.on('response', (reply) => {
     if (reply.url().startsWith(url) && !reply.ok()) errors.push(`${reply.status()} ${reply.url()}`);

@@ -20,7 +20,7 @@ export function installPackages() {
   if (!wanted.some(isMissing)) return;
   console.log('Installing packages ...');
   // Without saving: package-lock.json says what to install and stays as it is.
-  run('npm', ['install', '--no-save'], 'The packages could not be installed.');
+  run('npm', ['install', '--no-save', '--include=dev'], 'The packages could not be installed.');
 }
 
 /** Installs Debian's browser where the system lets us, and asks for one elsewhere. */
@@ -34,8 +34,10 @@ export function installChromium() {
   }
   console.log('Installing Chromium ...');
   process.env.DEBIAN_FRONTEND = 'noninteractive';
-  run('apt-get', ['update', '-qq'], failure);
-  run('apt-get', ['install', '-qq', '-y', 'chromium'], failure);
+  // It fails for any source that can not be reached, also for one that chromium does not come from.
+  spawnSync('apt-get', ['update', '-qq'], { stdio: ['ignore', 'inherit', 'inherit'] });
+  // Right after its start a system may be busy with packages of its own.
+  run('apt-get', ['install', '-qq', '-y', '-o', 'DPkg::Lock::Timeout=120', 'chromium'], failure);
 }
 
 /** Runs a command in the foreground and ends the process with one sentence if it fails. */

@@ -1,10 +1,12 @@
 import { parseArgs } from 'node:util';
 import { installPackages } from './install.mjs';
+import { whenNpmEnds } from './when-npm-ends.mjs';
 
 // npm start -- --port 5174 --phone 127.0.1.1   runs a second app beside the first.
 const { values } = parseArgs({ options: { port: { type: 'string' }, phone: { type: 'string' } } });
 
 installPackages();
+whenNpmEnds(() => process.exit());
 const { register } = await import('tsx/esm/api');
 register();
 const { startStandIns } = await import('../sim/all.ts');

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { installChromium, installPackages } from './install.mjs';
+import { whenNpmEnds } from './when-npm-ends.mjs';
 
 const CHECKS = {
   lint: ['biome', 'ci', '--colors=off'],
@@ -30,6 +31,7 @@ const vitest = spawn('node_modules/.bin/vitest', ['run', ...process.argv.slice(2
   stdio: ['ignore', 'inherit', 'inherit'],
   env: { ...process.env, FAILED_CHECKS: failed.join(' ') },
 });
+whenNpmEnds(() => vitest.kill());
 vitest.on('close', (status) => {
   process.exitCode = status || (failed.length ? 1 : 0);
 });

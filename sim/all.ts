@@ -16,4 +16,6 @@ export async function startStandIns({ phoneAddress: address }: StandInOptions): 
   if (address) process.env.VITE_CLOUD_URL = cloud.url;
   const machines = await startMachines({ address, dataFolder: dataFolder('machines'), phone, cloud });
   console.log(`The simulated machines: ${machines.url}`);
+  console.log(`The simulated cloud: ${cloud.url}`);
+  console.log(`The simulated phone's screen: http://${phone.address}:${phone.filePort}`);
 }

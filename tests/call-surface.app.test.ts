@@ -24,6 +24,7 @@ function pushes(...names: string[]): [name: string, payload: unknown][] {
     .map(({ name, payload }) => [name, payload]);
 }
 const lastPush = (name: string) => pushes(name).at(-1)?.[1];
+const done = { code: 'SUCCESS', msg: '', data: null };
 
 test('the native screens find a machine, connect it, rename it and let it go', async () => {
   // With its line to the cloud it would stay connected to the end.
@@ -33,7 +34,6 @@ test('the native screens find a machine, connect it, rename it and let it go', a
     const data = await Promise.all(urls.map(async (url) => (await call(url)).data));
     return Object.assign({}, ...data);
   };
-  const done = { code: 'SUCCESS', msg: '', data: null };
   const findSablo = () =>
     (lastPush('onlineDeviceList') as Record<string, unknown>[] | undefined)?.find(
       ({ deviceName, isLocalOnline }) => deviceName === 'Sablo Max' && isLocalOnline,
@@ -62,6 +62,58 @@ test('the native screens find a machine, connect it, rename it and let it go', a
     ['currentDeviceConnected', true],
     ['currentDeviceConnected', false],
     ['currentDeviceStatus', 'DISCONNECT'],
+  ]);
+  expect(errors).toEqual([]);
+});
+
+test('they frame a design, burn it, pause it and cancel it', async () => {
+  const path = 'M10 20L60 20L60 50L10 50Z';
+  const displays = [{ id: 'a', type: 'PATH', x: 10, y: 20, width: 50, height: 30, path }];
+  await phone.files.write(
+    'design.vyx',
+    JSON.stringify({ canvasId: 'one', canvas: [{ id: 'one', displays }] }),
+  );
+  const vyxPath = '/AppData/design.vyx';
+  const stages = () => pushes('processingState').map(([, state]) => (state as { stage: string }).stage);
+  const expectStage = (stage: string) => expect.poll(() => stages().at(-1)).toBe(stage);
+
+  expect(await call('connectExtSimple', { ip: sablo.address })).toEqual(done);
+  expect((await call('subscribeProcessingState')).data).toEqual({ subscribed: true });
+  await expectStage('IDLE');
+
+  expect(await call('walkBorder', { vyxPath })).toMatchObject({ code: 'SUCCESS', data: { code: 0 } });
+  await expectStage('FRAME_WORKING');
+  expect(await call('lr/stopWalkBorder')).toEqual(done);
+  await expectStage('IDLE');
+
+  expect(await call('pm/generateGcodeFromVyx', { vyxPath, canvasId: 'one' })).toEqual(done);
+  expect((await call('uploadGCodeWithCheck')).data).toEqual({ success: 1 });
+  await expectStage('BEFORE_START');
+  expect(await call('pm/startProcess')).toEqual(done);
+  await expectStage('START_PROCESS');
+  const busy = { success: 0, failKey: 'isInGrave', code: 'COMMON_BUSY' };
+  expect((await call('uploadGCodeWithCheck')).data).toEqual(busy);
+  expect(await call('pm/pauseProcessing', { snCode: 'lr320sim0001' })).toEqual(done);
+  await expectStage('PAUSE_PROCESS');
+  // The machine itself goes on only by its own button.
+  expect(await call('pm/continueProcess')).toEqual(done);
+  expect(sablo.job.phase).toBe('paused');
+  sablo.pressButton();
+  await expectStage('START_PROCESS');
+  expect((await call('pm/cancelProcessing', { snCode: 'another' })).code).toBe('COMMON_DISCONNECTED');
+  expect(await call('pm/cancelProcessing')).toEqual(done);
+  await expectStage('CANCEL_PROCESS');
+  expect(sablo.job.phase).toBe('idle');
+
+  expect(stages()).toEqual([
+    'IDLE',
+    'FRAME_WORKING',
+    'IDLE',
+    'BEFORE_START',
+    'START_PROCESS',
+    'PAUSE_PROCESS',
+    'START_PROCESS',
+    'CANCEL_PROCESS',
   ]);
   expect(errors).toEqual([]);
 });

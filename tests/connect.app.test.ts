@@ -17,9 +17,6 @@ declare global {
 
 /** A minute of the page passes in six seconds. */
 const SPEED = 10;
-/** What comes late on a busy computer is no failure. */
-const PATIENCE = 20_000;
-const eventually = <T>(read: () => T) => expect.poll(read, { timeout: PATIENCE });
 
 const phone = await startPhone();
 const cloud = await startCloud(phone.address);
@@ -57,7 +54,7 @@ const WHOLE = { ...SABLO, localConnected: true, cloudConnected: true };
 async function connectSablo(): Promise<void> {
   await turn({ lan: true, cloud: true, usb: false });
   await card('Sablo Max').getByRole('button', { name: '连接' }).click();
-  await vi.waitFor(async () => expect(await connection()).toEqual(WHOLE), PATIENCE);
+  await vi.waitFor(async () => expect(await connection()).toEqual(WHOLE));
 }
 
 beforeAll(async () => {
@@ -81,7 +78,7 @@ describe('a tap connects', () => {
     if ('usb' in switches) await card('Sablo Max').getByText('USB').waitFor();
     await card('Sablo Max').getByRole('button', { name: '连接' }).click();
     await card('Sablo Max').getByRole('button', { name: '已连接' }).waitFor();
-    await eventually(connection).toEqual({ ...SABLO, localConnected: local, cloudConnected: online });
+    await expect.poll(connection).toEqual({ ...SABLO, localConnected: local, cloudConnected: online });
     await page.evaluate(() => KWS.kwsExtService.clearDevice());
   });
 });
@@ -102,7 +99,7 @@ describe('the phone asks for the machine’s button', () => {
     await shown('Press the button on the machine');
     sablo.pressButton();
     await shown('Connected');
-    await eventually(connection).toEqual(WHOLE);
+    await expect.poll(connection).toEqual(WHOLE);
     await page.evaluate(() => KWS.kwsExtService.clearDevice());
   });
 
@@ -136,7 +133,7 @@ describe('what was pulled and plugged again is connected without a touch', () =>
     await sleep((seconds * 1000) / SPEED);
     if (seconds > 1) expect(await connection()).not.toEqual(WHOLE);
     await all(true);
-    await eventually(connection).toEqual(WHOLE);
+    await expect.poll(connection).toEqual(WHOLE);
   });
 });
 
@@ -145,7 +142,7 @@ test('the log of the connected machine reaches the cloud', async () => {
   await page.evaluate(() => KWS.kwsExtService.uploadDeviceLog());
   const lastNotice = () =>
     phone.notices.findLast(({ value }) => (value as { name?: string }).name === 'deviceLogStatus');
-  await eventually(() => lastNotice()?.value).toMatchObject({ payload: { status: 'success' } });
+  await expect.poll(() => lastNotice()?.value).toMatchObject({ payload: { status: 'success' } });
   expect([...cloud.state.objects.keys()]).toEqual([expect.stringContaining('SabloMax_firmware_log_')]);
 });
 
@@ -165,7 +162,7 @@ test('a dead machine shows offline at the third missed answer', async () => {
     };
   }, dead.address);
   dead.setSwitches({ lan: false });
-  await eventually(() => page.evaluate(() => shownAtMisses.slice(0, 3))).toEqual([true, true, false]);
+  await expect.poll(() => page.evaluate(() => shownAtMisses.slice(0, 3))).toEqual([true, true, false]);
 });
 
 test('fifty plug cycles leave no more behind than one', async () => {
@@ -174,9 +171,9 @@ test('fifty plug cycles leave no more behind than one', async () => {
 
   async function plugCycle() {
     await turn({ power: false });
-    await eventually(connection).toMatchObject({ connected: false });
+    await expect.poll(connection).toMatchObject({ connected: false });
     await turn({ power: true });
-    await eventually(connection).toEqual(WHOLE);
+    await expect.poll(connection).toEqual(WHOLE);
   }
   async function leftovers() {
     // The browser keeps what was logged.

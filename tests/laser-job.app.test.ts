@@ -218,16 +218,14 @@ describe.each([
     await expect.poll(stage).toBe('START_PROCESS');
     await turn({ lan: false, cloud: false });
     expect(await command('cancelProcessing')).toMatch('failed');
-    await expect.poll(stage, { timeout: 20_000 }).toBe('DISCONNECT');
+    await expect.poll(stage).toBe('DISCONNECT');
     expect(await command('cancelProcessing')).toMatch('COMMON_DISCONNECTED');
     await turn({ lan: true, cloud: true });
     // The first cancel may have waited in the cable.
     const isTrue = async () => ((await stage()) === 'START_PROCESS') === (machine.job.phase === 'running');
-    await expect
-      .poll(async () => (await stage()) !== 'DISCONNECT' && isTrue(), { timeout: 20_000 })
-      .toBe(true);
+    await expect.poll(async () => (await stage()) !== 'DISCONNECT' && isTrue()).toBe(true);
     // The cloud may be back before the machine itself.
-    await expect.poll(() => command('cancelProcessing'), { timeout: 20_000 }).toBe('done');
+    await expect.poll(() => command('cancelProcessing')).toBe('done');
     await expectIdle();
   });
 });
@@ -280,5 +278,8 @@ test('after a new start the page finds its job with the time that it has run', a
   await phonePage.reload();
   await connectLaser(phonePage, machine.address);
   await expect.poll(state).toMatchObject({ stage: 'START_PROCESS', isLocalTask: true, taskId });
-  expect(Math.abs((await state()).elapsedTimeMs - machine.job.elapsed)).toBeLessThan(500);
+  const before = machine.job.elapsed;
+  const { elapsedTimeMs } = await state();
+  expect(elapsedTimeMs).toBeGreaterThan(before - 500);
+  expect(elapsedTimeMs).toBeLessThan(machine.job.elapsed + 500);
 });

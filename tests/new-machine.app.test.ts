@@ -7,7 +7,6 @@ import { startPhone } from './harness/phone';
 
 const WIFI = 'Workshop';
 const PASSWORD = 'orvel123';
-const WAIT = { timeout: 10_000 };
 
 const phone = await startPhone();
 const cloud = await startCloud(phone.address);
@@ -58,7 +57,7 @@ test('a new machine is found, given the Wi-Fi, bound, listed and connected', asy
   await button('Done').click();
 
   await row(tarvo).click();
-  await expect.poll(connectedSerial, WAIT).toBe(tarvo.model.sn);
+  await expect.poll(connectedSerial).toBe(tarvo.model.sn);
 });
 
 test('so is one with older firmware, which asks for its button', async () => {
@@ -70,35 +69,35 @@ test('so is one with older firmware, which asks for its button', async () => {
   await button('Done').click();
 
   await row(olderTarvo).click();
-  await expect.poll(() => olderTarvo.admission.isWaitingForButton, WAIT).toBe(true);
+  await expect.poll(() => olderTarvo.admission.isWaitingForButton).toBe(true);
   olderTarvo.pressButton();
-  await expect.poll(connectedSerial, WAIT).toBe(olderTarvo.model.sn);
+  await expect.poll(connectedSerial).toBe(olderTarvo.model.sn);
 });
 
 test('the native screens unbind a machine and set it up again', async () => {
   const { cloudId, sn } = tarvo.model;
   await callNative('unBindDevice', { deviceId: cloudId });
-  await expect.poll(() => pushed('bleUnBindSuccess'), WAIT).toHaveLength(1);
+  await expect.poll(() => pushed('bleUnBindSuccess')).toHaveLength(1);
   await row(tarvo).waitFor({ state: 'detached' });
 
   await callNative('checkPermission');
   await callNative('scanDevice');
-  await expect.poll(() => pushed('bleDeviceList').at(-1), WAIT).toMatchObject([{ name: 'Tarvo-0006' }]);
+  await expect.poll(() => pushed('bleDeviceList').at(-1)).toMatchObject([{ name: 'Tarvo-0006' }]);
   const [found] = pushed('bleDeviceList').at(-1) as { uuid: string; name: string }[];
   await callNative('connectDevice', { uuid: found!.uuid, name: found!.name });
-  await expect.poll(() => pushed('bleConnectSuccess'), WAIT).toHaveLength(1);
+  await expect.poll(() => pushed('bleConnectSuccess')).toHaveLength(1);
   await callNative('startConfigWifi');
-  await expect.poll(() => pushed('bleStartBleConfigWifiFinish'), WAIT).toHaveLength(1);
+  await expect.poll(() => pushed('bleStartBleConfigWifiFinish')).toHaveLength(1);
   await callNative('setWifi', { wifiName: WIFI, password: PASSWORD });
   await expect
-    .poll(() => pushed('bleSetWifiSuccess'), WAIT)
+    .poll(() => pushed('bleSetWifiSuccess'))
     .toEqual(
       ['setWifiInfo', 'connectRouter', 'connectNetwork'].map((currentSetWifiStep) => ({
         currentSetWifiStep,
       })),
     );
   await callNative('bindDevice');
-  await expect.poll(() => pushed('bleTokenInitSettled'), WAIT).toEqual([{ outcome: 'saved' }]);
+  await expect.poll(() => pushed('bleTokenInitSettled')).toEqual([{ outcome: 'saved' }]);
   expect(pushed('bleBindSuccess')).toEqual([{}]);
   expect(pushed('bleBoundDevice')).toMatchObject([{ deviceId: cloudId, sn }]);
   await callNative('sendDisconnectCommand');

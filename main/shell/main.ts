@@ -14,7 +14,6 @@ import { setNotificationRoutes } from '../device-src-bridge/core/notifications';
 import { QoApi } from '../services/facade';
 import App from './App.vue';
 import { appManager } from './app/app-manager';
-import { patchFetchToAppMainPath } from './app/main-path-fetch';
 import { ModalService } from './app/modal-service';
 import { vyxApp } from './app/vyx-app';
 import { injectColorfulIcons } from './colorful-icons';
@@ -30,7 +29,6 @@ const logger = createLogger('[main]');
 async function start(): Promise<void> {
   startTheme();
   injectColorfulIcons();
-  patchFetchToAppMainPath();
   setNotificationRoutes({ client: () => QoApi.kwsExtService, request: (call) => middleCenter.request(call) });
 
   const modules = ModuleManager.getInstance();

@@ -3,6 +3,7 @@ import { StoreType, type UploadConfig, type UploadOptions } from '@/common/cloud
 import { StoreUploader } from '@/common/cloud-upload/store-uploader';
 import type { sendWithProgress } from '@/main/device/channel/http-progress';
 import { PresignedUploader } from '@/main/device/upload/presigned-uploader';
+import { freeAddress } from '@/tests/harness/free-address';
 import { type Cloud, startCloud } from '.';
 
 const MIB = 1024 ** 2;
@@ -12,7 +13,7 @@ let cloud: Cloud;
 let uploader: StoreUploader;
 
 beforeAll(async () => {
-  cloud = await startCloud({ address: '127.0.27.1', port: 9627 });
+  cloud = await startCloud({ address: await freeAddress() });
   const bucket = `${cloud.url}/objects/{bucket}`;
   const addresses = { protocol: 'http:', oss: bucket, s3: bucket };
   uploader = new StoreUploader(`${cloud.url}/common`, {

@@ -90,7 +90,9 @@ export class JobRunner {
     return this.current?.kind === 'frame' ? this.times.frame : this.times.job;
   }
 
-  private finish(): void {
+  /** The work is done, in time or before it. */
+  finish(): void {
+    clearTimeout(this.timer);
     this.worked = this.duration;
     this.phase = 'done';
     this.tell('WORK_FINISHED');

@@ -14,13 +14,14 @@ import type { Authenticator } from '@/main/device/channel/connector-context';
 import { DisconnectReason } from '@/main/device/channel/disconnect';
 import { openNodeSocket } from '@/main/device/channel/fake-machine';
 import { createLanConnector } from '@/main/device/channel/lan-connector';
+import { freeAddress } from '@/tests/harness/free-address';
 import { signKey } from '../cloud/sign-key';
 import { startMachines } from '.';
 import type { SimulatedMachine } from './simulated-machine';
 
 const folder = await mkdtemp(join(tmpdir(), 'lasers-'));
 const machines = await startMachines({
-  address: '127.0.32.1',
+  address: await freeAddress(),
   dataFolder: folder,
   times: { job: 60_000, frame: 60_000, done: 20 },
 });

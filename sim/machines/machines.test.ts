@@ -5,6 +5,7 @@ import { connectAsync } from 'mqtt';
 import { afterAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { buildFrame, parseFrame } from '@/main/device/frame/frame';
+import { freeAddress } from '@/tests/harness/free-address';
 import { startCloud } from '../cloud';
 import { writeTar } from '../phone/archives';
 import type { Neighbour } from '../phone/service';
@@ -13,7 +14,7 @@ import { encodeFrame, FrameReader } from './frames';
 import type { SimulatedMachine } from './simulated-machine';
 import { TestApp } from './test-app';
 
-const address = '127.0.20.1';
+const address = await freeAddress();
 const folder = await mkdtemp(join(tmpdir(), 'machines-'));
 const cloud = await startCloud({ address });
 const phone = { neighbours: [] as Neighbour[], push: vi.fn() };
@@ -22,7 +23,7 @@ const machines = await startMachines({
   cloud,
   phone,
   dataFolder: folder,
-  times: { job: 150, frame: 50, done: 20 },
+  times: { job: 60_000, frame: 60_000, done: 20 },
 });
 afterAll(async () => {
   await machines.stop();
@@ -125,6 +126,7 @@ describe('the new protocol', () => {
 
     const next = await connect();
     expect(await next.request('/processing/progress')).toMatchObject({ data: { taskId: 'task-1' } });
+    sablo.job.finish();
     await vi.waitFor(() => expect(workOf(next)).toEqual(['WORK_FINISHED', 'MODE_CHANGE']));
     expect(workOf(app)).toEqual(['WORK_PREPARED', 'WORK_STARTED', 'WORK_PAUSED', 'WORK_STARTED']);
     expect(sablo.program?.motion).toBe('G0X10Y10');

@@ -3,18 +3,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Phone, type PhoneOptions, startPhone as startSimulatedPhone } from '@/sim/phone';
 import { cleanUp } from './clean-up';
-
-/** Loopback has 16 million addresses: with one of its own, each phone has the ports that the page expects. */
-export function freeAddress(): string {
-  const part = () => 1 + Math.floor(Math.random() * 254);
-  return `127.${part()}.${part()}.${part()}`;
-}
+import { freeAddress } from './free-address';
 
 /**
  * A phone with a data folder of its own. Closed by the test, it can be started again with its `options`.
  */
 export async function startPhone(options: PhoneOptions = {}): Promise<Phone & { options: PhoneOptions }> {
-  const address = options.address ?? freeAddress();
+  const address = options.address ?? (await freeAddress());
   const dataFolder = options.dataFolder ?? (await mkdtemp(join(tmpdir(), 'phone-')));
   const phone = await startSimulatedPhone({ ...options, address, dataFolder });
   cleanUp(async () => {

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type Component, h, KeepAlive, ref } from 'vue';
 import Select from '../choice/select/Select.vue';
 import Input from '../input/input/Input.vue';
@@ -175,10 +175,12 @@ test.each([
         touches: [new Touch({ identifier: 1, target: card, clientX: 0, clientY })],
       }),
     );
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   touch('touchstart', 100);
   touch('touchmove', 100 - distance);
   touch('touchend', 100 - distance);
-  await new Promise((resolve) => setTimeout(resolve, 350));
+  vi.advanceTimersByTime(350);
   expect(onClose).toHaveBeenCalledTimes(closes ? 1 : 0);
   close();
   expect(document.getElementById('ovd-notification-host')).toBeNull();

@@ -8,34 +8,50 @@ import { changeTasks, changeTasksQuietly } from './task-writes';
 
 interface Entry {
   state: MinimizedTaskState;
-  /** Ends the following of the job. */
-  unfollow(): void;
+  /** Ends the following of the job; absent until the machine of an earlier start is back. */
+  unfollow?(): void;
 }
 
 const entries = new Map<string, Entry>();
 const listeners = new Listeners<[MinimizedTaskState[]]>('MinimizedState');
 let taskStore = new ProcessingTaskStore();
+/** The entries of the app's last start, read once for all machines. */
+let restoring: Promise<unknown> | undefined;
 
 const allStates = () => [...entries.values()].map(({ state }) => ({ ...state }));
 const notify = () => listeners.notify(allStates());
 
+type FollowedProcess = Pick<ProcessManager, 'getProcessingState' | 'onStateChange'>;
+
+function follow(instanceId: string, process: FollowedProcess): () => void {
+  return process.onStateChange((next) => {
+    const entry = entries.get(instanceId);
+    if (!entry) return;
+    entry.state = minimizedState({ ...next, instanceId }, entry.state.minimizedAt);
+    notify();
+  });
+}
+
 function remove(instanceId: string): MinimizedTaskState | undefined {
   const entry = entries.get(instanceId);
   if (!entry) return undefined;
-  entry.unfollow();
+  entry.unfollow?.();
   entries.delete(instanceId);
   notify();
   return entry.state;
 }
 
 function removeAll(): void {
-  for (const { unfollow } of entries.values()) unfollow();
+  for (const { unfollow } of entries.values()) unfollow?.();
   entries.clear();
 }
 
 /** Jobs that go on while their pages are closed. All machines share one list, by instance id. */
 export class MinimizedProcessManager implements MinimizedProcesses {
-  constructor(private readonly ext: DeviceExtBase) {}
+  constructor(private readonly ext: DeviceExtBase) {
+    restoring ??= MinimizedProcessManager.restoreFromDB();
+    ext.on('connected', this.followRestored, this);
+  }
 
   static getTaskStore(): ProcessingTaskStore {
     return taskStore;
@@ -45,14 +61,14 @@ export class MinimizedProcessManager implements MinimizedProcesses {
     taskStore = store;
   }
 
-  /** Brings the entries back after a new start of the app. They keep their state until they are opened. */
+  /** Brings the entries back after a new start of the app. They keep their state until their machine is connected. */
   static async restoreFromDB(): Promise<ProcessingTaskRecord[]> {
     try {
       const records = await changeTasks(() => taskStore.getAllMinimized());
       for (const record of records) {
         if (entries.has(record.instanceId)) continue;
         const state = minimizedState(record, record.minimizedAt ?? Date.now());
-        entries.set(record.instanceId, { state, unfollow() {} });
+        entries.set(record.instanceId, { state });
       }
       if (records.length > 0) notify();
       return records;
@@ -69,6 +85,13 @@ export class MinimizedProcessManager implements MinimizedProcesses {
   static async destroyAllWithDB(): Promise<void> {
     MinimizedProcessManager.destroyAll();
     await changeTasks(() => taskStore.clearAll());
+  }
+
+  private async followRestored(): Promise<void> {
+    await restoring;
+    const { instanceId, processManager } = this.ext;
+    const entry = entries.get(instanceId);
+    if (entry && !entry.unfollow && processManager) entry.unfollow = follow(instanceId, processManager);
   }
 
   getMinimizedState(instanceId = this.ext.instanceId): MinimizedTaskState | undefined {
@@ -106,24 +129,13 @@ export class MinimizedProcessManager implements MinimizedProcesses {
     return this.minimizeByInstanceId(instanceId, processManager!, deviceInfo.snCode);
   }
 
-  minimizeByInstanceId(
-    instanceId: string,
-    process: Pick<ProcessManager, 'getProcessingState' | 'onStateChange'>,
-    snCode = '',
-  ): boolean {
+  minimizeByInstanceId(instanceId: string, process: FollowedProcess, snCode = ''): boolean {
     if (entries.has(instanceId)) return true;
     const snapshot = process.getProcessingState();
     if (!snapshot.isProcessing) return false;
 
-    const minimizedAt = Date.now();
-    const state = minimizedState({ ...snapshot, instanceId }, minimizedAt);
-    const unfollow = process.onStateChange((next) => {
-      const entry = entries.get(instanceId);
-      if (!entry) return;
-      entry.state = minimizedState({ ...next, instanceId }, minimizedAt);
-      notify();
-    });
-    entries.set(instanceId, { state, unfollow });
+    const state = minimizedState({ ...snapshot, instanceId }, Date.now());
+    entries.set(instanceId, { state, unfollow: follow(instanceId, process) });
     notify();
     this.markMinimized(state, snCode);
     return true;

@@ -28,13 +28,14 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   constructor(ext: E, tag = '[加工状态机]') {
     super(ext, tag);
     ext.on('UPDATE_DEVICE_INFO', this.handleDeviceInfoUpdate, this);
-    void this.initDB();
+    ext.on('connected', this.findOwnJob, this);
     this.handleDeviceInfoUpdate(ext.deviceInfo);
   }
 
   override destroy(): void {
     super.destroy();
     this.ext.off('UPDATE_DEVICE_INFO', this.handleDeviceInfoUpdate, this);
+    this.ext.off('connected', this.findOwnJob, this);
   }
 
   // What a model fills.
@@ -167,16 +168,11 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     return taskId;
   }
 
-  private async initDB(): Promise<void> {
-    try {
-      const records = await BaseProcessManager.getTaskStore().getAllByInstanceId(this.ext.instanceId);
-      const task = records.find(({ stage }) => stage !== 'IDLE' && stage !== 'CANCEL_PROCESS');
-      if (!task) return;
-      this.logger.log('initDB restored task', task);
-      await this.resumeLocalTask(task.snCode);
-    } catch {
-      // Without its database the page only follows the machine.
-    }
+  /** Only a connected machine can tell whether it still works on it. */
+  private findOwnJob(): void {
+    const { snCode } = this.ext.deviceInfo;
+    if (!snCode) return;
+    this.resumeLocalTask(snCode).catch((error) => this.logger.error('resumeLocalTask', error));
   }
 
   /** Takes the newest task of the machine up again when the machine still works on it. */

@@ -62,6 +62,13 @@ export class SabloMaxProcessManager extends BaseProcessManager<SabloMaxDevice> {
     return taskId || currentTaskId(this.ext);
   }
 
+  /** Until the machine reports again, nobody else knows the job's id, without which an idle moment ends it. */
+  override async resumeLocalTask(snCode: string): Promise<ProcessingStateSnapshot | undefined> {
+    const found = await super.resumeLocalTask(snCode);
+    if (found?.isProcessing) this.ext.realtimeTaskId ||= found.taskId;
+    return found;
+  }
+
   // The program.
 
   /** Makes the program of a project's canvas and its frame, or the frame alone. */

@@ -173,9 +173,9 @@ test('credentials of a failed request stay out of the log and of the envelope', 
   define('text', z.any(), () => Promise.reject({ status: 500, data: { ssid: 'home', passwd: 'hunter2' } }));
   const request = { headers: { token: 'hunter2' } };
   define('error', z.any(), () => Promise.reject(Object.assign(new Error('refused'), { request })));
-  expect((await call('text', { password: 'hunter2' })).msg).toBe(
-    '{"status":500,"data":{"ssid":"home","passwd":"***"}}',
-  );
+  expect(await call('text', { password: 'hunter2' })).toMatchObject({
+    msg: '{"status":500,"data":{"ssid":"home","passwd":"***"}}',
+  });
   await call('error');
   const lines = JSON.stringify(logged.mock.calls);
   expect(lines).toContain('refused');

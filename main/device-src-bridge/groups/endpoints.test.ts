@@ -275,6 +275,23 @@ test('accessories are told as the native pages expect them', async () => {
 });
 
 test.each([
+  { source: 'M10 20L40 20L40 60Z', program: 'G1', replaced: true },
+  { source: 'M10 20L40 20L40 60Z', program: undefined, replaced: false },
+  { source: 'garbled', program: 'G1', replaced: false },
+])(
+  'framing $source by the program "$program" is replaced: $replaced',
+  async ({ source, program, replaced }) => {
+    const reGeneralWalkBorderGcode = vi.fn(async (_outline: object) => program);
+    const replaceWalkBorder = vi.fn();
+    load({ gcodeBuilder: { reGeneralWalkBorderGcode }, replaceWalkBorder });
+    expect((await call('lr/replaceWalkBorder', { source })).data).toEqual({ replaced });
+    expect(replaceWalkBorder.mock.calls).toEqual(replaced ? [[program]] : []);
+    const outline = { x: 10, y: 20, width: 30, height: 40, path: source };
+    if (replaced) expect(reGeneralWalkBorderGcode).toHaveBeenCalledWith(outline);
+  },
+);
+
+test.each([
   [{ status: true }, {}, true],
   [{ status: 'true' }, {}, false],
   [{ status: true }, { mdMode: true }, false],

@@ -19,7 +19,7 @@ export const statusScenes = {
 /** Pictures in which a model shows itself. */
 export const modelScenes = {
   cover: { shapes: ['machine'], isThemeless: true },
-  setUpForSabloMIcon: { shapes: ['machine', 'phone'] },
+  setUpForSabloMIcon: { shapes: ['machine', 'phone'], isMoving: true },
   deviceParingIcon: { shapes: ['machine', 'bluetooth', 'phone'], isMoving: true },
   deviceParingFailedIcon: { shapes: ['machine', 'bluetooth', 'phone'], badge: 'failed' },
   bindAccountIcon: { shapes: ['machine', 'account'], isMoving: true },

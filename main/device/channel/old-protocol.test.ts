@@ -3,13 +3,14 @@ import { createServer } from 'node:http';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { HttpClient } from '@/common/http-client';
+import { freeAddress } from '@/tests/harness/free-address';
 import type { ConnectorContext } from './connector-context';
 import { DisconnectReason } from './disconnect';
 import { openNodeSocket } from './fake-machine';
 import { SilenceHeartbeat } from './heartbeats';
 import { createLanConnector } from './lan-connector';
 
-const HOST = '127.0.17.5';
+const HOST = await freeAddress();
 const http = createServer(async (request, response) => {
   const body = (await request.toArray()).join('');
   const machineInfo = { ip: { 'wlan0-ip': HOST }, sn: 'SN2', firmware: { package_version: '40.53.002.00' } };

@@ -8,7 +8,7 @@ import { createLanConnector } from './lan-connector';
 import { ConnectorEvent, type ProtocolConnector } from './protocol-connector';
 import { SocketRequester } from './socket-requester';
 
-const HOST = '127.0.17.2';
+const HOST = '127.0.0.1';
 let machine: FakeMachine;
 const opened: ProtocolConnector[] = [];
 
@@ -152,7 +152,8 @@ test('three unanswered pings in a row end the connection, an answer in between s
       const before = machine.requests.length;
       vi.advanceTimersByTime(3000);
       await vi.waitFor(() => expect(machine.requests.length).toBe(before + 1));
-      await sleep(20);
+      // The answer to the ping has come before this one, or the connection has ended.
+      await connector.request({ url: '/after' }).catch(() => {});
     };
     for (const code of [1, 1, 0, 1, 1]) await ping(code);
     expect(connector.isConnected).toBe(true);
@@ -180,7 +181,7 @@ test('the three sockets of a connector share one id', () => {
   const urls: string[] = [];
   const createSocket = (url: string) => {
     urls.push(url);
-    return openNodeSocket('ws://127.0.17.2:1');
+    return openNodeSocket('ws://127.0.0.1:1');
   };
   const environment = { http: { send: vi.fn() }, auth, createSocket };
   const connector = createLanConnector('10.0.0.9', { useNewProtocol: true }, environment);

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { createWebSocketStream, WebSocketServer } from 'ws';
 import { type BrokerHandlers, loadBroker } from './broker-link';
 
-const HOST = '127.0.22.1';
+const HOST = '127.0.0.1';
 let server: Server;
 let broker: Aedes;
 let sockets: WebSocketServer;

@@ -137,7 +137,7 @@ export class KwsConfigWifi implements ConfigWifiService {
         observeState(
           () => model.uiState[source],
           () => {
-            logger.log(`${source} changed`);
+            logger.log(`${source} changed`, model.uiState[source]);
             push(model.uiState);
           },
         );
@@ -147,7 +147,7 @@ export class KwsConfigWifi implements ConfigWifiService {
         watch(
           () => model.uiEffect[source],
           (effect) => {
-            logger.log(`${source} effect`);
+            logger.log(`${source} effect`, effect);
             take(effect);
           },
           { flush: 'sync' },

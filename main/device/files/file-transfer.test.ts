@@ -5,10 +5,10 @@ import { createLanConnector } from '../channel/lan-connector';
 import type { ProtocolConnector } from '../channel/protocol-connector';
 import type { Bytes } from '../frame/frame';
 import { parseFrame } from '../frame/frame';
-import { buildDataPacket, buildWindowRequest, readOffset } from './packets';
+import { buildDataPacket, buildWindowRequest, DATA, readOffset } from './packets';
 import { FileTransferCode } from './transfer-codes';
 
-const HOST = '127.0.17.3';
+const HOST = '127.0.0.1';
 let machine: FakeMachine;
 let connector: ProtocolConnector;
 
@@ -34,6 +34,8 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   vi.useRealTimers();
+  // An ending that the machine has not confirmed would be told to it again in the next test.
+  await afterAnswer().catch(() => {});
   connector.disconnect(DisconnectReason.UserInitiated);
   await vi.waitFor(() => expect(machine.openSockets).toBe(0));
 });
@@ -153,15 +155,18 @@ test('the user cancels an upload: nothing more is sent and the machine is told',
 });
 
 test('the machine may end a transfer and may ask for more than the file has', async () => {
-  machine.intercept = () => true;
+  let packets = 0;
+  machine.intercept = (packet) => {
+    if (packet[0] === DATA && ++packets === 3) {
+      const finish = { channel: packet[1], code: 9, message: 'disk full' };
+      machine.tell({ type: 'request', url: '/filetransfer/finish', data: finish });
+    }
+    return true;
+  };
   machine.answers['/v1/filetransfer/upload'] = ({ data }) => {
     const { channel } = data as { channel: number };
     // Before the answer, and far beyond the end.
     machine.sendStream(buildWindowRequest(channel, 0, 0xffffff));
-    setTimeout(() => {
-      const finish = { channel, code: 9, message: 'disk full' };
-      machine.tell({ type: 'request', url: '/filetransfer/finish', data: finish });
-    }, 30);
     return { code: 0, data: { channel, packetsize: 1000 } };
   };
   const onUploadProgress = vi.fn();

@@ -8,7 +8,7 @@ import { MediaWSManager } from './media-ws-manager';
 import { nalUnitTypes } from './nal-units';
 import type { VideoFrame } from './video-frame-event';
 
-const HOST = '127.0.17.4';
+const HOST = '127.0.0.1';
 const unit = (type: number) => [0, 0, 0, 1, type, 42];
 const frame = (...types: number[]) => buildFrame(Uint8Array.from(types.flatMap(unit)), FrameType.STREAM);
 const [P, IDR, SPS] = [1, 5, 7];

@@ -1,4 +1,5 @@
 import { HttpClient, type HttpRequest } from '@/common/http-client';
+import { isRecord } from '@/common/records';
 import { nativeProxyInterceptor } from './native-proxy';
 
 const PLAIN_TIMEOUT = 5000;
@@ -19,11 +20,6 @@ export interface RequestExtra extends Omit<HttpRequest, 'method'> {
 }
 
 const DEVICE_INFORMATION = '/device/machineInfo';
-
-// biome-ignore lint/suspicious/noExplicitAny: a plain record of unknown members
-function isRecord(value: unknown): value is Record<string, any> {
-  return value !== null && typeof value === 'object' && Object.getPrototypeOf(value) === Object.prototype;
-}
 
 /**
  * Calls an address and unwraps the servers' `{code, data}` envelope: `code` 0 answers the data, any other one

@@ -39,10 +39,16 @@ let app: App;
 let router: Router;
 const paths = () => PageStack.getInstance().stack.map((entry) => entry.path);
 
-/** The plugin adds keys by redirecting, so a navigation has settled once the page is drawn. */
+/** Of a step back the router tells only here that it has ended. */
 async function settle(navigation: unknown) {
+  await new Promise<void>((resolve) => {
+    const stop = router.afterEach((_to, _from, failure) => {
+      if (failure) return;
+      stop();
+      resolve();
+    });
+  });
   await navigation;
-  await new Promise((resolve) => setTimeout(resolve, 30));
   await nextTick();
 }
 

@@ -299,6 +299,16 @@ test('the native screens pick the machine themselves and are given texts', async
   expect(model.uiEffect.setWifiFailed?.error.desc).toBe('text of t7k_app.error_bind_wifi_b5');
 });
 
+test('a link that breaks at once is no success', async () => {
+  start('current', true);
+  await send(new events.CheckPermissionEvent());
+  await send(new events.ScanDeviceEvent(), 500);
+  await send(new events.ConnectDeviceEvent(machine.uuid, machine.name), 1500);
+  machine.disconnect();
+  await pass(1000);
+  expect([model.uiState.connectStatus, ...news()]).toEqual(['DISCONNECTED']);
+});
+
 test('an unbinding that the cloud does not answer is told from one that it refuses', async () => {
   start('current');
   requestCloud = () => Promise.reject(new HttpError('timeout', 'ECONNABORTED', {}));

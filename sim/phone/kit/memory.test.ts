@@ -1,6 +1,6 @@
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import { createDesign } from '@/gcode/job/fake-platform';
 import { GcodeGeneratorService } from '@/gcode/service';
 import { startTestPlatform } from './test-platform';
@@ -21,7 +21,6 @@ function bytesHeld(): number {
 }
 
 test('a job with many large pictures holds only a few of them at a time', async () => {
-  await platform.files.write('export/photo', new Uint8Array(PICTURE_BYTES).fill(100));
   const items = Array.from({ length: PICTURES }, (_, at) => ({
     element: { id: `photo${at}`, type: 'BITMAP', extraPath: 'export/photo', oWidth: SIDE, oHeight: SIDE },
     processingType: 'BITMAP_ENGRAVING',
@@ -29,17 +28,22 @@ test('a job with many large pictures holds only a few of them at a time', async 
     params: { power: 50, speed: 100, density: SIDE, bitmapMode: 'grayscale', powerMinMaxRange: [1, 50] },
   }));
 
-  const before = bytesHeld();
-  let most = 0;
-  const watch = setInterval(() => {
-    most = Math.max(most, bytesHeld() - before);
-  }, 50);
+  await platform.files.write('export/photo', new Uint8Array(PICTURE_BYTES).fill(100));
+  const held = [bytesHeld()];
+  // A result is written while its picture is still in memory.
+  const { files } = platform;
+  const write = files.write.bind(files);
+  vi.spyOn(files, 'write').mockImplementation((...args) => {
+    held.push(bytesHeld());
+    return write(...args);
+  });
   await new GcodeGeneratorService(platform).generateGcode({
     deviceType: 'SabloMax',
     type: 'process',
     ...createDesign(items),
   });
-  clearInterval(watch);
-  expect(most / PICTURE_BYTES).toBeGreaterThan(0.5);
-  expect(most / PICTURE_BYTES).toBeLessThan(4);
+  held.push(bytesHeld());
+  const pictures = (Math.max(...held) - Math.min(...held)) / PICTURE_BYTES;
+  expect(pictures).toBeGreaterThan(0.5);
+  expect(pictures).toBeLessThan(4);
 });

@@ -1,7 +1,10 @@
-import { cp } from 'node:fs/promises';
+import { cp, readFile } from 'node:fs/promises';
 import { folderMembers, writeZip } from '../archives';
 import { APP_FOLDER } from '../files';
 import type { NativeService, PhoneContext } from '../service';
+
+/** The open project, as the canvas has saved it last. */
+const OPEN_PROJECT = `${APP_FOLDER}/vyxFile.vyx`;
 
 interface RipTask {
   taskId: string;
@@ -9,7 +12,7 @@ interface RipTask {
   sourceDir: string;
 }
 
-/** Packs a printer's job out of the folder that the page has prepared. */
+/** Tells how the open project is processed, and packs a printer's job out of the folder that the page has prepared. */
 export function kwsProcessingService({ files, notices }: PhoneContext): NativeService {
   async function pack(sourceDir: string, zipPath: string): Promise<{ zipPath: string }> {
     const target = await files.target(zipPath);
@@ -23,6 +26,13 @@ export function kwsProcessingService({ files, notices }: PhoneContext): NativeSe
   }
 
   return {
+    /** The open project's processing data of all canvases; null without a project. */
+    exportAllDeviceJson: async () => {
+      const project = await readFile(files.onDisk(OPEN_PROJECT), 'utf8').catch(() => null);
+      if (!project) return null;
+      const { canvasId: currentCanvasId, device } = JSON.parse(project);
+      return { currentCanvasId, device };
+    },
     prepareRipSourceZip: ([{ sourceDir, workDir }]: [RipTask]) => pack(sourceDir, `${workDir}/input.zip`),
     packageRipInputZip: ([{ sourceDir }]: [RipTask]) => pack(sourceDir, `${sourceDir}/output.zip`),
     migrateRipTaskFiles: async ([{ taskId, sourceDir }]: [RipTask]) => {

@@ -1,15 +1,16 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { h, nextTick, ref, withDirectives } from 'vue';
 import { mountForTest } from '../../mount-for-test';
 import { vTooltip } from './tooltip-directive';
 
 const bubbles = () => [...document.querySelectorAll('.ovd-tooltip')].map((bubble) => bubble.textContent);
-const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 test('a bubble shows as plain text while a finger rests on its element, whatever happens to another one', async () => {
   const text = ref('<b>Speed</b>');
   const hidden = ref(false);
-  const pressTime = 60;
+  const pressTime = 500;
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   const page = mountForTest({
     render: () => [
       withDirectives(h('p', { id: 'a' }, 'a'), [[vTooltip, { content: text.value, pressTime }]]),
@@ -24,7 +25,8 @@ test('a bubble shows as plain text while a finger rests on its element, whatever
   for (const id of ['a', 'b', 'c']) touch(id, 'touchstart');
   touch('b', 'touchend');
   hidden.value = true;
-  await wait(pressTime / 2);
+  vi.advanceTimersByTime(pressTime - 1);
+  await nextTick();
   expect(bubbles()).toEqual([]);
   await vi.waitFor(() => expect(bubbles()).toEqual(['<b>Speed</b>']));
 

@@ -70,6 +70,21 @@ test.each([
   expect(heard()).toEqual(expected);
 });
 
+test('the foot says that more is loading', async () => {
+  mount({ enablePullUp: true, loadingUpText: 'Loading more' });
+  page.find('.ovd-load-refresh__content')!.scrollTop = 900;
+  await drag(-150);
+  await touch('touchend', 0);
+  expect(page.find('.ovd-load-refresh__foot')!.textContent).toBe('Loading more');
+});
+
+test('a finger that comes back takes the list with it', async () => {
+  const { last } = mount();
+  await drag(80);
+  await touch('touchmove', 470);
+  expect(last()).toEqual({ status: 'normal', distance: 0 });
+});
+
 test('a list that is scrolled down is not refreshed', async () => {
   mount();
   page.find('.ovd-load-refresh__content')!.scrollTop = 50;

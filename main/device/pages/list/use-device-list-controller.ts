@@ -19,12 +19,14 @@ const LISTED_MODELS = ['EW550', 'PV210', 'PV230', 'LR360', 'PV220', 'CM420'];
 
 export interface DeviceListControllerOptions {
   autoLoad?: boolean;
+  deviceCodes?: readonly string[];
   onConnectSuccess?: (device: DeviceRow) => unknown;
 }
 
 /** The logic of one device list: its scan, and the connect that a tap on a row begins. */
 export function useDeviceListController({
   autoLoad = true,
+  deviceCodes = LISTED_MODELS,
   onConnectSuccess,
 }: DeviceListControllerOptions = {}) {
   // Every list counts its own failures.
@@ -57,7 +59,7 @@ export function useDeviceListController({
     const load = ++loads;
     isLoading.value = true;
     // Without the phone's permission nothing is scanned, and a dialog says why.
-    await (viewModel.sendEvent(new ScanOnlineDevicesEvent(LISTED_MODELS)) as Promise<void>).catch(() => {});
+    await (viewModel.sendEvent(new ScanOnlineDevicesEvent(deviceCodes)) as Promise<void>).catch(() => {});
     const isUnknown = !deviceList.value.length && !(await onlineDeviceManager.getUserBindDevices());
     if (load !== loads) return;
     isAccountUnknown.value = isUnknown;

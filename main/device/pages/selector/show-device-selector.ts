@@ -7,7 +7,10 @@ const logger = createLogger('[SelectDevice]');
 
 export interface DeviceSelectorOptions {
   isShowInPopUp?: boolean;
-  /** Nobody is asked while a machine of one of these extensions is connected. */
+  /**
+   * Nobody is asked while a machine of one of these extensions is connected. For the diagnosis these are the
+   * device codes to pick from.
+   */
   extId?: readonly string[];
   /** The user picks the machine for the connection diagnosis. */
   isSelectDevice?: boolean;
@@ -27,11 +30,12 @@ export function showDeviceSelector(options: DeviceSelectorOptions = {}): void {
 }
 
 async function openSelector(options: DeviceSelectorOptions): Promise<void> {
-  const { isShowInPopUp, isSelectDevice, isSmartPaper, onSuccess, onClose, onCancel } = options;
+  const { isShowInPopUp, extId, isSelectDevice, isSmartPaper, onSuccess, onClose, onCancel } = options;
+  const deviceCodes = isSelectDevice ? extId : undefined;
   const { default: SelectDevice } = await import('./SelectDevice.vue');
   mountPopup(
     SelectDevice,
-    { show: true, isShowInPopUp, isSelectDevice, isSmartPaper, onSuccess, onClose, onCancel },
+    { show: true, isShowInPopUp, deviceCodes, isSelectDevice, isSmartPaper, onSuccess, onClose, onCancel },
     { appContext: appManager.appContext ?? null, containerId: 'select-device' },
   );
 }

@@ -1,4 +1,4 @@
-import { bleDefaultKey } from '../settings';
+import { bleDefaultKey } from '@/main/settings';
 
 /** The texts with which both ends encrypt and sign. They stand in no log. */
 export interface BleKeys {

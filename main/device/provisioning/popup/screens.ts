@@ -1,5 +1,6 @@
 import type { DeviceAssetSet } from '../../assets/device-assets';
 import { modelName, modelTip } from '../models';
+import { BindErrorCode } from '../run/error-messages';
 import * as events from '../run/events';
 import { ConfigWifiPopupStep as Step } from './popup-step';
 import type { SetUpFlow } from './set-up-flow';
@@ -103,7 +104,8 @@ const screens: Record<Step, ScreenRow> = {
     leftButton: 'cancel',
     image: (context) => (isNetworkError(context, ['9000']) ? 'netErrorImageIcon' : 'bindAccountFailedIcon'),
     text: lastReason,
-    errorCode: lastCode,
+    // A machine that said nothing gave no code.
+    errorCode: (context) => (lastCode(context) === BindErrorCode.OTHER ? undefined : lastCode(context)),
     button: retry(Step.BIND_ACCOUNT_STEP),
   },
   [Step.START_BLUETOOTH_CONNECT_STEP]: {

@@ -126,7 +126,8 @@ export class MachineFinder {
       // The user has left, and nobody else would end the link.
       if (!isCurrent() && run.uiState.connectStatus !== BleConnectStatus.CONNECTING) await this.disconnect();
       await sleep(LINK_PAUSE);
-      if (isCurrent()) run.sendEffect({ connectSuccess: {} });
+      const isLost = run.uiState.connectStatus === BleConnectStatus.DISCONNECTED;
+      if (isCurrent() && !isLost) run.sendEffect({ connectSuccess: {} });
     } catch (error) {
       logger.error('连接蓝牙失败', error);
       // Elsewhere the phone reports the end of the link.

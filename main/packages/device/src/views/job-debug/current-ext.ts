@@ -11,7 +11,8 @@ type Call = (...args: never[]) => unknown;
 
 /** What a laser's process manager can do beyond the common contract. */
 export interface DebugProcessManager extends ProcessManager {
-  uploadGCode?(job: { autoStart: number; gcode: string }): Promise<unknown>;
+  uploadGCode?(job: { autoStart: number; gcode?: string }): Promise<unknown>;
+  generateGcodeFromVyx?(path: string, canvasId: string, isFrame?: boolean): Promise<{ border?: string }>;
   startWalkBorder?(program: string): Promise<unknown>;
   stopWalkBorder?(): Promise<unknown>;
   getCurrentTaskId?(): string;

@@ -1,2 +1,0 @@
-// The scene graph asks for the navigator when it is imported.
-globalThis.navigator ??= { userAgent: 'node' } as Navigator;
