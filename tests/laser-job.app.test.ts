@@ -182,6 +182,25 @@ describe.each([
     await expectIdle();
   });
 
+  test.each(['cancelProcessing', 'cancelUploadGCode'] as const)('%s drops a job that waits', async (name) => {
+    await upload(0);
+    await expect.poll(stage).toBe('BEFORE_START');
+    expect(await command(name)).toBe('done');
+    await expectIdle();
+  });
+
+  test('a cancel during the start counts', async () => {
+    await upload(0);
+    await turn({ answerDelay: 100 });
+    const ends = page.evaluate(
+      () =>
+        new Promise((resolve) => atStep('startPrint', 'during', () => resolve(command('cancelProcessing')))),
+    );
+    await command('startProcess');
+    expect(await ends).toBe('done');
+    await expectIdle();
+  });
+
   test('a job is uploaded, started, paused, resumed at the machine and cancelled', async () => {
     expect(await upload(0)).toBe(true);
     await expect.poll(stage).toBe('BEFORE_START');
@@ -213,19 +232,43 @@ describe.each([
     expect(await stage()).toBe('START_PROCESS');
   });
 
-  test('without a link the cancel fails, and the page shows the truth again as soon as it can', async () => {
-    await upload(1);
-    await expect.poll(stage).toBe('START_PROCESS');
+  /** Goes on as soon as the call is under way, and leaves it there. */
+  const reach = (step: string, call: 'upload' | 'frame') => {
+    const reached = page.evaluate(
+      (it) => new Promise<void>((resolve) => atStep(it, 'during', resolve)),
+      step,
+    );
+    const running = call === 'upload' ? upload(1) : frame();
+    running.catch(() => undefined);
+    return reached;
+  };
+
+  test.each([
+    {
+      moment: 'the job runs',
+      async arrive() {
+        await upload(1);
+        await expect.poll(stage).toBe('START_PROCESS');
+      },
+    },
+    { moment: 'the job is on its way', arrive: () => reach(uploadSteps.at(-1)!, 'upload') },
+    { moment: 'the frame is on its way', arrive: () => reach(frameSteps.at(-1)!, 'frame') },
+  ])('when the link is lost while $moment, the cancel fails and the truth comes back', async ({ arrive }) => {
+    await turn({ answerDelay: 200 });
+    await arrive();
     await turn({ lan: false, cloud: false });
     expect(await command('cancelProcessing')).toMatch('failed');
-    await expect.poll(stage).toBe('DISCONNECT');
+    await expect.poll(stage, { timeout: 20_000 }).toBe('DISCONNECT');
     expect(await command('cancelProcessing')).toMatch('COMMON_DISCONNECTED');
-    await turn({ lan: true, cloud: true });
-    // The first cancel may have waited in the cable.
-    const isTrue = async () => ((await stage()) === 'START_PROCESS') === (machine.job.phase === 'running');
-    await expect.poll(async () => (await stage()) !== 'DISCONNECT' && isTrue()).toBe(true);
+    await turn({ lan: true, cloud: true, answerDelay: 0 });
+    // What was sent last may have waited in the cable, the cancel too.
+    const isTrue = async () =>
+      ['START_PROCESS', 'FRAME_WORKING'].includes(await stage()) === (machine.job.phase === 'running');
+    await expect
+      .poll(async () => (await stage()) !== 'DISCONNECT' && isTrue(), { timeout: 20_000 })
+      .toBe(true);
     // The cloud may be back before the machine itself.
-    await expect.poll(() => command('cancelProcessing')).toBe('done');
+    await expect.poll(() => command('cancelProcessing'), { timeout: 20_000 }).toBe('done');
     await expectIdle();
   });
 });
@@ -262,7 +305,28 @@ test('each machine gets the job that was made for it, and burns the design', asy
   }
 });
 
-test('after a new start the page finds its job with the time that it has run', async () => {
+test('a design that is opened on the page of the jobs is burnt as it is drawn', async () => {
+  const { page: jobs } = await openPage(phone.address);
+  await jobs.goto(new URL('dev/jobs/index.html', jobs.url()).href);
+  await jobs.getByRole('radio', { name: 'Photo' }).click();
+  await jobs.getByRole('button', { name: 'Open in the app' }).click();
+  await jobs.getByText('is open in the app').waitFor();
+  const lr360 = machines.list[3]!;
+  await connectLaser(page, lr360.address);
+  await page.evaluate(async () => {
+    await laser.processManager.generateGcodeFromVyx('/AppData/vyxFile.vyx', '');
+    await laser.processManager.uploadGCode({ autoStart: 0 });
+  });
+  const { motion, description } = lr360.program!;
+  expect(description).toMatchObject({ mode: 'LASER_PLANE', light: 'blue' });
+  const { burns } = workpieceOf(motion);
+  const range = (values: number[]) =>
+    [Math.min, Math.max].map((end) => Math.round(values.reduce((a, b) => end(a, b))));
+  expect(range(burns.flatMap(([x1, , x2]) => [x1, x2]))).toEqual([20, 92]);
+  expect(range(burns.flatMap(([, y1, , y2]) => [y1, y2]))).toEqual([20, 74]);
+});
+
+test('after a new start the page finds its job with the time that it has run, without pauses', async () => {
   const machine = machines.list[0]!;
   machine.job.stop();
   const { page: phonePage } = await openPage(phone.address, cloud.url);
@@ -274,8 +338,12 @@ test('after a new start the page finds its job with the time that it has run', a
   const state = () => phonePage.evaluate(() => laser.processManager.getProcessingState());
   await expect.poll(state).toMatchObject({ stage: 'START_PROCESS', isLocalTask: true });
   const { taskId } = await state();
-  await sleep(1500);
-  await phonePage.reload();
+  const url = phonePage.url();
+  await phonePage.goto('about:blank');
+  machine.pressButton();
+  await sleep(3000);
+  machine.pressButton();
+  await phonePage.goto(url);
   await connectLaser(phonePage, machine.address);
   await expect.poll(state).toMatchObject({ stage: 'START_PROCESS', isLocalTask: true, taskId });
   const before = machine.job.elapsed;

@@ -1,6 +1,5 @@
 import { isRef, type Ref, ref } from 'vue';
 import type { ProcessMode, ProcessStep } from '../../contract/processing';
-import type { UploadAttempt } from '../upload-attempt';
 import type { ProcessTimer } from './process-timer';
 
 /** The job of one machine as its processing page shows it. The references are what pages follow. */
@@ -29,7 +28,6 @@ export class JobState {
   isCancelUpload = false;
   /** A fraction. */
   uploadPercent = 0;
-  upload?: UploadAttempt;
   /** Turned back on when the processing page closes. */
   enableDataSource?: boolean;
 

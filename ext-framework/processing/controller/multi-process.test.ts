@@ -85,6 +85,30 @@ describe('an upload', () => {
     expect(ext.hasUploadGcode).toBe(false);
   });
 
+  it('is followed although the job before it ends meanwhile', async () => {
+    const { controller, report, send, start, transfer } = createUpload();
+    const uploading = start();
+    await vi.waitFor(() => expect(send).toHaveBeenCalled());
+    for (const state of ['BEFORE_START', 'CANCEL_PROCESS', 'IDLE']) report(state);
+    transfer.resolve(true);
+    await uploading;
+    report('START_PROCESS');
+    expect(controller.currentProcessStatus.value).toBe('START_PROCESS');
+    controller.destroy();
+  });
+
+  it('goes on when a check refuses the next one', async () => {
+    const { ext, controller, onUploaded, send, start, transfer } = createUpload();
+    const uploading = start();
+    await vi.waitFor(() => expect(send).toHaveBeenCalled());
+    ext.uploadGCode = refusedBy('gapClose');
+    await start();
+    transfer.resolve(true);
+    await uploading;
+    expect(onUploaded).toHaveBeenCalledOnce();
+    controller.destroy();
+  });
+
   it('that a check refuses names the check and sends nothing', async () => {
     const { onCheckResult, onUploaded, send, start } = createUpload({
       machine: { uploadGCode: refusedBy('flammability') },
@@ -97,12 +121,15 @@ describe('an upload', () => {
 });
 
 describe('a cancelled upload', () => {
-  it('that is still being prepared is never sent', async () => {
-    const { controller, onCheckResult, send, start } = createUpload();
-    onCheckResult.mockImplementation(() => controller.cancelUploadGCode());
-    await expect(start()).rejects.toThrow('uploadGCodeError');
-    expect(send).not.toHaveBeenCalled();
-  });
+  it.each(['cancelUploadGCode', 'cancelProcess'] as const)(
+    'that is still being prepared is never sent: %s',
+    async (cancel) => {
+      const { controller, onCheckResult, send, start } = createUpload();
+      onCheckResult.mockImplementation(() => controller[cancel]());
+      await expect(start()).rejects.toThrow('uploadGCodeError');
+      expect(send).not.toHaveBeenCalled();
+    },
+  );
 
   it('is told to the machine again once the transfer has begun', async () => {
     const { ext, controller, onProgress, progress, send, start, transfer } = createUpload();

@@ -4,7 +4,7 @@ import { trackEvent } from '../../core/log/track-event';
 import { isProcessingState } from '../../core/util/processing-state';
 import { raceTimeout } from '../../core/util/race-timeout';
 import { failureText } from '../failure-text';
-import { UploadAttempt } from '../upload-attempt';
+import { Attempts, UploadAttempt } from '../upload-attempt';
 import { copyProcessSource, SideFiles, taskFilesOf } from './job-files';
 import { JobPreparation } from './job-preparation';
 import { runGuarded, whileConnected } from './machine-requests';
@@ -17,6 +17,8 @@ const CANCEL_DELAY_MS = 10;
 
 /** Brings a prepared job to the machine and passes the user's commands on to it. */
 export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPreparation<E> {
+  private readonly uploads = new Attempts((previous) => new UploadAttempt(previous));
+
   async uploadGCode(
     onProgress: (fraction: number) => void,
     onUploaded: () => void,
@@ -25,17 +27,22 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     const { ext } = this;
     const { ip } = ext.deviceInfo;
     const job = ext.dataParser;
-    const upload = new UploadAttempt(this.upload);
-    this.upload = upload;
-    this.isCancelUpload = false;
-    this.uploadPercent = 0;
+    const begin = this.uploads.announce();
+    let upload: UploadAttempt | undefined;
     this.ignorePing(true, ip);
     this.uploadChecking.value = true;
     let failure = '';
     try {
       await whileConnected(ext, 'disconnect', () =>
         ext.uploadGCode(
-          (transfer) => this.transferJob(upload, transfer!, onUploaded, onCheckResult),
+          async (transfer) => {
+            // The machine may have been lost while the checks still ran.
+            if (failure) throw new Error(failure);
+            upload = begin();
+            this.isCancelUpload = false;
+            this.uploadPercent = 0;
+            await this.transferJob(upload, transfer!, onUploaded, onCheckResult);
+          },
           (checkName) => {
             failure = checkName;
             return onCheckResult(checkName);
@@ -46,8 +53,8 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     } catch (error) {
       failure = failureText(error);
       // A transfer that goes on all the same must not count for a success later.
-      upload.cancel();
-      if (upload.isNewest) this.leaveUpload();
+      upload?.cancel();
+      if (upload?.isNewest) this.leaveUpload();
       throw new Error('uploadGCodeError', { cause: error });
     } finally {
       this.uploadChecking.value = false;
@@ -98,6 +105,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     const isSent = await transfer();
     if (upload.isCancelled) await this.withdrawJob(upload);
     if (isSent === false) throw new Error('replaced by a newer upload');
+    if (!this.triggerMonitoring) this.followNewJob();
 
     this.taskId = task.id;
     // The model may have made the task anew for the transfer.
@@ -108,6 +116,13 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     ext.hasUploadGcode = true;
     this.setIsRepeatProcess(false);
     this.setCanvasSnapshotImg();
+  }
+
+  /** During the transfer the machine has told the end of the job before, which is not that of this one. */
+  private followNewJob(): void {
+    this.handleSpecialProcessStatus();
+    this.triggerMonitoring = true;
+    this.setupProcessingEvent(this.ext.deviceInfo);
   }
 
   /** The cancel came too late for the transfer: the machine has the job and may start it. */
@@ -137,7 +152,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
   async cancelUploadGCode(): Promise<void> {
     const { ext } = this;
     this.isCancelUpload = true;
-    this.upload?.cancel();
+    this.uploads.cancel();
     if (isProcessingState(ext)) await this.cancelProcess();
     else {
       try {
@@ -162,6 +177,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
    */
   async cancelProcess(): Promise<void> {
     const { ext } = this;
+    this.uploads.cancel();
     const noAnswer = new TimeoutError('Timed out');
     const cancelling = runGuarded(ext.cancelProcessing.bind(ext), () => {
       this.cancelProcessingLoading.value = true;

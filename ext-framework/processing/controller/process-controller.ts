@@ -31,6 +31,12 @@ export class ProcessController<E extends ProcessingExt = ProcessingExt> extends 
     return this.framing.stopWalkBorder();
   }
 
+  /** Also ends a frame that is still being prepared. */
+  override cancelProcess(): Promise<void> {
+    this.framing.withdraw();
+    return super.cancelProcess();
+  }
+
   get canvasAvailableIdsMap() {
     return this.checks.canvasAvailableIdsMap;
   }

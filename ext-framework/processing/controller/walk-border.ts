@@ -50,9 +50,14 @@ export class WalkBorderAbility {
     await this.frame(() => ext.replaceWalkBorder(program), stops);
   }
 
+  /** What is still being prepared does not start any more. */
+  withdraw(): void {
+    this.stops++;
+  }
+
   /** The dialog closes once the machine has stopped, also when that takes longer than the call waits. */
   async stopWalkBorder(): Promise<void> {
-    this.stops++;
+    this.withdraw();
     try {
       await raceTimeout(this.stopAndClose(), STOP_TIMEOUT_MS);
     } catch (error) {

@@ -68,6 +68,14 @@ describe('reports', () => {
     expect(manager.getProcessingState()).toMatchObject(expected);
   });
 
+  it('shows the connection of a machine that has nothing else to tell', () => {
+    const { ext, manager } = createMachine();
+    ext.deviceInfo = { connected: false, currentStatus: 'IDLE' };
+    expect(manager.getProcessingState().isConnected).toBe(false);
+    ext.deviceInfo = { connected: true };
+    expect(manager.getProcessingState()).toMatchObject({ stage: 'IDLE', isConnected: true });
+  });
+
   it('counts the time of work, not of pauses, and anew for each job', () => {
     const { manager, report } = createMachine();
     const steps: [string, number][] = [
@@ -242,7 +250,7 @@ describe('a minimized job', () => {
     expect(await store.get('T1')).toMatchObject({ stage: 'FINISH_PROCESS', isMinimized: false });
   });
 
-  it('is listed again after a new start of the app, and opening it keeps its time', async () => {
+  it('is listed again after a new start of the app, and followed once its machine is back', async () => {
     const first = createMachine();
     await first.upload();
     first.report('START_PROCESS');
@@ -255,8 +263,13 @@ describe('a minimized job', () => {
     vi.setSystemTime(START + 60_000);
     const { ext, manager, report } = createMachine();
     expect(await MinimizedProcessManager.restoreFromDB()).toHaveLength(1);
-    expect(ext.minimizedProcessManager!.restore()).toMatchObject({ taskId: 'T1', stage: 'START_PROCESS' });
+    const entry = () => ext.minimizedProcessManager!.getMinimizedState();
+    expect(entry()).toMatchObject({ taskId: 'T1', stage: 'START_PROCESS', elapsedTimeMs: 5000 });
     report('START_PROCESS');
-    expect(await manager.resumeLocalTask('A1')).toMatchObject({ elapsedTimeMs: 60_000, isMinimized: false });
+    ext.emit('connected');
+    await vi.waitFor(() => expect(entry()!.elapsedTimeMs).toBeGreaterThanOrEqual(60_000));
+    report('PAUSE_PROCESS');
+    expect(ext.minimizedProcessManager!.restore()).toMatchObject({ stage: 'PAUSE_PROCESS' });
+    expect(manager.getProcessingState().isMinimized).toBe(false);
   });
 });

@@ -67,8 +67,11 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     const isStuck = connected && stage === 'DISCONNECT' && this.resyncArmed;
     if (isStuck && Date.now() >= this.resyncRetryAt) void this.resyncStateAfterReconnect();
 
-    if (currentStatus !== undefined && currentStatus === stage) return;
     const report = { isConnected: Boolean(connected), rawStatus: currentStatus ?? '' };
+    if (currentStatus !== undefined && currentStatus === stage) {
+      if (report.isConnected !== this.state.isConnected) this.updateState(report);
+      return;
+    }
     const isStage = isValueOf(MachineState, currentStatus);
     if (isStage && this.shouldApplyDeviceStatus(info)) this.applyProcessingStatus(currentStatus, report);
     else this.updateState(report);

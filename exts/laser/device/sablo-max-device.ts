@@ -102,6 +102,10 @@ export class SabloMaxDevice extends LaserSettings implements JobMachine {
     return mergeInfos(await Promise.all(questions.map((ask) => ask<DeviceInfo>())));
   }
 
+  getMachineLock(): Promise<DeviceInfo> {
+    return this.apis!.machineLock!();
+  }
+
   downLoadConfig(shouldSkipExisting = true): Promise<void> {
     return downLoadConfig(this, shouldSkipExisting);
   }
@@ -177,6 +181,9 @@ export class SabloMaxDevice extends LaserSettings implements JobMachine {
   override estimatedTime(): Promise<number> {
     return this.processor.estimatedTime();
   }
+  getEstimatedTime(): Promise<number> {
+    return this.estimatedTime();
+  }
   correctionProcessingTime(): Promise<unknown> {
     return this.apis!.processing!();
   }
@@ -234,6 +241,9 @@ export class SabloMaxDevice extends LaserSettings implements JobMachine {
     this.apis!.displayControl!({ data: { action: 'flameClear' } }).catch((error) =>
       this.logError('sendFlameClear error', error),
     );
+  }
+  continueProcessingAfterFlame(): void {
+    this.confirmAfterFlame();
   }
   /** While the job burns on, alarm and notice stay. */
   async cancelProcessingAfterFlame(): Promise<void> {

@@ -9,13 +9,19 @@ const LATE_ORDER_MS = 3000;
  * a cancel then also has to stop the machine, and a newer delivery waits until that is done.
  */
 export class Delivery extends UploadAttempt {
-  /** Settles when the machine has the program or was stopped; fails when it could not be stopped. */
+  /** There from the order on. Settles when the machine has the program or was stopped; fails when it could not be. */
   outcome?: Promise<void>;
+  private isSettled = false;
   private readonly before?: Promise<void>;
 
   constructor(previous?: Delivery) {
     super(previous);
     this.before = previous?.outcome ?? previous?.before;
+  }
+
+  /** What a stop that the machine has just confirmed has to wait for: an older failure says nothing about it. */
+  get openOutcome(): Promise<void> | undefined {
+    return this.isSettled ? undefined : this.outcome;
   }
 
   /** Sends what makes the machine take the program. */
@@ -35,6 +41,10 @@ export class Delivery extends UploadAttempt {
       this.signal.addEventListener('abort', () => resolve(sleep(LATE_ORDER_MS)), { once: true });
     });
     await Promise.race([answer.catch(() => undefined), waited]);
-    if (this.isCancelled) await stop();
+    try {
+      if (this.isCancelled) await stop();
+    } finally {
+      this.isSettled = true;
+    }
   }
 }

@@ -68,7 +68,7 @@ export class FrameProcessor {
     const { frame } = this;
     frame?.cancel();
     await this.ext.stopWalkBorder();
-    await frame?.outcome;
+    await frame?.openOutcome;
   }
 
   async stopWalkBorderInProcess(): Promise<void> {

@@ -17,6 +17,9 @@ const startChecks = withDeviceChecks('startProcess');
 const linkChecks = withCheckKeys('cloudOnlyBlocked', 'connect');
 const lanChecks = withCheckKeys('cloudOnlyBlocked');
 
+/** Machines tell whole seconds, so less than this is no difference. */
+const MACHINE_TIME_STEP_MS = 1000;
+
 /** In these stages the machine is at a job, whose error stays on the screen. */
 const ACTIVE_STAGES: readonly MachineState[] = [
   'START_PROCESS',
@@ -62,11 +65,21 @@ export class SabloMaxProcessManager extends BaseProcessManager<SabloMaxDevice> {
     return taskId || currentTaskId(this.ext);
   }
 
-  /** Until the machine reports again, nobody else knows the job's id, without which an idle moment ends it. */
   override async resumeLocalTask(snCode: string): Promise<ProcessingStateSnapshot | undefined> {
     const found = await super.resumeLocalTask(snCode);
+    // Until the machine reports again, nobody else knows the job's id, without which an idle moment ends it.
     if (found?.isProcessing) this.ext.realtimeTaskId ||= found.taskId;
-    return found;
+    if (this.ext.isInGrave && !this.uploadInFlight) await this.takeMachineTime();
+    return found && this.getProcessingState();
+  }
+
+  /** The job may have been paused while nobody watched, or be another app's. */
+  private async takeMachineTime(): Promise<void> {
+    const progress = await this.ext.correctionProcessingTime().catch(() => undefined);
+    const elapsedMs = Number((progress as { time?: unknown } | undefined)?.time) * 1000;
+    if (!(Math.abs(elapsedMs - this.clock.elapsedMs) > MACHINE_TIME_STEP_MS)) return;
+    this.clock.takeUp(elapsedMs);
+    this.updateState({ elapsedTimeMs: elapsedMs });
   }
 
   // The program.

@@ -1,4 +1,6 @@
 import { EstimatedTimeId } from '@/ext-framework/contract/algorithm';
+import { GcodeFileLayout } from '@/gcode/job/file-layout';
+import { prepareExclusively } from '@/gcode/job/preparation-queue';
 import { genReliefData, type SliceTools } from '@/gcode/series/lr/relief-slicer';
 import { withDataChecks, withDeviceChecks } from '../checks/guard';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
@@ -61,11 +63,12 @@ export class SabloMaxProcessor extends FrameProcessor {
     const { hasTaskId = true, previewPath } = options;
     await this.beforeUploadGcode();
     await this.endFraming();
+    if (delivery.isCancelled) throw false;
     if (this.isUploadWalkBorderBeforeProcess && ext.dataParser && this.walkBorderGcode) {
       const params = { ...this.frameOrder, operate: 'upload' };
       await ext.apis!.uploadWalkBorder!({ data: { gcode: this.walkBorderGcode }, params });
     }
-    if (!ext.againProcess && !delivery.isCancelled) await this.createTarFile(undefined, { previewPath });
+    if (!ext.againProcess) await this.createTarFile(undefined, { previewPath });
 
     const taskId = hasTaskId ? currentTaskId(ext) : undefined;
     const send = ext.useNewProtocol ? sendJob : sendJobByPhone;
@@ -97,7 +100,7 @@ export class SabloMaxProcessor extends FrameProcessor {
     job?.cancel();
     if (!job?.outcome) return;
     await this.ext.apis!.cancelPrint!();
-    await job.outcome;
+    await job.openOutcome;
   }
 
   /** The job of the last upload is over: a later cancel of the upload must not stop another one. */
@@ -140,21 +143,18 @@ export class SabloMaxProcessor extends FrameProcessor {
   async cancelProcessingCore(): Promise<void> {
     this.withdraw();
     await this.ext.apis!.cancelPrint!();
-    await this.job?.outcome;
-    await this.frame?.outcome;
+    await this.job?.openOutcome;
+    await this.frame?.openOutcome;
   }
 
-  /** Seconds, -1 without an estimate. */
-  async estimatedTime(gcodePath?: string): Promise<number> {
+  /** Seconds, -1 without an estimate. By default that of the machine's own program. */
+  async estimatedTime(path?: string): Promise<number> {
     const { ext, logger } = this;
     const { workingType } = ext;
     const id = EstimatedTimeId[ext.id];
-    const input = {
-      extId: ext.id,
-      estimatedTimeId: id,
-      workingType,
-      gcodePath: gcodePath ?? ext.taskManager.tempTask.gcode,
-    };
+    const gcodePath = path ?? (await this.findOwnProgram());
+    if (!gcodePath) return -1;
+    const input = { extId: ext.id, estimatedTimeId: id, workingType, gcodePath };
     const pairs = Object.entries(input).map((pair) => pair.join('='));
     logger.log(`[estimatedTime] input: ${pairs.join(', ')}`);
     const start = Date.now();
@@ -166,6 +166,12 @@ export class SabloMaxProcessor extends FrameProcessor {
     });
     logger.log(`[estimatedTime] result: ${seconds}s (calc took ${Date.now() - start}ms)`);
     return seconds;
+  }
+
+  /** The kit takes paths within the app data folder. */
+  private async findOwnProgram(): Promise<string | undefined> {
+    const path = await prepareExclusively(() => this.programs.find(GcodeFileLayout.gcodePath));
+    return path?.replace(`${this.ext.appDataPath}/`, '');
   }
 
   // What belongs to the job.
@@ -192,7 +198,7 @@ export class SabloMaxProcessor extends FrameProcessor {
   /** The machine has one job at a time: framing ends before one is sent. */
   private async endFraming(): Promise<void> {
     this.frame?.cancel();
-    await this.frame?.outcome;
+    await this.frame?.openOutcome;
     await this.stopWalkBorderInProcess();
   }
 }

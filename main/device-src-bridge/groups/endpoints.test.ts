@@ -159,6 +159,12 @@ describe('an upload that the checks still hold back', () => {
     expect((await call('uploadGCodeWithCheck', {})).data).toEqual({ success: 1 });
   });
 
+  test('fails with a reason when the machine does not get it', async () => {
+    machine(() => Promise.reject(false))();
+    const msg = 'the job did not reach the machine';
+    expect(await call('uploadGCodeWithCheck', {})).toMatchObject({ code: 'HANDLER_EXCEPTION', msg });
+  });
+
   test('is not done when a newer one takes its place', async () => {
     machine(async () => false)();
     expect((await call('uploadGCodeWithCheck', {})).data).toMatchObject({ success: 0 });

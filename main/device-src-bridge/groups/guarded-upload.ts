@@ -43,7 +43,13 @@ async function uploadByManager(
   const result = await manager.uploadGCode(
     async (upload) => {
       cancelled.throwIfAborted();
-      isReplaced = (await upload()) === false;
+      try {
+        isReplaced = (await upload()) === false;
+      } catch (error) {
+        cancelled.throwIfAborted();
+        // Some extensions tell no more of a transfer that has failed.
+        throw error === false ? new Error('the job did not reach the machine') : error;
+      }
     },
     () => {},
     { ...wishes },

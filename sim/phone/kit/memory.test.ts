@@ -17,6 +17,8 @@ const PICTURE_BYTES = SIDE * SIDE * 4;
 
 function bytesHeld(): number {
   collectGarbage();
+  // Buffers are freed in a thread of their own, which the next collection waits for.
+  collectGarbage();
   return process.memoryUsage().arrayBuffers;
 }
 
@@ -29,12 +31,13 @@ test('a job with many large pictures holds only a few of them at a time', async 
   }));
 
   await platform.files.write('export/photo', new Uint8Array(PICTURE_BYTES).fill(100));
-  const held = [bytesHeld()];
+  const before = bytesHeld();
+  let most = 0;
   // A result is written while its picture is still in memory.
   const { files } = platform;
   const write = files.write.bind(files);
   vi.spyOn(files, 'write').mockImplementation((...args) => {
-    held.push(bytesHeld());
+    most = Math.max(most, bytesHeld() - before);
     return write(...args);
   });
   await new GcodeGeneratorService(platform).generateGcode({
@@ -42,8 +45,6 @@ test('a job with many large pictures holds only a few of them at a time', async 
     type: 'process',
     ...createDesign(items),
   });
-  held.push(bytesHeld());
-  const pictures = (Math.max(...held) - Math.min(...held)) / PICTURE_BYTES;
-  expect(pictures).toBeGreaterThan(0.5);
-  expect(pictures).toBeLessThan(4);
+  expect(most / PICTURE_BYTES).toBeGreaterThan(0.5);
+  expect(most / PICTURE_BYTES).toBeLessThan(4);
 });

@@ -6,13 +6,22 @@ export const OPEN_PROJECT = 'vyxFile.vyx';
 
 const projectPath = () => `${QoApi.appDataPath}/${OPEN_PROJECT}`;
 
-/** Makes the job of the project's active canvas, and sends it to the machine. */
-export async function uploadOpenProject(manager: DebugProcessManager): Promise<unknown> {
+/** Makes the job of the project's active canvas, and sends it to the machine unless it is cancelled meanwhile. */
+export async function uploadOpenProject(
+  manager: DebugProcessManager,
+  cancelled: AbortSignal,
+): Promise<unknown> {
   await manager.generateGcodeFromVyx!(projectPath(), '');
+  cancelled.throwIfAborted();
   return manager.uploadGCode!({ autoStart: 0 });
 }
 
-export async function frameOpenProject(manager: DebugProcessManager): Promise<unknown> {
+export async function frameOpenProject(
+  manager: DebugProcessManager,
+  cancelled: AbortSignal,
+): Promise<unknown> {
   const { border } = await manager.generateGcodeFromVyx!(projectPath(), '', true);
-  return manager.startWalkBorder!(await QoApi.fileHelper.read2Str(`${QoApi.appDataPath}/${border}`));
+  const program = await QoApi.fileHelper.read2Str(`${QoApi.appDataPath}/${border}`);
+  cancelled.throwIfAborted();
+  return manager.startWalkBorder!(program);
 }
