@@ -54,7 +54,7 @@ export default defineConfig({
           globalSetup: './tests/harness/page-server.ts',
           environment: 'node',
           testTimeout: 90_000,
-          hookTimeout: 60_000,
+          hookTimeout: 90_000,
         },
       },
     ],

@@ -29,6 +29,8 @@ export async function openPage(
     // The machines' certificates are their own.
     ignoreHTTPSErrors: true,
   });
+  // The first page of a run waits until all of its modules are compiled.
+  page.setDefaultTimeout(60_000);
   if (speed !== 1) await speedUp(page, speed);
   const errors: string[] = [];
   page.on('pageerror', (error) => errors.push(error.stack ?? error.message));

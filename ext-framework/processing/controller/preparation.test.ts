@@ -165,20 +165,23 @@ describe('framing', () => {
     expect(ext.startWalkBorder).not.toHaveBeenCalled();
   });
 
-  it('that is stopped while it is prepared does not start', async () => {
-    const { ext, controller, builder, disk } = await createParsedJob();
-    builder.walkBorderGcode.mockImplementation(async () => {
-      disk.set('/app/task/border.txt', 'a frame');
-      await controller.stopWalkBorder();
-    });
-    await controller.walkBorder();
-    expect(ext.startWalkBorder).not.toHaveBeenCalled();
-  });
+  it.each(['stopWalkBorder', 'cancelProcess'] as const)(
+    'that is cancelled while it is prepared does not start: %s',
+    async (cancel) => {
+      const { ext, controller, builder, disk } = await createParsedJob();
+      builder.walkBorderGcode.mockImplementation(async () => {
+        disk.set('/app/task/border.txt', 'a frame');
+        await controller[cancel]();
+      });
+      await expect(controller.walkBorder()).rejects.toThrow('canceled');
+      expect(ext.startWalkBorder).not.toHaveBeenCalled();
+    },
+  );
 
   it('that is stopped while its program is sent is stopped again', async () => {
     const { ext, controller } = await createParsedJob();
     vi.mocked(ext.startWalkBorder).mockImplementation(() => controller.stopWalkBorder());
-    await controller.walkBorder();
+    await expect(controller.walkBorder()).rejects.toThrow('canceled');
     expect(ext.stopWalkBorder).toHaveBeenCalledTimes(2);
   });
 

@@ -74,10 +74,13 @@ export class WalkBorderAbility {
 
   private async frame(start: () => Promise<unknown>, stops: number): Promise<void> {
     const { ext } = this;
-    if (this.stops !== stops) return;
+    const cancelled = new Error('canceled');
+    if (this.stops !== stops) throw cancelled;
     await whileConnected(ext, 'disConnect', start);
+    if (this.stops === stops) return;
     // The stop may have reached the machine before the program did.
-    if (this.stops !== stops) await ext.stopWalkBorder();
+    await ext.stopWalkBorder();
+    throw cancelled;
   }
 
   /** A frame that could not be built leaves no file: nothing else may be framed in its place. */
