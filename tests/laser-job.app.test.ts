@@ -137,6 +137,19 @@ describe.each([
     await expectIdle();
   });
 
+  test.each(['cancelProcessing', 'cancelUploadGCode'] as const)(
+    '%s while the upload is still checked leaves the machine idle',
+    async (cancel) => {
+      const ends = page.evaluate(async (name) => {
+        await QoApi.fileHelper.writeData('task/gcode.txt', PROGRAMS.job);
+        const uploaded = laser.processManager.uploadGCode({ autoStart: 1 }).catch(() => 'failed');
+        return [await globalThis.command(name), await uploaded];
+      }, cancel);
+      expect(await ends).toEqual(['done', 'failed']);
+      await expectIdle();
+    },
+  );
+
   test.each([{ step: 'createTarFile', when: 'before' as const }, ...moments])(
     "the process page's own cancel $when $step does too",
     async (moment) => {
@@ -273,6 +286,26 @@ describe.each([
   });
 });
 
+test('what happens while a dead cable still passes for alive is shown as soon as it does not', async () => {
+  const machine = machines.list[0]!;
+  machine.job.stop();
+  await connectLaser(page, machine.address);
+  await page.evaluate(async (job) => {
+    await QoApi.fileHelper.writeData('task/gcode.txt', job);
+    await laser.processManager.uploadGCode({ autoStart: 1 });
+  }, programs.job);
+  const stage = () => page.evaluate(() => laser.processManager.getProcessingState().stage);
+  await expect.poll(stage).toBe('START_PROCESS');
+  machine.setSwitches({ lan: false });
+  await machine.ready;
+  machine.pressButton();
+  await expect.poll(stage).toBe('PAUSE_PROCESS');
+  machine.setSwitches({ lan: true });
+  await machine.ready;
+  machine.job.stop();
+  await expect.poll(stage).not.toBe('PAUSE_PROCESS');
+});
+
 test('each machine gets the job that was made for it, and burns the design', async () => {
   const lasers = [machines.list[0]!, machines.list[2]!];
   const left = [10, 100];
@@ -346,8 +379,7 @@ test('after a new start the page finds its job with the time that it has run, wi
   await phonePage.goto(url);
   await connectLaser(phonePage, machine.address);
   await expect.poll(state).toMatchObject({ stage: 'START_PROCESS', isLocalTask: true, taskId });
-  const before = machine.job.elapsed;
-  const { elapsedTimeMs } = await state();
-  expect(elapsedTimeMs).toBeGreaterThan(before - 500);
-  expect(elapsedTimeMs).toBeLessThan(machine.job.elapsed + 500);
+  // The time comes from the machine, which is asked last.
+  const difference = async () => Math.abs((await state()).elapsedTimeMs - machine.job.elapsed);
+  await expect.poll(difference).toBeLessThan(500);
 });

@@ -16,12 +16,6 @@ export const helpLink = (path: string) => `${HELP_LINKS}${path}`;
 export const flamePhotos = {
   scene: 'Orvel-flame-process',
   appKey: 'f7Kq2Zt9Lw4X',
-  /** `{region}` and `{bucket}` are filled in with what the upload service names. */
-  stores: {
-    protocol: new URL(CLOUD).protocol,
-    oss: `${CLOUD}/objects/{bucket}`,
-    s3: `${CLOUD}/objects/{bucket}`,
-  },
 };
 
 /** Editions of the machines that have a safety key, by their `sku`. */

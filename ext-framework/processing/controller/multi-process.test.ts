@@ -155,6 +155,13 @@ describe('a cancelled upload', () => {
     expect(onUploaded).not.toHaveBeenCalled();
   });
 
+  it('that the machine does not give up has failed', async () => {
+    const cancelUploadGCode = () => Promise.reject(new Error('no answer'));
+    const { controller } = createFakeMachine({ machine: { cancelUploadGCode } });
+    await expect(controller.cancelUploadGCode()).rejects.toThrow('no answer');
+    expect(controller.stepName.value).toBe('PREVIEW');
+  });
+
   it('stays on the page when the machine has begun the job and keeps it', async () => {
     const { controller, report } = createFakeMachine({ machine: { cancelProcessing: refusedBy('connect') } });
     report('START_PROCESS');

@@ -148,21 +148,25 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     this.updateStepName('PREVIEW');
   }
 
-  /** Fails when the machine has begun the job and does not give it up; the page then goes on showing it. */
+  /** Fails when the machine may go on. One that has begun the job and does not give it up stays on the page. */
   async cancelUploadGCode(): Promise<void> {
     const { ext } = this;
     this.isCancelUpload = true;
     this.uploads.cancel();
-    if (isProcessingState(ext)) await this.cancelProcess();
-    else {
-      try {
-        await raceTimeout(Promise.resolve(ext.cancelUploadGCode()), REQUEST_TIMEOUT_MS);
-      } catch (error) {
-        this.logger.error('cancelUploadGCode', error);
-      }
-      void this.cancelLeftJob();
+    if (isProcessingState(ext)) {
+      await this.cancelProcess();
+      this.updateStepName('PREVIEW');
+      return;
     }
-    this.updateStepName('PREVIEW');
+    try {
+      await raceTimeout(Promise.resolve(ext.cancelUploadGCode()), REQUEST_TIMEOUT_MS);
+    } catch (error) {
+      this.logger.error('cancelUploadGCode', error);
+      throw error;
+    } finally {
+      void this.cancelLeftJob();
+      this.updateStepName('PREVIEW');
+    }
   }
 
   private async cancelLeftJob(): Promise<void> {
@@ -171,13 +175,18 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     await this.cancelProcess().catch(() => undefined);
   }
 
+  /** What is still being prepared or checked does not start any more. */
+  withdraw(): void {
+    this.uploads.cancel();
+  }
+
   /**
    * Cancels the job on the machine. Only what the machine has confirmed ends the page's job: after a refusal
    * or a failure the page goes on as it was, and without an answer it waits for the next report.
    */
   async cancelProcess(): Promise<void> {
     const { ext } = this;
-    this.uploads.cancel();
+    this.withdraw();
     const noAnswer = new TimeoutError('Timed out');
     const cancelling = runGuarded(ext.cancelProcessing.bind(ext), () => {
       this.cancelProcessingLoading.value = true;

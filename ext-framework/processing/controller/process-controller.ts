@@ -31,10 +31,9 @@ export class ProcessController<E extends ProcessingExt = ProcessingExt> extends 
     return this.framing.stopWalkBorder();
   }
 
-  /** Also ends a frame that is still being prepared. */
-  override cancelProcess(): Promise<void> {
+  override withdraw(): void {
+    super.withdraw();
     this.framing.withdraw();
-    return super.cancelProcess();
   }
 
   get canvasAvailableIdsMap() {

@@ -79,6 +79,7 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
 
   applyProcessingStatus(stage: MachineState, report: Partial<ProcessingStateSnapshot> = {}): void {
     const patch: Partial<ProcessingStateSnapshot> = { rawStatus: stage, ...report, stage };
+    const isNewWork = workingStages.includes(stage) && !workingStages.includes(this.state.stage);
     if (workingStages.includes(stage)) {
       this.startElapsedTimer();
       patch.uploadProgress = 100;
@@ -105,6 +106,8 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
         break;
     }
     this.updateState(patch);
+    // When the machine connected, it may not have told its state yet.
+    if (isNewWork && !this.isLocalTask && !this.uploadInFlight) this.findOwnJob();
   }
 
   private armResync(): void {

@@ -45,7 +45,7 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
   /** The next run of the machine is another job. */
   protected isJobOver = false;
   protected uploadInFlight = false;
-  private isLocalTask = false;
+  protected isLocalTask = false;
 
   constructor(
     protected readonly ext: E,

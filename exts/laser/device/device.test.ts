@@ -26,6 +26,31 @@ it('a pause that the machine does not report has failed', async () => {
   vi.useRealTimers();
 });
 
+it.each<[string, (ext: SabloMaxExt) => Promise<unknown>]>([
+  ['the native screens', ({ processManager }) => processManager.cancelProcessing()],
+  ['the process page', ({ processing }) => processing.cancelProcess()],
+  ["the frame's own dialog", ({ processing }) => processing.stopWalkBorder()],
+])('a frame that %s cancel while it is checked does not run', async (_, cancel) => {
+  const uploadWalkBorder = vi.fn();
+  const ext = createFakeLaser(SabloMaxExt, { apis: { uploadWalkBorder } });
+  const framing = expect(ext.startWalkBorder('G0')).rejects.toThrow('canceled');
+  await cancel(ext);
+  await framing;
+  expect(uploadWalkBorder).not.toHaveBeenCalled();
+});
+
+it('a cancel by the native screens also ends what the process page prepares', async () => {
+  const uploadWalkBorder = vi.fn();
+  const ext = createFakeLaser(SabloMaxExt, {
+    apis: { uploadWalkBorder },
+    deviceContext: { fileHelper: { exists: async () => true, readGcode: async () => 'G0' } },
+  });
+  const framing = expect(ext.processing.startWalkBorder('border.txt')).rejects.toThrow('canceled');
+  await ext.processManager.cancelProcessing();
+  await framing;
+  expect(uploadWalkBorder).not.toHaveBeenCalled();
+});
+
 it.each([
   ['is refused', () => Promise.reject({ code: 500 }), 0],
   ['succeeds', async () => ({}), 1],
@@ -66,6 +91,19 @@ it('a network that the machine has left does not come back from the cloud', asyn
   join('old');
   await ext.initDeviceInfo();
   expect(ext.deviceInfo).toMatchObject({ wlan: { ssid: 'old' }, ip: '10.0.0.1' });
+});
+
+it('what the machine reports while it is asked counts, not its older answer', async () => {
+  const apis = {
+    deviceInfo: () => ({ currentStatus: 'BEFORE_START' }),
+    getConfigs: () => report('WORK_STOPED'),
+  };
+  const ext: SabloMaxExt = createFakeLaser(SabloMaxExt, { apis });
+  const report = (type: string): void =>
+    ext.deviceCmdParsing({ data: { module: 'STATUS_CONTROLLER', type, info: { taskId: 'T1' } } });
+  report('WORK_PREPARED');
+  await ext.initDeviceInfo();
+  expect(ext.deviceInfo.currentStatus).toBe('CANCEL_PROCESS');
 });
 
 it.each([

@@ -40,10 +40,16 @@ export class FlamePhotos {
 
   /** Answers the public address. */
   store(file: Blob): Promise<string> {
-    const { scene, appKey, stores } = flamePhotos;
+    const { scene, appKey } = flamePhotos;
     const { logger, appContext } = this.ext;
-    const uploader = new StoreUploader(appContext.utils.getVYXStorage(), { addresses: stores, logger });
-    const path = `vyx/public/uid/${timeHexId()}`;
+    const { utils, userInfo } = appContext;
+    const uploader = new StoreUploader(utils.getVYXStorage(), {
+      addresses: utils.objectStores,
+      checksSize: true,
+      givesReadAddress: true,
+      logger,
+    });
+    const path = `vyx/public/${userInfo?.uid ?? 'uid'}/${timeHexId()}`;
     return new Promise((resolve, reject) => {
       const onError = (error: unknown) => {
         this.ext.logError('上传图片失败', error);

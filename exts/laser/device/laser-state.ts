@@ -59,6 +59,8 @@ export abstract class LaserState extends DeviceExt {
   workingType: number | undefined = 0;
   hasRelief = false;
   noRoute = false;
+  /** How often the machine has told what it is at. */
+  statusReports = 0;
   private taskLightInjected = false;
   private reportedTaskId = '';
 

@@ -73,10 +73,12 @@ export class SabloMaxDevice extends LaserSettings implements JobMachine {
   }
 
   override async initDeviceInfo(): Promise<DeviceInfo> {
-    const { device } = this;
+    const { device, statusReports } = this;
     const info = await readDevice(this);
     // What a connection answers after its end would pass for the state of the next one.
     if (this.device !== device) return info;
+    // What the machine has reported meanwhile is newer than its answer.
+    if (this.statusReports !== statusReports) delete info.currentStatus;
     this.deviceInfo = info;
     this.emitDeviceInfoUpdate();
     return info;
@@ -150,6 +152,7 @@ export class SabloMaxDevice extends LaserSettings implements JobMachine {
     return this.processor.cancelUploadGCode();
   }
   cancelProcessing(...args: Parameters<GuardedRequest>): Promise<unknown> {
+    this.processor.withdraw();
     return whenConnected.runSoft(this, () => this.cancelProcessingCore(), ...args);
   }
   cancelProcessingCore(): Promise<void> {
@@ -206,12 +209,12 @@ export class SabloMaxDevice extends LaserSettings implements JobMachine {
   updateWalkBorderGcode(program: string): void {
     this.processor.updateWalkBorderGcode(program);
   }
-  /** While the machine frames, its own report counts. */
+  /** Also ends a frame that is still on its way. While the machine frames, its own report counts. */
   override async stopWalkBorder(): Promise<void> {
-    const stop = () => super.stopWalkBorder();
-    if (!this.isFrame) return stop();
+    const frame = this.processor.frames.cancel();
     const ends = (['WORK_FINISHED', 'WORK_STOPED'] as const).map((name) => ({ name, timeout: REPORT_MS }));
-    await doUntilEvents(this, stop, ends);
+    await doUntilEvents(this, () => super.stopWalkBorder(), this.isFrame ? ends : []);
+    await frame?.openOutcome;
   }
   /** From the power that the user sets to the one that the laser needs. */
   mapPower(params: WalkBorderParams): WalkBorderParams {

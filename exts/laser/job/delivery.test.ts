@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Attempts } from '@/ext-framework/processing/upload-attempt';
 import { Delivery } from './delivery';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -60,6 +61,22 @@ test('a newer delivery waits until the machine has been stopped', async () => {
   job.arrive();
   await Promise.all([sent, next]);
   expect(heard).toEqual(['old', 'stop', 'new']);
+});
+
+test('a cancel also waits for the order of the delivery before', async () => {
+  const { heard, order, stop } = createMachine();
+  const jobs = new Attempts((previous?: Delivery) => new Delivery(previous));
+  const old = order('old');
+  const sent = expect(jobs.announce()().order(old.send, stop)).rejects.toThrow('canceled');
+  await vi.advanceTimersByTimeAsync(0);
+  jobs.announce()();
+  const cancelled = jobs.cancel()!;
+  expect(cancelled.isOrdered).toBe(true);
+  old.arrive();
+  await cancelled.openOutcome;
+  expect(heard).toEqual(['old', 'stop']);
+  expect(cancelled.openOutcome).toBeUndefined();
+  await sent;
 });
 
 test('a machine that can not be stopped fails whoever waits for it', async () => {

@@ -9,25 +9,35 @@ const LATE_ORDER_MS = 3000;
  * a cancel then also has to stop the machine, and a newer delivery waits until that is done.
  */
 export class Delivery extends UploadAttempt {
+  /** The machine may have this program, or that of a delivery whose place this one took. */
+  isOrdered: boolean;
   /** There from the order on. Settles when the machine has the program or was stopped; fails when it could not be. */
   outcome?: Promise<void>;
   private isSettled = false;
-  private readonly before?: Promise<void>;
+  private readonly before?: Delivery;
 
   constructor(previous?: Delivery) {
     super(previous);
-    this.before = previous?.outcome ?? previous?.before;
+    this.isOrdered = previous?.isOrdered ?? false;
+    this.before = previous?.open;
   }
 
   /** What a stop that the machine has just confirmed has to wait for: an older failure says nothing about it. */
   get openOutcome(): Promise<void> | undefined {
-    return this.isSettled ? undefined : this.outcome;
+    return this.open?.outcome;
+  }
+
+  /** The last delivery up to this one whose order may still be on its way. */
+  private get open(): Delivery | undefined {
+    if (!this.outcome) return this.before?.open;
+    return this.isSettled ? undefined : this;
   }
 
   /** Sends what makes the machine take the program. */
   async order<T>(send: () => Promise<T>, stop: () => Promise<unknown>): Promise<T> {
-    await this.before?.catch(() => undefined);
+    await this.before?.openOutcome?.catch(() => undefined);
     this.throwIfCancelled();
+    this.isOrdered = true;
     const answer = send();
     this.outcome = this.settle(answer, stop);
     await this.outcome;

@@ -1,5 +1,6 @@
 import type { Logger } from '@/common/log';
 import { rectInsideArea } from '@/ext-framework/core/checks/area-collision';
+import { Attempts } from '@/ext-framework/processing/upload-attempt';
 import { boxOfRect } from '@/gcode/job/bounds';
 import { rectPathData } from '@/gcode/job/svg';
 import { withDataChecks, withDeviceChecks } from '../checks/guard';
@@ -18,7 +19,7 @@ export class FrameProcessor {
   /** The framing program of the last prepared job. */
   walkBorderGcode = '';
   protected readonly logger: Logger;
-  protected frame?: Delivery;
+  readonly frames = new Attempts((previous?: Delivery) => new Delivery(previous));
 
   constructor(protected readonly ext: SabloMaxDevice) {
     this.logger = ext.createLogger('[加工]');
@@ -31,14 +32,14 @@ export class FrameProcessor {
   /** A program may also come without a design, which then needs no check. */
   startWalkBorder(program: string): Promise<void> {
     const { ext } = this;
-    const start = () => frameChecks.run(ext, () => this.startWalkBorderCore(program));
+    const begin = this.frames.announce();
+    const start = () => frameChecks.run(ext, () => this.startWalkBorderCore(program, begin()));
     return ext.dataParser ? designChecks.run(ext, start) : start();
   }
 
-  private async startWalkBorderCore(program: string): Promise<void> {
+  private async startWalkBorderCore(program: string, frame: Delivery): Promise<void> {
     if (!program.trim()) throw new Error('There is no framing program.');
-    const frame = new Delivery(this.frame);
-    this.frame = frame;
+    frame.throwIfCancelled();
     const { signal } = frame;
     const apis = this.ext.apis!;
     const order = this.frameOrder;
@@ -63,12 +64,8 @@ export class FrameProcessor {
     }
   }
 
-  /** Also ends a frame that is still on its way to the machine. */
-  async stopWalkBorder(): Promise<void> {
-    const { frame } = this;
-    frame?.cancel();
-    await this.ext.stopWalkBorder();
-    await frame?.openOutcome;
+  stopWalkBorder(): Promise<void> {
+    return this.ext.stopWalkBorder();
   }
 
   async stopWalkBorderInProcess(): Promise<void> {

@@ -1,3 +1,4 @@
+import type { ProcessMode } from '@/ext-framework/contract/processing';
 import type { GcodeOptions, ManifestOptions } from '@/ext-framework/processing/job/gcode-builder';
 import { GcodeBuilder } from '@/ext-framework/processing/job/gcode-builder';
 import { loadConfig } from '@/gcode/config-loader';
@@ -25,14 +26,23 @@ export class SabloMaxGcodeBuilder extends GcodeBuilder<SabloMaxDevice> {
 
   // The manifest.
 
+  /** A page without a project, as under the native screens, works with the settings of the last job. */
+  private get deviceData(): CanvasDeviceData {
+    const { dataSource } = this.ext;
+    if (dataSource) return dataSource.currentDeviceData as CanvasDeviceData;
+    const { processMode: mode, processingModeData } = this.parser;
+    return { mode, data: { [mode]: processingModeData }, displays: new Map() };
+  }
+
   protected transformOptions(isWalkBorder: boolean): LrTransformOptions {
-    const { id, dataSource, deviceInfo, md, processingMode } = this.ext;
+    const { deviceData } = this;
+    const { id, deviceInfo, md } = this.ext;
     const hasSafetyKey = id === 'LR360' && md?.supportAndEnable;
     return {
       config: this.gcodeConfig,
-      deviceData: dataSource!.currentDeviceData as CanvasDeviceData,
+      deviceData,
       deviceInfo,
-      processingArea: this.ext.getCurrentArea(processingMode).current as ProcessingArea,
+      processingArea: this.ext.getCurrentArea(deviceData.mode as ProcessMode).current as ProcessingArea,
       isWalkBorder,
       ...(hasSafetyKey && { blueLightCommand: SAFETY_KEY_BLUE_LIGHT }),
     };
@@ -123,6 +133,7 @@ export class SabloMaxGcodeBuilder extends GcodeBuilder<SabloMaxDevice> {
         await removeBorderProgram(platform);
         await parser.createCustomBorderElements(outline, ext.mapPower?.(params) ?? params);
         const options = this.transformOptions(true);
+        parser.source.updateProcessParams({ processMode: options.deviceData.mode });
         transformProcessParams(parser, options);
         transformElements(parser, options);
         const { gcodeHead, gcodeTail } = buildLrHeadTail(parser, options);

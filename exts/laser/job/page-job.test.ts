@@ -72,6 +72,23 @@ test('a frame that can not be built leaves none of an earlier design', async () 
   await expect(ext.startWalkBorder(ext.processor.walkBorderGcode)).rejects.toThrow('no framing program');
 });
 
+test.each([true, false])(
+  'any outline is framed as the job is processed; with a project: %s',
+  async (hasProject) => {
+    const ext = createLaser(SabloMaxExt);
+    const { currentDeviceData } = ext.dataSource!;
+    Object.assign(currentDeviceData, {
+      mode: 'LASER_CYLINDER',
+      data: { LASER_CYLINDER: currentDeviceData.data.LASER_PLANE },
+    });
+    await ext.processing.parseData({ isWalkBorder: false });
+    if (!hasProject) ext.dataSource = undefined;
+    const outline = { x: 1, y: 1, width: 2, height: 2, path: 'M1 1L3 1L3 3L1 3Z' };
+    expect(await ext.gcodeBuilder.reGeneralWalkBorderGcode(outline)).toBe('program of borderManifest.json');
+    expect(phone.jobJson('borderManifest.json').head).toMatch('M535U');
+  },
+);
+
 test('an LR330 frames a narrow design with arms', async () => {
   const ext = createLaser(LR330Ext);
   ext.deviceInfo = { framePower: 40 };

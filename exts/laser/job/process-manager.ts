@@ -7,6 +7,7 @@ import { GcodeFileLayout } from '@/gcode/job/file-layout';
 import { GcodeGeneratorService } from '@/gcode/service';
 import { withCheckKeys, withDeviceChecks } from '../checks/guard';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
+import type { Delivery } from './delivery';
 import { currentTaskId } from './job-transfer';
 import type { OnFail, OnPass, UploadOptions } from './processor';
 
@@ -130,14 +131,14 @@ export class SabloMaxProcessManager extends BaseProcessManager<SabloMaxDevice> {
   ): ReturnType<typeof uploadChecks.runSoft>;
   uploadGCode(first?: OnPass<Promise<boolean>> | UploadOptions, onFail?: OnFail, options?: UploadOptions) {
     const { ext } = this;
-    const upload = (job?: UploadOptions) => this.uploadJob(job);
+    const begin = ext.processor.jobs.announce();
+    const upload = (job?: UploadOptions) => this.uploadJob(begin(), job);
     if (typeof first !== 'function') return uploadChecks.run(ext, upload, first);
     return uploadChecks.runSoft(ext, upload, first, onFail!, options);
   }
 
-  private uploadJob(options: UploadOptions = {}): Promise<boolean> {
+  private uploadJob(delivery: Delivery, options: UploadOptions = {}): Promise<boolean> {
     const { processor } = this.ext;
-    const delivery = processor.beginUpload();
     return this.runCommand('uploadGCode', async () => {
       try {
         await this.beginTask();

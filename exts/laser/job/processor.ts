@@ -1,4 +1,5 @@
 import { EstimatedTimeId } from '@/ext-framework/contract/algorithm';
+import { Attempts } from '@/ext-framework/processing/upload-attempt';
 import { GcodeFileLayout } from '@/gcode/job/file-layout';
 import { prepareExclusively } from '@/gcode/job/preparation-queue';
 import { genReliefData, type SliceTools } from '@/gcode/series/lr/relief-slicer';
@@ -39,7 +40,7 @@ const MODELS_WITH_FRAME_BUTTON = ['SabloMax', 'LR330', 'LR380'];
 /** The machine's side of a job. */
 export class SabloMaxProcessor extends FrameProcessor {
   readonly programs: OwnPrograms;
-  private job?: Delivery;
+  readonly jobs = new Attempts((previous?: Delivery) => new Delivery(previous));
 
   constructor(ext: SabloMaxDevice) {
     super(ext);
@@ -47,18 +48,16 @@ export class SabloMaxProcessor extends FrameProcessor {
   }
 
   uploadGCode(onPass: OnPass<Promise<true>>, onFail: OnFail, options?: UploadOptions) {
-    const upload = (job?: UploadOptions) => this.uploadGCodeCore(job);
+    const begin = this.jobs.announce();
+    const upload = (job?: UploadOptions) => this.uploadGCodeCore({ ...job, delivery: begin() });
     return uploadChecks.runSoft(this.ext, upload, onPass, onFail, options);
   }
 
-  /** Takes the place of the upload before it. */
-  beginUpload(): Delivery {
-    this.job = new Delivery(this.job);
-    return this.job;
-  }
-
   /** Fails with false when the transfer fails or the user cancels it. */
-  async uploadGCodeCore({ delivery = this.beginUpload(), ...options }: UploadOptions = {}): Promise<true> {
+  async uploadGCodeCore({
+    delivery = this.jobs.announce()(),
+    ...options
+  }: UploadOptions = {}): Promise<true> {
     const { ext, logger } = this;
     const { hasTaskId = true, previewPath } = options;
     await this.beforeUploadGcode();
@@ -96,16 +95,14 @@ export class SabloMaxProcessor extends FrameProcessor {
 
   /** Once the machine may have the job, it has to be stopped too. */
   async cancelUploadGCode(): Promise<void> {
-    const { job } = this;
-    job?.cancel();
-    if (!job?.outcome) return;
-    await this.ext.apis!.cancelPrint!();
-    await job.openOutcome;
+    const job = this.jobs.cancel();
+    if (job?.isOrdered) await this.ext.apis!.cancelPrint!();
+    await job?.openOutcome;
   }
 
   /** The job of the last upload is over: a later cancel of the upload must not stop another one. */
   forgetUpload(): void {
-    this.job = undefined;
+    this.jobs.forget();
   }
 
   // The run.
@@ -133,18 +130,17 @@ export class SabloMaxProcessor extends FrameProcessor {
     return this.ext.pauseProcessingCore();
   }
 
-  /** What is on its way to the machine does not start any more, whatever becomes of the machine. */
-  withdraw(): void {
-    this.job?.cancel();
-    this.frame?.cancel();
+  /** Nothing starts any more, however far it has come. Answers what was on its way to the machine. */
+  withdraw(): (Delivery | undefined)[] {
+    this.ext.processing.withdraw();
+    return [this.jobs.cancel(), this.frames.cancel()];
   }
 
   /** Ends whatever the machine does or is about to do. */
   async cancelProcessingCore(): Promise<void> {
-    this.withdraw();
+    const cancelled = this.withdraw();
     await this.ext.apis!.cancelPrint!();
-    await this.job?.openOutcome;
-    await this.frame?.openOutcome;
+    for (const delivery of cancelled) await delivery?.openOutcome;
   }
 
   /** Seconds, -1 without an estimate. By default that of the machine's own program. */
@@ -197,8 +193,7 @@ export class SabloMaxProcessor extends FrameProcessor {
 
   /** The machine has one job at a time: framing ends before one is sent. */
   private async endFraming(): Promise<void> {
-    this.frame?.cancel();
-    await this.frame?.openOutcome;
+    await this.frames.cancel()?.openOutcome;
     await this.stopWalkBorderInProcess();
   }
 }

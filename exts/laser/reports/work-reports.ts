@@ -9,6 +9,7 @@ const ENDS = ['WORK_FINISHED', 'WORK_STOPED', 'WORK_FAILED'];
 
 /** Whatever follows the state sees the new one and whether it is a job at the same time. */
 function setStatus(ext: SabloMaxDevice, currentStatus: MachineState): void {
+  ext.statusReports++;
   ext.deviceInfo = { currentStatus };
   ext.deviceInfo = { isInProcessing: ext.isInProcessing };
 }

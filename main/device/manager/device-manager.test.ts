@@ -140,6 +140,17 @@ test('an extension speaks the protocol of the road that carries its machine', as
   expect([manager.connected.value, manager.hasConnected.value]).toEqual([true, true]);
 });
 
+test('a machine that goes on through the cloud alone is asked what it is at', async () => {
+  const machines = twoMachines();
+  const { tap, takeLog, setCloud, wait } = await createWorld(machines);
+  setCloud(true);
+  await tap();
+  takeLog();
+  machines[A]!.unplug();
+  await wait(1000);
+  expect(takeLog()).toEqual(['SNA read anew']);
+});
+
 test('a machine that was off when it was picked is started by the protocol that it turns out to speak', async () => {
   const machines = twoMachines();
   const { tap, takeLog, wait } = await createWorld(machines);

@@ -145,9 +145,20 @@ export class ExtSession {
   private onLocalLost({ code }: CloseRecord): void {
     const { ext, connector, owner } = this;
     if (!this.isServing || code === APP_CLOSE_CODE || !connector.isConnected) return;
+    // With another protocol it starts anew.
+    if (ext.useNewProtocol === connector.isNewProtocol) void this.readAnew();
     if (!owner.isCurrent(ext)) return;
     logger.log('[WS 掉线] 设备整体仍在线，触发自动重连', { instanceId: ext.instanceId });
     owner.reconnect(ext);
+  }
+
+  /** While the lost channel still passed for alive, the device's reports through the cloud did not count. */
+  private async readAnew(): Promise<void> {
+    try {
+      await this.ext.initDeviceInfo();
+    } catch (error) {
+      logger.error('the device does not tell its state', failureText(error));
+    }
   }
 
   private onStatusChange(local: boolean, cloud: boolean): void {

@@ -90,6 +90,9 @@ class FakeExt extends EventEmitter<ExtEventArgs> {
     this.device = link;
     await this.world.readDevice();
   }
+  async initDeviceInfo(): Promise<void> {
+    this.note('read anew');
+  }
   async onConnected(): Promise<void> {
     if (this.connected) return;
     this.connected = true;
