@@ -150,6 +150,16 @@ describe('a job of this app', () => {
     expect(manager.getProcessingState().elapsedTimeMs).toBe(610_000);
   });
 
+  it('is found too when the machine tells its state only after it has connected', async () => {
+    await createMachine().upload();
+    const { manager, report } = createMachine();
+    expect(await manager.resumeLocalTask('A1')).toBeUndefined();
+    report('START_PROCESS');
+    await vi.waitFor(() =>
+      expect(manager.getProcessingState()).toMatchObject({ isLocalTask: true, taskId: 'T1' }),
+    );
+  });
+
   it('keeps its time over a lost connection', async () => {
     const { ext, manager, report, upload } = createMachine();
     await upload();
