@@ -103,7 +103,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     this.stepName.value = 'UPLOAD';
     this.triggerMonitoring = true;
     const isSent = await transfer();
-    if (upload.isCancelled) await this.withdrawJob(upload);
+    if (upload.isCancelled) await this.endOnMachine(upload);
     if (isSent === false) throw new Error('replaced by a newer upload');
     if (!this.triggerMonitoring) this.followNewJob();
 
@@ -126,7 +126,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
   }
 
   /** The cancel came too late for the transfer: the machine has the job and may start it. */
-  private async withdrawJob(upload: UploadAttempt): Promise<never> {
+  private async endOnMachine(upload: UploadAttempt): Promise<never> {
     if (upload.isNewest) await this.cancelProcess();
     throw upload.signal.reason;
   }
@@ -152,7 +152,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
   async cancelUploadGCode(): Promise<void> {
     const { ext } = this;
     this.isCancelUpload = true;
-    this.uploads.cancel();
+    this.withdrawJob();
     if (isProcessingState(ext)) {
       await this.cancelProcess();
       this.updateStepName('PREVIEW');
@@ -177,7 +177,12 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
 
   /** What is still being prepared or checked does not start any more. */
   withdraw(): void {
+    this.withdrawJob();
+  }
+
+  private withdrawJob(): void {
     this.uploads.cancel();
+    this.ext.emit('ORDERS_WITHDRAWN', 'job');
   }
 
   /**

@@ -53,6 +53,7 @@ export class WalkBorderAbility {
   /** What is still being prepared does not start any more. */
   withdraw(): void {
     this.stops++;
+    this.ext.emit('ORDERS_WITHDRAWN', 'frame');
   }
 
   /** The dialog closes once the machine has stopped, also when that takes longer than the call waits. */

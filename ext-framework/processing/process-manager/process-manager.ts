@@ -41,13 +41,17 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   // What a model fills.
 
   async doPauseProcess(): Promise<unknown> {
-    return this.logger.log('doPauseProcess not implemented, skip');
+    return this.refuse('doPauseProcess');
   }
   async doContinueProcess(): Promise<unknown> {
     return this.logger.log('doContinueProcess not implemented, skip');
   }
   async doCancelProcess(_taskId?: string): Promise<unknown> {
-    return this.logger.log('doCancelProcess not implemented, skip');
+    return this.refuse('doCancelProcess');
+  }
+  /** A command that nobody carries out must not pass for done. */
+  private refuse(command: string): never {
+    throw new Error(`${command}: the machine brings no such command`);
   }
   /** Seconds. */
   async doEstimatedTime(_gcodePath?: string): Promise<number> {

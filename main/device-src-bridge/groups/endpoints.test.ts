@@ -40,6 +40,7 @@ function able(members: object = {}, result?: unknown): object {
 }
 
 function load(current?: object, ...others: object[]): void {
+  if (current && !('on' in current)) Object.assign(current, { on: () => current });
   access.setExtGetter(() => current as Ext | undefined);
   access.setExtsGetter(() => [current, ...others].filter(Boolean) as Ext[]);
 }

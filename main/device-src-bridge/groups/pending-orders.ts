@@ -2,6 +2,7 @@ import type { Ext } from '@/ext-framework/contract/ext';
 
 type Order = 'frame' | 'job';
 
+const followed = new WeakSet<Ext>();
 const pending: Record<Order, WeakMap<Ext, AbortController>> = { frame: new WeakMap(), job: new WeakMap() };
 
 /**
@@ -9,6 +10,11 @@ const pending: Record<Order, WeakMap<Ext, AbortController>> = { frame: new WeakM
  * cancelled meanwhile must not start, and its machine does not know of it yet.
  */
 export function untilCancelled(ext: Ext, order: Order): AbortSignal {
+  if (!followed.has(ext)) {
+    followed.add(ext);
+    // The user may cancel on a page of the extension as well.
+    ext.on('ORDERS_WITHDRAWN', (withdrawn) => cancelPending(ext, withdrawn));
+  }
   const controller = pending[order].get(ext) ?? new AbortController();
   pending[order].set(ext, controller);
   return controller.signal;

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { EventEmitter } from '@/common/events';
 import { KwsProcessingService, type ProcessingServiceParts } from './kws-processing-service';
 
 type UploadGCode = (
@@ -16,10 +17,11 @@ const processing = {
   startWalkBorder: vi.fn(),
   stopWalkBorder: vi.fn(),
 };
-const ext: Record<string, unknown> = {
+const ext = Object.assign(new EventEmitter(), {
   processing,
+  getAccessoriesGcode: undefined as unknown,
   resolveCheckCode: (key: string) => (key === 'isWorking' ? 'COMMON_BUSY' : undefined),
-};
+});
 const generateGcodeByVyx = vi.fn(async () => ({ code: 0, border: 'task/border.txt' }));
 
 const device = {
@@ -97,6 +99,19 @@ test.each([
   expect(processing[start]).not.toHaveBeenCalled();
   expect(processing[cancel]).toHaveBeenCalledOnce();
 });
+
+test.each([
+  ['walkBorder', 'frame', 'startWalkBorder'],
+  ['uploadGcode', 'job', 'uploadGCode'],
+] as const)(
+  '%s does not start either when a page of the extension cancels the %s',
+  async (order, kind, start) => {
+    const ordered = service[order]('/app/a.vyx');
+    ext.emit('ORDERS_WITHDRAWN', kind);
+    await expect(ordered).rejects.toThrow('was cancelled');
+    expect(processing[start]).not.toHaveBeenCalled();
+  },
+);
 
 test('a cancel that the upload has overtaken reaches the machine again', async () => {
   processing.uploadGCode.mockImplementation(async (_, onDone) => {
