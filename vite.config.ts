@@ -15,15 +15,23 @@ const BUNDLED_AHEAD = [
   '@noble/hashes/legacy.js',
   '@noble/hashes/sha2.js',
   '@vueuse/core',
+  'dxf',
+  'dxf-parser',
   'eventemitter3',
+  'jsbarcode',
+  'lcms-wasm',
   'lottie-web/build/player/lottie_light',
   'mqtt',
+  'opentype.js/dist/opentype.mjs',
   'pathkit-wasm',
   'pinia',
   'pixi.js',
+  'pixi.js/events',
   'potrace-js/src/index.js',
+  'potrace-js/src/processPath.js',
   'svgpath',
   'tess2',
+  'uqr',
   'vue',
   'vue-i18n',
   'vue-router',
@@ -37,6 +45,7 @@ const PAGES: Record<string, string[]> = {
     'recaptcha/alibaba/index.html',
     'recaptcha/google/index.html',
   ],
+  'planner-admin': ['tools/planner-admin/index.html'],
 };
 
 /** A view model finds the handler of an event by the name of its class: no two may be shortened to one. */
@@ -75,7 +84,12 @@ function buildOptions(mode: string): UserConfig['build'] {
       lib: { entry: 'scripts/vendor-vue.ts', formats: ['es'], fileName: () => 'vue.js' },
     };
   }
-  if (mode === 'ui') return library('ui/index.ts', 'dist/ui', ['vue']);
+  if (mode === 'ui') {
+    const kit = library('ui/index.ts', 'dist/ui', ['vue']);
+    // What loads later shares much with what loads at start: left alone, each shared module is a file.
+    const codeSplitting = { groups: [{ name: 'kit', tags: ['$initial' as const] }] };
+    return { ...kit, rolldownOptions: { external: ['vue'], output: { minify, codeSplitting } } };
+  }
   if (mode.startsWith('exts/')) return library(`${mode}/index.ts`, `dist/${mode}`, Object.keys(SHARED));
   if (mode in PAGES) return { outDir: 'dist', emptyOutDir: false, rolldownOptions: { input: PAGES[mode] } };
   return {

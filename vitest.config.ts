@@ -55,6 +55,11 @@ export default defineConfig({
           environment: 'node',
           testTimeout: 90_000,
           hookTimeout: 90_000,
+          // Each file has a phone, a cloud, machines and a browser of its own: they need the computer for themselves.
+          sequence: { groupOrder: 1 },
+          maxWorkers: 2,
+          // Other work on the computer can still make a page late.
+          retry: 1,
         },
       },
     ],

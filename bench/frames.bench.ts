@@ -1,6 +1,6 @@
 import { crc16 } from '@/common/crc16';
-import { buildFrame } from '@/main/device/frame/frame';
-import { FrameBuffer, splitFrames } from '@/main/device/frame/frame-buffer';
+import { buildFrame } from '@/main/device/wire/frame';
+import { FrameBuffer, splitFrames } from '@/main/device/wire/frame-buffer';
 import type { Bench } from './measure';
 
 const FRAMES = 10_000;

@@ -1,3 +1,8 @@
+/** What a way answers when something else than its whole duration counts. */
+export interface Measured {
+  ms: number;
+}
+
 /** The two ways of doing the same work: bare, and through the system. */
 export interface Contest {
   baseline(): unknown;
@@ -12,6 +17,8 @@ export interface Bench {
   title: string;
   /** How many times as long as the baseline the subject may take. */
   limit: number;
+  /** Fewer for what takes seconds. */
+  rounds?: number;
   prepare(): Contest | Promise<Contest>;
 }
 
@@ -33,16 +40,16 @@ export interface Result {
 
 const ROUNDS = 7;
 
-export async function measure({ title, limit, prepare }: Bench): Promise<Result> {
+export async function measure({ title, limit, rounds = ROUNDS, prepare }: Bench): Promise<Result> {
   const { baseline, subject, end } = await prepare();
   const time = async (work: () => unknown) => {
     const started = performance.now();
-    await work();
-    return performance.now() - started;
+    const answer = (await work()) as Partial<Measured> | undefined;
+    return answer?.ms ?? performance.now() - started;
   };
   const best = { baseline: Number.POSITIVE_INFINITY, subject: Number.POSITIVE_INFINITY };
   // In turns, so that both see the same load; the fastest round is the one that nothing else disturbed.
-  for (let round = 0; round < ROUNDS; round++) {
+  for (let round = 0; round < rounds; round++) {
     best.baseline = Math.min(best.baseline, await time(baseline));
     best.subject = Math.min(best.subject, await time(subject));
   }

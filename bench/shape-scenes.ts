@@ -1,4 +1,11 @@
-import { autoDetectRenderer, Container, Graphics, GraphicsPath, type Renderer } from 'pixi.js';
+import {
+  autoDetectRenderer,
+  Container,
+  Graphics,
+  GraphicsPath,
+  type Renderer,
+  type WebGLRenderer,
+} from 'pixi.js';
 import { createDisplayFn } from '@/canvas/displays/all-displays';
 import type { Point } from '@/canvas/geometry/types';
 
@@ -43,6 +50,19 @@ export function createRenderer(): Promise<Renderer> {
   return autoDetectRenderer({ width: 400, height: 400, preference: 'webgl', bezierSmoothness: 0.98 });
 }
 
+/** Where the processor does a graphics card's work, its backlog would count as script time of whoever comes next. */
+export function skipDrawing(renderer: Renderer): void {
+  const { gl } = renderer as WebGLRenderer;
+  const nothing = () => {};
+  Object.assign(gl, {
+    clear: nothing,
+    drawElements: nothing,
+    drawArrays: nothing,
+    drawElementsInstanced: nothing,
+    drawArraysInstanced: nothing,
+  });
+}
+
 /** What a page would write that only draws the paths. */
 export function bareShapes(texts: string[]): Container {
   const world = new Container({ isRenderGroup: true });
@@ -56,12 +76,11 @@ export function bareShapes(texts: string[]): Container {
   return world;
 }
 
-/** The same as displays, from records as a project holds them. */
-export function displayShapes(texts: string[]): Container {
-  const world = new Container({ isRenderGroup: true });
-  for (const [index, dPath] of texts.entries()) {
+/** The same as records, as a project holds them. */
+export function shapeRecords(texts: string[]) {
+  return texts.map((dPath, index) => {
     const layerColor = `#${colorOf(index).toString(16).padStart(6, '0')}`;
-    const record = {
+    return {
       id: `shape-${index}`,
       groupTag: `group-${index}`,
       type: 'PATH',
@@ -92,7 +111,10 @@ export function displayShapes(texts: string[]): Container {
         alignment: 0.5,
       },
     };
-    world.addChild(createDisplayFn(record.type, record)!);
-  }
-  return world;
+  });
+}
+
+export function displayShapes(texts: string[]): Container {
+  const displays = shapeRecords(texts).map((record) => createDisplayFn(record.type, record)!);
+  return new Container({ isRenderGroup: true, children: displays });
 }

@@ -1,7 +1,7 @@
 import type { Ext } from '@/ext-framework/contract/ext';
 import { initBridgeRpc } from '@/main/device-src-bridge/core/bridge-rpc';
-import { setExtGetter, setExtService } from '@/main/shell/bridge-support/device-access';
-import type { ExtService } from '@/main/shell/bridge-support/page-services';
+import { setExtGetter, setExtService } from '@/main/device-src-bridge/core/device-access';
+import type { ExtService } from '@/main/device-src-bridge/core/page-services';
 import type { Bench } from './measure';
 
 const ROUNDS = 10_000;

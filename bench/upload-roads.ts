@@ -8,7 +8,7 @@ import { WebSocketServer } from 'ws';
 import { signKey } from '@/sim/cloud/sign-key';
 import { makeCertificate } from '@/sim/machines/certificate';
 import { shortenedTimes } from '@/sim/machines/job';
-import { machineModels } from '@/sim/machines/models';
+import { simulatedModels } from '@/sim/machines/models';
 import { SimulatedMachine } from '@/sim/machines/simulated-machine';
 import { openBlankPage } from './in-browser';
 import type { Contest } from './measure';
@@ -25,7 +25,7 @@ declare global {
 }
 
 async function startMachine(dataFolder: string): Promise<SimulatedMachine> {
-  const machine = new SimulatedMachine(machineModels[0]!, {
+  const machine = new SimulatedMachine(simulatedModels[0]!, {
     address: ADDRESS,
     usbAddress: CABLE_ADDRESS,
     dataFolder,

@@ -1,6 +1,8 @@
 import { describe, expect, it, vi } from 'vitest';
 import { crc16 } from './crc16';
+import { failureText } from './failure-text';
 import { isSafePathPart, uuid } from './ids';
+import { pageState } from './page-state';
 import { AsyncQueue } from './queue';
 import { backoff, createRestartableTimeout, singleFlight, sleep, withTimeout } from './timing';
 import { compareVersion } from './versions';
@@ -86,4 +88,21 @@ it('computes CRC-16/ARC', () => {
 it('makes ids and refuses path tricks', () => {
   expect(uuid()).toMatch(/^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/);
   expect(['T1-2', '', '../x', 'a/b', 'a\\b'].map(isSafePathPart)).toEqual([true, true, false, false, false]);
+});
+
+it.each([
+  [new Error('lid is open'), 'lid is open'],
+  [{ code: 7, message: 'busy' }, 'busy'],
+  [{ code: 7, token: 'secret' }, '{"code":7,"token":"***"}'],
+  ['busy', 'busy'],
+  [undefined, 'undefined'],
+])('the failure %o says %s', (failure, text) => {
+  expect(failureText(failure)).toBe(text);
+});
+
+it('is one state for all copies of a module in the page', async () => {
+  const copy = './page-state?copy';
+  const other = await import(copy);
+  const mine = pageState('test', () => ['mine']);
+  expect(other.pageState('test', () => ['theirs'])).toBe(mine);
 });

@@ -24,6 +24,11 @@ export function isSameData(one: unknown, other: unknown): boolean {
   );
 }
 
+/** What a record has under a name from outside: "constructor" and the like lead to what all objects share. */
+export function ownValue<T>(record: { readonly [name: string]: T }, name: string): T | undefined {
+  return Object.hasOwn(record, name) ? record[name] : undefined;
+}
+
 /** The members of a record that the list names. */
 export function pickFields(record: PlainRecord, keys: readonly string[]): PlainRecord {
   return Object.fromEntries(

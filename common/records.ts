@@ -7,6 +7,11 @@ export function isRecord(value: unknown): value is PlainRecord {
   return prototype === Object.prototype || prototype === null;
 }
 
+/** For names from outside, which may also be those of an object's own methods. */
+export function ownEntry<T>(record: Readonly<Record<string, T>> | undefined, name: string): T | undefined {
+  return record && Object.hasOwn(record, name) ? record[name] : undefined;
+}
+
 /** A new record in which the later ones win, member record by member record; what is not a record is skipped. */
 export function mergeRecords(...records: unknown[]): PlainRecord {
   const merged: PlainRecord = {};

@@ -11,7 +11,7 @@ it('is whole with a record alone', async () => {
   expect(ext.resolveCheckCode('elementCount')).toBeUndefined();
   expect(ext.isScreenPrintLayerProcess).toBe(false);
   expect(ext.queryProcessingRightSideBarCom('IDLE')).toBeUndefined();
-  expect(await ext.checkFirmwareHasUpdate()).toBeUndefined();
+  expect(await ext.checkFirmwareHasUpdate()).toBeNull();
   await ext.parts.checks.run(ext, ['forceUpdate']);
 });
 

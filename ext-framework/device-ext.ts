@@ -1,4 +1,5 @@
 import type { ExtDefinition } from './contract/definition';
+import type { DeviceInfo } from './contract/device-info';
 import type { Platform } from './contract/platform';
 import { DeviceExtBase } from './core/base/device-ext-base';
 import type { ExtContexts } from './core/base/ext-context-base';
@@ -7,8 +8,11 @@ import type { MessageCatalogue } from './messages/catalogue';
 import { sharedMessages } from './messages/shared-messages';
 import { standardParts } from './standard-parts';
 
-/** What every model's `Ext` derives from: it needs the model's record, and takes parts of the model's own. */
-export class DeviceExt extends DeviceExtBase {
+/**
+ * What every model's `Ext` derives from: it needs the model's record, and takes parts of the model's own. `Info` is
+ * what is known of the machines of its line.
+ */
+export class DeviceExt<Info extends DeviceInfo = DeviceInfo> extends DeviceExtBase<Info> {
   override lang: MessageCatalogue = sharedMessages;
 
   constructor(

@@ -1,15 +1,17 @@
-import { Accessories } from './core/accessories/accessories';
+import { Accessories } from './accessories/accessories';
 import { WifiConfig } from './core/ap-wifi/wifi-config';
 import type { ExtParts } from './core/base/parts';
 import { actionChecks } from './core/checks/action-checks';
 import { allFeatureSupports } from './core/checks/feature-gates';
 import { DeviceErrorManager } from './core/errors/device-error-manager';
 import { photoTransferAction } from './core/errors/photo-transfer';
+import { FirmwareService } from './firmware/firmware-service';
 import { ProcessController } from './processing/controller/process-controller';
 import type { ProcessingExt } from './processing/controller/processing-ext';
 import { BatchTemplates } from './processing/job/batch-templates';
 import { GcodeBuilder } from './processing/job/gcode-builder';
 import { JobTasks } from './processing/job/job-tasks';
+import { OwnPrograms } from './processing/job/own-programs';
 import { SegmentedProcess } from './processing/job/segmented-process';
 import { extUi } from './widgets/ext-ui';
 
@@ -26,10 +28,12 @@ export const standardParts: ExtParts = {
   // The model brings the requests to its machine.
   processing: (ext) => new ProcessController(ext as ProcessingExt),
   segmentedProcess: (ext) => new SegmentedProcess(ext),
+  firmware: (ext) => new FirmwareService(ext),
   wifiConfig: () => new WifiConfig(),
   gcodeBuilder: (ext) => new GcodeBuilder(ext),
   accessoryControl: (ext) => new Accessories(ext),
   tasks: (ext) => new JobTasks(ext),
+  programs: (ext) => new OwnPrograms(ext),
   batchTemplates(ext) {
     const { batchTemplateService } = ext.appContext;
     return batchTemplateService && new BatchTemplates(ext, batchTemplateService);

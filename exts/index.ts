@@ -1,84 +1,46 @@
-import type { ExtConfig } from '@/ext-framework/contract/ext-config';
+import type { MachineModel } from '@/ext-framework/contract/machine-model';
+import { cm420 } from './CM420/model';
+import { ew550 } from './EW550/model';
+import { fennowMax } from './FennowMax/model';
+import { lr310 } from './LR310/model';
+import { lr330 } from './LR330/model';
+import { lr350 } from './LR350/model';
+import { lr360 } from './LR360/model';
+import { lr380 } from './LR380/model';
+import { lr390 } from './LR390/model';
+import { lr390Class4 } from './LR390-CLASS-4/model';
+import { pv210 } from './PV210/model';
+import { pv220 } from './PV220/model';
+import { pv230 } from './PV230/model';
+import { sabloMax } from './SabloMax/model';
+
+/** The same machine under the code that the cloud gives it. */
+const lr390Class1: MachineModel = {
+  name: 'LR390',
+  extId: 'LR390-CLASS-1',
+  versionId: '59',
+  workspaceId: 'vyx-ext-lr390',
+  tagName: 'Tarvo Max UV',
+  alias: ['LR390'],
+};
 
 /** Every extension there is. An id selects the first entry that bears it, as `extId` or as alias. */
-const extensionData: ExtConfig[] = [
-  {
-    name: 'Orvel Sablo Max',
-    extId: 'SabloMax',
-    versionId: '52',
-    workspaceId: 'vyx-ext-sablo-max',
-    tagName: 'Sablo Max',
-    alias: ['LR320'],
-  },
-  {
-    name: 'Orvel Sablo Max Safe',
-    extId: 'LR330',
-    versionId: '53',
-    workspaceId: 'vyx-ext-lr330',
-    tagName: 'Sablo Max',
-  },
-  {
-    name: 'LR360',
-    extId: 'LR360',
-    versionId: '56',
-    workspaceId: 'vyx-ext-lr360',
-    tagName: 'Tarvo',
-    alias: ['LR360'],
-  },
-  { name: 'LR380', extId: 'LR380', versionId: '58', workspaceId: 'vyx-ext-lr380', tagName: 'Quintel' },
-  {
-    name: 'LR390',
-    extId: 'LR390',
-    versionId: '59',
-    workspaceId: 'vyx-ext-lr390',
-    tagName: 'Tarvo Max UV',
-    alias: ['LR390'],
-  },
-  {
-    name: 'LR390',
-    extId: 'LR390-CLASS-1',
-    versionId: '59',
-    workspaceId: 'vyx-ext-lr390',
-    tagName: 'Tarvo Max UV',
-    alias: ['LR390'],
-  },
-  {
-    name: 'LR390',
-    extId: 'LR390-CLASS-4',
-    versionId: '130',
-    workspaceId: 'vyx-ext-lr390-class4',
-    tagName: 'Tarvo Max UV',
-    alias: ['LR390'],
-  },
-  { name: 'PV210', extId: 'PV210', versionId: '100', workspaceId: 'vyx-ext-pv210', tagName: 'Velmora' },
-  { name: 'PV230', extId: 'PV230', versionId: '102', workspaceId: 'vyx-ext-pv230', tagName: 'PV230' },
-  { name: 'PV220', extId: 'PV220', versionId: '101', workspaceId: 'vyx-ext-pv220', tagName: 'PV220' },
-  { name: 'EW550', extId: 'EW550', versionId: '101', workspaceId: 'vyx-ext-ew550', tagName: 'EW550' },
-  {
-    name: 'Fennow Max',
-    extId: 'FennowMax',
-    versionId: '103',
-    workspaceId: 'vyx-ext-fennow-mini',
-    tagName: 'Fennow Max',
-    alias: ['HN690'],
-  },
-  { name: 'Gavro', extId: 'CM420', versionId: '141', workspaceId: 'vyx-ext-cm420', tagName: 'Gavro' },
-  {
-    name: 'Orvel Sablo',
-    extId: 'LR310',
-    versionId: '51',
-    workspaceId: 'vyx-ext-lr310',
-    tagName: 'Sablo',
-    alias: ['Sablo', 'QB7'],
-  },
-  {
-    name: 'Orvel Sablo Mini',
-    extId: 'LR350',
-    versionId: '55',
-    workspaceId: 'vyx-ext-lr350',
-    tagName: 'Sablo Mini',
-    alias: ['Sablo Mini'],
-  },
+const machineModels: MachineModel[] = [
+  sabloMax,
+  lr330,
+  lr360,
+  lr380,
+  lr390,
+  lr390Class1,
+  lr390Class4,
+  pv210,
+  pv230,
+  pv220,
+  ew550,
+  fennowMax,
+  cm420,
+  lr310,
+  lr350,
 ];
 
-export default extensionData;
+export default machineModels;

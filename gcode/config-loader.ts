@@ -1,16 +1,38 @@
 import type { DeviceGcodeConfig } from './device-config';
 import { DEVICE_SERIES, type GcodeSeries } from './device-type';
+import { config as brisel } from './devices/brisel-series/brisel/config';
+import { config as calder } from './devices/calder-series/calder/config';
+import { config as calderPro } from './devices/calder-series/calderpro/config';
+import { config as calderPro2 } from './devices/calder-series/calderpro2/config';
+import { config as fennow } from './devices/fennow-series/fennow/config';
 import { config as lrBase } from './devices/lr-series/base/config';
+import { config as lr330 } from './devices/lr-series/lr330/config';
 import { config as lr360 } from './devices/lr-series/lr360/config';
+import { config as lr380 } from './devices/lr-series/lr380/config';
 import { config as lr390 } from './devices/lr-series/lr390/config';
 import { config as lr390Class4 } from './devices/lr-series/lr390-class-4/config';
+import { config as sabloMax } from './devices/lr-series/sablomax/config';
+import { config as marrelBase } from './devices/marrel-series/base/config';
+import { config as halvik } from './devices/marrel-series/halvik/config';
+import { config as marrelS } from './devices/marrel-series/marrels/config';
 import { GeneratorLogger } from './generator-logger';
 
 const DEVICE_CONFIG_MODULES: Readonly<Partial<Record<string, DeviceGcodeConfig>>> = {
+  'devices/calder-series/calder/config/index': calder,
+  'devices/calder-series/calderpro/config/index': calderPro,
+  'devices/calder-series/calderpro2/config/index': calderPro2,
   'devices/lr-series/base/config/index': lrBase,
+  'devices/lr-series/sablomax/config/index': sabloMax,
+  'devices/lr-series/lr330/config/index': lr330,
   'devices/lr-series/lr360/config/index': lr360,
-  'devices/lr-series/lr390-class-4/config/index': lr390Class4,
+  'devices/lr-series/lr380/config/index': lr380,
   'devices/lr-series/lr390/config/index': lr390,
+  'devices/lr-series/lr390-class-4/config/index': lr390Class4,
+  'devices/fennow-series/fennow/config/index': fennow,
+  'devices/marrel-series/base/config/index': marrelBase,
+  'devices/marrel-series/halvik/config/index': halvik,
+  'devices/marrel-series/marrels/config/index': marrelS,
+  'devices/brisel-series/brisel/config/index': brisel,
 };
 
 /** The models whose folder is not their name in lower case. */

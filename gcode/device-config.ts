@@ -17,9 +17,35 @@ export interface GcodeTemplates {
   vectorTail: string;
 }
 
+/** By which light a machine shows where it will work. */
+export const PositioningLight = { RED_CROSS: 0, LOW_LIGHT: 1, RED_DOT: 2 } as const;
+
+/** What every manifest starts from. */
+export interface BuildParams {
+  delta: number;
+  neg_sign: number;
+  swap_xy: number;
+  enableRelative?: boolean;
+  /** mm/s² */
+  accel: number | AccelByPower;
+  /** The head runs beyond an element to reach its speed. */
+  overScanRequired: boolean;
+  rollerMultiple: number;
+}
+
+/** The key is the laser's power in watts. */
+export interface AccelByPower {
+  defaultValue: number;
+  list: readonly { key: number; value: number }[];
+}
+
+export interface SeriesProcessConfig extends JobProcessConfig {
+  buildParams: BuildParams;
+}
+
 /** What programs depend on, model by model; every series adds its own. The records are never changed. */
 export interface DeviceGcodeConfig {
   readonly area: ProcessingAreaTable;
-  readonly process: JobProcessConfig;
+  readonly process: SeriesProcessConfig;
   readonly templates: GcodeTemplates;
 }

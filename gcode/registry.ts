@@ -1,26 +1,26 @@
 import type { GenerateContext } from './context';
+import type { DeviceGcodeConfig } from './device-config';
 import type { GcodeDeviceType } from './device-type';
-import type { GcodeGenerator } from './generator';
+import { GcodeGenerator, type GeneratorParts } from './generator';
 import { GeneratorLogger } from './generator-logger';
 import type { GeneratorPlatform } from './job/generator-data-parser';
 
-type GeneratorClass = new (context: GenerateContext, platform: GeneratorPlatform) => GcodeGenerator;
+const generators = new Map<string, GeneratorParts>();
 
-const generators = new Map<string, GeneratorClass>();
-
-/** Which generator makes the programs of a device type. */
+/** Of what the generator of a device type is composed. */
 export const GeneratorRegistry = {
-  register(deviceType: GcodeDeviceType, generator: GeneratorClass): void {
-    generators.set(deviceType, generator);
+  /** The parts must fit the configuration that the device type loads. */
+  register<C extends DeviceGcodeConfig>(deviceType: GcodeDeviceType, parts: GeneratorParts<C>): void {
+    generators.set(deviceType, parts as unknown as GeneratorParts);
   },
 
   create(context: GenerateContext, platform: GeneratorPlatform): GcodeGenerator {
-    const Generator = generators.get(context.deviceType);
-    if (!Generator) {
+    const parts = generators.get(context.deviceType);
+    if (!parts) {
       const message = `Unsupported deviceType: ${context.deviceType}`;
       GeneratorLogger.error(message);
       throw new Error(message);
     }
-    return new Generator(context, platform);
+    return new GcodeGenerator(context, platform, parts);
   },
 };

@@ -4,9 +4,9 @@ import type { GeneratorPlatform } from './job/generator-data-parser';
 import { prepareExclusively } from './job/preparation-queue';
 import { prepareVyxContext, type VyxOptions } from './project-context';
 import { GeneratorRegistry } from './registry';
-import { registerLrGenerators } from './series/lr/generators';
+import { registerGenerators } from './series/generators';
 
-registerLrGenerators();
+registerGenerators();
 
 /** Makes machine programs from designs, one at a time. */
 export class GcodeGeneratorService {

@@ -6,7 +6,14 @@ installPackages();
 const { build } = await import('vite');
 
 const extensions = readdirSync('exts').filter((name) => existsSync(`exts/${name}/index.ts`));
-const modes = ['vue', 'ui', 'host', 'recaptcha', ...extensions.map((name) => `exts/${name}`)];
+const modes = [
+  'vue',
+  'ui',
+  'host',
+  'recaptcha',
+  'planner-admin',
+  ...extensions.map((name) => `exts/${name}`),
+];
 
 const started = performance.now();
 await rm('dist', { recursive: true, force: true });

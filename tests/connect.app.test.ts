@@ -7,6 +7,7 @@ import type { MachineSwitches } from '@/sim/machines/machine';
 import { startCloud } from './harness/cloud';
 import { startMachines } from './harness/machines';
 import { openPage } from './harness/page';
+import { passPageTime } from './harness/page-clock';
 import { startPhone } from './harness/phone';
 
 declare global {
@@ -15,14 +16,11 @@ declare global {
   var mqttClient: AccountMqttClient;
 }
 
-/** A minute of the page passes in six seconds. */
-const SPEED = 10;
-
 const phone = await startPhone();
 const cloud = await startCloud(phone.address);
 const machines = await startMachines(phone, cloud);
 const sablo = machines.list[0]!;
-const { page, errors } = await openPage(phone.address, cloud.url, { speed: SPEED });
+const { page, errors } = await openPage(phone.address, cloud.url, { speed: 10 });
 
 const card = (name: string) =>
   page.locator('article').filter({ has: page.getByRole('heading', { name, exact: true }) });
@@ -130,7 +128,7 @@ describe('what was pulled and plugged again is connected without a touch', () =>
   )('$plugs for $seconds s', async ({ plugs, seconds }) => {
     const all = (isIn: boolean) => turn(Object.fromEntries(plugs.map((plug) => [plug, isIn])));
     await all(false);
-    await sleep((seconds * 1000) / SPEED);
+    await passPageTime(page, seconds * 1000);
     if (seconds > 1) expect(await connection()).not.toEqual(WHOLE);
     await all(true);
     await expect.poll(connection).toEqual(WHOLE);
@@ -163,6 +161,23 @@ test('a dead machine shows offline at the third missed answer', async () => {
   }, dead.address);
   dead.setSwitches({ lan: false });
   await expect.poll(() => page.evaluate(() => shownAtMisses.slice(0, 3))).toEqual([true, true, false]);
+});
+
+test('the machine of a user whose phone signs in somebody else is let go', async () => {
+  await connectSablo();
+  const { tokens, users } = cloud.state;
+  const { token } = phone.login;
+  phone.login.token = cloud.state.signIn(users[1]!);
+  tokens.delete(token);
+  // The list is no longer the last user's, nor is the laser.
+  await card('Sablo Max').waitFor({ state: 'detached' });
+  await expect.poll(connection).toMatchObject({ connected: false });
+  await vi.waitFor(() => expect(sablo.connections).toBe(0));
+
+  tokens.set(token, users[0]!);
+  tokens.delete(phone.login.token);
+  phone.login.token = token;
+  await card('Sablo Max').waitFor();
 });
 
 test('fifty plug cycles leave no more behind than one', async () => {

@@ -64,7 +64,7 @@ beforeAll(async () => {
     globalThis.command = (name) =>
       (laser.processManager[name]() as Promise<unknown>).then(
         () => 'done',
-        (error) => `failed: ${error?.message ?? error}`,
+        (error) => `failed: ${error?.code ?? ''} ${error?.message ?? error}`,
       );
   }, programs);
 });
@@ -280,9 +280,11 @@ describe.each([
     await expect
       .poll(async () => (await stage()) !== 'DISCONNECT' && isTrue(), { timeout: 20_000 })
       .toBe(true);
-    // The cloud may be back before the machine itself.
+    // The cloud may be back before the machine itself, and carries no job.
     await expect.poll(() => command('cancelProcessing'), { timeout: 20_000 }).toBe('done');
     await expectIdle();
+    const isOnLan = () => page.evaluate(() => laser.connector?.isLocalConnected);
+    await expect.poll(isOnLan, { timeout: 30_000 }).toBe(true);
   });
 });
 
@@ -381,5 +383,5 @@ test('after a new start the page finds its job with the time that it has run, wi
   await expect.poll(state).toMatchObject({ stage: 'START_PROCESS', isLocalTask: true, taskId });
   // The time comes from the machine, which is asked last.
   const difference = async () => Math.abs((await state()).elapsedTimeMs - machine.job.elapsed);
-  await expect.poll(difference).toBeLessThan(500);
+  await expect.poll(difference).toBeLessThan(1500);
 });

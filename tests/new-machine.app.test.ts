@@ -25,6 +25,12 @@ const row = ({ name }: { name: string }) =>
 const connectedSerial = () =>
   page.evaluate(() => QO.deviceManager.connected.value && QO.deviceManager.deviceInfo.value.snCode);
 
+/** The settings of a connected machine open, unless its connection took longer than the list waits. */
+async function returnToList(): Promise<void> {
+  const opened = page.waitForURL(/deviceSetting/, { timeout: 5000 }).then(() => true);
+  if (await opened.catch(() => false)) await button('Back').click();
+}
+
 async function enterPassword(password: string): Promise<void> {
   await page.getByPlaceholder('Password').fill(password);
   await button('Connect').click();
@@ -58,6 +64,7 @@ test('a new machine is found, given the Wi-Fi, bound, listed and connected', asy
 
   await row(tarvo).click();
   await expect.poll(connectedSerial).toBe(tarvo.model.sn);
+  await returnToList();
 });
 
 test('so is one with older firmware, which asks for its button', async () => {
@@ -72,6 +79,7 @@ test('so is one with older firmware, which asks for its button', async () => {
   await expect.poll(() => olderTarvo.admission.isWaitingForButton).toBe(true);
   olderTarvo.pressButton();
   await expect.poll(connectedSerial).toBe(olderTarvo.model.sn);
+  await returnToList();
 });
 
 test('the native screens unbind a machine and set it up again', async () => {

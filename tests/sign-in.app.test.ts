@@ -77,6 +77,8 @@ test('a sign-in of another web view counts at once', async () => {
 });
 
 test('an expired login is reported to the phone once', async () => {
+  // The device layer, which comes after the first page, leaves the login to the phone.
+  await page.waitForFunction(() => 'KWS' in globalThis);
   cloud.state.switches.loginsExpired = true;
   phone.notices.length = 0;
   // As a text: the test runner would rewrite the import.

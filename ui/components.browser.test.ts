@@ -74,6 +74,26 @@ test('the top bar centres its title on the whole bar; a disabled side is silent'
   page.unmount();
 });
 
+test('the labels of a gear keep within it and clear of each other', async () => {
+  const range = ['very slow', 'rather slow indeed', 'as fast as it can go'].map((label, id) => ({
+    id,
+    label,
+  }));
+  const page = mountForTest(Gear, { range, modelValue: 0 });
+  page.container.style.width = '15rem';
+  await vi.waitFor(() => {
+    const gear = page.find('.ovd-gear-wrapper')!.getBoundingClientRect();
+    const labels = [...page.container.querySelectorAll('.ovd-gear__separate-text')];
+    const edges = labels.flatMap((label) => {
+      const { left, right } = label.getBoundingClientRect();
+      return [left, right].map(Math.round);
+    });
+    const all = [Math.floor(gear.left), ...edges, Math.ceil(gear.right)];
+    expect(all).toEqual(all.toSorted((a, b) => a - b));
+  });
+  page.unmount();
+});
+
 test('the gear reports a drag past its end once and waits for its owner to move it', async () => {
   const onChange = vi.fn();
   const range = ['low', 'middle', 'high'].map((id) => ({ id, label: id }));

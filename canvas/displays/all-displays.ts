@@ -1,12 +1,16 @@
+import '../debug/bounds-trials';
 import '../debug/geometry-trials';
 import '../debug/preview-element';
+import './bitmap/bitmap-display';
 import './circle-display';
+import './component/component-display';
 import './line-display';
 import './path-display';
 import './pen-display';
 import './point-shape-display';
 import './polygon-display';
 import './rect-display';
+import './text/text-display';
 import { createDisplayFn } from './factory';
 
 // Extensions reach the factory here. A copy of the library that was loaded earlier keeps its own.

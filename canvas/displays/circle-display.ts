@@ -5,11 +5,14 @@ import type { Point, Size } from '../geometry/types';
 import type { DisplayPatch } from '../vocab/display-json';
 import { DisplayType } from '../vocab/display-types';
 import { registerDisplay } from './factory';
+import type { GraphicRecord } from './k-graphic';
 import { SizedShapeDisplay } from './sized-shape-display';
 import type { SvgShape } from './svg-shape';
 
 /** Circles are held larger than they show, which their records reckon with. */
 const ENLARGED = 100;
+
+export type CircleRecord = GraphicRecord & { type: typeof DisplayType.CIRCLE };
 
 /** A circle or an ellipse. */
 export class CircleDisplay extends SizedShapeDisplay {

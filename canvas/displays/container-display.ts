@@ -1,12 +1,13 @@
 import type { Rectangle } from 'pixi.js';
 import { applyMatrix, invertMatrix } from '../geometry/matrix';
 import type { Point } from '../geometry/types';
+import type { DisplayPatch } from '../vocab/display-json';
 import { DisplayType, PointEventsMode } from '../vocab/display-types';
 import { Display } from './display';
 
 /** The base of displays that are made of other ones. */
 export class ContainerDisplay extends Display {
-  get displays(): Display[] {
+  override get displays(): Display[] {
     return this.children.filter((child) => child instanceof Display);
   }
 
@@ -18,9 +19,14 @@ export class ContainerDisplay extends Display {
     throw new Error('Method not implemented.');
   }
 
-  override getStrokeBounds(skipUpdate = false): Rectangle {
-    const box = super.getStrokeBounds(skipUpdate);
-    for (const child of this.displays) if (child.visible) box.enlarge(child.getStrokeBounds(skipUpdate));
+  override parseJSON(record: DisplayPatch): void {
+    super.parseJSON(record);
+    this.refineCurves();
+  }
+
+  override getStrokeBounds(): Rectangle {
+    const box = super.getStrokeBounds();
+    for (const child of this.displays) if (child.visible) box.enlarge(child.getStrokeBounds());
     return box;
   }
 

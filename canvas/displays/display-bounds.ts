@@ -1,5 +1,6 @@
-import { type Container, Sprite } from 'pixi.js';
+import type { Container } from 'pixi.js';
 import { applyMatrix, invertMatrix, matrixOf, translation, rotation as turn } from '../geometry/matrix';
+import { OrientedBounds } from '../geometry/oriented-bounds';
 import { degToRad } from '../geometry/points';
 import {
   addPointToBounds,
@@ -10,7 +11,6 @@ import {
   rectCorners,
 } from '../geometry/rects';
 import type { Bounds, Matrix, Point, Rect } from '../geometry/types';
-import { OrientedBounds } from '../math/oriented-bounds';
 import { Display } from './display';
 import { worldMatrix } from './transforms';
 
@@ -70,12 +70,9 @@ export function calculateSelectedBox(
     : orientedBox(selected, rotation, out);
 }
 
-/** One level only. What a vector display is drawn with is no content of its own. */
+/** One level only. What a vector display or a picture is drawn with is no content of its own. */
 function contentOf(display: Measurable): Measurable[] {
-  if (display instanceof Sprite) return [display];
-  const children = display.children.filter(
-    (child) => !(display instanceof Display) || child instanceof Display,
-  );
+  const children = display instanceof Display ? display.displays : display.children;
   if (children.length === 0) return [display];
   return children.filter((child) => {
     const { width, height } = child.getLocalBounds();

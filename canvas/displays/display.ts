@@ -1,10 +1,11 @@
-import { Container, type Rectangle } from 'pixi.js';
+import { Container, type ContainerOptions, Rectangle } from 'pixi.js';
 import { uuid } from '@/common/ids';
 import { copyData } from '@/common/plain-data';
 import { applyMatrix, IDENTITY, invertMatrix } from '../geometry/matrix';
 import type { PathData } from '../geometry/path-data';
 import { degToRad, radToDeg } from '../geometry/points';
-import type { Point } from '../geometry/types';
+import { boundsToRect, pointsBounds, rectCorners } from '../geometry/rects';
+import type { Matrix, Point } from '../geometry/types';
 import { isPaintVisible, isStrokePaintVisible, mergeDisplayStyle } from '../paint/display-style';
 import { MM_PER_PT } from '../vocab/constants';
 import { defaultDisplayConfig } from '../vocab/defaults';
@@ -12,7 +13,7 @@ import type { DisplayJSON, DisplayPatch } from '../vocab/display-json';
 import type { DisplayConfig, DisplayStyle, DisplayStylePatch } from '../vocab/display-style';
 import { PointEventsMode, ViewType } from '../vocab/display-types';
 import { DisplayEvent } from '../vocab/events';
-import { matrixIn } from './transforms';
+import { matrixIn, worldMatrix } from './transforms';
 
 /** Fields that a record sets as they are; those that it leaves out stay. */
 const PLAIN_FIELDS = [
@@ -39,6 +40,23 @@ const TRANSFORM_FIELDS = ['x', 'y', 'angle', 'scale', 'skew', 'pivot'] as const;
 /** Sines and roots leave noise in the last digits, which would make a record written again differ. */
 export const settled = (value: number) => Math.round(value * 1e10) / 1e10 + 0;
 const settledPoint = ({ x, y }: Point): Point => ({ x: settled(x), y: settled(y) });
+
+/** What a record says of a matrix: where the corner of the display's box lies, and how it is turned and scaled. */
+export function transformRecord(matrix: Matrix, corner: Point, { x: pivotX, y: pivotY }: Point) {
+  const { a, b, c, d } = matrix;
+  const rotation = Math.atan2(b, a);
+  const origin = applyMatrix(matrix, { x: pivotX, y: pivotY });
+  return {
+    x: settled(corner.x),
+    y: settled(corner.y),
+    angle: settled(radToDeg(rotation)),
+    scale: { x: settled(Math.hypot(a, b)), y: settled(Math.hypot(c, d)) },
+    skew: { x: settled(rotation - Math.atan2(-c, d)), y: 0 },
+    pivot: { x: 0, y: 0 },
+    offsetX: settled(origin.x),
+    offsetY: settled(origin.y),
+  };
+}
 
 /** What every object of a design is: it has an identity, a group, a layer and a style, and one kind of record. */
 export class Display extends Container {
@@ -69,6 +87,11 @@ export class Display extends Container {
 
   private ownId = '';
   private ownGroupTag = '';
+
+  constructor(options?: ContainerOptions) {
+    super(options);
+    this.on('added', this.refineCurves, this);
+  }
 
   get id(): string {
     this.ownId ||= uuid();
@@ -103,25 +126,13 @@ export class Display extends Container {
   }
 
   toJSON(relativeContainer: Container): DisplayJSON {
-    const matrix = matrixIn(this, relativeContainer);
-    const { a, b, c, d } = matrix;
-    const rotation = Math.atan2(b, a);
-    const corner = settledPoint(this.getPointToRelativeElement(relativeContainer));
-    const { x: pivotX, y: pivotY } = this.pivot;
-    const origin = settledPoint(applyMatrix(matrix, { x: pivotX, y: pivotY }));
+    const corner = this.getPointToRelativeElement(relativeContainer);
     return {
       id: this.id,
       name: this.name || null,
       type: this.type,
-      x: corner.x,
-      y: corner.y,
-      angle: settled(radToDeg(rotation)),
-      scale: { x: settled(Math.hypot(a, b)), y: settled(Math.hypot(c, d)) },
-      skew: { x: settled(rotation - Math.atan2(-c, d)), y: 0 },
-      pivot: { x: 0, y: 0 },
+      ...transformRecord(matrixIn(this, relativeContainer), corner, this.pivot),
       localSkew: settledPoint(this.skew),
-      offsetX: origin.x,
-      offsetY: origin.y,
       lockRatio: this.lockRatio,
       isClosePath: this.isClosePath,
       zOrder: this.zOrder,
@@ -225,8 +236,21 @@ export class Display extends Container {
   /** Completes what a display needs before it is rendered off screen. */
   async asyncRenderComputeTask(): Promise<void> {}
 
-  /** The global box with strokes. */
-  getStrokeBounds(skipUpdate = false): Rectangle {
-    return this.getBounds(skipUpdate).rectangle;
+  /** The displays that this one is made of; other children only help to show it. */
+  get displays(): Display[] {
+    return [];
+  }
+
+  /** Cuts curves finer where they show larger than they were drawn for: in other parents, after other records. */
+  refineCurves(): void {
+    for (const display of this.displays) display.refineCurves();
+  }
+
+  /** The global box with strokes, also of a hidden display. */
+  getStrokeBounds(): Rectangle {
+    const { x, y, width, height } = boundsToRect(
+      pointsBounds(rectCorners(this.getLocalBounds(), worldMatrix(this))),
+    );
+    return new Rectangle(x, y, width, height);
   }
 }

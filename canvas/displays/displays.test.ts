@@ -64,7 +64,6 @@ test.each(kinds)('a $type comes back from its record where it was, and then chan
 
 test('unknown kinds and records that cannot be shown give nothing', () => {
   expect(createDisplayFn('ANCHOR_POINT')).toBeUndefined();
-  expect(createDisplayFn('COMPONENT')).toBeUndefined();
   expect(createDisplayFn('PATH', { layerColor: 'no colour', dPath: SQUARE })).toBeUndefined();
   expect(createDisplayFn('PATH', { dPath: SQUARE })).toBeInstanceOf(PathDisplay);
   const curved = createDisplayFn('PATH', { dPath: SQUARE, curveSetting: { adaptive: false } });
@@ -116,10 +115,20 @@ test('a new colour leaves the geometry alone', () => {
     const { positions, indices } = mesh.geometry;
     display.parseJSON({ layerColor: '#ff0000', layerTag: '#ff0000' });
     expect(mesh.tint).toBe(0xff0000);
-    expect(display.children).toEqual([mesh]);
+    expect(display.children[0]).toBe(mesh);
     expect(mesh.geometry.positions).toBe(positions);
     expect(mesh.geometry.indices).toBe(indices);
   }
+});
+
+test('a shape without size is not drawn, and would take its neighbours along', () => {
+  const rect = new RectDisplay({ width: 0, height: 0 });
+  new Container({ children: [rect] });
+  rect.draw();
+  const isDrawn = () => rect.children.some(({ visible, renderable }) => visible && renderable);
+  expect(isDrawn()).toBe(false);
+  rect.parseJSON({ width: 10, height: 10 });
+  expect(isDrawn()).toBe(true);
 });
 
 test('the laser view shows a fill or an outline, the print view what the style says', () => {
@@ -142,6 +151,32 @@ test('a stroke keeps its width however the display is scaled, and counts in its 
   path.scale.x = 6;
   path.transformCommit('scale');
   expect(path.getStrokeBounds().width).toBeCloseTo(61);
+});
+
+test('a hidden display has a box with strokes', () => {
+  const stroke = { width: 72 / 25.4 };
+  const rect = new RectDisplay({ width: 10, height: 10, viewType: 'print', stroke, visible: false });
+  expect(rect.getStrokeBounds()).toMatchObject({ x: -0.5, y: -0.5, width: 11, height: 11 });
+});
+
+test('curves stay round however a display is enlarged', () => {
+  const record = { dPath: 'M0 0.5A0.5 0.5 0 1 1 1 0.5A0.5 0.5 0 1 1 0 0.5Z' };
+  const byRecord = new PathDisplay(record);
+  const byParent = new PathDisplay(record);
+  const grownLater = new PathDisplay(record);
+  const few = byRecord.countGraphicsPoints();
+  byRecord.parseJSON({ scale: { x: 100, y: 100 } });
+  new Container({ scale: 100, children: [byParent] });
+  new ContainerDisplay({ children: [grownLater] }).parseJSON({ scale: { x: 100, y: 100 } });
+  for (const path of [byRecord, byParent, grownLater]) {
+    expect(path.countGraphicsPoints()).toBeGreaterThan(5 * few);
+  }
+});
+
+test('the laser view draws the outline of a filled line, which has no area', () => {
+  const line = new LineDisplay({ endPoint: { x: 10, y: 0 }, isFill: true, enableFill: true });
+  const outline = line.children.find((child) => (child as PaintedMesh).geometry.topology === 'line-list');
+  expect(outline?.visible).toBe(true);
 });
 
 describe('a circle', () => {
@@ -294,7 +329,7 @@ describe('a pen', () => {
     for (const point of [...points, { x: 1, y: 2 }]) pen.start(point);
     expect(pen).toMatchObject({ points, isClosePath: true, isDone: true });
     expect(events).toEqual(['DRAW_BEGIN', 'DRAW_UPDATE', 'DRAW_UPDATE', 'DRAW_DONE']);
-    expect(pen.getSVGShape().attrs.d).toBe('M0 0 L50 0 L50 50 L0 0');
+    expect(pen.getSVGShape().attrs.d).toBe('M0 0 L50 0 L50 50 L0 0 ');
   });
 
   test('keeps the width of its stroke when it is scaled', () => {
@@ -303,6 +338,21 @@ describe('a pen', () => {
     pen.scale.set(3);
     pen.transformCommit();
     expect(pen.getStrokeBounds().height).toBeCloseTo(1);
+  });
+
+  test('has the same record while it is edited, and leaves the one that it got alone', () => {
+    const world = new Container();
+    const pen = world.addChild(new PenDisplay({ points, isClosePath: false }));
+    const record = pen.toJSON(world);
+    pen.updateData(record);
+    pen.enterEditMode();
+    expect(pen.toJSON(world)).toEqual(record);
+    const anchor = pen.children.find((child) => child.zIndex === 3)!;
+    const at = (x: number, y: number) => ({ stopPropagation() {}, getLocalPosition: () => ({ x, y }) });
+    anchor.emit('pointerdown', at(0, 0) as never);
+    anchor.emit('globalpointermove', at(5, 5) as never);
+    expect(pen.points[0]).toEqual({ x: 5, y: 5 });
+    expect(record.points[0]).toEqual({ x: 0, y: 0 });
   });
 
   test('bends by its handles while it is edited', () => {

@@ -8,9 +8,14 @@ type DisplayMaker = (record?: DisplayPatch) => Display;
 
 const makers = new Map<string, DisplayMaker>();
 
-/** Called by the module of each display class, so that displays can make others without knowing their classes. */
-export function registerDisplay(type: string, make: DisplayMaker): void {
+/**
+ * Called by the module of each display class, so that displays can make others without knowing their classes. Gives
+ * the maker whose place it takes.
+ */
+export function registerDisplay(type: string, make: DisplayMaker): DisplayMaker | undefined {
+  const before = makers.get(type);
   makers.set(type, make);
+  return before;
 }
 
 /** A new display from its record; nothing for an unknown type or a record that cannot be shown. */

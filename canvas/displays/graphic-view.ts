@@ -1,8 +1,10 @@
+import { whenPathKitStarts } from '../kit/path-kit';
 import type { Triangles } from '../kit/tessellator';
 import { isGradientPaint } from '../paint/display-style';
 import type { GradientTexture } from '../paint/gradient-painter';
+import { fillTriangles } from '../path/fill-triangles';
 import type { Contour, Outline } from '../path/outline';
-import { fillTriangles, type StrokedPath } from '../path/stroke-triangles';
+import type { StrokedPath } from '../path/stroke-triangles';
 import type { Paint } from '../vocab/display-style';
 import { ViewType } from '../vocab/display-types';
 import type { KGraphic } from './k-graphic';
@@ -27,6 +29,7 @@ export class GraphicView {
   private fill?: Part;
   private stroke?: Part & { mesh: PrintStroke };
   private line?: Part;
+  private stopWaiting?: () => void;
 
   constructor(private readonly owner: KGraphic) {}
 
@@ -34,6 +37,14 @@ export class GraphicView {
     this.updateFill(shape);
     this.updateStroke(shape);
     this.updateLine(shape);
+  }
+
+  /** What was drawn as well as it goes without the path kit is drawn again with it. */
+  private drawAgainWithKit(): void {
+    this.stopWaiting ??= whenPathKitStarts(() => {
+      this.stopWaiting = undefined;
+      this.owner.draw();
+    });
   }
 
   /** Empty without a visible stroke. */
@@ -51,7 +62,11 @@ export class GraphicView {
     const { mesh } = this.fill;
     mesh.visible = true;
     const isNew = this.fill.shape !== shape;
-    if (isNew) mesh.setShape(fillTriangles(shape.contours, shape.fillRule));
+    if (isNew) {
+      const triangles = fillTriangles(shape.contours, shape.fillRule);
+      mesh.setShape(triangles);
+      if (triangles.isMakeshift) this.drawAgainWithKit();
+    }
     this.fill.shape = shape;
     if (owner.viewType === ViewType.PRINT) {
       this.paint(this.fill, owner.displayStyle!.fill!, isNew, () => owner.getFillGradientTexture());
@@ -72,13 +87,15 @@ export class GraphicView {
     mesh.visible = true;
     const paint = owner.displayStyle!.stroke!;
     const isNew = mesh.follow(shape, owner.getRelativeTransform(), paint);
+    if (mesh.isMakeshift) this.drawAgainWithKit();
     this.paint(this.stroke, paint, isNew, () => owner.getStrokeGradientTexture());
   }
 
   private updateLine(shape: DrawnShape): void {
     const { owner } = this;
-    const isShown = owner.isHighlight || (owner.viewType === ViewType.LASER && owner.hasVisibleStroke());
-    if (!isShown) {
+    // A filled line has no area that could show. Around all fills the outline would cost a draw call for each.
+    const isNeeded = owner.hasVisibleStroke() || !this.fill?.mesh.geometry.indices.length;
+    if (!owner.isHighlight && !(owner.viewType === ViewType.LASER && isNeeded)) {
       if (this.line) this.line.mesh.visible = false;
       return;
     }
@@ -105,12 +122,13 @@ export class GraphicView {
   }
 
   destroy(): void {
+    this.stopWaiting?.();
     for (const part of [this.fill, this.stroke, this.line]) part?.mesh.destroy();
   }
 }
 
 /** Lines of one pixel, however far one zooms in. */
-function linesAlong(contours: Contour[]): Triangles {
+export function linesAlong(contours: readonly Contour[]): Triangles {
   const vertices = new Float32Array(contours.reduce((sum, contour) => sum + contour.length, 0));
   const elements = new Uint32Array(vertices.length - 2 * contours.length);
   let point = 0;

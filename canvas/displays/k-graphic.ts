@@ -27,12 +27,22 @@ import { DisplayType, type ViewType } from '../vocab/display-types';
 import { DisplayEvent, DrawEvent } from '../vocab/events';
 import { Display, settled } from './display';
 import { globalManager } from './global-manager';
-import { GradientCanvas } from './gradient-canvas';
+import { type GradientArea, GradientCanvas } from './gradient-canvas';
 import { type DrawnShape, GraphicView } from './graphic-view';
 import { scaleAndSkew } from './print-stroke';
 import { addPointsToBounds, displayRealPoints } from './real-points';
 import type { SvgShape, SvgShapeOptions } from './svg-shape';
 import { worldMatrix } from './transforms';
+
+/** What the records of all vector displays hold. */
+export type GraphicRecord = DisplayJSON & {
+  /** As the display shows, with its scale. */
+  width: number;
+  height: number;
+  isFill: boolean;
+  lineColor?: number;
+  fillColor?: number;
+};
 
 /** Something to press even where a display has no width or height. */
 const MIN_HIT_SIZE = 1;
@@ -136,7 +146,11 @@ export abstract class KGraphic extends Display {
 
   /** Whether the display has grown so much that its curves show corners. */
   protected isCoarse(): boolean {
-    return this.worldScale() > 2 * this.drawnScale;
+    return !!this.shape && this.worldScale() > 2 * this.drawnScale;
+  }
+
+  override refineCurves(): void {
+    if (this.isCoarse()) this.draw();
   }
 
   override getLocalBounds(): Bounds {
@@ -166,7 +180,7 @@ export abstract class KGraphic extends Display {
     this.reDraw();
   }
 
-  override toJSON(relativeContainer: Container): DisplayJSON {
+  override toJSON(relativeContainer: Container): GraphicRecord {
     const record = super.toJSON(relativeContainer);
     return {
       ...record,
@@ -175,7 +189,7 @@ export abstract class KGraphic extends Display {
       isFill: this.isFill,
       lineColor: this.config.lineColor,
       fillColor: this.config.fillColor,
-    } as DisplayJSON;
+    };
   }
 
   override parseJSON(record: DisplayPatch): void {
@@ -189,7 +203,7 @@ export abstract class KGraphic extends Display {
     this.isFill = isFill ?? this.isFill;
     if (width !== undefined) this.originWidth = width / this.scale.x;
     if (height !== undefined) this.originHeight = height / this.scale.y;
-    if (this.parseShape(record)) this.draw();
+    if (this.parseShape(record) || this.isCoarse()) this.draw();
     else this.reDraw();
   }
 
@@ -300,10 +314,10 @@ export abstract class KGraphic extends Display {
     return bounds;
   }
 
-  override getStrokeBounds(skipUpdate = false): Rectangle {
-    const box = super.getStrokeBounds(skipUpdate);
+  override getStrokeBounds(): Rectangle {
+    const box = super.getStrokeBounds();
     const stroke = this.view.strokeMesh;
-    return stroke ? box.enlarge(stroke.getBounds(skipUpdate).rectangle) : box;
+    return stroke ? box.enlarge(stroke.getBounds().rectangle) : box;
   }
 
   /** The matrix whose scale and skew a stroke undoes. */
@@ -312,18 +326,29 @@ export abstract class KGraphic extends Display {
     return this.localTransform;
   }
 
+  /**
+   * What the display's gradients span. A stroke is painted in a frame of its own, to which the matrix leads from the
+   * display's coordinates. Displays that share one gradient, as the signs of a text do, answer the same area.
+   */
+  protected gradientArea(strokeFrame?: Matrix): GradientArea {
+    if (!strokeFrame) return { bounds: this.box.rectangle };
+    const bounds = emptyBounds();
+    for (const contour of this.shape!.contours) addPointsToBounds(bounds, contour, strokeFrame);
+    return { bounds: withoutZeroSide(boundsToRect(bounds)) };
+  }
+
   getFillGradientTexture(): GradientTexture | undefined {
-    this.fillGradient ??= new GradientCanvas();
-    return this.fillGradient.paint(renderFillGradientTexture, this.displayStyle, this.box.rectangle);
+    const area = this.gradientArea();
+    if (!area.canvases) this.fillGradient ??= new GradientCanvas();
+    const canvas = area.canvases?.fill ?? this.fillGradient;
+    return canvas?.paint(renderFillGradientTexture, this.displayStyle, area);
   }
 
   getStrokeGradientTexture(): GradientTexture | undefined {
-    this.strokeGradient ??= new GradientCanvas();
-    const frame = scaleAndSkew(this.getRelativeTransform());
-    const bounds = emptyBounds();
-    for (const contour of this.shape!.contours) addPointsToBounds(bounds, contour, frame);
-    const span = withoutZeroSide(boundsToRect(bounds));
-    return this.strokeGradient.paint(renderStrokeGradientTexture, this.displayStyle, span);
+    const area = this.gradientArea(scaleAndSkew(this.getRelativeTransform()));
+    if (!area.canvases) this.strokeGradient ??= new GradientCanvas();
+    const canvas = area.canvases?.stroke ?? this.strokeGradient;
+    return canvas?.paint(renderStrokeGradientTexture, this.displayStyle, area);
   }
 
   override destroy(options?: DestroyOptions): void {
@@ -335,15 +360,7 @@ export abstract class KGraphic extends Display {
   }
 }
 
-type GraphicPatch = Partial<{
-  viewType: ViewType;
-  enableFill: boolean;
-  isFill: boolean;
-  lineColor: number;
-  fillColor: number;
-  width: number;
-  height: number;
-}>;
+type GraphicPatch = Partial<GraphicRecord> & { viewType?: ViewType; enableFill?: boolean };
 
 /** A box without area could be neither scaled nor pressed: a missing side gets a little length. */
 export function withoutZeroSide({ x, y, width, height }: Rect): Rect {

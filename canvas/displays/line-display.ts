@@ -1,14 +1,16 @@
 import type { Container, FederatedPointerEvent } from 'pixi.js';
 import { PathData } from '../geometry/path-data';
 import type { Point, Rect } from '../geometry/types';
-import type { DisplayJSON, DisplayPatch } from '../vocab/display-json';
+import type { DisplayPatch } from '../vocab/display-json';
 import { DisplayType, ViewType } from '../vocab/display-types';
 import { isShiftHeld } from './drag-box';
 import { registerDisplay } from './factory';
-import { KGraphic, withoutZeroSide } from './k-graphic';
+import { type GraphicRecord, KGraphic, withoutZeroSide } from './k-graphic';
 import { readSvgPoints, type SvgShape } from './svg-shape';
 
 const HIT_HALF_WIDTH = 3;
+
+export type LineRecord = GraphicRecord & { type: typeof DisplayType.LINE; endPoint: Point };
 
 /** One segment, from the display's origin. */
 export class LineDisplay extends KGraphic {
@@ -65,8 +67,9 @@ export class LineDisplay extends KGraphic {
     return super.hasVisiblePaintArea();
   }
 
-  override toJSON(relativeContainer: Container): DisplayJSON {
-    return Object.assign(super.toJSON(relativeContainer), { endPoint: { ...this.endPoint } });
+  override toJSON(relativeContainer: Container): LineRecord {
+    const endPoint = { ...this.endPoint };
+    return Object.assign(super.toJSON(relativeContainer), { type: DisplayType.LINE, endPoint });
   }
 
   protected override parseShape({ endPoint }: DisplayPatch & { endPoint?: Point }): boolean {

@@ -18,7 +18,7 @@ export class PaintedMesh extends Mesh<MeshGeometry> {
       indices: NO_INDICES,
       topology,
     });
-    super({ geometry, texture: Texture.WHITE, eventMode: 'none' });
+    super({ geometry, texture: Texture.WHITE, eventMode: 'none', renderable: false });
   }
 
   setShape({ vertices, elements }: Triangles): void {
@@ -27,6 +27,8 @@ export class PaintedMesh extends Mesh<MeshGeometry> {
     geometry.uvs = zeroCoordinates(vertices.length);
     geometry.positions = vertices;
     geometry.indices = elements;
+    // A draw call of no indices would draw those of all its neighbours.
+    this.renderable = elements.length > 0;
   }
 
   setColor(color: ColorSource, alpha = 1): void {

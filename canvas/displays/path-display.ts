@@ -3,17 +3,17 @@ import { createTaggedLogger } from '@/common/log';
 import { CurveSampler } from '../geometry/curve-sampler';
 import type { CurveOptions } from '../geometry/curve-settings';
 import { FillRule } from '../geometry/fill-rule';
-import { getPathSizeLimitMatrix } from '../geometry/kit-paths';
 import { invertMatrix, multiplyMatrices } from '../geometry/matrix';
 import { PathData, parsePathString } from '../geometry/path-data';
+import { getPathSizeLimitMatrix } from '../geometry/path-size-limit';
 import { transformPath } from '../geometry/svg-path';
 import type { Matrix, Point, Rect } from '../geometry/types';
 import { type DashPattern, dashContour } from '../path/dashes';
 import { areContoursClosed, type Contour, isOutlineWithoutArea } from '../path/outline';
-import type { DisplayJSON, DisplayPatch } from '../vocab/display-json';
+import type { DisplayPatch } from '../vocab/display-json';
 import { DisplayType, ViewType } from '../vocab/display-types';
 import { registerDisplay } from './factory';
-import { KGraphic, withoutZeroSide } from './k-graphic';
+import { type GraphicRecord, KGraphic, withoutZeroSide } from './k-graphic';
 import { combinePoints, pointsInContainer } from './real-points';
 import { readSvgPoints, type SvgShape } from './svg-shape';
 import { setTransformFromMatrix } from './transforms';
@@ -34,6 +34,18 @@ interface PathOptions {
   /** Found out from the ends of the contours unless given. */
   isClosePath?: boolean;
 }
+
+export type PathRecord = GraphicRecord & {
+  type: typeof DisplayType.PATH;
+  dPath: string;
+  fillRule: FillRule;
+  isCompoundPath: boolean;
+  /** Always empty: only polygons have any. */
+  points: [];
+  /** The display's origin in the container, 0 without a parent. */
+  graphicX: number;
+  graphicY: number;
+};
 
 /** Whatever SVG path data can describe. */
 export class PathDisplay extends KGraphic {
@@ -133,11 +145,11 @@ export class PathDisplay extends KGraphic {
     return super.hasVisiblePaintArea();
   }
 
-  override toJSON(relativeContainer: Container): DisplayJSON {
+  override toJSON(relativeContainer: Container): PathRecord {
     const record = super.toJSON(relativeContainer);
     return Object.assign(record, {
-      // Only polygons have any.
-      points: [],
+      type: DisplayType.PATH,
+      points: [] as [],
       dPath: this.dPath,
       fillRule: this.fillRule,
       graphicX: this.parent ? record.offsetX : 0,

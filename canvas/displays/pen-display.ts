@@ -14,6 +14,16 @@ import { KGraphic, withoutZeroSide } from './k-graphic';
 import { PenMarkers } from './pen-markers';
 import type { SvgShape } from './svg-shape';
 
+export type PenRecord = DisplayJSON &
+  PenPath & {
+    type: typeof DisplayType.PEN;
+    width: number;
+    height: number;
+    isFill: boolean;
+    lineColor?: number;
+    fillColor?: number;
+  };
+
 /** What of a record tells how the line looks; the rest is the pen's own. */
 const LINE_FIELDS = [
   'isFill',
@@ -89,16 +99,17 @@ export class PenDisplay extends ContainerDisplay implements PenPath {
     return this.markers.isEditing;
   }
 
-  override toJSON(relativeContainer: Container): DisplayJSON {
-    const { width, height, isFill, fillColor, lineColor } = this.lineGraphics.toJSON(this) as DisplayPatch;
+  override toJSON(relativeContainer: Container): PenRecord {
+    const { width, height, isFill, fillColor, lineColor } = this.lineGraphics.toJSON(this);
     return Object.assign(super.toJSON(relativeContainer), {
+      type: DisplayType.PEN,
       points: copyData(this.points),
       controlPoints: copyData(this.controlPoints),
       isFill,
       fillColor,
       lineColor,
-      width: (width as number) * Math.abs(this.scale.x),
-      height: (height as number) * Math.abs(this.scale.y),
+      width: width * Math.abs(this.scale.x),
+      height: height * Math.abs(this.scale.y),
     });
   }
 
@@ -177,9 +188,10 @@ export class PenDisplay extends ContainerDisplay implements PenPath {
 
   /** Takes another path, as the history brings it back; `finish` also ends its editing. */
   updateData({ points, isClosePath, controlPoints }: PenPath, finish = false): void {
-    this.points = points;
+    // Dragging a marker changes them.
+    this.points = copyData(points);
     this.isClosePath = isClosePath;
-    this.controlPoints = controlPoints;
+    this.controlPoints = copyData(controlPoints);
     if (finish) {
       this.done();
       return;
@@ -233,10 +245,8 @@ export class PenDisplay extends ContainerDisplay implements PenPath {
   }
 
   getSVGShape(): SvgShape {
-    return {
-      tag: 'path',
-      attrs: { d: writePath(penCommands(this), { cmdSeparator: ' ', numberSeparator: ' ' }) },
-    };
+    const text = writePath(penCommands(this), { cmdSeparator: ' ', numberSeparator: ' ' });
+    return { tag: 'path', attrs: { d: text && `${text} ` } };
   }
 }
 

@@ -75,6 +75,8 @@ export class PenMarkers {
   private addGraphics(order: number): Graphics {
     const graphics = new Graphics();
     graphics.zIndex = order;
+    // The pen's box, and so its record, is that of its path.
+    graphics.measurable = false;
     return this.pen.addChild(graphics);
   }
 

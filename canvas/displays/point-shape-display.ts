@@ -3,11 +3,22 @@ import { PathData } from '../geometry/path-data';
 import { polygonCommands, writePath } from '../geometry/path-text';
 import { regularPolygonPoints, starPoints } from '../geometry/shapes';
 import type { Point, Size } from '../geometry/types';
-import type { DisplayJSON, DisplayPatch } from '../vocab/display-json';
+import type { DisplayPatch } from '../vocab/display-json';
 import { DisplayType } from '../vocab/display-types';
 import { DragShapeDisplay } from './drag-shape-display';
 import { registerDisplay } from './factory';
+import type { GraphicRecord } from './k-graphic';
+import type { PathRecord } from './path-display';
 import type { SvgShape } from './svg-shape';
+
+type PointShapeRecord = GraphicRecord & {
+  count: number;
+  /** The box that the shape was drawn in. */
+  oWidth: number;
+  oHeight: number;
+};
+export type RegularPolygonRecord = PointShapeRecord & { type: typeof DisplayType.REGULAR_POLYGON };
+export type StarRecord = PointShapeRecord & { type: typeof DisplayType.STAR; starInnerScale: number };
 
 /** A shape whose corners follow from the box that it was drawn in; later sizes are its scale. */
 abstract class PointShapeDisplay extends DragShapeDisplay {
@@ -28,7 +39,7 @@ abstract class PointShapeDisplay extends DragShapeDisplay {
     this.oHeight = height;
   }
 
-  override toJSON(relativeContainer: Container): DisplayJSON {
+  override toJSON(relativeContainer: Container): PointShapeRecord {
     const values = this.parameters.map((name) => [name, this[name]]);
     return Object.assign(super.toJSON(relativeContainer), Object.fromEntries(values));
   }
@@ -40,7 +51,7 @@ abstract class PointShapeDisplay extends DragShapeDisplay {
   }
 
   /** The record of a path with the same outline. */
-  toPathJSON(relativeContainer: Container): DisplayJSON {
+  toPathJSON(relativeContainer: Container): GraphicRecord & Pick<PathRecord, 'type' | 'dPath'> {
     const dPath = writePath(polygonCommands(this.getPoints()), { numberSeparator: ' ' });
     return Object.assign(super.toJSON(relativeContainer), { type: DisplayType.PATH, dPath });
   }

@@ -1,11 +1,13 @@
 import type { Container } from 'pixi.js';
 import { roundTo } from '../geometry/numbers';
 import { PathData } from '../geometry/path-data';
-import type { DisplayJSON, DisplayPatch } from '../vocab/display-json';
+import type { DisplayPatch } from '../vocab/display-json';
 import { DisplayType } from '../vocab/display-types';
 import { registerDisplay } from './factory';
-import { KGraphic } from './k-graphic';
+import { type GraphicRecord, KGraphic } from './k-graphic';
 import type { SvgShape, SvgShapeOptions } from './svg-shape';
+
+export type PolygonRecord = GraphicRecord & { type: typeof DisplayType.POLYGON; points: number[] };
 
 /** Lines through a list of points: x0, y0, x1, y1, ... */
 export class PolygonDisplay extends KGraphic {
@@ -34,8 +36,9 @@ export class PolygonDisplay extends KGraphic {
     throw new Error('Method not implemented.');
   }
 
-  override toJSON(relativeContainer: Container): DisplayJSON {
-    return Object.assign(super.toJSON(relativeContainer), { points: [...this.points] });
+  override toJSON(relativeContainer: Container): PolygonRecord {
+    const points = [...this.points];
+    return Object.assign(super.toJSON(relativeContainer), { type: DisplayType.POLYGON, points });
   }
 
   protected override parseShape({ points }: DisplayPatch & { points?: unknown[] }): boolean {

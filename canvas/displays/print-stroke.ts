@@ -14,6 +14,8 @@ const SHAPE_FIELDS = ['width', 'cap', 'join', 'miterLimit', 'alignment'] as cons
  * skew make it, and then set back by both: so it keeps its width.
  */
 export class PrintStroke extends PaintedMesh {
+  /** Drawn without the path kit. */
+  isMakeshift = false;
   private drawn?: { stroked: StrokedPath; frame: Matrix; paint: StrokePaint };
 
   /** Draws the stroke anew when its shape is another one; answers whether it was. */
@@ -29,7 +31,9 @@ export class PrintStroke extends PaintedMesh {
       return false;
     }
     this.drawn = { stroked, frame, paint };
-    this.setShape(strokeTriangles(stroked, frame, paint));
+    const triangles = strokeTriangles(stroked, frame, paint);
+    this.isMakeshift = !!triangles.isMakeshift;
+    this.setShape(triangles);
     decomposeMatrixToTransform(this, invertMatrix(frame));
     return true;
   }

@@ -1,6 +1,7 @@
 import type { Container } from 'pixi.js';
 import { createTaggedLogger } from '@/common/log';
 import { applyMatrix } from '../geometry/matrix';
+import type { PathData } from '../geometry/path-data';
 import { addPointToBounds } from '../geometry/rects';
 import type { Bounds, Matrix, Point } from '../geometry/types';
 import type { Display } from './display';
@@ -19,6 +20,10 @@ export function combinePoints(coordinates: ArrayLike<number>): Point[] {
   }
   return points;
 }
+
+/** The points of each contour. */
+export const pathPointLists = (path: PathData): Point[][] =>
+  [...path.iterateContoursAsPathData()].map((contour) => combinePoints(contour.getPoints()));
 
 /** The points of the display in the container's coordinates, or in its own without a container. */
 export function pointsInContainer(points: Point[], display: Container, container?: Container): Point[] {

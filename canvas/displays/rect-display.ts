@@ -1,11 +1,20 @@
 import type { Container } from 'pixi.js';
 import { PathData } from '../geometry/path-data';
 import type { Size } from '../geometry/types';
-import type { DisplayJSON, DisplayPatch } from '../vocab/display-json';
+import type { DisplayPatch } from '../vocab/display-json';
 import { DisplayType } from '../vocab/display-types';
+import { settled } from './display';
 import { registerDisplay } from './factory';
+import type { GraphicRecord } from './k-graphic';
 import { SizedShapeDisplay } from './sized-shape-display';
 import type { SvgShape } from './svg-shape';
+
+export type RectRecord = GraphicRecord & {
+  type: typeof DisplayType.RECT;
+  radius: number;
+  /** The largest radius that the size allows. */
+  maxRadius: number;
+};
 
 /** A rectangle, perhaps with round corners. Resizing changes its size, never its scale: the corners stay round. */
 export class RectDisplay extends SizedShapeDisplay {
@@ -44,9 +53,14 @@ export class RectDisplay extends SizedShapeDisplay {
     this.scaleLine?.updateEndPoints(this.rotation);
   }
 
-  override toJSON(relativeContainer: Container): DisplayJSON {
-    const maxRadius = Math.min(this.originWidth / 2, this.originHeight / 2);
-    return Object.assign(super.toJSON(relativeContainer), { radius: this.radius, maxRadius });
+  override toJSON(relativeContainer: Container): RectRecord {
+    // Of the sides as the record says them: one made from it has the same.
+    const maxRadius = settled(Math.min(settled(this.originWidth), settled(this.originHeight)) / 2);
+    return Object.assign(super.toJSON(relativeContainer), {
+      type: DisplayType.RECT,
+      radius: settled(this.radius),
+      maxRadius,
+    });
   }
 
   protected override parseShape(record: DisplayPatch): boolean {

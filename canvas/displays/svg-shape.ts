@@ -1,7 +1,10 @@
+import type { ImageSource } from './bitmap/image-source';
+
 /** The SVG element that draws a display's outline, without its transform and its paints. */
 export interface SvgShape {
   tag: string;
-  attrs: Record<string, string | number>;
+  /** Pictures become text when they are written. */
+  attrs: Record<string, string | number | ImageSource>;
   /** What the element has to be enlarged by, before the display's own transform. */
   scale?: number;
 }
@@ -11,8 +14,9 @@ export interface SvgShapeOptions {
   fractionPrecision?: number;
 }
 
-/** The coordinates of an SVG polygon or polyline, as one list. */
+const NUMBER = /[-+]?(?:\d*\.\d+|\d+\.?)(?:e[-+]?\d+)?/gi;
+
+/** The coordinates of an SVG polygon or polyline, as one list. Small files leave out what needn't separate them. */
 export function readSvgPoints(element: Element): number[] {
-  const text = (element.getAttribute('points') ?? '').replaceAll(',', ' ').trim();
-  return text === '' ? [] : text.split(/\s+/).map(Number);
+  return (element.getAttribute('points') ?? '').match(NUMBER)?.map(Number) ?? [];
 }

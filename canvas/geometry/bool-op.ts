@@ -1,7 +1,7 @@
 import type { KitEnum, KitPath } from 'pathkit-wasm';
 import { computed, type KitCommand, kitPathFromCommands, pathKit, withKitPaths } from '../kit/path-kit';
 import { FillRule } from './fill-rule';
-import { type KitTransform, toFillRule } from './kit-paths';
+import { type KitTransform, setKitFillRule, toFillRule } from './kit-paths';
 import { log } from './log';
 
 export const BoolOp = {
@@ -54,9 +54,7 @@ function readPathInfo([source, transform, fillRule]: PathInfo): KitPath | null {
   try {
     path = typeof source === 'string' ? kit.FromSVGString(source) : kitPathFromCommands(source);
     if (transform) path?.transform(...transform);
-    if (fillRule) {
-      path?.setFillType(fillRule === FillRule.EVENODD ? kit.FillType.EVENODD : kit.FillType.WINDING);
-    }
+    if (path && fillRule) setKitFillRule(path, fillRule);
   } catch (error) {
     log.error('A path could not be read:', error);
   }
@@ -105,8 +103,13 @@ export interface BoolTask {
   cancelTask(): void;
 }
 
-/** `boolOp` in asynchronous form; this one computes on the thread that asks. */
-export class BoolComputeService {
+/** `boolOp` in asynchronous form, wherever it computes. */
+export interface BoolService {
+  bool(operation: BoolOperation): BoolTask;
+}
+
+/** Computes on the thread that asks. */
+export class BoolComputeService implements BoolService {
   bool(operation: BoolOperation): BoolTask {
     let isCancelled = false;
     return {

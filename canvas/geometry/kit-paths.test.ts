@@ -2,9 +2,10 @@ import { beforeAll, describe, expect, test, vi } from 'vitest';
 import { loadPathGeometryKit, pathKit, withKitPaths } from '../kit/path-kit';
 import { BoolComputeService, BoolOp, boolOp, type PathInfo } from './bool-op';
 import { FillRule } from './fill-rule';
-import { getPathBounds, getPathDataBounds, getPathSizeLimitMatrix, toKitStrokeOptions } from './kit-paths';
+import { getPathBounds, getPathDataBounds, toKitStrokeOptions } from './kit-paths';
 import { pathArea } from './path-area';
 import { PathData, parsePathString } from './path-data';
+import { getPathSizeLimitMatrix } from './path-size-limit';
 
 beforeAll(loadPathGeometryKit);
 

@@ -3,7 +3,6 @@ import { computed, kitPathFromCommands, pathKit, withKitPaths } from '../kit/pat
 import { FillRule } from './fill-rule';
 import { log } from './log';
 import type { PathData } from './path-data';
-import { clampSizeToLimits } from './sizes';
 import type { Matrix, Rect } from './types';
 
 /** Nine numbers of a 3 × 3 matrix, row by row. */
@@ -44,8 +43,13 @@ export function toKitPath({
     kitPath = pathKit().NewPath();
   }
   if (path.matrix && !customPath && !unMatrix) kitPath.transform(...path.matrix);
-  if (path.fillRule === FillRule.EVENODD) kitPath.setFillType(pathKit().FillType.EVENODD);
+  if (path.fillRule) setKitFillRule(kitPath, path.fillRule);
   return kitPath;
+}
+
+export function setKitFillRule(path: KitPath, fillRule: FillRule): void {
+  const { EVENODD, WINDING } = pathKit().FillType;
+  path.setFillType(fillRule === FillRule.EVENODD ? EVENODD : WINDING);
 }
 
 export function toFillRule(path: KitPath): FillRule {
@@ -124,23 +128,4 @@ export function offsetPathString(
     computed(area.op(stroke, offset > 0 ? kit.PathOp.UNION : kit.PathOp.DIFFERENCE), 'offset');
     return area.toSVGString();
   });
-}
-
-/** The matrix that shrinks a path into a square of this size; nothing when it fits already. */
-export function getPathSizeLimitMatrix({
-  dPath,
-  maxSize,
-  withOffset = true,
-}: {
-  dPath: string;
-  maxSize: number;
-  withOffset?: boolean;
-}): Matrix | undefined {
-  const box = getPathBounds(dPath);
-  const target = clampSizeToLimits(box, { maxWidth: maxSize, maxHeight: maxSize });
-  if (target.width === box.width && target.height === box.height) return undefined;
-  const a = target.width / box.width;
-  const d = target.height / box.height;
-  if (!(box.width > 1e-8 && box.height > 1e-8 && Number.isFinite(a) && Number.isFinite(d))) return undefined;
-  return { a, b: 0, c: 0, d, tx: withOffset ? -box.x * a : 0, ty: withOffset ? -box.y * d : 0 };
 }

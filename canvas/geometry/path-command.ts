@@ -24,3 +24,13 @@ export function commandControlPoint(
   if (type === 'C') return { x: values[which * 2 - 2]!, y: values[which * 2 - 1]! };
   return which === 1 ? fallback : commandEndPoint(command);
 }
+
+/** The quadratic curve from the point as the cubic one that runs exactly there. */
+export function toCubicCurve({ x: fromX, y: fromY }: Point, { values }: PathCommand): PathCommand {
+  const [cx, cy, x, y] = values as [number, number, number, number];
+  const towards = (end: number, control: number) => end + (2 / 3) * (control - end);
+  return {
+    type: 'C',
+    values: [towards(fromX, cx), towards(fromY, cy), towards(x, cx), towards(y, cy), x, y],
+  };
+}

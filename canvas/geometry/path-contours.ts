@@ -1,5 +1,5 @@
 import { BezierNodeFitter } from './bezier-node-fitter';
-import { commandControlPoint, commandEndPoint, type PathCommand } from './path-command';
+import { commandControlPoint, commandEndPoint, type PathCommand, toCubicCurve } from './path-command';
 import { PathData } from './path-data';
 import { type PathTextOptions, writePath } from './path-text';
 import { anglesCollinear, POINT_TOLERANCE, pointAngle, pointDistance, pointsNear } from './points';
@@ -19,6 +19,12 @@ export interface ContourNode {
   /** In-handle and out-handle; one that lies on the position means none on that side. */
   controlPoints?: [Point, Point];
   cpType?: AnchorType;
+}
+
+/** All that writing a path asks of an anchor: one that is edited may have a single handle. */
+export interface ContourAnchor {
+  readonly position: Readonly<Point>;
+  readonly controlPoints?: readonly [Point | undefined, Point | undefined];
 }
 
 export function anchorMirrorType({ position, controlPoints }: ContourNode): AnchorType | undefined {
@@ -49,7 +55,7 @@ export class PathContours {
       anchors = [];
     };
 
-    for (const command of path.iterateCommands({ unArc: true })) {
+    for (const command of lastingCurves(path)) {
       if (anchors.length === 0 && start && !'MZ'.includes(command.type)) {
         // Drawing goes on after a close: at the start of the closed contour.
         anchors.push({ position: { ...start } });
@@ -77,15 +83,8 @@ export class PathContours {
     return this;
   }
 
-  *generateCommands(): Generator<PathCommand> {
-    for (const contour of this.contours) {
-      const first = contour[0]!;
-      yield { type: 'M', values: [first.position.x, first.position.y] };
-      for (let index = 1; index < contour.length; index++) {
-        yield segmentCommand(contour[index - 1]!, contour[index]!);
-      }
-      if (pointsNear(contour.at(-1)!.position, first.position)) yield { type: 'Z', values: [] };
-    }
+  generateCommands(): Generator<PathCommand> {
+    return contourCommands(this.contours);
   }
 
   toPathData(): PathData {
@@ -102,6 +101,51 @@ export class PathContours {
 
   setPoints(contours: ContourNode[][]): void {
     if (Array.isArray(contours)) this.contours = contours;
+  }
+}
+
+/** A contour whose ends lie on each other is a closed one. */
+export function* contourCommands(contours: Iterable<readonly ContourAnchor[]>): Generator<PathCommand> {
+  for (const contour of contours) {
+    const first = contour[0]!;
+    yield { type: 'M', values: [first.position.x, first.position.y] };
+    for (let index = 1; index < contour.length; index++) {
+      yield segmentCommand(contour[index - 1]!, contour[index]!);
+    }
+    if (pointsNear(contour.at(-1)!.position, first.position)) yield { type: 'Z', values: [] };
+  }
+}
+
+/**
+ * The path's commands. A quadratic curve has one handle for its two anchors, which only works among its like: beside a
+ * cubic curve, and where it closes its contour, it becomes the same curve as a cubic one.
+ */
+function* lastingCurves(path: PathData): Generator<PathCommand> {
+  let contour: PathCommand[] = [];
+  let start: Point = { x: 0, y: 0 };
+  for (const command of path.iterateCommands({ unArc: true })) {
+    if (command.type === 'M') {
+      yield* raiseCurves(contour, start);
+      contour = [];
+      start = commandEndPoint(command)!;
+    }
+    contour.push(command);
+    if (command.type === 'Z') {
+      yield* raiseCurves(contour, start);
+      contour = [];
+    }
+  }
+  yield* raiseCurves(contour, start);
+}
+
+function* raiseCurves(contour: PathCommand[], start: Point): Generator<PathCommand> {
+  const last = contour.findLast(({ type }) => type !== 'Z');
+  const isClosedByCurve = last?.type === 'Q' && pointsNear(commandEndPoint(last), start);
+  const isRaised = isClosedByCurve || contour.some(({ type }) => type === 'C');
+  let from = start;
+  for (const command of contour) {
+    yield isRaised && command.type === 'Q' ? toCubicCurve(from, command) : command;
+    from = commandEndPoint(command) ?? start;
   }
 }
 
@@ -148,7 +192,7 @@ function mergeClosingNode(anchors: ContourNode[]): void {
 }
 
 /** The simplest command that the handles between two anchors allow. */
-function segmentCommand(from: ContourNode, to: ContourNode): PathCommand {
+export function segmentCommand(from: ContourAnchor, to: ContourAnchor): PathCommand {
   const { x, y } = to.position;
   const out = from.controlPoints?.[1];
   const arriving = to.controlPoints?.[0];

@@ -1,5 +1,6 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import { loadPathGeometryKit } from '../kit/path-kit';
+import { BoolComputeService } from './bool-op';
 import { pathArea } from './path-area';
 import { parsePathString } from './path-data';
 import { isUsePotrace, offsetPath, offsetPathSync, type PathObject } from './path-offset';
@@ -24,7 +25,7 @@ test.each([
   const options = { offset, keepInner };
   const now = offsetPathSync(path, { ...options, usePotrace: false });
   expect(pathArea(now.dPath, now.fillRule)).toBeCloseTo(area, 1);
-  expect(await offsetPath(path, options)).toEqual(now);
+  expect(await offsetPath(path, { ...options, boolService: new BoolComputeService() })).toEqual(now);
 });
 
 test.each([
@@ -65,7 +66,9 @@ test('outlines come inner first, and what is no text is skipped', async () => {
   };
   const { outlinePath } = getOutlinePathSync(options);
   expect(outlinePath.map((text) => Math.round(pathArea(text)))).toEqual([38 * 38 + 7 * 7, 42 * 42 + 11 * 11]);
-  expect(await getOutlinePath(options)).toEqual({ outlinePath });
+  expect(await getOutlinePath({ ...options, boolService: new BoolComputeService() })).toEqual({
+    outlinePath,
+  });
   expect(getOutlinePathSync({ dataSource: [] })).toEqual({ outlinePath: [] });
 });
 

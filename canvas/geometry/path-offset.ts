@@ -1,6 +1,6 @@
 import type { KitStrokeOptions } from 'pathkit-wasm';
 import { withKitPaths } from '../kit/path-kit';
-import { BoolComputeService, BoolOp, type BoolOperation, type BoolResult, boolOp } from './bool-op';
+import { BoolOp, type BoolOperation, type BoolResult, type BoolService, boolOp } from './bool-op';
 import { FillRule } from './fill-rule';
 import { type PathRecord, toFillRule, toKitPath, toKitTransform } from './kit-paths';
 import { log } from './log';
@@ -39,10 +39,7 @@ const LARGE_OFFSET_RATIO = 0.4;
 /** `offsetPath` computes its unions where the service does; the synchronous form in place. */
 export function offsetPath(
   path: PathObject,
-  {
-    boolService = new BoolComputeService(),
-    ...options
-  }: OffsetOptions<Later<PathData | undefined>> & { boolService?: Pick<BoolComputeService, 'bool'> } = {},
+  { boolService, ...options }: OffsetOptions<Later<PathData | undefined>> & { boolService: BoolService },
 ): Promise<BoolResult> {
   const isTraced = isUsePotrace({ path, offset: options.offset });
   return runLater(offsetSteps(path, options, isTraced, (operation) => boolService.bool(operation).runTask()));

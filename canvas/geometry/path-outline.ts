@@ -1,4 +1,4 @@
-import { BoolComputeService, BoolOp, type BoolOperation, type BoolResult, boolOp } from './bool-op';
+import { BoolOp, type BoolOperation, type BoolResult, type BoolService, boolOp } from './bool-op';
 import { FillRule } from './fill-rule';
 import { toKitStrokeOptions } from './kit-paths';
 import { log } from './log';
@@ -30,9 +30,9 @@ type Compute = (operation: BoolOperation) => Later<BoolResult>;
 
 /** The outlines around path texts, or inside of them. Never fails: what was made before an error is the result. */
 export function getOutlinePath({
-  boolService = new BoolComputeService(),
+  boolService,
   ...options
-}: OutlineOptions & { boolService?: Pick<BoolComputeService, 'bool'> }): Promise<Outlines> {
+}: OutlineOptions & { boolService: BoolService }): Promise<Outlines> {
   const compute: Compute = (operation) => boolService.bool(operation).runTask();
   return runLater(outlineSteps(options, undefined, compute, '[getOutlinePath] error'));
 }

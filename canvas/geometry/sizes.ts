@@ -1,4 +1,4 @@
-import type { Point, Size } from './types';
+import type { Matrix, Point, Rect, Size } from './types';
 
 export interface FitOptions {
   width?: number;
@@ -112,4 +112,47 @@ export function rulerStep({
   const units = side / (scale * pixelPerUnit);
   if (scale <= 0 || pixelPerUnit <= 0 || side <= 0 || !Number.isFinite(units)) return 100;
   return RULER_STEPS.find((step) => units <= step * MOST_STEPS) ?? 5000;
+}
+
+/** Shrinks a size into the box, and never grows it. */
+export function fitWithin(w: number, h: number, maxW: number, maxH: number): Size {
+  const factor = Math.min(1, maxW / w, maxH / h);
+  return { width: w * factor, height: h * factor };
+}
+
+/** The scale, or the largest one below it at which the source still fits into the maxima. */
+export function cappedScale({
+  srcWidth,
+  srcHeight,
+  scaleNum,
+  maxWidth,
+  maxHeight,
+}: {
+  srcWidth: number;
+  srcHeight: number;
+  scaleNum: number;
+  maxWidth: number;
+  maxHeight: number;
+}): number {
+  const scale = Math.min(scaleNum, maxWidth / srcWidth, maxHeight / srcHeight);
+  return Number.isFinite(maxWidth) && Number.isFinite(maxHeight) && Number.isFinite(scale) ? scale : scaleNum;
+}
+
+/** Scales a box to fit into another one and centres it there. "shrink" never enlarges it, "grow" never makes it smaller. */
+export function fitRectMatrix(rect: Rect, target: Rect, mode: 'both' | 'shrink' | 'grow' = 'both'): Matrix {
+  const fit = Math.min(target.width / rect.width, target.height / rect.height);
+  const isAsked = {
+    both: true,
+    shrink: rect.width > target.width || rect.height > target.height,
+    grow: rect.width < target.width || rect.height < target.height,
+  }[mode];
+  const scale = isAsked ? fit : 1;
+  return {
+    a: scale,
+    b: 0,
+    c: 0,
+    d: scale,
+    tx: target.x + target.width / 2 - scale * (rect.x + rect.width / 2),
+    ty: target.y + target.height / 2 - scale * (rect.y + rect.height / 2),
+  };
 }

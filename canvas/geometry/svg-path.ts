@@ -2,6 +2,7 @@ import svgpath from 'svgpath';
 import { log } from './log';
 import { relativeMatrix } from './matrix';
 import type { PathCommand, PathCommandType } from './path-command';
+import { type PathSegment, readPathSegments } from './path-reader';
 import type { Matrix, Point } from './types';
 
 export type ParsedPath = ReturnType<typeof svgpath>;
@@ -19,13 +20,25 @@ export function transformPath(
   matrix?: Matrix,
   { relMat, fractionPrecision = 0 }: TransformPathOptions = {},
 ): ParsedPath {
-  const parsed = Array.isArray(path) ? parsedCommands(path) : svgpath.from(path);
+  const parsed = readPath(path);
   parsed.abs();
   if (matrix) {
     const { a, b, c, d, tx, ty } = relMat ? relativeMatrix(matrix, relMat) : matrix;
     parsed.matrix([a, b, c, d, tx, ty]);
   }
   if (Number.isFinite(fractionPrecision) && fractionPrecision > 0) parsed.round(fractionPrecision);
+  return parsed;
+}
+
+function readPath(path: string | PathCommand[] | ParsedPath): ParsedPath {
+  if (typeof path === 'string') return withSegments(readPathSegments(path));
+  if (Array.isArray(path)) return withSegments(path.map(({ type, values }) => [type, ...values]));
+  return svgpath.from(path);
+}
+
+function withSegments(segments: PathSegment[]): ParsedPath {
+  const parsed = svgpath('');
+  parsed.segments = segments as ParsedPath['segments'];
   return parsed;
 }
 
@@ -46,12 +59,6 @@ export function arcToCurves(arc: PathCommand, { x, y }: Point = { x: 0, y: 0 }):
     log.error('Invalid arc:', arc.values);
     return [];
   }
-  const path = parsedCommands([{ type: 'M', values: [x, y] }, arc]).unarc();
+  const path = readPath([{ type: 'M', values: [x, y] }, arc]).unarc();
   return parsedPathCommands(path).slice(1);
-}
-
-function parsedCommands(commands: PathCommand[]): ParsedPath {
-  const parsed = svgpath('');
-  parsed.segments = commands.map(({ type, values }) => [type, ...values] as ParsedPath['segments'][number]);
-  return parsed;
 }

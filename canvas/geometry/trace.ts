@@ -2,6 +2,8 @@
 import { Bitmap, traceBitmap } from 'potrace-js/src/index.js';
 import { PathData } from './path-data';
 
+export { default as smoothBoundaries } from 'potrace-js/src/processPath.js';
+
 export interface TraceOptions {
   turnpolicy: 'black' | 'white' | 'left' | 'right' | 'minority' | 'majority';
   /** Speckles up to this area are left out. */

@@ -1,5 +1,6 @@
 import init, { type KitPath, type PathKit } from 'pathkit-wasm';
 import { createTaggedLogger } from '@/common/log';
+import { safeCall } from '@/common/safe-call';
 
 /** The numbers of the kit's command lists; 3 is its conic, which nobody writes here. */
 export const PathVerb = {
@@ -18,16 +19,36 @@ const log = createTaggedLogger('[path-kit]');
 
 let kit: PathKit | undefined;
 let loading: Promise<void> | undefined;
+const waiting = new Set<() => void>();
 
-/** Starts the kit once, in a page, a worker or Node. A failure is logged; whatever needs the kit then throws. */
+/**
+ * Starts the kit once, in a page, a worker or Node. A failure is logged, and the next call tries again; whatever needs
+ * the kit throws until then.
+ */
 export function loadPathGeometryKit(): Promise<void> {
   loading ??= startKit().then(
     (started) => {
       kit = started;
+      const callbacks = [...waiting];
+      waiting.clear();
+      for (const callback of callbacks) safeCall(callback);
     },
-    (error) => log.warn('The path-geometry kit did not load:', error),
+    (error) => {
+      loading = undefined;
+      log.warn('The path-geometry kit did not load:', error);
+    },
   );
   return loading;
+}
+
+export function isPathKitReady(): boolean {
+  return !!kit;
+}
+
+/** Calls back as soon as the kit is there, for what was drawn without it; the result takes the call back. */
+export function whenPathKitStarts(callback: () => void): () => void {
+  waiting.add(callback);
+  return () => waiting.delete(callback);
 }
 
 async function startKit(): Promise<PathKit> {

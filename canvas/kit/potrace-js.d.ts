@@ -30,3 +30,25 @@ declare module 'potrace-js/src/index.js' {
     },
   ): { curve: Curve }[];
 }
+
+declare module 'potrace-js/src/processPath.js' {
+  interface Point {
+    x: number;
+    y: number;
+  }
+
+  /** A closed boundary on the grid of the cells; the library's own `Path` overflows the stack with long ones. */
+  export interface Boundary {
+    points: Point[];
+    isHole: boolean;
+    curve: object;
+    /** Called for holes, when `curve` has its vertices. */
+    reverse(): void;
+  }
+
+  /** Gives every boundary its `curve`. */
+  export default function processPath(
+    boundaries: Boundary[],
+    options: { optcurve: boolean; alphamax: number; opttolerance: number },
+  ): void;
+}

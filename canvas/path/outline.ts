@@ -19,7 +19,8 @@ export interface Outline {
 /** How far lines may stray from the curves that they stand for, in millimetres: half a pixel at the largest zoom. */
 export const CURVE_TOLERANCE = 0.02;
 
-const SAME_POINT = 0.0001;
+/** Ends that lie this near to each other are one point. */
+export const SAME_POINT = 0.0001;
 const CLOSED_ENOUGH = 0.05;
 const NO_AREA = 0.000001;
 

@@ -6,11 +6,12 @@ import type { Triangles } from '../kit/tessellator';
 import { defaultDisplayStyle } from '../vocab/defaults';
 import { dashContour } from './dashes';
 import { fanTriangles } from './fan';
+import { fillTriangles } from './fill-triangles';
 import { buildContourLine, buildRoundArc, type LineStyle, type TriangleLists } from './line-geometry';
 import { type Contour, contoursContain, outlineOf } from './outline';
 import { isClosingPoint, penCommands } from './pen-path';
 import { pointsToPathString } from './points-text';
-import { fillTriangles, strokeTriangles } from './stroke-triangles';
+import { strokeTriangles } from './stroke-triangles';
 
 function areaOf({ vertices, elements }: Triangles): number {
   let area = 0;
@@ -132,6 +133,12 @@ test('fills follow their rule, with a fan where one is enough', () => {
   expect(areaOf(fillTriangles([[0, 0, Number.NaN, 5, 5, 5], square(0, 2)], 'nonzero'))).toBeCloseTo(4);
 });
 
+test('a fill that the tessellator gives up on is there all the same', async () => {
+  await loadPathGeometryKit();
+  const contour = [1, 0, 12, 17, 13, 6, 7, 17, 15, 9, 6, 18];
+  expect(areaOf(fillTriangles([contour], 'nonzero'))).toBeGreaterThan(10);
+});
+
 test('strokes on one side stay there, faint ones cover no point twice', async () => {
   await loadPathGeometryKit();
   const path = parsePathString('M0 0H10V10H0Z');
@@ -144,6 +151,22 @@ test('strokes on one side stay there, faint ones cover no point twice', async ()
   expect(area({ alignment: 1 })).toBeCloseTo(44, 1);
   expect(area({ alignment: 0.5 })).toBeCloseTo(40, 1);
   expect(area({ alpha: 0.5 })).toBeCloseTo(40, 1);
+});
+
+test.each([
+  // With a close or without one the corner is the same.
+  ['M0 0H10V10H0L0 0', 1],
+  // Too dense for the path kit.
+  [`M0 0${'h0.01'.repeat(1000)}V10H0Z`, 0.1],
+  [`M0 0V10H10V0${'h-0.01'.repeat(1000)}Z`, 0.1],
+])('a stroke inside of %.20s… ends at the outline', async (text, width) => {
+  await loadPathGeometryKit();
+  const path = parsePathString(text);
+  const shape = { path, fillRule: 'nonzero', ...outlineOf(path, 0.02) } as const;
+  const stroke = { ...defaultDisplayStyle.stroke, width: (width * 72) / 25.4, alignment: 0 };
+  const triangles = strokeTriangles(shape, { a: 1, b: 0, c: 0, d: 1, tx: 0, ty: 0 }, stroke);
+  expect(areaOf(triangles)).toBeCloseTo(4 * width * (10 - width), 1);
+  expect(Math.min(...triangles.vertices)).toBeCloseTo(0, 4);
 });
 
 test('a pen path takes the simplest segment that its handles allow', () => {

@@ -2,13 +2,13 @@ import type { PathCommand } from '../geometry/path-command';
 import type { Point } from '../geometry/types';
 
 /** A path as it was laid down with the pen. */
-export interface PenPath {
+export type PenPath = {
   /** The anchors. */
   points: Point[];
   /** The handles of an anchor, the arriving one first; a corner has none. */
   controlPoints: Record<number, Point[]>;
   isClosePath: boolean;
-}
+};
 
 const CLOSING_DISTANCE = 3;
 

@@ -1,28 +1,34 @@
+import { createTaggedLogger } from '@/common/log';
 import { BoolOp, boolOp } from '../geometry/bool-op';
 import { FillRule } from '../geometry/fill-rule';
 import { toKitTransform } from '../geometry/kit-paths';
 import { matrixOf, scaling } from '../geometry/matrix';
-import { type PathData, parsePathString } from '../geometry/path-data';
-import type { Matrix } from '../geometry/types';
-import { type Triangles, tessellateContours } from '../kit/tessellator';
+import { commandEndPoint } from '../geometry/path-command';
+import { PathData, parsePathString } from '../geometry/path-data';
+import { pointsNear } from '../geometry/points';
+import type { Matrix, Point } from '../geometry/types';
+import { isPathKitReady } from '../kit/path-kit';
 import { isPaintOpaque } from '../paint/display-style';
 import { MM_PER_PT } from '../vocab/constants';
 import type { StrokePaint } from '../vocab/display-style';
-import { fanTriangles } from './fan';
+import { type DrawnTriangles, fillTriangles } from './fill-triangles';
 import { buildContourLine, type TriangleLists } from './line-geometry';
-import { type Contour, CURVE_TOLERANCE, outlineOf, transformContours } from './outline';
+import {
+  type Contour,
+  CURVE_TOLERANCE,
+  contoursContain,
+  outlineOf,
+  SAME_POINT,
+  transformContours,
+} from './outline';
+
+const log = createTaggedLogger('[display]');
 
 /** The path kit rounds curves as pixels need it: a millimetre becomes this many of its units. */
 const KIT_UNITS = 32;
 
-const NO_TRIANGLES: Triangles = { elements: new Uint32Array(0), vertices: new Float32Array(0) };
-
-export function fillTriangles(contours: Contour[], fillRule: FillRule): Triangles {
-  const fan = contours.length === 1 && fanTriangles(contours[0]!);
-  if (fan) return fan;
-  const readable = contours.filter((contour) => !contour.some(Number.isNaN));
-  return tessellateContours({ contours: readable, fillRule }) ?? NO_TRIANGLES;
-}
+/** With more points a path that crosses itself would keep the kit busy for seconds. */
+const MOST_KIT_POINTS = 300;
 
 export interface StrokedPath {
   path: PathData;
@@ -32,32 +38,67 @@ export interface StrokedPath {
 }
 
 /** The stroke along the path as the matrix makes it, in millimetres and as wide as its paint says. */
-export function strokeTriangles(
-  { path, contours, fillRule }: StrokedPath,
-  matrix: Matrix,
-  paint: StrokePaint,
-): Triangles {
-  const width = paint.width * MM_PER_PT;
+export function strokeTriangles(stroked: StrokedPath, matrix: Matrix, paint: StrokePaint): DrawnTriangles {
+  const millimetres = { ...paint, width: paint.width * MM_PER_PT };
   // Lines overlap where a stroke meets itself, which shows in a faint one. And a stroke on one side is cut off at the
   // outline: no line beside it would fit into corners and curves. Both cost ten times as much.
-  if (isOneSided(paint) || !isPaintOpaque(paint)) {
-    const area = strokeArea(path, fillRule, matrix, { ...paint, width });
+  const needsKit = isOneSided(paint) || !isPaintOpaque(paint);
+  if (!needsKit || countPoints(stroked.contours) > MOST_KIT_POINTS) {
+    return lineTriangles(stroked, matrix, millimetres);
+  }
+  if (!isPathKitReady()) return { ...lineTriangles(stroked, matrix, millimetres), isMakeshift: true };
+  try {
+    const area = strokeArea(stroked, matrix, millimetres);
     return fillTriangles(outlineOf(area.path, CURVE_TOLERANCE).contours, area.fillRule);
+  } catch (error) {
+    log.warn('A stroke is drawn as a plain line:', error);
+    return lineTriangles(stroked, matrix, millimetres);
   }
-  const lists: TriangleLists = { vertices: [], indices: [] };
-  for (const contour of transformContours(contours, matrix)) {
-    buildContourLine(contour, { ...paint, width }, lists);
-  }
-  return { elements: new Uint32Array(lists.indices), vertices: new Float32Array(lists.vertices) };
 }
 
 function isOneSided({ alignment }: StrokePaint): boolean {
   return alignment === 0 || alignment === 1;
 }
 
-function strokeArea(path: PathData, fillRule: FillRule, matrix: Matrix, paint: StrokePaint) {
+function countPoints(contours: Contour[]): number {
+  return contours.reduce((sum, { length }) => sum + length / 2, 0);
+}
+
+function lineTriangles(
+  { contours, fillRule }: StrokedPath,
+  matrix: Matrix,
+  paint: StrokePaint,
+): DrawnTriangles {
+  const lists: TriangleLists = { vertices: [], indices: [] };
+  const moved = transformContours(contours, matrix);
+  for (const contour of moved) {
+    const isTurned = isOneSided(paint) && !isAreaOnRight(contour, moved, fillRule);
+    const alignment = isTurned ? 1 - paint.alignment : paint.alignment;
+    buildContourLine(contour, { ...paint, alignment }, lists);
+  }
+  return { elements: new Uint32Array(lists.indices), vertices: new Float32Array(lists.vertices) };
+}
+
+/** Whether the filled area lies on the right of the contour's direction, judged beside its longest line. */
+function isAreaOnRight(contour: Contour, contours: Contour[], fillRule: FillRule): boolean {
+  let longest = 0;
+  let beside = { x: 0, y: 0 };
+  for (let at = 2; at < contour.length; at += 2) {
+    const fromX = contour[at - 2]!;
+    const fromY = contour[at - 1]!;
+    const dx = contour[at]! - fromX;
+    const dy = contour[at + 1]! - fromY;
+    const length = Math.hypot(dx, dy);
+    if (length <= longest) continue;
+    longest = length;
+    beside = { x: fromX + dx / 2 - dy / 1000, y: fromY + dy / 2 + dx / 1000 };
+  }
+  return contoursContain(contours, fillRule, beside);
+}
+
+function strokeArea({ path, fillRule }: StrokedPath, matrix: Matrix, paint: StrokePaint) {
   const toMillimetres = scaling(1 / KIT_UNITS);
-  const area = path.clone().transform(matrixOf(matrix, scaling(KIT_UNITS)));
+  const area = withClosedLoops(path).transform(matrixOf(matrix, scaling(KIT_UNITS)));
   const width = (isOneSided(paint) ? 2 : 1) * paint.width * KIT_UNITS;
   const line = area.clone().stroke({ ...paint, width });
   if (!isOneSided(paint)) return { path: line.transform(toMillimetres), fillRule: FillRule.NONZERO };
@@ -70,4 +111,23 @@ function strokeArea(path: PathData, fillRule: FillRule, matrix: Matrix, paint: S
     matrix: toKitTransform(toMillimetres),
   });
   return { path: parsePathString(result.dPath), fillRule: result.fillRule };
+}
+
+/** What ends where it began is closed, also without a close; the kit would cut a notch into its stroke. */
+function withClosedLoops(path: PathData): PathData {
+  const result = new PathData();
+  let start: Point | undefined;
+  let end: Point | undefined;
+  const closeLoop = () => {
+    if (end && pointsNear(end, start, SAME_POINT)) result.closePath();
+  };
+  for (const command of path.iterateCommands({ unArc: true })) {
+    const { type } = command;
+    if (type === 'M') closeLoop();
+    result.addCommand(command);
+    if (type === 'M') start = commandEndPoint(command);
+    end = type === 'M' || type === 'Z' ? undefined : commandEndPoint(command);
+  }
+  closeLoop();
+  return result;
 }

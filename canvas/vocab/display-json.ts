@@ -1,7 +1,7 @@
 import type { Point } from '../geometry/types';
 import type { DisplayStylePatch } from './display-style';
 
-/** The record of a display as it is written; each class adds its own fields. */
+/** What the records of all displays hold; `DisplayRecord` knows the fields of each type. */
 export type DisplayJSON = DisplayStylePatch & {
   id: string;
   name: string | null;

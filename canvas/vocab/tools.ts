@@ -33,6 +33,9 @@ export const SubEditMode = nameSet(
   'TANGENT_LINE_EDIT',
   'GRADIENT_FILL',
   'COMPONENT_EDIT',
+  'IMAGE_PROCESS',
+  'IMAGE_TRACING',
+  'BITMAP_MASK',
 );
 export type SubEditMode = ValueOf<typeof SubEditMode>;
 

@@ -1,4 +1,6 @@
 import type { AlgorithmName } from './algorithm';
+import type { CalibrationKit } from './calibration-kit';
+import type { CameraKit } from './camera-kit';
 import type { BitmapMode } from './planning';
 
 export interface GenGcodeOptions {
@@ -18,8 +20,17 @@ export interface KitPath {
   value: string;
 }
 
+/** What the kit reads from the pictures of a print-head calibration. */
+export interface CalibrationAnalysis {
+  code?: number;
+  message?: string;
+  /** JSON text. Some hosts give it below `data`. */
+  calibResultInfo?: string;
+  data?: { calibResultInfo?: string };
+}
+
 /** The native algorithm kit, `zqm`. A `code` other than 0 is a failure. */
-export interface AlgorithmKit {
+export interface AlgorithmKit extends CameraKit, CalibrationKit {
   genGCode(options: GenGcodeOptions): Promise<{ code: number; gcode?: string }>;
   /** Calls a kit function by name; functions that this host does not offer answer nothing. */
   zqmHandle(
@@ -54,6 +65,13 @@ export interface AlgorithmKit {
     threshold?: number,
   ): Promise<string>;
   bitmap_grayDataToImg(grayFile: string, width: number, height: number, alphaFile?: string): Promise<string>;
+
+  /** Nothing after a failure. */
+  getDtfCameraCalibResultSync(options: {
+    calibAction: string;
+    imgPath: string;
+    onnxPath: string;
+  }): Promise<CalibrationAnalysis | undefined>;
 
   /** Arms the generation again after a cancel. */
   activeGcodeGenerate(): Promise<unknown>;

@@ -158,6 +158,9 @@ export interface ExtAppContext {
   updateT7kAppVersion(...args: unknown[]): unknown;
 
   // This host offers none of these: callers do without.
+  getCheckSoftVersionInfo?(): { downloadUrl?: string[] } | undefined;
+  /** Handlers of the phone's own back button answer whether they have taken it. */
+  useSystemBack?(handler: () => boolean, priority: number): void;
   readonly projectId?: string;
   readonly projectName?: string;
   readonly layerOrder?: string[];

@@ -6,6 +6,7 @@ import type { MachineType } from './device-model';
 import type { Ext } from './ext';
 import type { KeepAliveMessageData, WalkBorderParams } from './ext-events';
 import type { MachineState } from './machine-state';
+import type { ModelTraits } from './model-traits';
 import type { ExtendDirection, PreviewFilterKind } from './planning';
 import type { AppType } from './platform';
 import type { ProcessingType, ProcessMode } from './processing';
@@ -88,10 +89,10 @@ export type ProcessingPageChoice = (
 ) => Component | undefined;
 
 /**
- * The static record of one machine model, whose operations get the model's own extension. Models add fields
- * that only their own code reads.
+ * The static record of one machine model, whose operations get the model's own extension. A line of machines adds
+ * its own fields: see `LaserDefinition`.
  */
-export interface ExtDefinition<E = never> {
+export interface ExtDefinition<E = never> extends ModelTraits {
   /** The extension id, the model's key in the registry. */
   id: string;
   name: string;
@@ -147,5 +148,12 @@ export interface ExtDefinition<E = never> {
   ignoreDirectionInCollision?: ByMode<('left' | 'top' | 'right' | 'bottom')[]>;
   gcodeHooks?: object;
 
-  [field: string]: unknown;
+  // How accessories are reached.
+  /** By the machine's own accessory platform. */
+  useAccessoryPlatformApi?: boolean;
+  /** By its passthrough, over the link of that name. */
+  usePassthrough?: boolean;
+  passthroughLink?: string;
+  /** Their firmware goes with the machine's own files. */
+  useAccessoryFileTransferUpgrade?: boolean;
 }

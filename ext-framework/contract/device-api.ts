@@ -8,7 +8,7 @@ export interface DeviceRequest {
   /** Milliseconds. */
   timeout?: number;
   responseType?: 'json' | 'text' | 'blob' | 'arraybuffer';
-  onUploadProgress?: (event: { progress?: number }) => void;
+  onUploadProgress?: (event: { progress?: number; loaded?: number }) => void;
   onDownloadProgress?: (event: { progress?: number }) => void;
   [field: string]: unknown;
 }
@@ -30,6 +30,8 @@ export interface ApiEntry extends DeviceRequest {
   isMQTTForGetAllDeviceInfo?: boolean;
   /** Refused while only the cloud channel is up. */
   requiresLocal?: boolean;
+  /** Ends other requests when it would have to wait for them. */
+  isUrgent?: boolean;
 
   /**
    * File transfers. `params` names the file by `filename` and its `filetype`: 1 job, 2 firmware,
@@ -51,6 +53,8 @@ export interface ApiEntry extends DeviceRequest {
   // Model tables name the answer's own type here, so the parameter is left open.
   // biome-ignore lint/suspicious/noExplicitAny: see above
   transformResult?(result: any): unknown;
+  /** An answer that can't be read as a record counts as a refusal. */
+  mustBeRecord?: boolean;
   /** Keeps request and reply out of the log. */
   noLog?: boolean;
 }

@@ -7,6 +7,8 @@ export type AlarmType = ValueOf<typeof AlarmType>;
 /** One known error of a device. */
 export interface DeviceException {
   code: string;
+  /** Tells it from others with the same code. */
+  identity?: string;
   /** Base key: gives `title` and `content` where they are missing. */
   msg?: string;
   title?: string;

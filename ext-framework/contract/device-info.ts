@@ -1,13 +1,19 @@
+import type { PurifierRecord } from '../accessories/accessory-service';
+import type { PackageVersion } from '../firmware/package-versions';
+import type { UpdateStatus } from '../firmware/update-run';
+
 /**
- * What a connector and its extension know of a device. The record is open: every model adds what its
- * machine reports.
+ * What connectors and extensions know of every device. A line of machines adds its own fields: see `LaserInfo`.
+ * It is no interface, as generators take it for a plain record.
  */
-export interface DeviceInfo {
+export type DeviceInfo = {
   extId?: string;
+  instanceId?: string;
   deviceCode?: string;
   /** The name that the device reports. */
   name?: string;
   deviceName?: string;
+  tagName?: string;
   version?: string;
   snCode?: string;
   sn?: string;
@@ -17,6 +23,10 @@ export interface DeviceInfo {
   machineType?: string;
   machineSubType?: string;
   firmware?: Record<string, string>;
+  /** Hours. */
+  workTime?: number;
+  standByTime?: number;
+  workTimes?: number;
 
   /** Id of the device in the cloud. */
   deviceId?: string;
@@ -31,12 +41,39 @@ export interface DeviceInfo {
   connected?: boolean;
   localConnected?: boolean;
   cloudConnected?: boolean;
+  wifiConnect?: boolean;
   /** A machine state or the device's raw status word. */
   currentStatus?: string;
+  /** The mode of machines that tell it beside their state. */
+  curStatus?: string;
+  deviceBusyState?: { busyDescription?: string };
+  /** What the cloud last heard of its state. */
+  status?: object;
+  isInProcessing?: boolean;
   taskId?: string;
+  /** When the last job has ended. */
+  lastProcessingTime?: number;
   resetInterrupt?: boolean;
   resetInterruptReason?: string | number;
   cover?: string;
+  /** The guide has been shown. */
+  firstCustomPositioningGuide?: boolean;
+  flameLevelHLSelect?: number;
 
-  [field: string]: unknown;
-}
+  // Firmware.
+  /** The machine's own package and those of its accessories. */
+  accessoriesFirmware?: PackageVersion[] | PackageVersion;
+  shouldUpdate?: boolean;
+  forceUpdate?: boolean;
+  deviceFirmware?: { forceUpdate: boolean };
+  fmUpdateStatus?: UpdateStatus;
+  /** When the user has put the update off. */
+  confirmFirmwareRemindLaterTime?: number;
+
+  // Accessories; nothing when one has left.
+  PURIFIER_INFO_KEY?: PurifierRecord | null;
+  FAN_INFO_KEY?: Record<string, unknown> | null;
+  /** How long the purifier goes on after a job, in seconds. */
+  purifierTimeout?: number;
+  defaultPurifierGear?: number;
+};

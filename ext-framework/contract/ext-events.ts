@@ -84,9 +84,6 @@ export interface ExtEventArgs extends Record<DeviceEvent, []> {
   UPDATE_STEP: [step: string];
   UPDATE_EXT_INFO: [info: Record<string, unknown> & { instanceId: string }];
 
-  /** A page or the machine has cancelled: what is still being prepared for it must not start. */
-  ORDERS_WITHDRAWN: [order: 'frame' | 'job'];
-
   connected: [];
   /** Emitted by the host when the device is lost. */
   disconnect: [reason?: unknown];

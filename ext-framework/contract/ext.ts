@@ -1,13 +1,15 @@
 import type { AppContext, Component, Ref } from 'vue';
 import type { EventEmitter } from '@/common/events';
+import type { GenerateResult } from '@/gcode/context';
 import type { ExtAppContext } from './app-context';
 import type { ExtDefinition, WorkArea } from './definition';
-import type { ApiEntry, DeviceApis } from './device-api';
+import type { ApiEntry, DeviceApis, DeviceRequest } from './device-api';
 import type { ExtDeviceContext } from './device-context';
 import type { DeviceException } from './device-exception';
 import type { DeviceInfo } from './device-info';
 import type { ExtEventArgs, WalkBorderParams } from './ext-events';
 import type { FirmwareCheckResult } from './firmware';
+import type { Orders } from './orders';
 import type { ConnectionType, Platform } from './platform';
 import type { ImageType, ProcessingType, ProcessMode } from './processing';
 import type {
@@ -31,6 +33,8 @@ export interface ExtConnector {
   readonly isMqttConnected: boolean;
   /** The LAN channel speaks the new protocol. */
   readonly isNewProtocol: boolean;
+  /** Sends a request through the cloud, also while the LAN carries all others. */
+  requestByCloud?<T = unknown>(entry: ApiEntry, request?: DeviceRequest): Promise<T>;
 }
 
 /** The connection that `init` hands to an extension. */
@@ -76,6 +80,8 @@ export interface Ext extends EventEmitter<ExtEventArgs> {
   readonly device?: DeviceLink;
   readonly apis?: DeviceApis | null;
   readonly isInProcessing: boolean;
+  /** A film printer tells its own jobs from those of others; only its own count. */
+  readonly isInPVProcessing?: boolean;
 
   setUiAppContext(context: AppContext | undefined): void;
   getProtocolConfig(type: ConnectionType): ApiEntry[] | undefined;
@@ -102,7 +108,13 @@ export interface Ext extends EventEmitter<ExtEventArgs> {
   ): { min: number; max: number } | undefined;
   getCurrentArea(mode: ProcessMode): { base: WorkArea; current: WorkArea };
 
+  readonly orders: Orders;
   readonly processing: ExtProcessing;
+  /**
+   * Has a generator make the programs of a project, or its frame alone, as this machine's own: jobs and frames of
+   * other machines are made at the same paths.
+   */
+  generatePrograms(isFrameOnly: boolean, make: () => Promise<GenerateResult>): Promise<GenerateResult>;
   readonly processManager?: ProcessManager;
   readonly minimizedProcessManager?: MinimizedProcesses;
   readonly processingTaskBridge?: ProcessingTaskBridge;

@@ -1,10 +1,14 @@
 /** What extensions use of the phone's file service. Relative paths start at the app data folder. */
 export interface FileHelper {
   copy(source: string, target: string, options?: { overwrite?: boolean }): Promise<unknown>;
+  copyFileToNewFile(options: { oldFile: string; newFile: string }): Promise<unknown>;
+  resizeAndSaveImage(source: string, target: string, width: number, height: number): Promise<unknown>;
   exists(path: string): Promise<boolean>;
   read2Str(path: string): Promise<string>;
   read2Buffer(path: string): Promise<ArrayBuffer>;
   read2String(path: string): Promise<string>;
+  readString(path: string): Promise<string>;
+  readBlob(path: string): Promise<Blob>;
   read2JSON<T = unknown>(path: string): Promise<T>;
   /** The program itself when the text is longer than 100 characters, else the content of that path. */
   readGcode(programOrPath: string): Promise<string>;
@@ -16,9 +20,15 @@ export interface FileHelper {
     path: string,
     body: BodyInit,
   ): Promise<{ result: boolean; filePath: string }>;
+  /** Both paths start at the app data folder. */
+  zipDir(folder: string, archive: string): Promise<unknown>;
+  /** Unpacks a gzipped tar archive. */
+  unzipGzToDir(archive: string, folder: string): Promise<unknown>;
   /** When the file was written last; nothing for a missing one. */
   statFile(path: string): Promise<{ mtimeMs: number } | undefined>;
   deleteDictory(area: string, path: string): Promise<unknown>;
+  /** A file that is not there counts as removed. */
+  removeSync(path: string): Promise<unknown>;
   emptyAppDirSync(path: string, flag?: boolean): Promise<unknown>;
   shareGCode(program: string, fileName: string, head?: string, tail?: string): Promise<unknown>;
 }

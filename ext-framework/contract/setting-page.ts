@@ -8,5 +8,6 @@ export const SettingPageKey = {
   PART_INFO: 'partInfo',
   CALIBRATION: 'calibration',
   CALIBRATION_PV210: 'calibrationPv210',
+  CALIBRATION_PV230: 'calibrationPv230',
 } as const;
 export type SettingPageKey = ValueOf<typeof SettingPageKey>;

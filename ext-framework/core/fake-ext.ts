@@ -70,6 +70,7 @@ function fakeParts(parts: Partial<ExtParts> = {}): ExtParts {
     gcodeBuilder: part,
     accessoryControl: part,
     tasks: part,
+    programs: part,
     batchTemplates: part,
     ...parts,
   };

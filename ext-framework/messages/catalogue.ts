@@ -10,3 +10,13 @@ export type MessageCatalogue = Record<string, MessageTable>;
 export function mergeCatalogues(...catalogues: MessageCatalogue[]): MessageCatalogue {
   return mergeMessages(...catalogues) as MessageCatalogue;
 }
+
+/** The tables of a folder, which lie in one folder for each locale. */
+export function catalogueOf(files: Record<string, MessageTable>): MessageCatalogue {
+  const catalogue: MessageCatalogue = {};
+  for (const [path, table] of Object.entries(files)) {
+    const [, locale = ''] = /([\w-]+)\/[\w-]+\.json$/.exec(path) ?? [];
+    catalogue[locale] = { ...catalogue[locale], ...table };
+  }
+  return catalogue;
+}

@@ -1,10 +1,11 @@
-import type { MessageCatalogue } from './catalogue';
-import accessories from './en/accessories.json';
-import common from './en/common.json';
-import errors from './en/errors.json';
-import other from './en/other.json';
+import { catalogueOf, type MessageCatalogue } from './catalogue';
+
+/** For machines with texts of their own that can carry accessories. */
+export const accessoryMessages: MessageCatalogue = catalogueOf(
+  import.meta.glob('./*/accessories.json', { eager: true, import: 'default' }),
+);
 
 /** The texts that belong to no single line of machines. */
-export const sharedMessages: MessageCatalogue = {
-  en: { ...common, ...errors, ...accessories, ...other },
-};
+export const sharedMessages: MessageCatalogue = catalogueOf(
+  import.meta.glob('./*/*.json', { eager: true, import: 'default' }),
+);

@@ -19,6 +19,7 @@ export function preparePage(texts: Record<string, string> = {}): () => void {
   };
 }
 
-export const find = (selector: string) => document.querySelector<HTMLElement>(selector)!;
+export const find = <E extends HTMLElement = HTMLElement>(selector: string) =>
+  document.querySelector<E>(selector)!;
 export const findAll = (selector: string) => [...document.querySelectorAll<HTMLElement>(selector)];
 export const texts = (selector: string) => findAll(selector).map(({ textContent }) => textContent.trim());

@@ -1,7 +1,7 @@
 import type { ApiEntry } from '@/ext-framework/contract/device-api';
-import type { DeviceInfo } from '@/ext-framework/contract/device-info';
-import { contentIdPair } from '@/ext-framework/core/firmware/content-ids';
+import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { ReportMap } from '@/ext-framework/core/reports/report-map';
+import { contentIdPair } from '@/ext-framework/firmware/content-ids';
 import { network } from '../laser/api/network';
 import { networkNew } from '../laser/api/network-new';
 import { sabloMaxBaseDefinition } from '../laser/definition/base-definition';
@@ -28,7 +28,7 @@ const reports: ReportMap<SabloMaxDevice> = {
   notice: {
     GAP: (ext, { type, info }) => {
       const { gapH3 = false, gapMCU = false } = ext.deviceInfo;
-      const lid: DeviceInfo = { gapH3, gapMCU };
+      const lid: LaserInfo = { gapH3, gapMCU };
       const sensor = SENSOR_FIELDS[String(info)];
       if (sensor) lid[sensor] = type === 'CLOSE';
       ext.deviceInfo = { ...lid, gapClose: Boolean(lid.gapH3 && lid.gapMCU) };

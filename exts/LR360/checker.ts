@@ -1,8 +1,18 @@
 import { type LaserChecker, sabloMaxChecker } from '../laser/checks/checker';
 import { uploadKeys } from '../laser/checks/device-checks';
+import type { SabloMaxDevice } from '../laser/device/sablo-max-device';
+import { resolveCurrentCanvas } from '../laser/job/project-canvas';
 import { blueLaserAlarm } from './reports';
 
 const { device, data } = sabloMaxChecker;
+
+/** Of a job that was made elsewhere only the native screens know the lights. */
+async function usesBlue(ext: SabloMaxDevice): Promise<boolean> {
+  const { lightUsed } = ext;
+  if (Object.keys(lightUsed).length > 0) return Boolean(lightUsed.blue);
+  const { lights } = await resolveCurrentCanvas(ext.canvasId, ext.createLogger('[检测]'));
+  return lights.includes('blue');
+}
 
 export const lr360Checker: LaserChecker = {
   data,
@@ -10,7 +20,7 @@ export const lr360Checker: LaserChecker = {
     rules: {
       ...device.rules,
       blueLaserAbnormality: {
-        check: ({ errorStatus, lightUsed }) => Boolean(errorStatus.blueLaserAbnormality && lightUsed.blue),
+        check: async (ext) => Boolean(ext.errorStatus.blueLaserAbnormality) && (await usesBlue(ext)),
         handler: (ext) => ext.onReceiveError(blueLaserAlarm(ext)),
         noNeedNativeToast: true,
       },

@@ -1,8 +1,10 @@
 import type { ApiEntry } from '@/ext-framework/contract/device-api';
-import { contentIdPair } from '@/ext-framework/core/firmware/content-ids';
-import { config as gcodeConfig } from '@/gcode/devices/lr-series/lr360/config';
+import { contentIdPair } from '@/ext-framework/firmware/content-ids';
+import { config as gcodeConfig, SAFETY_KEY_BLUE_LIGHT } from '@/gcode/devices/lr-series/lr360/config';
+import { readLidSensors } from '../laser/api/answers';
 import { network } from '../laser/api/network';
 import { networkNew } from '../laser/api/network-new';
+import { lr360Calibration } from '../laser/calibration/calibration-records';
 import { sabloMaxBaseDefinition } from '../laser/definition/base-definition';
 import type { LaserDefinition } from '../laser/definition/laser-definition';
 import { withReports } from '../laser/definition/sablo-max-definition';
@@ -13,24 +15,19 @@ import { lr360Reports } from './reports';
 
 export const pictures = machinePictures('#2f9e8f');
 
-/** With a safety key, both sensors of the lid must see it closed. */
-const readLid = (ext: SabloMaxDevice) => (answer: Record<string, unknown>) => {
-  const { stateMCU, stateRK3562 } = answer;
-  const supportMD = ext.md?.isSupport;
-  const seenClosed = [stateMCU, stateRK3562].filter((state) => state === 'off').length;
-  const gapClose = seenClosed >= (supportMD ? 2 : 1);
-  ext.logInfo('====gapStatus', { stateMCU, stateRK3562, supportMD, gapClose });
-  return { gapClose };
-};
-
 const oldEntries = (ext: SabloMaxDevice): ApiEntry[] => [
   { name: 'exposure', url: '/camera', port: 8329, timeout: 60_000 },
-  { name: 'gapStatus', url: '/peripheral/gap', transformResult: readLid(ext) },
+  { name: 'gapStatus', url: '/peripheral/gap', transformResult: readLidSensors(ext) },
 ];
 
 const newEntries = (ext: SabloMaxDevice): ApiEntry[] => [
   { name: 'exposure', type: 'post', url: '/camera', timeout: 60_000 },
-  { name: 'gapStatus', url: '/peripheral/param', params: { type: 'gap' }, transformResult: readLid(ext) },
+  {
+    name: 'gapStatus',
+    url: '/peripheral/param',
+    params: { type: 'gap' },
+    transformResult: readLidSensors(ext),
+  },
   {
     name: 'getBlueLaserNTC',
     url: '/v1/peripheral/param',
@@ -61,10 +58,30 @@ export const lr360Definition: LaserDefinition = {
   templates: gcodeConfig.templates,
   PLANE_LOW_LIMIT: gcodeConfig.PLANE_LOW_LIMIT,
 
+  ...lr360Calibration,
   fillLightNumber: 2,
   fillLightPercentMapping: 'linear',
+  PHOTO_RATIO_NORMAL: { width: '4000', height: '3000' },
+  halvesPhotos: false,
+  turnsReducedPhotos: false,
+  exposesByStream: true,
+  calibrationLight: { fillLightBrightBack: 0 },
+  supportThicknessCalibration: true,
+  cameraGeometry: {
+    image_src_w: 4000,
+    image_src_h: 3000,
+    rotate: true,
+    image_dst_w: 2000,
+    image_dst_h: 2000,
+    crop_rect: { x: 0, y: 0, width: 1150, height: 1150 },
+  },
+  hasLocalInfrared: true,
   canSetFlameLevel: false,
+  canPreheat: true,
+  hasFrameButton: false,
+  isSecondLaserFirst: true,
   safetyKeySkus: safetyKeySkus.LR360,
+  safetyKeyBlueLight: SAFETY_KEY_BLUE_LIGHT,
 
   supportUrls: {
     fire: helpLink('/Tarvo/support/fire-detected'),

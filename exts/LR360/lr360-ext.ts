@@ -1,5 +1,7 @@
 import type { Platform } from '@/ext-framework/contract/platform';
 import type { WalkBorderParams } from '@/gcode/job/types';
+import { LocalInfraredCamera } from '../laser/camera/local-infrared-camera';
+import { readBlueLaserTemperature } from '../laser/device/blue-laser-temperature';
 import { type LaserContexts, SabloMaxDevice } from '../laser/device/sablo-max-device';
 import type { SabloMaxDeviceEvents } from '../laser/events/device-events';
 import { SafetyKeyEvents } from '../laser/events/md-events';
@@ -14,6 +16,7 @@ export class LR360Ext extends SabloMaxDevice {
   override events: SabloMaxDeviceEvents = new SafetyKeyEvents(this);
   override md: MdModeManager = new MdModeManager(this);
   override checker = lr360Checker;
+  override readonly camera: LocalInfraredCamera = new LocalInfraredCamera(this);
   override gcodeBuilder: LR360GcodeBuilder = new LR360GcodeBuilder(this);
   override processor: LR360Processor = new LR360Processor(this);
 
@@ -30,11 +33,7 @@ export class LR360Ext extends SabloMaxDevice {
     return params;
   }
 
-  /** Written without an event: only the next program asks for it. */
-  override async getBlueLaserNTC(): Promise<unknown> {
-    const blueLaserTemp = await this.apis?.getBlueLaserNTC?.().catch(() => undefined);
-    this.logInfo('getBlueLaserNTC', { blueLaserTemp });
-    this.deviceInfo.blueLaserTemp = blueLaserTemp;
-    return blueLaserTemp;
+  override getBlueLaserNTC(): Promise<unknown> {
+    return readBlueLaserTemperature(this);
   }
 }

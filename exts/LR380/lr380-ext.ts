@@ -1,5 +1,5 @@
 import type { Platform } from '@/ext-framework/contract/platform';
-import { contentIdPair } from '@/ext-framework/core/firmware/content-ids';
+import { contentIdPair } from '@/ext-framework/firmware/content-ids';
 import type { WalkBorderParams } from '@/gcode/job/types';
 import { lr330Definition } from '../LR330/definition';
 import { LR330Ext } from '../LR330/lr330-ext';
@@ -18,6 +18,7 @@ export const lr380Definition: LaserDefinition = {
   extContentId: contentIdPair('lr380-ext'),
   firmwareContentId: contentIdPair('lr380-firmware'),
   cover: pictures.cover,
+  turnsReducedPhotos: false,
 };
 
 /** The marker of the series. */

@@ -22,4 +22,25 @@ export const flamePhotos = {
 export const safetyKeySkus = {
   SabloMax: ['MXP-K320-A02', 'MXP-K320-B02'],
   LR360: ['MXP-K360-A02', 'MXP-K360-B02'],
+  'LR390-CLASS-4': ['P1039000401', 'P1039000402'],
+};
+
+/** Of the maker's shop, which also keeps what belongs to single machines. */
+export const storeService = (environment: string) => `${CLOUD}/${environment}/store`;
+
+/** By it the phone finds the holes of a bed. */
+export const holeModel = `${CLOUD}/models/lr390_hole_unet.onnx`;
+
+/** Where the correction of each machine's camera goes, and by which key of the environment. */
+export const cameraCorrections = {
+  scene: 'consistency-calibration',
+  appKeys: {
+    dev: 'h3Vn8Rc1Xk6D',
+    test: 'b9Ty4Qm7Ws2P',
+    test_us: 'k5Jd1Gz8Nf3L',
+    production: 'r7Hw2Bx9Uc4M',
+    production_cn: 'e6Pa3Ks5Yv8T',
+  } as Partial<Record<string, string>>,
+  /** Lets the machine's record be read and written without a user. */
+  staticToken: 'c4Mf9Zq2Ej',
 };

@@ -8,17 +8,23 @@ export function accessoryGcode(
   const fan = deviceInfo.FAN_INFO_KEY as { fanWrokMode?: number } | undefined;
   let fanGear = Number(deviceInfo.defaultFanGear) || 3;
   if (fan?.fanWrokMode === 1 && fanGear > 1) fanGear--;
+  return {
+    head: `M9064 B${fanGear}\nM9039 C${purifierGearOf(deviceInfo, storage)}`,
+    tail: 'M9064 B0\nM9039 C0',
+  };
+}
 
-  const purifier = deviceInfo.PURIFIER_INFO_KEY as { snCode?: string } | undefined;
+/** The gear in which the air purifier works during a job. */
+export function purifierGearOf(deviceInfo: DeviceInfo, storage: Pick<Storage, 'getItem'>): number {
+  const purifier = deviceInfo.PURIFIER_INFO_KEY as { snCode?: string | null } | null | undefined;
   const remembered = Number.parseInt(storage.getItem(`auto_purifier_gear_${purifier?.snCode}`) ?? '', 10);
-  const purifierGear = Number.isNaN(remembered) ? Number(deviceInfo.defaultPurifierGear) || 2 : remembered;
-
-  return { head: `M9064 B${fanGear}\nM9039 C${purifierGear}`, tail: 'M9064 B0\nM9039 C0' };
+  return Number.isNaN(remembered) ? Number(deviceInfo.defaultPurifierGear) || 2 : remembered;
 }
 
 export interface AirAssistConfig {
   CUT_AIR_ASSIST?: number;
   CUT_AIR_ASSIST_MAX?: number;
+  CUT_AIR_ASSIST_V2?: number;
   SCORE_AIR_ASSIST?: number;
   SCORE_AIR_ASSIST_V2?: number;
 }

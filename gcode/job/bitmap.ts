@@ -56,18 +56,16 @@ export class BitmapProcessor {
       source.addFillSvg(imgData, record.id);
     } else {
       const extraPath = await this.pixelFile(record);
-      if (extraPath) {
-        prepared.density = density;
-        const output = `${folder}${record.id}.png`;
-        await this.writeImage(output, Boolean(notResize), {
-          bitmapMode: bitmapMode || 'grayscale',
-          extraPath,
-          oWidth: oWidth!,
-          oHeight: oHeight!,
-          destWidth: pixelCount(width, density),
-          destHeight: pixelCount(height, densityY),
-        });
-      }
+      prepared.density = density;
+      const output = `${folder}${record.id}.png`;
+      await this.writeImage(output, Boolean(notResize), {
+        bitmapMode: bitmapMode || 'grayscale',
+        extraPath,
+        oWidth: oWidth!,
+        oHeight: oHeight!,
+        destWidth: pixelCount(width, density),
+        destHeight: pixelCount(height, densityY),
+      });
     }
 
     fillDefaults(prepared, BITMAP_DEFAULT_FIELDS);
@@ -76,9 +74,10 @@ export class BitmapProcessor {
   }
 
   /** The file with the source pixels; pixels that the canvas kept in memory are written to one first. */
-  private async pixelFile({ id, extraPath, imgData }: BitmapRecord): Promise<string | undefined> {
+  private async pixelFile({ id, extraPath, imgData }: BitmapRecord): Promise<string> {
     if (extraPath && extraPath.length > 4) return extraPath;
-    if (!imgData) return undefined;
+    // Left out, the picture would be missing from what looks like a finished job.
+    if (!imgData) throw new Error(`A picture could not be read, or shows nothing: ${id}`);
     const path = `${this.job.folder}origin_${id}.png`;
     await this.job.files.write(path, imgData);
     return path;

@@ -68,6 +68,8 @@ export class JobDataParser {
   /** Runs before the job's files are written. */
   backupLastTaskData?: () => Promise<unknown>;
 
+  /** A `WorkingType`, by which the running time is estimated. */
+  workingType?: number;
   bitmapCount = 0;
   vectorCount = 0;
 

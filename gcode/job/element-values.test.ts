@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { accessoryGcode } from './accessories';
 import { pixelCount } from './density';
 import { manifestPower, manifestSpeed } from './element-fields';
-import { overScanDistance, workingTypeOf } from './element-values';
+import { interpolateBacklash, overScanDistance, workingTypeOf } from './element-values';
 
 test.each([
   [20, 100, 200],
@@ -26,6 +26,17 @@ test('the head overruns an element only within the area', () => {
   expect(overScanDistance(motion, { x: 95, y: 0, width: 10, height: 5 }, area)).toBe(0);
   const vertical = { ...motion, isVertical: true };
   expect(overScanDistance(vertical, { x: 0, y: 10, width: 10, height: 39 }, area)).toBe(1);
+});
+
+test.each([
+  [5, 0],
+  [10, 2],
+  [15, 3],
+  [20, 4],
+  [30, 10],
+])('the play of the drive at %d mm/s is %d', (speed, backlash) => {
+  const rows = [[10, 20, 1, 2] as const, [20, 25, 7, 8] as const, [30, 30, 5, 6] as const];
+  expect(interpolateBacklash(rows, speed)).toBe(backlash);
 });
 
 test.each([

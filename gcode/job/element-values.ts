@@ -38,4 +38,16 @@ export function overScanDistance(
   return distance < 0.001 ? 0 : distance;
 }
 
+/** The play of a machine's drive between two speeds in mm/s, changing evenly from one value to the other. */
+export type BacklashRow = readonly [from: number, to: number, valueFrom: number, valueTo: number];
+
+/** Twice the value of the first row that covers the speed, 0 without one. */
+export function interpolateBacklash(rows: readonly BacklashRow[], speed: number): number {
+  const row = rows.find(([from, to]) => from <= speed && speed <= to);
+  if (!row) return 0;
+  const [from, to, valueFrom, valueTo] = row;
+  const part = to === from ? 0 : (speed - from) / (to - from);
+  return (valueFrom + (valueTo - valueFrom) * part) * 2;
+}
+
 export const round3 = (value: number) => Math.round(value * 1000) / 1000;

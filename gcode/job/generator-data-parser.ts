@@ -38,8 +38,6 @@ export interface SliceKit {
 /** The job of one run of the generator library. */
 export class GeneratorDataParser extends JobDataParser {
   declare readonly platform: GeneratorPlatform;
-  /** A `WorkingType`, set from the processed elements. */
-  workingType?: number;
   /** The area of the job's mode. */
   processingArea: ProcessingArea | null = null;
 

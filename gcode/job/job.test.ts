@@ -183,6 +183,11 @@ test('pixels that the canvas kept in memory are converted from a file like expor
   expect(platform.jobFile('a.png')).toBe('pixels by bitmap_processGray');
 });
 
+test('a picture without pixels fails the job instead of missing from it', async () => {
+  const unread = photo('a', { extraPath: undefined, imageData: null });
+  await expect(prepare([cut('b'), unread])).rejects.toThrow('A picture could not be read');
+});
+
 test.each<{ settings: ModeSettings; layers: number[] }>([
   { settings: {}, layers: [1, 1, 1] },
   { settings: { pathPlanning: 'auto', processPath: 'layer' }, layers: [1, 1, 1] },

@@ -43,6 +43,8 @@ export class ProcessManifest {
   readonly svgBody: Record<string, string>[] = [];
   kerfData: KerfRecord[] = [];
   breakPointData: Record<string, unknown>[] = [];
+  /** The calibration by which an LR390 of cheaper hardware frames. */
+  fl_calib_big_blue_LR390?: string;
 
   constructor(extraParams: Partial<ProcessParams> = {}) {
     this.params = { ...defaultProcessParams(), ...extraParams };
@@ -110,7 +112,7 @@ export class ProcessManifest {
   }
 
   toJSON() {
-    const { head, tail, params, elements } = this;
-    return { head, tail, params, elements };
+    const { head, tail, params, elements, fl_calib_big_blue_LR390 } = this;
+    return { head, tail, params, elements, fl_calib_big_blue_LR390 };
   }
 }

@@ -7,7 +7,13 @@ export interface JobProcessConfig {
   timeConfig?(processMode: string, power: unknown): unknown;
   /** The side to which the job grows to cover its content. */
   preview?: { extendDirection?: Partial<Record<string, string>> };
-  walkBorder?: { defaultWalkBorderParams?: Partial<Record<string, WalkBorderParams>> };
+  /** The kit's function for curved jobs, where it is not the common one. */
+  curveFunction?: string;
+  walkBorder?: {
+    defaultWalkBorderParams?: Partial<Record<string, WalkBorderParams>>;
+    /** What the user may set, for the pages that ask for it. */
+    default?: unknown;
+  };
 }
 
 export interface NoteOptions {

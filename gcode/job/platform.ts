@@ -18,6 +18,8 @@ export interface GcodeRequest {
   /** "manifest.json" when absent. */
   manifestName?: string;
   toolType?: number;
+  /** Where a knife program that can be shown is written. */
+  preview_path?: string;
 }
 
 /** The answer to a `GcodeRequest`; a `code` other than 0 is a failure. */

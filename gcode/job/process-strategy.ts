@@ -31,8 +31,8 @@ export class ProcessStrategy<G extends StrategyGenerator = StrategyGenerator> {
   async generalGcodeHeadAndTail(): Promise<void> {}
 
   createBuildParams(): Promise<GcodeRequest> {
-    const { dataParser, ctx } = this.generator;
-    return createBuildParams(dataParser.platform, dataParser.processMode, ctx.deviceType);
+    const { dataParser, config } = this.generator;
+    return createBuildParams(dataParser.platform, dataParser.processMode, config.process);
   }
 
   async buildGCode(request: GcodeRequest): Promise<GcodeReply> {

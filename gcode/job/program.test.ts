@@ -5,13 +5,19 @@ import { GeneratorDataParser } from './generator-data-parser';
 import type { JobProcessConfig } from './note';
 import { ProcessStrategy } from './process-strategy';
 
-function createGenerator(process: JobProcessConfig = {}, mode = 'LASER_PLANE', deviceType = 'LR380') {
+function createGenerator(process: JobProcessConfig = {}, mode = 'LASER_PLANE') {
   const platform = new FakePlatform();
   const dataParser = new GeneratorDataParser(platform);
   const element = { id: 'a', x: 20, width: 40, height: 25 };
   const { canvasData, deviceData } = createDesign([{ element, processingType: 'VECTOR_CUTTING' }]);
   dataParser.parse(canvasData, { ...deviceData, mode, data: { [mode]: {} } });
-  const generator = { dataParser, ctx: { deviceType }, config: { process }, deviceInfo: {}, canvasInfo: {} };
+  const generator = {
+    dataParser,
+    ctx: { deviceType: 'LR380' },
+    config: { process },
+    deviceInfo: {},
+    canvasInfo: {},
+  };
   return { platform, dataParser, generator };
 }
 
@@ -56,13 +62,13 @@ G4P1
 });
 
 test.each([
-  ['LASER_PLANE', 'LR380', { funcName: 'genGCodeSync' }],
-  ['KNIFE_CUT', 'Fennow', { funcName: 'FennowMiniGenGCodeSync', toolType: 2 }],
-  ['CURVE_PROCESS', 'LR330', { funcName: 'genSliceGCodeSync' }],
-  ['CURVE_PROCESS', 'Marrel', { funcName: 'genCurveGcodeSync' }],
-  ['LASER_CYLINDER_CURVED_SURFACE', 'Marrel', { funcName: 'genCylCurveGcodeSync' }],
-])('%s on %s', async (mode, deviceType, request) => {
-  const { platform, generator } = createGenerator({}, mode, deviceType);
+  ['LASER_PLANE', {}, { funcName: 'genGCodeSync' }],
+  ['KNIFE_CUT', {}, { funcName: 'FennowMiniGenGCodeSync', toolType: 2 }],
+  ['CURVE_PROCESS', { curveFunction: 'genSliceGCodeSync' }, { funcName: 'genSliceGCodeSync' }],
+  ['CURVE_PROCESS', {}, { funcName: 'genCurveGcodeSync' }],
+  ['LASER_CYLINDER_CURVED_SURFACE', {}, { funcName: 'genCylCurveGcodeSync' }],
+])('%s with %o', async (mode, process, request) => {
+  const { platform, generator } = createGenerator(process, mode);
   platform.files.set('curve/surface.txt', 'plane').set('cyl_curve/cyl_json.txt', 'cylinder');
   await new PlaneStrategy(generator).generate();
   expect(platform.kitCalls.at(-1)).toMatchObject(['genGCode', request]);

@@ -1,6 +1,7 @@
 import type { JobDataParser } from './data-parser';
 import { GcodeFileLayout } from './file-layout';
 import { assertKitSuccess } from './kit-reply';
+import type { JobProcessConfig } from './note';
 import type { GcodeRequest, JobPlatform } from './platform';
 import { copyCurveSurface, copyCylSurface } from './surface';
 
@@ -17,7 +18,7 @@ export const GcodeFuncName = {
 export async function createBuildParams(
   platform: JobPlatform,
   processMode: string,
-  deviceType: string,
+  { curveFunction = GcodeFuncName.DEFAULT_CURVE_GCODE }: JobProcessConfig = {},
 ): Promise<GcodeRequest> {
   const request: GcodeRequest = {
     inputDir: GcodeFileLayout.originalDataPath,
@@ -28,12 +29,9 @@ export async function createBuildParams(
     case 'KNIFE_CUT':
     case 'PRINTER_KNIFE_CUT':
       return { ...request, funcName: GcodeFuncName.M_KNIFE_GCODE, toolType: 2 };
-    case 'CURVE_PROCESS': {
+    case 'CURVE_PROCESS':
       await copyCurveSurface(platform);
-      const hasSlices = deviceType === 'SabloMax' || deviceType === 'LR330';
-      const { SABLO_MAX_CURVE_GCODE, DEFAULT_CURVE_GCODE } = GcodeFuncName;
-      return { ...request, funcName: hasSlices ? SABLO_MAX_CURVE_GCODE : DEFAULT_CURVE_GCODE };
-    }
+      return { ...request, funcName: curveFunction };
     case 'LASER_CYLINDER_CURVED_SURFACE':
       await copyCylSurface(platform);
       return { ...request, funcName: GcodeFuncName.CYLINDER_CURVE_GCODE };

@@ -15,6 +15,6 @@ export function getLocalServerBase(host = 'localhost'): string {
 
 /** The address under which the local server answers a file; the path stays readable but for what ends it. */
 export function readFileUrl(path: string, host?: string): string {
-  const filePath = path.replace(/[#&+]/g, encodeURIComponent);
+  const filePath = path.replace(/[%#&+]/g, encodeURIComponent);
   return `${getLocalServerBase(host)}/readFile?filePath=${filePath}`;
 }

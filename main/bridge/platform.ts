@@ -8,6 +8,7 @@ export interface AndroidBridge {
   mainWindowLoaded?(): void;
   refreshAllSubWebView?(): void;
   finishInit?(): void;
+  playVideo?(address: string): void;
 }
 
 interface ScriptMessageHandler {

@@ -28,6 +28,12 @@ export const DeviceModule: AppModule = {
       component: () => import('../packages/device/src/views/job-debug/ProcessDebug.vue'),
     },
     {
+      path: '/device-process-debug-pv220',
+      name: 'device-process-debug-pv220',
+      meta: { title: 'PV220 加工调试' },
+      component: () => import('../packages/device/src/views/job-debug/UvProcessDebug.vue'),
+    },
+    {
       path: '/device-service-debug',
       name: 'device-service-debug',
       meta: { title: '设备服务调试' },
@@ -50,6 +56,12 @@ export const DeviceModule: AppModule = {
       name: 'load-ext-debug',
       meta: { title: '加载扩展调试' },
       component: () => import('../packages/device/src/views/LoadExtDebug.vue'),
+    },
+    {
+      path: '/device-lr310-debug',
+      name: 'device-lr310-debug',
+      meta: { title: 'LR310/LR350 调试' },
+      component: () => import('../packages/device/src/views/sablo-debug/SabloDebug.vue'),
     },
   ],
   appInstall: installDevicePages,

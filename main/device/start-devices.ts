@@ -6,18 +6,18 @@ import {
   setExtService,
   setExtsGetter,
   setProcessingService,
-} from '../shell/bridge-support/device-access';
-import { DataSourceHolder } from '../shell/project-data/data-source-holder';
+} from '../device-src-bridge/core/device-access';
+import { startTellingNative } from '../device-src-bridge/pushes/native-side';
+import {
+  kwsConfigWifi,
+  kwsExtService,
+  kwsProcessingService,
+} from '../device-src-bridge/services/page-services';
 import { LoginExpiryHandler } from '../shell/session/login-expiry';
 import { ModuleBridge } from '../shell/session/module-bridge';
-import { startMqttClient } from './cloud/app-wiring';
-import { kwsConfigWifi } from './config-wifi-service/app-wiring';
-import { kwsExtService } from './ext-service/app-wiring';
-import { startTellingNative } from './ext-service/native-side';
-import { useExtCenterStore } from './extensions/ext-center-store';
-import { ExtManager } from './manager/app-wiring';
-import { installProjectData } from './manager/project-data';
-import { kwsProcessingService } from './processing-service/app-wiring';
+import { ExtManager, startAccount } from './app';
+import { useExtCenterStore } from './ext-center-store';
+import { feedbackManager } from './pages/feedback/feedback-manager';
 
 declare global {
   interface DeviceSingletons {
@@ -30,7 +30,10 @@ const logger = createLogger('[DeviceModule]');
 /** Puts the device layer where pages, extensions and the call surface look for it, and goes online. */
 export async function startDevices(): Promise<void> {
   QO.useExtCenterStore = useExtCenterStore;
-  Object.assign(globalThis, { KWS: { kwsConfigWifi, kwsExtService, kwsProcessingService } });
+  Object.assign(globalThis, {
+    KWS: { kwsConfigWifi, kwsExtService, kwsProcessingService },
+    feedbackManager,
+  });
   setExtGetter(() => kwsExtService.ext());
   setExtsGetter(() => ExtManager.exts);
   setExtLoader((extId) => ExtManager.load(extId));
@@ -38,9 +41,8 @@ export async function startDevices(): Promise<void> {
   setConfigWifi(kwsConfigWifi);
   setProcessingService(kwsProcessingService);
   LoginExpiryHandler.setTokenExpiredOverride(() => ModuleBridge.handleUTokenExpired());
-  installProjectData(DataSourceHolder);
   useExtCenterStore();
-  startMqttClient().catch((error) => logger.error('[MQTT] startConnect 异常', error));
+  startAccount().catch((error) => logger.error('[MQTT] startConnect 异常', error));
   startTellingNative();
   try {
     await ExtManager.init();

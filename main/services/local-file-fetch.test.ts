@@ -14,12 +14,12 @@ afterEach(() => {
 });
 
 it.each([
-  'vyxfetch://vyxfile/localhost/job/a&b #1+2.txt',
-  'vyxfetch://vyxfilelocalhost/job/a&b #1+2.txt',
-  'vyxfetch://vyxfilejob/a&b #1+2.txt',
+  'vyxfetch://vyxfile/localhost/job/a&b %231+2%25.txt',
+  'vyxfetch://vyxfilelocalhost/job/a&b %231+2%25.txt',
+  'vyxfetch://vyxfilejob/a&b %231+2%25.txt',
 ])('reads %s from the phone', async (address) => {
   await fetch(address, { method: 'GET' });
-  const url = 'http://10.0.0.2:12332/readFile?filePath=job/a%26b %231%2B2.txt';
+  const url = 'http://10.0.0.2:12332/readFile?filePath=job/a%26b %231%2B2%25.txt';
   expect(original).toHaveBeenCalledWith(url, expect.objectContaining({ method: 'POST' }));
 });
 

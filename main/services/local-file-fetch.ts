@@ -17,12 +17,14 @@ const HEADERS = {
  */
 export function patchFetchToPhone(phoneHost: string): void {
   const original = globalThis.fetch;
-  globalThis.fetch = (input, init) => {
+  globalThis.fetch = async (input, init) => {
     if (input instanceof Request) return original(input, init);
     const address = String(input);
     const prefix = FILE_PREFIXES.find((start) => address.startsWith(start));
     if (prefix) {
-      return original(readFileUrl(address.slice(prefix.length), phoneHost), {
+      // As the app does: what follows a "?" or "#" is no part of the path.
+      const [path = ''] = address.slice(prefix.length).split(/[?#]/);
+      return original(readFileUrl(decodeURIComponent(path), phoneHost), {
         method: 'POST',
         headers: HEADERS,
       });

@@ -19,7 +19,12 @@ const logger = createLogger('[localServer]');
 
 globalThis.QoApi = facade;
 globalThis.zqm = facade.wasmKit;
-if (!isNativeEnvironment) patchFetchToPhone(globalThis.serverIp ?? 'localhost');
+if (!isNativeEnvironment) {
+  patchFetchToPhone(globalThis.serverIp ?? 'localhost');
+  globalThis.updateToken = {
+    postMessage: (message) => void facade.kwsAppConfigService.updateToken(message).catch(() => undefined),
+  };
+}
 setAppDataPath(getAppDataPath());
 facade.fileHelper.getAPPHomePath().catch((error) => logger.error('getAPPHomePath', error));
 facade.openFile.parseOpenFilePath();

@@ -1,4 +1,8 @@
-import type { ConfigWifiService, ExtService, ProcessingService } from './bridge-support/page-services';
+import type {
+  ConfigWifiService,
+  ExtService,
+  ProcessingService,
+} from '../device-src-bridge/core/page-services';
 import type { localization } from './localization/localization';
 
 declare global {

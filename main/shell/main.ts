@@ -22,6 +22,7 @@ import { LoginModule } from './login/login-module';
 import { ModuleManager } from './modules/module-manager';
 import { firstPage } from './pages/first-page';
 import { PageStackPlugin } from './pages/page-stack-plugin';
+import { scrollBehavior } from './pages/scroll-position';
 import { startTheme } from './theme/start-theme';
 
 const logger = createLogger('[main]');
@@ -39,7 +40,7 @@ async function start(): Promise<void> {
   const app = createApp(App);
   app.use(createPinia());
   // The modules bring theirs.
-  const router = createRouter({ history: createWebHashHistory(), routes: [] });
+  const router = createRouter({ history: createWebHashHistory(), routes: [], scrollBehavior });
   appManager.router = router;
   vyxApp.setModal(new ModalService());
   await modules.integrateToMainApp(app, router);
@@ -50,6 +51,7 @@ async function start(): Promise<void> {
 
   QoApi.logger.start('device');
   await shown;
+  document.getElementById('first-loading')?.remove();
   await modules.appShown();
   await mountCallSurface();
   // From now on the native side calls the page.

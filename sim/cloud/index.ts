@@ -1,15 +1,21 @@
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
+import { pipeline } from 'node:stream/promises';
 import { isLocalOrigin } from '../loopback';
 import { BROKER_PATH, startBroker } from './broker';
 import { controlPage } from './control-page';
 import { type CloudRoutes, RawReply, Refusal } from './route';
 import { accountRoutes } from './routes/account';
+import { cameraCorrectionRoutes } from './routes/camera-corrections';
 import { captchaRoutes } from './routes/captcha';
 import { deviceRoutes } from './routes/devices';
+import { fontRoutes } from './routes/fonts';
 import { languageRoutes } from './routes/languages';
 import { objectStoreRoutes } from './routes/object-store';
+import { packageRoutes } from './routes/packages';
+import { supportRoutes } from './routes/support';
 import { uploadRoutes } from './routes/uploads';
 import { CloudState } from './state';
 
@@ -19,10 +25,14 @@ const ENVIRONMENTS = ['production', 'production_cn', 'test', 'test_us', 'dev'];
 
 const routes: CloudRoutes = {
   ...accountRoutes,
+  ...cameraCorrectionRoutes,
   ...captchaRoutes,
   ...deviceRoutes,
+  ...fontRoutes,
   ...languageRoutes,
   ...objectStoreRoutes,
+  ...packageRoutes,
+  ...supportRoutes,
   ...uploadRoutes,
 };
 
@@ -101,8 +111,13 @@ async function handle(request: IncomingMessage, response: ServerResponse, cloud:
   }
   const { data } = reply as { data?: unknown };
   const raw = data instanceof RawReply ? data : new RawReply('application/json', JSON.stringify(reply));
-  const headers = { 'content-type': raw.type, 'content-length': Buffer.byteLength(raw.body), ...raw.headers };
-  response.writeHead(raw.status, headers).end(raw.body);
+  const { type, body, status } = raw;
+  const isWhole = typeof body === 'string' || body instanceof Uint8Array;
+  const length = isWhole && { 'content-length': Buffer.byteLength(body) };
+  response.writeHead(status, { 'content-type': type, ...length, ...raw.headers });
+  if (isWhole) response.end(body);
+  // Who no longer wants the rest just leaves.
+  else await pipeline(Readable.from(body), response).catch(() => undefined);
 }
 
 /** The maker's cloud as far as the app calls it, for all server environments at one address. */

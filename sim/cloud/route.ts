@@ -32,7 +32,7 @@ export class Refusal extends Error {
 export class RawReply {
   constructor(
     readonly type: string,
-    readonly body: string | Uint8Array,
+    readonly body: string | Uint8Array | AsyncIterable<Uint8Array>,
     readonly status = 200,
     readonly headers: Record<string, string> = {},
   ) {}

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { EventEmitter } from '@/common/events';
 import { CloudDevices } from './devices';
+import { PackageCatalogue } from './packages';
 
 export interface CloudUser {
   email: string;
@@ -25,6 +26,12 @@ function user(email: string, accountType: CloudUser['accountType'], number: numb
   };
 }
 
+/** Files that another phone adds to a report. */
+export interface ScanUpload {
+  status: 'waiting' | 'pending' | 'done';
+  medias: string[];
+}
+
 /** What a phone without a sign-in of its own calls itself. */
 const PHONE_TOKEN = 'desktop-user-token';
 
@@ -37,10 +44,16 @@ export class CloudState extends EventEmitter<{ switched: [] }> {
   readonly tokens = new Map([[PHONE_TOKEN, this.users[0]!]]);
   readonly tickets = new Set<string>();
   readonly devices = new CloudDevices();
+  readonly packages = new PackageCatalogue();
   /** Uploaded files by their place in the object store. */
   readonly objects = new Map<string, Uint8Array>();
   /** The parts of objects that are still coming, by upload and part. */
   readonly objectParts = new Map<string, Map<string, Uint8Array>>();
+  /** Of lasers, by their serial number. */
+  readonly cameraCorrections = new Map<string, { calibrationFile: string; fileHash: string }>();
+  readonly scanUploads = new Map<string, ScanUpload>();
+  /** What support has been sent. */
+  readonly reports: Record<string, unknown>[] = [];
   /** What a person or a test turns on the control page. */
   readonly switches = {
     /** Every sign-in wants a captcha. */

@@ -1,7 +1,7 @@
 import type { CloudDevice, CloudDevices } from '../cloud/devices';
 import type { CloudUser } from '../cloud/state';
 import type { Machine, Report } from './machine';
-import { newCalls } from './new-calls';
+import { newCallsOf } from './new-calls';
 import { machineInfo, readConfigs, runningStatus } from './operations';
 import { runCall } from './request';
 
@@ -13,17 +13,13 @@ const TOPICS: Record<string, string> = {
   MACHINE_INFO: '/device/info',
   MACHINE_LOCK: '/machine_lock/status',
   GAP: '/gap/status',
-  LASER_HEAD: '/laser_head/value',
-  CAMERA: '/camera/alarm',
   BOARDS: '/boards/alarm',
-  MOTOR_DRIVER: '/u_axis/alarm',
-  MOTOR_ALL: '/z_axis/alarm',
-  GYRO_SENSOR: '/gyro/alarm',
-  FIRE_RECOGNITION: '/fire/alarm',
+  ACCESSORIES: '/parts/status',
 };
 
-function topicOf({ module, type }: Report): string | undefined {
-  return type === 'MODE_CHANGE' && module === 'STATUS_CONTROLLER' ? '/work/mode' : TOPICS[module];
+export function topicOf({ ways }: Machine, { module, type }: Report): string | undefined {
+  if (type === 'MODE_CHANGE' && module === 'STATUS_CONTROLLER') return '/work/mode';
+  return ways.topics?.[module] ?? TOPICS[module];
 }
 
 function describe(machine: Machine) {
@@ -33,9 +29,9 @@ function describe(machine: Machine) {
     deviceCode: model.deviceCode,
     deviceName: name,
     sn: model.sn,
-    firmwareVersion: model.firmware,
+    firmwareVersion: machine.firmware.version,
     wifi: 'Workshop',
-    attribute: {
+    attribute: machine.ways.lastReports?.() ?? {
       '/device/info': { info: machineInfo(machine) },
       '/device/status': { info: runningStatus(machine) },
       '/device/config': { info: readConfigs(machine) },
@@ -51,7 +47,7 @@ export function joinCloud(machine: Machine, devices: CloudDevices, owner: CloudU
     id,
     describe: () => describe(machine),
     request: ({ method, path, params, data }) =>
-      runCall(machine, newCalls, { method, path: path.replace(/^\/v1\//, '/'), params, data }),
+      runCall(machine, newCallsOf(machine), { method, path: path.replace(/^\/v1\//, '/'), params, data }),
   };
   const join = () => {
     // The owner may have unbound the machine from the app.
@@ -66,7 +62,13 @@ export function joinCloud(machine: Machine, devices: CloudDevices, owner: CloudU
     else devices.setOnline(id, false);
   });
   machine.on('report', (data) => {
-    const url = topicOf(data);
+    const { frameOf } = machine.ways;
+    if (frameOf) {
+      const own = frameOf(data);
+      if (own) devices.forward(id, { type: 'request', method: 'REPORT', version: '2.0', data: own });
+      return;
+    }
+    const url = topicOf(machine, data);
     if (url) devices.forward(id, { type: 'request', method: 'REPORT', url, data });
   });
 }

@@ -23,6 +23,7 @@ export const controlPage = `<!doctype html>
   input[type=checkbox] { width: 1.3rem; height: 1.3rem; accent-color: var(--accent) }
   input[type=number] { width: 5.5rem; font: inherit; text-align: right }
   summary { padding: .25rem 0 .5rem }
+  img { width: 100%; margin-top: .75rem; border-radius: 10px; background: #f7f7f2 }
   canvas { width: 100%; margin-top: .75rem; border-radius: 10px; background: #f4ead8 }
 </style>
 <h1>Simulated machines</h1>
@@ -34,6 +35,7 @@ export const controlPage = `<!doctype html>
     <small></small>
     <progress></progress>
     <canvas hidden></canvas>
+    <img alt="The film" hidden>
     <div class="actions">
       <button class="main" data-action="button">Press the button</button>
       <button data-action="expire">End sessions</button>
@@ -47,7 +49,30 @@ export const controlPage = `<!doctype html>
   const labels = {
     power: 'Power plug', lan: 'Network cable', cloud: 'In the cloud', usb: 'USB cable to the phone', lidOpen: 'Lid open',
     keyInserted: 'Key inserted', emergencyStop: 'Emergency stop pressed', refuses: 'Refuses commands',
-    sessionFails: 'Fails to open sessions', answerDelay: 'Answers after (ms)',
+    sessionFails: 'Fails to open sessions', silent: 'Hears and answers nothing',
+    answerDelay: 'Answers after (ms)', orderDelay: 'Begins late (ms)', transferDelay: 'Takes each piece of a file in (ms)',
+    newFirmware: 'New firmware is out', damagedPackage: 'New firmware: arrives damaged',
+    stalledDownload: 'New firmware: download stops half way', lostWhileBurning: 'New firmware: all links lost while it burns',
+    keepsOldFirmware: 'New firmware: old version stays',
+    dongle: 'Bluetooth dongle plugged in', purifier: 'Purifier: plugged in', purifierDoorOpen: 'Purifier: door open',
+    purifierStalled: 'Purifier: fan blocked', oldFilter: 'Purifier: pre-filter used up', newAccessoryFirmware: 'New firmware for accessories is out',
+    exhaustFan: 'Exhaust fan installed', costDown: 'Cheaper hardware (after a new connection)', uvHot: 'UV laser too hot', uvBroken: 'UV laser broken',
+    materialThickness: 'Plate on the bed: thickness (mm)',
+    homeSwitchStuck: 'Home switch stuck', focusButton: 'Focus turned by hand', flame: 'Flame', moved: 'Machine moved',
+    head: 'Laser head: 0 none, 1 to 3 for 5, 10 and 20 W', headLocked: 'Laser head locked', thickness: 'Thickness of the material, mm',
+    baseboard: 'Baseplate in', riser: 'Riser in', smokeFan: 'Smoke fan plugged in', tilted: 'Machine tilted',
+    module: 'Module: 0 none, 1 to 3 blue lasers, 4 red laser, 5 inkjet', palletMissing: 'Base plate missing', laserHot: 'Laser too hot',
+    ringCovered: 'A ring of the bed is covered', zAxisStuck: 'Z axis stuck', inkCapOn: 'Ink cap on', cartridgeMissing: 'Ink cartridge missing', ink: 'Cyan ink, %',
+    pressing: 'Somebody presses', overheated: 'Overheated', distanceNotFound: 'Calibration finds no distance',
+    roaster: 'Roaster connected', asleep: 'Sleeps', otherPhonePrints: 'Another phone sends a print', inkLevel: 'Ink in the bottles, %',
+    blockedNozzles: 'Nozzles: cleanings until they are free',
+    fontBusy: 'Font: another one is loading', fontReportLost: 'Font: never loads, never reports',
+    sku: 'Heads: 0 one UV, 2 two UV, 3 UV and garment', plate: 'Plate: 0 none, 1 large, 2 small, 3 garment', objectHeight: 'Height of what lies on the plate, mm',
+    frontDoorOpen: 'Front door open', rearDoorOpen: 'Rear door open', headTemp: 'Heads: temperature, °C', cyanMissing: 'Cyan cartridge missing',
+    whiteStirring: 'White ink: stirred for another (s)', wasteFull: 'Waste tank full', wasteMissing: 'Waste tank missing', filter: 'Purifier filter in',
+    rotary: 'Rotary attachment plugged in', rollStand: 'Roll stand plugged in', laminator: 'Laminator plugged in', lowPower: 'Sleeps to save power',
+    plateTilt: 'Tilt of the plate, 0.01°', newFromBox: 'New from its box',
+    moveFails: 'Moves fail half way', sensorDirty: 'Height sensor dirty', nothingFound: 'Height sensor finds nothing', alarm: 'Alarm that lasts, by its number; 0: none',
   };
   const cards = new Map();
   document.querySelector('#phone').href = 'http://' + location.hostname + ':12332/';
@@ -60,12 +85,12 @@ export const controlPage = `<!doctype html>
     for (const button of card.querySelectorAll('button')) button.onclick = () => send(sn, button.dataset.action);
     const trust = card.querySelector('a');
     trust.href = 'https://' + address + ':28900/';
-    if (protocol === 'old') {
+    if (protocol !== 'new') {
       for (const useless of card.querySelectorAll('a, [data-action=expire], [data-action=forget]')) useless.remove();
     }
     for (const [name, value] of Object.entries(switches)) {
-      if (protocol === 'old' && ['usb', 'sessionFails'].includes(name)) continue;
-      const input = Object.assign(document.createElement('input'), { name, min: 0, step: 500 });
+      if (protocol !== 'new' && ['usb', 'sessionFails'].includes(name)) continue;
+      const input = Object.assign(document.createElement('input'), { name, min: 0, step: 'any' });
       input.type = typeof value === 'boolean' ? 'checkbox' : 'number';
       input.onchange = () =>
         send(sn, 'switches', { [name]: input.type === 'checkbox' ? input.checked : Number(input.value) });
@@ -105,6 +130,18 @@ export const controlPage = `<!doctype html>
     }
   }
 
+  /** The printer moves the film out line by line. */
+  async function showFilm(card, { sn, film, progress }) {
+    if (!film) return;
+    const picture = card.querySelector('img');
+    if (card.film !== film) {
+      card.film = film;
+      picture.src = (await fetch('/machines/' + sn + '/film').then((reply) => reply.json())).picture;
+    }
+    picture.hidden = false;
+    picture.style.clipPath = 'inset(0 0 ' + 100 * (1 - progress) + '% 0)';
+  }
+
   function show(machine) {
     const card = cards.get(machine.sn) ?? createCard(machine);
     const set = (selector, values) => Object.assign(card.querySelector(selector), values);
@@ -112,9 +149,10 @@ export const controlPage = `<!doctype html>
     const state = machine.job?.kind === 'frame' ? 'framing' : machine.phase;
     set('h2', { textContent: machine.name });
     set('.phase', { textContent: isWaiting ? 'press the button' : state, className: 'phase ' + (isWaiting ? 'waiting' : machine.phase) });
-    set('small', { textContent: [machine.address, machine.firmware, 'app sockets: ' + machine.connections].join(' · ') });
+    set('small', { textContent: [machine.address, machine.firmware, 'app sockets: ' + machine.connections, machine.accessories].filter(Boolean).join(' · ') });
     set('progress', { value: machine.progress, hidden: machine.phase === 'idle' });
     void drawWorkpiece(card, machine);
+    void showFilm(card, machine);
     for (const input of card.querySelectorAll('input')) {
       if (input === document.activeElement && input.type === 'number') continue;
       const value = machine.switches[input.name];

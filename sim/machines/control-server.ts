@@ -6,6 +6,9 @@ import { controlPage } from './control-page';
 import type { SimulatedMachine } from './simulated-machine';
 import { workpieceOf } from './workpiece';
 
+/** On the address of the phone. */
+export const MACHINES_PORT = 9700;
+
 export interface ControlServer {
   url: string;
   stop(): Promise<void>;
@@ -13,7 +16,8 @@ export interface ControlServer {
 
 /** A machine as its page and the tests see it. */
 export function snapshot(machine: SimulatedMachine) {
-  const { model, name, address, usbAddress, job, admission, connections, switches, program, burnt } = machine;
+  const { model, name, address, usbAddress, job, admission, connections, program, burnt, ways } = machine;
+  const film = ways.film?.();
   return {
     sn: model.sn,
     id: model.cloudId,
@@ -21,17 +25,19 @@ export function snapshot(machine: SimulatedMachine) {
     address,
     usbAddress,
     protocol: model.protocol,
-    firmware: model.firmware,
-    phase: job.phase,
+    firmware: machine.firmware.version,
+    accessories: machine.accessories.summary,
+    phase: machine.firmware.isBurning ? 'burning firmware' : (ways.phase?.() ?? job.phase),
     job: job.current,
-    progress: job.progress,
+    progress: film?.share ?? job.progress,
     isWaitingForButton: admission.isWaitingForButton,
     /** Open sockets of apps. */
     connections,
     hasProgram: program !== undefined,
     /** How much of the last job is burnt. */
     burnt: burnt && (burnt.job === job.current ? job.progress : burnt.progress),
-    switches,
+    film: film?.id,
+    switches: machine.allSwitches,
   };
 }
 
@@ -52,7 +58,8 @@ async function answer(machines: readonly SimulatedMachine[], request: IncomingMe
   const machine = machines.find(({ model }) => model.sn === sn);
   if (!machine) return undefined;
   if (action === 'program') return machine.program ?? {};
-  if (action === 'workpiece') return machine.burnt && workpieceOf(machine.burnt.motion);
+  if (action === 'film') return machine.ways.film?.();
+  if (action === 'workpiece') return machine.burnt && workpieceOf(machine.burnt.motion, machine.burnt.shift);
   if (request.method === 'POST') {
     const act = Object.hasOwn(actions, action) ? actions[action] : undefined;
     if (!act) return undefined;

@@ -1,16 +1,14 @@
 import { join } from 'node:path';
 import type { Cloud } from '../cloud';
 import type { Phone } from '../phone';
-import { awaitOwner, newMachineModels } from './bluetooth/new-machines';
+import { awaitOwner } from './bluetooth/new-machines';
 import { keepCertificate } from './certificate';
 import { joinCloud } from './cloud-link';
-import { type ControlServer, startControlServer } from './control-server';
+import { type ControlServer, MACHINES_PORT, startControlServer } from './control-server';
 import { type JobTimes, shortenedTimes } from './job';
-import { machineModels } from './models';
+import { newModels, simulatedModels } from './models';
 import { joinPhone } from './phone-link';
 import { SimulatedMachine } from './simulated-machine';
-
-export const MACHINES_PORT = 9700;
 
 /** A USB link is a network of its own, which no search in the LAN finds. */
 function usbAddressOf(address: string): string {
@@ -48,7 +46,7 @@ export async function startMachines({
 }: MachinesOptions = {}): Promise<Machines> {
   const network = address.slice(0, address.lastIndexOf('.'));
   // New machines wait beside the others until somebody sets them up.
-  const models = phone && cloud ? [...machineModels, ...newMachineModels] : machineModels;
+  const models = phone && cloud ? [...simulatedModels, ...newModels] : simulatedModels;
   const addresses = models.map((_, index) => `${network}.${index + 2}`);
   const certificate = keepCertificate(join(dataFolder, 'certificate.json'), addresses);
   const list = models.map(
@@ -68,8 +66,8 @@ export async function startMachines({
     for (const machine of list) machine.stop();
     await control?.stop();
   };
-  const owned = list.slice(0, machineModels.length);
-  const fresh = list.slice(machineModels.length);
+  const owned = list.filter(({ model }) => !model.outOfTheBox);
+  const fresh = list.filter(({ model }) => model.outOfTheBox);
   if (cloud) for (const machine of fresh) awaitOwner(machine, address, cloud.state.devices);
   try {
     for (const machine of list) await machine.start();
@@ -79,6 +77,9 @@ export async function startMachines({
     throw error;
   }
   if (cloud) for (const machine of owned) joinCloud(machine, cloud.state.devices, cloud.state.users[0]!);
+  for (const { model, firmware, accessories } of list) {
+    cloud?.state.packages.add(model.sn, () => [...firmware.offers, ...accessories.offers]);
+  }
   if (phone) leavePhone = joinPhone(list, phone);
   return { url: control.url, list, stop };
 }

@@ -1,3 +1,4 @@
+import { unzipSync } from 'fflate';
 import { MachineRefusal } from './request';
 
 /** What a machine works by. */
@@ -31,3 +32,17 @@ export function readPackage(content: Buffer): Program {
   if (motion === undefined) throw new MachineRefusal(422, 'the job package holds no program');
   return { motion, description: JSON.parse(members.get('description.json') ?? '{}') };
 }
+
+/** An archive of tasks lists its programs in "describe.json"; they run one behind the other. */
+export function readTaskArchive(content: Buffer): Program {
+  const members = unzipSync(content);
+  const text = (name: string) => {
+    const member = Object.keys(members).find((path) => path.split('/').at(-1) === name);
+    if (member === undefined) throw new MachineRefusal(422, `the task archive lacks ${name}`);
+    return Buffer.from(members[member]!).toString('utf8');
+  };
+  const { task_list: tasks, ...entries } = JSON.parse(text('describe.json'));
+  return { motion: tasks.map((task: string) => text(entries[task].file_name)).join('') };
+}
+
+export const isTaskArchive = (content: Buffer) => content.subarray(0, 2).toString() === 'PK';

@@ -70,6 +70,14 @@ export class JobRunner {
     this.tell('WORK_STARTED');
   }
 
+  /** Takes up a job where it was broken off; the button goes on with it. */
+  resume(job: Job, worked: number): void {
+    this.prepare(job);
+    this.worked = worked;
+    this.phase = 'paused';
+    this.tell('WORK_PAUSED');
+  }
+
   pause(): void {
     this.worked = this.elapsed;
     this.phase = 'paused';

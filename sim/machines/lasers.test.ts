@@ -2,21 +2,19 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, describe, expect, onTestFinished, test, vi } from 'vitest';
-import { HttpClient } from '@/common/http-client';
-import type { DeviceApis } from '@/ext-framework/contract/device-api';
+import { sleep } from '@/common/timing';
+import { installAccessoryService } from '@/ext-framework/accessories/install-accessory-service';
 import { LR330Ext } from '@/exts/LR330/lr330-ext';
 import { LR360Ext } from '@/exts/LR360/lr360-ext';
 import { LR380Ext } from '@/exts/LR380/lr380-ext';
+import { Lr390Ext } from '@/exts/LR390/lr390-ext';
+import { Lr390Class4Ext } from '@/exts/LR390-CLASS-4/lr390-class-4-ext';
 import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
 import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '@/exts/laser/fake-laser';
-import type { Authenticator } from '@/main/device/channel/connector-context';
-import { DisconnectReason } from '@/main/device/channel/disconnect';
-import { openNodeSocket } from '@/main/device/channel/fake-machine';
-import { createLanConnector } from '@/main/device/channel/lan-connector';
 import { freeAddress } from '@/tests/harness/free-address';
-import { signKey } from '../cloud/sign-key';
 import { startMachines } from '.';
+import { joinExtension } from './join-extension';
 import type { SimulatedMachine } from './simulated-machine';
 
 const folder = await mkdtemp(join(tmpdir(), 'lasers-'));
@@ -31,54 +29,26 @@ afterAll(async () => {
 });
 useFakePage({ isNative: true });
 
-/** Whoever comes by a cable need not press the button. */
-const byCable: Authenticator = {
-  async authenticate({ request, setSessionToken }) {
-    const data = { userID: 'user', userKey: signKey('user'), timezone: 'UTC', token: '' };
-    const { sessionToken } = await request<{ sessionToken: string }>({ url: '/user/parity' }, { data });
-    setSessionToken(sessionToken);
-  },
-};
-
-/** Brings an extension and its machine together as the host does. */
 async function connect(machine: SimulatedMachine, Laser: typeof SabloMaxDevice): Promise<SabloMaxDevice> {
-  const useNewProtocol = machine.model.protocol === 'new';
-  if (useNewProtocol) machine.setSwitches({ usb: true });
-  await machine.ready;
-  const address = useNewProtocol ? machine.usbAddress : machine.address;
-  const connector = createLanConnector(
-    address,
-    { useNewProtocol, aoa: true },
-    { http: new HttpClient(), auth: byCable, createSocket: openNodeSocket },
-  );
+  const isNew = machine.model.protocol === 'new';
   const files = { exists: async () => false, writeData: vi.fn() };
   const ext = createFakeLaser(Laser, { deviceContext: { fileHelper: files } });
-  ext.connected = false;
-  await connector.connect();
+  const part = await joinExtension(ext as never, machine);
   onTestFinished(async () => {
     // The calibration files of the new protocol travel beside everything else.
-    if (useNewProtocol) await vi.waitFor(() => expect(files.writeData).toHaveBeenCalledTimes(2));
-    connector.disconnect(DisconnectReason.UserInitiated);
+    const { hasLocalInfrared, cameraNumber } = ext.config;
+    const count = hasLocalInfrared || cameraNumber === 2 ? 3 : 2;
+    if (isNew) await vi.waitFor(() => expect(files.writeData).toHaveBeenCalledTimes(count));
+    part();
     machine.setSwitches({ lidOpen: false, keyInserted: true, usb: false });
     machine.job.stop();
     await vi.waitFor(() => expect(machine.connections).toBe(0));
   });
-  ext.useNewProtocol = useNewProtocol;
-  ext.connector = {
-    isLocalConnected: true,
-    isCloudConnected: false,
-    isMqttConnected: false,
-    isNewProtocol: useNewProtocol,
-  };
-  ext.deviceInfo = { ...connector.deviceInfo, connectIdentity: address };
-  connector.messageHandler = ext.deviceCmdParsing.bind(ext) as typeof connector.messageHandler;
-  const apis = connector.apiParserNext(ext.getProtocolConfig('WIFI')!, address) as unknown as DeviceApis;
-  await ext.init({ apis, connectIdentity: address, closeConnect() {} }, 'WIFI');
-  await ext.onConnected();
   return ext;
 }
 
-const [sablo, oldSablo, lr330, lr360, lr380] = machines.list as SimulatedMachine[];
+const [sablo, oldSablo, lr330, lr360, lr380, lr390, oldLr390, lr390Class4] =
+  machines.list as SimulatedMachine[];
 
 describe.each([
   { protocol: 'new', machine: sablo! },
@@ -124,6 +94,35 @@ describe.each([
     await becomes({ currentStatus: 'CANCEL_PROCESS', isInProcessing: false, UsbKeyLockStatus: false });
   });
 
+  test('passes on what its purifier says, and burns the firmware of its accessories', async () => {
+    const ext = await connect(machine, SabloMaxExt);
+    const { accessories } = machine;
+    onTestFinished(() => machine.setSwitches({ newAccessoryFirmware: false }));
+    accessories.isPaired = true;
+    await ext.getAccessories();
+    expect(ext.deviceInfo.PURIFIER_INFO_KEY).toMatchObject({
+      purifierGear: 'A0',
+      connectedStatus: 'success',
+    });
+    machine.program = { motion: 'G4M1\nM9039 C3\n' };
+    machine.job.prepare({ kind: 'processing', taskId: 't1' });
+    machine.pressButton();
+    await vi.waitFor(() => expect(ext.deviceInfo.PURIFIER_INFO_KEY).toMatchObject({ purifierGear: 'C0' }));
+    machine.job.stop();
+
+    const pace = 100;
+    installAccessoryService(ext, { now: () => Date.now() * pace, sleep: (ms) => sleep(ms / pace) });
+    accessories.times.burn = 300;
+    machine.setSwitches({ newAccessoryFirmware: true });
+    for (const { contentId: id = '', version, content } of accessories.offers) {
+      if (id.startsWith('kws')) continue;
+      const blob = new Blob([content as BlobPart]);
+      const file = { id, md5: 'a1', name: 'fw.img', url: '', fileSize: blob.size, checked: true, blob };
+      expect(await ext.accessories!.firmwareHooks.upload(file, 0, blob.size, () => {})).toBe(true);
+      expect(Object.values(accessories.versions)).toContain(version);
+    }
+  });
+
   test('keeps its settings when it refuses new ones', async () => {
     const ext = await connect(machine, SabloMaxExt);
     await ext.setFillLightBrightBack(100);
@@ -139,9 +138,12 @@ test.each([
   { name: 'LR330', machine: lr330!, Laser: LR330Ext },
   { name: 'LR360', machine: lr360!, Laser: LR360Ext },
   { name: 'LR380', machine: lr380!, Laser: LR380Ext },
-])('an $name connects too', async ({ machine, Laser }) => {
+  { name: 'LR390', machine: lr390!, Laser: Lr390Ext },
+  { name: 'LR390', machine: oldLr390!, Laser: Lr390Ext },
+  { name: 'LR390-CLASS-4', machine: lr390Class4!, Laser: Lr390Class4Ext },
+])('an $name connects too', async ({ name, machine, Laser }) => {
   const ext = await connect(machine, Laser);
-  expect(ext.instanceId).toBe(`${machine.model.deviceCode}:${machine.model.sn}`);
+  expect(ext.instanceId).toBe(`${name}:${machine.model.sn}`);
   expect(ext.deviceInfo).toMatchObject({ currentStatus: 'IDLE', gapClose: true });
   machine.setSwitches({ lidOpen: true });
   await vi.waitFor(() => expect(ext.deviceInfo.gapClose).toBe(false));

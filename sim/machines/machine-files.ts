@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { type FileHandle, mkdir, open, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { type Program, readPackage } from './job-package';
+import { isTaskArchive, type Program, readPackage, readTaskArchive } from './job-package';
 import { MachineRefusal } from './request';
 
 /** What the machines hold from the start, by file type. */
@@ -20,17 +20,20 @@ export interface ArrivingFile {
 
 /** The files that lie on a machine's disk, in one folder for each file type. */
 export class MachineFiles {
+  /** By which the firmware says that it has no such file. */
+  missingFileCode = 404;
+
   constructor(private readonly folder: string) {}
 
-  async create(): Promise<void> {
-    for (const [name, content] of Object.entries(BUILT_IN)) {
+  async create(own: Record<string, string> = {}): Promise<void> {
+    for (const [name, content] of Object.entries({ ...BUILT_IN, ...own })) {
       await mkdir(dirname(join(this.folder, name)), { recursive: true });
       await writeFile(join(this.folder, name), content);
     }
   }
 
   path(type: unknown, name: unknown): string {
-    const isPlain = /^\d+$/.test(String(type)) && /^\w[\w .-]*$/.test(String(name));
+    const isPlain = /^\d+$/.test(String(type)) && /^(\w[\w-]*\/)?\w[\w .-]*$/.test(String(name));
     if (!isPlain) throw new MachineRefusal(400, 'not a file name');
     return join(this.folder, String(type), String(name));
   }
@@ -51,14 +54,23 @@ export class MachineFiles {
 
   async size(path: string): Promise<number> {
     const found = await stat(path).catch(() => undefined);
-    if (!found) throw new MachineRefusal(404, 'no such file');
+    if (!found) throw new MachineRefusal(this.missingFileCode, 'no such file');
     return found.size;
+  }
+
+  /** As far as it is one, the record that the file holds. */
+  async read(type: unknown, name: unknown): Promise<unknown> {
+    const path = this.path(type, name);
+    await this.size(path);
+    const text = await readFile(path, 'utf8');
+    return path.endsWith('.json') ? JSON.parse(text) : text;
   }
 
   /** Reads a job package or a bare program for running it. */
   async load(path: string): Promise<Program> {
     await this.size(path);
     const content = await readFile(path);
+    if (isTaskArchive(content)) return readTaskArchive(content);
     return path.endsWith('.xf') ? readPackage(content) : { motion: content.toString('utf8') };
   }
 }

@@ -1,13 +1,17 @@
 import { EventEmitter } from '@/common/events';
+import { accessorySwitches, MachineAccessories } from './accessories';
 import { Admission } from './admission';
+import { MachineFirmware } from './firmware';
 import { type Job, JobRunner, type JobTimes } from './job';
 import type { Program } from './job-package';
 import { MachineFiles } from './machine-files';
-import type { MachineModel } from './models';
+import type { MachineWays, SimulatedModel } from './simulated-model';
+import type { BeamShift } from './workpiece';
 
 /** What a machine says by itself, on every road that leads to it. */
 export interface Report {
-  level: 'fatal' | 'error' | 'warning' | 'notice';
+  /** Some firmware spells its warnings so. */
+  level: 'fatal' | 'error' | 'warning' | 'warnning' | 'notice';
   module: string;
   type: string;
   info?: unknown;
@@ -30,40 +34,30 @@ const initialSwitches = {
   refuses: false,
   /** The machine can't make session tokens. */
   sessionFails: false,
+  /** Calls are neither carried out nor answered. */
+  silent: false,
   /** How long each answer takes, in milliseconds. */
   answerDelay: 0,
+  /** How late the machine takes up what it is told to begin; a stop overtakes it. */
+  orderDelay: 0,
+  /** How long it takes over each piece of a file. */
+  transferDelay: 0,
+  /** The maker has published a newer firmware for it. */
+  newFirmware: false,
+  /** The published firmware arrives changed. */
+  damagedPackage: false,
+  /** The download of the published firmware stops half way. */
+  stalledDownload: false,
+  /** All cables and the cloud are lost in the middle of the burning. */
+  lostWhileBurning: false,
+  /** It comes back with the old firmware. */
+  keepsOldFirmware: false,
+  ...accessorySwitches,
 };
 export type MachineSwitches = typeof initialSwitches;
 
-/** Configuration of a new machine, in the firmware's own units. */
-const initialConfigs: Record<string, unknown> = {
-  workingMode: 'NORMAL',
-  gapCheck: true,
-  beepEnable: true,
-  flameAlarm: true,
-  flameLevelHLSelect: 0,
-  fillLightBrightness: 138,
-  purifierTimeout: 30,
-  purifierBeepEnable: true,
-  taskId: '',
-  ConveyorURate: '0.7459',
-  ConveyorAngleCompensate: '0',
-  zMoveSpeed: 600,
-  globalOffsetZ: 0,
-  laserOffsetRed: 'X0Y0',
-  laserOffsetBlue: 'X0Y0',
-  secondOffsetFlag: true,
-  focusPower: 10,
-  safePower: 10,
-  framePower: 55,
-  irLightFocusBrightness: 50,
-  zPositionSecondCompensate: 0,
-  flameAlarmRecord: false,
-  fireboxV1_5Used: false,
-  gapCheckWithKey: false,
-  enablePreheat: false,
-  mdMode: false,
-};
+/** What every machine keeps; its model adds the rest. */
+const initialConfigs = { purifierTimeout: 30, purifierBeepEnable: true, taskId: '' };
 
 const BUTTON_PROCESS = '1';
 
@@ -73,58 +67,84 @@ interface BurntJob {
   motion: string;
   /** How much of it is on the material. */
   progress: number;
+  /** Where the lights hit while it was burnt. */
+  shift?: BeamShift;
 }
 
 export interface MachineOptions {
   address: string;
+  /** Where the machine answers while a USB cable leads to the phone. */
+  usbAddress?: string;
   dataFolder: string;
   times: JobTimes;
 }
 
 /** One machine: what it is, what it holds and what it is doing. The roads to it are other files' subject. */
-export class Machine extends EventEmitter<{ report: [Report]; switched: [keyof MachineSwitches] }> {
+export class Machine extends EventEmitter<{ report: [Report]; switched: [string] }> {
   readonly address: string;
+  readonly usbAddress: string;
+  readonly times: JobTimes;
   readonly admission: Admission;
   readonly job: JobRunner;
   readonly files: MachineFiles;
+  readonly firmware: MachineFirmware;
+  readonly accessories: MachineAccessories;
   readonly switches: MachineSwitches = { ...initialSwitches };
-  readonly configs = { ...initialConfigs };
+  readonly configs: Record<string, unknown>;
+  /** What its model adds to it. */
+  readonly ways: MachineWays;
   readonly statistics = { worktime: 5400, standbyTime: 36_000, worktimes: 3 };
   /** What the machine was given last. */
   program: Program | undefined;
   /** What lies on its bed. */
   burnt: BurntJob | undefined;
+  /** A job that the loss of power has broken off, and how long it had worked. */
+  interrupted: { job: Job; worked: number } | undefined;
   name: string;
-  /** Height of the laser head above its zero, in millimetres. */
-  z = 8;
+  /** The Wi-Fi network that it belongs to. */
+  wifi = 'Workshop';
 
   constructor(
-    readonly model: MachineModel,
-    { address, dataFolder, times }: MachineOptions,
+    readonly model: SimulatedModel,
+    { address, usbAddress = '', dataFolder, times }: MachineOptions,
   ) {
     super();
     this.address = address;
+    this.usbAddress = usbAddress;
+    this.times = times;
     this.name = model.name;
     this.admission = new Admission(this);
     this.files = new MachineFiles(dataFolder);
+    this.firmware = new MachineFirmware(this);
+    this.accessories = new MachineAccessories(this);
     this.job = new JobRunner(times, {
       onEvent: (type, job) => this.reportWork(type, job),
       onIdle: () => this.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' }),
     });
+    this.ways = model.createWays(this);
+    this.configs = { ...initialConfigs, ...this.ways.configs };
   }
 
+  /** Without power it falls silent, whatever ends with it. */
   report(report: Report): void {
-    this.emit('report', report);
+    if (this.switches.power) this.emit('report', report);
   }
 
   notice(module: string, type: string, info?: unknown): void {
     this.report({ level: 'notice', module, type, info });
   }
 
+  /** With those of its model. */
+  get allSwitches(): Record<string, boolean | number> {
+    return { ...this.switches, ...this.ways.switches };
+  }
+
   setSwitches(changes: Partial<MachineSwitches>): void {
-    for (const name of Object.keys(changes) as (keyof MachineSwitches)[]) {
-      if (!Object.hasOwn(initialSwitches, name) || this.switches[name] === changes[name]) continue;
-      Object.assign(this.switches, { [name]: changes[name] });
+    for (const [name, value] of Object.entries(changes)) {
+      const { [name]: known } = this.allSwitches;
+      if (known === undefined || known === value) continue;
+      const { switches = {} } = this.ways;
+      Object.assign(Object.hasOwn(switches, name) ? switches : this.switches, { [name]: value });
       this.onSwitch(name);
       this.emit('switched', name);
     }
@@ -149,13 +169,17 @@ export class Machine extends EventEmitter<{ report: [Report]; switched: [keyof M
 
   /** Whether a road to the machine is open from end to end. */
   isOn(road: 'lan' | 'usb' | 'cloud'): boolean {
-    return this.switches.power && this.switches[road];
+    const isThere = road === 'cloud' || this.model.protocol !== undefined;
+    return isThere && this.switches.power && this.switches[road];
   }
 
-  private onSwitch(name: keyof MachineSwitches): void {
+  private onSwitch(name: string): void {
     const { lidOpen, keyInserted, emergencyStop, power } = this.switches;
     if (!power) {
+      const { isBusy, current, elapsed } = this.job;
+      if (isBusy && current?.kind === 'processing') this.interrupted = { job: current, worked: elapsed };
       this.job.stop();
+      this.firmware.abort();
       this.admission.endSessions();
     }
     if (name === 'lidOpen') {
@@ -167,12 +191,14 @@ export class Machine extends EventEmitter<{ report: [Report]; switched: [keyof M
       this.notice('EMERGENCY_STOP', 'PRESS_DOWN');
       this.job.stop();
     }
+    this.ways.onSwitch?.(name);
     if (this.job.phase === 'running' && this.obstacle) this.job.pause();
   }
 
   private reportWork(type: string, job: Job): void {
     const { kind, taskId } = job;
-    this.notice('STATUS_CONTROLLER', type, kind === 'frame' ? 'framing' : { taskId });
+    const info = this.ways.workInfo?.(job) ?? (kind === 'frame' ? 'framing' : { taskId });
+    this.notice('STATUS_CONTROLLER', type, info);
     if (kind === 'processing') this.burn(type, job);
     if (kind === 'frame' || type !== 'WORK_FINISHED') return;
     this.statistics.worktimes++;
@@ -181,6 +207,8 @@ export class Machine extends EventEmitter<{ report: [Report]; switched: [keyof M
 
   private burn(type: string, job: Job): void {
     if (this.burnt?.job === job) this.burnt.progress = this.job.progress;
-    else if (type === 'WORK_STARTED') this.burnt = { job, motion: this.program!.motion, progress: 0 };
+    else if (type === 'WORK_STARTED') {
+      this.burnt = { job, motion: this.program!.motion, progress: 0, shift: this.ways.beamShift?.() };
+    }
   }
 }

@@ -4,14 +4,20 @@ import { join } from 'node:path';
 import { connectAsync } from 'mqtt';
 import { afterAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
-import { buildFrame, parseFrame } from '@/main/device/frame/frame';
+import { buildFrame, parseFrame } from '@/main/device/wire/frame';
 import { freeAddress } from '@/tests/harness/free-address';
 import { startCloud } from '../cloud';
 import { writeTar } from '../phone/archives';
 import type { Neighbour } from '../phone/service';
 import { startMachines } from '.';
+import { joinCloud } from './cloud-link';
 import { encodeFrame, FrameReader } from './frames';
+import { shortenedTimes } from './job';
+import { Machine } from './machine';
+import { runningStatus } from './operations';
+import { command } from './request';
 import type { SimulatedMachine } from './simulated-machine';
+import type { SimulatedModel } from './simulated-model';
 import { TestApp } from './test-app';
 
 const address = await freeAddress();
@@ -196,6 +202,21 @@ describe('the new protocol', () => {
 });
 
 describe('switches', () => {
+  test('a machine without power ends its job without a word', () => {
+    const said = vi.fn();
+    oldSablo.on('report', said);
+    onTestFinished(() => {
+      oldSablo.off('report', said);
+      oldSablo.setSwitches({ power: true });
+    });
+    oldSablo.job.prepare({ kind: 'frame' });
+    oldSablo.job.start();
+    expect(said).toHaveBeenCalled();
+    said.mockClear();
+    oldSablo.setSwitches({ power: false });
+    expect([oldSablo.job.phase, said.mock.calls]).toEqual(['idle', []]);
+  });
+
   test('refused commands change nothing, an open lid pauses the job', async () => {
     const app = await connect();
     await app.upload('tmp.xf', program);
@@ -273,4 +294,52 @@ test('the cloud lists the machines, asks them, and passes on what they say', asy
     code: 0,
   });
   sablo.setSwitches({ cloud: true });
+});
+
+test('a press that queues its tasks and has no LAN brings its own calls, states and switches', async () => {
+  const press: SimulatedModel = {
+    ...{ name: 'Press', deviceCode: 'CM420', sn: 'CM420SIM0001', cloudId: '880100', firmware: '1.0.0' },
+    createWays(machine) {
+      const queue: string[] = [];
+      const switches = { hasPaper: true };
+      return {
+        switches,
+        configs: { heat: 180 },
+        status: () => ({ queue, ...switches }),
+        calls: { new: { 'POST /task': command((_, { data }) => queue.push(data.id)) } },
+        topics: { PAPER: '/paper/status' },
+        onSwitch: () => machine.notice('PAPER', switches.hasPaper ? 'IN' : 'OUT'),
+      };
+    },
+  };
+  const options = { address, dataFolder: folder, times: shortenedTimes };
+  const [machine, other] = [new Machine(press, options), new Machine(press, options)];
+  const { devices, users } = cloud.state;
+  const forward = vi.spyOn(devices, 'forward');
+  joinCloud(machine, devices, users[0]!);
+  onTestFinished(() => {
+    forward.mockRestore();
+    devices.unbind(press.cloudId);
+  });
+  const ask = async (method: string, path: string, data = {}) =>
+    (
+      await cloudCall('device-request', {
+        transactionId: 1,
+        method,
+        deviceID: press.cloudId,
+        path,
+        params: {},
+        data,
+      })
+    ).data;
+
+  expect(await ask('POST', '/v1/task', { id: 'a' })).toMatchObject({ code: 0 });
+  expect(await ask('GET', '/v1/device/configs')).toMatchObject({ data: { heat: 180, taskId: '' } });
+  machine.setSwitches(JSON.parse('{"hasPaper":false}'));
+  expect(await ask('GET', '/v1/device/runtime-infos')).toMatchObject({
+    data: { queue: ['a'], hasPaper: false },
+  });
+  expect(forward).toHaveBeenCalledWith(press.cloudId, expect.objectContaining({ url: '/paper/status' }));
+  expect(runningStatus(other)).toEqual({ queue: [], hasPaper: true });
+  expect(machine.isOn('lan')).toBe(false);
 });

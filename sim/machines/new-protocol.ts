@@ -1,12 +1,13 @@
 import type { IncomingMessage, Server } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
-import { createRestartableTimeout } from '@/common/timing';
+import { createRestartableTimeout, sleep } from '@/common/timing';
 import { isLocalOrigin } from '../loopback';
 import type { Visitor } from './admission';
+import { topicOf } from './cloud-link';
 import { encodeFrame, FrameReader, STREAM } from './frames';
-import type { Machine } from './machine';
-import { newCalls } from './new-calls';
+import type { Machine, Report } from './machine';
+import { newCallsOf } from './new-calls';
 import { type MachineCalls, MachineRefusal, replyTo, runCall } from './request';
 import type { Road } from './road';
 import { Transfers } from './transfers';
@@ -26,7 +27,6 @@ class AppLink implements Visitor {
   readonly transfers: Transfers;
   /** What concerns this connection comes on top of the machine's own calls. */
   private readonly calls: MachineCalls = {
-    ...newCalls,
     'GET /user/ping': () => ({}),
     'GET /user/parity': ({ admission }, { data }) => admission.parity(this, data),
     'GET /user/auth-status': ({ admission }) => admission.waitForButton(this),
@@ -41,11 +41,13 @@ class AppLink implements Visitor {
     readonly comesByCable: boolean,
   ) {
     this.transfers = new Transfers(machine.files, {
-      sendPacket: (packet) =>
-        new Promise((resolve) => {
+      sendPacket: async (packet) => {
+        if (machine.switches.transferDelay) await sleep(machine.switches.transferDelay);
+        await new Promise<void>((resolve) => {
           if (this.fileStream) this.fileStream.send(encodeFrame(packet, STREAM), () => resolve());
           else resolve();
-        }),
+        });
+      },
       sendFinish: (data) =>
         this.tell({ type: 'request', method: 'PUT', url: '/v1/filetransfer/finish', data }),
     });
@@ -63,7 +65,7 @@ class AppLink implements Visitor {
     const request = { path, method: method.toUpperCase(), params: params ?? {}, data: data ?? {} };
     const isAdmitted = path.startsWith('/user/') || this.machine.admission.admits(this, sessionToken);
     const reply = isAdmitted
-      ? await runCall(this.machine, this.calls, request)
+      ? await runCall(this.machine, { ...newCallsOf(this.machine), ...this.calls }, request)
       : await replyTo(this.machine, () => {
           throw new MachineRefusal(403, 'session token invalid');
         });
@@ -117,8 +119,11 @@ export function serveNewProtocol(
 
   function openInstruction(id: string, socket: WebSocket): (payload: Buffer) => void {
     const app = new AppLink(machine, socket, isCable);
-    const onReport = (data: object) => {
-      if (app.sessionToken) app.tell({ type: 'request', method: 'REPORT', url: '/device/report', data });
+    const onReport = (report: Report) => {
+      const { frameOf, tellsTopics } = machine.ways;
+      const url = (tellsTopics && topicOf(machine, report)) || '/device/report';
+      const frame = frameOf ? { data: frameOf(report) } : { url, data: report };
+      if (app.sessionToken && frame.data) app.tell({ type: 'request', method: 'REPORT', ...frame });
     };
     apps.set(id, app);
     machine.on('report', onReport);

@@ -1,24 +1,26 @@
+import type { Machine } from './machine';
 import {
-  focus,
   machineInfo,
-  motionDelays,
   pauseJob,
   peripheral,
+  powerResume,
   progress,
   readConfigs,
   rename,
   runningStatus,
-  startJob,
+  takeStart,
   workingInfo,
   writeConfigs,
 } from './operations';
 import { command, type MachineCalls } from './request';
+import { changeWifi, listNetworks } from './wifi';
+
+const CALIBRATION_FILE = 3;
 
 const accept = command(() => ({}));
 const stop = command(({ job }) => job.stop());
 
-/** The HTTP port of the old protocol. Programs arrive by a call of their own: see old-protocol.ts. */
-export const oldCalls: MachineCalls = {
+const calls: MachineCalls = {
   'GET /device/machineInfo': (machine) => machineInfo(machine),
   'POST /device/machineInfo': command((machine, { data }) => rename(machine, data.deviceName)),
   'GET /device/runningStatus': (machine) => runningStatus(machine),
@@ -28,24 +30,27 @@ export const oldCalls: MachineCalls = {
   'POST /config/set': command((machine, { data }) => writeConfigs(machine, data.kv)),
   'GET /alarm/getRecord': () => ({ alarm: [] }),
   'POST /time/sync': accept,
-  'GET /system': ({ model }) => ({ package_version: model.firmware }),
-  'GET /net/get_ap_list': () => [{ ssid: 'Workshop', level: 4 }],
-  'GET /net/ifconfig': ({ address }) => [{ iface: 'wlan0', ip: address }],
+  'GET /system': ({ firmware }) => ({ package_version: firmware.version }),
+  'GET /upgrade_version': command(({ firmware }) => firmware.prepare()),
+  'POST /passthrough': command(({ accessories }, { data }) => accessories.pass(data)),
+  'GET /parts': command(({ accessories }, { params }) => accessories.burn(params.filename)),
+  'GET /partsProgress': ({ accessories }) => accessories.progress,
+  'GET /net/get_ap_list': listNetworks,
+  'POST /net/set_wifi': command((machine, { data }) => changeWifi(machine, data)),
+  'GET /net/ifconfig': ({ address, switches }) => [{ iface: 'wlan0', ip: switches.lan ? address : '' }],
   'GET /peripheral/ext_purifier': (machine) => peripheral(machine, 'ext_purifier'),
   'GET /peripheral/gap': (machine) => peripheral(machine, 'gap'),
   'GET /peripheral/machine_lock': (machine) => peripheral(machine, 'machine_lock'),
-  'POST /peripheral/fill_light': accept,
-  'POST /peripheral/ir_led': accept,
-  'POST /peripheral/laser_head': accept,
-  'POST /peripheral/motion_control': motionDelays,
-  'POST /focus/control': command((machine, { data }) => focus(machine, data)),
   'POST /display/control': accept,
-  'GET /cmd': accept,
+  'GET /file': ({ files }, { params }) => files.read(CALIBRATION_FILE, params.filename),
 
   'GET /processing/progress': (machine) => progress(machine),
-  'GET /processing/powerResume': () => ({ status: false }),
-  'POST /processing/start': command((machine) => startJob(machine)),
+  'GET /processing/powerResume': (machine, { params }) => powerResume(machine, params.action),
+  'POST /processing/start': command((machine) => takeStart(machine)),
   'GET /processing/pause': command((machine) => pauseJob(machine)),
   'GET /processing/stop': stop,
   'POST /processing/stop': stop,
 };
+
+/** The HTTP port of the old protocol. Programs arrive by a call of their own: see old-protocol.ts. */
+export const oldCallsOf = ({ ways }: Machine): MachineCalls => ({ ...calls, ...ways.calls?.old });

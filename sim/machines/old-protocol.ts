@@ -2,15 +2,19 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import { text } from 'node:stream/consumers';
 import { finished } from 'node:stream/promises';
 import { WebSocketServer } from 'ws';
+import { ownEntry } from '@/common/records';
+import { sleep } from '@/common/timing';
 import { isLocalOrigin } from '../loopback';
 import type { Machine } from './machine';
-import { oldCalls } from './old-calls';
+import { oldCallsOf } from './old-calls';
 import { prepareJob, replaceFrame } from './operations';
 import { command, type MachineReply, replyTo, runCall } from './request';
 import type { Road } from './road';
 
 export const OLD_HTTP_PORT = 8080;
 export const OLD_SOCKET_PORT = 8081;
+export const OLD_FIRMWARE_PORT = 8087;
+export const OLD_CAMERA_PORT = 8329;
 
 /** The old firmware puts a header in front of its messages, which nobody reads. */
 const HEADER = Buffer.alloc(10);
@@ -43,30 +47,64 @@ async function takeProgram(
 ): Promise<void> {
   const order = Object.fromEntries(query);
   const isFrame = order.gcodeType !== 'processing';
-  const path = machine.files.path(JOB_FILE, isFrame ? 'frame.gcode' : 'orvel.xf');
-  const arriving = await machine.files.receive(path);
-  let isWhole = false;
-  try {
-    for await (const chunk of request) await arriving.file.appendFile(chunk);
-    isWhole = true;
-  } finally {
-    await machine.files.settle(arriving, isWhole);
-  }
+  const job = order.fileType === 'txt' ? 'task.gcode' : 'orvel.xf';
+  const path = machine.files.path(JOB_FILE, isFrame ? 'frame.gcode' : job);
+  await takeFile(machine, request, path);
   if (request.url?.startsWith('/processing/replace')) await replaceFrame(machine, path);
   // Before a job, its frame is only stored for the machine's own button.
   else if (order.operate !== 'upload') await prepareJob(machine, path, order);
 }
 
+async function takeFile(machine: Machine, request: IncomingMessage, path: string): Promise<void> {
+  const arriving = await machine.files.receive(path);
+  let isWhole = false;
+  try {
+    for await (const chunk of request) {
+      if (machine.switches.transferDelay) await sleep(machine.switches.transferDelay);
+      await arriving.file.appendFile(chunk);
+    }
+    isWhole = true;
+  } finally {
+    await machine.files.settle(arriving, isWhole);
+  }
+}
+
+/** Firmware is burnt as soon as it is there. */
+async function takeFirmware(machine: Machine, request: IncomingMessage): Promise<void> {
+  machine.firmware.prepare();
+  await takeFile(machine, request, machine.firmware.packagePath);
+  await machine.firmware.burn();
+}
+
+type FileCall = (machine: Machine, request: IncomingMessage, query: URLSearchParams) => Promise<void>;
+
+/** Posts whose body is a file. */
+const fileCalls: Readonly<Record<string, FileCall>> = {
+  '/processing/upload': takeProgram,
+  '/processing/replace': takeProgram,
+  '/package': takeFirmware,
+  '/upload': (machine, request, query) =>
+    takeFile(machine, request, machine.accessories.packagePath(query.get('filename'))),
+};
+
 async function answer(machine: Machine, request: IncomingMessage): Promise<MachineReply> {
   const { pathname: path, searchParams } = new URL(request.url ?? '/', 'http://machine');
   const method = request.method ?? 'GET';
-  if (method === 'POST' && (path === '/processing/upload' || path === '/processing/replace')) {
-    const take = command(() => takeProgram(machine, request, searchParams));
+  const takeUpload = method === 'POST' ? ownEntry(fileCalls, path) : undefined;
+  if (takeUpload) {
+    const take = command(() => takeUpload(machine, request, searchParams));
     return replyTo(machine, () => take(machine, { method, path, params: {}, data: {} }));
   }
   const body = await text(request);
-  const data = body ? JSON.parse(body) : {};
-  return runCall(machine, oldCalls, { method, path, params: Object.fromEntries(searchParams), data });
+  // Printers also take archives and print data, which nobody looks into.
+  const isFile = /octet-stream|zip/.test(request.headers['content-type'] ?? '');
+  const data = body && !isFile ? JSON.parse(body) : {};
+  return runCall(machine, oldCallsOf(machine), {
+    method,
+    path,
+    params: Object.fromEntries(searchParams),
+    data,
+  });
 }
 
 function createHttpServer(machine: Machine): Server {
@@ -85,6 +123,8 @@ function createHttpServer(machine: Machine): Server {
     if (request.method === 'OPTIONS') response.writeHead(204).end();
     else if (request.url === '/dev/log')
       response.end('The simulated machine has nothing to complain about.\n');
+    else if (/^\/(camera\/)?snap/.test(request.url ?? '') && machine.ways.photograph)
+      response.end(await machine.ways.photograph());
     else {
       const reply = await answer(machine, request);
       // Who is refused in the middle of a program still has to send it before he listens.
@@ -105,5 +145,7 @@ function createHttpServer(machine: Machine): Server {
 /** Serves the old protocol to apps that come over `road`. */
 export function serveOldProtocol(machine: Machine, road: Road): void {
   road.serve(OLD_HTTP_PORT, createHttpServer(machine));
+  road.serve(OLD_FIRMWARE_PORT, createHttpServer(machine));
+  road.serve(OLD_CAMERA_PORT, createHttpServer(machine));
   road.serve(OLD_SOCKET_PORT, createReportServer(machine, road));
 }

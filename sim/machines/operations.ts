@@ -1,4 +1,5 @@
 import { isRecord } from '@/common/records';
+import { sleep } from '@/common/timing';
 import type { Machine } from './machine';
 import { MachineRefusal } from './request';
 
@@ -7,8 +8,10 @@ import { MachineRefusal } from './request';
  * them.
  */
 
-export function machineInfo({ model, name, address, statistics }: Machine) {
-  const { deviceCode, sn, firmware, laserPower, laserType } = model;
+export function machineInfo(machine: Machine) {
+  const { model, name, address, usbAddress, wifi, switches, statistics, firmware, ways } = machine;
+  const { deviceCode, sn } = model;
+  const ip = switches.lan ? address : '';
   return {
     deviceName: name,
     deviceCode,
@@ -16,15 +19,14 @@ export function machineInfo({ model, name, address, statistics }: Machine) {
     machineSubType: '001',
     sn,
     mac: `02:00:00:00:00:${sn.slice(-2)}`,
-    ip: { 'wlan0-ip': address, 'usb0-ip': '', 'eth0-0-ip': '' },
-    wlan: { ssid: 'Workshop', ip: address },
-    firmware: { package_version: firmware },
-    laserPower,
-    laserType,
+    ip: { 'wlan0-ip': ip, 'usb0-ip': switches.usb ? usbAddress : '', 'eth0-0-ip': '' },
+    wlan: { ssid: wifi, ip },
+    firmware: { package_version: firmware.version },
     cameraConfig: { type: 0 },
     sku: 'SIM',
     hardwareVersion: 1,
     ...statistics,
+    ...ways.info,
   };
 }
 
@@ -36,7 +38,12 @@ export function rename(machine: Machine, deviceName: unknown): void {
 
 const SUB_MODES = { ready: 'workReady', running: 'working', paused: 'workPause' };
 
-export function runningStatus({ job, switches }: Machine) {
+export function runningStatus({ job, switches, firmware, ways }: Machine): object {
+  if (firmware.isBurning) {
+    const curMode = { mode: 'P_UPGRADE', subMode: '', desc: '' };
+    return { curMode, deviceBusyState: { busyDescription: 'BUSY_UPGRADE' } };
+  }
+  if (ways.status) return ways.status();
   const { phase, current } = job;
   const desc = current?.kind === 'frame' ? 'frame' : '';
   const curMode =
@@ -75,7 +82,7 @@ export function peripheral(machine: Machine, type: unknown) {
   const state = (isOn: boolean) => ({ state: isOn ? 'on' : 'off' });
   switch (type) {
     case 'ext_purifier':
-      return { exist: false };
+      return { exist: machine.accessories.isPurifierLinked };
     case 'gap':
       return lidState(machine);
     case 'machine_lock':
@@ -87,40 +94,9 @@ export function peripheral(machine: Machine, type: unknown) {
   }
 }
 
-const DELAYS = {
-  openLaserDelay: 0,
-  closeLocationDelay: 0,
-  closeLaserDelay: 0,
-  cornerDelay: 0,
-  jumpLocationDelay: 0,
-  jumpDistanceDelay: 0,
-  dotLocationFinish: 0,
-  laserOffJumpSpeed: 3000,
-};
-
-export const motionDelays = () => ['red', 'blue'].map((type) => ({ type, para: DELAYS }));
-
 /** The runs that were started on the machine itself and from an app. */
 export function workingInfo({ statistics }: Machine) {
   return { ...statistics, numOfflineWorking: 0, numOnlineWorking: statistics.worktimes };
-}
-
-/** A whole move of the laser head takes no longer than this. */
-const MOVE_MS = 300;
-
-/** Moves the laser head, or tells its height. The end of a move is a notice. */
-export function focus(machine: Machine, { action, z, Z, autoHome }: Record<string, unknown>) {
-  if (action === 'coord') return { value: machine.z };
-  if (action === 'stop') machine.notice('STATUS_CONTROLLER', 'FOCUS_STOPED', {});
-  if (action !== 'goTo') return {};
-  const target = Number(z ?? Z);
-  if (!Number.isFinite(target)) throw new MachineRefusal(400, 'no height');
-  setTimeout(() => {
-    machine.z = target;
-    machine.notice('LASER_HEAD', 'MODE_CHANGE', { z: target });
-    if (!autoHome) machine.notice('STATUS_CONTROLLER', 'FOCUS_FINISHED', {});
-  }, MOVE_MS);
-  return {};
 }
 
 export interface JobOrder {
@@ -133,6 +109,7 @@ export interface JobOrder {
 /** Takes a program that has arrived for the next job, and starts it when the app wants that. */
 export async function prepareJob(machine: Machine, path: string, order: JobOrder): Promise<void> {
   const { job } = machine;
+  if (machine.switches.orderDelay) await sleep(machine.switches.orderDelay);
   assertFree(machine);
   const { stops } = job;
   const program = await machine.files.load(path);
@@ -153,11 +130,25 @@ export async function replaceFrame(machine: Machine, path: string): Promise<void
   if (machine.job.current?.kind === 'frame') machine.program = program;
 }
 
-export function startJob(machine: Machine): void {
+export async function takeStart(machine: Machine): Promise<void> {
+  if (machine.switches.orderDelay) await sleep(machine.switches.orderDelay);
+  startJob(machine);
+}
+
+function startJob(machine: Machine): void {
   const { job, obstacle } = machine;
   if (job.phase !== 'ready' && job.phase !== 'paused') throw new MachineRefusal(409, 'nothing to start');
   if (obstacle) throw new MachineRefusal(409, 'the machine is not ready to start', { info: obstacle });
   job.start();
+}
+
+/** What becomes of the job that a loss of power has broken off. */
+export function powerResume(machine: Machine, action: unknown): object {
+  const { interrupted, job } = machine;
+  if (action === 'query' || !interrupted) return { status: interrupted !== undefined };
+  machine.interrupted = undefined;
+  if (action === 'start') job.resume(interrupted.job, interrupted.worked);
+  return {};
 }
 
 export function pauseJob({ job }: Machine): void {
@@ -165,7 +156,8 @@ export function pauseJob({ job }: Machine): void {
   job.pause();
 }
 
-function assertFree({ job }: Machine): void {
+function assertFree({ job, firmware }: Machine): void {
+  if (firmware.isBurning) throw new MachineRefusal(503, 'device is upgrading');
   if (job.isBusy && job.current?.kind === 'processing') throw new MachineRefusal(503, 'device is busy');
 }
 

@@ -15,10 +15,10 @@ export function joinPhone(
     neighbours.splice(
       0,
       neighbours.length,
-      ...visible.map(({ address, name, model }) => ({
+      ...visible.map(({ address, name, model, firmware }) => ({
         ip: address,
         name,
-        version: model.firmware,
+        version: firmware.version,
         sn: model.sn,
       })),
     );

@@ -41,6 +41,7 @@ export function command(call: MachineCall): MachineCall {
 
 /** Settles every call as a reply; only faults of the simulation itself fail. */
 export async function replyTo(machine: Machine, call: () => unknown): Promise<MachineReply> {
+  if (machine.switches.silent) await new Promise(() => undefined);
   await sleep(machine.switches.answerDelay);
   try {
     return { code: 0, message: 'success', data: await call() };

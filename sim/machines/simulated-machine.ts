@@ -2,33 +2,30 @@ import { createServer } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
 import type { Certificate } from './certificate';
 import { Machine, type MachineOptions } from './machine';
-import type { MachineModel } from './models';
 import { serveNewProtocol } from './new-protocol';
 import { serveOldProtocol } from './old-protocol';
 import { Road } from './road';
+import type { SimulatedModel } from './simulated-model';
 
 export interface SimulatedMachineOptions extends MachineOptions {
-  /** Where the machine answers while a USB cable leads to the phone. */
   usbAddress: string;
   certificate: Certificate;
 }
 
 /** A machine with the roads that lead to it. */
 export class SimulatedMachine extends Machine {
-  readonly usbAddress: string;
   private readonly lan: Road;
   private readonly usb: Road;
   /** Settles when all cables are as the switches say. */
   ready: Promise<void> = Promise.resolve();
 
-  constructor(model: MachineModel, { usbAddress, certificate, ...options }: SimulatedMachineOptions) {
+  constructor(model: SimulatedModel, { certificate, ...options }: SimulatedMachineOptions) {
     super(model, options);
-    this.usbAddress = usbAddress;
     this.lan = new Road(this.address);
-    this.usb = new Road(usbAddress);
+    this.usb = new Road(options.usbAddress);
     if (model.protocol === 'old') {
       serveOldProtocol(this, this.lan);
-    } else {
+    } else if (model.protocol === 'new') {
       // A browser asks its user once whether to trust the machine's certificate: on this page.
       const server = createSecureServer(certificate, (_, response) =>
         response.end(`This browser trusts ${model.name} now.`),
@@ -44,7 +41,7 @@ export class SimulatedMachine extends Machine {
   }
 
   async start(): Promise<void> {
-    await this.files.create();
+    await this.files.create(this.ways.files);
     await this.connectRoads();
     this.on('switched', (name) => {
       if (name === 'power' || name === 'lan' || name === 'usb')

@@ -62,6 +62,8 @@ function windowRequest(channel: number, offset: number, length: number): Buffer 
 /** All files that travel over one app's file stream, told apart by their channel. */
 export class Transfers {
   private readonly running = new Map<number, Transfer>();
+  /** How often the app has left. */
+  private ends = 0;
 
   constructor(
     private readonly files: MachineFiles,
@@ -75,8 +77,13 @@ export class Transfers {
   async upload(order: TransferOrder) {
     this.assertFree(order.channel);
     const { channel, packetsize } = order;
+    const { ends } = this;
     const path = this.files.path(order.filetype, order.filename);
     const arriving = await this.files.receive(path);
+    if (this.ends !== ends) {
+      await this.files.settle(arriving, false);
+      throw new MachineRefusal(DATA_TIMEOUT, 'the app has gone');
+    }
     const incoming = new Incoming(order, arriving.file, this.peer, {
       close: (isWhole) => this.files.settle(arriving, isWhole),
       end: async (code, message) => {
@@ -92,11 +99,17 @@ export class Transfers {
 
   async download({ filetype, filename, channel, packetsize }: TransferOrder) {
     this.assertFree(channel);
+    const { ends } = this;
     const path = this.files.path(filetype, filename);
     const filesize = await this.files.size(path);
     const hash = createHash('md5');
     await pipeline(createReadStream(path), hash);
-    this.running.set(channel, new Outgoing(await open(path), packetsize, this.peer));
+    const file = await open(path);
+    if (this.ends !== ends) {
+      await file.close();
+      throw new MachineRefusal(DATA_TIMEOUT, 'the app has gone');
+    }
+    this.running.set(channel, new Outgoing(file, packetsize, this.peer));
     return { channel, packetsize, filesize, digestdata: hash.digest('hex') };
   }
 
@@ -108,6 +121,7 @@ export class Transfers {
   }
 
   async finishAll(): Promise<void> {
+    this.ends++;
     await Promise.all([...this.running.keys()].map((channel) => this.finish(channel)));
   }
 

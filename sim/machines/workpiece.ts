@@ -1,6 +1,6 @@
 import type { AxisTransform } from '@/gcode/job/types';
 import { machineAxes } from '../phone/kit/axes';
-import { readMoves, secondsOf } from '../phone/kit/program-reader';
+import { type Move, readMoves, secondsOf } from '../phone/kit/program-reader';
 
 /** A line that the laser burns: its ends in mm, its power up to 1, and the share of the job after which it is done. */
 export type Burn = [x1: number, y1: number, x2: number, y2: number, power: number, until: number];
@@ -33,8 +33,11 @@ function axesOf({ keys = ['x', 'y'], rm = 1, start = { x: 0, y: 0 } }: ProgramNo
   });
 }
 
+/** How far each light hits from where the program has it, in mm. */
+export type BeamShift = Record<Move['light'], { x: number; y: number }>;
+
 /** What the program leaves on the material, as it lay on the canvas. */
-export function workpieceOf(program: string): Workpiece {
+export function workpieceOf(program: string, shift?: BeamShift): Workpiece {
   const note = readNote(program);
   const [first, second] = machineAxes(axesOf(note));
   const burns: Burn[] = [];
@@ -46,7 +49,8 @@ export function workpieceOf(program: string): Workpiece {
       first.toDesign(at[first.key]),
       second.toDesign(at[second.key]),
     ]) as [number, number, number, number];
-    burns.push([x1, y1, x2, y2, move.power / 1000, seconds]);
+    const { x, y } = shift?.[move.light] ?? { x: 0, y: 0 };
+    burns.push([x1 + x, y1 + y, x2 + x, y2 + y, move.power / 1000, seconds]);
   }
   for (const burn of burns) burn[5] /= seconds;
   const { w: width, h: height } = note.size ?? { w: 220, h: 220 };

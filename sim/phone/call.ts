@@ -11,6 +11,16 @@ export interface PageAnswer {
   data?: unknown;
 }
 
+/** What the phone tells everybody may come ahead of it. */
+const answerOf = (socket: WebSocket) =>
+  new Promise<string>((resolve, reject) => {
+    socket.on('message', (message) => {
+      const { response, fatal } = JSON.parse(String(message));
+      if (fatal !== undefined) reject(new Error(fatal));
+      else if (response !== undefined) resolve(response);
+    });
+  });
+
 /** Calls the call surface of the page that is open on a phone, as the native screens do. */
 export async function callPage(
   url: string,
@@ -21,14 +31,12 @@ export async function callPage(
   try {
     await once(socket, 'open');
     socket.send(JSON.stringify({ type: 'rpc', requestId: uuid(), url, payload }));
-    const [data] = await Promise.race([
-      once(socket, 'message'),
+    const response = await Promise.race([
+      answerOf(socket),
       once(socket, 'close').then(() => {
         throw new Error('the phone went away during the call');
       }),
     ]);
-    const { response, fatal } = JSON.parse(String(data));
-    if (fatal !== undefined) throw new Error(fatal);
     return JSON.parse(response);
   } finally {
     socket.close();

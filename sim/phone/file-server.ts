@@ -39,10 +39,11 @@ export async function startFileServer(
 }
 
 async function respond(
-  { files, notices }: PhoneContext,
+  phone: PhoneContext,
   request: IncomingMessage,
   response: ServerResponse,
 ): Promise<void> {
+  const { files } = phone;
   const { origin } = request.headers;
   if (!isLocalOrigin(origin)) {
     response.writeHead(403).end();
@@ -62,7 +63,7 @@ async function respond(
   if (url.pathname === '/readFile') await readFile(files, url.searchParams, response);
   else if (url.pathname === '/savefile') await saveFile(files, url.searchParams, request, response);
   else if (url.pathname === '/native_proxy') await forwardRequest(url.searchParams, request, response);
-  else if (!showScreen(notices, url.pathname, response)) response.writeHead(404).end();
+  else if (!showScreen(phone, url, response)) response.writeHead(404).end();
 }
 
 /** Types that the page's browser insists on; it recognises the others by their content. */

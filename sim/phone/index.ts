@@ -3,11 +3,15 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { FILE_SERVER_PORT, startFileServer } from './file-server';
 import { APP_FOLDER, PhoneFiles, USER_FOLDER } from './files';
+import { hostApps } from './host-apps';
 import { JsonStore } from './json-store';
+import { writeNozzlePatterns } from './nozzle-patterns';
 import { RELAY_PORT, type Relay, startRelay } from './relay';
 import type { PhoneContext } from './service';
 import { services } from './services';
 
+/** The cloud's first user is signed in on a phone that was just started. */
+const FIRST_LOGIN = 'desktop-user-token';
 const LANGUAGE_PACKS = fileURLToPath(new URL('../../main/lang', import.meta.url));
 
 export interface PhoneOptions {
@@ -35,14 +39,18 @@ export async function startPhone({
     address,
     filePort,
     files,
+    login: { token: FIRST_LOGIN },
+    network: { wifi: 'Workshop', vpn: false },
+    host: { contentId: hostApps.machines },
     notices: [],
     neighbours: [],
     store: (name, initial) => new JsonStore(join(dataFolder, 'stores', `${name}.json`), initial),
     push: (service, eventName, data) => relay?.push(service, eventName, data),
   };
   for (const folder of [APP_FOLDER, USER_FOLDER]) await files.makeFolder(folder);
-  // The app's package brings the language packs.
+  // The app's package brings these.
   await cp(LANGUAGE_PACKS, files.onDisk(`${APP_FOLDER}/main/lang`), { recursive: true });
+  await writeNozzlePatterns(files);
 
   const running = Object.entries(services).map(([name, create]) => [name, create(phone)]);
   const fileServer = await startFileServer(phone, { address, port: filePort });

@@ -202,6 +202,15 @@ test('a restarted phone remembers, and an unknown call fails at once', async () 
   after.socket.close();
 });
 
+test.each([
+  ['deviceAuthState', { ip: '10.0.0.1', state: 'busy' }, 'The machine is busy'],
+  ['mdSafetyAlert', { kind: 'emergencyStop' }, 'Emergency stop'],
+  ['mdStartError', { code: 'LR_MD_DOOR_OPEN' }, 'The door of the room is open'],
+])('its screen shows the last %s', async (name, payload, title) => {
+  phone.notices.push({ service: 'kwsExtService', method: 'bridgeNotify', value: { name, payload }, time: 1 });
+  expect(await (await fetch(`${web}/prompt`)).json()).toMatchObject({ title, sign: '!' });
+});
+
 describe('remote calls', () => {
   const call = () => callPage('pm/state', { a: 1 }, { address: phone.address });
 

@@ -1,3 +1,5 @@
+import { hostApps } from './host-apps';
+
 /** The prompts that the native app shows over the page, on a page of their own. */
 export const screenPage = `<!doctype html>
 <html lang="en">
@@ -7,8 +9,10 @@ export const screenPage = `<!doctype html>
 <style>
   :root { color-scheme: light dark; --accent: #1677ff; --good: #12a150; --bad: #d64545 }
   * { box-sizing: border-box }
-  body { display: grid; grid-template-rows: auto 1fr; min-height: 100dvh; max-width: 30rem; margin: 0 auto; padding: 1rem; font: 16px/1.45 system-ui; background: Canvas; color: CanvasText }
+  body { display: grid; grid-template-rows: auto auto auto 1fr; min-height: 100dvh; max-width: 30rem; margin: 0 auto; padding: 1rem; font: 16px/1.45 system-ui; background: Canvas; color: CanvasText }
   h1 { font-size: 1.1rem; margin: .25rem 0 }
+  form { display: flex; flex-wrap: wrap; gap: .5rem 1.5rem; padding: .5rem 0 }
+  #links { font-size: .85rem; text-align: left }
   #idle { place-self: center; max-width: 18rem; text-align: center; opacity: .6 }
   dialog { width: min(20rem, 100% - 2rem); padding: 1.75rem 1.5rem 1.25rem; border: 0; border-radius: 20px; text-align: center; box-shadow: 0 8px 40px #0004 }
   dialog::backdrop { background: #0006 }
@@ -21,17 +25,25 @@ export const screenPage = `<!doctype html>
   button { width: 100%; padding: .7rem; border: 0; border-radius: 99px; background: var(--tone); color: white; font: inherit }
 </style>
 <h1>Simulated phone</h1>
+<form>
+  <label>Wi-Fi <select name="wifi"><option>Workshop<option>Home<option value="">off</select></label>
+  <label><input type="checkbox" name="vpn"> VPN</label>
+  <label>App <select name="host"><option value="${hostApps.machines}">Machines<option value="${hostApps.design}">Design</select></label>
+</form>
+<p id="links">The page asks for its app when it opens. <a href="/guide">The set-up of the UV printer</a></p>
 <div id="idle">What the native app would show over the page appears here.</div>
 <dialog><div class="sign"></div><h2></h2><p></p><button>OK</button></dialog>
 <script type="module">
-  const texts = {
-    waiting: ['Press the button on the machine', '{device} wants to know that you stand beside it.'],
-    success: ['Connected', '{device} lets this phone in.'],
-    timeout: ['Nobody pressed the button', 'Connect {device} again and press its button in time.'],
-    busy: ['The machine is busy', 'Connect {device} again when its job has ended.'],
-    occupied: ['Somebody else is connecting', 'Another phone waits for the button of {device}.'],
-    failed: ['The machine could not open a session', 'The app tries {device} again by itself.'],
+  const settings = document.querySelector('form');
+  const { wifi, vpn } = await fetch('/network').then((reply) => reply.json());
+  settings.wifi.value = wifi;
+  settings.vpn.checked = vpn;
+  settings.host.value = (await fetch('/host').then((reply) => reply.json())).contentId;
+  settings.onchange = () => {
+    fetch('/network?' + new URLSearchParams({ wifi: settings.wifi.value, vpn: settings.vpn.checked ? 1 : '' }));
+    fetch('/host?' + new URLSearchParams({ contentId: settings.host.value }));
   };
+
   const dialog = document.querySelector('dialog');
   const find = (selector) => dialog.querySelector(selector);
   let dismissed = 0;
@@ -44,13 +56,12 @@ export const screenPage = `<!doctype html>
   async function refresh() {
     const prompt = await fetch('/prompt').then((reply) => reply.json());
     if (!prompt || prompt.time === dismissed) return dialog.close();
-    const { device, state, secondsLeft, time } = prompt;
-    const [title, text] = texts[state];
+    const { tone, sign, title, text, time } = prompt;
     shown = time;
-    dialog.className = state;
-    find('.sign').textContent = { waiting: secondsLeft, success: '✓' }[state] ?? '!';
+    dialog.className = tone;
+    find('.sign').textContent = sign;
     find('h2').textContent = title;
-    find('p').textContent = text.replace('{device}', device);
+    find('p').textContent = text;
     if (!dialog.open) dialog.showModal();
   }
   const keepFresh = () => refresh().catch(() => {}).then(() => setTimeout(keepFresh, 300));

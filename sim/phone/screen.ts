@@ -1,12 +1,20 @@
 import type { ServerResponse } from 'node:http';
+import { guidePushes, guideTexts } from './guide';
+import { guidePage } from './guide-page';
 import { screenPage } from './screen-page';
-import type { Notice } from './service';
+import { promptTexts } from './screen-texts';
+import type { Notice, PhoneContext } from './service';
+
+/** A word of the page to the native screens. */
+interface PageNotice {
+  name: string;
+  payload: unknown;
+}
 
 interface AuthState {
   ip: string;
   sn?: string;
   deviceId?: string;
-  state: string;
   timeoutSec?: number;
 }
 
@@ -15,30 +23,71 @@ interface DeviceRow {
   deviceName: string;
 }
 
-/** The last word of the page under a name, and when it came. */
-function latest<T>(notices: readonly Notice[], name: string): { payload: T; time: number } | undefined {
-  const notice = notices.findLast(({ value }) => (value as { name?: string } | undefined)?.name === name);
-  return notice && { payload: (notice.value as { payload: T }).payload, time: notice.time };
+/** Stays on the screen until the user dismisses it or a newer one comes. */
+export interface Prompt {
+  tone: string;
+  sign: string;
+  title: string;
+  text: string;
+  time: number;
 }
 
-/** What a machine asks of the user, or how it has ended. */
-function buttonPrompt(notices: readonly Notice[]) {
-  const auth = latest<AuthState>(notices, 'deviceAuthState');
-  if (!auth) return null;
-  const { ip, sn, deviceId, state, timeoutSec = 0 } = auth.payload;
-  const row = latest<DeviceRow[]>(notices, 'onlineDeviceList')?.payload.find(({ id }) => id === deviceId);
-  const secondsLeft = Math.max(0, Math.ceil(timeoutSec - (Date.now() - auth.time) / 1000));
-  return { device: row?.deviceName || sn || ip, state, secondsLeft, time: auth.time };
+function latest(notices: readonly Notice[], isMeant: (name: string) => boolean) {
+  const notice = notices.findLast(({ value }) => isMeant((value as PageNotice | undefined)?.name ?? ''));
+  return notice && { ...(notice.value as PageNotice), time: notice.time };
 }
 
-/** Answers requests for the phone's own screen, on which only native prompts appear; tells whether it was one. */
-export function showScreen(notices: readonly Notice[], path: string, response: ServerResponse): boolean {
-  if (path === '/') {
-    response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' }).end(screenPage);
-  } else if (path === '/prompt') {
-    response
-      .writeHead(200, { 'Content-Type': 'application/json' })
-      .end(JSON.stringify(buttonPrompt(notices)));
+function deviceNameOf({ ip, sn, deviceId }: AuthState, notices: readonly Notice[]): string {
+  const rows = latest(notices, (name) => name === 'onlineDeviceList')?.payload as DeviceRow[] | undefined;
+  return rows?.find(({ id }) => id === deviceId)?.deviceName || sn || ip;
+}
+
+/** The last thing that the native app would tell its user. */
+export function currentPrompt(notices: readonly Notice[]): Prompt | null {
+  const notice = latest(notices, (name) => name in promptTexts);
+  if (!notice) return null;
+  const { field, texts } = promptTexts[notice.name]!;
+  const payload = notice.payload as AuthState & Record<string, string>;
+  const state = String(payload[field]);
+  const [title, text] = texts[state] ?? [state, ''];
+  const secondsLeft = Math.ceil((payload.timeoutSec ?? 0) - (Date.now() - notice.time) / 1000);
+  return {
+    tone: state,
+    sign: { waiting: String(Math.max(0, secondsLeft)), success: '✓' }[state] ?? '!',
+    title,
+    text: text.replace('{device}', deviceNameOf(payload, notices)),
+    time: notice.time,
+  };
+}
+
+/** Answers requests for the phone's own screen, with its settings and native prompts; tells whether it was one. */
+export function showScreen(
+  { notices, network, host }: Pick<PhoneContext, 'notices' | 'network' | 'host'>,
+  { pathname, searchParams }: URL,
+  response: ServerResponse,
+): boolean {
+  const sendJson = (value: unknown) =>
+    response.writeHead(200, { 'Content-Type': 'application/json' }).end(JSON.stringify(value));
+  const sendPage = (page: string) =>
+    response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' }).end(page);
+  if (pathname === '/') {
+    sendPage(screenPage);
+  } else if (pathname === '/prompt') {
+    sendJson(currentPrompt(notices));
+  } else if (pathname === '/network') {
+    const wifi = searchParams.get('wifi');
+    if (wifi !== null) Object.assign(network, { wifi, vpn: Boolean(searchParams.get('vpn')) });
+    sendJson(network);
+  } else if (pathname === '/host') {
+    const contentId = searchParams.get('contentId');
+    if (contentId) host.contentId = contentId;
+    sendJson(host);
+  } else if (pathname === '/guide') {
+    sendPage(guidePage);
+  } else if (pathname === '/guide/texts') {
+    sendJson(guideTexts());
+  } else if (pathname === '/guide/pushes') {
+    sendJson(guidePushes(notices, Number(searchParams.get('after'))));
   } else {
     return false;
   }

@@ -11,10 +11,22 @@ export interface PhoneContext {
   store<T>(name: string, initial: T): JsonStore<T>;
   /** Pushes an event to every page on this phone. */
   push(service: string, eventName: string, data: unknown): void;
+  /** The user of the whole app: the native screens sign in and out, and so does the page. */
+  readonly login: { token: string };
+  /** What a person sets on the phone's screen. */
+  readonly network: PhoneNetwork;
+  /** The native app around the page; a page asks for it only when it opens. */
+  readonly host: { contentId: string };
   /** What the page told the native screens, oldest first. */
   readonly notices: Notice[];
   /** The machines that answer a search in the phone's network. */
   readonly neighbours: Neighbour[];
+}
+
+export interface PhoneNetwork {
+  /** The name of the Wi-Fi that the phone is on; empty while it is off. */
+  wifi: string;
+  vpn: boolean;
 }
 
 export interface Neighbour {

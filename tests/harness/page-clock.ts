@@ -1,52 +1,122 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'playwright';
 
 declare global {
   /** Timers that are armed and sockets that are open, of the page itself. */
-  var pageResources: { timers: Set<unknown>; sockets: Set<WebSocket> };
+  var pageResources: { timers: { size: number }; sockets: Set<WebSocket> };
+  var pageClock: { advance(ms: number): Promise<void> };
 }
 
+/** Real milliseconds between two steps of the page's clock. */
+const STEP = 20;
+/** A longer pause is a stall, and the page's time stands still for the rest of it. */
+const LONGEST_STEP = 100;
+/** The browser doesn't tell of every module that it has loaded. */
+const LOADING_MS = 10_000;
+
 /**
- * Lets the page's time run `speed` times as fast, and counts what they and the sockets leave behind. To be
- * called before the page opens.
+ * Lets the page's time run up to `speed` times as fast, and counts what timers and sockets leave behind. The
+ * clock is driven from here, so it waits for a busy page, for busy machines, which run in this process, and
+ * for modules that are on their way: none of them makes the page run out of its patience. To be called before
+ * the page opens.
  */
-export async function speedUp(page: Page, speed: number): Promise<void> {
-  await page.addInitScript((factor) => {
-    const timers = new Set<unknown>();
-    const sockets = new Set<WebSocket>();
-    globalThis.pageResources = { timers, sockets };
+export async function speedUp(page: Page, speed: number, pageUrl: string): Promise<void> {
+  await page.addInitScript(installClock);
+  const loading = new Map<unknown, number>();
+  page.on('request', (request) => {
+    const isModule = request.resourceType() === 'script' && request.url().startsWith(pageUrl);
+    if (isModule) loading.set(request, performance.now());
+  });
+  page.on('requestfinished', (request) => loading.delete(request));
+  page.on('requestfailed', (request) => loading.delete(request));
+  void (async () => {
+    let last = performance.now();
+    while (!page.isClosed()) {
+      await sleep(STEP);
+      const now = performance.now();
+      const passed = Math.min(now - last, LONGEST_STEP) * speed;
+      last = now;
+      if ([...loading.values()].some((start) => now - start < LOADING_MS)) continue;
+      // A page that is just opening has no clock yet.
+      await page.evaluate((ms) => globalThis.pageClock?.advance(ms), passed).catch(() => undefined);
+    }
+  })();
+}
 
-    const now = Date.now.bind(Date);
-    const start = now();
-    Date.now = () => start + (now() - start) * factor;
+/** Waits until so much time has passed for the page. */
+export async function passPageTime(page: Page, ms: number): Promise<void> {
+  const end = (await page.evaluate(() => Date.now())) + ms;
+  while ((await page.evaluate(() => Date.now())) < end) await sleep(STEP);
+}
 
-    const { setTimeout, setInterval, clearTimeout, clearInterval } = globalThis;
-    const arm = (real: typeof setTimeout, isOnce: boolean) =>
-      ((run: (...args: unknown[]) => void, ms = 0, ...args: unknown[]) => {
-        const fire = () => {
-          if (isOnce) timers.delete(timer);
-          run(...args);
-        };
-        const timer: unknown = real(fire, ms / factor);
-        timers.add(timer);
-        return timer;
-      }) as unknown as typeof setTimeout;
-    const disarm = (real: typeof clearTimeout) => (timer?: number) => {
-      timers.delete(timer);
-      real(timer);
+/** Runs in the page. */
+function installClock(): void {
+  interface Timer {
+    due: number;
+    every?: number;
+    run(): void;
+  }
+  const timers = new Map<number, Timer>();
+  const sockets = new Set<WebSocket>();
+  globalThis.pageResources = { timers, sockets };
+  let now = Date.now();
+  let lastId = 0;
+  Date.now = () => now;
+
+  const arm =
+    (isOnce: boolean) =>
+    (run: (...args: unknown[]) => void, ms = 0, ...args: unknown[]) => {
+      const wait = Math.max(Number(ms) || 0, isOnce ? 0 : 1);
+      timers.set(++lastId, {
+        due: now + wait,
+        every: isOnce ? undefined : wait,
+        run: () => run(...args),
+      });
+      return lastId;
     };
-    Object.assign(globalThis, {
-      setTimeout: arm(setTimeout, true),
-      setInterval: arm(setInterval as never, false),
-      clearTimeout: disarm(clearTimeout),
-      clearInterval: disarm(clearInterval),
+  const disarm = (id?: number) => void timers.delete(id!);
+  Object.assign(globalThis, {
+    setTimeout: arm(true),
+    setInterval: arm(false),
+    clearTimeout: disarm,
+    clearInterval: disarm,
+  });
+
+  const { port1, port2 } = new MessageChannel();
+  /** What a timer has set going comes to its end, and messages arrive, before the next one fires. */
+  const turn = () =>
+    new Promise<void>((resolve) => {
+      port1.onmessage = () => resolve();
+      port2.postMessage(undefined);
     });
 
-    globalThis.WebSocket = class extends WebSocket {
-      constructor(url: string | URL, protocols?: string | string[]) {
-        super(url, protocols);
-        sockets.add(this);
-        this.addEventListener('close', () => sockets.delete(this));
+  globalThis.pageClock = {
+    async advance(ms) {
+      const end = now + ms;
+      for (;;) {
+        let next: [number, Timer] | undefined;
+        for (const entry of timers) if (!next || entry[1].due < next[1].due) next = entry;
+        if (!next || next[1].due > end) break;
+        const [id, timer] = next;
+        now = Math.max(now, timer.due);
+        if (timer.every === undefined) timers.delete(id);
+        else timer.due += timer.every;
+        try {
+          timer.run();
+        } catch (error) {
+          reportError(error);
+        }
+        await turn();
       }
-    };
-  }, speed);
+      now = end;
+    },
+  };
+
+  globalThis.WebSocket = class extends WebSocket {
+    constructor(url: string | URL, protocols?: string | string[]) {
+      super(url, protocols);
+      sockets.add(this);
+      this.addEventListener('close', () => sockets.delete(this));
+    }
+  };
 }

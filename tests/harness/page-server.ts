@@ -14,6 +14,8 @@ export default async function startPage(project: TestProject): Promise<() => Pro
     logLevel: 'error',
     // A running `npm start` keeps its own.
     cacheDir: 'node_modules/.vite/app-tests',
+    // A library found late would be bundled anew with all others, under the feet of the pages that are open.
+    optimizeDeps: { noDiscovery: true },
   });
   await server.listen();
   project.provide('pageUrl', server.resolvedUrls!.local[0]!);

@@ -16,7 +16,7 @@ export interface OpenPage {
 
 /**
  * Opens the app in a fresh browser profile, linked to the phone and the cloud at these addresses. Its timers
- * run `speed` times as fast.
+ * run up to `speed` times as fast.
  */
 export async function openPage(
   phoneAddress: string,
@@ -31,9 +31,16 @@ export async function openPage(
   });
   // The first page of a run waits until all of its modules are compiled.
   page.setDefaultTimeout(60_000);
-  if (speed !== 1) await speedUp(page, speed);
+  if (speed !== 1) await speedUp(page, speed, inject('pageUrl'));
   const errors: string[] = [];
   page.on('pageerror', (error) => errors.push(error.stack ?? error.message));
+  // Shown with a test that fails.
+  page.on('console', (line) => {
+    if (line.type() === 'error' || line.type() === 'warning') console.warn(`[page] ${line.text()}`);
+  });
+  page.on('requestfailed', (request) =>
+    console.warn(`[page] ${request.failure()?.errorText} ${request.url()}`),
+  );
   await page.addInitScript((address) => localStorage.setItem('remote_device_ip', address), phoneAddress);
   // The page was built for the cloud of the settings; a test may bring its own.
   if (cloudUrl) {

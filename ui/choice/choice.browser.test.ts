@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { h, nextTick, reactive } from 'vue';
+import Dialog from '../layers/dialog/Dialog.vue';
+import Popup from '../layers/popup/Popup.vue';
 import { mountForTest } from '../mount-for-test';
 import Cascader from './cascader/Cascader.vue';
 import Cell from './cell/Cell.vue';
@@ -120,8 +122,9 @@ test('a select near the bottom opens upwards, and the keyboard reaches its optio
   await userEvent.keyboard('{Enter}');
   await nextTick();
   const menu = page.find('.ovd-select__dropdown-menu')!;
-  const gap = page.find('.ovd-select')!.getBoundingClientRect().top - menu.getBoundingClientRect().bottom;
-  expect(gap).toBeCloseTo(10);
+  const gap = () =>
+    page.find('.ovd-select')!.getBoundingClientRect().top - menu.getBoundingClientRect().bottom;
+  await vi.waitFor(() => expect(gap()).toBeCloseTo(10));
 
   await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}');
   expect(change).toHaveBeenCalledWith(OPTIONS[3]);
@@ -134,7 +137,7 @@ test('a cascader keeps its choice until a new one is complete', async () => {
   const options = [
     { value: 1, label: 'Wood', children: [{ value: 11, label: 'Cut' }] },
     { value: 2, label: 'Felt', children: [{ value: 21, label: 'Mark' }] },
-    { value: 3, label: 'None' },
+    { value: 3, label: 'None', children: [] },
   ];
   const update = vi.fn();
   const page = mountForTest(Cascader, { options, placeholder: '-', 'onUpdate:modelValue': update });
@@ -150,9 +153,12 @@ test('a cascader keeps its choice until a new one is complete', async () => {
   await open();
   await tap('.ovd-cascader__menu-item', 1);
   expect(text()).toBe('-');
-  const { left, top } = page.find('.ovd-cascader__submenu-list')!.style;
   const row = page.container.querySelectorAll<HTMLElement>('.ovd-cascader__menu-item')[1]!;
-  expect([left, top]).toEqual(['240px', `${row.offsetTop + 8}px`]);
+  await vi.waitFor(() => {
+    const second = page.find('.ovd-cascader__submenu-list')!.getBoundingClientRect();
+    expect(second.top - row.getBoundingClientRect().top).toBe(8);
+    expect(second.right).toBeLessThan(window.innerWidth);
+  });
   await tap('.ovd-cascader__submenu-item');
   expect(text()).toBe('Felt / Mark');
 
@@ -166,6 +172,35 @@ test('a cascader keeps its choice until a new one is complete', async () => {
   await tap('.ovd-cascader__menu-item', 2);
   expect(text()).toBe('None');
   expect(update.mock.calls).toEqual([[[2, 21]], [[3]]]);
+  page.unmount();
+});
+
+test.each([
+  ['a popup', Popup],
+  ['a dialog', Dialog],
+])('the menu of a select in %s is cut off nowhere', async (_, layer) => {
+  const page = mountForTest(layer, { show: true }, () => h(Select, { options: OPTIONS }));
+  const select = await vi.waitUntil(() => page.find('.ovd-select__select-trigger'));
+  select.click();
+  await vi.waitFor(() => {
+    const rows = [...page.container.querySelectorAll('.ovd-select__menu-item')];
+    const atTheirPlace = rows.map((row) => {
+      const { x, y, width, height } = row.getBoundingClientRect();
+      return document.elementFromPoint(x + width / 2, y + height / 2)?.closest('.ovd-select__menu-item');
+    });
+    expect(rows).toHaveLength(4);
+    expect(atTheirPlace).toEqual(rows);
+  });
+  page.unmount();
+});
+
+test('the title of a cell stands beside its value, however long that is', () => {
+  const page = mountForTest(Cell, { title: 'Serial number', value: 'LR360-0001 '.repeat(20) });
+  page.container.style.width = '20rem';
+  const range = document.createRange();
+  range.selectNodeContents(page.find('.ovd-cell__title-self')!);
+  const value = page.find('.ovd-cell__value')!.getBoundingClientRect();
+  expect(range.getBoundingClientRect().right).toBeLessThanOrEqual(value.left);
   page.unmount();
 });
 

@@ -1,4 +1,4 @@
-import { nextTick, onUnmounted, type Ref, watch } from 'vue';
+import { type MaybeRefOrGetter, nextTick, onUnmounted, toValue, watch } from 'vue';
 import type { AnchorOptions } from './place-box';
 
 /** Few pages show a floating box: what places it is loaded with the first thing that may open one. */
@@ -17,23 +17,31 @@ export function anchorTo(reference: Element, box: HTMLElement, options: AnchorOp
   };
 }
 
-type MaybeElement = Readonly<Ref<HTMLElement | undefined>>;
+type MaybeElement = MaybeRefOrGetter<HTMLElement | null | undefined>;
 
-/** Anchors a component's box while it is shown, and anew when its place changes. */
+/** What stands in a wrapper around a reference: the wrapper itself may be as wide as the page. */
+export function referenceIn(wrapper?: HTMLElement): HTMLElement | undefined {
+  const [only, other] = wrapper?.children ?? [];
+  const isAlone = only && !other && only.textContent?.trim() === wrapper!.textContent?.trim();
+  return isAlone ? (only as HTMLElement) : wrapper;
+}
+
+/** Anchors a component's box while `shown` holds, and anew when that or the box's place changes. */
 export function useAnchor(
   [reference, box]: [MaybeElement, MaybeElement],
   place: Readonly<AnchorOptions>,
-  isShown: () => boolean,
+  shown: () => unknown,
 ): void {
   void loadPlacing();
   let detach: (() => void) | undefined;
   watch(
-    [isShown, () => place.placement, () => place.offset],
+    [shown, () => place.placement, () => place.offset],
     async () => {
       await nextTick();
       detach?.();
-      const canAnchor = isShown() && reference.value && box.value;
-      detach = canAnchor ? anchorTo(reference.value!, box.value!, place) : undefined;
+      const elements = [toValue(reference), toValue(box)] as const;
+      const canAnchor = shown() && elements[0] && elements[1];
+      detach = canAnchor ? anchorTo(elements[0]!, elements[1]!, place) : undefined;
     },
     { immediate: true },
   );

@@ -38,3 +38,28 @@ export function touchTracker() {
   });
   return tracker;
 }
+
+interface TouchFollower {
+  move?: (event: TouchEvent) => void;
+  /** Also called when the system takes the touch away. */
+  end: (event: TouchEvent) => void;
+}
+
+/**
+ * Follows the touch that begins with `event` to its end. Its events go to what was touched, even when that
+ * has left the page meanwhile, and then reach nobody above it: so they are heard there.
+ */
+export function followTouch({ target }: TouchEvent, { move, end }: TouchFollower): void {
+  const listening = new AbortController();
+  const { signal } = listening;
+  const finish = (event: Event) => {
+    listening.abort();
+    end(event as TouchEvent);
+  };
+  if (move) {
+    const onMove = (event: Event) => move(event as TouchEvent);
+    target!.addEventListener('touchmove', onMove, { passive: false, signal });
+  }
+  target!.addEventListener('touchend', finish, { signal });
+  target!.addEventListener('touchcancel', finish, { signal });
+}

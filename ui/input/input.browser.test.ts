@@ -1,7 +1,9 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { h, nextTick, reactive } from 'vue';
+import Cascader from '../choice/cascader/Cascader.vue';
 import RadioGroup from '../choice/radio-group/RadioGroup.vue';
+import Select from '../choice/select/Select.vue';
 import { mountForTest } from '../mount-for-test';
 import Input from './input/Input.vue';
 import NumberKeyboard from './number-keyboard/NumberKeyboard.vue';
@@ -36,6 +38,17 @@ test('a number field holds its value within its bounds before it reports the blu
   await userEvent.type(find('input')!, '120');
   find('input')!.blur();
   expect(seen).toEqual(['50']);
+  unmount();
+});
+
+test.each([
+  ['select', Select, {}, '.ovd-select__option-value--placeholder'],
+  ['cascader', Cascader, {}, '.ovd-cascader__option-value--placeholder'],
+  ['picker', Picker, { columns: [{ text: 'a', value: 1 }] }, '.ovd-picker__item--selected'],
+  ['range slider', Slider, { range: true }, '.ovd-slider__knob:last-child[aria-valuenow="100"]'],
+])('null is nothing chosen: %s', (_, component, props, shown) => {
+  const { find, unmount } = mountForTest(component, { ...props, modelValue: null });
+  expect(find(shown)).not.toBeNull();
   unmount();
 });
 
@@ -106,6 +119,15 @@ test.each([
   ['beyond the longest text', { modelValue: '123', maxlength: 3 }, '4', []],
   ['delete at the longest text', { modelValue: '123', maxlength: 3 }, 'Delete', ['delete', ['update', '12']]],
   ['delete where it is not allowed', { modelValue: '1', prohibitDelete: true }, 'Delete', []],
+  [
+    'a first digit',
+    { modelValue: null },
+    '3',
+    [
+      ['input', '3'],
+      ['update', '3'],
+    ],
+  ],
   ['the last key', { modelValue: '1' }, 'Confirm', ['submit', 'blur']],
   ['the key without a text', { extraKey: ['', '.'] }, 'Done', ['blur']],
 ])('pressing %s', (_, props, text, expected) => {
@@ -212,6 +234,18 @@ test.each([{ readonly: true }, { disabled: true }])('a slider that is %j does no
   unmount();
 });
 
+test('a picker keeps its value where the root font is larger', async () => {
+  document.documentElement.style.fontSize = '20.8px';
+  onTestFinished(() => document.documentElement.removeAttribute('style'));
+  const columns = Array.from({ length: 60 }, (_, value) => ({ text: String(value), value }));
+  const { state, find, unmount } = mountWithModel(Picker, { columns, modelValue: [30] });
+  const wheel = find('.ovd-picker__column')!;
+  await vi.waitFor(() => expect(wheel.scrollTop).toBeCloseTo(30 * 2.75 * 20.8, 0));
+  find('.ovd-picker__confirm')!.click();
+  expect(state.modelValue).toEqual([30]);
+  unmount();
+});
+
 test('a picker confirms the row in the middle, also while its wheel still turns', async () => {
   const confirm = vi.fn();
   const columns = ['a', 'b', 'c', 'd'].map((text, value) => ({ text, value, disabled: text === 'c' }));
@@ -221,5 +255,18 @@ test('a picker confirms the row in the middle, also while its wheel still turns'
   wheel.scrollTo({ top: 3 * 44, behavior: 'instant' });
   find('.ovd-picker__confirm')!.click();
   expect(confirm.mock.calls[0]![0].selectedValues).toEqual([3]);
+  unmount();
+});
+
+test('a picker confirms its value before its wheel has been laid out, and the row that was tapped', async () => {
+  const confirm = vi.fn();
+  const columns = ['a', 'b', 'c', 'd'].map((text, value) => ({ text, value }));
+  const { find, unmount } = mountForTest(Picker, { columns, modelValue: [2], onConfirm: confirm });
+  find('.ovd-picker__confirm')!.click();
+  const wheel = find('.ovd-picker__column')!;
+  await vi.waitFor(() => expect(wheel.scrollTop).toBe(88));
+  (wheel.firstElementChild as HTMLElement).click();
+  find('.ovd-picker__confirm')!.click();
+  expect(confirm.mock.calls.map(([{ selectedValues }]) => selectedValues)).toEqual([[2], [0]]);
   unmount();
 });

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import {
   clampNumber,
+  finishNumberText,
   fromDisplayValue,
   insertText,
   isNumberText,
@@ -55,6 +56,17 @@ describe('numbers', () => {
     ['-', {}, { number: Number.NaN, text: '-' }],
   ])('reads %j', (text, rules, expected) => {
     expect(parseNumberText(text, rules)).toEqual(expected);
+  });
+
+  it.each([
+    ['12e', '12'],
+    ['-', ''],
+    ['1.', '1'],
+    ['1.50', '1.50'],
+    ['2e2', '100'],
+    ['1e999', '100'],
+  ])('leaves %j as %j', (text, expected) => {
+    expect(finishNumberText(text, { max: 100 })).toBe(expected);
   });
 
   it('converts between stored and shown numbers', () => {

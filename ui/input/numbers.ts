@@ -52,6 +52,15 @@ export function parseNumberText(text: string, rules: NumberRules = {}): { number
   return { number, text: number === typed || Number.isNaN(number) ? text : String(number) };
 }
 
+/** A text whose typing has ended: what is unfinished, such as "12e", becomes the number before it, or nothing. */
+export function finishNumberText(text: string, rules: NumberRules = {}): string {
+  const typed = Number.parseFloat(text);
+  const number = clampNumber(typed, rules);
+  if (!Number.isFinite(number)) return '';
+  const isFinished = /\d$/.test(text) && Number(text) === number;
+  return isFinished ? text : String(number);
+}
+
 function convert<T extends number | null | undefined>(
   value: T,
   change: (value: number) => number,

@@ -1,5 +1,6 @@
 import type { Component } from 'vue';
 import ConfigProvider from '../foundation/config-provider/ConfigProvider.vue';
+import { loadLater } from '../foundation/load-later';
 import Dialog from './dialog/Dialog.vue';
 import Notification from './notification/Notification.vue';
 import Overlay from './overlay/Overlay.vue';
@@ -15,4 +16,5 @@ export const components: Component[] = [
   Popup,
   Toast,
   ToastContainer,
+  loadLater('ovd-share-sheet', () => import('./share-sheet/ShareSheet.vue')),
 ];

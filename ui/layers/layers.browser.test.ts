@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type Component, h, KeepAlive, ref } from 'vue';
 import Select from '../choice/select/Select.vue';
 import Input from '../input/input/Input.vue';
+import NumberKeyboard from '../input/number-keyboard/NumberKeyboard.vue';
 import { mountForTest } from '../mount-for-test';
 import type { DialogAction, DialogOptions } from './dialog/dialog-props';
 import { showConfirmDialog, showDialog } from './dialog/show-dialog';
@@ -113,6 +114,26 @@ test('Escape closes an open menu first, then the popup around it', async () => {
   popup.unmount();
 });
 
+test('Escape closes the upper of two popups only', () => {
+  const [inner, outer] = [vi.fn(), vi.fn()];
+  const popup = mountForTest(Popup, { show: true, 'onUpdate:show': outer }, () =>
+    h(Popup, { show: true, 'onUpdate:show': inner }, () => h('input')),
+  );
+  press('Escape', popup.find('input')!);
+  expect([inner.mock.calls, outer.mock.calls]).toEqual([[[false]], []]);
+  popup.unmount();
+});
+
+test('the keyboard in a popup leaves what it types into free', () => {
+  const popup = mountForTest(Popup, { show: true, position: 'bottom' }, () => [
+    h('input'),
+    h(NumberKeyboard, { show: true }),
+  ]);
+  const field = popup.find('input')!.getBoundingClientRect();
+  expect(field.bottom).toBeLessThanOrEqual(popup.find('.ovd-number-keyboard')!.getBoundingClientRect().top);
+  popup.unmount();
+});
+
 test('an open popup goes and comes back with its page', async () => {
   const page = ref('first');
   const pages: Record<string, Component> = {
@@ -141,6 +162,24 @@ test('the page takes no taps until the last toast that forbids them has closed',
   expect(isLocked()).toBe(true);
   second.close();
   expect(isLocked()).toBe(false);
+});
+
+test('long labels stay inside of their buttons and toasts', async () => {
+  const long = 'Donaudampfschifffahrtsgesellschaftskapitaen '.repeat(3);
+  const toast = showToast(long);
+  const ended = outcome(
+    showConfirmDialog({ title: 'Stop?', confirmButtonText: long, buttonDirection: 'horizontal' }),
+  );
+  const boxes = await vi.waitUntil(() => {
+    const found = [button('confirm'), document.querySelector('.ovd-toast')];
+    return found.every(Boolean) && (found as HTMLElement[]);
+  });
+  for (const box of boxes) {
+    expect([box.scrollWidth - box.clientWidth, box.scrollHeight - box.clientHeight]).toEqual([0, 0]);
+  }
+  toast.close();
+  button('cancel').click();
+  await ended;
 });
 
 test('markup in a toast is markup only when asked for', async () => {

@@ -11,6 +11,8 @@ export const deDE = {
   loading: 'Wird geladen...',
   ovdPullRefresh: { pulling: 'Zum Aktualisieren ziehen...', loosing: 'Zum Aktualisieren loslassen...' },
   ovdDialog: { additional: 'Zusätzlich' },
+  ovdPreview: { reupload: 'Erneut hochladen' },
+  ovdSidebar: { label: 'Seitenleiste' },
   ovdCalendar: calendarTexts('de-DE', {
     confirm: 'Bestätigen',
     start: 'Beginn',

@@ -11,6 +11,8 @@ export const enUS = {
   loading: 'Loading...',
   ovdPullRefresh: { pulling: 'Pull to refresh...', loosing: 'Release to refresh...' },
   ovdDialog: { additional: 'Additional' },
+  ovdPreview: { reupload: 'Upload again' },
+  ovdSidebar: { label: 'Sidebar' },
   ovdCalendar: calendarTexts('en-US', {
     confirm: 'Confirm',
     start: 'Start',

@@ -11,6 +11,8 @@ export const esES = {
   loading: 'Cargando...',
   ovdPullRefresh: { pulling: 'Desliza para actualizar...', loosing: 'Suelta para actualizar...' },
   ovdDialog: { additional: 'Adicional' },
+  ovdPreview: { reupload: 'Subir de nuevo' },
+  ovdSidebar: { label: 'Barra lateral' },
   ovdCalendar: calendarTexts('es-ES', {
     confirm: 'Confirmar',
     start: 'Inicio',

@@ -11,6 +11,8 @@ export const frFR = {
   loading: 'Chargement...',
   ovdPullRefresh: { pulling: 'Tirer pour actualiser...', loosing: 'Relâcher pour actualiser...' },
   ovdDialog: { additional: 'Supplémentaire' },
+  ovdPreview: { reupload: 'Téléverser à nouveau' },
+  ovdSidebar: { label: 'Barre latérale' },
   ovdCalendar: calendarTexts('fr-FR', {
     confirm: 'Confirmer',
     start: 'Début',

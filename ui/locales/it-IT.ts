@@ -11,6 +11,8 @@ export const itIT = {
   loading: 'Caricamento...',
   ovdPullRefresh: { pulling: 'Tira per aggiornare...', loosing: 'Rilascia per aggiornare...' },
   ovdDialog: { additional: 'Aggiuntivo' },
+  ovdPreview: { reupload: 'Carica di nuovo' },
+  ovdSidebar: { label: 'Barra laterale' },
   ovdCalendar: calendarTexts('it-IT', {
     confirm: 'Conferma',
     start: 'Inizio',

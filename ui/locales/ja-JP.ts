@@ -11,6 +11,8 @@ export const jaJP = {
   loading: '読み込み中...',
   ovdPullRefresh: { pulling: '引っ張って更新...', loosing: '離して更新...' },
   ovdDialog: { additional: '追加' },
+  ovdPreview: { reupload: '再アップロード' },
+  ovdSidebar: { label: 'サイドバー' },
   ovdCalendar: calendarTexts('ja-JP', {
     confirm: '確認',
     start: '開始',

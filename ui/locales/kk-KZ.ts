@@ -11,6 +11,8 @@ export const kkKZ = {
   loading: 'Жүктелуде...',
   ovdPullRefresh: { pulling: 'Жаңарту үшін тартыңыз...', loosing: 'Жаңарту үшін жіберіңіз...' },
   ovdDialog: { additional: 'Қосымша' },
+  ovdPreview: { reupload: 'Қайта жүктеп салу' },
+  ovdSidebar: { label: 'Бүйірлік тақта' },
   ovdCalendar: calendarTexts('kk-KZ', {
     confirm: 'Растау',
     start: 'Басы',

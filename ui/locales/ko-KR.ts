@@ -11,6 +11,8 @@ export const koKR = {
   loading: '로딩 중...',
   ovdPullRefresh: { pulling: '당겨서 새로고침...', loosing: '놓아서 새로고침...' },
   ovdDialog: { additional: '추가' },
+  ovdPreview: { reupload: '다시 업로드' },
+  ovdSidebar: { label: '사이드바' },
   ovdCalendar: calendarTexts('ko-KR', {
     confirm: '확인',
     start: '시작',

@@ -11,6 +11,8 @@ export const plPL = {
   loading: 'Ładowanie...',
   ovdPullRefresh: { pulling: 'Pociągnij, aby odświeżyć...', loosing: 'Puść, aby odświeżyć...' },
   ovdDialog: { additional: 'Dodatkowe' },
+  ovdPreview: { reupload: 'Prześlij ponownie' },
+  ovdSidebar: { label: 'Panel boczny' },
   ovdCalendar: calendarTexts('pl-PL', {
     confirm: 'Potwierdź',
     start: 'Początek',

@@ -11,6 +11,8 @@ export const ptPT = {
   loading: 'A carregar...',
   ovdPullRefresh: { pulling: 'Puxe para atualizar...', loosing: 'Solte para atualizar...' },
   ovdDialog: { additional: 'Adicional' },
+  ovdPreview: { reupload: 'Carregar novamente' },
+  ovdSidebar: { label: 'Barra lateral' },
   ovdCalendar: calendarTexts('pt-PT', {
     confirm: 'Confirmar',
     start: 'Início',

@@ -14,6 +14,8 @@ export const roRO = {
     loosing: 'Eliberează pentru a reîmprospăta...',
   },
   ovdDialog: { additional: 'Suplimentar' },
+  ovdPreview: { reupload: 'Încarcă din nou' },
+  ovdSidebar: { label: 'Bară laterală' },
   ovdCalendar: calendarTexts('ro-RO', {
     confirm: 'Confirmă',
     start: 'Început',

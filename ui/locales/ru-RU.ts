@@ -11,6 +11,8 @@ export const ruRU = {
   loading: 'Загрузка...',
   ovdPullRefresh: { pulling: 'Потяните, чтобы обновить...', loosing: 'Отпустите, чтобы обновить...' },
   ovdDialog: { additional: 'Дополнительно' },
+  ovdPreview: { reupload: 'Загрузить снова' },
+  ovdSidebar: { label: 'Боковая панель' },
   ovdCalendar: calendarTexts('ru-RU', {
     confirm: 'Подтвердить',
     start: 'Начало',

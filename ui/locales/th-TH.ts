@@ -11,6 +11,8 @@ export const thTH = {
   loading: 'กำลังโหลด...',
   ovdPullRefresh: { pulling: 'ดึงเพื่อรีเฟรช...', loosing: 'ปล่อยเพื่อรีเฟรช...' },
   ovdDialog: { additional: 'เพิ่มเติม' },
+  ovdPreview: { reupload: 'อัปโหลดอีกครั้ง' },
+  ovdSidebar: { label: 'แถบด้านข้าง' },
   ovdCalendar: calendarTexts('th-TH', {
     confirm: 'ยืนยัน',
     start: 'เริ่มต้น',

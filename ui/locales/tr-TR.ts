@@ -11,6 +11,8 @@ export const trTR = {
   loading: 'Yükleniyor...',
   ovdPullRefresh: { pulling: 'Yenilemek için çekin...', loosing: 'Yenilemek için bırakın...' },
   ovdDialog: { additional: 'Ek' },
+  ovdPreview: { reupload: 'Yeniden yükle' },
+  ovdSidebar: { label: 'Kenar çubuğu' },
   ovdCalendar: calendarTexts('tr-TR', {
     confirm: 'Onayla',
     start: 'Başlangıç',

@@ -11,6 +11,8 @@ export const ukUA = {
   loading: 'Завантаження...',
   ovdPullRefresh: { pulling: 'Потягніть, щоб оновити...', loosing: 'Відпустіть, щоб оновити...' },
   ovdDialog: { additional: 'Додатково' },
+  ovdPreview: { reupload: 'Завантажити знову' },
+  ovdSidebar: { label: 'Бічна панель' },
   ovdCalendar: calendarTexts('uk-UA', {
     confirm: 'Підтвердити',
     start: 'Початок',

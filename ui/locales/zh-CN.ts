@@ -11,6 +11,8 @@ export const zhCN = {
   loading: '加载中...',
   ovdPullRefresh: { pulling: '下拉即可刷新...', loosing: '释放即可刷新...' },
   ovdDialog: { additional: '附加的' },
+  ovdPreview: { reupload: '重新上传' },
+  ovdSidebar: { label: '侧边栏' },
   ovdCalendar: calendarTexts('zh-CN', {
     confirm: '确认',
     start: '开始',

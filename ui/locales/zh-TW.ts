@@ -11,6 +11,8 @@ export const zhTW = {
   loading: '載入中...',
   ovdPullRefresh: { pulling: '下拉即可重新整理...', loosing: '放開即可重新整理...' },
   ovdDialog: { additional: '附加的' },
+  ovdPreview: { reupload: '重新上傳' },
+  ovdSidebar: { label: '側邊欄' },
   ovdCalendar: calendarTexts('zh-TW', {
     confirm: '確認',
     start: '開始',

@@ -1,6 +1,6 @@
 import { HttpClient } from '@/common/http-client';
 import { SabloSeries } from '../../contract/device-model';
-import { ACCESS_POINT_IP, deviceHttpBaseUrl } from '../util/device-address';
+import { ACCESS_POINT_IP, deviceHttpBaseUrl } from '../definition/device-address';
 
 /** How a family of machines takes the user's network. */
 interface Handover {

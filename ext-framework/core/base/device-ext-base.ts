@@ -1,4 +1,5 @@
 import { buildInstanceId } from '@/common/instance-id';
+import type { AccessoryCommands, AccessoryService } from '../../accessories/accessory-service';
 import type { KeyValueStorage } from '../../contract/app-context';
 import type { ExtDefinition } from '../../contract/definition';
 import type { DeviceApis, DeviceRequest } from '../../contract/device-api';
@@ -6,30 +7,30 @@ import type { DeviceInfo } from '../../contract/device-info';
 import type { DeviceLink, Ext, ExtConnector } from '../../contract/ext';
 import type { ExtEventArgs } from '../../contract/ext-events';
 import type { ExtMessagePayload, ExtMessageType } from '../../contract/ext-messages';
+import { busyStages } from '../../contract/job-stages';
+import { Orders } from '../../contract/orders';
 import type { ConnectionType, Platform } from '../../contract/platform';
 import type { MinimizedProcesses, ProcessManager } from '../../contract/processing-services';
-import type { AccessoryCommands, AccessoryService } from '../accessories/accessory-service';
 import { type ApiOverride, applyApiOverrides } from '../definition/api-overrides';
+import { mapProcessingState } from '../job/processing-state';
+import { usedDeviceTime } from '../job/used-device-time';
 import { emitExtMsg } from '../messages/ext-message';
 import { PathStore, type PathValues } from '../state/path-store';
 import { defaultPageViewConfig } from '../state/ui-state';
-import { mapProcessingState } from '../util/processing-state';
-import { usedDeviceTime } from '../util/used-device-time';
 import { CommandWaiters, type WaitOptions } from './command-waiters';
 import { DeviceExtParts } from './device-ext-parts';
 import type { ExtContexts } from './ext-context-base';
 import type { ExtParts } from './parts';
 
-const BUSY_STATES = ['PAUSE_PROCESS', 'BEFORE_START', 'START_PROCESS', 'drain', 'HEAT_STARTED', 'P_MEASURE'];
-
 /** The live extension of one device: every model's `Ext` derives from it. */
-export class DeviceExtBase extends DeviceExtParts implements Ext {
+export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceExtParts<Info> implements Ext {
   /** Messages by locale, merged into the host's translations. */
   lang?: Record<string, object>;
   apis: DeviceApis | null = null;
   /** Absent while disconnected. */
   device?: DeviceLink;
   connector?: ExtConnector;
+  readonly orders = new Orders();
   /** The design file that a job is made from. */
   vyxFilePath = '';
   isShowingFlammability = false;
@@ -92,7 +93,7 @@ export class DeviceExtBase extends DeviceExtParts implements Ext {
   }
 
   /** Reads the device's information anew, except for the dropped fields. */
-  async initDeviceInfo(droppedFields: string[] = []): Promise<DeviceInfo> {
+  async initDeviceInfo(droppedFields: (keyof DeviceInfo)[] = []): Promise<DeviceInfo> {
     const start = Date.now();
     const { device } = this;
     const read = await this.readDeviceInfo();
@@ -155,7 +156,7 @@ export class DeviceExtBase extends DeviceExtParts implements Ext {
     const { currentStatus } = this.deviceInfo;
     if (!this.connected || !currentStatus) return false;
     const mapped = mapProcessingState(this, currentStatus) ?? '';
-    return BUSY_STATES.includes(currentStatus) || BUSY_STATES.includes(mapped);
+    return busyStages.includes(currentStatus) || busyStages.includes(mapped);
   }
 
   // Who and where the device is.
@@ -174,6 +175,13 @@ export class DeviceExtBase extends DeviceExtParts implements Ext {
 
   updateDeviceInfo(fields: DeviceInfo): void {
     this.deviceInfo = fields;
+  }
+
+  /** Tells the short form, in which state and job agree. */
+  emitDeviceInfoUpdate(): void {
+    const { instanceId, isInProcessing } = this;
+    const { currentStatus } = this.deviceInfo;
+    this.emit('UPDATE_DEVICE_INFO', { instanceId, currentStatus, isInProcessing });
   }
 
   updateExtInfo(fields: Record<string, unknown>): void {

@@ -1,3 +1,5 @@
+import type { GenerateResult } from '@/gcode/context';
+import type { Accessories } from '../../accessories/accessories';
 import { EstimatedTimeId } from '../../contract/algorithm';
 import type { ExtDefinition } from '../../contract/definition';
 import type { DeviceException } from '../../contract/device-exception';
@@ -5,15 +7,17 @@ import type { DeviceInfo } from '../../contract/device-info';
 import type { FirmwareCheckResult } from '../../contract/firmware';
 import type { ProcessMode } from '../../contract/processing';
 import type { DeviceFormValues } from '../../contract/project-data';
+import type { FirmwareService } from '../../firmware/firmware-service';
 import type { ParseRequest } from '../../processing/controller/job-preparation';
 import type { ProcessController } from '../../processing/controller/process-controller';
 import type { BatchTemplates } from '../../processing/job/batch-templates';
 import type { GcodeBuilder } from '../../processing/job/gcode-builder';
 import type { JobTasks } from '../../processing/job/job-tasks';
+import type { OwnPrograms } from '../../processing/job/own-programs';
 import type { SegmentedProcess } from '../../processing/job/segmented-process';
 import type { EstimateOptions } from '../../processing/job/time-estimate';
-import type { Accessories } from '../accessories/accessories';
 import type { WifiConfig } from '../ap-wifi/wifi-config';
+import type { SpeedElement } from '../job/speed-table';
 import { DataManager, type ExtData } from '../state/data-manager';
 import {
   type CanvasChange,
@@ -21,28 +25,28 @@ import {
   ExtEvents,
   type ModeChangeOptions,
 } from '../state/ext-events';
-import { ExtUtil } from '../util/ext-util';
-import type { SpeedElement } from '../util/speed-table';
 import type { DeviceExtBase } from './device-ext-base';
 import type { ExtContexts } from './ext-context-base';
 import { ExtMessageBase } from './ext-message-base';
-import type { ExtParts, FirmwareUpdates } from './parts';
+import { ExtUtil } from './ext-util';
+import type { ExtParts } from './parts';
 
 /**
  * Puts an extension together. Host and pages call the extension itself, which passes the call to the part.
  * A model puts parts of its own in place after the base constructor.
  */
-export abstract class DeviceExtParts extends ExtMessageBase {
+export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> extends ExtMessageBase {
   util: ExtUtil;
   dataManager: DataManager;
   events: ExtEvents;
   processing: ProcessController;
   segmentedProcess: SegmentedProcess;
-  firmware?: FirmwareUpdates;
+  firmware?: FirmwareService;
   wifiConfig: WifiConfig;
   gcodeBuilder: GcodeBuilder;
   accessoryControl: Accessories;
   tasks: JobTasks;
+  readonly programs: OwnPrograms;
   batchTemplates?: BatchTemplates;
 
   constructor(
@@ -62,6 +66,7 @@ export abstract class DeviceExtParts extends ExtMessageBase {
     this.gcodeBuilder = parts.gcodeBuilder(ext);
     this.accessoryControl = parts.accessoryControl(ext);
     this.tasks = parts.tasks(ext);
+    this.programs = parts.programs(ext);
     this.batchTemplates = parts.batchTemplates(ext);
   }
 
@@ -81,10 +86,11 @@ export abstract class DeviceExtParts extends ExtMessageBase {
     this.dataManager.extInfo = fields;
   }
 
-  get deviceInfo(): DeviceInfo {
-    return this.dataManager.deviceInfo;
+  /** The record holds what the line of machines has put into it. */
+  get deviceInfo(): Info {
+    return this.dataManager.deviceInfo as Info;
   }
-  set deviceInfo(fields: DeviceInfo) {
+  set deviceInfo(fields: DeviceInfo | Info) {
     this.dataManager.deviceInfo = fields;
   }
 
@@ -137,6 +143,10 @@ export abstract class DeviceExtParts extends ExtMessageBase {
   }
   retrieveOriginalGcode(): string | string[] {
     return this.segmentedProcess.retrieveOriginalGcode();
+  }
+  /** Has a generator make the programs of a project, or its frame alone, as this machine's own. */
+  generatePrograms(isFrameOnly: boolean, make: () => Promise<GenerateResult>): Promise<GenerateResult> {
+    return this.programs.generate(isFrameOnly, make);
   }
   genTaskId(): Promise<string> {
     return this.tasks.genTaskId();

@@ -8,9 +8,9 @@ import type { ElementDefaults } from '../../contract/ext';
 import type { WalkBorderParams } from '../../contract/ext-events';
 import type { ImageType, ProcessMode } from '../../contract/processing';
 import type { DeviceFormValues, ProcessingTypeEntry } from '../../contract/project-data';
-import { type DefaultElementTip, findDefaultElement } from '../util/default-parameters';
-import { saveBlobAs } from '../util/downloads';
-import { isOverTravelling } from '../util/job-elements';
+import { saveBlobAs } from '../files/downloads';
+import { type DefaultElementTip, findDefaultElement } from '../job/default-parameters';
+import { isOverTravelling } from '../job/job-elements';
 import { readDeviceLog } from './device-log';
 import { ExtProjectBase } from './ext-project-base';
 import { reportJob, type TaskDetails, type TaskDeviceInfo, taskDetailsOf } from './job-history';
@@ -23,7 +23,7 @@ export abstract class ExtBase extends ExtProjectBase {
   createTime?: string;
 
   // What the model offers.
-  processingModes: ProcessMode[] = [];
+  processingModes: (ProcessMode | { value: ProcessMode })[] = [];
   processingTypes: ProcessingTypeEntry[] = [];
   deviceDataValues: Partial<Record<ProcessMode, DeviceFormValues>> = {};
   elementDataValues?: ElementDefaults | (() => ElementDefaults);

@@ -1,4 +1,4 @@
-import { mapProcessingState } from '../util/processing-state';
+import { mapProcessingState } from '../job/processing-state';
 import type { ExtBase } from './ext-base';
 
 /** What a page needs to show a job of the device in its history. */

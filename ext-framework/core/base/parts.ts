@@ -1,24 +1,16 @@
-import type { FirmwareCheckResult } from '../../contract/firmware';
+import type { Accessories } from '../../accessories/accessories';
+import type { FirmwareService } from '../../firmware/firmware-service';
 import type { ProcessController } from '../../processing/controller/process-controller';
 import type { BatchTemplates } from '../../processing/job/batch-templates';
 import type { GcodeBuilder } from '../../processing/job/gcode-builder';
 import type { JobTasks } from '../../processing/job/job-tasks';
+import type { OwnPrograms } from '../../processing/job/own-programs';
 import type { SegmentedProcess } from '../../processing/job/segmented-process';
-import type { Accessories } from '../accessories/accessories';
 import type { WifiConfig } from '../ap-wifi/wifi-config';
 import type { DeviceErrorManager } from '../errors/device-error-manager';
 import type { DeviceExtBase } from './device-ext-base';
 import type { ExtMessageBase } from './ext-message-base';
 import type { ExtUi } from './ext-ui';
-
-export interface FirmwareUpdates {
-  /** Of the last check; absent before the first one. */
-  readonly checkResult?: Partial<FirmwareCheckResult> | null;
-  /** The update's dialog is open. */
-  didLoadFirmwareDialog?: boolean;
-  checkShouldUpdate(isManual: boolean, isDelayed: boolean): Promise<unknown>;
-  checkHasUpdate(): Promise<FirmwareCheckResult | null | undefined>;
-}
 
 /** The checks that guard device actions. */
 export interface ActionChecks {
@@ -39,11 +31,12 @@ export interface ExtParts {
   errors(ext: ExtMessageBase): DeviceErrorManager;
   processing(ext: DeviceExtBase): ProcessController;
   segmentedProcess(ext: DeviceExtBase): SegmentedProcess;
-  firmware?(ext: DeviceExtBase): FirmwareUpdates;
+  firmware?(ext: DeviceExtBase): FirmwareService;
   wifiConfig(): WifiConfig;
   gcodeBuilder(ext: DeviceExtBase): GcodeBuilder;
   accessoryControl(ext: DeviceExtBase): Accessories;
   tasks(ext: DeviceExtBase): JobTasks;
+  programs(ext: DeviceExtBase): OwnPrograms;
   /** Only on hosts that have templates for batches. */
   batchTemplates(ext: DeviceExtBase): BatchTemplates | undefined;
 }

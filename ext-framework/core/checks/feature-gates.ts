@@ -1,6 +1,6 @@
 import { compareVersion } from '@/common/versions';
 import type { DeviceInfo } from '../../contract/device-info';
-import { normalizeFirmwareVersion } from '../firmware/package-versions';
+import { normalizeFirmwareVersion } from '../../firmware/package-versions';
 
 interface FeatureGate {
   /** Absent when every firmware has the feature. */

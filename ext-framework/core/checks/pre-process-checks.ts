@@ -1,3 +1,4 @@
+import type { ProcessMode } from '../../contract/processing';
 import type { DeviceExtBase } from '../base/device-ext-base';
 import { rectInsideArea } from './area-collision';
 import { askUser } from './ask-user';
@@ -95,16 +96,13 @@ export const preProcessChecks = {
 } satisfies Record<string, CheckRule<JobCheckExt>>;
 
 function isJobInsideArea(ext: JobCheckExt): boolean {
-  const { processingMode: mode, isRoller, centralAxis, config } = ext;
+  const { dataParser, isRoller, centralAxis, config } = ext;
+  const mode = (dataParser?.processMode as ProcessMode | undefined) ?? ext.processingMode;
   const area = { ...ext.getCurrentArea(mode).current };
   if (mode === 'LASER_CYLINDER') {
     const axis = isRoller ? centralAxis?.centralAxisPosition : {};
     if (typeof axis === 'number') area.startX = axis;
     else if (axis) Object.assign(area, { startX: axis.startX ?? 0, startY: axis.startY ?? 0 });
   }
-  return rectInsideArea(
-    ext.dataParser!.boundingRect,
-    area,
-    mode && config.ignoreDirectionInCollision?.[mode],
-  );
+  return rectInsideArea(dataParser!.boundingRect, area, mode && config.ignoreDirectionInCollision?.[mode]);
 }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { DeviceException } from '../../contract/device-exception';
+import type { ModelTraits } from '../../contract/model-traits';
 import type { ExtMessageBase } from '../base/ext-message-base';
 import { DeviceErrorManager } from './device-error-manager';
 
@@ -12,10 +13,10 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-function createManager({ id = 'LR380', faqUrl }: { id?: string; faqUrl?: string } = {}) {
+function createManager({ faqUrl, ...traits }: ModelTraits & { faqUrl?: string } = {}) {
   const ext = {
-    id,
-    config: { supportUrls: faqUrl ? { faqUrl } : {} },
+    id: 'LR380',
+    config: { supportUrls: faqUrl ? { faqUrl } : {}, ...traits },
     ui: { showDeviceErrorModal },
     logInfo() {},
     logError() {},
@@ -67,6 +68,8 @@ test('ignored codes and errors without a code are dropped', () => {
   expect(codes(manager)).toEqual(['A']);
 });
 
+const strict: ModelTraits = { insistsOnAlarms: true, closableAlarms: ['M363 S3'] };
+
 test.each<[string, Parameters<typeof createManager>[0], DeviceException, object]>([
   [
     'nothing to read',
@@ -77,7 +80,14 @@ test.each<[string, Parameters<typeof createManager>[0], DeviceException, object]
   ['help of the model', { faqUrl: 'm' }, { code: 'A' }, { isShowHowToResolve: true, link: 'm' }],
   ['its own help', { faqUrl: 'm' }, { code: 'A', faqUrl: 'e' }, { isShowHowToResolve: true, link: 'e' }],
   ['hidden help', { faqUrl: 'm' }, { code: 'A', isShowHowToResolve: false }, { isShowHowToResolve: false }],
-  ['a Brisel', { id: 'Brisel' }, { code: 'M363 S3' }, { isShowIgnore: false, isShowClose: true }],
+  [
+    'texts that the page has, where the title is one of the phone',
+    {},
+    { code: 'A', title: 'device_a', msg: 'device.a', useNativeI18n: true },
+    { headerMsg: 'device.a.title' },
+  ],
+  ['only to close it', strict, { code: 'M363 S3' }, { isShowIgnore: false, isShowClose: true }],
+  ['nothing', strict, { code: 'M3' }, { isShowIgnore: false, isShowClose: false }],
 ])('the dialog offers what fits: %s', (_case, model, error, shown) => {
   const manager = createManager(model);
   manager.insertDeviceError(error);

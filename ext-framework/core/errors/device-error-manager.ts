@@ -19,6 +19,8 @@ export interface DeviceErrorUiState {
   close: boolean;
 }
 
+const identityOf = ({ identity, code }: DeviceException) => identity ?? code;
+
 /** Shows the errors of a device one at a time, the newest first, until the user has dealt with each. */
 export class DeviceErrorManager {
   /** The first one is on screen. */
@@ -31,9 +33,9 @@ export class DeviceErrorManager {
   constructor(private readonly ext: ExtMessageBase) {}
 
   insertDeviceError(error: DeviceException): void {
-    if (!error.code || this.errorIgnoreList.has(error.code)) return;
+    if (!error.code || this.errorIgnoreList.has(identityOf(error))) return;
     this.newDeviceError.value = error;
-    const queued = this.errorModalList.find(({ code }) => code === error.code);
+    const queued = this.errorModalList.find((other) => identityOf(other) === identityOf(error));
     const others = this.errorModalList.filter((other) => other !== queued);
     this.errorModalList = [queued ?? error, ...others];
     this.updateUIState();
@@ -46,9 +48,9 @@ export class DeviceErrorManager {
     this.showNext();
   }
 
-  /** No error with this code is shown any more. */
+  /** It is not shown any more. */
   handleIgnoreEvent(): void {
-    if (this.firstDeviceError) this.errorIgnoreList.add(this.firstDeviceError.code);
+    if (this.firstDeviceError) this.errorIgnoreList.add(identityOf(this.firstDeviceError));
     this.showNext();
   }
 
@@ -65,6 +67,14 @@ export class DeviceErrorManager {
     } catch (error) {
       this.ext.logError('[ openBrowser error ] > ', error);
     }
+  }
+
+  /** The machine has told that its cause is gone. */
+  withdrawError(code: string): void {
+    const isShown = this.firstDeviceError?.code === code;
+    const others = this.errorModalList.filter((error) => error.code !== code);
+    if (isShown) this.showOnly(others);
+    else this.errorModalList = others;
   }
 
   clearErrorIgnoreList(): void {
@@ -93,23 +103,28 @@ export class DeviceErrorManager {
   }
 
   private showNext(): void {
-    this.errorModalList = this.errorModalList.slice(1);
+    this.showOnly(this.errorModalList.slice(1));
+  }
+
+  private showOnly(errors: DeviceException[]): void {
+    this.errorModalList = errors;
     if (this.firstDeviceError) this.updateUIState();
     else this.closeDeviceErrorModal();
   }
 
   private updateUIState(): void {
     const error = this.firstDeviceError!;
-    const { id, config } = this.ext;
+    const { config } = this.ext;
     const link = error.faqUrl || config.supportUrls?.faqUrl;
-    const isBrisel = id === 'Brisel';
+    // Only the phone has the texts of those keys.
+    const isForPhone = error.useNativeI18n && error.msg;
     Object.assign(this.uiState, {
       errorInfo: error,
       isShowHowToResolve: error.isShowHowToResolve ?? Boolean(link),
-      isShowIgnore: error.canBeIgnored ?? !isBrisel,
-      isShowClose: isBrisel && error.code === 'M363 S3',
-      headerMsg: error.title || `${error.msg}.title`,
-      contentMsg: error.content || `${error.msg}.content`,
+      isShowIgnore: error.canBeIgnored ?? !config.insistsOnAlarms,
+      isShowClose: config.closableAlarms?.includes(error.code) ?? false,
+      headerMsg: (!isForPhone && error.title) || `${error.msg}.title`,
+      contentMsg: (!isForPhone && error.content) || `${error.msg}.content`,
       link,
       type: error.type,
       close: false,

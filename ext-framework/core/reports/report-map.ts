@@ -1,3 +1,4 @@
+import { ownEntry } from '@/common/records';
 import type { DeviceException } from '../../contract/device-exception';
 
 /** What a device says by itself. */
@@ -23,8 +24,4 @@ export function findReportHandler<E>(
 ): ReportHandler<E> | undefined {
   const handlers = ownEntry(ownEntry(map, level), module);
   return typeof handlers === 'function' ? handlers : ownEntry(handlers, type);
-}
-
-function ownEntry<T>(record: Readonly<Record<string, T>> | undefined, name: string): T | undefined {
-  return record && Object.hasOwn(record, name) ? record[name] : undefined;
 }

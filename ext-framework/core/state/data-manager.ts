@@ -18,7 +18,7 @@ export interface ExtData {
 export class DataManager {
   private readonly record: ExtData = {};
   private shownInfo: PlainRecord = {};
-  private readonly device = shallowReactive({}) as DeviceInfo;
+  private readonly device = shallowReactive<DeviceInfo>({});
 
   constructor(private readonly ext: DeviceExtBase) {}
 

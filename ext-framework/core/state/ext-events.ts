@@ -6,9 +6,9 @@ import type { RotaryAttachmentType } from '../../contract/planning';
 import type { ProcessMode } from '../../contract/processing';
 import { ProcessMode as processModes } from '../../contract/processing';
 import type { DeviceExtBase } from '../base/device-ext-base';
-import { ACCESS_POINT_IP } from '../util/device-address';
-import { isLearningGuideRecent, rememberLearningGuide } from '../util/learning-guide';
-import { usedDeviceTime } from '../util/used-device-time';
+import { ACCESS_POINT_IP } from '../definition/device-address';
+import { usedDeviceTime } from '../job/used-device-time';
+import { isLearningGuideRecent, rememberLearningGuide } from './learning-guide';
 
 export interface DeviceValues {
   mode?: ProcessMode;

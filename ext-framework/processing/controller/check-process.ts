@@ -1,12 +1,8 @@
 import type { Logger } from '@/common/log';
 import { createImageExporter, jobExportOptions } from '../../core/base/canvas-export';
-import {
-  DeviceDistanceCheckError,
-  type DistanceCheckFailure,
-  type ProcessCheckKind,
-} from '../../core/util/failures';
-import { raceTimeout } from '../../core/util/race-timeout';
+import { DeviceDistanceCheckError, type DistanceCheckFailure, type ProcessCheckKind } from './failures';
 import type { ProcessingExt } from './processing-ext';
+import { raceTimeout } from './race-timeout';
 
 const PREPARATION_TIMEOUT_MS = 120_000;
 
@@ -80,11 +76,10 @@ export class CheckProcessAbility {
     }
   }
 
-  /** Only the FennowMax asks the user for a length. */
   private checkDistances(): void {
-    const { id, dataSource } = this.ext;
+    const { config, dataSource } = this.ext;
     const { mode } = dataSource?.currentDeviceData ?? {};
-    if (id !== 'FennowMax' || (mode !== 'LASER_PLANE' && mode !== 'LASER_CYLINDER')) return;
+    if (!config.needsFocalLength || (mode !== 'LASER_PLANE' && mode !== 'LASER_CYLINDER')) return;
     const { focalLen } = dataSource!.currentModeData;
     if (focalLen === undefined || focalLen === null) {
       throw new DeviceDistanceCheckError('Focal length is empty');

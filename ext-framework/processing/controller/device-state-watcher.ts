@@ -1,6 +1,6 @@
 import { type Ref, ref } from 'vue';
 import type { DeviceInfo } from '../../contract/device-info';
-import { FRAMING_STATES } from '../../core/util/processing-state';
+import { FRAMING_STATES } from '../../contract/job-stages';
 import type { ProcessingExt } from './processing-ext';
 
 /** What pages follow of the machine's events. */

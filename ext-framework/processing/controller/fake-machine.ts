@@ -62,7 +62,7 @@ export function createFakeMachine({ files = {}, machine, definition, ...options 
     checkTaskExist: vi.fn(),
   };
   const ext = createFakeExt({
-    definition: { id: 'SabloMax', ...definition },
+    definition: { id: 'SabloMax', keepsJobPackage: true, keepsReliefPreview: true, ...definition },
     deviceContext: {
       fileHelper,
       zqm: { activeGcodeGenerate: async () => undefined },

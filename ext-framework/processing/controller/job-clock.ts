@@ -47,7 +47,7 @@ export class JobClock<E extends ProcessingExt = ProcessingExt> extends JobState 
     this.totalTaskTime.value = totalTask;
     this.hasGenerateTotalTime = total;
     if (this.checkShowCountTime()) this.timeUse.value = total * 1000;
-    if (this.ext.id !== 'FennowMax') return;
+    if (!this.ext.config.keepsTaskTimes) return;
     if (total !== -1) this.ext.taskDeviceInfo = { totalTime: total };
     if (totalTask !== -1) this.ext.taskDeviceInfo = { totalTaskTime: totalTask };
   }

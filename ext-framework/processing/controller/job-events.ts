@@ -4,7 +4,7 @@ import {
   currentProcessingState,
   isProcessingState,
   mapProcessingState,
-} from '../../core/util/processing-state';
+} from '../../core/job/processing-state';
 import { JobClock } from './job-clock';
 import type { ProcessingExt } from './processing-ext';
 
@@ -103,11 +103,16 @@ export class JobEvents<E extends ProcessingExt = ProcessingExt> extends JobClock
 
   /** Takes in every record that is assigned to the device's information. */
   setupProcessingEvent(report: DeviceInfo): void {
+    if (report.currentStatus) this.isMachineSilent.value = false;
+    this.follow(report);
+  }
+
+  protected follow(report: DeviceInfo): void {
     if (!this.triggerMonitoring) return;
     const { ext, currentProcessStatus } = this;
     this.isConnected.value = report.connected ?? ext.deviceInfo.connected ?? false;
     const state = mapProcessingState(ext, report.currentStatus);
-    if (!state || (ext.id === 'PV210' && state === 'DISCONNECT')) return;
+    if (!state || (ext.config.ignoresLostConnection && state === 'DISCONNECT')) return;
     this.preciseProcessState.value = state;
     // A cancelled job that is still followed was not confirmed: this report does it.
     const isConfirmed = state === 'CANCEL_PROCESS';

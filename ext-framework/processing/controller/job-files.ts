@@ -1,5 +1,4 @@
 import { isSafePathPart } from '@/common/ids';
-import { SabloMaxSeries } from '../../contract/device-model';
 import type { ProcessTaskFiles } from '../../contract/task-manager';
 import { copyFilesIfPresent } from '../job/task-files';
 import type { ProcessingExt } from './processing-ext';
@@ -24,7 +23,7 @@ export class SideFiles {
 
   async copyWalkBorder(): Promise<void> {
     const { ext, target } = this;
-    if (ext.id === 'FennowMax') return;
+    if (ext.config.takesWholeTask) return;
     await this.copy(['border.txt']);
     if (!ext.updateWalkBorderGcode || ext.walkBorderGcode) return;
     try {
@@ -39,7 +38,7 @@ export class SideFiles {
   /** A repeated job has its picture in its task. */
   async copyReliefPreview(): Promise<void> {
     const { ext, source, target } = this;
-    if (!SabloMaxSeries.includes(ext.id)) return;
+    if (!ext.config.keepsReliefPreview) return;
     if (source.id) return this.copy(['preview.png']);
     try {
       const path = `${ext.appDataPath}/${ext.snResourcePath!.previewPath}`;
@@ -50,7 +49,7 @@ export class SideFiles {
   }
 
   async copyPackage(): Promise<void> {
-    if (this.ext.id === 'SabloMax') await this.copy(['orvel.xf', 'preview.png']);
+    if (this.ext.config.keepsJobPackage) await this.copy(['orvel.xf', 'preview.png']);
   }
 
   private async copy(names: string[]): Promise<void> {

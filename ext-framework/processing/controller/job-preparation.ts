@@ -1,9 +1,8 @@
 import { LIGHT_SOURCE_WEIGHTS, type LightSourceWeights } from '@/gcode/job/arrange';
 import { prepareExclusively } from '@/gcode/job/preparation-queue';
 import type { CanvasDeviceData, CanvasElement } from '@/gcode/job/types';
-import { LR390Series } from '../../contract/device-model';
 import type { ProcessMode } from '../../contract/processing';
-import { shootJob } from '../../core/util/job-shot';
+import { shootJob } from '../../core/job/job-shot';
 import { JobEvents } from './job-events';
 import type { ProcessingExt } from './processing-ext';
 
@@ -109,7 +108,7 @@ export class JobPreparation<E extends ProcessingExt = ProcessingExt> extends Job
     this.lightSourceWeights = {
       blue: isBlueFirst ? 10 : 20,
       red: isBlueFirst ? 20 : 10,
-      ...(LR390Series.includes(this.ext.id) && { uv: 20 }),
+      ...(this.ext.config.hasUvLaser && { uv: 20 }),
     };
   }
 

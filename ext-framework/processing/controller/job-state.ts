@@ -1,4 +1,5 @@
 import { isRef, type Ref, ref } from 'vue';
+import { pageStages } from '../../contract/job-stages';
 import type { ProcessMode, ProcessStep } from '../../contract/processing';
 import type { ProcessTimer } from './process-timer';
 
@@ -50,6 +51,8 @@ export class JobState {
   readonly isProcessingPaused = ref(false);
   readonly isProcessingFinished = ref(false);
   readonly isProcessingCanceled = ref(false);
+  /** A command got no answer: until the machine reports again, nobody knows whether the job goes on. */
+  readonly isMachineSilent = ref(false);
   /** A machine state, "Sending" while the transfer is prepared, or empty. */
   readonly currentProcessStatus: Ref<string | undefined> = ref();
   readonly preciseProcessState: Ref<string | undefined> = ref();
@@ -105,6 +108,6 @@ export class JobState {
 
   shouldReserveProcess(): boolean {
     const status = this.currentProcessStatus.value ?? '';
-    return ['PAUSE_PROCESS', 'BEFORE_START', 'START_PROCESS', 'DISCONNECT'].includes(status);
+    return pageStages.includes(status);
   }
 }

@@ -145,13 +145,13 @@ describe('a cancelled upload', () => {
   });
 
   it('whose transfer ends all the same is cancelled on the machine', async () => {
-    const { controller, machine, onUploaded, send, start, transfer } = createUpload();
+    const { ext, controller, onUploaded, send, start, transfer } = createUpload();
     const uploading = start();
     await vi.waitFor(() => expect(send).toHaveBeenCalled());
     await controller.cancelUploadGCode();
     transfer.resolve(true);
     await expect(uploading).rejects.toThrow('uploadGCodeError');
-    expect(machine.cancelProcessing).toHaveBeenCalled();
+    expect(ext.cancelUploadGCode).toHaveBeenCalledTimes(2);
     expect(onUploaded).not.toHaveBeenCalled();
   });
 
@@ -163,10 +163,11 @@ describe('a cancelled upload', () => {
   });
 
   it('stays on the page when the machine has begun the job and keeps it', async () => {
-    const { controller, report } = createFakeMachine({ machine: { cancelProcessing: refusedBy('connect') } });
+    const cancelUploadGCode = () => Promise.reject(new Error('refused'));
+    const { controller, report } = createFakeMachine({ machine: { cancelUploadGCode } });
     report('START_PROCESS');
     controller.callProcessPage('T1');
-    await expect(controller.cancelUploadGCode()).rejects.toMatchObject({ key: 'connect' });
+    await expect(controller.cancelUploadGCode()).rejects.toThrow('refused');
     expect(controller.stepName.value).toBe('PROCESSING');
   });
 });

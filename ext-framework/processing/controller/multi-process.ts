@@ -1,23 +1,22 @@
-import { sleep, TimeoutError, withTimeout } from '@/common/timing';
+import { failureText } from '@/common/failure-text';
+import { TimeoutError, withTimeout } from '@/common/timing';
 import { hostPage } from '../../contract/host-page';
+import { isProcessingState } from '../../core/job/processing-state';
 import { trackEvent } from '../../core/log/track-event';
-import { isProcessingState } from '../../core/util/processing-state';
-import { raceTimeout } from '../../core/util/race-timeout';
-import { failureText } from '../failure-text';
-import { Attempts, UploadAttempt } from '../upload-attempt';
+import { UnansweredError } from '../delivery/job-requests';
+import { type UploadAttempt, UploadAttempts } from '../delivery/upload-attempt';
 import { copyProcessSource, SideFiles, taskFilesOf } from './job-files';
 import { JobPreparation } from './job-preparation';
 import { runGuarded, whileConnected } from './machine-requests';
 import { postJobMessage } from './message-center';
 import type { MachineRequest, ProcessingExt } from './processing-ext';
+import { raceTimeout } from './race-timeout';
 
 const REQUEST_TIMEOUT_MS = 3000;
-/** Between the end of an upload and the cancel of the job that it may have left on the machine. */
-const CANCEL_DELAY_MS = 10;
 
 /** Brings a prepared job to the machine and passes the user's commands on to it. */
 export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPreparation<E> {
-  private readonly uploads = new Attempts((previous) => new UploadAttempt(previous));
+  private readonly uploads = new UploadAttempts();
 
   async uploadGCode(
     onProgress: (fraction: number) => void,
@@ -27,7 +26,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     const { ext } = this;
     const { ip } = ext.deviceInfo;
     const job = ext.dataParser;
-    const begin = this.uploads.announce();
+    const ordered = ext.orders.begin('job');
     let upload: UploadAttempt | undefined;
     this.ignorePing(true, ip);
     this.uploadChecking.value = true;
@@ -38,7 +37,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
           async (transfer) => {
             // The machine may have been lost while the checks still ran.
             if (failure) throw new Error(failure);
-            upload = begin();
+            upload = this.uploads.begin(ordered);
             this.isCancelUpload = false;
             this.uploadPercent = 0;
             await this.transferJob(upload, transfer!, onUploaded, onCheckResult);
@@ -53,7 +52,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     } catch (error) {
       failure = failureText(error);
       // A transfer that goes on all the same must not count for a success later.
-      upload?.cancel();
+      upload?.cancel(error);
       if (upload?.isNewest) this.leaveUpload();
       throw new Error('uploadGCodeError', { cause: error });
     } finally {
@@ -90,7 +89,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     this.uploadChecking.value = false;
 
     const source = taskFilesOf(ext, this.taskId);
-    await (ext.id === 'FennowMax' ? ext.genTaskId() : ext.genTaskIdApp(this.taskId));
+    await (ext.config.takesWholeTask ? ext.genTaskId() : ext.genTaskIdApp(this.taskId));
     const task = ext.taskManager.getTask(snCode);
     const sideFiles = new SideFiles(ext, source, task);
     await sideFiles.copyWalkBorder();
@@ -127,7 +126,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
 
   /** The cancel came too late for the transfer: the machine has the job and may start it. */
   private async endOnMachine(upload: UploadAttempt): Promise<never> {
-    if (upload.isNewest) await this.cancelProcess();
+    if (upload.isNewest) await this.ext.cancelUploadGCode();
     throw upload.signal.reason;
   }
 
@@ -152,46 +151,24 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
   async cancelUploadGCode(): Promise<void> {
     const { ext } = this;
     this.isCancelUpload = true;
-    this.withdrawJob();
-    if (isProcessingState(ext)) {
-      await this.cancelProcess();
-      this.updateStepName('PREVIEW');
-      return;
-    }
+    ext.orders.withdraw('job');
     try {
       await raceTimeout(Promise.resolve(ext.cancelUploadGCode()), REQUEST_TIMEOUT_MS);
     } catch (error) {
       this.logger.error('cancelUploadGCode', error);
+      if (!isProcessingState(ext)) this.updateStepName('PREVIEW');
       throw error;
-    } finally {
-      void this.cancelLeftJob();
-      this.updateStepName('PREVIEW');
     }
-  }
-
-  private async cancelLeftJob(): Promise<void> {
-    await sleep(CANCEL_DELAY_MS);
-    // Mostly there is no job to cancel.
-    await this.cancelProcess().catch(() => undefined);
-  }
-
-  /** What is still being prepared or checked does not start any more. */
-  withdraw(): void {
-    this.withdrawJob();
-  }
-
-  private withdrawJob(): void {
-    this.uploads.cancel();
-    this.ext.emit('ORDERS_WITHDRAWN', 'job');
+    this.updateStepName('PREVIEW');
   }
 
   /**
-   * Cancels the job on the machine. Only what the machine has confirmed ends the page's job: after a refusal
-   * or a failure the page goes on as it was, and without an answer it waits for the next report.
+   * Cancels the job on the machine. Only what the machine has confirmed ends the page's job: after a refusal,
+   * a failure or no answer the page goes on as it was.
    */
   async cancelProcess(): Promise<void> {
     const { ext } = this;
-    this.withdraw();
+    ext.orders.withdraw('job', 'frame');
     const noAnswer = new TimeoutError('Timed out');
     const cancelling = runGuarded(ext.cancelProcessing.bind(ext), () => {
       this.cancelProcessingLoading.value = true;
@@ -200,9 +177,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
       await withTimeout(cancelling, REQUEST_TIMEOUT_MS, noAnswer);
     } catch (error) {
       this.logger.error('cancelProcess', error);
-      if (error === noAnswer && !this.isIgnoreCancelProcessState) {
-        this.currentProcessStatus.value = 'CANCEL_PROCESS';
-      }
+      this.isMachineSilent.value = error === noAnswer || error instanceof UnansweredError;
       void this.followMachine();
       throw error;
     } finally {
@@ -220,7 +195,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
       this.logger.error('the machine does not tell its state', error);
     }
     this.callProcessPage(this.taskId);
-    this.setupProcessingEvent(ext.deviceInfo);
+    this.follow(ext.deviceInfo);
   }
 
   async pauseProcess(): Promise<void> {
@@ -255,7 +230,11 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     if (totalTime !== -1) this.ext.taskDeviceInfo = { totalTime };
   }
 
+  /** The page that opens shows the job that the machine is at, whoever has sent it. */
   intoProcessing(): void {
+    const { taskId = this.taskId } = this.ext.deviceInfo;
+    this.callProcessPage(String(taskId));
+    this.follow(this.ext.deviceInfo);
     this.ext.updateReactiveData('processing.visible', true);
   }
 
@@ -274,7 +253,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
   /** A machine that is busy with an upload does not answer pings. */
   ignorePing(isIgnored: boolean, address?: string): void {
     if (!address) return;
-    // Of the LR350 they never count.
-    hostPage.QoApi?.ping.isIgnorePingResult(isIgnored || this.ext.id === 'LR350', address);
+    const { ignoresPings = false } = this.ext.config;
+    hostPage.QoApi?.ping.isIgnorePingResult(isIgnored || ignoresPings, address);
   }
 }

@@ -131,11 +131,11 @@ describe('the check before a job', () => {
   });
 
   it.each([
-    ['FennowMax', undefined, 'device.process.focal_length_is_empty'],
-    ['FennowMax', 0, ''],
-    ['SabloMax', undefined, ''],
-  ])('of %s with the focal length %s', async (id, focalLen, msg) => {
-    const { controller, dataSource } = createJob({ definition: { id } });
+    [true, undefined, 'device.process.focal_length_is_empty'],
+    [true, 0, ''],
+    [false, undefined, ''],
+  ])('of a model that needs it: %s, with the focal length %s', async (needsFocalLength, focalLen, msg) => {
+    const { controller, dataSource } = createJob({ definition: { needsFocalLength } });
     dataSource.currentModeData = { focalLen };
     expect(await controller.checkDeviceLength()).toEqual({ checkStatus: !msg, msg });
   });
@@ -173,7 +173,7 @@ describe('framing', () => {
         disk.set('/app/task/border.txt', 'a frame');
         await controller[cancel]();
       });
-      await expect(controller.walkBorder()).rejects.toThrow('canceled');
+      await expect(controller.walkBorder()).rejects.toThrow('was cancelled');
       expect(ext.startWalkBorder).not.toHaveBeenCalled();
     },
   );
@@ -181,7 +181,7 @@ describe('framing', () => {
   it('that is stopped while its program is sent is stopped again', async () => {
     const { ext, controller } = await createParsedJob();
     vi.mocked(ext.startWalkBorder).mockImplementation(() => controller.stopWalkBorder());
-    await expect(controller.walkBorder()).rejects.toThrow('canceled');
+    await expect(controller.walkBorder()).rejects.toThrow('was cancelled');
     expect(ext.stopWalkBorder).toHaveBeenCalledTimes(2);
   });
 

@@ -1,6 +1,6 @@
-import type { ProcessCheckKind } from '../../core/util/failures';
 import { CheckProcessAbility } from './check-process';
 import { DeviceStateWatcher } from './device-state-watcher';
+import type { ProcessCheckKind } from './failures';
 import { MultiProcess } from './multi-process';
 import type { ProcessingExt } from './processing-ext';
 import { WalkBorderAbility } from './walk-border';
@@ -29,11 +29,6 @@ export class ProcessController<E extends ProcessingExt = ProcessingExt> extends 
   }
   stopWalkBorder(): Promise<void> {
     return this.framing.stopWalkBorder();
-  }
-
-  override withdraw(): void {
-    super.withdraw();
-    this.framing.withdraw();
   }
 
   get canvasAvailableIdsMap() {

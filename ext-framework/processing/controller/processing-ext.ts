@@ -21,6 +21,7 @@ export interface UploadOptions {
 /** What the processing of jobs needs of a model, beyond what the base of all extensions has. */
 export interface JobMachine {
   uploadGCode(...args: [...Parameters<GuardedRequest>, options: UploadOptions]): Promise<unknown>;
+  /** Ends the upload and the job that has come of it, and nobody else's. */
   cancelUploadGCode(): unknown;
   cancelProcessing: GuardedRequest;
   pauseProcessing: GuardedRequest;

@@ -1,10 +1,10 @@
 import type { Logger } from '@/common/log';
 import { prepareExclusively } from '@/gcode/job/preparation-queue';
-import { isFramingState } from '../../core/util/processing-state';
-import { raceTimeout } from '../../core/util/race-timeout';
+import { isFramingState } from '../../core/job/processing-state';
 import { taskFilesOf } from './job-files';
 import { whileConnected } from './machine-requests';
 import type { ProcessingExt } from './processing-ext';
+import { raceTimeout } from './race-timeout';
 
 const STOP_TIMEOUT_MS = 3000;
 /** The file service takes a longer text for the program itself. */
@@ -13,52 +13,47 @@ const MAX_PATH_LENGTH = 100;
 /** Framing: the machine traces the outline of the job before it burns. */
 export class WalkBorderAbility {
   private readonly logger: Logger;
-  /** How often framing was stopped: a start that was prepared before the last stop does not count. */
-  private stops = 0;
 
   constructor(private readonly ext: ProcessingExt) {
     this.logger = ext.createLogger('[walkBorder]');
   }
 
   async walkBorder(taskId?: string, isGenerateOnly = false): Promise<void> {
-    const { ext, stops } = this;
+    const { ext } = this;
     if (ext.md?.blockWalkBorder()) return;
+    const ordered = ext.orders.begin('frame');
     if (isFramingState(ext)) await ext.stopWalkBorder();
     if (!ext.dataParser) return;
     const program = await prepareExclusively(async () => {
       await ext.gcodeBuilder.walkBorderGcode();
       return isGenerateOnly ? undefined : this.readProgram(taskFilesOf(ext, taskId).border);
     });
-    if (program) await this.frame(() => ext.startWalkBorder(program), stops);
+    if (program) await this.frame(ordered, () => ext.startWalkBorder(program));
   }
 
   /** Takes the program or its path. */
   async startWalkBorder(source: string): Promise<void> {
-    const { ext, stops } = this;
+    const { ext } = this;
+    const ordered = ext.orders.begin('frame');
     const program = await this.readProgram(source);
-    await this.frame(() => ext.startWalkBorder(program), stops);
+    await this.frame(ordered, () => ext.startWalkBorder(program));
   }
 
   /** Frames the job as it is now, without a stop in between. */
   async replaceWalkBorder(taskId?: string): Promise<void> {
-    const { ext, stops } = this;
+    const { ext } = this;
+    const ordered = ext.orders.begin('frame');
     if (!ext.dataParser) return;
     const program = await prepareExclusively(async () => {
       await ext.gcodeBuilder.walkBorderGcode();
       return this.readProgram(taskFilesOf(ext, taskId).border);
     });
-    await this.frame(() => ext.replaceWalkBorder(program), stops);
-  }
-
-  /** What is still being prepared does not start any more. */
-  withdraw(): void {
-    this.stops++;
-    this.ext.emit('ORDERS_WITHDRAWN', 'frame');
+    await this.frame(ordered, () => ext.replaceWalkBorder(program));
   }
 
   /** The dialog closes once the machine has stopped, also when that takes longer than the call waits. */
   async stopWalkBorder(): Promise<void> {
-    this.withdraw();
+    this.ext.orders.withdraw('frame');
     try {
       await raceTimeout(this.stopAndClose(), STOP_TIMEOUT_MS);
     } catch (error) {
@@ -70,18 +65,17 @@ export class WalkBorderAbility {
   private async stopAndClose(): Promise<void> {
     const { ext } = this;
     await ext.stopWalkBorder();
-    if (ext.id !== 'FennowMax') ext.changeWalkBorderModal?.(false);
+    if (!ext.config.keepsFrameDialog) ext.changeWalkBorderModal?.(false);
   }
 
-  private async frame(start: () => Promise<unknown>, stops: number): Promise<void> {
+  private async frame(ordered: AbortSignal, start: () => Promise<unknown>): Promise<void> {
     const { ext } = this;
-    const cancelled = new Error('canceled');
-    if (this.stops !== stops) throw cancelled;
+    ordered.throwIfAborted();
     await whileConnected(ext, 'disConnect', start);
-    if (this.stops === stops) return;
+    if (!ordered.aborted) return;
     // The stop may have reached the machine before the program did.
     await ext.stopWalkBorder();
-    throw cancelled;
+    throw ordered.reason;
   }
 
   /** A frame that could not be built leaves no file: nothing else may be framed in its place. */

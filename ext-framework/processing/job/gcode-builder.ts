@@ -40,11 +40,18 @@ export class GcodeBuilder<E extends JobExt = JobExt> {
 
   /** The kit's reply; whoever runs the job fails it when the code is not 0. */
   async processGcode(options: GcodeOptions = {}): Promise<GcodeReply | undefined> {
-    const { dataParser, id } = this.ext;
+    const { programs } = this.ext;
+    const paths = [GcodeFileLayout.gcodePath];
+    await programs.clear(paths);
+    return programs.take(paths, this.makeProgram(options), (reply) => reply?.code === 0);
+  }
+
+  private async makeProgram(options: GcodeOptions): Promise<GcodeReply | undefined> {
+    const { config, dataParser } = this.ext;
     if (!dataParser) return undefined;
     await dataParser.saveElements();
     this.beforeGenGcodeCheck(await this.beforeGenGcode(options));
-    const request = await createBuildParams(dataParser.platform, dataParser.processMode, id);
+    const request = await createBuildParams(dataParser.platform, dataParser.processMode, config.process);
     return this.genProcessGcode(request, options);
   }
 
@@ -83,9 +90,13 @@ export class GcodeBuilder<E extends JobExt = JobExt> {
    * the program file is then missing, so that no other job's outline is framed.
    */
   async walkBorderGcode(): Promise<void> {
-    const { dataParser } = this.ext;
+    const { dataParser, programs } = this.ext;
+    const paths = [GcodeFileLayout.borderPath];
+    await programs.clear(paths);
     if (!dataParser) return;
     await removeBorderProgram(dataParser.platform);
+    const { source } = dataParser;
+    const jobParams = { ...source.params };
     dataParser.isWalkBorder = true;
     try {
       await this.buildBorderManifest();
@@ -94,7 +105,10 @@ export class GcodeBuilder<E extends JobExt = JobExt> {
       this.logger.error('walkBorderGcode error', error);
     } finally {
       dataParser.isWalkBorder = false;
+      // The job may be made after its frame.
+      source.updateProcessParams(jobParams);
     }
+    await programs.keep(paths);
   }
 
   async buildBorderManifest(): Promise<void> {
@@ -112,8 +126,13 @@ export class GcodeBuilder<E extends JobExt = JobExt> {
     await buildBorderProgram(this.parser);
   }
 
+  /** What a frame is made with. A model may derive it from the settings and the size of the outline. */
+  getWalkBorderParams(_outline?: { width: number; height: number }): WalkBorderParams {
+    return this.getWalkBorderSettings();
+  }
+
   /** The user's settings, or the mode's defaults when those were made for another canvas. */
-  getWalkBorderParams(): WalkBorderParams {
+  getWalkBorderSettings(): WalkBorderParams {
     const { walkBorderParams: own, dataSource, config } = this.ext;
     const isForeign = own?.canvasId && own.canvasId !== dataSource?.canvasId;
     const mode = dataSource?.currentDeviceData.mode ?? 'LASER_PLANE';

@@ -7,6 +7,7 @@ import type { ProjectDataSource } from '../../contract/project-data';
 import type { TaskManager } from '../../contract/task-manager';
 import type { ExtJobPlatform } from './data-parser';
 import type { GcodeBuilder } from './gcode-builder';
+import type { OwnPrograms } from './own-programs';
 import type { SegmentedProcess } from './segmented-process';
 
 /** One layer of a job that runs layer by layer, as pages show it. */
@@ -55,6 +56,7 @@ export interface JobExt {
   readonly curve?: { updateCylCurveMeasureData(): unknown };
   readonly gcodeBuilder: GcodeBuilder;
   readonly segmentedProcess: SegmentedProcess;
+  readonly programs: OwnPrograms;
 }
 
 export function createJobPlatform({ deviceContext }: JobExt, logger: Logger): ExtJobPlatform {

@@ -1,8 +1,9 @@
+import { pageState } from '@/common/page-state';
+import { terminalStages } from '../../contract/job-stages';
 import type { MinimizedProcesses, ProcessManager } from '../../contract/processing-services';
 import type { MinimizedTaskState } from '../../contract/processing-state';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { Listeners } from './listeners';
-import { terminalStages } from './stages';
 import { type ProcessingTaskRecord, ProcessingTaskStore } from './task-store';
 import { changeTasks, changeTasksQuietly } from './task-writes';
 
@@ -12,11 +13,19 @@ interface Entry {
   unfollow?(): void;
 }
 
-const entries = new Map<string, Entry>();
-const listeners = new Listeners<[MinimizedTaskState[]]>('MinimizedState');
+interface MinimizedList {
+  readonly entries: Map<string, Entry>;
+  readonly listeners: Listeners<[MinimizedTaskState[]]>;
+  /** The entries of the app's last start, read once for all machines. */
+  restoring?: Promise<unknown>;
+}
+
+const list = pageState<MinimizedList>('minimized-processes', () => ({
+  entries: new Map(),
+  listeners: new Listeners('MinimizedState'),
+}));
+const { entries, listeners } = list;
 let taskStore = new ProcessingTaskStore();
-/** The entries of the app's last start, read once for all machines. */
-let restoring: Promise<unknown> | undefined;
 
 const allStates = () => [...entries.values()].map(({ state }) => ({ ...state }));
 const notify = () => listeners.notify(allStates());
@@ -49,7 +58,7 @@ function removeAll(): void {
 /** Jobs that go on while their pages are closed. All machines share one list, by instance id. */
 export class MinimizedProcessManager implements MinimizedProcesses {
   constructor(private readonly ext: DeviceExtBase) {
-    restoring ??= MinimizedProcessManager.restoreFromDB();
+    list.restoring ??= MinimizedProcessManager.restoreFromDB();
     ext.on('connected', this.followRestored, this);
   }
 
@@ -88,7 +97,7 @@ export class MinimizedProcessManager implements MinimizedProcesses {
   }
 
   private async followRestored(): Promise<void> {
-    await restoring;
+    await list.restoring;
     const { instanceId, processManager } = this.ext;
     const entry = entries.get(instanceId);
     if (entry && !entry.unfollow && processManager) entry.unfollow = follow(instanceId, processManager);

@@ -84,13 +84,14 @@ describe('reports', () => {
       ['START_PROCESS', 5_000],
       ['FINISH_PROCESS', 10_000],
       ['IDLE', 1000],
-      ['BEFORE_START', 1000],
     ];
     for (const [status, ms] of steps) {
       report(status);
       vi.advanceTimersByTime(ms);
     }
     expect(manager.getProcessingState().elapsedTimeMs).toBe(65_000);
+    report('BEFORE_START');
+    expect(manager.getProcessingState().elapsedTimeMs).toBe(0);
     report('START_PROCESS');
     vi.advanceTimersByTime(2000);
     expect(manager.getProcessingState().elapsedTimeMs).toBe(2000);
@@ -207,6 +208,18 @@ describe('a job of this app', () => {
     expect(manager.activeTaskId).toBeUndefined();
   });
 
+  it('stays the active one when the machine was asked for its task before the upload', async () => {
+    const { ext, manager, upload } = createMachine();
+    let tell!: (configs: object) => void;
+    ext.apis!.getConfigs = (() => new Promise((resolve) => (tell = resolve))) as never;
+    const finding = manager.resumeLocalTask('A1');
+    await vi.waitFor(() => expect(tell).toBeDefined());
+    await upload('T2');
+    manager.updateState({ uploadProgress: 100 });
+    tell({ taskId: 'T1' });
+    expect(await finding).toMatchObject({ taskId: 'T2', isLocalTask: true });
+  });
+
   it('stays the active one when the job before it is reported as cancelled', async () => {
     const { manager, report, upload } = createMachine();
     report('START_PROCESS');
@@ -258,6 +271,19 @@ describe('a minimized job', () => {
     expect(lists).toEqual([['START_PROCESS'], ['PAUSE_PROCESS'], []]);
     await written();
     expect(await store.get('T1')).toMatchObject({ stage: 'FINISH_PROCESS', isMinimized: false });
+  });
+
+  it('is known to machines of other models, which are built with a copy of this module', async () => {
+    const { ext, report, upload } = createMachine();
+    await upload();
+    report('START_PROCESS');
+    ext.minimizedProcessManager!.minimize();
+    const copy = './minimized-process-manager?copy';
+    const { MinimizedProcessManager: Other }: typeof import('./minimized-process-manager') = await import(
+      copy
+    );
+    expect(Other).not.toBe(MinimizedProcessManager);
+    expect(new Other(createMachine().ext).getAllMinimizedStates()).toMatchObject([{ taskId: 'T1' }]);
   });
 
   it('is listed again after a new start of the app, and followed once its machine is back', async () => {

@@ -1,14 +1,14 @@
+import { failureText } from '@/common/failure-text';
 import { singleFlight } from '@/common/timing';
 import { isValueOf } from '@/common/value-set';
 import type { DeviceInfo } from '../../contract/device-info';
+import { endStages, unrelatedStages, waitingStages, workingStages } from '../../contract/job-stages';
 import { MachineState } from '../../contract/machine-state';
 import type { ProcessManager } from '../../contract/processing-services';
 import type { ProcessingStateSnapshot } from '../../contract/processing-state';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
-import { failureText } from '../failure-text';
 import { readDeviceTaskId } from './device-task-id';
 import { ProcessState } from './process-state';
-import { endStages, unrelatedStages, workingStages } from './stages';
 import type { UploadingTask } from './task-store';
 import { changeTasks } from './task-writes';
 
@@ -90,6 +90,11 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     } else if (!unrelatedStages.includes(stage)) this.stopElapsedTimer();
 
     if (endStages.includes(stage)) this.isJobOver = true;
+    else if (waitingStages.includes(stage) && this.isJobOver) {
+      this.isJobOver = false;
+      this.clock.reset();
+      patch.elapsedTimeMs = 0;
+    }
     switch (stage) {
       case 'FINISH_PROCESS':
         this.setIsLocalTask(false, stage);
@@ -173,8 +178,10 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   // A job that this app has started earlier.
 
   async fetchDeviceTaskId(): Promise<string> {
+    const { activeTaskId } = this;
     const taskId = await readDeviceTaskId(this.ext, this.logger);
-    if (taskId) this.state.taskId = taskId;
+    // An upload that has begun since made a task that the machine did not know when it answered.
+    if (taskId && this.activeTaskId === activeTaskId) this.state.taskId = taskId;
     return taskId;
   }
 
@@ -185,19 +192,22 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     this.resumeLocalTask(snCode).catch((error) => this.logger.error('resumeLocalTask', error));
   }
 
-  /** Takes the newest task of the machine up again when the machine still works on it. */
+  /** Takes a task of the machine up again when the machine still works on it. */
   async resumeLocalTask(snCode: string): Promise<ProcessingStateSnapshot | undefined> {
+    const { activeTaskId } = this;
     const records = await changeTasks(() => BaseProcessManager.getTaskStore().getAll()).catch(() => []);
-    const latest = records
-      .filter((record) => record.snCode === snCode)
-      .reduce<(typeof records)[number] | undefined>(
+    const deviceTaskId = await this.fetchDeviceTaskId();
+    const own = records.filter((record) => record.snCode === snCode);
+    // A machine with a queue works on an older task than the newest.
+    const latest =
+      own.find(({ taskId }) => taskId === deviceTaskId) ??
+      own.reduce<(typeof own)[number] | undefined>(
         (newest, record) => (newest && newest.createdAt >= record.createdAt ? newest : record),
         undefined,
       );
-    const deviceTaskId = await this.fetchDeviceTaskId();
     this.logger.log('resumeLocalTask', { snCode, deviceTaskId, latest });
-    // The machine does not know the job yet that is on its way.
-    if (this.uploadInFlight) return this.getProcessingState();
+    // The machine does not know the job yet that is on its way, and the records may be older than it.
+    if (this.uploadInFlight || this.activeTaskId !== activeTaskId) return this.getProcessingState();
     if (this.state.stage === 'DISCONNECT') await this.resyncStateAfterReconnect();
 
     const { stage } = this.state;
@@ -235,10 +245,12 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     return this.runCommand('cancelProcessing', () => this.doCancelProcess(taskId));
   }
 
-  /** Fails as the command does, and leaves the failure's text in the state. */
+  /** Fails as the command does, and leaves the failure's text in the state until another command succeeds. */
   protected async runCommand<T>(name: string, command: () => Promise<T>): Promise<T> {
     try {
-      return await command();
+      const result = await command();
+      if (this.state.lastError) this.updateState({ lastError: null });
+      return result;
     } catch (error) {
       this.updateState({ lastError: `[ProcessManager] ${name} failed: ${failureText(error)}` });
       throw error;

@@ -1,10 +1,10 @@
 import type { Logger } from '@/common/log';
 import { IntervalTimer } from '@/common/timing';
+import { activeProcessingStages } from '../../contract/job-stages';
 import type { MachineState } from '../../contract/machine-state';
 import type { ProcessingStateSnapshot } from '../../contract/processing-state';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { Listeners } from './listeners';
-import { activeProcessingStages } from './stages';
 import { writeTaskState } from './task-journal';
 import { ProcessingTaskStore } from './task-store';
 import { WorkClock } from './work-clock';

@@ -1,5 +1,5 @@
+import { persistedStages, terminalStages } from '../../contract/job-stages';
 import type { MinimizedTaskState, ProcessingStateSnapshot } from '../../contract/processing-state';
-import { persistedStages, terminalStages } from './stages';
 import type { ProcessingTaskStore } from './task-store';
 import { changeTasksQuietly } from './task-writes';
 

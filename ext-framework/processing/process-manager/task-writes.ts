@@ -1,6 +1,7 @@
+import { pageState } from '@/common/page-state';
 import { AsyncQueue } from '@/common/queue';
 
-const writes = new AsyncQueue();
+const writes = pageState('task-writes', () => new AsyncQueue());
 
 /**
  * Runs a change of the task store once all earlier ones have ended. Most read a record and write it back: side

@@ -1,17 +1,8 @@
 import type { KeepAliveMessageData } from '../../contract/ext-events';
 import { hostPage } from '../../contract/host-page';
+import { openLink } from '../open-link';
 import type { StackToast } from '../toast/stack-toast';
 import type { ExtToastOptions, ExtUiService } from './ext-ui-service';
-
-function openLink(link: string): void {
-  if (!hostPage.__APP_BUILD__) {
-    window.open(link);
-    return;
-  }
-  hostPage.QoApi?.openNative
-    .openWebInApp(link)
-    .catch((error) => console.error('the link of a tip did not open', error));
-}
 
 /** The tip of the current mode: at most one, for a moment on the phone, until it is closed on the pad. */
 export class KeepAliveMessage {

@@ -1,6 +1,6 @@
 import { isRecord } from '@/common/records';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
-import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { readMachineInfo, toHours } from '../series/machine-info';
 import { type RunningStatus, transformResultRunningStatus } from '../series/states';
@@ -11,11 +11,21 @@ export const HOUR = 3_600_000;
 
 export const contentIdOf = ({ config }: SabloMaxDevice) => String(config.firmwareContentId);
 
-export const mergeInfos = (infos: DeviceInfo[]): DeviceInfo => Object.assign({}, ...infos);
+export const mergeInfos = (infos: LaserInfo[]): LaserInfo => Object.assign({}, ...infos);
 
 export const readState = (isOn: boolean, field: string) => (answer: { state?: string }) => ({
   [field]: (answer.state === 'on') === isOn,
 });
+
+/** Of machines with two sensors at their lid. With a safety key, both must see it closed. */
+export const readLidSensors = (ext: SabloMaxDevice) => (answer: Record<string, unknown>) => {
+  const { stateMCU, stateRK3562 } = answer;
+  const supportMD = ext.md?.isSupport;
+  const seenClosed = [stateMCU, stateRK3562].filter((state) => state === 'off').length;
+  const gapClose = seenClosed >= (supportMD ? 2 : 1);
+  ext.logInfo('====gapStatus', { stateMCU, stateRK3562, supportMD, gapClose });
+  return { gapClose };
+};
 
 export const readPurifier = ({ exist }: { exist?: boolean }) => ({ purifierExist: exist });
 
@@ -26,7 +36,7 @@ export function readNetworks(networks: { ssid: string; level: number }[]): strin
 }
 
 /** Brings the machine's settings to the form that pages show, in place. */
-export const readConfigs = (ext: SabloMaxDevice) => (configs: DeviceInfo) => {
+export const readConfigs = (ext: SabloMaxDevice) => (configs: Record<string, unknown>) => {
   ext.logInfo('lr320 设备设置 getConfigs', configs);
   for (const [key, value] of Object.entries(configs)) {
     const converter = ext.config.calibration[key];
@@ -37,7 +47,7 @@ export const readConfigs = (ext: SabloMaxDevice) => (configs: DeviceInfo) => {
   return ext.utils.convertLightFromeConfig(configs);
 };
 
-export function readStatistics(answer: DeviceInfo): DeviceInfo {
+export function readStatistics(answer: Record<string, unknown>): LaserInfo {
   const { numOfflineWorking = 0, numOnlineWorking = 0, worktime, standbyTime } = answer;
   return {
     workTime: toHours(worktime),
@@ -82,7 +92,7 @@ export const readCloudCopy =
       return {};
     }
     try {
-      const deviceInfo = ext.handleDeviceInfo(info.info as DeviceInfo);
+      const deviceInfo = ext.handleDeviceInfo(info.info as LaserInfo);
       const configInfo = isRecord(config.info)
         ? ext.utils.convertLightFromeConfig({ ...config.info })
         : config.info;
@@ -101,6 +111,12 @@ export const readInfo = (ext: SabloMaxDevice) => (info: Parameters<typeof readMa
 /** The old firmware takes a framing program as the bare body. */
 export function sendGcodeAlone(request: DeviceRequest): DeviceRequest {
   return { ...request, data: (request.data as { gcode: string }).gcode };
+}
+
+/** The old firmware burns whatever it gets. */
+export function assertFirmwareFile(request: DeviceRequest): DeviceRequest {
+  if (!(request.data instanceof Blob)) throw new Error('no firmware file to install');
+  return request;
 }
 
 /** How far the burning of an accessory's firmware has come. */

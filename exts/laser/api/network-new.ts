@@ -1,3 +1,4 @@
+import { accessoryNetworkNewApis } from '@/ext-framework/accessories/command/accessory-apis';
 import type { ApiEntry, DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { type MachineInfo, readMachineInfo } from '../series/machine-info';
@@ -221,6 +222,5 @@ export const networkNew = (ext: SabloMaxDevice): ApiEntry[] => [
   changeJob('startPrint', 'start', { timeout: 5000 }),
   post('resetFactory', '/platform/device/reset-factory', { mqtt: true }),
   post('displayControl', '/display/control'),
-  post('setAccessoryInfo', '/parts/control', { ws: true, mqtt: true }),
-  post('setAccessoryInfoByPassthrough', '/passthrough', { mqtt: true }),
+  ...accessoryNetworkNewApis,
 ];

@@ -1,7 +1,9 @@
+import { accessoryNetworkApis } from '@/ext-framework/accessories/command/accessory-apis';
 import type { ApiEntry } from '@/ext-framework/contract/device-api';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { transformResultRunningStatus } from '../series/states';
 import {
+  assertFirmwareFile,
   delayQuestion,
   mergeInfos,
   readConfigs,
@@ -43,8 +45,8 @@ export const network = (ext: SabloMaxDevice): ApiEntry[] => [
   },
   { name: 'setConfigs', type: 'post', url: '/config/set' },
   { name: 'setUserConfigs', type: 'post', url: '/config/set', data: userConfig({}) },
-  { name: 'cancelPrint', url: '/processing/stop' },
-  { name: 'pausePrint', url: '/processing/pause' },
+  { name: 'cancelPrint', url: '/processing/stop', isUrgent: true },
+  { name: 'pausePrint', url: '/processing/pause', isUrgent: true },
 
   // Network and log.
   { name: 'listWifi', url: '/net/get_ap_list', transformResult: readNetworks },
@@ -73,7 +75,7 @@ export const network = (ext: SabloMaxDevice): ApiEntry[] => [
     timeout: 6000,
     transformRequest: sendGcodeAlone,
   },
-  { name: 'stopWalkBorder', type: 'post', url: '/processing/stop' },
+  { name: 'stopWalkBorder', type: 'post', url: '/processing/stop', isUrgent: true },
 
   // Firmware and accessories.
   {
@@ -89,6 +91,7 @@ export const network = (ext: SabloMaxDevice): ApiEntry[] => [
     port: FIRMWARE_PORT,
     timeout: 0,
     params: { action: 'burn' },
+    transformRequest: assertFirmwareFile,
   },
   {
     name: 'version',
@@ -108,6 +111,7 @@ export const network = (ext: SabloMaxDevice): ApiEntry[] => [
     type: 'post',
     url: '/upload',
     port: 8080,
+    timeout: 600_000,
     headers: { 'Content-Type': 'multipart/form-data' },
     transformResult: () => true,
   },
@@ -181,6 +185,5 @@ export const network = (ext: SabloMaxDevice): ApiEntry[] => [
   { name: 'resetFireRecord', type: 'post', url: 'camera/resetFireRecord', port: CAMERA_PORT },
   { name: 'startPrint', type: 'post', url: '/processing/start', timeout: 5000 },
   { name: 'displayControl', type: 'post', url: '/display/control' },
-  { name: 'setAccessoryInfo', type: 'post', url: '/passthrough' },
-  { name: 'setAccessoryInfoByPassthrough', type: 'post', url: '/passthrough', port: 8080 },
+  ...accessoryNetworkApis,
 ];

@@ -1,9 +1,10 @@
 import { expect, it, vi } from 'vitest';
-import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { LaserInfo } from '@/ext-framework/contract/laser-info';
+import { getCheckKeysByMethod } from '@/ext-framework/core/checks/guard';
 import { LR330Ext } from '../../LR330/lr330-ext';
 import { SabloMaxExt } from '../device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '../fake-laser';
-import { getCheckKeysByMethod, withDataChecks, withDeviceChecks } from './guard';
+import { withDataChecks, withDeviceChecks } from './guard';
 
 useFakePage({ isNative: true });
 
@@ -13,7 +14,7 @@ const rotary = (type: string) => ({
   currentDeviceData: { mode: 'LASER_CYLINDER', data: {} },
 });
 
-it.each<[string, DeviceInfo, object | undefined]>([
+it.each<[string, LaserInfo, object | undefined]>([
   ['an idle machine', { gapCheck: true, gapClose: true }, undefined],
   ['an open lid that counts', { gapCheck: true, gapClose: false }, { code: 'LR_GAP_OPEN' }],
   ['an open lid that does not', { gapCheck: false, gapClose: false }, undefined],

@@ -1,11 +1,10 @@
+import type { CheckKeys } from '@/ext-framework/core/checks/guard';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import type { CheckedAction, DeviceCheckKey } from './check-keys';
 
-export type CheckKeys = readonly DeviceCheckKey[] | ((ext: SabloMaxDevice) => readonly DeviceCheckKey[]);
-
 export interface CheckConfig {
   /** In the order of checking. */
-  keys: CheckKeys;
+  keys: CheckKeys<SabloMaxDevice, DeviceCheckKey>;
 }
 
 /** The machines with a closed lid must have it closed before their head moves. */

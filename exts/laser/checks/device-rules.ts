@@ -82,7 +82,7 @@ async function jobSize(ext: SabloMaxDevice): Promise<number> {
 function askToCloseLid(ext: SabloMaxDevice): void {
   if (hostPage.KWS) return;
   if (ext.subType === '001') {
-    ext.message.warning('lr330.safety_close_protective');
+    ext.showGapModal();
     return;
   }
   closeAllNotifications();

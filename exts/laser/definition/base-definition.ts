@@ -1,10 +1,16 @@
+import { accessoryExceptions } from '@/ext-framework/accessories/accessory-exceptions';
 import type { ProcessMode } from '@/ext-framework/contract/processing';
-import { contentIdPair } from '@/ext-framework/core/firmware/content-ids';
-import { config as gcodeConfig } from '@/gcode/devices/lr-series/base/config';
+import { contentIdPair } from '@/ext-framework/firmware/content-ids';
+import { config as gcodeConfig } from '@/gcode/devices/lr-series/sablomax/config';
 import { network } from '../api/network';
 import { networkNew } from '../api/network-new';
+import { sabloMaxCalibration } from '../calibration/calibration-records';
+import { laserCanvasPlugins } from '../canvas/canvas-plugins';
 import { machinePictures } from '../pictures/pictures';
+import { cloudTopics } from '../reports/cloud-topics';
 import { laserReports } from '../reports/laser-reports';
+import { moduleReports } from '../reports/module-reports';
+import { deviceModeStateMap, workEventStateMap } from '../series/states';
 import { HELP_CENTRE, helpLink, safetyKeySkus } from '../settings';
 import type { LaserDefinition } from './laser-definition';
 import { resourcePath } from './resource-path';
@@ -41,7 +47,14 @@ export const sabloMaxBaseDefinition: LaserDefinition = {
   protocols: { network, networkNew },
   canUseSocket: true,
   socketInfo: laserReports,
+  moduleReports,
+  cloudTopics,
+  workEvents: workEventStateMap,
+  workModes: deviceModeStateMap,
   buttonTypeMap: { 1: '1', 2: '2', 5: '5' },
+  deviceExceptions: { ...accessoryExceptions },
+  /** Firmware of accessories goes with the machine's own files. */
+  useAccessoryFileTransferUpgrade: true,
 
   // The job.
   processingArea: gcodeConfig.area,
@@ -55,15 +68,22 @@ export const sabloMaxBaseDefinition: LaserDefinition = {
   showEstimateTime: true,
   countTime: true,
   countTimeModes: timedModes,
+  keepsReliefPreview: true,
 
   // Lights, cameras and sensors.
   fillLightNumber: 1,
   cameraNumber: 1,
+  PHOTO_RATIO_NORMAL: { width: '4656', height: '3496' },
+  halvesPhotos: true,
+  turnsReducedPhotos: true,
+  calibrationLight: { fillLightBrightFront: 0, fillLightBrightBack: 50 },
+  ...sabloMaxCalibration,
   canSetFlameLevel: true,
+  hasFrameButton: true,
   safetyKeySkus: safetyKeySkus.SabloMax,
 
   resourcePath,
-  canvasPluginMap: {},
+  canvasPluginMap: laserCanvasPlugins as LaserDefinition['canvasPluginMap'],
   supportUrls: {
     fire: helpLink('/SabloMax/support/fire-detected'),
     moveStop: helpLink('/SabloMax/support/device-moved'),

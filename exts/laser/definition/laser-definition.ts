@@ -1,9 +1,10 @@
 import type { ExtDefinition } from '@/ext-framework/contract/definition';
 import type { ApiEntry } from '@/ext-framework/contract/device-api';
 import type { ProcessMode } from '@/ext-framework/contract/processing';
-import type { ReportMap } from '@/ext-framework/core/reports/report-map';
+import type { ReportTables } from '@/ext-framework/core/reports/reporting-ext';
 import type { GcodeTemplates } from '@/gcode/device-config';
 import type { lrProcess } from '@/gcode/devices/lr-series/base/config';
+import type { CalibrationRecord } from '../calibration/calibration-record';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import type { LightMapping } from '../series/fill-light';
 import type { resourcePath } from './resource-path';
@@ -16,13 +17,19 @@ export type SettingConverter = readonly [
 ];
 
 /** The record of one laser model: everything in which the models differ. */
-export interface LaserDefinition extends ExtDefinition<never> {
+export interface LaserDefinition
+  extends ExtDefinition<never>,
+    ReportTables<SabloMaxDevice>,
+    CalibrationRecord {
+  versionId: string;
+  deviceCode?: string;
+  /** Its lasers, and what each is called: by its wavelength. */
+  laserType: readonly string[];
+  laserTypeAlias: Readonly<Partial<Record<string, string>>>;
   protocols: {
     network(ext: SabloMaxDevice): ApiEntry[];
     networkNew(ext: SabloMaxDevice): ApiEntry[];
   };
-  /** What to do with the machine's reports. */
-  socketInfo: ReportMap<SabloMaxDevice>;
   process: ExtDefinition['process'] & typeof lrProcess;
   templates: GcodeTemplates;
   /** By configuration key. */
@@ -41,8 +48,32 @@ export interface LaserDefinition extends ExtDefinition<never> {
   /** "offset" when absent. */
   fillLightPercentMapping?: LightMapping;
   cameraNumber: 1 | 2;
+  /** Of a photo, in pixels. */
+  PHOTO_RATIO_NORMAL: { readonly width: string; readonly height: string };
+  /** Photos of the bed are taken at half their size. */
+  halvesPhotos?: boolean;
+  /** The cheaper camera hangs upside down. */
+  turnsReducedPhotos?: boolean;
+  /** The only camera is asked for its exposure as those of machines with two. */
+  exposesByStream?: boolean;
+  /** Fill lights by which marks on the bed are found, in percent; the others stay. */
+  calibrationLight: Readonly<Partial<Record<'fillLightBrightFront' | 'fillLightBrightBack', number>>>;
+  /** The height of the material is measured from a zero that the user can set. */
+  supportThicknessCalibration?: boolean;
+  /** What camera pictures are cut to, where the machine's own file doesn't say it. */
+  cameraGeometry?: object;
+  /** The machine has a calibration of its infrared light for each place. */
+  hasLocalInfrared?: boolean;
   /** The flame alarm has levels of sensitivity. */
   canSetFlameLevel: boolean;
   /** Editions with a safety key, by their `sku`. */
   safetyKeySkus: readonly string[];
+  /** Switches the blue laser on in programs for machines whose safety key is in use. */
+  safetyKeyBlueLight?: string;
+  /** The machine's own button frames: old firmware takes the frame ahead of its job. */
+  hasFrameButton: boolean;
+  /** The infrared laser can be warmed up ahead of every job. */
+  canPreheat?: boolean;
+  /** The second laser is named first. */
+  isSecondLaserFirst?: boolean;
 }

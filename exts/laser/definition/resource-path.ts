@@ -8,6 +8,7 @@ export const resourcePath = {
   calibJsonPath: 'global_calib.json',
   irJsonPata: 'global_ir.json',
   localIrTxtPath: 'local_ir.txt',
+  flCalibForBigBluePath: 'fl_calib_BIG_BLUE.json',
   consistencyPreviewPath: 'consistency.png',
   consistencyJsonPath: 'consistency.json',
   consistencyTmpJsonPath: 'consistency.tmp.json',

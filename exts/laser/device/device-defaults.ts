@@ -1,8 +1,8 @@
-import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { SabloMaxDevice } from './sablo-max-device';
 
 /** What is said of a machine that has not told anything yet. */
-export function defaultDeviceInfo({ id, config }: Pick<SabloMaxDevice, 'id' | 'config'>): DeviceInfo {
+export function defaultDeviceInfo({ id, config }: Pick<SabloMaxDevice, 'id' | 'config'>): LaserInfo {
   const { ConveyorURate, ConveyorAngleCompensate } = config.calibration;
   return {
     originCalibrationModalVisible: false,
@@ -25,7 +25,7 @@ export function defaultDeviceInfo({ id, config }: Pick<SabloMaxDevice, 'id' | 'c
     name: '',
     currentStatus: 'IDLE',
     // Machines tell one number for each laser.
-    power: [] as unknown as number,
+    power: [],
     cameraLoading: false,
     fillLight: 0,
     lastProcessingTime: 0,

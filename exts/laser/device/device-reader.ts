@@ -1,14 +1,16 @@
-import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { ssidOf, stripStaleCloudWlan } from './cloud-wifi';
 import type { SabloMaxDevice } from './sablo-max-device';
 
 interface CloudAnswer {
-  deviceInfo?: DeviceInfo;
-  configInfo?: DeviceInfo;
+  deviceInfo?: LaserInfo;
+  configInfo?: LaserInfo;
 }
 
+type Delays = LaserInfo['delayTimeData'];
+
 /** Everything that the machine, or the cloud in its place, tells about it. */
-export async function readDevice(ext: SabloMaxDevice): Promise<DeviceInfo> {
+export async function readDevice(ext: SabloMaxDevice): Promise<LaserInfo> {
   const isCloudOnly = ext.connector?.isMqttConnected && ext.apis?.getAllDeviceInfo;
   const { info, configInfo, delayTimeData } = await (isCloudOnly ? readFromCloud(ext) : readFromMachine(ext));
   ext.logInfo('lr320 initDeviceInfo', { info, configInfo, delayTimeData });
@@ -16,7 +18,7 @@ export async function readDevice(ext: SabloMaxDevice): Promise<DeviceInfo> {
     ...info,
     ...configInfo,
     delayTimeData,
-    workFileStatus: { ...(ext.deviceInfo.workFileStatus as object), backup: false },
+    workFileStatus: { ...ext.deviceInfo.workFileStatus, backup: false },
     motionDelayLightType: 'blue',
   };
 }
@@ -24,9 +26,9 @@ export async function readDevice(ext: SabloMaxDevice): Promise<DeviceInfo> {
 async function readFromMachine(ext: SabloMaxDevice) {
   const { deviceInfo, getConfigs, getMotionDelayTimeData } = ext.apis!;
   const [info, configInfo, delayTimeData] = await Promise.all([
-    deviceInfo<DeviceInfo>(),
-    getConfigs!<DeviceInfo>(),
-    getMotionDelayTimeData!(),
+    deviceInfo<LaserInfo>(),
+    getConfigs!<LaserInfo>(),
+    getMotionDelayTimeData!<Delays>(),
   ]);
   ext.cloudWifi.noteRealtimeWlan(ext.deviceInfo, ssidOf(info));
   return { info, configInfo, delayTimeData };
@@ -43,14 +45,14 @@ async function readFromCloud(ext: SabloMaxDevice) {
   const info = stripStaleCloudWlan(deviceInfo, isStale);
   const [status, delayTimeData] = await Promise.all([
     info.currentStatus ? undefined : fetchRunningStatusForCloud(ext),
-    getMotionDelayTimeData!(),
+    getMotionDelayTimeData!<Delays>(),
   ]);
   return { info: { ...info, ...status }, configInfo, delayTimeData };
 }
 
-async function fetchRunningStatusForCloud(ext: SabloMaxDevice): Promise<DeviceInfo> {
+async function fetchRunningStatusForCloud(ext: SabloMaxDevice): Promise<LaserInfo> {
   try {
-    const status = (await ext.apis!.getRunningStatus?.<DeviceInfo>()) ?? {};
+    const status = (await ext.apis!.getRunningStatus?.<LaserInfo>()) ?? {};
     ext.logInfo('initDeviceInfo: 影子无 curMode，补拉 runtime-infos', status);
     return status;
   } catch (error) {
@@ -63,12 +65,12 @@ async function fetchRunningStatusForCloud(ext: SabloMaxDevice): Promise<DeviceIn
 export async function ensureSecondOffsetFlag(ext: SabloMaxDevice): Promise<boolean | undefined> {
   if (ext.deviceInfo.secondOffsetFlag === true) return true;
   try {
-    const configs = await ext.apis!.getConfigs!<DeviceInfo>();
+    const configs = await ext.apis!.getConfigs!<LaserInfo>();
     if ('secondOffsetFlag' in configs) {
       ext.deviceInfo = { secondOffsetFlag: configs.secondOffsetFlag === true };
     } else ext.logInfo('secondOffsetFlag 复核：响应缺该字段，按未确证处理', configs);
   } catch (error) {
     ext.logError('secondOffsetFlag 复核失败，按未确证处理', error);
   }
-  return ext.deviceInfo.secondOffsetFlag as boolean | undefined;
+  return ext.deviceInfo.secondOffsetFlag;
 }

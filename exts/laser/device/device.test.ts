@@ -1,8 +1,8 @@
 import { expect, it, vi } from 'vitest';
-import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { LaserInfo } from '@/ext-framework/contract/laser-info';
+import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
 import { LR360Ext } from '../../LR360/lr360-ext';
 import { createFakeLaser, useFakePage } from '../fake-laser';
-import { doUntilEvents } from './event-waiter';
 import { SabloMaxExt } from './sablo-max-ext';
 
 useFakePage({ isNative: true });
@@ -33,7 +33,7 @@ it.each<[string, (ext: SabloMaxExt) => Promise<unknown>]>([
 ])('a frame that %s cancel while it is checked does not run', async (_, cancel) => {
   const uploadWalkBorder = vi.fn();
   const ext = createFakeLaser(SabloMaxExt, { apis: { uploadWalkBorder } });
-  const framing = expect(ext.startWalkBorder('G0')).rejects.toThrow('canceled');
+  const framing = expect(ext.startWalkBorder('G0')).rejects.toThrow('was cancelled');
   await cancel(ext);
   await framing;
   expect(uploadWalkBorder).not.toHaveBeenCalled();
@@ -45,7 +45,7 @@ it('a cancel by the native screens also ends what the process page prepares', as
     apis: { uploadWalkBorder },
     deviceContext: { fileHelper: { exists: async () => true, readGcode: async () => 'G0' } },
   });
-  const framing = expect(ext.processing.startWalkBorder('border.txt')).rejects.toThrow('canceled');
+  const framing = expect(ext.processing.startWalkBorder('border.txt')).rejects.toThrow('was cancelled');
   await ext.processManager.cancelProcessing();
   await framing;
   expect(uploadWalkBorder).not.toHaveBeenCalled();
@@ -62,7 +62,7 @@ it.each([
   expect([confirm, displayControl].map(({ mock }) => mock.calls.length)).toEqual([times, times]);
 });
 
-it.each<[string, DeviceInfo, number, string[]]>([
+it.each<[string, LaserInfo, number, string[]]>([
   ['a new machine', { secondOffsetFlag: false }, 0, ['ext:need:calibration']],
   ['a machine', {}, 1, []],
   ['a machine with its safety key on', { mdMode: true }, 0, []],
@@ -76,6 +76,19 @@ it.each<[string, DeviceInfo, number, string[]]>([
   await ext.onConnected();
   expect(warning).toHaveBeenCalledTimes(questions);
   expect(emit.mock.calls.map(([type]) => type)).toEqual(messages);
+});
+
+it('a machine that knows nothing of a power failure is connected all the same', async () => {
+  const ext = createFakeLaser(SabloMaxExt, { apis: { getPowerResume: () => undefined } });
+  await expect(ext.onConnected()).resolves.toBeUndefined();
+});
+
+it('the framing power of the user stays as it is, however the machine derives its own from it', () => {
+  const ext = createFakeLaser(LR360Ext);
+  ext.walkBorderParams = { power: 10, speed: 1, mode: 'rect' };
+  ext.onDeviceModeChange('LASER_PLANE', 'LASER_PLANE');
+  expect(ext.walkBorderParams.power).toBe(10);
+  expect(ext.gcodeBuilder.getWalkBorderParams().power).toBe(6);
 });
 
 it('a network that the machine has left does not come back from the cloud', async () => {

@@ -1,8 +1,9 @@
-import { StoreUploader } from '@/common/cloud-upload/store-uploader';
+import { failureRecord } from '@/common/failure-text';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
-import { timeHexId } from '@/ext-framework/core/util/laser-texts';
 import { flamePhotos } from '../settings';
+import { timeHexId } from './laser-texts';
 import type { SabloMaxDevice } from './sablo-max-device';
+import { storeFile } from './store-file';
 
 const EVENT = { type: 'SC' };
 
@@ -24,8 +25,7 @@ export class FlamePhotos {
       ext.apis.resetFireRecord!().catch((error) => ext.logError('resetFireRecord', error));
     } catch (error) {
       ext.logError('uploadFlames 火焰记录上传失败，降级为无图埋点', error);
-      const reason = error instanceof Error ? error.message : JSON.stringify(error);
-      trackEvent('getMechineFire', { msg: `upload_failed: ${reason}`, ...EVENT });
+      trackEvent('getMechineFire', { msg: `upload_failed: ${failureRecord(error)}`, ...EVENT });
     } finally {
       this.isUploading = false;
     }
@@ -39,25 +39,14 @@ export class FlamePhotos {
   }
 
   /** Answers the public address. */
-  store(file: Blob): Promise<string> {
-    const { scene, appKey } = flamePhotos;
-    const { logger, appContext } = this.ext;
-    const { utils, userInfo } = appContext;
-    const uploader = new StoreUploader(utils.getVYXStorage(), {
-      addresses: utils.objectStores,
-      checksSize: true,
-      givesReadAddress: true,
-      logger,
-    });
-    const path = `vyx/public/${userInfo?.uid ?? 'uid'}/${timeHexId()}`;
-    return new Promise((resolve, reject) => {
-      const onError = (error: unknown) => {
-        this.ext.logError('上传图片失败', error);
-        reject(error);
-      };
-      void uploader.uploadWithAppKey(scene, file, path, appKey, {
-        callback: { onSuccess: resolve, onError },
-      });
-    });
+  async store(file: Blob): Promise<string> {
+    const { ext } = this;
+    const path = `vyx/public/${ext.appContext.userInfo?.uid ?? 'uid'}/${timeHexId()}`;
+    try {
+      return await storeFile(ext, file, { ...flamePhotos, path });
+    } catch (error) {
+      ext.logError('上传图片失败', error);
+      throw error;
+    }
   }
 }

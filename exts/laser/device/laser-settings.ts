@@ -1,8 +1,8 @@
-import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { LaserInfo } from '@/ext-framework/contract/laser-info';
+import { writeSettings } from '@/ext-framework/core/base/write-settings';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { withCheckKeys } from '../checks/guard';
 import { LaserState } from './laser-state';
-import type { SabloMaxDevice } from './sablo-max-device';
 
 const whileIdle = withCheckKeys('isWorking');
 
@@ -11,20 +11,12 @@ export const FlameLevel = { LOW: 0, HIGH: 2 } as const;
 /** The settings that a laser keeps in itself. What pages show changes once the machine has taken it. */
 export abstract class LaserSettings extends LaserState {
   /** Answers whether the machine has taken the values. */
-  async updateDeviceConfigKV(kv: DeviceInfo): Promise<boolean> {
-    try {
-      await this.apis!.setConfigs({ data: { alias: 'config', type: 'user', kv } });
-    } catch (error) {
-      this.logError('updateDeviceConfigKV', kv, error);
-      return false;
-    }
-    this.deviceInfo = this.utils.convertLightFromeConfig({ ...kv });
-    this.emitDeviceInfoUpdate();
-    return true;
+  updateDeviceConfigKV(kv: LaserInfo): Promise<boolean> {
+    return writeSettings(this, kv, this.utils.convertLightFromeConfig);
   }
 
-  private write(kv: DeviceInfo): Promise<true> {
-    return whileIdle.run(this as unknown as SabloMaxDevice, async () => {
+  private write(kv: LaserInfo): Promise<true> {
+    return whileIdle.run(this, async () => {
       if (!(await this.updateDeviceConfigKV(kv))) raiseCommonError(CommonError.OPERATION_FAIL);
       return true as const;
     });
@@ -61,7 +53,7 @@ export abstract class LaserSettings extends LaserState {
     return this.write({ flameLevelHLSelect });
   }
 
-  protected get flameAlarmOn(): DeviceInfo {
+  get flameAlarmOn(): LaserInfo {
     const { canSetFlameLevel } = this.config;
     return { flameAlarm: true, ...(canSetFlameLevel && { flameLevelHLSelect: FlameLevel.LOW }) };
   }

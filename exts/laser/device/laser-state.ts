@@ -1,7 +1,9 @@
-import { isSafePathPart } from '@/common/ids';
-import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import { jobStages } from '@/ext-framework/contract/job-stages';
+import type { LaserInfo } from '@/ext-framework/contract/laser-info';
+import { machineFolder } from '@/ext-framework/core/files/machine-folder';
 import { defaultPageViewConfig } from '@/ext-framework/core/state/ui-state';
 import { DeviceExt } from '@/ext-framework/device-ext';
+import type { JobDesign } from '@/ext-framework/processing/job/own-programs';
 import { laserCheckCodes } from '../checks/check-keys';
 import { type LaserChecker, sabloMaxChecker } from '../checks/checker';
 import { sabloMaxPictures } from '../definition/base-definition';
@@ -16,7 +18,7 @@ import type { ResourceFile } from '../definition/resource-path';
 import { laserMessages } from '../messages/laser-messages';
 import type { LaserPictures } from '../pictures/pictures';
 import { convertingLight, convertLightFromeConfig } from '../series/fill-light';
-import { getAxisUsed } from '../series/usage';
+import { axesOf, lightsOf, type Usage, usageOf } from '../series/usage';
 import { CloudWifi } from './cloud-wifi';
 
 /** What alarms have told of the machine since it was connected. */
@@ -26,18 +28,13 @@ export interface ErrorStatus {
   boardFan?: boolean;
   redLaserOverheated?: boolean;
   blueLaserAbnormality?: boolean;
+  uvLaserAbnormality?: boolean;
+  uvLaserTempHigh?: boolean;
+  boardFanInstall?: boolean;
 }
-
-/** Which lasers and axes a job uses. */
-export interface JobUsage {
-  hasRelief?: boolean;
-  light?: Record<string, true>;
-}
-
-const IN_JOB: readonly unknown[] = ['PAUSE_PROCESS', 'BEFORE_START', 'START_PROCESS'];
 
 /** What a laser is and what is known of it and its job. */
-export abstract class LaserState extends DeviceExt {
+export abstract class LaserState extends DeviceExt<LaserInfo> {
   declare config: LaserDefinition;
   override lang = laserMessages;
   checker: LaserChecker = sabloMaxChecker;
@@ -53,14 +50,13 @@ export abstract class LaserState extends DeviceExt {
     isProcessBtnEnabledDependsOnWalkBorder: false,
   };
 
-  // The current job: its lights and axes by name.
-  lightUsed: Record<string, true> = {};
-  axisUsed: Record<string, true> = {};
-  workingType: number | undefined = 0;
+  // The job that the page prepares.
   hasRelief = false;
   noRoute = false;
   /** How often the machine has told what it is at. */
   statusReports = 0;
+  /** They hold until another program is made. */
+  private givenLights?: { lights: Usage; design?: JobDesign };
   private taskLightInjected = false;
   private reportedTaskId = '';
 
@@ -68,7 +64,7 @@ export abstract class LaserState extends DeviceExt {
   readonly utils = {
     convertingLight: (value: unknown, fromDevice = false) =>
       convertingLight(value, fromDevice, this.config.fillLightPercentMapping),
-    convertLightFromeConfig: <T extends DeviceInfo>(config: T) =>
+    convertLightFromeConfig: <T extends LaserInfo>(config: T) =>
       convertLightFromeConfig(config, this.config.fillLightPercentMapping),
   };
 
@@ -86,9 +82,7 @@ export abstract class LaserState extends DeviceExt {
 
   /** The machine's own files, relative to the app data folder. */
   get snResourcePath(): Readonly<Record<ResourceFile, string>> {
-    // The machine tells its serial number, and it must not lead out of the folder.
-    const sn = String(this.deviceInfo.snCode || 'snCode');
-    const folder = `${this.id}/${isSafePathPart(sn) ? sn : 'snCode'}`;
+    const folder = machineFolder(this);
     const paths = Object.entries(this.config.resourcePath).map(([key, name]) => [key, `${folder}/${name}`]);
     return Object.fromEntries(paths);
   }
@@ -97,7 +91,7 @@ export abstract class LaserState extends DeviceExt {
 
   /** A job is prepared, running or paused. */
   get isInGrave(): boolean {
-    return IN_JOB.includes(this.deviceInfo.currentStatus);
+    return jobStages.includes(this.deviceInfo.currentStatus ?? '');
   }
 
   get isFrame(): boolean {
@@ -109,13 +103,6 @@ export abstract class LaserState extends DeviceExt {
     return this.isInGrave || this.isFrame;
   }
 
-  /** Tells the short form, in which state and job agree. */
-  emitDeviceInfoUpdate(): void {
-    const { instanceId, isInProcessing } = this;
-    const { currentStatus } = this.deviceInfo;
-    this.emit('UPDATE_DEVICE_INFO', { instanceId, currentStatus, isInProcessing });
-  }
-
   /** The job that the machine last reported. */
   get realtimeTaskId(): string {
     return this.reportedTaskId;
@@ -124,23 +111,30 @@ export abstract class LaserState extends DeviceExt {
     this.reportedTaskId = typeof taskId === 'string' ? taskId.trim() : '';
   }
 
-  // What the job uses.
+  // What the job uses that the machine is at, else the one that is sent next.
 
-  /** Lights are taken from the job unless they are given; those of a job that is not parsed here stay. */
-  getAccessoriesUsage({ hasRelief, light }: JobUsage = {}): void {
-    this.axisUsed = getAxisUsed(this.config, this.processingMode, hasRelief ?? this.hasRelief);
-    const elements = this.dataParser?.elementsData ?? [];
-    if (light) this.lightUsed = light;
-    else if (elements.length > 0) {
-      const lights = elements.map(({ processingParams }) => String(processingParams.processingLightSource));
-      this.lightUsed = toUsage(lights);
-    }
+  get lightUsed(): Usage {
+    const { givenLights: given, programs } = this;
+    const { design } = programs;
+    return given && given.design === design ? given.lights : lightsOf(design);
+  }
+
+  get axisUsed(): Usage {
+    return axesOf(this.config, this.programs.design, this.processingMode);
+  }
+
+  get workingType(): number {
+    return this.programs.design?.workingType ?? 0;
+  }
+
+  takeLights(lights: readonly string[]): void {
+    this.givenLights = { lights: usageOf(lights), design: this.programs.design };
   }
 
   /** For a job that was made elsewhere. */
   setTaskLightUsage(lights: string[]): void {
     this.logInfo('setTaskLightUsage', lights);
-    this.getAccessoriesUsage({ light: toUsage(lights) });
+    this.takeLights(lights);
     this.taskLightInjected = true;
   }
 
@@ -150,5 +144,3 @@ export abstract class LaserState extends DeviceExt {
     return wasInjected;
   }
 }
-
-const toUsage = (names: string[]) => Object.fromEntries(names.map((name) => [name, true as const]));

@@ -1,35 +1,55 @@
-import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { PurifierRecord } from '@/ext-framework/accessories/accessory-service';
+import { installAccessoryService } from '@/ext-framework/accessories/install-accessory-service';
+import { purifierOf } from '@/ext-framework/accessories/purifier/purifier-record';
 import type { DeviceLink } from '@/ext-framework/contract/ext';
+import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
+import { jobStages } from '@/ext-framework/contract/job-stages';
+import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { ConnectionType, Platform } from '@/ext-framework/contract/platform';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
+import { resetFactory } from '@/ext-framework/core/base/reset-factory';
 import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
+import {
+  type CloudMessage,
+  handleSocketInfo,
+  parseCloudMessage,
+  parseLanReport,
+} from '@/ext-framework/core/reports/machine-reports';
 import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
+import { reportHalt } from '@/ext-framework/core/reports/work-reports';
 import type { GuardedRequest, JobMachine } from '@/ext-framework/processing/controller/processing-ext';
+import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
+import type { GenerateResult } from '@/gcode/context';
+import { GcodeFileLayout } from '@/gcode/job/file-layout';
 import type { WalkBorderParams } from '@/gcode/job/types';
 import { startCommands } from '@/gcode/series/lr/head-tail';
 import { mergeInfos } from '../api/answers';
+import { installCalibrations, type LaserCalibrations } from '../calibration/install-calibrations';
+import { LaserCamera } from '../camera/laser-camera';
+import { rotaryStart } from '../canvas/canvas-plugins';
 import { withCheckKeys, withDataChecks, withDeviceChecks } from '../checks/guard';
+import { LaserDeviceControl } from '../control/laser-device-control';
 import { sabloMaxBaseDefinition } from '../definition/base-definition';
 import type { LaserDefinition } from '../definition/laser-definition';
 import { SabloMaxDeviceEvents } from '../events/device-events';
+import { checkLaserFirmware, LaserFirmware, startLaserUpdate } from '../firmware/laser-firmware';
 import { SabloMaxGcodeBuilder } from '../job/gcode-builder';
 import { SabloMaxProcessManager } from '../job/process-manager';
 import { SabloMaxProcessing } from '../job/processing';
 import { SabloMaxProcessor } from '../job/processor';
-import { type CloudMessage, parseCloudMessage } from '../reports/cloud-reports';
-import { handleSocketInfo, parseLanReport } from '../reports/lan-reports';
+import { showGapModal } from '../lid/show-gap-modal';
 import type { MdModeManager } from '../safety-key/md-mode-manager';
 import { isFlammable } from '../series/flammability';
 import { describeMachine } from '../series/machine-info';
+import { commonApp, uiApp } from '../settings/setting-pages';
 import { downLoadConfig } from './calibration-files';
 import { defaultDeviceInfo } from './device-defaults';
 import { ensureSecondOffsetFlag, readDevice } from './device-reader';
-import { doUntilEvents } from './event-waiter';
 import { FlamePhotos } from './flame-photos';
-import { LaserSettings } from './laser-settings';
-import { resetFactory } from './reset-factory';
+import { LaserTools } from './laser-tools';
 
 /** The host's contexts, with the record of a model that derives from this one. */
 export interface LaserContexts extends ExtContexts {
@@ -39,48 +59,76 @@ export interface LaserContexts extends ExtContexts {
 /** How long the machine may take to report what it was told to do. */
 const REPORT_MS = 10_000;
 
-const whenConnected = withCheckKeys('connect');
 const whenIdle = withCheckKeys('connect', 'isWorking');
 const jobChecks = withDataChecks('process');
 const restartChecks = withDeviceChecks('restartProcessing');
 const processingChecks = withDeviceChecks('checkProcessing');
-const flameAlarmChecks = withDeviceChecks('openFlameAlarm');
+const updateChecks = withDeviceChecks('startFirmwareUpdate');
 
 /** One laser of the series. Models derive from it with a record of their own and replace single parts. */
-export class SabloMaxDevice extends LaserSettings implements JobMachine {
+export class SabloMaxDevice extends LaserTools implements JobMachine {
   declare gcodeBuilder: SabloMaxGcodeBuilder;
+  declare firmware: LaserFirmware;
   override events: SabloMaxDeviceEvents = new SabloMaxDeviceEvents(this);
+  override readonly control: LaserDeviceControl = new LaserDeviceControl(this);
+  override readonly camera: LaserCamera = new LaserCamera(this);
+  readonly delivery = new JobDelivery(this, {
+    stop: 'cancelPrint',
+    stopFrame: 'stopWalkBorder',
+    pause: 'pausePrint',
+    taskAtWork: () => this.realtimeTaskId,
+    onHaltedByCloud: (halt) => reportHalt(this, halt),
+  });
   processor: SabloMaxProcessor = new SabloMaxProcessor(this);
   override processManager: SabloMaxProcessManager;
   override minimizedProcessManager: MinimizedProcessManager = new MinimizedProcessManager(this);
   declare md?: MdModeManager;
+  override commonApp = commonApp;
+  override uiApp = uiApp;
+  declare readonly redBlueCalibration: LaserCalibrations['redBlueCalibration'];
+  declare readonly redBlueCalibrationV2: LaserCalibrations['redBlueCalibrationV2'];
+  declare readonly focusCalibration: LaserCalibrations['focusCalibration'];
+  declare readonly consistencyCalibration: LaserCalibrations['consistencyCalibration'];
+  declare readonly flameAlarmPause: LaserCalibrations['flameAlarmPause'];
   private readonly flamePhotos = new FlamePhotos(this);
 
   constructor({ config = sabloMaxBaseDefinition, ...contexts }: LaserContexts, platform: Platform) {
     super(config, contexts, platform, {
       processing: (ext) => new SabloMaxProcessing(ext as SabloMaxDevice),
       gcodeBuilder: (ext) => new SabloMaxGcodeBuilder(ext as SabloMaxDevice),
+      firmware: (ext) => new LaserFirmware(ext),
     });
+    installAccessoryService(this);
     this.deviceInfo = defaultDeviceInfo(this);
     this.processManager = new SabloMaxProcessManager(this);
+    installCalibrations(this);
   }
 
   // What the machine tells when it is asked.
 
-  override async init(link: DeviceLink, type: ConnectionType): Promise<{ info: DeviceInfo }> {
+  override async init(link: DeviceLink, type: ConnectionType): Promise<{ info: LaserInfo }> {
     this.errorStatus = {};
-    return super.init(link, type);
+    const answer = await super.init(link, type);
+    this.overrideApis({
+      // An interrupted job goes on with it.
+      setPowerResume: (send, { delivery }, request) =>
+        request?.params?.action === 'start' ? delivery.start(() => send!(request)) : send!(request),
+    });
+    return answer;
   }
 
-  override async initDeviceInfo(): Promise<DeviceInfo> {
+  override async initDeviceInfo(): Promise<LaserInfo> {
     const { device, statusReports } = this;
     const info = await readDevice(this);
     // What a connection answers after its end would pass for the state of the next one.
     if (this.device !== device) return info;
     // What the machine has reported meanwhile is newer than its answer.
     if (this.statusReports !== statusReports) delete info.currentStatus;
+    // It may have begun another job while nobody was connected.
+    else if (info.taskId && jobStages.includes(info.currentStatus ?? '')) this.realtimeTaskId = info.taskId;
     this.deviceInfo = info;
     this.emitDeviceInfoUpdate();
+    void this.getAccessories();
     return info;
   }
 
@@ -88,7 +136,7 @@ export class SabloMaxDevice extends LaserSettings implements JobMachine {
   getBlueLaserNTC?(): Promise<unknown>;
 
   /** Adds to the machine's own record what pages ask for. */
-  handleDeviceInfo(info: DeviceInfo): DeviceInfo {
+  handleDeviceInfo(info: LaserInfo): LaserInfo {
     return info.deviceName ? describeMachine(info, String(this.config.firmwareContentId)) : info;
   }
 
@@ -97,14 +145,20 @@ export class SabloMaxDevice extends LaserSettings implements JobMachine {
   }
 
   /** What is plugged in or open; a machine that only the cloud reaches does not tell. */
-  async getAddonStatus(): Promise<DeviceInfo> {
+  async getAddonStatus(): Promise<LaserInfo> {
     if (isCloudOnlyLink(this)) return {};
     const { purifierInfo, gapStatus, machineLock } = this.apis!;
     const questions = [purifierInfo!, gapStatus!, machineLock!];
-    return mergeInfos(await Promise.all(questions.map((ask) => ask<DeviceInfo>())));
+    return mergeInfos(await Promise.all(questions.map((ask) => ask<LaserInfo>())));
   }
 
-  getMachineLock(): Promise<DeviceInfo> {
+  /** What was known stays when nobody can tell. */
+  override async getAccessories(): Promise<PurifierRecord | null> {
+    await this.accessories!.purifier.refreshAccessoryList();
+    return purifierOf(this) ?? null;
+  }
+
+  getMachineLock(): Promise<LaserInfo> {
     return this.apis!.machineLock!();
   }
 
@@ -118,6 +172,7 @@ export class SabloMaxDevice extends LaserSettings implements JobMachine {
     if (!data) return;
     try {
       parseLanReport(this, data);
+      this.accessories?.purifier.takeReport(data);
     } catch (error) {
       this.logError('Sablo max socket 数据返回异常', error);
     }
@@ -128,6 +183,7 @@ export class SabloMaxDevice extends LaserSettings implements JobMachine {
     this.logInfo('deviceMqttMsgParsing==>', message?.url);
     try {
       if (message) parseCloudMessage(this, message);
+      if (message?.data) this.accessories?.purifier.takeReport(message.data);
     } catch (error) {
       this.logError('deviceMqttMsgParsing', error);
     }
@@ -149,21 +205,20 @@ export class SabloMaxDevice extends LaserSettings implements JobMachine {
     return this.processor.uploadGCode(...args);
   }
   cancelUploadGCode(): Promise<void> {
-    return this.processor.cancelUploadGCode();
+    return this.delivery.cancelUpload();
   }
-  cancelProcessing(...args: Parameters<GuardedRequest>): Promise<unknown> {
-    this.processor.withdraw();
-    return whenConnected.runSoft(this, () => this.cancelProcessingCore(), ...args);
+  cancelProcessing(onAllowed: Parameters<GuardedRequest>[0]): Promise<unknown> {
+    return onAllowed(() => this.cancelProcessingCore());
   }
   cancelProcessingCore(): Promise<void> {
-    return this.processor.cancelProcessingCore();
+    return this.delivery.cancel();
   }
-  pauseProcessing(...args: Parameters<GuardedRequest>): Promise<unknown> {
-    return whenConnected.runSoft(this, () => this.pauseProcessingCore(), ...args);
+  pauseProcessing(onAllowed: Parameters<GuardedRequest>[0]): Promise<unknown> {
+    return onAllowed(() => this.pauseProcessingCore());
   }
   pauseProcessingCore(): Promise<unknown> {
     const paused = { name: 'WORK_PAUSED', timeout: REPORT_MS } as const;
-    return doUntilEvents(this, () => this.apis!.pausePrint!(), [paused]);
+    return doUntilEvents(this, () => this.delivery.pause(), [paused]);
   }
   /** A paused job goes on by the machine's own button. */
   restartProcessing(...args: Parameters<GuardedRequest>): Promise<unknown> {
@@ -198,6 +253,12 @@ export class SabloMaxDevice extends LaserSettings implements JobMachine {
     return { head: startCommands(this.id, head), tail: '' };
   }
 
+  /** Of a job in the rotary attachment. */
+  get centralAxis() {
+    const centralAxisPosition = rotaryStart(this);
+    return centralAxisPosition && { centralAxisPosition };
+  }
+
   // Framing.
 
   startWalkBorder(program: string): Promise<void> {
@@ -209,31 +270,41 @@ export class SabloMaxDevice extends LaserSettings implements JobMachine {
   updateWalkBorderGcode(program: string): void {
     this.processor.updateWalkBorderGcode(program);
   }
-  /** Also ends a frame that is still on its way. While the machine frames, its own report counts. */
+  /** While the machine frames, its own report counts. */
   override async stopWalkBorder(): Promise<void> {
-    const frame = this.processor.frames.cancel();
+    if (this.dataParser) this.dataParser.isWalkBorder = false;
     const ends = (['WORK_FINISHED', 'WORK_STOPED'] as const).map((name) => ({ name, timeout: REPORT_MS }));
-    await doUntilEvents(this, () => super.stopWalkBorder(), this.isFrame ? ends : []);
-    await frame?.openOutcome;
+    await doUntilEvents(this, () => this.delivery.stopFrame(), this.isFrame ? ends : []);
+  }
+  /** The frame goes ahead of its job to machines that have a button for it. */
+  override async generatePrograms(
+    isFrameOnly: boolean,
+    make: () => Promise<GenerateResult>,
+  ): Promise<GenerateResult> {
+    const { processor, programs } = this;
+    await processor.beforeGenerate();
+    processor.updateWalkBorderGcode('');
+    const result = await super.generatePrograms(isFrameOnly, make);
+    processor.updateWalkBorderGcode(await programs.read(GcodeFileLayout.borderPath));
+    return result;
   }
   /** From the power that the user sets to the one that the laser needs. */
   mapPower(params: WalkBorderParams): WalkBorderParams {
     return { ...params, power: this.config.process.convertLightPower(params.power) };
   }
 
+  /** Asks the user to close the lid; `gapBreak` says that it was opened while the machine worked. */
+  showGapModal(gapBreak = false): void {
+    showGapModal(this, gapBreak);
+  }
+
   // Flames.
 
   override checkIsFlammability(): boolean {
-    return isFlammable(this.dataParser?.elementsData ?? []);
+    return isFlammable(this.programs.design?.elementsData ?? []);
   }
   override checkIsFlameAlarmOpen(): boolean {
     return Boolean(this.deviceInfo.flameAlarm);
-  }
-  override openFlameAlarm(): Promise<void> {
-    return flameAlarmChecks.run(this, async () => {
-      if (!(await this.updateDeviceConfigKV(this.flameAlarmOn))) raiseCommonError(CommonError.OPERATION_FAIL);
-      this.message.success('app_v2_2.fire_detection_enabled');
-    });
   }
   uploadFlames(): Promise<void> {
     return this.flamePhotos.upload();
@@ -254,6 +325,15 @@ export class SabloMaxDevice extends LaserSettings implements JobMachine {
     this.confirmAfterFlame();
   }
 
+  // Firmware.
+
+  override checkFirmwareHasUpdate(): Promise<FirmwareCheckResult | null> {
+    return checkLaserFirmware(this);
+  }
+  startFirmwareUpdate(): Promise<void> {
+    return updateChecks.run(this, () => startLaserUpdate(this));
+  }
+
   // What the machine must be at rest for.
 
   ensureIdle(): void {
@@ -267,13 +347,16 @@ export class SabloMaxDevice extends LaserSettings implements JobMachine {
   get blocksResetFactoryOnFinishProcess(): boolean {
     return true;
   }
-  resetFactory(): Promise<true> {
-    return resetFactory(this);
+  async resetFactory(): Promise<true> {
+    await resetFactory(this);
+    this.deviceInfo = { thickness: undefined };
+    return true;
   }
 
   override dispose(): void {
     this.processManager.destroy();
     this.md?.destroy();
+    this.control.dispose();
     super.dispose();
   }
 }

@@ -1,14 +1,17 @@
 import { formatTime } from '@/common/local-time';
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
-import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { WalkBorderParams } from '@/ext-framework/contract/ext-events';
 import { hostPage } from '@/ext-framework/contract/host-page';
+import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { ProcessMode } from '@/ext-framework/contract/processing';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
 import { toDeviceAlarm } from '@/ext-framework/core/messages/device-alarm';
 import { ExtEvents, type ModeChangeOptions } from '@/ext-framework/core/state/ext-events';
-import { offerPowerResume, type PowerResume } from '../device/power-resume';
+import { showRedBlueModal } from '../calibration/wizard/show-red-blue-modal';
+import type { PowerResume } from '../control/power-resume';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
+
+const BACKDROP_MS = 1000;
 
 /** What a laser does when it connects, leaves, changes its mode or raises an alarm. */
 export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> extends ExtEvents<E> {
@@ -18,13 +21,15 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     await super.onConnected();
     void ext.downLoadConfig(false);
     void ext.getError();
+    void ext.flameAlarmPause.resume();
+    void ext.consistencyCalibration.takeFromCloud();
     if (!ext.useNewProtocol) this.syncTime();
 
     const apis = ext.apis!;
     const [addons, interrupted, statistics] = await Promise.all([
       ext.getAddonStatus(),
-      apis.getPowerResume!<PowerResume>({ params: { action: 'query' } }),
-      apis.workingInfo!<DeviceInfo>(),
+      apis.getPowerResume!<PowerResume | undefined>({ params: { action: 'query' } }),
+      apis.workingInfo!<LaserInfo>(),
     ]);
     ext.deviceInfo = {
       autoFocusLoading: false,
@@ -36,8 +41,18 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     };
     if (!ext.walkBorderParams.mode) this.takeDefaultFraming(ext.processingMode);
     await this.checkCalibration(interrupted);
+    await ext.camera.controlExposure().catch((error) => this.logger.error('controlExposure error', error));
+    setTimeout(() => this.renewBackdrop(), BACKDROP_MS);
     const screen = JSON.stringify({ ...statistics, goProcessing: statistics.workTimes });
     trackEvent('getFUscreen', { screen });
+  }
+
+  /** What lies on the bed may have changed while nobody was connected. */
+  private renewBackdrop(): void {
+    const { ext } = this;
+    const { isBackgroundDisplay, instanceId } = ext.appContext;
+    if (!ext.connected || !isBackgroundDisplay || instanceId !== ext.instanceId) return;
+    ext.setBackGroundImg().catch((error) => this.logger.error('autoFocus setBackGroundImg error', error));
   }
 
   /** While the machine frames, the frame follows the selection. */
@@ -55,17 +70,18 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
   }
 
   /** A machine whose lasers were never aligned does that first; no job goes on before. */
-  private async checkCalibration(interrupted: PowerResume): Promise<void> {
+  private async checkCalibration(interrupted?: PowerResume): Promise<void> {
     const { ext } = this;
     if ((await ext.ensureSecondOffsetFlag()) === false) {
       if (hostPage.KWS) ext.emitExtMsg('ext:need:calibration', { type: 'redBlue', firstCalibration: true });
-    } else if (interrupted.status && !ext.deviceInfo.mdMode) offerPowerResume(ext);
+      else showRedBlueModal(ext);
+    } else if (interrupted?.status && !ext.deviceInfo.mdMode) ext.control.powerResume();
   }
 
   override onDeviceModeChange(next?: ProcessMode, previous?: ProcessMode, options?: ModeChangeOptions): void {
     const { ext } = this;
     super.onDeviceModeChange(next, previous, options);
-    ext.walkBorderParams = ext.gcodeBuilder.getWalkBorderParams() as WalkBorderParams;
+    ext.walkBorderParams = ext.gcodeBuilder.getWalkBorderSettings() as WalkBorderParams;
     if (!next) return;
     const allowed: readonly unknown[] =
       ext.config.process.walkBorder.default.mode[next as 'LASER_PLANE'] ?? [];

@@ -1,11 +1,10 @@
 import type { Logger } from '@/common/log';
 import { rectInsideArea } from '@/ext-framework/core/checks/area-collision';
-import { Attempts } from '@/ext-framework/processing/upload-attempt';
+import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { boxOfRect } from '@/gcode/job/bounds';
 import { rectPathData } from '@/gcode/job/svg';
 import { withDataChecks, withDeviceChecks } from '../checks/guard';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
-import { Delivery } from './delivery';
 import { type FrameSelection, selectionToFrame } from './frame-selection';
 
 const PLAIN_TEXT = { type: 'text/plain' };
@@ -19,7 +18,6 @@ export class FrameProcessor {
   /** The framing program of the last prepared job. */
   walkBorderGcode = '';
   protected readonly logger: Logger;
-  readonly frames = new Attempts((previous?: Delivery) => new Delivery(previous));
 
   constructor(protected readonly ext: SabloMaxDevice) {
     this.logger = ext.createLogger('[加工]');
@@ -32,24 +30,40 @@ export class FrameProcessor {
   /** A program may also come without a design, which then needs no check. */
   startWalkBorder(program: string): Promise<void> {
     const { ext } = this;
-    const begin = this.frames.announce();
-    const start = () => frameChecks.run(ext, () => this.startWalkBorderCore(program, begin()));
+    const ordered = ext.orders.begin('frame');
+    const start = () =>
+      frameChecks.run(ext, () => this.startWalkBorderCore(program, ext.delivery.beginFrame(ordered)));
     return ext.dataParser ? designChecks.run(ext, start) : start();
   }
 
-  private async startWalkBorderCore(program: string, frame: Delivery): Promise<void> {
+  /** Traces a program of its own, whatever is on the canvas. */
+  startCalibrationFrame(program: string): Promise<void> {
+    const { ext } = this;
+    const ordered = ext.orders.begin('frame');
+    return frameChecks.run(ext, () =>
+      this.startWalkBorderCore(program, ext.delivery.beginFrame(ordered), {
+        loopPrint: '1',
+        gcodeType: 'frame',
+      }),
+    );
+  }
+
+  private async startWalkBorderCore(
+    program: string,
+    frame: UploadAttempt,
+    order = this.frameOrder,
+  ): Promise<void> {
     if (!program.trim()) throw new Error('There is no framing program.');
     frame.throwIfCancelled();
     const { signal } = frame;
+    const { delivery, useNewProtocol } = this.ext;
     const apis = this.ext.apis!;
-    const order = this.frameOrder;
-    const stop = () => apis.stopWalkBorder();
-    if (this.ext.useNewProtocol) {
+    if (useNewProtocol) {
       await apis.uploadWalkBorder!({ data: new Blob([program], PLAIN_TEXT), signal });
-      await frame.order(() => apis.uploadWalkBorderConfig!({ data: order }), stop);
+      await delivery.orderFrame(frame, () => apis.uploadWalkBorderConfig!({ data: order }));
     } else {
-      const request = { data: { gcode: program }, params: order, signal };
-      await frame.order(() => apis.uploadWalkBorder!(request), stop);
+      const request = { data: { gcode: program }, params: order };
+      await delivery.orderFrame(frame, () => apis.uploadWalkBorder!(request));
     }
   }
 

@@ -3,7 +3,6 @@ import type { GcodeOptions, ManifestOptions } from '@/ext-framework/processing/j
 import { GcodeBuilder } from '@/ext-framework/processing/job/gcode-builder';
 import { loadConfig } from '@/gcode/config-loader';
 import type { GcodeDeviceType } from '@/gcode/device-type';
-import { SAFETY_KEY_BLUE_LIGHT } from '@/gcode/devices/lr-series/lr360/config';
 import { GcodeFileLayout } from '@/gcode/job/file-layout';
 import type { GcodeReply } from '@/gcode/job/platform';
 import { prepareExclusively } from '@/gcode/job/preparation-queue';
@@ -22,7 +21,10 @@ const frameChecks = withDataChecks('walkBorder');
 
 /** Fills the manifest of a laser's job, and makes its programs. */
 export class SabloMaxGcodeBuilder extends GcodeBuilder<SabloMaxDevice> {
-  protected readonly gcodeConfig = loadConfig(this.ext.id as GcodeDeviceType) as LrGcodeConfig;
+  protected readonly gcodeConfig: LrGcodeConfig = {
+    ...(loadConfig(this.ext.id as GcodeDeviceType) as LrGcodeConfig),
+    templates: this.ext.config.templates,
+  };
 
   // The manifest.
 
@@ -36,15 +38,15 @@ export class SabloMaxGcodeBuilder extends GcodeBuilder<SabloMaxDevice> {
 
   protected transformOptions(isWalkBorder: boolean): LrTransformOptions {
     const { deviceData } = this;
-    const { id, deviceInfo, md } = this.ext;
-    const hasSafetyKey = id === 'LR360' && md?.supportAndEnable;
+    const { config, deviceInfo, md } = this.ext;
+    const blueLightCommand = md?.supportAndEnable ? config.safetyKeyBlueLight : undefined;
     return {
       config: this.gcodeConfig,
       deviceData,
       deviceInfo,
       processingArea: this.ext.getCurrentArea(deviceData.mode as ProcessMode).current as ProcessingArea,
       isWalkBorder,
-      ...(hasSafetyKey && { blueLightCommand: SAFETY_KEY_BLUE_LIGHT }),
+      ...(blueLightCommand && { blueLightCommand }),
     };
   }
 
@@ -71,10 +73,9 @@ export class SabloMaxGcodeBuilder extends GcodeBuilder<SabloMaxDevice> {
 
   override async beforeGenGcode(options?: GcodeOptions): Promise<SetupResult | undefined> {
     const { ext, parser } = this;
-    ext.workingType = this.genProcessElements().workingType ?? 0;
+    parser.workingType = this.genProcessElements().workingType;
     ext.data = { ignoreFlammability: false };
     if (parser.processMode === 'RELIEF_PROCESS') await ext.processor.processingReliefData();
-    ext.getAccessoriesUsage();
     await this.generalGcodeHeadAndTail();
     return super.beforeGenGcode(options);
   }
@@ -83,10 +84,7 @@ export class SabloMaxGcodeBuilder extends GcodeBuilder<SabloMaxDevice> {
 
   override async processGcode(options: GcodeOptions = {}): Promise<GcodeReply | undefined> {
     const { ext } = this;
-    const { programs } = ext.processor;
-    const paths = [GcodeFileLayout.gcodePath];
-    await programs.clear(paths);
-    const reply = await programs.take(paths, super.processGcode(options), (made) => made?.code === 0);
+    const reply = await super.processGcode(options);
     const { previewPath } = ext.snResourcePath;
     const previewData = await ext.getProcessPreviewShot(PREVIEW_SCALE, previewPath);
     if (!options.isExportGcode) ext.deviceInfo = { previewData };
@@ -106,13 +104,10 @@ export class SabloMaxGcodeBuilder extends GcodeBuilder<SabloMaxDevice> {
   }
 
   private async buildWalkBorder(): Promise<void> {
-    const { processor } = this.ext;
-    const { borderPath } = GcodeFileLayout;
+    const { processor, programs } = this.ext;
     processor.updateWalkBorderGcode('');
-    await processor.programs.clear([borderPath]);
     await super.walkBorderGcode();
-    await processor.programs.keep([borderPath]);
-    processor.updateWalkBorderGcode(await processor.programs.read(borderPath));
+    processor.updateWalkBorderGcode(await programs.read(GcodeFileLayout.borderPath));
   }
 
   override makeWalkBorderElementSource(): string {
@@ -128,8 +123,9 @@ export class SabloMaxGcodeBuilder extends GcodeBuilder<SabloMaxDevice> {
     try {
       return await prepareExclusively(async () => {
         if (ext.dataParser?.stopFlag) await ext.zqm.activeGcodeGenerate();
-        const params = this.getWalkBorderParams();
+        const params = this.getWalkBorderParams(outline);
         const parser = this.preProcessGcodeData();
+        parser.bounds = [outline.x, outline.y, outline.x + outline.width, outline.y + outline.height];
         await removeBorderProgram(platform);
         await parser.createCustomBorderElements(outline, ext.mapPower?.(params) ?? params);
         const options = this.transformOptions(true);

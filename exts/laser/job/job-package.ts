@@ -4,7 +4,6 @@ import { GcodeFileLayout } from '@/gcode/job/file-layout';
 import { prepareExclusively } from '@/gcode/job/preparation-queue';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { type JobFiles, jobFiles } from './job-files';
-import type { OwnPrograms } from './own-programs';
 import { type CanvasFacts, resolveCurrentCanvas } from './project-canvas';
 
 const PREVIEW_SIZE = { width: 200, height: 200 };
@@ -19,22 +18,22 @@ export interface PackageOptions {
 /** Packs the prepared job into the machine's "orvel.xf". */
 export async function packJob(
   ext: SabloMaxDevice,
-  programs: OwnPrograms,
   logger: Logger,
   { previewPath = ext.snResourcePath.previewPath, estimate = storedEstimate(ext) }: PackageOptions,
 ): Promise<void> {
   const files = jobFiles(ext);
+  const { programs } = ext;
   const { tarDir, tarXf } = ext.snResourcePath;
   const folder = `${ext.appDataPath}/${tarDir}`;
-  const facts = await canvasFacts(ext, logger);
-  const description = describeJob(ext, facts, estimate);
-  logger.log('[processor] createTarFile', description.mode, description.light, previewPath);
-
   await prepareExclusively(async () => {
-    await files.writeData(`${folder}description.json`, JSON.stringify(description));
     const program = await programs.find(GcodeFileLayout.gcodePath);
     if (!program) throw new Error('There is no program to send.');
+    const facts = await canvasFacts(ext, logger);
+    const description = describeJob(ext, facts, estimate);
+    logger.log('[processor] createTarFile', description.mode, description.light, previewPath);
+    await files.writeData(`${folder}description.json`, JSON.stringify(description));
     await files.copy(program, `${folder}motion.gcode`);
+    programs.noteSent();
     // The task was made of what lay on the phone then, which may be another machine's program.
     const task = ext.taskManager.getTask(ext.deviceInfo.snCode ?? '');
     if (task.id) await files.copy(program, task.gcode);
@@ -53,12 +52,11 @@ export async function packJob(
   });
 }
 
-/** What the page knows of the design; for the rest the native screens are asked. */
+/** What is known of the job's design; for the rest the native screens are asked. */
 async function canvasFacts(ext: SabloMaxDevice, logger: Logger): Promise<CanvasFacts> {
-  const { dataParser, lightUsed, canvasId } = ext;
-  const mode = ext.processingMode ?? dataParser?.processMode;
-  const ownLights = Object.keys(lightUsed);
-  const lights = ownLights.length > 0 ? ownLights : Object.keys(dataParser?.lightUsed ?? {});
+  const { programs, lightUsed, canvasId } = ext;
+  const mode = programs.design?.processMode ?? ext.processingMode;
+  const lights = Object.keys(lightUsed);
   if (mode && lights.length > 0) return { mode, lights };
   const found = await resolveCurrentCanvas(canvasId, logger);
   return { mode: mode ?? found.mode, lights: lights.length > 0 ? lights : found.lights };

@@ -1,6 +1,8 @@
 import type { Logger } from '@/common/log';
+import { NotOrderedError } from '@/ext-framework/processing/delivery/job-requests';
+import { PhoneTransfer } from '@/ext-framework/processing/delivery/phone-transfer';
+import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
-import type { Delivery } from './delivery';
 
 export interface TransferOptions {
   /** 1 lets the machine begin by itself as soon as it has the job. */
@@ -10,7 +12,7 @@ export interface TransferOptions {
 }
 
 interface JobTransfer {
-  delivery: Delivery;
+  upload: UploadAttempt;
   /** Nothing for a job that belongs to no task. */
   taskId?: string;
   logger: Logger;
@@ -26,7 +28,7 @@ const packagePath = ({ appDataPath, snResourcePath }: SabloMaxDevice) =>
 /** The machine gets the package first and then the order to take it. */
 export async function sendJob(
   ext: SabloMaxDevice,
-  { delivery, taskId, logger }: JobTransfer,
+  { upload, taskId, logger }: JobTransfer,
   { autoStart = 0, onProgress }: TransferOptions,
 ): Promise<void> {
   const { fileHelper } = ext;
@@ -35,7 +37,7 @@ export async function sendJob(
   logger.log('[processor] uploadGCodeNew readBlob success', data.size);
   await apis.uploadGcode!({
     data,
-    signal: delivery.signal,
+    signal: upload.signal,
     onUploadProgress: ({ progress = 0 }) => onProgress?.(progress),
   });
   if (taskId !== undefined && taskId !== currentTaskId(ext)) {
@@ -44,16 +46,13 @@ export async function sendJob(
   }
   logger.log('[processor] uploadGCodeNew uploadGcodeConfig start', taskId);
   const order = { gcodeType: 'processing', fileType: 'xf', autoStart, taskId: taskId ?? '' };
-  await delivery.order(
-    () => apis.uploadGcodeConfig!({ data: order }),
-    () => apis.cancelPrint!(),
-  );
+  await ext.delivery.orderJob(upload, order.taskId, () => apis.uploadGcodeConfig!({ data: order }));
 }
 
 /** Has the phone send the package. The order stands in its address, so the machine takes it at its last byte. */
 export async function sendJobByPhone(
   ext: SabloMaxDevice,
-  { delivery, taskId, logger }: JobTransfer,
+  { upload, taskId, logger }: JobTransfer,
   { autoStart = 0, isFullPath = false, onProgress }: TransferOptions,
 ): Promise<void> {
   const apis = ext.apis!;
@@ -64,17 +63,43 @@ export async function sendJobByPhone(
     .join('&')}`;
   const path = packagePath(ext);
   logger.log('uploadGcode', path, address);
-  const onCancel = (cancel: () => void) => delivery.signal.addEventListener('abort', cancel, { once: true });
-  const options = { isFullPath, onProgress, onCancel };
-  const answer = await delivery.order(
-    () => ext.uploadGCodeByNative({ url: address, path, options }) as Promise<PhoneAnswer | undefined>,
-    () => apis.cancelPrint!(),
-  );
-  const code = answer?.data?.code ?? answer?.code;
-  if (code !== 0) throw new Error('The machine has not taken the job.', { cause: answer });
+  await orderByPhone(ext, upload, { url: address, path, taskId, onProgress, options: { isFullPath } });
 }
 
-interface RequestInfo {
+interface PhoneOrder {
+  url: string;
+  path: string;
+  taskId?: string;
+  options?: object;
+  onProgress?(progress: number): void;
+}
+
+/** The phone posts a file whose address says what the machine is to do with it. */
+export function orderByPhone(
+  ext: SabloMaxDevice,
+  upload: UploadAttempt,
+  { url, path, taskId = '', options, onProgress }: PhoneOrder,
+): Promise<void> {
+  return ext.delivery.transferJob(upload, taskId, async (onWhole) => {
+    const transfer = new PhoneTransfer(upload.signal, onWhole);
+    const followed = {
+      ...options,
+      onCancel: transfer.onCancel,
+      onProgress(progress: number) {
+        transfer.follow(progress);
+        onProgress?.(progress);
+      },
+    };
+    const sending = ext.uploadGCodeByNative({ url, path, options: followed }) as Promise<
+      PhoneAnswer | undefined
+    >;
+    const answer = await transfer.settle(sending);
+    const code = answer?.data?.code ?? answer?.code;
+    if (code !== 0) throw new NotOrderedError('The machine has not taken the job.', { cause: answer });
+  });
+}
+
+export interface RequestInfo {
   baseUrl: string;
   url: string;
   params?: Record<string, unknown>;

@@ -10,16 +10,20 @@ import { SabloMaxProcessor } from './processor';
 /** In tenths of a percent, for a machine that has not told its own. */
 export const DEFAULT_FRAME_POWER = 55;
 
-/** Frames with a cross, except on the rotary attachment. */
+/** Frames with a cross, except on an attachment: there the frame is longer than the bed. */
 export class LR330GcodeBuilder extends SabloMaxGcodeBuilder {
   override async buildWalkBorderGcode(): Promise<void> {
-    if (this.ext.processingMode === 'LASER_CYLINDER') return super.buildWalkBorderGcode();
+    if (this.isOnAttachment) return super.buildWalkBorderGcode();
     const program = this.crossBorder(boxOfRect(this.parser.boundingRect));
     await this.ext.fileHelper.writeData(`${this.ext.appDataPath}/${GcodeFileLayout.borderPath}`, program);
   }
 
   override async buildBorderManifest(): Promise<void> {
-    if (this.ext.processingMode === 'LASER_CYLINDER') await super.buildBorderManifest();
+    if (this.isOnAttachment) await super.buildBorderManifest();
+  }
+
+  private get isOnAttachment(): boolean {
+    return this.ext.config.usePermissions.uAxisMode.some((mode) => mode === this.parser.processMode);
   }
 
   crossBorder(box: Box): string {

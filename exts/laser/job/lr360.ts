@@ -1,6 +1,5 @@
 import type { WalkBorderParams } from '@/gcode/job/types';
 import { mapPower } from '@/gcode/series/lr/frame-power';
-import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { SabloMaxGcodeBuilder } from './gcode-builder';
 import { SabloMaxProcessor } from './processor';
 import { resolveCurrentCanvas } from './project-canvas';
@@ -16,37 +15,23 @@ export class LR360GcodeBuilder extends SabloMaxGcodeBuilder {
   }
 }
 
-type LR360 = SabloMaxDevice & { getBlueLaserNTC(): Promise<unknown> };
-
 export class LR360Processor extends SabloMaxProcessor {
-  declare protected readonly ext: LR360;
-
-  constructor(ext: LR360) {
-    super(ext);
-  }
-
-  /** The generator frames by the laser's temperature. */
-  override async beforeGenerate(): Promise<void> {
-    await this.ext.getBlueLaserNTC();
-  }
-
   protected override async beforeUploadGcode(): Promise<void> {
-    this.ext.getAccessoriesUsage();
     await this.refreshLightUsedForTask();
     this.preHeat();
   }
 
-  /** Whoever has set the lights of this job himself knows them best. */
+  /** The lights of a job that was made elsewhere are those of the open canvas, unless somebody has set them. */
   private async refreshLightUsedForTask(): Promise<void> {
     const { ext, logger } = this;
-    if (ext.consumeTaskLightInjection()) return;
+    if (ext.consumeTaskLightInjection() || ext.programs.design) return;
     const before = Object.keys(ext.lightUsed);
     const { lights } = await resolveCurrentCanvas(ext.canvasId, logger);
     if (lights.length === 0) {
       logger.log('[processor] 画布推不出光源，lightUsed 保持现值', before);
       return;
     }
-    ext.getAccessoriesUsage({ light: Object.fromEntries(lights.map((light) => [light, true as const])) });
+    ext.takeLights(lights);
     logger.log('[processor] lightUsed 已按当前画布刷新', before, lights);
   }
 

@@ -1,6 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { GenerateResult } from '@/gcode/context';
 import { createDesign, FakePlatform } from '@/gcode/job/fake-platform';
+import { prepareExclusively } from '@/gcode/job/preparation-queue';
 import { LR330Ext } from '../../LR330/lr330-ext';
+import { LR360Ext } from '../../LR360/lr360-ext';
+import { Lr390Ext } from '../../LR390/lr390-ext';
+import { withDeviceChecks } from '../checks/guard';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { SabloMaxExt } from '../device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '../fake-laser';
@@ -20,8 +25,8 @@ const outline = {
 };
 
 /** A laser on whose page a small rectangle lies. */
-function createLaser<L extends SabloMaxDevice>(Laser: Parameters<typeof createFakeLaser<L>>[0]): L {
-  const { canvasData, deviceData } = createDesign([outline]);
+function createLaser<L extends SabloMaxDevice>(Laser: Parameters<typeof createFakeLaser<L>>[0], x = 100): L {
+  const { canvasData, deviceData } = createDesign([{ ...outline, element: { ...outline.element, x } }]);
   const ext = createFakeLaser(Laser, {
     deviceContext: {
       appDataPath: '/data',
@@ -89,6 +94,63 @@ test.each([true, false])(
   },
 );
 
+test('a job that is made after its frame still avoids the smoke', async () => {
+  const ext = createLaser(SabloMaxExt);
+  ext.dataSource!.currentDeviceData.data.LASER_PLANE = { avoidSmokeModal: true };
+  await ext.processing.parseData({ isWalkBorder: false });
+  await ext.gcodeBuilder.walkBorderGcode();
+  await ext.processing.calculateGCode();
+  expect(phone.jobJson().params.enableAvoidSmoke).toBe(true);
+});
+
+const flammable = { power: 90, speed: 10, processingLightSource: 'blue' };
+
+test.each([
+  ['may catch fire', LR360Ext, {}, 'LASER_PLANE', { code: 'COMMON_FLAMMABILITY' }],
+  [
+    'needs a broken laser',
+    LR360Ext,
+    { blueLaserAbnormality: true },
+    'LASER_PLANE',
+    { key: 'blueLaserAbnormality' },
+  ],
+  [
+    'needs a broken axis',
+    SabloMaxExt,
+    { uAxisAbnormality: true },
+    'LASER_CYLINDER',
+    { key: 'uAxisAbnormality' },
+  ],
+] as const)(
+  'a job of the native screens that %s is kept from the machine, whatever is framed since',
+  async (_, Laser, errorStatus, processMode, refusal) => {
+    vi.stubGlobal('KWS', {});
+    const ext = createLaser<SabloMaxDevice>(Laser as never);
+    vi.spyOn(ext, 'onReceiveError').mockReturnValue();
+    Object.assign(ext, { errorStatus });
+    ext.deviceInfo = { flameAlarm: !('code' in refusal) };
+    const make = (file: string, processingParams: object) => () =>
+      prepareExclusively(async () => {
+        phone.files.set(file, 'G0').set(`${file}.log`, '');
+        const dataParser = { processMode, elementsData: [{ processingParams }] };
+        return { code: 0, dataParser } as unknown as GenerateResult;
+      });
+    await ext.generatePrograms(false, make('task/gcode.txt', flammable));
+    await ext.generatePrograms(true, make('task/border.txt', { power: 1, speed: 100 }));
+    const uploading = withDeviceChecks('uploadGCode').run(ext, () => 'uploaded');
+    await expect(uploading).rejects.toMatchObject(refusal);
+  },
+);
+
+test('an LR330 frames a conveyor design as the attachment needs it, and not as if it lay on the bed', async () => {
+  const ext = createLaser(LR330Ext, 300);
+  const { currentDeviceData } = ext.dataSource!;
+  Object.assign(currentDeviceData, { mode: 'CONVEYOR_EXTENSION', data: { CONVEYOR_EXTENSION: {} } });
+  await ext.processing.parseData({ isWalkBorder: false });
+  await ext.gcodeBuilder.walkBorderGcode();
+  expect(ext.processor.walkBorderGcode).toBe('program of borderManifest.json');
+});
+
 test('an LR330 frames a narrow design with arms', async () => {
   const ext = createLaser(LR330Ext);
   ext.deviceInfo = { framePower: 40 };
@@ -96,4 +158,20 @@ test('an LR330 frames a narrow design with arms', async () => {
   await ext.gcodeBuilder.walkBorderGcode();
   expect(ext.processor.walkBorderGcode).toMatch(/G0X100.000Y100.000\nG1X110.000Y100.000S40F960000\n/);
   expect(ext.processor.walkBorderGcode).toMatch('G1X120.000Y120.000');
+});
+
+test('an LR390 frames each outline by its own length, also one of a larger job', async () => {
+  const ext = createLaser(Lr390Ext);
+  ext.deviceInfo = { hardwareVersion: 1, laserOffsetBlue: { x: 1, y: 2 } };
+  const frame = () => phone.jobJson('borderManifest.json');
+  await ext.processing.parseData({ isWalkBorder: false });
+  await ext.gcodeBuilder.walkBorderGcode();
+  expect(frame()).toMatchObject({ head: expect.stringContaining('M542 S1'), elements: [{ power: 125 }] });
+
+  await ext.gcodeBuilder.reGeneralWalkBorderGcode({ x: 1, y: 1, width: 9, height: 9, path: 'M1 1L10 10Z' });
+  expect(frame()).toMatchObject({ head: expect.stringContaining('M542 S0'), elements: [{ power: 35 }] });
+  expect(frame().head).toContain('M599 S1');
+  expect(frame().params.transform).toMatchObject([{ offset: -1 }, { offset: -2 }]);
+  await ext.processing.calculateGCode();
+  expect(phone.jobJson().head).not.toContain('M599');
 });

@@ -1,16 +1,14 @@
 import { EstimatedTimeId } from '@/ext-framework/contract/algorithm';
-import { Attempts } from '@/ext-framework/processing/upload-attempt';
+import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
+import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { GcodeFileLayout } from '@/gcode/job/file-layout';
 import { prepareExclusively } from '@/gcode/job/preparation-queue';
 import { genReliefData, type SliceTools } from '@/gcode/series/lr/relief-slicer';
 import { withDataChecks, withDeviceChecks } from '../checks/guard';
-import type { SabloMaxDevice } from '../device/sablo-max-device';
-import { Delivery } from './delivery';
 import { exportJob } from './export-job';
 import { FrameProcessor } from './frame-processor';
 import { type PackageOptions, packJob } from './job-package';
 import { currentTaskId, sendJob, sendJobByPhone, type TransferOptions } from './job-transfer';
-import { OwnPrograms } from './own-programs';
 import {
   type PackageResult,
   type ProjectPackage,
@@ -23,8 +21,8 @@ export interface UploadOptions extends TransferOptions {
   /** The job belongs to a task, whose id the machine reports; true by default. */
   hasTaskId?: boolean;
   previewPath?: string;
-  /** Begun by the caller, so that a cancel counts from then on. */
-  delivery?: Delivery;
+  /** Begun by the caller. */
+  upload?: UploadAttempt;
 }
 
 export type OnPass<R> = (action: () => R) => unknown;
@@ -34,35 +32,27 @@ const uploadChecks = withDeviceChecks('uploadGCode');
 const startChecks = withDeviceChecks('startProcess');
 const exportChecks = withDataChecks('exportGcode');
 
-/** With old firmware these take the frame ahead of its job, for the machine's own button. */
-const MODELS_WITH_FRAME_BUTTON = ['SabloMax', 'LR330', 'LR380'];
-
 /** The machine's side of a job. */
 export class SabloMaxProcessor extends FrameProcessor {
-  readonly programs: OwnPrograms;
-  readonly jobs = new Attempts((previous?: Delivery) => new Delivery(previous));
-
-  constructor(ext: SabloMaxDevice) {
-    super(ext);
-    this.programs = new OwnPrograms(ext);
-  }
-
   uploadGCode(onPass: OnPass<Promise<true>>, onFail: OnFail, options?: UploadOptions) {
-    const begin = this.jobs.announce();
-    const upload = (job?: UploadOptions) => this.uploadGCodeCore({ ...job, delivery: begin() });
-    return uploadChecks.runSoft(this.ext, upload, onPass, onFail, options);
+    const { orders, delivery } = this.ext;
+    const ordered = orders.begin('job');
+    const send = (job?: UploadOptions) =>
+      this.uploadGCodeCore({ ...job, upload: delivery.beginJob(ordered) });
+    return uploadChecks.runSoft(this.ext, send, onPass, onFail, options);
   }
 
-  /** Fails with false when the transfer fails or the user cancels it. */
+  /** Fails with false when the transfer fails or the user cancels it, unless the machine may have the job. */
   async uploadGCodeCore({
-    delivery = this.jobs.announce()(),
+    upload = this.ext.delivery.beginJob(),
     ...options
   }: UploadOptions = {}): Promise<true> {
     const { ext, logger } = this;
     const { hasTaskId = true, previewPath } = options;
     await this.beforeUploadGcode();
     await this.endFraming();
-    if (delivery.isCancelled) throw false;
+    await ext.delivery.settleLastStop();
+    if (upload.isCancelled) throw false;
     if (this.isUploadWalkBorderBeforeProcess && ext.dataParser && this.walkBorderGcode) {
       const params = { ...this.frameOrder, operate: 'upload' };
       await ext.apis!.uploadWalkBorder!({ data: { gcode: this.walkBorderGcode }, params });
@@ -72,37 +62,28 @@ export class SabloMaxProcessor extends FrameProcessor {
     const taskId = hasTaskId ? currentTaskId(ext) : undefined;
     const send = ext.useNewProtocol ? sendJob : sendJobByPhone;
     try {
-      delivery.throwIfCancelled();
-      await send(ext, { delivery, taskId, logger }, options);
+      upload.throwIfCancelled();
+      await send(ext, { upload, taskId, logger }, options);
     } catch (error) {
       logger.error('uploadGcode by builder error', error, { taskId, reported: ext.deviceInfo.taskId });
-      throw false;
+      throw error instanceof UnansweredError ? error : false;
     }
     return true;
   }
 
-  // For models that have something to prepare.
-  async beforeGenerate(): Promise<void> {}
+  /** Some models frame by the temperature of their laser. */
+  async beforeGenerate(): Promise<void> {
+    await this.ext.getBlueLaserNTC?.();
+  }
+  /** For models that have something to prepare. */
   protected async beforeUploadGcode(): Promise<void> {}
 
   get isUploadWalkBorderBeforeProcess(): boolean {
-    return !this.ext.useNewProtocol && MODELS_WITH_FRAME_BUTTON.includes(this.ext.id);
+    return !this.ext.useNewProtocol && this.ext.config.hasFrameButton;
   }
 
   createTarFile(estimate?: number, options: Omit<PackageOptions, 'estimate'> = {}): Promise<void> {
-    return packJob(this.ext, this.programs, this.logger, { ...options, estimate });
-  }
-
-  /** Once the machine may have the job, it has to be stopped too. */
-  async cancelUploadGCode(): Promise<void> {
-    const job = this.jobs.cancel();
-    if (job?.isOrdered) await this.ext.apis!.cancelPrint!();
-    await job?.openOutcome;
-  }
-
-  /** The job of the last upload is over: a later cancel of the upload must not stop another one. */
-  forgetUpload(): void {
-    this.jobs.forget();
+    return packJob(this.ext, this.logger, { ...options, estimate });
   }
 
   // The run.
@@ -115,7 +96,7 @@ export class SabloMaxProcessor extends FrameProcessor {
     const { ext, logger } = this;
     logger.log('startProcess');
     try {
-      if (!ext.md?.supportAndEnable) await ext.apis!.startPrint!();
+      if (!ext.md?.supportAndEnable) await ext.delivery.start(() => ext.apis!.startPrint!());
       else {
         logger.log('startProcess via MD');
         await ext.md.startProcess();
@@ -126,29 +107,12 @@ export class SabloMaxProcessor extends FrameProcessor {
     }
   }
 
-  pauseProcessingCore(): Promise<unknown> {
-    return this.ext.pauseProcessingCore();
-  }
-
-  /** Nothing starts any more, however far it has come. Answers what was on its way to the machine. */
-  withdraw(): (Delivery | undefined)[] {
-    this.ext.processing.withdraw();
-    return [this.jobs.cancel(), this.frames.cancel()];
-  }
-
-  /** Ends whatever the machine does or is about to do. */
-  async cancelProcessingCore(): Promise<void> {
-    const cancelled = this.withdraw();
-    await this.ext.apis!.cancelPrint!();
-    for (const delivery of cancelled) await delivery?.openOutcome;
-  }
-
   /** Seconds, -1 without an estimate. By default that of the machine's own program. */
   async estimatedTime(path?: string): Promise<number> {
     const { ext, logger } = this;
-    const { workingType } = ext;
     const id = EstimatedTimeId[ext.id];
     const gcodePath = path ?? (await this.findOwnProgram());
+    const { workingType } = ext;
     if (!gcodePath) return -1;
     const input = { extId: ext.id, estimatedTimeId: id, workingType, gcodePath };
     const pairs = Object.entries(input).map((pair) => pair.join('='));
@@ -166,7 +130,7 @@ export class SabloMaxProcessor extends FrameProcessor {
 
   /** The kit takes paths within the app data folder. */
   private async findOwnProgram(): Promise<string | undefined> {
-    const path = await prepareExclusively(() => this.programs.find(GcodeFileLayout.gcodePath));
+    const path = await prepareExclusively(() => this.ext.programs.find(GcodeFileLayout.gcodePath));
     return path?.replace(`${this.ext.appDataPath}/`, '');
   }
 
@@ -192,8 +156,8 @@ export class SabloMaxProcessor extends FrameProcessor {
   }
 
   /** The machine has one job at a time: framing ends before one is sent. */
-  private async endFraming(): Promise<void> {
-    await this.frames.cancel()?.openOutcome;
+  async endFraming(): Promise<void> {
+    this.ext.orders.withdraw('frame');
     await this.stopWalkBorderInProcess();
   }
 }

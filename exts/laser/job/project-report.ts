@@ -1,5 +1,5 @@
+import { failureText } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
-import { failureText } from '@/ext-framework/processing/failure-text';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
 export interface ReportData {

@@ -8,6 +8,10 @@ const marks = {
     '<path d="M120 84v24" stroke="#e5484d" stroke-width="6"/><circle cx="120" cy="110" r="6" fill="#e5484d"/>',
   blueLaser:
     '<path d="M120 84v24" stroke="#01b9f1" stroke-width="6"/><circle cx="120" cy="110" r="6" fill="#01b9f1"/>',
+  uvLaser:
+    '<path d="M120 84v24" stroke="#8e4ec6" stroke-width="6"/><circle cx="120" cy="110" r="6" fill="#8e4ec6"/>',
+  fan: `<circle cx="164" cy="80" r="15" fill="#ffd9c0" stroke="#ff7c23"/>
+    <path d="M164 69v22m-11-11h22" stroke="#ff7c23"/>`,
   camera: `<rect x="60" y="50" width="36" height="24" rx="6" fill="#ffd9c0" stroke="#ff7c23"/>
     <circle cx="78" cy="62" r="7" stroke="#ff7c23"/>`,
   lid: '<path d="M52 40 188 12" stroke="#ff7c23" stroke-width="8"/><path d="M198 22v20m-8-8 8 8 8-8" stroke="#ff7c23"/>',

@@ -1,4 +1,4 @@
-import flame from '@/ext-framework/core/util/flame-alarm.svg?inline';
+import flame from '@/ext-framework/core/messages/flame-alarm.svg?inline';
 import { drawMachine, type MachineMark } from './draw-machine';
 
 /** The pictures that alarms and pages of a model show, by their role; `tint` is the colour of its hood. */

@@ -1,3 +1,4 @@
+import { heldStages } from '@/ext-framework/contract/job-stages';
 import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
@@ -5,7 +6,6 @@ import type { SabloMaxDevice } from '../device/sablo-max-device';
 const PEDAL = '5';
 
 const ENCLOSURE_TIP = 'device.sablomax.enclosure_turn_enclosure';
-const WAITING: readonly (string | undefined)[] = ['PAUSE_PROCESS', 'BEFORE_START'];
 
 /** The pedal starts a job; with the lid open the machine lets it pass, and the user wonders why. */
 export function onShortPress(ext: SabloMaxDevice, { type, info }: DeviceReport): undefined {
@@ -14,10 +14,42 @@ export function onShortPress(ext: SabloMaxDevice, { type, info }: DeviceReport):
   ext.emit('SHOERT_PRESS', button);
   const { gapCheckWithKey, gapCheck, gapClose, currentStatus } = ext.deviceInfo;
   if (button !== PEDAL || !gapCheckWithKey || gapCheck || gapClose) return;
-  if (WAITING.includes(currentStatus)) ext.message.warning(ENCLOSURE_TIP);
+  if (heldStages.includes(currentStatus ?? '')) ext.message.warning(ENCLOSURE_TIP);
 }
 
 export function onLongPress(ext: SabloMaxDevice, { type, info }: DeviceReport): undefined {
   ext.logInfo('LONG_PRESS', type, info);
   ext.emit('LONG_PRESS', ext.config.buttonTypeMap[String(info)] ?? '');
+}
+
+/** The buttons with which the user focuses by hand. */
+const FOCUS_BUTTONS = ['3', '4'];
+const MESSAGE_PAUSE_MS = 5000;
+
+const lastOffers = new WeakMap<SabloMaxDevice, number>();
+
+/** A photo that was taken at another height of the head lies beside the bed. */
+export function onPressUp(ext: SabloMaxDevice, { info }: DeviceReport): undefined {
+  ext.logInfo('PRESS_UP');
+  if (!FOCUS_BUTTONS.includes(String(info)) || !ext.appContext.isBackgroundDisplay) return;
+  const now = Date.now();
+  if (now - (lastOffers.get(ext) ?? Number.NEGATIVE_INFINITY) < MESSAGE_PAUSE_MS) return;
+  lastOffers.set(ext, now);
+  void offerNewPhoto(ext);
+}
+
+async function offerNewPhoto(ext: SabloMaxDevice): Promise<void> {
+  const { extUi } = await import('@/ext-framework/widgets/ext-ui');
+  const toast = extUi.showToast({
+    msg: 'device.lr320.manually_focusing_success',
+    type: 'html',
+    linkTips: 'device.lr320.focusing_success_button',
+    addSpace: true,
+    duration: 3000,
+    bckWhiteColor: ext.isMobile,
+    openCb() {
+      toast.close();
+      ext.setBackGroundImg().catch((error) => ext.logError('setBackGroundImg', error));
+    },
+  });
 }

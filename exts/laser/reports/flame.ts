@@ -1,7 +1,8 @@
-import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import { burningStages } from '@/ext-framework/contract/job-stages';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { deviceErrorDescriptors, type FireAlarm } from '../series/alarms';
+import { fieldsOf } from './report-fields';
 
 export interface FlameReport {
   level: number;
@@ -13,20 +14,17 @@ export interface FlameReport {
 /** From this level on the machine stops by itself. */
 const STOPPING_LEVEL = 2;
 
-/** Outside a job, a warning is a reflection rather than a flame. */
-const BURNING: readonly (string | undefined)[] = ['START_PROCESS', 'HEAT_STARTED'];
-
 /** Answers the alarm, if there is reason for one, and has the machine's photos of the flame stored. */
 export function handleFlameDetected(
   ext: SabloMaxDevice,
   { level, info, force = false }: FlameReport,
 ): FireAlarm | undefined {
   const { deviceInfo, appContext } = ext;
-  if (!force && !BURNING.includes(deviceInfo.currentStatus)) return undefined;
+  if (!force && !burningStages.includes(deviceInfo.currentStatus ?? '')) return undefined;
   const { fire } = deviceErrorDescriptors(ext);
   appContext.utils.gtmDeviceException({ ...fire, snCode: deviceInfo.snCode }, deviceInfo);
   trackEvent('getFireLevel', { x: level });
   void ext.uploadFlames();
   const isProcessAutoStopped = force || level >= STOPPING_LEVEL;
-  return { ...fire, cola: (info as DeviceInfo | undefined)?.cola, fireLevel: level, isProcessAutoStopped };
+  return { ...fire, cola: fieldsOf(info).cola, fireLevel: level, isProcessAutoStopped };
 }

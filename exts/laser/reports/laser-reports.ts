@@ -1,15 +1,13 @@
-import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import { AccessoryBoard } from '@/ext-framework/accessories/purifier/purifier-watch';
 import type { ReportMap } from '@/ext-framework/core/reports/report-map';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { deviceErrorDescriptors } from '../series/alarms';
-import { onLongPress, onShortPress } from './button-reports';
+import { onLongPress, onPressUp, onShortPress } from './button-reports';
 import { handleFlameDetected } from './flame';
+import { fieldsOf } from './report-fields';
 
 /** Boards by the ids that the firmware gives them. */
 const MOTION_BOARDS: readonly unknown[] = ['MOTION_CTRL_XY', 'MOTION_CTRL_ZU'];
-const PURIFIER_BOARD = 'EXT_PURIFIER';
-
-const fieldsOf = (info: unknown) => (info ?? {}) as DeviceInfo;
 
 /** What the machines of the series report, beside their work. */
 export const laserReports: ReportMap<SabloMaxDevice> = {
@@ -70,7 +68,7 @@ export const laserReports: ReportMap<SabloMaxDevice> = {
   notice: {
     CAMERA: {
       VALUE_CHANGE(ext, { info }) {
-        const { globalOffsetZ } = fieldsOf(info);
+        const globalOffsetZ = Number(fieldsOf(info).globalOffsetZ);
         if (globalOffsetZ) ext.deviceInfo = { globalOffsetZ };
       },
     },
@@ -111,7 +109,7 @@ export const laserReports: ReportMap<SabloMaxDevice> = {
       ext.deviceInfo = { gapClose: type === 'CLOSE' };
     },
     BOARDS: (ext, { type, info }) => {
-      if (info === PURIFIER_BOARD) ext.deviceInfo = { purifierExist: type === 'CONNECT' };
+      if (info === AccessoryBoard.PURIFIER) ext.deviceInfo = { purifierExist: type === 'CONNECT' };
     },
     LASER_HEAD: {
       MODE_CHANGE(ext, { info }) {
@@ -123,6 +121,7 @@ export const laserReports: ReportMap<SabloMaxDevice> = {
     BUTTON: {
       SHOERT_PRESS: onShortPress,
       LONG_PRESS: onLongPress,
+      PRESS_UP: onPressUp,
     },
   },
 };

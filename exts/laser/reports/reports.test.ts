@@ -34,6 +34,7 @@ describe('the state follows the machine', () => {
     ['START_PROCESS', notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' }), 'IDLE'],
     ['DISCONNECT', notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' }), 'IDLE'],
     ['FINISH_PROCESS', notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' }), 'FINISH_PROCESS'],
+    ['IDLE', notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'constructor' }), 'IDLE'],
   ])('from %s with %s to %s', (before, report, after) => {
     ext.deviceInfo = { currentStatus: before };
     hear(ext, report);
@@ -154,16 +155,16 @@ describe('alarms', () => {
     expect(emit).toHaveBeenCalledWith('ext:device:alarm', expect.objectContaining({ level, message }));
   });
 
-  it('of the blue laser keep only jobs that need it from the machine', () => {
+  it('of the blue laser keep only jobs that need it from the machine', async () => {
     const lr360 = createFakeLaser(LR360Ext);
     const report = { level: 'error', module: 'LASER_HEAD', type: 'ELEMENT_ABNORMAL', info: 'BLUE' };
     expect(raisedBy(lr360, report)).toBeUndefined();
     const { check } = lr360.checker.device.rules.blueLaserAbnormality!;
-    expect(check(lr360, [])).toBe(false);
-    lr360.lightUsed = { blue: true };
-    expect(check(lr360, [])).toBe(true);
+    expect(await check(lr360, [])).toBe(false);
+    lr360.setTaskLightUsage(['blue']);
+    expect(await check(lr360, [])).toBe(true);
     hear(lr360, notice('LASER_HEAD', 'ELEMENT_RECOVER', 'blue'));
-    expect(check(lr360, [])).toBe(false);
+    expect(await check(lr360, [])).toBe(false);
   });
 });
 

@@ -1,9 +1,11 @@
 import { showDialog } from '@ovd/ui';
 import { h } from 'vue';
+import { translate } from '@/ext-framework/widgets/translate';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { helpLink } from '../settings';
 import { KEY_NAME } from './start-refusals';
 
+/** Also the key of its translations. */
 const TEXT = `启用后需搭配${KEY_NAME}才可进入加工。
 开启后，自动对焦、走边框、离线加工等功能将被禁用，确定要开启该模式吗？`;
 
@@ -11,15 +13,19 @@ const TEXT = `启用后需搭配${KEY_NAME}才可进入加工。
 export async function askToEnableSafetyKey({ config }: SabloMaxDevice): Promise<boolean> {
   const href = config.supportUrls.interlockName ?? helpLink('/support/MD/tutorial');
   const linkStyle = 'display: block; margin-top: 12px; color: var(--ovd-primary-color)';
-  const link = h('a', { href, target: '_blank', rel: 'noopener', style: linkStyle }, `如何使用${KEY_NAME}`);
+  const link = h(
+    'a',
+    { href, target: '_blank', rel: 'noopener', style: linkStyle },
+    translate(`如何使用${KEY_NAME}`),
+  );
   const answer = showDialog({
-    title: '提示',
-    message: () => h('div', { style: 'white-space: pre-line' }, [TEXT, link]),
+    title: translate('device.modal.tip'),
+    message: () => h('div', { style: 'white-space: pre-line' }, [translate(TEXT), link]),
     messageAlign: 'left',
     buttonDirection: 'horizontal',
     showCancelButton: true,
-    cancelButtonText: '取消',
-    confirmButtonText: '确定',
+    cancelButtonText: translate('t7k_app.cancel'),
+    confirmButtonText: translate('device.modal.confirm'),
     gauss: true,
   });
   return answer.then(

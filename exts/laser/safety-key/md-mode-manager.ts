@@ -1,7 +1,7 @@
 import { ref, watch } from 'vue';
 import { isRecord } from '@/common/records';
-import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { hostPage } from '@/ext-framework/contract/host-page';
+import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
@@ -80,10 +80,10 @@ export class MdModeManager {
     this.supportMD.value = isSupported;
   }
 
-  /** Some editions of a model have the key. */
+  /** Some editions of a model have the key. The machine may tell more than the edition. */
   checkSupportMD(): void {
     const { config, deviceInfo } = this.ext;
-    this.updateSupport(config.safetyKeySkus.some((sku) => sku === deviceInfo.sku));
+    this.updateSupport(config.safetyKeySkus.some((sku) => deviceInfo.sku?.startsWith(sku)));
   }
 
   updateMode(isEnabled: boolean): void {
@@ -105,7 +105,7 @@ export class MdModeManager {
   private async refreshMachineLock(): Promise<void> {
     const { ext } = this;
     try {
-      ext.deviceInfo = await ext.apis!.machineLock!<DeviceInfo>();
+      ext.deviceInfo = await ext.apis!.machineLock!<LaserInfo>();
     } catch (error) {
       ext.logError('MD setMDMode machineLock refresh failed', error);
     }
@@ -145,15 +145,18 @@ export class MdModeManager {
     return this.requestStart();
   }
 
-  private async requestStart(onRefused?: (refusal: StartRefusal) => void): Promise<void> {
-    try {
-      await this.ext.apis!.mdStartPrint!();
-    } catch (error) {
-      const refusal = findStartRefusal(error);
-      if (!refusal) throw error;
-      onRefused?.(refusal);
-      raiseCommonError(refusal);
-    }
+  private requestStart(onRefused?: (refusal: StartRefusal) => void): Promise<void> {
+    const { apis, delivery } = this.ext;
+    return delivery.start(async () => {
+      try {
+        await apis!.mdStartPrint!();
+      } catch (error) {
+        const refusal = findStartRefusal(error);
+        if (!refusal) throw error;
+        onRefused?.(refusal);
+        raiseCommonError(refusal);
+      }
+    });
   }
 
   // What the machine reports.
@@ -188,7 +191,7 @@ export class MdModeManager {
   async checkLaserReady(): Promise<void> {
     const { ext } = this;
     try {
-      const laserReady = this.isSupport ? await ext.apis!.getLaserReady!() : true;
+      const laserReady = this.isSupport ? await ext.apis!.getLaserReady!<boolean>() : true;
       ext.deviceInfo = { laserReady };
     } catch (error) {
       ext.logError('MD checkLaserReady error', error);

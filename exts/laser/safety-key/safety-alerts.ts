@@ -1,5 +1,6 @@
 import { showDialog } from '@ovd/ui';
 import { hostPage } from '@/ext-framework/contract/host-page';
+import { translate } from '@/ext-framework/widgets/translate';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { KEY_NAME } from './start-refusals';
 
@@ -12,6 +13,7 @@ const stoppedBy = (name: string) => ({
   confirmButtonText: UNDERSTOOD,
 });
 
+/** The texts are also the keys of their translations. */
 const alerts = {
   machineLock: stoppedBy(KEY_NAME),
   safetyDoor: stoppedBy(DOOR_NAME),
@@ -19,7 +21,7 @@ const alerts = {
     title: '设备已进入急停保护状态',
     message:
       '为了确保操作安全，请立即执行断电操作，并检查急停触发的原因。在确认设备正常后，旋开急停和按下复位，再重新上电继续使用。',
-    confirmButtonText: '确定',
+    confirmButtonText: 'device.modal.confirm',
   },
 };
 
@@ -31,5 +33,12 @@ export function showSafetyAlert(ext: SabloMaxDevice, kind: SafetyAlert): void {
     ext.emitExtMsg('ext:md:safetyAlert', { kind });
     return;
   }
-  showDialog({ ...alerts[kind], showCancelButton: false, gauss: true }).catch(() => undefined);
+  const { title, message, confirmButtonText } = alerts[kind];
+  showDialog({
+    title: translate(title),
+    message: translate(message),
+    confirmButtonText: translate(confirmButtonText),
+    showCancelButton: false,
+    gauss: true,
+  }).catch(() => undefined);
 }

@@ -37,8 +37,8 @@ it.each([
 it('a start that fails for any other reason fails with that reason', async () => {
   const lost = new Error('wsRequest timeout');
   const { ext, emit } = createKeyLaser({ mdStartPrint: () => Promise.reject(lost) });
-  await expect(ext.md.startProcess()).rejects.toBe(lost);
-  await expect(ext.md.startProcessForBridge()).rejects.toBe(lost);
+  await expect(ext.md.startProcess()).rejects.toMatchObject({ cause: lost });
+  await expect(ext.md.startProcessForBridge()).rejects.toMatchObject({ cause: lost });
   expect(emit).not.toHaveBeenCalled();
 });
 

@@ -12,4 +12,8 @@ export const seriesErrors = {
   CALIB_ENGRAVE_FAIL: { code: 'LR_CALIB_ENGRAVE_FAIL', msg: 'calibration engraving gcode upload failed' },
   CALIB_RESET_FAIL: { code: 'LR_CALIB_RESET_FAIL', msg: 'calibration reset-to-ready failed' },
   CALIB_ALIGN_FAIL: { code: 'LR_CALIB_ALIGN_FAIL', msg: 'calibration auto-align failed' },
+  CALIB_WALK_BORDER_FAIL: {
+    code: 'LR_CALIB_WALK_BORDER_FAIL',
+    msg: 'calibration framing program could not be made',
+  },
 } as const satisfies Record<string, CommonErrorEntry>;

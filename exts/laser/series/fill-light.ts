@@ -1,4 +1,4 @@
-import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 
 /** How a model's brightness relates to the percentage that pages show. */
 export type LightMapping = 'offset' | 'linear';
@@ -23,8 +23,8 @@ export function convertingLight(
 }
 
 /** Brings the lights of a machine's configuration to percent, in place. A back light counts as the light. */
-export function convertLightFromeConfig<T extends DeviceInfo>(config: T, mapping?: LightMapping): T {
-  const info: DeviceInfo = config;
+export function convertLightFromeConfig<T extends LaserInfo>(config: T, mapping?: LightMapping): T {
+  const info: LaserInfo = config;
   const { fillLightBrightness, fillLightBrightFront, fillLightBrightBack } = info;
   const toPercent = (value: unknown) => convertingLight(value, true, mapping) || 0;
   if (fillLightBrightness != null) info.fillLight = toPercent(fillLightBrightness);

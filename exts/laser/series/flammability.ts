@@ -1,7 +1,7 @@
 import type { ElementGroup } from '@/gcode/job/types';
 
 /** Whether an element gets so much light for so long that its material may catch fire. */
-export function isFlammable(elements: readonly ElementGroup[]): boolean {
+export function isFlammable(elements: readonly Pick<ElementGroup, 'processingParams'>[]): boolean {
   return elements.some(({ processingParams: params }) => {
     const { processingType, powerMinMaxRange, dotDuration, power, speed } = params;
     if (processingType === 'BITMAP_ENGRAVING') {

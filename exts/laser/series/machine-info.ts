@@ -1,6 +1,6 @@
 import { isRecord } from '@/common/records';
-import type { DeviceInfo } from '@/ext-framework/contract/device-info';
-import { getAccessoriesFirmware } from '@/ext-framework/core/firmware/package-versions';
+import type { LaserInfo } from '@/ext-framework/contract/laser-info';
+import { getAccessoriesFirmware } from '@/ext-framework/firmware/package-versions';
 
 type Statistics = {
   worktime?: unknown;
@@ -19,6 +19,10 @@ export interface MachineInfo extends Statistics {
   /** One number for each laser. */
   laserPower?: number[];
   cameraConfig?: { type?: number };
+  laserType?: string[];
+  machineType?: string;
+  machineSubType?: string;
+  sku?: string;
   [field: string]: unknown;
 }
 
@@ -27,7 +31,7 @@ export function toHours(seconds: unknown): number {
   return Math.round((Number.parseInt(String(seconds), 10) / 3600) * 10) / 10 || 0;
 }
 
-export function mapMachineInfoStatistics({ worktime, worktimes, standbyTime }: Statistics): DeviceInfo {
+export function mapMachineInfoStatistics({ worktime, worktimes, standbyTime }: Statistics): LaserInfo {
   if (worktime === undefined) return {};
   return {
     workTime: toHours(worktime),
@@ -36,19 +40,19 @@ export function mapMachineInfoStatistics({ worktime, worktimes, standbyTime }: S
   };
 }
 
-function versionsOf(firmware: Record<string, string>, contentId: string): DeviceInfo {
+function versionsOf(firmware: Record<string, string>, contentId: string): LaserInfo {
   const accessoriesFirmware = getAccessoriesFirmware(firmware, contentId);
   return { version: accessoriesFirmware[0]!.contentVersion, accessoriesFirmware };
 }
 
-const addressesOf = (ip: Record<string, string>): DeviceInfo => ({
+const addressesOf = (ip: Record<string, string>): LaserInfo => ({
   ip: ip['wlan0-ip'],
   usbIp: ip['usb0-ip'],
   ethIp: ip['eth0-0-ip'],
 });
 
 /** The machine's own record as the cloud passes it on, with what pages ask for. */
-export function describeMachine(info: DeviceInfo, contentId: string): DeviceInfo {
+export function describeMachine(info: LaserInfo, contentId: string): LaserInfo {
   const { ip, firmware, version } = info;
   return {
     ...info,
@@ -60,17 +64,17 @@ export function describeMachine(info: DeviceInfo, contentId: string): DeviceInfo
 }
 
 /** Without its firmware the answer is none. */
-export function readMachineInfo(info: MachineInfo, contentId: string): DeviceInfo {
+export function readMachineInfo(info: MachineInfo, contentId: string): LaserInfo {
   const { firmware, ip = {}, laserPower = 0, cameraConfig } = info;
   if (!firmware) return {};
-  const { laserType, mac, machineType, machineSubType, sku, hardwareVersion } = info as DeviceInfo;
+  const { laserType, mac, machineType, machineSubType, sku, hardwareVersion } = info;
   return {
     name: info.deviceName,
     firmware,
     ...versionsOf(firmware, contentId),
     ...addressesOf(ip),
     snCode: info.sn,
-    power: laserPower as number,
+    power: laserPower,
     laserType,
     mac,
     machineType,

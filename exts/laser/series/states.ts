@@ -1,4 +1,6 @@
+import { ownEntry } from '@/common/records';
 import { type MachineState, machineStateByWorkMode } from '@/ext-framework/contract/machine-state';
+import type { ReportPayload } from '@/ext-framework/core/reports/event-waiter';
 
 /**
  * What the machine tells of its work, and the state that follows. The extension emits each under its name, for
@@ -25,12 +27,8 @@ export const workEventStateMap = {
 
 export type DeviceWorkEvent = keyof typeof workEventStateMap;
 
-export interface DeviceEventPayload {
-  info?: unknown;
-}
-
 declare module '@/ext-framework/contract/ext-events' {
-  interface ExtEventArgs extends Record<DeviceWorkEvent, [payload?: DeviceEventPayload]> {}
+  interface ExtEventArgs extends Record<DeviceWorkEvent, [payload?: ReportPayload]> {}
 }
 
 type StateMap = Readonly<Partial<Record<string, MachineState>>>;
@@ -61,6 +59,6 @@ export function transformResultRunningStatus(status: RunningStatus): { currentSt
 }
 
 function stateOf({ mode = '', subMode = '', desc }: NonNullable<RunningStatus['curMode']>) {
-  if (mode !== 'Work') return deviceModeStateMap[mode];
-  return desc === 'frame' || desc === 'frameExt' ? 'FRAME_WORKING' : workSubModeStateMap[subMode];
+  if (mode !== 'Work') return ownEntry(deviceModeStateMap, mode);
+  return desc === 'frame' || desc === 'frameExt' ? 'FRAME_WORKING' : ownEntry(workSubModeStateMap, subMode);
 }

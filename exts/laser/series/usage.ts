@@ -1,12 +1,24 @@
-import type { ProcessMode } from '@/ext-framework/contract/processing';
+import type { JobDesign } from '@/ext-framework/processing/job/own-programs';
 import type { LaserDefinition } from '../definition/laser-definition';
 
-/** The axes that a job of the mode moves beside those of the plane. */
-export function getAxisUsed(
+/** Lasers or axes by name. */
+export type Usage = Readonly<Record<string, true>>;
+
+export const usageOf = (names: readonly string[]): Usage =>
+  Object.fromEntries(names.map((name) => [name, true as const]));
+
+const valuesOf = (design: JobDesign | undefined, field: string) =>
+  (design?.elementsData ?? []).map(({ processingParams }) => String(processingParams[field]));
+
+export const lightsOf = (design?: JobDesign) => usageOf(valuesOf(design, 'processingLightSource'));
+
+/** The axes that the job moves beside those of the plane; without a design those of the mode. */
+export function axesOf(
   { usePermissions: { uAxisMode, zAxisMode } }: Pick<LaserDefinition, 'usePermissions'>,
-  mode?: ProcessMode,
-  hasRelief = false,
-): Record<string, true> {
-  const isIn = (modes: readonly ProcessMode[]) => modes.some((allowed) => allowed === mode);
+  design?: JobDesign,
+  mode = '',
+): Usage {
+  const isIn = (modes: readonly string[]) => modes.includes(design?.processMode ?? mode);
+  const hasRelief = valuesOf(design, 'processingType').includes('RELIEF');
   return { ...(isIn(uAxisMode) && { U: true }), ...((isIn(zAxisMode) || hasRelief) && { Z: true }) };
 }

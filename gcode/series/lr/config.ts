@@ -1,19 +1,11 @@
-import type { DeviceGcodeConfig } from '../../device-config';
-import type { JobProcessConfig } from '../../job/note';
-import type { CanvasDeviceData, ProcessingArea } from '../../job/types';
+import type { BuildParams, DeviceGcodeConfig, SeriesProcessConfig } from '../../device-config';
+import type { WalkBorderParams } from '../../job/types';
+import type { DeviceInfo, TransformOptions } from '../../strategies/transforms';
 import type { TemplateValues } from '../../template-expression';
 
-export interface LrProcessConfig extends JobProcessConfig {
-  /** What every manifest starts from; the records are keyed by processing mode. */
-  buildParams: {
-    delta: number;
-    neg_sign: number;
-    swap_xy: number;
-    enableRelative: boolean;
-    /** mm/s² */
-    accel: number;
-    overScanRequired: boolean;
-    rollerMultiple: number;
+export interface LrProcessConfig extends SeriesProcessConfig {
+  /** The records are keyed by processing mode. */
+  buildParams: BuildParams & {
     rollerMultipleObject: Partial<Record<string, number>>;
     /** The feed of the rotary axis. */
     speed: Partial<Record<string, number>>;
@@ -25,6 +17,13 @@ export interface LrProcessConfig extends JobProcessConfig {
 /** Converts a setting from the number that pages show to the text that the machine keeps. */
 type ToDevice = (value: number) => string;
 
+/** What a model frames with, from the settings of its mode, the machine's record and the outline's length in mm. */
+export type LrFraming = (
+  defaults: WalkBorderParams,
+  deviceInfo: DeviceInfo,
+  length: number,
+) => WalkBorderParams;
+
 export interface LrGcodeConfig extends DeviceGcodeConfig {
   readonly process: LrProcessConfig;
   readonly calibration: {
@@ -33,20 +32,17 @@ export interface LrGcodeConfig extends DeviceGcodeConfig {
   };
   /** From the zero of the z axis to the work plane, in mm. */
   readonly PLANE_LOW_LIMIT: number;
+  /** The short wait with which a job begins. */
+  readonly startDwell: string;
+  /** Absent where the settings of the mode hold as they are. */
+  readonly framing?: LrFraming;
+  /** Whether the machine frames in its pass-through mode. */
+  readonly isPassThrough?: (deviceInfo: DeviceInfo) => boolean;
 }
 
-/** The record that the device's extension keeps. */
-export type LrDeviceInfo = Readonly<Record<string, unknown>>;
-
 /** What a manifest of the series is filled from. */
-export interface LrTransformOptions {
-  config: Omit<LrGcodeConfig, 'area'>;
-  deviceData: CanvasDeviceData;
-  deviceInfo: LrDeviceInfo;
-  processingArea: ProcessingArea;
-  isWalkBorder: boolean;
-
-  /** How far beside its target the blue laser frames, in mm. */
+export interface LrTransformOptions extends TransformOptions<Omit<LrGcodeConfig, 'area'>> {
+  /** How far beside its target the blue laser frames, in mm; by default that of the pass-through mode. */
   walkBorderBlueOffset?: { x: number; y: number };
   /** Switches to the blue laser; "G21" by default. */
   blueLightCommand?: string;

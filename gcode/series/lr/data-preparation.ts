@@ -1,20 +1,21 @@
 import { GeneratorLogger } from '../../generator-logger';
 import type { CanvasDeviceData, DisplayProcessing, ParameterRecord } from '../../job/types';
 import { DataPreStrategy } from '../../strategies/data-preparation';
-import type { SabloMaxGenerator } from './generators';
 
-export class LrDataPreStrategy extends DataPreStrategy<SabloMaxGenerator> {
+export class LrDataPreStrategy extends DataPreStrategy {
   override parseData(): void {
     const { ctx } = this.generator;
-    const { mode, displays } = ctx.deviceData;
-    this.generator.hasReliefElements =
-      mode === 'RELIEF_PROCESS' &&
-      [...displays.values()].some(
-        ({ processIgnore, processingType }) => processIgnore === false && processingType === 'RELIEF',
-      );
     ctx.deviceData = transformDeviceData(ctx.deviceData);
     super.parseData();
   }
+}
+
+/** What the canvas cannot show as it will be burnt. */
+export function hasReliefElements({ mode, displays }: CanvasDeviceData): boolean {
+  if (mode !== 'RELIEF_PROCESS') return false;
+  return [...displays.values()].some(
+    ({ processIgnore, processingType }) => processIgnore === false && processingType === 'RELIEF',
+  );
 }
 
 /** Settles how images are engraved before displays are compared and grouped. */

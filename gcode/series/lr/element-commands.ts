@@ -1,12 +1,11 @@
 import { commandNumber } from '../../command-number';
 import { applyTabParams } from '../../job/element-fields';
-import { round3 } from '../../job/element-values';
 import type { ProcessElement, ProcessParams } from '../../job/types';
+import { isRasterElement, powerFactor } from '../../strategies/elements';
 import { compileTemplate } from '../../template';
 import type { LrTransformOptions } from './config';
 import { laserOffJumpFeed, zMove } from './z-move';
 
-const RASTER_PROCESSING_TYPES = ['BITMAP_ENGRAVING', 'FILL_VECTOR_ENGRAVING', 'RELIEF'];
 const BITMAP_PROCESSING_TYPES = ['BITMAP_ENGRAVING', 'RELIEF'];
 
 export interface ElementPasses {
@@ -26,7 +25,7 @@ export function elementCommands(params: ProcessParams, options: LrTransformOptio
 
   return (element: ProcessElement, { isStraight, powerRange }: ElementPasses): void => {
     const type = element.processingType ?? '';
-    const isRaster = RASTER_PROCESSING_TYPES.includes(type);
+    const isRaster = isRasterElement(element);
     const template = isRaster ? raster : vector;
     const repeat = commandNumber(element.repeat, 'repeat');
     const useV2Repeat = isStraight ? repeat : 0;
@@ -61,8 +60,6 @@ export function elementCommands(params: ProcessParams, options: LrTransformOptio
     if (isStraight && (repeat <= 1 || head.includes('G104 P'))) element.repeat = 1;
   };
 }
-
-const powerFactor = ({ power }: ProcessElement) => round3(commandNumber(power, 'power') / 1000);
 
 function vectorConfig(element: ProcessElement): string {
   return `# blockConfig={"powerFactor": ${powerFactor(element)}, "isVector": true, "crossDot": false} \n`;

@@ -1,10 +1,11 @@
-import { canvasBox } from '../../job/bounds';
 import type { JobDataParser } from '../../job/data-parser';
 import { pixelCount } from '../../job/density';
-import { overScanDistance, workingTypeOf } from '../../job/element-values';
-import type { ProcessElement, ProcessingArea, ProcessParams } from '../../job/types';
+import { workingTypeOf } from '../../job/element-values';
+import type { ProcessElement, ProcessParams } from '../../job/types';
+import { overScanOf, setPeakPower } from '../../strategies/elements';
 import type { LrTransformOptions } from './config';
 import { elementCommands } from './element-commands';
+import { passThroughOf } from './pass-through';
 
 const COLOR_PROCESSING_TYPES = ['COLOR_ENGRAVE', 'COLOR_FILL_ENGRAVE'];
 
@@ -42,9 +43,8 @@ export function transformElements(
     }
     const isStraight = setDirection(element, params);
     if (process.smartSupportType.includes(type)) setShortestWay(element, params);
-    const needsOverScan = process.buildParams.overScanRequired;
-    element.overDist = needsOverScan ? overScan(element, params, options.processingArea) : 0;
-    if (element.bitmapMode === 'grayscale') element.power = element.powerMinMaxRange?.[1];
+    element.overDist = overScanOf(element, params, options);
+    setPeakPower(element);
     if (type === 'BITMAP_ENGRAVING' && processMode === 'CONVEYOR_EXTENSION') {
       element.useXU = true;
       element.bitmapScanMode = 'oneWay';
@@ -56,6 +56,7 @@ export function transformElements(
   platform.logger.info(`transformElements working type: ${workingType}`);
   const hasColor = COLOR_PROCESSING_TYPES.some((type) => tally[type]);
   source.updateProcessParams({ resizeImg: hasColor || undefined });
+  source.fl_calib_big_blue_LR390 = passThroughOf(options)?.calibrationPath;
   return { workingType };
 }
 
@@ -88,10 +89,4 @@ function setShortestWay(element: ProcessElement, params: ProcessParams): void {
   if (!params.dreedyTsp || params.imageComposite === 'smart') return;
   const direct = params.scanDirection === 'bottomToTop' ? 'greedyTspBottomToTop' : 'greedyTsp';
   element.processDirection = { ...element.processDirection, direct };
-}
-
-function overScan(element: ProcessElement, params: ProcessParams, area: ProcessingArea): number {
-  const isVertical = params.processDirection?.direct === 'topToBottom';
-  const motion = { speed: (element.speed ?? 0) / 60, accel: Number(params.accel), isVertical };
-  return overScanDistance(motion, canvasBox(element), area);
 }

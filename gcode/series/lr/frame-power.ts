@@ -1,4 +1,46 @@
-// How strongly the models frame. The blue laser needs more power when it is cold.
+import type { JobDataParser } from '../../job/data-parser';
+import type { LrFraming } from './config';
+import { isCostDownHardwareVersion } from './pass-through';
+
+/** The way around the rectangle of a job, in mm. */
+export function outlineLength({ boundingRect: { width, height } }: JobDataParser): number {
+  return 2 * (width + height);
+}
+
+/** An LR390 frames short outlines slowly and with little power. */
+export const isLongOutline = (length: number) => length > 50;
+
+/** With the power that the machine itself keeps for it, in tenths of a percent. */
+export const frameByDevice: LrFraming = (defaults, { framePower }) => ({
+  ...defaults,
+  power: Number(framePower ?? 55) / 10,
+});
+
+export const frameByTemperature: LrFraming = ({ power }, { blueLaserTemp }) => ({
+  power: mapPower(blueLaserTemp, power),
+  speed: 12_000,
+  mode: 'rect',
+});
+
+export const frameByLength: LrFraming = (_, { smallWalkBorderPower, largeWalkBorderPower }, length) => ({
+  ...(isLongOutline(length)
+    ? { power: Number(largeWalkBorderPower) / 10 || 12.5, speed: 24_000 }
+    : { power: Number(smallWalkBorderPower) / 10 || 3.5, speed: 3333 }),
+  mode: 'rect',
+});
+
+/** In percent: the temperature makes no difference in that mode. */
+const PASS_THROUGH_POWER = 53;
+
+export const frameByPowerAndTemperature: LrFraming = (_, deviceInfo) => {
+  const { hardwareVersion, customFramePower, blueLaserTemp } = deviceInfo;
+  const power = isCostDownHardwareVersion(hardwareVersion)
+    ? PASS_THROUGH_POWER
+    : powerByTemp(customFramePower, blueLaserTemp) / 10;
+  return { power, speed: 24_000, mode: 'rect' };
+};
+
+// The blue laser needs more power when it is cold.
 
 /** LR360: the power setting from 1 to 10 in percent, raised by the temperature in °C. */
 export function mapPower(temperature: unknown, power: number): number {

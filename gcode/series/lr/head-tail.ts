@@ -1,7 +1,10 @@
 import { commandNumber } from '../../command-number';
+import { loadConfig } from '../../config-loader';
 import type { JobDataParser } from '../../job/data-parser';
 import { compileTemplate } from '../../template';
-import type { LrTransformOptions } from './config';
+import type { LrGcodeConfig, LrTransformOptions } from './config';
+import { isLongOutline, outlineLength } from './frame-power';
+import { passThroughOf } from './pass-through';
 import { laserOffJumpFeed } from './z-move';
 
 /** The commands at the start and the end of a program, without the note and the accessories. */
@@ -11,6 +14,7 @@ export function buildLrHeadTail(parser: JobDataParser, options: LrTransformOptio
   const isCylinder = processMode === 'LASER_CYLINDER';
   const isExpand = processMode === 'CONVEYOR_EXTENSION';
   const useUAxis = isCylinder || isExpand;
+  const isPassThrough = passThroughOf(options) !== undefined;
   const usesSecondLaser = parser.lightUsed.red || parser.lightUsed.uv;
   const zCompensation =
     usesSecondLaser && !isWalkBorder
@@ -30,6 +34,8 @@ export function buildLrHeadTail(parser: JobDataParser, options: LrTransformOptio
     reset: !isWalkBorder || useUAxis ? 'G0 X0 Y0' : '',
     // For a conveyor job that was made for another model and is framed on an LR360.
     startU: 0,
+    lengthFifty: isLongOutline(outlineLength(parser)),
+    isPassThrough,
     ...extraHead,
   });
   const gcodeTail = compileTemplate(config.templates.gCodeTail)({
@@ -37,6 +43,7 @@ export function buildLrHeadTail(parser: JobDataParser, options: LrTransformOptio
     reset: isCylinder,
     zCompensation,
     useZAxis: false,
+    isPassThrough,
     ...extraTail,
   });
   return { gcodeHead, gcodeTail };
@@ -54,6 +61,6 @@ function conveyorCalibration({ config, deviceInfo }: LrTransformOptions): string
 
 /** The lines of a process program between its note and the head of the model. */
 export function startCommands(deviceType: string, accessoryHead: string): string {
-  const dwell = deviceType === 'SabloMax' || deviceType === 'LR330' ? 'G4M1' : 'G4P1';
-  return `${dwell}\n${accessoryHead}`;
+  const { startDwell } = loadConfig(deviceType) as LrGcodeConfig;
+  return `${startDwell}\n${accessoryHead}`;
 }

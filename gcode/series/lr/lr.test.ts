@@ -108,6 +108,27 @@ test.each([
   expect(framing.head).toContain(command);
 });
 
+test.each([
+  ['LR390', 12.5],
+  ['LR390-CLASS-4', 53],
+])('an %s of cheaper hardware frames in its pass-through mode, at %d %%', async (deviceType, power) => {
+  const deviceInfo = {
+    ...{ hardwareVersion: 1, blueLaserTemp: 40, laserOffsetBlue: { x: 1.5, y: -2 } },
+    flCalibForBigBluePath: 'LR390/SN1/fl_calib_BIG_BLUE.json',
+  };
+  const { program, framing } = await generate(deviceType, [cut], { deviceInfo });
+  expect(framing).toMatchObject({
+    head: expect.stringContaining('M114 S1\nM599 S1'),
+    tail: expect.stringContaining('M599 S0'),
+    params: { transform: [{ offset: -1.5 }, { offset: 2 }] },
+    elements: [{ power: power * 10 }],
+    fl_calib_big_blue_LR390: deviceInfo.flCalibForBigBluePath,
+  });
+  expect(program.head + program.tail).not.toContain('M599');
+  expect(program.params.transform).toMatchObject([{ offset: 0 }, { offset: 0 }]);
+  expect(program).not.toHaveProperty('fl_calib_big_blue_LR390');
+});
+
 test('elements at several heights are burnt from the lowest up, each in its focus', async () => {
   const items = [5, 0, 5].map((customZ, at) => ({
     ...cut,
@@ -179,6 +200,14 @@ test.each([{ frequency: '30\nM3 S1000' }, { repeat: '2\nM3' }])('%o cannot add c
   const item = { ...cut, params: { ...cut.params, ...params } };
   await expect(generate('LR360', [item])).rejects.toThrow('is not a number');
 });
+
+test.each(['LASER_CYLINDER', 'CONVEYOR_EXTENSION'])(
+  'a design for %s is only made for machines that have the attachment',
+  async (mode) => {
+    await expect(generate('LR360', [cut], { mode })).rejects.toThrow(`no attachment for ${mode}`);
+    await expect(generate('SabloMax', [cut], { mode })).resolves.toBeDefined();
+  },
+);
 
 test('further passes follow the displays, and blue comes first in this job alone', async () => {
   const design = createDesign([cut, fill]);

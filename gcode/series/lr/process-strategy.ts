@@ -1,43 +1,36 @@
 import { accessoryGcode } from '../../job/accessories';
 import { GcodeFileLayout } from '../../job/file-layout';
 import type { GcodeReply } from '../../job/platform';
-import { ProcessStrategy } from '../../job/process-strategy';
-import { transformElements } from './elements';
-import type { SabloMaxGenerator } from './generators';
-import { buildLrHeadTail, startCommands } from './head-tail';
-import { transformProcessParams } from './process-params';
+import { SeriesProcessStrategy } from '../../strategies/series-strategies';
+import type { LrGcodeConfig } from './config';
+import { hasReliefElements } from './data-preparation';
+import { startCommands } from './head-tail';
 import { genReliefData } from './relief-slicer';
 
 const PREVIEW_SCALE = 10;
 
-export class LrProcessStrategy extends ProcessStrategy<SabloMaxGenerator> {
+export class LrProcessStrategy extends SeriesProcessStrategy<LrGcodeConfig> {
   override async generate(): Promise<GcodeReply> {
     const reply = await super.generate();
-    const { hasReliefElements, platform } = this.generator;
+    const { ctx, platform } = this.generator;
     return {
       ...reply,
-      noPreview: hasReliefElements,
+      noPreview: hasReliefElements(ctx.deviceData),
       gcodePreViewPath: `file://${platform.appDataPath}/${GcodeFileLayout.previewPath}`,
       snapShotScale: PREVIEW_SCALE,
     };
   }
 
-  override async genProcessParams(): Promise<void> {
-    transformProcessParams(this.generator.dataParser, this.generator.transformOptions(false));
-  }
-
   override async genProcessElements(): Promise<void> {
+    await super.genProcessElements();
     const { dataParser, deviceInfo, platform } = this.generator;
-    const { workingType } = transformElements(dataParser, this.generator.transformOptions(false));
-    dataParser.workingType = workingType;
     if (dataParser.processMode === 'RELIEF_PROCESS') await genReliefData(dataParser, platform, deviceInfo);
   }
 
   override async generalGcodeHeadAndTail(): Promise<void> {
+    await super.generalGcodeHeadAndTail();
     const { ctx, dataParser, deviceInfo, platform } = this.generator;
-    const { gcodeHead, gcodeTail } = buildLrHeadTail(dataParser, this.generator.transformOptions(false));
     const accessories = accessoryGcode(deviceInfo, platform.storage);
-    dataParser.source.updateGcodeHead(startCommands(ctx.deviceType, accessories.head) + gcodeHead);
-    dataParser.source.updateGcodeTail(gcodeTail);
+    dataParser.source.prefixGCodeHead(startCommands(ctx.deviceType, accessories.head));
   }
 }

@@ -4,7 +4,7 @@ import { round3 } from '../../job/element-values';
 import { GcodeFileLayout } from '../../job/file-layout';
 import type { SliceKit } from '../../job/generator-data-parser';
 import type { ProcessElement } from '../../job/types';
-import type { LrDeviceInfo } from './config';
+import type { DeviceInfo } from '../../strategies/transforms';
 import { laserOffJumpFeed, zMove } from './z-move';
 
 export interface SliceTools {
@@ -18,7 +18,7 @@ const FOLDER = GcodeFileLayout.originalDataPath;
 export async function genReliefData(
   parser: JobDataParser,
   tools: SliceTools,
-  deviceInfo: LrDeviceInfo,
+  deviceInfo: DeviceInfo,
 ): Promise<void> {
   await parser.finishImgSave();
   const { source } = parser;

@@ -1,8 +1,8 @@
 import { commandNumber } from '../../command-number';
-import type { LrDeviceInfo } from './config';
+import type { DeviceInfo } from '../../strategies/transforms';
 
 /** The feed of moves with the laser off, in mm/min. */
-export function laserOffJumpFeed({ delayTimeData }: LrDeviceInfo): number {
+export function laserOffJumpFeed({ delayTimeData }: DeviceInfo): number {
   const delays = delayTimeData as { blue?: { laserOffJumpSpeed?: unknown } } | undefined;
   return (commandNumber(delays?.blue?.laserOffJumpSpeed, 'laserOffJumpSpeed') || 3000) * 60;
 }

@@ -1,9 +1,14 @@
 import { createTaggedLogger } from '@/common/log';
 import {
   registerBleEndpoints,
+  registerCm420Endpoints,
   registerCommonEndpoints,
+  registerFennowMaxEndpoints,
+  registerHeatPressEndpoints,
   registerLaserEndpoints,
+  registerLr310Endpoints,
   registerPmEndpoints,
+  registerPrinterEndpoints,
 } from '../groups/families';
 import { registerDemoEndpoints } from './demo-endpoints';
 import { dispatch } from './dispatch';
@@ -27,6 +32,11 @@ const endpointGroups = [
   registerBleEndpoints,
   registerPmEndpoints,
   registerLaserEndpoints,
+  registerPrinterEndpoints,
+  registerLr310Endpoints,
+  registerFennowMaxEndpoints,
+  registerCm420Endpoints,
+  registerHeatPressEndpoints,
 ];
 
 /** Opens the page to calls of the native side. */

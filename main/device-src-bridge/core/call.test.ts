@@ -26,7 +26,7 @@ const ext = {
 beforeEach(async () => {
   vi.resetModules();
   const { dispatch } = await import('./dispatch');
-  const access = await import('@/main/shell/bridge-support/device-access');
+  const access = await import('./device-access');
   access.setExtGetter(() => ext as unknown as Ext);
   core = { ...(await import('./call')), ...(await import('./shapes')) };
   const { defineEndpoint } = await import('./registry');

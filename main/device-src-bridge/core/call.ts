@@ -1,7 +1,7 @@
 import * as z from 'zod';
 import { BusinessError, type CheckKey } from '@/common/business-error';
 import { createTaggedLogger } from '@/common/log';
-import { findMethod, requireExt } from '@/main/shell/bridge-support/device-access';
+import { findMethod, requireExt } from './device-access';
 import { maskedFailure } from './errors';
 import { answer, type BridgeEndpoint, type HandlerResult } from './registry';
 

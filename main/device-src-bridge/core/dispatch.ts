@@ -1,9 +1,10 @@
 import * as z from 'zod';
 import { isBusinessError } from '@/common/business-error';
+import { failureRecord } from '@/common/failure-text';
 import { createTaggedLogger } from '@/common/log';
 import { isRecord } from '@/common/records';
 import { failureEnvelope, ProtocolErrorCode, successEnvelope, type ValidationIssue } from './envelope';
-import { bridgeErrorText, maskedFailure, normalizeBridgeError } from './errors';
+import { maskedFailure, normalizeBridgeError } from './errors';
 import { type BridgeEndpoint, endpointRegistry, handlerRegistry } from './registry';
 
 const logger = createTaggedLogger('[BridgeRpc]');
@@ -67,5 +68,5 @@ function failed(url: string, thrown: unknown): string {
     return failureEnvelope(error.code, error.message ?? '', { handlers: error.handlers });
   }
   logger.error('uncaught exception in handler', url, maskedFailure(error));
-  return failureEnvelope('HANDLER_EXCEPTION', bridgeErrorText(error));
+  return failureEnvelope('HANDLER_EXCEPTION', failureRecord(error));
 }

@@ -1,5 +1,9 @@
 import { type BridgeUiHandler, BusinessError, isBusinessError, TOAST_TYPES } from '@/common/business-error';
 import { maskedJson } from '@/common/masked-json';
+import { isOrderWithdrawn } from '@/ext-framework/contract/orders';
+
+/** The user's own cancel has ended the call: nothing has failed. */
+const CANCELLED = 'CANCELLED';
 
 type Toast = BridgeUiHandler['data'];
 
@@ -25,6 +29,7 @@ function pickBusinessCode({ key, code }: Refusal): string {
 
 /** Makes a `BusinessError` of the records with which extensions refuse; returns anything else unchanged. */
 export function normalizeBridgeError(thrown: unknown): unknown {
+  if (isOrderWithdrawn(thrown)) return new BusinessError(CANCELLED, thrown.message);
   if (isBusinessError(thrown) || !thrown || typeof thrown !== 'object') return thrown;
   if (thrown instanceof Error && !('key' in thrown) && !('toast' in thrown)) return thrown;
 
@@ -38,18 +43,6 @@ export function normalizeBridgeError(thrown: unknown): unknown {
   if (!toast && typeof key === 'string' && key) toast = { text: message, type: 'warning' };
   const handlers: BridgeUiHandler[] | undefined = toast && [{ type: 'toast', data: toast }];
   return new BusinessError(pickBusinessCode(refusal), message || toast?.text || '', handlers);
-}
-
-/** Goes to the native side, which logs and shows it: no credentials of the failed request may stand in it. */
-export function bridgeErrorText(thrown: unknown): string {
-  if (thrown instanceof Error) return thrown.message;
-  return typeof thrown === 'string' ? thrown : maskedJson(thrown);
-}
-
-/** What the failure itself says; extensions also fail with plain records. */
-export function failureMessage(thrown: unknown): string {
-  const { message } = (thrown ?? {}) as Refusal;
-  return typeof message === 'string' ? message : bridgeErrorText(thrown);
 }
 
 /** For log lines: the requests that some errors carry hold credentials. */

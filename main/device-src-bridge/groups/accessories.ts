@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { requireExtBySn } from '@/main/shell/bridge-support/device-access';
+import { requireExtBySn } from '@/main/device-src-bridge/core/device-access';
 import { callEndpoint, requireMethod, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { accessoryHostSn } from '../core/schemas';

@@ -1,6 +1,10 @@
 import * as z from 'zod';
-import { findMethod, requireConfigWifi, requireExtService } from '@/main/shell/bridge-support/device-access';
-import type { ConfigWifiService } from '@/main/shell/bridge-support/page-services';
+import {
+  findMethod,
+  requireConfigWifi,
+  requireExtService,
+} from '@/main/device-src-bridge/core/device-access';
+import type { ConfigWifiService } from '@/main/device-src-bridge/core/page-services';
 import { callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 

@@ -1,6 +1,6 @@
 import { BusinessError } from '@/common/business-error';
+import { failureText } from '@/common/failure-text';
 import { createTaggedLogger } from '@/common/log';
-import { failureMessage } from '../core/errors';
 import type { DeviceChecker, SurfaceExt } from './surface-ext';
 
 export const checkLogger = createTaggedLogger('[加工前置检查]');
@@ -55,7 +55,7 @@ async function checkByExt(ext: SurfaceExt, action: string, ignoredKeys: string[]
     const { code, key } = (failure ?? {}) as { code?: unknown; key?: unknown };
     if (code === -1) return blockedBy(ext, typeof key === 'string' ? key : '');
     // The upload itself checks again.
-    checkLogger.warn(`${action}: 检查异常，交由上传步骤处理`, failureMessage(failure));
+    checkLogger.warn(`${action}: 检查异常，交由上传步骤处理`, failureText(failure));
     return PASSED;
   }
 }
@@ -121,7 +121,7 @@ export async function debugUploadChecks(ext: SurfaceExt): Promise<{ keys: string
     try {
       checks.push({ key, blocked: Boolean(await rule.check(ext, [])) });
     } catch (error) {
-      checks.push({ key, blocked: null, error: failureMessage(error) });
+      checks.push({ key, blocked: null, error: failureText(error) });
     }
   }
   return { keys, checks };

@@ -1,9 +1,9 @@
 import * as z from 'zod';
 import { BusinessError } from '@/common/business-error';
+import { failureText } from '@/common/failure-text';
 import { getAppDataPath } from '@/main/bridge/app-home';
-import { requireExtBySnStrict, requireExtService } from '@/main/shell/bridge-support/device-access';
+import { requireExtBySnStrict, requireExtService } from '@/main/device-src-bridge/core/device-access';
 import { callEndpoint, workEndpoint } from '../core/call';
-import { failureMessage } from '../core/errors';
 import type { BridgeEndpoint } from '../core/registry';
 import { anyValue, bySerialOrNothing, freeFormAnswer, freeFormRecord } from '../core/schemas';
 import { asText, flag, list, text, textOrNull, wrapped } from '../core/shapes';
@@ -209,7 +209,7 @@ const languageEndpoints: BridgeEndpoint[] = [
     method: 'switchLanguage',
     args: ({ lang }) => [lang],
     shape: (used, { lang }) => ({ lang: text(used) || lang }),
-    mapError: (error) => new BusinessError('LANG_SWITCH_FAILED', failureMessage(error)),
+    mapError: (error) => new BusinessError('LANG_SWITCH_FAILED', failureText(error)),
   }),
 ];
 

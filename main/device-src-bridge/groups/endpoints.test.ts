@@ -1,12 +1,14 @@
 import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import * as z from 'zod';
+import { BusinessError } from '@/common/business-error';
 import type { Ext } from '@/ext-framework/contract/ext';
+import { Orders } from '@/ext-framework/contract/orders';
 
 // Getters and endpoints belong to the page: these tests have a page of their own.
 vi.resetModules();
 const { initBridgeRpc, dispatch } = await import('../core/bridge-rpc');
 const { endpointRegistry } = await import('../core/registry');
-const access = await import('@/main/shell/bridge-support/device-access');
+const access = await import('@/main/device-src-bridge/core/device-access');
 vi.spyOn(console, 'log').mockImplementation(() => {});
 initBridgeRpc();
 
@@ -40,7 +42,7 @@ function able(members: object = {}, result?: unknown): object {
 }
 
 function load(current?: object, ...others: object[]): void {
-  if (current && !('on' in current)) Object.assign(current, { on: () => current });
+  for (const ext of [current, ...others]) if (ext) Object.assign(ext, { orders: new Orders() });
   access.setExtGetter(() => current as Ext | undefined);
   access.setExtsGetter(() => [current, ...others].filter(Boolean) as Ext[]);
 }
@@ -81,8 +83,39 @@ describe.each([...endpointRegistry.values()])('$url', ({ url, request, response 
     const service = able({}, result);
     const checker = { device: { configs: { text: {}, uploadGCode: {} }, rules: {} } };
     const accessories = { firmwareUpgrade: service };
-    const parts = { apis: service, md: service, gcodeBuilder: service, processManager: service, accessories };
-    load(able({ ...parts, minimizedProcessManager: service, checker, deviceInfo: {} }, result));
+    const apis = able({ getHeadPosition: async () => ({ X: 1, Y: 2 }) }, result);
+    const parts = { apis, md: service, gcodeBuilder: service, processManager: service, accessories };
+    const sablo = {
+      focus: service,
+      processingJob: service,
+      deviceCommandPort: service,
+      deviceSettings: service,
+    };
+    const setUp = {
+      inkGuide: able({ confirmNeedleBreak: async () => 'done' }, result),
+      onboarding: service,
+      initCalibration: service,
+      scanAlign: service,
+      printCali: service,
+    };
+    const printer = {
+      setBackgroundImg: async () => ({ success: true, localFilePath: 'plate.jpg' }),
+      preview3d: { prepare: async () => ({ ok: true, data: result }) },
+    };
+    load(
+      able(
+        {
+          ...parts,
+          ...sablo,
+          ...printer,
+          ...setUp,
+          minimizedProcessManager: service,
+          checker,
+          deviceInfo: {},
+        },
+        result,
+      ),
+    );
     access.setExtService(service as never);
     access.setConfigWifi(service as never);
     access.setProcessingService(service as never);
@@ -155,7 +188,7 @@ describe('an upload that the checks still hold back', () => {
     const uploading = call('uploadGCodeWithCheck', { autoStart: 1 });
     expect((await call(cancel, {})).code).toBe('SUCCESS');
     allow();
-    expect(await uploading).toMatchObject({ code: 'HANDLER_EXCEPTION', msg: 'the job was cancelled' });
+    expect(await uploading).toMatchObject({ code: 'CANCELLED', msg: 'the job was cancelled' });
     expect(upload).not.toHaveBeenCalled();
     expect((await call('uploadGCodeWithCheck', {})).data).toEqual({ success: 1 });
   });
@@ -212,6 +245,13 @@ describe('a job of a model without process manager', () => {
       },
       { success: 0, message: 'lost' },
     ],
+    [
+      'that the connection refuses',
+      async () => {
+        throw new Error('stopped', { cause: new BusinessError('COMMON_CLOUD_ONLY', 'only the cloud') });
+      },
+      { success: 0, code: 'COMMON_CLOUD_ONLY', message: 'stopped' },
+    ],
     ['whose page the user has left', async () => {}, { success: 0, message: '' }],
   ])('an upload %s', async (_, upload, outcome) => {
     const ext = laser(upload);
@@ -240,6 +280,39 @@ describe('a job of a model without process manager', () => {
     ext.getCurrentStatus = async () => 'PAUSE_PROCESS';
     expect((await call('pm/resumeLocalTask', { snCode: 's1' })).data).toMatchObject({ isProcessing: false });
     expect((await call('pm/resumeLocalTask', { snCode: 's2' })).data).toBeNull();
+  });
+});
+
+describe('a part of the set-up', () => {
+  const refusal = { accepted: false, code: 'DEVICE_BUSY' };
+  const busy = { startNeedleBreak: async () => refusal, start: async () => refusal };
+
+  test('that a busy printer refuses fails, but for the print calibration', async () => {
+    load({ inkGuide: busy, printCali: busy });
+    expect(await call('pv/inkGuide/startNeedleBreak')).toMatchObject({
+      code: 'DEVICE_BUSY',
+      msg: 'device is busy, cannot start ink-guide task',
+    });
+    expect((await call('pv/printCali/start')).data).toEqual(refusal);
+    expect(await call('pv/initCali/start')).toMatchObject({
+      code: 'METHOD_NOT_AVAILABLE',
+      msg: 'initCalibration is not available on current ext',
+    });
+  });
+
+  test('tells what keeps it from beginning', async () => {
+    const scanAlign = { prepare: async () => ({ ok: false, code: 'DOORS_NOT_OPEN', i18nKey: 'doors' }) };
+    const initCalibration = {
+      prepare: async () => ({ ok: false, blockKey: 'lid' }),
+      parkPrintHead: () => Promise.reject(new Error('stuck')),
+    };
+    load({ scanAlign, initCalibration });
+    expect((await call('pv/scanAlign/prepare')).data).toEqual({ ok: false, code: 'doors' });
+    expect((await call('pv/initCali/prepare')).data).toEqual({ ok: false, code: 'lid' });
+    expect((await call('pv/initCali/parkPrintHead')).data).toEqual({
+      success: false,
+      code: 'device.pv220.onboarding.init.unknown_error',
+    });
   });
 });
 

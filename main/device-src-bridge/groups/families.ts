@@ -2,10 +2,20 @@ import { type BridgeEndpoint, defineEndpoint } from '../core/registry';
 import { accessoryEndpoints } from './accessories';
 import { bleEndpoints } from './ble';
 import { deviceEndpoints } from './device';
+import { ew550Endpoints } from './ew550';
+import { fennowMaxEndpoints } from './fennow';
+import { filmEndpoints } from './film';
+import { gavroEndpoints } from './gavro';
 import { laserEndpoints } from './laser';
 import { laserCalibrationEndpoints } from './laser-calibration';
+import { printerEndpoints } from './printer';
 import { processManagerEndpoints } from './process-manager';
 import { processingEndpoints } from './processing';
+import { sabloEndpoints } from './sablo';
+import { uvCalibrationEndpoints } from './uv-calibrations';
+import { uvHeatEndpoints } from './uv-heat';
+import { uvJobEndpoints } from './uv-jobs';
+import { uvSetUpEndpoints } from './uv-set-up';
 
 function family(...tables: BridgeEndpoint[][]): () => void {
   return () => {
@@ -18,3 +28,15 @@ export const registerCommonEndpoints = family(deviceEndpoints, processingEndpoin
 export const registerBleEndpoints = family(bleEndpoints);
 export const registerPmEndpoints = family(processManagerEndpoints);
 export const registerLaserEndpoints = family(laserCalibrationEndpoints, laserEndpoints);
+export const registerPrinterEndpoints = family(
+  printerEndpoints,
+  filmEndpoints,
+  uvJobEndpoints,
+  uvSetUpEndpoints,
+  uvCalibrationEndpoints,
+  uvHeatEndpoints,
+);
+export const registerLr310Endpoints = family(sabloEndpoints);
+export const registerFennowMaxEndpoints = family(fennowMaxEndpoints);
+export const registerCm420Endpoints = family(gavroEndpoints);
+export const registerHeatPressEndpoints = family(ew550Endpoints);

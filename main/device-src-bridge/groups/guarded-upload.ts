@@ -1,6 +1,6 @@
-import { failureMessage } from '../core/errors';
+import { isBusinessError } from '@/common/business-error';
+import { failureText } from '@/common/failure-text';
 import { checkLogger, codeOfCheck, ignoreFlammability } from './device-checks';
-import { untilCancelled } from './pending-orders';
 import { type GuardedUpload, localTaskId, type SurfaceExt } from './surface-ext';
 import { beginUploadSnapshot, clearUploadSnapshot, updateUploadSnapshot } from './upload-snapshot';
 
@@ -38,7 +38,7 @@ async function uploadByManager(
   manager: { uploadGCode: GuardedUpload },
   wishes: UploadWishes,
 ): Promise<UploadOutcome> {
-  const cancelled = untilCancelled(ext, 'job');
+  const cancelled = ext.orders.begin('job');
   let isReplaced = false;
   const result = await manager.uploadGCode(
     async (upload) => {
@@ -85,7 +85,10 @@ export async function uploadWithPrecheck(ext: SurfaceExt, ignoreKeys: string[]):
         .then(() => resolve({ success: 0, message: '' }), reject);
     });
   } catch (error) {
-    return { success: 0, message: failureMessage(error) };
+    // What the connection itself has refused, such as a file by the cloud.
+    const { cause } = (error ?? {}) as { cause?: unknown };
+    const refusal = isBusinessError(cause) && { code: cause.code };
+    return { success: 0, ...refusal, message: failureText(error) };
   } finally {
     clearUploadSnapshot(snapshot);
   }

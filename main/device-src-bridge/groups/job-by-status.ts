@@ -1,7 +1,9 @@
+import { failureText } from '@/common/failure-text';
 import { createTaggedLogger } from '@/common/log';
+import { begunStages } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import type { ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
-import { failureMessage } from '../core/errors';
+import { machineModels } from '@/main/device/models';
 import { asText, textOrNull } from '../core/shapes';
 import { type SurfaceExt, serialOf } from './surface-ext';
 import { readUploadSnapshot } from './upload-snapshot';
@@ -12,14 +14,9 @@ import { readUploadSnapshot } from './upload-snapshot';
 export const pmLogger = createTaggedLogger('[pm-bridge]');
 
 /** The stages in which a model without a process manager has a job. */
-export const noPmFallbackStages: Readonly<Partial<Record<string, readonly string[]>>> = {
-  FennowMax: ['START_PROCESS', 'PAUSE_PROCESS'],
-  LR310: ['BEFORE_START', 'START_PROCESS', 'PAUSE_PROCESS'],
-  LR350: ['BEFORE_START', 'START_PROCESS', 'PAUSE_PROCESS'],
-};
-
-/** Only a job that has begun can be taken up again. */
-const RESUMABLE_STAGES = ['START_PROCESS', 'PAUSE_PROCESS'];
+export const noPmFallbackStages: Readonly<Partial<Record<string, readonly string[]>>> = Object.fromEntries(
+  machineModels.flatMap(({ extId, jobStages }) => (jobStages ? [[extId, jobStages]] : [])),
+);
 
 export function isNoPmFallbackExt(ext: SurfaceExt): boolean {
   return !ext.processManager && Object.hasOwn(noPmFallbackStages, ext.id);
@@ -65,7 +62,7 @@ async function snapshotFromDeviceStatus(
   try {
     stage = asText(await ext.getCurrentStatus!());
   } catch (error) {
-    pmLogger.warn('[nopm-fallback]', operation, failureMessage(error));
+    pmLogger.warn('[nopm-fallback]', operation, failureText(error));
   }
   if (!activeStages.includes(stage)) {
     pmLogger.log('[nopm-fallback]', operation, '设备不在加工中', { snCode, stage, activeStages });
@@ -84,7 +81,7 @@ export async function fetchDeviceTaskIdFallback(ext: SurfaceExt): Promise<string
   try {
     return textOrNull(await (ext.getDeviceTaskId ? ext.getDeviceTaskId() : ext.apis?.getTaskId?.()));
   } catch (error) {
-    pmLogger.warn('[nopm-fallback] 设备任务号查询失败', failureMessage(error));
+    pmLogger.warn('[nopm-fallback] 设备任务号查询失败', failureText(error));
     return null;
   }
 }
@@ -95,7 +92,7 @@ export async function resumeLocalTaskFallback(
 ): Promise<ProcessingStateSnapshot | null> {
   const own = serialOf(ext);
   if (own && own.toLowerCase() === snCode.toLowerCase()) {
-    return snapshotFromDeviceStatus(ext, 'resumeLocalTask', RESUMABLE_STAGES);
+    return snapshotFromDeviceStatus(ext, 'resumeLocalTask', begunStages);
   }
   pmLogger.warn('[nopm-fallback] resumeLocalTask: snCode 不一致，拒绝恢复', { own, snCode });
   return null;

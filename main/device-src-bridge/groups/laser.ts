@@ -1,15 +1,15 @@
 import * as z from 'zod';
 import { maskedJson } from '@/common/masked-json';
+import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import {
   requireExtBySn,
   requireExtBySnStrict,
   requireProcessingService,
-} from '@/main/shell/bridge-support/device-access';
+} from '@/main/device-src-bridge/core/device-access';
 import { callEndpoint, requireMethod, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { anyValue, bySerial, bySerialOrNothing, connectionGuard } from '../core/schemas';
 import { asText, list, numberOrNull, text, textOrNull, wrapped } from '../core/shapes';
-import { untilCancelled } from './pending-orders';
 import { currentExt } from './surface-ext';
 
 const borderEndpoints: BridgeEndpoint[] = [
@@ -26,7 +26,7 @@ const borderEndpoints: BridgeEndpoint[] = [
     response: z.object({ replaced: z.boolean() }),
     async run({ source }) {
       const ext = currentExt();
-      const cancelled = untilCancelled(ext, 'frame');
+      const cancelled = ext.orders.begin('frame');
       const generate = requireMethod(ext, 'gcodeBuilder.reGeneralWalkBorderGcode');
       const { measureSvgPathBBox } = await import('@/canvas/geometry/path-data');
       const box = measureSvgPathBBox(source);
@@ -148,7 +148,8 @@ const wifiEndpoints: BridgeEndpoint[] = [
         hotspot: await orNothing(() => ext.apis?.getHostpotInfo?.()),
         wlan: await orNothing(async () => {
           await ext.initDeviceInfo();
-          return ext.deviceInfo.wlan;
+          const { wlan }: LaserInfo = ext.deviceInfo;
+          return wlan;
         }),
       };
     },
@@ -173,8 +174,9 @@ const powerLossEndpoints: BridgeEndpoint[] = [
       const answer = (await query({ params: { action: 'query' } })) ?? null;
       const status = (answer as { status?: unknown } | null)?.status === true;
       // With the safety key on, no job goes on by itself; a first calibration comes before any job.
-      const mdMode = ext.deviceInfo.mdMode === true;
-      const calibrationPending = ext.deviceInfo.secondOffsetFlag === false;
+      const info: LaserInfo = ext.deviceInfo;
+      const mdMode = info.mdMode === true;
+      const calibrationPending = info.secondOffsetFlag === false;
       return {
         shouldPrompt: status && !mdMode && !calibrationPending,
         status,

@@ -1,6 +1,6 @@
 import * as z from 'zod';
 import { BusinessError } from '@/common/business-error';
-import { requireExtBySn, requirePm } from '@/main/shell/bridge-support/device-access';
+import { requireExtBySn, requirePm } from '@/main/device-src-bridge/core/device-access';
 import { callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { bySerial, freeFormRecord, LONG_WORK_MS } from '../core/schemas';
@@ -12,7 +12,6 @@ import {
   processingStateFallback,
   resumeLocalTaskFallback,
 } from './job-by-status';
-import { cancelPending } from './pending-orders';
 import { currentExt, type SurfaceExt, serialOf } from './surface-ext';
 
 function withManager(ext: SurfaceExt): SurfaceExt {
@@ -35,10 +34,10 @@ function commanded({ snCode = '' }: { snCode?: string }): SurfaceExt {
   return withManager(ext);
 }
 
-/** The same for a cancel, which also counts for what the machine does not know of yet. */
+/** The same for a cancel, which also counts for what its process manager does not know of yet. */
 function cancelled(payload: { snCode?: string }): SurfaceExt {
   const ext = commanded(payload);
-  cancelPending(ext, 'frame', 'job');
+  ext.orders.withdraw('frame', 'job');
   return ext;
 }
 
@@ -153,7 +152,7 @@ const preparationEndpoints: BridgeEndpoint[] = [
     description: 'Ends the upload',
     target() {
       const ext = current();
-      cancelPending(ext, 'job');
+      ext.orders.withdraw('job');
       return ext;
     },
     method: 'processManager.cancelUploadGCode',

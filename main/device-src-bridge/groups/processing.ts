@@ -1,6 +1,6 @@
 import * as z from 'zod';
 import { BusinessError, type CheckKey } from '@/common/business-error';
-import { requireExtService, requireProcessingService } from '@/main/shell/bridge-support/device-access';
+import { requireExtService, requireProcessingService } from '@/main/device-src-bridge/core/device-access';
 import { callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { connectionGuard, freeFormRecord, LONG_WORK_MS, laserMotionGuard } from '../core/schemas';

@@ -1,7 +1,7 @@
 import type { Ext } from '@/ext-framework/contract/ext';
 import type { ProcessManager } from '@/ext-framework/contract/processing-services';
 import type { TaskManager } from '@/ext-framework/contract/task-manager';
-import { requireExt } from '@/main/shell/bridge-support/device-access';
+import { requireExt } from '@/main/device-src-bridge/core/device-access';
 import { textOrNull } from '../core/shapes';
 
 /** A precondition of a device action; exactly true blocks the action. */

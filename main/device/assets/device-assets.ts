@@ -1,8 +1,10 @@
 import { computed } from 'vue';
+import type { MachineModel } from '@/ext-framework/contract/machine-model';
 import { DarkModeManager } from '@/main/shell/theme/dark-mode-manager';
+import { machineModels, namesOf } from '../models';
 import { drawPicture, type Look } from './draw-picture';
 import type { Scene } from './drawings';
-import { guideScenes, type ModelFamily, modelFamilies, modelScenes, statusScenes } from './scenes';
+import { guideScenes, modelScenes, statusScenes } from './scenes';
 
 type Pictures<T> = { readonly [K in keyof T]: string };
 
@@ -25,7 +27,7 @@ export type DeviceAssetSet = Omit<Pictures<typeof statusScenes>, 'WaitingIcon'> 
 } & Pictures<typeof modelScenes> &
   Partial<Pictures<typeof guideScenes>>;
 
-function drawFamily({ machine, tint, guides }: ModelFamily): DeviceAssetSet {
+function drawModel({ machine, tint, guides }: NonNullable<MachineModel['picture']>): DeviceAssetSet {
   const { WaitingIcon: waitingIcon, ...icons } = commonDeviceIcons.value;
   const look = { machine, tint, isDark: DarkModeManager.isDarkMode.value };
   const ownGuides = Object.fromEntries(guides.map((guide) => [guide, drawPicture(guideScenes[guide], look)]));
@@ -35,9 +37,9 @@ function drawFamily({ machine, tint, guides }: ModelFamily): DeviceAssetSet {
 /** The pictures by model code, in the colours of the current theme. */
 export const deviceAssetsByModel = computed<Readonly<Partial<Record<string, DeviceAssetSet>>>>(() =>
   Object.fromEntries(
-    modelFamilies.flatMap((family) => {
-      const assets = drawFamily(family);
-      return family.models.map((model) => [model, assets]);
+    machineModels.flatMap((model) => {
+      const assets = model.picture && drawModel(model.picture);
+      return assets ? namesOf(model).map((name) => [name, assets]) : [];
     }),
   ),
 );

@@ -20,6 +20,9 @@ export const shapes = {
     <path d="M-10-9 10 9 0 19v-38L10-9-10 9" stroke="paper"/>`,
   wifi: `<path d="M-34-8a48 48 0 0 1 68 0M-21 7a30 30 0 0 1 42 0" stroke="tint" stroke-width="8"/>
     <circle cy="24" r="7" fill="tint"/>`,
+  cable: `<path d="M-50 0h26M24 0h26" stroke="edge" stroke-width="8"/>
+    <rect x="-26" y="-15" width="34" height="30" rx="5" fill="tint"/>
+    <rect x="8" y="-9" width="18" height="18" rx="2" fill="body" stroke="edge"/>`,
   account: `<circle r="34" fill="body"/><circle cy="-8" r="12" fill="tint"/><path d="M-22 22a22 18 0 0 1 44 0z" fill="tint"/>`,
   cloud: `<path d="M-26 24a19 19 0 0 1-3-38 30 30 0 0 1 57-4 21 21 0 0 1 0 42z" fill="body" stroke="edge"/>`,
   pin: `<path d="M0 40C-22 12-28 2-28-10a28 28 0 0 1 56 0C28 2 22 12 0 40z" fill="tint"/><circle cy="-10" r="10" fill="paper"/>`,

@@ -1,3 +1,4 @@
+import type { GuideName } from '@/ext-framework/contract/machine-model';
 import type { Scene } from './drawings';
 
 /** States that no model has for its own. */
@@ -36,38 +37,4 @@ export const guideScenes = {
   focusTipsImage: { shapes: ['machine', 'target'], isMoving: true },
   calibrationStepResult: { shapes: ['sheet', 'target'], badge: 'done', isThemeless: true },
   processHint: { shapes: ['machine', 'sheet'], isMoving: true },
-} satisfies Record<string, Scene>;
-
-export interface ModelFamily {
-  models: readonly string[];
-  machine: 'laser' | 'printer';
-  tint: string;
-  guides: readonly (keyof typeof guideScenes)[];
-}
-
-const BASIC_LASER_GUIDES = ['ready', 'focusTipsImage', 'calibrationStepResult'] as const;
-const LASER_GUIDES = [...BASIC_LASER_GUIDES, 'smartPaperPlaceGuide', 'smartPaperConfirmGuide'] as const;
-
-export const modelFamilies: readonly ModelFamily[] = [
-  { models: ['LR320', 'SabloMax', 'LR330'], machine: 'laser', tint: '#3b77f4', guides: LASER_GUIDES },
-  { models: ['LR360', 'Tarvo'], machine: 'laser', tint: '#12a594', guides: LASER_GUIDES },
-  { models: ['LR380', 'Quintel'], machine: 'laser', tint: '#7c5cff', guides: LASER_GUIDES },
-  {
-    models: ['TarvoMaxUV', 'LR390', 'LR390-CLASS-4'],
-    machine: 'laser',
-    tint: '#c2559d',
-    guides: LASER_GUIDES,
-  },
-  {
-    models: ['Sablo', 'LR350', 'QB7', 'LR310'],
-    machine: 'laser',
-    tint: '#f0883e',
-    guides: BASIC_LASER_GUIDES,
-  },
-  {
-    models: ['PV210', 'PV230', 'EW550', 'PV220', 'CM420'],
-    machine: 'printer',
-    tint: '#2b8fc4',
-    guides: ['processHint'],
-  },
-];
+} satisfies Record<GuideName, Scene>;

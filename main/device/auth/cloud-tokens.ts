@@ -1,8 +1,8 @@
+import { failureRecord } from '@/common/failure-text';
 import type { HttpRequest } from '@/common/http-client';
 import { sleep } from '@/common/timing';
 import { createLogger } from '@/main/bridge/logger';
-import { maskToken } from '../channel/log-copy';
-import { failureText } from '../channel/request-error';
+import { maskToken } from '../wire/log-copy';
 import { callDeviceCloud, type DeviceCloud, NO_HOST, NO_TOKEN } from './device-cloud';
 import type { DeviceIdentity } from './device-identity';
 
@@ -41,7 +41,13 @@ export class CloudTokens {
   }: DeviceIdentity & { permanentToken: string }): Promise<boolean> => {
     const generation = ++this.generation;
     this.latest.set(deviceId, generation);
+    const login = this.cloud.getToken();
     for (let attempt = 1; ; attempt++) {
+      if (login !== this.cloud.getToken()) {
+        // Somebody else may be signed in now, who must not get this user's key.
+        logger.log('登录已变更，放弃上传');
+        return false;
+      }
       if (this.latest.get(deviceId) !== generation) {
         logger.log('该设备已有更新的 Token 上传任务，放弃本轮旧重试');
         return false;
@@ -51,7 +57,7 @@ export class CloudTokens {
         logger.log('永久 Token 已上传云端', deviceId, maskToken(permanentToken), attempt);
         return true;
       } catch (error) {
-        const reason = failureText(error);
+        const reason = failureRecord(error);
         if (reason === NO_TOKEN || reason === NO_HOST) {
           logger.log('永久 Token 上传前置缺失（未登录/无域名），不重试');
           return false;
@@ -83,7 +89,7 @@ export class CloudTokens {
       if (token) logger.log('云端命中永久 Token', parameter, value, maskToken(token));
       return token?.trim();
     } catch (error) {
-      logger.warn('云端查询永久 Token 失败（按未命中降级）', failureText(error));
+      logger.warn('云端查询永久 Token 失败（按未命中降级）', failureRecord(error));
       return undefined;
     }
   }

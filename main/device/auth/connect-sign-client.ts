@@ -1,6 +1,6 @@
+import { failureRecord } from '@/common/failure-text';
 import type { HttpRequest } from '@/common/http-client';
 import { createLogger } from '@/main/bridge/logger';
-import { failureText } from '../channel/request-error';
 import { callDeviceCloud, type DeviceCloud } from './device-cloud';
 import type { SecureStorageSource } from './secure-storage';
 
@@ -37,7 +37,7 @@ export class ConnectSignClient {
       await this.store({ userId, userKey });
       return userKey;
     } catch (error) {
-      logger.error('==========> connect-sign error', failureText(error));
+      logger.error('==========> connect-sign error', failureRecord(error));
       const cached = await this.read();
       return cached?.userId === userId ? cached.userKey : undefined;
     }
@@ -47,7 +47,7 @@ export class ConnectSignClient {
     this.cached = key;
     await this.storage()
       ?.setItem(STORAGE_KEY, JSON.stringify(key))
-      .catch((error) => logger.warn('wsSignIn_userKey', failureText(error)));
+      .catch((error) => logger.warn('wsSignIn_userKey', failureRecord(error)));
   }
 
   private async read(): Promise<CachedKey | undefined> {

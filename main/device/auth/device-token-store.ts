@@ -1,7 +1,7 @@
+import { failureRecord } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
 import { createLogger } from '@/main/bridge/logger';
-import { maskToken } from '../channel/log-copy';
-import { failureText } from '../channel/request-error';
+import { maskToken } from '../wire/log-copy';
 import type { SecureStorageSource } from './secure-storage';
 
 const logger = createLogger('[DeviceTokenStore]');
@@ -53,7 +53,7 @@ export class DeviceTokenStore {
       if (record.t) void this.touch(userId, key, record);
       return token;
     } catch (error) {
-      logger.warn('读取 Token 失败，按无 Token 处理（不缓存，下次重试）', failureText(error));
+      logger.warn('读取 Token 失败，按无 Token 处理（不缓存，下次重试）', failureRecord(error));
       return null;
     }
   }
@@ -74,7 +74,7 @@ export class DeviceTokenStore {
       await this.write(userId, key, token);
       logger.log(`Token 已保存 token=${maskToken(token)}`);
     } catch (error) {
-      logger.error('Token 持久化失败（仅存内存，重启后回落按键流程）', failureText(error));
+      logger.error('Token 持久化失败（仅存内存，重启后回落按键流程）', failureRecord(error));
     }
   }
 
@@ -88,7 +88,7 @@ export class DeviceTokenStore {
       delete index[key];
       await this.writeIndex(userId, index);
     } catch (error) {
-      logger.warn('删除 Token 失败', failureText(error));
+      logger.warn('删除 Token 失败', failureRecord(error));
     }
   }
 
@@ -127,7 +127,7 @@ export class DeviceTokenStore {
     if (this.cleanupTriggered.has(userId)) return;
     this.cleanupTriggered.add(userId);
     await this.cleanupIdle(userId).catch((error) =>
-      logger.warn('未使用 Token 清理失败（不影响主流程，下次启动重试）', failureText(error)),
+      logger.warn('未使用 Token 清理失败（不影响主流程，下次启动重试）', failureRecord(error)),
     );
   }
 

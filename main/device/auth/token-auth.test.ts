@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { ConnectorContext } from '../channel/connector-context';
+import type { ConnectorContext } from '../wire/connector-context';
 import { type AuthStateEvent, isAuthBlockedError, onAuthStateChange } from './auth-state';
 import { TokenAuth } from './token-auth';
 

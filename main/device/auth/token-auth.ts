@@ -1,7 +1,7 @@
 import { createLogger } from '@/main/bridge/logger';
-import type { Authenticator, ConnectorContext } from '../channel/connector-context';
-import { maskToken } from '../channel/log-copy';
-import { failureCode } from '../channel/request-error';
+import type { Authenticator, ConnectorContext } from '../wire/connector-context';
+import { maskToken } from '../wire/log-copy';
+import { failureCode } from '../wire/request-error';
 import { AuthBlockedError, type AuthStateEvent, emitAuthState } from './auth-state';
 import type { CloudTokens } from './cloud-tokens';
 import { type DeviceIdentity, resolveDeviceIdentity } from './device-identity';

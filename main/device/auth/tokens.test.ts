@@ -111,6 +111,17 @@ test('a newer upload takes over from an older one that still retries', async () 
   expect(sent).toEqual(['old', 'new']);
 });
 
+test('an upload that still retries ends with the login of its user', async () => {
+  vi.useFakeTimers();
+  let uploads = 0;
+  const cloud = createCloud(() => ({ code: ++uploads && 500 }));
+  const upload = new CloudTokens(cloud).upload({ deviceId: '1', permanentToken: 'key' });
+  await vi.advanceTimersByTimeAsync(100);
+  cloud.getToken = () => 'of the next user';
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([await upload, uploads]).toEqual([false, 1]);
+});
+
 test.each([
   [`c0a80105.${DEVICE_DOMAIN}`, '192.168.1.5'],
   [`c0a8015.${DEVICE_DOMAIN}`, null],

@@ -1,4 +1,4 @@
-import type { ConnectorContext } from './connector-context';
+import type { ConnectorContext } from '../wire/connector-context';
 import type { ConnectorParts, ProtocolConnector } from './protocol-connector';
 
 export function createContext(

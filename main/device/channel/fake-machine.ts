@@ -10,9 +10,9 @@ import {
   readOffset,
   readWindowLength,
 } from '../files/packets';
-import { type Bytes, buildFrame } from '../frame/frame';
-import { FrameBuffer, splitFrames } from '../frame/frame-buffer';
-import type { RequestRecord } from './connector-context';
+import type { RequestRecord } from '../wire/connector-context';
+import { type Bytes, buildFrame } from '../wire/frame';
+import { FrameBuffer, splitFrames } from '../wire/frame-buffer';
 
 interface Reply {
   code: number;

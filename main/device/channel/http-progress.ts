@@ -1,6 +1,6 @@
 import { type HttpRequest, requestAddress } from '@/common/http-client';
 import { isRecord } from '@/common/records';
-import { RequestError } from './request-error';
+import { RequestError } from '../wire/request-error';
 
 export interface ProgressListeners {
   onUploadProgress?: (event: HttpProgress) => void;

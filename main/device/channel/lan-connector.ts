@@ -1,15 +1,15 @@
 import type { HttpClient } from '@/common/http-client';
-import { FrameCodec } from '../frame/frame-codec';
-import { JsonCodec } from '../frame/json-codec';
-import type { Authenticator } from './connector-context';
-import { RequestHeartbeat, SilenceHeartbeat } from './heartbeats';
+import type { Authenticator } from '../wire/connector-context';
+import { FrameCodec } from '../wire/frame-codec';
+import { RequestHeartbeat, SilenceHeartbeat } from '../wire/heartbeats';
+import { JsonCodec } from '../wire/json-codec';
+import { SocketRequester } from '../wire/socket-requester';
+import type { SocketFactory } from '../wire/web-socket';
+import { WebSocketTransport } from '../wire/web-socket-transport';
 import { HttpRequester } from './http-requester';
 import { NewInfoFetcher } from './new-info-fetcher';
 import { OldDeviceHttp, OldInfoFetcher } from './old-info-fetcher';
 import { ProtocolConnector } from './protocol-connector';
-import { SocketRequester } from './socket-requester';
-import type { SocketFactory } from './web-socket';
-import { WebSocketTransport } from './web-socket-transport';
 
 const NEW_PROTOCOL_PORT = 28900;
 const OLD_PROTOCOL_PORT = 8081;

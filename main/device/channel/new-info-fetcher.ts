@@ -1,5 +1,5 @@
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
-import type { ConnectorContext, InfoFetcher } from './connector-context';
+import type { ConnectorContext, InfoFetcher } from '../wire/connector-context';
 import { firmwareVersion, type ReportedInfo, toDeviceInfo } from './reported-info';
 
 const LOG_TIMEOUT = 60_000;

@@ -1,7 +1,7 @@
 import type { HttpClient } from '@/common/http-client';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { createLogger } from '@/main/bridge/logger';
-import type { ConnectorContext, InfoFetcher } from './connector-context';
+import type { ConnectorContext, InfoFetcher } from '../wire/connector-context';
 import { modelOfFirmware } from './firmware-models';
 import { firmwareVersion, type ReportedInfo, toDeviceInfo } from './reported-info';
 

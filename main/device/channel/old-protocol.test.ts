@@ -4,10 +4,10 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { HttpClient } from '@/common/http-client';
 import { freeAddress } from '@/tests/harness/free-address';
-import type { ConnectorContext } from './connector-context';
-import { DisconnectReason } from './disconnect';
+import type { ConnectorContext } from '../wire/connector-context';
+import { DisconnectReason } from '../wire/disconnect';
+import { SilenceHeartbeat } from '../wire/heartbeats';
 import { openNodeSocket } from './fake-machine';
-import { SilenceHeartbeat } from './heartbeats';
 import { createLanConnector } from './lan-connector';
 
 const HOST = await freeAddress();

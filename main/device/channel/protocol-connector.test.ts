@@ -1,12 +1,12 @@
-import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
-import type { Authenticator } from './connector-context';
-import { APP_CLOSE_CODE, DisconnectReason, DROP_CLOSE_CODE } from './disconnect';
+import type { Authenticator } from '../wire/connector-context';
+import { APP_CLOSE_CODE, DisconnectReason, DROP_CLOSE_CODE } from '../wire/disconnect';
+import { SocketRequester } from '../wire/socket-requester';
 import { FakeMachine, openNodeSocket } from './fake-machine';
 import { usesNewProtocol } from './firmware-models';
 import { createLanConnector } from './lan-connector';
 import { ConnectorEvent, type ProtocolConnector } from './protocol-connector';
-import { SocketRequester } from './socket-requester';
 
 const HOST = '127.0.0.1';
 let machine: FakeMachine;
@@ -192,11 +192,37 @@ test('the three sockets of a connector share one id', () => {
   expect(connector.getMediaStreamUrl()).toBe(`wss://10.0.0.9:28900/websocket?id=${id}&function=media_stream`);
 });
 
+/** The timers that are armed from now on, without those of the test runner and of other tests. */
+function followTimers(): ReadonlySet<unknown> {
+  const armed = new Set<unknown>();
+  const { setTimeout, setInterval, clearTimeout, clearInterval } = globalThis;
+  const disarm = (clear: typeof clearTimeout) => (timer?: NodeJS.Timeout) => {
+    armed.delete(timer);
+    clear(timer);
+  };
+  vi.stubGlobal('setTimeout', (run: (...args: unknown[]) => void, ms?: number, ...args: unknown[]) => {
+    const fire = () => {
+      armed.delete(timer);
+      run(...args);
+    };
+    const timer = setTimeout(fire, ms);
+    armed.add(timer);
+    return timer;
+  });
+  vi.stubGlobal('setInterval', (run: () => void, ms?: number) => {
+    const timer = setInterval(run, ms);
+    armed.add(timer);
+    return timer;
+  });
+  vi.stubGlobal('clearTimeout', disarm(clearTimeout));
+  vi.stubGlobal('clearInterval', disarm(clearInterval));
+  onTestFinished(() => void vi.unstubAllGlobals());
+  return armed;
+}
+
 test('many connections leave no timer and no socket behind', async () => {
-  const resources = () =>
-    process.getActiveResourcesInfo().filter((name) => /Timeout|TCPSocket|MessagePort/.test(name));
   await vi.waitFor(() => expect(machine.openSockets).toBe(0));
-  const before = resources().length;
+  const timers = followTimers();
   for (let cycle = 0; cycle < 20; cycle++) {
     const { connector } = createConnector();
     await connector.connect();
@@ -208,8 +234,7 @@ test('many connections leave no timer and no socket behind', async () => {
     else connector.disconnect(DisconnectReason.HeartbeatTimeout);
   }
   for (const connector of opened) connector.disconnect(DisconnectReason.Unbind);
-  await vi.waitFor(() => expect(resources().length).toBeLessThanOrEqual(before));
-  expect(machine.openSockets).toBe(0);
+  await vi.waitFor(() => expect([timers.size, machine.openSockets]).toEqual([0, 0]));
 });
 
 test('pipelines that share a socket never take the reply of one another', async () => {

@@ -1,4 +1,5 @@
 import { EventEmitter } from '@/common/events';
+import { failureRecord } from '@/common/failure-text';
 import { buildInstanceId, canonicalExtId } from '@/common/instance-id';
 import type { Logger } from '@/common/log';
 import { isRecord } from '@/common/records';
@@ -10,7 +11,6 @@ import { takeMockSessionRejection } from '../auth/token-auth-mock';
 import { FileDownload } from '../files/file-download';
 import { FileTransferManager } from '../files/file-transfer-manager';
 import { FileUpload } from '../files/file-upload';
-import type { ChannelMessage, MessageCodec } from '../frame/message-codec';
 import { MediaWSManager } from '../media/media-ws-manager';
 import type {
   Authenticator,
@@ -21,13 +21,13 @@ import type {
   Requester,
   RequestRecord,
   Transport,
-} from './connector-context';
+} from '../wire/connector-context';
+import { APP_CLOSE_CODE, type CloseRecord, closeRecordOf, DisconnectReason } from '../wire/disconnect';
+import type { ChannelMessage, MessageCodec } from '../wire/message-codec';
+import { RequestPipeline } from '../wire/request-pipeline';
+import type { SocketFactory } from '../wire/web-socket';
 import { createContext } from './create-context';
 import { isDeviceReport } from './device-reports';
-import { APP_CLOSE_CODE, type CloseRecord, closeRecordOf, DisconnectReason } from './disconnect';
-import { failureText } from './request-error';
-import { RequestPipeline } from './request-pipeline';
-import type { SocketFactory } from './web-socket';
 
 export const ConnectorEvent = nameSet('CONNECTED', 'DISCONNECTED', 'MQTT_DISCONNECTED');
 export type ConnectorEvent = ValueOf<typeof ConnectorEvent>;
@@ -317,7 +317,7 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
       this.handleConnect();
       this.logger.log('连接器连接成功', this.instanceId);
     } catch (error) {
-      this.logger.error('连接失败', failureText(error));
+      this.logger.error('连接失败', failureRecord(error));
       this.close({ code: APP_CLOSE_CODE, reason: 'app disconnect' });
       throw error;
     }

@@ -1,5 +1,5 @@
 import { isRecord } from '@/common/records';
-import type { ChannelMessage } from '../frame/message-codec';
+import type { ChannelMessage } from '../wire/message-codec';
 
 const ONLINE = '/v1/cloud/device/online';
 const BIND = '/v1/cloud/device/bind';

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { setNotificationRoutes } from '@/main/device-src-bridge/core/notifications';
 import { LifecycleListeners } from '@/main/shell/app/lifecycle-listeners';
-import { APP_CLOSE_CODE } from '../channel/disconnect';
 import type { ProtocolConnector } from '../channel/protocol-connector';
+import { APP_CLOSE_CODE } from '../wire/disconnect';
 import { createFakeAccount } from './fake-broker';
 
 beforeEach(() => void vi.useFakeTimers());

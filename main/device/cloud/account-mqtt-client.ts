@@ -1,11 +1,11 @@
 import { isRecord } from '@/common/records';
 import { LifecycleListeners } from '@/main/shell/app/lifecycle-listeners';
-import type { RequestRecord } from '../channel/connector-context';
-import { APP_CLOSE_CODE, type CloseRecord, DROP_CLOSE_CODE } from '../channel/disconnect';
-import { logCopy } from '../channel/log-copy';
 import type { ProtocolConnector } from '../channel/protocol-connector';
 import { isCloudFirmwareTooOld } from '../list/cloud-firmware';
 import type { DeviceItem } from '../list/device-item';
+import type { RequestRecord } from '../wire/connector-context';
+import { APP_CLOSE_CODE, type CloseRecord, DROP_CLOSE_CODE } from '../wire/disconnect';
+import { logCopy } from '../wire/log-copy';
 import { type BoundDevice, readNotice, readPayload } from './account-messages';
 import { BrokerConnection, type BrokerConnectionOptions } from './broker-connection';
 import { buildDeviceRequest, type DeviceRequestEnvelope } from './device-request-envelope';
@@ -25,6 +25,7 @@ export interface AccountMqttOptions extends BrokerConnectionOptions {
   requestDevice: CloudCall;
   /** Asks for everything that the machine has told the cloud, without asking the machine. */
   requestAllDeviceInfo: CloudCall;
+  devices: AccountDevices;
 }
 
 /** What the account's client uses of the device layer, which in turn uses the client. */
@@ -41,9 +42,6 @@ export interface AccountDevices {
 
 /** The signed-in user's line to the cloud: who of the machines is online there, and what they say. */
 export class AccountMqttClient extends BrokerConnection {
-  /** To be set before the start. */
-  devices!: AccountDevices;
-
   private readonly deviceOnlineMap = new Map<string, boolean>();
   private readonly firmwareBlockedDeviceIds = new Set<string>();
   /** Machines that refused this app on the LAN. */
@@ -76,11 +74,11 @@ export class AccountMqttClient extends BrokerConnection {
   updateConnectorOnline(deviceId: string, isOnline: boolean, close = WENT_OFFLINE): void {
     this.deviceOnlineMap.set(deviceId, isOnline);
     this.emit('deviceOnlineChanged', deviceId, this.getDeviceOnline(deviceId));
-    this.updateConnector(this.devices.getMqttConnection(deviceId), close);
+    this.updateConnector(this.options.devices.getMqttConnection(deviceId), close);
   }
 
   updateAllConnectorOnline(): void {
-    for (const connector of this.devices.getAllMqttConnections()) this.updateConnector(connector);
+    for (const connector of this.options.devices.getAllMqttConnections()) this.updateConnector(connector);
   }
 
   updateBindDeviceList(devices: readonly DeviceItem[]): void {
@@ -103,7 +101,7 @@ export class AccountMqttClient extends BrokerConnection {
 
   /** Tells whether the cloud gave its list. */
   async queryDeviceOnline(): Promise<boolean> {
-    const devices = await this.devices.getUserBindDevices();
+    const devices = await this.options.devices.getUserBindDevices();
     if (devices) this.updateBindDeviceList(devices);
     return devices !== undefined;
   }
@@ -146,7 +144,10 @@ export class AccountMqttClient extends BrokerConnection {
 
   override async changeUser(): Promise<void> {
     this.parityCloudBlockedDeviceIds.clear();
-    await super.changeUser();
+    this.firmwareBlockedDeviceIds.clear();
+    const connecting = super.changeUser();
+    this.deviceOnlineMap.clear();
+    await connecting;
   }
 
   protected async onConnected(topicRoot: string): Promise<void> {
@@ -165,7 +166,7 @@ export class AccountMqttClient extends BrokerConnection {
     if (!isRecord(message)) return;
     const deviceId = topic.slice(topic.lastIndexOf('/') + 1);
     const notice = readNotice(message, deviceId);
-    if (!notice) this.devices.getMqttConnection(deviceId)?.handleMessage(message);
+    if (!notice) this.options.devices.getMqttConnection(deviceId)?.handleMessage(message);
     else if (notice.type === 'online') this.handleOnlineNotice(deviceId, notice.isOnline);
     else if (notice.type === 'unbound') this.handleDeviceUnbind(notice.deviceId);
     else void this.handleDeviceBind(notice.device);
@@ -196,8 +197,8 @@ export class AccountMqttClient extends BrokerConnection {
     this.logger.log('[MQTT] 收到设备解绑事件，主动断开连接', deviceId);
     this.updateConnectorOnline(deviceId, false, { code: APP_CLOSE_CODE, reason: 'device unbound' });
     this.deviceOnlineMap.delete(deviceId);
-    this.devices.forgetDevice(deviceId);
+    this.options.devices.forgetDevice(deviceId);
     void loadNotices().then(({ publishDeviceUnbound }) => publishDeviceUnbound({ deviceId }));
-    this.devices.leaveDevice(deviceId);
+    this.options.devices.leaveDevice(deviceId);
   }
 }

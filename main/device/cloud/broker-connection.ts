@@ -1,10 +1,10 @@
 import type { IPublishPacket } from 'mqtt';
 import { shallowRef } from 'vue';
 import { EventEmitter } from '@/common/events';
+import { failureRecord } from '@/common/failure-text';
 import { randomKey } from '@/common/ids';
 import { backoff, singleFlight, sleep, withTimeout } from '@/common/timing';
 import { createLogger } from '@/main/bridge/logger';
-import { failureText } from '../channel/request-error';
 import type { BrokerConfig, BrokerLink, OpenBroker } from './broker-link';
 
 const RETRY_BASE_DELAY = 2000;
@@ -21,6 +21,8 @@ export interface BrokerConnectionEvents {
 }
 
 export interface BrokerConnectionOptions {
+  /** Looks for a login, too. */
+  isSignedIn(): Promise<boolean>;
   fetchConfig(): Promise<BrokerConfig>;
   /** The `uuid` of the signed-in user. */
   getUserId(): Promise<string | undefined>;
@@ -117,6 +119,8 @@ export abstract class BrokerConnection extends EventEmitter<BrokerConnectionEven
     const { userChanges } = this;
     const start = Date.now();
     try {
+      // The next login connects, as does the app when it comes back to the foreground.
+      if (!(await this.broker.isSignedIn())) return this.logger.log('[MQTT] 未登录，不连接');
       const [config, open] = await Promise.all([this.broker.fetchConfig(), this.broker.loadBroker()]);
       this.logger.log('[MQTT] 获取凭证成功', `${Date.now() - start}ms`);
       const userId = await this.broker.getUserId();
@@ -124,7 +128,8 @@ export abstract class BrokerConnection extends EventEmitter<BrokerConnectionEven
       if (!userId) throw new Error('userInfo is undefined');
       this.openLink(open, config, userId);
     } catch (error) {
-      this.logger.error('[MQTT] 获取凭证失败', failureText(error));
+      if (userChanges !== this.userChanges) return this.connect();
+      this.logger.error('[MQTT] 获取凭证失败', failureRecord(error));
       this.scheduleReconnect('fetch-config-failed');
     }
   }
@@ -159,7 +164,7 @@ export abstract class BrokerConnection extends EventEmitter<BrokerConnectionEven
         await this.onConnected(topicRoot);
         return;
       } catch (error) {
-        this.logger.error('[MQTT] 连接后初始化失败', failureText(error));
+        this.logger.error('[MQTT] 连接后初始化失败', failureRecord(error));
         await sleep(retryDelay(failures));
       }
     }

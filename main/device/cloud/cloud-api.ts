@@ -1,9 +1,11 @@
 import { getRequest, Methods, REQUEST_SEVER } from '@/main/shell/http/service-clients';
+import type { BindDevicesReply } from '../list/bound-devices';
 import type { CloudCall } from './account-mqtt-client';
 import type { BrokerConfig } from './broker-link';
 
 const ROOT = '/kelto-api/v1/device/user';
 const CONFIG_TIMEOUT = 10_000;
+const BIND_DEVICES_TIMEOUT = 30_000;
 
 export async function fetchBrokerConfig(): Promise<BrokerConfig> {
   const { code, message, data } = await getRequest(REQUEST_SEVER.DEVICE)({
@@ -13,6 +15,15 @@ export async function fetchBrokerConfig(): Promise<BrokerConfig> {
   });
   if (code !== 0) throw new Error(message);
   return data;
+}
+
+/** The machines of the signed-in user. */
+export function requestBindDevices(): Promise<BindDevicesReply> {
+  return getRequest(REQUEST_SEVER.DEVICE)({
+    url: `${ROOT}/bind-devices`,
+    method: Methods.GET,
+    timeout: BIND_DEVICES_TIMEOUT,
+  });
 }
 
 const callTo =

@@ -1,10 +1,10 @@
 import type { HttpClient } from '@/common/http-client';
-import type { Authenticator, ConnectorContext, Heartbeat } from '../channel/connector-context';
 import { HttpRequester } from '../channel/http-requester';
 import { NewInfoFetcher } from '../channel/new-info-fetcher';
 import { ConnectorEvent, ProtocolConnector } from '../channel/protocol-connector';
-import type { ChannelMessage, MessageCodec } from '../frame/message-codec';
 import type { DeviceItem } from '../list/device-item';
+import type { Authenticator, ConnectorContext, Heartbeat } from '../wire/connector-context';
+import type { ChannelMessage, MessageCodec } from '../wire/message-codec';
 import type { AccountMqttClient } from './account-mqtt-client';
 import { MqttRequester } from './mqtt-requester';
 import { MqttTransport } from './mqtt-transport';

@@ -1,5 +1,5 @@
 import { isRecord, type PlainRecord } from '@/common/records';
-import type { RequestRecord } from '../channel/connector-context';
+import type { RequestRecord } from '../wire/connector-context';
 
 /** A request to a machine, as the cloud passes it on. */
 export interface DeviceRequestEnvelope {

@@ -63,6 +63,7 @@ export function createFakeAccount(devices: Partial<AccountDevices> = {}) {
     requestAllDeviceInfo: vi.fn(async (): Promise<unknown> => ({ code: 0, data: { attribute: {} } })),
   };
   const account = new AccountMqttClient({
+    isSignedIn: async () => cloud.userId !== undefined,
     fetchConfig: cloud.fetchConfig,
     getUserId: async () => cloud.userId,
     getHostType: async () => cloud.hostType,
@@ -73,14 +74,14 @@ export function createFakeAccount(devices: Partial<AccountDevices> = {}) {
     },
     requestDevice: cloud.requestDevice,
     requestAllDeviceInfo: cloud.requestAllDeviceInfo,
+    devices: {
+      getMqttConnection: () => undefined,
+      getAllMqttConnections: () => [],
+      getUserBindDevices: async () => cloud.bound as DeviceItem[] | undefined,
+      forgetDevice() {},
+      leaveDevice() {},
+      ...devices,
+    },
   });
-  account.devices = {
-    getMqttConnection: () => undefined,
-    getAllMqttConnections: () => [],
-    getUserBindDevices: async () => cloud.bound as DeviceItem[] | undefined,
-    forgetDevice() {},
-    leaveDevice() {},
-    ...devices,
-  };
   return { account, cloud };
 }

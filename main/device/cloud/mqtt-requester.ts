@@ -1,9 +1,9 @@
 import { isRecord } from '@/common/records';
 import { withTimeout } from '@/common/timing';
-import type { ConnectorContext, RequestEntry, Requester, RequestRecord } from '../channel/connector-context';
-import { logCopy } from '../channel/log-copy';
-import { RequestError } from '../channel/request-error';
-import type { ChannelMessage } from '../frame/message-codec';
+import type { ConnectorContext, RequestEntry, Requester, RequestRecord } from '../wire/connector-context';
+import { logCopy } from '../wire/log-copy';
+import type { ChannelMessage } from '../wire/message-codec';
+import { RequestError } from '../wire/request-error';
 import type { AccountMqttClient } from './account-mqtt-client';
 
 const DEFAULT_TIMEOUT = 15_000;

@@ -1,5 +1,5 @@
 import { createLogger } from '@/main/bridge/logger';
-import type { Transport } from '../channel/connector-context';
+import type { Transport } from '../wire/connector-context';
 import type { AccountMqttClient } from './account-mqtt-client';
 
 const logger = createLogger('[MqttTransport]');

@@ -6,10 +6,10 @@ import type { ApiEntry, ApiOperation, DeviceRequest } from '@/ext-framework/cont
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { ExtConnector } from '@/ext-framework/contract/ext';
 import { createLogger } from '@/main/bridge/logger';
-import type { RequestEntry, RequestRecord } from '../channel/connector-context';
 import { ConnectorEvent, type ProtocolConnector } from '../channel/protocol-connector';
-import { RequestPipeline } from '../channel/request-pipeline';
 import type { DeviceItem } from '../list/device-item';
+import type { RequestEntry, RequestRecord } from '../wire/connector-context';
+import { RequestPipeline } from '../wire/request-pipeline';
 import { onlyMqttDeviceCodes } from './mqtt-only-models';
 
 /** The two channels to one machine as one: whoever sends a request need not know which of them is up. */
@@ -118,6 +118,11 @@ export class DeviceChannels
     // An operation may have been made for another channel, or for the address that the machine had then.
     const baseURL = activeConnector.buildRequestBaseUrl(activeConnector.ip, port);
     return activeConnector.sendRequest(entry, { ...record, baseURL });
+  }
+
+  async requestByCloud<T = unknown>(entry: ApiEntry, request?: DeviceRequest): Promise<T> {
+    if (!this.isCloudConnected) throw new BusinessError(CheckKey.COMMON_DISCONNECTED, 'device disconnected');
+    return this.mqttConnector!.request<T>(entry, request);
   }
 
   buildRequestBaseUrl(address: string, port: string | number = '8080'): string {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { DisconnectReason } from '../channel/disconnect';
+import { DisconnectReason } from '../wire/disconnect';
 import { createFakeDevice } from './fake-channels';
 
 beforeEach(() => void vi.useFakeTimers());

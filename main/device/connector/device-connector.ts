@@ -1,18 +1,17 @@
 import { markRaw } from 'vue';
+import { failureRecord } from '@/common/failure-text';
 import { isAuthBlockedError } from '../auth/auth-state';
-import { type CloseRecord, DisconnectReason } from '../channel/disconnect';
 import type { ProtocolConnector } from '../channel/protocol-connector';
-import { failureText } from '../channel/request-error';
 import type { AccountMqttClient } from '../cloud/account-mqtt-client';
-import type { ChannelMessage } from '../frame/message-codec';
 import type { DeviceItem } from '../list/device-item';
+import { modelOf } from '../models';
+import { type CloseRecord, DisconnectReason } from '../wire/disconnect';
+import type { ChannelMessage } from '../wire/message-codec';
 import type { ConnectIntent, ConnectIntentEvent } from './connect-intent';
 import { ConnectStateHost } from './connect-state-host';
 import { DeviceChannels } from './device-channels';
 import { LocalRecoveryWatch, type RecoveringConnection } from './local-recovery-watch';
 import { reportedAddress } from './reported-address';
-
-const CM420 = 'CM420';
 
 /** Where a device connector gets its channels; machines at one address share one. */
 export interface ChannelSource {
@@ -204,7 +203,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
       this.dispatch({ type: 'LOCAL_UP' });
       account.clearCloudBlockedByParity(id);
     } catch (error) {
-      this.logger.error('当前设备 ws 连接失败', failureText(error));
+      this.logger.error('当前设备 ws 连接失败', failureRecord(error));
       if (!isAuthBlockedError(error)) return;
       this.dispatch({ type: 'AUTH_BLOCKED' });
       account.markCloudBlockedByParity(id);
@@ -267,8 +266,9 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
 
   private handleCloudMessage(message: ChannelMessage): void {
     this.followAddress(message);
-    const isRecordOfCm420 = message.method === 'NOTIFY-RECORD' && this.deviceInfo?.extId === CM420;
-    if (!this.isLocalConnected || this.staleLocalWsAfterIpChange || isRecordOfCm420) {
+    const isRecord =
+      message.method === 'NOTIFY-RECORD' && modelOf(this.deviceInfo?.extId)?.link?.sendsRecords;
+    if (!this.isLocalConnected || this.staleLocalWsAfterIpChange || isRecord) {
       this.mqttMessageHandler?.(message);
     }
   }

@@ -3,8 +3,8 @@ import { AuthBlockedError } from '../auth/auth-state';
 import { ConnectorEvent, type ProtocolConnector } from '../channel/protocol-connector';
 import { createCloudConnector } from '../cloud/cloud-connector';
 import { createFakeAccount } from '../cloud/fake-broker';
-import type { ChannelMessage } from '../frame/message-codec';
 import type { DeviceItem } from '../list/device-item';
+import type { ChannelMessage } from '../wire/message-codec';
 import { DeviceConnector } from './device-connector';
 import { createFakeLan } from './fake-lan';
 

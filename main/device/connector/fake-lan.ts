@@ -1,6 +1,6 @@
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { ProtocolConnector } from '../channel/protocol-connector';
-import type { ChannelMessage } from '../frame/message-codec';
+import type { ChannelMessage } from '../wire/message-codec';
 
 export interface FakeLanMachine {
   isPluggedIn(): boolean;

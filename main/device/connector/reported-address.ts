@@ -1,5 +1,5 @@
 import { isRecord } from '@/common/records';
-import type { ChannelMessage } from '../frame/message-codec';
+import type { ChannelMessage } from '../wire/message-codec';
 
 const ADDRESS = /^\d{1,3}(\.\d{1,3}){3}$/;
 

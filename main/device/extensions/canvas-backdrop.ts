@@ -1,6 +1,6 @@
 import type { Ext } from '@/ext-framework/contract/ext';
 import { appManager } from '@/main/shell/app/app-manager';
-import { projectData } from '../manager/project-data';
+import { DataSourceHolder } from '@/main/shell/project-data/data-source-holder';
 import { editorService } from './canvas-editor';
 
 export type BackdropImage = string | { img?: string; targetWidth?: number; targetHeight?: number };
@@ -18,7 +18,7 @@ export function showBackdrop(image: BackdropImage, ext: Ext): void {
 }
 
 function placementFor(ext: Ext, targetWidth?: number, targetHeight?: number): object {
-  const mode = projectData()?.dataSource?.currentDeviceData?.mode;
+  const mode = DataSourceHolder.dataSource?.currentDeviceData?.mode;
   if (!mode) return {};
   const { angle, offsetX, offsetY, bgMaskSize } = ext.getCurrentArea(mode).current;
   const { width, height } = ext.config.processingArea.base;

@@ -8,11 +8,11 @@ import type { ProjectDataSource } from '@/ext-framework/contract/project-data';
 import { appManager } from '@/main/shell/app/app-manager';
 import { vyxApp } from '@/main/shell/app/vyx-app';
 import { localization } from '@/main/shell/localization/localization';
+import { DataSourceHolder } from '@/main/shell/project-data/data-source-holder';
 import { ModuleBridge } from '@/main/shell/session/module-bridge';
 import { DarkModeManager } from '@/main/shell/theme/dark-mode-manager';
 import type { OnlineDeviceManager } from '../list/online-device-manager';
 import type { DeviceManager } from '../manager/device-manager';
-import { projectData } from '../manager/project-data';
 import { appUtils } from './app-utils';
 import { type BackdropImage, showBackdrop } from './canvas-backdrop';
 import { editorService, editorValue } from './canvas-editor';
@@ -136,11 +136,11 @@ export class ExtAppContext implements Contract {
   async correctTime(): Promise<void> {}
 
   get dataSource(): ProjectDataSource | undefined {
-    return projectData()?.dataSource;
+    return DataSourceHolder.dataSource;
   }
 
   get canvasId(): string {
-    return editorValue<string>('canvasId') ?? '';
+    return editorValue('canvasId') ?? '';
   }
 
   get canvasSelectedData(): unknown {

@@ -1,22 +1,22 @@
 import type { ExtModule } from '@/ext-framework/contract/ext';
 import type { ExtConfig } from '@/ext-framework/contract/ext-config';
+import { machineModels } from '../models';
 
 // The host's only way to the extensions. The app holds each of them as a module of its own; in development
 // their sources are served as they are.
-
-const registry = Object.values(
-  import.meta.glob<ExtConfig[]>('/exts/index.ts', { eager: true, import: 'default' }),
-).flat();
 
 const sources = import.meta.env.DEV ? import.meta.glob<ExtModule>('/exts/*/index.ts') : undefined;
 
 /** The registry's entries in their order, each with the path of its module. */
 export function readExtConfigs(): ExtConfig[] {
-  return registry.map((config) => ({
-    ...config,
-    indexPath: sources
-      ? `/exts/${config.extId}/index.ts`
-      : new URL(`exts/${config.extId}/index.js`, document.baseURI).href,
+  return machineModels.map(({ name, extId, versionId, workspaceId, tagName, alias }) => ({
+    name,
+    extId,
+    versionId,
+    workspaceId,
+    tagName,
+    alias,
+    indexPath: sources ? `/exts/${extId}/index.ts` : new URL(`exts/${extId}/index.js`, document.baseURI).href,
   }));
 }
 

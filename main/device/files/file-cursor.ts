@@ -1,5 +1,5 @@
 import { concatBytes } from '@/common/bytes';
-import type { Bytes } from '../frame/frame';
+import type { Bytes } from '../wire/frame';
 
 /**
  * Reads a file of any size in order, as fast as the browser delivers it and without holding more than is

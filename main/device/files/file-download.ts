@@ -1,8 +1,8 @@
 import { md5 } from '@noble/hashes/legacy.js';
 import { toHex } from '@/common/bytes';
 import { createRestartableTimeout } from '@/common/timing';
-import type { RequestRecord } from '../channel/connector-context';
-import type { Bytes } from '../frame/frame';
+import type { RequestRecord } from '../wire/connector-context';
+import type { Bytes } from '../wire/frame';
 import { type DeviceFinish, FileTransfer } from './file-transfer';
 import { buildWindowRequest, DATA, readData, readOffset } from './packets';
 import { FileTransferCode, type TransferResult } from './transfer-codes';

@@ -1,6 +1,6 @@
 import { createLogger } from '@/main/bridge/logger';
-import type { SocketFactory } from '../channel/web-socket';
-import type { ChannelMessage } from '../frame/message-codec';
+import type { ChannelMessage } from '../wire/message-codec';
+import type { SocketFactory } from '../wire/web-socket';
 import type { FileTransfer } from './file-transfer';
 import { FileTransferCode } from './transfer-codes';
 import type { TransferConnector } from './transfer-connector';
@@ -65,6 +65,14 @@ export class FileTransferManager {
   saveUnfinishedChannel(channel: number): void {
     const { ip } = this.connector;
     unfinishedChannels.set(ip, [...(unfinishedChannels.get(ip) ?? []), channel]);
+  }
+
+  /** The machine has heard of the end. */
+  forgetUnfinishedChannel(channel: number): void {
+    const { ip } = this.connector;
+    const others = unfinishedChannels.get(ip)?.filter((unfinished) => unfinished !== channel);
+    if (others?.length) unfinishedChannels.set(ip, others);
+    else unfinishedChannels.delete(ip);
   }
 
   /** Frees the channels that an earlier connection left open. */

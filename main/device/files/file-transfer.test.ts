@@ -1,10 +1,10 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { DisconnectReason } from '../channel/disconnect';
 import { FakeMachine, openNodeSocket } from '../channel/fake-machine';
 import { createLanConnector } from '../channel/lan-connector';
 import type { ProtocolConnector } from '../channel/protocol-connector';
-import type { Bytes } from '../frame/frame';
-import { parseFrame } from '../frame/frame';
+import { DisconnectReason } from '../wire/disconnect';
+import type { Bytes } from '../wire/frame';
+import { parseFrame } from '../wire/frame';
 import { buildDataPacket, buildWindowRequest, DATA, readOffset } from './packets';
 import { FileTransferCode } from './transfer-codes';
 

@@ -1,9 +1,9 @@
 import type { Logger } from '@/common/log';
 import type { ApiEntry, ApiOperation } from '@/ext-framework/contract/device-api';
 import { createLogger } from '@/main/bridge/logger';
-import type { RequestRecord } from '../channel/connector-context';
-import { failureCode } from '../channel/request-error';
-import type { Bytes } from '../frame/frame';
+import type { RequestRecord } from '../wire/connector-context';
+import type { Bytes } from '../wire/frame';
+import { failureCode } from '../wire/request-error';
 import type { FileTransferManager } from './file-transfer-manager';
 import { FileTransferCode, type TransferResult } from './transfer-codes';
 import type { TransferConnector } from './transfer-connector';

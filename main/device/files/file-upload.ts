@@ -1,6 +1,6 @@
 import { createRestartableTimeout, sleep } from '@/common/timing';
-import type { RequestRecord } from '../channel/connector-context';
-import { failureCode } from '../channel/request-error';
+import type { RequestRecord } from '../wire/connector-context';
+import { failureCode } from '../wire/request-error';
 import { createEventTurns, type EventTurns } from './event-turns';
 import { FileCursor } from './file-cursor';
 import { type DeviceFinish, FileTransfer } from './file-transfer';
@@ -84,9 +84,10 @@ export class FileUpload extends FileTransfer {
   protected override async finish({ code, message }: TransferResult): Promise<void> {
     const { channel } = this;
     this.logger.log('finish', code, message);
+    // Noted ahead: the next connection may stand before this one knows that its request was lost.
+    this.connector.fileManager?.saveUnfinishedChannel(channel);
     if (!this.connector.isConnected) {
       this.logger.error('finishFileTransfer device unconnected!');
-      this.connector.fileManager?.saveUnfinishedChannel(channel);
       return;
     }
     try {
@@ -94,10 +95,12 @@ export class FileUpload extends FileTransfer {
     } catch (error) {
       this.logger.error('finish error', error);
       const wasHeard = failureCode(error) !== 'timeout' && this.connector.isConnected;
-      if (wasHeard) return;
-      this.logger.error('finishFileTransfer timeout');
-      this.connector.fileManager?.saveUnfinishedChannel(channel);
+      if (!wasHeard) {
+        this.logger.error('finishFileTransfer timeout');
+        return;
+      }
     }
+    this.connector.fileManager?.forgetUnfinishedChannel(channel);
   }
 
   private sendWindows(): void {

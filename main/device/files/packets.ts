@@ -1,4 +1,4 @@
-import { type Bytes, composeFrame, FrameType } from '../frame/frame';
+import { type Bytes, composeFrame, FrameType } from '../wire/frame';
 
 /*
  * Packets of the file stream, each the payload of one frame:

@@ -1,5 +1,5 @@
 import type { ApiEntry, ApiOperation } from '@/ext-framework/contract/device-api';
-import type { RequestEntry } from '../channel/connector-context';
+import type { RequestEntry } from '../wire/connector-context';
 import type { FileTransferManager } from './file-transfer-manager';
 
 /** What file transfers use of the connector that they run on. */

@@ -1,7 +1,7 @@
 import { createLogger } from '@/main/bridge/logger';
-import { PONG, StreamSocket } from '../channel/stream-socket';
-import type { SocketFactory } from '../channel/web-socket';
-import type { Bytes } from '../frame/frame';
+import type { Bytes } from '../wire/frame';
+import { PONG, StreamSocket } from '../wire/stream-socket';
+import type { SocketFactory } from '../wire/web-socket';
 import type { TransferConnector } from './transfer-connector';
 
 const logger = createLogger('[文件流]');

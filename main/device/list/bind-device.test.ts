@@ -9,6 +9,16 @@ it.each<[string, Partial<BindDeviceRecord>, object]>([
   ['a host name that hides no address', { domain: 'laser.local' }, { ip: 'laser.local' }],
   ['a model of its own name', { deviceCode: 'LR390-CLASS-1' }, { deviceCode: 'LR390' }],
   [
+    'null as missing',
+    {
+      domain: null,
+      deviceName: null,
+      sn: null,
+      attribute: { '/device/info': { info: { ...info, sn: null } } },
+    } as never,
+    { ip: '', deviceName: 'Workshop', sn: '', deviceInfo: { snCode: '' } },
+  ],
+  [
     'the reported name for a blank one',
     { deviceName: ' ', attribute: { '/device/info': { info } } },
     { deviceName: 'Workshop' },

@@ -1,6 +1,7 @@
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { coverOf } from '../assets/device-assets';
 import { domain2ip } from '../auth/device-domain';
+import { hostCodeOf, modelOf } from '../models';
 import type { CloudReports, DeviceItem } from './device-item';
 
 /** A machine of the account as the cloud lists it. */
@@ -19,16 +20,22 @@ const REPORTED_INFO = '/device/info';
 const REPORTED_STATUS = '/device/status';
 const REPORTED_CLIMATE = '/v1/project/peripheral/temp_humity';
 
+/** The cloud writes null for what it doesn't know. */
+const withoutNulls = <T extends object>(record: T): T =>
+  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== null)) as T;
+
 function firstDeviceInfo({ deviceCode, sn = '', attribute, id, ip }: DeviceItem): DeviceInfo | undefined {
-  if (deviceCode === 'PV220') {
+  if (modelOf(deviceCode)?.link?.isListedByClimate) {
     const device = { extId: deviceCode, power: 0, snCode: sn, deviceId: id, id, ip };
     return { ...device, ...attribute?.[REPORTED_CLIMATE] };
   }
   if (!attribute) return undefined;
-  const info: DeviceInfo = attribute[REPORTED_INFO]?.info ?? {};
+  const info: DeviceInfo & { laserPower?: DeviceInfo['power'] } = withoutNulls(
+    attribute[REPORTED_INFO]?.info ?? {},
+  );
   return {
     extId: info.deviceCode || deviceCode,
-    power: (info.laserPower as DeviceInfo['power']) || 0,
+    power: info.laserPower || 0,
     snCode: info.sn || sn,
     status: attribute[REPORTED_STATUS]?.info ?? {},
     ...info,
@@ -38,9 +45,11 @@ function firstDeviceInfo({ deviceCode, sn = '', attribute, id, ip }: DeviceItem)
 const isFilled = (text: unknown): text is string => typeof text === 'string' && text.trim() !== '';
 
 /** The row of a machine of the account. */
-export function handleBindDevice(record: BindDeviceRecord): DeviceItem {
+export function handleBindDevice(told: BindDeviceRecord): DeviceItem {
+  const record = withoutNulls(told);
+  if (record.id === undefined) throw new Error('a device without an id');
   const { domain = '', attribute, deviceName } = record;
-  const deviceCode = record.deviceCode === 'LR390-CLASS-1' ? 'LR390' : (record.deviceCode ?? '');
+  const deviceCode = hostCodeOf(record.deviceCode ?? '');
   const info = attribute?.[REPORTED_INFO]?.info;
   const item: DeviceItem = {
     ...record,

@@ -23,6 +23,16 @@ export interface BoundDevicesOptions {
   onList(devices: readonly DeviceItem[]): void;
 }
 
+/** A record that can't be read costs its own row only. */
+function readDevice(record: BindDeviceRecord): DeviceItem[] {
+  try {
+    return [handleBindDevice(record)];
+  } catch (error) {
+    logger.error('[设备列表] 无法读取的设备记录', record, error);
+    return [];
+  }
+}
+
 /** The rows of the account's machines, kept up to date from the cloud. */
 export class BoundDevices {
   readonly rows = shallowRef<readonly DeviceItem[]>([]);
@@ -60,7 +70,7 @@ export class BoundDevices {
     try {
       const { code, message, data } = await this.options.request();
       if (code !== 0) throw new Error(message);
-      const devices = data.list.map(handleBindDevice);
+      const devices = data.list.flatMap(readDevice);
       this.logCount(devices.length);
       return devices;
     } catch (error) {

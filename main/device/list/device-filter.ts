@@ -1,3 +1,4 @@
+import { hostCodeOf } from '../models';
 import type { DeviceItem } from './device-item';
 
 /** Which machines the list shows. */
@@ -9,8 +10,8 @@ export interface DeviceFilter {
 }
 
 export function isValidDeviceType(device: DeviceItem, { filterExtIds }: DeviceFilter): boolean {
-  const code = device.deviceCode === 'SabloMax' ? 'LR320' : device.deviceCode;
-  return device.isMockDevice === true || !filterExtIds || filterExtIds.includes(code);
+  const code = hostCodeOf(device.deviceCode);
+  return device.isMockDevice === true || !filterExtIds || filterExtIds.map(hostCodeOf).includes(code);
 }
 
 export function isValidDevice(device: DeviceItem, filter: DeviceFilter): boolean {

@@ -17,7 +17,6 @@ function createWorld() {
   const aoaConn = reactive({ connected: false, ip: '', port: 0 });
   const usbConnector = Object.assign(new EventEmitter(), { isConnected: true, deviceInfo: {} as DeviceInfo });
   const connections = {
-    connectExt: vi.fn(),
     getConnectedInfo: (key: string) => connected.get(key),
     getOrCreateConnection: vi.fn(async () => usbConnector as never),
     getDeviceInfo: vi.fn(async () => ({ extId: 'PV210', name: 'Printer' })),
@@ -34,7 +33,7 @@ function createWorld() {
     hasMachineInfo: vi.fn(async () => false),
     isAndroid: false,
     aoaConn,
-    connections: () => connections,
+    connections,
   } satisfies OnlineDeviceServices;
   const manager = new OnlineDeviceManager(services);
   return { cloud, answering, connected, aoaConn, usbConnector, connections, services, manager };
@@ -68,6 +67,12 @@ async function scan(filter?: Parameters<OnlineDeviceManager['scanDevice']>[0]) {
 }
 
 describe('while scanning', () => {
+  it('shows the other machines beside a record that can’t be read', async () => {
+    world.cloud.unshift(null as never, { id: '3', domain: 3 } as never);
+    await scan();
+    expect(shown('id')).toEqual(['1', '2']);
+  });
+
   it('shows a dead machine offline at the third missed answer, and back at once', async () => {
     await scan();
     expect(shown('isLocalOnline')).toEqual([true, false]);

@@ -16,7 +16,7 @@ const logger = createLogger('[OnlineDeviceManager]');
 export interface OnlineDeviceServices extends Omit<UsbServices, 'getOrCreateConnection'> {
   requestBindDevices(): Promise<BindDevicesReply>;
   readMockDevices(): DeviceItem[];
-  connections(): DeviceConnections;
+  connections: DeviceConnections;
 }
 
 /**
@@ -39,7 +39,7 @@ export class OnlineDeviceManager {
     this.bound = new BoundDevices({
       request: services.requestBindDevices,
       createRow: (device) => this.createRow(device),
-      onList: (devices) => connections().updateBindDeviceList(devices),
+      onList: (devices) => connections.updateBindDeviceList(devices),
     });
     this.lan = new LanWatch(
       () => this.wifiDeviceList.filter((device) => isValidDeviceType(device, this.filter.value)),
@@ -47,7 +47,7 @@ export class OnlineDeviceManager {
     );
     this.usb = new UsbLink({
       ...services,
-      getOrCreateConnection: (address) => connections().getOrCreateConnection(address),
+      getOrCreateConnection: (address) => connections.getOrCreateConnection(address),
     });
   }
 
@@ -152,8 +152,7 @@ export class OnlineDeviceManager {
       this.bound.reset();
       this.lan.reset();
     }
-    this.services
-      .connections()
+    this.services.connections
       .stopWifiList()
       .catch((error) => logger.warn('[扫描] 停止局域网搜索失败', error));
   }
@@ -192,7 +191,7 @@ export class OnlineDeviceManager {
   });
 
   private createRow(device: DeviceItem): DeviceItem {
-    return createRow(device, (key) => this.services.connections().getConnectedInfo(key));
+    return createRow(device, (key) => this.services.connections.getConnectedInfo(key));
   }
 
   private listMockDevices(): void {
@@ -201,7 +200,7 @@ export class OnlineDeviceManager {
       .readMockDevices()
       .map((device) => listed.find(({ id }) => id === device.id) ?? this.createRow(device));
     for (const row of this.mockRows.value) {
-      void completeMockDevice(row, (address) => this.services.connections().getDeviceInfo(address));
+      void completeMockDevice(row, (address) => this.services.connections.getDeviceInfo(address));
     }
   }
 }

@@ -30,6 +30,16 @@ it.each<[string, Samples, boolean[]]>([
     [true, true, true, false, true],
   ],
   [
+    'counts on after the clock was set back',
+    [
+      [9_000_000, true],
+      [0, false],
+      [3000, false],
+      [6000, false],
+    ],
+    [true, true, true, false],
+  ],
+  [
     'counts misses once that come together',
     [
       [0, true],

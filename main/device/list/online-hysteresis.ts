@@ -48,7 +48,8 @@ export class OnlineHysteresis {
       this.entries.set(key, { displayed: online, missCount: 0, lastSampleAt: now });
       return sample;
     }
-    if (now - entry.lastSampleAt < this.minSampleGapMs) {
+    // A clock that was set back says nothing of the time between.
+    if (Math.abs(now - entry.lastSampleAt) < this.minSampleGapMs) {
       this.totals.deduped++;
       return { ...sample, value: true, deduped: true, missCount: entry.missCount };
     }

@@ -1,7 +1,7 @@
+import { failureRecord } from '@/common/failure-text';
 import { matchInstanceId } from '@/common/instance-id';
 import { backoff } from '@/common/timing';
 import { createLogger } from '@/main/bridge/logger';
-import { failureText } from '../channel/request-error';
 import { CONNECT_BUDGET_MS, isBudgetTimeout, withBudget } from './budget';
 
 const FIRST_DELAY = 2000;
@@ -71,7 +71,7 @@ export class AutoReconnector {
   private onFailed(task: ReconnectTask, failCount: number, error: unknown): void {
     const { instanceId, guard } = task;
     const isTimeout = isBudgetTimeout(error);
-    const detail = { instanceId, 原因: failureText(error).slice(0, MAX_ERROR_TEXT) };
+    const detail = { instanceId, 原因: failureRecord(error).slice(0, MAX_ERROR_TEXT) };
     if (isTimeout) logger.warn('本轮超时（链路疑似挂死），按失败处理', detail);
     if (!guard()) {
       logger.log('守卫判定无需重连，停止', detail);

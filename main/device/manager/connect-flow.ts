@@ -1,13 +1,12 @@
+import { failureRecord } from '@/common/failure-text';
 import { withTimeout } from '@/common/timing';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { Ext } from '@/ext-framework/contract/ext';
 import { createLogger } from '@/main/bridge/logger';
-import { DisconnectReason } from '../channel/disconnect';
-import { failureText } from '../channel/request-error';
 import type { ConnectIntent } from '../connector/connect-intent';
 import type { DeviceConnector } from '../connector/device-connector';
-import type { ExtensionManager } from '../extensions/ext-manager';
 import type { DeviceItem } from '../list/device-item';
+import { DisconnectReason } from '../wire/disconnect';
 import { CONNECT_BUDGET_MS, withBudget } from './budget';
 import { ClaimArbiter, type ClaimTicket } from './claim-arbiter';
 import type { ConnectionManager } from './connection-manager';
@@ -29,9 +28,16 @@ export interface KnownDevices {
   checkUSBDevice(): Promise<boolean>;
 }
 
+/** The extensions of this run: one for each model and serial number. */
+export interface LoadedExtensions {
+  ext(instanceId: string): Ext | undefined;
+  loadExt(instanceId: string): Promise<Ext>;
+  isSameInstance(a: string, b: string): boolean;
+}
+
 export interface ConnectFlowOptions extends SessionOwner {
   connections: ConnectionManager;
-  extensions: Pick<ExtensionManager, 'ext' | 'loadExt' | 'isSameInstance'>;
+  extensions: LoadedExtensions;
   devices: KnownDevices;
   currentInstanceId(): string;
   switchTo(instanceId: string): void;
@@ -131,7 +137,7 @@ export class ConnectFlow {
       if (isWanted && connector.connectIntent === 'notWant') throw new Error('连接已被取消或被设备拒绝');
       return await this.wire(device, connector, ticket, expected);
     } catch (error) {
-      logger.error('设备连接失败', failureText(error));
+      logger.error('设备连接失败', failureRecord(error));
       connector?.disconnect(DisconnectReason.TransportError);
       if (connector && userInitiated) this.giveUp(connector);
       throw error;

@@ -1,13 +1,13 @@
+import { failureRecord } from '@/common/failure-text';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { createLogger } from '@/main/bridge/logger';
-import { DisconnectReason } from '../channel/disconnect';
 import type { LanConnectorOptions } from '../channel/lan-connector';
 import type { OldDeviceHttp } from '../channel/old-info-fetcher';
 import { ConnectorEvent, type ProtocolConnector } from '../channel/protocol-connector';
-import { failureText } from '../channel/request-error';
 import type { ConnectIntent } from '../connector/connect-intent';
 import type { ChannelSource, DeviceConnector } from '../connector/device-connector';
 import type { DeviceItem } from '../list/device-item';
+import { DisconnectReason } from '../wire/disconnect';
 import { buildInitialDeviceInfo } from './initial-device-info';
 
 const INFO_TIMEOUT = 10_000;
@@ -53,6 +53,8 @@ export class ConnectionManager {
   /** The user waits for these, so only their machines may ask for the button. */
   private readonly awaited = new Set<DeviceConnector>();
 
+  private closings = 0;
+
   constructor(private readonly services: ConnectionServices) {}
 
   /** Never fails: whether the machine is connected is for the caller to see. */
@@ -71,7 +73,7 @@ export class ConnectionManager {
       // A connector that nobody has asked for anything leaves a background connect undone.
       await connector.connect({ userInitiated });
     } catch (error) {
-      logger.error('connect 失败，返回原 connector', failureText(error));
+      logger.error('connect 失败，返回原 connector', failureRecord(error));
     }
     if (userInitiated) this.awaited.delete(connector);
     return connector;
@@ -101,6 +103,17 @@ export class ConnectionManager {
   removeDeviceConnectionsByDeviceId(deviceId: string): void {
     for (const [key, connector] of this.connectorsOf(deviceId.trim())) {
       this.drop(key, connector, '移除设备连接器缓存（按 deviceId 解绑清理）');
+    }
+  }
+
+  /** Nothing that was connected or is on its way survives this. */
+  closeAll(): void {
+    this.closings++;
+    for (const [key, connector] of [...this.deviceConnections]) {
+      this.drop(key, connector, '移除设备连接器缓存（账号变更）');
+    }
+    for (const connector of [...this.connectedConnections.values()]) {
+      connector.disconnect(DisconnectReason.UserInitiated);
     }
   }
 
@@ -259,8 +272,13 @@ export class ConnectionManager {
 
   private async connect(address: string, options: LanConnectorOptions): Promise<ProtocolConnector> {
     logger.log('创建连接', { ip: address, 协议: protocolName(options.useNewProtocol) });
+    const { closings } = this;
     const connector = this.services.createProtocolConnector(address, options);
     await connector.connect();
+    if (closings !== this.closings) {
+      connector.disconnect(DisconnectReason.UserInitiated);
+      throw new Error('all connections were closed meanwhile');
+    }
     logger.log('连接成功', { ip: address, instanceId: connector.instanceId });
     this.connectedConnections.set(address, connector);
     connector.once(ConnectorEvent.DISCONNECTED, () => {

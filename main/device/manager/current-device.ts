@@ -55,9 +55,7 @@ export class CurrentDeviceHolder {
     const ext = this.ext.value;
     void this.changes.value;
     if (!ext || !this.connected.value || !this.currentStatus.value) return false;
-    // The film printer tells its own jobs from those of others.
-    if (ext.id === 'PV210') return 'isInPVProcessing' in ext && ext.isInPVProcessing === true;
-    return ext.isInProcessing;
+    return ext.isInPVProcessing ?? ext.isInProcessing;
   });
 
   readonly isFraming = computed(() => this.connected.value && this.currentStatus.value === 'FRAME_WORKING');

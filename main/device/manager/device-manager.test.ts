@@ -347,3 +347,22 @@ test('fifty plug cycles leave as many timers and listeners as one', async () => 
   expect(new Set(listeners).size).toBe(1);
   expect([manager.connected.value, rows.length, cloud.links.length]).toEqual([true, 2, 1]);
 });
+
+test('with the user all machines go, connected or on their way, and none comes back', async () => {
+  const machines = twoMachines();
+  const { rows, manager, connections, tap, wait } = await createWorld(machines);
+  await tap(rows[0]);
+  machines[B]!.delay = 1000;
+  const late = expect(tap(rows[1])).rejects.toThrow();
+  await wait(500);
+  manager.leaveAccount();
+  await wait(60_000);
+  await late;
+  expect([manager.currentInstanceId.value, manager.connectedExts.size]).toEqual(['', 0]);
+  for (const [address, machine] of Object.entries(machines)) {
+    expect(machine.connector!.isConnected, address).toBe(false);
+    expect(connections.getConnectedConnection(address), address).toBeUndefined();
+  }
+  await tap(rows[0]);
+  expect(manager.currentInstanceId.value).toBe('LR330:SNA');
+});

@@ -1,13 +1,12 @@
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { Ext } from '@/ext-framework/contract/ext';
 import { createLogger } from '@/main/bridge/logger';
-import { DisconnectReason } from '../channel/disconnect';
 import type { DeviceConnector } from '../connector/device-connector';
-import type { ExtensionManager } from '../extensions/ext-manager';
 import type { DeviceItem } from '../list/device-item';
 import type { LanDiscoveryItem, WifiDeviceScanner } from '../sweep/wifi-device-scanner';
+import { DisconnectReason } from '../wire/disconnect';
 import { AutoReconnector } from './auto-reconnector';
-import { addressOf, ConnectFlow, findDevice, type KnownDevices } from './connect-flow';
+import { addressOf, ConnectFlow, findDevice, type KnownDevices, type LoadedExtensions } from './connect-flow';
 import type { ConnectionManager } from './connection-manager';
 import { CurrentDeviceHolder } from './current-device';
 import { DeviceSwitcher } from './device-switcher';
@@ -18,7 +17,7 @@ const logger = createLogger('[设备管理]');
 
 export interface DeviceManagerServices {
   connections: ConnectionManager;
-  extensions: Pick<ExtensionManager, 'ext' | 'loadExt' | 'isSameInstance'>;
+  extensions: LoadedExtensions;
   devices: KnownDevices;
   scanner: Pick<WifiDeviceScanner, 'wifiList' | 'stopWifiList'>;
   account: { isDeviceBound(deviceId: string): boolean; isCloudChannelBlocked(): boolean };
@@ -206,6 +205,13 @@ export class DeviceManager extends CurrentDeviceHolder {
   forgetDevice(deviceId: string): void {
     this.services.connections.removeDeviceConnectionsByDeviceId(deviceId);
     this.sessionRegistry.removeByDeviceId(deviceId);
+  }
+
+  /** Ends every connection, made or on its way: the user has gone. */
+  leaveAccount(): void {
+    this.clearDevice();
+    this.services.connections.closeAll();
+    for (const key of [...this.connectedExts.keys()]) this.sessionRegistry.remove(key);
   }
 
   private isCurrent(ext: Ext): boolean {

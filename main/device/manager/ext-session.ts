@@ -1,12 +1,12 @@
+import { failureRecord } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
 import type { DeviceApis } from '@/ext-framework/contract/device-api';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { DeviceLink, Ext } from '@/ext-framework/contract/ext';
 import { createLogger } from '@/main/bridge/logger';
-import { APP_CLOSE_CODE, type CloseRecord, DisconnectReason } from '../channel/disconnect';
-import { failureText } from '../channel/request-error';
 import type { DeviceConnector } from '../connector/device-connector';
 import type { DeviceItem } from '../list/device-item';
+import { APP_CLOSE_CODE, type CloseRecord, DisconnectReason } from '../wire/disconnect';
 import type { ConnectStatus, SessionRegistry } from './session-registry';
 
 const logger = createLogger('[设备连接]');
@@ -157,7 +157,7 @@ export class ExtSession {
     try {
       await this.ext.initDeviceInfo();
     } catch (error) {
-      logger.error('the device does not tell its state', failureText(error));
+      logger.error('the device does not tell its state', failureRecord(error));
     }
   }
 
@@ -198,7 +198,7 @@ export class ExtSession {
     try {
       await this.start({ needsInit });
     } catch (error) {
-      logger.error('[连接晚到] 补跑失败，等待下一次状态变化重试', failureText(error));
+      logger.error('[连接晚到] 补跑失败，等待下一次状态变化重试', failureRecord(error));
       // A connection that stays up brings no further change.
       owner.reconnect(ext);
     }

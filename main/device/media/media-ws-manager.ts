@@ -1,9 +1,9 @@
 import { toBase64 } from '@/common/byte-text';
 import { toHex } from '@/common/bytes';
 import { createLogger } from '@/main/bridge/logger';
-import { PING_INTERVAL, PONG, StreamSocket } from '../channel/stream-socket';
-import type { SocketFactory } from '../channel/web-socket';
-import type { Bytes } from '../frame/frame';
+import type { Bytes } from '../wire/frame';
+import { PING_INTERVAL, PONG, StreamSocket } from '../wire/stream-socket';
+import type { SocketFactory } from '../wire/web-socket';
 import { NalUnit, nalUnitTypes } from './nal-units';
 import type { VideoFrame } from './video-frame-event';
 

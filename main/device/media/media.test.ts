@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { openNodeSocket } from '../channel/fake-machine';
-import { buildFrame, FrameType } from '../frame/frame';
+import { buildFrame, FrameType } from '../wire/frame';
 import { MediaWSManager } from './media-ws-manager';
 import { nalUnitTypes } from './nal-units';
 import type { VideoFrame } from './video-frame-event';

@@ -1,9 +1,5 @@
 import { type App, defineAsyncComponent } from 'vue';
 import type { RouteRecordRaw } from 'vue-router';
-import { createLogger } from '@/main/bridge/logger';
-import { installDevicePopups } from '../extensions/device-popups';
-
-const logger = createLogger('[DevicePages]');
 
 const loadListPage = () => import('./DeviceListPage.vue');
 
@@ -26,18 +22,11 @@ export const devicePages: RouteRecordRaw[] = [
   },
 ];
 
-/** Gives the other modules what they use of these pages. */
+/** For templates that know the pages by name. */
 export function installDevicePages(app: App): void {
   app.component('DeviceListPage', defineAsyncComponent(loadListPage));
   app.component(
     'SelectDevice',
     defineAsyncComponent(() => import('./selector/SelectDevice.vue')),
   );
-  installDevicePopups({
-    async showDeviceSelector(options) {
-      const selector = await import('./selector/show-device-selector');
-      selector.showDeviceSelector(options);
-    },
-    openFeedbackPopup: () => logger.warn('there are no feedback screens'),
-  });
 }

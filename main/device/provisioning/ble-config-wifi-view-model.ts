@@ -1,6 +1,7 @@
+import { failureRecord } from '@/common/failure-text';
 import { createLogger } from '@/main/bridge/logger';
 import { BaseViewModel } from '@/main/shell/pages/view-model';
-import { failureText } from '../channel/request-error';
+import { modelOf } from '../models';
 import { isBleLegacyData } from './frames/ble-legacy-frame';
 import { AccountBinder } from './run/account-binder';
 import { AccountDevices, isTimeout } from './run/account-devices';
@@ -27,9 +28,6 @@ import { WifiSetup } from './run/wifi-setup';
 const logger = createLogger('[蓝牙-wifi-绑定设备]');
 
 const WAIT_START_BLE_CONFIG_WIFI_MS = 3000;
-
-/** They may be slow to answer, but never speak the older dialect. */
-const CURRENT_FIRMWARE_ONLY = ['PV210', 'PV230', 'TarvoMaxUV'];
 
 /**
  * Sets up a new machine over Bluetooth: finds it, gives it the Wi-Fi and binds it to the account. It also
@@ -159,7 +157,7 @@ export class BleConfigWifiViewModel
       try {
         await handler(sent);
       } catch (error) {
-        logger.error(event.name, failureText(error));
+        logger.error(event.name, failureRecord(error));
       }
     });
   }
@@ -188,7 +186,7 @@ export class BleConfigWifiViewModel
     this.currentConfigWifiStep = ConfigWifiStep.CONFIG_REQUEST;
     this.startBleConfigWifiTimer.start(WAIT_START_BLE_CONFIG_WIFI_MS, () => {
       const model = this.finder.currentScanDeviceType;
-      if (!model || !CURRENT_FIRMWARE_ONLY.includes(model)) this.updateState({ isOldDevice: true });
+      if (!modelOf(model)?.setUp?.isCurrentDialectOnly) this.updateState({ isOldDevice: true });
       this.sendEffect({ startBleConfigWifiFinish: {} });
     });
     this.current.start(this.services.cloud.getHost(), timeZoneName(), regionCode());
@@ -206,7 +204,7 @@ export class BleConfigWifiViewModel
       await this.account.unbind(deviceId);
       this.sendEffect({ unBindSuccess: {} });
     } catch (error) {
-      logger.error('解绑失败', failureText(error));
+      logger.error('解绑失败', failureRecord(error));
       this.sendEffect({ unBindFailed: { code: isTimeout(error) ? '-2' : '-1', desc: '解绑失败' } });
     }
   }
@@ -215,7 +213,7 @@ export class BleConfigWifiViewModel
     try {
       this.updateState({ bindDeviceList: await this.account.list() });
     } catch (error) {
-      logger.error('获取绑定设备列表失败', failureText(error));
+      logger.error('获取绑定设备列表失败', failureRecord(error));
       this.sendEffect({ getBindDeviceListFailed: { code: '-1', desc: '获取绑定设备列表失败' } });
     }
   }
@@ -223,7 +221,7 @@ export class BleConfigWifiViewModel
   private async getRememberPassword(wifiName: string): Promise<void> {
     const { passwords } = this.services;
     const password = await passwords.find(wifiName).catch((error) => {
-      logger.error('the remembered passwords can not be read', failureText(error));
+      logger.error('the remembered passwords can not be read', failureRecord(error));
       return undefined;
     });
     passwords.isWanted = password !== undefined;

@@ -17,6 +17,9 @@ type WriteOptions = string | { encoding?: string; mode?: unknown; flag?: unknown
 
 /** What stands in the phone's files, read and written through its local server. */
 export class FileContents extends FileClient {
+  /** Files whose contents nobody knows, since reading them has failed. */
+  private readonly unread = new Set<string>();
+
   fetchFile(path: string, asBytes?: true): Promise<ArrayBuffer>;
   fetchFile(path: string, asBytes: false): Promise<Blob>;
   async fetchFile(path: string, asBytes = true): Promise<ArrayBuffer | Blob> {
@@ -63,11 +66,15 @@ export class FileContents extends FileClient {
     return this.read2Str(toHomePath(programOrPath));
   }
 
-  /** An empty record for a file that can't be read. */
+  /** An empty record for a file that is missing or can't be read. */
   readonly readProcessParam = async (path: string): Promise<unknown> => {
+    const file = this.getPath(path);
     try {
-      return JSON.parse(await this.read2Str(this.getPath(path)));
+      const data = (await this.exists(file)) ? await this.readOrSetAside(file) : {};
+      this.unread.delete(file);
+      return data;
     } catch (error) {
+      this.unread.add(file);
       logger.error('==>readProcessParam error ', error);
       return {};
     }
@@ -77,16 +84,19 @@ export class FileContents extends FileClient {
     return this.readProcessParam(path);
   }
 
+  /** Writes a file of `readProcessParam` anew; one that it could not read may hold more than its caller knows. */
+  async replaceJSON(path: string, data: unknown): Promise<void> {
+    const file = this.getPath(path);
+    if (this.unread.has(file)) throw new Error(`not saved: ${file} could not be read`);
+    await this.writeJSON(file, data);
+  }
+
   async writeProcessParam(data: unknown, path: string): Promise<void> {
-    await this.writeJSON(this.getPath(path), data).catch((error) =>
-      logger.error('==>writeProcessParam ', error),
-    );
+    await this.replaceJSON(path, data).catch((error) => logger.error('==>writeProcessParam ', error));
   }
 
   async writeDeviceData(data: unknown, path: string): Promise<void> {
-    await this.writeJSON(this.getPath(path), data).catch((error) =>
-      logger.error('==>writeDeviceData ', error),
-    );
+    await this.replaceJSON(path, data).catch((error) => logger.error('==>writeDeviceData ', error));
   }
 
   /**
@@ -167,6 +177,18 @@ export class FileContents extends FileClient {
 
   fileOrBlobToDataURL(blob: Blob): Promise<string> {
     return blobToDataURL(blob);
+  }
+
+  /** A damaged file stays beside the new one, for somebody who can mend it. */
+  private async readOrSetAside(file: string): Promise<unknown> {
+    const text = await this.read2Str(file);
+    try {
+      return JSON.parse(text || '{}');
+    } catch (error) {
+      logger.error('damaged file', file, error);
+      await this.rename(file, `${file}.damaged-${Date.now()}`);
+      return {};
+    }
   }
 
   private async writeFullPath(path: string, data: unknown, base?: string): Promise<SaveAnswer> {

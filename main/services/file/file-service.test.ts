@@ -88,7 +88,27 @@ test('fails to read an error page', async () => {
   serveFile('<h1>not found</h1>', 404);
   const { files } = connect();
   await expect(files.read2Str('/data/app/gcode.txt')).rejects.toThrow('read file error');
-  expect(await files.readProcessParam('params.json')).toEqual({});
+});
+
+test('reads a file whatever signs are in its name', async () => {
+  serveFile('text');
+  const { files } = connect();
+  const address = 'vyxfetch://vyxfile/a/50%25 %23 1%3F.txt';
+  expect(await files.read2Str('/a/50% # 1?.txt')).toBe(`text@${address}`);
+});
+
+test.each([
+  { file: 'missing', answers: { exists: false }, requests: ['exists', 'writeJSON'] },
+  { file: 'sound', text: '{"a":1}', requests: ['exists', 'writeJSON'] },
+  { file: 'damaged', text: '{"a":', requests: ['exists', 'rename', 'writeJSON'] },
+  { file: 'unreadable', text: '{"a":1}', status: 500, requests: ['exists'] },
+])('a $file file of saved sets is never lost', async ({ answers, text = '', status = 200, requests }) => {
+  vi.stubGlobal('fetch', async () => new Response(text, { status }));
+  const { files, requests: sent } = connect(answers);
+  const isSound = text.endsWith('}') && status === 200;
+  expect(await files.readProcessParam('sets.json')).toEqual(isSound ? { a: 1 } : {});
+  await files.writeProcessParam([], 'sets.json');
+  expect(sent.map(([method]) => method)).toEqual(requests);
 });
 
 test('writes Base64 as bytes and warns of options that it does not know', async () => {

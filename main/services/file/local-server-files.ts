@@ -40,7 +40,8 @@ export async function postToLocalServer(
 
 /** Reads a file of the phone under the addresses that the app serves to the page. */
 export async function fetchLocalFile(path: string): Promise<Response> {
-  const address = gLinkGlobal.gLinkFetchHost + path;
+  // These would end the address, or be taken for a sign that is written so.
+  const address = gLinkGlobal.gLinkFetchHost + path.replace(/[%?#]/g, encodeURIComponent);
   logger.log('fetchFile start', path, address);
   const response = await fetch(address, { headers: { ...HEADERS, mode: 'cros' } }).catch((error) => {
     logger.error('fetchFile failed', error);

@@ -11,6 +11,8 @@ export const KwsAppConfigClient = nativeClient(
     getLanguage: call<() => string>(5000),
     serviceDidSetup: call(5000),
     notifyUTokenExpired: call(5000),
+    /** Stands in for the web view's own receiver of logins where the page runs outside of the app. */
+    updateToken: call<(message: string) => unknown>(5000),
   },
   { events: 'log' },
 );

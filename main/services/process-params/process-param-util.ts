@@ -66,8 +66,7 @@ export const ProcessParamUtil = {
   async setFileProcessParam(list: ParamSet[]): Promise<void> {
     const files = getFileService();
     if (!files) return;
-    const path = files.getPath(this.FILE_NAME);
-    await logged('setFileProcessParam', files.writeJSON(path, list)).catch(() => undefined);
+    await logged('setFileProcessParam', files.replaceJSON(this.FILE_NAME, list)).catch(() => undefined);
   },
 
   async exportProcessParamFile(list: ParamSet[]): Promise<unknown> {

@@ -37,9 +37,8 @@ test('takes the saved parameters from the phone, and from the page where the pho
 
   const files = {
     content: {} as unknown,
-    getPath: (path: string) => path,
     readProcessParam: async () => files.content,
-    writeJSON: async (_path: string, data: unknown) => {
+    replaceJSON: async (_path: string, data: unknown) => {
       files.content = data;
     },
   };

@@ -1,3 +1,4 @@
+import { isSafePathPart } from '@/common/ids';
 import type { ProcessTaskFiles as TaskFiles } from '@/ext-framework/contract/task-manager';
 import { getAppDataPath } from '../../bridge/app-home';
 import { fileHelper } from '../file-helper';
@@ -9,10 +10,19 @@ const TASK_FOLDER = 'task/';
  * the task folder itself.
  */
 export class ProcessTaskFiles implements TaskFiles {
-  id: string;
+  private name = '';
 
   constructor(extId = '', snCode = '', platform = '') {
     this.id = extId && [platform, extId, snCode, Date.now()].filter(Boolean).join('_');
+  }
+
+  get id(): string {
+    return this.name;
+  }
+
+  /** It names the task's folder, and machines have a say in it: none may lead elsewhere. */
+  set id(id: string) {
+    this.name = isSafePathPart(id) ? id : id.replace(/[^\w-]/g, '');
   }
 
   // Relative to the app data folder

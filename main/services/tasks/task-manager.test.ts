@@ -47,6 +47,12 @@ test('names a task by extension, serial number and time; without an extension it
   ]);
 });
 
+test.each(['/../../../../other-app/x', '..', 'a\\..\\b'])('the serial number %s leads nowhere else', (sn) => {
+  const { gcodeRoot, id } = manage().manager.createTask('LR310', sn);
+  expect(gcodeRoot).toBe(`task/${id}/`);
+  expect(id).toMatch(/^LR310_[\w-]+$/);
+});
+
 test('finds the task of a running device again, unless its id leads out of the task folder', () => {
   const { manager } = manage();
   const report = (snCode: string, taskId?: string) =>

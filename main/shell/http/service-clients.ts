@@ -2,8 +2,9 @@ import { HttpClient, type HttpRequest } from '@/common/http-client';
 import { createLogger } from '@/main/bridge/logger';
 import { vyxApp } from '../app/vyx-app';
 import { envConfig } from '../environment/environment';
-import { ModuleService } from '../modules/module-service';
 import { handleExpiredLogin } from '../session/login-expiry';
+import { ModuleBridge } from '../session/module-bridge';
+import { userManager } from '../session/user-manager';
 
 const logger = createLogger('[request]');
 
@@ -19,6 +20,9 @@ const BASE_ADDRESS = {
 } as const;
 
 const SERVICE_TIMEOUT = 120_000;
+
+const NOT_SIGNED_IN = 'nobody is signed in';
+const USER_CHANGED = 'the answer is for a user who has signed out';
 
 const SILENT_ERROR = 10000;
 const LOGIN_EXPIRED = 20101;
@@ -63,13 +67,13 @@ export type ServiceClient = (request: HttpRequest) => Promise<ReplyBody>;
 
 function readReply(body: ReplyBody, request: HttpRequest): ReplyBody {
   const code = body?.code;
-  const login = ModuleService.loginService();
+  const isPresentLogin = request.headers?.utoken === userManager.token;
   if (code === 0) {
-    const sent = request.headers?.utoken;
-    if (sent && sent === login.utoken) login.updateUToken(sent);
+    if (isPresentLogin) userManager.updateUToken(userManager.token);
   } else if (code === LOGIN_EXPIRED) {
     logger.error('login:登录过期===>', request.baseURL, request.url);
-    handleExpiredLogin();
+    // An older login may end: the page has a newer one.
+    if (isPresentLogin) handleExpiredLogin();
   } else if (code === UNAUTHORIZED) {
     throw { message: 'User unauthorized' };
   } else if (code in serverErrorMessages) {
@@ -84,12 +88,16 @@ function readReply(body: ReplyBody, request: HttpRequest): ReplyBody {
 function createServiceClient(baseURL: string): ServiceClient {
   const http = new HttpClient({ baseURL, timeout: SERVICE_TIMEOUT });
   return async (request) => {
-    const token = localStorage.getItem('mock_utoken') || ModuleService.loginService().utoken;
+    const mockToken = localStorage.getItem('mock_utoken');
+    const token = mockToken || (await ModuleBridge.requireUToken());
+    // The refusal would pass for the end of a login.
+    if (!token) throw new Error(NOT_SIGNED_IN);
     const controller = request.signal ? undefined : PendingRequestRegistry.createController();
-    const headers = { ...request.headers, ...(typeof token === 'string' && token && { utoken: token }) };
+    const headers = { ...request.headers, utoken: token };
     const sent = { ...request, baseURL, headers, signal: request.signal ?? controller?.signal };
     try {
       const reply = await http.send(sent);
+      if (!mockToken && !userManager.isOwnToken(token)) throw new Error(USER_CHANGED);
       return readReply(reply.data, sent);
     } finally {
       if (controller) PendingRequestRegistry.removeController(controller);

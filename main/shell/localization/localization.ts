@@ -51,6 +51,9 @@ class Localization {
   private options: LocalizationOptions = {};
   private readonly extMessages: Packs = {};
   private otherLocalMessages: Packs = {};
+  /** The language whose texts are on their way. */
+  private chosen = '';
+  private changes = 0;
 
   get local(): string {
     const asked = localStorage.getItem(LANGUAGE_KEY) || navigator.language || DEFAULT_LANGUAGE;
@@ -95,9 +98,13 @@ class Localization {
     return mergeMessages(await loadLanguagePack(lang), this.options.extraLangs?.[lang]);
   }
 
-  /** Switches the language; one without files falls back to English text by text. */
+  /** Switches the language; one without files falls back to English text by text. The last choice wins. */
   async updateLocal(lang: string): Promise<string> {
+    this.chosen = lang;
+    const change = ++this.changes;
     const local = await this.getLocalMessages(lang);
+    if (change !== this.changes) return lang;
+    this.chosen = '';
     const other = this.otherLocalMessages[lang];
     void this.updateLanguageToNative(mergeMessages(local, other), this.nativeLanguagePath, lang);
     this.setMessages(lang, mergeMessages(this.basePacks[lang], local, this.extMessages[lang], other));
@@ -188,7 +195,7 @@ class Localization {
     const supported = await loadSupportedLanguages();
     if (supported.length > 0) this.supportLangs = supported;
     else logger.error('[i18n] 更新支持的语言列表失败:');
-    void this.updateLocal(this.local);
+    void this.updateLocal(this.chosen || this.local);
     logger.log('[i18n] 更新完成');
     return true;
   }

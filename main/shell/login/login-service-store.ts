@@ -5,7 +5,7 @@ import { userManager } from '../session/user-manager';
 import { getServerOptions } from './server-options';
 
 /** A store's getter would keep its value, while other web views sign in and out. */
-const utoken = customRef<string>(() => ({ get: () => userManager.getUToken().value ?? '', set() {} }));
+const utoken = customRef<string>(() => ({ get: () => userManager.token, set() {} }));
 
 /** The signed-in user for everybody who reaches stores by their id. */
 export const useLoginService = defineStore('loginService', () => ({

@@ -2,6 +2,10 @@ import { getEnv } from '../environment/environment';
 
 export interface ServerOption {
   env: string;
+  /**
+   * Like the description also a message key. The Chinese server has no translations: its users find it in any
+   * language.
+   */
   name: string;
   iconName: string;
   description: string;

@@ -1,12 +1,10 @@
 import { getActivePinia } from 'pinia';
 import { createLogger } from '@/main/bridge/logger';
+import type { AppStores } from './app-stores';
 
 const logger = createLogger('[StoreServiceLocator]');
 
-// biome-ignore lint/suspicious/noExplicitAny: the stores belong to modules that this one does not know
-type StoreService = any;
-
-const STORE_IDS = {
+const STORE_IDS: Readonly<Record<keyof AppStores, string>> = {
   deviceService: 'deviceService',
   parameterTestingService: 'parameterTestingService',
   loginService: 'loginService',
@@ -23,27 +21,24 @@ const STORE_IDS = {
   debugService: 'debugService',
   languageService: 'languageService',
   configService: 'configService',
-} as const;
+};
 
 /** Every member of it reads as an operation that does nothing. */
-const emptyService: StoreService = new Proxy(
-  {},
-  { get: () => () => undefined, has: () => true, set: () => true },
-);
+const emptyService: object = new Proxy({}, { get: () => () => undefined, has: () => true, set: () => true });
 
 /** Finds stores by id without importing the modules that own them. */
 export const StoreServiceLocator = {
-  getService(id: string): StoreService | undefined {
-    const pinia = getActivePinia() as unknown as { _s: Map<string, StoreService> } | undefined;
+  getService(id: string): object | undefined {
+    const pinia = getActivePinia() as unknown as { _s: Map<string, object> } | undefined;
     if (!pinia) logger.warn('no store registry is active');
     return pinia?._s.get(id);
   },
 
-  getServiceRequired(id: string): StoreService {
+  getServiceRequired(id: string): object {
     return StoreServiceLocator.getService(id) ?? emptyService;
   },
 
-  createEmptyService(): StoreService {
+  createEmptyService(): object {
     return emptyService;
   },
 };
@@ -51,4 +46,4 @@ export const StoreServiceLocator = {
 /** The application's stores by well-known names; one that this host lacks answers as the empty service. */
 export const ModuleService = Object.fromEntries(
   Object.entries(STORE_IDS).map(([name, id]) => [name, () => StoreServiceLocator.getServiceRequired(id)]),
-) as Record<keyof typeof STORE_IDS, () => StoreService>;
+) as { [Name in keyof AppStores]: () => AppStores[Name] };

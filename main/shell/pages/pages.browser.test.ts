@@ -3,6 +3,7 @@ import { type App, createApp, defineComponent, h, nextTick, resolveComponent } f
 import { createRouter, createWebHashHistory, type Router, RouterView } from 'vue-router';
 import { NavigationRecord, PageStack } from './page-stack';
 import { PageStackPlugin } from './page-stack-plugin';
+import { scrollBehavior } from './scroll-position';
 import { BaseViewModel, useViewModel, ViewModelRegistry } from './view-model';
 
 class CountEvent {}
@@ -59,6 +60,7 @@ beforeEach(async () => {
   shown.clear();
   router = createRouter({
     history: createWebHashHistory(),
+    scrollBehavior,
     routes: ['/', '/a', '/b', '/c'].map((path) => ({ path, component: page(path) })),
   });
   app = createApp({
@@ -118,6 +120,20 @@ describe('page stack', () => {
     expect(paths()).toEqual(['/a']);
     expect(shown.get('/a')).toBe(first);
   });
+});
+
+it('opens a new page at its top, and one returned to where it was left', async () => {
+  const tall = document.body.appendChild(document.createElement('div'));
+  tall.style.height = '5000px';
+  scrollTo(0, 700);
+  await settle(router.push('/b'));
+  await expect.poll(() => scrollY).toBe(0);
+  // The content of the page returned to may come later than the page.
+  tall.style.height = '0';
+  await settle(router.back());
+  tall.style.height = '5000px';
+  await expect.poll(() => scrollY).toBe(700);
+  tall.remove();
 });
 
 it('hands out the values of its state as they are', () => {

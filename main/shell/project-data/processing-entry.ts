@@ -1,4 +1,4 @@
-import { copyData } from '@/common/plain-data';
+import { copyData, ownValue } from '@/common/plain-data';
 import { MaterialType } from '@/ext-framework/contract/planning';
 import type { ProcessingType } from '@/ext-framework/contract/processing';
 import type {
@@ -46,7 +46,7 @@ export function entriesOf({ data }: DisplayProcessing): [ProcessingType, Process
 
 /** The entry of a type, by default of the display's current one, with values to change. */
 export function entryOf(display: DisplayProcessing, type = display.processingType): ProcessingEntry {
-  const entry = display.data[type] ?? ({ materialType: MaterialType.CUSTOMIZE } as ProcessingEntry);
+  const entry = ownValue(display.data, type) ?? ({ materialType: MaterialType.CUSTOMIZE } as ProcessingEntry);
   entry.parameter ??= { customize: {} };
   display.data[type] = entry;
   return entry;

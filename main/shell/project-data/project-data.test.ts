@@ -340,4 +340,14 @@ describe('a stored project', () => {
     source.setProcessParamValues('line', 'speed', 50);
     expect(entry().parameter.customize).toMatchObject({ power: 10, speed: 50 });
   });
+
+  it.each(['__proto__', 'constructor'])(
+    'changes nothing beyond itself with the type %s',
+    (processingType) => {
+      const display = { type: 'PATH', isFill: false, processingType, data: { CUT: { parameter: {} } } };
+      const stored = new Map([['c1', { mode: 'UNKNOWN', data: {}, displays: new Map([['line', display]]) }]]);
+      source.setProjectData(stored as never, [{ id: 'c1', displays: [line] }], [], '');
+      expect(['parameter', 'materialType'].filter((name) => name in {} || name in Object)).toEqual([]);
+    },
+  );
 });

@@ -1,5 +1,5 @@
 import { EventEmitter } from '@/common/events';
-import { copyData, pickFields } from '@/common/plain-data';
+import { copyData, ownValue, pickFields } from '@/common/plain-data';
 import { MaterialType } from '@/ext-framework/contract/planning';
 import type { ProcessingType } from '@/ext-framework/contract/processing';
 import type { DeviceFormValues, DisplayProcessing } from '@/ext-framework/contract/project-data';
@@ -85,12 +85,14 @@ export class ProjectRecords extends EventEmitter {
 
   /** An unknown canvas answers as an empty one, which is stored nowhere. */
   record(canvasId = this.currentId): CanvasRecord {
-    return this.data[canvasId] ?? ({ data: {}, displays: {} } as unknown as CanvasRecord);
+    return ownValue(this.data, canvasId) ?? ({ data: {}, displays: {} } as unknown as CanvasRecord);
   }
 
   /** An unknown display, too. */
   display(displayId: string, canvasId = this.currentId): DisplayProcessing {
-    return this.record(canvasId).displays[displayId] ?? ({ data: {} } as unknown as DisplayProcessing);
+    return (
+      ownValue(this.record(canvasId).displays, displayId) ?? ({ data: {} } as unknown as DisplayProcessing)
+    );
   }
 
   formValues(canvasId = this.currentId): DeviceFormValues & Pick<CanvasRecord, 'mode'> {

@@ -1,26 +1,32 @@
 import { createLogger } from '@/main/bridge/logger';
 import { QoApi } from '@/main/services/facade';
 import { ModuleService } from '../modules/module-service';
-import type { UserInfo } from './user-manager';
+import { type UserInfo, userManager } from './user-manager';
 
 const logger = createLogger('[ModuleBridge]');
 
 /** The one way by which device code reads the login and reports that it has expired. */
 export const ModuleBridge = {
   tokenExpiredHandling: false,
-  expiredReported: false,
+  /** The last login whose end the phone was told. */
+  reportedToken: '',
+
+  /** Whether the phone knows that the present login has ended: every new one can be reported anew. */
+  get expiredReported(): boolean {
+    return this.reportedToken !== '' && this.reportedToken === userManager.token;
+  },
 
   getShopInfo() {
     return ModuleService.shopService().shopInfo;
   },
   getUserInfo(): UserInfo | undefined {
-    return ModuleService.loginService().getUserInfo();
+    return userManager.getUserInfo();
   },
   getUToken(): string {
-    return ModuleService.loginService().utoken;
+    return userManager.token;
   },
   logout(): void {
-    ModuleService.loginService().logout();
+    userManager.logout();
   },
 
   async getKwsUToken(): Promise<string> {
@@ -40,21 +46,32 @@ export const ModuleBridge = {
     }
   },
 
-  /** Takes a newer login from the native app, or tells it of the expiry: once, until it brings a new one. */
+  /** The page's login; without one it takes that of the native app. Empty when nobody is signed in. */
+  async requireUToken(): Promise<string> {
+    if (userManager.token) return userManager.token;
+    const token = await this.getKwsUToken();
+    if (token && !userManager.token && !userManager.hasLeft(token)) {
+      logger.log('[ModuleBridge] 采用原生登录态');
+      userManager.updateUToken(token);
+    }
+    return userManager.token;
+  },
+
+  /** Takes a newer login from the native app, or tells it of the expiry: once for each login. */
   async handleUTokenExpired(): Promise<void> {
-    if (this.tokenExpiredHandling) return;
+    // Nothing has expired for somebody who has signed out meanwhile.
+    if (this.tokenExpiredHandling || !userManager.token) return;
     this.tokenExpiredHandling = true;
     try {
-      const login = ModuleService.loginService();
       const token = await this.getKwsUToken();
-      if (token && token !== login.utoken) {
+      if (!userManager.token) return;
+      if (token && token !== userManager.token && !userManager.hasLeft(token)) {
         logger.log('[ModuleBridge] 20101：原生 token 有效，刷新 web 侧登录态');
-        login.updateUToken(token);
-        this.expiredReported = false;
+        userManager.updateUToken(token);
       } else if (this.expiredReported) {
         logger.log('[ModuleBridge] 20101：本轮已上抛过 uToken 过期，跳过重复上抛');
       } else {
-        this.expiredReported = true;
+        this.reportedToken = userManager.token;
         logger.log('[ModuleBridge] 20101：原生无新 token，上抛 notifyUTokenExpired');
         await this.notifyUTokenExpired();
       }

@@ -1,4 +1,5 @@
-import { type Ref, ref, shallowRef } from 'vue';
+import { computed, type Ref, shallowRef } from 'vue';
+import { backoff, sleep } from '@/common/timing';
 import { createLogger } from '@/main/bridge/logger';
 import { appManager } from '../app/app-manager';
 import { envConfig } from '../environment/environment';
@@ -16,34 +17,73 @@ export interface UserInfo {
   [field: string]: unknown;
 }
 
+/** One login: the record is that of the token's user, or not known yet. */
+interface Login {
+  token: string;
+  user?: UserInfo;
+  /** The account service has said so since the page was opened. */
+  isConfirmed?: true;
+}
+
+interface UserReply {
+  code: number;
+  data?: UserInfo;
+}
+
 const TOKEN_KEY = 'uToken';
 const USER_KEY = 'userInfo';
 const TOKEN_COOKIE = 'utoken';
 const COOKIE_DAYS = 30;
 const SECONDS_PER_DAY = 24 * 60 * 60;
 const LOGIN_EXPIRED = 20101;
+const RECORD_RETRY = { base: 2000, cap: 60_000 };
 
 function writeCookie(name: string, value: string, days: number): void {
   // biome-ignore lint/suspicious/noDocumentCookie: the cookie store is missing in most web views
   document.cookie = `${name}=${encodeURIComponent(value)}; path=/; max-age=${days * SECONDS_PER_DAY}`;
 }
 
-/** The signed-in user: token and record, kept in storage, a cookie and the native app. */
+function readStoredUser(): UserInfo | undefined {
+  try {
+    return JSON.parse(localStorage.getItem(USER_KEY) || 'null') ?? undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/**
+ * Who is signed in. Token and record change together, here alone; storage, cookie and native app hold copies.
+ * Other web views write the storage too, so every question reads it anew.
+ */
 export class UserManager {
   readonly uTokenKey = TOKEN_KEY;
-  readonly uToken = ref<string>();
-  readonly userInfo = shallowRef<UserInfo>();
+  readonly uToken = computed(() => this.login.value.token || undefined);
+  readonly userInfo = computed(() => this.login.value.user);
+  /** Whose machines may be connected. A new token changes it as soon as its user is known. */
+  readonly userId = shallowRef<string>();
 
-  /** Other web views write the token too, so it is read from storage every time. */
-  getUToken(): Ref<string | undefined> {
-    this.uToken.value = localStorage.getItem(TOKEN_KEY) ?? '';
-    if (!this.uToken.value) logger.error('==========> utoken为空，即将退出登录');
+  private readonly login = shallowRef<Login>({ token: '' });
+  /** The tokens of the present user, who may get a new one at any time. */
+  private readonly ownTokens = new Set<string>();
+  private leftToken = '';
+
+  /** Empty when nobody is signed in. */
+  get token(): string {
+    return this.read().token;
+  }
+
+  getUToken(): Readonly<Ref<string | undefined>> {
+    if (!this.token) logger.error('==========> utoken为空，即将退出登录');
     return this.uToken;
   }
 
   updateUToken(token: string): void {
-    this.uToken.value = token;
-    localStorage.setItem(TOKEN_KEY, token);
+    if (token !== this.token) {
+      // In this order other web views never see the record of the last user beside the new token.
+      localStorage.setItem(USER_KEY, '');
+      localStorage.setItem(TOKEN_KEY, token);
+      this.enter({ token });
+    }
     writeCookie(TOKEN_COOKIE, token, COOKIE_DAYS);
     this.updateTokenToApp(token);
   }
@@ -57,53 +97,52 @@ export class UserManager {
   }
 
   updateUserInfo(record: UserInfo): void {
-    this.userInfo.value = record;
     localStorage.setItem(USER_KEY, JSON.stringify(record));
+    this.enter({ token: this.token, user: record, isConfirmed: true });
   }
 
   getUserInfo(): UserInfo | undefined {
-    if (!this.userInfo.value) {
-      const stored = localStorage.getItem(USER_KEY);
-      if (stored) this.userInfo.value = JSON.parse(stored);
-    }
-    return this.userInfo.value;
+    return this.read().user;
+  }
+
+  /** Whether an answer to this token may be used still: nobody else has signed in since, nor has the user left. */
+  isOwnToken(token: string): boolean {
+    return this.token === token || this.ownTokens.has(token);
+  }
+
+  /** The native app may go on offering the login that the user has left here. */
+  hasLeft(token: string): boolean {
+    return token === this.leftToken;
   }
 
   async requestUserInfo(): Promise<UserInfo | undefined> {
-    const token = this.getUToken().value;
-    if (!token) {
+    if (!this.getUToken().value) {
       localStorage.setItem(USER_KEY, '');
       return undefined;
     }
-    const reply = await defaultHttpClient
-      .send<{ code: number; data?: UserInfo }>({
-        url: `${envConfig.passport_url}/v1/user/basic`,
-        headers: { utoken: token },
-      })
-      .catch(() => undefined);
-    if (!reply) return undefined;
-    const body = reply.data;
-    if (body?.code === 0 && body.data) {
-      this.updateUserInfo(body.data);
-      return body.data;
-    }
-    if (body?.code === LOGIN_EXPIRED) {
-      this.logout();
-      this.userInfo.value = undefined;
-      return undefined;
-    }
-    throw body;
+    const body = await this.askForUser();
+    if (!body || body.code === 0) return body?.data;
+    if (body.code !== LOGIN_EXPIRED) throw body;
+    this.logout();
+    return undefined;
+  }
+
+  /** A stored record may be older than the token beside it, so the account service is asked once. */
+  async confirmUser(): Promise<UserInfo | undefined> {
+    const { token, isConfirmed } = this.read();
+    if (token && !isConfirmed) await this.askForUser();
+    return this.getUserInfo();
   }
 
   logout(): void {
     logger.log('logout ======> ');
-    this.userInfo.value = undefined;
-    this.uToken.value = undefined;
+    this.leftToken = this.token || this.leftToken;
     writeCookie(TOKEN_COOKIE, '', 0);
     for (const key of [USER_KEY, 'deviceId', 'order_search_history', 'product_search_history']) {
       localStorage.setItem(key, '');
     }
     localStorage.removeItem(TOKEN_KEY);
+    this.enter({ token: '' });
     this.clearCookie();
     logger.log('after logout ======> ');
     appManager.showSwitchMenu = false;
@@ -115,6 +154,42 @@ export class UserManager {
   setAccount(): void {
     const language = localization.isChinese() ? 'zh' : 'en';
     window.open(`${envConfig.passport_web_url}/index.html#/${language}/profile-business`);
+  }
+
+  private read(): Login {
+    const token = localStorage.getItem(TOKEN_KEY) ?? '';
+    if (token !== this.login.value.token) this.enter({ token, user: token ? readStoredUser() : undefined });
+    return this.login.value;
+  }
+
+  private enter(login: Login): void {
+    const { token, user } = login;
+    this.login.value = login;
+    if (!token || (user && user.uuid !== this.userId.value)) this.ownTokens.clear();
+    if (token && user) this.ownTokens.add(token);
+    if (!token || user) this.userId.value = token ? user?.uuid : undefined;
+    else void this.identify(token);
+  }
+
+  /** Nothing when the service does not answer, or when the login has changed before it does. */
+  private async askForUser(): Promise<UserReply | undefined> {
+    const { token } = this;
+    const request = { url: `${envConfig.passport_url}/v1/user/basic`, headers: { utoken: token } };
+    const reply = await defaultHttpClient.send<UserReply>(request).catch(() => undefined);
+    if (!reply?.data || token !== this.token) return undefined;
+    if (reply.data.code === 0 && reply.data.data) this.updateUserInfo(reply.data.data);
+    return reply.data;
+  }
+
+  /** Until the record has come, the last user's machines stay connected: it may be the same user. */
+  private async identify(token: string): Promise<void> {
+    const isOpen = () => token === this.login.value.token && !this.login.value.user;
+    for (let failures = 1; isOpen(); failures++) {
+      const body = await this.askForUser();
+      // The services that are called with it hear of the expiry too, and look for a newer login.
+      if (body?.code === LOGIN_EXPIRED || !isOpen()) return;
+      await sleep(backoff(failures, RECORD_RETRY));
+    }
   }
 
   /** The task manager comes with the screens that minimise jobs; without it there is nothing to clear. */

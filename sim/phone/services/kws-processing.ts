@@ -1,5 +1,5 @@
 import { cp, readFile } from 'node:fs/promises';
-import { folderMembers, writeZip } from '../archives';
+import { folderMembers, type Member, writeZip } from '../archives';
 import { APP_FOLDER } from '../files';
 import type { NativeService, PhoneContext } from '../service';
 
@@ -14,9 +14,13 @@ interface RipTask {
 
 /** Tells how the open project is processed, and packs a printer's job out of the folder that the page has prepared. */
 export function kwsProcessingService({ files, notices }: PhoneContext): NativeService {
-  async function pack(sourceDir: string, zipPath: string): Promise<{ zipPath: string }> {
+  async function pack(
+    sourceDir: string,
+    zipPath: string,
+    added: Member[] = [],
+  ): Promise<{ zipPath: string }> {
     const target = await files.target(zipPath);
-    const members = await folderMembers(files.onDisk(sourceDir));
+    const members = [...(await folderMembers(files.onDisk(sourceDir))), ...added];
     // A repeated print finds the archive of the first one among its sources.
     await writeZip(
       members.filter(({ file }) => file !== target),
@@ -33,10 +37,18 @@ export function kwsProcessingService({ files, notices }: PhoneContext): NativeSe
       const { canvasId: currentCanvasId, device } = JSON.parse(project);
       return { currentCanvasId, device };
     },
-    prepareRipSourceZip: ([{ sourceDir, workDir }]: [RipTask]) => pack(sourceDir, `${workDir}/input.zip`),
+    /** Nothing of the design is covered. */
+    getSmartMaskPath: async () => '',
+    /** The job names the printer's calibration as if it lay beside it. */
+    prepareRipSourceZip: async ([{ sourceDir, workDir }]: [RipTask]) => {
+      const calibration = await folderMembers(files.onDisk(`${workDir}/../../calibration`)).catch(() => []);
+      const own = calibration.filter(({ name }) => !name.includes('/'));
+      return pack(sourceDir, `${workDir}/input.zip`, own);
+    },
     packageRipInputZip: ([{ sourceDir }]: [RipTask]) => pack(sourceDir, `${sourceDir}/output.zip`),
     migrateRipTaskFiles: async ([{ taskId, sourceDir }]: [RipTask]) => {
-      const folder = files.fullPath(`${APP_FOLDER}/task/${taskId}`);
+      // Where the task's preview is looked for, beside the folder in which it was made.
+      const folder = files.fullPath(`${sourceDir}/../task-preview/${taskId}`);
       await cp(files.onDisk(sourceDir), files.onDisk(folder), { recursive: true });
       return { zipPath: `${folder}/output.zip` };
     },

@@ -1,10 +1,10 @@
 import { APP_FOLDER } from '../files';
 import { answer, type NativeService, type PhoneContext } from '../service';
 
-export const xapp = ({ filePort }: PhoneContext): NativeService => {
+export const xapp = ({ filePort, network, host }: PhoneContext): NativeService => {
   let isFirstCall = true;
   return {
-    appContentId: answer('orvel-desktop'),
+    appContentId: () => host.contentId,
     getAppVersion: answer('3.0.0'),
     getAppBuildVersion: answer('1'),
     getOsPlatform: answer('android'),
@@ -13,7 +13,7 @@ export const xapp = ({ filePort }: PhoneContext): NativeService => {
     getFetchFileHost: answer(''),
     getLocalServicePort: answer(filePort),
     startLocalService: answer(true),
-    isVpnOpen: answer(false),
+    isVpnOpen: () => network.vpn,
     openVpnPage: answer(true),
     openDebugPage: answer(true),
     openBrowser: ([url]: [string]) => {

@@ -4,10 +4,20 @@ import { pipeline } from 'node:stream/promises';
 import { isLoopback } from '../../loopback';
 import type { Caller, NativeService, PhoneContext } from '../service';
 
+const PIECE = 65_536;
+
 const DOWNLOAD = { failed: -1, network: -2, cancelled: -3, progress: 0, done: 1 } as const;
 
 function assertLocal(url: string): void {
   if (!isLoopback(new URL(url).hostname)) throw new Error('the simulated phone reaches this computer only');
+}
+
+/** A program on its way, and how much of it has left the phone. */
+async function* inPieces(program: Buffer, report: (percent: number) => void) {
+  for (let at = 0; at < program.length; at += PIECE) {
+    yield program.subarray(at, at + PIECE);
+    report(Math.min(Math.floor(((at + PIECE) / program.length) * 100), 100));
+  }
 }
 
 /** Transfers are answered at once; progress and end follow as events. */
@@ -71,16 +81,17 @@ export function transferMethods({ files }: PhoneContext): NativeService {
           await readFile(files.onDisk(path)),
           Buffer.from(tail),
         ]);
-        caller.push('uploadGcode', 0);
+        const report = (percent: number) => caller.push('uploadGcode', percent);
+        report(0);
         const form = new FormData();
         form.append('file', new Blob([program], { type: contentType }), 'gcode.txt');
         const request = useFormData
           ? { body: form }
-          : { body: program, headers: { 'Content-Type': contentType } };
-        const response = await fetch(url, { method: 'POST', signal, ...request });
+          : { body: inPieces(program, report), headers: { 'Content-Type': contentType }, duplex: 'half' };
+        const response = await fetch(url, { method: 'POST', signal, ...request } as RequestInit);
         if (!response.ok) throw new Error(`${url} answers ${response.status}`);
         const answer = await response.text();
-        caller.push('uploadGcode', 100);
+        if (useFormData) report(100);
         caller.push('uploadGcode', answer || '{}');
       };
       send().catch((error) => {

@@ -1,11 +1,11 @@
-import { answer, type NativeService } from '../service';
+import { answer, type NativeService, type PhoneContext } from '../service';
 
 const NETWORK = 'Workshop';
 
-export const xwifi = (): NativeService => ({
-  isWifiOpen: answer(true),
-  isWifiTurnOn: answer(true),
-  getWifiName: answer(NETWORK),
+export const xwifi = ({ network }: PhoneContext): NativeService => ({
+  isWifiOpen: () => network.wifi !== '',
+  isWifiTurnOn: () => network.wifi !== '',
+  getWifiName: () => network.wifi,
   getWifiList: answer([NETWORK]),
   getWifiSignalLevel: answer(4),
   connectWifi: answer(true),

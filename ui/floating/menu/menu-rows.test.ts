@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { menuRows, opensUpwards } from './menu-rows';
+import { menuRows } from './menu-rows';
 
 it.each([
   [3, [1, 2], []],
@@ -10,12 +10,4 @@ it.each([
   const rows = menuRows(Array.from({ length: count }, (_, index) => index + 1));
   expect(rows.filter((row) => row.hasUnderline).map((row) => row.option)).toEqual(underlined);
   expect(rows.filter((row) => row.hasGapBelow).map((row) => row.option)).toEqual(gaps);
-});
-
-it.each([
-  ['in the upper half', 100, 300, false],
-  ['near the bottom, with room above', 500, 700, true],
-  ['near the bottom, without room above', 150, 700, false],
-])('places a menu %s', (_, top, bottom, expected) => {
-  expect(opensUpwards({ top, bottom }, 800)).toBe(expected);
 });

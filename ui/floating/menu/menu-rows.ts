@@ -23,12 +23,3 @@ export function menuRows<T>(options: readonly T[]): MenuRow<T>[] {
     return { option, hasUnderline: !endsGroup && !isLast, hasGapBelow: endsGroup && !isLast };
   });
 }
-
-/** Whether a menu leaves the place below its trigger, where there is more room above. */
-export function opensUpwards(
-  { top, bottom }: { top: number; bottom: number },
-  windowHeight: number,
-): boolean {
-  const height = bottom - top;
-  return windowHeight - bottom < height && top > height;
-}

@@ -1,15 +1,12 @@
 import { computed, nextTick, type Ref, ref } from 'vue';
 import { clickOnKey, useOutsideClick } from '../../foundation/dom-events';
 import { newElementId } from '../../foundation/element-id';
-import { opensUpwards } from './menu-rows';
+import { useEscapeKey } from '../../foundation/escape-key';
+import { isMultiLine } from '../../foundation/measure';
+import { useAnchor } from '../anchor';
 
-const GAP = 10;
+const PLACE = { placement: 'bottom-start', offset: [0, 10] } as const;
 const ROW = '[role="option"]:not([aria-disabled="true"])';
-
-function wraps(label: HTMLElement): boolean {
-  const { lineHeight, fontSize } = getComputedStyle(label);
-  return label.offsetHeight > Math.ceil(Number.parseFloat(lineHeight) || 1.5 * Number.parseFloat(fontSize));
-}
 
 interface DropdownOptions {
   root: Ref<HTMLElement | undefined>;
@@ -23,22 +20,20 @@ interface DropdownOptions {
 export function useDropdownMenu({ root, trigger, menu, onOpen, onClose }: DropdownOptions) {
   const isOpen = ref(false);
   const isMultiline = ref(false);
-  const isAbove = ref(false);
-  const height = ref(0);
   const menuId = newElementId();
   const triggerId = `${menuId}-trigger`;
 
+  useAnchor([trigger, menu], PLACE, () => isOpen.value);
+
   async function open() {
     isOpen.value = true;
-    isAbove.value = false;
     onOpen();
     await nextTick();
     const box = menu.value;
     if (!box) return;
-    height.value = box.offsetHeight;
-    isAbove.value = opensUpwards(box.getBoundingClientRect(), window.innerHeight);
+    box.showPopover?.();
     const lastLabel = [...box.querySelectorAll<HTMLElement>('.ovd-menu__label')].at(-1);
-    isMultiline.value = Boolean(lastLabel && wraps(lastLabel));
+    isMultiline.value = Boolean(lastLabel && isMultiLine(lastLabel));
     const row = box.querySelector<HTMLElement>(`${ROW}[aria-selected="true"]`);
     (row ?? box.querySelector<HTMLElement>(ROW))?.focus({ preventScroll: true });
   }
@@ -57,19 +52,14 @@ export function useDropdownMenu({ root, trigger, menu, onOpen, onClose }: Dropdo
 
   const toggle = () => (isOpen.value ? close() : void open());
 
-  /** The key ends the menu only, and not also the popup around it. */
-  function closeOnEscape(event: KeyboardEvent) {
-    if (!isOpen.value) return;
-    event.stopPropagation();
-    close();
-  }
-
+  useEscapeKey(() => isOpen.value, close);
   useOutsideClick([root], close);
 
   return {
     isOpen,
     isMultiline,
-    menuStyle: computed(() => (isAbove.value ? { top: `${-(height.value + GAP)}px` } : undefined)),
+    // Lifted above the page as a popover, it is neither cut off by a popup nor moved by what moves around it.
+    menuProps: { id: menuId, popover: 'manual' },
     menuId,
     triggerId,
     triggerProps: computed(() => ({
@@ -84,6 +74,5 @@ export function useDropdownMenu({ root, trigger, menu, onOpen, onClose }: Dropdo
     })),
     hide,
     close,
-    closeOnEscape,
   };
 }

@@ -11,6 +11,7 @@ import {
 import { kitContext } from '../../foundation/installable';
 import { topZIndex } from '../../foundation/layer-order';
 import { kitNamespace } from '../../foundation/naming';
+import { followTouch } from '../../foundation/touch-tracker';
 import { anchorTo, loadPlacing } from '../anchor';
 import { DEFAULT_PRESS_MS, pressTimer } from './press-timer';
 import './tooltip.css';
@@ -77,8 +78,6 @@ class PressTooltip {
     this.bubble.append(block(bem('arrow')), this.content);
     this.apply(options);
     element.addEventListener('touchstart', this.onTouchStart, { passive: true });
-    element.addEventListener('touchend', this.onTouchEnd);
-    element.addEventListener('touchcancel', this.onTouchEnd);
   }
 
   apply(options: Options): void {
@@ -95,19 +94,18 @@ class PressTooltip {
   destroy(): void {
     this.press.end();
     this.element.removeEventListener('touchstart', this.onTouchStart);
-    this.element.removeEventListener('touchend', this.onTouchEnd);
-    this.element.removeEventListener('touchcancel', this.onTouchEnd);
     this.hide();
   }
 
-  private readonly onTouchStart = () => {
+  private readonly onTouchStart = (event: TouchEvent) => {
     void loadPlacing();
     this.press.start(this.options.pressTime);
-  };
-
-  private readonly onTouchEnd = () => {
-    this.press.end();
-    this.hide();
+    followTouch(event, {
+      end: () => {
+        this.press.end();
+        this.hide();
+      },
+    });
   };
 
   private show(): void {

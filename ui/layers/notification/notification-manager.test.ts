@@ -37,6 +37,17 @@ test('the expanded list outlives the timer, and closing it leaves what arrived m
   expect(contents(manager)).toEqual(['b']);
 });
 
+test('the dark ground of the expanded list goes with its last card', () => {
+  const manager = new NotificationManager();
+  const cards = [manager.add({}), manager.add({})];
+  manager.enterMask();
+  const seen = cards.map((card) => {
+    card.close();
+    return manager.isMaskVisible();
+  });
+  expect(seen).toEqual([true, false]);
+});
+
 test('an unknown id changes nothing, and unsubscribed listeners hear nothing', () => {
   const manager = new NotificationManager();
   const listener = vi.fn();

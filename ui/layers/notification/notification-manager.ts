@@ -119,6 +119,8 @@ export class NotificationManager {
   private removeWhere(leaves: (record: NotificationRecord) => boolean): void {
     for (const record of this.notifications.filter(leaves)) this.clearTimer(record);
     this.notifications = this.notifications.filter((record) => !leaves(record));
+    // The last card that is answered takes the list's dark ground with it.
+    this.maskVisible &&= this.notifications.some((record) => record.state === 'masked');
     this.emit();
   }
 }

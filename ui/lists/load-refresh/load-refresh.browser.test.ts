@@ -85,6 +85,23 @@ test('a finger that comes back takes the list with it', async () => {
   expect(last()).toEqual({ status: 'normal', distance: 0 });
 });
 
+test('a pull ends with its finger, also when the list has dropped what was touched', async () => {
+  const { last } = mount();
+  const row = page.find('.ovd-load-refresh__content > div')!;
+  const send = (type: string, clientY: number) => {
+    const touches = [new Touch({ identifier: 1, target: row, clientX: 50, clientY })];
+    row.dispatchEvent(new TouchEvent(type, { touches, bubbles: true, cancelable: true }));
+    return nextTick();
+  };
+  await send('touchstart', 500);
+  await send('touchmove', 560);
+  row.remove();
+  await send('touchmove', 580);
+  expect(last()).toEqual({ status: 'pulling', distance: 80 });
+  await send('touchend', 580);
+  expect(last()).toEqual({ status: 'normal', distance: 0 });
+});
+
 test('a list that is scrolled down is not refreshed', async () => {
   mount();
   page.find('.ovd-load-refresh__content')!.scrollTop = 50;

@@ -1,3 +1,4 @@
+import { remInPixels } from '../../foundation/measure';
 import type { Numeric } from '../../foundation/units';
 
 export type PullStatus = '' | 'pulling' | 'loosing' | 'loading' | 'success';
@@ -13,7 +14,7 @@ function inRem(height: Numeric): number {
 }
 
 export function inPixels(height: Numeric): number {
-  return inRem(height) * Number.parseFloat(getComputedStyle(document.documentElement).fontSize);
+  return inRem(height) * remInPixels();
 }
 
 export function heightStyle(height: Numeric): { height: string } | undefined {

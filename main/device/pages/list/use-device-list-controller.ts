@@ -3,19 +3,19 @@ import { computed, onMounted, onUnmounted, ref } from 'vue';
 import { QoApi } from '@/main/services/facade';
 import { localization } from '@/main/shell/localization/localization';
 import { observeEffect, useViewModel } from '@/main/shell/pages/view-model';
-import { onlineDeviceManager } from '../../list/app-wiring';
+import { deviceManager, onlineDeviceManager } from '../../app';
+import { machineModels } from '../../models';
+import { showConnectionTroubleshooting } from '../help/help-popups';
+import { type DeviceRow, toDeviceRow } from './device-row';
 import {
   ConnectOnlineDeviceEvent,
   DeviceScanViewModel,
   ResetConnectFailCountEvent,
   ScanOnlineDevicesEvent,
-} from '../../list/device-scan-view-model';
-import { deviceManager } from '../../manager/app-wiring';
-import { connectionHelp } from '../connection-help';
-import { type DeviceRow, toDeviceRow } from './device-row';
+} from './device-scan-view-model';
 
 /** The models whose machines are managed here. */
-const LISTED_MODELS = ['EW550', 'PV210', 'PV230', 'LR360', 'PV220', 'CM420'];
+const LISTED_MODELS = machineModels.filter(({ isManaged }) => isManaged).map(({ extId }) => extId);
 
 export interface DeviceListControllerOptions {
   autoLoad?: boolean;
@@ -102,8 +102,6 @@ export function useDeviceListController({
   observeEffect(
     () => uiEffect.showDetectionDialog,
     (failure) => {
-      const help = connectionHelp();
-      if (!help) return;
       showDialog({
         title: t('t7k_app.connection_failed'),
         message: t('t7k_app.times_ensure_proper'),
@@ -117,14 +115,14 @@ export function useDeviceListController({
         iconColor: '#FF7C23',
         gauss: true,
       }).then(
-        () => help.showConnectionTroubleshooting(),
+        () => showConnectionTroubleshooting(),
         () => viewModel.sendEvent(new ResetConnectFailCountEvent(failure!.id)),
       );
     },
   );
   observeEffect(
     () => uiEffect.showDetectionPage,
-    () => connectionHelp()?.showConnectionTroubleshooting(),
+    () => showConnectionTroubleshooting(),
   );
   observeEffect(
     () => uiEffect.showGrantNetPermissionDialog,

@@ -1,9 +1,8 @@
-import { deviceManager } from '../../manager/app-wiring';
-
-const deviceCodeOf = (extId: string) => (extId === 'SabloMax' ? 'LR320' : extId);
+import { deviceManager } from '../../app';
+import { hostCodeOf } from '../../models';
 
 /** Whether a machine of one of these extensions is connected, so that nobody needs to pick one. */
 export function isAutoProcess(extIds: readonly string[] = []): boolean {
-  const codes = extIds.map(deviceCodeOf);
-  return deviceManager.connected.value && codes.includes(deviceCodeOf(deviceManager.extId.value));
+  const codes = extIds.map(hostCodeOf);
+  return deviceManager.connected.value && codes.includes(hostCodeOf(deviceManager.extId.value));
 }

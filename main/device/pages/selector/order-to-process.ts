@@ -1,15 +1,6 @@
 import { QoApi } from '@/main/services/facade';
 import { ModuleService } from '@/main/shell/modules/module-service';
 
-interface ProductSide {
-  designFileImageUrl: string;
-  designFileImageThumbnailUrl: string;
-}
-
-interface OnlineOrder {
-  items: { productSides: ProductSide[] }[];
-}
-
 /** Makes the web view load a picture anew that may have changed under the same address. */
 export function withTimestamp(url: string, time: number): string {
   return `${url}${url.includes('?') ? '&' : '?'}timestamp=${time}`;
@@ -25,7 +16,7 @@ export async function openOrder(storeId: string, orderId: string): Promise<strin
   const text = await QoApi.fileHelper.read2String(path).catch(() => '');
   if (!text) return undefined;
   const orders = ModuleService.orderService();
-  const order: OnlineOrder | undefined = await orders.transformOfflineOrderToOnlineOrder({
+  const order = await orders.transformOfflineOrderToOnlineOrder({
     storeId,
     orderId,
     orderData: JSON.parse(text),

@@ -1,7 +1,7 @@
 import type { Component } from 'vue';
 import type { EventEmitter } from '@/common/events';
 import type { Ext } from '@/ext-framework/contract/ext';
-import { deviceManager } from '../../manager/app-wiring';
+import { deviceManager } from '../../app';
 
 /** An extension that brings a settings page, on which the user can ask to unbind the machine. */
 type ExtWithSettings = EventEmitter<{ unbindDevice: [] }> & {

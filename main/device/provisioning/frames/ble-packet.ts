@@ -3,7 +3,7 @@ import { hmac } from '@noble/hashes/hmac.js';
 import { sha512 } from '@noble/hashes/sha2.js';
 import { concatBytes } from '@/common/bytes';
 import { crc16 } from '@/common/crc16';
-import { buildFrame, FRAME_MAGIC, HEADER_LENGTH, readFrameHeader } from '../../frame/frame';
+import { buildFrame, FRAME_MAGIC, HEADER_LENGTH, readFrameHeader } from '../../wire/frame';
 import { randomBleText } from './ble-keys';
 
 /*

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { bleDefaultKey } from '@/main/settings';
-import { buildFrame } from '../../frame/frame';
+import { buildFrame } from '../../wire/frame';
 import { nameKeys } from './ble-keys';
 import { buildBleLegacyFrame, parseBleLegacyFrame } from './ble-legacy-frame';
 import {

@@ -1,5 +1,5 @@
+import { failureRecord } from '@/common/failure-text';
 import { createLogger } from '@/main/bridge/logger';
-import { failureText } from '../../channel/request-error';
 import type { AccountDevices } from './account-devices';
 import type { BleTokenInitializer } from './ble-token-initializer';
 import type { CurrentDialect } from './current-dialect';
@@ -79,7 +79,7 @@ export class AccountBinder {
     try {
       await this.parts.account.checkBindSuccess(this.run.uiState.connectedDeviceSn);
     } catch (error) {
-      logger.error('查询绑定结果失败', failureText(error));
+      logger.error('查询绑定结果失败', failureRecord(error));
     }
     if (!signal.aborted) this.run.sendEffect({ bindSuccess: {}, tokenInitSettled: { outcome: 'skipped' } });
   }
@@ -98,7 +98,7 @@ export class AccountBinder {
     const isOld = run.uiState.isOldDevice === true;
     if (isOld && !(await this.identifyMachine(signal))) return;
     const code = await parts.account.createBindCode().catch((error) => {
-      logger.error('获取绑定码失败', failureText(error));
+      logger.error('获取绑定码失败', failureRecord(error));
       return undefined;
     });
     if (signal.aborted) return;

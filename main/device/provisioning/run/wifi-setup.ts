@@ -1,5 +1,5 @@
+import { failureRecord } from '@/common/failure-text';
 import { createLogger } from '@/main/bridge/logger';
-import { failureText } from '../../channel/request-error';
 import { encodeCredential } from './credentials';
 import { Deadline } from './deadline';
 import { NO_ANSWER, wifiErrorText } from './error-messages';
@@ -45,7 +45,7 @@ export class WifiSetup implements MachineReports {
     try {
       await run.services.passwords.update(wifiName, password);
     } catch (error) {
-      logger.error('the choice about the password was not kept', failureText(error));
+      logger.error('the choice about the password was not kept', failureRecord(error));
     }
   }
 

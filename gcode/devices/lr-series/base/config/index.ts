@@ -56,11 +56,12 @@ export const lrProcess = {
   },
 };
 
-/** Sablo Max, LR330 and LR380; in comments their programs call themselves LR320. */
+/** Of the models without another; in comments their programs call themselves LR320. */
 export const config = {
   area: lrArea(220),
   process: lrProcess,
   calibration: LR_SERIES_CALIBRATION,
   templates,
   PLANE_LOW_LIMIT: 8,
+  startDwell: 'G4P1',
 } satisfies LrGcodeConfig;

@@ -1,14 +1,14 @@
 import type { GcodeTemplates } from '../../../../device-config';
 
 /** The head of a program up to the last common line, whose line break is left to the model. */
-export const programHead = (label: string) => `
+export const programHead = (label: string, afterFrameMark = '') => `
 # ${label} HEAD
 G0 F\${laserOffJumpSpeed}
 M4 S0
 G1 F180000
 \${reset}
 
-\${isWalkBorder ? 'M114 S1': ''}
+\${isWalkBorder ? 'M114 S1': ''}${afterFrameMark}
 
 \${uMultipleCommand}
 
@@ -31,7 +31,7 @@ G0 F\${laserOffJumpSpeed}
 G102
 <% } %>`;
 
-export const programTail = (label: string) => `# END
+export const programTail = (label: string, beforeReset = '') => `# END
 # ${label} TAIL
 <% if(useUAxis) { %>
 G0 U0
@@ -47,7 +47,7 @@ G103
 
 <% if(useZAxis) {%>
 G103
-<% } %>
+<% } %>${beforeReset}
 
 G90
 G0 S0

@@ -1,4 +1,5 @@
 import type { LrGcodeConfig } from '../../../../series/lr/config';
+import { frameByTemperature } from '../../../../series/lr/frame-power';
 import { config as base } from '../../base/config';
 import { templates } from './templates';
 
@@ -13,4 +14,5 @@ export const config = {
   },
   templates,
   PLANE_LOW_LIMIT: 12,
+  framing: frameByTemperature,
 } satisfies LrGcodeConfig;

@@ -1,4 +1,6 @@
 import type { LrGcodeConfig } from '../../../../series/lr/config';
+import { frameByLength } from '../../../../series/lr/frame-power';
+import { isCostDownHardwareVersion } from '../../../../series/lr/pass-through';
 import { config as base } from '../../base/config';
 import { lrArea } from '../../base/config/area';
 import { FRAMING_LENGTH, lr390Templates } from './templates';
@@ -10,4 +12,6 @@ export const config = {
   area: lrArea(200),
   templates: { ...templates, gCodeHead: templates.gCodeHead + FRAMING_LENGTH },
   PLANE_LOW_LIMIT: 6,
+  framing: frameByLength,
+  isPassThrough: ({ hardwareVersion }) => isCostDownHardwareVersion(hardwareVersion),
 } satisfies LrGcodeConfig;

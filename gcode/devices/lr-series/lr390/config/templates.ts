@@ -1,6 +1,10 @@
 import type { GcodeTemplates } from '../../../../device-config';
 import { programHead, programTail } from '../../base/config/templates';
 
+/** A frame of hardware that has the pass-through mode. */
+const passThrough = (command: string) => `<% if(isPassThrough) { %>
+${command}<% } %>`;
+
 /** The texts of both LR390 editions, which name themselves in the comments. */
 export const lr390Templates = (label: string): GcodeTemplates => ({
   bitmapHead: `# ${label} BITMAP HEAD
@@ -42,8 +46,8 @@ G4P1
 # motion_end
 `,
 
-  gCodeHead: programHead(label),
-  gCodeTail: programTail(label),
+  gCodeHead: programHead(label, passThrough('M599 S1')),
+  gCodeTail: programTail(label, passThrough('M599 S0')),
 });
 
 /** Tells the machine whether the outline is longer than 50 mm. */

@@ -2,8 +2,8 @@ import { computed } from 'vue';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { Ext } from '@/ext-framework/contract/ext';
 import type { ProcessManager } from '@/ext-framework/contract/processing-services';
-import { kwsExtService } from '@/main/device/ext-service/app-wiring';
-import { deviceManager } from '@/main/device/manager/app-wiring';
+import { deviceManager } from '@/main/device/app';
+import { kwsExtService } from '@/main/device-src-bridge/services/page-services';
 import { QoApi } from '@/main/services/facade';
 import { borderTxt, gcodeTxt } from './debug-programs';
 

@@ -1,4 +1,4 @@
-import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 
 const isNumber = (value: unknown) => typeof value === 'number';
 const numberText = (value: unknown) => (isNumber(value) ? String(value) : '-');
@@ -16,8 +16,8 @@ interface AccessoryInfo {
   cartridgeLifeList?: unknown;
 }
 
-function accessoryText(info: DeviceInfo, key: string): string {
-  const accessory = info[key] as AccessoryInfo | null | undefined;
+function accessoryText(info: LaserInfo, key: 'FAN_INFO_KEY' | 'PURIFIER_INFO_KEY'): string {
+  const accessory: AccessoryInfo | null | undefined = info[key];
   if (typeof accessory !== 'object' || accessory === null) return '未识别';
   const { name, connectedStatus } = accessory;
   const status = connectedStatus === 'success' ? '已连接' : connectedStatus || '未连接';
@@ -26,25 +26,25 @@ function accessoryText(info: DeviceInfo, key: string): string {
 
 const FILTERS = ['前置', '中效', '活性炭', '碳布', '高效'];
 
-function filterText({ PURIFIER_INFO_KEY: purifier }: DeviceInfo): string {
-  const lives = (purifier as AccessoryInfo | undefined)?.cartridgeLifeList;
+function filterText({ PURIFIER_INFO_KEY: purifier }: LaserInfo): string {
+  const lives: unknown = purifier?.cartridgeLifeList;
   if (!Array.isArray(lives) || lives.length === 0) return '-';
   const percent = (life: unknown) => (isNumber(life) ? `${life}%` : '-');
   return lives.map((life, at) => `${FILTERS[at] ?? `#${at}`}:${percent(life)}`).join(' / ');
 }
 
-function frontLightText({ fillLightBrightFront: front, fillLightBrightness: single }: DeviceInfo): string {
+function frontLightText({ fillLightBrightFront: front, fillLightBrightness: single }: LaserInfo): string {
   if (isNumber(front)) return String(front);
   return isNumber(single) ? `${single}（单灯）` : '-';
 }
 
-function zResetText({ zResetLoading, zResetFail }: DeviceInfo): string {
+function zResetText({ zResetLoading, zResetFail }: LaserInfo): string {
   if (zResetLoading === true) return '复位中';
   return zResetFail === true ? '复位失败' : '空闲';
 }
 
 /** What the protocol page shows of a laser's settings, by label. */
-export function deviceLines(info: DeviceInfo): [label: string, text: string][] {
+export function deviceLines(info: LaserInfo): [label: string, text: string][] {
   const { workingMode, flameLevelHLSelect, UsbKeyLockStatus } = info;
   return [
     ['前补光:', frontLightText(info)],

@@ -3,6 +3,7 @@ import { borderTxt, gcodeTxt } from './debug-programs';
 import { deviceLines } from './device-lines';
 import { durationText, historyEntry } from './job-history';
 import type { JobSnapshot } from './job-watch';
+import { newStartForm, startRecord } from './uv-start';
 
 test('the programs are whole', () => {
   const linesOf = (program: string) => program.split('\n').length - 1;
@@ -29,9 +30,17 @@ test.each([
   ['净化器 :', { PURIFIER_INFO_KEY: { name: 'P', connectedStatus: 'fail' } }, 'P（fail）'],
   [
     '滤芯寿命 :',
-    { PURIFIER_INFO_KEY: { cartridgeLifeList: [1, 2, 3, 4, null, 6] } },
+    { PURIFIER_INFO_KEY: { cartridgeLifeList: [1, 2, 3, 4, undefined, 6] } },
     '前置:1% / 中效:2% / 活性炭:3% / 碳布:4% / 高效:- / #5:6%',
   ],
 ])('%s of %o is %s', (label, info, text) => {
   expect(Object.fromEntries(deviceLines(info))[label]).toBe(text);
+});
+
+test('a start leaves out what is empty, but no 0', () => {
+  const form = { ...newStartForm(), printNum: '' };
+  const record = startRecord(form, { type: 'RIP_PROCESSING', needRip: true });
+  expect(JSON.stringify(record)).toBe(
+    '{"name":"kws","totalPrintPass":10,"estimateTime":0,"processingMode":"UV_PRINT","type":"RIP_PROCESSING","needRip":true}',
+  );
 });

@@ -13,6 +13,7 @@ const WATCHED = [
   'canCancel',
   'lastError',
 ] as const satisfies (keyof JobSnapshot)[];
+export type WatchedField = keyof JobSnapshot;
 
 export interface HistoryEntry
   extends Pick<
@@ -28,8 +29,9 @@ export function historyEntry(
   state: JobSnapshot,
   baseline: JobSnapshot | undefined,
   time: string,
+  watched: readonly WatchedField[] = WATCHED,
 ): HistoryEntry | undefined {
-  const changedFields = baseline ? WATCHED.filter((field) => state[field] !== baseline[field]) : ['(初始)'];
+  const changedFields = baseline ? watched.filter((field) => state[field] !== baseline[field]) : ['(初始)'];
   if (changedFields.length === 0) return undefined;
   const { stage, normalizedStatus, rawStatus, uploadProgress, taskId, lastError } = state;
   return { time, stage, normalizedStatus, rawStatus, uploadProgress, taskId, lastError, changedFields };

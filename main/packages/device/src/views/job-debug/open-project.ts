@@ -1,3 +1,4 @@
+import type { Ext } from '@/ext-framework/contract/ext';
 import { QoApi } from '@/main/services/facade';
 import type { DebugProcessManager } from './current-ext';
 
@@ -9,19 +10,21 @@ const projectPath = () => `${QoApi.appDataPath}/${OPEN_PROJECT}`;
 /** Makes the job of the project's active canvas, and sends it to the machine unless it is cancelled meanwhile. */
 export async function uploadOpenProject(
   manager: DebugProcessManager,
-  cancelled: AbortSignal,
+  { orders }: Pick<Ext, 'orders'>,
 ): Promise<unknown> {
+  const ordered = orders.begin('job');
   await manager.generateGcodeFromVyx!(projectPath(), '');
-  cancelled.throwIfAborted();
+  ordered.throwIfAborted();
   return manager.uploadGCode!({ autoStart: 0 });
 }
 
 export async function frameOpenProject(
   manager: DebugProcessManager,
-  cancelled: AbortSignal,
+  { orders }: Pick<Ext, 'orders'>,
 ): Promise<unknown> {
+  const ordered = orders.begin('frame');
   const { border } = await manager.generateGcodeFromVyx!(projectPath(), '', true);
   const program = await QoApi.fileHelper.read2Str(`${QoApi.appDataPath}/${border}`);
-  cancelled.throwIfAborted();
+  ordered.throwIfAborted();
   return manager.startWalkBorder!(program);
 }

@@ -1,4 +1,4 @@
-import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { borderTxt } from './debug-programs';
 
 export interface ProtocolCall {
@@ -10,7 +10,7 @@ export interface ProtocolCall {
   isLocal?: boolean;
   /** Shown behind the text while the call is going on. */
   busyText?: string;
-  isBusy?(info: DeviceInfo, ext: object | undefined): boolean;
+  isBusy?(info: LaserInfo, ext: object | undefined): boolean;
 }
 
 export interface ProtocolSection {

@@ -1,0 +1,35 @@
+import { openBlankPage } from './in-browser';
+import type { SizeBench } from './measure';
+
+const CANVASES = 20;
+
+/** What destroyed canvases leave behind: a page opens one editor after the other. */
+async function weighLeftovers(): Promise<number> {
+  const { page, close } = await openBlankPage();
+  const tools = await page.context().newCDPSession(page);
+  const readMemory = async () => {
+    await tools.send('HeapProfiler.collectGarbage');
+    const { usedSize, backingStorageSize } = await tools.send('Runtime.getHeapUsage');
+    return usedSize + backingStorageSize;
+  };
+  const openAndDestroy = (count: number) =>
+    page.evaluate(async ([path, times]) => (await import(path as string)).openAndDestroy(times), [
+      '/bench/canvas-lives.ts',
+      count,
+    ] as const);
+  // What the first ones bring is there to stay: code, tables, pools.
+  await openAndDestroy(10);
+  const before = await readMemory();
+  await openAndDestroy(CANVASES);
+  const after = await readMemory();
+  await close();
+  return Math.max(0, after - before);
+}
+
+export const bench: SizeBench = {
+  title: `memory that ${CANVASES} destroyed canvases with 500 shapes each leave behind`,
+  limit: 600,
+  async weigh() {
+    return { leftovers: await weighLeftovers() };
+  },
+};

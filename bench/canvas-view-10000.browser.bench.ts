@@ -1,0 +1,3 @@
+import { viewBench } from './canvas-view';
+
+export const bench = viewBench({ shapes: 10_000, isZoomed: true, limit: 4.5 });

@@ -1,0 +1,100 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { GraphicRecord } from '../displays/k-graphic';
+import { CanvasDriver } from '../testing/driver';
+import type { AlignType } from '../vocab/tools';
+
+let driver: CanvasDriver;
+beforeEach(() => {
+  driver = new CanvasDriver();
+});
+afterEach(() => driver.destroy());
+
+/** Three boxes of different sizes, the last one in two parts that are a group. */
+function load(): CanvasDriver {
+  const rect = (id: string, x: number, y: number, width: number, height: number) => ({
+    id,
+    type: 'RECT',
+    x,
+    y,
+    width,
+    height,
+    zOrder: id.charCodeAt(0),
+  });
+  driver.load([
+    rect('a', 0, 0, 10, 10),
+    rect('b', 12, 40, 20, 10),
+    rect('c', 70, 90, 10, 10),
+    rect('d', 80, 95, 20, 5),
+  ]);
+  driver.canvas.createGroup(['c', 'd']);
+  driver.canvas.selectAll();
+  return driver;
+}
+
+const corners = () =>
+  Object.fromEntries(
+    (driver.records() as GraphicRecord[]).map(({ id, x, y }) => [
+      id,
+      [x, y].map((value) => Number(value.toFixed(6))),
+    ]),
+  );
+
+test.each<[AlignType, Record<string, number[]>]>([
+  ['alignToLeft', { a: [0, 0], b: [0, 40], c: [0, 90], d: [10, 95] }],
+  ['alignToRight', { a: [90, 0], b: [80, 40], c: [70, 90], d: [80, 95] }],
+  ['alignToBottom', { a: [0, 90], b: [12, 90], c: [70, 90], d: [80, 95] }],
+  ['alignToVerticalCenter', { a: [45, 0], b: [40, 40], c: [35, 90], d: [45, 95] }],
+  ['alignCenter', { a: [0, 0], b: [-5, 0], c: [-10, 0], d: [0, 5] }],
+  ['horizontalDistribute', { a: [0, 0], b: [30, 40], c: [70, 90], d: [80, 95] }],
+])('%s moves each group as one, and undo takes it back', (type, expected) => {
+  const { canvas } = load();
+  const before = driver.records();
+  canvas.align(type);
+  expect(corners()).toEqual(expected);
+  const after = driver.records();
+  canvas.undo();
+  expect(driver.records()).toEqual(before);
+  canvas.redo();
+  expect(driver.records()).toEqual(after);
+});
+
+test('a single one is aligned in the work area', () => {
+  const { canvas } = load();
+  canvas.selectSpecDisplays(['b']);
+  canvas.align('alignToRight');
+  expect(corners().b).toEqual([368, 40]);
+});
+
+test('flipped twice, and turned there and back, all is where it was', () => {
+  const { canvas } = load();
+  const before = corners();
+  canvas.flipSelected({ flipX: true });
+  expect(corners()).not.toEqual(before);
+  canvas.flipSelected({ flipX: true });
+  expect(corners()).toEqual(before);
+  canvas.undo();
+  canvas.undo();
+  expect(corners()).toEqual(before);
+});
+
+test('displays are fitted into the top rectangle, and scaled about a corner', () => {
+  const { canvas } = load();
+  canvas.fitObjsWithinBox({ query: ['a', 'b'], scaling: 'both' });
+  expect(corners().a).toEqual([17, 40]);
+  canvas.fitObjsWithinBox({ query: ['b', 'a'], container: 'first' });
+  canvas.scaleDisplayObjects({ query: ['a'], scale: { x: 2, y: 3 }, anchor: 'right-bottom' });
+  expect(driver.records()[0]).toMatchObject({ width: 20, height: 30 });
+});
+
+test('the transformer takes sizes and places in millimetres, and the history one record for both', () => {
+  const { canvas } = load();
+  const { undoStack } = canvas.operationStack;
+  const steps = undoStack.length;
+  canvas.selectSpecDisplays(['a', 'b']);
+  canvas.transformer.updateGroupSize(64);
+  canvas.transformer.updateGroupPosition(100);
+  expect(canvas.getSelectedData().groupJSON).toMatchObject({ lockRatio: true });
+  canvas.transformer.commit();
+  expect(corners()).toMatchObject({ a: [100, 0], b: [124, 80] });
+  expect(canvas.operationStack.undoStack.length).toBe(steps + 1);
+});

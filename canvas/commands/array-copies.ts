@@ -1,0 +1,102 @@
+import {
+  type BatchCreateType,
+  BatchCreator,
+  type LinearOptions,
+  type RadialOptions,
+} from '../components/batch-creator';
+import { buildDisplays } from '../core/build-displays';
+import type { CanvasContext } from '../core/canvas-context';
+import type { Display } from '../displays/display';
+import { boundsToRect } from '../geometry/rects';
+import { createGroup } from '../selection/groups';
+import type { DisplayJSON } from '../vocab/display-json';
+import { putOnTop, replaceDisplays } from './replace-displays';
+
+export interface ArrayResult {
+  /** Records of the copies; none when the array was cancelled. */
+  res: DisplayJSON[];
+  matrixResult: string[][];
+  descriptionResult: string[];
+}
+
+type Entering = Display & {
+  getCanvasAction?(action: object): void;
+  updateRelativeEleTransform?(getContainer: () => object): void;
+};
+
+/** Copies of the selection in a grid or around a point: tried out above the design, then taken in its place. */
+export class ArrayCopies {
+  readonly creator: BatchCreator<Display>;
+  /** Not shown while their copies are tried out. That is no state of theirs: nothing of it is saved or undone. */
+  private sources: Display[] = [];
+  /** In which the copies were tried out: in another one they are none of its displays. */
+  private mode: object | null = null;
+
+  constructor(private readonly context: CanvasContext) {
+    this.creator = new BatchCreator<Display>(context.services.newId);
+  }
+
+  get isOpen(): boolean {
+    return this.sources.length > 0;
+  }
+
+  preview(kind: BatchCreateType, params: LinearOptions | RadialOptions): void {
+    const { creator, context } = this;
+    const { scene, selection, view } = context;
+    const { displays, transformer } = selection;
+    if (displays.length === 0) return;
+    this.showSources();
+    this.sources = [...displays];
+    this.mode = context.modes.curSubEditMode;
+    for (const source of displays) source.renderable = false;
+    creator.reset();
+    const records = displays.map((display) => scene.record(display, { texture: true }));
+    const box = boundsToRect(transformer.worldGroupBounds);
+    for (const copy of creator.create(kind as 'createLinerArrays', records, box, params as LinearOptions)) {
+      const copies = buildDisplays(context, {
+        displayJSONs: copy,
+        forceUpdateCompProcessId: true,
+        updateChildrenID: true,
+      });
+      scene.prepare(copies);
+      for (const display of copies as Entering[]) {
+        // No part of the design yet.
+        display.interactive = false;
+        view.tempLayer.addChild(display);
+        display.getCanvasAction?.(scene.canvasAction);
+        display.updateRelativeEleTransform?.(() => view);
+      }
+      creator.appendToTemp(copies);
+    }
+  }
+
+  private showSources(): void {
+    for (const source of this.sources.splice(0)) if (!source.destroyed) source.renderable = true;
+  }
+
+  finish(isCancelled: boolean, isGrouped: boolean): ArrayResult {
+    const { creator, context } = this;
+    const sources = this.sources.filter(({ destroyed }) => !destroyed);
+    const copies = creator.temp.filter(({ destroyed }) => !destroyed);
+    const isSameMode = this.mode === context.modes.curSubEditMode;
+    const isTaken = !isCancelled && isSameMode && copies.length > 0 && sources.length > 0;
+    this.showSources();
+    creator.clearTemp(!isTaken);
+    if (isTaken) this.take(sources, copies, isGrouped);
+    const res = isTaken ? copies.map((copy) => context.scene.record(copy)) : [];
+    const { matrixResult, descriptionResult } = creator;
+    creator.reset();
+    return { res, matrixResult, descriptionResult };
+  }
+
+  private take(old: Display[], copies: Display[], isGrouped: boolean): void {
+    const { scene } = this.context;
+    const arrange = () => {
+      if (!isGrouped) return [];
+      putOnTop(scene, copies);
+      if (copies.length < 2) return [];
+      return [createGroup(this.context, copies, { needRecord: false, autoSelected: false })!];
+    };
+    replaceDisplays(this.context, 'batch_create', { old, next: copies, arrange });
+  }
+}

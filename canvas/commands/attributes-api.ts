@@ -1,0 +1,169 @@
+import { createTaggedLogger } from '@/common/log';
+import type { CanvasContext, CanvasDisplayConfig } from '../core/canvas-context';
+import type { DisplayQueryOptions } from '../core/canvas-options';
+import { rebuildLayers } from '../core/layers';
+import { type DisplayQuery, resolveDisplays } from '../core/resolve-displays';
+import type { GroupMap, LayerMap } from '../core/tables';
+import type { Display } from '../displays/display';
+import { radToDeg } from '../geometry/points';
+import type { DisplayJSON } from '../vocab/display-json';
+import { DisplayType } from '../vocab/display-types';
+import { operationNoticesApi } from './text-notices';
+import {
+  type Attributes,
+  applyTextAnchorFixup,
+  type UpdateOptions,
+  updateDisplayProcessParams,
+  updateDisplays,
+} from './update-attributes';
+
+const log = createTaggedLogger('[canvas]');
+
+const EVERY_DISPLAY = { scope: 'all', includeChildren: true, includeNotInteractive: true } as const;
+
+type DisplayConfigPatch = CanvasDisplayConfig & {
+  enableFill?: boolean;
+  groupData?: GroupMap;
+  originLayerData?: LayerMap;
+  updateCanvasDisplay?: boolean;
+};
+
+/** Attributes of displays, and the settings that all displays share. */
+export function attributesApi(context: CanvasContext) {
+  const { changes, config, modes, scene, selection } = context;
+
+  const updateDisplayObjectsAttributes = (attributes: Attributes, options?: UpdateOptions) =>
+    updateDisplays(context, attributes, options);
+
+  return {
+    updateDisplayObjectsAttributes,
+    updateDisplayProcessParams: (displays: Display[], attributes: Attributes) =>
+      updateDisplayProcessParams(context, displays, attributes),
+    applyTextAnchorFixup: (query: DisplayQuery) => applyTextAnchorFixup(context, query),
+    ...operationNoticesApi(context),
+
+    /** From the host's panel: the selection is one thing, and an angle is the one that it is to have. */
+    updateSelectedAttributes(
+      attributes: Attributes,
+      query: DisplayQuery = 'selected',
+      { needRecord = true, isApply = true, action = null as unknown } = {},
+    ): void {
+      const { curPlugin } = modes.curSubEditMode ?? {};
+      if (curPlugin?.updateDisplayObjectsAttributes) {
+        curPlugin.updateDisplayObjectsAttributes(attributes, { displaysAsGroup: false, needRecord });
+        return;
+      }
+      const { transformer } = selection;
+      const hasAngle = typeof attributes.angle === 'number';
+      const turned = hasAngle
+        ? { angle: attributes.angle! - radToDeg(transformer.groupBounds.rotation) }
+        : {};
+      updateDisplays(
+        context,
+        { ...attributes, ...turned },
+        {
+          displayObjectsQuery: query,
+          displaysAsGroup: true,
+          needRecordOperationLog: needRecord,
+          isApply,
+          action,
+        },
+      );
+      if (hasAngle) transformer.updateGroupBounds(0);
+    },
+
+    updateDisplayEffect: (attributes: Attributes, ids: string[], { needRecord = false, ...options } = {}) =>
+      updateDisplays(context, attributes, {
+        ...options,
+        displayObjectsQuery: ids,
+        queryOptions: EVERY_DISPLAY,
+        needRecordOperationLog: needRecord,
+      }),
+
+    /** For what has changed displays in its own way: tells everybody, and records them. */
+    displayAttrChangedEffect(
+      displays: Display[],
+      attributes: Attributes,
+      { isApply = true, needEmit = true, needRecordOperationLog = true, action = null as unknown } = {},
+    ): void {
+      const effectData = { texture: !!attributes.base64 };
+      const options = { isApply, action };
+      const change = {
+        type: 'update',
+        displays,
+        attributes,
+        options,
+        effectData,
+        commit: { isApply },
+      } as const;
+      changes.run({ ...change, needEmit, needRecord: needRecordOperationLog }, () => {});
+    },
+    /** The parts that these processes have made, also those inside of components. */
+    getDisplayByProcessId: (processIds: readonly string[]): DisplayJSON[] =>
+      scene
+        .query(EVERY_DISPLAY)
+        .filter(
+          ({ type, processId }) =>
+            type !== DisplayType.COMPONENT && !!processId && processIds.includes(processId),
+        )
+        .map((display) => scene.record(display)),
+
+    /** Each entry's attributes as they are: no sizes, no layers. */
+    updateMultiObjDisplayStyle({
+      needRecord = true,
+      data,
+    }: {
+      needRecord?: boolean;
+      data: { query: DisplayQuery; attr: Attributes }[];
+    }): void {
+      const entries = data.map(({ query, attr }) => ({ attr, displays: resolveDisplays(context, query) }));
+      const displays = [...new Set(entries.flatMap((entry) => entry.displays))];
+      if (displays.length === 0) return;
+      changes.run({ displays, attributes: 'all', needRecord }, () => {
+        for (const entry of entries) for (const display of entry.displays) display.parseJSON(entry.attr);
+      });
+    },
+
+    updateMultiDisplayConfig(
+      entries: { id: string; config: Attributes }[],
+      queryOptions?: DisplayQueryOptions,
+      { needRecordOperationLog = false } = {},
+    ): void {
+      const scope = modes.curSubEditModeName === 'COMPONENT_EDIT' ? 'all' : 'displayLayer';
+      const changed = new Set<Display>();
+      for (const { id, config: attributes } of entries) {
+        const options = { ...queryOptions, ids: [id], scope, includeChildren: true } as const;
+        const updated = updateDisplays(context, attributes, {
+          displayObjectsQuery: [id],
+          queryOptions: options,
+          needEmit: false,
+          needRecordOperationLog,
+        });
+        for (const display of updated ?? []) changed.add(display);
+      }
+      const records = [...changed].map((display) => scene.record(display));
+      log.log('[updateMultiDisplayConfig]', records);
+      if (records.length > 0) changes.announce('all', () => records);
+    },
+
+    /** Settings that every display takes, now and when it enters the canvas. */
+    updateDisplayConfig({ enableFill, ...patch }: DisplayConfigPatch): void {
+      const merged: DisplayConfigPatch =
+        enableFill === undefined ? patch : { ...patch, enableShowFill: enableFill };
+      Object.assign(scene.groupMap, merged.groupData);
+      Object.assign(scene.layerMap, merged.originLayerData);
+      config.displayConfig = merged;
+      if (merged.updateCanvasDisplay === false) return;
+      for (const display of scene.query()) display.parseJSON(config.displayConfig);
+    },
+    updateLayerMapByInteractiveElements(): void {
+      const tags = scene.query().map(({ layerTag }) => layerTag);
+      const create = (tag: string, order: number) => ({
+        name: scene.layerNames[tag] ?? tag,
+        order,
+        visible: true,
+      });
+      scene.layerMap = rebuildLayers(scene.layerMap, tags, create);
+    },
+  };
+}

@@ -1,0 +1,58 @@
+import type {
+  ComponentOperation,
+  ComponentPatch,
+  ComponentProps,
+  TemplateItem,
+} from '../components/component-record';
+import type { CanvasContext } from '../core/canvas-context';
+import { removeDisplays } from '../core/remove-displays';
+import type { DisplayPatch } from '../vocab/display-json';
+import { DisplayType } from '../vocab/display-types';
+import { importRecords } from './paste';
+
+/** Of all components in the template, however deep; later ones win. */
+function collectProps(template: readonly DisplayPatch[]): ComponentProps {
+  const components = template.filter(({ type }) => type === DisplayType.COMPONENT) as ComponentPatch[];
+  return Object.assign(
+    {},
+    ...components.flatMap(({ props, template: inner = [] }) => [props ?? {}, collectProps(inner)]),
+  );
+}
+
+/** Makes one component of the selection; its place is that of the last display. Its editor records the result. */
+export function wrapInComponent(
+  context: CanvasContext,
+  { props, operations }: { props: ComponentProps; operations: ComponentOperation[] },
+): void {
+  const { changes, scene, selection } = context;
+  const sources = [...selection.displays];
+  const records = sources.map((display) => scene.record(display, { texture: true }));
+  const last = records.at(-1);
+  if (!last) return;
+  const { x, y, offsetX, offsetY } = last;
+  const template: TemplateItem[] = records.map((record) => ({
+    ...record,
+    x: record.x - x,
+    y: record.y - y,
+    offsetX: record.offsetX - offsetX,
+    offsetY: record.offsetY - offsetY,
+  }));
+  const component = {
+    type: DisplayType.COMPONENT,
+    meta: {},
+    variable: {},
+    resultJSON: [],
+    props: { ...props, ...collectProps(template) },
+    operations,
+    template,
+    x: offsetX,
+    y: offsetY,
+    offsetX,
+    offsetY,
+  };
+  changes.run({ needRecord: false }, () => {
+    const made = importRecords(context, [component], { ignoreUpdateZOrder: true, needRecord: false });
+    // What could not be wrapped stays as it is.
+    if (made.length > 0) removeDisplays(context, sources, {});
+  });
+}

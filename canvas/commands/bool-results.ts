@@ -1,0 +1,145 @@
+import type { CanvasContext } from '../core/canvas-context';
+import { byOrder } from '../core/display-order';
+import { type DisplayQuery, resolveDisplays } from '../core/resolve-displays';
+import type { Display } from '../displays/display';
+import type { OutlinedDisplay } from '../displays/display-paths';
+import { createDisplayFn } from '../displays/factory';
+import { getDisplayStyleRecord } from '../displays/style-record';
+import { TextDisplay } from '../displays/text/text-display';
+import { matrixIn } from '../displays/transforms';
+import { BoolOp, type PathInfo } from '../geometry/bool-op';
+import { FillRule } from '../geometry/fill-rule';
+import { toKitTransform } from '../geometry/kit-paths';
+import { IDENTITY, relativeMatrix } from '../geometry/matrix';
+import type { Matrix, Point } from '../geometry/types';
+import type { DisplayPatch } from '../vocab/display-json';
+import { DisplayType } from '../vocab/display-types';
+import { replaceDisplays } from './replace-displays';
+
+// The host computes a boolean operation between the two halves: it asks for the operands and gives back the path.
+
+/** "clipper" takes points; any other one takes paths. */
+type BoolMode = 'clipper' | (string & {});
+
+interface SkiaData {
+  op: BoolOp;
+  pathInfos: PathInfo[];
+}
+
+export interface BoolInfo {
+  pointsList?: Point[][][];
+  selectedIds: string[];
+  isFill: boolean;
+  /** The operand that lies lowest. */
+  bottomIndex: number;
+  layerTag?: string;
+  layerColor?: string;
+  visible: boolean;
+  skiaData?: SkiaData;
+  inheritAttr: DisplayPatch;
+}
+
+const FILLED_TOGETHER: readonly string[] = [BoolOp.UNION, BoolOp.INTERSECTION, BoolOp.XOR];
+
+const lowestOf = (displays: readonly Display[]) => [...displays].sort(byOrder)[0];
+
+/** Whether the result of the operation is filled. */
+export function judgeIsFill(op: BoolOp, displays: readonly Display[]): boolean {
+  if (FILLED_TOGETHER.includes(op)) return displays.every(({ isFill }) => isFill);
+  return op === BoolOp.DIFFERENCE && !!lowestOf(displays)?.isFill;
+}
+
+/** The outline of each display with the way to the frame: the world, another matrix, or only to the display's parent. */
+export function pathInfosOf(
+  { view }: CanvasContext,
+  displays: readonly OutlinedDisplay[],
+  frame: unknown = 'viewport',
+): PathInfo[] {
+  const [a, b, c, d, tx, ty] = Array.isArray(frame) && frame.length === 6 ? (frame as number[]) : [];
+  const reference = a === undefined ? undefined : ({ a, b, c, d, tx, ty } as Matrix);
+  return displays.map((display) => {
+    let matrix: Matrix = matrixIn(display, frame === 'viewport' || reference ? view : display.parent!);
+    if (reference) matrix = relativeMatrix(matrix, reference);
+    const { fillRule = FillRule.NONZERO } = display as { fillRule?: FillRule };
+    const path = 'toPathData' in display ? display.toPathData().toString() : '';
+    return [path, Array.from(new Float32Array(toKitTransform(matrix))), fillRule];
+  });
+}
+
+export function getPathInfos(
+  context: CanvasContext,
+  { query = 'selected', relMatArr = 'viewport' }: { query?: DisplayQuery; relMatArr?: unknown } = {},
+): PathInfo[] {
+  return pathInfosOf(context, resolveDisplays(context, query) as OutlinedDisplay[], relMatArr);
+}
+
+/** Nothing when a picture is among the operands. */
+export function getBoolInfo(
+  context: CanvasContext,
+  op: BoolOp,
+  displays: readonly Display[] = context.selection.displays,
+  { mode = 'clipper' }: { mode?: BoolMode } = {},
+): BoolInfo | Record<string, never> {
+  const bottom = lowestOf(displays);
+  if (!bottom || displays.some(({ type }) => type === DisplayType.BITMAP)) return {};
+  const operands = displays as readonly OutlinedDisplay[];
+  const { layerTag, layerColor, visible } = bottom;
+  const { sourceId: _source, ...inheritAttr } = getDisplayStyleRecord(bottom);
+  const info: BoolInfo = {
+    selectedIds: displays.map(({ id }) => id),
+    isFill: judgeIsFill(op, displays),
+    bottomIndex: displays.indexOf(bottom),
+    ...{ layerTag, layerColor, visible, inheritAttr },
+  };
+  if (mode === 'clipper')
+    info.pointsList = operands.map((display) => display.getRealPoints?.(context.view) ?? []);
+  else info.skiaData = { op, pathInfos: pathInfosOf(context, [...operands].sort(byOrder)) };
+  return info;
+}
+
+export type BoolResultInfo = Partial<BoolInfo> & { selectedIDs?: string[]; fillRule?: FillRule };
+
+/** Puts the result in the place of its operands. An empty one leaves nothing. */
+export function drawBoolResult(
+  context: CanvasContext,
+  op: BoolOp,
+  pathText: string,
+  { selectedIDs, selectedIds, inheritAttr, fillRule, ...info }: BoolResultInfo = {},
+): Display | null {
+  const { config, scene } = context;
+  const old = scene.query({ scope: 'all', ids: selectedIDs ?? selectedIds ?? [] });
+  const { fillColor, lineColor } = config.displayConfig;
+  const { layerTag, layerColor, visible, isFill = judgeIsFill(op, old) } = info;
+  const record: DisplayPatch = {
+    ...{ dPath: pathText, fillRule, graphicX: 0, graphicY: 0, fillColor, lineColor },
+    ...{ layerTag, layerColor, visible },
+    ...inheritAttr,
+    // The lowest operand may be filled, and the result not.
+    isFill,
+  };
+  const isEmpty = !pathText || pathText === 'M0,0';
+  const result = isEmpty ? undefined : createDisplayFn(DisplayType.PATH, record);
+  if (!result && old.length === 0) return null;
+  replaceDisplays(context, 'bool_operation', { old, next: result ? [result] : [] });
+  return result ?? null;
+}
+
+/** What is needed to make one path of a text's signs. */
+export function getTextWeldInfo(
+  context: CanvasContext,
+  op: BoolOp = BoolOp.UNION,
+  text?: Display,
+  { mode = 'clipper' }: { mode?: BoolMode } = {},
+) {
+  const { displays } = context.selection;
+  const target = text ?? (displays.length === 1 ? displays[0] : undefined);
+  if (!(target instanceof TextDisplay)) return undefined;
+  const signs = target.computedSVG.filter(({ dPath }) => dPath);
+  const { fillColor, lineColor } = target.config;
+  const own = { fillColor, lineColor, sourceId: target.id, id: context.services.newId() };
+  const pathJSON: DisplayPatch = { ...getDisplayStyleRecord(target), ...own };
+  if (mode === 'clipper') return { info: getBoolInfo(context, op, signs), pathJSON };
+  target.updateLocalTransform();
+  const matrix = toKitTransform(target.localTransform ?? IDENTITY);
+  return { pathJSON, skiaData: { op, pathInfos: pathInfosOf(context, signs, 'local'), matrix } };
+}

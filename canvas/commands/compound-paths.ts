@@ -1,0 +1,143 @@
+import type { CanvasContext } from '../core/canvas-context';
+import { byOrder } from '../core/display-order';
+import { type DisplayQuery, resolveDisplays } from '../core/resolve-displays';
+import { isGroupTag } from '../core/tables';
+import { buildCompoundPathDisplay } from '../displays/compound-path';
+import type { Display } from '../displays/display';
+import type { OutlinedDisplay } from '../displays/display-paths';
+import { createDisplayFn } from '../displays/factory';
+import { PathDisplay } from '../displays/path-display';
+import { getDisplayStyleRecord, getReleaseStyleRecord } from '../displays/style-record';
+import { TextDisplay } from '../displays/text/text-display';
+import { TextPart } from '../displays/text/text-part';
+import { matrixIn, setTransformFromMatrix } from '../displays/transforms';
+import { FillRule } from '../geometry/fill-rule';
+import { invertMatrix, multiplyMatrices, translation } from '../geometry/matrix';
+import type { DisplayPatch } from '../vocab/display-json';
+import { DisplayType } from '../vocab/display-types';
+import { type ReplaceOptions, replaceDisplays } from './replace-displays';
+
+/** A text that waits for its font has nothing yet that could take its place: it stays. */
+const isWaiting = (display: Display) => display instanceof TextDisplay && display.isFontMissing;
+
+const hasOutline = (display: Display): display is OutlinedDisplay =>
+  display.type !== DisplayType.BITMAP && 'toPathData' in display && !isWaiting(display);
+
+/** Displays without pictures, from the bottom up. */
+const outlined = (context: CanvasContext, query: DisplayQuery) =>
+  resolveDisplays(context, query).filter(hasOutline).sort(byOrder);
+
+/** One path of all contours: where they overlap there are holes. */
+export function makeCompoundPath(
+  context: CanvasContext,
+  query: DisplayQuery = 'selected',
+  { json, ...options }: ReplaceOptions & { json?: DisplayPatch } = {},
+): Display | null {
+  const { view } = context;
+  const displays = outlined(context, query);
+  if (displays.length < 2 && displays[0]?.type !== DisplayType.TEXT) return null;
+  const { x, y } = view.getGroupBounds(displays, true);
+  const record = { fillRule: FillRule.EVENODD, ...json };
+  const compound = buildCompoundPathDisplay(displays, view, record, translation(x, y));
+  if (!compound) return null;
+  replaceDisplays(context, 'make_compound_path', { old: displays, next: [compound] }, options);
+  return compound;
+}
+
+/** Each display as a path of its own. They are selected whatever was before. */
+export function convertToPaths(
+  context: CanvasContext,
+  query: DisplayQuery = 'selected',
+  { type, willRecord }: ReplaceOptions & { type?: DisplayType } = {},
+): Display[] | null {
+  const displays = outlined(context, query).filter((display) => !type || display.type === type);
+  const paths = displays.flatMap((display) => {
+    const { groupTag: _own, ...style } = getDisplayStyleRecord(display);
+    const { fillRule } = display as { fillRule?: FillRule };
+    return buildCompoundPathDisplay([display], context.view, { ...style, fillRule }) ?? [];
+  });
+  if (paths.length === 0) return null;
+  replaceDisplays(context, 'release_compound_path', { old: displays, next: paths }, { willRecord });
+  return paths;
+}
+
+type Split<D extends Display> = (display: D, attributes: DisplayPatch, context: CanvasContext) => Display[];
+
+/** Takes displays apart; the parts stay in the group of the whole. */
+export function releaseObject<D extends Display>(
+  context: CanvasContext,
+  displays: readonly D[],
+  split: Split<D>,
+  { json, ...options }: ReplaceOptions & { json?: DisplayPatch } = {},
+): Display[] {
+  if (displays.length === 0) return [];
+  const parts = displays.flatMap((display) => {
+    const { groupTag: _own, ...style } = getReleaseStyleRecord(display);
+    const group = isGroupTag(display.groupTag) ? { groupTag: display.groupTag } : {};
+    return split(display, { ...style, sourceId: display.id, ...group, ...json }, context);
+  });
+  if (parts.length === 0) return [];
+  replaceDisplays(context, 'release_compound_path', { old: displays, next: parts }, options);
+  return parts;
+}
+
+/** A path for each contour of a path, or for each sign of a text. */
+export const releaseCompoundChildren: Split<PathDisplay | TextDisplay> = (display, attributes, { view }) => {
+  const sources =
+    display instanceof TextDisplay
+      ? display.computedSVG.map((sign) => ({ path: sign.dPath, fillRule: sign.fillRule, owner: sign }))
+      : [...display.toPathData().iterateContoursAsPathData()].map((contour) => ({
+          path: contour.toString(),
+          fillRule: display.fillRule,
+          owner: display,
+        }));
+  return sources.flatMap(({ path, fillRule, owner }) => {
+    // A space has none.
+    const part = path && createDisplayFn(DisplayType.PATH, { ...attributes, dPath: path, fillRule });
+    if (!part) return [];
+    setTransformFromMatrix(part, matrixIn(owner, view));
+    return [part];
+  });
+};
+
+/** The displays of a text's signs, without the outline that may have been made of them. */
+const signsOf = (text: TextDisplay) =>
+  text.children.filter((child): child is TextPart => child instanceof TextPart && child.sign !== '');
+
+/** A text for each sign, which lies where the sign was. */
+export const releaseTextCharacters: Split<TextDisplay> = (text, attributes, { view }) =>
+  signsOf(text).flatMap((sign) => {
+    if (sign.sign.trim() === '') return [];
+    const single = createDisplayFn(DisplayType.TEXT, { ...attributes, text: sign.sign });
+    const [own] = single instanceof TextDisplay ? signsOf(single) : [];
+    if (!single || !own) return [];
+    own.updateLocalTransform();
+    setTransformFromMatrix(single, multiplyMatrices(matrixIn(sign, view), invertMatrix(own.localTransform)));
+    (single as TextDisplay).converHeightToFontSize();
+    return [single];
+  });
+
+export function releaseCompoundPath(
+  context: CanvasContext,
+  query: DisplayQuery = 'selected',
+  options?: ReplaceOptions,
+): Display[] {
+  const displays = resolveDisplays(context, query).filter(
+    (display): display is PathDisplay | TextDisplay =>
+      (display instanceof TextDisplay && !isWaiting(display)) ||
+      (display instanceof PathDisplay && display.isCompoundPath),
+  );
+  return releaseObject(context, displays, releaseCompoundChildren, options);
+}
+
+export function releaseText(
+  context: CanvasContext,
+  query: DisplayQuery = 'selected',
+  options?: ReplaceOptions,
+): Display[] {
+  const texts = resolveDisplays(context, query).filter(
+    (display): display is TextDisplay =>
+      display instanceof TextDisplay && !isWaiting(display) && signsOf(display).length > 1,
+  );
+  return releaseObject(context, texts, releaseTextCharacters, options);
+}

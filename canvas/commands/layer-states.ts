@@ -1,0 +1,130 @@
+import { createTaggedLogger } from '@/common/log';
+import type { CanvasContext, Change } from '../core/canvas-context';
+import { createGroupEntry, type GroupEntry } from '../core/tables';
+import type { Display } from '../displays/display';
+
+const log = createTaggedLogger('[canvas]');
+
+/**
+ * A display's visibility and lock have three sources: its own switch, its group's and its layer's. What is switched here
+ * is the first two; `scene.refreshAttributes` joins them.
+ */
+interface LayerState {
+  own: 'visibleState' | 'lockState';
+  isOnGroup(entry: GroupEntry): boolean;
+  onGroup(value: boolean): Partial<GroupEntry>;
+  refresh(value: boolean): Parameters<CanvasContext['scene']['refreshAttributes']>[1];
+}
+
+const STATES = {
+  visible: {
+    own: 'visibleState',
+    isOnGroup: ({ visible }) => visible,
+    onGroup: (visible) => ({ visible }),
+    refresh: (value) => ({ visible: { value } }),
+  },
+  locked: {
+    own: 'lockState',
+    isOnGroup: ({ enableTransform }) => !enableTransform,
+    onGroup: (isLocked) => ({ enableTransform: !isLocked }),
+    refresh: (value) => ({ lock: { value } }),
+  },
+} satisfies Record<string, LayerState>;
+
+export const membersOf = ({ scene }: CanvasContext, tag: string): Display[] =>
+  scene.query().filter(({ groupTag }) => groupTag === tag);
+
+/** Tells the plugins alone: the host hears of the change as a whole. */
+export function notifyVisible({ plugins }: CanvasContext, displays: readonly Display[], isVisible = true) {
+  const displayInfo = displays.map(({ id }) => ({ id, attr: { visibleState: isVisible } }));
+  plugins.notify({ eventName: 'DISPLAY_ATTR_CHANGED', data: { displayInfo } });
+}
+
+/** Sets what is given and known of a group's entry; its members follow. */
+export function setGroupAttributes(context: CanvasContext, tag: string, attributes: Partial<GroupEntry>) {
+  const { scene } = context;
+  const entry = scene.groupMap[tag] ?? createGroupEntry(tag);
+  const known: Partial<GroupEntry> = {};
+  for (const [name, value] of Object.entries(attributes)) {
+    if (value === undefined) log.warn(`GroupMap '${tag}' setValue: '${name}' parameter is undefined.`);
+    else if (Object.hasOwn(entry, name)) Object.assign(known, { [name]: value });
+  }
+  scene.setGroup(tag, known);
+  const visible = 'visible' in attributes ? {} : undefined;
+  const lock = 'enableTransform' in attributes ? {} : undefined;
+  if (visible || lock) scene.refreshAttributes(membersOf(context, tag), { visible, lock });
+  if (lock) refreshLockStyle(context);
+}
+
+export function editGroup(context: CanvasContext, tag: string, attributes: Partial<GroupEntry>): void {
+  const displays = membersOf(context, tag);
+  const notify = () => {
+    if ('visible' in attributes) notifyVisible(context, displays, attributes.visible);
+  };
+  notify();
+  const change: Change = { type: 'update', displays, attributes: 'groupMapAttributes' };
+  context.changes.run({ ...change, commit: { changedAttr: 'group' } }, () =>
+    setGroupAttributes(context, tag, attributes),
+  );
+  notify();
+}
+
+/**
+ * Switches all on when one of them is off, else all off. Groups that are selected whole keep their members' own states
+ * and have one for all; `isById` means the displays themselves.
+ */
+export function toggleState(
+  context: CanvasContext,
+  name: keyof typeof STATES,
+  displays: readonly Display[] = context.selection.displays,
+  isById = false,
+): boolean {
+  const { changes, scene, selection } = context;
+  const state: LayerState = STATES[name];
+  const tags = isById ? [] : selection.groupTags;
+  const single = displays.filter(({ groupTag }) => !tags.includes(groupTag));
+  const isOff = (tag: string) => !state.isOnGroup(scene.groupMap[tag] ?? createGroupEntry(tag));
+  const value = single.some((display) => !display[state.own]) || tags.some(isOff);
+
+  const members = tags.flatMap((tag) => membersOf(context, tag));
+  const changed = [...new Set([...displays, ...members])];
+  const type = name === 'visible' ? 'update' : undefined;
+  changes.run({ type, displays: changed, attributes: state.own }, () => {
+    for (const tag of tags) setGroupAttributes(context, tag, state.onGroup(value));
+    scene.refreshAttributes(single, state.refresh(value));
+    if (name === 'visible') notifyVisible(context, displays, value);
+    else refreshLockStyle(context);
+  });
+  return value;
+}
+
+/** Every display, group and layer is switched on. */
+export function showInvisible({ changes, scene }: CanvasContext): void {
+  const displays = scene.query();
+  changes.run({ type: 'update', displays, attributes: 'visibleState' }, () => {
+    for (const tag of Object.keys(scene.groupMap)) scene.setGroup(tag, { visible: true });
+    scene.layerMap = Object.fromEntries(
+      Object.entries(scene.layerMap).map(([tag, layer]) => [tag, { ...layer, visible: true }]),
+    );
+    scene.refreshAttributes(displays, { visible: { value: true } });
+  });
+}
+
+/** Whether any of them can be moved; a group that is selected whole goes by its own lock. */
+export function isEnableTransform(
+  { scene, selection }: CanvasContext,
+  displays: readonly Display[] = selection.displays,
+): boolean {
+  if (displays.length === 0) return true;
+  return displays.some(
+    ({ enableTransform, groupTag }) =>
+      enableTransform ||
+      (selection.groupTags.includes(groupTag) && !!scene.groupMap[groupTag]?.enableTransform),
+  );
+}
+
+/** The handles show whether the selection can be moved. */
+export function refreshLockStyle(context: CanvasContext): void {
+  const { transformer } = context.selection;
+  transformer.changeMode(isEnableTransform(context) ? transformer.options.defaultHandleMode : 'lock');
+}

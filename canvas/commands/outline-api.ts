@@ -1,0 +1,127 @@
+import type { CanvasContext } from '../core/canvas-context';
+import { topOrder } from '../core/display-order';
+import { type DisplayQuery, resolveDisplays } from '../core/resolve-displays';
+import type { Display } from '../displays/display';
+import { createDisplayFn } from '../displays/factory';
+import { collectDisplayPathStrings } from '../displays/outline-texts';
+import { boolService } from '../geometry/bool-service';
+import { getOutlinePath, type OutlineOptions, type Outlines } from '../geometry/path-outline';
+import { DisplayType } from '../vocab/display-types';
+import { getOutlineVectorData } from './outline-vectors';
+
+interface GenerateOptions extends OutlineOptions {
+  /** Whose outlines, unless path texts are given. */
+  query?: DisplayQuery;
+  /** Keeps the result for the next time: a user tries one distance after the other. */
+  toSaveResult?: boolean;
+}
+
+type GeneratedOutlines = Outlines & { hasBitmap?: boolean; hasVector?: boolean };
+
+/** A path that shows nothing. */
+const EMPTY_PATH = 'M0,0';
+
+/** Outlines around displays: tried out in the temp layer, then confirmed or cleared. */
+export function outlineApi(context: CanvasContext) {
+  const { changes, config, plugins, scene, selection, view } = context;
+  const results = new Map<string, Outlines>();
+  let shown: Display[] | undefined;
+  /** Counts what makes a computation obsolete: a newer one, and the end of the preview. */
+  let turn = 0;
+
+  const displaysToPathString = (displays: readonly Display[]) => collectDisplayPathStrings(displays, view);
+  const compute = (options: OutlineOptions) => getOutlinePath({ ...options, boolService: boolService() });
+
+  async function computeOnce(options: OutlineOptions): Promise<Outlines> {
+    const { offset, keepInner, join, cap, miter_limit, dir, dataSource } = options;
+    const key = JSON.stringify({ offset, keepInner, join, cap, miter_limit, dir, dataSource });
+    const known = results.get(key);
+    if (known) return known;
+    const result = await compute(options);
+    // After a failure there are fewer, and the next time may do better.
+    if (result.outlinePath.length === (dir?.length ?? 1)) results.set(key, result);
+    return result;
+  }
+
+  function removeShown(): void {
+    for (const display of shown ?? []) if (!display.destroyed) display.destroy({ children: true });
+    shown = undefined;
+  }
+
+  function drawOutline(paths?: string | readonly string[]): void {
+    removeShown();
+    if (!paths || paths === EMPTY_PATH) return;
+    const own = { ...config.displayConfig, graphicX: 0, graphicY: 0, isFill: false };
+    shown = [paths].flat().flatMap((dPath) => {
+      if (!dPath || dPath === EMPTY_PATH) return [];
+      return createDisplayFn(DisplayType.PATH, { ...own, dPath }) ?? [];
+    });
+    for (const display of shown) {
+      // No part of the design yet.
+      display.interactive = false;
+      view.tempLayer.addChild(display);
+    }
+  }
+
+  async function generateOutline(options: GenerateOptions = {}): Promise<GeneratedOutlines> {
+    turn++;
+    const own = turn;
+    let found: Omit<GeneratedOutlines, 'outlinePath'> = {};
+    let { pathOrigin } = options;
+    if (!options.dataSource) {
+      const displays = resolveDisplays(context, options.query ?? 'selected');
+      await Promise.all(displays.map((display) => display.asyncRenderComputeTask()));
+      const { pathStrings, hasBitmap, hasVector, pathOrigin: origin } = displaysToPathString(displays);
+      options.dataSource = pathStrings;
+      pathOrigin = origin;
+      found = { hasBitmap, hasVector };
+    }
+    const { query: _query, toSaveResult, ...outline } = options;
+    const result = await (toSaveResult ? computeOnce : compute)({ ...outline, pathOrigin });
+    if (own === turn) drawOutline(result.outlinePath);
+    return { ...result, ...found };
+  }
+
+  function confirmOutline(): void {
+    const outlines = shown ?? [];
+    turn++;
+    shown = undefined;
+    results.clear();
+    if (outlines.length === 0) return;
+    const ids = outlines.map(({ id }) => id);
+    const change = {
+      type: 'generate_outline',
+      displays: outlines,
+      needEmit: false,
+      record: { selectedIDs: ids },
+    } as const;
+    changes.run(change, (actionTag) => {
+      let top = topOrder(scene.query());
+      for (const outline of outlines) outline.zOrder = ++top;
+      scene.add(outlines, { ignoreUpdateZOrder: true, autoSelected: false });
+      selection.select(outlines);
+      plugins.notify({ eventName: 'GENERATE_OUTLINE', data: { addEles: [{ id: ids }], actionTag } });
+    });
+  }
+
+  return {
+    /** The outlines that are being tried out. */
+    get tempOutline(): readonly Display[] | undefined {
+      return shown;
+    },
+    generateOutline,
+    generateOutlinePath: generateOutline,
+    getOutlinePath: compute,
+    displaysToPathString,
+    getOutlineVectorData: (displays: readonly Display[], offset: number) =>
+      getOutlineVectorData(displays, offset, view),
+    drawOutline,
+    confirmOutline,
+    clearOutline({ destroy = true, retainSaveMap = false } = {}): void {
+      turn++;
+      if (!destroy) confirmOutline();
+      removeShown();
+      if (!retainSaveMap) results.clear();
+    },
+  };
+}

@@ -1,0 +1,62 @@
+import type { CanvasContext, CanvasScene } from '../core/canvas-context';
+import { byOrder, topOrder } from '../core/display-order';
+import { removeDisplays } from '../core/remove-displays';
+import type { Display } from '../displays/display';
+import type { OperationRecordType } from '../vocab/events';
+
+export interface ReplaceOptions {
+  autoSelected?: boolean;
+  willRecord?: boolean;
+}
+
+interface Replacement {
+  old?: readonly Display[];
+  next: Display[];
+  /** Orders and groups the new ones; answers the groups that are selected whole. */
+  arrange?(): readonly string[];
+}
+
+/** In the order that they have among themselves. */
+export function putOnTop(scene: CanvasScene, displays: readonly Display[]): void {
+  const moved = new Set(displays);
+  const top = topOrder(scene.query().filter((display) => !moved.has(display)));
+  [...displays].sort(byOrder).forEach((display, index) => {
+    display.zOrder = top + index + 1;
+  });
+}
+
+/** New displays in place of old ones, as one step. The new ones say themselves where they lie in the order. */
+export function replaceDisplays(
+  context: CanvasContext,
+  type: OperationRecordType,
+  { old = [], next, arrange }: Replacement,
+  { autoSelected = true, willRecord = true }: ReplaceOptions = {},
+): void {
+  const { changes, scene, selection } = context;
+  const removeIDs = old.map(({ id }) => id);
+  const addIDs = next.map(({ id }) => id);
+  const prevSelectedIDs = selection.ids;
+  const prevSelectedGroupTags = [...selection.groupTags];
+  const change = {
+    type,
+    displays: next,
+    operation: { type, addIDs, removeIDs },
+    needRecord: willRecord,
+    record: () => ({
+      prevSelectedIDs,
+      nextSelectedIDs: selection.ids,
+      prevSelectedGroupTags,
+      nextSelectedGroupTags: [...selection.groupTags],
+    }),
+    effectData: { removeIDs },
+  };
+  changes.run(change, () => {
+    // First, so that their layers and groups are never without members.
+    if (next.length > 0) scene.add(next, { autoSelected: false, ignoreUpdateZOrder: true });
+    if (old.length > 0) removeDisplays(context, [...old], {});
+    const groupTags = arrange?.() ?? [];
+    scene.renumber();
+    scene.refreshAttributes(next);
+    if (autoSelected) selection.select(next, groupTags);
+  });
+}

@@ -1,0 +1,93 @@
+import { createTaggedLogger } from '@/common/log';
+import type { CanvasView } from '../core/canvas-context';
+import { byOrder } from '../core/display-order';
+import type { Display } from '../displays/display';
+import { applyWorldMatrixToAll } from '../displays/transforms';
+import { matrixOf, scaling, translation } from '../geometry/matrix';
+import type { Matrix, Point, Rect } from '../geometry/types';
+import { indexByGroup } from '../selection/units';
+import { DisplayType } from '../vocab/display-types';
+
+const log = createTaggedLogger('[canvas]');
+
+const PARTS: Record<string, number> = { center: 0.5, right: 1, bottom: 1 };
+
+/** The point of a box that two words name, such as "left" and "top". */
+export const anchorOf = ({ x, y, width, height }: Rect, across = '', down = ''): Point => ({
+  x: x + (PARTS[across] ?? 0) * width,
+  y: y + (PARTS[down] ?? 0) * height,
+});
+
+type Transformed = Display & { transformUpdate?(): void; transformCommit?(kind: string): void };
+
+function apply(displays: readonly Transformed[], matrix: Matrix): void {
+  applyWorldMatrixToAll([...displays], matrix);
+  for (const display of displays) {
+    display.transformUpdate?.();
+    display.transformCommit?.('scale');
+  }
+}
+
+export interface ScaleOptions {
+  scale: Point;
+  /** The point that stays, as in "left-top". */
+  anchor?: string;
+  /** Strokes grow with the smaller factor. */
+  scaleStroke?: boolean;
+}
+
+export function scaleDisplaysAboutAnchor(
+  view: CanvasView,
+  displays: readonly Display[],
+  { scale, anchor = 'left-top', scaleStroke = false }: ScaleOptions,
+): void {
+  const [across = '', down = ''] = anchor.split('-');
+  const { x, y } = anchorOf(view.getGroupBounds([...displays]), across, down);
+  apply(displays, matrixOf(translation(-x, -y), scaling(scale.x, scale.y), translation(x, y)));
+  const factor = Math.min(scale.x, scale.y);
+  if (!scaleStroke || !(factor > 0 && Number.isFinite(factor))) return;
+  for (const display of displays) {
+    const width = display.displayStyle?.stroke?.width;
+    if (width !== undefined) display.parseJSON({ stroke: { width: width * factor } });
+  }
+}
+
+export interface FitOptions {
+  align?: string;
+  verticalAlign?: string;
+  /** "both", "shrink", "grow" or "none". */
+  scaling?: string;
+  /** Each group by itself. */
+  separate?: boolean;
+  /** Which one is the box: the top one, or the lowest. */
+  container?: 'last' | 'first';
+}
+
+/** Puts displays into a rectangle that is one of them. Answers those that were fitted. */
+export function fitWithinBox(
+  view: CanvasView,
+  displays: readonly Display[],
+  options: FitOptions = {},
+): Display[] {
+  const { align = 'center', verticalAlign = 'center', scaling: mode = 'shrink', separate = false } = options;
+  const others = [...displays].sort(byOrder);
+  const container = options.container === 'first' ? others.shift() : others.pop();
+  if (container?.type !== DisplayType.RECT) {
+    log.warn('The container object must be a rectangle');
+    return [];
+  }
+  const target = view.getGroupBounds([container]);
+  const to = anchorOf(target, align, verticalAlign);
+  for (const unit of separate ? indexByGroup(others).values() : [others]) {
+    if (unit.length === 0) continue;
+    const box = view.getGroupBounds(unit);
+    const from = anchorOf(box, align, verticalAlign);
+    const isLarger = box.width > target.width || box.height > target.height;
+    const isSmaller = box.width < target.width || box.height < target.height;
+    const isScaled = mode === 'both' || (mode === 'shrink' && isLarger) || (mode === 'grow' && isSmaller);
+    const fit = Math.min(target.width / box.width, target.height / box.height);
+    const factor = isScaled && Number.isFinite(fit) ? fit : 1;
+    apply(unit, matrixOf(translation(-from.x, -from.y), scaling(factor), translation(to.x, to.y)));
+  }
+  return others;
+}

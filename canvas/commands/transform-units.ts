@@ -1,0 +1,102 @@
+import type { CanvasView } from '../core/canvas-context';
+import type { Display } from '../displays/display';
+import {
+  calculateGroupOrientedBounds,
+  calculateSelectedBox,
+  getDisplaysBounds,
+  groupRotationMatrix,
+} from '../displays/display-bounds';
+import { applyWorldMatrixToAll } from '../displays/transforms';
+import { matrixOf, rotation, rotationAboutPoint, scaling, translation } from '../geometry/matrix';
+import { pointDistance } from '../geometry/points';
+import { emptyBounds } from '../geometry/rects';
+import type { Bounds, Point, Size } from '../geometry/types';
+import { indexByGroup } from '../selection/units';
+
+// Sizes and places are those of the unit's box, in the world. A unit is a group, or a display that is in none.
+
+export interface UnitOptions {
+  /** All of them are one unit. */
+  displaysAsGroup?: boolean;
+}
+
+/** A factor for a length of 0 would lose the shape for good. */
+const NO_LENGTH = 1e-12;
+
+const unitsOf = (displays: Display[], { displaysAsGroup }: UnitOptions) =>
+  displaysAsGroup ? [displays] : [...indexByGroup(displays).values()];
+
+/** Scales each unit along its own axes; its top-left corner stays. */
+export function resizeDisplays(
+  view: CanvasView,
+  displays: Display[],
+  { width, height, lockAspectRatio, ...options }: Partial<Size> & UnitOptions & { lockAspectRatio?: boolean },
+): void {
+  if (width === undefined && height === undefined) return;
+  for (const unit of unitsOf(displays, options)) {
+    const box = calculateSelectedBox(unit, 0);
+    if (!(box.innerBounds.width > 0 && box.innerBounds.height > 0)) continue;
+    const [topLeft, topRight, , bottomLeft] = box.hull as [Point, Point, Point, Point];
+    const factor = (wanted: number | undefined, corner: Point) =>
+      wanted !== undefined && Math.abs(wanted) > NO_LENGTH
+        ? (wanted * view.zoom) / pointDistance(topLeft, corner)
+        : 1;
+    let sx = factor(width, topRight);
+    let sy = factor(height, bottomLeft);
+    if (lockAspectRatio ?? unit.some(({ lockRatio }) => lockRatio)) {
+      if (width === undefined) sx = sy;
+      if (height === undefined) sy = sx;
+    }
+    const { x, y } = topLeft;
+    const steps = [translation(-x, -y), rotation(-box.rotation), scaling(sx, sy), rotation(box.rotation)];
+    applyWorldMatrixToAll(unit, matrixOf(...steps, translation(x, y)));
+  }
+}
+
+/** How far, on the screen, the displays have to move until the top-left corner of their box lies there. */
+export function moveOffsetToPosition(view: CanvasView, displays: Display[], { x, y }: Partial<Point>): Point {
+  const corner = calculateSelectedBox(displays, 0).topLeft;
+  const from = view.toWorld(corner);
+  const to = view.toScreen({ x: x ?? from.x, y: y ?? from.y });
+  return { x: to.x - corner.x, y: to.y - corner.y };
+}
+
+/** Moves each unit there; a coordinate that isn't given stays. */
+export function moveDisplays(
+  view: CanvasView,
+  displays: Display[],
+  { x, y, ...options }: Partial<Point> & UnitOptions,
+): void {
+  if (x === undefined && y === undefined) return;
+  for (const unit of unitsOf(displays, options)) {
+    const offset = moveOffsetToPosition(view, unit, { x, y });
+    applyWorldMatrixToAll(unit, translation(offset.x, offset.y));
+  }
+}
+
+/** Where the corners of the displays' box lie when it has another size; a side that isn't given stays, or follows. */
+export function resizeTargetBounds(
+  view: CanvasView,
+  displays: Display[],
+  { width, height, keepRatio = false }: Partial<Size> & { keepRatio?: boolean },
+): Bounds {
+  if (typeof width !== 'number' && typeof height !== 'number') return emptyBounds();
+  const box = getDisplaysBounds(displays, view);
+  const ratio = (box.maxY - box.minY) / (box.maxX - box.minX);
+  const size = { width: width ?? box.maxX - box.minX, height: height ?? box.maxY - box.minY };
+  if (keepRatio && width !== undefined) size.height = width * ratio;
+  else if (keepRatio) size.width = size.height / ratio;
+  const { x: maxX, y: maxY } = view.toScreen({ x: box.minX + size.width, y: box.minY + size.height });
+  return { minX: box.minX, minY: box.minY, maxX, maxY };
+}
+
+/** Turns each unit BY the angle about a pivot of the screen, or TO it about its own centre without one. */
+export function rotateDisplays(
+  displays: Display[],
+  { angle, pivot, ...options }: { angle: number; pivot?: Point | 'center' } & UnitOptions,
+): void {
+  for (const unit of unitsOf(displays, options)) {
+    const about = pivot === 'center' ? calculateGroupOrientedBounds(unit, 0).center : pivot;
+    applyWorldMatrixToAll(unit, about ? rotationAboutPoint(about, angle) : groupRotationMatrix(unit, angle));
+  }
+}

@@ -1,0 +1,156 @@
+import { applyDisplayJSON } from '../core/apply-display';
+import type { CanvasContext } from '../core/canvas-context';
+import type { DisplayQueryOptions } from '../core/canvas-options';
+import { createLayer, rebuildLayers } from '../core/layers';
+import { type DisplayQuery, resolveDisplays } from '../core/resolve-displays';
+import type { LayerMap } from '../core/tables';
+import type { Display } from '../displays/display';
+import type { DisplayPatch } from '../vocab/display-json';
+import { DisplayType } from '../vocab/display-types';
+import { DisplayEvent } from '../vocab/events';
+import { refreshLockStyle } from './layer-states';
+import { notifyTextChange } from './text-notices';
+import { moveDisplays, resizeDisplays, rotateDisplays } from './transform-units';
+
+/** Any part of a record; size and place are those of the unit's box. */
+export type Attributes = DisplayPatch & {
+  layerAttributes?: { layerTag?: string; name?: string; orderData?: LayerMap; visible?: boolean };
+  /** Texts that take their place anew. */
+  textsFixupAnchor?: DisplayQuery;
+  base64?: string;
+  isFill?: boolean;
+};
+
+export interface UpdateOptions {
+  displayObjectsQuery?: DisplayQuery;
+  queryOptions?: DisplayQueryOptions;
+  needEmit?: boolean;
+  needRecordOperationLog?: boolean;
+  isApply?: boolean;
+  action?: unknown;
+  displaysAsGroup?: boolean;
+}
+
+/** What only some displays offer. */
+type Updated = Display & {
+  transformCommit?(kind: string): void;
+  applyTextAnchorFixup?(): void;
+  /** The component that the display is a part of. */
+  getRoot?():
+    | (Display & { setComponentProcessConfig(processId: string, record: DisplayPatch): void })
+    | undefined;
+};
+
+const isNumber = (value: unknown): value is number => typeof value === 'number';
+
+/** Sets attributes of displays, from a panel of the host or an extension. Answers the displays that changed. */
+export function updateDisplays(
+  context: CanvasContext,
+  attributes: Attributes,
+  options: UpdateOptions = {},
+): Display[] | null {
+  const { displayObjectsQuery = 'selected', queryOptions, isApply = true, action = null } = options;
+  const displays = resolveDisplays(context, displayObjectsQuery, queryOptions);
+  let changed = displays;
+  const change = {
+    type: 'update' as const,
+    displays: () => changed,
+    attributes,
+    options: { isApply, action },
+    needEmit: options.needEmit,
+    needRecord: options.needRecordOperationLog,
+    effectData: { texture: !!attributes.base64 },
+    commit: { isApply },
+  };
+  context.changes.run(change, () => {
+    const finishNotices = notifyTextChange(context, displays, attributes, isApply);
+    if (attributes.layerAttributes) updateLayer(context, displays, attributes.layerAttributes);
+    if (displays.length === 0) return;
+    placeUnits(context, displays, attributes, options);
+    changed = setAttributes(context, displays, attributes);
+    if (attributes.enableTransform !== undefined) refreshLockStyle(context);
+    if (attributes.textsFixupAnchor) applyTextAnchorFixup(context, attributes.textsFixupAnchor);
+    if (attributes.layerTag !== undefined || attributes.layerColor !== undefined)
+      followLayers(context, displays);
+    finishNotices(changed);
+  });
+  return displays.length === 0 ? null : changed;
+}
+
+/** The texts take their place anew. */
+export function applyTextAnchorFixup(context: CanvasContext, query: DisplayQuery): void {
+  for (const text of resolveDisplays(context, query) as Updated[]) text.applyTextAnchorFixup?.();
+}
+
+function updateLayer(
+  { scene }: CanvasContext,
+  displays: Display[],
+  { layerTag, name, orderData, visible }: NonNullable<Attributes['layerAttributes']>,
+): void {
+  scene.layerMap = { ...(orderData ?? scene.layerMap) };
+  const layer = layerTag === undefined ? undefined : scene.layerMap[layerTag];
+  if (layer && !orderData) {
+    scene.layerMap[layerTag!] = { ...layer, name: name ?? layer.name, visible: visible ?? layer.visible };
+    if (name !== undefined) scene.layerNames[layerTag!] = name;
+  }
+  if (visible !== undefined) scene.refreshAttributes(displays);
+}
+
+/** Size first, then place, then angle: each is measured on what the one before has left. */
+function placeUnits(
+  { view }: CanvasContext,
+  displays: Display[],
+  { width, height, x, y, angle }: DisplayPatch,
+  { displaysAsGroup }: UpdateOptions,
+): void {
+  const number = (value: unknown) => (isNumber(value) ? value : undefined);
+  const size = { width: number(width), height: number(height) };
+  resizeDisplays(view, displays, { ...size, displaysAsGroup });
+  moveDisplays(view, displays, { x: number(x), y: number(y), displaysAsGroup });
+  if (isNumber(angle)) rotateDisplays(displays, { angle, pivot: 'center', displaysAsGroup });
+
+  let kind = isNumber(x) || isNumber(y) ? 'translate' : undefined;
+  if (isNumber(angle)) kind = 'rotate';
+  if (isNumber(width) || isNumber(height)) kind = 'scale';
+  if (kind) for (const display of displays as Updated[]) display.transformCommit?.(kind);
+}
+
+function setAttributes(context: CanvasContext, displays: Updated[], attributes: Attributes): Display[] {
+  const { width, height, x, y, angle, textsFixupAnchor, layerAttributes, ...plain } = attributes;
+  const { selection, view } = context;
+  for (const display of displays) {
+    if (plain.base64 && display.type === DisplayType.BITMAP) {
+      display.once(DisplayEvent.TEXTURE_UPDATED, () => selection.transformer.updateGroupBounds());
+    }
+  }
+  const { isFillChanged, displaysChanged } = updateDisplayProcessParams(context, displays, plain);
+  if (!isFillChanged) for (const display of displays) applyDisplayJSON(display, plain, view);
+  return displaysChanged;
+}
+
+/** Fills the displays or not. Answers what has changed by it: a component in place of its part. */
+export function updateDisplayProcessParams(
+  { view }: CanvasContext,
+  displays: Updated[],
+  attributes: Attributes,
+): { isFillChanged: boolean; displaysChanged: Display[] } {
+  if (attributes.isFill === undefined) return { isFillChanged: false, displaysChanged: displays };
+  const changed = new Set<Display>();
+  for (const display of displays) {
+    applyDisplayJSON(display, attributes, view);
+    const root = display.getRoot?.();
+    // A component keeps how its parts are filled, since it makes them anew.
+    root?.setComponentProcessConfig(display.processId!, attributes);
+    changed.add(root ?? display);
+  }
+  return { isFillChanged: true, displaysChanged: [...changed] };
+}
+
+/** Layers that no display carries any longer go, new ones come. */
+function followLayers({ scene }: CanvasContext, displays: Display[]): void {
+  const tags = scene.all().map(({ layerTag }) => layerTag);
+  scene.layerMap = rebuildLayers(scene.layerMap, tags, (tag, order) =>
+    createLayer(tag, order, scene.layerNames),
+  );
+  scene.refreshAttributes(displays);
+}

@@ -1,0 +1,15 @@
+import type { Container } from 'pixi.js';
+import type { Display } from '../displays/display';
+import { matrixIn, setTransformFromMatrix } from '../displays/transforms';
+import { invertMatrix, multiplyMatrices } from '../geometry/matrix';
+import type { Matrix } from '../geometry/types';
+import type { DisplayPatch } from '../vocab/display-json';
+
+/** Gives a display the state of a record, and exactly its place when the record says it. */
+export function applyDisplayJSON(display: Display, record: DisplayPatch, view: Container): void {
+  const { matrixByViewport, ...attributes } = record as DisplayPatch & { matrixByViewport?: Matrix };
+  display.parseJSON(attributes);
+  if (!matrixByViewport || !display.parent) return;
+  const parent = matrixIn(display.parent, view);
+  setTransformFromMatrix(display, multiplyMatrices(invertMatrix(parent), matrixByViewport));
+}

@@ -1,0 +1,142 @@
+import { createTaggedLogger } from '@/common/log';
+import type { Display } from '../displays/display';
+import { createDisplayFn } from '../displays/factory';
+import type { DisplayJSON, DisplayPatch } from '../vocab/display-json';
+import { DisplayType } from '../vocab/display-types';
+import { TargetContainer } from '../vocab/layout';
+import { type BuildRequest, buildDisplays, replaceKComponentProcessId } from './build-displays';
+import type { AddOptions, CanvasContext } from './canvas-context';
+import type { DisplayQueryOptions } from './canvas-options';
+import { byOrder, topOrder } from './display-order';
+import { type RemoveOptions, removeDisplays } from './remove-displays';
+import { type DisplayQuery, resolveDisplays } from './resolve-displays';
+
+const log = createTaggedLogger('[canvas]');
+
+type AddByRecordOptions = Omit<BuildRequest, 'displayJSONs' | 'groupMap'> &
+  AddOptions & { container?: TargetContainer };
+
+/** The displays of the design: in and out, found, and as records. */
+export function displaysApi(context: CanvasContext) {
+  const { events, scene, selection, services, view } = context;
+
+  const addToDisplayLayer = (displays: Display | Display[], options?: AddOptions) =>
+    scene.add([displays].flat(), options);
+
+  const getViewportDisplayObjects = (query: DisplayQuery = 'all', options?: DisplayQueryOptions) =>
+    resolveDisplays(context, query, options);
+
+  const getMultiDisplayJSON = (
+    query?: DisplayQuery,
+    options?: { texture?: boolean },
+    queryOptions?: DisplayQueryOptions,
+  ): DisplayJSON[] =>
+    getViewportDisplayObjects(query, queryOptions).map((display) => scene.record(display, options));
+
+  return {
+    addToDisplayLayer,
+    beforeAddToDisplayLayer: (displays: Display[] = [], actions?: AddOptions['beforeActions']) =>
+      scene.prepare(displays, actions),
+    commonActionToDisplay: (display: Display) => scene.prepare([display]),
+    updateDisplayForCanvas: (display: Display) => scene.connectToCanvas(display),
+    afterAddToDisplayLayer: (displays: Display[], options?: AddOptions) =>
+      scene.announceAdded(displays, options),
+    viewportAddChild(displays: Display[]): void {
+      for (const display of displays) view.displayLayer.addChild(display);
+    },
+    /** The old name. */
+    addDisplayToViewport(
+      displays: Display | Display[],
+      autoSelected = true,
+      ignoreUpdateZOrder = false,
+    ): void {
+      log.warn('即将废弃 请修改为addToDisplayLayer');
+      addToDisplayLayer(displays, { autoSelected, ignoreUpdateZOrder });
+    },
+    /** The old name. */
+    beforeAddDisplayToViewport(displays: Display[], actions?: AddOptions['beforeActions']): void {
+      log.warn('即将废弃，请使用 beforeAddToDisplayLayer 方法');
+      scene.prepare(displays, actions);
+    },
+    addPathToViewport(dPath: string, record: DisplayPatch & { isFill?: boolean } = {}): Display | null {
+      if (!dPath || dPath === 'M0,0') return null;
+      const { fillColor, lineColor } = context.config.displayConfig;
+      const { isFill = false } = record;
+      const own = { dPath, graphicX: 0, graphicY: 0, fillColor, lineColor, isFill, enableFill: isFill };
+      const display = createDisplayFn(DisplayType.PATH, { ...own, ...record });
+      if (!display) return null;
+      addToDisplayLayer(display);
+      return display;
+    },
+    updateNewElesOrder(displays: Display[]): void {
+      let top = topOrder(scene.query());
+      for (const display of displays) if (!display.zOrder) display.zOrder = ++top;
+    },
+    get curMaxZOrder(): number {
+      return topOrder(scene.query());
+    },
+
+    removeElement(display?: Display | null, deepDestroy = true, { needEmit = false } = {}): void {
+      if (!display) return;
+      const record = scene.record(display);
+      scene.remove([display], { deepDestroy });
+      if (needEmit) events.emit('DISPLAYS_REMOVED', [record]);
+    },
+    removeElements: (
+      query: DisplayQuery = 'selected',
+      needRecord = false,
+      needEmit = true,
+      options?: RemoveOptions,
+    ) => removeDisplays(context, resolveDisplays(context, query), { needRecord, needEmit, ...options }),
+    /** In a sub-edit mode what that has selected. */
+    removeSelected({ needEmit = true, needRecord = true } = {}): void {
+      const { curSubEditMode } = context.modes;
+      if (curSubEditMode) {
+        curSubEditMode.removeSelected();
+        return;
+      }
+      const { actionTag } = context.history;
+      const ids = removeDisplays(context, [...selection.displays], { needEmit, needRecord });
+      const data = { removeEles: ids?.map((id) => ({ id })), actionTag };
+      if (ids) context.plugins.notify({ eventName: 'DISPLAYS_REMOVED', data });
+    },
+
+    createDisplayByJSON: (request: BuildRequest) => buildDisplays(context, request),
+    addDisplayToContainerByJSON(
+      displayJSONs: DisplayPatch[],
+      { container = TargetContainer.viewport, ...options }: AddByRecordOptions = {},
+    ): Display[] {
+      const displays = buildDisplays(context, { ...options, displayJSONs }).sort(byOrder);
+      if (selection.displays.length > 0) displays.reverse();
+      if (container === TargetContainer.viewport) {
+        scene.add(displays, { ...options, autoSelected: false });
+      } else {
+        scene.prepare(displays);
+        for (const display of displays) view.tempLayer.addChild(display);
+      }
+      return displays;
+    },
+    replaceKComponentProcessId: (record: DisplayPatch) => replaceKComponentProcessId(record, services.newId),
+
+    getViewportDisplayObjects,
+    getInteractiveElements: (
+      options: Omit<DisplayQueryOptions, 'scope'> & { scope?: DisplayQueryOptions['scope'] | Display[] } = {},
+    ) =>
+      typeof options.scope === 'object'
+        ? options.scope
+        : resolveDisplays(context, 'all', options as DisplayQueryOptions),
+    /** By id, in the order in which they are drawn. */
+    queryInteractiveDisplayObjects(query: DisplayQuery): Map<string, Display[]> {
+      const found = new Map<string, Display[]>();
+      const wanted = query === 'all' ? undefined : new Set<unknown>(query);
+      for (const display of scene.all()) {
+        if (wanted && !wanted.has(display.id) && !wanted.has(display)) continue;
+        found.set(display.id, [...(found.get(display.id) ?? []), display]);
+      }
+      return found;
+    },
+    getDisplayJSON: (display: Display, options = { texture: false }) => scene.record(display, options),
+    getMultiDisplayJSON,
+    exportSelectedJSON: (options = { texture: false }) => getMultiDisplayJSON('selected', options),
+  };
+}

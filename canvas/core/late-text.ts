@@ -1,0 +1,15 @@
+import type { Display } from '../displays/display';
+import type { CanvasContext } from './canvas-context';
+import type { DisplaySnapshot } from './operation-record';
+
+/**
+ * A text whose font has loaded late is as large only now as it was meant to be. That is no step of the user's: the state
+ * that the history holds of it is completed, or redo would put the text elsewhere.
+ */
+export function completeLateText({ changes, history, scene }: CanvasContext, text: Display): void {
+  const { undoStack, initOperation } = history.stack;
+  const newest = [initOperation, ...undoStack].findLast((record) => record?.curAttributes?.has(text.id));
+  const snapshot = history.snapshot([text]).curAttributes.get(text.id);
+  if (newest && snapshot) (newest.curAttributes as Map<string, DisplaySnapshot>).set(text.id, snapshot);
+  changes.announce('all', () => [scene.record(text)]);
+}

@@ -1,0 +1,32 @@
+import type { LayerEntry, LayerMap } from './tables';
+
+/** The names of the layers that a host offers; it translates what stands in braces. */
+export const layerColorNames: Record<string, string> = {
+  '#fe0002': '{Red}',
+  '#ff7f56': '{Orange}',
+  '#e1c000': '{Yellow}',
+  '#00c715': '{Green}',
+  '#00befe': '{Cyan}',
+  '#2366ff': '{Blue}',
+  '#a958ff': '{Purple}',
+  '#000000': '{Black}',
+};
+
+export const nextLayerOrder = (layers: LayerMap) =>
+  Object.values(layers).reduce((highest, { order }) => Math.max(highest, order), 0) + 1;
+
+export function createLayer(tag: string, order: number, names: Record<string, string>): LayerEntry {
+  return { name: names[tag] ?? layerColorNames[tag], order, visible: true };
+}
+
+/** The layers that the tags name: those that exist as they are, all new ones with the same order above them. */
+export function rebuildLayers(
+  layers: LayerMap,
+  tags: Iterable<string | undefined>,
+  create: (tag: string, order: number) => LayerEntry,
+): LayerMap {
+  const order = nextLayerOrder(layers);
+  const rebuilt: LayerMap = {};
+  for (const tag of tags) if (tag) rebuilt[tag] ??= layers[tag] ?? create(tag, order);
+  return rebuilt;
+}

@@ -1,0 +1,28 @@
+import type { Renderer } from 'pixi.js';
+import { addStatsPanel } from '../debug/stats-panel';
+import type { CanvasContext } from './canvas-context';
+
+/** Start, stop and size. */
+export function runningApi({ surface }: CanvasContext) {
+  return {
+    get view(): HTMLCanvasElement | undefined {
+      return surface.canvas;
+    },
+    get renderer(): Renderer | undefined {
+      return surface.renderer;
+    },
+    /** When the first frame can be drawn. Everything but drawing works before. */
+    get ready(): Promise<void> {
+      return surface.ready;
+    },
+    get started(): boolean {
+      return surface.started;
+    },
+    start: () => surface.start(),
+    stop: () => surface.stop(),
+    render: () => surface.render(),
+    /** For developers: frames a second, on the page. */
+    addStatsPanel: () => addStatsPanel(surface),
+    resizeCanvasTo: (element: HTMLElement) => surface.followSize(element),
+  };
+}

@@ -1,0 +1,148 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { KCanvas } from '../index';
+
+const SIZE = 200;
+/** Inverted red: what an effect has painted has to come back too. */
+const CYAN = [0, 255, 255];
+let canvas: KCanvas;
+let page: HTMLElement;
+
+function colorAt(x: number, y: number): number[] {
+  canvas.render();
+  const copy = new OffscreenCanvas(SIZE, SIZE).getContext('2d')!;
+  copy.drawImage(canvas.view!, 0, 0);
+  const screen = canvas.viewport.toScreen({ x, y });
+  return [...copy.getImageData(screen.x, screen.y, 1, 1).data.slice(0, 3)];
+}
+
+function redPicture(): string {
+  const picture = document.createElement('canvas');
+  const painter = picture.getContext('2d')!;
+  painter.fillStyle = '#f00';
+  painter.fillRect(0, 0, picture.width, picture.height);
+  return picture.toDataURL();
+}
+
+beforeEach(async () => {
+  page = document.createElement('div');
+  page.style.cssText = `width: ${SIZE}px; height: ${SIZE}px`;
+  const view = document.createElement('canvas');
+  page.append(view);
+  document.body.replaceChildren(page);
+  canvas = new KCanvas({
+    appConfig: { view, resizeTo: page, resolution: 1 },
+    viewportConfig: { worldWidth: 100, worldHeight: 100, fitOffsetRatio: 0 },
+  });
+  await canvas.ready;
+  canvas.start();
+  const record = {
+    type: 'BITMAP',
+    base64: redPicture(),
+    colorInverted: true,
+    x: 0,
+    y: 0,
+    scale: { x: 0.3, y: 0.3 },
+  };
+  const [picture] = canvas.addDisplayToContainerByJSON([record]) as unknown as { ready: Promise<void> }[];
+  await picture!.ready;
+});
+afterEach(() => canvas.destroy());
+
+test('pictures come back after a stop, and after the graphics context was lost', async () => {
+  expect(colorAt(20, 20)).toEqual(CYAN);
+  canvas.stop();
+  canvas.start();
+  expect(colorAt(20, 20)).toEqual(CYAN);
+
+  const loss = (canvas.view!.getContext('webgl2') as WebGL2RenderingContext).getExtension(
+    'WEBGL_lose_context',
+  )!;
+  const restored = new Promise((resolve) => canvas.view!.addEventListener('webglcontextrestored', resolve));
+  loss.loseContext();
+  await restored;
+  expect(colorAt(20, 20)).toEqual(CYAN);
+}, 10_000);
+
+test('hidden and shown, resized and turned: one goes on looking at the same place', async () => {
+  const { viewport } = canvas;
+  const resizeTo = async (width: number, height: number) => {
+    page.style.width = `${width}px`;
+    page.style.height = `${height}px`;
+    await expect.poll(() => [viewport.screenWidth, viewport.screenHeight]).toEqual([width, height]);
+  };
+  // Nobody has moved the view: all of the world fits.
+  await resizeTo(100, 200);
+  expect(viewport.zoom).toBe(1);
+
+  canvas.setZoom(4);
+  viewport.updatePosition(-100, -60);
+  const seen = () => {
+    const { x, y } = canvas.getViewCenter();
+    return [viewport.zoom, Math.round(x), Math.round(y)];
+  };
+  const before = seen();
+  await resizeTo(200, 100);
+  expect(seen()).toEqual(before);
+  page.style.display = 'none';
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  page.style.display = '';
+  await resizeTo(100, 200);
+  expect(seen()).toEqual(before);
+  expect([viewport.x, viewport.y]).toEqual([-100, -60]);
+});
+
+test('a second canvas on the page has its own pointers, and outlives the first one', async () => {
+  const view = document.createElement('canvas');
+  document.body.append(view);
+  const other = new KCanvas({
+    appConfig: { view, width: SIZE, height: SIZE, resolution: 1 },
+    viewportConfig: { worldWidth: 100, worldHeight: 100, fitOffsetRatio: 0 },
+  });
+  await other.ready;
+  other.start();
+  const drag = (surface: HTMLCanvasElement) => {
+    const { left, top } = surface.getBoundingClientRect();
+    for (const [type, at] of [
+      ['down', 20],
+      ['move', 60],
+      ['move', 120],
+      ['up', 120],
+    ] as const) {
+      const point = { clientX: left + at, clientY: top + at, pointerId: 1, pointerType: 'mouse' };
+      surface.dispatchEvent(new PointerEvent(`pointer${type}`, { bubbles: true, isPrimary: true, ...point }));
+    }
+  };
+  const count = (of: KCanvas) => of.getViewportDisplayObjects().length;
+  canvas.updateEditMode('RECT');
+  other.updateEditMode('RECT');
+  drag(view);
+  expect([count(canvas), count(other)]).toEqual([1, 1]);
+  canvas.destroy();
+  drag(view);
+  expect(count(other)).toBe(2);
+  other.destroy();
+});
+
+test('a photo of the bed lies in its corner of the work area, below the design', async () => {
+  const photo = new Image();
+  photo.src = redPicture();
+  await photo.decode();
+  canvas.removeElements('all');
+  const shown: boolean[] = [];
+  canvas.on('UPDATE_BACKDROP_RESULT', (isShown) => shown.push(isShown));
+  canvas.gridVisible = false;
+  canvas.updateBackdrop({ align: 'bottomRight', width: 60, height: 40, angle: 90 }, photo);
+  expect(colorAt(70, 50)).toEqual([255, 0, 0]);
+  expect(colorAt(50, 50)).toEqual([255, 255, 255]);
+  expect(colorAt(70, 30)).toEqual([255, 255, 255]);
+  expect(canvas.viewport.backgroundImageData).toMatchObject({ width: 60, height: 40 });
+
+  const area = canvas.getSelectAreaViewport({ start: { x: 0, y: 0 }, end: { x: 100, y: 100 } });
+  expect(area?.width).toBe(100);
+  canvas.hideBackground();
+  expect(colorAt(70, 50)).toEqual([255, 255, 255]);
+  canvas.updateBackdrop();
+  canvas.destroyBackdrop();
+  canvas.updateBackdrop();
+  expect(shown).toEqual([true, true, false]);
+});

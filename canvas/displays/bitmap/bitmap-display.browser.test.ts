@@ -1,0 +1,155 @@
+import { autoDetectRenderer, Container, Rectangle } from 'pixi.js';
+import { beforeAll, expect, test, vi } from 'vitest';
+import { loadPathGeometryKit } from '../../kit/path-kit';
+import type { DisplayPatch } from '../../vocab/display-json';
+import { createDisplayFn } from '../all-displays';
+import { getWorldRect } from '../display-bounds';
+import { extractDisplayToCanvas } from '../extract-display';
+import type { BitmapDisplay } from './bitmap-display';
+
+beforeAll(loadPathGeometryKit);
+
+/** Red, with a transparent left half. */
+function picture(width: number, height: number): string {
+  const canvas = document.createElement('canvas');
+  canvas.width = width;
+  canvas.height = height;
+  const context = canvas.getContext('2d')!;
+  context.fillStyle = 'rgb(200, 0, 0)';
+  context.fillRect(width / 2, 0, width / 2, height);
+  return canvas.toDataURL();
+}
+
+async function load(record: DisplayPatch): Promise<BitmapDisplay> {
+  const bitmap = createDisplayFn('BITMAP', record) as BitmapDisplay;
+  await bitmap.asyncRenderComputeTask();
+  return bitmap;
+}
+
+function colorAt(bitmap: BitmapDisplay, x: number, y: number): number[] {
+  const image = bitmap.getTextureImageSource()!;
+  const canvas = new OffscreenCanvas(image.width, image.height);
+  const context = canvas.getContext('2d')!;
+  context.drawImage(image, 0, 0);
+  return [...context.getImageData(x, y, 1, 1).data];
+}
+
+test('a picture comes back from its record with its place, its effects and its mask', async () => {
+  const world = new Container();
+  const mask = {
+    type: 'CIRCLE',
+    offsetX: 20,
+    offsetY: 0,
+    width: 20,
+    height: 20,
+    scale: { x: 0.01, y: 0.01 },
+  };
+  const attributes = { brightness: 10, filterList: ['binary'], grayValue: [10, 200] };
+  const bitmap = world.addChild(
+    await load({
+      base64: picture(40, 20),
+      offsetX: 3,
+      x: 3,
+      y: 4,
+      scale: { x: 2, y: 2 },
+      mask,
+      ...attributes,
+    }),
+  );
+  const record = bitmap.toJSON(world, { texture: true });
+  expect(record).toMatchObject({ ...attributes, x: 3, width: 80, height: 40, originWidth: 40, isGray: true });
+  expect(record.mask).toMatchObject({ type: 'CIRCLE', offsetX: 20, isFill: false });
+  expect(getWorldRect(bitmap)).toMatchObject({ x: expect.closeTo(43, 1), width: expect.closeTo(40, 1) });
+  const again = world.addChild(await load(record));
+  expect(again.toJSON(world, { texture: true })).toEqual(record);
+  expect(bitmap.toJSON(world).base64).toBe('');
+});
+
+test('only what one sees is hit', async () => {
+  const bitmap = await load({ base64: picture(40, 20) });
+  const hits = () => [5, 25, 38].map((x) => bitmap.containsPointExact({ x, y: 2 }));
+  expect(hits()).toEqual([false, true, true]);
+  bitmap.importMaskJSON({ type: 'RECT', offsetX: 0, offsetY: 0, width: 30, height: 20 });
+  expect(hits()).toEqual([false, true, false]);
+  bitmap.importMaskJSON(null);
+  expect(hits()).toEqual([false, true, true]);
+});
+
+test('effects start from the picture itself and leave it as it was', async () => {
+  const bitmap = await load({ base64: picture(40, 20), colorInverted: true });
+  expect(colorAt(bitmap, 30, 5)).toEqual([55, 255, 255, 255]);
+  bitmap.parseJSON({ colorInverted: false, base64: '' });
+  expect(colorAt(bitmap, 30, 5)).toEqual([200, 0, 0, 255]);
+});
+
+test('a large picture is adjusted at once in a small copy, and then exactly', async () => {
+  const bitmap = await load({ base64: picture(2000, 1000) });
+  bitmap.parseJSON({ colorInverted: true });
+  expect(bitmap.getTextureImageSource()!.width).toBeLessThan(1000);
+  bitmap.parseJSON({ colorInverted: false, brightness: 10 });
+  await bitmap.asyncRenderComputeTask();
+  expect(bitmap.getTextureImageSource()!.width).toBe(2000);
+  expect(colorAt(bitmap, 1500, 5)).toEqual([240, 40, 40, 255]);
+});
+
+test('a display is painted as it lies, and is back among its neighbours afterwards', async () => {
+  const renderer = await autoDetectRenderer({ preference: 'webgl' });
+  const bitmap = await load({ base64: picture(40, 20), scale: { x: 2, y: 2 }, visible: false });
+  const world = new Container({ scale: 7, children: [new Container(), bitmap, new Container()] });
+  const order = [...world.children];
+  const { canvas, imageDataScale } = extractDisplayToCanvas(renderer, bitmap, { scale: 2, maxSize: 80 });
+  expect([canvas.width, canvas.height, imageDataScale]).toEqual([80, 40, 0.5]);
+  const { data } = canvas.getContext('2d')!.getImageData(0, 20, 80, 1);
+  expect([data[4 * 10 + 3], ...data.slice(4 * 60, 4 * 61)]).toEqual([0, 200, 0, 0, 255]);
+  expect(world.children).toEqual(order);
+  expect(bitmap.visible).toBe(false);
+  renderer.destroy();
+});
+
+test('what is half transparent keeps its colour when it is painted', async () => {
+  const renderer = await autoDetectRenderer({ preference: 'webgl' });
+  const bitmap = await load({ base64: picture(40, 20) });
+  bitmap.alpha = 0.5;
+  const { canvas } = extractDisplayToCanvas(renderer, bitmap);
+  const [red, , , alpha] = canvas.getContext('2d')!.getImageData(30, 5, 1, 1).data;
+  expect(red).toBeGreaterThan(195);
+  expect(alpha).toBeCloseTo(128, -1);
+  renderer.destroy();
+});
+
+test('a masked picture is painted and copied as far as one sees it', async () => {
+  const renderer = await autoDetectRenderer({ preference: 'webgl' });
+  const mask = { type: 'RECT', offsetX: 25, offsetY: 5, width: 10, height: 10 };
+  const bitmap = await load({ base64: picture(40, 20), scale: { x: 4, y: 2 }, mask });
+  new Container().addChild(bitmap);
+  for (const withStroke of [false, true]) {
+    const { canvas } = extractDisplayToCanvas(renderer, bitmap, { padding: 1, withStroke });
+    expect([canvas.width, canvas.height]).toEqual([42, 22]);
+  }
+  const clone = bitmap.cloneWithoutCompress();
+  // As high as its pixels, and twice as wide, as it lies there.
+  expect([clone.width, clone.height]).toEqual([80, 20]);
+  const { pixels } = renderer.extract.pixels({ target: clone, frame: new Rectangle(0, 0, 40, 20) });
+  expect([22, 27, 33, 38].map((x) => pixels[4 * (10 * 40 + x) + 3])).toEqual([0, 255, 255, 0]);
+  clone.destroy({ children: true, texture: true });
+  renderer.destroy();
+});
+
+test('the SVG of a masked picture shows what the mask leaves', async () => {
+  const bitmap = await load({ base64: picture(40, 20) });
+  expect(String(bitmap.getSVGShape().attrs['xlink:href'])).toBe(bitmap.originBase64);
+  bitmap.importMaskJSON({ type: 'RECT', offsetX: 25, offsetY: 5, width: 10, height: 10 });
+  const { attrs } = bitmap.getSVGShape();
+  expect(attrs).toMatchObject({ x: 25, y: 5, width: 10, height: 10 });
+  const shown = await load({ base64: String(attrs['xlink:href']) });
+  expect(colorAt(shown, 5, 5)).toEqual([200, 0, 0, 255]);
+});
+
+test('a picture that cannot be read keeps its place and its record', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const base64 = 'data:image/png;base64,AAAA';
+  const bitmap = await load({ base64, originWidth: 30, originHeight: 10 });
+  expect(bitmap.isPictureMissing).toBe(true);
+  expect(bitmap.isVaild()).toBe(true);
+  expect(bitmap.toJSON(new Container(), { texture: true })).toMatchObject({ base64, width: 30, height: 10 });
+});

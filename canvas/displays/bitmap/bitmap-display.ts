@@ -1,0 +1,420 @@
+import { Bounds, type Container, type DestroyOptions, Rectangle, type Sprite } from 'pixi.js';
+import { createTaggedLogger } from '@/common/log';
+import { copyData } from '@/common/plain-data';
+import { isRecord, type PlainRecord } from '@/common/records';
+import { applyMatrix, invertMatrix, matrixOf, scaling } from '../../geometry/matrix';
+import { PathData } from '../../geometry/path-data';
+import { addRectToBounds, emptyBounds, isNonEmptyRect } from '../../geometry/rects';
+import { traceAlpha } from '../../geometry/trace';
+import type { Bounds as Box, Matrix, Point, Rect, Size } from '../../geometry/types';
+import { whenPathKitStarts } from '../../kit/path-kit';
+import { defaultDisplayStyle } from '../../vocab/defaults';
+import type { DisplayPatch } from '../../vocab/display-json';
+import type { DisplayStyle } from '../../vocab/display-style';
+import { DisplayType, ViewType } from '../../vocab/display-types';
+import { DisplayEvent } from '../../vocab/events';
+import { Display } from '../display';
+import { registerDisplay } from '../factory';
+import { globalManager } from '../global-manager';
+import { RectDisplay } from '../rect-display';
+import type { SvgShape } from '../svg-shape';
+import { matrixIn, setTransformFromMatrix, worldMatrix } from '../transforms';
+import { placeClone } from './bitmap-clone';
+import { maskedImage } from './bitmap-image';
+import { applyMaskJSON, getMaskedBounds, type Maskable, maskedPath, type Outlined } from './bitmap-mask';
+import { BitmapOutline } from './bitmap-outline';
+import { BitmapPicture } from './bitmap-picture';
+import { type BitmapPatch, type BitmapRecord, bitmapFields, statedSize } from './bitmap-record';
+import type { EngravingTarget } from './effects/auto-strength';
+import { DotFilter } from './effects/dot-filter';
+import {
+  type ImageAttributes,
+  imageOperations,
+  neutralImageAttributes,
+  pickValidChangedProcessAttrs,
+  resolveUpdateProcessTypes,
+  strengthOfGamma,
+} from './image-attributes';
+import { imageSize, imageToDataURL, loadImage, type Picture } from './image-conversion';
+import { ImageSource } from './image-source';
+
+const log = createTaggedLogger('[bitmap]');
+
+/** Speckles of the outline up to this area are left out. */
+const SPECKLE = 50;
+
+/** A picture. Its own coordinates are the pixels that it was made of, however many of them are stored. */
+export class BitmapDisplay extends Display implements ImageAttributes, Maskable {
+  override type: string = DisplayType.BITMAP;
+  override isFill = true;
+  override displayStyle: DisplayStyle = {
+    fill: { ...defaultDisplayStyle.fill },
+    stroke: { ...defaultDisplayStyle.stroke, visible: false },
+  };
+  declare grayValue: ImageAttributes['grayValue'];
+  declare sharpness: number;
+  declare brightness: number;
+  declare contrast: number;
+  declare saturation: number;
+  declare temperature: number;
+  declare tone: number;
+  declare colorInverted: boolean;
+  declare isGray: boolean;
+  declare autoStrength: number;
+  declare filterList: string[];
+  declare filterAttrsMap: ImageAttributes['filterAttrsMap'];
+  declare currentUrl: string;
+  originBase64 = '';
+  originAutoAdjust: number | null = null;
+  modifyData: PlainRecord = {};
+  extraChannels?: unknown;
+  /** Raised with every change of what one sees, for those who keep something made from it. */
+  graphicsUpdateId = -1;
+  /** Set when the picture couldn't be read: the display keeps its place and its record. */
+  isPictureMissing = false;
+  /** When the picture is there, or known to be missing. */
+  ready: Promise<void> = Promise.resolve();
+  maskObject?: Outlined;
+
+  private readonly picture = new BitmapPicture(
+    () => this.size,
+    (gamma) => this.keepGamma(gamma),
+  );
+  private size: Size = { width: 0, height: 0 };
+  private readonly box = new Bounds(0, 0, 0, 0);
+  private readonly outline = new BitmapOutline(this);
+  private isOutlineOld = true;
+  private hoverFrame?: RectDisplay;
+  private unmaskedFill?: DisplayPatch;
+  private maskedBox?: Rect;
+  private stopWaiting?: () => void;
+
+  constructor(source: string | HTMLImageElement | HTMLCanvasElement = '', record: DisplayPatch = {}) {
+    super();
+    Object.assign(this, neutralImageAttributes());
+    this.eventMode = 'static';
+    this.interactiveChildren = false;
+    this.addChild(this.picture.sprite, this.outline);
+    const { isGray, grayValue } = record as BitmapPatch;
+    const hasRange = Array.isArray(grayValue) && (grayValue[0] !== 0 || grayValue[1] !== 255);
+    const own = isGray === undefined && hasRange ? { ...record, isGray: true } : record;
+    if (typeof source === 'string') {
+      this.parseJSON({ ...own, base64: source });
+    } else {
+      this.originBase64 = imageToDataURL(source, { format: String(record.format ?? '') });
+      this.showPicture(source, statedSize(own as BitmapPatch));
+      this.parseJSON({ ...own, base64: this.originBase64 });
+    }
+    this.type = DisplayType.BITMAP;
+  }
+
+  override parseJSON(record: DisplayPatch): void {
+    const { base64, isFill, viewType, extraChannels, modifyData, originAutoAdjust, mask } =
+      record as BitmapPatch;
+    super.parseJSON(record);
+    // Records without pictures have an empty one.
+    const isNewPicture = !!base64 && base64 !== this.originBase64;
+    if (isNewPicture) this.loadPicture(base64, record as BitmapPatch);
+    this.isFill = isFill ?? this.isFill;
+    this.config = { ...this.config, viewType: viewType ?? this.config.viewType };
+    if (extraChannels !== undefined) this.extraChannels = copyData(extraChannels);
+    if (isRecord(modifyData)) this.modifyData = copyData(modifyData);
+    if (originAutoAdjust !== undefined) this.originAutoAdjust = originAutoAdjust;
+    this.setImageAttrs(record, isNewPicture || record.forceUpdate === true);
+    this.importMaskJSON(mask);
+    this.refreshOutline();
+  }
+
+  override toJSON(relativeContainer: Container, { texture = false } = {}): BitmapRecord {
+    const record = super.toJSON(relativeContainer);
+    return Object.assign(record, bitmapFields(this, record.scale), {
+      base64: texture ? this.originBase64 : '',
+      mask: this.exportMaskJSON(),
+    });
+  }
+
+  // The picture.
+
+  private loadPicture(address: string, record: BitmapPatch): void {
+    this.originBase64 = address;
+    const { width, height } = record;
+    const size = statedSize(record);
+    const scaleTo = !record.scale && width && height ? { width, height } : undefined;
+    if (size) this.resize(size, scaleTo);
+    this.ready = loadImage(address).then(
+      (image) => {
+        // A later picture has taken its place.
+        if (this.destroyed || this.originBase64 !== address) return;
+        this.showPicture(image, size, scaleTo);
+      },
+      (error) => {
+        if (this.destroyed || this.originBase64 !== address) return;
+        this.isPictureMissing = true;
+        log.warn('A picture could not be read:', this.id, error);
+      },
+    );
+  }
+
+  private showPicture(
+    image: HTMLImageElement | HTMLCanvasElement,
+    size: Size = imageSize(image),
+    scaleTo?: Size,
+  ): void {
+    this.isPictureMissing = false;
+    this.resize(size, scaleTo);
+    this.picture.set(image);
+    this.announcePixels();
+    this.emit(DisplayEvent.TEXTURE_UPDATED, this);
+  }
+
+  /** A picture with more or fewer pixels keeps what its mask cuts out. */
+  private resize(size: Size, scaleTo?: Size): void {
+    const { size: old, maskObject } = this;
+    this.size = { width: size.width, height: size.height };
+    if (scaleTo) this.scale.set(scaleTo.width / size.width, scaleTo.height / size.height);
+    if (maskObject && old.width && (old.width !== size.width || old.height !== size.height)) {
+      maskObject.updateLocalTransform();
+      const toNewSize = scaling(size.width / old.width, size.height / old.height);
+      setTransformFromMatrix(maskObject, matrixOf(maskObject.localTransform, toNewSize));
+    }
+    this.box.set(0, 0, size.width, size.height);
+    this.boundsArea = new Rectangle(0, 0, size.width, size.height);
+    this.picture.resize();
+    this.maskedBox = undefined;
+  }
+
+  private announcePixels(): void {
+    this.graphicsUpdateId++;
+    this.isOutlineOld = true;
+    this.refreshOutline();
+  }
+
+  /** The pixels without any effect. */
+  get originTextureData(): ImageData {
+    return this.picture.pixels;
+  }
+
+  /** Stored pixels for each of the picture's own. */
+  get resourceScale(): Point {
+    const { width, height } = this.picture.storedSize;
+    return { x: width / this.size.width || 1, y: height / this.size.height || 1 };
+  }
+
+  /** What one sees, with all effects; nothing before the picture is there. */
+  getTextureImageSource(): Picture | undefined {
+    return this.picture.current;
+  }
+
+  // Adjustments and effects.
+
+  setImageAttrs(record: PlainRecord, force = false): void {
+    const changes = pickValidChangedProcessAttrs(record, this);
+    const types = resolveUpdateProcessTypes(changes, this);
+    Object.assign(this, changes);
+    if (force || types.has('filter'))
+      this.picture.sprite.filters = this.filterList.includes('dot') ? [new DotFilter()] : [];
+    if (force || types.has('imageData')) {
+      const { autoImageAdjust } = globalManager.config as { autoImageAdjust?: EngravingTarget };
+      this.picture.apply(imageOperations(this, autoImageAdjust));
+    }
+    if (types.size > 0) this.graphicsUpdateId++;
+  }
+
+  /** The strength that the picture asked for by itself is the one that the user goes on from. */
+  private keepGamma(gamma: number): void {
+    if (this.originAutoAdjust !== null) return;
+    this.originAutoAdjust = strengthOfGamma(gamma);
+    this.autoStrength = this.originAutoAdjust;
+  }
+
+  // The mask.
+
+  /** Shows only what lies in the mask, or all again. */
+  showThrough(mask: Outlined | undefined): void {
+    const { maskObject, unmaskedFill } = this;
+    if (mask !== maskObject) {
+      if (maskObject && unmaskedFill) maskObject.parseJSON(unmaskedFill);
+      this.unmaskedFill = mask && { isFill: mask.isFill, enableFill: mask.enableFill };
+    }
+    mask?.parseJSON({ isFill: true, enableFill: true });
+    this.maskObject = mask;
+    this.picture.sprite.mask = mask ?? null;
+    this.maskedBox = undefined;
+    this.announcePixels();
+  }
+
+  importMaskJSON(record: DisplayPatch | null | undefined): void {
+    applyMaskJSON(this, record);
+  }
+
+  exportMaskJSON(): BitmapRecord['mask'] {
+    return this.maskObject ? { ...this.maskObject.toJSON(this), ...this.unmaskedFill } : null;
+  }
+
+  /** What the mask leaves of the picture's box. */
+  getMaskedLocalBounds(): Rect {
+    if (!this.maskObject) return this.box.rectangle;
+    try {
+      this.maskedBox ??= getMaskedBounds(this);
+      return this.maskedBox;
+    } catch {
+      // Without the path kit.
+      return this.box.rectangle;
+    }
+  }
+
+  getTransformerBounds(): { localBounds: Rect; transform: Matrix } {
+    const localBounds = this.getMaskedLocalBounds();
+    const { maskObject } = this;
+    return maskObject && !isNonEmptyRect(localBounds)
+      ? { localBounds: maskObject.getLocalBounds(), transform: worldMatrix(maskObject) }
+      : { localBounds, transform: worldMatrix(this) };
+  }
+
+  // Where it is.
+
+  override getLocalBounds(): Bounds {
+    return this.box;
+  }
+
+  /** A picture that is still loading, or can't be read, belongs to the design all the same. */
+  override isVaild(): boolean {
+    return !this.destroyed && this.isValid;
+  }
+
+  getRealBounds(bounds: Box = emptyBounds()): Box {
+    const { localBounds, transform } = this.getTransformerBounds();
+    return addRectToBounds(bounds, localBounds, transform);
+  }
+
+  containsPoint({ x, y }: Point): boolean {
+    const box = this.getMaskedLocalBounds();
+    return x >= box.x && y >= box.y && x < box.x + box.width && y < box.y + box.height;
+  }
+
+  /** Not through what is transparent. */
+  override containsPointExact(point: Point): boolean {
+    if (!this.containsPoint(point)) return false;
+    const { maskObject, picture } = this;
+    const inMask = maskObject && applyMatrix(invertMatrix(matrixIn(maskObject, this)), point);
+    if (inMask && !maskObject.containsPointExact(inMask)) return false;
+    return picture.isEmpty || picture.isOpaqueAt(point.x / this.size.width, point.y / this.size.height);
+  }
+
+  override hasVisiblePaintArea(): boolean {
+    return true;
+  }
+
+  // Its outline in the print view.
+
+  /** Traced when it first shows: most pictures have neither fill nor stroke. */
+  private refreshOutline(): void {
+    const { outline, picture } = this;
+    outline.visible = this.isFillStyleVisible() || this.isStrokeStyleVisible();
+    if (!outline.visible || picture.isEmpty) return;
+    outline.follow();
+    if (!this.isOutlineOld) {
+      outline.reDraw();
+      return;
+    }
+    try {
+      outline.show(this.getOutlinePathData());
+      this.isOutlineOld = false;
+    } catch (error) {
+      // Its mask needs the path kit. The picture itself is there all the same.
+      log.warn('A picture has no outline yet:', this.id, error);
+      this.stopWaiting ??= whenPathKitStarts(() => this.refreshOutline());
+    }
+  }
+
+  /** Around the opaque parts of what one sees. */
+  getOutlinePathData(): PathData {
+    const { width, height } = this.picture.smallPixels;
+    const traced = traceAlpha(this.picture.smallPixels, { turdsize: SPECKLE });
+    return maskedPath(traced.transform(scaling(this.size.width / width, this.size.height / height)), this);
+  }
+
+  /** Without a mask the picture as it was loaded, else what one sees; encoded when the SVG is written. */
+  getSVGShape(): SvgShape {
+    const { x, y, width, height } = this.getMaskedLocalBounds();
+    const source = new ImageSource(this.maskObject ? maskedImage(this) : this.originBase64);
+    return { tag: 'image', attrs: { x, y, width, height, 'xlink:href': source } };
+  }
+
+  /** Fits the picture into the box of an SVG image, once it is there. */
+  async embedImage(element: SVGImageElement): Promise<void> {
+    const side = (name: string) => Number.parseFloat(element.getAttribute(name) ?? '');
+    const width = side('width') || side('height') || 0;
+    const height = side('height') || side('width') || 0;
+    this.position.set(side('x') || 0, side('y') || 0);
+    await this.ready;
+    if (this.size.width > 0) this.scale.set(Math.min(width / this.size.width, height / this.size.height));
+  }
+
+  toPathData(): PathData {
+    const path = new PathData();
+    path.rect(0, 0, this.size.width, this.size.height);
+    return path;
+  }
+
+  /** A copy in full resolution, for tools that work on its pixels. The caller destroys it. */
+  cloneWithoutCompress(
+    container: Container = this.parent ?? this,
+    options: { withMask?: boolean } = {},
+  ): Sprite {
+    return placeClone(this.picture.createSprite(), this, container, options);
+  }
+
+  override getStrokeBounds(): Rectangle {
+    const { minX, minY, maxX, maxY } = this.getRealBounds();
+    const box = new Rectangle(minX, minY, maxX - minX, maxY - minY);
+    return this.outline.visible ? box.enlarge(this.outline.getStrokeBounds()) : box;
+  }
+
+  override refineCurves(): void {
+    this.maskObject?.refineCurves();
+    this.outline.refineCurves();
+  }
+
+  // What happens to it.
+
+  highlightBound(): void {
+    this.reset();
+    const { x, y, width, height } = this.getMaskedLocalBounds();
+    this.hoverFrame = this.addChild(new RectDisplay({ x, y, width, height, viewType: ViewType.LASER }));
+    this.hoverFrame.measurable = false;
+    this.hoverFrame.config.hoverColor = this.config.hoverColor;
+    this.hoverFrame.highlightBound();
+  }
+
+  reset(): void {
+    this.hoverFrame?.destroy();
+    this.hoverFrame = undefined;
+  }
+
+  transformUpdate(): void {}
+
+  transformCommit(): void {
+    this.refreshOutline();
+    this.emit(DisplayEvent.ATTRS_CHANGED, 'matrix');
+  }
+
+  /** Rendered off screen, the picture has to be there with all its effects. */
+  override async asyncRenderComputeTask(): Promise<void> {
+    await this.ready;
+    await this.picture.settled();
+  }
+
+  override destroy(options?: DestroyOptions): void {
+    if (this.destroyed) return;
+    this.stopWaiting?.();
+    this.picture.destroy();
+    for (const part of [this.outline, this.maskObject, this.hoverFrame]) part?.destroy();
+    super.destroy(options);
+  }
+}
+
+registerDisplay(
+  DisplayType.BITMAP,
+  (record) => new BitmapDisplay(record?.base64 as string | undefined, record),
+);

@@ -1,0 +1,24 @@
+import { matrixIn } from '../transforms';
+import type { BitmapDisplay } from './bitmap-display';
+import { createCanvas } from './image-conversion';
+
+/** What one sees of a picture, cut out by its mask, in stored pixels. */
+export function maskedImage(bitmap: BitmapDisplay): HTMLCanvasElement {
+  const { maskObject, resourceScale } = bitmap;
+  const { x, y, width, height } = bitmap.getMaskedLocalBounds();
+  const { canvas, context } = createCanvas({
+    width: Math.max(1, Math.ceil(width * resourceScale.x)),
+    height: Math.max(1, Math.ceil(height * resourceScale.y)),
+  });
+  const image = bitmap.getTextureImageSource();
+  if (!image) return canvas;
+  context.scale(resourceScale.x, resourceScale.y);
+  context.translate(-x, -y);
+  if (maskObject) {
+    const cut = maskObject.toPathData().transform(matrixIn(maskObject, bitmap));
+    context.clip(new Path2D(cut.toString()), maskObject.fillRule);
+  }
+  const whole = bitmap.getLocalBounds();
+  context.drawImage(image, 0, 0, whole.width, whole.height);
+  return canvas;
+}

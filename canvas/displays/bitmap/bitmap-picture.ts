@@ -1,0 +1,179 @@
+import { ImageSource, Sprite, Texture } from 'pixi.js';
+import { createTaggedLogger } from '@/common/log';
+import { sleep } from '@/common/timing';
+import type { Size } from '../../geometry/types';
+import { runEffectsAside } from './effects/effects-thread';
+import type { ImageOperation } from './effects/image-effects';
+import { LiveEffects } from './effects/live-effects';
+import type { PixelImage } from './effects/pixel-image';
+import { imageDataToCanvas, imageSize, limitImageSize, type Picture, readPixels } from './image-conversion';
+import { limitedSize } from './texture-size';
+
+const log = createTaggedLogger('[bitmap]');
+
+/** A picture up to this side is adjusted at once, as a slider moves; of larger ones a small copy stands in until it is. */
+const LIVE_SIDE = 800;
+
+/** Milliseconds without a change before all pixels are computed: copying them alone would make a slider stutter. */
+const QUIET_TIME = 150;
+
+/** The pixels of a bitmap display: the stored picture, which never changes, and what the effects make of it. */
+export class BitmapPicture {
+  readonly sprite = new Sprite({ texture: Texture.EMPTY, eventMode: 'none' });
+  private source?: Picture;
+  private sourcePixels?: ImageData;
+  private livePixels?: ImageData;
+  private shown?: Picture;
+  private liveCanvas?: HTMLCanvasElement;
+  private operations: readonly ImageOperation[] = [];
+  private readonly live = new LiveEffects();
+  private exact?: Promise<void>;
+  /** Counts new pictures and new operations. */
+  private change = 0;
+
+  constructor(
+    private readonly shownSize: () => Size,
+    /** The gamma that the automatic strength has chosen. */
+    private readonly onGamma: (gamma: number) => void,
+  ) {}
+
+  get isEmpty(): boolean {
+    return !this.source;
+  }
+
+  /** Stored pixels; fewer than the picture had where the device can't show them all. */
+  get storedSize(): Size {
+    return this.source ? imageSize(this.source) : { width: 0, height: 0 };
+  }
+
+  /** The pixels without any effect; one transparent pixel before the picture is there. */
+  get pixels(): ImageData {
+    if (!this.source) return new ImageData(1, 1);
+    this.sourcePixels ??= readPixels(this.source);
+    return this.sourcePixels;
+  }
+
+  /** The same, with at most a few hundred thousand pixels. */
+  get smallPixels(): ImageData {
+    if (!this.source) return this.pixels;
+    const size = limitedSize(this.storedSize, LIVE_SIDE);
+    this.livePixels ??= size.width === this.storedSize.width ? this.pixels : readPixels(this.source, size);
+    return this.livePixels;
+  }
+
+  /** At a share of the width and of the height. */
+  isOpaqueAt(x: number, y: number): boolean {
+    const { data, width, height } = this.smallPixels;
+    return data[4 * (Math.floor(y * height) * width + Math.floor(x * width)) + 3] !== 0;
+  }
+
+  /** What one sees, with all effects once `settled`. */
+  get current(): Picture | undefined {
+    return this.shown;
+  }
+
+  set(picture: Picture): void {
+    this.source = limitImageSize(picture);
+    this.sourcePixels = undefined;
+    this.livePixels = undefined;
+    this.apply(this.operations);
+    if (!this.livePixels) void this.prepareSmallPixels(this.source);
+  }
+
+  /** Beside the page, so that the first move of a slider finds them there. */
+  private async prepareSmallPixels(source: Picture): Promise<void> {
+    const { width, height } = limitedSize(imageSize(source), LIVE_SIDE);
+    if (width === imageSize(source).width) return;
+    try {
+      const resized = { resizeWidth: width, resizeHeight: height, resizeQuality: 'medium' } as const;
+      const small = await createImageBitmap(source, resized);
+      if (this.source === source) this.livePixels ??= readPixels(small);
+      small.close();
+    } catch {
+      // Then they are read when they are asked for.
+    }
+  }
+
+  apply(operations: readonly ImageOperation[]): void {
+    this.operations = operations;
+    this.change++;
+    if (!this.source) return;
+    if (operations.length === 0) {
+      this.show(this.source);
+      return;
+    }
+    const { image, gamma } = this.live.run(this.smallPixels, this.storedSize.width, operations);
+    this.show(this.paintLive(image));
+    if (gamma !== undefined) this.onGamma(gamma);
+    if (this.smallPixels !== this.sourcePixels) this.exact ??= this.applyExactly();
+  }
+
+  /** One run at a time: of the changes that come meanwhile only the last one counts. */
+  private async applyExactly(): Promise<void> {
+    try {
+      let done = 0;
+      while (done !== this.change && this.operations.length > 0 && this.source) {
+        const { change, operations } = this;
+        await sleep(QUIET_TIME);
+        if (change !== this.change) continue;
+        const { image } = await runEffectsAside(this.pixels, operations);
+        done = change;
+        if (change === this.change && this.source) this.show(imageDataToCanvas(image));
+      }
+    } catch (error) {
+      log.error('A picture shows its effects in a low resolution only:', error);
+    } finally {
+      this.exact = undefined;
+    }
+  }
+
+  /** When the effects have reached every pixel. */
+  async settled(): Promise<void> {
+    await this.exact;
+  }
+
+  /** On one canvas for all steps of a slider. */
+  private paintLive(image: PixelImage): HTMLCanvasElement {
+    const { liveCanvas } = this;
+    if (liveCanvas?.width === image.width && liveCanvas.height === image.height) {
+      const pixels = new ImageData(image.data as Uint8ClampedArray<ArrayBuffer>, image.width, image.height);
+      liveCanvas.getContext('2d')!.putImageData(pixels, 0, 0);
+    } else this.liveCanvas = imageDataToCanvas(image);
+    return this.liveCanvas!;
+  }
+
+  private show(picture: Picture): void {
+    const { texture } = this.sprite;
+    if (picture === this.shown && texture !== Texture.EMPTY) {
+      texture.source.update();
+      return;
+    }
+    this.shown = picture;
+    this.sprite.texture = new Texture({
+      source: new ImageSource({ resource: picture, autoGenerateMipmaps: true }),
+    });
+    if (texture !== Texture.EMPTY) texture.destroy(true);
+    this.resize();
+  }
+
+  /** What one sees, in a sprite that outlives the next effect. */
+  createSprite(): Sprite {
+    const { filters } = this.sprite;
+    const texture = this.shown
+      ? new Texture({ source: new ImageSource({ resource: this.shown }) })
+      : Texture.EMPTY;
+    return new Sprite({ texture, filters: filters ? [...filters] : [] });
+  }
+
+  resize(): void {
+    if (this.source) this.sprite.setSize(this.shownSize());
+  }
+
+  destroy(): void {
+    const { texture } = this.sprite;
+    this.source = undefined;
+    this.shown = undefined;
+    if (!this.sprite.destroyed) this.sprite.destroy();
+    if (texture && texture !== Texture.EMPTY) texture.destroy(true);
+  }
+}

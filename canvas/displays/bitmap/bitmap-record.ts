@@ -1,0 +1,73 @@
+import { copyData } from '@/common/plain-data';
+import type { PlainRecord } from '@/common/records';
+import type { Point } from '../../geometry/types';
+import type { DisplayJSON, DisplayPatch } from '../../vocab/display-json';
+import { DisplayType, type ViewType } from '../../vocab/display-types';
+import { settled } from '../display';
+import type { BitmapDisplay } from './bitmap-display';
+import { type ImageAttributes, neutralImageAttributes } from './image-attributes';
+
+export type BitmapRecord = DisplayJSON &
+  ImageAttributes & {
+    type: typeof DisplayType.BITMAP;
+    /** The picture as it was loaded; empty where a record goes without. */
+    base64: string;
+    width: number;
+    height: number;
+    /** The picture's own size, which the display's scale applies to. */
+    originWidth: number;
+    originHeight: number;
+    dpi: { dpiX: number; dpiY: number };
+    isFill: boolean;
+    /** In the picture's own coordinates. */
+    mask: DisplayJSON | null;
+    modifyData: PlainRecord;
+    /** The strength that was chosen for the picture at first. */
+    originAutoAdjust: number | null;
+    /** Ink channels beside the colours, such as white. */
+    extraChannels?: unknown;
+  };
+
+export type BitmapPatch = Partial<Omit<BitmapRecord, 'mask'>> & {
+  mask?: DisplayPatch | null;
+  viewType?: ViewType;
+  /** Runs all effects, changed or not. */
+  forceUpdate?: boolean;
+};
+
+const MM_PER_INCH = 25.4;
+
+/** What a picture's record holds beside the common fields, its mask and the picture itself. */
+export function bitmapFields(bitmap: BitmapDisplay, scale: Point) {
+  const { width: originWidth, height: originHeight } = bitmap.getLocalBounds();
+  const names = Object.keys(neutralImageAttributes()) as (keyof ImageAttributes)[];
+  const attributes = Object.fromEntries(names.map((name) => [name, copyData(bitmap[name])]));
+  const { isFill, modifyData, originAutoAdjust, extraChannels } = bitmap;
+  return {
+    ...(attributes as ImageAttributes),
+    type: DisplayType.BITMAP,
+    width: settled(scale.x * originWidth),
+    height: settled(scale.y * originHeight),
+    originWidth,
+    originHeight,
+    dpi: { dpiX: MM_PER_INCH / scale.x, dpiY: MM_PER_INCH / scale.y },
+    isFill,
+    modifyData: copyData(modifyData),
+    originAutoAdjust,
+    ...(extraChannels === undefined ? {} : { extraChannels: copyData(extraChannels) }),
+  };
+}
+
+/** The size that the record says the picture has, whatever is stored of it. */
+export function statedSize({ originWidth, originHeight, width, height, scale }: BitmapPatch) {
+  const sizes = [
+    { width: originWidth, height: originHeight },
+    {
+      width: Number(width) / Math.abs(scale?.x ?? Number.NaN),
+      height: Number(height) / Math.abs(scale?.y ?? Number.NaN),
+    },
+  ];
+  return sizes.find((size): size is { width: number; height: number } =>
+    [size.width, size.height].every((side) => Number.isFinite(side) && side! > 0),
+  );
+}

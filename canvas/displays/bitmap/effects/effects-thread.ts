@@ -1,0 +1,59 @@
+import { createTaggedLogger } from '@/common/log';
+import type { EffectsAnswer, EffectsJob } from './effects-worker';
+import { type ImageOperation, runImageOperations } from './image-effects';
+import { copyPixels, type PixelImage } from './pixel-image';
+
+const log = createTaggedLogger('[bitmap]');
+
+export interface EffectsResult {
+  image: PixelImage;
+  gamma?: number;
+}
+
+let thread: Worker | undefined;
+let isRefused = typeof Worker === 'undefined';
+let lastId = 0;
+const waiting = new Map<number, (answer: EffectsAnswer | undefined) => void>();
+
+/** Computes on a copy, beside the page, or on its thread where a browser refuses another one. */
+export async function runEffectsAside(
+  image: PixelImage,
+  operations: readonly ImageOperation[],
+): Promise<EffectsResult> {
+  const answer = isRefused ? undefined : await ask({ id: ++lastId, image: copyPixels(image), operations });
+  if (answer?.error) throw new Error(answer.error);
+  if (answer) return answer;
+  const copy = copyPixels(image);
+  return { image: copy, ...runImageOperations(copy, operations) };
+}
+
+function ask(job: EffectsJob): Promise<EffectsAnswer | undefined> {
+  return new Promise((resolve) => {
+    waiting.set(job.id, resolve);
+    try {
+      thread ??= startThread();
+      thread.postMessage(job, [job.image.data.buffer as ArrayBuffer]);
+    } catch (error) {
+      giveUp(error);
+    }
+  });
+}
+
+function startThread(): Worker {
+  const worker = new Worker(new URL('./effects-worker.ts', import.meta.url), { type: 'module' });
+  worker.onmessage = ({ data }: MessageEvent<EffectsAnswer>) => {
+    waiting.get(data.id)?.(data);
+    waiting.delete(data.id);
+  };
+  worker.onerror = giveUp;
+  return worker;
+}
+
+function giveUp(error: unknown): void {
+  log.warn('Pictures are adjusted on the page itself:', error);
+  isRefused = true;
+  thread?.terminate();
+  thread = undefined;
+  for (const resolve of waiting.values()) resolve(undefined);
+  waiting.clear();
+}

@@ -1,0 +1,3 @@
+import { mapColors, type PixelEffect } from './pixel-image';
+
+export const invertColors: PixelEffect<unknown> = (image) => mapColors(image, (value) => 255 - value);

@@ -1,0 +1,44 @@
+/** RGBA pixels, row by row; an `ImageData` is one. Writing clamps and rounds. */
+export interface PixelImage {
+  data: Uint8ClampedArray;
+  width: number;
+  height: number;
+  /** Of a small copy that stands in for a picture: its width as a part of the picture's. */
+  reduction?: number;
+}
+
+export const copyPixels = ({ data, width, height }: PixelImage): PixelImage => ({
+  data: data.slice(),
+  width,
+  height,
+});
+
+/** Changes the image in place. */
+export type PixelEffect<Value> = (image: PixelImage, value: Value) => void;
+
+/** A pixel's brightness as the eye weighs its colours. */
+export const grayOf = (data: ArrayLike<number>, at: number) =>
+  Math.floor(0.299 * data[at]! + 0.587 * data[at + 1]! + 0.114 * data[at + 2]!);
+
+/** The brightness of every pixel, as a channel of its own. */
+export function grayChannel({ data }: PixelImage): Float32Array {
+  const gray = new Float32Array(data.length / 4);
+  for (let pixel = 0; pixel < gray.length; pixel++) gray[pixel] = grayOf(data, 4 * pixel);
+  return gray;
+}
+
+export function setGray(data: Uint8ClampedArray, at: number, value: number): void {
+  data[at] = value;
+  data[at + 1] = value;
+  data[at + 2] = value;
+}
+
+/** Gives each colour value the one that the function makes of it, alpha aside. */
+export function mapColors({ data }: PixelImage, map: (value: number) => number): void {
+  const table = Uint8ClampedArray.from({ length: 256 }, (_, value) => map(value));
+  for (let at = 0; at < data.length; at += 4) {
+    data[at] = table[data[at]!]!;
+    data[at + 1] = table[data[at + 1]!]!;
+    data[at + 2] = table[data[at + 2]!]!;
+  }
+}

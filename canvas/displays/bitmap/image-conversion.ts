@@ -1,0 +1,74 @@
+import type { Size } from '../../geometry/types';
+import type { PixelImage } from './effects/pixel-image';
+import { fitsMaxImageSize, limitedSize } from './texture-size';
+
+export type Picture = HTMLImageElement | HTMLCanvasElement | ImageBitmap;
+
+export function imageSize(image: Picture): Size {
+  if ('naturalWidth' in image) return { width: image.naturalWidth, height: image.naturalHeight };
+  return { width: image.width, height: image.height };
+}
+
+/** A new canvas; its pixels will be read. */
+export function createCanvas({ width, height }: Size): {
+  canvas: HTMLCanvasElement;
+  context: CanvasRenderingContext2D;
+} {
+  const canvas = document.createElement('canvas');
+  canvas.width = width;
+  canvas.height = height;
+  const context = canvas.getContext('2d', { willReadFrequently: true });
+  if (!context) throw new Error('There is no canvas to paint on');
+  return { canvas, context };
+}
+
+/** The picture in a canvas of its own or of another size. */
+export function imageToCanvas(image: Picture, size = imageSize(image)): HTMLCanvasElement {
+  const { canvas, context } = createCanvas(size);
+  context.drawImage(image, 0, 0, size.width, size.height);
+  return canvas;
+}
+
+export function readPixels(image: Picture, size = imageSize(image)): ImageData {
+  const { width, height } = size;
+  if (width === 0 || height === 0) return new ImageData(1, 1);
+  return imageToCanvas(image, size).getContext('2d')!.getImageData(0, 0, width, height);
+}
+
+export function imageDataToCanvas(
+  { data, width, height }: PixelImage,
+  { canvasSize = { width, height }, offset = { x: 0, y: 0 } } = {},
+): HTMLCanvasElement {
+  const { canvas, context } = createCanvas(canvasSize);
+  const pixels = new ImageData(data as Uint8ClampedArray<ArrayBuffer>, width, height);
+  context.putImageData(pixels, offset.x, offset.y);
+  return canvas;
+}
+
+export function imageToDataURL(
+  image: HTMLCanvasElement | HTMLImageElement,
+  { format = '' }: { format?: string } = {},
+): string {
+  const canvas = image instanceof HTMLImageElement ? imageToCanvas(image) : image;
+  return canvas.toDataURL(/jpe?g$/i.test(format) ? 'image/jpeg' : 'image/png', 1);
+}
+
+export const imageDataToDataURL = (image: PixelImage): string => imageToDataURL(imageDataToCanvas(image));
+
+export const isImageDataURL = (text: string): boolean => /^data:(img|image)\//.test(text.trim());
+
+/** The picture itself, or a smaller one where it is larger than the device can show. */
+export function limitImageSize<P extends Picture>(image: P): P | HTMLCanvasElement {
+  const size = imageSize(image);
+  return fitsMaxImageSize(size) ? image : imageToCanvas(image, limitedSize(size));
+}
+
+/** Fails for what is no picture. */
+export async function loadImage(address: string): Promise<HTMLImageElement> {
+  const image = new Image();
+  // Pixels of other origins can only be read when their server allows it.
+  image.crossOrigin = 'anonymous';
+  image.src = address;
+  await image.decode();
+  return image;
+}

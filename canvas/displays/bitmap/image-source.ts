@@ -1,0 +1,25 @@
+import type { PixelImage } from './effects/pixel-image';
+import { imageDataToCanvas, imageToCanvas, imageToDataURL } from './image-conversion';
+
+/** One picture in whatever form there is; it becomes text only when that is asked for. */
+export class ImageSource {
+  constructor(readonly data: string | PixelImage | HTMLCanvasElement | HTMLImageElement) {}
+
+  toString(): string {
+    if (typeof this.data === 'string') return this.data;
+    const source = this.toImageSource();
+    return imageToDataURL(source);
+  }
+
+  toCanvas(): HTMLCanvasElement {
+    const source = this.toImageSource();
+    return source instanceof HTMLCanvasElement ? source : imageToCanvas(source);
+  }
+
+  toImageSource(): HTMLCanvasElement | HTMLImageElement {
+    const { data } = this;
+    if (typeof data === 'string') return Object.assign(new Image(), { src: data });
+    if (data instanceof HTMLCanvasElement || data instanceof HTMLImageElement) return data;
+    return imageDataToCanvas(data);
+  }
+}

@@ -1,0 +1,90 @@
+import type { Container } from 'pixi.js';
+import { uuid } from '@/common/ids';
+import { isSameData } from '@/common/plain-data';
+import type { TemplateItem } from '../../components/component-record';
+import type { DisplayJSON, DisplayPatch } from '../../vocab/display-json';
+import { DisplayType } from '../../vocab/display-types';
+import type { Display } from '../display';
+import { KGraphic } from '../k-graphic';
+import { matrixIn } from '../transforms';
+import type { KComponent } from './component-display';
+import type { ComposedDisplay } from './composed-display';
+
+/** What the parts of a component know of where they come from. */
+export type ComponentPart = Display & {
+  /** The template's item that the display was built from. */
+  tempId?: string;
+  selectTempId?: string;
+  getRoot?(): ComposedDisplay;
+  relativeParentTransform?(): Container | undefined;
+};
+
+/** Runs at every step of a slider, on every part: what is as it should be isn't drawn again. */
+export function applyChanges(display: Display, patch: DisplayPatch): void {
+  const fields = display as unknown as Record<string, unknown>;
+  const changes = Object.entries(patch).filter(
+    ([name, value]) => value !== undefined && !isSameData(fields[name], value),
+  );
+  if (changes.length > 0) display.parseJSON(Object.fromEntries(changes));
+}
+
+/** Strokes keep their width, however the component is scaled. */
+export function keepStrokes(leaf: ComponentPart, container: () => Container | undefined): void {
+  leaf.relativeParentTransform = container;
+  if (!(leaf instanceof KGraphic)) return;
+  leaf.getRelativeTransform = () => {
+    const around = container();
+    leaf.updateLocalTransform();
+    return around ? matrixIn(leaf, around) : leaf.localTransform;
+  };
+}
+
+/**
+ * All that one item of the template has become shares its process, and with it its settings. What operations have made
+ * belongs to the component around it.
+ */
+export function inheritProcessIds(
+  leaf: ComponentPart,
+  { initProcessId = true, initSourceId = true } = {},
+): void {
+  const root = leaf.getRoot?.() as KComponent | undefined;
+  const parent = leaf.parent as ComponentPart | null;
+  const item = root?.findTemplateItemById(leaf.tempId);
+  const around = parent && root?.findTemplateItemById(parent.tempId);
+  const processOf = (source: TemplateItem) => {
+    source.processId ||= uuid();
+    return source.processId;
+  };
+  if (initProcessId) {
+    if (item) leaf.processId = processOf(item);
+    else if (around && parent) {
+      parent.processId = processOf(around);
+      leaf.processId = parent.processId;
+    }
+  }
+  if (initSourceId && !item && around && parent?.sourceId) leaf.sourceId = parent.sourceId;
+}
+
+interface Recordable {
+  toJSON(container: Container, options?: { texture?: boolean }): DisplayJSON;
+}
+
+/** A leaf as a display of its own, which lies in the container as it shows now. */
+export function leafRecord(
+  leaf: Display,
+  { visible, lockState, groupTag, layerTag, layerColor }: Display,
+  container: Container,
+  { releaseComponent = false, texture = false },
+): DisplayJSON {
+  const record: DisplayPatch = {
+    ...(leaf as Recordable).toJSON(container, { texture }),
+    ...{ visible, lockState, groupTag, layerTag, layerColor },
+  };
+  if (releaseComponent) Object.assign(record, { rootComponentId: '', processId: '' });
+  if (leaf.type === DisplayType.RECT && record.scale) {
+    // Its width and height are those that one sees.
+    record.radius = Number(record.radius) * record.scale.x;
+    record.scale = { x: 1, y: 1 };
+  }
+  return record as DisplayJSON;
+}

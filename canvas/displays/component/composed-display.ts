@@ -1,0 +1,125 @@
+import { type Container, Rectangle } from 'pixi.js';
+import type { FillRule } from '../../geometry/fill-rule';
+import { PathData } from '../../geometry/path-data';
+import { emptyBounds } from '../../geometry/rects';
+import type { Bounds, Point } from '../../geometry/types';
+import type { DisplayJSON } from '../../vocab/display-json';
+import { DisplayEvent } from '../../vocab/events';
+import { ContainerDisplay } from '../container-display';
+import type { Display } from '../display';
+import type { OutlinedDisplay } from '../display-paths';
+import { matrixIn } from '../transforms';
+import { type ComponentPart, leafRecord } from './component-leaves';
+import { FRAME } from './frame';
+
+type Leaf = ComponentPart & {
+  highlightBound?(): void;
+  reset?(): void;
+  reDraw?(): void;
+  getRealBounds?(bounds: Bounds): Bounds;
+  getRealPoints?(container?: Container): Point[][];
+};
+
+/** Displays that act as one. What machines and files get are its leaves: those of composed ones inside count as its own. */
+export class ComposedDisplay extends ContainerDisplay {
+  resultDisplay: Display[] = [];
+  /** False for one inside of another one. */
+  rootNode = true;
+  /** The template's item that the display was built from. */
+  tempId?: string;
+  getRelativeContainer?: () => Container;
+
+  // The leaves.
+
+  getRoot = (): ComposedDisplay => {
+    const { parent } = this;
+    return !this.rootNode && parent instanceof ComposedDisplay ? parent.getRoot() : this;
+  };
+
+  getFlattenDisplay(): Leaf[] {
+    return this.resultDisplay.flatMap((child: Leaf) => {
+      if (child instanceof ComposedDisplay) return child.getFlattenDisplay();
+      child.getRoot = this.getRoot;
+      return [child];
+    });
+  }
+
+  getOutputElements(): Display[] {
+    return this.getFlattenDisplay();
+  }
+
+  getInteractiveChildren(): Display[] {
+    return this.resultDisplay;
+  }
+
+  flattenToJSON(
+    container: Container = this.getRelativeContainer?.() ?? FRAME,
+    options: { releaseComponent?: boolean; texture?: boolean } = {},
+  ): DisplayJSON[] {
+    return this.getFlattenDisplay().map((leaf) => leafRecord(leaf, this, container, options));
+  }
+
+  /** In the container around the component, or in its own coordinates. */
+  componentToPaths(relative = true): { path: string; fillRule?: FillRule }[] {
+    return this.leafPaths(relative).map(({ path, fillRule }) => ({ path: path.toString(), fillRule }));
+  }
+
+  componentToPath(relative = true): PathData {
+    return PathData.fromCommands(this.leafPaths(relative).flatMap(({ path }) => path.commands));
+  }
+
+  private leafPaths(relative: boolean): { path: PathData; fillRule?: FillRule }[] {
+    const around = (this.parent && this.getRelativeContainer?.()) || FRAME;
+    const container = relative ? around : this;
+    return (this.getFlattenDisplay() as (OutlinedDisplay & { fillRule?: FillRule })[]).map((leaf) => ({
+      path: leaf.toPathData().transform(matrixIn(leaf, container)),
+      fillRule: leaf.fillRule,
+    }));
+  }
+
+  toPathData(): PathData {
+    return this.componentToPath(false);
+  }
+
+  getRealPoints(relativeContainer?: Container): Point[][] {
+    return this.getFlattenDisplay().flatMap((leaf) => leaf.getRealPoints?.(relativeContainer) ?? []);
+  }
+
+  getRealBounds(bounds: Bounds = emptyBounds()): Bounds {
+    for (const leaf of this.getFlattenDisplay()) leaf.getRealBounds?.(bounds);
+    return bounds;
+  }
+
+  // As one display.
+
+  addHitArea(area?: Container['hitArea'], minSize = 1): void {
+    const { x, y, width, height } = this.getLocalBounds();
+    const growX = Math.max(0, minSize - width) / 2;
+    const growY = Math.max(0, minSize - height) / 2;
+    this.hitArea = area ?? new Rectangle(x - growX, y - growY, width + 2 * growX, height + 2 * growY);
+  }
+
+  override isVaild(): boolean {
+    return !this.destroyed;
+  }
+
+  highlightBound(): void {
+    for (const leaf of this.getFlattenDisplay()) leaf.highlightBound?.();
+  }
+
+  reset(): void {
+    for (const leaf of this.getFlattenDisplay()) leaf.reset?.();
+  }
+
+  redrawStroke(): void {
+    for (const leaf of this.getFlattenDisplay()) leaf.reDraw?.();
+  }
+
+  transformUpdate(): void {}
+
+  transformCommit(): void {
+    this.refineCurves();
+    this.redrawStroke();
+    this.emit(DisplayEvent.ATTRS_CHANGED, 'matrix');
+  }
+}

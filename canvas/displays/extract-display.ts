@@ -1,0 +1,59 @@
+import { Container, type Renderer } from 'pixi.js';
+import { boundsToRect } from '../geometry/rects';
+import type { Rect } from '../geometry/types';
+import { getMaxTextureSize } from './bitmap/texture-size';
+import type { Display } from './display';
+import { calcObjsBounds } from './display-bounds';
+import { paintContent } from './paint-content';
+
+export interface ExtractOptions {
+  /** Pixels a unit of the display's parent. */
+  scale?: number;
+  /** Pixels on every side. */
+  padding?: number;
+  /** What is painted, in pixels; the display's box without it. */
+  contentFrame?: Rect;
+  withStroke?: boolean;
+  /** The longest side; what would be larger is painted smaller. */
+  maxSize?: number;
+}
+
+export interface ExtractedDisplay {
+  canvas: HTMLCanvasElement;
+  /** Below 1 when the picture had to be painted smaller. */
+  imageDataScale: number;
+}
+
+/** Paints one display, as it lies in its parent, visible or not. Its fonts and pictures have to be there. */
+export function extractDisplayToCanvas(
+  renderer: Renderer,
+  display: Display,
+  { scale = 1, padding = 0, contentFrame, withStroke, maxSize = getMaxTextureSize() }: ExtractOptions = {},
+): ExtractedDisplay {
+  const { parent, visible } = display;
+  const index = parent?.getChildIndex(display) ?? 0;
+  const inner = new Container({ scale });
+  const stage = new Container({ children: [inner] });
+  try {
+    inner.addChild(display);
+    display.visible = true;
+    const box = contentFrame ?? boundsToRect(calcObjsBounds([display], { withStroke }));
+    const width = Math.max(1, (Number.isFinite(box.width) ? box.width : 0) + 2 * padding);
+    const height = Math.max(1, (Number.isFinite(box.height) ? box.height : 0) + 2 * padding);
+    const fit = Math.min(1, (maxSize ?? Number.POSITIVE_INFINITY) / Math.max(width, height));
+    stage.scale.set(fit);
+    const canvas = paintContent(renderer, stage, {
+      x: fit * (box.x - padding),
+      y: fit * (box.y - padding),
+      width: Math.max(1, Math.ceil(fit * width)),
+      height: Math.max(1, Math.ceil(fit * height)),
+    });
+    return { canvas, imageDataScale: fit };
+  } finally {
+    // Back to where it was among its neighbours, whatever happened.
+    display.visible = visible;
+    if (parent) parent.addChildAt(display, index);
+    else display.removeFromParent();
+    stage.destroy({ children: true });
+  }
+}

@@ -1,0 +1,44 @@
+import type { Container } from 'pixi.js';
+import { DisplayType } from '../vocab/display-types';
+import type { BitmapDisplay } from './bitmap/bitmap-display';
+import type { Display } from './display';
+import { displayPathStringRelative, type OutlinedDisplay } from './display-paths';
+import type { TextDisplay } from './text/text-display';
+import { matrixIn } from './transforms';
+
+export interface OutlineTexts {
+  pathStrings: string[];
+  /** The display that each text came from. */
+  pathOrigin: Display[];
+  hasBitmap: boolean;
+  hasVector: boolean;
+}
+
+/** The outlines of displays as path texts, in the coordinates of the container: one for each sign of a text. */
+export function collectDisplayPathStrings(displays: readonly Display[], container: Container): OutlineTexts {
+  const texts: OutlineTexts = { pathStrings: [], pathOrigin: [], hasBitmap: false, hasVector: false };
+  for (const display of displays) {
+    if (display.type === DisplayType.BITMAP) texts.hasBitmap = true;
+    else texts.hasVector = true;
+    for (const path of outlineTextsOf(display, container)) {
+      if (!path) continue;
+      texts.pathStrings.push(path);
+      texts.pathOrigin.push(display);
+    }
+  }
+  return texts;
+}
+
+function outlineTextsOf(display: Display, container: Container): string[] {
+  if (display.type === DisplayType.BITMAP) {
+    const path = (display as BitmapDisplay).getOutlinePathData();
+    return [path.transform(matrixIn(display, container)).toString()];
+  }
+  if (display.type === DisplayType.TEXT) {
+    return (display as TextDisplay).computedSVG.map((part) => displayPathStringRelative(part, container));
+  }
+  if (display.displays.length > 0) {
+    return display.displays.flatMap((child) => outlineTextsOf(child, container));
+  }
+  return [displayPathStringRelative(display as OutlinedDisplay, container)];
+}

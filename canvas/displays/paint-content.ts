@@ -1,0 +1,32 @@
+import { Container, type Renderer, RenderTexture, type WebGLRenderer } from 'pixi.js';
+import type { Point, Size } from '../geometry/types';
+import { createCanvas } from './bitmap/image-conversion';
+import { readPixelsInto } from './read-pixels';
+
+/** Pixels that are painted at a time. All at once, a picture for a printer would need its own memory several times more. */
+const STRIP = 2 ** 18;
+
+/** A picture of the content that begins at the point, all in pixels. */
+export function paintContent(
+  renderer: Renderer,
+  content: Container,
+  { x, y, width, height }: Point & Size,
+): HTMLCanvasElement {
+  const { canvas, context } = createCanvas({ width, height });
+  const root = new Container({ children: [content] });
+  const strip = new ImageData(width, Math.min(height, Math.max(1, Math.floor(STRIP / width))));
+  const target = RenderTexture.create({ width, height: strip.height, antialias: true });
+  try {
+    for (let top = 0; top < height; top += strip.height) {
+      content.position.set(-x, -y - top);
+      renderer.render({ container: root, target, clearColor: [0, 0, 0, 0] });
+      readPixelsInto(strip.data, renderer as WebGLRenderer, target);
+      context.putImageData(strip, 0, top);
+    }
+    return canvas;
+  } finally {
+    content.removeFromParent();
+    root.destroy();
+    target.destroy(true);
+  }
+}

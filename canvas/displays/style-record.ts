@@ -1,0 +1,46 @@
+import { copyData } from '@/common/plain-data';
+import type { PlainRecord } from '@/common/records';
+import { clonePickDisplayStyle } from '../paint/display-style';
+import { DisplayType } from '../vocab/display-types';
+import type { Display } from './display';
+
+/** What a display hands on to the one that is made from it. */
+export const STYLE_ATTR_KEYS = [
+  'isFill',
+  'lockRatio',
+  'zOrder',
+  'groupTag',
+  'layerTag',
+  'layerColor',
+  'visible',
+  'enableFill',
+  'enableTransform',
+  'lockState',
+  'visibleState',
+  'name',
+  'originColor',
+  'sourceId',
+  'fontData',
+] as const;
+
+const OWN_KEYS: Record<string, readonly string[]> = {
+  [DisplayType.TEXT]: ['style'],
+  [DisplayType.PATH]: ['fillRule'],
+};
+
+/** Some are getters, so that they are read by name. */
+function presentFields(display: Display, keys: readonly string[]): PlainRecord {
+  const fields = display as unknown as PlainRecord;
+  return Object.fromEntries(keys.filter((key) => fields[key] !== undefined).map((key) => [key, fields[key]]));
+}
+
+/** For a display that takes the place of this one. */
+export function getDisplayStyleRecord(display: Display): PlainRecord {
+  return { ...presentFields(display, STYLE_ATTR_KEYS), ...copyData(display.displayStyle) };
+}
+
+/** For the plain displays into which a group or a component falls apart. */
+export function getReleaseStyleRecord(display: Display): PlainRecord {
+  const keys = [...STYLE_ATTR_KEYS, ...(OWN_KEYS[display.type] ?? [])];
+  return { ...presentFields(display, keys), ...clonePickDisplayStyle(display.displayStyle ?? {}) };
+}

@@ -1,0 +1,31 @@
+import type { TextPart } from './text-part';
+
+/**
+ * The displays for a list of signs, taken from the old ones where they show the same. What lies before and after a change
+ * stays as it is, so that typing costs one new display.
+ */
+export function reuseSigns(
+  old: readonly TextPart[],
+  signs: readonly string[],
+  make: (sign: string) => TextPart,
+): { parts: TextPart[]; unused: TextPart[] } {
+  const shorter = Math.min(old.length, signs.length);
+  let before = 0;
+  while (before < shorter && old[before]!.sign === signs[before]) before++;
+  let after = 0;
+  while (after < shorter - before && old.at(-1 - after)!.sign === signs.at(-1 - after)) after++;
+
+  const pool = new Map<string, TextPart[]>();
+  for (const part of old.slice(before, old.length - after)) {
+    const same = pool.get(part.sign);
+    if (same) same.push(part);
+    else pool.set(part.sign, [part]);
+  }
+  const changed = signs
+    .slice(before, signs.length - after)
+    .map((sign) => pool.get(sign)?.shift() ?? make(sign));
+  return {
+    parts: [...old.slice(0, before), ...changed, ...old.slice(old.length - after)],
+    unused: [...pool.values()].flat(),
+  };
+}

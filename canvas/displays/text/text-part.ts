@@ -1,0 +1,62 @@
+import { invertMatrix, matrixOf, multiplyMatrices } from '../../geometry/matrix';
+import { boundsToRect, pointsBounds, rectCorners } from '../../geometry/rects';
+import type { Matrix } from '../../geometry/types';
+import type { DisplayStyle } from '../../vocab/display-style';
+import { DisplayType } from '../../vocab/display-types';
+import type { GradientArea } from '../gradient-canvas';
+import { type KGraphic, withoutZeroSide } from '../k-graphic';
+import { PathDisplay } from '../path-display';
+import { scaleAndSkew } from '../print-stroke';
+
+/** What a part needs of its text. */
+export interface PartOwner extends KGraphic {
+  readonly partStyle: DisplayStyle;
+  readonly gradientCanvases: GradientArea['canvases'];
+}
+
+/** A sign of a text, or the outline of all of them. It is painted as the text is, and gradients span the whole text. */
+export class TextPart extends PathDisplay {
+  /** False for outlines that are bare lines. */
+  canFill = true;
+
+  constructor(
+    private readonly owner: PartOwner,
+    readonly sign = '',
+  ) {
+    super();
+    this.type = DisplayType.PATH;
+    this.eventMode = 'none';
+    this.follow();
+  }
+
+  /** Takes the text's paints; `reDraw` shows them. */
+  follow(): void {
+    const text = this.owner;
+    this.displayStyle = text.partStyle;
+    this.config = text.config;
+    this.isFill = text.isFill;
+    this.enableFill = text.enableFill && this.canFill;
+    this.layerTag = text.layerTag;
+    this.layerColor = text.layerColor;
+    this.isHighlight = text.isHighlight;
+  }
+
+  /** Strokes keep their width, however the text is scaled. */
+  override getRelativeTransform(): Matrix {
+    return multiplyMatrices(this.owner.getRelativeTransform(), super.getRelativeTransform());
+  }
+
+  protected override gradientArea(strokeFrame?: Matrix): GradientArea {
+    const text = this.owner;
+    const { gradientCanvases: canvases } = text;
+    const box = text.getLocalBounds().rectangle;
+    const toText = super.getRelativeTransform();
+    if (!strokeFrame) return { bounds: withoutZeroSide(box), matrix: toText, canvases };
+    const textFrame = scaleAndSkew(text.getRelativeTransform());
+    return {
+      bounds: withoutZeroSide(boundsToRect(pointsBounds(rectCorners(box, textFrame)))),
+      matrix: matrixOf(invertMatrix(strokeFrame), toText, textFrame),
+      canvases,
+    };
+  }
+}

@@ -1,0 +1,116 @@
+import { commandEndPoint, type PathCommand } from './path-command';
+import type { PathData } from './path-data';
+import { pointsNear } from './points';
+import type { Point } from './types';
+
+interface Piece {
+  /** The first one is the move to its start. */
+  commands: PathCommand[];
+  start: Point;
+  end: Point;
+  isUsed: boolean;
+}
+
+/**
+ * Joins open contours whose ends lie within the tolerance, and closes those that come back to their start: drawings
+ * often have a shape as loose lines, which a laser would cut with a jump between any two.
+ */
+export function joinContours(path: PathData, tolerance: number): PathCommand[] {
+  const whole: PathCommand[] = [];
+  const pieces: Piece[] = [];
+  for (const commands of path.iterateContours()) {
+    const start = commandEndPoint(commands[0]!)!;
+    const end = commandEndPoint(commands.at(-1)!);
+    if (end && !pointsNear(start, end, tolerance)) pieces.push({ commands, start, end, isUsed: false });
+    else for (const command of end ? [...commands, CLOSE] : commands) whole.push(command);
+  }
+
+  const ends = new EndsNearby(pieces, tolerance);
+  for (const piece of pieces) {
+    if (piece.isUsed) continue;
+    piece.isUsed = true;
+    const line = reversePiece(ends.follow(reversePiece(ends.follow(piece))));
+    for (const command of line.commands) whole.push(command);
+    if (pointsNear(line.start, line.end, tolerance)) whole.push(CLOSE);
+  }
+  return whole;
+}
+
+const CELLS_A_ROW = 94_906_267;
+const CLOSE: PathCommand = { type: 'Z', values: [] };
+
+/** Finds pieces by their ends, which lie in cells twice as large as the tolerance. */
+class EndsNearby {
+  private readonly cells = new Map<number, Piece[]>();
+
+  constructor(
+    pieces: Piece[],
+    private readonly tolerance: number,
+  ) {
+    for (const piece of pieces) {
+      for (const point of [piece.start, piece.end]) {
+        const key = this.keyOf(point.x, point.y);
+        const cell = this.cells.get(key);
+        if (cell) cell.push(piece);
+        else this.cells.set(key, [piece]);
+      }
+    }
+  }
+
+  /** The piece with all that continues it at its end. */
+  follow(piece: Piece): Piece {
+    const commands = [...piece.commands];
+    let { end } = piece;
+    while (!pointsNear(piece.start, end, this.tolerance)) {
+      const found = this.takeAt(end);
+      if (!found) break;
+      const next = pointsNear(found.start, end, this.tolerance) ? found : reversePiece(found);
+      for (let at = 1; at < next.commands.length; at++) commands.push(next.commands[at]!);
+      end = next.end;
+    }
+    return { ...piece, commands, end };
+  }
+
+  private takeAt(point: Point): Piece | undefined {
+    const { tolerance } = this;
+    // The point's surroundings reach into four cells at most.
+    for (let corner = 0; corner < 4; corner++) {
+      const key = this.keyOf(
+        point.x + (corner & 1 ? tolerance : -tolerance),
+        point.y + (corner & 2 ? tolerance : -tolerance),
+      );
+      for (const piece of this.cells.get(key) ?? []) {
+        if (piece.isUsed) continue;
+        if (!pointsNear(piece.start, point, tolerance) && !pointsNear(piece.end, point, tolerance)) continue;
+        piece.isUsed = true;
+        return piece;
+      }
+    }
+    return undefined;
+  }
+
+  /** Far cells may share a key: whoever looks one up compares the points as well. */
+  private keyOf(x: number, y: number): number {
+    const side = 2 * this.tolerance;
+    return Math.floor(x / side) * CELLS_A_ROW + Math.floor(y / side);
+  }
+}
+
+function reversePiece(piece: Piece): Piece {
+  const { commands, start, end } = piece;
+  const reversed: PathCommand[] = [{ type: 'M', values: [end.x, end.y] }];
+  for (let at = commands.length - 1; at > 0; at--) {
+    const { type, values } = commands[at]!;
+    const before = commandEndPoint(commands[at - 1]!)!;
+    if (type === 'A') {
+      const [rx, ry, rotation, large, sweep] = values as [number, number, number, number, number];
+      reversed.push({ type, values: [rx, ry, rotation, large, 1 - sweep, before.x, before.y] });
+      continue;
+    }
+    const handles: number[] = [];
+    for (let index = values.length - 4; index >= 0; index -= 2)
+      handles.push(values[index]!, values[index + 1]!);
+    reversed.push({ type, values: [...handles, before.x, before.y] });
+  }
+  return { ...piece, commands: reversed, start: end, end: start };
+}

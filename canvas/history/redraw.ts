@@ -1,0 +1,203 @@
+import { createTaggedLogger } from '@/common/log';
+import { copyData } from '@/common/plain-data';
+import { applyDisplayJSON } from '../core/apply-display';
+import { buildDisplays } from '../core/build-displays';
+import type { CanvasContext } from '../core/canvas-context';
+import type { DisplaySnapshot, HistoryStack, OperationRecord } from '../core/operation-record';
+import type { Display } from '../displays/display';
+import type { DisplayJSON } from '../vocab/display-json';
+import { DisplayType } from '../vocab/display-types';
+import { DisplayEvent } from '../vocab/events';
+import { SubEditMode, ToolMode } from '../vocab/tools';
+import { isSameOrder } from './scene-order';
+
+const log = createTaggedLogger('[history]');
+
+const NO_DIFFERENCES = { extra: [], missing: [] };
+
+/** Ids of the displays that came back, were set, and left. */
+export interface RedrawResult {
+  addEles: string[];
+  updateEles: string[];
+  removeEles: string[];
+}
+
+/** Displays that keep more than their record says. */
+interface Restorable {
+  updateData?(record: DisplaySnapshot, isRedo: boolean): void;
+}
+
+/** Brings the canvas to the state of the stack's top, after the record was undone or redone. */
+export function redraw(
+  context: CanvasContext,
+  stack: HistoryStack,
+  record: OperationRecord,
+  isRedo: boolean,
+): RedrawResult {
+  const { scene, selection } = context;
+  const { top } = stack;
+  const ids = record.curIDs ?? new Set<string>();
+  const texture = !!record.effectData.texture;
+  const changedAttr = texture ? 'texture' : 'all';
+  const displays = scene.all();
+  if (!top) return removeAll(context, displays);
+
+  scene.layerMap = copyData(top.layerData);
+  const isSame = isSameOrder(displays, top);
+  const { extra, missing } = isSame ? NO_DIFFERENCES : differences(displays, top.allIDs);
+  const removed = extra.map((display) => scene.record(display));
+  if (extra.length > 0) {
+    scene.remove(extra, { deepDestroy: false });
+    context.modes.updateEditMode(ToolMode.SELECT);
+  }
+  const updated = restoreDisplays(context, stack, findTouched(displays, ids), isRedo);
+
+  scene.groupMap = copyData(top.groupData);
+  const added = recreateDisplays(context, stack, missing, record);
+  if (!isSame) restoreOrder(context, top.zOrderImage);
+
+  const [selectedIDs, selectedTags] = isRedo
+    ? [record.nextSelectedIDs, record.nextSelectedGroupTags]
+    : [record.prevSelectedIDs, record.prevSelectedGroupTags];
+  const selected = selectedIDs.length > 0 ? scene.query({ scope: 'all', ids: selectedIDs }) : [];
+  selection.select(selected, selectedTags);
+
+  const records = () => [...added.map((display) => scene.record(display)), ...removed, ...updated()];
+  context.changes.announce(changedAttr, records);
+  const removeEles = removed.map(({ id }) => id);
+  return {
+    addEles: added.map(({ id }) => id),
+    updateEles: [...ids].filter((id) => !removeEles.includes(id)),
+    removeEles,
+  };
+}
+
+function removeAll(context: CanvasContext, displays: Display[]): RedrawResult {
+  const { scene, modes } = context;
+  const removed = displays.map((display) => scene.record(display));
+  scene.remove(displays, { deepDestroy: false });
+  modes.updateEditMode(ToolMode.SELECT);
+  scene.layerMap = {};
+  context.changes.announce('all', () => removed);
+  return { addEles: [], updateEles: [], removeEles: removed.map(({ id }) => id) };
+}
+
+/** What has to go and what has to come back. */
+function differences(displays: Display[], wanted: ReadonlySet<string>) {
+  const there = new Set(displays.map(({ id }) => id));
+  return {
+    extra: displays.filter(({ id }) => !wanted.has(id)),
+    missing: [...wanted].filter((id) => !there.has(id)),
+  };
+}
+
+/** The displays that the action touched, by their ids: one each, unless something went wrong. */
+function findTouched(displays: Display[], ids: ReadonlySet<string>): Map<string, Display[]> {
+  const touched = new Map<string, Display[]>();
+  const [only] = ids;
+  const isTouched = ids.size === 1 ? (id: string) => id === only : (id: string) => ids.has(id);
+  for (const display of displays) {
+    const { id, destroyed } = display;
+    if (!destroyed && isTouched(id)) touched.set(id, [...(touched.get(id) ?? []), display]);
+  }
+  return touched;
+}
+
+function restoreDisplays(
+  context: CanvasContext,
+  stack: HistoryStack,
+  touched: ReadonlyMap<string, Display[]>,
+  isRedo: boolean,
+): () => DisplayJSON[] {
+  const { scene, view } = context;
+  const restored: Display[] = [];
+  for (const [id, [display, ...others]] of touched) {
+    if (others.length > 0) {
+      log.error('find redundant elements', id);
+      continue;
+    }
+    const attributes = display && findAttributes(stack, id);
+    if (!attributes) continue;
+    (display as Restorable).updateData?.(attributes, isRedo);
+    if (attributes.base64 && display.type === DisplayType.BITMAP) announceTexture(context, display);
+    // Merged into the style that is there, a plain colour would keep the gradient that came after it, and no style all.
+    display.displayStyle = undefined;
+    applyDisplayJSON(display, attributes, view);
+    if (display.isVaild()) restored.push(display);
+    else scene.remove([display]);
+  }
+  return () => restored.map((display) => scene.record(display));
+}
+
+/** The picture arrives later, and with it the size. */
+function announceTexture(context: CanvasContext, display: Display): void {
+  display.once(DisplayEvent.TEXTURE_UPDATED, () =>
+    context.changes.announce('texture', () => [context.scene.record(display)]),
+  );
+}
+
+/**
+ * What a display was like in the state at the top: the newest record that knows it says so. Its place in the order may have
+ * changed since without a record of its own.
+ */
+export function findAttributes(stack: HistoryStack, id: string): DisplaySnapshot | undefined {
+  const attributes = findNewest(stack, id);
+  const zOrder = stack.top?.zOrderImage.get(id);
+  return attributes && zOrder !== undefined ? { ...attributes, zOrder } : attributes;
+}
+
+function findNewest({ undoStack, initOperation }: HistoryStack, id: string): DisplaySnapshot | undefined {
+  for (let at = undoStack.length - 1; at >= 0; at--) {
+    const attributes = undoStack[at]!.curAttributes?.get(id);
+    if (attributes) return attributes;
+  }
+  return initOperation?.curAttributes?.get(id);
+}
+
+/**
+ * The same for a display that was removed. Whether it was filled follows the canvas's settings too, of which no record
+ * tells: the removal has noted it.
+ */
+function findRemoved(stack: HistoryStack, id: string): DisplaySnapshot | undefined {
+  const attributes = findAttributes(stack, id);
+  const removal = stack.redoStack.at(-1);
+  if (!attributes || !removal || stack.top?.curAttributes?.has(id)) return attributes;
+  const noted = removal.effectData[id] as { isFill?: boolean } | undefined;
+  const isFill = removal.curAttributes?.get(id)?.isFill ?? noted?.isFill;
+  return isFill === undefined ? attributes : { ...attributes, isFill };
+}
+
+function recreateDisplays(
+  context: CanvasContext,
+  stack: HistoryStack,
+  missing: string[],
+  { subMode }: OperationRecord,
+): Display[] {
+  if (missing.length === 0) return [];
+  const { scene, view } = context;
+  const records: DisplaySnapshot[] = [];
+  for (const id of missing) {
+    const attributes = findRemoved(stack, id);
+    if (attributes) records.push(attributes);
+    else log.warn('can not find attributes for', id);
+  }
+  const displays = buildDisplays(context, { displayJSONs: records, createNewGroupTag: false });
+  if (subMode === SubEditMode.COMPOUND_PATH_EDIT) {
+    scene.prepare(displays);
+    for (const display of displays) view.tempLayer.addChild(display);
+  } else {
+    scene.add(displays, { autoSelected: false, ignoreUpdateZOrder: true, formHistory: true });
+  }
+  const byId = new Map(records.map((record) => [record.id, record]));
+  for (const display of displays) applyDisplayJSON(display, byId.get(display.id)!, view);
+  const invalid = displays.filter((display) => !display.isVaild());
+  scene.remove(invalid);
+  return displays.filter(({ destroyed }) => !destroyed);
+}
+
+function restoreOrder({ scene }: CanvasContext, image: ReadonlyMap<string, number>): void {
+  for (const display of scene.all()) {
+    const order = image.get(display.id);
+    if (order !== undefined && order !== display.zOrder) display.zOrder = order;
+  }
+}

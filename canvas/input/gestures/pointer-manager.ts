@@ -1,0 +1,81 @@
+import type { Container } from 'pixi.js';
+import {
+  computeInputData,
+  createSession,
+  type GestureInput,
+  type GestureSession,
+  InputFlag,
+  type InteractionEvent,
+  type PointerSample,
+  type RawInput,
+} from './gesture-input';
+import {
+  DoubleClickRecognizer,
+  type GestureRecognizer,
+  LongPressRecognizer,
+  PanRecognizer,
+  PinchRecognizer,
+  TwoFingerTapRecognizer,
+} from './recognizers';
+
+const FLAGS: Record<string, InputFlag> = {
+  pointerdown: InputFlag.START,
+  pointermove: InputFlag.MOVE,
+  pointerup: InputFlag.END,
+  pointercancel: InputFlag.CANCEL,
+  pointerout: InputFlag.CANCEL,
+  pointerleave: InputFlag.CANCEL,
+  pointerover: InputFlag.CANCEL,
+};
+
+/** Makes gestures of what the pointers do. Fed with every event, those that a handle keeps to itself too. */
+export class PointerManager {
+  /** Those that are down. */
+  readonly pointers: PointerSample[] = [];
+  session: GestureSession = createSession();
+  readonly recognizers: readonly GestureRecognizer[] = [
+    new TwoFingerTapRecognizer(),
+    new LongPressRecognizer(),
+    new DoubleClickRecognizer(),
+    new PinchRecognizer(),
+    new PanRecognizer(),
+  ];
+
+  /** Other buttons than the first one, and pointers that only pass by, make no gestures. */
+  processPointer(interactionEvent: InteractionEvent, displayObject?: Container): void {
+    const { nativeEvent: event } = interactionEvent;
+    const eventType = FLAGS[event.type.toLowerCase()];
+    if (eventType === undefined) return;
+    const at = this.pointers.findIndex(({ pointerId }) => pointerId === event.pointerId);
+    const isPress = eventType === InputFlag.START && (event.button === 0 || event.pointerType === 'touch');
+    if (at < 0 && !isPress) return;
+    this.pointers[at < 0 ? this.pointers.length : at] = event;
+
+    const isAlone = this.pointers.length === 1;
+    const isEnd = eventType === InputFlag.END || eventType === InputFlag.CANCEL;
+    this.processInput({
+      pointers: this.pointers,
+      changedPointers: [event],
+      pointerType: event.pointerType,
+      eventType,
+      srcEvent: event,
+      interactionEvent,
+      displayObject,
+      isFirst: eventType === InputFlag.START && isAlone,
+      isFinal: isEnd && isAlone,
+    });
+    if (isEnd) this.pointers.splice(this.pointers.indexOf(event), 1);
+  }
+
+  processInput(raw: RawInput): void {
+    if (raw.isFirst) this.session = createSession();
+    const { session } = this;
+    const input = computeInputData(session, raw);
+    this.recognize(input);
+    session.prevInput = input;
+  }
+
+  recognize(input: GestureInput): void {
+    for (const recognizer of this.recognizers) recognizer.recognize(input);
+  }
+}

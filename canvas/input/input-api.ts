@@ -1,0 +1,52 @@
+import type { CanvasContext } from '../core/canvas-context';
+import type { ChangedAttributes } from '../core/canvas-events';
+import type { DisplayQueryOptions } from '../core/canvas-options';
+import type { PointerInput } from '../core/pointer-input';
+import type { Display } from '../displays/display';
+import type { Point } from '../geometry/types';
+import { displaysAt } from '../selection/picking';
+import { pickAt, selectUnit, toggleSelected } from '../selection/select';
+
+const RIGHT_BUTTON = 2;
+
+/** A press, or a point of the world in its place. */
+type Aim = Pick<PointerInput, 'world' | 'button'> | { point: Point; rightClick?: boolean };
+
+const pointOf = (aim: Aim) => ('point' in aim ? aim.point : aim.world);
+const isRightClick = (aim: Aim) => ('point' in aim ? !!aim.rightClick : aim.button === RIGHT_BUTTON);
+
+/** What the pointer is over, and would select. */
+export function inputApi(context: CanvasContext) {
+  const { events, hover, scene, selection } = context;
+  return {
+    /** What a press there would select. */
+    getPenetrableElement: (aim: Aim): Display | undefined => pickAt(context, pointOf(aim), isRightClick(aim)),
+    /** All below the point, hidden and locked ones too, for a list to choose from. */
+    getCurrentPenetrableTargets: (aim: Aim): Display[] =>
+      displaysAt(context, pointOf(aim), selection.targets()),
+    get currentPenetrableTargets(): readonly Display[] {
+      return hover.penetrable;
+    },
+    multiSelect: (display: Display) => toggleSelected(context, display),
+    selectSameGroup: (display: Display) => selectUnit(context, display),
+
+    get currentPointerOverTargets(): readonly Display[] {
+      return hover.displays;
+    },
+    highlightPointerOverTarget: () => hover.highlight(),
+    resetPointerOverTarget: () => hover.clear(),
+    highlightDisplays(ids: string[], options?: DisplayQueryOptions): void {
+      hover.show(scene.query({ ...options, scope: 'all', ids }));
+    },
+    resetHighlightDisplays: () => hover.clear(),
+
+    emitTransformerCommit: (extra: Record<string, unknown> = {}) =>
+      events.emit('SELECTED_TRANSFORM_COMMIT', selection.payload(), extra),
+    emitThumbnailChanged: (displays: readonly Display[], attributes?: ChangedAttributes) =>
+      events.emit(
+        'THUMBNAIL_CHANGED',
+        displays.map(({ id }) => id),
+        attributes,
+      ),
+  };
+}

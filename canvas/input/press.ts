@@ -1,0 +1,19 @@
+import type { CanvasContext } from '../core/canvas-context';
+import type { PointerInput } from '../core/pointer-input';
+import { pointDistance } from '../geometry/points';
+import { ModifierKey } from '../vocab/tools';
+
+/** It selects, but drags nothing. */
+export const RIGHT_BUTTON = 2;
+
+/** Screen pixels: a finger never keeps quite still. */
+const TAP_REACH = 4;
+
+export const isDrag = (press: PointerInput, { screen }: PointerInput) =>
+  pointDistance(press.screen, screen) > TAP_REACH;
+
+/** Whether the pointer adds to the selection. */
+export function isAdding({ config, options, selection }: CanvasContext, input: PointerInput): boolean {
+  const key = options.shortcutKeyConfig?.multiSelectKey as ModifierKey;
+  return selection.isMulti || (config.pointer.multiSelect && input[ModifierKey[key] ?? 'shiftKey']);
+}

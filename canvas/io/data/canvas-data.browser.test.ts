@@ -1,0 +1,98 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { KCanvas } from '../../index';
+
+let canvas: KCanvas;
+
+beforeEach(async () => {
+  canvas = new KCanvas({
+    appConfig: { view: document.createElement('canvas'), width: 300, height: 300, resolution: 1 },
+    viewportConfig: { worldWidth: 100, worldHeight: 100 },
+  });
+  await canvas.ready;
+});
+afterEach(() => canvas.destroy());
+
+/** 40 x 20 pixels, red from the 10th column to the 30th and from the 5th row to the 15th. */
+function framedPicture(): string {
+  const picture = document.createElement('canvas');
+  Object.assign(picture, { width: 40, height: 20 });
+  const painter = picture.getContext('2d')!;
+  painter.fillStyle = '#f00';
+  painter.fillRect(10, 5, 20, 10);
+  return picture.toDataURL();
+}
+
+async function addPicture(record = {}) {
+  const scale = { x: 0.5, y: 0.5 };
+  const base64 = framedPicture();
+  const [display] = canvas.addDisplayToContainerByJSON([
+    { type: 'BITMAP', base64, x: 10, y: 10, scale, ...record },
+  ]);
+  await display!.asyncRenderComputeTask();
+  return display!;
+}
+
+const place = ({ x, y, width, height }: { x: number; y: number; width: number; height: number }) =>
+  [x, y, width, height].map((value) => Math.round(1000 * value) / 1000);
+
+test('a picture loses its transparent borders, and its place says where the rest lies', async () => {
+  const display = await addPicture();
+  const [record] = await canvas.getCanvasData({ imageData: false });
+  expect(place(record!)).toEqual([15, 12.5, 10, 5]);
+  expect(record).toMatchObject({
+    oWidth: 20,
+    oHeight: 10,
+    bound: { left: 10, top: 5, right: 30, bottom: 14 },
+  });
+  const pixels = record!.imageData!.data;
+  expect([...pixels.slice(0, 4), ...pixels.slice(-4)]).toEqual([255, 0, 0, 255, 255, 0, 0, 255]);
+  // It has come back to its place from the painter.
+  expect(display.parent).toBe(canvas.viewport.displayLayer);
+
+  const files: number[] = [];
+  const dataImageExport = async ({ length }: Uint8ClampedArray) => `file ${files.push(length)}`;
+  const [whole] = await canvas.getCanvasData({ trimImage: false, dataImageExport });
+  expect(place(whole!)).toEqual([10, 10, 20, 10]);
+  expect(whole).toMatchObject({ oWidth: 40, oHeight: 20, extraPath: 'file 1' });
+  expect(files).toEqual([4 * 40 * 20]);
+});
+
+test('a picture that shows nothing keeps its box and writes no file', async () => {
+  const empty = document.createElement('canvas');
+  await addPicture({ base64: empty.toDataURL(), scale: { x: 0.1, y: 0.1 } });
+  const dataImageExport = () => Promise.reject(new Error('nothing to write'));
+  const [record] = await canvas.getCanvasData({ dataImageExport });
+  expect(place(record!)).toEqual([10, 10, 30, 15]);
+  expect(record).toMatchObject({ imageData: null, bound: { top: null, left: null } });
+});
+
+test('a filled shape is painted, and its pixels lie where it was drawn', async () => {
+  const dPath = 'M0 0H20V10H10V20H0Z';
+  canvas.addDisplayToContainerByJSON([
+    { type: 'PATH', dPath, x: 30, y: 40, angle: 90, isFill: true, layerColor: '#2366ff' },
+  ]);
+  const [record] = await canvas.getCanvasData();
+  const { imgData, oWidth, oHeight } = record!;
+  expect([oWidth, oHeight, record!.path]).toEqual([600, 600, undefined]);
+  const colorAt = (x: number, y: number) => {
+    const at = 4 * (Math.round((y - record!.y) * 30) * oWidth! + Math.round((x - record!.x) * 30));
+    return [...imgData!.slice(at, at + 4)];
+  };
+  // Turned by a quarter about its corner, the missing part has come to the lower left.
+  const { x, y } = record!;
+  expect([colorAt(x + 15, y + 15), colorAt(x + 5, y + 15)]).toEqual([
+    [35, 102, 255, 255],
+    [0, 0, 0, 0],
+  ]);
+});
+
+test('a matrix moves the data, not the design', async () => {
+  canvas.addDisplayToContainerByJSON([{ type: 'RECT', x: 10, y: 10, width: 20, height: 10 }]);
+  await addPicture({ x: 50 });
+  const before = canvas.getMultiDisplayJSON();
+  const prependMatrix = { a: 2, b: 0, c: 0, d: 2, tx: 5, ty: 0 };
+  const [rect, picture] = await canvas.getCanvasData({ prependMatrix });
+  expect(place(rect!)).toEqual([25, 20, 40, 20]);
+  expect(place(picture!)).toEqual([115, 25, 20, 10]);
+  expect(canvas.getMultiDisplayJSON()).toEqual(before);
+});

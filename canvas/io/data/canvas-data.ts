@@ -1,0 +1,134 @@
+import { Container } from 'pixi.js';
+import { createTaggedLogger } from '@/common/log';
+import { mergeRecords } from '@/common/records';
+import type { CanvasContext } from '../../core/canvas-context';
+import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import type { Display } from '../../displays/display';
+import { getDisplayPathString, type OutlinedDisplay } from '../../displays/display-paths';
+import { applyWorldMatrix } from '../../displays/transforms';
+import type { Matrix, Rect } from '../../geometry/types';
+import { DisplayType } from '../../vocab/display-types';
+import { flattenOutputElements } from '../output-displays';
+import { copyDisplay } from '../shots/stage';
+import {
+  CANVAS_DATA_DEFAULTS,
+  type CanvasDataOptions,
+  type CanvasDataRecord,
+  type ExtraData,
+} from './canvas-data-options';
+import { trimmedRaster, wholeRaster } from './raster-data';
+import { realRect } from './real-rect';
+
+const log = createTaggedLogger('[Canvas-getCanvasData]');
+
+interface DisplayData {
+  extra: ExtraData;
+  rect: Rect;
+}
+
+type DataMaker = (
+  context: CanvasContext,
+  options: CanvasDataOptions,
+  display: Display,
+  rect: Rect,
+) => Promise<DisplayData>;
+
+/** What a display is to a job. */
+type Kind = 'picture' | 'area' | 'outline';
+
+const MAKERS: Record<Kind, DataMaker> = {
+  picture: async (context, options, display, rect) => {
+    if (options.trimImage) return trimmedPicture(context, options, display as BitmapDisplay, rect);
+    return {
+      extra: options.imageData ? await wholeRaster(context, options, display, rect, true) : {},
+      rect,
+    };
+  },
+  area: async (context, options, display, rect) => {
+    if (!options.imageData) return { extra: {}, rect };
+    const raster = await wholeRaster(context, options, display, rect, false);
+    const path = options.exportVectorPathWhenFill ? await pathData(context, options, display) : {};
+    return { extra: { ...raster, ...path }, rect };
+  },
+  outline: async (context, options, display, rect) => ({
+    extra: options.path ? await pathData(context, options, display) : {},
+    rect,
+  }),
+};
+
+function kindOf({ type, isFill, enableFill }: Display, { vectorAsNoFill }: CanvasDataOptions): Kind {
+  if (type === DisplayType.BITMAP) return 'picture';
+  return !vectorAsNoFill && isFill && enableFill ? 'area' : 'outline';
+}
+
+/** The picture's box shrinks to what it shows. */
+async function trimmedPicture(
+  context: CanvasContext,
+  options: CanvasDataOptions,
+  bitmap: BitmapDisplay,
+  rect: Rect,
+): Promise<DisplayData> {
+  const { noTrimData, trimData } = await trimmedRaster(context, options, bitmap, rect);
+  const { bound, oWidth = 0, oHeight = 0 } = trimData;
+  if (bound.left === null || bound.top === null) return { extra: trimData, rect };
+  const { width, height } = noTrimData.imageData;
+  const unit = { x: rect.width / width, y: rect.height / height };
+  return {
+    extra: trimData,
+    rect: {
+      x: rect.x + bound.left * unit.x,
+      y: rect.y + bound.top * unit.y,
+      width: oWidth * unit.x,
+      height: oHeight * unit.y,
+    },
+  };
+}
+
+export async function pathData(
+  { view }: CanvasContext,
+  { pathOptions, dataPathExport }: CanvasDataOptions,
+  display: Display,
+): Promise<ExtraData> {
+  const path = getDisplayPathString(display as OutlinedDisplay, view, pathOptions);
+  return dataPathExport ? { extraPath: await dataPathExport(path) } : { path };
+}
+
+/** The design as jobs read it, from the bottom up. */
+export async function getCanvasData(
+  context: CanvasContext,
+  given: CanvasDataOptions = {},
+): Promise<CanvasDataRecord[]> {
+  const options: CanvasDataOptions = mergeRecords(CANVAS_DATA_DEFAULTS, given);
+  const { modes, scene, selection, view } = context;
+  if (options.autoEndEditMode) modes.finishCurMode();
+  const { ids, excludeIds, excludeOutSide, outSideRange, excludeNoVisiblePainted, excludeHidden } = options;
+  const query = { ids, excludeIds, excludeOutSide, outSideRange, excludeNoVisiblePainted, excludeHidden };
+  const found = scene.query(query);
+  if (options.clearSelected) selection.clear();
+  const invalid = found.filter((display) => !display.isVaild());
+  if (invalid.length > 0) scene.remove(invalid);
+  const displays = flattenOutputElements(found).filter((display) => display.isVaild());
+
+  const copies = options.prependMatrix && moveCopies(context, displays, options.prependMatrix);
+  try {
+    const records: CanvasDataRecord[] = [];
+    for (const display of copies ? (copies.children as Display[]) : displays) {
+      await display.asyncRenderComputeTask();
+      const record = scene.record(display);
+      const data = await MAKERS[kindOf(display, options)](context, options, display, realRect(display, view));
+      records.push({ ...record, ...data.extra, ...data.rect });
+    }
+    log.debug(`${records.length} displays`);
+    return records;
+  } finally {
+    copies?.destroy({ children: true });
+  }
+}
+
+/** They lie in the world, where nobody sees or finds them: the user may go on moving the view. */
+function moveCopies(context: CanvasContext, displays: readonly Display[], matrix: Matrix): Container {
+  const copies = displays.flatMap((display) => copyDisplay(context, display) ?? []);
+  for (const copy of copies) applyWorldMatrix(copy, matrix);
+  const holder = new Container({ children: copies, visible: false, eventMode: 'none' });
+  return context.view.addChild(holder);
+}

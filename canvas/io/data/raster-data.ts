@@ -1,0 +1,88 @@
+import type { CanvasContext } from '../../core/canvas-context';
+import { opaqueArea } from '../../core/opaque-area';
+import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import type { Display } from '../../displays/display';
+import { matrixIn } from '../../displays/transforms';
+import type { Rect } from '../../geometry/types';
+import { releaseCanvas } from '../release-canvas';
+import { limitScale } from '../shots/object-shot';
+import { paintDisplays } from '../shots/paint-displays';
+import type { CanvasDataOptions, ExtraData, TrimBound } from './canvas-data-options';
+
+/** Small shapes are painted finer: their edges count more. */
+const FINE = { area: 10_000, scale: 30 };
+const COARSE_SCALE = 10;
+
+function shapeScale({ width, height }: Rect): number {
+  return width * height < FINE.area ? FINE.scale : COARSE_SCALE;
+}
+
+/** None of the stored pixels gets lost, along neither side. */
+export function pictureScale(bitmap: BitmapDisplay, { view }: CanvasContext): number {
+  const { a, b, c, d } = matrixIn(bitmap, view);
+  const { x, y } = bitmap.resourceScale;
+  return Math.max(x / Math.hypot(a, b), y / Math.hypot(c, d));
+}
+
+async function paintPixels(context: CanvasContext, display: Display, area: Rect, scale: number) {
+  const canvas = await paintDisplays(context, [display], {
+    area,
+    scale: limitScale(area, scale),
+    rounding: Math.round,
+    showHidden: true,
+  });
+  const pixels = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height);
+  releaseCanvas(canvas);
+  return pixels;
+}
+
+/** The pixels of a whole display. */
+export async function wholeRaster(
+  context: CanvasContext,
+  { dataImageExport }: Pick<CanvasDataOptions, 'dataImageExport'>,
+  display: Display,
+  area: Rect,
+  isBitmap: boolean,
+): Promise<ExtraData> {
+  const scale = isBitmap ? pictureScale(display as BitmapDisplay, context) : shapeScale(area);
+  const { data, width: oWidth, height: oHeight } = await paintPixels(context, display, area, scale);
+  if (!dataImageExport) return { imgData: data, oWidth, oHeight };
+  return { oWidth, oHeight, extraPath: await dataImageExport(data) };
+}
+
+interface TrimmedRaster {
+  noTrimData: { imageData: ImageData };
+  trimData: ExtraData & { bound: TrimBound };
+}
+
+/** The pixels of a picture without its transparent borders. */
+export async function trimmedRaster(
+  context: CanvasContext,
+  { dataImageExport }: Pick<CanvasDataOptions, 'dataImageExport'>,
+  bitmap: BitmapDisplay,
+  area: Rect,
+): Promise<TrimmedRaster> {
+  const whole = await paintPixels(context, bitmap, area, pictureScale(bitmap, context));
+  const noTrimData = { imageData: whole };
+  const part = opaqueArea(whole);
+  if (!part) {
+    const bound = { top: null, left: null, right: null, bottom: null };
+    return { noTrimData, trimData: { imageData: null, bound } };
+  }
+  const { x: left, y: top, width: oWidth, height: oHeight } = part;
+  const bound = { top, left, right: left + oWidth, bottom: top + oHeight - 1 };
+  const imageData = cut(whole, part);
+  const size = { oWidth, oHeight, bound };
+  if (!dataImageExport) return { noTrimData, trimData: { ...size, imageData } };
+  return { noTrimData, trimData: { ...size, extraPath: await dataImageExport(imageData.data) } };
+}
+
+function cut(source: ImageData, { x, y, width, height }: Rect): ImageData {
+  if (width === source.width && height === source.height) return source;
+  const part = new ImageData(width, height);
+  for (let row = 0; row < height; row++) {
+    const from = 4 * ((y + row) * source.width + x);
+    part.data.set(source.data.subarray(from, from + 4 * width), 4 * row * width);
+  }
+  return part;
+}

@@ -1,0 +1,23 @@
+import type { CanvasContext } from '../../core/canvas-context';
+import type { Display } from '../../displays/display';
+import {
+  type DynamicDisplay,
+  formerAttributes,
+  replaceContent,
+  updateDynamicDisplays,
+} from './dynamic-displays';
+import { type AdjustOptions, adjustDisplay } from './fit-displays';
+
+/** Templates whose pictures, texts and drawings the host fills in. */
+export function dynamicApi(context: CanvasContext) {
+  return {
+    getBatchDisplayAttr: (id: string) => formerAttributes(context, id),
+    updateDynamicDisplay: (
+      items: readonly DynamicDisplay[],
+      options?: { isNeedRefreshZOrder?: boolean; isNeedRecord?: boolean },
+    ) => updateDynamicDisplays(context, items, options),
+    replaceDisplay: (displays: Display[], item: DynamicDisplay) => replaceContent(context, displays, item),
+    adjustDisplay: (displays: readonly Display[], options: AdjustOptions): void =>
+      adjustDisplay(context.view, displays, options),
+  };
+}

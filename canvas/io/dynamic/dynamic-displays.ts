@@ -1,0 +1,142 @@
+import { pickFields } from '@/common/plain-data';
+import { moveDisplays, rotateDisplays } from '../../commands/transform-units';
+import type { CanvasContext } from '../../core/canvas-context';
+import { orderStep } from '../../core/display-order';
+import { removeDisplays } from '../../core/remove-displays';
+import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import { loadImage } from '../../displays/bitmap/image-conversion';
+import type { Display } from '../../displays/display';
+import type { Rect, Size } from '../../geometry/types';
+import type { DisplayJSON, DisplayPatch } from '../../vocab/display-json';
+import { loadResources } from '../project/load-resources';
+import { parseSvg } from '../svg/outside-uses';
+import { adjustDisplay, type FitAlign, type FitType, type UnturnedBox, unturnedBox } from './fit-displays';
+
+/** What a display was like before it is replaced. */
+export type FormerAttributes = DisplayJSON & { groupBounds: UnturnedBox; orientBound: Rect };
+
+export interface DynamicDisplay {
+  id: string;
+  type: 'BITMAP' | 'TEXT' | 'VECTOR';
+  originAttr?: FormerAttributes;
+  sourceData?: { imgSize?: Size; base64?: string; svg?: string } & DisplayPatch;
+  attr?: { fitType?: FitType; align?: FitAlign };
+}
+
+const INHERITED = [
+  ...['isFill', 'lockRatio', 'groupTag', 'layerTag', 'layerColor', 'visible', 'enableFill'],
+  ...['enableTransform', 'lockState', 'visibleState', 'name', 'originColor', 'sourceId', 'fillRule'],
+  ...['fill', 'stroke', 'refId'],
+];
+const OF_PICTURES = [
+  ...['filterAttrsMap', 'filterList', 'sharpness', 'saturation', 'brightness', 'contrast'],
+  ...['temperature', 'tone', 'grayValue', 'colorInverted'],
+];
+
+export function formerAttributes({ scene, view }: CanvasContext, id: string): FormerAttributes | undefined {
+  const display = scene.find(id);
+  if (!display) return undefined;
+  const groupBounds = unturnedBox(display, view);
+  return { ...scene.record(display), groupBounds, orientBound: view.getGroupBounds([display]) };
+}
+
+/** The new content, above the old one. What can't be read fails, and the old display stays. */
+async function load(context: CanvasContext, item: DynamicDisplay, former: FormerAttributes) {
+  const { base64, svg } = item.sourceData!;
+  const names = item.type === 'BITMAP' ? [...INHERITED, ...OF_PICTURES] : INHERITED;
+  const displayJSON = pickFields(former as unknown as Record<string, unknown>, names) as DisplayPatch;
+  const sourceData = item.type === 'BITMAP' ? await loadImage(base64!) : parseSvg(svg!);
+  const options = { displayJSON, ignoreUpdateZOrder: true };
+  const [displays = []] = await loadResources(context, [{ sourceData: sourceData as never, options }]);
+  if (displays.length === 0) throw new Error('The new content shows nothing');
+  return displays;
+}
+
+/** The mask stays where it is on the canvas. */
+function handOverMask(old: Display | undefined, next: Display | undefined): void {
+  if (!(old instanceof BitmapDisplay) || !(next instanceof BitmapDisplay) || !old.maskObject) return;
+  const { isFill, enableFill } = old.exportMaskJSON() as DisplayPatch & {
+    isFill?: boolean;
+    enableFill?: boolean;
+  };
+  next.importMaskJSON({ ...old.maskObject.toJSON(next), isFill, enableFill } as DisplayPatch);
+}
+
+type Text = Display & { applyTextAnchorFixup?(): void };
+
+function rewriteText(context: CanvasContext, texts: Text[], item: DynamicDisplay, box: UnturnedBox): void {
+  const { imgSize: _size, base64: _picture, svg: _drawing, ...attributes } = item.sourceData!;
+  const { view } = context;
+  const pivot = view.toScreen(box.center);
+  rotateDisplays(texts, { angle: -box.angle, pivot, displaysAsGroup: true });
+  for (const text of texts) text.parseJSON(attributes);
+  if (item.attr?.fitType === 'autoWidth') {
+    for (const text of texts) text.applyTextAnchorFixup?.();
+  } else if (texts[0]) {
+    moveDisplays(view, texts, { x: box.x, y: box.y, displaysAsGroup: true });
+    const sourceSize = unturnedBox(texts[0], view);
+    adjustDisplay(view, texts, { sourceSize, targetSize: box, fitType: item.attr?.fitType });
+  }
+  rotateDisplays(texts, { angle: box.angle, pivot, displaysAsGroup: true });
+}
+
+/** New content in the place of a display: as large, turned as it was, and as high in the order. */
+export async function replaceContent(
+  context: CanvasContext,
+  old: Display[],
+  item: DynamicDisplay,
+): Promise<Display[]> {
+  const former = item.originAttr ?? formerAttributes(context, item.id);
+  if (!item.sourceData || !former || old.length === 0) return [];
+  const { changes, selection, view } = context;
+  const { groupBounds: box, zOrder } = former;
+  const next = item.type === 'TEXT' ? old : await load(context, item, former);
+  changes.run({ displays: next, attributes: 'all', needRecord: false }, () => {
+    if (item.type === 'TEXT') {
+      rewriteText(context, next, item, box);
+      return;
+    }
+    const { fitType, align } = item.attr ?? {};
+    moveDisplays(view, next, { x: box.x, y: box.y, displaysAsGroup: true });
+    const sourceSize = item.sourceData!.imgSize ?? view.getGroupBounds(next, true);
+    adjustDisplay(view, next, { sourceSize, targetSize: box, fitType, align });
+    rotateDisplays(next, { angle: box.angle, pivot: view.toScreen(box.center), displaysAsGroup: true });
+    handOverMask(old[0], next[0]);
+    const left = old.filter(({ destroyed }) => !destroyed);
+    if (left.length > 0) removeDisplays(context, left, {});
+    // Two with one id could never be undone.
+    if (item.type === 'BITMAP' || item.originAttr) next[0]!.id = item.id;
+    const step = orderStep(next.length);
+    next.forEach((display, index) => {
+      display.zOrder = zOrder + index * step;
+    });
+    selection.transformer.updateGroupBounds();
+  });
+  return next;
+}
+
+export async function updateDynamicDisplays(
+  context: CanvasContext,
+  items: readonly DynamicDisplay[],
+  { isNeedRefreshZOrder = true, isNeedRecord = false } = {},
+): Promise<{ id: string[] }[]> {
+  if (!Array.isArray(items)) throw new Error('dynamicDisplays is not array');
+  const { changes, events, id: canvasId, scene } = context;
+  const replaced = await Promise.all(
+    (items as readonly DynamicDisplay[]).map((item) => {
+      const found = scene.query({ scope: 'all', ids: [item.id] });
+      return replaceContent(context, item.type === 'VECTOR' ? found : found.slice(0, 1), item);
+    }),
+  );
+  const displays = replaced.flat();
+  if (isNeedRefreshZOrder) scene.renumber();
+  if (isNeedRecord && displays.length > 0)
+    changes.run({ type: 'update', displays, effectData: { texture: true } }, () => {});
+  const added = replaced.flatMap((list, at) => (items[at]!.type === 'TEXT' ? [] : list));
+  const info = { canvasId, fromProjectInit: false, formHistory: false, sourceCanvasId: '' };
+  if (added.length > 0) {
+    const records = added.map((display) => scene.record(display, { texture: true }));
+    events.emit('NEW_DISPLAYS_ADDED', records, info);
+  }
+  return replaced.map((list) => ({ id: list.map(({ id }) => id) }));
+}

@@ -1,0 +1,65 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { KCanvas } from '../../index';
+
+let canvas: KCanvas;
+
+function picture(width: number, height: number): string {
+  const image = document.createElement('canvas');
+  Object.assign(image, { width, height });
+  image.getContext('2d')!.fillRect(0, 0, width, height);
+  return image.toDataURL();
+}
+
+const record = (id: string, x: number, zOrder: number, more = {}) => ({
+  ...{ id, type: 'BITMAP', x, y: 30, base64: picture(40, 20), scale: { x: 1, y: 1 }, zOrder },
+  ...more,
+});
+
+beforeEach(async () => {
+  canvas = new KCanvas({
+    appConfig: { view: document.createElement('canvas'), width: 300, height: 300, resolution: 1 },
+    viewportConfig: { worldWidth: 300, worldHeight: 300 },
+  });
+  await canvas.ready;
+  const displays = canvas.addDisplayToContainerByJSON([
+    record('one', 20, 1),
+    record('other', 120, 2, { angle: 90 }),
+  ]);
+  await Promise.all(displays.map((display) => display.asyncRenderComputeTask()));
+  canvas.updateInitLog();
+});
+afterEach(() => canvas.destroy());
+
+const box = (id: string) => {
+  const [display] = canvas.getViewportDisplayObjects('all', { ids: [id] });
+  const { x, y, width, height } = canvas.viewport.getGroupBounds([display!], true);
+  return [x, y, width, height].map((value) => Math.round(value * 100) / 100);
+};
+
+test.each([
+  [{}, [30, 30, 20, 20]],
+  [{ align: 'right' }, [40, 30, 20, 20]],
+  [{ fitType: 'fill' }, [20, 30, 40, 20]],
+  [{ fitType: 'fitWidth', align: 'top' }, [20, 30, 40, 40]],
+] as const)('a picture takes the place of another one: %o', async (attr, expected) => {
+  const sourceData = { imgSize: { width: 100, height: 100 }, base64: picture(100, 100) };
+  const answer = await canvas.updateDynamicDisplay([{ id: 'one', type: 'BITMAP', sourceData, attr }]);
+  expect(answer).toEqual([{ id: ['one'] }]);
+  expect(canvas.getMultiDisplayJSON('all').map(({ id }) => id)).toHaveLength(2);
+  expect(box('one')).toEqual(expected);
+});
+
+test('a turned picture becomes a drawing, turned alike, in one step; what cannot be read replaces nothing', async () => {
+  const before = box('other');
+  const imgSize = { width: 40, height: 20 };
+  const svg = '<svg xmlns="http://www.w3.org/2000/svg"><rect width="40" height="20"/></svg>';
+  const item = { id: 'other', type: 'VECTOR', sourceData: { imgSize, svg } } as const;
+  const [answer] = await canvas.updateDynamicDisplay([item], { isNeedRecord: true });
+  expect(box(answer!.id[0]!)).toEqual(before);
+  canvas.undo();
+  expect(box('other')).toEqual(before);
+  const broken = { id: 'one', type: 'BITMAP', sourceData: { imgSize, base64: 'data:image/png,x' } } as const;
+  await expect(canvas.updateDynamicDisplay([broken])).rejects.toThrow();
+  expect(box('one')).toEqual([20, 30, 40, 20]);
+  await expect(canvas.updateDynamicDisplay({} as never)).rejects.toThrow('dynamicDisplays is not array');
+});

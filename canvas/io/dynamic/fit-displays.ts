@@ -1,0 +1,69 @@
+import { moveDisplays, resizeDisplays } from '../../commands/transform-units';
+import type { CanvasView } from '../../core/canvas-context';
+import type { Display } from '../../displays/display';
+import { matrixIn } from '../../displays/transforms';
+import { applyMatrix } from '../../geometry/matrix';
+import { radToDeg } from '../../geometry/points';
+import { fitSizeByMode } from '../../geometry/sizes';
+import type { Point, Rect, Size } from '../../geometry/types';
+
+export type FitType = 'fill' | 'fit' | 'fitWidth' | 'fitHeight' | 'autoWidth';
+export type FitAlign = 'center' | 'top' | 'bottom' | 'left' | 'right';
+
+export interface AdjustOptions {
+  sourceSize: Size;
+  targetSize: Size;
+  fitType?: FitType;
+  align?: FitAlign;
+}
+
+/** A display's box as it would lie if the display weren't turned, in the world. */
+export interface UnturnedBox extends Rect {
+  center: Point;
+  /** Degrees that it is turned by about the centre. */
+  angle: number;
+}
+
+export function unturnedBox(display: Display, view: CanvasView): UnturnedBox {
+  const box = display.getLocalBounds();
+  const matrix = matrixIn(display, view);
+  const { a, b, c, d } = matrix;
+  const center = applyMatrix(matrix, { x: box.x + box.width / 2, y: box.y + box.height / 2 });
+  const width = box.width * Math.hypot(a, b);
+  const height = box.height * Math.hypot(c, d);
+  const angle = radToDeg(Math.atan2(b, a));
+  return { x: center.x - width / 2, y: center.y - height / 2, width, height, center, angle };
+}
+
+function fittedSize({ sourceSize, targetSize, fitType }: AdjustOptions): Size {
+  const { width, height } = targetSize;
+  if (fitType === 'fill') return targetSize;
+  if (fitType === 'fitWidth') return fitSizeByMode(sourceSize, { width });
+  if (fitType === 'fitHeight') return fitSizeByMode(sourceSize, { height });
+  return fitSizeByMode(sourceSize, { width, height });
+}
+
+type Transformed = Display & { transformUpdate?(): void; transformCommit?(kind: string): void };
+
+/** Fits displays, as one, into a box that begins at their corner. */
+export function adjustDisplay(view: CanvasView, displays: readonly Display[], options: AdjustOptions): void {
+  const { targetSize, align = 'center' } = options;
+  const size = fittedSize(options);
+  const unit = { displaysAsGroup: true };
+  resizeDisplays(view, [...displays], { ...size, ...unit, lockAspectRatio: false });
+  for (const display of displays as readonly Transformed[]) {
+    display.transformUpdate?.();
+    display.transformCommit?.('scale');
+  }
+  const spareX = targetSize.width - size.width;
+  const spareY = targetSize.height - size.height;
+  const offsets: Record<FitAlign, Point> = {
+    center: { x: spareX / 2, y: spareY / 2 },
+    right: { x: spareX, y: 0 },
+    bottom: { x: 0, y: spareY },
+    left: { x: 0, y: 0 },
+    top: { x: 0, y: 0 },
+  };
+  const { x, y } = view.getGroupBounds([...displays], true);
+  moveDisplays(view, [...displays], { x: x + offsets[align].x, y: y + offsets[align].y, ...unit });
+}

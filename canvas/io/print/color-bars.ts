@@ -1,0 +1,57 @@
+import { createCanvas } from '../../displays/bitmap/image-conversion';
+import type { BlockQueryResult } from './row-blocks';
+
+export interface BarStyle {
+  fillStyle: string;
+  /** Its share of the width. */
+  widthBasis?: number;
+}
+
+/** Stripes side by side. */
+export function genColorBarImage({
+  width,
+  height = width,
+  styles,
+}: {
+  width: number;
+  height?: number;
+  styles: readonly BarStyle[];
+}) {
+  const { canvas, context } = createCanvas({ width: Math.max(1, width), height: Math.max(1, height) });
+  const whole = styles.reduce((sum, { widthBasis = 1 }) => sum + widthBasis, 0);
+  let left = 0;
+  for (const { fillStyle, widthBasis = 1 } of styles) {
+    const right = left + (widthBasis / whole) * canvas.width;
+    context.fillStyle = fillStyle;
+    context.fillRect(Math.round(left), 0, Math.round(right) - Math.round(left), canvas.height);
+    left = right;
+  }
+  return { canvas };
+}
+
+/** Puts the bar beside the rows that are printed: the nozzles of all inks stay in use there. */
+export function drawColorBars({
+  canvas,
+  barImg,
+  position,
+  queryBlockRes,
+  includeBlank = false,
+}: {
+  canvas: HTMLCanvasElement;
+  barImg: HTMLCanvasElement;
+  /** "left", "right" or "left-right". */
+  position: string;
+  queryBlockRes: BlockQueryResult;
+  includeBlank?: boolean;
+}) {
+  const blocks = queryBlockRes.isTrimmed ? queryBlockRes.trimmedBlocks : queryBlockRes.blocks;
+  const context = canvas.getContext('2d');
+  if (!context) return { canvas, blocks };
+  const edges = { left: 0, right: canvas.width - barImg.width };
+  const sides = position.split('-').filter((side): side is 'left' | 'right' => Object.hasOwn(edges, side));
+  for (const { start, height, isBlank } of blocks) {
+    if (isBlank && !includeBlank) continue;
+    for (const side of sides) context.drawImage(barImg, edges[side], start, barImg.width, height);
+  }
+  return { canvas, blocks };
+}

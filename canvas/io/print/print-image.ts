@@ -1,0 +1,189 @@
+import { createTaggedLogger } from '@/common/log';
+import { anchorOf } from '../../commands/scale-together';
+import type { CanvasContext } from '../../core/canvas-context';
+import type { Sides } from '../../core/canvas-options';
+import { type DisplayQuery, resolveDisplays } from '../../core/resolve-displays';
+import { imageToCanvas } from '../../displays/bitmap/image-conversion';
+import type { Point, Rect, Size } from '../../geometry/types';
+import { releaseCanvas } from '../release-canvas';
+import { type DisplayShot, type ShotOptions, shootDisplays } from '../shots/object-shot';
+import {
+  arrangePicture,
+  queryCanvasBlocks,
+  sideExtensions,
+  trimmedRect,
+  widenedRect,
+} from './arrange-picture';
+import { drawColorBars, genColorBarImage } from './color-bars';
+import { queryObjectBoundsRects } from './object-rects';
+import { type BlockQueryResult, mirrorBlocks } from './row-blocks';
+import { calcBinaryImg } from './white-ink';
+
+const log = createTaggedLogger('[ ExportPrintImg ]');
+
+/** Lengths are millimetres of the world. Printers keep the same record for the phone's own export. */
+export interface PrintImageOptions {
+  query?: DisplayQuery;
+  worldSize?: Size;
+  /** What the printer can't reach. */
+  worldPadding?: Sides;
+  objShot?: ShotOptions;
+  /** "x", "y" or "xy". */
+  mirrorFlip?: string;
+  /** Shortens blank stretches between objects. */
+  trimSpace?: { enabled?: boolean; maxSpace?: number };
+  colorBar?: {
+    enabled?: boolean;
+    barWidth?: number;
+    barColors?: readonly string[];
+    /** "left", "right" or "left-right". */
+    position?: string;
+    /** Also beside blank rows. */
+    includeBlank?: boolean;
+    maxExtension?: number;
+  };
+  /** False lets blank rows inside of objects count as blank. */
+  keepBitmapBlank?: boolean;
+  /** The lowest that an object counts. */
+  queryBoundsMinHeight?: number;
+  /** Moves the place that is reported: one point of the content comes to one of the target. */
+  alignTo?: { targetRect: Rect; anchor?: string; targetAnchor?: string; alignDirection?: string };
+  moveWholePositionTo?: Point;
+  binaryImg?: { enabled?: boolean; bitmapAreaType?: string; excludeColorBar?: boolean };
+}
+
+export interface PrintImageResult extends Rect {
+  canvas: HTMLCanvasElement;
+  shotRes: DisplayShot;
+  /** Where white ink goes. */
+  binaryCanvas?: HTMLCanvasElement;
+  /** Before the picture was widened for its bars. */
+  minContentRect: Rect;
+}
+
+const BAR_COLORS = ['red', 'green', 'blue'];
+/** Pixels a millimetre in which blank rows are looked for. */
+const BLOCK_SCALE = 3;
+
+export const kCanvasShotObject = (
+  context: CanvasContext,
+  query: DisplayQuery = 'all',
+  options: ShotOptions = {},
+) =>
+  shootDisplays(context, {
+    padding: 0,
+    withStroke: true,
+    ...options,
+    query: resolveDisplays(context, query),
+  });
+
+/** The design as one picture for a printer, perhaps with one for its white ink. */
+export async function exportPrintImg(
+  context: CanvasContext,
+  options: PrintImageOptions = {},
+): Promise<PrintImageResult> {
+  const { query = 'all', objShot, binaryImg } = options;
+  const shotRes = await kCanvasShotObject(context, query, objShot);
+  if (!shotRes) throw new Error('There is nothing to print');
+  const { canvas: shotImg, scaleNum, x, y, width, height } = shotRes;
+  const rect = { x, y, width, height };
+  const offset = reportedOffset(rect, options);
+  const rows = await findRows(context, shotRes, options);
+  const finish = createFinish(rect, scaleNum, offset, rows, options);
+
+  const print = finish(shotImg, true);
+  let binaryCanvas: HTMLCanvasElement | undefined;
+  if (binaryImg?.enabled) {
+    const { bitmapAreaType, excludeColorBar = false } = binaryImg;
+    const processImgFn = (image: HTMLCanvasElement) => finish(image, !excludeColorBar).canvas;
+    const shot = { shotImg, shotImgRect: rect, shotImgScaleNum: scaleNum };
+    const made = await calcBinaryImg(context, { ...shot, bitmapAreaType, query, processImgFn });
+    binaryCanvas = made.canvas;
+  }
+  const moved = (from: Rect): Rect => ({ ...from, x: from.x + offset.x, y: from.y + offset.y });
+  const minContentRect = moved(print.minRect);
+  return { ...moved(print.rect), canvas: print.canvas, shotRes, binaryCanvas, minContentRect };
+}
+
+function reportedOffset(content: Rect, { alignTo, moveWholePositionTo }: PrintImageOptions): Point {
+  if (alignTo) {
+    const { targetRect, anchor = 'left-top', targetAnchor = anchor, alignDirection = 'xy' } = alignTo;
+    const from = anchorOf(content, ...anchor.split('-'));
+    const to = anchorOf(targetRect, ...targetAnchor.split('-'));
+    return {
+      x: alignDirection.includes('x') ? to.x - from.x : 0,
+      y: alignDirection.includes('y') ? to.y - from.y : 0,
+    };
+  }
+  if (!moveWholePositionTo) return { x: 0, y: 0 };
+  return { x: moveWholePositionTo.x - content.x, y: moveWholePositionTo.y - content.y };
+}
+
+/** Where the picture is blank, found in a small copy of it. */
+async function findRows(
+  context: CanvasContext,
+  { canvas, scaleNum, x, y, width, height }: DisplayShot,
+  { query, objShot, trimSpace, colorBar, keepBitmapBlank, queryBoundsMinHeight }: PrintImageOptions,
+): Promise<BlockQueryResult | undefined> {
+  if (!trimSpace?.enabled && !colorBar?.enabled) return undefined;
+  const small = await kCanvasShotObject(context, query, {
+    ...objShot,
+    targetSize: undefined,
+    scaleNum: Math.min(BLOCK_SCALE, scaleNum),
+    ensureOnePxWidth: true,
+  });
+  if (!small) return undefined;
+  const notBlankRects =
+    keepBitmapBlank === false
+      ? []
+      : queryObjectBoundsRects(context, { query, minSize: queryBoundsMinHeight });
+  const rows = queryCanvasBlocks(small.canvas, {
+    rect: { x, y, width, height },
+    notBlankRects,
+    scaleNum: small.scaleNum,
+    maxSpace: trimSpace?.enabled ? (trimSpace.maxSpace ?? 0) * small.scaleNum : undefined,
+    blockScale: scaleNum / small.scaleNum,
+    height: canvas.height,
+  });
+  releaseCanvas(small.canvas);
+  return rows;
+}
+
+interface Finished {
+  canvas: HTMLCanvasElement;
+  rect: Rect;
+  minRect: Rect;
+}
+
+/** What is done to the picture and again to that of the white ink: both have to lie on each other. */
+function createFinish(
+  content: Rect,
+  scaleNum: number,
+  contentOffset: Point,
+  rows: BlockQueryResult | undefined,
+  { mirrorFlip = '', colorBar, worldSize, worldPadding }: PrintImageOptions,
+): (image: HTMLCanvasElement, hasBars: boolean) => Finished {
+  const { position = '', maxExtension, includeBlank, barWidth = 0, barColors = BAR_COLORS } = colorBar ?? {};
+  let sides = { left: 0, right: 0 };
+  if (colorBar?.enabled && worldSize && worldPadding) {
+    const contentRect = content;
+    sides = sideExtensions({ contentRect, worldSize, worldPadding, position, contentOffset, maxExtension });
+  } else if (colorBar?.enabled) {
+    log.warn('worldSize和worldPadding不能为空，否则彩条位置可能不正确');
+  }
+  const [left, right] = [sides.left, sides.right].map((side) => Math.round(side * scaleNum));
+
+  return (image, hasBars) => {
+    const minRect = rows ? trimmedRect(content, image.height, rows, scaleNum) : content;
+    let canvas = arrangePicture(image, { flip: mirrorFlip, rows, left, right });
+    if (colorBar?.enabled && rows && hasBars) {
+      // The shot itself is handed out as it was.
+      if (canvas === image) canvas = imageToCanvas(image);
+      const styles = barColors.map((fillStyle) => ({ fillStyle }));
+      const { canvas: barImg } = genColorBarImage({ width: Math.round(barWidth * scaleNum), styles });
+      const queryBlockRes = mirrorFlip.includes('y') ? mirrorBlocks(rows) : rows;
+      drawColorBars({ canvas, barImg, position, queryBlockRes, includeBlank });
+    }
+    return { canvas, rect: widenedRect(minRect, sides), minRect };
+  };
+}

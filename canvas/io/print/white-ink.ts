@@ -1,0 +1,167 @@
+import { isRecord } from '@/common/records';
+import type { CanvasContext } from '../../core/canvas-context';
+import { type DisplayQuery, resolveDisplays } from '../../core/resolve-displays';
+import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import { createCanvas, imageDataToCanvas } from '../../displays/bitmap/image-conversion';
+import type { Display } from '../../displays/display';
+import { matrixIn } from '../../displays/transforms';
+import { matrixToArray } from '../../geometry/matrix';
+import { rectsOverlap } from '../../geometry/rects';
+import type { Rect } from '../../geometry/types';
+import { releaseCanvas } from '../release-canvas';
+import { type ShotOptions, shootDisplays } from '../shots/object-shot';
+import { displaysRect } from '../shots/shot-rects';
+import { queryObjectBoundsRects } from './object-rects';
+
+const WHITE_CHANNEL = 'W1';
+
+export interface BinaryImageOptions {
+  shotImg: HTMLCanvasElement;
+  /** What the picture shows of the world. */
+  shotImgRect: Rect;
+  shotImgScaleNum: number;
+  /** "bounds" and "spot-W1"; everything else stands for what the picture covers. */
+  bitmapAreaType?: string;
+  reShotOptions?: ShotOptions;
+  bgStyle?: string;
+  style?: string;
+  /** Works on the picture before it becomes one of two tones. */
+  processImgFn?(canvas: HTMLCanvasElement): HTMLCanvasElement;
+  useGroupBounds?: boolean;
+  query?: DisplayQuery;
+}
+
+type AreaPainter = (
+  context: CanvasContext,
+  painter: CanvasRenderingContext2D,
+  options: BinaryImageOptions,
+) => Promise<void>;
+
+/** What gets white ink besides what the picture covers. Painted in millimetres of the world. */
+const AREAS: Partial<Record<string, AreaPainter>> = {
+  async bounds(context, painter, { query, useGroupBounds }) {
+    for (const { x, y, width, height } of queryObjectBoundsRects(context, {
+      query,
+      useGroupBounds,
+      minSize: 0,
+    })) {
+      painter.fillRect(x, y, width, height);
+    }
+  },
+  'spot-W1': paintWhiteChannels,
+};
+
+/** A picture of two tones that says where white ink goes. */
+export async function calcBinaryImg(
+  context: CanvasContext,
+  options: BinaryImageOptions,
+): Promise<{ canvas: HTMLCanvasElement }> {
+  const { shotImg, shotImgRect, shotImgScaleNum, bitmapAreaType = '', processImgFn } = options;
+  const { bgStyle = 'white', style = 'black' } = options;
+  const { canvas, context: painter } = createCanvas(shotImg);
+  painter.drawImage(shotImg, 0, 0);
+  painter.scale(shotImgScaleNum, shotImgScaleNum);
+  painter.translate(-shotImgRect.x, -shotImgRect.y);
+  if (Object.hasOwn(AREAS, bitmapAreaType)) await AREAS[bitmapAreaType]!(context, painter, options);
+  painter.resetTransform();
+  const processed = processImgFn?.(canvas) ?? canvas;
+  if (processed !== canvas) releaseCanvas(canvas);
+  paintTones(processed, style, bgStyle);
+  return { canvas: processed };
+}
+
+function paintTones(canvas: HTMLCanvasElement, ink: string, ground: string): void {
+  const painter = canvas.getContext('2d');
+  if (!painter) return;
+  for (const [operation, style] of [
+    ['source-in', ink],
+    ['destination-over', ground],
+  ] as const) {
+    painter.globalCompositeOperation = operation;
+    painter.fillStyle = style;
+    painter.fillRect(0, 0, canvas.width, canvas.height);
+  }
+  painter.globalCompositeOperation = 'source-over';
+}
+
+/** Pictures that bring their own white ink get that, and what lies over them gets it as a whole. */
+async function paintWhiteChannels(
+  context: CanvasContext,
+  painter: CanvasRenderingContext2D,
+  { query = 'all', reShotOptions, shotImgScaleNum }: BinaryImageOptions,
+): Promise<void> {
+  const { view } = context;
+  const channels: { bitmap: BitmapDisplay; image: HTMLCanvasElement; box: Rect }[] = [];
+  const others: Display[] = [];
+  for (const display of resolveDisplays(context, query)) {
+    const image =
+      display instanceof BitmapDisplay ? await getExtraChannelsCanvas(display, [WHITE_CHANNEL]) : undefined;
+    if (!image) others.push(display);
+    else
+      channels.push({
+        bitmap: display as BitmapDisplay,
+        image,
+        box: wholeUnits(displaysRect([display], view)),
+      });
+  }
+  for (const { box } of channels) painter.clearRect(box.x, box.y, box.width, box.height);
+  for (const { bitmap, image } of channels) {
+    const { width, height } = bitmap.getLocalBounds();
+    painter.save();
+    painter.transform(...matrixToArray(matrixIn(bitmap, view)));
+    painter.drawImage(image, 0, 0, width, height);
+    painter.restore();
+  }
+  const covered = others.filter((display) => {
+    const { x, y, width, height } = displaysRect([display], view, true);
+    return channels.some(({ box }) => rectsOverlap(x, y, width, height, box.x, box.y, box.width, box.height));
+  });
+  const shot = await shootDisplays(context, {
+    padding: 0,
+    withStroke: true,
+    ...reShotOptions,
+    query: covered,
+    scaleNum: shotImgScaleNum,
+    targetSize: undefined,
+  });
+  if (!shot) return;
+  painter.drawImage(shot.canvas, shot.x, shot.y, shot.width, shot.height);
+  releaseCanvas(shot.canvas);
+}
+
+const wholeUnits = ({ x, y, width, height }: Rect): Rect => {
+  const [left, top] = [Math.floor(x), Math.floor(y)];
+  return { x: left, y: top, width: x + Math.ceil(width) - left, height: y + Math.ceil(height) - top };
+};
+
+interface ExtraChannel {
+  name: string;
+  /** The address of its bytes, one for each stored pixel: 0 is full ink. */
+  data: string;
+}
+
+const channelsOf = ({ extraChannels }: BitmapDisplay): ExtraChannel[] => {
+  const list = isRecord(extraChannels) ? extraChannels.value : extraChannels;
+  return Array.isArray(list) ? list : [];
+};
+
+/** The first of the picture's channels that has one of the names, as black ink. */
+export async function getExtraChannelsCanvas(
+  bitmap: BitmapDisplay,
+  names: readonly string[],
+): Promise<HTMLCanvasElement | undefined> {
+  const channel = channelsOf(bitmap).find(({ name }) => names.includes(name));
+  if (!channel) return undefined;
+  const ink = new Uint8Array(await (await fetch(channel.data)).arrayBuffer());
+  const box = bitmap.getLocalBounds();
+  const width = Math.round(box.width * bitmap.resourceScale.x);
+  const height = Math.round(box.height * bitmap.resourceScale.y);
+  if (ink.length < width * height)
+    throw new Error(`The channel "${channel.name}" is smaller than its picture`);
+  const image = new ImageData(width, height);
+  for (let pixel = 0; pixel < width * height; pixel++) {
+    const value = ink[pixel]!;
+    image.data.set([value, value, value, 255 - value], 4 * pixel);
+  }
+  return imageDataToCanvas(image);
+}

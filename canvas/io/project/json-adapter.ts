@@ -1,0 +1,66 @@
+import type { Container } from 'pixi.js';
+import { uuid } from '@/common/ids';
+import { newGroupTag } from '../../core/group-tags';
+import { getMaskObject } from '../../displays/bitmap/bitmap-mask';
+import type { Display } from '../../displays/display';
+import type { DisplayJSON, DisplayPatch } from '../../vocab/display-json';
+import { DisplayType } from '../../vocab/display-types';
+import { type Composed, releasedRecords } from '../output-displays';
+import { checkAndPreprocessDisplays } from './update-project';
+
+/** Filters that older versions don't know; project files keep them apart. */
+const LATER_FILTERS: readonly string[] = ['halftone', 'colorSeparation'];
+
+type Recordable = Display & { toJSON(container: Container, options?: { texture?: boolean }): DisplayJSON };
+type PointShape = Display & { toPathJSON(container: Container): DisplayJSON };
+
+const pathOf = (shape: Display, container: Container) => (shape as PointShape).toPathJSON(container);
+
+/** What the older project format has no kind for, it keeps as other kinds. */
+const OLDER_RECORDS: Partial<Record<string, (display: Display, container: Container) => DisplayJSON[]>> = {
+  [DisplayType.REGULAR_POLYGON]: (shape, container) => [pathOf(shape, container)],
+  [DisplayType.STAR]: (shape, container) => [pathOf(shape, container)],
+  [DisplayType.COMPONENT](component, container) {
+    const groupTag = newGroupTag(uuid);
+    return releasedRecords(component as Composed, container).map((record) => ({ ...record, groupTag }));
+  },
+  [DisplayType.BITMAP](bitmap, container) {
+    const record = (bitmap as Recordable).toJSON(container, { texture: true });
+    const mask = getMaskObject(bitmap);
+    const isPointShape = mask?.type === DisplayType.REGULAR_POLYGON || mask?.type === DisplayType.STAR;
+    return [isPointShape ? Object.assign(record, { mask: pathOf(mask, bitmap) }) : record];
+  },
+};
+
+/** Between the records of the canvas and those of project files, of this and of older versions. */
+export class CanvasJsonAdapter {
+  private static adapter?: CanvasJsonAdapter;
+
+  static getInstance(): CanvasJsonAdapter {
+    CanvasJsonAdapter.adapter ??= new CanvasJsonAdapter();
+    return CanvasJsonAdapter.adapter;
+  }
+
+  static readonly checkAndPreprocessDisplays = checkAndPreprocessDisplays;
+
+  convertCanvasJSON<R extends DisplayPatch>(records: readonly R[]): R[] {
+    return records.map((record) =>
+      record.type === DisplayType.BITMAP ? this.adaptBitmapData(record) : record,
+    );
+  }
+
+  adaptBitmapData<R extends DisplayPatch>(record: R): R {
+    const filters = record.filterList as string[] | undefined;
+    const isLater = (name: string) => LATER_FILTERS.includes(name);
+    return {
+      ...record,
+      filterList: filters?.filter((name) => !isLater(name)),
+      filterList_V2: filters?.filter(isLater),
+    };
+  }
+
+  adaptToVyxData(displays: readonly Display[], { relativeEle }: { relativeEle: Container }): DisplayJSON[] {
+    const plain = (display: Display) => [(display as Recordable).toJSON(relativeEle, { texture: true })];
+    return displays.flatMap((display) => (OLDER_RECORDS[display.type] ?? plain)(display, relativeEle));
+  }
+}

@@ -1,0 +1,148 @@
+import type { Container } from 'pixi.js';
+import type { AddOptions, CanvasContext } from '../../core/canvas-context';
+import { removeDisplays } from '../../core/remove-displays';
+import { isGroupTag } from '../../core/tables';
+import { Display } from '../../displays/display';
+import { removeInvalidDisplays, reparentDisplay } from '../../displays/display-tree';
+import { createGroup } from '../../selection/groups';
+import type { DisplayJSON, DisplayPatch } from '../../vocab/display-json';
+import {
+  type LoadedResource,
+  type LoaderOptions,
+  loadResourceBySource,
+  loadResourceByType,
+} from '../svg/loaders';
+import { leavesOf } from '../svg/svg-scene';
+import { type PlaceOptions, placeDisplay } from './place-display';
+
+export interface ResourceOptions extends PlaceOptions {
+  /** Applied to every new display. */
+  displayJSON?: DisplayPatch;
+  resourceOrigin?: string;
+  /** Waited for before anything is on the canvas: the user may have to choose fonts. */
+  beforePlace?(found: { lossFonts?: Set<string> }): unknown;
+  ignoreUpdateZOrder?: boolean;
+}
+
+export interface Resource {
+  sourceData: LoaderOptions['source'];
+  options?: ResourceOptions;
+}
+
+function takeLeaves(root: Container): Display[] {
+  return removeInvalidDisplays(root instanceof Display ? [root] : leavesOf(root)).validDisplays;
+}
+
+/** Puts the leaves onto the canvas where they lie in what was loaded, more than one as a group. Part of a change. */
+function addLeaves(
+  context: CanvasContext,
+  root: Container,
+  leaves: Display[],
+  { displayJSON, resourceOrigin, ignoreUpdateZOrder }: ResourceOptions,
+  add: AddOptions,
+): void {
+  const { scene, view } = context;
+  const { displayLayer } = view;
+  displayLayer.addChild(root);
+  for (const leaf of leaves) reparentDisplay(leaf, displayLayer, { insertNear: false, clearEmpty: false });
+  if (!leaves.includes(root as Display)) root.destroy({ children: true });
+  const patch = { ...displayJSON, ...(resourceOrigin === undefined ? {} : { resourceOrigin }) };
+  const action = (display: Display) => display.parseJSON(patch);
+  scene.add(leaves, { autoSelected: false, ignoreUpdateZOrder, beforeActions: [{ action }], ...add });
+  if (leaves.length > 1) createGroup(context, leaves, { autoSelected: false });
+}
+
+const groupTagsOf = (displays: readonly Display[]) => [
+  ...new Set(displays.map(({ groupTag }) => groupTag).filter(isGroupTag)),
+];
+
+/** Loads a drawing or a picture, and puts it onto the canvas, selected. */
+export async function loadResource(
+  context: CanvasContext,
+  name: string,
+  loaderOptions: LoaderOptions,
+  options: ResourceOptions = {},
+): Promise<DisplayJSON[]> {
+  const { changes, modes, scene, selection } = context;
+  modes.finishCurMode();
+  const loaded = await loadResourceByType(name, loaderOptions);
+  if (!loaded?.result) throw new Error(`load res error, loader name: ${name}.`);
+  const { result: root } = loaded;
+  const leaves = takeLeaves(root);
+  if (leaves.length === 0) {
+    if (!root.destroyed) root.destroy({ children: true });
+    selection.clear();
+    return [];
+  }
+  await options.beforePlace?.({ lossFonts: 'lossFonts' in loaded ? loaded.lossFonts : undefined });
+  const { width, height } = loaderOptions as { width?: number; height?: number };
+  const { needRecord } = options;
+  changes.run({ type: 'add', displays: leaves, needRecord }, () => {
+    addLeaves(context, root, leaves, options, {});
+    selection.select(leaves, groupTagsOf(leaves));
+    placeDisplay(context, { width, height, ...options });
+  });
+  return leaves.map((leaf) => scene.record(leaf));
+}
+
+type Loaded = { root: Container; leaves: Display[]; options: ResourceOptions };
+
+async function loadAll(resources: readonly Resource[]): Promise<Loaded[]> {
+  const loaded: Loaded[] = [];
+  for (const { sourceData, options = {} } of resources) {
+    const resource: LoadedResource | undefined = await loadResourceBySource({
+      source: sourceData,
+    } as LoaderOptions);
+    if (resource?.result)
+      loaded.push({ root: resource.result, leaves: takeLeaves(resource.result), options });
+    else loaded.push({ root: new Display(), leaves: [], options });
+  }
+  return loaded;
+}
+
+/** Part of a change. */
+function addAll(context: CanvasContext, loaded: readonly Loaded[]): void {
+  for (const { root, leaves, options } of loaded) {
+    if (leaves.length === 0) {
+      if (!root.destroyed) root.destroy({ children: true });
+      continue;
+    }
+    addLeaves(context, root, leaves, options, { needEmit: false });
+    placeDisplay(context, { query: leaves, needRecord: false, ...options });
+  }
+}
+
+/** Each resource with its displays, none for what couldn't be read. Neither announced nor recorded. */
+export async function loadResources(
+  context: CanvasContext,
+  resources: readonly Resource[],
+): Promise<Display[][]> {
+  context.modes.finishCurMode();
+  const loaded = await loadAll(resources);
+  context.changes.run({ type: 'add', displays: [], needRecord: false, needEmit: false }, () =>
+    addAll(context, loaded),
+  );
+  return loaded.map(({ leaves }) => leaves);
+}
+
+/** The old displays stay until the new ones are there: what can't be read replaces nothing. */
+export async function replaceWithResources(
+  context: CanvasContext,
+  { originIds, resArr }: { originIds: readonly string[]; resArr: readonly Resource[] },
+): Promise<DisplayJSON[][]> {
+  const { changes, events, id: canvasId, modes, scene, selection } = context;
+  modes.finishCurMode();
+  const loaded = await loadAll(resArr);
+  const displays = loaded.flatMap(({ leaves }) => leaves);
+  if (displays.length === 0) throw new Error('Nothing could be loaded in place of the old displays');
+  changes.run({ type: 'add', displays }, () => {
+    const old = scene.query({ scope: 'all', ids: originIds });
+    if (old.length > 0) removeDisplays(context, old, { needEmit: false });
+    addAll(context, loaded);
+    selection.select(displays, groupTagsOf(displays));
+  });
+  const records = loaded.map(({ leaves }) => leaves.map((leaf) => scene.record(leaf, { texture: true })));
+  const info = { canvasId, fromProjectInit: false, formHistory: false, sourceCanvasId: '' };
+  events.emit('NEW_DISPLAYS_ADDED', records.flat(), info);
+  return records;
+}

@@ -1,0 +1,103 @@
+import { moveDisplays, resizeDisplays } from '../../commands/transform-units';
+import type { CanvasContext, CanvasView } from '../../core/canvas-context';
+import { type DisplayQuery, resolveDisplays } from '../../core/resolve-displays';
+import type { Display } from '../../displays/display';
+import { alignModeTopLeft, alignOffset, fitWithin, limitSize, type SizeLimits } from '../../geometry/sizes';
+import type { Point, Size } from '../../geometry/types';
+import { displaysRect } from '../shots/shot-rects';
+
+export interface PlaceOptions {
+  /** The selection without it. */
+  query?: DisplayQuery;
+  width?: number;
+  height?: number;
+  /** A box that the size is fitted into first. */
+  fitSize?: Partial<Size> & SizeLimits;
+  /** Shrinks what would be larger than the work area. */
+  fitToViewPort?: boolean;
+  /** Of the work area. */
+  fitViewportRatio?: number;
+  /** Millimetres, or "left", "center" and "right" for both. */
+  offsetX?: number | string;
+  offsetY?: number | string;
+  ignoreWorldPaddingOffset?: boolean;
+  /** Which point of the displays the offset names. */
+  alignMode?: string;
+  needRecord?: boolean;
+  afterPlaced?(move: { deltaX: number; deltaY: number }): void;
+}
+
+type Transformed = Display & { transformUpdate?(): void; transformCommit?(kind: string): void };
+
+/** Less than what a size may be off before scaling is worth it. */
+const SAME_LENGTH = 1e-9;
+
+/** Gives displays a size and a place as if they were one. */
+export function placeDisplay(
+  context: CanvasContext,
+  { query = 'selected', ...options }: PlaceOptions = {},
+): void {
+  const displays = resolveDisplays(context, query);
+  if (displays.length === 0) return;
+  const { needRecord = true, afterPlaced } = options;
+  const { changes, selection, view } = context;
+  const before = displaysRect(displays, view);
+  changes.run({ displays, attributes: 'matrix', transform: 'matrix', needRecord }, () => {
+    const size = targetSize(before, view, options);
+    scaleTo(displays, before, size, view);
+    moveDisplays(view, displays, { ...targetCorner(size, view, options), displaysAsGroup: true });
+    for (const display of displays as Transformed[]) {
+      display.transformUpdate?.();
+      display.transformCommit?.('scale');
+    }
+    selection.transformer.updateGroupBounds();
+  });
+  if (!afterPlaced) return;
+  const { x, y } = displaysRect(displays, view);
+  afterPlaced({ deltaX: x - before.x, deltaY: y - before.y });
+}
+
+function contentSize({ worldWidth, worldHeight, worldPadding }: CanvasView): Size {
+  const { left, right, top, bottom } = worldPadding;
+  return { width: worldWidth - left - right, height: worldHeight - top - bottom };
+}
+
+function targetSize(own: Size, view: CanvasView, options: PlaceOptions): Size {
+  const { fitSize, fitToViewPort, fitViewportRatio = 1 } = options;
+  let { width, height } = options;
+  if (fitSize) {
+    const wanted = { width: width ?? own.width, height: height ?? own.height };
+    ({ width, height } = limitSize(wanted, fitSize));
+  }
+  const size = limitSize({ width: own.width, height: own.height }, { width, height });
+  if (!fitToViewPort) return size;
+  const content = contentSize(view);
+  return fitWithin(
+    size.width,
+    size.height,
+    content.width * fitViewportRatio,
+    content.height * fitViewportRatio,
+  );
+}
+
+function scaleTo(displays: Display[], own: Size, { width, height }: Size, view: CanvasView): void {
+  if (Math.abs(width - own.width) < SAME_LENGTH && Math.abs(height - own.height) < SAME_LENGTH) return;
+  const side = width >= height ? { width } : { height };
+  resizeDisplays(view, displays, { ...side, displaysAsGroup: true });
+}
+
+function targetCorner(size: Size, view: CanvasView, options: PlaceOptions): Point {
+  const { offsetX = 0, offsetY = 0, ignoreWorldPaddingOffset = false, alignMode = '' } = options;
+  const content = contentSize(view);
+  const offset = (wanted: number | string, room: number, length: number) =>
+    typeof wanted === 'number' ? wanted : alignOffset(wanted, room, length);
+  const point = {
+    x: offset(offsetX, content.width, size.width),
+    y: offset(offsetY, content.height, size.height),
+  };
+  if (!ignoreWorldPaddingOffset) {
+    point.x += view.worldPadding.left;
+    point.y += view.worldPadding.top;
+  }
+  return alignModeTopLeft({ ...size, alignMode, point });
+}

@@ -1,0 +1,127 @@
+import { createTaggedLogger } from '@/common/log';
+import { importRecords } from '../../commands/paste';
+import type { CanvasContext } from '../../core/canvas-context';
+import { removeDisplays } from '../../core/remove-displays';
+import { type DisplayQuery, resolveDisplays } from '../../core/resolve-displays';
+import type { Display } from '../../displays/display';
+import { createDisplayFn } from '../../displays/factory';
+import type { Point } from '../../geometry/types';
+import { createGroup } from '../../selection/groups';
+import type { DisplayJSON, DisplayPatch } from '../../vocab/display-json';
+import { DisplayType } from '../../vocab/display-types';
+import { isComposed, releasedRecords } from '../output-displays';
+import { watchCall } from '../repeated-calls';
+import type { LoaderOptions } from '../svg/loaders';
+import { centerRotateBounds } from './display-angles';
+import {
+  loadResource,
+  loadResources,
+  type Resource,
+  type ResourceOptions,
+  replaceWithResources,
+} from './load-resources';
+import { type PlaceOptions, placeDisplay } from './place-display';
+import {
+  displayRecords,
+  exportProject,
+  importProject,
+  type ProcessConfigMap,
+  type ProjectExportOptions,
+  type ProjectImportOptions,
+  type ProjectRecord,
+  type ProjectState,
+} from './project-record';
+import { separateInks } from './separate-inks';
+import { uprightData } from './upright-displays';
+
+const log = createTaggedLogger('[canvas]');
+
+type Outlined = Display & { getRealPoints?(container: unknown): Point[][] };
+
+/** Whole canvases as the host stores them, and what else comes onto a canvas. */
+export function projectApi(context: CanvasContext) {
+  const { changes, history, modes, scene, selection, services, view } = context;
+  const state: ProjectState = { processConfigs: {} };
+
+  return {
+    get displayProcessConfigMap(): ProcessConfigMap {
+      return state.processConfigs;
+    },
+    set displayProcessConfigMap(configs: ProcessConfigMap) {
+      state.processConfigs = configs;
+    },
+
+    exportCanvasJSON(options?: { texture: boolean }): DisplayJSON[] {
+      watchCall('exportCanvasJSON', services.now());
+      log.info('此接口只能导出画布的对象的显示数据');
+      return displayRecords(context, options);
+    },
+    exportCanvasProjectJSON(options?: ProjectExportOptions): ProjectRecord {
+      watchCall('exportCanvasProjectJSON', services.now());
+      return exportProject(context, state, options);
+    },
+    importCanvasProjectJSON: (project: ProjectRecord<DisplayPatch>, options?: ProjectImportOptions): void =>
+      importProject(context, state, project, options),
+    /** What is there now is where undo ends. */
+    updateInitLog: (): void => history.record(scene.query(), {}, { needRecord: false }),
+
+    importCanvasJSONAsTemplate({
+      canvasData,
+      placeOption,
+    }: {
+      canvasData: { displays: DisplayPatch[] };
+      placeOption: PlaceOptions & { onCreateNewId?(newId: string, oldId: string): void };
+    }) {
+      const { onCreateNewId } = placeOption;
+      const own = { createNewID: true, onCreateNewId, ignoreUpdateZOrder: true, needRecord: false };
+      return changes.run({ type: 'add' }, () => {
+        const records = importRecords(context, canvasData.displays, own);
+        createGroup(context, selection.displays);
+        placeDisplay(context, placeOption);
+        return records;
+      });
+    },
+
+    /** The parts of components become displays of their own, in one step. */
+    explodeComponent({ query = 'selected' }: { query?: DisplayQuery } = {}): DisplayJSON[] {
+      const components = resolveDisplays(context, query).filter(isComposed);
+      if (components.length === 0) return [];
+      let ids: string[] = [];
+      changes.run({ type: 'add', displays: () => scene.query({ ids }) }, () => {
+        const records = components.flatMap((component) => releasedRecords(component, view));
+        removeDisplays(context, components, {});
+        ids = importRecords(context, records, { createNewID: true, returnType: 'id' }) as string[];
+      });
+      return scene.query({ ids }).map((display) => scene.record(display));
+    },
+
+    exportDisplayNonRotationData: ({ query }: { query: DisplayQuery }) =>
+      resolveDisplays(context, query).map((display) => uprightData(context, display)),
+    getDisplayCenterRotateBoundsInfo: ({ query }: { query: DisplayQuery }) =>
+      resolveDisplays(context, query).map((display) => centerRotateBounds(context, display)),
+    getDisplayPoints: ({ ids }: { ids: readonly string[] }) =>
+      resolveDisplays(context, ids).map((display: Outlined) => display.getRealPoints?.(view)),
+
+    loadResToViewport: (name: string, loaderOptions: LoaderOptions, options?: ResourceOptions) =>
+      loadResource(context, name, loaderOptions, options),
+    loadMultiResToViewport: (resources: readonly Resource[]) => loadResources(context, resources),
+    replaceDisplayWithNewRes: (request: { originIds: readonly string[]; resArr: readonly Resource[] }) =>
+      replaceWithResources(context, request),
+    placeDisplay: (options?: PlaceOptions) => placeDisplay(context, options),
+    addTextToViewport(options: PlaceOptions = {}, record: DisplayPatch = {}): void {
+      modes.finishCurMode();
+      const text = createDisplayFn(DisplayType.TEXT, record);
+      if (!text) return;
+      changes.run({ type: 'add', displays: [text], needRecord: options.needRecord }, () => {
+        scene.add([text]);
+        placeDisplay(context, options);
+      });
+    },
+    separateKSprite: (
+      id: string,
+      mode: string,
+      layers: Parameters<typeof separateInks>[3],
+      options?: Parameters<typeof separateInks>[4],
+    ) => separateInks(context, id, mode, layers, options),
+  };
+}

@@ -1,0 +1,121 @@
+import { copyData } from '@/common/plain-data';
+import { importRecords } from '../../commands/paste';
+import type { CanvasContext } from '../../core/canvas-context';
+import { byOrder } from '../../core/display-order';
+import type { GroupMap, LayerMap } from '../../core/tables';
+import type { DisplayJSON, DisplayPatch } from '../../vocab/display-json';
+import { CanvasJsonAdapter } from './json-adapter';
+
+/** How the parts of components are worked on, by process id. */
+export type ProcessConfigMap = Record<string, unknown>;
+
+/** A canvas as the host stores it. */
+export interface ProjectRecord<D = DisplayJSON> {
+  id: string;
+  title: string;
+  layerData: LayerMap;
+  groupData: GroupMap;
+  /** From the top down. */
+  displays: D[];
+  extendInfo: { version?: string; displayProcessConfigMap?: ProcessConfigMap; rulerPluginData?: unknown };
+}
+
+export interface ProjectExportOptions {
+  /** With the pictures. */
+  texture?: boolean;
+  /** "1.x" for the older format. */
+  version?: string;
+  isConvertCanvasJSON?: boolean;
+}
+
+export interface ProjectImportOptions {
+  formHistory?: boolean;
+  needEmit?: boolean;
+  createNewID?: boolean;
+  needRecord?: boolean;
+  fromProjectInit?: boolean;
+  sourceCanvasId?: string;
+}
+
+/** What the canvas keeps for projects only. */
+export interface ProjectState {
+  processConfigs: ProcessConfigMap;
+}
+
+interface Ruler {
+  exportData?(): unknown;
+  importData?(data: unknown): void;
+}
+
+const OLDER_FORMAT = '1.x';
+
+const rulerOf = ({ plugins }: CanvasContext) => plugins.find('ruler') as unknown as Ruler | undefined;
+
+const displaysFromTop = ({ scene }: CanvasContext) => scene.query().sort((one, other) => byOrder(other, one));
+
+export function displayRecords(context: CanvasContext, options = { texture: true }): DisplayJSON[] {
+  return displaysFromTop(context).map((display) => context.scene.record(display, options));
+}
+
+/** Nothing in it changes with the canvas. */
+export function exportProject(
+  context: CanvasContext,
+  state: ProjectState,
+  { texture = true, version = '', isConvertCanvasJSON = true }: ProjectExportOptions = {},
+): ProjectRecord {
+  const { events, id, scene, view } = context;
+  const adapter = CanvasJsonAdapter.getInstance();
+  const records = () => {
+    if (version === OLDER_FORMAT) {
+      return adapter.adaptToVyxData(displaysFromTop(context), { relativeEle: view });
+    }
+    const current = displayRecords(context, { texture });
+    return isConvertCanvasJSON ? adapter.convertCanvasJSON(current) : current;
+  };
+  const ruler = rulerOf(context);
+  const canvas = events as unknown as { name: string; version: string };
+  return copyData({
+    id,
+    title: canvas.name,
+    layerData: scene.layerMap,
+    groupData: scene.groupMap,
+    displays: records(),
+    extendInfo: {
+      version: canvas.version,
+      displayProcessConfigMap: state.processConfigs,
+      ...(ruler ? { rulerPluginData: ruler.exportData?.() } : {}),
+    },
+  });
+}
+
+/** The canvas becomes that of the project, and takes nothing from the record but copies. */
+export function importProject(
+  context: CanvasContext,
+  state: ProjectState,
+  project: ProjectRecord<DisplayPatch>,
+  {
+    formHistory = false,
+    needEmit = true,
+    createNewID = false,
+    needRecord = false,
+    fromProjectInit = true,
+    sourceCanvasId = '',
+  }: ProjectImportOptions = {},
+): void {
+  const { events, history, scene } = context;
+  const { id, title, layerData, groupData, displays, extendInfo = {} } = copyData(project);
+  Object.assign(context, { id });
+  Object.assign(events, { id, name: title });
+  scene.layerMap = layerData ?? {};
+  scene.groupMap = groupData ?? {};
+  if (Array.isArray(displays)) {
+    const notice = { needEmit, fromProjectInit, formHistory, sourceCanvasId };
+    const places = { createNewGroupTag: false, autoSelected: false, ignoreUpdateZOrder: true };
+    importRecords(context, displays, { ...notice, ...places, createNewID, needRecord });
+  }
+  const { rulerPluginData, displayProcessConfigMap } = extendInfo;
+  if (rulerPluginData !== undefined) rulerOf(context)?.importData?.(rulerPluginData);
+  if (displayProcessConfigMap) state.processConfigs = displayProcessConfigMap;
+  // Undo leads back to the project as it was opened.
+  if (!needRecord) history.record(scene.query(), {}, { needRecord: false });
+}

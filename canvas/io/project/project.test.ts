@@ -1,0 +1,187 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { copyData } from '@/common/plain-data';
+import { CanvasDriver } from '../../testing/driver';
+import type { DisplayPatch } from '../../vocab/display-json';
+import { checkAndPreprocessDisplays, type StoredCanvas } from './update-project';
+
+const drivers: CanvasDriver[] = [];
+function open(records: DisplayPatch[] = []): CanvasDriver {
+  const driver = new CanvasDriver().load(records);
+  drivers.push(driver);
+  return driver;
+}
+afterEach(() => {
+  for (const driver of drivers.splice(0)) driver.destroy();
+});
+
+const DESIGN: DisplayPatch[] = [
+  { id: 'rect', type: 'RECT', x: 10, y: 10, width: 50, height: 20, zOrder: 1, layerTag: '#fe0002' },
+  {
+    id: 'star',
+    type: 'STAR',
+    x: 80,
+    y: 10,
+    oWidth: 20,
+    oHeight: 20,
+    zOrder: 2,
+    customData: { note: ['old'] },
+  },
+  { id: 'path', type: 'PATH', dPath: 'M0 0H9V9Z', x: 120, y: 10, zOrder: 3, layerTag: '#000000' },
+];
+
+test('a saved project stays as it is while its canvas changes, and comes back whole', () => {
+  const { canvas } = open(DESIGN);
+  canvas.selected = canvas.getViewportDisplayObjects(['rect', 'star']);
+  canvas.createGroup();
+  canvas.name = 'Sign';
+  canvas.displayProcessConfigMap = { process: { power: 10 } };
+  const saved = canvas.exportCanvasProjectJSON();
+  const kept = copyData(saved);
+  expect(saved.displays.map(({ id }) => id)).toEqual(['path', 'star', 'rect']);
+
+  const change = (target: typeof canvas) => {
+    const star = target.getViewportDisplayObjects(['star'])[0]!;
+    (star.customData!.note as string[]).push('new');
+    target.layerMap['#fe0002']!.visible = false;
+    for (const group of Object.values(target.groupMap)) group.groupName = 'renamed';
+    (target.displayProcessConfigMap.process as { power: number }).power = 99;
+    target.selectAll();
+    target.updateSelectedAttributes({ x: 200, stroke: { width: 7 } });
+  };
+  change(canvas);
+  expect(saved).toEqual(kept);
+
+  const { canvas: loaded } = open();
+  loaded.importCanvasProjectJSON(saved);
+  expect(loaded.exportCanvasProjectJSON()).toEqual(kept);
+  expect(loaded.canUndo).toBe(false);
+  change(loaded);
+  expect(saved).toEqual(kept);
+  // Undo ends where the project was opened.
+  while (loaded.canUndo) loaded.undo();
+  expect(loaded.getMultiDisplayJSON(['rect'])[0]).toMatchObject({ x: 10, stroke: { width: 1 } });
+});
+
+test('the parts of a component become displays of their own, and undo makes it one again', () => {
+  const component = {
+    id: 'component',
+    type: 'COMPONENT',
+    x: 20,
+    y: 20,
+    template: DESIGN.slice(0, 2).map((record) => ({ ...record, id: `part-${record.id}` })),
+  };
+  const { canvas } = open([component]);
+  const before = canvas.getMultiDisplayJSON();
+  expect(canvas.explodeComponent()).toEqual([]);
+  const parts = canvas.explodeComponent({ query: 'all' });
+  expect(parts.map(({ type }) => type)).toEqual(['RECT', 'STAR']);
+  expect(canvas.selected.map(({ id }) => id).sort()).toEqual(parts.map(({ id }) => id).sort());
+  canvas.undo();
+  expect(canvas.getMultiDisplayJSON().map(({ id }) => id)).toEqual(before.map(({ id }) => id));
+  canvas.redo();
+  expect(canvas.getMultiDisplayJSON().map(({ id }) => id)).toEqual(parts.map(({ id }) => id));
+});
+
+test('the older format knows neither stars nor polygons, and keeps newer filters apart', () => {
+  const { canvas } = open(DESIGN);
+  const { displays } = canvas.exportCanvasProjectJSON({ version: '1.x' });
+  expect(displays.map(({ type }) => type)).toEqual(['PATH', 'PATH', 'RECT']);
+});
+
+const stored = (displays: DisplayPatch[], more: Partial<StoredCanvas> = {}): StoredCanvas => ({
+  id: 'canvas',
+  displays,
+  ...more,
+});
+
+test.each<[string, DisplayPatch, string | undefined, DisplayPatch]>([
+  [
+    'gaps of a scaled text',
+    { type: 'TEXT', scale: { x: 2, y: 2 }, style: { letterSpacing: 3 } },
+    '1.2.9',
+    { style: { letterSpacing: 6 } },
+  ],
+  [
+    'a newer text',
+    { type: 'TEXT', scale: { x: 2, y: 2 }, style: { letterSpacing: 3 } },
+    '1.3.0',
+    { style: { letterSpacing: 3 } },
+  ],
+  [
+    'no version',
+    { type: 'TEXT', scale: { x: 2, y: 2 }, style: { letterSpacing: 3 } },
+    undefined,
+    { style: { letterSpacing: 3 } },
+  ],
+  ['a group of one', { type: 'RECT', groupTag: 'g-one' }, '1.9.9', { groupTag: 'one' }],
+  [
+    'a colour from before layers',
+    { type: 'RECT', lineColor: 10036991 },
+    '2.14.2',
+    { layerTag: '#fe0002', layerColor: '#fe0002' },
+  ],
+  [
+    'the old black',
+    { type: 'RECT', layerTag: '#444444', layerColor: '#444444' },
+    '2.14.2',
+    { layerColor: '#000000' },
+  ],
+  ['sharpness from 0', { type: 'BITMAP', sharpness: 50 }, '2.0.77-fennowmax', { sharpness: 100 }],
+  ['sharpness from 50', { type: 'BITMAP', sharpness: 50 }, '2.0.77', { sharpness: 50 }],
+  [
+    'filters kept apart',
+    { type: 'BITMAP', filterList: ['comic1'], filterList_V2: ['halftone'] },
+    '2.14.2',
+    { filterList: ['comic1', 'halftone'] },
+  ],
+  [
+    'a lock from before locks',
+    { type: 'RECT', enableTransform: false },
+    '2.14.2',
+    { lockState: true, visibleState: true },
+  ],
+])('a stored project is brought up to date: %s', (_, display, version, expected) => {
+  const canvas = stored([display]);
+  checkAndPreprocessDisplays([canvas], undefined, undefined, undefined, version);
+  expect(canvas.displays[0]).toMatchObject(expected);
+});
+
+test('a stored project tells which fonts are missing', () => {
+  const text = (fontFamily: string | string[]) => ({ type: 'TEXT', style: { fontFamily } });
+  const getFont = vi.fn(({ fontFamily }: { fontFamily: string }) => fontFamily === 'Lato');
+  const canvases = [stored([text('Lato')]), stored([text(['Lost', 'Lato']), text('Lost')])];
+  const check = checkAndPreprocessDisplays(canvases, { getFont }, undefined);
+  expect(check.lossFonts).toEqual(['Lost']);
+  expect(check.lossFontTextInfos).toMatchObject([
+    { canvasIndex: 1, displayIndex: 0, fontAttrs: { fontFamily: 'Lost', fontSource: 'system' } },
+    { canvasIndex: 1, displayIndex: 1 },
+  ]);
+  expect(checkAndPreprocessDisplays([stored([text('Lato')])], undefined, undefined).lossFonts).toEqual([
+    'Lato',
+  ]);
+});
+
+test.each<[string, object, number[]]>([
+  ['one side', { width: 100 }, [4, 3, 100, 40]],
+  ['both sides', { width: 100, height: 20 }, [4, 3, 50, 20]],
+  ['a word', { width: 100, offsetX: 'center', ignoreWorldPaddingOffset: true }, [144, 0, 100, 40]],
+  ['a point', { alignMode: 'center', offsetX: 100, offsetY: 100 }, [79, 93, 50, 20]],
+  ['too large', { width: 800, fitToViewPort: true, fitViewportRatio: 0.5 }, [4, 3, 194, 77.6]],
+])('displays are placed by %s', (_, options, [x, y, width, height]) => {
+  const driver = new CanvasDriver({
+    viewportConfig: { worldWidth: 392, worldHeight: 303, worldPadding: { left: 4, top: 3 } },
+  }).load(DESIGN.slice(0, 1));
+  drivers.push(driver);
+  const { canvas } = driver;
+  canvas.selectAll();
+  const afterPlaced = vi.fn();
+  canvas.placeDisplay({ ...options, afterPlaced });
+  const placed = canvas.getDisplaysBounds('selected');
+  const expected = { x, y, width, height } as Record<string, number>;
+  for (const [name, value] of Object.entries(expected)) {
+    expect(placed[name as 'x'], name).toBeCloseTo(value);
+  }
+  expect(afterPlaced.mock.calls[0]![0].deltaX).toBeCloseTo(x! - 10);
+  canvas.undo();
+  expect(canvas.getMultiDisplayJSON()[0]).toMatchObject({ x: 10, y: 10, width: 50 });
+});

@@ -1,0 +1,100 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { KCanvas } from '../../index';
+
+let canvas: KCanvas;
+
+beforeEach(async () => {
+  canvas = new KCanvas({
+    appConfig: { view: document.createElement('canvas'), width: 300, height: 300, resolution: 1 },
+    viewportConfig: { worldWidth: 200, worldHeight: 100, worldPadding: { left: 4, top: 3 } },
+  });
+  await canvas.ready;
+  canvas.addDisplayToContainerByJSON([{ id: 'old', type: 'RECT', x: 10, y: 10, width: 20, height: 10 }]);
+  canvas.updateInitLog();
+});
+afterEach(() => canvas.destroy());
+
+const svg = (content: string) =>
+  new DOMParser().parseFromString(`<svg xmlns="http://www.w3.org/2000/svg">${content}</svg>`, 'image/svg+xml')
+    .documentElement;
+
+const THREE = svg('<rect width="10" height="10"/><circle cx="30" cy="20" r="5"/><path d="M0 0H9V9Z"/>');
+
+function picture(): HTMLCanvasElement {
+  const image = document.createElement('canvas');
+  Object.assign(image, { width: 30, height: 20 });
+  const painter = image.getContext('2d')!;
+  painter.fillStyle = '#0ff';
+  painter.fillRect(0, 0, 30, 20);
+  return image;
+}
+
+const ids = () =>
+  canvas
+    .getMultiDisplayJSON()
+    .map(({ id }) => id)
+    .sort();
+
+test('a drawing comes as one selected group, in one step, and goes with it', async () => {
+  const records = await canvas.loadResToViewport('svg', { source: THREE }, { resourceOrigin: 'library' });
+  expect(records).toHaveLength(3);
+  expect(records.every(({ resourceOrigin }) => resourceOrigin === 'library')).toBe(true);
+  expect(canvas.isSelectGroup()).toBe(true);
+  const { x, y, width, height } = canvas.getDisplaysBounds('selected');
+  expect([x, y, width, height].map(Math.round)).toEqual([4, 3, 35, 25]);
+  const loaded = canvas.getMultiDisplayJSON();
+  canvas.undo();
+  expect(ids()).toEqual(['old']);
+  expect(canvas.canUndo).toBe(false);
+  canvas.redo();
+  expect(canvas.getMultiDisplayJSON()).toEqual(loaded);
+});
+
+test('what cannot be loaded replaces nothing', async () => {
+  const request = { originIds: ['old'], resArr: [{ sourceData: svg('') }] };
+  await expect(canvas.replaceDisplayWithNewRes(request)).rejects.toThrow();
+  await expect(canvas.loadResToViewport('pdf', { source: THREE })).rejects.toThrow(
+    'load res error, loader name: pdf.',
+  );
+  expect(ids()).toEqual(['old']);
+});
+
+test('displays are replaced in one step', async () => {
+  const resArr = [
+    { sourceData: picture(), options: { width: 60 } },
+    { sourceData: svg('') },
+    { sourceData: THREE },
+  ];
+  const records = await canvas.replaceDisplayWithNewRes({ originIds: ['old'], resArr });
+  expect(records.map(({ length }) => length)).toEqual([1, 0, 3]);
+  expect(records[0]![0]).toMatchObject({ type: 'BITMAP', width: 60, height: 40 });
+  expect(ids()).not.toContain('old');
+  canvas.undo();
+  expect(ids()).toEqual(['old']);
+  canvas.redo();
+  expect(ids()).toHaveLength(4);
+});
+
+test('a picture becomes four inks, and undo brings it back', async () => {
+  const [loaded] = await canvas.loadResToViewport('bitmap', { source: picture() });
+  const { id } = loaded!;
+  const colors = ['#00befe', '#a958ff', '#e1c000', '#000000'];
+  await canvas.separateKSprite(id, 'cmyk', { colors, names: ['C', 'M', 'Y', 'K'] });
+  const inks = canvas.exportSelectedJSON();
+  expect(inks.map(({ name }) => name).sort()).toEqual(['C', 'K', 'M', 'Y']);
+  expect(inks.every(({ sourceId, x, y }) => sourceId === id && x === 4 && y === 3)).toBe(true);
+  canvas.undo();
+  expect(ids()).toEqual([id, 'old'].sort());
+});
+
+test('a turned display is exported upright, and stays turned', async () => {
+  const [display] = canvas.addDisplayToContainerByJSON([
+    { type: 'RECT', x: 100, y: 50, width: 40, height: 20, angle: 30 },
+  ]);
+  const before = canvas.getDisplayJSON(display!);
+  const [upright] = canvas.exportDisplayNonRotationData({ query: [display!] });
+  expect(upright).toMatchObject({ type: 'svg', data: expect.stringContaining('viewBox') });
+  expect(canvas.getDisplayJSON(display!)).toEqual(before);
+  const [info] = canvas.getDisplayCenterRotateBoundsInfo({ query: [display!] });
+  expect([info!.rect.width, info!.rect.height, info!.angle].map(Math.round)).toEqual([40, 20, 30]);
+});

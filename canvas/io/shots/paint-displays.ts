@@ -1,0 +1,43 @@
+import type { CanvasContext } from '../../core/canvas-context';
+import type { Display } from '../../displays/display';
+import { paintContent } from '../../displays/paint-content';
+import type { Rect } from '../../geometry/types';
+import { type Look, prepareStage } from './stage';
+
+export interface PaintOptions extends Look {
+  /** In the world. */
+  area: Rect;
+  /** Pixels a unit of the world. */
+  scale: number;
+  /** Pixels around the area. */
+  padding?: number;
+  /** What becomes of the parts of a pixel at the far sides. */
+  rounding?: (length: number) => number;
+}
+
+/** A picture of the displays alone, as they lie in the area, on a transparent ground. */
+export async function paintDisplays(
+  context: CanvasContext,
+  displays: readonly Display[],
+  { area, scale, padding = 0, rounding = Math.ceil, ...look }: PaintOptions,
+): Promise<HTMLCanvasElement> {
+  const { surface } = context;
+  await surface.ready;
+  const openStage = await prepareStage(context, displays, scale, look);
+  const stage = openStage();
+  try {
+    if (!surface.renderer) throw new Error('The canvas has nothing to paint with');
+    const side = (length: number) => Math.max(1, rounding(settledLength(length * scale + 2 * padding)));
+    return paintContent(surface.renderer, stage.content, {
+      x: area.x * scale - padding,
+      y: area.y * scale - padding,
+      width: side(area.width),
+      height: side(area.height),
+    });
+  } finally {
+    stage.close();
+  }
+}
+
+/** Noise in the last digits makes no pixel. */
+const settledLength = (length: number) => (Number.isFinite(length) ? Number(length.toFixed(3)) : 0);

@@ -1,0 +1,19 @@
+import type { Container } from 'pixi.js';
+import { type Display, settled } from '../../displays/display';
+import { calcObjsBounds, getDisplaysBounds } from '../../displays/display-bounds';
+import { boundsToRect } from '../../geometry/rects';
+import type { Bounds, Rect } from '../../geometry/types';
+
+/** Without the noise that the way over the screen's coordinates leaves in the last digits. */
+export function settledRect(bounds: Bounds): Rect {
+  const { x, y, width, height } = boundsToRect(bounds);
+  return { x: settled(x), y: settled(y), width: settled(width), height: settled(height) };
+}
+
+/** The common box of the displays in the container's coordinates. */
+export function displaysRect(displays: readonly Display[], container: Container, withStroke = false): Rect {
+  const bounds = withStroke
+    ? calcObjsBounds([...displays], { withStroke, relativeObj: container })
+    : getDisplaysBounds([...displays], container);
+  return settledRect(bounds);
+}

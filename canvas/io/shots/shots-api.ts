@@ -1,0 +1,106 @@
+import { Container } from 'pixi.js';
+import type { CanvasContext } from '../../core/canvas-context';
+import { type DisplayQuery, resolveDisplays } from '../../core/resolve-displays';
+import { createCanvas, imageToDataURL } from '../../displays/bitmap/image-conversion';
+import type { Display } from '../../displays/display';
+import { filterDisplaysByType } from '../../displays/display-tree';
+import { fitScale } from '../../geometry/sizes';
+import type { Rect, Size } from '../../geometry/types';
+import { limitScale, type ShotOptions, shootDisplays } from './object-shot';
+import { paintDisplays } from './paint-displays';
+import { displaysRect } from './shot-rects';
+import { copyDisplay } from './stage';
+
+interface TypeFilter {
+  /** Types of displays. */
+  include?: readonly string[];
+  exclude?: readonly string[];
+}
+
+interface PartShotOptions extends TypeFilter {
+  scaleNum?: number;
+}
+
+interface LayerShotOptions extends PartShotOptions {
+  targetSize?: Partial<Size>;
+  withStroke?: boolean;
+  /** The whole world, with the design where it lies. */
+  onlyViewportArea?: boolean;
+}
+
+/** Pictures of displays, without anything else that the canvas shows. */
+export function shotsApi(context: CanvasContext) {
+  const { scene, selection, view } = context;
+
+  async function getDisplaysShot(displays: readonly Display[], area: Rect, scaleNum?: number) {
+    const scale = limitScale(area, scaleNum);
+    const canvas = await paintDisplays(context, displays, { area, scale, rounding: Math.round });
+    return {
+      canvas,
+      width: area.width,
+      height: area.height,
+      oWidth: canvas.width,
+      oHeight: canvas.height,
+    };
+  }
+
+  const layerRect = (withStroke?: boolean) => displaysRect(scene.query(), view.displayLayer, withStroke);
+
+  return {
+    getDisplaysShot,
+    getSpecifiedDisplaysShotById: (options?: ShotOptions) => shootDisplays(context, options),
+    getSelectedShot: ({ scaleNum, ...types }: PartShotOptions = {}) =>
+      getDisplaysShot(
+        filterDisplaysByType([...selection.displays], types),
+        view.getGroupBounds([...selection.displays], true),
+        scaleNum,
+      ),
+    getAllDisplaysShot: ({ scaleNum, ...types }: PartShotOptions = {}) =>
+      getDisplaysShot(filterDisplaysByType(scene.query(), types), layerRect(), scaleNum),
+    getSpecifiedDisplaysShot: ({
+      targetDisplays,
+      scaleNum,
+    }: {
+      targetDisplays: readonly Display[];
+      scaleNum?: number;
+    }) => getDisplaysShot(targetDisplays, displaysRect(targetDisplays, view), scaleNum),
+
+    /** A thumbnail of the design. */
+    async getDisplayLayerShot({
+      include = [],
+      exclude = [],
+      onlyViewportArea = false,
+      targetSize,
+      withStroke = true,
+      scaleNum,
+    }: LayerShotOptions = {}) {
+      const displays = scene.query();
+      if (include.length > 0 || exclude.length > 0) {
+        const shown = filterDisplaysByType(displays, { include, exclude });
+        const { canvas, ...size } = await getDisplaysShot(shown, layerRect(), scaleNum);
+        return { url: imageToDataURL(canvas), ...size };
+      }
+      const area = layerRect(withStroke);
+      const scale = limitScale(area, targetSize ? fitScale(area, targetSize as Size) : scaleNum);
+      const canvas = await paintDisplays(context, displays, { area, scale, padding: 1 });
+      if (!onlyViewportArea) return { canvas, scaleNum: scale };
+      const world = createCanvas({ width: view.worldWidth * scale, height: view.worldHeight * scale });
+      world.context.drawImage(canvas, area.x * scale - 1, area.y * scale - 1);
+      return { canvas: world.canvas, scaleNum: scale };
+    },
+
+    getDisplaysBounds: (
+      displays: DisplayQuery,
+      { relativeEle = view.displayLayer }: { relativeEle?: Container | null } = {},
+    ) => displaysRect(resolveDisplays(context, displays), relativeEle ?? view.displayLayer),
+    getDisplayLayerBounds: () => layerRect(),
+
+    /** The caller destroys the container with the copies when it has painted them. */
+    async cloneDisplaysForShot(displays: readonly Display[]) {
+      const clonedDisplays = displays.flatMap((display) => copyDisplay(context, display) ?? []);
+      const tempContainer = new Container({ children: clonedDisplays });
+      await Promise.all(clonedDisplays.map((display) => display.asyncRenderComputeTask()));
+      return { clonedDisplays, tempContainer };
+    },
+  };
+}

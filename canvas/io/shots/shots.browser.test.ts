@@ -1,0 +1,64 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { KCanvas } from '../../index';
+
+let canvas: KCanvas;
+
+beforeEach(async () => {
+  canvas = new KCanvas({
+    appConfig: { view: document.createElement('canvas'), width: 300, height: 300, resolution: 1 },
+    viewportConfig: { worldWidth: 100, worldHeight: 100 },
+  });
+  await canvas.ready;
+});
+afterEach(() => canvas.destroy());
+
+test('a shot shows the displays alone, tinted, mirrored and in the order that is asked for', async () => {
+  canvas.addDisplayToContainerByJSON([
+    { type: 'RECT', x: 0, y: 0, width: 100, height: 50, isFill: true, layerColor: '#ff0000', zOrder: 1 },
+    {
+      type: 'PATH',
+      dPath: 'M0 0H50V50H0Z M60 0H61V1H60Z',
+      x: 0,
+      y: 0,
+      isFill: true,
+      layerColor: '#0000ff',
+      zOrder: 2,
+    },
+  ]);
+  const shoot = async (options: object) => {
+    const shot = await canvas.getSpecifiedDisplaysShotById({
+      query: 'all',
+      targetSize: { width: 200 },
+      ...options,
+    });
+    const at = (x: number) => [...shot!.canvas.getContext('2d')!.getImageData(x, 50, 1, 1).data].join();
+    return { shot, left: at(5), right: at(195) };
+  };
+  const red = '255,0,0,255';
+  const blue = '0,0,255,255';
+  const { shot, ...plain } = await shoot({});
+  expect(shot).toMatchObject({ x: 0, y: 0, width: 100, height: 50, scaleNum: 2 });
+  expect(plain).toEqual({ left: blue, right: red });
+  expect(await shoot({ sortOrder: 'desc' })).toMatchObject({ left: red, right: red });
+  expect(await shoot({ tintColor: 0x00ff00 })).toMatchObject({ left: '0,255,0,255' });
+  for (const mode of ['svg', 'svg-canvas', 'svg-canvas-new']) {
+    const other = await shoot({ mode });
+    expect(other, mode).toMatchObject(plain);
+    expect([other.shot!.oWidth, other.shot!.oHeight], mode).toEqual([shot!.oWidth, shot!.oHeight]);
+  }
+  expect(await shoot({ mode: 'svg-canvas', tintColor: 0x00ff00 })).toMatchObject({ left: '0,255,0,255' });
+  expect(await canvas.getSpecifiedDisplaysShotById({ displayIds: ['nobody'] })).toBeNull();
+});
+
+test('a thumbnail of some kinds shows only these, in the place of all', async () => {
+  canvas.addDisplayToContainerByJSON([
+    { type: 'RECT', x: 10, y: 10, width: 10, height: 10, isFill: true },
+    { type: 'CIRCLE', x: 40, y: 10, width: 20, height: 20, isFill: true },
+  ]);
+  const { canvas: picture, ...size } = await canvas.getAllDisplaysShot({ include: ['CIRCLE'], scaleNum: 2 });
+  expect(size).toEqual({ width: 50, height: 20, oWidth: 100, oHeight: 40 });
+  const alphaAt = (x: number) => picture.getContext('2d')!.getImageData(x, 10, 1, 1).data[3];
+  expect([alphaAt(5), alphaAt(80)]).toEqual([0, 255]);
+  const layer = await canvas.getDisplayLayerShot({ onlyViewportArea: true, targetSize: { width: 50 } });
+  expect(layer).toMatchObject({ scaleNum: 1, canvas: { width: 100, height: 100 } });
+});

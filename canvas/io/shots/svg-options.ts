@@ -1,0 +1,41 @@
+import type { Display } from '../../displays/display';
+import type { Rect } from '../../geometry/types';
+import type { SvgGenerationOptions } from '../svg/svg-generation';
+import { type Look, toHex } from './stage';
+
+/** What a picture shows of the world, and how large. */
+export interface Painting {
+  area: Rect;
+  scale: number;
+  padding: number;
+  withStroke: boolean;
+  look: Look;
+}
+
+/** Everything that has a colour gets the same one. */
+const tintRules = (color: string) => [
+  `[stroke="none"]:not([fill="none"]) { fill: ${color} }`,
+  `[fill="none"]:not([stroke="none"]) { stroke: ${color} }`,
+  `[path-stroke="true"] { fill: ${color}; stroke: ${color} }`,
+];
+
+export function svgOptions(
+  displays: readonly Display[],
+  { area, scale, padding, withStroke, look: { tintColor } }: Painting,
+): SvgGenerationOptions {
+  return {
+    query: displays,
+    autoEndEditMode: false,
+    unit: 'px',
+    frame: { box: area, scale, padding },
+    bitmapExtra: { enabled: true, sizeMode: 'original' },
+    getDataOptions: {
+      fillStrokeExportMode: 'as-is',
+      fillAlwaysAddStroke: true,
+      tryMergeFillAndStroke: false,
+      convertStrokeOversizePath: true,
+    },
+    recurseDrawGroup: withStroke,
+    styleChildren: tintColor === undefined ? undefined : tintRules(toHex(tintColor)),
+  };
+}

@@ -1,0 +1,60 @@
+import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import { maskedImage } from '../../displays/bitmap/bitmap-image';
+import { imageSize, imageToCanvas, imageToDataURL } from '../../displays/bitmap/image-conversion';
+import { limitSize, type SizeLimits } from '../../geometry/sizes';
+import type { Size } from '../../geometry/types';
+
+export interface BitmapExtraOptions {
+  /** Documents hold pictures of the size that they are shown with. */
+  enabled?: boolean;
+  /** "rendered" counts from the display's size, "original" from the picture's. */
+  sizeMode?: 'original' | 'rendered';
+  sizeFit?: SizeLimits;
+  renderedScale?: number;
+  /** Keeps the small pictures until the display changes. */
+  urlCache?: boolean;
+  urlCacheImgSize?: Size;
+}
+
+const CACHED_SIZE = { width: 64, height: 64 };
+
+/** By display, with the state of its picture that they show. */
+const bitmapThumbnailUrlCache = new WeakMap<BitmapDisplay, { data: string; dirtyId: number }>();
+
+/** The pictures of one document. */
+export class SvgPictures {
+  constructor(
+    private readonly options: BitmapExtraOptions,
+    private readonly viewScale: number,
+  ) {}
+
+  /** What one sees of the picture: its effects, and of its mask what that leaves. */
+  imageOf(bitmap: BitmapDisplay, limits: SizeLimits = this.options.sizeFit ?? {}): HTMLCanvasElement {
+    const { sizeMode = 'original', renderedScale = 1 } = this.options;
+    const image = maskedImage(bitmap);
+    let { width, height } = imageSize(image);
+    if (sizeMode === 'rendered') {
+      const box = bitmap.getMaskedLocalBounds();
+      const factor = this.viewScale * renderedScale;
+      width = box.width * Math.abs(bitmap.scale.x) * factor;
+      height = box.height * Math.abs(bitmap.scale.y) * factor;
+    }
+    const size = limitSize({ width, height }, limits);
+    return imageToCanvas(image, {
+      width: Math.max(1, Math.round(size.width)),
+      height: Math.max(1, Math.round(size.height)),
+    });
+  }
+
+  urlOf(bitmap: BitmapDisplay): string {
+    const { urlCache, urlCacheImgSize = CACHED_SIZE } = this.options;
+    if (!urlCache) return imageToDataURL(this.imageOf(bitmap));
+    const { graphicsUpdateId: dirtyId } = bitmap;
+    const cached = bitmapThumbnailUrlCache.get(bitmap);
+    if (cached?.dirtyId === dirtyId) return cached.data;
+    const { width: maxWidth, height: maxHeight } = urlCacheImgSize;
+    const data = imageToDataURL(this.imageOf(bitmap, { maxWidth, maxHeight }));
+    bitmapThumbnailUrlCache.set(bitmap, { data, dirtyId });
+    return data;
+  }
+}

@@ -1,0 +1,153 @@
+import type { Display } from '../../displays/display';
+import type { OutlinedDisplay } from '../../displays/display-paths';
+import { scaleAndSkew } from '../../displays/print-stroke';
+import type { SvgShape, SvgShapeOptions } from '../../displays/svg-shape';
+import type { SignedGraphic } from '../../displays/text/signed-graphic';
+import { matrixIn, worldMatrix } from '../../displays/transforms';
+import { FillRule } from '../../geometry/fill-rule';
+import { invertMatrix, matrixToArray, multiplyMatrices } from '../../geometry/matrix';
+import { measureSvgPathBBox, type PathData, parsePathString } from '../../geometry/path-data';
+import type { Matrix } from '../../geometry/types';
+import { isGradientPaint } from '../../paint/display-style';
+import { DisplayType, ViewType } from '../../vocab/display-types';
+import { isComposed } from '../output-displays';
+import { svgPaintAttrs } from './paint-attributes';
+import type { SvgDataOptions } from './svg-data-options';
+import type { SvgElementRecord } from './svg-writer';
+
+type Drawn = OutlinedDisplay & { getSVGShape(options?: SvgShapeOptions): SvgShape; fillRule?: FillRule };
+
+interface KindOfElement {
+  /** As its shape, which its transform puts in its place. */
+  shape(display: never, options: SvgDataOptions): SvgElementRecord | undefined;
+  /** In the print view, where strokes keep their width whatever the display's scale. */
+  print(display: never, options: SvgDataOptions): SvgElementRecord | undefined;
+}
+
+const graphic: KindOfElement = { shape: shapeElement, print: paintedPaths };
+
+const picture: KindOfElement = {
+  shape: pictureElement,
+  print(display: Drawn, options) {
+    const image = pictureElement(display, options);
+    if (!display.isFillStyleVisible() && !display.isStrokeStyleVisible()) return group([image]);
+    const outlined = display as Drawn & { getOutlinePathData(): PathData };
+    return group([image, paintedPaths(display, options, outlined.getOutlinePathData())]);
+  },
+};
+
+const composed: KindOfElement = { shape: partElements, print: partElements };
+
+const text: KindOfElement = {
+  shape(display: SignedGraphic, options) {
+    const attrs = { transform: transformOf(display, options) };
+    const children = display.computedSVG.map((sign) =>
+      shapeElement(sign, { ...options, relativeObj: display }),
+    );
+    return { tag: 'g', attrs, children };
+  },
+  print: paintedPaths,
+};
+
+const KINDS: Readonly<Record<string, KindOfElement>> = {
+  [DisplayType.BITMAP]: picture,
+  [DisplayType.TEXT]: text,
+};
+
+/** The element that shows a display elsewhere; nothing for what shows nothing. */
+export function displayToSvg(display: Display, options: SvgDataOptions = {}): SvgElementRecord | undefined {
+  const kind = isComposed(display) ? composed : (KINDS[display.type] ?? graphic);
+  return kind[display.viewType === ViewType.PRINT ? 'print' : 'shape'](display as never, options);
+}
+
+const group = (children: (SvgElementRecord | undefined)[]): SvgElementRecord => ({
+  tag: 'g',
+  children: children.filter((child) => child !== undefined),
+});
+
+function partElements(display: Display, options: SvgDataOptions): SvgElementRecord | undefined {
+  const parts = isComposed(display) ? display.getOutputElements() : [];
+  return parts.length > 0 ? group(parts.map((part) => displayToSvg(part, options))) : undefined;
+}
+
+const matrixOfDisplay = (display: Display, { relativeObj }: SvgDataOptions): Matrix =>
+  relativeObj ? matrixIn(display, relativeObj) : worldMatrix(display);
+
+const writeMatrix = (matrix: Matrix, { fractionPrecision }: SvgDataOptions): string =>
+  `matrix(${matrixToArray(matrix, { fractionPrecision }).join(',')})`;
+
+const transformOf = (display: Display, options: SvgDataOptions) =>
+  writeMatrix(matrixOfDisplay(display, options), options);
+
+function shapeElement(display: Drawn, options: SvgDataOptions): SvgElementRecord {
+  const { tag, attrs, scale } = display.getSVGShape(options);
+  const transform = transformOf(display, options) + (scale ? ` scale(${scale})` : '');
+  return { tag, attrs: { transform, ...svgPaintAttrs(display, options), ...attrs } };
+}
+
+function pictureElement(display: Drawn, options: SvgDataOptions): SvgElementRecord {
+  const { tag, attrs } = display.getSVGShape(options);
+  const transform = transformOf(display, options);
+  // Fewer pixels may be stored than the picture counts, in another ratio.
+  const own = { fill: 'none', preserveAspectRatio: 'none', 'vyx:image': true };
+  return { tag, attrs: { transform, ...attrs, ...own } };
+}
+
+/** Fill and stroke along the display's outline: one path where that shows the same, else one for each. */
+function paintedPaths(
+  display: Drawn,
+  options: SvgDataOptions,
+  outline: PathData = display.toPathData(),
+): SvgElementRecord | undefined {
+  const { fill, stroke } = display.displayStyle ?? {};
+  const hasGradient = isGradientPaint(fill) || isGradientPaint(stroke);
+  // What keeps a stroke outside of the path would hide the fill.
+  const isOutside = stroke?.alignment === 1 && display.isStrokeStyleVisible() && display.isFillStyleVisible();
+  const rule = display.fillRule === FillRule.EVENODD ? { 'fill-rule': FillRule.EVENODD } : {};
+  const matrix = matrixOfDisplay(display, options);
+  if (options.tryMergeFillAndStroke && !hasGradient && !isOutside) {
+    const d = outline.clone().transform(matrix).toString();
+    const attributes = svgPaintAttrs(display, { ...options, pathForStrokeMask: d });
+    return { tag: 'path', attrs: { d: strokablePath(d, attributes, options), ...attributes, ...rule } };
+  }
+
+  // A stroke is as wide on a scaled display: its path is written scaled, and its element only turned and moved.
+  const frame = scaleAndSkew(matrix);
+  const strokePath = outline.clone().transform(frame);
+  if (isGradientPaint(stroke)) strokePath.convertZeroSizePath();
+  const strokeText = strokePath.toString();
+  const strokeBounds = measureSvgPathBBox(strokeText);
+  const attributes = svgPaintAttrs(display, { ...options, pathForStrokeMask: strokeText, strokeBounds });
+  const { fill: fillValue, 'fill-opacity': fillOpacity, ...strokeAttributes } = attributes;
+  const paths: SvgElementRecord[] = [];
+  if (!display.hasVisiblePaintArea() || display.isFillStyleVisible()) {
+    const transform = writeMatrix(matrix, options);
+    const paint = { fill: fillValue, 'fill-opacity': fillOpacity };
+    paths.push({
+      tag: 'path',
+      attrs: { class: 'fill-path', d: outline.toString(), transform, ...paint, ...rule },
+    });
+  }
+  if (display.isStrokeStyleVisible()) {
+    const transform = writeMatrix(multiplyMatrices(matrix, invertMatrix(frame)), options);
+    const d = strokablePath(strokeText, attributes, options);
+    const attrs = { class: 'stroke-path', d, transform, ...strokeAttributes, fill: 'none', ...rule };
+    paths.push({ tag: 'path', attrs });
+  }
+  return paths.length > 1 ? group(paths) : paths[0];
+}
+
+function strokablePath(
+  d: string,
+  { 'stroke-width': width }: Record<string, unknown>,
+  { convertStrokeOversizePath }: SvgDataOptions,
+): string {
+  const isAsked = convertStrokeOversizePath !== false && width !== undefined;
+  return isAsked ? linearizeOversizeStroke(d, Number(width)) : d;
+}
+
+export function linearizeOversizeStroke(d: string, strokeWidth: number): string {
+  const { width, height } = measureSvgPathBBox(d);
+  if (strokeWidth <= width && strokeWidth <= height) return d;
+  return parsePathString(d).convertToLines().toString();
+}

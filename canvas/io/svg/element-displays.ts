@@ -1,0 +1,119 @@
+import { Container } from 'pixi.js';
+import { isRecord } from '@/common/records';
+import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import { isImageDataURL } from '../../displays/bitmap/image-conversion';
+import { CircleDisplay } from '../../displays/circle-display';
+import { LineDisplay } from '../../displays/line-display';
+import { CurvePathDisplay, PathDisplay } from '../../displays/path-display';
+import { RectDisplay } from '../../displays/rect-display';
+import { readSvgPoints } from '../../displays/svg-shape';
+import type { FillRule } from '../../geometry/fill-rule';
+import { readHref } from './clean-svg';
+
+/** What shows an element, and how it takes the element's geometry. */
+interface ElementKind {
+  /** Nothing for what the canvas can't show. */
+  create(element: never, style: CSSStyleDeclaration): Container | undefined;
+  embed?(display: never, element: never, style: CSSStyleDeclaration): void;
+}
+
+const kind = <E extends Element, D extends Container>(
+  create: (element: E, style: CSSStyleDeclaration) => D | undefined,
+  embed?: (display: D, element: E, style: CSSStyleDeclaration) => void,
+): ElementKind => ({ create, embed });
+
+const fillRuleOf = (style: CSSStyleDeclaration) => style.fillRule as FillRule;
+const group = kind(() => new Container());
+
+const polyline = kind<SVGPolylineElement, LineDisplay | PathDisplay>(
+  (element) => (readSvgPoints(element).length === 4 ? new LineDisplay() : new PathDisplay()),
+  (display, element, style) => {
+    if (display instanceof LineDisplay) display.embedPolyline(element);
+    else display.embedPoly(element, fillRuleOf(style));
+  },
+);
+
+const rect = kind<SVGRectElement, RectDisplay | PathDisplay>(
+  (element, style) => {
+    const { rx, ry } = readRectRadii(element, style);
+    return rx === ry ? new RectDisplay() : new PathDisplay();
+  },
+  (display, element, style) => {
+    const { rx, ry } = readRectRadii(element, style);
+    if (display instanceof RectDisplay) display.embedRect(element, { r: rx });
+    else display.embedRect(element, { rx, ry, fillRule: fillRuleOf(style) });
+  },
+);
+
+/** By the local name of the element. What isn't here is left out with all that it holds. */
+export const ELEMENT_KINDS: Readonly<Record<string, ElementKind>> = {
+  svg: group,
+  g: group,
+  a: group,
+  switch: group,
+  text: group,
+  path: kind<SVGPathElement, PathDisplay>(createPath, (display, element, style) => {
+    display.embedPath(element, fillRuleOf(style));
+  }),
+  rect,
+  circle: kind<SVGCircleElement, CircleDisplay>(
+    () => new CircleDisplay(),
+    (display, element) => display.embedCircle(element),
+  ),
+  ellipse: kind<SVGEllipseElement, CircleDisplay>(
+    () => new CircleDisplay(),
+    (display, element) => display.embedEllipse(element),
+  ),
+  line: kind<SVGLineElement, LineDisplay>(
+    () => new LineDisplay(),
+    (display, element) => display.embedLine(element),
+  ),
+  polyline,
+  polygon: kind<SVGPolygonElement, PathDisplay>(
+    () => new PathDisplay(),
+    (display, element, style) => display.embedPoly(element, fillRuleOf(style)),
+  ),
+  image: kind<SVGImageElement, BitmapDisplay>((element) => {
+    const address = readHref(element);
+    return isImageDataURL(address)
+      ? new BitmapDisplay(address.replace(/^data:img\//, 'data:image/'))
+      : undefined;
+  }),
+};
+
+/** A drawing can say how finely its curves are to be cut. */
+function createPath(element: SVGPathElement): PathDisplay {
+  const setting = outermost(element).dataset.curveSetting;
+  if (setting === undefined) return new PathDisplay();
+  try {
+    const curveSetting: unknown = JSON.parse(setting);
+    if (isRecord(curveSetting)) return new CurvePathDisplay({ curveSetting });
+  } catch {
+    // As if it said nothing more.
+  }
+  return new CurvePathDisplay();
+}
+
+function outermost(element: SVGElement): SVGElement {
+  let svg = element;
+  while (svg.ownerSVGElement) svg = svg.ownerSVGElement;
+  return svg;
+}
+
+/** Half axes of the corners: a missing one is as the other, and none is larger than half the side. */
+export function readRectRadii(
+  { width, height }: SVGRectElement,
+  style: CSSStyleDeclaration,
+): { rx: number; ry: number } {
+  const radius = (text: string, side: number) => {
+    const value = Number.parseFloat(text);
+    if (!(value >= 0)) return undefined;
+    return text.endsWith('%') ? (value / 100) * side : value;
+  };
+  const sides = { x: width.baseVal.value, y: height.baseVal.value };
+  const own = { x: radius(style.rx, sides.x), y: radius(style.ry, sides.y) };
+  const rx = own.x ?? own.y ?? 0;
+  const ry = own.y ?? own.x ?? 0;
+  if (rx === 0 || ry === 0) return { rx: 0, ry: 0 };
+  return { rx: Math.min(rx, sides.x / 2), ry: Math.min(ry, sides.y / 2) };
+}

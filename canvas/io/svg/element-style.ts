@@ -1,0 +1,107 @@
+import { createTaggedLogger } from '@/common/log';
+import type { Display } from '../../displays/display';
+import { mmToPT } from '../../text/units';
+import type { Paint } from '../../vocab/display-style';
+import { DisplayType } from '../../vocab/display-types';
+import { LayerColorUtil, readCssColor } from './css-colors';
+import { isGradientElement, type PaintedArea, resolveGradientElement } from './read-gradients';
+
+const log = createTaggedLogger('[svg]');
+
+const WIDEST_STROKE = 1000;
+
+/** What the elements around an element do to it, and what it does to itself. */
+export interface SvgSurroundings {
+  opacity: number;
+  /** Units of the drawing for one of the element's parent, and for one of its own. */
+  parentScale: number;
+  scale: number;
+}
+
+export interface StyleOptions {
+  /** Multiplies the widths of strokes. */
+  scale?: number;
+}
+
+/** Paints the display as its element is. Widths that the canvas has written itself are points already. */
+export function resolveSvgElementStyle(
+  display: Display,
+  element: Element,
+  style: CSSStyleDeclaration,
+  { opacity, parentScale, scale }: SvgSurroundings,
+  area: () => PaintedArea,
+  options: StyleOptions = {},
+): void {
+  const isShown = display.type !== DisplayType.BITMAP || element.getAttribute('vyx:image') === 'true';
+  const paint = (text: string, ownOpacity: string): Partial<Paint> => {
+    const { alpha = 1, ...resolved } = resolveSvgPaint(text, element, area);
+    const visible = text !== 'none' && isShown && (resolved.color !== undefined || !!resolved.gradient);
+    const shown = alpha * opacity * Number.parseFloat(ownOpacity || '1');
+    const gradient = resolved.gradient && {
+      ...resolved.gradient,
+      stops: resolved.gradient.stops.map((stop) => ({ ...stop, alpha: stop.alpha * shown })),
+    };
+    // Gradients are painted with the opacity of their stops alone.
+    return { ...resolved, ...(gradient && { gradient }), visible, alpha: gradient ? 1 : shown };
+  };
+
+  const writtenWidth = element.getAttribute('data-stroke-width');
+  const writtenAlignment = element.getAttribute('data-stroke-alignment');
+  const isWritten = writtenWidth !== null && writtenAlignment !== null;
+  const ownScale = style.vectorEffect === 'non-scaling-stroke' ? 1 : scale;
+  const width = isWritten
+    ? Number(writtenWidth) * parentScale
+    : Math.min(mmToPT(Number.parseFloat(style.strokeWidth) * (options.scale ?? 1) * ownScale), WIDEST_STROKE);
+  display.setDisplayStyle({
+    fill: paint(style.fill, style.fillOpacity),
+    stroke: {
+      ...paint(style.stroke, style.strokeOpacity),
+      ...(Number.isFinite(width) && { width }),
+      ...(isWritten && { alignment: Number(writtenAlignment) }),
+      cap: style.strokeLinecap as CanvasLineCap,
+      join: style.strokeLinejoin as CanvasLineJoin,
+      miterLimit: Number.parseFloat(style.strokeMiterlimit) || 4,
+    },
+  });
+}
+
+/** The colour or gradient that a computed `fill` or `stroke` means. */
+export function resolveSvgPaint(text: string, element: Element, area: () => PaintedArea): Partial<Paint> {
+  if (!text.startsWith('url')) {
+    if (text.startsWith('context-')) log.warn('Unsupported paint type', text);
+    return { paintType: 'color', ...readCssColor(text) };
+  }
+  const [, reference = '', fallback = ''] = /^url\(["']?(.*?)["']?\)\s*(.*)$/.exec(text) ?? [];
+  const paint: Partial<Paint> = { paintType: 'color', ...readCssColor(fallback) };
+  if (!reference.startsWith('#') || reference === '#') {
+    log.warn('Unsupported paint type', text);
+    return paint;
+  }
+  const root = element.getRootNode() as ShadowRoot;
+  const target = root.querySelector(`[id="${CSS.escape(reference.slice(1))}"]`);
+  if (!isGradientElement(target)) return paint;
+  const gradient = resolveGradientElement(target, area());
+  if (gradient) return { paintType: 'gradient', gradient, color: paint.color };
+  // Without room or length to run along, it shows its last colour.
+  const last = [...target.querySelectorAll('stop')].at(-1);
+  return last ? { paintType: 'color', ...readCssColor(getComputedStyle(last).stopColor) } : paint;
+}
+
+/** In the laser view a drawing begins as lines, each in the layer of its colour. */
+export function assignLayerColor(
+  display: Display,
+  { stroke, fill }: CSSStyleDeclaration,
+  parseColor = true,
+): void {
+  display.isFill = false;
+  if (!parseColor) return;
+  const text = stroke === 'none' ? fill : stroke;
+  if (text === 'none') {
+    // A picture shows itself, whatever its element is painted with.
+    display.isValid = display.type === DisplayType.BITMAP;
+    return;
+  }
+  display.originColor = LayerColorUtil.colorNumToHex(LayerColorUtil.colorStrToNum(text));
+  display.layerColor = LayerColorUtil.convertToLayerColorHex(display.originColor);
+  display.layerTag = display.layerColor;
+}

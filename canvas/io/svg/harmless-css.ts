@@ -1,0 +1,17 @@
+/** What names an address without `url`. */
+const ADDRESS_FUNCTIONS = /(?:-webkit-)?(?:image-set|image|src)\s*\(/gi;
+/** At-rules that load, and selectors that reach the host of the drawing. */
+const REACHING_OUT = /@(?:import|font-face)|:host(?:-context)?/gi;
+const URL_START = /url\(([\s"']*)([^\s"']?)/gi;
+
+/** CSS that can name nothing but elements of its own document: each address becomes one that isn't there. */
+export function harmlessCss(css: string): string {
+  return (
+    css
+      // Escapes can spell any name.
+      .replaceAll('\\', '')
+      .replace(REACHING_OUT, (name) => `${name.charAt(0)}none`)
+      .replace(ADDRESS_FUNCTIONS, 'none(')
+      .replace(URL_START, (all, quote, first) => (first === '#' ? all : `url(${quote}#${first}`))
+  );
+}

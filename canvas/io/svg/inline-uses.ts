@@ -1,0 +1,129 @@
+import { createTaggedLogger } from '@/common/log';
+import { readHref } from './clean-svg';
+
+const log = createTaggedLogger('[svg]');
+
+/** More than any drawing needs; a few lines of nested uses could ask for billions. */
+const MOST_COPIES = 50_000;
+/** Attributes that say where the copy lies, not how it looks. */
+const PLACING = new Set(['x', 'y', 'width', 'height', 'href']);
+
+export type OutsideDocuments = ReadonlyMap<string, Element>;
+
+/**
+ * Puts a copy of what it names in the place of each `use`, so that styles reach the copy as they do in a browser. Those
+ * that would grow beyond all measure, or hold themselves, are left out.
+ */
+export function inlineUses(root: Element, outside: OutsideDocuments = new Map()): void {
+  new UseInliner(root, outside).inlineIn(root);
+  // Those among the definitions show nothing, but in a page the browser would follow them, however many they are.
+  for (const use of [...root.querySelectorAll('use')]) use.remove();
+}
+
+class UseInliner {
+  private readonly ids = new Map<Element, Map<string, Element>>();
+  private readonly sizes = new Map<Element, number>();
+  private left = MOST_COPIES;
+
+  constructor(
+    private readonly root: Element,
+    private readonly outside: OutsideDocuments,
+  ) {}
+
+  /** Copies were measured whole, so that what lies in them may be copied too. */
+  inlineIn(element: Element, document = this.root, isCopy = false): void {
+    for (const child of [...element.children]) {
+      if (child.localName === 'defs' || (child.localName === 'symbol' && !isCopy)) continue;
+      if (child.localName === 'use') this.inline(child, document, isCopy);
+      else this.inlineIn(child, document, isCopy);
+    }
+  }
+
+  private inline(use: Element, document: Element, isCopy: boolean): void {
+    const found = this.resolve(use, document);
+    if (!found) log.error(`SVGScene failed to resolve ${readHref(use)} and SVGUseNode is empty!`);
+    const size = found && !isCopy ? this.sizeOf(found.target, found.document) : 0;
+    if (!found || size > this.left) {
+      if (found) log.error('A drawing holds too many copies of:', readHref(use));
+      use.remove();
+      return;
+    }
+    this.left -= size;
+    const place = use.ownerDocument.createElementNS(use.namespaceURI, 'g');
+    for (const { localName, name, value } of use.attributes) {
+      if (!PLACING.has(localName) && !name.startsWith('xmlns')) place.setAttribute(name, value);
+    }
+    const copy = this.copy(found.target, use);
+    const moved = use.ownerDocument.createElementNS(use.namespaceURI, 'g');
+    const [x, y] = ['x', 'y'].map((side) => Number.parseFloat(use.getAttribute(side) ?? '') || 0);
+    if (x || y) moved.setAttribute('transform', `translate(${x},${y})`);
+    moved.append(copy);
+    place.append(moved);
+    use.replaceWith(place);
+    this.inlineIn(moved, found.document, true);
+  }
+
+  /** A symbol shows as a drawing of its own, as large as the `use` says. */
+  private copy(target: Element, use: Element): Element {
+    const document = use.ownerDocument;
+    if (target.localName !== 'symbol' && target.localName !== 'svg') return document.importNode(target, true);
+    const copy = document.createElementNS(use.namespaceURI, 'svg');
+    for (const { name, value } of target.attributes) {
+      if (!name.startsWith('xmlns')) copy.setAttribute(name, value);
+    }
+    for (const side of ['width', 'height']) {
+      const length = use.getAttribute(side);
+      if (length) copy.setAttribute(side, length);
+    }
+    for (const child of target.childNodes) copy.append(document.importNode(child, true));
+    return copy;
+  }
+
+  private resolve(use: Element, document: Element): { target: Element; document: Element } | undefined {
+    const [address, id = ''] = readHref(use).split('#');
+    const owner = address ? this.outside.get(address) : document;
+    const target = owner && this.idsOf(owner).get(decodeId(id));
+    return target && { target, document: owner };
+  }
+
+  private idsOf(document: Element): Map<string, Element> {
+    let ids = this.ids.get(document);
+    if (!ids) {
+      ids = new Map();
+      // What is copied stays as it was written, whatever has been put into the drawing by then.
+      const written = document.cloneNode(true) as Element;
+      for (const element of [written, ...written.querySelectorAll('[id]')]) {
+        if (element.id && !ids.has(element.id)) ids.set(element.id, element);
+      }
+      this.ids.set(document, ids);
+    }
+    return ids;
+  }
+
+  /** Elements of the whole copy; without end when it holds itself. */
+  private sizeOf(target: Element, document: Element): number {
+    const known = this.sizes.get(target);
+    if (known !== undefined) return known;
+    this.sizes.set(target, Number.POSITIVE_INFINITY);
+    let size = 1;
+    const uses = target.localName === 'use' ? [target] : [];
+    for (const element of target.querySelectorAll('*')) {
+      size++;
+      if (element.localName === 'use') uses.push(element);
+    }
+    for (const use of uses) {
+      const found = this.resolve(use, document);
+      if (found) size += this.sizeOf(found.target, found.document);
+    }
+    this.sizes.set(target, size);
+    return size;
+  }
+}
+
+function decodeId(id: string): string {
+  try {
+    return decodeURIComponent(id);
+  } catch {
+    return id;
+  }
+}

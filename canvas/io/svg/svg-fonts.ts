@@ -1,0 +1,60 @@
+import { fontHooks } from '../../text/font-hooks';
+import type { TextStyle } from '../../text/text-style';
+import { mmToPT, SPACING_UNIT } from '../../text/units';
+import { defaultTextStyle } from '../../vocab/defaults';
+
+/** CSS pixels for each unit. */
+const PX_PER_UNIT: Readonly<Record<string, number>> = {
+  px: 1,
+  cm: 96 / 2.54,
+  mm: 96 / 25.4,
+  in: 96,
+  pt: 96 / 72,
+  pc: 16,
+};
+
+const ALIGN_OF_ANCHOR: Readonly<Record<string, string>> = { start: 'left', middle: 'center', end: 'right' };
+
+/** Points: a pixel of a drawing is a millimetre of the canvas. Other units stay as they are. */
+export function cssLengthToPt(text: string): number | undefined {
+  const [, value, unit = ''] = /^([-+.\de]*\d\.?)([a-z%]*)$/i.exec(text.trim()) ?? [];
+  if (value === undefined) return undefined;
+  const factor = PX_PER_UNIT[unit.toLowerCase()];
+  return factor === undefined ? Number(value) : mmToPT(Number(value) * factor);
+}
+
+/** How the text display of an element is set. */
+export function readTextStyle(element: Element): Partial<TextStyle> {
+  const style = getComputedStyle(element);
+  const fontSize = cssLengthToPt(style.fontSize) ?? defaultTextStyle.fontSize;
+  const spacing = style.letterSpacing === 'normal' ? 0 : (cssLengthToPt(style.letterSpacing) ?? 0);
+  const { fontFamily, fontSubfamily, fontSource } = defaultTextStyle;
+  return {
+    align: (ALIGN_OF_ANCHOR[style.textAnchor] ?? defaultTextStyle.align) as TextStyle['align'],
+    letterSpacing: fontSize > 0 ? spacing / fontSize / SPACING_UNIT : defaultTextStyle.letterSpacing,
+    fontSize,
+    ...(fontHooks.fuzzyMatchFontByCssStyle(style) ?? { fontFamily, fontSubfamily, fontSource }),
+  };
+}
+
+/** Has the fonts of a drawing's texts ready, and names all that it asks for. The drawing lies in a page. */
+export async function preloadSvgFonts(svg: SVGSVGElement): Promise<{ lossFonts: Set<string> }> {
+  const lossFonts = new Set<string>();
+  for (const { parent, text } of iterateSvgTextNodes(svg)) {
+    const style = getComputedStyle(parent);
+    lossFonts.add(style.fontFamily.replace(/["']/g, ''));
+    const font = fontHooks.fuzzyMatchFontByCssStyle(style);
+    if (font) await fontHooks.preloadFontAndGlyphs([text], { ...font, isUppercase: false });
+  }
+  return { lossFonts };
+}
+
+/** The runs of text that show something, in the order in which they are read. */
+function* iterateSvgTextNodes(svg: SVGSVGElement): Generator<{ parent: Element; text: string }> {
+  const nodes = document.createTreeWalker(svg, NodeFilter.SHOW_TEXT);
+  while (nodes.nextNode()) {
+    const { parentElement: parent, textContent } = nodes.currentNode;
+    const text = (textContent ?? '').replace(/\s+/g, ' ');
+    if (parent && /^(?:text|tspan)$/.test(parent.localName) && text.trim()) yield { parent, text };
+  }
+}

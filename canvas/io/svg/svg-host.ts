@@ -1,0 +1,20 @@
+import { defaultTextStyle } from '../../vocab/defaults';
+
+/**
+ * Where a drawing lies while it is read: computed styles exist only in a page. Its own style sheets apply inside of the
+ * host, those of the page don't. "collapse" hides it like "hidden", and tells the two apart.
+ */
+export function createSvgHost(svg: SVGSVGElement): HTMLElement {
+  const host = document.createElement('div');
+  host.id = 'load-svg-host';
+  host.style.cssText = 'position: fixed; visibility: hidden;';
+  const container = document.createElement('div');
+  container.id = `load-svg-container-${Date.now()}`;
+  const style = document.createElement('style');
+  style.textContent = `
+    #${container.id} { all: unset; visibility: collapse; font-family: ${defaultTextStyle.fontFamily}; font-size: 16px; }
+    #${container.id} * { animation: none !important; transition: none !important; }`;
+  container.append(style, svg);
+  host.attachShadow({ mode: 'open' }).append(container);
+  return host;
+}

@@ -1,0 +1,135 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import '../../displays/all-displays';
+import type { Display } from '../../displays/display';
+import { fontHooks } from '../../text/font-hooks';
+import { mmToPT } from '../../text/units';
+import { loadSvg, type SvgLoaderOptions } from './load-svg';
+import { parseSvg } from './outside-uses';
+import { leavesOf } from './svg-scene';
+
+// The canvas's own fonts only say that there are none.
+beforeEach(() => vi.spyOn(fontHooks, 'fuzzyMatchFontByCssStyle').mockReturnValue(null));
+afterEach(() => vi.restoreAllMocks());
+
+async function open(content: string, options?: Partial<SvgLoaderOptions>) {
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" xmlns:vyx="x" viewBox="0 0 100 100">${content}</svg>`;
+  const { result, lossFonts } = await loadSvg({ source: parseSvg(svg), ...options });
+  return { displays: leavesOf(result!), root: result!, lossFonts };
+}
+
+const styleOf = async (content: string, options?: Partial<SvgLoaderOptions>) =>
+  (await open(content, options)).displays[0]!.displayStyle!;
+
+const BOX = 'd="M10 0h100v50h-100z"';
+
+test.each([
+  ['as written', '<path stroke-width="2" d="M0 0h9v9"/>', mmToPT(2)],
+  [
+    'scaled by all around it',
+    '<g transform="scale(2)"><path transform="rotate(90) scale(3)" stroke-width="1" d="M0 0h9v9"/></g>',
+    mmToPT(6),
+  ],
+  [
+    'non-scaling',
+    '<path transform="scale(3)" vector-effect="non-scaling-stroke" stroke-width="1" d="M0 0h9v9"/>',
+    mmToPT(1),
+  ],
+  [
+    'of the canvas itself',
+    '<path transform="scale(3)" data-stroke-width="1" data-stroke-alignment="1" d="M0 0h9v9"/>',
+    1,
+  ],
+  ['never wider than 1000', '<path stroke-width="900" d="M0 0h9v9"/>', 1000],
+])('the width of a stroke: %s', async (_name, content, width) => {
+  expect((await styleOf(content)).stroke!.width).toBeCloseTo(width);
+});
+
+test('opacities multiply, also those of colours', async () => {
+  const content = `<g opacity=".5"><path ${BOX} opacity=".5" fill="rgba(255,0,0,.5)" stroke="blue"/></g>`;
+  expect(await styleOf(content)).toMatchObject({
+    fill: { visible: true, color: 0xff0000, alpha: 0.125 },
+    stroke: { visible: true, color: 0x0000ff, alpha: 0.25 },
+  });
+});
+
+const GRADIENTS = `<linearGradient id="page" gradientUnits="userSpaceOnUse" x1="10" y1="0" x2="110" y2="0"><stop stop-color="red"/></linearGradient>
+  <radialGradient id="round" href="#page" gradientTransform="scale(1 .5)"/><pattern id="p"/>`;
+
+test.each([
+  [
+    'url(#page) red',
+    {
+      paintType: 'gradient',
+      color: 0xff0000,
+      gradient: { type: 'linear', cx: 0.5, cy: 0, length: 1, angle: 0 },
+    },
+  ],
+  [
+    'url(#round)',
+    { paintType: 'gradient', gradient: { type: 'radial', r: 0.5, stops: [{ color: 0xff0000 }] } },
+  ],
+  ['url(#p) red', { paintType: 'color', color: 0xff0000 }],
+  ['url(https://else.where/#a) red', { paintType: 'color', color: 0xff0000 }],
+])('the paint %s', async (paint, fill) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  expect((await styleOf(`${GRADIENTS}<path ${BOX} fill="${paint}"/>`)).fill).toMatchObject(fill);
+});
+
+test('copies take the style of their place, and symbols their size', async () => {
+  const { displays } = await open(`<style>.late { fill: lime }</style>
+    <defs><path id="a" d="M0 0h10v10z"/></defs>
+    <symbol id="s" viewBox="0 0 10 10"><path d="M0 0h10v10z"/></symbol>
+    <use href="#a" fill="red" x="5"/><g class="late"><use href="#a"/></g><use href="#s" y="20" width="40" height="40"/>`);
+  expect(displays.map(({ displayStyle }) => displayStyle!.fill!.color)).toEqual([0xff0000, 0x00ff00, 0]);
+  const { x, y, width } = displays[2]!.getBounds();
+  expect([x, y, width]).toEqual([0, 20, 40]);
+});
+
+test('the drawing begins at the corner; what shows nothing is not there', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { displays, root } =
+    await open(`<g display="none"><path ${BOX}/></g><g visibility="hidden"><path ${BOX}/>
+    <path visibility="visible" d="M50 60h10v10z"/></g><path d=""/><path fill="none" ${BOX}/>`);
+  const valid = displays.filter((display) => display.isVaild());
+  expect(valid).toHaveLength(1);
+  expect([root.x, root.y]).toEqual([-50, -60]);
+});
+
+test('the layer is that of the stroke, else of the fill, and nothing is filled', async () => {
+  const { displays } = await open(`<path ${BOX} fill="red" stroke="blue"/><path ${BOX} fill="red"/>`);
+  const layers = ({ layerColor, isFill }: Display) => [layerColor, isFill];
+  expect(displays.map(layers)).toEqual([
+    ['#0000ff', false],
+    ['#ff0000', false],
+  ]);
+  const [plain] = (await open(`<path ${BOX}/>`, { parseColor: false })).displays;
+  expect(plain!.layerTag).toBeUndefined();
+});
+
+test('pictures fill their box as the drawing says; broken ones are gone', async () => {
+  const { canvas } = Object.assign(new OffscreenCanvas(20, 10).getContext('2d')!);
+  const blob = await (canvas as OffscreenCanvas).convertToBlob();
+  const bytes = String.fromCharCode(...new Uint8Array(await blob.arrayBuffer()));
+  const href = `data:image/png;base64,${btoa(bytes)}`;
+  const box = 'width="40" height="40"';
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { displays } =
+    await open(`<image ${box} href="${href}"/><image ${box} preserveAspectRatio="none" fill="none" href="${href}"/>
+    <image ${box} href="data:image/png;base64,AAAA"/>`);
+  expect(displays.map((display) => display.isVaild())).toEqual([true, true]);
+  const boxes = displays.map((display) => display.getBounds().rectangle);
+  expect(boxes).toMatchObject([
+    { y: 10, width: 40, height: 20 },
+    { y: 0, width: 40, height: 40 },
+  ]);
+  expect(displays[0]!.displayStyle!.stroke!.visible).toBe(false);
+});
+
+test('texts keep their place, size and alignment, and the fonts they ask for are named', async () => {
+  const { displays, lossFonts } = await open(
+    '<text x="50" y="40" font-family="\'Some Font\', serif" font-size="16" text-anchor="middle">Hi</text>',
+  );
+  expect(lossFonts).toEqual(new Set(['Some Font, serif']));
+  expect(displays[0]).toMatchObject({ type: 'TEXT', text: 'Hi', style: { align: 'center' } });
+  expect((displays[0] as unknown as { style: { fontSize: number } }).style.fontSize).toBeCloseTo(mmToPT(16));
+});

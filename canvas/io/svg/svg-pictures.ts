@@ -1,0 +1,165 @@
+import { createTaggedLogger } from '@/common/log';
+import type { CanvasContext } from '../../core/canvas-context';
+import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import { maskedImage } from '../../displays/bitmap/bitmap-image';
+import { createCanvas } from '../../displays/bitmap/image-conversion';
+import type { OutlinedDisplay } from '../../displays/display-paths';
+import { matrixIn } from '../../displays/transforms';
+import type { FillRule } from '../../geometry/fill-rule';
+import { matrixToArray } from '../../geometry/matrix';
+import { isComposed } from '../output-displays';
+import { defsText, planSvg, type SvgGenerationOptions, type SvgPart, type SvgPlan } from './svg-generation';
+import { renderSvgDocument, type SvgElementRecord, serializeSvgNode } from './svg-writer';
+
+const log = createTaggedLogger('[svg]');
+
+/** The caller revokes the image's address. */
+export async function loadSvgAsImage(svg: string | Blob): Promise<HTMLImageElement> {
+  const blob = typeof svg === 'string' ? new Blob([svg], { type: 'image/svg+xml' }) : svg;
+  const image = new Image();
+  image.src = URL.createObjectURL(blob);
+  try {
+    await image.decode();
+    return image;
+  } catch (error) {
+    URL.revokeObjectURL(image.src);
+    log.error('An SVG could not be shown:', error);
+    throw error;
+  }
+}
+
+/** The picture at its natural size; what would be larger than the limits is cut off. */
+export async function svgTextToCanvas(
+  svg: string,
+  maxWidth: number,
+  maxHeight: number,
+  scale = 1,
+): Promise<HTMLCanvasElement> {
+  const image = await loadSvgAsImage(svg);
+  const { canvas, context } = createCanvas({
+    width: Math.min(maxWidth, image.naturalWidth * scale),
+    height: Math.min(maxHeight, image.naturalHeight * scale),
+  });
+  context.drawImage(image, 0, 0);
+  URL.revokeObjectURL(image.src);
+  return canvas;
+}
+
+interface Painted {
+  data: HTMLCanvasElement;
+}
+
+/** Painted by the browser's SVG engine, pictures by themselves: an SVG would need them as text. */
+export async function generateSvgCanvas(
+  context: CanvasContext,
+  options: SvgGenerationOptions,
+): Promise<Painted> {
+  const plan = planSvg(context, options);
+  const { canvas, context: painter } = createCanvas(plan.frame);
+  let pending: SvgElementRecord[] = [];
+  const flush = async () => {
+    if (pending.length === 0) return;
+    const content = defsText(plan) + pending.map(serializeSvgNode).join('');
+    pending = [];
+    const image = await loadSvgAsImage(renderSvgDocument({ ...plan.props, content }, plan.template));
+    painter.drawImage(image, 0, 0, canvas.width, canvas.height);
+    URL.revokeObjectURL(image.src);
+  };
+  for (const part of plan.parts) {
+    for (const element of options.recurseDrawGroup ? ungrouped(part.element) : [part.element]) {
+      const { display } = part;
+      if (element.tag !== 'image' || !(display instanceof BitmapDisplay)) {
+        pending.push(element);
+        continue;
+      }
+      await flush();
+      painter.save();
+      showView(painter, plan);
+      drawPicture(painter, display, context, plan);
+      painter.restore();
+    }
+  }
+  await flush();
+  return { data: canvas };
+}
+
+/** The elements of a group, each with what moves the group. */
+function ungrouped(element: SvgElementRecord): SvgElementRecord[] {
+  const children = [element.children ?? []].flat();
+  if (element.tag !== 'g' || children.some((child) => typeof child === 'string')) return [element];
+  return (children as SvgElementRecord[]).flatMap((child) =>
+    ungrouped(addSvgTransform(child, element.attrs?.transform as string | undefined, 'prepend')),
+  );
+}
+
+export function addSvgTransform(
+  element: SvgElementRecord,
+  transform: string | undefined,
+  mode: 'append' | 'prepend',
+): SvgElementRecord {
+  if (!transform) return element;
+  const own = element.attrs?.transform;
+  const steps = mode === 'prepend' ? [transform, own] : [own, transform];
+  return { ...element, attrs: { ...element.attrs, transform: steps.filter(Boolean).join(' ') } };
+}
+
+function showView(painter: CanvasRenderingContext2D, { frame }: SvgPlan): void {
+  const [x, y] = frame.viewBox;
+  painter.scale(frame.viewScale, frame.viewScale);
+  painter.translate(-x, -y);
+}
+
+function drawPicture(
+  painter: CanvasRenderingContext2D,
+  bitmap: BitmapDisplay,
+  { view }: CanvasContext,
+  { pictures }: SvgPlan,
+): void {
+  const { x, y, width, height } = bitmap.getMaskedLocalBounds();
+  painter.transform(...matrixToArray(matrixIn(bitmap, view)));
+  painter.drawImage(pictures?.imageOf(bitmap) ?? maskedImage(bitmap), x, y, width, height);
+}
+
+/** Painted without the SVG engine: plain colours, and lines of one pixel. Quick, for small pictures. */
+export async function generatePlainCanvas(
+  context: CanvasContext,
+  options: SvgGenerationOptions,
+): Promise<Painted> {
+  const plan = planSvg(context, options);
+  const { canvas, context: painter } = createCanvas(plan.frame);
+  showView(painter, plan);
+  for (const part of plan.parts) {
+    painter.save();
+    if (part.display instanceof BitmapDisplay) drawPicture(painter, part.display, context, plan);
+    else drawPlainly(painter, part, context, 1 / plan.frame.viewScale);
+    painter.restore();
+  }
+  return { data: canvas };
+}
+
+function drawPlainly(
+  painter: CanvasRenderingContext2D,
+  { display, element }: SvgPart,
+  { view }: CanvasContext,
+  lineWidth: number,
+): void {
+  const paths = isComposed(display) ? display.getOutputElements() : [display];
+  const painted = [element.children ?? []].flat().filter((child) => typeof child === 'object');
+  const attributes = Object.assign({}, ...painted.map(({ attrs }) => attrs), element.attrs) as Record<
+    string,
+    unknown
+  >;
+  const { fill = 'none', stroke = 'none', 'fill-rule': rule = 'nonzero' } = attributes;
+  for (const item of paths as OutlinedDisplay[]) {
+    const path = new Path2D(item.toPathData().transform(matrixIn(item, view)).toString());
+    if (fill !== 'none') {
+      painter.fillStyle = String(fill);
+      painter.fill(path, rule as FillRule);
+    }
+    if (stroke !== 'none') {
+      painter.strokeStyle = String(stroke);
+      painter.lineWidth = lineWidth;
+      painter.stroke(path);
+    }
+  }
+}

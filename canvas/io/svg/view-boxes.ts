@@ -1,0 +1,53 @@
+import type { Matrix, Rect, Size } from '../../geometry/types';
+
+/** Where `preserveAspectRatio` puts what has a size of its own. */
+export function fitIntoBox(
+  content: Rect,
+  box: Rect,
+  { align, meetOrSlice }: Pick<SVGPreserveAspectRatio, 'align' | 'meetOrSlice'>,
+): Matrix {
+  let scaleX = box.width / content.width;
+  let scaleY = box.height / content.height;
+  if (align !== SVGPreserveAspectRatio.SVG_PRESERVEASPECTRATIO_NONE) {
+    const isSlice = meetOrSlice === SVGPreserveAspectRatio.SVG_MEETORSLICE_SLICE;
+    scaleX = isSlice ? Math.max(scaleX, scaleY) : Math.min(scaleX, scaleY);
+    scaleY = scaleX;
+  }
+  // The nine alignments are numbered from xMinYMin, 2, row by row; "none" fills the box.
+  const place = Math.max(0, align - SVGPreserveAspectRatio.SVG_PRESERVEASPECTRATIO_XMINYMIN);
+  const spareX = ((place % 3) / 2) * (box.width - content.width * scaleX);
+  const spareY = (Math.floor(place / 3) / 2) * (box.height - content.height * scaleY);
+  return {
+    a: scaleX,
+    b: 0,
+    c: 0,
+    d: scaleY,
+    tx: box.x + spareX - content.x * scaleX,
+    ty: box.y + spareY - content.y * scaleY,
+  };
+}
+
+type Boxed = SVGSVGElement | SVGImageElement;
+
+export function elementBox({ x, y, width, height }: Boxed): Rect {
+  const [left, top, across, down] = [x, y, width, height].map((length) => length.baseVal.value);
+  return { x: left!, y: top!, width: across!, height: down! };
+}
+
+/** From the coordinates inside of a drawing to those of the one around it. */
+export function innerSvgMatrix(svg: SVGSVGElement): Matrix {
+  const box = elementBox(svg);
+  const view = svg.hasAttribute('viewBox') ? svg.viewBox.baseVal : undefined;
+  if (!view?.width || !view.height) return { a: 1, b: 0, c: 0, d: 1, tx: box.x, ty: box.y };
+  return fitIntoBox(view, box, svg.preserveAspectRatio.baseVal);
+}
+
+/** An image without a size is as large as its picture, and with one side it keeps its shape. */
+export function imageMatrix(image: SVGImageElement, { width, height }: Size): Matrix {
+  const box = elementBox(image);
+  const ratio = width / height;
+  const across = box.width || (box.height ? box.height * ratio : width);
+  const down = box.height || across / ratio;
+  const content = { x: 0, y: 0, width, height };
+  return fitIntoBox(content, { ...box, width: across, height: down }, image.preserveAspectRatio.baseVal);
+}

@@ -1,0 +1,180 @@
+import type { Change } from '../../core/canvas-context';
+import type { CanvasPlugin } from '../../core/canvas-plugin';
+import type { ChannelMessage } from '../../core/channels';
+import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import { getMaskObject, type Outlined } from '../../displays/bitmap/bitmap-mask';
+import type { Display } from '../../displays/display';
+import { ToolMode } from '../../vocab/tools';
+import { EditMode, type ModeOptions } from '../edit-mode';
+import { StageLight } from '../stage-light';
+import { MaskPreview } from './mask-preview';
+import { canBeMask, embedMask, isBitmap, isMaskOverlap, takeMaskOut } from './masks';
+
+const LAYER_ALPHA = 0.05;
+
+type Standing = Pick<Display, 'groupTag' | 'zOrder'>;
+
+export interface BitmapMaskOptions extends ModeOptions {
+  /** The picture's id, and that of the shape. */
+  target?: string;
+  maskId?: string;
+  /** "create" while the mask is being built, "update" for one that was there. */
+  type?: 'create' | 'update';
+  /** Where both stood before the edit; told by the history. */
+  standing?: { bitmap: Standing; mask: Standing };
+  /** The shape ends as a display of its own. */
+  isReleased?: boolean;
+}
+
+export interface BitmapMaskEditing {
+  type: 'create' | 'update';
+  bitmap: BitmapDisplay;
+  mask: Outlined;
+}
+
+const standingOf = ({ groupTag, zOrder }: Display): Standing => ({ groupTag, zOrder });
+/** What may have changed the two beside a drag. */
+const CHANGES: readonly string[] = ['UNDO', 'REDO', 'DISPLAY_ATTR_CHANGED'];
+
+/** Moves a picture and its mask against each other. Meanwhile both are ordinary displays above the design. */
+export class BitmapMaskMode extends EditMode {
+  override readonly takesPointer = false;
+  override selectScope: Display[] = [];
+  bitmapMaskEditing?: BitmapMaskEditing;
+  private readonly light = new StageLight(this.context);
+  private standing!: { bitmap: Standing; mask: Standing };
+  private preview?: MaskPreview;
+  override readonly curPlugin: CanvasPlugin = {
+    name: 'bitmapMaskPlugin',
+    type: 'build-in',
+    onTransformerChange: () => this.preview?.follow(),
+    onTransformerCommit: () => this.preview?.follow(),
+    onMessage: ({ eventName }: ChannelMessage) => {
+      if (CHANGES.includes(eventName)) this.preview?.follow();
+    },
+  };
+
+  override startMode({
+    target,
+    maskId,
+    type = 'update',
+    willRecord = true,
+    standing,
+  }: BitmapMaskOptions): void {
+    const { changes, plugins, scene, selection, view } = this.context;
+    const bitmap = target ? scene.find(target) : undefined;
+    const found = isBitmap(bitmap) ? (getMaskObject(bitmap) ?? (maskId && scene.find(maskId))) : undefined;
+    if (!isBitmap(bitmap) || !found || !canBeMask(found)) return;
+    this.onUpdateNormalMode(ToolMode.BITMAP_MASK);
+    selection.show([], []);
+    const own = {
+      bitmap: standingOf(bitmap),
+      mask: type === 'update' ? standingOf(bitmap) : standingOf(found),
+    };
+    this.standing = standing ?? own;
+    this.bitmapMaskEditing = { type, bitmap, mask: found };
+    const change: Change = { type: 'bitmap_mask_enter', displays: [bitmap, found], needRecord: willRecord };
+    const record = { cmd: 'StartEditMask', data: this.describe(type === 'create') };
+    changes.run({ ...change, record }, () => {
+      const mask = takeMaskOut(bitmap) ?? found;
+      this.light.lift(bitmap, this.standing.bitmap.zOrder).dim(LAYER_ALPHA);
+      view.tempLayer.addChild(mask);
+      // Members of one group would be selected together.
+      Object.assign(bitmap, { groupTag: '', zOrder: 0 });
+      Object.assign(mask, { groupTag: '', zOrder: 1 });
+      mask.parseJSON({ visible: true, visibleState: true, enableTransform: true, lockState: false });
+    });
+    this.selectScope = [bitmap, found];
+    this.preview = new MaskPreview(this.context, bitmap, found);
+    plugins.register(this.curPlugin);
+  }
+
+  override endMode({ willRecord = true, autoSelected = true, isReleased }: BitmapMaskOptions = {}): void {
+    const { bitmapMaskEditing: editing, context, standing } = this;
+    if (!editing) return;
+    const { changes, modes, plugins, selection } = context;
+    // A drag that is under way is taken back while the mask still lies where it began.
+    modes.cancelPress();
+    const { bitmap, mask } = editing;
+    plugins.unregister(this.curPlugin);
+    this.preview?.destroy();
+    this.preview = undefined;
+    this.bitmapMaskEditing = undefined;
+    this.selectScope = [];
+    selection.show([], []);
+    this.onUpdateNormalMode(ToolMode.SELECT);
+    // Undo may have taken one of them away.
+    if (bitmap.destroyed || mask.destroyed) {
+      this.light.restore();
+      return;
+    }
+    let isFree = false;
+    const work = () => {
+      embedMask(bitmap, mask);
+      // A mask beside the picture would hide all of it.
+      isFree = isReleased ?? !isMaskOverlap(bitmap);
+      if (isFree) this.release(bitmap);
+      this.light.restore();
+      Object.assign(bitmap, standing.bitmap);
+      if (isFree) Object.assign(mask, standing.mask);
+      context.scene.refreshAttributes(isFree ? [bitmap, mask] : [bitmap]);
+      context.scene.renumber();
+      if (autoSelected) selection.show([bitmap], []);
+    };
+    const displays = () => (isFree ? [bitmap, mask] : [bitmap]);
+    const record = () => ({
+      ...context.history.snapshot(displays()),
+      // The mask comes back as it was when this is undone.
+      curIDs: new Set([bitmap.id, mask.id]),
+      allIDs: new Set(context.scene.all().map(({ id }) => id)),
+      cmd: isFree ? 'EndEditAndReleaseMask' : 'EndEditMask',
+      data: this.describe(isFree, editing),
+    });
+    changes.run({ displays, attributes: 'all', needRecord: willRecord, record }, work);
+  }
+
+  private release(bitmap: BitmapDisplay): void {
+    const mask = takeMaskOut(bitmap);
+    if (mask) this.context.view.displayLayer.addChild(mask);
+  }
+
+  /** With this undo and redo enter and leave the mode again. */
+  private describe(isReleased: boolean, { type, bitmap, mask } = this.bitmapMaskEditing!) {
+    return Object.freeze({
+      willRecord: false,
+      autoSelected: false,
+      isByHistory: true,
+      target: bitmap.id,
+      maskId: mask.id,
+      type,
+      isReleased,
+      standing: this.standing,
+    });
+  }
+
+  override setSelected(displays: Display[]): void {
+    this.selected = displays.filter((display) => this.selectScope.includes(display));
+    this.context.selection.show(this.selected, []);
+  }
+
+  /** Both are needed. */
+  override removeSelected(): void {
+    this.setSelected([]);
+  }
+
+  override afterUndo(): void {
+    this.preview?.follow();
+  }
+
+  override afterRedo(): void {
+    this.preview?.follow();
+  }
+
+  override onEsc(): void {
+    this.context.modes.updateSubEditMode(null, {});
+  }
+
+  override getCurModeEditDisplayId(): string | null {
+    return this.bitmapMaskEditing?.bitmap.id ?? null;
+  }
+}

@@ -1,0 +1,35 @@
+import type { CanvasContext } from '../../core/canvas-context';
+import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import { getMaskObject, type Outlined } from '../../displays/bitmap/bitmap-mask';
+import { BitmapMaskMode } from './bitmap-mask-mode';
+import { canBeMask, isBitmap } from './masks';
+
+/** What a toolbar can offer: the kind of edit that is under way, or the one that the selection allows. */
+export type BitmapMaskState = 'create' | 'update' | 'can-build' | 'can-modify' | '';
+
+/** The edit of a mask that is under way. */
+export function maskEditing({ modes }: CanvasContext) {
+  const mode = modes.curSubEditMode;
+  return mode instanceof BitmapMaskMode ? mode.bitmapMaskEditing : undefined;
+}
+
+/** A picture without a mask and the shape that can become it. */
+export function selectedMaskPair({ selection }: CanvasContext): [BitmapDisplay, Outlined] | [] {
+  const { displays } = selection;
+  if (displays.length !== 2) return [];
+  const bitmap = displays.find((display) => isBitmap(display) && !getMaskObject(display));
+  const mask = displays.find(canBeMask);
+  return isBitmap(bitmap) && mask ? [bitmap, mask] : [];
+}
+
+export function selectedMaskedBitmap({ selection }: CanvasContext): BitmapDisplay | undefined {
+  const [display, ...others] = selection.displays;
+  return others.length === 0 && isBitmap(display) && getMaskObject(display) ? display : undefined;
+}
+
+export function bitmapMaskState(context: CanvasContext): BitmapMaskState {
+  const type = maskEditing(context)?.type;
+  if (type) return type;
+  if (selectedMaskPair(context).length > 0) return 'can-build';
+  return selectedMaskedBitmap(context) ? 'can-modify' : '';
+}

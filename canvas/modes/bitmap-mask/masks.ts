@@ -1,0 +1,39 @@
+import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import { attachMask, detachMask, getMaskObject, type Outlined } from '../../displays/bitmap/bitmap-mask';
+import type { Display } from '../../displays/display';
+import { matrixIn, setTransformFromMatrix } from '../../displays/transforms';
+import { isNonEmptyRect } from '../../geometry/rects';
+import { DisplayType } from '../../vocab/display-types';
+
+const NO_MASKS: readonly string[] = [DisplayType.BITMAP, DisplayType.COMPONENT];
+
+export const isBitmap = (display: Display | undefined): display is BitmapDisplay =>
+  display?.type === DisplayType.BITMAP;
+
+export const canBeMask = (display: Display): display is Outlined =>
+  !NO_MASKS.includes(display.type) && 'toPathData' in display;
+
+/** The shape moves into the picture and stays where it is. */
+export function embedMask(bitmap: BitmapDisplay, mask: Outlined): void {
+  const place = matrixIn(mask, bitmap);
+  mask.eventMode = 'none';
+  bitmap.addChild(mask);
+  setTransformFromMatrix(mask, place);
+  attachMask(bitmap, mask);
+}
+
+/** The shape leaves the picture and stays where it is. It has no parent then. */
+export function takeMaskOut(bitmap: BitmapDisplay): Outlined | undefined {
+  const mask = getMaskObject(bitmap);
+  if (!mask || !bitmap.parent) return undefined;
+  const place = matrixIn(mask, bitmap.parent);
+  detachMask(bitmap);
+  mask.removeFromParent();
+  setTransformFromMatrix(mask, place);
+  mask.eventMode = 'static';
+  return mask;
+}
+
+/** Whether the mask leaves anything of the picture. */
+export const isMaskOverlap = (bitmap: BitmapDisplay): boolean =>
+  isNonEmptyRect(bitmap.getMaskedLocalBounds());

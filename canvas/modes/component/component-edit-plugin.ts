@@ -1,0 +1,69 @@
+import type { CanvasContext } from '../../core/canvas-context';
+import type { CanvasPlugin } from '../../core/canvas-plugin';
+import type { PointerInput } from '../../core/pointer-input';
+import type { Display } from '../../displays/display';
+import { displaysAt } from '../../selection/picking';
+import { DisplayType } from '../../vocab/display-types';
+import type { ModeOptions } from '../edit-mode';
+import { StageLight } from '../stage-light';
+
+export type Component = Display & { getFlattenDisplay(): Display[] };
+
+const NAME = 'component-edit-plugin';
+
+/** Lifts a component out of the design while its parts are edited. */
+export class ComponentEditPlugin implements CanvasPlugin {
+  readonly name = NAME;
+  readonly type = NAME;
+  actComponent: Component | null = null;
+  children: Display[] = [];
+  private readonly light: StageLight;
+
+  constructor(
+    private readonly context: CanvasContext,
+    private readonly onLeave: () => void,
+  ) {
+    this.light = new StageLight(context);
+  }
+
+  get actId(): string {
+    return this.actComponent?.id ?? '';
+  }
+
+  startEditModeAction({ target, willRecord }: ModeOptions & { target?: Display | string }): void {
+    if (!target) return;
+    const component = typeof target === 'string' ? this.context.scene.find(target) : target;
+    if (component?.type !== DisplayType.COMPONENT) throw new Error('Target is not a KComponent');
+    this.actComponent = component as Component;
+    this.children = this.actComponent.getFlattenDisplay();
+    this.light
+      .lift(component)
+      .dim()
+      .switchTransformer({ dragEnabled: false, rotateEnabled: false, scaleEnabled: false });
+    if (willRecord) this.record(component);
+  }
+
+  endEditModeAction({ willRecord = true }: ModeOptions = {}): void {
+    const { actComponent } = this;
+    if (!actComponent) return;
+    this.light.restore();
+    this.actComponent = null;
+    this.children = [];
+    if (willRecord) this.record(actComponent);
+  }
+
+  /** Entering and leaving change nothing that undo would have to draw anew. */
+  private record(component: Display): void {
+    const flags = { willRecord: false, autoSelected: false, isByHistory: true, skipRedraw: true };
+    const record = { data: Object.freeze({ ...flags, target: component.id }) };
+    this.context.changes.run({ displays: [component], record }, () => {});
+  }
+
+  isChildObject({ id }: Display): boolean {
+    return this.children.some((child) => child.id === id);
+  }
+
+  onViewportDoubleClick({ world }: PointerInput): void {
+    if (this.actComponent && displaysAt(this.context, world, this.children).length === 0) this.onLeave();
+  }
+}

@@ -1,0 +1,227 @@
+import type { Container } from 'pixi.js';
+import { createTaggedLogger } from '@/common/log';
+import type { CanvasContext, Change } from '../../core/canvas-context';
+import type { CanvasPlugin } from '../../core/canvas-plugin';
+import type { ChannelMessage } from '../../core/channels';
+import type { Display } from '../../displays/display';
+import { createDisplayFn } from '../../displays/factory';
+import type { PathDisplay } from '../../displays/path-display';
+import type { DisplayPatch } from '../../vocab/display-json';
+import { DisplayType, PointEventsMode } from '../../vocab/display-types';
+import type { ModeOptions } from '../edit-mode';
+import { StageLight } from '../stage-light';
+import { createContours, dressContour, isPath, joinContours, joinedPath, recallDisplays } from './contours';
+
+export const COMPOUND_PATH_EDIT_CONFIG = {
+  displayLayerAlpha: 0.3,
+  completeRealTimeRenderMaxGraphicsPoints: 100_000,
+} as const;
+
+export const CompoundPathEditCommand = {
+  START: 'StartCompoundPathEdit',
+  END: 'EndCompoundPathEdit',
+  ADD: 'CompoundPathEditAddPaths',
+  REMOVE: 'CompoundPathEditRemovePaths',
+} as const;
+
+export interface CompoundPathOptions extends ModeOptions {
+  target?: Display | string;
+  /** The contours' ids when they were there before. */
+  pathIds?: readonly string[];
+  /** For a path that is no longer there, since all of its contours were removed. */
+  targetJSON?: DisplayPatch;
+}
+
+/** Developers set these on the global object. */
+interface Switches {
+  debugCompoundPathEdit?: boolean;
+  COMPOUND_PATH_EDIT_ALLOW_REAL_TIME_RENDER?: boolean;
+}
+const switches = globalThis as Switches;
+const log = createTaggedLogger('[ CompoundPath Edit ]');
+const debug = (text: string) => {
+  if (switches.debugCompoundPathEdit === true) log.log(text);
+};
+
+/**
+ * Takes a path apart into a display for each contour, and makes it whole again. The contours are ordinary displays of the
+ * layer above the design: selection, drags, undo and redo work on them as anywhere.
+ */
+export class CompoundPathEditPlugin implements CanvasPlugin {
+  readonly name = 'compoundPathEditPlugin';
+  readonly type = 'build-in';
+  target: PathDisplay | undefined;
+  private readonly light: StageLight;
+  /** The path's place in the order, where it comes back to. */
+  private zOrder = 0;
+  /** The path's own text comes back when its contours are where they were. */
+  private original = { dPath: '', joined: '' };
+  private isLive = false;
+
+  constructor(private readonly context: CanvasContext) {
+    this.light = new StageLight(context);
+  }
+
+  get actId(): string {
+    return this.target?.id ?? '';
+  }
+
+  get paths(): Display[] {
+    const { target } = this;
+    if (!target) return [];
+    // Previews that others show there can't be pressed.
+    const isContour = (child: Container) => isPath(child) && child.interactive && child !== target;
+    return this.context.view.tempLayer.children.filter(isContour) as Display[];
+  }
+
+  startEditModeAction({ target, willRecord = true, pathIds, targetJSON }: CompoundPathOptions): void {
+    debug('startEditMode');
+    const { changes, selection, view } = this.context;
+    const path = typeof target === 'string' ? this.findTarget(target, targetJSON) : target;
+    if (!isPath(path)) return;
+    selection.show([], []);
+    this.target = path;
+    this.zOrder = targetJSON?.zOrder ?? path.zOrder;
+
+    if (typeof targetJSON?.dPath === 'string') path.updatePath({ dPath: targetJSON.dPath });
+    this.original = { dPath: path.dPath, joined: joinedPath(path) };
+
+    let contours: Display[] = [];
+    const change: Change = { type: 'compound_path_enter', displays: () => [path, ...contours] };
+    const record = () => this.describe(CompoundPathEditCommand.START, path, contours);
+    changes.run({ ...change, needRecord: willRecord, record }, () => {
+      contours = (pathIds && recallDisplays(this.context, pathIds)) ?? createContours(path, pathIds);
+      debug('split to paths');
+      this.light.lift(path, this.zOrder).dim(COMPOUND_PATH_EDIT_CONFIG.displayLayerAlpha);
+      // An outline would lie over those of the contours. It isn't hidden: that would be a state to undo.
+      Object.assign(path, { zOrder: -1, renderable: path.hasVisibleFill(), snapAble: false });
+      for (const contour of contours) view.tempLayer.addChild(contour);
+    });
+    this.refresh();
+  }
+
+  /** One that was removed with its last contour comes back as the history or the record of its end tells. */
+  private findTarget(id: string, record?: DisplayPatch): Display | undefined {
+    const found = this.context.scene.find(id);
+    if (found || !record) return found;
+    const [known] = recallDisplays(this.context, [id]) ?? [];
+    return known ?? createDisplayFn(DisplayType.PATH, { ...record, id });
+  }
+
+  endEditModeAction({ willRecord = true, autoSelected = true }: ModeOptions = {}): void {
+    const { target, paths } = this;
+    if (!target) return;
+    debug('endEditMode');
+    const { changes, events, scene, selection } = this.context;
+    const data = { name: 'compoundPathEdit', stage: 'beforeEnd', data: { add: [{ id: target.id }] } };
+    events.emit('MESSAGE_TO_MAIN', { eventName: 'OPERATION_EXEC', data });
+    const record = this.describe(CompoundPathEditCommand.END, target, paths);
+    this.render(true);
+    const isValid = paths.length > 0 && target.isVaild();
+
+    const change: Change = {
+      type: 'compound_path_exit',
+      displays: isValid ? [target] : [],
+      attributes: 'path',
+    };
+    changes.run({ ...change, needRecord: willRecord, record }, () => {
+      selection.show([], []);
+      this.target = undefined;
+      for (const contour of paths) contour.destroy();
+      this.light.restore();
+      scene.dropUnusedGroups();
+      Object.assign(target, { renderable: true, snapAble: true });
+      if (isValid && autoSelected) selection.show([target], []);
+      if (isValid) return;
+      debug('remove target');
+      const removed = scene.record(target);
+      scene.remove([target]);
+      events.emit('DISPLAYS_REMOVED', [removed], { canvasId: this.context.id });
+    });
+  }
+
+  addPaths(displays: readonly Display[], { willRecord = true }: ModeOptions = {}): void {
+    const { target, paths } = this;
+    const added = displays.filter(isPath);
+    if (!target || added.length === 0) return;
+    const record = this.describe(CompoundPathEditCommand.ADD, target, added);
+    this.context.changes.run({ displays: added, needRecord: willRecord, record }, () => {
+      let top = Math.max(0, ...paths.map(({ zOrder }) => zOrder));
+      for (const contour of added) {
+        dressContour(contour, 'Coutour');
+        contour.zOrder = ++top;
+        this.context.view.tempLayer.addChild(contour);
+      }
+    });
+    this.followContours();
+  }
+
+  removePaths(displays: readonly Display[], { willRecord = true }: ModeOptions = {}): void {
+    const { target, paths } = this;
+    const removed = paths.filter((contour) => displays.includes(contour));
+    if (!target || removed.length === 0) return;
+    const { changes, scene } = this.context;
+    const record = this.describe(CompoundPathEditCommand.REMOVE, target, removed);
+    const selectedIDs = removed.map(({ id }) => id);
+    changes.run({ displays: [], needRecord: willRecord, record: { ...record, selectedIDs } }, () =>
+      scene.remove(removed),
+    );
+    this.followContours();
+  }
+
+  private describe(cmd: string, target: PathDisplay, contours: readonly Display[]) {
+    const { original, zOrder } = this;
+    const { isFill, layerColor, layerTag } = target;
+    const data = {
+      willRecord: false,
+      autoSelected: false,
+      target: target.id,
+      targetJSON: { isFill, layerColor, layerTag, dPath: original.dPath, zOrder },
+      pathIds: contours.map(({ id }) => id),
+      isByHistory: true,
+    };
+    return { cmd, data: Object.freeze(data) };
+  }
+
+  /** Contours came, left or moved. */
+  followContours(): void {
+    this.refresh();
+    this.render();
+  }
+
+  private refresh(): void {
+    const { paths, target } = this;
+    // Where the path shows a fill, its contours can be pressed anywhere inside of them.
+    const pointEvents = target?.hasVisibleFill() ? PointEventsMode.ALL : PointEventsMode.VISIBLE_PAINTED;
+    for (const contour of paths) contour.pointEvents = pointEvents;
+    // Counted when contours come or go, not while they are dragged.
+    const count = () => paths.reduce((sum, path) => sum + (path as PathDisplay).countGraphicsPoints(), 0);
+    this.isLive =
+      switches.COMPOUND_PATH_EDIT_ALLOW_REAL_TIME_RENDER ??
+      count() < COMPOUND_PATH_EDIT_CONFIG.completeRealTimeRenderMaxGraphicsPoints;
+  }
+
+  /** The path shows what its contours make. One without a fill shows nothing until the end. */
+  private render(isForced = false): void {
+    const { target, context, original } = this;
+    if (!target || !(isForced || target.hasVisibleFill())) return;
+    const joined = joinContours(this.paths, target, context.view);
+    target.updatePath({ dPath: joined === original.joined ? original.dPath : joined });
+    debug('updateActiveTarget');
+  }
+
+  /** Steps of a drag come at most once a frame. */
+  onTransformerChange(): void {
+    if (this.isLive) this.render();
+  }
+
+  onTransformerCommit(): void {
+    this.render();
+  }
+
+  onMessage({ eventName, data }: ChannelMessage): void {
+    const { options = {} } = (data ?? {}) as { options?: CompoundPathOptions };
+    if (eventName === 'COMPOUND_PATH_EDIT_START_EDIT') this.startEditModeAction(options);
+    if (eventName === 'COMPOUND_PATH_EDIT_END_EDIT') this.endEditModeAction(options);
+  }
+}

@@ -1,0 +1,17 @@
+/** What the canvas does differently while a sub-edit mode is current. */
+export interface ModeConfig {
+  enableAlign: boolean;
+  enableBool: boolean;
+  enableSelect: boolean;
+  /** Whether the displays of the design can be pressed. */
+  enableDisplayLayerInteractive: boolean;
+  includeChildren?: boolean;
+  excludeRecurseChildrenTypes?: readonly string[];
+}
+
+export const DEFAULT_MODE_CONFIG: ModeConfig = {
+  enableAlign: true,
+  enableBool: true,
+  enableSelect: true,
+  enableDisplayLayerInteractive: true,
+};

@@ -1,0 +1,13 @@
+import type { Size } from '../../geometry/types';
+
+/**
+ * The largest size with the ratio that fits into the box. "free" and "primary" mean all of it; nothing for a text that is
+ * no ratio.
+ */
+export function cropSize(ratio: string, { width, height }: Size): Size | undefined {
+  if (ratio === 'free' || ratio === 'primary') return { width, height };
+  const [a = 0, b = 0, ...more] = ratio.split(':').map(Number);
+  if (more.length > 0 || !(a > 0 && b > 0)) return undefined;
+  const scale = Math.min(width / a, height / b);
+  return { width: a * scale, height: b * scale };
+}

@@ -1,0 +1,51 @@
+import type { Container } from 'pixi.js';
+import type { Bounds } from '../../geometry/types';
+import type { CanvasButtonOptions } from '../../view/controls/canvas-button';
+import { CanvasButtonGroup, type CanvasButtonGroupOptions } from '../../view/controls/canvas-button-group';
+
+/** The host's settings of the crop tool. Only one that names both buttons gets a toolbar. */
+export interface CutterConfig {
+  confirm?: Partial<CanvasButtonOptions>;
+  cancel?: Partial<CanvasButtonOptions>;
+  groupConfig?: Partial<CanvasButtonGroupOptions> & { margin?: number; align?: 'start' | 'center' | 'end' };
+  /** A box around the whole picture as soon as the tool is taken. */
+  showDefaultArea?: boolean;
+}
+
+const STYLE = {
+  padding: 0,
+  strokeWidth: 0,
+  strokeActiveWidth: 0,
+  stroke: 9610137,
+  strokeAlpha: 0.3,
+} as const;
+const BUTTON = { iconSize: 24, padding: 2 } as const;
+
+export function createCropToolbar(
+  { confirm, cancel, groupConfig }: CutterConfig,
+  actions: { confirm(): void; cancel(): void },
+): CanvasButtonGroup | undefined {
+  if (!confirm || !cancel) return undefined;
+  const button = (name: 'confirm' | 'cancel', options: Partial<CanvasButtonOptions>) => ({
+    iconSize: BUTTON.iconSize,
+    ...options,
+    icon: options.icon ?? name,
+    iconHover: options.iconHover ?? `${name}_hover`,
+    action: () => actions[name](),
+    padding: BUTTON.padding,
+  });
+  const buttons = [button('cancel', cancel), button('confirm', confirm)];
+  return new CanvasButtonGroup({ ...groupConfig, ...STYLE, buttons });
+}
+
+/** Below the box, which is given on the screen. */
+export function placeCropToolbar(
+  toolbar: Container,
+  box: Bounds,
+  options: CutterConfig['groupConfig'] = {},
+): void {
+  const { margin = 0, align = 'end' } = options;
+  const { width } = toolbar;
+  const x = { start: box.minX, center: (box.minX + box.maxX - width) / 2, end: box.maxX - width }[align];
+  toolbar.position.set(x, box.maxY + margin);
+}

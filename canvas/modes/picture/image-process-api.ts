@@ -1,0 +1,269 @@
+import { createTaggedLogger } from '@/common/log';
+import type { CanvasContext } from '../../core/canvas-context';
+import { removeDisplays } from '../../core/remove-displays';
+import { loadImage } from '../../displays/bitmap/image-conversion';
+import type { Display } from '../../displays/display';
+import { getDisplaysBounds } from '../../displays/display-bounds';
+import { boundsToRect } from '../../geometry/rects';
+import type { Point, Rect } from '../../geometry/types';
+import type { DisplayJSON } from '../../vocab/display-json';
+import { type ImageProcessToolName, SubEditMode } from '../../vocab/tools';
+import { hideDesign } from './hide-design';
+import { ImageProcess, type ImageProcessOptions } from './image-process';
+import { ImageProcessMode } from './image-process-mode';
+import type { ImageToolAttributes, MountMode } from './image-process-tool';
+import { cloneImageProcessDisplay } from './working-copy';
+
+const log = createTaggedLogger('[ ImageProcess ]');
+
+interface Lifecycle {
+  onOpen?(): void;
+  onSave?(): void;
+  onClose?(): void;
+}
+
+export interface SaveResult {
+  /** Nothing when all was erased. */
+  display?: Display;
+  canDestoryOriginal: boolean;
+}
+
+interface SaveOptions {
+  autoSelected?: boolean;
+  /** When everything was erased the picture goes too. */
+  autoDestroyOriginal?: boolean;
+}
+
+type AppliedTools = ImageProcess['appliedTool'];
+
+/** A second canvas on which pictures are edited. */
+export interface ImageToolCanvas {
+  readonly imageProcess: ImageProcess | undefined;
+  processImageInToolCanvas(options: ImageProcessOptions, centre?: boolean): void;
+  closeImageProcess(options?: { resetViewportPos?: boolean }): void;
+  updateViewportConfig(config: { gridVisible?: boolean; backdropVisible?: boolean }): void;
+}
+
+type EditingCanvas = Pick<ImageToolCanvas, 'imageProcess' | 'closeImageProcess'>;
+
+/** Crops, erases and clears parts of a picture. */
+export function imageProcessApi(context: CanvasContext) {
+  const { changes, config, events, modes, plugins, scene, selection, view } = context;
+  let showDesign: (() => void) | undefined;
+  let position: (Point & { zoom: number }) | undefined;
+
+  const current = () => {
+    const mode = modes.curSubEditMode;
+    return mode instanceof ImageProcessMode ? mode : undefined;
+  };
+  const lifecycle = () => (config.imageProcessConfig?.lifecycle ?? {}) as Lifecycle;
+  const sourceOf = (isBackground: boolean) => (isBackground ? view.backgroundSprite : selection.displays[0]);
+
+  function setViewportCenter(): void {
+    position = { x: view.x, y: view.y, zoom: view.zoom };
+    view.align('center');
+  }
+
+  function resetViewportPosition(): void {
+    if (!position) return;
+    const { x, y, zoom } = position;
+    position = undefined;
+    view.zoomAt(zoom);
+    view.updatePosition(x, y);
+  }
+
+  function open(options: ImageProcessOptions, centre: boolean): void {
+    modes.finishCurMode();
+    selection.clear();
+    lifecycle().onOpen?.();
+    if (centre) setViewportCenter();
+    const process = new ImageProcess(context, options);
+    modes.updateSubEditMode(SubEditMode.IMAGE_PROCESS, { process });
+  }
+
+  function closeImageProcess({ resetViewportPos = true }: { resetViewportPos?: boolean } = {}): void {
+    if (!current()) return;
+    modes.updateSubEditMode(null);
+    if (!resetViewportPos) position = undefined;
+  }
+
+  // However the process ends: by the host, by Escape, by another mode.
+  events.on('SUB_EDIT_MODE_CHANGED', ({ prev, phase }) => {
+    if (prev.subEditMode !== SubEditMode.IMAGE_PROCESS || phase !== 'after') return;
+    resetViewportPosition();
+    lifecycle().onClose?.();
+  });
+
+  /** The result takes the picture's place, in one step. */
+  function commit(source: Display, result: Display | undefined, record: boolean, options: SaveOptions): void {
+    const { autoSelected = true, autoDestroyOriginal = false } = options;
+    if (!result) {
+      const isThere = scene.all().includes(source);
+      if (autoDestroyOriginal && isThere) removeDisplays(context, [source], { needRecord: record });
+      return;
+    }
+    const change = { type: 'update', displays: [result], attributes: 'texture' } as const;
+    changes.run({ ...change, needRecord: record, effectData: { texture: true } }, () => {
+      const isReplaced = result.id === source.id;
+      if (isReplaced) scene.remove([source]);
+      scene.add([result], { autoSelected, ignoreUpdateZOrder: isReplaced });
+    });
+  }
+
+  /** The result of a process, unless that was left while it was written. */
+  async function finish(
+    canvas: EditingCanvas,
+  ): Promise<{ result?: Display; process: ImageProcess } | undefined> {
+    const process = canvas.imageProcess;
+    if (!process) return undefined;
+    if (process.locking) throw new Error('failed to save imageProcess when it is locking');
+    const result = await process.getResult();
+    if (canvas.imageProcess !== process || process.destroyed) {
+      result?.destroy();
+      return undefined;
+    }
+    canvas.closeImageProcess();
+    return { result, process };
+  }
+
+  const api = {
+    get imageProcess(): ImageProcess | undefined {
+      return current()?.process;
+    },
+
+    /** Opens the first selected picture, or the photo of the machine's bed, in place of the design. */
+    async processImage(isBackground = false, centre = true): Promise<void> {
+      const display = sourceOf(isBackground);
+      if (!display) return;
+      const mode = modes.curSubEditMode;
+      const copy = await cloneImageProcessDisplay(context, display);
+      // The user has gone on meanwhile.
+      if (display.destroyed || modes.curSubEditMode !== mode) return;
+      open({ ...copy, display, isBackground }, centre);
+    },
+
+    /** The same on a canvas of its own. */
+    async processImageNew(
+      toolCanvas: ImageToolCanvas,
+      isBackground = false,
+      centre = true,
+      mountMode: MountMode = 'stage',
+    ): Promise<void> {
+      const display = sourceOf(isBackground);
+      if (!display || toolCanvas.imageProcess) return;
+      const copy = await cloneImageProcessDisplay(context, display);
+      if (display.destroyed || toolCanvas.imageProcess) return;
+      lifecycle().onOpen?.();
+      toolCanvas.updateViewportConfig({ gridVisible: false, backdropVisible: false });
+      toolCanvas.processImageInToolCanvas({ ...copy, display, isBackground, mountMode }, centre);
+    },
+
+    processImageInToolCanvas(options: ImageProcessOptions, centre = true): void {
+      open({ mountMode: 'stage', ...options }, centre);
+    },
+
+    updateImageProcessTool(tool: ImageProcessToolName, attributes: ImageToolAttributes = {}): void {
+      const mode = current();
+      if (!mode?.process) throw new Error('There is no image process');
+      const { curPlugin: plugin, process } = mode;
+      if (tool === 'cutter') view.toWheelMode(false, true, true);
+      else view.toWheelMode();
+      const translateEnabled = !(tool === 'cutter' && process.mountMode === 'stage');
+      selection.transformer.updateOptions({ translateEnabled });
+      if (plugin) {
+        plugin.isStickEnlarge = attributes.isStickEnlarge ?? plugin.isStickEnlarge;
+        plugin.isSyncScale = attributes.isSyncScale ?? plugin.isSyncScale;
+      }
+      process.updateTool(tool, attributes);
+    },
+    updateImageProcessRadio: (ratio?: string) => current()?.process?.updateRadio(ratio),
+    updateCropperSize: (width: number, height: number) =>
+      plugins.notify({ eventName: 'TRANSFORMER_CHANGE_SIZE', data: { width, height } }),
+    updateCropperlockRadio(isLocked: boolean): void {
+      const box = current()?.process?.cutter.selector;
+      if (!box) return;
+      box.lockRatio = isLocked;
+      if (!isLocked) selection.transformer.setLimitSize(0, 0);
+    },
+    cancelImageProcessTool: () => current()?.process?.cancel(),
+    confirmImageProcessTool: () => current()?.process?.confirm(),
+
+    /** Fails while a step is under way. Nothing when the process was left before the picture was written. */
+    async saveImageProcess(record = true, options: SaveOptions = {}): Promise<SaveResult | undefined> {
+      const finished = await finish(api);
+      if (!finished) return undefined;
+      const { process, result } = finished;
+      commit(process.oldDisplay, result, record, options);
+      lifecycle().onSave?.();
+      return { display: result, canDestoryOriginal: process.enableDestroyOriginalDisplay() };
+    },
+
+    /** Takes the result of the tool canvas over. */
+    async saveImageProcessNew(
+      toolCanvas?: ImageToolCanvas,
+      record = true,
+      autoSelected = true,
+    ): Promise<{ appliedTool: AppliedTools } | undefined> {
+      const finished = toolCanvas && (await finish(toolCanvas));
+      if (!finished) return undefined;
+      const { process, result } = finished;
+      commit(process.oldDisplay, result, record, { autoSelected });
+      lifecycle().onSave?.();
+      lifecycle().onClose?.();
+      log.log('[ appliedTool ] >', process.appliedTool);
+      return { appliedTool: process.appliedTool };
+    },
+
+    closeImageProcess,
+    closeImageProcessNew(toolCanvas?: ImageToolCanvas): { appliedTool: AppliedTools } | undefined {
+      const appliedTool = toolCanvas?.imageProcess?.appliedTool;
+      if (!appliedTool) return undefined;
+      toolCanvas.closeImageProcess();
+      lifecycle().onClose?.();
+      log.log('[ appliedTool ] >', appliedTool);
+      return { appliedTool };
+    },
+
+    /** The crop box as a way to choose an area: its corners in pixels of the picture. */
+    confirmSelectImageArea(): [[number, number], [number, number]] | undefined {
+      const process = current()?.process;
+      const area = process?.curToolName === 'cutter' ? process.cutter.getSelectorAreaByBitmap() : undefined;
+      if (area) closeImageProcess({ resetViewportPos: false });
+      return area;
+    },
+    cancelSelectImageArea(): void {
+      closeImageProcess();
+      selection.clear();
+    },
+
+    /** The selection, copied to the tool canvas once its picture can be read. */
+    async prepareSelectedForToolCanvas(
+      toolCanvas: Pick<ImageToolCanvas, 'updateViewportConfig'> & {
+        importDisplayJSON(records: readonly DisplayJSON[]): unknown;
+      },
+    ): Promise<{ bitmapJSON: DisplayJSON; displaysBounds: Rect } | undefined> {
+      const { displays } = selection;
+      const records = displays.map((display) => scene.record(display, { texture: true }));
+      const displaysBounds = boundsToRect(getDisplaysBounds([...displays], view));
+      const [bitmapJSON] = records as (DisplayJSON & { base64?: string })[];
+      if (!bitmapJSON) return undefined;
+      log.log('displaysBounds', displaysBounds);
+      if (bitmapJSON.base64) await loadImage(bitmapJSON.base64);
+      toolCanvas.importDisplayJSON(records);
+      toolCanvas.updateViewportConfig({ gridVisible: false, backdropVisible: false });
+      return { bitmapJSON, displaysBounds };
+    },
+    /** Off, the design is hidden and can't be selected. */
+    toggleTransformer(isOn: boolean): void {
+      if (!isOn) showDesign ??= hideDesign(context);
+      else {
+        showDesign?.();
+        showDesign = undefined;
+      }
+    },
+    cloneImageProcessDisplay: (display: Display) => cloneImageProcessDisplay(context, display),
+    setViewportCenter,
+    resetViewportPosition,
+  };
+  return api;
+}

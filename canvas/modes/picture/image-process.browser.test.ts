@@ -1,0 +1,225 @@
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { PointerInput } from '../../core/pointer-input';
+import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import { KCanvas } from '../../k-canvas';
+import { loadPathGeometryKit } from '../../kit/path-kit';
+import '../../displays/all-displays';
+
+const WORLD = { worldWidth: 400, worldHeight: 300 };
+let canvas: KCanvas;
+
+/** Blue on the left, red on the right. */
+function photo(): string {
+  const surface = Object.assign(document.createElement('canvas'), { width: 400, height: 300 });
+  const context = surface.getContext('2d')!;
+  context.fillStyle = 'rgb(0, 0, 200)';
+  context.fillRect(0, 0, 400, 300);
+  context.fillStyle = 'rgb(200, 0, 0)';
+  context.fillRect(200, 0, 200, 300);
+  return surface.toDataURL();
+}
+
+async function open(imageProcessConfig?: Record<string, unknown>, record = {}) {
+  canvas = new KCanvas({ appConfig: { width: 800, height: 600 }, viewportConfig: WORLD, imageProcessConfig });
+  const base64 = photo();
+  const place = { x: 50, y: 60, width: 200, height: 150 };
+  const displays = canvas.addDisplayToContainerByJSON([
+    { type: 'BITMAP', id: 'photo', base64, ...place, ...record },
+  ]);
+  await (displays[0] as BitmapDisplay).ready;
+  canvas.recordOperationLog(displays, { needRecord: false });
+  canvas.selected = displays;
+  await canvas.processImage();
+}
+
+const input = (x: number, y: number): PointerInput => {
+  // The photo fills the work area: a pixel is a millimetre.
+  const world = { x, y };
+  const flags = { shiftKey: false, ctrlKey: false, altKey: false, metaKey: false };
+  const hand = { phase: 'move', pointerId: 1, pointerType: 'mouse', button: 0 } as const;
+  return { ...hand, ...flags, world, screen: canvas.viewport.toScreen(world) };
+};
+function drag(...points: [number, number][]) {
+  const [first, ...others] = points.map(([x, y]) => input(x, y));
+  const send = (phase: PointerInput['phase'], at: PointerInput) =>
+    canvas.input.handlePointer({ ...at, phase });
+  send('down', first!);
+  for (const at of others) send('move', at);
+  send('up', others.at(-1) ?? first!);
+}
+const settled = () => vi.waitFor(() => expect(canvas.imageProcess!.locking).toBe(false));
+const dataOf = () => {
+  const { context, surface } = canvas.imageProcess!.picture;
+  return context.getImageData(0, 0, surface.width, surface.height);
+};
+/** Comparing them one by one takes seconds. */
+const pixels = () => {
+  const { width, height, data } = dataOf();
+  const sum = new Uint32Array(data.buffer).reduce((hash, pixel) => (Math.imul(hash, 31) + pixel) | 0, 0);
+  return { width, height, x: canvas.imageProcess!.picture.x, sum };
+};
+const pixelAt = (x: number, y: number) => {
+  const { width, data } = dataOf();
+  return [...data.slice(4 * (y * width + x), 4 * (y * width + x + 1))];
+};
+const alphaAt = (x: number, y: number) => pixelAt(x, y)[3];
+const records = () => canvas.getMultiDisplayJSON('all', { texture: true });
+const photoIsThere = () => (canvas.getViewportDisplayObjects()[0] as BitmapDisplay).ready;
+
+beforeAll(loadPathGeometryKit);
+beforeEach(() => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+afterEach(() => canvas.destroy());
+
+const kept = new Map<number, ImageData>();
+const save = (image: ImageData) => {
+  kept.set(kept.size + 1, image);
+  return kept.size;
+};
+test.each([
+  ['here', undefined],
+  ['by the host', { enabled: true, saveImageData: save, loadImageData: (key: number) => kept.get(key) }],
+  ['by a host that fails', { enabled: true, saveImageData: () => Promise.reject(), loadImageData: () => {} }],
+])('a photo is erased, cleared and cropped; steps kept %s come back and forth', async (_, asyncMode) => {
+  await open({ asyncMode });
+  const before = records();
+  const states = [pixels()];
+  const step = async (work: () => void) => {
+    work();
+    await settled();
+    states.push(pixels());
+  };
+  canvas.updateImageProcessTool('eraser', { size: 20 });
+  await step(() => drag([50, 50], [80, 50], [110, 50], [150, 50]));
+  expect([alphaAt(100, 50), alphaAt(100, 65)]).toEqual([0, 255]);
+  canvas.updateImageProcessTool('magicWand', { aberration: 30 });
+  await step(() => drag([300, 100]));
+  expect([alphaAt(300, 299), alphaAt(100, 200)]).toEqual([0, 255]);
+  canvas.updateImageProcessTool('cutter');
+  drag([160, 250], [60, 30]);
+  // An edge of the box, pulled by its handle, is no step of the design.
+  drag([110, 30], [110, 25], [110, 20]);
+  expect(canvas.operationStack.undoStack).toEqual([]);
+  await step(() => canvas.confirmImageProcessTool());
+  expect(pixels()).toMatchObject({ width: 100, height: 230, x: 60 });
+
+  for (const state of states.slice(0, -1).reverse()) {
+    canvas.undo();
+    await settled();
+    expect(pixels()).toEqual(state);
+  }
+  expect(canvas.canUndo).toBe(false);
+  for (const state of states.slice(1)) {
+    canvas.redo();
+    await settled();
+    expect(pixels()).toEqual(state);
+  }
+
+  await canvas.saveImageProcess();
+  const after = records();
+  expect(after).toMatchObject([{ id: 'photo', x: 50, y: 60, width: 50, height: 115 }]);
+  canvas.undo();
+  await photoIsThere();
+  expect(records()).toEqual(before);
+  canvas.redo();
+  await photoIsThere();
+  expect(records()).toEqual(after);
+});
+
+test.each([1, 2, 3])(
+  'whatever a user does, each undo and redo leads to the pixels that were there (%i)',
+  async (seed) => {
+    await open();
+    let state = seed;
+    const roll = (sides: number) => {
+      state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
+      return Math.floor((state / 2 ** 32) * sides);
+    };
+    const point = (): [number, number] => [roll(400), roll(300)];
+    const steps = {
+      erase: () => canvas.updateImageProcessTool('eraser', { size: 5 + roll(60) }),
+      clear: () => canvas.updateImageProcessTool('magicWand', { aberration: roll(90) }),
+      crop: () => canvas.updateImageProcessTool('cutter'),
+      ratio: () => canvas.updateImageProcessRadio(['free', '1:1', '4:3'][roll(3)]),
+      confirm: () => roll(3) === 0 && canvas.confirmImageProcessTool(),
+      drag: () => drag(point(), point(), point(), point()),
+      'drag again': () => drag(point(), point(), point(), point()),
+      'drag, undone under way': () => {
+        canvas.input.handlePointer({ ...input(...point()), phase: 'down' });
+        canvas.undo();
+        canvas.input.handlePointer({ ...input(...point()), phase: 'up' });
+      },
+      delete: () => canvas.removeSelected(),
+      undo: () => canvas.undo(),
+      'undo again': () => canvas.undo(),
+      redo: () => canvas.redo(),
+    };
+    const states = new Map<unknown, unknown>();
+    const done: string[] = [];
+    for (let count = 0; count < 80; count++) {
+      const [name, run] = Object.entries(steps)[roll(Object.keys(steps).length)]!;
+      done.push(name);
+      run();
+      await settled();
+      const { top } = canvas.imageProcess!.operationStack;
+      if (!states.has(top)) states.set(top, pixels());
+      expect(pixels(), done.slice(-9).join()).toEqual(states.get(top));
+    }
+  },
+);
+
+test('a stroke that a second finger ends leaves nothing', async () => {
+  await open();
+  canvas.updateImageProcessTool('eraser', { size: 20 });
+  const before = pixels();
+  canvas.input.handlePointer({ ...input(50, 50), phase: 'down' });
+  expect(pixels()).not.toEqual(before);
+  canvas.input.handlePointer({ ...input(50, 50), phase: 'cancel' });
+  expect(pixels()).toEqual(before);
+  expect(canvas.canUndo).toBe(false);
+});
+
+test('with everything erased the photo goes, and comes back', async () => {
+  await open();
+  const before = records();
+  canvas.updateImageProcessTool('eraser', { size: 2000 });
+  drag([200, 150]);
+  const result = await canvas.saveImageProcess(true, { autoDestroyOriginal: true });
+  expect(result).toEqual({ display: undefined, canDestoryOriginal: true });
+  expect(records()).toEqual([]);
+  canvas.undo();
+  await photoIsThere();
+  expect(records()).toEqual(before);
+});
+
+test('a photo that was deleted meanwhile comes back as it was edited', async () => {
+  await open();
+  canvas.removeElements(canvas.getViewportDisplayObjects(), true);
+  await canvas.saveImageProcess();
+  expect(records()).toMatchObject([{ id: 'photo', width: 200, height: 150 }]);
+});
+
+test.each([
+  ['Escape', () => canvas.onEsc()],
+  ['a tool', () => canvas.updateEditMode('RECT')],
+  ['the end of the canvas', () => canvas.destroy()],
+])('%s ends the process while a picture is written, and nothing of it stays', async (_, leave) => {
+  await open();
+  const before = records();
+  canvas.updateImageProcessTool('eraser', { size: 20 });
+  drag([100, 100]);
+  const saving = canvas.saveImageProcess();
+  leave();
+  expect(await saving).toBeUndefined();
+  if (_ === 'the end of the canvas') return;
+  expect(records()).toEqual(before);
+  expect([canvas.canUndo, canvas.imageProcess]).toEqual([false, undefined]);
+});
+
+test('what one sees of a turned and masked photo is edited', async () => {
+  const mask = { type: 'RECT', offsetX: 0, offsetY: 0, width: 200, height: 300 };
+  await open({}, { angle: 90, mask });
+  expect(pixels()).toMatchObject({ width: 300, height: 200 });
+  expect(pixelAt(150, 100)).toEqual([0, 0, 200, 255]);
+});

@@ -1,0 +1,71 @@
+import type { CanvasContext } from '../../core/canvas-context';
+import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import type { Display } from '../../displays/display';
+import { createGroup } from '../../selection/groups';
+import type { DisplayJSON } from '../../vocab/display-json';
+import { SubEditMode } from '../../vocab/tools';
+import { ImageTracing } from './image-tracing';
+import { ImageTracingMode } from './image-tracing-mode';
+
+/** Pictures become outlines. The host traces; the canvas shows what it has found and adds it to the design. */
+export function imageTracingApi(context: CanvasContext) {
+  const { changes, modes, scene, selection, view } = context;
+
+  const current = () => {
+    const mode = modes.curSubEditMode;
+    return mode instanceof ImageTracingMode ? mode.tracing : undefined;
+  };
+  const needed = () => {
+    const tracing = current();
+    if (!tracing) throw new Error('There is no image tracing');
+    return tracing;
+  };
+  const closeImageTracing = () => {
+    if (current()) modes.updateSubEditMode(null);
+  };
+
+  /** One step for all outlines. */
+  function addPaths(isGroup: boolean): Display[] {
+    const displays = needed().takePaths();
+    closeImageTracing();
+    if (displays.length === 0) return displays;
+    changes.run({ type: 'add', displays, attributes: 'all' }, () => {
+      for (const display of displays) display.layerColor = display.layerTag;
+      scene.add(displays, { autoSelected: isGroup, ignoreUpdateZOrder: !isGroup });
+      if (isGroup && displays.length > 1) createGroup(context, displays);
+    });
+    return displays;
+  }
+
+  return {
+    get imageTracing(): ImageTracing | undefined {
+      return current();
+    },
+    /** Of the first selected picture. */
+    async setImageTracingMode(): Promise<void> {
+      view.toWheelMode();
+      const [display] = selection.displays;
+      if (!(display instanceof BitmapDisplay)) return;
+      const mode = modes.curSubEditMode;
+      await display.asyncRenderComputeTask();
+      // The user has gone on meanwhile.
+      if (display.destroyed || modes.curSubEditMode !== mode) return;
+      modes.finishCurMode();
+      const tracing = new ImageTracing(context, display);
+      modes.updateSubEditMode(SubEditMode.IMAGE_TRACING, { tracing });
+    },
+    getTracingDisplayImageData: (maxSize?: number) => needed().getImageData(maxSize),
+    addPathToContainer: (dPath: string, layerColor: string, color: string): Display | undefined =>
+      current()?.addPath(dPath, layerColor, color),
+    clearTracingPath: () => current()?.clearPaths(),
+    getTraceDisplay: (): (DisplayJSON & { points: { length: number } })[] =>
+      needed().traceDisplays.map((display) => {
+        const { countGraphicsPoints } = display as Partial<{ countGraphicsPoints(): number }>;
+        return { ...scene.record(display), points: { length: countGraphicsPoints?.call(display) ?? 0 } };
+      }),
+    getTracingOriginDisplay: () => scene.record(needed().display),
+    saveImageTracing: () => addPaths(true).map(({ id, originColor }) => ({ id, originColor })),
+    confirmImageTracing: () => addPaths(false),
+    closeImageTracing,
+  };
+}

@@ -1,0 +1,113 @@
+import { runEffectsAside } from '../../displays/bitmap/effects/effects-thread';
+import { createCanvas } from '../../displays/bitmap/image-conversion';
+import type { Bounds, Point, Rect } from '../../geometry/types';
+
+/** Of a box, in pixels of the surface, clockwise from the top left. */
+export interface ClipCorners {
+  minLocalPoint: Point;
+  rtLocalPoint: Point;
+  maxLocalPoint: Point;
+  lbLocalPoint: Point;
+}
+
+/** One part of a brush's way, in pixels of the surface. The radius is the width of the brush. */
+export interface EraseStroke {
+  radius: number;
+  isCurveTo: boolean;
+  beginPoint: Point;
+  controlPoint?: Point;
+  endPoint?: Point;
+}
+
+interface Surface {
+  canvas: HTMLCanvasElement;
+  ctx: CanvasRenderingContext2D;
+}
+
+/** A line without length paints nothing. */
+const DOT = 0.01;
+
+/** What the tools do to the pixels. */
+export class ImageProcessController {
+  private canvas!: HTMLCanvasElement;
+  private ctx!: CanvasRenderingContext2D;
+
+  constructor(surface: Surface) {
+    this.setOptions(surface);
+  }
+
+  setOptions({ canvas, ctx }: Surface): void {
+    this.canvas = canvas;
+    this.ctx = ctx;
+  }
+
+  /** Keeps what lies in the corners, and makes the surface as large as that. */
+  clip({ minLocalPoint: min, rtLocalPoint, maxLocalPoint: max, lbLocalPoint }: ClipCorners): void {
+    const { canvas, ctx } = this;
+    const side = (length: number) => Math.max(1, Math.trunc(length));
+    const size = { width: side(max.x - min.x), height: side(max.y - min.y) };
+    const from = { x: Math.floor(min.x), y: Math.floor(min.y) };
+    const kept = createCanvas(size);
+    kept.context.translate(-from.x, -from.y);
+    // Cut along whole pixels: a clip between them would leave a translucent seam.
+    const isUpright = rtLocalPoint.y === min.y && lbLocalPoint.x === min.x;
+    if (!isUpright) {
+      kept.context.beginPath();
+      for (const { x, y } of [min, lbLocalPoint, max, rtLocalPoint]) kept.context.lineTo(x, y);
+      kept.context.closePath();
+      kept.context.clip();
+    }
+    if (canvas.width > 0 && canvas.height > 0) kept.context.drawImage(canvas, 0, 0);
+    canvas.width = size.width;
+    canvas.height = size.height;
+    ctx.drawImage(kept.canvas, 0, 0);
+  }
+
+  /** Answers where something may have changed. */
+  erasing({ radius, isCurveTo, beginPoint, controlPoint, endPoint }: EraseStroke): Rect {
+    const { ctx } = this;
+    const end = endPoint ?? beginPoint;
+    const control = controlPoint ?? beginPoint;
+    ctx.save();
+    ctx.globalCompositeOperation = 'destination-out';
+    ctx.lineCap = 'round';
+    ctx.lineJoin = 'round';
+    ctx.lineWidth = radius;
+    ctx.beginPath();
+    ctx.moveTo(beginPoint.x, beginPoint.y);
+    if (isCurveTo) ctx.quadraticCurveTo(control.x, control.y, end.x, end.y);
+    else ctx.lineTo(beginPoint.x + DOT, beginPoint.y + DOT);
+    ctx.stroke();
+    ctx.restore();
+    return strokeBox(isCurveTo ? [beginPoint, control, end] : [beginPoint], radius / 2 + 2, this.canvas);
+  }
+
+  /**
+   * Clears the area around the point whose colours differ by less than the tolerance. It is looked for beside the page;
+   * `isWanted` says whether the answer still counts.
+   */
+  async magicSelect(point: Point, tolerance: number, isWanted: () => boolean = () => true): Promise<boolean> {
+    const { width, height } = this.canvas;
+    const pixel = (value: number, length: number) => Math.min(length - 1, Math.max(0, Math.round(value)));
+    const value = { x: pixel(point.x, width), y: pixel(point.y, height), tolerance };
+    const pixels = this.ctx.getImageData(0, 0, width, height);
+    const { image } = await runEffectsAside(pixels, [{ name: 'clearSimilar', value }]);
+    if (!isWanted()) return false;
+    this.ctx.putImageData(new ImageData(image.data as Uint8ClampedArray<ArrayBuffer>, width, height), 0, 0);
+    return true;
+  }
+}
+
+/** In whole pixels of the surface. */
+function strokeBox(points: readonly Point[], margin: number, { width, height }: HTMLCanvasElement): Rect {
+  const xs = points.map(({ x }) => x);
+  const ys = points.map(({ y }) => y);
+  const within = (value: number, length: number) => Math.min(length, Math.max(0, Math.round(value)));
+  const box: Bounds = {
+    minX: within(Math.min(...xs) - margin, width),
+    minY: within(Math.min(...ys) - margin, height),
+    maxX: within(Math.max(...xs) + margin, width),
+    maxY: within(Math.max(...ys) + margin, height),
+  };
+  return { x: box.minX, y: box.minY, width: box.maxX - box.minX, height: box.maxY - box.minY };
+}

@@ -1,0 +1,54 @@
+import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import { createCanvas } from '../../displays/bitmap/image-conversion';
+import type { Display } from '../../displays/display';
+import { getDisplayStyleRecord } from '../../displays/style-record';
+import type { Point } from '../../geometry/types';
+import { DrawEvent } from '../../vocab/events';
+import { opaqueBox } from './pixel-tiles';
+
+interface Place {
+  /** The display that the result stands for. */
+  display: Display;
+  isBackground: boolean;
+  /** Millimetres a pixel. */
+  scale: Point;
+  at: Point;
+}
+
+/** A picture of what is left on the surface, without transparent margins; nothing when nothing is left. */
+export async function createResult(
+  context: CanvasRenderingContext2D,
+  { display, isBackground, scale, at }: Place,
+): Promise<BitmapDisplay | undefined> {
+  const { canvas } = context;
+  const pixels = context.getImageData(0, 0, canvas.width, canvas.height);
+  const box = opaqueBox(pixels);
+  if (!box) return undefined;
+  const trimmed = createCanvas(box);
+  trimmed.context.putImageData(pixels, -box.x, -box.y);
+  const result = new BitmapDisplay(await encode(trimmed.canvas), {
+    ...getDisplayStyleRecord(display),
+    ...(isBackground ? {} : { id: display.id }),
+  });
+  await result.ready;
+  if (result.isPictureMissing) {
+    result.destroy();
+    throw new Error('The edited picture could not be written');
+  }
+  result.scale.copyFrom(scale);
+  result.position.copyFrom(at);
+  result.emit(DrawEvent.DRAW_DONE, result);
+  return result;
+}
+
+/** Beside the page: a photo takes seconds. */
+async function encode(canvas: HTMLCanvasElement): Promise<string> {
+  const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'));
+  if (!blob) throw new Error('The edited picture is too large to be written');
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result));
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(blob);
+  });
+}

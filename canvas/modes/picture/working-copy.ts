@@ -1,0 +1,46 @@
+import type { CanvasContext } from '../../core/canvas-context';
+import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import { imageSize, imageToCanvas } from '../../displays/bitmap/image-conversion';
+import type { Display } from '../../displays/display';
+import { getDisplaysBounds } from '../../displays/display-bounds';
+import { extractDisplayToCanvas } from '../../displays/extract-display';
+import { matrixIn } from '../../displays/transforms';
+import { boundsToRect } from '../../geometry/rects';
+import type { Rect } from '../../geometry/types';
+
+export interface WorkingCopy {
+  surface: HTMLCanvasElement;
+  /** Where the display lies in the world. */
+  finalPosition: Rect;
+}
+
+/** The display's pixels as one sees them, upright, in full resolution: effects, mask and rotation are part of them. */
+export async function cloneImageProcessDisplay(
+  context: CanvasContext,
+  display: Display,
+): Promise<WorkingCopy> {
+  const { surface, view } = context;
+  await display.asyncRenderComputeTask();
+  await surface.ready;
+  const finalPosition = boundsToRect(getDisplaysBounds([display], view));
+  return { surface: plainPixels(context, display) ?? paintedPixels(context, display), finalPosition };
+}
+
+/** A picture that lies upright and whole needs no graphics card, which would blur it. */
+function plainPixels({ view }: CanvasContext, display: Display): HTMLCanvasElement | undefined {
+  if (!(display instanceof BitmapDisplay)) return undefined;
+  const { a, b, c, d } = matrixIn(display, view);
+  const image = display.getTextureImageSource();
+  const isPlain =
+    a > 0 && d > 0 && b === 0 && c === 0 && !display.maskObject && !display.filterList.includes('dot');
+  return image && isPlain ? imageToCanvas(image) : undefined;
+}
+
+function paintedPixels({ surface, view }: CanvasContext, display: Display): HTMLCanvasElement {
+  if (!surface.renderer) throw new Error('There is nothing to paint the picture with');
+  const { a, b } = matrixIn(display, view);
+  const stored = display instanceof BitmapDisplay ? display.resourceScale.x : 1;
+  const { canvas } = extractDisplayToCanvas(surface.renderer, display, { scale: stored / Math.hypot(a, b) });
+  // Its pixels will be read at every step.
+  return imageToCanvas(canvas, imageSize(canvas));
+}

@@ -1,0 +1,109 @@
+import { copyData, pickFields } from '@/common/plain-data';
+import type { CanvasContext } from '../../core/canvas-context';
+import type { OperationRecord } from '../../core/operation-record';
+import { removeDisplays } from '../../core/remove-displays';
+import type { Display } from '../../displays/display';
+import type { OutlinedDisplay } from '../../displays/display-paths';
+import { createDisplayFn } from '../../displays/factory';
+import { matrixIn } from '../../displays/transforms';
+import { type AnchorList, type AnchorLists, toAnchorLists, toContour } from '../../geometry/anchors';
+import { IDENTITY } from '../../geometry/matrix';
+import { contourCommands, PathContours } from '../../geometry/path-contours';
+import { PathData } from '../../geometry/path-data';
+import { pointDistance } from '../../geometry/points';
+import { findAttributes } from '../../history/redraw';
+import type { DisplayPatch } from '../../vocab/display-json';
+import { DisplayType } from '../../vocab/display-types';
+
+/** What a path keeps of the display whose place it takes. */
+const KEPT = [
+  'isFill',
+  'lockRatio',
+  'zOrder',
+  'groupTag',
+  'layerTag',
+  'layerColor',
+  'visible',
+  'enableFill',
+  'enableTransform',
+  'lockState',
+  'visibleState',
+  'name',
+  'originColor',
+  'sourceId',
+  'fillRule',
+  'customData',
+  'processId',
+] as const;
+
+/** Decimals: fine enough for every machine. */
+const PRECISION = 8;
+
+/** Screen pixels: what is drawn so small was a slip. */
+const DOT = 5;
+
+/** The contours of the display where it lies in the world. */
+export function readContours({ services, view }: CanvasContext, display: Display | undefined): AnchorLists {
+  const path = (display as OutlinedDisplay | undefined)?.toPathData?.();
+  if (!path) return [];
+  const contours = new PathContours().fromPathData(path.transform(matrixIn(display!, view)));
+  return toAnchorLists(contours.getPoints(), services.newId);
+}
+
+/** Whether a contour shows anything. */
+function isDrawn({ anchors }: AnchorList, zoom: number): boolean {
+  if (anchors.length < 2) return false;
+  return anchors.length > 2 || pointDistance(anchors[0]!.position, anchors[1]!.position) * zoom > DOT;
+}
+
+export const pathTextOf = (lists: AnchorLists): string =>
+  PathData.fromCommands(contourCommands(lists.map(toContour)))
+    .transform(IDENTITY, { fractionPrecision: PRECISION })
+    .toString();
+
+const keptOf = (display: Display): DisplayPatch => ({
+  ...Object.fromEntries(KEPT.map((name) => [name, display[name as keyof Display]])),
+  ...copyData(display.displayStyle),
+});
+
+/**
+ * Puts a path with the contours in the place of the display, or into the current layer when there was none. Part of a change.
+ * Without contours nothing stays.
+ */
+export function replaceByPath(
+  context: CanvasContext,
+  old: Display | undefined,
+  lists: AnchorLists,
+): Display | undefined {
+  const { config, events, id: canvasId, plugins, scene, view } = context;
+  const dPath = pathTextOf(lists.filter((list) => isDrawn(list, view.zoom)));
+  if (!dPath) {
+    if (old) removeDisplays(context, [old], { forceUploadCloud: true });
+    return undefined;
+  }
+  const own = old ? keptOf(old) : pickFields(config.displayConfig, ['layerTag', 'layerColor']);
+  const path = createDisplayFn(DisplayType.PATH, { ...own, dPath });
+  if (!path) return old;
+  if (old) {
+    path.id = old.id;
+    // Its layer and group go on with the path: nothing but the display leaves.
+    const removed = scene.record(old);
+    scene.remove([old]);
+    events.emit('DISPLAYS_REMOVED', [removed], { canvasId, forceUploadCloud: true });
+    plugins.notify({ eventName: 'DISPLAYS_REMOVED', data: { removeEles: [removed] } });
+  }
+  scene.add([path], { autoSelected: false, ignoreUpdateZOrder: !!old });
+  return path;
+}
+
+/**
+ * Before the history shows a display again as it was: it gives it the attributes of its record, but can't make a rectangle of a
+ * path. One of another type goes, and is built anew.
+ */
+export function makeWay({ history, scene }: CanvasContext, { curIDs = new Set() }: OperationRecord): void {
+  const changed = scene.query({ scope: 'all', ids: [...curIDs] }).filter((display) => {
+    const known = findAttributes(history.stack, display.id);
+    return known && known.type !== display.type;
+  });
+  if (changed.length > 0) scene.remove(changed);
+}

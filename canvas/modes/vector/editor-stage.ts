@@ -1,0 +1,36 @@
+import type { CanvasContext } from '../../core/canvas-context';
+import type { Display } from '../../displays/display';
+import { StageLight } from '../stage-light';
+
+export const VECTOR_EDIT_TRANSLUCENCY = { opacity: 0.3 } as const;
+
+/** The canvas around the editor: the design is dimmed, and the edited display stays in it unseen, as it was. */
+export class EditorStage {
+  private readonly light: StageLight;
+
+  constructor(
+    private readonly context: CanvasContext,
+    readonly display: Display | undefined,
+  ) {
+    this.light = new StageLight(context);
+  }
+
+  open(): void {
+    this.light.dim(VECTOR_EDIT_TRANSLUCENCY.opacity);
+    this.show(false, VECTOR_EDIT_TRANSLUCENCY);
+  }
+
+  close(): void {
+    this.light.restore();
+    this.show(true, { opacity: 1 });
+    this.context.surface.setCursor('default');
+  }
+
+  /** Other plugins dim what they draw themselves. */
+  private show(isShown: boolean, data: { opacity: number }): void {
+    const { display, context } = this;
+    context.selection.transformer.visible = isShown;
+    if (display && !display.destroyed) Object.assign(display, { renderable: isShown, snapAble: isShown });
+    context.plugins.notify({ eventName: 'DISPLAY_TRANSLUCENT', data });
+  }
+}

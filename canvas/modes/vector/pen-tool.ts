@@ -1,0 +1,75 @@
+import type { PointerInput } from '../../core/pointer-input';
+import type { AnchorData, AnchorPlace } from '../../geometry/anchors';
+import { AnchorType } from '../../geometry/path-contours';
+import { pointDistance } from '../../geometry/points';
+import type { Point } from '../../geometry/types';
+import { RIGHT_BUTTON } from '../../input/press';
+import { VectorCursor, VectorEditModel } from '../../vocab/tools';
+import { DrawingAnchor } from './drawing-anchor';
+import { segmentLine } from './segment-lines';
+import { openEnd } from './vector-state';
+import { VectorToolState } from './vector-tool-state';
+
+/** Screen pixels to the other end of the contour, which closes it. */
+const CLOSE_REACH = { mouse: 5, pen: 8, touch: 16 } as const;
+
+const isAtStart = ({ list, index }: AnchorPlace) => index === 0 && list.anchors.length > 1;
+
+/** What a press with the pen means. */
+export interface PenAim {
+  point: Point;
+  /** The end that is drawn from. */
+  from: AnchorPlace | undefined;
+  closes: boolean;
+  /** On the very end that is drawn from: nothing is added there. */
+  isOnEnd: boolean;
+}
+
+/** Shows where the next segment would run. A finger has nothing to point with. */
+class PointingWithPen extends VectorToolState {
+  static override readonly id = 'pointing';
+
+  override onEnter(): void {
+    this.host.snapping.begin([{ x: 0, y: 0 }]);
+  }
+
+  override onPointerMove(input: PointerInput): void {
+    if (input.pointerType === 'touch') return;
+    const { point, from, closes } = this.aimAt(input);
+    const aimed: AnchorData = { id: '', position: point, cpType: AnchorType.STRAIGHT };
+    const end = from?.list.anchors[from.index];
+    const line = end && (isAtStart(from!) ? segmentLine(aimed, end) : segmentLine(end, aimed));
+    this.editor.preview({ lines: line && [line.points], point });
+    this.context.surface.setCursor(closes ? VectorCursor.drawClose : VectorCursor.draw);
+  }
+
+  private aimAt(input: PointerInput): PenAim {
+    const { world, pointerType } = input;
+    const from = openEnd(this.editor.state);
+    const reach = CLOSE_REACH[pointerType] / this.context.view.zoom;
+    const isNear = (anchor: AnchorData | undefined) =>
+      !!anchor && pointDistance(anchor.position, world) <= reach;
+    const anchors = from?.list.anchors ?? [];
+    const other = from && (from.index === 0 ? anchors.at(-1) : anchors[0]);
+    const closes = anchors.length > 1 && isNear(other);
+    const isOnEnd = !closes && isNear(anchors[from?.index ?? 0]);
+    const point = closes ? other!.position : this.host.snapping.snap(world, input);
+    return { point, from, closes, isOnEnd };
+  }
+
+  override onPointerDown(press: PointerInput): void {
+    if (press.button === RIGHT_BUTTON) return;
+    this.transition('drawing', { press, aim: this.aimAt(press) });
+  }
+
+  override onExit(): void {
+    this.host.snapping.end();
+    this.editor.preview();
+  }
+}
+
+/** Draws contours anchor by anchor, from the selected end. */
+export class PenTool extends VectorToolState {
+  static override readonly id = VectorEditModel.ADD;
+  static override readonly children = [PointingWithPen, DrawingAnchor];
+}

@@ -1,0 +1,37 @@
+import type { CanvasContext } from '../../core/canvas-context';
+import type { PointerInput } from '../../core/pointer-input';
+import { OrientedBounds } from '../../geometry/oriented-bounds';
+import { pointsRect } from '../../geometry/rects';
+import type { Point } from '../../geometry/types';
+import { GUIDE_LINES, type GuideLinesPlugin } from '../../selection/snapping/guide-lines-plugin';
+
+/** Draws points to the guide lines of the design, as a moved selection is. */
+export class PointSnapping {
+  private box = new OrientedBounds();
+
+  constructor(private readonly context: CanvasContext) {}
+
+  private get guides(): GuideLinesPlugin | undefined {
+    return this.context.plugins.find(GUIDE_LINES) as GuideLinesPlugin | undefined;
+  }
+
+  /** The points are about to move. */
+  begin(points: readonly Point[]): void {
+    this.box = new OrientedBounds(pointsRect(points));
+    this.guides?.begin();
+  }
+
+  /** The offset as the lines want it; a key lets the user place the points freely. */
+  snap(offset: Point, { ctrlKey, metaKey }: PointerInput): Point {
+    const { guides } = this;
+    if (!guides || ctrlKey || metaKey) {
+      this.end();
+      return offset;
+    }
+    return guides.snap(this.box, offset);
+  }
+
+  end(): void {
+    this.guides?.end();
+  }
+}

@@ -1,0 +1,72 @@
+import type { PointerInput } from '../../core/pointer-input';
+import { pointDistance } from '../../geometry/points';
+import { VectorCursor } from '../../vocab/tools';
+import { moveSelected, type NodeSelection, selectedPositions, type VectorState } from './vector-state';
+import { VectorToolState } from './vector-tool-state';
+
+/** Screen pixels until a press becomes a drag: a finger never keeps still, a mouse does. */
+const DRAG_START = { mouse: 0, pen: 4, touch: 15 } as const;
+/** Screen pixels: an anchor that was moved less isn't joined with others. */
+const MERGING_DRAG = 5;
+
+export interface PressedPoint {
+  press: PointerInput;
+  /** From before the press. */
+  start: VectorState;
+  /** The press has put the anchor there. */
+  isAdded?: boolean;
+  /** What is selected when the press was no drag. */
+  onTap?: NodeSelection;
+}
+
+/** An anchor or a handle is held; a drag moves all that is selected. One gesture is one step of the history. */
+export class PressingPoint extends VectorToolState {
+  static override readonly id = 'pressing-point';
+  override readonly isPressed = true;
+  private info!: PressedPoint;
+  private pressed!: VectorState;
+  private isDragging = false;
+
+  override onEnter(info: PressedPoint): void {
+    this.info = info;
+    this.pressed = this.editor.state;
+    this.isDragging = false;
+  }
+
+  override onPointerMove(input: PointerInput): void {
+    const { editor, host, info, pressed } = this;
+    const { screen, world } = info.press;
+    if (!this.isDragging) {
+      if (pointDistance(screen, input.screen) <= DRAG_START[input.pointerType]) return;
+      this.isDragging = true;
+      host.snapping.begin(selectedPositions(pressed));
+      this.context.surface.setCursor(VectorCursor.vectorMove);
+    }
+    const offset = host.snapping.snap({ x: input.world.x - world.x, y: input.world.y - world.y }, input);
+    editor.show({ lists: moveSelected(pressed, offset) });
+  }
+
+  override onPointerUp(input: PointerInput): void {
+    const { editor, host, info } = this;
+    const isFar = pointDistance(info.press.screen, input.screen) > MERGING_DRAG;
+    const canMerge = this.isDragging && isFar && editor.state.selection.ids.length === 1;
+    const mergedNodes = canMerge ? editor.merge() : [];
+    this.transition('pointing');
+    if (info.isAdded) {
+      editor.record('ADD');
+      editor.track('addNode');
+    } else if (this.isDragging) editor.record('UPDATE', { mergedNodes });
+    else if (info.onTap) editor.select(info.onTap);
+    if (mergedNodes.length > 0) editor.track('fusionNode');
+    host.offerPen();
+  }
+
+  override onCancel(): void {
+    this.editor.restore(this.info.start);
+    this.transition('pointing');
+  }
+
+  override onExit(): void {
+    this.host.snapping.end();
+  }
+}

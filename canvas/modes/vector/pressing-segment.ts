@@ -1,0 +1,33 @@
+import { cutSegment } from '../../geometry/anchor-edits';
+import type { SegmentHit } from './segment-lines';
+import { NOTHING_SELECTED } from './vector-state';
+import { VectorToolState } from './vector-tool-state';
+
+/** The scissors are on a segment, which lights up; it is cut when the pointer leaves. */
+export class PressingSegment extends VectorToolState {
+  static override readonly id = 'pressing-segment';
+  override readonly isPressed = true;
+  private segment!: SegmentHit;
+
+  override onEnter(segment: SegmentHit): void {
+    this.segment = segment;
+    this.editor.preview({ lines: [segment.line.points] });
+  }
+
+  override onPointerUp(): void {
+    const { context, editor, segment } = this;
+    this.transition('pointing');
+    const lists = cutSegment(editor.state.lists, segment.later.id);
+    editor.show({ lists, selection: NOTHING_SELECTED });
+    editor.record('CUTTING_LINE');
+    context.events.emit('MESSAGE_TO_MAIN', { eventName: 'CUTTING_LINE' });
+  }
+
+  override onCancel(): void {
+    this.transition('pointing');
+  }
+
+  override onExit(): void {
+    this.editor.preview();
+  }
+}

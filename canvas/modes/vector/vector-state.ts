@@ -1,0 +1,131 @@
+import { replaceAnchors } from '../../geometry/anchor-edits';
+import {
+  type AnchorLists,
+  type AnchorPlace,
+  anchorAfter,
+  anchorBefore,
+  findAnchor,
+  HandleSlot,
+  handleTag,
+  isOpenEnd,
+  moveAnchor,
+  moveHandle,
+  visibleHandle,
+} from '../../geometry/anchors';
+import type { Point } from '../../geometry/types';
+import type { VectorEditModel } from '../../vocab/tools';
+
+/** Anchors, or with a slot the handle of the only one. */
+export interface NodeSelection {
+  readonly ids: readonly string[];
+  readonly slot?: HandleSlot;
+}
+
+export const NOTHING_SELECTED: NodeSelection = { ids: [] };
+
+/** All that undo and redo lead back to inside of the vector editor. */
+export interface VectorState {
+  readonly mode: VectorEditModel;
+  readonly lists: AnchorLists;
+  readonly selection: NodeSelection;
+}
+
+export function selectionTags({ ids, slot }: NodeSelection): string[] {
+  return slot === undefined ? [...ids] : ids.map((id) => handleTag(id, slot));
+}
+
+/** The part of the selection that is still there. */
+export function existing({ ids, slot }: NodeSelection, lists: AnchorLists): NodeSelection {
+  const there = new Set(lists.flatMap(({ anchors }) => anchors.map(({ id }) => id)));
+  const kept = ids.filter((id) => there.has(id));
+  return kept.length > 0 ? { ids: kept, slot } : NOTHING_SELECTED;
+}
+
+/** The single selected end from which a pen goes on. */
+export function openEnd({ lists, selection: { ids, slot } }: VectorState): AnchorPlace | undefined {
+  if (ids.length !== 1 || slot !== undefined) return undefined;
+  const place = findAnchor(lists, ids[0]!);
+  return place && isOpenEnd(place) ? place : undefined;
+}
+
+export interface ShownHandle {
+  id: string;
+  slot: HandleSlot;
+  anchor: Point;
+  position: Point;
+}
+
+/** The handles of the selected anchors, and those of their neighbours that point at them. */
+export function shownHandles({ lists, selection }: VectorState): ShownHandle[] {
+  const selected = new Set(selection.ids);
+  const shown = new Map<string, ShownHandle>();
+  if (selected.size === 0) return [];
+  for (const list of lists) {
+    for (const [index, anchor] of list.anchors.entries()) {
+      if (!selected.has(anchor.id)) continue;
+      const candidates = [
+        [anchor, HandleSlot.IN],
+        [anchor, HandleSlot.OUT],
+        [anchorBefore(list, index), HandleSlot.OUT],
+        [anchorAfter(list, index), HandleSlot.IN],
+      ] as const;
+      for (const [owner, slot] of candidates) {
+        const position = owner && visibleHandle(owner, slot);
+        if (!position) continue;
+        const { id, position: anchorPosition } = owner;
+        shown.set(handleTag(id, slot), { id, slot, anchor: anchorPosition, position });
+      }
+    }
+  }
+  return [...shown.values()];
+}
+
+/** The selection moved by the offset. */
+export function moveSelected({ lists, selection }: VectorState, offset: Point): AnchorLists {
+  return placeSelected({ lists, selection }, ({ x, y }) => ({ x: x + offset.x, y: y + offset.y }));
+}
+
+/** Each selected point goes where the function says. */
+export function placeSelected(
+  { lists, selection: { ids, slot } }: Pick<VectorState, 'lists' | 'selection'>,
+  place: (position: Point, index: number) => Point,
+): AnchorLists {
+  const order = new Map(ids.map((id, index) => [id, index]));
+  const changed = [];
+  for (const { anchors } of lists) {
+    for (const anchor of anchors) {
+      const index = order.get(anchor.id);
+      if (index === undefined) continue;
+      if (slot === undefined) changed.push(moveAnchor(anchor, place(anchor.position, index)));
+      else
+        changed.push(moveHandle(anchor, slot, place(anchor.controlPoints?.[slot] ?? anchor.position, index)));
+    }
+  }
+  return replaceAnchors(lists, changed);
+}
+
+/** Where the selected points lie, in the order of the selection. */
+export function selectedPositions({ lists, selection: { ids, slot } }: VectorState): Point[] {
+  const places = new Map(lists.flatMap(({ anchors }) => anchors.map((anchor) => [anchor.id, anchor])));
+  return ids.flatMap((id) => {
+    const anchor = places.get(id);
+    const position = slot === undefined ? anchor?.position : anchor?.controlPoints?.[slot];
+    return position ?? [];
+  });
+}
+
+/** Anchors of one contour are selected together; those of others can't join them. */
+export function sameContours(
+  lists: AnchorLists,
+  selected: readonly string[],
+  added: readonly string[],
+): string[] {
+  if (selected.length === 0) return [...added];
+  const chosen = new Set(selected);
+  const allowed = new Set(
+    lists
+      .filter(({ anchors }) => anchors.some(({ id }) => chosen.has(id)))
+      .flatMap(({ anchors }) => anchors.map(({ id }) => id)),
+  );
+  return added.filter((id) => allowed.has(id));
+}

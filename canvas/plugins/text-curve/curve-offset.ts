@@ -1,0 +1,10 @@
+import type { Point } from '../../geometry/types';
+import type { CurveInfo } from '../../text/curve';
+
+/** The point of the same arc at another distance beside the anchor; at most beside the centre. */
+export function offsetOnArc({ curveDir, curveRadius = 0 }: CurveInfo, x: number): Point {
+  if (curveDir === 0) return { x, y: 0 };
+  const radius = Math.abs(curveRadius);
+  const reached = Math.abs(x) < radius ? x : Math.sign(x) * radius;
+  return { x: reached, y: curveDir * (radius - Math.sqrt(radius * radius - reached * reached)) };
+}

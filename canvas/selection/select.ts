@@ -1,0 +1,70 @@
+import type { CanvasContext } from '../core/canvas-context';
+import { byOrder } from '../core/display-order';
+import { isGroupTag } from '../core/tables';
+import type { Display } from '../displays/display';
+import { pointsRect } from '../geometry/rects';
+import type { Point } from '../geometry/types';
+import { displaysAt, displaysInRect, getMinAreaElement } from './picking';
+import { type Selected, selectWithGroups, toggleUnit } from './units';
+
+/** An area with a side shorter than this on screen is a tap: only the top display counts. */
+const TAP_PIXELS = 5;
+
+function apply({ selection }: CanvasContext, { displays, groupTags, lastKey }: Selected): void {
+  selection.lastKey = lastKey;
+  selection.select(displays, groupTags);
+}
+
+/** The display that a press at the point of the world means. */
+export function pickAt(context: CanvasContext, point: Point, includeLocked = false): Display | undefined {
+  const { modes, selection, view } = context;
+  const { selectScope = 'displayLayer' } = modes.curSubEditMode ?? {};
+  if (selectScope === 'displayLayer' && !view.displayLayer.interactiveChildren) return undefined;
+  const targets = selection.targets({ excludeHidden: true, excludeLock: !includeLocked });
+  return getMinAreaElement(displaysAt(context, point, targets));
+}
+
+/** Selects the display, with its group unless the host wants it otherwise. */
+export function selectUnit(context: CanvasContext, display: Display): void {
+  context.selection.isPickedOneByOne = false;
+  const hasMembers = context.config.pointer.groupSelect && isGroupTag(display.groupTag);
+  const targets = hasMembers ? context.selection.targets() : [];
+  apply(context, selectWithGroups([display], targets));
+}
+
+/** Adds the display's unit to the selection, or takes it out. */
+export function toggleSelected(context: CanvasContext, display: Display): void {
+  context.selection.isPickedOneByOne = true;
+  const { displays, groupTags, lastKey } = context.selection;
+  const current = { displays: [...displays], groupTags: [...groupTags], lastKey };
+  apply(context, toggleUnit(current, display, context.selection.targets()));
+}
+
+/** Selects what the rectangle between the points catches; `isAdded` toggles it instead. */
+export function selectAreaElements(context: CanvasContext, start: Point, end: Point, isAdded = false): void {
+  const { selection, view } = context;
+  selection.isPickedOneByOne = false;
+  const targets = selection.targets();
+  const candidates = targets.filter(({ visible, enableTransform }) => visible && enableTransform);
+  let hits = displaysInRect(context, pointsRect([start, end]), candidates);
+  if (hits.length === 0) {
+    if (!selection.isMulti) selection.clear();
+    return;
+  }
+  const isTap =
+    Math.abs(end.x - start.x) * view.zoom < TAP_PIXELS || Math.abs(end.y - start.y) * view.zoom < TAP_PIXELS;
+  if (isTap) hits = [...hits].sort(byOrder).slice(-1);
+  if (!isAdded) {
+    apply(context, selectWithGroups(hits, targets));
+    return;
+  }
+  const { displays, groupTags, lastKey } = selection;
+  const seen = new Set<string>();
+  let next: Selected = { displays: [...displays], groupTags: [...groupTags], lastKey };
+  for (const display of hits) {
+    if (seen.has(display.groupTag)) continue;
+    seen.add(display.groupTag);
+    next = toggleUnit(next, display, targets);
+  }
+  apply(context, next);
+}

@@ -1,0 +1,137 @@
+import type { CanvasTransformer } from '../../core/canvas-transformer';
+import type { TransformKind } from '../../core/operation-record';
+import type { Display } from '../../displays/display';
+import { calculateGroupOrientedBounds, calculateSelectedBox } from '../../displays/display-bounds';
+import { applyWorldMatrixToAll } from '../../displays/transforms';
+import {
+  invertMatrix,
+  matrixOf,
+  multiplyMatrices,
+  rotationAboutPoint,
+  scaling,
+  translation,
+} from '../../geometry/matrix';
+import { OrientedBounds } from '../../geometry/oriented-bounds';
+import { degToRad } from '../../geometry/points';
+import { boundsToRect } from '../../geometry/rects';
+import type { Matrix } from '../../geometry/types';
+import { transformableDisplays } from '../transform';
+import { scaleStep } from './steps';
+import { TransformerBox } from './transformer-box';
+
+type Transformed = Display & { transformUpdate?(): void; transformCommit?(kind: string): void };
+
+const isNumber = (value: unknown): value is number => typeof value === 'number';
+
+/**
+ * The box with what plugins and commands do to the selection through it. Each step is announced; `commit` writes it into
+ * the history.
+ */
+export class SelectionTransformer extends TransformerBox implements CanvasTransformer {
+  get selected(): readonly Display[] {
+    return this.group;
+  }
+
+  set selected(displays: readonly Display[]) {
+    if (Array.isArray(displays)) this.context.selection.select(displays);
+  }
+
+  get selectedIDs(): string[] {
+    return this.context.selection.ids;
+  }
+
+  set selectedIDs(ids: string[]) {
+    this.selected = this.context.scene.all().filter(({ id }) => ids.includes(id));
+  }
+
+  /** What a moved selection can be aligned to. */
+  get unSelected(): Display[] {
+    const selected = new Set(this.group);
+    return this.context.scene
+      .all()
+      .filter((display) => !selected.has(display) && (display as { snapAble?: boolean }).snapAble !== false);
+  }
+
+  clear(): void {
+    if (this.options.enableClearSelected) this.context.selection.clear();
+  }
+
+  changeSelectLockRadio(isLocked: boolean): void {
+    for (const display of this.group) display.lockRatio = isLocked;
+  }
+
+  /** Millimetres. What is locked stays. */
+  translateSelected({ deltaX = 0, deltaY = 0 }: { deltaX?: number; deltaY?: number }): void {
+    const { zoom } = this.context.view;
+    this.transform(transformableDisplays(this.context), translation(deltaX * zoom, deltaY * zoom));
+  }
+
+  /** Also what is locked. */
+  flipSelected({ flipX = false, flipY = false }: { flipX?: boolean; flipY?: boolean }): void {
+    const { x, y } = calculateGroupOrientedBounds([...this.group], 0).center;
+    const mirror = scaling(flipX ? -1 : 1, flipY ? -1 : 1);
+    this.updateSelectedTransform(matrixOf(translation(-x, -y), mirror, translation(x, y)));
+  }
+
+  rotateSelected(degrees: number): void {
+    if (!isNumber(degrees)) return;
+    const { center } = calculateGroupOrientedBounds([...this.group], 0);
+    this.updateSelectedTransform(rotationAboutPoint(center, degrees));
+    this.updateGroupBounds(degToRad(degrees));
+  }
+
+  /** By a matrix of the screen. */
+  updateSelectedTransform(matrix: Matrix): void {
+    this.transform(this.group, matrix);
+  }
+
+  /** Millimetres; the top-left corner stays. */
+  updateGroupSize(width?: number, height?: number, isLocked = this.lockAspectRatio): void {
+    if (!isNumber(width) && !isNumber(height)) return;
+    this.updateGroupBounds(0);
+    const { limitSize, lockAspectRatio, options, context } = this;
+    const { view } = context;
+    const start = new OrientedBounds(boundsToRect(this.worldGroupBounds));
+    const { width: oldWidth, height: oldHeight } = start.innerBounds;
+    const wanted = { width: width ?? oldWidth, height: height ?? oldHeight };
+    if (isLocked && width) wanted.height = (width * oldHeight) / oldWidth;
+    else if (isLocked && height) wanted.width = (height * oldWidth) / oldHeight;
+    const offset = { x: wanted.width - oldWidth, y: wanted.height - oldHeight };
+    const step = scaleStep(start, 'bottomRight', offset, {
+      isLocked: lockAspectRatio,
+      isCentered: false,
+      minLength: options.elementMinWidth,
+      limit: { width: limitSize.width / view.zoom, height: limitSize.height / view.zoom },
+    });
+    if (step) this.transform(transformableDisplays(context), this.onScreen(step.matrix));
+  }
+
+  /** Millimetres. A coordinate that isn't given stays. */
+  updateGroupPosition(x?: number, y?: number): void {
+    if (!isNumber(x) && !isNumber(y)) return;
+    const { view } = this.context;
+    const corner = view.toWorld(calculateSelectedBox([...this.group], 0).topLeft);
+    this.translateSelected({ deltaX: (x ?? corner.x) - corner.x, deltaY: (y ?? corner.y) - corner.y });
+  }
+
+  /** Ends what the steps have begun: one record for all of them. */
+  commit({ type = 'matrix' }: { type?: TransformKind } = {}): void {
+    this.context.changes.run({ displays: this.group, attributes: 'matrix', transform: type }, () => {
+      for (const display of this.group as readonly Transformed[]) display.transformCommit?.(type);
+      this.updateGroupBounds(0);
+    });
+  }
+
+  private transform(displays: readonly Display[], matrix: Matrix): void {
+    applyWorldMatrixToAll([...displays], matrix);
+    for (const display of displays as readonly Transformed[]) display.transformUpdate?.();
+    this.context.changes.step('matrix');
+  }
+
+  /** A matrix of the world as one of the screen. */
+  private onScreen(matrix: Matrix): Matrix {
+    const { zoom, x, y } = this.context.view;
+    const toScreen = { ...scaling(zoom), tx: x, ty: y };
+    return multiplyMatrices(multiplyMatrices(toScreen, matrix), invertMatrix(toScreen));
+  }
+}

@@ -1,0 +1,87 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { KCanvas } from '../index';
+
+const SIZE = 400;
+
+let canvas: KCanvas;
+let surface: HTMLCanvasElement;
+
+beforeEach(async () => {
+  surface = document.createElement('canvas');
+  const page = document.createElement('div');
+  page.style.cssText = `width: ${SIZE}px; height: ${SIZE}px`;
+  page.append(surface);
+  document.body.replaceChildren(page);
+  canvas = new KCanvas({
+    appConfig: { view: surface, width: SIZE, height: SIZE, resolution: 1 },
+    viewportConfig: { worldWidth: 100, worldHeight: 100, fitOffsetRatio: 0 },
+  });
+  await canvas.ready;
+  canvas.start();
+});
+afterEach(() => canvas.destroy());
+
+function point(type: string, x: number, y: number, more: PointerEventInit = {}): void {
+  const { left, top } = surface.getBoundingClientRect();
+  const { x: clientX, y: clientY } = canvas.viewport.toScreen({ x, y });
+  const at = { clientX: clientX + left, clientY: clientY + top };
+  const init = { bubbles: true, pointerId: 1, pointerType: 'touch', isPrimary: true, ...at, ...more };
+  surface.dispatchEvent(new PointerEvent(type, init));
+}
+
+function colorAt(x: number, y: number): number[] {
+  canvas.render();
+  const copy = new OffscreenCanvas(SIZE, SIZE).getContext('2d')!;
+  copy.drawImage(surface, 0, 0);
+  const screen = canvas.viewport.toScreen({ x, y });
+  return [...copy.getImageData(screen.x, screen.y, 1, 1).data.slice(0, 3)];
+}
+
+test('a finger on the page draws a shape, and one sees it', () => {
+  canvas.updateDisplayConfig({ layerTag: '#fe0002', layerColor: '#fe0002' });
+  canvas.updateEditMode('RECT');
+  point('pointerdown', 20, 20);
+  point('pointermove', 30, 35);
+  point('pointermove', 60, 50);
+  point('pointerup', 60, 50);
+  const [drawn] = canvas.selected;
+  expect(canvas.getDisplayJSON(drawn!)).toMatchObject({ type: 'RECT', width: 40, height: 30 });
+  canvas.updateSelectedAttributes({ isFill: true });
+  expect(colorAt(40, 35)).toEqual([254, 0, 2]);
+  canvas.undo();
+  canvas.undo();
+  expect(colorAt(40, 35)).not.toEqual([254, 0, 2]);
+});
+
+test('two fingers zoom and leave the selection alone; what the first one had begun is taken back', () => {
+  const record = { type: 'RECT', x: 10, y: 10, width: 30, height: 30, isFill: true };
+  const [display] = canvas.addDisplayToContainerByJSON([record]);
+  const before = canvas.viewportScaled;
+  const second = { pointerId: 2, isPrimary: false };
+  point('pointerdown', 20, 20);
+  point('pointerdown', 60, 60, second);
+  expect(canvas.selected).toEqual([display]);
+  point('pointermove', 80, 80, second);
+  point('pointerup', 80, 80, second);
+  point('pointerup', 20, 20);
+  expect(canvas.viewportScaled).toBeGreaterThan(before * 1.4);
+  expect(canvas.getDisplayJSON(display!)).toMatchObject({ x: 10, y: 10 });
+  expect(canvas.canUndo).toBe(false);
+});
+
+test('the nodes of a path are seen, and a finger moves them', () => {
+  const record = { type: 'PATH', x: 20, y: 20, dPath: 'M0,0H40V40H0Z' };
+  const [display] = canvas.addDisplayToContainerByJSON([record]);
+  canvas.updateSubEditMode('VECTOR_EDITOR', { display: display!.id });
+  const NODE = [38, 97, 241];
+  expect(colorAt(60, 60)).toEqual([255, 255, 255]);
+  point('pointerdown', 60, 60);
+  point('pointermove', 70, 70);
+  point('pointermove', 80, 75);
+  point('pointerup', 80, 75);
+  expect(colorAt(80, 75)).toEqual(NODE);
+  expect(colorAt(60, 60)).not.toEqual([255, 255, 255]);
+  canvas.onEsc();
+  expect(colorAt(80, 75)).not.toEqual(NODE);
+  expect(canvas.exportSelectedJSON()).toMatchObject([{ type: 'PATH', width: 60, height: 55 }]);
+});

@@ -1,0 +1,193 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { EventEmitter } from '@/common/events';
+import type { ChannelMessage } from '../core/channels';
+import { PluginMessenger } from '../plugins/plugin-messenger';
+import { CanvasDriver } from './driver';
+
+let driver: CanvasDriver;
+beforeEach(() => {
+  driver = new CanvasDriver();
+});
+afterEach(() => driver.destroy());
+
+/** Filled squares of 10 mm in a row, 20 mm apart. */
+const squares = (...ids: string[]) =>
+  ids.map((id, index) => ({
+    id,
+    type: 'RECT',
+    x: 20 * index,
+    y: 0,
+    width: 10,
+    height: 10,
+    isFill: true,
+    zOrder: index + 1,
+    layerTag: '#000000',
+    layerColor: '#000000',
+  }));
+
+test('drawn, moved, undone and redone: every state comes back as it was', () => {
+  driver.tool('RECT').press(0, 0).move(20, 9).release();
+  const [drawn] = driver.records();
+  expect(drawn).toMatchObject({ type: 'RECT', x: 0, y: 0, width: 20, height: 9, zOrder: 1 });
+
+  driver.tool('SELECT').press(10, 0).move(15, 30).release();
+  const [moved] = driver.records();
+  expect(moved).toMatchObject({ x: 5, y: 30 });
+
+  driver.canvas.undo();
+  expect(driver.records()).toEqual([drawn]);
+  driver.canvas.undo();
+  expect(driver.records()).toEqual([]);
+  driver.canvas.redo();
+  driver.canvas.redo();
+  expect(driver.records()).toEqual([moved]);
+});
+
+test('a second finger and a pointer that the system takes leave the design as it was', () => {
+  const before = driver.load(squares('a')).records();
+  driver.with({ pointerType: 'touch' }).press(5, 5).move(40, 40).frame();
+  expect(driver.records()).not.toEqual(before);
+  driver.with({ pointerId: 2 }).press(60, 60).release().with({ pointerId: 1 }).release();
+  expect(driver.records()).toEqual(before);
+
+  driver.tool('RECT').press(5, 5).move(90, 90).frame().cancel();
+  expect(driver.records()).toEqual(before);
+  expect(driver.canvas.canUndo).toBe(false);
+});
+
+test('Escape and another tool take back a drag; a shape that is being drawn stays as another tool is taken', () => {
+  const { canvas } = driver.load(squares('a'));
+  const before = driver.records();
+  driver.press(5, 5).move(40, 40).frame();
+  canvas.onEsc();
+  driver.release();
+  driver.press(5, 5).move(40, 40).frame().tool('RECT').release();
+  driver.press(5, 5).move(40, 40).frame();
+  canvas.onEsc();
+  driver.release();
+  expect(driver.records()).toEqual(before);
+  expect(canvas.canUndo).toBe(false);
+
+  canvas.on('DRAW_DISPLAY_DONE', () => canvas.updateEditMode('SELECT'));
+  driver.tool('RECT').press(50, 50).move(70, 70).release();
+  driver.tool('RECT').press(80, 50).move(99, 70).frame().tool('CIRCLE').release();
+  expect(driver.records().map(({ type }) => type)).toEqual(['RECT', 'RECT', 'RECT']);
+});
+
+test('the pointer selects: a display with its group, what a rectangle touches, nothing beside them', () => {
+  const { canvas } = driver.load(squares('a', 'b', 'c'));
+  canvas.createGroup(['a', 'b']);
+  const selected = () => canvas.selected.map(({ id }) => id).sort();
+
+  driver.tap(45, 5);
+  expect(selected()).toEqual(['c']);
+  driver.tap(5, 5);
+  expect(selected()).toEqual(['a', 'b']);
+  expect(canvas.selectedGroupTags).toHaveLength(1);
+  driver.with({ shiftKey: true }).tap(45, 5).with({ shiftKey: false });
+  expect(selected()).toEqual(['a', 'b', 'c']);
+  driver.tap(100, 100);
+  expect(selected()).toEqual([]);
+  driver.press(35, 20).move(60, 2).release();
+  expect(selected()).toEqual(['c']);
+});
+
+test('a group lies right above its top member, and undo takes it apart', () => {
+  const { canvas } = driver.load(squares('a', 'b', 'c', 'd'));
+  const before = driver.records();
+  canvas.createGroup(['a', 'c']);
+  expect(driver.records().map(({ id }) => id)).toEqual(['b', 'a', 'c', 'd']);
+  expect(canvas.isSelectGroup()).toBe(true);
+  canvas.breakGroup();
+  expect(canvas.groupMap).toEqual({});
+  canvas.undo();
+  expect(canvas.isSelectGroup()).toBe(true);
+  canvas.undo();
+  expect(driver.records()).toEqual(before);
+});
+
+test('what was removed comes back as it was removed, also after other steps', () => {
+  const { canvas } = driver.load(squares('a', 'b'));
+  canvas.updateSelectedAttributes({ x: 100 }, ['a']);
+  canvas.updateSelectedAttributes({ isFill: false }, ['a']);
+  const before = driver.records();
+  canvas.selectSpecDisplays(['a']);
+  canvas.removeSelected();
+  expect(driver.records().map(({ id }) => id)).toEqual(['b']);
+  canvas.undo();
+  expect(driver.records()).toEqual(before);
+  canvas.undo();
+  canvas.undo();
+  expect(canvas.canUndo).toBe(false);
+  expect(driver.records()[0]).toMatchObject({ id: 'a', x: 0, isFill: true });
+});
+
+test('attributes: size and place are those of the selection or of each display, an angle is the wanted one', () => {
+  const { canvas } = driver.load(squares('a', 'b'));
+  const places = () => driver.records().map(({ x, y }) => [x, y]);
+  canvas.updateDisplayEffect({ x: 50 }, ['a', 'b']);
+  expect(places()).toEqual([
+    [50, 0],
+    [50, 0],
+  ]);
+  canvas.updateDisplayEffect({ x: 60 }, ['b']);
+  canvas.updateSelectedAttributes({ x: 0, y: 5 }, ['a', 'b']);
+  expect(places()).toEqual([
+    [0, 5],
+    [10, 5],
+  ]);
+
+  canvas.selectSpecDisplays(['a']);
+  canvas.updateSelectedAttributes({ angle: 10 });
+  canvas.updateSelectedAttributes({ angle: 30 });
+  expect(driver.records()[0]!.angle).toBeCloseTo(30);
+});
+
+test('one change: notices, events and its record in this order and under one tag', () => {
+  const { canvas } = driver.load(squares('a'));
+  const heard: [string, unknown][] = [];
+  canvas.registerPlugin({
+    name: 'listener',
+    onMessage: ({ eventName, data }) =>
+      heard.push([eventName, (data as { options?: object }).options ?? data]),
+  });
+  canvas.on('SELECT_OBJECT_TRANSFORMERED', () => heard.push(['changed', {}]));
+  canvas.on('SELECTED_TRANSFORM_COMMIT', () => heard.push(['committed', {}]));
+  canvas.on('HISTORY_ADD', ({ actionTag }) => heard.push(['recorded', { actionTag }]));
+  canvas.updateSelectedAttributes({ isFill: false }, ['a']);
+  expect(heard.map(([name]) => name)).toEqual([
+    'DISPLAY_ATTR_CHANGED',
+    'changed',
+    'committed',
+    'recorded',
+    'RECORD_ADD',
+  ]);
+  const tags = heard.map(([, data]) => (data as { actionTag?: string }).actionTag).filter(Boolean);
+  expect(new Set(tags).size).toBe(1);
+  expect(canvas.generatorRecordId()).not.toBe(tags[0]);
+});
+
+test('plugins: one for each name, asked and answered at once, and silent when they have left', () => {
+  const { canvas } = driver;
+  const messenger = new PluginMessenger(new EventEmitter());
+  const received: string[] = [];
+  const plugin = Object.assign(messenger.emitter, {
+    name: 'ruler',
+    onMessage: ({ eventName }: ChannelMessage) => received.push(eventName),
+  });
+  canvas.registerPlugin(plugin);
+  canvas.registerPlugin(plugin);
+  canvas.registerPlugin({ name: 'ruler', onMessage: () => received.push('second') });
+  driver.load(squares('a'));
+  canvas.selectSpecDisplays(['a']);
+  received.length = 0;
+  const reply = messenger.post({ eventName: 'CUR_SELECT_ELES', source: 'ruler' }, { needReply: true });
+  expect(reply).toEqual(canvas.selected);
+  expect(received).toEqual(['CUR_SELECT_ELES']);
+
+  canvas.unRegisterPluginByName('ruler');
+  canvas.registerPlugin(plugin);
+  received.length = 0;
+  plugin.emit('MESSAGE_TO_PLUGIN', { eventName: 'hello' });
+  expect(received).toEqual(['hello']);
+});

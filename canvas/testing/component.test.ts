@@ -1,0 +1,219 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import type { ComponentOperation, ComponentPatch } from '../components/component-record';
+import type { KComponent } from '../displays/component/component-display';
+import { rectOfDisplays } from '../displays/component/frame';
+import { loadPathGeometryKit } from '../kit/path-kit';
+import { CanvasDriver } from './driver';
+import { createTestFonts } from './fonts';
+
+const fonts = createTestFonts();
+const RECT = { type: 'RECT', id: 'rect', offsetX: 10, offsetY: 20, width: 30, height: 10 };
+
+beforeAll(async () => {
+  fonts.install();
+  await Promise.all([loadPathGeometryKit(), fonts.load('HELO Tag')]);
+});
+
+let driver: CanvasDriver;
+beforeEach(() => {
+  driver = new CanvasDriver();
+});
+
+/** At a place of its own: what is computed may not depend on it. */
+function load(content: Partial<ComponentPatch>) {
+  const record = {
+    type: 'COMPONENT',
+    id: 'component',
+    layerTag: '#000000',
+    offsetX: 100,
+    offsetY: 50,
+    ...content,
+  };
+  driver.load([record]);
+  return driver.canvas.getViewportDisplayObjects('all')[0] as KComponent;
+}
+
+const step = (key: string, params: Record<string, unknown> = {}): ComponentOperation => ({ key, params });
+
+const boxes = ({ resultDisplay }: KComponent) =>
+  resultDisplay.map((display) => {
+    const { x, y, width, height } = rectOfDisplays([display]);
+    return [x, y, width, height].map((value) => Math.round(value * 1000) / 1000);
+  });
+
+test('a prop changes the template and the steps; undo, redo, saving and loading bring the same back', () => {
+  const component = load({
+    props: { width: { value: 30, type: 'number' }, count: { value: 2, type: 'number' } },
+    template: [{ ...RECT, width: '{{width}}' }],
+    operations: [step('linearArray', { colNum: '{{count}}', rowNum: 1, colSpace: 5 })],
+  });
+  expect(boxes(component)).toEqual([
+    [10, 20, 30, 10],
+    [45, 20, 30, 10],
+  ]);
+  const { canvas } = driver;
+  const before = driver.records();
+  canvas.selected = [component];
+  canvas.updateDisplayObjectsAttributes({ props: { width: { value: 5 }, count: { value: 3 } } });
+  expect(boxes(component)).toEqual([
+    [10, 20, 5, 10],
+    [20, 20, 5, 10],
+    [30, 20, 5, 10],
+  ]);
+  const after = driver.records();
+  expect(after[0]).toMatchObject({ x: 110, y: 70, width: 25, height: 10 });
+  canvas.undo();
+  expect(driver.records()).toEqual(before);
+  canvas.redo();
+  expect(driver.records()).toEqual(after);
+
+  const other = new CanvasDriver().load(JSON.parse(JSON.stringify(after)));
+  expect(JSON.parse(JSON.stringify(other.records()))).toEqual(JSON.parse(JSON.stringify(after)));
+  canvas.removeSelected();
+  canvas.undo();
+  expect(driver.records()).toEqual(after);
+});
+
+test('a step that fails is named, and the next one goes on with what there was', () => {
+  const component = load({
+    template: [RECT],
+    operations: [
+      step('star', { count: '{{corners}}', innerScale: 0.5 }),
+      step('createBoundingContainer', { padding: { top: 5 } }),
+    ],
+  });
+  expect(component.problems).toEqual([{ step: 0, key: 'star', reason: 'The parameter "count" is missing' }]);
+  expect(boxes(component)).toEqual([
+    [10, 15, 30, 15],
+    [10, 20, 30, 10],
+  ]);
+  component.parseJSON({ operations: [step('magic')] });
+  expect(component.problems[0]!.reason).toContain('magic');
+  expect(component.resultDisplay).toEqual([]);
+});
+
+const ITEMS = [
+  { ...RECT, id: 'a', offsetX: 0, offsetY: 0 },
+  { ...RECT, id: 'b', offsetX: 3, offsetY: 50, width: 10, selectTempId: 'small' },
+  { ...RECT, id: 'c', offsetX: 70, offsetY: 9, width: 100, height: 50 },
+];
+
+test.each<[string, Record<string, unknown>, number[][]]>([
+  ['select', { shape: 'small' }, [[3, 50, 10, 10]]],
+  ['select', { shape: 'none' }, [[0, 0, 30, 10]]],
+  [
+    'horizontalVertically',
+    { displays: ['$1', '$2'], spacing: 4 },
+    [
+      [0, 0, 30, 10],
+      [34, 0, 10, 10],
+    ],
+  ],
+  [
+    'arrangeVertically',
+    { displays: ['$1', '$2'], spacing: '4' },
+    [
+      [0, 0, 30, 10],
+      [10, 14, 10, 10],
+    ],
+  ],
+  [
+    'autoLayout',
+    { displays: ['$3', '$1', '$2'], spacing: 80 },
+    [
+      [70, 9, 30, 10],
+      [70, 99, 10, 10],
+    ],
+  ],
+  // Shrinks only what doesn't fit, and holds both together at the corner.
+  [
+    'fitWithinBox',
+    { align: 'left', verticalAlign: 'top' },
+    [
+      [70, 9, 25, 8.333],
+      [72.5, 50.667, 8.333, 8.333],
+    ],
+  ],
+  [
+    'fitWithinBox',
+    { displays: ['$1', '$3'], keepContainer: true },
+    [
+      [105, 29, 30, 10],
+      [70, 9, 100, 50],
+    ],
+  ],
+  ['bool', { displays: ['$1', '$2'], op: 'union' }, [[0, 0, 30, 60]]],
+  [
+    'offset',
+    { displays: ['$1'], offset: 2, reserveOneSelf: true },
+    [
+      [-2, -2, 34, 14],
+      [0, 0, 30, 10],
+    ],
+  ],
+  [
+    'execOptAndReturnInp',
+    { displays: ['$1'], key: 'bool', op: 'union' },
+    [
+      [0, 0, 30, 10],
+      [0, 0, 30, 10],
+    ],
+  ],
+  [
+    'radialArray',
+    { displays: ['$1'], copies: 2, step: 180, rotateSelf: true },
+    [
+      [0, 0, 30, 10],
+      [-30, -10, 30, 10],
+    ],
+  ],
+  ['trapezoid', { height: 2, top: 0.5, bottom: 0.8 }, [[0.1, 0, 0.8, 2]]],
+  ['hole', { holeRadius: '0', x: '0', double: true }, [[0, 0, 30, 30]]],
+  [
+    'genBorderOfOddDisplays',
+    { circleRadius: 3 },
+    [
+      [0, 0, 30, 10],
+      [-7, 40, 30, 30],
+      [70, 9, 100, 50],
+    ],
+  ],
+])('%s %j', (key, params, expected) => {
+  expect(boxes(load({ template: ITEMS, operations: [step(key, params)] }))).toEqual(expected);
+});
+
+test('a box has its panels side by side, and asks for what it lacks', () => {
+  const sizes = { width: 60, depth: 40, height: 30, materialThickness: 3, kerf: 0.1, tabWidth: 10 };
+  const component = load({ operations: [step('closedBox', sizes)] });
+  expect(component.resultDisplay).toHaveLength(6);
+  component.parseJSON({ operations: [step('closedBox', { ...sizes, tabWidth: 0 })] });
+  expect(component.problems[0]!.reason).toMatch('tab width');
+});
+
+const TAG = {
+  ...{ type: 'COMPONENT', id: 'tag', offsetX: 5, offsetY: 5 },
+  template: [{ type: 'TEXT', id: 'text', text: '{{name}}', style: { fontFamily: 'Noto', isWeld: false } }],
+};
+
+test('a name gets a ring above its first sign, and none where a record does not show it', () => {
+  const component = load({ props: { name: { value: 'HELLO' } }, template: [TAG] });
+  const [[, top, width]] = boxes(component) as [[number, number, number]];
+  const rings = { leftHoleParams: { holeRadius: 5, show: 'true' }, rightHoleParams: { holeRadius: 5 } };
+  component.parseJSON({ operations: [step('generateVectorTopHoles', rings)] });
+  expect(component.problems).toEqual([]);
+  // One path with the text, which it reaches half a millimetre into, and as much outwards.
+  const [welded, ...others] = boxes(component);
+  expect(others).toEqual([]);
+  expect(welded![1]).toBeCloseTo(top - 4.5, 0);
+  expect(welded![2]).toBeCloseTo(width + 3, 0);
+});
+
+test('a font that arrives late completes the component and all that was computed from it', async () => {
+  const late = { ...TAG.template[0]!, style: { fontFamily: 'Late' }, text: 'Tag' };
+  const component = load({ template: [late], operations: [step('createBoundingContainer', { padding: 1 })] });
+  expect(component.problems).toEqual([{ reason: 'The font Late is not there' }]);
+  const { width } = rectOfDisplays(component.resultDisplay);
+  fonts.letGo();
+  await expect.poll(() => component.problems).toEqual([]);
+  expect(rectOfDisplays(component.resultDisplay).width).toBeGreaterThan(width);
+});

@@ -1,0 +1,54 @@
+import { beforeAll, expect, it } from 'vitest';
+import { loadPathGeometryKit } from '../kit/path-kit';
+import { CanvasDriver } from './driver';
+
+beforeAll(loadPathGeometryKit);
+
+const squares = [0, 50].map((x, at) => ({
+  type: 'PATH',
+  id: `square-${at}`,
+  dPath: 'M0,0h20v20h-20Z',
+  x,
+  y: 0,
+}));
+
+it('tries outlines out, and takes the last one into the design as one step', async () => {
+  const driver = new CanvasDriver().load(squares);
+  const { canvas } = driver;
+  const older = canvas.generateOutline({ query: 'all', offset: 4, join: 'miter' });
+  await canvas.generateOutline({ query: 'all', offset: 2, join: 'miter', dir: ['inner', 'external'] });
+  await older;
+  expect(canvas.tempOutline).toHaveLength(2);
+  expect(driver.records()).toHaveLength(2);
+
+  canvas.confirmOutline();
+  const [, , inner, outer] = driver.records();
+  expect(inner).toMatchObject({ x: 2, y: 2, width: 66, height: 16 });
+  expect(outer).toMatchObject({ x: -2, y: -2, width: 74, height: 24 });
+  expect(canvas.selected).toHaveLength(2);
+  canvas.undo();
+  expect(driver.records()).toHaveLength(2);
+  canvas.redo();
+  expect(driver.records()).toHaveLength(4);
+  driver.destroy();
+});
+
+it('shows nothing that arrives after it was cleared', async () => {
+  const { canvas } = new CanvasDriver().load(squares);
+  const late = canvas.generateOutline({ query: 'all', offset: 2 });
+  canvas.clearOutline();
+  await late;
+  expect(canvas.tempOutline).toBeUndefined();
+  canvas.destroy();
+});
+
+it('hands the outline worker what it can put together again', () => {
+  const driver = new CanvasDriver().load([{ ...squares[1]!, angle: 90, scale: { x: 2, y: 1 } }]);
+  const displays = driver.canvas.getViewportDisplayObjects();
+  const { vectorDisplays } = driver.canvas.getOutlineVectorData(displays, 0);
+  expect(vectorDisplays).toMatchObject([{ type: 'PATH', angle: 90, scale: { x: 2, y: 1 }, x: 50, y: 0 }]);
+  const { closePathPointsList, openPathPointsList } = driver.canvas.getOutlineVectorData(displays, 1);
+  expect(openPathPointsList).toEqual([]);
+  expect(closePathPointsList![0]![1]).toEqual({ x: expect.closeTo(50), y: expect.closeTo(40) });
+  driver.destroy();
+});

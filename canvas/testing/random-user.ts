@@ -1,0 +1,169 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { OperationRecord } from '../core/operation-record';
+import type { DisplayPatch } from '../vocab/display-json';
+import { CanvasDriver } from './driver';
+import { createSteps, LAYERS, layered, type Roll, START } from './random-steps';
+
+/** The same steps at every run. */
+function createDice(seed: number): Roll {
+  let state = seed;
+  return (sides) => {
+    state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
+    return Math.floor((state / 2 ** 32) * sides);
+  };
+}
+
+/** All that undo has to bring back. */
+function stateOf({ canvas }: CanvasDriver) {
+  const records = canvas.getMultiDisplayJSON('all', undefined, { scope: 'all' });
+  const byId = Object.fromEntries(records.map((record) => [record.id, record]));
+  const nodes = canvas.getCurEditorPathInfo()?.points;
+  return structuredClone({
+    records: byId,
+    groups: canvas.getGroupMap(),
+    layers: canvas.getLayerMapData(),
+    nodes,
+  });
+}
+type State = ReturnType<typeof stateOf>;
+
+/**
+ * Far below what any machine can tell apart, in millimetres. Records have ten digits: what lies between two of them may be
+ * rounded either way, and a small scale enlarges that.
+ */
+const LAST_DIGITS = 1e-8;
+
+const NUMBERS = /-?\d+(\.\d+)?(e-?\d+)?/g;
+
+/** Path texts are compared number by number. */
+function isSamePath(one: unknown, other: unknown): boolean {
+  if (typeof one !== 'string' || typeof other !== 'string') return false;
+  const numbers = other.match(NUMBERS) ?? [];
+  return (
+    one.replace(NUMBERS, '') === other.replace(NUMBERS, '') &&
+    (one.match(NUMBERS) ?? []).every(
+      (number, at) => Math.abs(Number(number) - Number(numbers[at])) < 10 * LAST_DIGITS,
+    )
+  );
+}
+
+/** The first places where two values differ, for a person to read. */
+function differences(one: unknown, other: unknown, path = '', tolerance = LAST_DIGITS): string[] {
+  if (isDeepStrictEqual(one, other)) return [];
+  if (typeof one === 'number' && typeof other === 'number') {
+    // A skew is an angle: whole turns don't count.
+    const difference = /skew/i.test(path) ? 2 * Math.sin((one - other) / 2) : one - other;
+    if (Math.abs(difference) < tolerance) return [];
+  }
+  if (tolerance > 0 && path.endsWith('dPath') && isSamePath(one, other)) return [];
+  if (!one || !other || typeof one !== 'object' || typeof other !== 'object') {
+    return [`${path}: ${JSON.stringify(one)} became ${JSON.stringify(other)}`];
+  }
+  const keys = [...new Set([...Object.keys(one), ...Object.keys(other)])];
+  return keys
+    .flatMap((key) => differences(one[key as never], other[key as never], `${path}/${key}`, tolerance))
+    .slice(0, 8);
+}
+
+/** What is wrong with the design whatever the user did. */
+function findFaults(driver: CanvasDriver): string[] {
+  const { canvas } = driver;
+  const records = driver.records();
+  const orders = records.map(({ zOrder }) => zOrder);
+  const tags = new Set(records.map(({ groupTag }) => groupTag));
+  const faults: string[] = [];
+  if (new Set(orders).size < orders.length) faults.push(`the order is ${orders}`);
+  if (new Set(records.map(({ id }) => id)).size < records.length) faults.push('an id is there twice');
+  if (JSON.stringify(records).includes('null,"y"')) faults.push('a place is no number');
+  for (const tag of Object.keys(canvas.getGroupMap()))
+    if (!tags.has(tag)) faults.push(`${tag} has no members`);
+
+  const copy = new CanvasDriver();
+  const { groups: groupData, layers: originLayerData } = stateOf(driver);
+  copy.canvas.updateDisplayConfig({ groupData, originLayerData });
+  copy.load(canvas.getMultiDisplayJSON('all', { texture: true }));
+  faults.push(...differences(asSaved(records), asSaved(copy.records()), 'loaded again', LOADED));
+  copy.destroy();
+  return faults;
+}
+
+/** Of what is made from a record, the places lie beside the old ones by as much as its last digits say. */
+const LOADED = 1e-3;
+
+/** Loading closes the gaps that removed displays have left in the order. */
+const asSaved = (records: DisplayPatch[]) =>
+  JSON.parse(JSON.stringify(records), (key, value) => (key === 'zOrder' ? undefined : value));
+
+export interface RandomUserOptions {
+  seed: number;
+  steps: number;
+  /** A design is saved and loaded again after so many steps. */
+  checkEvery?: number;
+}
+
+/**
+ * A user who does anything at any time. After every undo and redo the design must be what it was when that state was made, to
+ * the last digits of its records. Throws with the steps that led to a difference.
+ */
+export function runRandomUser({ seed, steps, checkEvery = 100 }: RandomUserOptions): void {
+  const driver = new CanvasDriver();
+  const { canvas } = driver;
+  // Every host has a layer for new displays.
+  canvas.updateDisplayConfig(layered(LAYERS[0]!));
+  driver.load(START);
+  const roll = createDice(seed);
+  const possible = Object.entries(createSteps(driver, roll));
+  const done: string[] = [];
+  const states = new WeakMap<OperationRecord, { state: State; step: number }>();
+  const fail = (faults: string[]) => {
+    const way = done.slice(-12).join(', ');
+    throw new Error(`Seed ${seed}, step ${done.length} (… ${way}):\n${faults.join('\n')}`);
+  };
+  const check = () => {
+    const { top } = canvas.operationStack;
+    const state = stateOf(driver);
+    const strays = Object.keys(state.records).filter((id) => !top!.allIDs.has(id));
+    if (strays.length > 0) fail([`No record knows of ${strays}`]);
+    const known = states.get(top!);
+    if (!known) states.set(top!, { state, step: done.length });
+    const faults = known ? differences(known.state, state) : [];
+    if (known && faults.length > 0) {
+      const [made = 'the start', next] = done.slice(Math.max(0, known.step - 1), known.step + 1);
+      fail([...faults, `That state was made by step ${known.step}, ${made}; after it came: ${next}`]);
+    }
+  };
+  check();
+  const start = driver.records();
+
+  for (let count = 1; count <= steps; count++) {
+    const [name, run] = possible[roll(possible.length)]!;
+    done.push(name);
+    try {
+      run();
+      driver.frame();
+    } catch (error) {
+      fail([String((error as Error).stack)]);
+    }
+    check();
+    if (count % checkEvery === 0 && !canvas.modeManager.curSubEditModeName) {
+      const faults = findFaults(driver);
+      if (faults.length > 0) fail(faults);
+    }
+  }
+
+  done.push('undo all');
+  canvas.onEsc();
+  while (canvas.canUndo) {
+    canvas.undo();
+    check();
+  }
+  // The first state, to the last bit.
+  const faults = differences(start, driver.records(), 'the start', 0);
+  if (faults.length > 0) fail(faults);
+  done.push('redo all');
+  while (canvas.canRedo) {
+    canvas.redo();
+    check();
+  }
+  driver.destroy();
+}

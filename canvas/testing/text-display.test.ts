@@ -1,0 +1,160 @@
+import { Container } from 'pixi.js';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { TextDisplay } from '../displays/text/text-display';
+import { BoolComputeService } from '../geometry/bool-op';
+import { loadPathGeometryKit } from '../kit/path-kit';
+import type { DisplayPatch } from '../vocab/display-json';
+import { CanvasDriver } from './driver';
+import { createTestFonts } from './fonts';
+
+const style = { fontFamily: 'Noto', fontSubfamily: 'Regular' };
+/** A stored record counts to ten decimals, and what is computed from it to a few less. */
+const plain = <T>(value: T): T =>
+  JSON.parse(
+    JSON.stringify(value, (_key, item) => (typeof item === 'number' ? Number(item.toFixed(8)) : item)),
+  );
+
+let fonts: ReturnType<typeof createTestFonts>;
+let uninstall: () => void;
+
+beforeEach(async () => {
+  fonts = createTestFonts();
+  uninstall = fonts.install();
+  await fonts.load('Aé 一\u{1f192}q\u0303');
+});
+afterEach(() => uninstall());
+
+function show(record: DisplayPatch): TextDisplay {
+  return new Container().addChild(
+    new TextDisplay({ ...record, style: { ...style, ...(record.style as object) } }),
+  );
+}
+
+const signsOf = (text: TextDisplay) => text.computedSVG.map(({ sign }) => sign);
+
+describe('a text', () => {
+  it('shows what a reader takes for one sign as one, and names those that the font lacks', () => {
+    const text = show({ text: 'A e\u0301\r\n\u{1f192}\u{13000}q\u0303' });
+    expect(signsOf(text)).toEqual(['A', ' ', 'e\u0301', '\u{1f192}', 'q\u0303']);
+    expect(text.missingSigns).toEqual(['\u{13000}']);
+    expect(text.lines).toHaveLength(2);
+  });
+
+  it('keeps the displays of signs that stay', () => {
+    const text = show({ text: 'ABBA' });
+    const before = [...text.computedSVG];
+    text.parseJSON({ text: 'ABCBA' });
+    expect(signsOf(text).join('')).toBe('ABCBA');
+    expect(text.computedSVG.filter((sign) => !before.includes(sign))).toHaveLength(1);
+    expect(text.children).toEqual(text.computedSVG);
+  });
+
+  it.each([
+    ['a scale wins over a font size', { scale: { x: 1, y: 2 }, style: { fontSize: 10 } }, 144, 1],
+    ['a font size keeps the stretch', { style: { fontSize: 36 } }, 36, 1],
+    ['no size at all is still one', { style: { fontSize: 0 } }, 0, 0],
+  ])('%s', (_name, patch, fontSize, scaleX) => {
+    const text = show({ text: 'A', scale: { x: 2, y: 1 } });
+    text.parseJSON(patch);
+    expect(text.style.fontSize).toBeCloseTo(fontSize);
+    expect(text.scale.x).toBeCloseTo(scaleX);
+    expect(text.scale.y).toBeGreaterThan(0);
+  });
+
+  it('shows capitals and keeps what was entered', () => {
+    const text = show({ text: 'aé', style: { isUppercase: true } });
+    expect(signsOf(text)).toEqual(['A', 'É']);
+    expect(text.toJSON(text.parent!).text).toBe('aé');
+  });
+
+  it('grows from where it is aligned', () => {
+    const text = show({ text: 'AAA', style: { align: 'right' }, angle: 90 });
+    const rightEnd = () => text.getPointToRelativeElement(text.parent!).y + text.toJSON(text.parent!).width;
+    const before = rightEnd();
+    text.parseJSON({ text: 'AAAAAA' });
+    text.applyTextAnchorFixup();
+    expect(rightEnd()).toBeCloseTo(before);
+  });
+
+  it('is the same after save and load, also without its font', () => {
+    const text = show({ text: 'Aé\n一', style: { curveY: 12, fontSize: 48 }, x: 3, y: 4 });
+    const saved = JSON.parse(JSON.stringify(text.toJSON(text.parent!)));
+    uninstall();
+    const loaded = new Container().addChild(new TextDisplay(saved));
+    loaded.placeAt(saved, loaded.parent!);
+    expect(plain(loaded.toJSON(loaded.parent!))).toEqual(plain(saved));
+  });
+});
+
+describe('a welded text', () => {
+  beforeEach(() => loadPathGeometryKit());
+
+  it('becomes one outline, and its signs again', async () => {
+    const text = show({ text: 'AA', style: { letterSpacing: -3, isWeld: true } });
+    expect(text.canWeld).toBe(false);
+    await text.asyncRenderComputeTask();
+    expect(text.computedSVG).toHaveLength(1);
+    const apart = show({ text: 'AA', style: { letterSpacing: -3 } });
+    expect(text.toPathData().toPathInfo().contours).toBeLessThan(apart.toPathData().toPathInfo().contours);
+    text.parseJSON({ style: { isWeld: false } });
+    expect(signsOf(text)).toEqual(['A', 'A']);
+    expect(text.computedSVG.every(({ renderable }) => renderable)).toBe(true);
+  });
+
+  it('shows the newest text, however late an older outline arrives', async () => {
+    const text = show({ text: 'A', style: { isWeld: true } });
+    text.parseJSON({ text: 'AéA' });
+    await text.asyncRenderComputeTask();
+    expect(text.computedSVG[0]!.getLocalBounds().width).toBeCloseTo(text.getLocalBounds().width, 1);
+  });
+
+  it('shows its signs when they cannot be united, not the outline of an older text', async () => {
+    const text = show({ text: 'A', style: { isWeld: true } });
+    await text.asyncRenderComputeTask();
+    const union = vi.spyOn(BoolComputeService.prototype, 'bool').mockReturnValue({
+      runTask: () => Promise.reject(new Error('no union')),
+      cancelTask: () => {},
+    });
+    text.parseJSON({ text: 'é' });
+    await text.asyncRenderComputeTask();
+    expect(signsOf(text)).toEqual(['é']);
+    union.mockRestore();
+  });
+
+  it('of bare lines joins them without a union', () => {
+    const text = show({ text: 'AA', style: { fontFamily: 'Stroke' } });
+    expect(text.missingSigns).toEqual([]);
+    text._weldMode = 'sync';
+    text.parseJSON({ style: { isWeld: true } });
+    const [outline] = text.computedSVG;
+    expect(outline!.toPathData().toPathInfo().contours).toBe(4);
+    expect(outline!.enableFill).toBe(false);
+  });
+});
+
+describe('a font', () => {
+  it('that is nowhere leaves the text in the design', () => {
+    const driver = new CanvasDriver().load([{ type: 'TEXT', text: 'A', style: { fontFamily: 'Lost' } }]);
+    const [text] = driver.canvas.getViewportDisplayObjects() as TextDisplay[];
+    expect([text!.isFontMissing, text!.isVaild()]).toEqual([true, true]);
+    expect(driver.records()[0]).toMatchObject({ text: 'A', fontData: null });
+    driver.destroy();
+  });
+
+  it('that loads late puts the text where it was to be, and redo does too', async () => {
+    const driver = new CanvasDriver().load([]);
+    const { canvas } = driver;
+    const record = { type: 'TEXT', text: 'A', style: { ...style, fontFamily: 'Late' }, x: 20, y: 30 };
+    const [text] = canvas.addDisplayToContainerByJSON([record]) as TextDisplay[];
+    canvas.recordOperationLog([text!]);
+    expect(text!.computedSVG).toEqual([]);
+    fonts.letGo();
+    await vi.waitFor(() => expect(signsOf(text!)).toEqual(['A']));
+    const before = plain(driver.records());
+    expect(before[0]).toMatchObject({ x: 20, y: 30 });
+    canvas.undo();
+    canvas.redo();
+    expect(plain(driver.records())).toEqual(before);
+    driver.destroy();
+  });
+});

@@ -1,0 +1,57 @@
+import type { KeyInput, PointerInput, PointerPhase } from '../core/pointer-input';
+import { StateNode } from '../input/state-node';
+import { drawingToolDisplayTypes, ToolMode } from '../vocab/tools';
+import { DragViewTool } from './drag-view';
+import { DrawTool } from './draw/draw-tool';
+import { SelectTool } from './select/select-tool';
+import { WriteTextTool } from './write-text';
+
+/** What the plugins hear after the canvas. */
+const HOOKS = {
+  down: 'onViewportPointerDown',
+  move: 'onViewportPointerMove',
+  up: 'onViewportPointerUp',
+  cancel: 'onViewportPointerCancel',
+} as const satisfies Record<PointerPhase, string>;
+
+/** The state for each tool. Tools that aren't listed select, as the plain canvas does. */
+function toolState(mode: ToolMode | undefined): string {
+  if (mode === ToolMode.DRAG) return DragViewTool.id;
+  if (mode === ToolMode.TEXT) return WriteTextTool.id;
+  return mode && drawingToolDisplayTypes[mode] ? DrawTool.id : SelectTool.id;
+}
+
+/** Where all input arrives: a sub-edit mode takes it first, then the tool. */
+export class RootState extends StateNode {
+  static override readonly id = 'root';
+  static override readonly children = [SelectTool, DrawTool, DragViewTool, WriteTextTool];
+
+  override onEnter(): void {
+    this.context.modes.cancelPress = () => this.cancel();
+    this.context.events.on('MODE_CHANGE', () => this.followTool());
+    this.followTool();
+  }
+
+  private followTool(): void {
+    const mode = this.context.modes.curMode;
+    const id = toolState(mode);
+    if (this.current && (this.current.constructor as typeof StateNode).id === id) return;
+    this.cancel();
+    this.enterChild(id, mode);
+  }
+
+  override handlePointer(input: PointerInput): void {
+    const mode = this.context.modes.curSubEditMode;
+    mode?.handlePointer(input);
+    if (!mode?.takesPointer) super.handlePointer(input);
+    const { plugins, view } = this.context;
+    const isOutside = input.phase === 'up' && input.isInView === false;
+    plugins.call(isOutside ? 'onViewportPointerupoutside' : HOOKS[input.phase], input, view);
+  }
+
+  override handleKey(input: KeyInput): void {
+    const mode = this.context.modes.curSubEditMode;
+    if (mode) mode.handleKey(input);
+    else super.handleKey(input);
+  }
+}

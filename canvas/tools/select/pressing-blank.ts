@@ -1,0 +1,30 @@
+import type { PointerInput } from '../../core/pointer-input';
+import { isAdding, isDrag } from '../../input/press';
+import { StateNode } from '../../input/state-node';
+
+/** A mouse clears the selection at the press, a finger only when it leaves: a second one may still come to zoom. */
+export class PressingBlank extends StateNode {
+  static override readonly id = 'pressing-blank';
+  private press!: PointerInput;
+
+  override onEnter(press: PointerInput): void {
+    this.press = press;
+    const { selection } = this.context;
+    if (press.pointerType === 'mouse' && !isAdding(this.context, press)) selection.clear();
+  }
+
+  override onPointerMove(input: PointerInput): void {
+    if (isDrag(this.press, input)) this.transition('brushing', { press: this.press, input });
+  }
+
+  override onPointerUp(): void {
+    const { selection } = this.context;
+    // A tap on nothing also ends what the host's own switch for several displays has gathered.
+    if (selection.isMulti || !isAdding(this.context, this.press)) selection.clear();
+    this.transition('idle');
+  }
+
+  override onCancel(): void {
+    this.transition('idle');
+  }
+}

@@ -1,0 +1,61 @@
+import type { TransformKind } from '../../core/operation-record';
+import type { PointerInput } from '../../core/pointer-input';
+import type { OrientedBounds } from '../../geometry/oriented-bounds';
+import { StateNode } from '../../input/state-node';
+import { DragTransform, transformableDisplays } from '../../selection/transform';
+import type { BoxStep } from '../../selection/transformer/steps';
+
+export interface DragInfo {
+  press: PointerInput;
+  input: PointerInput;
+}
+
+/** A drag that changes where or how large the selection is. A class for each kind says what a pointer's place means. */
+export abstract class TransformDrag<Info extends DragInfo = DragInfo> extends StateNode {
+  protected abstract readonly kind: TransformKind;
+  protected info!: Info;
+  /** Where the box was, in the world. */
+  protected start!: OrientedBounds;
+  protected drag!: DragTransform;
+
+  protected abstract stepTo(input: PointerInput): BoxStep | undefined;
+
+  override onEnter(info: Info): void {
+    this.info = info;
+    this.start = this.context.selection.transformer.worldBox;
+    this.drag = new DragTransform(this.context, transformableDisplays(this.context), this.kind);
+    this.onPointerMove(info.input);
+  }
+
+  override onPointerMove(input: PointerInput): void {
+    const { changes, plugins, selection } = this.context;
+    const step = this.drag.isEmpty ? undefined : this.stepTo(input);
+    if (!step) return;
+    this.drag.apply(step.matrix);
+    selection.transformer.follow(step.box);
+    changes.step('matrix');
+    plugins.call('onTransformerPointerMoved', input);
+  }
+
+  override onPointerUp(input: PointerInput): void {
+    const { changes, selection } = this.context;
+    const { drag, kind } = this;
+    this.onPointerMove(input);
+    // Before the host hears of the change: it may take another tool, and a state that is left takes its drag back.
+    this.transition('idle');
+    const { displays } = drag;
+    if (displays.length === 0) return;
+    changes.run({ displays, attributes: 'matrix', transform: kind }, () => {
+      drag.commit();
+      selection.transformer.follow();
+    });
+  }
+
+  override onCancel(): void {
+    const { changes, selection } = this.context;
+    this.drag.reset();
+    selection.transformer.follow();
+    if (!this.drag.isEmpty) changes.step('matrix');
+    this.transition('idle');
+  }
+}

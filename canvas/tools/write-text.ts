@@ -1,0 +1,31 @@
+import type { PointerInput } from '../core/pointer-input';
+import { StateNode } from '../input/state-node';
+import { SubEditMode, ToolMode } from '../vocab/tools';
+
+/** A tap begins a new text where it ends. */
+export class WriteTextTool extends StateNode {
+  static override readonly id = 'write-text';
+  private isPressed = false;
+
+  override onPointerDown(): void {
+    this.isPressed = true;
+  }
+
+  override onPointerUp({ screen }: PointerInput): void {
+    if (!this.isPressed) return;
+    this.isPressed = false;
+    const { modes } = this.context;
+    modes.updateEditMode(ToolMode.SELECT);
+    modes.updateSubEditMode(SubEditMode.TEXT_EDIT, {
+      target: null,
+      globalPoint: screen,
+      type: 'create',
+      willRecord: true,
+      selection: 'all',
+    });
+  }
+
+  override onCancel(): void {
+    this.isPressed = false;
+  }
+}

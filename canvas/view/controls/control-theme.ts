@@ -1,0 +1,71 @@
+import type { TextStyleOptions } from 'pixi.js';
+
+export const ControlShape = { SQUARE: 'square', ELLIPSE: 'ellipse' } as const;
+export type ControlShape = (typeof ControlShape)[keyof typeof ControlShape];
+
+export const ControlIconPosition = { LEFT: 'left', CENTER: 'center', RIGHT: 'right' } as const;
+export type ControlIconPosition = (typeof ControlIconPosition)[keyof typeof ControlIconPosition];
+
+export const ControlButtonType = { DEFAULT: 'default', CHECKBOX: 'checkbox' } as const;
+export type ControlButtonType = (typeof ControlButtonType)[keyof typeof ControlButtonType];
+
+export const ControlOrientation = { HORIZONTAL: 'horizontal', VERTICAL: 'vertical' } as const;
+export type ControlOrientation = (typeof ControlOrientation)[keyof typeof ControlOrientation];
+
+export const ControlAlpha = { min: 0.01, half: 0.5, full: 1 } as const;
+
+const BASE = {
+  margin: 6,
+  padding: 2,
+  radius: 4,
+  fast: 0.25,
+  normal: 0.5,
+  slow: 1,
+  primaryColor: 0,
+  color1: 0,
+  color2: 0xffffff,
+  fill: 0,
+  fillAlpha: 1,
+  fillActive: 0,
+  fillActiveAlpha: 1,
+  stroke: 0xffffff,
+  strokeWidth: 0.6,
+  strokeAlpha: 1,
+  strokeActive: 0xffffff,
+  strokeActiveWidth: 0.6,
+  strokeActiveAlpha: 1,
+  iconSize: 0,
+  iconColor: 0xffffff,
+  iconColorActive: 0,
+  background: 0,
+};
+
+const FONT_FAMILY =
+  '"Avenir Next", "Open Sans", "Segoe UI", "Roboto", "Helvetica Neue", -apple-system, system-ui, BlinkMacSystemFont, Arial, sans-serif';
+
+const textStyle = (fill: number, stroke: number): TextStyleOptions => ({
+  fontFamily: FONT_FAMILY,
+  fontWeight: '500',
+  fontSize: 16,
+  fill,
+  stroke: { color: stroke, width: 0, miterLimit: 1, join: 'round' },
+});
+
+export type ControlTheme = typeof BASE & {
+  textStyle?: TextStyleOptions;
+  textActiveStyle?: TextStyleOptions;
+};
+
+/** The same for both names until there is a dark design; any other name has no styles for texts. */
+export function getThemeConfig(name = 'light'): ControlTheme {
+  if (name !== 'light' && name !== 'dark') return { ...BASE };
+  const color1 = 0xf6f6f6;
+  const color2 = 0x282828;
+  return {
+    ...BASE,
+    ...{ color1, fill: color1, fillActive: color1, background: color1 },
+    ...{ color2, stroke: color2, strokeActive: color2, iconColor: color2 },
+    textStyle: textStyle(color2, color1),
+    textActiveStyle: textStyle(BASE.primaryColor, 0),
+  };
+}

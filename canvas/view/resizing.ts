@@ -1,0 +1,127 @@
+import type { CanvasContext } from '../core/canvas-context';
+import type { Sides } from '../core/canvas-options';
+import type { Size } from '../geometry/types';
+import { ViewportAlignMode } from '../vocab/layout';
+
+/** Screen pixels that the host's bars take at the left, right, top and bottom. */
+export interface Insets {
+  lw: number;
+  rw: number;
+  th: number;
+  bh: number;
+}
+
+export interface ViewportSize extends Partial<Size> {
+  /** Of the world. */
+  viewportWidth?: number;
+  viewportHeight?: number;
+  scaleMode?: ViewportAlignMode;
+  gridOption?: Record<string, unknown>;
+  viewportWorldPadding?: Partial<Sides>;
+}
+
+const NO_INSETS: Insets = { lw: 0, rw: 0, th: 0, bh: 0 };
+
+/** Keeps view, plugins and host in step with the size of screen and world. */
+export class Resizing {
+  /** How the view was fitted last. */
+  scaleMode: ViewportAlignMode | undefined;
+  /** Set while the host resizes the canvas around its bars: the design keeps its place then. */
+  private insets: Insets | undefined;
+
+  constructor(private readonly context: CanvasContext) {
+    context.surface.on('resize', (size) => this.followSurface(size));
+  }
+
+  private followSurface({ width, height }: Size): void {
+    const { insets } = this;
+    this.insets = undefined;
+    if (insets) {
+      this.handleCanvasResize(width, height, insets);
+      return;
+    }
+    const { plugins, view } = this.context;
+    const { isFitted, zoom } = view;
+    const center = view.getViewCenter();
+    this.resizeViewport({
+      width,
+      height,
+      scaleMode: this.scaleMode,
+      viewportWorldPadding: view.worldPadding,
+    });
+    // Whoever has moved the view, and turns the phone, goes on looking at the same place.
+    if (!isFitted) view.lookAt(center, zoom);
+    plugins.call('resize', width, height);
+  }
+
+  private resizeAround(insets: Insets, size: Size): void {
+    const { surface } = this.context;
+    if (!surface.isRendering && this.context.options.shareContext) return;
+    this.insets = insets;
+    surface.resize(size);
+  }
+
+  /** To the size that the surface has on the page. */
+  resize(insets = NO_INSETS): void {
+    const { canvas, width, height } = this.context.surface;
+    this.resizeAround(insets, {
+      width: canvas?.clientWidth || width,
+      height: canvas?.clientHeight || height,
+    });
+  }
+
+  /** To the screen less the insets. */
+  resizeCanvas(insets = NO_INSETS): void {
+    const { screenWidth, screenHeight } = this.context.view;
+    const { lw, rw, th, bh } = insets;
+    this.resizeAround(insets, { width: screenWidth - lw - rw, height: screenHeight - th - bh });
+  }
+
+  /** The world keeps its distance to the right and lower edge of the screen, and its zoom. */
+  handleCanvasResize(width: number | undefined, height: number | undefined, { rw, bh }: Insets): void {
+    const { selection, view } = this.context;
+    const { worldWidth, worldHeight, zoom, screenWidth, screenHeight } = view;
+    const newWidth = width || screenWidth;
+    const newHeight = height || screenHeight;
+    const rightGap = screenWidth - worldWidth * zoom - view.x - rw;
+    const bottomGap = screenHeight - worldHeight * zoom - view.y - bh;
+    this.resizeStage(newWidth, newHeight, worldWidth, worldHeight);
+    view.zoomAt(zoom);
+    view.updatePosition(newWidth - worldWidth * zoom - rightGap, newHeight - worldHeight * zoom - bottomGap);
+    selection.transformer.updateGroupBounds();
+  }
+
+  resizeStage(width: number, height: number, viewportWidth: number, viewportHeight: number): void {
+    const { plugins, view } = this.context;
+    const { scaleMode } = this;
+    this.resizeViewport({
+      width,
+      height,
+      viewportWidth,
+      viewportHeight,
+      scaleMode,
+      viewportWorldPadding: view.worldPadding,
+    });
+    plugins.call('resize', width, height);
+  }
+
+  /** A padding that isn't given is taken away. */
+  resizeViewport({ gridOption, viewportWorldPadding, ...size }: ViewportSize): void {
+    const { events, id, plugins, surface, view } = this.context;
+    const { worldWidth, worldHeight, worldPadding: before } = view;
+    const { width = surface.width, height = surface.height } = size;
+    const { viewportWidth = worldWidth, viewportHeight = worldHeight } = size;
+    this.scaleMode = size.scaleMode ?? ViewportAlignMode.AUTO;
+    view.resize({ width, height }, { width: viewportWidth, height: viewportHeight }, this.scaleMode);
+    plugins.call('onWorldResize', { width: viewportWidth, height: viewportHeight, ...gridOption });
+    if (viewportWidth !== worldWidth || viewportHeight !== worldHeight) {
+      events.emit('VIEWPORT_RESIZE', { viewportWidth, viewportHeight, id });
+    }
+    view.setWorldPadding(viewportWorldPadding);
+    const padding = view.worldPadding;
+    const sides = Object.keys(padding) as (keyof Sides)[];
+    if (sides.some((side) => padding[side] !== before[side])) {
+      events.emit('VIEWPORT_WORLD_PADDING_CHANGE', padding);
+    }
+  }
+}

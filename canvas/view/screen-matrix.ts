@@ -1,0 +1,11 @@
+import type { Container } from 'pixi.js';
+import type { CanvasView } from '../core/canvas-context';
+import { matrixIn } from '../displays/transforms';
+import { multiplyMatrices, scaling } from '../geometry/matrix';
+import type { Matrix } from '../geometry/types';
+
+/** From a display's coordinates to the pixels of the stage, where handles lie. */
+export function screenMatrix(display: Container, view: CanvasView): Matrix {
+  const toScreen = { ...scaling(view.zoom), tx: view.x, ty: view.y };
+  return multiplyMatrices(toScreen, matrixIn(display, view));
+}

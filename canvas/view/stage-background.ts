@@ -1,0 +1,55 @@
+import { Container, ImageSource, Texture, TilingSprite } from 'pixi.js';
+import { createTaggedLogger } from '@/common/log';
+import { loadImage } from '../displays/bitmap/image-conversion';
+import type { Size } from '../geometry/types';
+
+const log = createTaggedLogger('[canvas]');
+
+/** What lies behind the world: a picture that repeats, or whatever the host puts there. */
+export class StageBackground extends Container {
+  private tiles: TilingSprite | undefined;
+
+  constructor(private readonly size: () => Size) {
+    super({ label: 'bgContainer', zIndex: -1, eventMode: 'none' });
+  }
+
+  async update(background: string | Container, size?: Size): Promise<void> {
+    this.clear();
+    if (typeof background !== 'string') {
+      this.addChild(background);
+      return;
+    }
+    const tiles = new TilingSprite({
+      label: 'stage_background',
+      texture: Texture.EMPTY,
+      ...(size ?? this.size()),
+    });
+    this.tiles = this.addChild(tiles);
+    try {
+      const image = await loadImage(background);
+      // Another one may have come meanwhile.
+      if (!tiles.destroyed) tiles.texture = new Texture({ source: new ImageSource({ resource: image }) });
+    } catch (error) {
+      log.warn('The stage has no background:', background, error);
+    }
+  }
+
+  resize({ width, height }: Size): void {
+    this.tiles?.setSize(width, height);
+  }
+
+  /** What the host has put there stays the host's. */
+  clear(): void {
+    this.removeChildren();
+    const texture = this.tiles?.texture;
+    this.tiles?.destroy();
+    if (texture && texture !== Texture.EMPTY) texture.destroy(true);
+    this.tiles = undefined;
+  }
+
+  override destroy(): void {
+    if (this.destroyed) return;
+    this.clear();
+    super.destroy();
+  }
+}

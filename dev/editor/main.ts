@@ -1,0 +1,10 @@
+import { stdin_default$17 as kitInstaller } from '@ovd/ui';
+import { createApp } from 'vue';
+import { canvasReady } from '@/canvas';
+import { installFonts } from './fonts';
+import Screens from './Screens.vue';
+import './editor.css';
+
+installFonts();
+await canvasReady;
+createApp(Screens).use(kitInstaller).mount('#app');

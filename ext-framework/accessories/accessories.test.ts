@@ -1,0 +1,167 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { DeviceApis } from '../contract/device-api';
+import type { DeviceInfo } from '../contract/device-info';
+import type { ExtConnector } from '../contract/ext';
+import { Accessories } from './accessories';
+import type { AccessoryService } from './accessory-service';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const purifier = { id: 'AA:01', infoKey: 'PURIFIER_INFO_KEY', connectedStatus: 'success' };
+const dongle = (isThere: boolean) => ({ 1: { dev_id: '71', status: isThere } });
+
+/** A machine with a dongle whose answers a test can change. */
+function createMachine({ link = 'lan' }: { link?: 'lan' | 'cloud' } = {}) {
+  const commands = {
+    setConnect: vi.fn(async (): Promise<unknown> => 'ok '),
+    deletePart: vi.fn(async () => 'OK'),
+    getConnectedList: vi.fn(async () => [purifier]),
+    getPartList: vi.fn(async () => [purifier]),
+    setBluetoothScanOn: vi.fn(async () => 'OK'),
+    setBluetoothScanOff: vi.fn(async () => 'OK'),
+    getPurifierInfo: vi.fn(async () => ({ purifierGear: 'A2' })),
+    setPurifierGear: vi.fn(async () => 'OK'),
+    smokingAccFan: vi.fn(async () => {}),
+  };
+  const status = { step: 'success', progress: 100, error: '' };
+  const apis = {
+    getAccessoriesListViaPlatform: vi.fn(async () => dongle(true)),
+    runningStatus: vi.fn(async (): Promise<unknown> => ({})),
+  };
+  const info: DeviceInfo = {};
+  const ext = {
+    apis: apis as unknown as DeviceApis,
+    connector: { isCloudConnected: true, isLocalConnected: link === 'lan' } as ExtConnector,
+    get deviceInfo() {
+      return info;
+    },
+    set deviceInfo(fields: DeviceInfo) {
+      Object.assign(info, fields);
+    },
+    logError() {},
+    logInfo() {},
+    get accessInfo() {
+      return this.accessories?.accessInfo;
+    },
+    accessories: {
+      accessInfo: commands,
+      getAccessoriesGcode: async () => ({ head: 'M9039 C2', tail: 'M9039 C0' }),
+      firmwareHooks: {} as never,
+      purifier: {} as never,
+      firmwareUpgrade: {
+        check: async () => ({ shouldUpdate: true }),
+        start: async () => {},
+        status: () => status,
+      },
+    } as AccessoryService | undefined,
+  };
+  const record = () => info.PURIFIER_INFO_KEY as Record<string, unknown> | null;
+  return { ext, commands, apis, record, accessories: new Accessories(ext) };
+}
+
+/** Lets the pauses of the operation pass. */
+async function settled<T>(operation: Promise<T>): Promise<T | { failure: unknown }> {
+  const outcome = operation.catch((failure) => ({ failure }));
+  await vi.runAllTimersAsync();
+  return outcome;
+}
+
+test.each([
+  [-1, 'A0', { purifierGear: 'A0' }],
+  [0, 'A0', { purifierGear: 'A0' }],
+  [3, 'A3', { purifierGear: 'A3' }],
+  [7, 'C-1', { purifierGear: 'C0', defaultPurifierGear: 2 }],
+])('the purifier level %i is sent as %s', async (level, command, stored) => {
+  const { accessories, commands, record } = createMachine();
+  expect(await accessories.setPurifierGear(level)).toBe(true);
+  expect(commands.setPurifierGear).toHaveBeenCalledWith(command);
+  expect(record()).toEqual(stored);
+});
+
+test.each([
+  ['lan', 1, true, 2],
+  ['lan', 2, { failure: { code: 'COMMON_OPERATION_FAIL', message: 'operation failed' } }, 2],
+  ['cloud', 1, true, 1],
+] as const)('a gear command over %s that times out %i times', async (link, times, outcome, sent) => {
+  const { accessories, commands, record } = createMachine({ link });
+  for (let i = 0; i < times; i++) {
+    commands.setPurifierGear.mockRejectedValueOnce(new Error('wsRequest timeout: 5000'));
+  }
+  expect(await settled(accessories.setPurifierGear(1))).toEqual(outcome);
+  expect(commands.setPurifierGear).toHaveBeenCalledTimes(sent);
+  expect(record()?.purifierGear).toBe(outcome === true ? 'A1' : undefined);
+});
+
+test('known accessories stay listed as not linked while the dongle is gone', async () => {
+  const { accessories, commands, apis } = createMachine();
+  await accessories.getConnectedList();
+  commands.getConnectedList.mockResolvedValue([]);
+  expect(await accessories.getConnectedList()).toEqual([]);
+  apis.getAccessoriesListViaPlatform.mockResolvedValue(dongle(false));
+  expect(await accessories.getConnectedList()).toEqual([{ ...purifier, connectedStatus: 'default' }]);
+});
+
+test('one scan serves for its whole time', async () => {
+  const { accessories, commands, apis } = createMachine();
+  await settled(accessories.searchAccessory());
+  vi.advanceTimersByTime(10_000);
+  await settled(accessories.searchAccessory());
+  expect(commands.setBluetoothScanOn).toHaveBeenCalledTimes(1);
+  await accessories.stopSearchAccessory();
+  await settled(accessories.searchAccessory());
+  expect(commands.setBluetoothScanOn).toHaveBeenCalledTimes(2);
+
+  vi.advanceTimersByTime(171_000);
+  apis.getAccessoriesListViaPlatform.mockResolvedValue(dongle(false));
+  expect(await settled(accessories.searchAccessory())).toEqual([]);
+});
+
+test('an accessory is connected once the dongle lists it', async () => {
+  const { accessories, commands } = createMachine();
+  const failure = { code: 'COMMON_ACCESSORY_CONNECT_FAIL', message: 'accessory connect failed' };
+  commands.getConnectedList.mockResolvedValueOnce([]).mockRejectedValueOnce(new Error('busy'));
+  expect(await settled(accessories.connectAccessory('aa:01'))).toBe('ok ');
+  expect(await settled(accessories.connectAccessory('AA:02'))).toEqual({ failure });
+  commands.setConnect.mockResolvedValue('ERROR');
+  expect(await settled(accessories.connectAccessory('aa:01'))).toEqual({ failure });
+});
+
+test('a purifier is read, unlinked and forgotten, but not while the machine installs firmware', async () => {
+  const { accessories, commands, apis, record } = createMachine();
+  await accessories.getAccessories();
+  expect(record()).toEqual({ ...purifier, purifierGear: 'A2' });
+
+  const busy = {
+    curMode: { mode: 'P_IDLE' },
+    deviceBusyState: { busyDescription: 'BUSY_DOOR, BUSY_UPGRADE' },
+  };
+  apis.runningStatus.mockResolvedValueOnce(busy);
+  expect(await settled(accessories.deletePurifier())).toMatchObject({
+    failure: { code: 'COMMON_FIRMWARE_UPGRADING' },
+  });
+  await accessories.deletePurifier();
+  expect(commands.deletePart).toHaveBeenCalledWith('AA:01');
+  expect(record()).toBeNull();
+});
+
+test('an accessory update goes on while the machine installs it', async () => {
+  const { accessories, apis, ext } = createMachine();
+  expect(await accessories.getAccessoryFirmwareUpdateStatus()).toMatchObject({ step: 'success' });
+  apis.runningStatus.mockRejectedValueOnce(new Error('lost'));
+  ext.deviceInfo = { curStatus: 'P_UPGRADE' };
+  expect(await accessories.getAccessoryFirmwareUpdateStatus()).toEqual({
+    step: 'updating',
+    progress: 100,
+    error: '',
+  });
+});
+
+test('a machine without accessories has nothing to update and refuses commands', async () => {
+  const { accessories, ext } = createMachine();
+  ext.accessories = undefined;
+  expect(await accessories.checkAccessoryFirmwareHasUpdate()).toMatchObject({ shouldUpdate: false });
+  expect(await accessories.getAccessoryFirmwareUpdateStatus()).toMatchObject({ step: 'changeLog' });
+  expect(await accessories.getAccessoriesGcode()).toEqual({ head: '', tail: '' });
+  await expect(accessories.getConnectedList()).rejects.toThrow('not installed');
+});

@@ -1,0 +1,213 @@
+import { sleep } from '@/common/timing';
+import type { FirmwareCheckResult } from '../contract/firmware';
+import type { DeviceExtBase } from '../core/base/device-ext-base';
+import { CommonError, raiseCommonError } from '../core/checks/common-error';
+import { emptyFirmwareCheckResult } from '../firmware/package-versions';
+import { waitAccessoryConnected } from './accessory-connection';
+import {
+  type AccessoryCommands,
+  AccessoryConnectStatus,
+  type AccessoryEntry,
+  type AccessoryService,
+  type AccessoryUpgradeStatus,
+  type PurifierRecord,
+} from './accessory-service';
+import {
+  ACCESSORY_SCAN_SETTLE_MS,
+  isAccessoryScanExpired,
+  isCloudOnlyTimeout,
+  PURIFIER_GEAR_RETRY_DELAY_MS,
+  PURIFIER_INFO_KEY,
+} from './accessory-timing';
+import { isFirmwareUpgradingState, type RunningStatus } from './firmware-upgrading';
+import { clearPurifierInfo, mergePurifierInfo, purifierOf } from './purifier/purifier-record';
+import { isDongleOnline, type PlatformAccessories } from './upgrade/presence';
+
+type AccessoryExt = Pick<
+  DeviceExtBase,
+  'accessInfo' | 'accessories' | 'apis' | 'connector' | 'deviceInfo' | 'firmware' | 'logError' | 'logInfo'
+>;
+
+/** How the dongle takes a command. */
+const isAccepted = (answer: unknown) => typeof answer === 'string' && /^\s*ok/i.test(answer);
+
+/**
+ * What is linked to one machine through its Bluetooth dongle, the air purifier above all. The model installs the
+ * service that speaks with it.
+ */
+export class Accessories {
+  private lastList?: AccessoryEntry[];
+  /** 0 while no scan runs. */
+  private scanStart = 0;
+
+  constructor(private readonly ext: AccessoryExt) {}
+
+  /** Known accessories stay in the list, as not linked, when the dongle is gone. */
+  async getConnectedList(): Promise<AccessoryEntry[]> {
+    const list = await this.commands.getConnectedList();
+    if (list.length > 0) this.lastList = list;
+    if (list.length > 0 || !this.lastList || (await this.isDongleConnected())) return list;
+    return this.lastList.map((entry) => ({ ...entry, connectedStatus: AccessoryConnectStatus.DEFAULT }));
+  }
+
+  /** A platform that cannot tell counts as having the dongle. */
+  async isDongleConnected(): Promise<boolean> {
+    const readList = this.ext.apis?.getAccessoriesListViaPlatform;
+    if (!readList) return true;
+    try {
+      return isDongleOnline(await readList<PlatformAccessories>());
+    } catch {
+      return true;
+    }
+  }
+
+  // Finding and linking.
+
+  async searchAccessory(): Promise<AccessoryEntry[]> {
+    const { commands } = this;
+    if (isAccessoryScanExpired(this.scanStart, Date.now())) {
+      if (!(await this.isDongleConnected())) {
+        this.ext.logInfo('searchAccessory skipped: dongle not connected');
+        return [];
+      }
+      // Without an answer nobody searches: a dongle that is plugged in later has to be told.
+      if (!(await commands.setBluetoothScanOn())) return [];
+      this.scanStart = Date.now();
+      await sleep(ACCESSORY_SCAN_SETTLE_MS);
+    }
+    return commands.getPartList();
+  }
+
+  async stopSearchAccessory(): Promise<void> {
+    this.scanStart = 0;
+    await this.commands.setBluetoothScanOff();
+  }
+
+  async connectAccessory(mac: string): Promise<unknown> {
+    const { commands, ext } = this;
+    const answer = await commands.setConnect(mac);
+    if (!isAccepted(answer)) {
+      ext.logError('connectAccessory failed, result:', answer);
+      raiseCommonError(CommonError.ACCESSORY_CONNECT_FAIL);
+    }
+    const isConnected = await waitAccessoryConnected({
+      mac,
+      fetchConnectedList: () => commands.getConnectedList(),
+      onAttemptError: (error) => ext.logError('connectAccessory confirm attempt failed:', error),
+    });
+    if (!isConnected) {
+      ext.logError('connectAccessory not confirmed in M9098, mac:', mac);
+      raiseCommonError(CommonError.ACCESSORY_CONNECT_FAIL);
+    }
+    return answer;
+  }
+
+  // The air purifier.
+
+  async findConnectedPurifier(): Promise<AccessoryEntry | undefined> {
+    return (await this.getConnectedList()).find(({ infoKey }) => infoKey === PURIFIER_INFO_KEY);
+  }
+
+  async getAccessories(): Promise<PurifierRecord | null> {
+    const entry = await this.findConnectedPurifier();
+    if (!entry) {
+      clearPurifierInfo(this.ext);
+      return null;
+    }
+    mergePurifierInfo(this.ext, entry);
+    return this.getPurifierInfo();
+  }
+
+  async getPurifierInfo(): Promise<PurifierRecord> {
+    return mergePurifierInfo(this.ext, await this.commands.getPurifierInfo());
+  }
+
+  /** 0 is off, 1 to 4 are fixed levels, from 5 on the purifier chooses. */
+  async setPurifierGear(level: number): Promise<true> {
+    if (level >= 5) {
+      await this.sendGear('C-1');
+      const { defaultPurifierGear = 2 } = purifierOf(this.ext) ?? {};
+      mergePurifierInfo(this.ext, { purifierGear: 'C0', defaultPurifierGear });
+    } else {
+      const purifierGear = `A${Math.max(level, 0)}`;
+      await this.sendGear(purifierGear);
+      mergePurifierInfo(this.ext, { purifierGear });
+    }
+    return true;
+  }
+
+  private async sendGear(gear: string): Promise<void> {
+    const { commands } = this;
+    let answer: unknown;
+    try {
+      answer = await commands.setPurifierGear(gear);
+    } catch (error) {
+      if (isCloudOnlyTimeout(this.ext.connector, error)) return;
+      await sleep(PURIFIER_GEAR_RETRY_DELAY_MS);
+      answer = await commands.setPurifierGear(gear).catch(() => raiseCommonError(CommonError.OPERATION_FAIL));
+    }
+    // Some purifiers only repeat the command, which leaves nothing; one that is gone tells no version either.
+    if (!answer && !(await this.getPurifierInfo()).purifierVersion)
+      raiseCommonError(CommonError.OPERATION_FAIL);
+  }
+
+  async deletePurifier(): Promise<void> {
+    if (this.ext.firmware?.lock.isHeld || (await this.isDeviceFirmwareUpgrading())) {
+      this.ext.logError('deletePurifier blocked: device firmware upgrading');
+      raiseCommonError(CommonError.FIRMWARE_UPGRADING);
+    }
+    const id = purifierOf(this.ext)?.id || (await this.findConnectedPurifier())?.id;
+    if (!id) return raiseCommonError(CommonError.OPERATION_FAIL);
+    const answer = await this.commands.deletePart(id);
+    if (!isAccepted(answer) && (await this.findConnectedPurifier())) {
+      this.ext.logError('deletePurifier failed, result:', answer);
+      raiseCommonError(CommonError.OPERATION_FAIL);
+    }
+    clearPurifierInfo(this.ext);
+  }
+
+  // The job and the firmware.
+
+  async getAccessoriesGcode(): Promise<{ head: string; tail: string }> {
+    const program = await this.ext.accessories?.getAccessoriesGcode();
+    return { head: program?.head ?? '', tail: '' };
+  }
+
+  async checkAccessoryFirmwareHasUpdate(): Promise<Partial<FirmwareCheckResult>> {
+    return this.firmwareUpgrade?.check() ?? emptyFirmwareCheckResult();
+  }
+
+  async startAccessoryFirmwareUpdate(): Promise<void> {
+    await this.firmwareUpgrade?.start();
+  }
+
+  /** The machine goes on installing after the package was handed over. */
+  async getAccessoryFirmwareUpdateStatus(): Promise<AccessoryUpgradeStatus> {
+    const status = (await this.firmwareUpgrade?.status()) ?? { step: 'changeLog', progress: 0, error: '' };
+    const isResting = ['changeLog', 'success', 'failed'].includes(status.step);
+    if (!isResting || !(await this.isDeviceFirmwareUpgrading())) return status;
+    return { step: 'updating', progress: status.progress ?? 0, error: '' };
+  }
+
+  async isDeviceFirmwareUpgrading(): Promise<boolean> {
+    const { apis, deviceInfo } = this.ext;
+    const running = await apis?.runningStatus?.<RunningStatus>().catch(() => undefined);
+    if (running?.curMode) {
+      return isFirmwareUpgradingState(running.deviceBusyState?.busyDescription, running.curMode.mode);
+    }
+    const { deviceBusyState, curStatus } = deviceInfo;
+    return isFirmwareUpgradingState(deviceBusyState?.busyDescription, curStatus);
+  }
+
+  private get commands(): AccessoryCommands {
+    const { accessInfo } = this.ext;
+    if (!accessInfo) throw new Error('accessories service not installed');
+    return accessInfo;
+  }
+
+  private get firmwareUpgrade(): AccessoryService['firmwareUpgrade'] | undefined {
+    const { accessories } = this.ext;
+    if (!accessories) this.ext.logError('accessory firmware: accessories service not installed');
+    return accessories?.firmwareUpgrade;
+  }
+}

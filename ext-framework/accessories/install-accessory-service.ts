@@ -1,0 +1,49 @@
+import { purifierGearOf } from '@/gcode/job/accessories';
+import type { DeviceExtBase } from '../core/base/device-ext-base';
+import { buildCheckPackages } from '../firmware/package-versions';
+import { accLog } from './accessory-log';
+import type { AccessoryService } from './accessory-service';
+import { type Clock, systemClock } from './clock';
+import { CommandChannel } from './command/command-channel';
+import { createAccessInfo } from './purifier/access-info';
+import { purifierOf } from './purifier/purifier-record';
+import { PurifierWatch } from './purifier/purifier-watch';
+import { burnAccessoryFirmwareDirect } from './upgrade/direct-burn';
+import { PlatformAccessoryUpgrader } from './upgrade/platform-upgrader';
+import { PurifierFirmwareUpgrade } from './upgrade/purifier-upgrade';
+import { chooseAccessoryUpgradeRoute } from './upgrade/routes';
+
+const burnModes = { fileTransfer: 'fileTransfer', passthrough: 'http8080' } as const;
+
+/** For the constructor of a model whose machines carry accessories. */
+export function installAccessoryService(ext: DeviceExtBase, clock: Clock = systemClock): void {
+  ext.accessories = createAccessoryService(ext, clock);
+}
+
+function createAccessoryService(ext: DeviceExtBase, clock: Clock): AccessoryService {
+  const platform = new PlatformAccessoryUpgrader(ext, clock);
+  return {
+    accessInfo: createAccessInfo(ext, new CommandChannel(ext, clock), clock),
+    purifier: new PurifierWatch(ext, clock),
+    firmwareUpgrade: new PurifierFirmwareUpgrade(ext, clock),
+    firmwareHooks: {
+      buildCheckPackages,
+      async upload(file, offset, total, onProgress) {
+        const burn = { file, offset, total, onProgress };
+        const route = chooseAccessoryUpgradeRoute(ext, file.id);
+        accLog(ext, 'fw', `upload route => ${route}`);
+        if (route === 'platform') return platform.upload(burn);
+        return burnAccessoryFirmwareDirect(ext, burn, { mode: burnModes[route], clock });
+      },
+      feedProgress: (report) => platform.feedProgress(report),
+      feedAccessoryMessageReport: () => platform.feedAccessoryMessageReport(),
+    },
+    async getAccessoriesGcode() {
+      // Without a serial number nobody can have chosen a gear for it.
+      const storage = purifierOf(ext)?.snCode ? localStorage : { getItem: () => null };
+      const program = { head: `M9039 C${purifierGearOf(ext.deviceInfo, storage)}`, tail: 'M9039 C0' };
+      accLog(ext, 'gcode', 'head:', program.head, '| tail:', program.tail);
+      return program;
+    },
+  };
+}

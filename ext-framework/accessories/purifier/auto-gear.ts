@@ -1,0 +1,76 @@
+import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { accLog, accLogError } from '../accessory-log';
+import { PURIFIER_INFO_KEY } from '../accessory-timing';
+import { debounced } from './debounced';
+import { AccessoryType } from './parsers';
+import { purifierOf } from './purifier-record';
+import type { PurifierWatch } from './purifier-watch';
+
+const PURIFIER = 'purifier';
+const GEAR_QUIET_MS = 800;
+
+/** Models that leave the gear to the purifier as soon as there is one. */
+export const autoGearExtIds: readonly string[] = ['PV210', 'PV230'];
+
+/** How a model tells its purifier to choose the gear itself. */
+interface AutoGearEvents {
+  onAccessoriesConnectSuccess?(type: string): unknown;
+}
+
+export class AutoGear {
+  readonly setPurifierGearDebounced = debounced((gear: string) => {
+    const { ext } = this;
+    accLog(ext, PURIFIER, 'set gear (debounced) =>', gear);
+    ext.accessInfo
+      ?.setPurifierGear(gear)
+      .catch((error) => accLogError(ext, PURIFIER, 'set gear (debounced) failed', error));
+  }, GEAR_QUIET_MS);
+
+  constructor(
+    private readonly ext: DeviceExtBase,
+    private readonly watch: PurifierWatch,
+  ) {}
+
+  get isSupported(): boolean {
+    return autoGearExtIds.includes(this.ext.id);
+  }
+
+  applyAutoPurifierGear(reason: string): void {
+    const { ext } = this;
+    const gear = purifierOf(ext)?.purifierGear;
+    if (!gear || gear === 'C0') {
+      accLog(ext, PURIFIER, `skip auto gear (${reason}), gear => ${gear || 'none'}`);
+      return;
+    }
+    accLog(ext, PURIFIER, `auto switch to Auto gear (${reason}), from ${gear}`);
+    (ext.events as AutoGearEvents).onAccessoriesConnectSuccess?.(AccessoryType.PURIFIER);
+  }
+
+  /** The machine has just been connected. */
+  async refreshAccessoriesOnConnected(): Promise<void> {
+    const { ext } = this;
+    if (!this.isSupported) return;
+    try {
+      if (await this.isPurifierMissing()) accLog(ext, PURIFIER, 'refresh on device connected => no purifier');
+    } catch (error) {
+      accLogError(ext, PURIFIER, 'refresh on device connected failed', error);
+    }
+  }
+
+  /** A job begins. */
+  async autoPurifierGearOnProcessStart(): Promise<void> {
+    const { ext } = this;
+    if (!this.isSupported) return;
+    try {
+      if (await this.isPurifierMissing())
+        accLog(ext, PURIFIER, 'skip auto gear (process start), no purifier');
+      else this.applyAutoPurifierGear('process start');
+    } catch (error) {
+      accLogError(ext, PURIFIER, 'auto gear on process start failed', error);
+    }
+  }
+
+  private async isPurifierMissing(): Promise<boolean> {
+    return !(await this.watch.refreshAccessoryList())?.has(PURIFIER_INFO_KEY);
+  }
+}

@@ -1,0 +1,112 @@
+import { AccessoryConnectStatus, type AccessoryEntry, type PurifierRecord } from '../accessory-service';
+import { PURIFIER_INFO_KEY } from '../accessory-timing';
+import { accessoryImages } from '../pictures/accessory-images';
+
+// What the accessories say, in their own words. The texts are in no order that one could rely on.
+
+const tokensOf = (text: string) => text.trim().split(/\s+/);
+
+/** A serial number may hold anything, also what looks like a value. */
+const outsideQuotes = (text: string) => text.replace(/"[^"]*"/g, '""');
+
+/** In the accessory's type; the rest of it is the build. */
+const PURIFIER_TYPE = '45';
+
+export const AccessoryType = { PURIFIER: 'purifier' } as const;
+
+/** The dongle's lists: "number,address,type,linked;" for each accessory. Only purifiers are known. */
+export function parsePartList(text: string): AccessoryEntry[] {
+  return text.split(';').flatMap((entry, sort) => {
+    const [, id = '', type = '', linked] = entry.split(',').map((field) => field.trim());
+    if (type.length <= 4 || !type.startsWith(PURIFIER_TYPE)) return [];
+    return {
+      id,
+      name: 'device.plugin.purifierName',
+      cover: accessoryImages.devicePurifier,
+      type: AccessoryType.PURIFIER,
+      infoKey: PURIFIER_INFO_KEY,
+      connectedStatus: linked === '1' ? AccessoryConnectStatus.SUCCESS : AccessoryConnectStatus.DEFAULT,
+      sort,
+    };
+  });
+}
+
+/** The number behind the letter. */
+export function parseTaggedNumber(text: string, letter: string): number | undefined {
+  const found = outsideQuotes(text).match(new RegExp(`${letter}(-?\\d+(?:\\.\\d+)?)`));
+  return found ? Number(found[1]) : undefined;
+}
+
+export function parseQuotedField(text: string, key: string): string | null {
+  return text.match(new RegExp(`${key}"([^"]+)"`))?.[1] ?? null;
+}
+
+/** Of the filters in the order of the air: pre-filter, medium, activated carbon, carbon cloth, high efficiency. */
+export const FILTER_LETTERS = ['H', 'I', 'J', 'K', 'L'] as const;
+
+export interface PurifierInfo extends PurifierRecord {
+  purifierVersion: string;
+  exception: string | null;
+  cartridgeLifeList: (number | undefined)[];
+  snCode: string | null;
+}
+
+/** The purifier's answer about itself: version in two parts, gear, then the rest. */
+export function parsePurifierInfo(reply: string): PurifierInfo {
+  const [release = '', build = '', gear] = reply.trim() ? tokensOf(reply) : [];
+  return {
+    purifierVersion: `${release.replace(/^V/, '')} ${build}`.trim(),
+    purifierGear: gear && readGear(gear),
+    exception: tokensOf(outsideQuotes(reply)).find((token) => /^S\d+$/.test(token)) ?? null,
+    cartridgeLifeList: FILTER_LETTERS.map((letter) => parseTaggedNumber(reply, letter)),
+    snCode: parseQuotedField(reply, 'E:'),
+  };
+}
+
+function readGear(token: string): string {
+  if (token.includes('D')) return 'A0';
+  return token.includes('C') ? 'C0' : token;
+}
+
+/** What can be wrong with a purifier. */
+export type PurifierFault = 'S1' | 'S2' | 'S4';
+
+/** Each fault is a bit of the code that the purifier reports. */
+const FAULT_BITS: readonly (readonly [number, PurifierFault])[] = [
+  [1, 'S1'],
+  [2, 'S2'],
+  [4, 'S4'],
+];
+
+/** The code may name several, and "S0" none. */
+export function faultsOf(exception: string | null | undefined): PurifierFault[] {
+  const code = exception?.match(/^S([0-7])$/)?.[1];
+  return FAULT_BITS.filter(([bit]) => Number(code ?? 0) & bit).map(([, fault]) => fault);
+}
+
+export interface PurifierReport {
+  /** Absent when the report does not tell. */
+  gear?: string;
+  /** The code as it was reported. */
+  exception?: string;
+  faults: PurifierFault[];
+  /** Each a letter and a number. */
+  filterTokens?: string[];
+}
+
+/** What the purifier reports by itself: "M9039 <gear> <fault> <filters> <end>", the fault only where there is one. */
+export function parsePurifierReport(text: string): PurifierReport {
+  const [, gear, third, ...rest] = tokensOf(text);
+  if (!gear) return { faults: [] };
+  const exception = tokensOf(text).find((token) => /^S\d+$/.test(token));
+  const hasNoFault = third?.includes('H');
+  return {
+    ...(gear.includes('C') ? { gear: 'C0' } : gear.includes('A') && { gear }),
+    exception,
+    faults: faultsOf(exception),
+    ...(third && { filterTokens: (hasNoFault ? [third, ...rest] : rest).slice(0, -1) }),
+  };
+}
+
+export const parseFilterLife = (tokens: readonly string[]) =>
+  tokens.map((token) => Number.parseInt(token.slice(1), 10));

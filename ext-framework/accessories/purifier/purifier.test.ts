@@ -1,0 +1,134 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createFakeExt } from '../../core/fake-ext';
+import { accessoryExceptions } from '../accessory-exceptions';
+import type { AccessoryEntry } from '../accessory-service';
+import { createFakeClock } from '../fake-clock';
+import { installAccessoryService } from '../install-accessory-service';
+import { parsePartList, parsePurifierInfo } from './parsers';
+import { mergePurifierInfo, purifierOf } from './purifier-record';
+
+const storage = new Map<string, string>();
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  storage.clear();
+  vi.stubGlobal('localStorage', { getItem: (key: string) => storage.get(key) ?? null });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const entry = parsePartList('1,AA:01,452124528,1;')[0]!;
+
+function createPrinter({ list = [entry] }: { list?: AccessoryEntry[] } = {}) {
+  const ext = createFakeExt({ definition: { deviceExceptions: { ...accessoryExceptions } } });
+  installAccessoryService(ext, createFakeClock());
+  const { accessInfo, purifier } = ext.accessories!;
+  const commands = {
+    getConnectedList: vi.spyOn(accessInfo, 'getConnectedList').mockImplementation(async () => list),
+    getPurifierInfo: vi
+      .spyOn(accessInfo, 'getPurifierInfo')
+      .mockResolvedValue({ purifierGear: 'A2', snCode: 'K1' }),
+    setPurifierGear: vi.spyOn(accessInfo, 'setPurifierGear').mockResolvedValue('OK'),
+  };
+  const alarms: (string | undefined)[] = [];
+  vi.spyOn(ext, 'onReceiveError').mockImplementation(({ code }) => void alarms.push(code));
+  const hear = (info: unknown, type = '') => purifier.takeReport({ info, type });
+  return { ext, purifier, commands, alarms, hear };
+}
+
+test('of the dongle’s list only purifiers are known', () => {
+  const list = parsePartList('1,AA,452124528,1;2,BB,47123,1;3,CC,4521;4,DD,45212;');
+  const shown = list.map(({ id, connectedStatus, sort }) => [id, connectedStatus, sort]);
+  expect(shown).toEqual([
+    ['AA', 'success', 0],
+    ['DD', 'default', 3],
+  ]);
+});
+
+test.each([
+  [
+    'V40.212.018 4528 A3 S0 H80 I70.5 J-1 K50 L40 E:"AK12 S4"',
+    ['40.212.018 4528', 'A3', 'S0', [80, 70.5, -1, 50, 40], 'AK12 S4'],
+  ],
+  ['V1 2 D2C H1', ['1 2', 'A0', null, [1, undefined, undefined, undefined, undefined], null]],
+  ['V1 2 C3', ['1 2', 'C0', null, new Array(5).fill(undefined), null]],
+  ['', ['', undefined, null, new Array(5).fill(undefined), null]],
+])('a purifier says "%s" of itself', (reply, values) => {
+  const { purifierVersion, purifierGear, exception, cartridgeLifeList, snCode } = parsePurifierInfo(reply);
+  expect([purifierVersion, purifierGear, exception, cartridgeLifeList, snCode]).toEqual(values);
+});
+
+test.each([
+  ['M9039 C2 S3 H80 I70 J60 K50 L40 end', 'C0', ['M9039 S1', 'M9039 S2']],
+  ['M9039 A1 S5 H80 I70 J60 K50 L40 end', 'A1', ['M9039 S1', 'M9039 S4']],
+  ['M9039 A2 H80 I70 J60 K50 L40 end', 'A2', []],
+])('the report "%s" sets gear and filters, and raises what is wrong', (text, purifierGear, raised) => {
+  const { ext, alarms, hear } = createPrinter();
+  hear('M9039 A4 S2 H1 I1 J1 K1 L1 end');
+  vi.advanceTimersByTime(500);
+  hear(text);
+  vi.advanceTimersByTime(800);
+  expect(purifierOf(ext)?.purifierGear).toBe(purifierGear);
+  expect(alarms).toEqual(raised);
+  vi.advanceTimersByTime(1000);
+  expect(purifierOf(ext)?.cartridgeLifeList).toEqual([80, 70, 60, 50, 40]);
+});
+
+test('reports of two machines do not take each other’s place', () => {
+  const printers = [createPrinter(), createPrinter()];
+  for (const [index, { hear }] of printers.entries()) hear(`M9039 A${index + 1}`);
+  vi.runAllTimers();
+  expect(printers.map(({ ext }) => purifierOf(ext)?.purifierGear)).toEqual(['A1', 'A2']);
+});
+
+test('a purifier that comes is read, and one that goes is forgotten', async () => {
+  const { ext, commands, hear } = createPrinter();
+  hear('EXT_PURIFIER', 'CONNECT');
+  await vi.runAllTimersAsync();
+  expect(purifierOf(ext)).toMatchObject({ id: 'AA:01', connectedStatus: 'success', purifierGear: 'A2' });
+
+  // It goes while it is being read.
+  commands.getPurifierInfo.mockImplementation(async () => {
+    hear('EXT_PURIFIER', 'DISCONNECT');
+    return { purifierGear: 'A3' };
+  });
+  hear('EXT_DONGLE', 'CONNECT');
+  await vi.runAllTimersAsync();
+  expect(purifierOf(ext)).toBeNull();
+});
+
+test('what is known stays when the dongle cannot be asked', async () => {
+  const { ext, purifier, commands } = createPrinter();
+  await purifier.refreshAccessoryList();
+  commands.getConnectedList.mockRejectedValueOnce(new Error('busy'));
+  expect(await purifier.refreshAccessoryList()).toBeNull();
+  expect(purifierOf(ext)?.purifierGear).toBe('A2');
+});
+
+test.each([
+  ['A2', ['C-1']],
+  ['C0', []],
+])('at the start of a print a purifier in gear %s is told %j', async (purifierGear, told) => {
+  const { ext, purifier, commands } = createPrinter();
+  commands.getPurifierInfo.mockResolvedValue({ purifierGear });
+  const { autoGear } = purifier;
+  Object.assign(ext.events, {
+    onAccessoriesConnectSuccess: () => autoGear.setPurifierGearDebounced('C-1'),
+  });
+  await autoGear.autoPurifierGearOnProcessStart();
+  vi.advanceTimersByTime(800);
+  expect(commands.setPurifierGear.mock.calls.flat()).toEqual(told);
+});
+
+test('a job starts the purifier in the gear that was chosen for it', async () => {
+  const { ext } = createPrinter();
+  const head = async () => (await ext.accessories!.getAccessoriesGcode()).head;
+  storage.set('auto_purifier_gear_undefined', '1').set('auto_purifier_gear_K1', '3');
+  expect(await head()).toBe('M9039 C2');
+  ext.deviceInfo = { defaultPurifierGear: 4 };
+  expect(await head()).toBe('M9039 C4');
+  mergePurifierInfo(ext, { snCode: 'K1' });
+  expect(await head()).toBe('M9039 C3');
+});

@@ -1,0 +1,5 @@
+/** What belongs to an installation: the maker's documentation and support site of each region. */
+const CLOUD = import.meta.env.VITE_CLOUD_URL;
+
+export const supportSites = { cn: `${CLOUD}/links/cn`, us: `${CLOUD}/links/us` };
+export type SupportRegion = keyof typeof supportSites;

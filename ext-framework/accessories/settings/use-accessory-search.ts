@@ -1,0 +1,59 @@
+import { onScopeDispose, shallowReactive } from 'vue';
+import { sleep } from '@/common/timing';
+import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import type { AccessoryEntry } from '../accessory-service';
+
+const SEARCH_MS = 30_000;
+const PAUSE_MS = 1000;
+
+/** Looks for accessories that the machine can be paired with, until there are some or nobody looks any more. */
+export function useAccessorySearch(ext: DeviceExtBase) {
+  const state = shallowReactive({
+    isSearching: false,
+    found: [] as AccessoryEntry[],
+    /** Address of the accessory that is being paired. */
+    pairing: '',
+  });
+
+  const stop = () =>
+    ext.stopSearchAccessory().catch((error) => ext.logError('stopSearchAccessory failed', error));
+
+  async function search(): Promise<void> {
+    if (state.isSearching) return;
+    Object.assign(state, { isSearching: true, found: [] });
+    const end = Date.now() + SEARCH_MS;
+    try {
+      while (state.isSearching && !state.found.length && Date.now() < end) {
+        state.found = await ext.searchAccessory();
+        if (!state.found.length) await sleep(PAUSE_MS);
+      }
+      if (state.isSearching && !state.found.length) ext.message.info('device.plugin.noConnectedInfo');
+    } catch (error) {
+      ext.logError('searchAccessory failed', error);
+      ext.message.error('t7k_app.failed_please_try');
+    } finally {
+      state.isSearching = false;
+      void stop();
+    }
+  }
+
+  async function pair({ id }: AccessoryEntry, name: string): Promise<void> {
+    state.pairing = id;
+    try {
+      await ext.connectAccessory(id);
+      await ext.getAccessories();
+      state.found = [];
+      ext.message.success(ext.appContext.t('device.plugin.connectionSuccess', { deviceName: name }));
+    } catch (error) {
+      ext.logError('connectAccessory failed', error);
+      ext.message.error('device.plugin.connectionFailed');
+    } finally {
+      state.pairing = '';
+    }
+  }
+
+  onScopeDispose(() => {
+    state.isSearching = false;
+  });
+  return { state, search, pair };
+}

@@ -1,0 +1,136 @@
+import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { accLog, accLogError } from '../accessory-log';
+import type { Clock } from '../clock';
+import { accessoryPresentInDeviceInfo } from './presence';
+import {
+  type AccessoryBurn,
+  type AccessoryBurnMode,
+  type AccessoryBurnStrategy,
+  accessoryBurnStrategies,
+  burnParameters,
+} from './routes';
+
+const WARMUP_MS = 5000;
+const POLL_MS = 5000;
+const MAX_POLLS = 60;
+const STALL_MS = 30_000;
+const OFFLINE_STRIKES = 2;
+
+interface DeviceProgress {
+  curr_progress?: number;
+  total_progress?: number;
+}
+
+const ratioOf = ({ curr_progress, total_progress }: DeviceProgress) =>
+  Number(curr_progress) / Number(total_progress);
+
+/** Hands the file to the machine and follows the burning by what the machine tells. Only a refused upload fails. */
+export async function burnAccessoryFirmwareDirect(
+  ext: DeviceExtBase,
+  burn: AccessoryBurn,
+  { mode = 'http8080', clock }: { mode?: AccessoryBurnMode; clock: Clock },
+): Promise<boolean> {
+  const strategy: AccessoryBurnStrategy = accessoryBurnStrategies[mode];
+  const { logTag } = strategy;
+  const { id, name, md5, fileSize, blob } = burn.file;
+  const filename = strategy.resolveFilename(burn.file);
+  accLog(ext, logTag, 'start =>', { id, name, filename, md5, fileSize });
+  if (strategy.warmupBeforeUpload) await clock.sleep(WARMUP_MS);
+  try {
+    const answer = await ext.apis!.uploadAccessoryFirmware!({ data: blob, params: { filename, md5 } });
+    accLog(ext, logTag, 'file uploaded', answer);
+    if (answer !== true && (answer as { code?: number } | undefined)?.code !== 0) {
+      accLogError(ext, logTag, 'upload failed', answer);
+      return false;
+    }
+  } catch (error) {
+    accLogError(ext, logTag, 'upload failed', error);
+    throw error;
+  }
+  if (!strategy.warmupBeforeUpload) await clock.sleep(WARMUP_MS);
+  const baseline = await readRatio(ext).catch(() => Number.NaN);
+  accLog(ext, logTag, 'progress baseline', baseline);
+  void orderBurning(ext, strategy, burnParameters(id, filename));
+  return followBurning(ext, burn, { strategy, baseline, clock });
+}
+
+async function readRatio(ext: DeviceExtBase): Promise<number> {
+  return ratioOf((await ext.apis!.updateFirmWareProgress!<DeviceProgress | undefined>()) || {});
+}
+
+/** The machine may answer only when all is over, or not at all. */
+async function orderBurning(
+  ext: DeviceExtBase,
+  { logTag, buildBurnPayload }: AccessoryBurnStrategy,
+  params: Record<string, string>,
+): Promise<void> {
+  try {
+    accLog(ext, logTag, 'burn triggered', await ext.apis!.updateAccessoryFirmware!(buildBurnPayload(params)));
+  } catch (error) {
+    accLog(ext, logTag, 'burn request failed (ignored, progress decides)', error);
+  }
+}
+
+/**
+ * A machine that was asked before it begins still tells the end of an earlier burning: the end counts only after
+ * something in between.
+ */
+async function followBurning(
+  ext: DeviceExtBase,
+  { file, offset, total, onProgress }: AccessoryBurn,
+  { strategy, baseline, clock }: { strategy: AccessoryBurnStrategy; baseline: number; clock: Clock },
+): Promise<boolean> {
+  const { logTag, progressFromDeviceRatio } = strategy;
+  let last = baseline;
+  let changedAt = clock.now();
+  let wasPresent = false;
+  let strikes = 0;
+  let isBurning = false;
+
+  function obstacle(): string | undefined {
+    if (!ext.connected) return 'host-disconnected';
+    const isPresent = accessoryPresentInDeviceInfo(ext, file.id);
+    if (isPresent) {
+      wasPresent = true;
+      strikes = 0;
+    } else if (isPresent === false && wasPresent) {
+      strikes++;
+      accLog(ext, logTag, `accessory offline strike ${strikes}/${OFFLINE_STRIKES}`);
+      if (strikes >= OFFLINE_STRIKES) return 'accessory-offline';
+    }
+    return clock.now() - changedAt > STALL_MS ? 'progress-stall' : undefined;
+  }
+
+  let reason: string | undefined;
+  for (let times = 0; times < MAX_POLLS; times++) {
+    await clock.sleep(POLL_MS);
+    reason = obstacle();
+    if (reason) break;
+    try {
+      const progress = (await ext.apis!.updateFirmWareProgress!<DeviceProgress | undefined>()) || {};
+      const ratio = ratioOf(progress);
+      if (Number.isFinite(ratio) && ratio !== last) {
+        last = ratio;
+        changedAt = clock.now();
+        strikes = 0;
+      }
+      if (ratio < 1 && ratio !== baseline && !isBurning) {
+        isBurning = true;
+        accLog(ext, logTag, 'progress left baseline, burning');
+      }
+      accLog(ext, logTag, `progress => ${ratio}, times:${times}, burning:${isBurning}`);
+      if (Number.isFinite(ratio)) {
+        const counted = (Number(progress.curr_progress) + offset) / total;
+        onProgress(progressFromDeviceRatio || !Number.isFinite(counted) ? ratio : counted);
+      }
+      if (ratio >= 1 && isBurning) {
+        accLog(ext, logTag, 'finished => true');
+        return true;
+      }
+    } catch (error) {
+      accLog(ext, logTag, 'progress read failed, keep polling', error);
+    }
+  }
+  accLogError(ext, logTag, `not finished => ${reason ?? 'poll-limit'}`, { baseline, isBurning });
+  return false;
+}

@@ -1,0 +1,135 @@
+import { isRecord } from '@/common/records';
+import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { accLog } from '../accessory-log';
+import type { Clock } from '../clock';
+import { type PlatformAccessories, platformAccessoryOnline } from './presence';
+import { type AccessoryBurn, overallAccessoryProgress, platformAccessoryIds } from './routes';
+
+const TAG = 'fw-platform';
+
+const POLL_MS = 3000;
+const FIRST_PROGRESS_MS = 15_000;
+const STALL_MS = 30_000;
+const LIMIT_MS = 600_000;
+const OFFLINE_STRIKES = 2;
+
+export interface PlatformProgress {
+  devId?: string;
+  /** 0 to 1. */
+  progress: number;
+}
+
+/** What a machine reports of a burning; nothing for anything else. */
+export function parsePlatformProgress(report: unknown): PlatformProgress | undefined {
+  if (!isRecord(report)) return undefined;
+  const { progress, dev_id } = report;
+  const isNumber = typeof progress === 'number' || (typeof progress === 'string' && progress.trim() !== '');
+  if (!isNumber || !Number.isFinite(Number(progress))) return undefined;
+  return { devId: dev_id === undefined ? undefined : String(dev_id), progress: Number(progress) };
+}
+
+/** Updates accessories of machines that burn them by themselves and report how far they are. */
+export class PlatformAccessoryUpgrader {
+  /** Both are there only while somebody waits. */
+  private progressListener?: (progress: PlatformProgress) => void;
+  private pokeWatchdog?: () => void;
+
+  constructor(
+    private readonly ext: DeviceExtBase,
+    private readonly clock: Clock,
+  ) {}
+
+  async upload(burn: AccessoryBurn): Promise<boolean> {
+    const { ext } = this;
+    const { id: contentId, md5, blob } = burn.file;
+    const id = platformAccessoryIds[contentId];
+    if (!id) throw new Error(`no platform accessory id for content ${contentId}`);
+    accLog(ext, TAG, `start => contentId:${contentId}, platformId:0x${id.toString(16)}, md5:${md5}`);
+    const { updateFirmwareForV2Platform, startAccessoryFirmwareUpgrade } = ext.apis!;
+    if ((await updateFirmwareForV2Platform?.({ data: blob, params: { filename: md5 } })) === false) {
+      throw new Error('accessory platform firmware upload failed');
+    }
+    accLog(ext, TAG, 'file uploaded');
+    if ((await startAccessoryFirmwareUpgrade?.({ params: { id }, data: { filename: md5 } })) === false) {
+      throw new Error('accessory platform firmware upgrade start failed');
+    }
+    accLog(ext, TAG, 'started');
+    const isFinished = await this.waitUpgradeFinish(id, burn);
+    accLog(ext, TAG, `finished => ${isFinished}`);
+    return isFinished;
+  }
+
+  feedProgress(report: unknown): void {
+    const progress = parsePlatformProgress(report);
+    if (progress) this.progressListener?.(progress);
+  }
+
+  /** Any message of an accessory is a reason to look after it at once. */
+  feedAccessoryMessageReport(): void {
+    this.pokeWatchdog?.();
+  }
+
+  async waitUpgradeFinish(id: number, { file, offset, total, onProgress }: AccessoryBurn): Promise<boolean> {
+    const { ext, clock } = this;
+    const start = clock.now();
+    let lastProgress = start;
+    let hasProgress = false;
+    let wasOnline = false;
+    let strikes = 0;
+    let ending: { result: boolean; reason: string } | undefined;
+    let wake = () => {};
+
+    const end = (result: boolean, reason: string) => {
+      ending ??= { result, reason };
+      wake();
+    };
+    const report = (share: number) => {
+      const overall = overallAccessoryProgress(share, file.fileSize || 0, offset, total);
+      if (overall !== undefined) onProgress(overall);
+    };
+
+    async function poll(): Promise<void> {
+      const now = clock.now();
+      if (!ext.connected) return end(false, 'host-disconnected');
+      if (!hasProgress && now - start > FIRST_PROGRESS_MS) return end(false, 'no-first-progress');
+      if (now - lastProgress > STALL_MS) return end(false, 'progress-stall');
+      if (now - start > LIMIT_MS) return end(false, 'wallclock-timeout');
+      try {
+        const list = await ext.apis!.getAccessoriesListViaPlatform?.<PlatformAccessories>({});
+        if (platformAccessoryOnline(list, id)) {
+          wasOnline = true;
+          strikes = 0;
+        } else if (wasOnline) {
+          strikes++;
+          accLog(ext, TAG, `accessory offline strike ${strikes}/${OFFLINE_STRIKES}`);
+          if (strikes >= OFFLINE_STRIKES) end(false, 'accessory-offline');
+        }
+      } catch (error) {
+        accLog(ext, TAG, 'poll query failed', error);
+      }
+    }
+
+    report(0);
+    this.progressListener = ({ progress, devId = '-' }) => {
+      lastProgress = clock.now();
+      hasProgress = true;
+      accLog(ext, TAG, `progress => progress:${progress}, devId:${devId}`);
+      report(progress);
+      if (progress >= 1) end(true, 'progress-complete');
+    };
+    this.pokeWatchdog = () => wake();
+    while (!ending) {
+      const woken = new Promise<void>((resolve) => {
+        wake = resolve;
+      });
+      await Promise.race([clock.sleep(POLL_MS), woken]);
+      if (!ending) await poll();
+    }
+    this.progressListener = undefined;
+    this.pokeWatchdog = undefined;
+    const { result, reason } = ending;
+    const seconds = (clock.now() - start) / 1000;
+    accLog(ext, TAG, `wait finished => result:${result}, reason:${reason}, timeuse:${seconds}s`);
+    return result;
+  }
+}

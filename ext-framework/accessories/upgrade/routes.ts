@@ -1,0 +1,81 @@
+import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { ACCESSORY_FIRMWARE_BOARDS } from '../../firmware/accessory-firmware';
+import type { DownloadedFirmware } from '../../firmware/accessory-hooks';
+import { dongleRoute, purifierRoute } from '../command/frame';
+
+/** One file on its way to its accessory. */
+export interface AccessoryBurn {
+  file: DownloadedFirmware;
+  /** In bytes, of the whole update. */
+  offset: number;
+  total: number;
+  /** Gets the share of the whole update. */
+  onProgress: (share: number) => void;
+}
+
+export type AccessoryUpgradeRoute = 'platform' | 'fileTransfer' | 'passthrough';
+
+/** The accessories that a machine's accessory platform can update, by their content id. */
+export const platformAccessoryIds: Readonly<Partial<Record<string, number>>> = {
+  'vyx-bigPurifier-firmware': purifierRoute[0],
+  'vyx-dongle-firmware': dongleRoute[0],
+};
+
+export function chooseAccessoryUpgradeRoute(
+  { config }: Pick<DeviceExtBase, 'config'>,
+  contentId: string,
+): AccessoryUpgradeRoute {
+  if (config.useAccessoryPlatformApi === true && platformAccessoryIds[contentId]) return 'platform';
+  return config.useAccessoryFileTransferUpgrade === true ? 'fileTransfer' : 'passthrough';
+}
+
+type Parameters = Record<string, string>;
+
+export interface AccessoryBurnStrategy {
+  logTag: string;
+  /** The machine needs its pause before the file, else after it. */
+  warmupBeforeUpload: boolean;
+  resolveFilename(file: Pick<DownloadedFirmware, 'name' | 'md5'>): string;
+  buildBurnPayload(params: Parameters): { params: Parameters; data?: Parameters };
+  /** Else the machine counts through the whole update. */
+  progressFromDeviceRatio: boolean;
+}
+
+/** The two ways over the machine's own files. */
+export const accessoryBurnStrategies = {
+  http8080: {
+    logTag: 'fw-passthrough',
+    warmupBeforeUpload: true,
+    resolveFilename: ({ name }) => encodeURIComponent(name),
+    buildBurnPayload: (params) => ({ params }),
+    progressFromDeviceRatio: false,
+  },
+  fileTransfer: {
+    logTag: 'fw-filetransfer',
+    warmupBeforeUpload: false,
+    resolveFilename: ({ name, md5 }) => `${md5}.${name.slice(name.lastIndexOf('.') + 1)}`,
+    buildBurnPayload: (params) => ({ params, data: params }),
+    progressFromDeviceRatio: true,
+  },
+} as const satisfies Record<string, AccessoryBurnStrategy>;
+export type AccessoryBurnMode = keyof typeof accessoryBurnStrategies;
+
+/** What the machine has to know to burn a file; a board without a row needs nothing but the file. */
+export function burnParameters(contentId: string, filename: string): Parameters {
+  const board = ACCESSORY_FIRMWARE_BOARDS.board.find(({ key }) => key === contentId);
+  return dropEmptyValues({ ...board?.data, filename });
+}
+
+const dropEmptyValues = (values: Parameters): Parameters =>
+  Object.fromEntries(Object.entries(values).filter(([, value]) => value !== ''));
+
+/** How far the whole update is when one file is burnt to `share`; nothing without sizes. */
+export function overallAccessoryProgress(
+  share: number,
+  fileSize: number,
+  offset: number,
+  total: number,
+): number | undefined {
+  if (!Number.isFinite(share) || !(total > 0)) return undefined;
+  return (Math.min(Math.max(share, 0), 1) * fileSize + offset) / total;
+}

@@ -1,0 +1,185 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { FirmwareFile } from '../../contract/firmware';
+import { createFakeExt } from '../../core/fake-ext';
+import type { DownloadedFirmware } from '../../firmware/accessory-hooks';
+import { FirmwareService } from '../../firmware/firmware-service';
+import { Accessories } from '../accessories';
+import { createFakeClock } from '../fake-clock';
+import { installAccessoryService } from '../install-accessory-service';
+import { mergePurifierInfo } from '../purifier/purifier-record';
+
+const PURIFIER = 'vyx-bigPurifier-firmware';
+const MD5_OF_ABC = '900150983cd24fb0d6963f7d28e17f72';
+
+beforeEach(() => {
+  vi.stubGlobal('localStorage', { getItem: () => null });
+  vi.stubGlobal('fetch', async () => new Response('abc'));
+});
+afterEach(() => void vi.unstubAllGlobals());
+
+const fileFor = (id: string): DownloadedFirmware => ({
+  id,
+  url: 'http://packages/1',
+  md5: MD5_OF_ABC,
+  name: 'fw.bin',
+  fileSize: 3,
+  checked: true,
+  blob: new Blob(['abc']),
+});
+
+/** A machine that burns as `shares` says: one after the other, and then the last one. */
+function createMachine(config: object = {}, shares: number[] = [1, 0.2, 0.6, 1]) {
+  const ext = createFakeExt({
+    definition: config,
+    parts: {
+      firmware: (owner) => new FirmwareService(owner),
+      accessoryControl: (owner) => new Accessories(owner),
+    },
+  });
+  const clock = createFakeClock();
+  installAccessoryService(ext, clock);
+  const left = [...shares];
+  const apis = {
+    uploadAccessoryFirmware: vi.fn(async () => true),
+    updateAccessoryFirmware: vi.fn(() => new Promise(() => undefined)),
+    updateFirmWareProgress: vi.fn(async () => ({
+      curr_progress: left.length > 1 ? left.shift() : left[0],
+      total_progress: 1,
+    })),
+    updateFirmwareForV2Platform: vi.fn(async () => true),
+    startAccessoryFirmwareUpgrade: vi.fn(async () => true),
+    getAccessoriesListViaPlatform: vi.fn(async () => ({ 1: { dev_id: 69, status: true } })),
+  };
+  ext.apis = apis as never;
+  ext.connected = true;
+  mergePurifierInfo(ext, { id: 'AA', purifierVersion: '40.1.1 1', connectedStatus: 'success' });
+  vi.spyOn(ext, 'getPurifierInfo').mockResolvedValue({});
+  const progress: number[] = [];
+  const { firmwareHooks, firmwareUpgrade } = ext.accessories!;
+  const burn = (id = PURIFIER) =>
+    firmwareHooks.upload(fileFor(id), 0, 6, (share) => progress.push(Number(share.toFixed(2))));
+  return { ext, clock, apis, burn, progress, hooks: firmwareHooks, upgrade: firmwareUpgrade };
+}
+
+test.each([
+  ['over file transfer', { useAccessoryFileTransferUpgrade: true }, `${MD5_OF_ABC}.bin`, [0.2, 0.6, 1]],
+  ['over port 8080', {}, 'fw.bin', [0.03, 0.1, 0.17]],
+])('a file is burnt %s', async (_, config, filename, shares) => {
+  const { apis, burn, progress } = createMachine(config);
+  expect(await burn()).toBe(true);
+  expect(apis.uploadAccessoryFirmware).toHaveBeenCalledWith({
+    data: expect.any(Blob),
+    params: { filename, md5: MD5_OF_ABC },
+  });
+  const params = { machine: '212', type: '7360', blockID: '4528', offset: '2048', blockLen: '64', filename };
+  expect(apis.updateAccessoryFirmware).toHaveBeenCalledWith(expect.objectContaining({ params }));
+  expect(progress).toEqual(shares);
+});
+
+test.each([
+  ['the machine only tells of an earlier burning', [1], {}, 40],
+  ['the burning stands still', [1, 0.3], {}, 45],
+  ['the machine is lost', [1, 0.1, 0.2, 0.3, 1], { connected: false }, 15],
+  ['the purifier is unplugged', [1, 0.3], { deviceInfo: { PURIFIER_INFO_KEY: null } }, 20],
+])('the burning has failed when %s', async (_, shares, change, seconds) => {
+  const { ext, clock, burn } = createMachine({}, shares);
+  clock.onTick = (now) => now > 12_000 && Object.assign(ext, change);
+  expect(await burn()).toBe(false);
+  expect(clock.now()).toBe(seconds * 1000);
+});
+
+test('a refused upload is never burnt', async () => {
+  const { apis, burn } = createMachine();
+  apis.uploadAccessoryFirmware.mockResolvedValue(false);
+  expect(await burn()).toBe(false);
+  expect(apis.updateAccessoryFirmware).not.toHaveBeenCalled();
+});
+
+const platform = { useAccessoryPlatformApi: true };
+
+test('a machine with an accessory platform reports how far it is', async () => {
+  const { clock, burn, hooks, progress } = createMachine(platform);
+  const reports = [{ progress: '0.5' }, [], { progress: 'x' }, { dev_id: 69, progress: 1 }];
+  clock.onTick = () => hooks.feedProgress(reports.shift());
+  expect(await burn()).toBe(true);
+  expect(progress).toEqual([0, 0.25, 0.5]);
+});
+
+test.each([
+  ['nothing is reported', [true], [], 18_000],
+  ['the accessory leaves', [true, false], [0.1], 9000],
+  ['the reports end', [true], [0.1], 36_000],
+])('a platform’s update ends when %s', async (_, states, reports, ms) => {
+  const { clock, apis, burn, hooks } = createMachine(platform);
+  const isThere = () => (states.length > 1 ? states.shift()! : states[0]!);
+  apis.getAccessoriesListViaPlatform.mockImplementation(async () => ({
+    1: { dev_id: 69, status: isThere() },
+  }));
+  clock.onTick = () => hooks.feedProgress({ progress: reports.shift() });
+  expect(await burn()).toBe(false);
+  expect(clock.now()).toBe(ms);
+});
+
+function offer({ ext }: ReturnType<typeof createMachine>, change: Partial<FirmwareFile> = {}) {
+  const { blob, ...file } = fileFor(PURIFIER);
+  const found = {
+    changeLog: [{ id: PURIFIER, en: '', zh: '', title: '', version: '2' }],
+    versionMap: { [PURIFIER]: '2' },
+    files: [{ ...file, ...change }],
+  };
+  return vi.spyOn(ext.firmware!, 'checkHasUpdate').mockImplementation(async () => {
+    ext.firmware!.checkResult = found as never;
+    return found as never;
+  });
+}
+
+test('the purifier is updated once, and asked for its version before the next offer', async () => {
+  const machine = createMachine();
+  const { ext, upgrade, apis } = machine;
+  const ask = offer(machine);
+  expect(await upgrade.check()).toMatchObject({ shouldUpdate: true, latestVersion: '2' });
+  await Promise.all([upgrade.start(), upgrade.start()]);
+  await vi.waitFor(() => expect(upgrade.status()).toMatchObject({ step: 'success', progress: 100 }));
+  expect(apis.uploadAccessoryFirmware).toHaveBeenCalledOnce();
+  expect(ext.getPurifierInfo).toHaveBeenCalled();
+  expect(await upgrade.check()).toMatchObject({ shouldUpdate: false });
+  expect(ask).toHaveBeenCalledOnce();
+  await upgrade.check();
+  expect(ask).toHaveBeenCalledTimes(2);
+});
+
+test('a file with a wrong checksum never reaches the machine', async () => {
+  const machine = createMachine();
+  offer(machine, { md5: 'f00d' });
+  await machine.upgrade.start();
+  await vi.waitFor(() =>
+    expect(machine.upgrade.status()).toMatchObject({ step: 'failed', error: 'download' }),
+  );
+  expect(machine.apis.uploadAccessoryFirmware).not.toHaveBeenCalled();
+  expect(machine.ext.firmware!.lock.isHeld).toBe(false);
+});
+
+test('updates of a machine and its purifier shut each other out', async () => {
+  const machine = createMachine();
+  const { ext, upgrade } = machine;
+  offer(machine);
+  const giveBack = ext.firmware!.lock.take();
+  await expect(upgrade.start()).rejects.toMatchObject({ code: 'COMMON_FIRMWARE_UPGRADING' });
+  giveBack();
+  await upgrade.start();
+  expect(() => ext.firmware!.lock.take()).toThrow(
+    expect.objectContaining({ code: 'COMMON_FIRMWARE_UPGRADING' }),
+  );
+  await vi.waitFor(() => expect(ext.firmware!.lock.isHeld).toBe(false));
+});
+
+test.each([
+  ['COMMON_DISCONNECTED', { connected: false }],
+  ['COMMON_CLOUD_ONLY', { connector: { isCloudConnected: true } }],
+  ['COMMON_DISCONNECTED', { deviceInfo: { PURIFIER_INFO_KEY: null }, getAccessories: async () => null }],
+])('a start is refused with %s', async (code, change) => {
+  const { ext, upgrade } = createMachine();
+  Object.assign(ext, change);
+  await expect(upgrade.start()).rejects.toMatchObject({ code });
+  expect(upgrade.status()).toMatchObject({ step: 'changeLog' });
+});

@@ -1,0 +1,103 @@
+import type { MachineState } from './machine-state';
+
+/** Spelled as machine states, and asked with whatever a machine reports. */
+const stages = (...names: MachineState[]): readonly string[] => names;
+
+const JOB = ['BEFORE_START', 'START_PROCESS', 'PAUSE_PROCESS'] as const;
+
+// Is the machine at a job? Every purpose has an answer of its own.
+
+/** A job is prepared, running or paused. */
+export const jobStages = stages(...JOB);
+
+/** The job has begun: another page or a new start of the app can take it up. */
+export const begunStages = stages('START_PROCESS', 'PAUSE_PROCESS');
+
+/** The machine works on what it was sent last, or does so at the touch of its button. */
+export const dueStages = stages('BEFORE_START', 'START_PROCESS');
+
+/** The machine has a job and waits for its button. */
+export const heldStages = stages('BEFORE_START', 'PAUSE_PROCESS');
+
+/** Something may burn: a warning of a flame is no reflection. */
+export const burningStages = stages('START_PROCESS', 'HEAT_STARTED');
+
+/** The machine takes nothing else on. */
+export const busyStages = stages(...JOB, 'drain', 'HEAT_STARTED', 'P_MEASURE');
+
+/** The page of the job stays open. */
+export const pageStages = stages(...JOB, 'DISCONNECT');
+
+/** What went wrong with the job stays on the screen. */
+export const errorStages = stages(
+  ...JOB,
+  'TRANSFERRING',
+  'WAIT_START',
+  'WAIT_PRINT',
+  'FRAME_READY',
+  'FRAME_WORKING',
+);
+
+/** The native screens show a job that is going on. */
+export const activeProcessingStages = stages(
+  ...JOB,
+  'PRINTING',
+  'CUTTING',
+  'WAIT_START',
+  'WAIT_PRINT',
+  'PAUSED',
+  'DRYING_PROCESS',
+  'RIP_FILE',
+  'FRAME_READY',
+  'CLEAN',
+);
+
+/** The task's record follows the job. */
+export const persistedStages = stages(
+  ...JOB,
+  'TRANSFERRING',
+  'PRINT_PREVIEW',
+  'WAIT_START',
+  'WAIT_PRINT',
+  'PRINTING',
+  'CUTTING',
+  'PAUSED',
+  'DRYING_PROCESS',
+  'HEAT_STARTED',
+  'RIP_FILE',
+  'FRAME_READY',
+  'FRAME_WORKING',
+  'FINISH_PROCESS',
+  'error',
+  'CLEAN',
+);
+
+/** The machine works on the job: its time runs. */
+export const workingStages = stages('START_PROCESS', 'PRINTING', 'CUTTING');
+
+/** The machine has the next job and has not begun it. */
+export const waitingStages = stages('BEFORE_START', 'WAIT_START', 'WAIT_PRINT');
+
+/** These say nothing about the job's time. */
+export const unrelatedStages = stages(
+  'Work',
+  'SLEEP',
+  'drain',
+  'MODE_CHANGE',
+  'HEAT_STOPED',
+  'AUTOFOCUS',
+  'P_BOOT',
+  'UPGRADE',
+);
+
+/** The machine has no job any more. */
+export const endStages = stages('FINISH_PROCESS', 'CANCEL_PROCESS', 'IDLE');
+
+/** A job in one of these stages can't be taken up again. */
+export const terminalStages = stages('FINISH_PROCESS', 'CANCEL_PROCESS', 'IDLE', 'error');
+
+/** The machine is at rest, also for what ends all that it does. */
+export const restStages = stages('FINISH_PROCESS', 'CANCEL_PROCESS', 'IDLE', 'MODE_CHANGE', 'error');
+
+/** The machine traces the outline of a job, or is about to. */
+export const FRAMING_STATES = stages('FRAME_READY', 'FRAME_WORKING');

@@ -1,0 +1,31 @@
+import { restStages } from '../../contract/job-stages';
+import { CommonError, raiseCommonError } from '../checks/common-error';
+import type { DeviceExtBase } from './device-ext-base';
+
+interface ResettableExt extends DeviceExtBase {
+  /** A finished job is still shown by the machine. */
+  readonly blocksResetFactoryOnFinishProcess?: boolean;
+}
+
+export function ensureResetFactoryAllowed(ext: ResettableExt): void {
+  if (!ext.connected) raiseCommonError(CommonError.DISCONNECTED);
+  const { currentStatus: status } = ext.deviceInfo;
+  if (!status) return;
+  if (status === 'SLEEP') raiseCommonError(CommonError.DEVICE_SLEEPING);
+  if (status === 'UPGRADE') raiseCommonError(CommonError.FIRMWARE_UPGRADING);
+  const isBlocked = status === 'FINISH_PROCESS' && ext.blocksResetFactoryOnFinishProcess;
+  if (isBlocked || !restStages.includes(status)) raiseCommonError(CommonError.BUSY);
+}
+
+/** The machine forgets everything and leaves. Old firmware cannot be told to. */
+export async function resetFactory(ext: ResettableExt): Promise<true> {
+  ensureResetFactoryAllowed(ext);
+  try {
+    await ext.apis!.resetFactory!();
+  } catch (error) {
+    ext.logError('resetFactory error', error);
+    raiseCommonError(CommonError.RESET_FAIL);
+  }
+  ext.device?.closeConnect();
+  return true;
+}

@@ -1,0 +1,119 @@
+import { isRecord } from '@/common/records';
+import type { DeviceExtBase } from '../base/device-ext-base';
+import { type CheckRules, mergeCheckRules, runCheckChain } from './check-chain';
+import { checkBeforeAction, checkBeforeActionSoft } from './guarded-action';
+
+export interface CheckTable<E> {
+  readonly rules: CheckRules<E>;
+  /** By what is guarded, the names of its checks in the order of checking. */
+  readonly configs: Readonly<Record<string, { readonly keys: CheckKeys<E> }>>;
+  /** Reads anew what the checks of these names judge by. */
+  beforeCheck?(ext: E, keys: readonly string[]): Promise<unknown>;
+}
+
+export type CheckKeys<E, K extends string = string> = readonly K[] | ((ext: E) => readonly K[]);
+
+/** The checks of a model: those of the machine before an action, and those of a job's data. */
+export interface ExtChecker<E> {
+  readonly device: CheckTable<E>;
+  readonly data: CheckTable<E>;
+}
+
+/** An extension that brings checks; each model's are written for its own class. */
+export interface CheckedExt extends DeviceExtBase {
+  readonly checker: ExtChecker<never>;
+}
+
+/** An action behind checks. Arguments may name checks to pass over in `ignoreKeys`. */
+export interface ActionGuard {
+  /** Runs the action when every check lets it, else fails with the code of the one that refused. */
+  run<A extends unknown[], R>(
+    ext: CheckedExt,
+    action: (...args: A) => R | Promise<R>,
+    ...args: A
+  ): Promise<R>;
+  /** Hands the allowed action to `onPass`; answers a refusal in place of failing with it. */
+  runSoft<A extends unknown[], R>(
+    ext: CheckedExt,
+    action: (...args: A) => R,
+    onPass: (action: () => R) => unknown,
+    onFail: (key: string) => unknown,
+    ...args: A
+  ): ReturnType<typeof checkBeforeActionSoft>;
+}
+
+/** The guards of a line of machines, which names what it guards and its checks. */
+export function guardsOf<Action extends string, DataGroup extends string, Key extends string>() {
+  return {
+    withCheckKeys: (...keys: Key[]) => guardBy((ext) => ({ keys, rules: rulesOf(ext) })),
+    /** By the checks that the model has for the action. */
+    withDeviceChecks: (name: Action) =>
+      guardBy((ext) => ({
+        keys: checkKeysOf(ext, 'device', name),
+        rules: rulesOf(ext),
+        beforeCheck: (keys) => ext.checker.device.beforeCheck?.(ext as never, keys),
+      })),
+    /** By the checks of the job's data. */
+    withDataChecks: (group: DataGroup) =>
+      guardBy((ext) => ({ keys: checkKeysOf(ext, 'data', group), rules: rulesOf(ext, 'data') })),
+  };
+}
+
+export const getCheckKeysByMethod = (ext: CheckedExt, action: string) => checkKeysOf(ext, 'device', action);
+
+function checkKeysOf(ext: CheckedExt, table: keyof CheckedExt['checker'], name: string): readonly string[] {
+  const { keys } = ext.checker[table].configs[name]!;
+  return typeof keys === 'function' ? keys(ext as never) : keys;
+}
+
+const rulesOf = ({ checker }: CheckedExt, table: keyof CheckedExt['checker'] = 'device') =>
+  checker[table].rules as CheckRules<CheckedExt>;
+
+interface Checks {
+  keys: readonly string[];
+  rules: CheckRules<CheckedExt>;
+  beforeCheck?(keys: readonly string[]): Promise<unknown> | undefined;
+}
+
+function guardBy(checksOf: (ext: CheckedExt) => Checks): ActionGuard {
+  const checksFor = async (ext: CheckedExt, args: unknown[]): Promise<Checks> => {
+    const { keys, rules, beforeCheck } = checksOf(ext);
+    const ignored = args.filter(isRecord).flatMap(({ ignoreKeys, ignoredKeys }) => ignoreKeys ?? ignoredKeys);
+    const asked = keys.filter((key) => !ignored.includes(key));
+    await beforeCheck?.(asked);
+    return { rules, keys: asked };
+  };
+  return {
+    async run(ext, action, ...args) {
+      try {
+        return await checkBeforeAction(ext, await checksFor(ext, args), action, ...args);
+      } catch (error) {
+        const key = (error as { key?: unknown } | undefined)?.key;
+        const code = typeof key === 'string' ? ext.resolveCheckCode(key) : undefined;
+        throw code ? { code, message: `device check failed: ${code}` } : error;
+      }
+    },
+    async runSoft(ext, action, onPass, onFail, ...args) {
+      return checkBeforeActionSoft(ext, await checksFor(ext, args), action, onPass, onFail, ...args);
+    },
+  };
+}
+
+export interface Availability {
+  available: boolean;
+  /** The check that refused. */
+  failedKey?: string;
+}
+
+/** Tells the user what keeps the machine from it, if anything does. */
+export async function checkDeviceAvailability(
+  ext: CheckedExt,
+  keys: readonly string[],
+): Promise<Availability> {
+  const refusal = await runCheckChain(ext, mergeCheckRules({ keys, rules: rulesOf(ext) }));
+  return refusal ? { available: false, failedKey: refusal.key } : { available: true };
+}
+
+export async function runDeviceChecks(ext: CheckedExt, keys: readonly string[]): Promise<boolean> {
+  return (await checkDeviceAvailability(ext, keys)).available;
+}

@@ -1,0 +1,32 @@
+import type { ProcessDefinition } from '../../contract/definition';
+import type { DeviceInfo } from '../../contract/device-info';
+import { FRAMING_STATES, jobStages } from '../../contract/job-stages';
+
+interface ReportingExt {
+  readonly config?: { readonly process?: Pick<ProcessDefinition, 'processingStateMap'> };
+  readonly deviceInfo: DeviceInfo;
+  readonly measuring?: boolean;
+}
+
+/**
+ * The machine state behind a status word of the device. Models without a table report machine states; a word
+ * that a model's table lacks has no translation.
+ */
+export function mapProcessingState(ext: Pick<ReportingExt, 'config'>, status?: string): string | undefined {
+  const states = ext.config?.process?.processingStateMap ?? {};
+  if (status === undefined || status === 'DISCONNECT' || Object.keys(states).length === 0) return status;
+  return Object.hasOwn(states, status) ? states[status] : undefined;
+}
+
+export function currentProcessingState(ext: ReportingExt): string | undefined {
+  return mapProcessingState(ext, ext.deviceInfo.currentStatus);
+}
+
+export function isProcessingState(ext: ReportingExt): boolean {
+  return !ext.measuring && jobStages.includes(currentProcessingState(ext) ?? '');
+}
+
+/** Framing is reported by its own name on every model. */
+export function isFramingState({ deviceInfo }: ReportingExt): boolean {
+  return Boolean(deviceInfo.connected) && FRAMING_STATES.includes(deviceInfo.currentStatus ?? '');
+}

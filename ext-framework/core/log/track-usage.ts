@@ -1,0 +1,17 @@
+import { hostPage } from '../../contract/host-page';
+
+type Properties = Record<string, unknown>;
+
+const trackAs = (name: string) => (properties: Properties) => hostPage.sensors?.track(name, properties);
+
+// Events that are frequent, and therefore stay out of the console.
+
+export const trackToast = trackAs('toast');
+export const trackAccessoryConnect = trackAs('connectAccessories');
+export const trackSelfCheck = trackAs('deviceSelfCheck');
+export const trackProcessingResult = trackAs('processingResult');
+
+/** Properties that go with every later event. */
+export function registerTrackPage(properties: Properties): void {
+  hostPage.sensors?.registerPage?.(properties);
+}

@@ -1,0 +1,39 @@
+import { isRecord, ownEntry } from '@/common/records';
+import { type DeviceReport, findReportHandler } from './report-map';
+import type { ReportingExt } from './reporting-ext';
+import { parseStatusControllerModule, parseWorkResultModule } from './work-reports';
+
+/** Takes one report of the LAN channel in. What it raises is shown to the user. */
+export function parseLanReport(ext: ReportingExt, report: DeviceReport): void {
+  const { level, module = '', type, info } = report;
+  noteTask(ext, info);
+  ext.logInfo('socket 信息', level, module, type, info);
+  if (module === 'STATUS_CONTROLLER') parseStatusControllerModule(ext, report);
+  else if (module === 'WORK_RESULT') parseWorkResultModule(ext, report);
+  else if (isRecord(info)) ownEntry(ext.config.moduleReports, module)?.(ext as never, report);
+  handleSocketInfo(ext, report);
+}
+
+/** What a machine reports through the cloud, under the topic `url`. */
+export interface CloudMessage {
+  url?: string;
+  data?: DeviceReport;
+}
+
+export function parseCloudMessage(ext: ReportingExt, { url = '', data = {} }: CloudMessage): void {
+  const takeReport = ownEntry(ext.config.cloudTopics, url);
+  if (!takeReport) return;
+  takeReport(ext as never, data);
+  ext.emitDeviceInfoUpdate();
+}
+
+/** A report of the machine's work names its task. */
+export function noteTask(ext: ReportingExt, info: unknown): void {
+  if (isRecord(info) && 'taskId' in info) ext.realtimeTaskId = info.taskId;
+}
+
+/** Runs the model's handler for the report; alarms that are only read again are not raised. */
+export function handleSocketInfo(ext: ReportingExt, report: DeviceReport, shouldRaise = true): void {
+  const alarm = findReportHandler(ext.config.socketInfo, report)?.(ext as never, report);
+  if (alarm && shouldRaise) ext.onReceiveError(alarm);
+}

@@ -1,0 +1,68 @@
+import { isRecord, ownEntry } from '@/common/records';
+import type { MachineState } from '../../contract/machine-state';
+import { isFramingState, isProcessingState } from '../job/processing-state';
+import type { ReportPayload } from './event-waiter';
+import type { DeviceReport } from './report-map';
+import type { ReportingExt } from './reporting-ext';
+
+const ENDS = ['WORK_FINISHED', 'WORK_STOPED', 'WORK_FAILED'];
+
+/** Whatever follows the state sees the new one and whether it is a job at the same time. */
+function setStatus(ext: ReportingExt, currentStatus: MachineState): void {
+  ext.statusReports++;
+  ext.deviceInfo = { currentStatus };
+  ext.deviceInfo = { isInProcessing: ext.isInProcessing };
+}
+
+/** The machine tells what it is at. */
+export function parseStatusControllerModule(ext: ReportingExt, report: DeviceReport): void {
+  const { type = '', info } = report;
+  if (Object.hasOwn(ext.config.workEvents, type)) emitReport(ext, type, { info });
+  if (ENDS.includes(type)) ext.realtimeTaskId = '';
+  const status = statusAfter(ext, type, info);
+  ext.logInfo('parseStatusControllerModule', type, status, report);
+  if (status) setStatus(ext, status);
+}
+
+/** The model has declared the events of its table. */
+function emitReport(ext: ReportingExt, type: string, payload: ReportPayload): void {
+  const emitter = ext as unknown as { emit(name: string, payload: ReportPayload): void };
+  emitter.emit(type, payload);
+}
+
+function statusAfter(ext: ReportingExt, type: string, info: unknown): MachineState | undefined {
+  if (type === 'MODE_CHANGE') return statusOfMode(ext, String((isRecord(info) && info.mode) || ''));
+  if (info === 'framing') return type === 'WORK_STARTED' ? 'FRAME_WORKING' : 'IDLE';
+  return ownEntry(ext.config.workEvents, type);
+}
+
+/** Between the steps of a job the machine reports itself idle. A job whose id is known ends by its own report. */
+function statusOfMode(ext: ReportingExt, mode: string): MachineState | undefined {
+  if (mode !== 'P_IDLE') return ownEntry(ext.config.workModes, mode);
+  const isJobOver = !ext.realtimeTaskId && ext.isInProcessing;
+  return ext.deviceInfo.currentStatus === 'DISCONNECT' || isJobOver ? 'IDLE' : undefined;
+}
+
+/** Stands in for the report of a machine that has confirmed the end or the pause of its work on another road. */
+export function reportHalt(ext: ReportingExt, halt: 'stop' | 'pause'): void {
+  if (!ext.isInProcessing) return;
+  const type = halt === 'stop' ? 'WORK_STOPED' : 'WORK_PAUSED';
+  parseStatusControllerModule(ext, { type, info: isFramingState(ext) ? 'framing' : {} });
+}
+
+/** Makes good for a report of the end that did not arrive. */
+export function parseWorkResultModule(ext: ReportingExt, { type, info }: DeviceReport): void {
+  if (type !== 'WORK_FINISHED' || !isProcessingState(ext) || !isRecord(info)) return;
+  const taskId = typeof info.taskId === 'string' ? info.taskId.trim() : '';
+  if (info.result !== 'success' || !taskId) return;
+  const activeTaskId = ext.processManager?.getProcessingState().taskId?.trim();
+  const { currentStatus } = ext.deviceInfo;
+  if (taskId !== activeTaskId) {
+    const facts = { reportTaskId: taskId, activeTaskId, currentStatus };
+    ext.logInfo('parseWorkResultModule 跳过：taskId 与当前任务不符', facts);
+    return;
+  }
+  ext.logInfo('parseWorkResultModule 兜底加工完成', { taskId, currentStatus });
+  ext.realtimeTaskId = '';
+  setStatus(ext, 'FINISH_PROCESS');
+}

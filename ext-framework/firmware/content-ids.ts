@@ -1,0 +1,27 @@
+import type { ContentId } from '../contract/definition';
+import type { AppType } from '../contract/platform';
+import { AccessoryFirmwareId } from './accessory-firmware';
+
+/** The `domain` of a firmware query. */
+export const appServiceIds: Readonly<Record<AppType, string>> = {
+  vyx: 'qrt_service',
+  kws: 'orvel_mobile',
+};
+
+/** The ids under which a package is published for each host application. */
+export function contentIdPair(base: string): Exclude<ContentId, string> {
+  return { vyx: `vyx-${base}`, kws: `kws-${base}` };
+}
+
+const accessoryIds: readonly string[] = Object.values(AccessoryFirmwareId);
+
+/** Accessory packages are known by their "vyx-" ids and asked for under the host's own. */
+export function prefixContentIdForApp(id: string, appType: AppType): string {
+  return accessoryIds.includes(id) ? id.replace(/^vyx-/, `${appType}-`) : id;
+}
+
+/** Back from the host's own id; ids of other packages stay. */
+export function normalizeContentId(id: string): string {
+  const known = id.replace(/^kws-/, 'vyx-');
+  return accessoryIds.includes(known) ? known : id;
+}

@@ -1,0 +1,100 @@
+import { md5 as createMd5 } from '@noble/hashes/legacy.js';
+import { createAbortHandle } from '@/common/abort-handle';
+import { toHex } from '@/common/bytes';
+import { requestAddress } from '@/common/http-client';
+
+export interface DownloadGuardOptions {
+  /** The caller's own. */
+  outerSignal?: AbortSignal;
+  /** The longest time without progress. */
+  stallMs?: number;
+  absoluteMaxMs?: number;
+}
+
+export interface DownloadGuard {
+  signal: AbortSignal;
+  /** To be called whenever something has arrived. */
+  onProgress(): void;
+}
+
+/** Ends a download that stands still or takes too long, and says so. */
+export async function guardedFirmwareDownload<T>(
+  run: (guard: DownloadGuard) => Promise<T>,
+  { outerSignal, stallMs = 120_000, absoluteMaxMs = 3_600_000 }: DownloadGuardOptions = {},
+): Promise<T> {
+  const { signal, cancel } = createAbortHandle();
+  let reason: Error | undefined;
+  const endWith = (message: string) => () => {
+    reason ??= new Error(message);
+    cancel();
+  };
+  const onStall = endWith(`firmware download stalled: no progress in ${stallMs / 1000}s`);
+  const onTimeout = endWith(`firmware download timeout: exceeded ${absoluteMaxMs / 60_000} mins`);
+  let stall = setTimeout(onStall, stallMs);
+  const limit = setTimeout(onTimeout, absoluteMaxMs);
+  if (outerSignal?.aborted) cancel();
+  outerSignal?.addEventListener('abort', cancel);
+  const onProgress = () => {
+    clearTimeout(stall);
+    stall = setTimeout(onStall, stallMs);
+  };
+  try {
+    return await run({ signal, onProgress });
+  } catch (error) {
+    throw reason ?? error;
+  } finally {
+    clearTimeout(stall);
+    clearTimeout(limit);
+    outerSignal?.removeEventListener('abort', cancel);
+  }
+}
+
+/** The server has no such file, or does not give it. */
+export class DownloadRefusedError extends Error {
+  override readonly name = 'DownloadRefusedError';
+
+  constructor(readonly status: number) {
+    super(`Request failed with status code ${status}`);
+  }
+}
+
+export interface FirmwareDownloadOptions {
+  /** What has arrived so far, and the whole size where the server tells it. */
+  onProgress?: (loaded: number, total: number) => void;
+  guard?: DownloadGuardOptions;
+  /** A file that is not the published one must not be burnt: by default it is a failure. */
+  onWrongDigest?: (error: Error) => void;
+}
+
+/** Every firmware file comes this way, whether it is for a machine or an accessory. Without `md5` it is not checked. */
+export function downloadFirmware(
+  { url, md5 }: { url: string; md5?: string },
+  { onProgress, guard, onWrongDigest = fail }: FirmwareDownloadOptions = {},
+): Promise<Blob> {
+  return guardedFirmwareDownload(async ({ signal, onProgress: onArrived }) => {
+    // No copy that something on the way has kept.
+    const reply = await fetch(requestAddress({ url, params: { t: Date.now() } }), { signal });
+    if (!reply.ok) throw new DownloadRefusedError(reply.status);
+    const total = Number(reply.headers.get('content-length'));
+    const digest = createMd5.create();
+    const parts: Uint8Array<ArrayBuffer>[] = [];
+    let loaded = 0;
+    const reader = reply.body!.getReader();
+    for (let part = await reader.read(); !part.done; part = await reader.read()) {
+      parts.push(part.value);
+      digest.update(part.value);
+      loaded += part.value.length;
+      onProgress?.(loaded, total);
+      onArrived();
+    }
+    const got = toHex(digest.digest());
+    if (md5 && got !== md5.trim().toLowerCase()) {
+      onWrongDigest(new Error(`firmware download md5 mismatch: expect ${md5}, got ${got}`));
+    }
+    return new Blob(parts);
+  }, guard);
+}
+
+function fail(error: Error): never {
+  throw error;
+}

@@ -1,0 +1,225 @@
+import { sleep } from '@/common/timing';
+import type { DeviceInfo } from '../contract/device-info';
+import type { FirmwareFile } from '../contract/firmware';
+import { CommonError, raiseCommonError } from '../core/checks/common-error';
+import { AccessoryFirmwareId } from './accessory-firmware';
+import type { DownloadedFirmware } from './accessory-hooks';
+import { type DownloadGuardOptions, downloadFirmware } from './download';
+import { FirmwareChecks } from './firmware-checks';
+import { sumFileSize } from './firmware-query';
+import { FirmwareVerifyDataMissingError, isInstalled } from './installed-version';
+import { uploadToMachine } from './machine-upload';
+import { normalizeFirmwareVersion } from './package-versions';
+import { UpdateLock } from './update-lock';
+import { UpdateRun, type UpdateStatus } from './update-run';
+import { standardWay, type UpdateWay } from './update-ways';
+
+const PLAIN_DOWNLOAD_MS = 600_000;
+/** A machine needs a moment after each file. */
+const FILE_PAUSE_MS = 20_000;
+
+/** From 0 to 1, of the whole update. */
+export type OnShare = (share: number) => void;
+
+const accessoryIds: readonly string[] = Object.values(AccessoryFirmwareId);
+
+/** `firmware` of every extension. Models derive from it and replace single steps. */
+export class FirmwareService extends FirmwareChecks {
+  /** Limits of each file's download; absent: ten minutes in all. */
+  downloadGuardOptions?: DownloadGuardOptions;
+  /** Else a file that is not the published one is only logged. */
+  rejectOnMd5Mismatch = true;
+  /** How this model's update goes. */
+  way: UpdateWay = standardWay;
+  readonly lock = new UpdateLock(() => this.isUpdatingFirmware);
+  readonly run: UpdateRun = new UpdateRun(this);
+  /** What the machine told at the end of the last update. */
+  installedVersion?: string;
+  /** Waits between the steps; tests drive it. */
+  clock = { now: () => Date.now(), sleep };
+
+  /** Tells the host and the native screens how the update goes. */
+  publishStatus(fmUpdateStatus: UpdateStatus): void {
+    this.ext.deviceInfo = { fmUpdateStatus };
+  }
+
+  // From the package service.
+
+  async download({
+    onProgress,
+    signal,
+  }: {
+    onProgress: OnShare;
+    signal?: AbortSignal;
+  }): Promise<DownloadedFirmware[]> {
+    const downloaded: DownloadedFirmware[] = [];
+    let offset = 0;
+    try {
+      for (const file of this.chosenFiles) {
+        if (signal?.aborted) throw new DOMException('Firmware download aborted', 'AbortError');
+        const blob = await this.downloadViaWifi(file.url, file.md5, offset, onProgress, signal);
+        downloaded.push({ ...file, blob });
+        offset += file.fileSize || 0;
+      }
+    } catch (error) {
+      throw new Error(String(error), { cause: error });
+    }
+    return downloaded;
+  }
+
+  downloadViaWifi(
+    url: string,
+    md5: string,
+    offset: number,
+    onProgress: OnShare,
+    outerSignal?: AbortSignal,
+  ): Promise<Blob> {
+    const plain = { stallMs: PLAIN_DOWNLOAD_MS, absoluteMaxMs: PLAIN_DOWNLOAD_MS };
+    const total = this.upgradeSource?.totalSize ?? 0;
+    return downloadFirmware(
+      { url, md5 },
+      {
+        guard: { outerSignal, ...(this.downloadGuardOptions ?? plain) },
+        onProgress: (loaded) => onProgress((offset + loaded) / total),
+        onWrongDigest: (error) => {
+          this.logger.error('firmware download md5 not match', error.message);
+          if (this.rejectOnMd5Mismatch) throw error;
+        },
+      },
+    );
+  }
+
+  private get chosenFiles(): FirmwareFile[] {
+    const files = this.upgradeSource?.files;
+    return Array.isArray(files) ? files.filter(({ checked }) => checked) : [];
+  }
+
+  // To the machine.
+
+  upload(update: { files: readonly DownloadedFirmware[]; onProgress: OnShare }): Promise<true> {
+    return this.uploadAllFirmware(update);
+  }
+
+  async uploadAllFirmware({
+    files,
+    onProgress,
+  }: {
+    files: readonly DownloadedFirmware[];
+    onProgress: OnShare;
+  }): Promise<true> {
+    const total = sumFileSize(this.chosenFiles);
+    let offset = 0;
+    this.logger.info('fm:upload start', files.length, total, this.mainFirmware);
+    for (const file of files) {
+      const isMain = file.id === this.mainFirmware;
+      this.logger.info('fm:upload channel', isMain ? 'main' : 'accessory', file.id);
+      if (isMain) await this.uploadMainFirmware(file, offset, total, onProgress);
+      else if ((await this.uploadAccessoryFirmware(file, offset, total, onProgress)) === false) {
+        throw new Error(`accessory firmware upgrade failed: ${file.id}`);
+      }
+      await this.clock.sleep(FILE_PAUSE_MS);
+      offset += file.fileSize || 0;
+    }
+    return true;
+  }
+
+  async uploadMainFirmware(
+    file: DownloadedFirmware,
+    offset: number,
+    total: number,
+    onProgress: OnShare,
+  ): Promise<void> {
+    const { ext, logger } = this;
+    try {
+      this.assertNoJob();
+      logger.info('fm:handshake', file.name, file.fileSize);
+      await ext.apis!.updateFirmwareHandshake!();
+      await uploadToMachine(ext, file.blob, (sent) => onProgress((offset + sent) / total));
+    } catch (error) {
+      logger.error('fm:uploadMainFirmware=> failed', error);
+      throw error;
+    }
+    this.assertNoJob();
+    await this.burn();
+  }
+
+  /** Somebody may have started one since the update began, and it must not end in a restart. */
+  protected assertNoJob(): void {
+    if (this.ext.isInProcessing) raiseCommonError(CommonError.BUSY);
+  }
+
+  /** The machine may be gone before it answers: its version tells whether it has burnt the file. */
+  private async burn(): Promise<void> {
+    const { ext, logger } = this;
+    if (!ext.useNewProtocol) {
+      logger.info('fm:burn 旧协议随上传触发');
+      return;
+    }
+    const order = ext.apis?.updateFirmwareBurn;
+    if (!order) {
+      logger.error('fm:burn 接口缺失');
+      return;
+    }
+    try {
+      logger.info('fm:burn', await order());
+    } catch (error) {
+      logger.error('fm:burn 无应答，转版本比对定成败', error);
+    }
+  }
+
+  // To accessories.
+
+  async uploadAccessoryFirmware(
+    file: DownloadedFirmware,
+    offset: number,
+    total: number,
+    onProgress: OnShare,
+  ): Promise<boolean | undefined> {
+    const { accessories } = this.ext;
+    if (accessories) return accessories.firmwareHooks.upload(file, offset, total, onProgress);
+    this.logger.error('fm:accessories service not installed', file.id, file.name);
+    return undefined;
+  }
+
+  feedAccessoryUpgradeProgress(report: unknown): void {
+    this.ext.accessories?.firmwareHooks.feedProgress(report);
+  }
+
+  feedAccessoryMessageReport(): void {
+    this.ext.accessories?.firmwareHooks.feedAccessoryMessageReport();
+  }
+
+  // Afterwards.
+
+  async getCurrentFirmwareVersion(): Promise<string | undefined> {
+    const { ext, logger } = this;
+    const { connectIdentity, ip } = ext.deviceInfo;
+    const version = ext.useNewProtocol
+      ? ((await ext.appContext.getDeviceInfo(connectIdentity || ip || '')) as DeviceInfo | undefined)?.version
+      : await ext.apis?.version?.<string>();
+    logger.info('fm:current version', version);
+    return version;
+  }
+
+  /** Fails while the machine does not tell. */
+  async checkFirmwareVersion(): Promise<boolean> {
+    const { ext, logger, mainFirmware, upgradeSource } = this;
+    const chosen = this.chosenFiles;
+    if (chosen.length && chosen.every(({ id }) => id !== mainFirmware && accessoryIds.includes(id))) {
+      // The machine keeps its version. Without the service the accessories have got nothing.
+      return Boolean(ext.accessories);
+    }
+    const version = await this.getCurrentFirmwareVersion();
+    if (!normalizeFirmwareVersion(version)) {
+      throw new Error('firmware verify skipped: device version not ready');
+    }
+    const target = upgradeSource?.versionMap?.[mainFirmware] || upgradeSource?.latestVersion;
+    if (!target) {
+      throw new FirmwareVerifyDataMissingError('firmware verify skipped: target version not ready');
+    }
+    const isNew = isInstalled(version!, target);
+    if (isNew) this.installedVersion = version;
+    logger.info('fm:checkFirmwareVersion', { version, target, isNew });
+    return isNew;
+  }
+}

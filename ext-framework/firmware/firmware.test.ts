@@ -1,0 +1,285 @@
+import { createHash } from 'node:crypto';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { DeviceApis, DeviceRequest } from '../contract/device-api';
+import type { DeviceInfo } from '../contract/device-info';
+import type { FirmwareCheckResult, FirmwareFile } from '../contract/firmware';
+import { createFakeExt } from '../core/fake-ext';
+import { withSomethingChecked } from './check-result';
+import { FirmwareService } from './firmware-service';
+import type { FirmwarePackage } from './package-query';
+
+const MAIN = 'kws-laser-firmware';
+const PURIFIER = 'vyx-bigPurifier-firmware';
+const DONGLE = 'vyx-dongle-firmware';
+
+const contents: Record<string, string> = { '/main': 'new firmware', '/dongle': 'for the dongle' };
+const md5 = (text: string) => createHash('md5').update(text).digest('hex');
+
+/** What the package service offers, and what it is asked. */
+let offered: FirmwarePackage[];
+let asked: { url: string; body: Record<string, unknown> }[];
+let files: typeof contents;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal('localStorage', { getItem: () => null });
+  offered = [];
+  asked = [];
+  files = { ...contents };
+  vi.stubGlobal('fetch', async (address: string, { body }: RequestInit) => {
+    const url = new URL(address);
+    if (!body) return new Response(files[url.pathname]);
+    asked.push({ url: url.pathname, body: JSON.parse(String(body)) });
+    return Response.json({ code: 0, data: offered });
+  });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const packageOf = (id: string, version: string, path: string, advice = 0): FirmwarePackage => ({
+  id,
+  version,
+  advice,
+  description: { en: `News of ${version}`, zh: '' },
+  contents: [
+    {
+      url: `http://cloud${path}`,
+      md5: md5(contents[path]!),
+      name: 'fw.img',
+      fileSize: contents[path]!.length,
+    },
+  ],
+});
+const mainPackage = () => packageOf(MAIN, '40.52.21.0', '/main');
+
+interface FakeMachine {
+  /** What it tells at each question; the last answer stays. */
+  versions?: (string | undefined)[];
+  info?: DeviceInfo;
+  apis?: Record<string, unknown>;
+  accessories?: object;
+}
+
+function createMachine({ versions = ['40.52.021.00.ht0'], info, apis, accessories }: FakeMachine = {}) {
+  const firmwareOf = vi.fn(async () => ({ version: versions.length > 1 ? versions.shift() : versions[0] }));
+  const ext = createFakeExt({
+    definition: { firmwareContentId: MAIN },
+    appContext: {
+      getDeviceInfo: firmwareOf,
+      utils: { storage: () => ({}), getDomain: () => ({ domain: { commonApi: 'http://cloud/common' } }) },
+    },
+    parts: {
+      firmware: (owner) => new FirmwareService(owner),
+      accessoryControl: () => ({ isDeviceFirmwareUpgrading: async () => false }) as never,
+    },
+  });
+  const machine = {
+    updateFirmwareHandshake: vi.fn(async () => ({})),
+    updateFirmware: vi.fn(async ({ data }: { data: Blob }) => data.text()),
+    updateFirmwareBurn: vi.fn(async () => ({})),
+    deviceInfo: async () => ({}),
+    ...apis,
+  };
+  Object.assign(ext, { apis: machine as unknown as DeviceApis, useNewProtocol: true, accessories });
+  const own = [{ contentId: MAIN, contentVersion: '40.52.020.00.ht0' }];
+  ext.deviceInfo = { connected: true, ip: '10.0.0.2', snCode: 'SN', accessoriesFirmware: own, ...info };
+  const firmware = ext.firmware!;
+  firmware.useMultiPackages = true;
+  return { ext, firmware, machine, firmwareOf };
+}
+
+/** Installs to the end, however long that takes. */
+async function install({ firmware, ext }: ReturnType<typeof createMachine>) {
+  const ended = firmware.run.start();
+  await vi.runAllTimersAsync();
+  await ended;
+  return { ...firmware.run.status, told: ext.deviceInfo.fmUpdateStatus };
+}
+
+describe('the check', () => {
+  test('asks for the machine and its purifier, and marks the machine alone', async () => {
+    const purifier = packageOf('kws-bigPurifier-firmware', '40.212.3.28', '/dongle');
+    offered = [purifier, mainPackage()];
+    const { firmware } = createMachine({
+      info: { PURIFIER_INFO_KEY: { connectedStatus: 'success' } },
+      accessories: {
+        firmwareHooks: {
+          buildCheckPackages: (_: string, contentId: string) => [{ contentId, contentVersion: '0.0.0.0' }],
+        },
+      },
+    });
+    const result = (await firmware.checkHasUpdate())!;
+    expect(asked).toMatchObject([
+      {
+        url: '/common/efficacy/v1/packages/version/latest',
+        body: {
+          domain: 'orvel_mobile',
+          deviceId: 'SN',
+          packages: [
+            { contentId: MAIN, contentVersion: '40.52.20.0' },
+            { contentId: 'kws-bigPurifier-firmware', contentVersion: '0.0.0.0' },
+          ],
+        },
+      },
+    ]);
+    expect(result.files.map(({ id, checked }) => [id, checked])).toEqual([
+      [MAIN, true],
+      [PURIFIER, false],
+    ]);
+    expect(result).toMatchObject({ versionMap: { [MAIN]: '40.52.21.0' }, totalSize: 12 });
+    expect(firmware.shouldUpdate).toBe(true);
+  });
+
+  test('that lands during an update leaves the update alone', async () => {
+    offered = [mainPackage()];
+    const { firmware } = createMachine();
+    await firmware.checkHasUpdate();
+    firmware.isUpdatingFirmware = true;
+    expect(firmware.upgradeSource?.latestVersion).toBe('40.52.21.0');
+    offered = [];
+    await firmware.checkHasUpdate();
+    expect(firmware.upgradeSource?.latestVersion).toBe('40.52.21.0');
+    firmware.isUpdatingFirmware = false;
+    expect(firmware.upgradeSource).toBeNull();
+  });
+
+  test.each([
+    { ids: [DONGLE, MAIN], chosen: [MAIN] },
+    { ids: [DONGLE, PURIFIER], chosen: [DONGLE, PURIFIER] },
+  ])('of which nobody has chosen from $ids installs $chosen', ({ ids, chosen }) => {
+    const offers = ids.map((id) => ({ id, version: id, checked: false, fileSize: 5 }));
+    const result = { files: offers, changeLog: offers, totalSize: 0 } as unknown as FirmwareCheckResult;
+    const { versionMap, totalSize } = withSomethingChecked(result, MAIN);
+    expect([Object.keys(versionMap), totalSize]).toEqual([chosen, 5 * chosen.length]);
+  });
+});
+
+describe('an update', () => {
+  test('ends well once the machine tells the new version', async () => {
+    offered = [mainPackage()];
+    const made = createMachine({ versions: [undefined, undefined, '40.52.021.00.ht0'] });
+    const steps: string[] = [];
+    made.ext.on('UPDATE_DEVICE_INFO', () => void steps.push(made.firmware.run.status.step));
+    expect(await install(made)).toMatchObject({ step: 'success', told: { step: 'success', error: '' } });
+    expect([...new Set(steps)]).toEqual(['changeLog', 'download', 'upload', 'updating', 'success']);
+    expect(await made.machine.updateFirmware.mock.results[0]!.value).toBe(contents['/main']);
+    expect(made.firmwareOf).toHaveBeenCalledTimes(3);
+    expect(made.firmware).toMatchObject({ isUpdatingFirmware: false, shouldUpdate: false });
+  });
+
+  test.each([
+    { fault: 'a damaged file', content: 'other firmware', packages: [mainPackage()] },
+    { fault: 'nothing to install', content: contents['/main']!, packages: [] },
+  ])('never burns $fault', async ({ content, packages }) => {
+    offered = packages;
+    files['/main'] = content;
+    const made = createMachine();
+    expect(await install(made)).toMatchObject({ step: 'failed', error: 'download' });
+    expect(made.machine.updateFirmwareHandshake).not.toHaveBeenCalled();
+  });
+
+  test.each([
+    { fault: 'the old version stays', machine: { versions: ['40.52.020.00.ht0'] }, questions: 1 },
+    { fault: 'the machine stays away', machine: { versions: [undefined] }, questions: 100 },
+    {
+      fault: 'the machine refuses the file',
+      machine: { apis: { updateFirmware: async () => Promise.reject({ code: 7 }) } },
+      questions: 0,
+    },
+  ])('fails when $fault, and can begin anew', async ({ machine, questions }) => {
+    offered = [mainPackage()];
+    const made = createMachine(machine);
+    expect(await install(made)).toMatchObject({ step: 'failed', error: 'update' });
+    expect(made.firmwareOf).toHaveBeenCalledTimes(questions);
+    expect(made.firmware.lock.isHeld).toBe(false);
+  });
+
+  test.each([
+    { sent: 12, step: 'success' },
+    { sent: 11, step: 'failed' },
+  ])('of old firmware that is cut off after $sent of 12 bytes: $step', async ({ sent, step }) => {
+    offered = [mainPackage()];
+    const updateFirmware = async ({ onUploadProgress }: DeviceRequest) => {
+      onUploadProgress!({ loaded: sent });
+      throw new Error('Network Error');
+    };
+    const made = createMachine({ apis: { updateFirmware, version: async () => '40.52.021.00.ht0' } });
+    made.ext.useNewProtocol = false;
+    expect(await install(made)).toMatchObject({ step });
+  });
+
+  test('lets a job that was started meanwhile go on', async () => {
+    offered = [mainPackage()];
+    const made: ReturnType<typeof createMachine> = createMachine({
+      apis: {
+        updateFirmware: async () => {
+          made.ext.deviceInfo = { currentStatus: 'START_PROCESS' };
+        },
+      },
+    });
+    made.ext.connected = true;
+    expect(await install(made)).toMatchObject({ step: 'failed', error: 'update' });
+    expect(made.machine.updateFirmwareBurn).not.toHaveBeenCalled();
+  });
+
+  test('whose download stands still ends, and so does one that loses the machine', async () => {
+    offered = [mainPackage()];
+    const { fetch } = globalThis;
+    vi.stubGlobal('fetch', (address: string, init: RequestInit) => {
+      if (init.body) return fetch(address, init);
+      return new Promise((_, reject) => {
+        init.signal!.addEventListener('abort', () => reject(new DOMException('aborted', 'AbortError')));
+      });
+    });
+    const made = createMachine();
+    made.firmware.downloadGuardOptions = {};
+    const start = Date.now();
+    expect(await install(made)).toMatchObject({ step: 'failed', error: 'download' });
+    expect(Date.now() - start).toBe(120_000);
+
+    const ended = made.firmware.run.start();
+    await vi.advanceTimersByTimeAsync(10);
+    expect(made.firmware.run.status.step).toBe('download');
+    made.ext.deviceInfo = { connected: false };
+    await ended;
+    expect(made.firmware.run.status).toMatchObject({ step: 'failed', error: 'download' });
+  });
+
+  test('and that of an accessory never run against each other', async () => {
+    offered = [mainPackage()];
+    const made = createMachine();
+    const refusal = expect.objectContaining({ code: 'COMMON_FIRMWARE_UPGRADING' });
+    const giveBack = made.firmware.lock.take();
+    expect(() => made.firmware.run.start()).toThrow(refusal);
+    giveBack();
+    const ended = install(made);
+    expect(() => made.firmware.lock.take()).toThrow(refusal);
+    // The former holder has nothing to give back any more.
+    giveBack();
+    expect(made.firmware.lock.isHeld).toBe(true);
+    expect(await ended).toMatchObject({ step: 'success' });
+  });
+
+  test('of accessories alone needs no new version of the machine, but somebody who brings them', async () => {
+    offered = [packageOf('kws-dongle-firmware', '40.210.4.28', '/dongle', 1)];
+    const upload = vi.fn(async (_file: FirmwareFile) => true);
+    const hooks = { upload, buildCheckPackages: () => [] };
+    const equipped = createMachine({ versions: ['1.0.0'], accessories: { firmwareHooks: hooks } });
+    expect(await install(equipped)).toMatchObject({ step: 'success' });
+    expect(upload.mock.calls[0]![0]).toMatchObject({ id: DONGLE });
+    expect(await install(createMachine())).toMatchObject({ step: 'failed' });
+  });
+});
+
+test.each([
+  ['40.52.021.00.ht1', '40.52.21.1', true],
+  ['40.52.021.00.ht0', '40.52.021.00.ht1', false],
+  ['40.52.021.01.ht0', '40.52.021.01.ht0', true],
+  ['40.52.020.00.ht0', '40.52.21.0', false],
+])('a machine with %s runs %s: %s', async (version, target, expected) => {
+  const { firmware } = createMachine({ versions: [version] });
+  firmware.checkResult = { latestVersion: target } as FirmwareCheckResult;
+  expect(await firmware.checkFirmwareVersion()).toBe(expected);
+});

@@ -1,0 +1,20 @@
+import { compareVersion } from '@/common/versions';
+import { normalizeFirmwareVersion } from './package-versions';
+
+/** A verification that waiting does not help. */
+export class FirmwareVerifyDataMissingError extends Error {
+  override readonly name = 'FirmwareVerifyDataMissingError';
+  readonly isFirmwareVerifyDataMissing = true;
+}
+
+const numbersOf = (version: string) => version.match(/\d+/g)?.join('.') ?? '';
+
+/**
+ * Whether the machine runs the target version or a newer one. Packages name versions in their short form or, as
+ * machines do, in full; in full, "40.52.021.00.ht1" is newer than "40.52.021.00.ht0".
+ */
+export function isInstalled(version: string, target: string): boolean {
+  const isFull = numbersOf(target).split('.').length > 4;
+  const installed = isFull ? numbersOf(version) : (normalizeFirmwareVersion(version) ?? '');
+  return compareVersion(installed, isFull ? numbersOf(target) : target) >= 0;
+}

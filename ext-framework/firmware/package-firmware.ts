@@ -1,0 +1,86 @@
+import { failureText } from '@/common/failure-text';
+import type { DownloadedFirmware } from './accessory-hooks';
+import { FirmwareService, type OnShare } from './firmware-service';
+import { uploadToMachine } from './machine-upload';
+
+/** Milliseconds. */
+export interface PackageLimits {
+  upload: number;
+  /** Until the machine has left its upgrade. */
+  leave: number;
+  /** Between two questions for its state. */
+  poll: number;
+}
+
+export type StateListener = (state: string) => void;
+
+/** For machines that are told of a package, and install it by themselves. */
+export abstract class PackageFirmware extends FirmwareService {
+  override useMultiPackages = true;
+  override downloadGuardOptions = {};
+  /** Its first reports after the notice still tell of the time before. */
+  firstMachineInfoDelay = 2000;
+  protected abstract readonly limits: PackageLimits;
+  protected abstract readonly upgradeState: string;
+
+  /** Has the machine report its state. */
+  protected abstract askForState(): Promise<unknown>;
+  /** One at a time; null ends it. */
+  protected abstract listenToStates(listener: StateListener | null): void;
+
+  override async uploadMainFirmware(
+    file: DownloadedFirmware,
+    offset: number,
+    total: number,
+    onProgress: OnShare,
+  ): Promise<void> {
+    const { ext, logger, clock, limits } = this;
+    this.assertNoJob();
+    const onSent = (bytes: number) => onProgress((offset + bytes) / total);
+    try {
+      await uploadToMachine(ext, file.blob, onSent, limits.upload);
+    } catch (error) {
+      logger.error('uploadMainFirmware=>', failureText(error));
+      throw error;
+    }
+    this.assertNoJob();
+    const answer = await ext.apis!.notifyFirmwareUpgrade!({ data: { checksum: file.md5 } });
+    logger.info('=> upload firmware success, notify firmware upgrade', answer);
+    if (!answer) throw new Error('=> notice firmware upgrade fail');
+    if (file.id === this.mainFirmware) await clock.sleep(this.firstMachineInfoDelay);
+    await this.checkUpdateStatus();
+  }
+
+  /** Settles when the machine has left its upgrade, or does not in time. How that went, its version tells. */
+  checkUpdateStatus(): Promise<void> {
+    const { ext, logger, limits } = this;
+    return new Promise((resolve) => {
+      let next: ReturnType<typeof setTimeout> | undefined;
+      let isOver = false;
+      const end = (...reason: unknown[]) => {
+        if (isOver) return;
+        isOver = true;
+        logger.info('firmware upgrade status left Upgrade ->', ...reason);
+        clearTimeout(limit);
+        clearTimeout(next);
+        this.listenToStates(null);
+        resolve();
+      };
+      const limit = setTimeout(() => end('checkUpdateStatus timeout'), limits.leave);
+      this.listenToStates((state) => {
+        if (state !== this.upgradeState) end(state);
+      });
+      const poll = async () => {
+        // It restarts with the new firmware, and the host connects it again.
+        if (!ext.connected) logger.info('firmware checkUpdateStatus: waiting for the machine');
+        else {
+          await this.askForState().catch((error) =>
+            logger.warn('firmware checkUpdateStatus syncDeviceState error', failureText(error)),
+          );
+        }
+        if (!isOver) next = setTimeout(poll, limits.poll);
+      };
+      void poll();
+    });
+  }
+}

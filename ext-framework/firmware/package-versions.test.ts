@@ -1,0 +1,32 @@
+import { expect, it } from 'vitest';
+import { isAccessoryScanExpired, isCloudOnlyTimeout } from '../accessories/accessory-timing';
+import { buildCheckPackages, normalizeFirmwareVersion } from './package-versions';
+
+it.each([
+  ['V1.0.12', '1.0.12'],
+  ['40.52.018.00.ht0', '40.52.18.0'],
+  ['40.208.007.3D28', '40.208.7.28'],
+  ['1.2.3.4', '1.2.3.4'],
+  ['12', '12'],
+  ['beta', undefined],
+  [undefined, undefined],
+])('the version %s is sent as %s', (version, sent) => {
+  expect(normalizeFirmwareVersion(version)).toBe(sent);
+});
+
+it('asks for the package of an unknown version only when told to', () => {
+  expect(buildCheckPackages('', 'a')).toEqual([]);
+  expect(buildCheckPackages('', 'a', true)).toEqual([{ contentId: 'a', contentVersion: '0.0.0.0' }]);
+});
+
+it('takes a lost answer for delivered only through the cloud alone', () => {
+  const failure = new Error('wsRequest timeout: M9039');
+  expect(isCloudOnlyTimeout({ isCloudConnected: true }, failure)).toBe(true);
+  expect(isCloudOnlyTimeout({ isCloudConnected: true, isLocalConnected: true }, failure)).toBe(false);
+  expect(isCloudOnlyTimeout({ isCloudConnected: true }, 'refused')).toBe(false);
+  expect([0, 30_000, 29_999].map((start) => isAccessoryScanExpired(start, 200_000))).toEqual([
+    true,
+    false,
+    true,
+  ]);
+});

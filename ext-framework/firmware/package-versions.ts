@@ -1,0 +1,71 @@
+import type { FirmwareCheckResult } from '../contract/firmware';
+
+/** One package of a firmware query. */
+export interface PackageVersion {
+  contentId: string;
+  contentVersion: string;
+}
+
+/** How urgently the package service wants a package installed. */
+export const UpdateAdvice = { DEFAULT: 0, FORCE: 1, SILENCE: 2 } as const;
+
+/** Sent for an accessory that reports no version. */
+export const ZERO_VERSION = '0.0.0.0';
+
+/** The answer of a check that offers nothing. */
+export const emptyFirmwareCheckResult = () =>
+  ({
+    shouldUpdate: false,
+    latestVersion: '',
+    changeLog: [],
+    files: [],
+    totalSize: 0,
+  }) satisfies Partial<FirmwareCheckResult>;
+
+/** The first three and the last number of a version text such as "40.52.018.00.ht0". */
+export function versionNumbers(version = ''): number[] {
+  const numbers = version.match(/\d+/g)?.map(Number) ?? [];
+  return numbers.filter((_, at) => at < 3 || at === numbers.length - 1);
+}
+
+export function normalizeFirmwareVersion(version?: string): string | undefined {
+  return versionNumbers(version).join('.') || undefined;
+}
+
+/** No package without a version, unless the caller wants the lowest one sent instead. */
+export function buildCheckPackages(
+  version: string | undefined,
+  contentId: string,
+  fallback = false,
+): PackageVersion[] {
+  const contentVersion = normalizeFirmwareVersion(version) ?? (fallback ? ZERO_VERSION : undefined);
+  return contentVersion ? [{ contentId, contentVersion }] : [];
+}
+
+/** Unlike other versions, one number stands for its digits: "123" is 1.2.3. */
+export function compareFirmwareVersion(a: string, b: string): 1 | -1 | 0 {
+  const [left, right] = [digitsOf(a), digitsOf(b)];
+  for (let at = 0; at < Math.max(left.length, right.length); at++) {
+    const difference = (left[at] ?? 0) - (right[at] ?? 0);
+    if (difference) return difference > 0 ? 1 : -1;
+  }
+  return 0;
+}
+
+function digitsOf(version: string): number[] {
+  const parts = version.replace(/[^\d.]/g, '').split('.');
+  return (parts.length === 1 ? [...parts[0]!] : parts).map(Number);
+}
+
+/** The package of an accessory by what it reports of itself. */
+export function getAccessoriesFirmware(
+  info: { package_version?: string; zerore_d3_uradirazedaz?: string },
+  contentId: string | (() => string),
+): PackageVersion[] {
+  return [
+    {
+      contentId: typeof contentId === 'function' ? contentId() : contentId,
+      contentVersion: info.package_version || info.zerore_d3_uradirazedaz || '',
+    },
+  ];
+}

@@ -1,0 +1,129 @@
+import { shallowReactive } from 'vue';
+import { withTimeout } from '@/common/timing';
+import { abortOnDisconnect } from '../core/base/abort-on-disconnect';
+import type { DownloadedFirmware } from './accessory-hooks';
+import type { FirmwareService, OnShare } from './firmware-service';
+import { FirmwareFailReason, FirmwareUpdateStep } from './firmware-update';
+import { FirmwareVerifyDataMissingError } from './installed-version';
+import { type ProgressScale, toPercent } from './update-ways';
+
+export interface UpdateStatus {
+  step: FirmwareUpdateStep;
+  /** Whole percent. */
+  progress: number;
+  /** Where it has failed. */
+  error: '' | FirmwareFailReason;
+}
+
+const { CHANGE_LOG, DOWNLOAD, UPLOAD, UPDATING, SUCCESS, FAILED } = FirmwareUpdateStep;
+
+/** The update of one machine, whoever has started it: pages and native screens follow the same one. */
+export class UpdateRun {
+  readonly status: UpdateStatus = shallowReactive({ step: CHANGE_LOG, progress: 0, error: '' });
+
+  constructor(private readonly firmware: FirmwareService) {}
+
+  /** Fails at once while another update runs. The result resolves when this one is over, however it ends. */
+  start(): Promise<void> {
+    const { firmware } = this;
+    const giveBack = firmware.lock.take();
+    firmware.isUpdatingFirmware = true;
+    firmware.installedVersion = undefined;
+    this.show({ step: CHANGE_LOG, progress: 0, error: '' });
+    return this.install()
+      .catch((error) => {
+        firmware.logger.error('fm:update failed', error);
+        const isDownload = this.status.step === DOWNLOAD;
+        this.show({
+          step: FAILED,
+          error: isDownload ? FirmwareFailReason.DOWNLOAD : FirmwareFailReason.UPDATE,
+        });
+      })
+      .finally(() => {
+        firmware.isUpdatingFirmware = false;
+        giveBack();
+      });
+  }
+
+  /** The machine installs already, as somebody else has told it. */
+  async isForeign(): Promise<boolean> {
+    const { ext } = this.firmware;
+    return ext.deviceInfo.currentStatus === 'UPGRADE' || ext.isDeviceFirmwareUpgrading();
+  }
+
+  private async install(): Promise<void> {
+    const { firmware } = this;
+    const { way, clock } = firmware;
+    this.show({ step: DOWNLOAD, progress: way.download.from });
+    if (!firmware.checkResult?.shouldUpdate) await firmware.checkHasUpdate();
+    const files = await this.download();
+    this.show({ step: UPLOAD, progress: way.upload.from });
+    await firmware.upload({ files, onProgress: this.follow(way.upload) });
+    this.show({ step: UPDATING });
+    await clock.sleep(way.settleMs);
+    await withTimeout(() => this.verify(), way.limitMs, new Error('fm:checkUpdated timeout'));
+    this.finish();
+    await firmware.ext.initDeviceInfo().catch((error) => firmware.logger.error('fm:initDeviceInfo', error));
+  }
+
+  private async download(): Promise<DownloadedFirmware[]> {
+    const { firmware } = this;
+    const { signal, dispose } = abortOnDisconnect(firmware.ext);
+    try {
+      const files = await firmware.download({ signal, onProgress: this.follow(firmware.way.download) });
+      // Without a file there would be nothing that could fail.
+      if (!files.length) throw new Error('no file to install');
+      return files;
+    } finally {
+      dispose();
+    }
+  }
+
+  /** Only the machine's own word counts: it must tell the new version. */
+  private async verify(): Promise<void> {
+    const { firmware } = this;
+    const { way, clock, ext, logger } = firmware;
+    const deadline = clock.now() + way.limitMs;
+    let failure: unknown = new Error('固件验证超时');
+    let oldAnswers = 0;
+    for (let attempt = 0; attempt < way.attempts && clock.now() < deadline; attempt++) {
+      if (attempt) await clock.sleep(way.pauseMs);
+      logger.info('fm:checkUpdated checkFirmwareVersion', attempt);
+      try {
+        if (await firmware.checkFirmwareVersion()) return;
+      } catch (error) {
+        if (error instanceof FirmwareVerifyDataMissingError) throw error;
+        failure = error;
+        continue;
+      }
+      oldAnswers = way.isInstalling?.(ext) ? 0 : oldAnswers + 1;
+      if (oldAnswers >= way.oldAnswers) throw new Error('固件版本比对失败');
+    }
+    throw failure;
+  }
+
+  private finish(): void {
+    const { firmware } = this;
+    const { ext, checkResult, upgradeSource, installedVersion: version } = firmware;
+    firmware.resetFirmwareData();
+    if (checkResult) checkResult.forceUpdate = false;
+    if (upgradeSource?.files.every(({ checked }) => checked)) firmware.shouldUpdate = false;
+    // The machine is only just back, and has not told anything else yet.
+    ext.deviceInfo = { deviceFirmware: { forceUpdate: false }, ...(version && { version }) };
+    this.show({ step: SUCCESS });
+  }
+
+  private follow(scale: ProgressScale): OnShare {
+    return (share) => {
+      const progress = toPercent(share, scale);
+      if (progress !== this.status.progress) this.show({ progress });
+    };
+  }
+
+  private show(change: Partial<UpdateStatus>): void {
+    const { firmware } = this;
+    if (change.step) firmware.logger.info('fm:step', change.step, change.error ?? '');
+    Object.assign(this.status, change);
+    firmware.publishStatus({ ...this.status });
+  }
+}

@@ -1,0 +1,135 @@
+import { computed, onMounted, ref, watch } from 'vue';
+import type { ChangeLogEntry } from '../../contract/firmware';
+import { hostPage } from '../../contract/host-page';
+import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { isCloudOnlyLink } from '../../core/checks/common-check-rules';
+import { translate } from '../../widgets/translate';
+import type { FirmwareService } from '../firmware-service';
+import { FirmwareUpdateStep } from '../firmware-update';
+import type { PackageVersion } from '../package-versions';
+import { failureText, type WizardAction, wizardScreens } from './wizard-screens';
+
+/** Models with reasons of their own to be busy say so. */
+export type UpdatableExt = DeviceExtBase & {
+  firmware: FirmwareService;
+  isCanUpgradeFirmware?(showsTips: boolean): unknown;
+};
+
+const { CHANGE_LOG, CHANGE_LOG_FORCE, APP_VERSION_LOW, SUCCESS, FAILED } = FirmwareUpdateStep;
+
+export function releaseNotes(changeLog: readonly ChangeLogEntry[] = [], locale = ''): string {
+  const language = locale.split('-')[0] as 'en';
+  return changeLog.map((entry) => entry[language] || entry.en || '').join('\n\n');
+}
+
+/** Some machines tell a version for each of their packages. */
+export function versionText(version: unknown): string {
+  if (!Array.isArray(version)) return String(version ?? '');
+  return version.map(({ contentVersion }: PackageVersion) => contentVersion).join(',');
+}
+
+/** From the release notes to the end of the update, which goes on while nobody looks. */
+export function useFirmwareWizard(ext: UpdatableExt, onClose: () => void) {
+  const { firmware, appContext, ui } = ext;
+  const { status } = firmware.run;
+  const currentStep = ref<FirmwareUpdateStep>(CHANGE_LOG);
+  const toast = (icon: string, message: string) => ui.showOvdToast({ icon, message });
+  const offer = firmware.checkResult;
+
+  function show() {
+    firmware.isShowFirmwareUpdate = true;
+    if (firmware.isUpdatingFirmware) currentStep.value = status.step;
+    else if (offer?.appVersionLow) currentStep.value = APP_VERSION_LOW;
+    else currentStep.value = offer?.forceUpdate ? CHANGE_LOG_FORCE : CHANGE_LOG;
+  }
+
+  function setWizardStep(step: FirmwareUpdateStep) {
+    currentStep.value = step;
+    if (firmware.isShowFirmwareUpdate || (step !== SUCCESS && step !== FAILED)) return;
+    close();
+    if (step === SUCCESS) toast('success', 'ipad.firmware.succeeded');
+    else toast('error', failureText(status.error || 'update'));
+  }
+
+  function close() {
+    firmware.isShowFirmwareUpdate = false;
+    onClose();
+  }
+
+  function cancel() {
+    if (currentStep.value === CHANGE_LOG) ext.deviceInfo = { confirmFirmwareRemindLaterTime: Date.now() };
+    close();
+  }
+
+  function hide() {
+    firmware.isShowFirmwareUpdate = false;
+  }
+
+  async function updateNow() {
+    if (!ext.deviceInfo.connected) return toast('info', 'device.firmware.empty_ext');
+    if (firmware.way.needsLan && isCloudOnlyLink(ext)) {
+      return toast('info', 't7k_app.available_processing_equipment');
+    }
+    const isBusy = ext.isInProcessing || ext.isCanUpgradeFirmware?.(false) === false;
+    if (isBusy || firmware.lock.isHeld || (await firmware.run.isForeign())) {
+      return toast('warning', 'device.firmware.busy_tips');
+    }
+    if (currentStep.value === FAILED && (await isInstalledMeanwhile())) {
+      toast('success', 'device.firmware.latest_firmware');
+      return close();
+    }
+    if (ext.checkFirmwareUpdateResult.latestVersion) await firmware.run.start();
+  }
+
+  /** The machine may have made it after all, or the maker has mended the package. */
+  async function isInstalledMeanwhile() {
+    try {
+      await ext.initDeviceInfo();
+      return !(await ext.checkFirmwareShouldUpdate(true, true));
+    } catch (error) {
+      ext.logError('fm:check before another try', error);
+      return false;
+    }
+  }
+
+  function updateAppNow() {
+    const address = appContext.getCheckSoftVersionInfo?.()?.downloadUrl?.[0] ?? '';
+    ext.logInfo('updateAppNow', address);
+    if (hostPage.__PAD_CUSTOM_BUILD__) appContext.updateT7kAppVersion();
+    else void hostPage.QoApi?.updateAppVersion(address);
+    close();
+  }
+
+  const actions: Record<WizardAction, () => unknown> = { updateNow, updateAppNow, hide, cancel, close };
+
+  const screen = computed(() =>
+    wizardScreens[currentStep.value]({
+      t: translate,
+      appVersion: firmware.appVersion,
+      currentVersion: versionText(ext.deviceInfo.version),
+      latestVersion: offer?.latestVersion ?? '',
+      releaseNotes: releaseNotes(offer?.changeLog, appContext.localLang),
+      percent: status.progress,
+      failType: status.error || 'update',
+    }),
+  );
+
+  onMounted(show);
+  // Every step counts: a hidden wizard must not miss the end.
+  watch(
+    () => status.step,
+    (step) => {
+      if (step !== CHANGE_LOG) setWizardStep(step);
+    },
+    { flush: 'sync' },
+  );
+
+  return {
+    screen,
+    percent: computed(() => status.progress),
+    isShown: computed(() => firmware.isShowFirmwareUpdate),
+    act: (action: WizardAction | undefined) => {
+      Promise.resolve(action && actions[action]()).catch((error) => ext.logError('fm:wizard', error));
+    },
+  };
+}

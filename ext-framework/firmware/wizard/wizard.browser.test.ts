@@ -1,0 +1,103 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ChangeLogEntry, FirmwareCheckResult } from '../../contract/firmware';
+import { createFakeExt } from '../../core/fake-ext';
+import { extUi } from '../../widgets/ext-ui';
+import { find, findAll, preparePage, texts } from '../../widgets/page-for-test';
+import { FirmwareService } from '../firmware-service';
+import { releaseNotes } from './use-firmware-wizard';
+
+let leavePage: () => void;
+beforeEach(() => {
+  leavePage = preparePage();
+});
+afterEach(async () => {
+  // What fades would be found by the next test.
+  await vi.waitFor(() => expect(findAll('.popup-footer')).toEqual([]));
+  leavePage();
+});
+
+function pending<T>() {
+  let reject: (reason: Error) => void = () => {};
+  const promise = new Promise<T>((_, fail) => {
+    reject = fail;
+  });
+  return { promise, reject };
+}
+
+/** A machine whose upload ends when the test says so. */
+function openWizard(offer: Partial<FirmwareCheckResult> = {}) {
+  const upload = pending<true>();
+  const showOvdToast = vi.fn();
+  const ext = createFakeExt({
+    parts: {
+      firmware: (owner) => new FirmwareService(owner),
+      accessoryControl: () => ({ isDeviceFirmwareUpgrading: async () => false }) as never,
+    },
+  });
+  Object.assign(ext.ui, { showOvdToast });
+  ext.deviceInfo = { connected: true, version: '1.0.0' };
+  const firmware = ext.firmware!;
+  Object.assign(firmware, {
+    clock: { now: () => 0, sleep: async () => undefined },
+    download: vi.fn(async () => [{}]),
+    upload: () => upload.promise,
+    checkFirmwareVersion: async () => true,
+    checkResult: { shouldUpdate: true, latestVersion: '2.0.0', changeLog: [], files: [], ...offer },
+  });
+  extUi.showNewFirmwareDialog(ext);
+  return { ext, firmware, upload, showOvdToast };
+}
+
+const button = (text: string) =>
+  vi.waitFor(() => {
+    const found = [...document.querySelectorAll('button')].find((one) => one.textContent?.trim() === text);
+    return found ?? Promise.reject(new Error(`no button ${text}`));
+  });
+
+test.each([
+  {
+    offer: { appVersionLow: true, forceUpdate: true },
+    buttons: ['device.firmware.cancel', 'setting.download_update'],
+  },
+  { offer: { forceUpdate: true }, buttons: ['device.firmware.update_now'] },
+  { offer: {}, buttons: ['device.firmware.cancel', 'device.firmware.update_now'] },
+])('an offer with $offer lets the user choose $buttons', async ({ offer, buttons }) => {
+  const { firmware } = openWizard(offer);
+  await vi.waitFor(() => expect(texts('.popup-footer button')).toEqual(buttons));
+  // A tap beside it puts it off, and it can be opened again.
+  find('.ovd-overlay').click();
+  if (offer.appVersionLow) (await button('device.firmware.cancel')).click();
+  await vi.waitFor(() => expect(firmware.didLoadFirmwareDialog).toBe(false));
+});
+
+test('a hidden update that fails says so, and nothing else', async () => {
+  const { firmware, upload, showOvdToast } = openWizard();
+  (await button('device.firmware.update_now')).click();
+  (await button('t7k_app.hide')).click();
+  expect(firmware.isUpdatingFirmware).toBe(true);
+  await vi.waitFor(() => expect(firmware.run.status.step).toBe('upload'));
+  upload.reject(new Error('refused'));
+  await vi.waitFor(() => expect(firmware.didLoadFirmwareDialog).toBe(false));
+  expect(showOvdToast.mock.calls).toEqual([[{ icon: 'error', message: 'device.firmware.failed' }]]);
+});
+
+test.each([
+  [{ connected: false }, 'device.firmware.empty_ext'],
+  [{ currentStatus: 'UPGRADE' }, 'device.firmware.busy_tips'],
+])('with %j nothing begins', async (info, message) => {
+  const { ext, firmware, showOvdToast } = openWizard();
+  ext.deviceInfo = info;
+  (await button('device.firmware.update_now')).click();
+  await vi.waitFor(() => expect(showOvdToast.mock.lastCall).toMatchObject([{ message }]));
+  expect(firmware.download).not.toHaveBeenCalled();
+  (await button('device.firmware.cancel')).click();
+});
+
+test('release notes are in the user’s language where there are some', () => {
+  const notes = [
+    { en: 'One', zh: '一' },
+    { en: 'Two', zh: '' },
+  ] as ChangeLogEntry[];
+  expect(releaseNotes(notes, 'zh-CN')).toBe('一\n\nTwo');
+  expect(releaseNotes(notes, 'fr')).toBe('One\n\nTwo');
+});

@@ -1,0 +1,18 @@
+import { expect, test, vi } from 'vitest';
+import { announceWithProgram, type OrderedRequest } from './announce-order';
+
+test.each([
+  { progress: 0.5, isBrokenOff: true },
+  { progress: 1, isBrokenOff: false },
+])('a cancel at $progress of the program', ({ progress, isBrokenOff }) => {
+  const user = new AbortController();
+  const onOrder = vi.fn();
+  const order: OrderedRequest = { signal: user.signal, onOrder, onUploadProgress: vi.fn() };
+  const sent = announceWithProgram(order) as OrderedRequest;
+  sent.onUploadProgress!({ progress });
+  user.abort();
+  expect(sent.signal!.aborted).toBe(isBrokenOff);
+  // Without the last byte the machine has no order, so nobody has to fear that it begins.
+  expect(onOrder).toHaveBeenCalledTimes(isBrokenOff ? 0 : 1);
+  expect(() => announceWithProgram(order)).toThrow();
+});

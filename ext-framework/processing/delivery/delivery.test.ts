@@ -1,0 +1,242 @@
+import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
+import type { ExtConnector } from '../../contract/ext';
+import { createFakeExt } from '../../core/fake-ext';
+import { JobDelivery } from './job-delivery';
+import { PhoneTransfer } from './phone-transfer';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const never = () => new Promise<never>(() => undefined);
+const refusal = { code: 500, message: 'refused' };
+const settled = (running: Promise<unknown>) =>
+  running.then(
+    () => 'done',
+    (error) => error?.message,
+  );
+
+interface Options {
+  stop?: () => Promise<unknown>;
+  /** What the machine does with a stop that comes through the cloud; without it there is no cloud. */
+  cloudStop?: () => Promise<unknown>;
+}
+
+/** A machine that tells in which order it hears of things. */
+function createMachine({ stop = async () => ({}), cloudStop }: Options = {}) {
+  const heard: string[] = [];
+  const hear =
+    (name: string, answer: () => Promise<unknown> = async () => ({})) =>
+    () => {
+      heard.push(name);
+      return answer();
+    };
+  const protocols = { networkNew: () => [{ name: 'stop', url: '/new/stop' }] };
+  const ext = createFakeExt({ definition: { protocols } });
+  ext.apis = { stop: hear('stop', stop), pause: hear('pause') } as never;
+  ext.connected = true;
+  if (cloudStop) {
+    const requestByCloud = ({ url }: { url?: string }) => hear(`cloud ${url}`, cloudStop)();
+    ext.connector = {
+      isLocalConnected: true,
+      isCloudConnected: true,
+      requestByCloud,
+    } as unknown as ExtConnector;
+  }
+  let taskAtWork = '';
+  const delivery = new JobDelivery(ext, { stop: 'stop', pause: 'pause', taskAtWork: () => taskAtWork });
+  const report = (currentStatus: string, taskId = '') => {
+    taskAtWork = taskId;
+    ext.deviceInfo = { currentStatus };
+  };
+  /** An order whose answer the test holds. */
+  const order = (taskId = 'T1') => {
+    const held = {} as { answer(): void; fail(error: unknown): void };
+    const answered = new Promise((resolve, reject) => {
+      Object.assign(held, { answer: resolve, fail: reject });
+    });
+    const ended = settled(
+      delivery.orderJob(
+        delivery.beginJob(),
+        taskId,
+        hear(taskId, () => answered),
+      ),
+    );
+    return { ...held, ended };
+  };
+  const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
+  return { ext, delivery, heard, report, order, hear, pass };
+}
+
+describe('a cancel while the order is on its way', () => {
+  it('stops at once, after three seconds and behind the answer, and is confirmed then', async () => {
+    const { delivery, heard, order, pass } = createMachine();
+    const job = order();
+    await pass();
+    const cancelled = settled(delivery.cancel());
+    await pass(3000);
+    expect(heard).toEqual(['T1', 'stop', 'stop']);
+    job.answer();
+    expect(await cancelled).toBe('done');
+    expect(await job.ended).toBe('the job was cancelled');
+    expect(heard).toEqual(['T1', 'stop', 'stop', 'stop']);
+  });
+
+  it('fails when the order gets no answer, and its late start is stopped', async () => {
+    const { delivery, heard, order, pass, report } = createMachine();
+    const job = order();
+    await pass();
+    const cancelled = settled(delivery.cancel());
+    await pass(10_000);
+    job.fail(new Error('timeout'));
+    expect(await cancelled).toMatch('may still start');
+    expect(await settled(delivery.cancel())).toMatch('may still start');
+    heard.length = 0;
+    report('START_PROCESS', 'of another phone');
+    expect(heard).toEqual([]);
+    report('START_PROCESS', 'T1');
+    expect(heard).toEqual(['stop']);
+    await pass();
+    expect(await settled(delivery.cancel())).toBe('done');
+  });
+});
+
+test('nothing begins while firmware is written, and everything can be stopped', async () => {
+  const { ext, delivery, heard, hear, order } = createMachine();
+  ext.firmware = { lock: { isHeld: true } } as typeof ext.firmware;
+  const refused = 'device firmware is upgrading';
+  expect(await order().ended).toBe(refused);
+  expect(await settled(delivery.orderFrame(delivery.beginFrame(), hear('frame')))).toBe(refused);
+  expect(await settled(delivery.start(hear('start')))).toBe(refused);
+  expect(heard).toEqual([]);
+  expect(await settled(delivery.cancel())).toBe('done');
+  expect(heard).toEqual(['stop']);
+});
+
+describe('an order without an answer', () => {
+  it.each([
+    ['IDLE', 'stop'],
+    ['PAUSE_PROCESS', 'pause'],
+  ])('that was given at %s is followed by a %s, and so is its late start', async (state, undo) => {
+    const { delivery, heard, hear, pass, report } = createMachine();
+    report(state, 'T1');
+    const lost = () => Promise.reject(new Error('timeout'));
+    expect(await settled(delivery.start(hear('start', lost)))).toMatch('may still start');
+    await pass();
+    expect(heard).toEqual(['start', undo]);
+    report('START_PROCESS', 'T1');
+    expect(heard).toEqual(['start', undo, undo]);
+  });
+
+  it('is wanted again with the next order for its task', async () => {
+    const { heard, order, pass, report } = createMachine();
+    const first = order();
+    await pass();
+    first.fail(new Error('timeout'));
+    await first.ended;
+    await pass();
+    order();
+    await pass();
+    heard.length = 0;
+    report('START_PROCESS', 'T1');
+    expect(heard).toEqual([]);
+  });
+});
+
+test('what the machine refuses fails as it says, and nothing follows it', async () => {
+  const { heard, order, pass } = createMachine();
+  const job = order();
+  await pass();
+  job.fail(refusal);
+  expect(await job.ended).toBe('refused');
+  await pass(5000);
+  expect(heard).toEqual(['T1']);
+});
+
+test('a newer job waits until the machine has been stopped behind the one before', async () => {
+  const { heard, order, pass } = createMachine();
+  const old = order('old');
+  await pass();
+  order('new');
+  await pass();
+  expect(heard).toEqual(['old', 'stop']);
+  old.answer();
+  await pass();
+  expect(heard).toEqual(['old', 'stop', 'stop', 'new']);
+});
+
+test('while a stop is not confirmed no other job begins, and not for ever', async () => {
+  const { delivery, heard, order, pass } = createMachine({ stop: never });
+  void settled(delivery.cancel());
+  const job = order();
+  await pass(20_000);
+  expect(await job.ended).toBe('the machine has not confirmed the last stop');
+  expect(heard).not.toContain('T1');
+});
+
+test.each([
+  ['silent LAN', never, async () => ({}), 'done'],
+  ['silent LAN and cloud', never, never, undefined],
+  ['LAN that refuses', () => Promise.reject(refusal), async () => ({}), 'refused'],
+])('a stop by a %s', async (_, stop, cloudStop, outcome) => {
+  const { delivery, heard, pass } = createMachine({ stop, cloudStop });
+  let end: unknown;
+  void settled(delivery.cancel()).then((how) => {
+    end = how;
+  });
+  await pass(1000);
+  expect(end).toBe(outcome);
+  expect(heard).toEqual(outcome === 'refused' ? ['stop'] : ['stop', 'cloud /new/stop']);
+});
+
+describe('a cancelled upload', () => {
+  it.each([
+    ['waits on the machine', [['BEFORE_START', 'T1']], 1],
+    ['has given way to the job of another phone', [['START_PROCESS', 'T2']], 0],
+    ['has ended', [['START_PROCESS', 'T1'], ['FINISH_PROCESS']], 0],
+    ['may still be there, as only the job before has ended', [['CANCEL_PROCESS', 'T1']], 1],
+  ])('whose job %s', async (_, reports, stops) => {
+    const { delivery, heard, order, pass, report } = createMachine();
+    const job = order();
+    await pass();
+    job.answer();
+    await job.ended;
+    for (const [state, taskId] of reports) report(state!, taskId);
+    await delivery.cancelUpload();
+    expect(heard.filter((name) => name === 'stop')).toHaveLength(stops);
+  });
+
+  it.each([
+    [40, ['cancel'], 'done'],
+    [100, ['stop', 'stop'], 'done'],
+  ])('of which the phone has sent %i per cent', async (progress, expected, outcome) => {
+    const { delivery, heard, hear, pass } = createMachine();
+    let answer!: (value: unknown) => void;
+    const upload = delivery.beginJob();
+    const sent = settled(
+      delivery.transferJob(upload, 'T1', (onWhole) => {
+        const transfer = new PhoneTransfer(upload.signal, onWhole);
+        const sending = new Promise((resolve, reject) => {
+          answer = resolve;
+          transfer.onCancel(hear('cancel', async () => reject(new Error('error'))));
+        });
+        transfer.follow(progress);
+        return transfer.settle(sending);
+      }),
+    );
+    await pass();
+    const cancelled = settled(delivery.cancelUpload());
+    await pass();
+    answer({});
+    expect(await cancelled).toBe(outcome);
+    expect(await sent).toBe('the job was cancelled');
+    expect(heard).toEqual(expected);
+  });
+});
+
+test('a second tap on start shares the first, and a job that runs has been started', async () => {
+  const { delivery, heard, hear, report } = createMachine();
+  await Promise.all([delivery.start(hear('start')), delivery.start(hear('start'))]);
+  report('START_PROCESS', 'T1');
+  await delivery.start(hear('start', () => Promise.reject(refusal)));
+  expect(heard).toEqual(['start', 'start']);
+});

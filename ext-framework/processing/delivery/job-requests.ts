@@ -1,0 +1,77 @@
+import { isBusinessError } from '@/common/business-error';
+import { isRecord } from '@/common/records';
+import type { OrderKind } from '../../contract/orders';
+
+/** What ends or holds the machine's work. */
+export type Halt = 'stop' | 'pause';
+
+/** What a model tells of its machine, so that its jobs can be ordered and stopped whatever goes wrong. */
+export interface JobRequests {
+  /** The names of the requests in the model's API tables. */
+  readonly stop: string;
+  readonly pause: string;
+  /** What ends a frame, where that is another request. */
+  readonly stopFrame?: string;
+  /**
+   * Whether the machine has no job any more, for one that answers a stop ahead of its job and then takes the job all
+   * the same. Fails when the machine does not tell.
+   */
+  isStopped?(): Promise<boolean>;
+  /** The id of the task that the machine has last reported to be at work; empty while it is not known. */
+  taskAtWork(): string;
+  /** Whether the machine frames, where it reports a frame as it does a job. */
+  isFraming?(): boolean;
+  /**
+   * The machine has confirmed it through the cloud, while the silent LAN still passes for alive: its own report
+   * then reaches nobody.
+   */
+  onHaltedByCloud?(halt: Halt): void;
+}
+
+/** What a machine can be at. */
+export interface Work {
+  kind: OrderKind;
+  /** By which the machine reports it. Frames have none. */
+  taskId?: string;
+  /** What takes it back, a stop by default: a paused job that goes on is paused again. */
+  undo?: Halt;
+}
+
+/** Work that the machine is told to begin. */
+export interface Order extends Work {
+  /** Aborts when the order is withdrawn or another takes its place. */
+  signal: AbortSignal;
+}
+
+/** The machine did not get the whole order, so it has nothing to begin. */
+export class NotOrderedError extends Error {
+  override readonly name = 'NotOrderedError';
+}
+
+/** Machines refuse with their reply, a plain record; other failures leave open what they do. */
+export function isRefusal(failure: unknown): boolean {
+  return isRecord(failure) && typeof failure.code !== 'string';
+}
+
+/** The app has found no way to the machine, and says so by a code of its own. */
+export function isNotSent(failure: unknown): boolean {
+  return isBusinessError(failure) || (isRecord(failure) && typeof failure.code === 'string');
+}
+
+/** The machine won't begin later either. */
+export function isNotTaken(failure: unknown): boolean {
+  return failure instanceof NotOrderedError || isRefusal(failure) || isNotSent(failure);
+}
+
+/** An order or a stop to which the machine has given no answer. */
+export class UnansweredError extends Error {
+  override readonly name = 'UnansweredError';
+
+  constructor(cause: unknown) {
+    super('the machine does not answer: it may still start or go on', { cause });
+  }
+}
+
+/** What to tell of an order that has failed, where the machine may still take it up. */
+export const orderFailure = (error: unknown): unknown =>
+  isNotTaken(error) ? error : new UnansweredError(error);

@@ -1,0 +1,214 @@
+import { failureText } from '@/common/failure-text';
+import type { Logger } from '@/common/log';
+import { sleep, withTimeout } from '@/common/timing';
+import type { OrderKind } from '../../contract/orders';
+import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { CommonError, raiseCommonError } from '../../core/checks/common-error';
+import { whileConnected } from '../controller/machine-requests';
+import {
+  type Halt,
+  isNotSent,
+  isNotTaken,
+  isRefusal,
+  type JobRequests,
+  type Order,
+  UnansweredError,
+} from './job-requests';
+import { askByEveryRoad } from './roads';
+import { TaskWatch } from './task-watch';
+
+/** An order that is on its way for so long may have missed the first stop. */
+const SECOND_HALT_MS = 3000;
+/** Longer than an order waits for its answer. */
+const ANSWER_LIMIT_MS = 12_000;
+/** How long an order waits for the stop before it. */
+const STOP_LIMIT_MS = 15_000;
+
+class OpenOrder {
+  /** The machine may have all that it needs to begin. */
+  isWhole = false;
+  /** Settles when nobody waits for its answer any more. */
+  readonly isAnswered: Promise<boolean>;
+  settle!: (isAnswered: boolean) => void;
+
+  constructor(readonly order: Order) {
+    this.isAnswered = new Promise((resolve) => {
+      this.settle = resolve;
+    });
+  }
+
+  complete(): void {
+    this.isWhole = true;
+  }
+}
+
+/**
+ * What a machine is told to begin, and what ends it. A machine may take an order up later than anybody expects:
+ * a stop is confirmed only when none is left without an answer.
+ */
+export class MachineLine {
+  readonly tasks: TaskWatch;
+  private readonly logger: Logger;
+  private readonly open = new Set<OpenOrder>();
+  private readonly halting = new Map<Halt, Promise<void>>();
+  private isStopConfirmed = true;
+
+  constructor(
+    private readonly ext: DeviceExtBase,
+    private readonly requests: JobRequests,
+  ) {
+    this.logger = ext.createLogger('[machineLine]');
+    this.tasks = new TaskWatch(ext, requests, ({ undo = 'stop', kind }) => this.halt(undo, kind));
+  }
+
+  /** Sends what makes the machine begin. A withdrawn order fails once the machine has been stopped behind it. */
+  order<T>(order: Order, send: () => Promise<T>): Promise<T> {
+    return this.transfer(order, (onWhole) => {
+      onWhole();
+      return send();
+    });
+  }
+
+  /** The same for an order that comes with its program: it counts from when the machine may have the whole of it. */
+  async transfer<T>(order: Order, send: (onWhole: () => void) => Promise<T>): Promise<T> {
+    const { signal, kind, undo = 'stop' } = order;
+    // A machine at work would cut off what is burnt into it or its accessories.
+    if (this.ext.firmware?.lock.isHeld) raiseCommonError(CommonError.FIRMWARE_UPGRADING);
+    await this.settleLastStop(kind);
+    signal.throwIfAborted();
+    this.tasks.allow(order);
+
+    const open = new OpenOrder(order);
+    this.open.add(open);
+    // Whoever withdraws it mostly stops the machine himself, in the same breath.
+    const onAbort = () =>
+      queueMicrotask(() => {
+        if (open.isWhole && !this.halting.has('stop')) this.haltQuietly('stop', kind);
+      });
+    signal.addEventListener('abort', onAbort, { once: true });
+    try {
+      const answer = await whileConnected(this.ext, 'disconnect', () => send(() => open.complete()));
+      open.settle(true);
+      if (!signal.aborted) return answer;
+    } catch (error) {
+      const isCertain = !open.isWhole || isNotTaken(error);
+      open.settle(isCertain);
+      if (!signal.aborted) {
+        if (isCertain) throw error;
+        this.open.delete(open);
+        this.tasks.refuse(order, { isAwaited: true });
+        this.haltQuietly(undo, kind);
+        throw new UnansweredError(error);
+      }
+    } finally {
+      this.open.delete(open);
+      signal.removeEventListener('abort', onAbort);
+    }
+    await this.halting.get('stop');
+    throw signal.reason;
+  }
+
+  /** Settles when the transfers that were broken off have come to their end. */
+  async settleTransfers(): Promise<void> {
+    const ends = [...this.open]
+      .filter(({ order }) => order.signal.aborted)
+      .map(({ isAnswered }) => isAnswered);
+    await withTimeout(Promise.all(ends), SECOND_HALT_MS).catch(() => undefined);
+  }
+
+  /** Ends or holds whatever the machine does or is about to do; fails unless that is certain. */
+  halt(halt: Halt, kind: OrderKind = 'job'): Promise<void> {
+    const running = this.halting.get(halt);
+    if (running) {
+      // Who asks again wants it now, and the first request may be lost.
+      this.ask(halt, kind).catch(() => undefined);
+      return running;
+    }
+    const halting = this.haltBehindOrders(halt, kind).finally(() => this.halting.delete(halt));
+    this.halting.set(halt, halting);
+    return halting;
+  }
+
+  private haltQuietly(halt: Halt, kind: OrderKind): void {
+    this.halt(halt, kind).catch((error) => this.logger.error(halt, failureText(error)));
+  }
+
+  private async haltBehindOrders(halt: Halt, kind: OrderKind): Promise<void> {
+    const open = [...this.open].filter(({ order: { signal, undo } }) =>
+      halt === 'stop' ? signal.aborted : undo === halt,
+    );
+    const again = () => this.ask(halt, kind);
+    if (open.length === 0) return this.haltRunning(halt, kind);
+    again().catch(() => undefined);
+    const answers = Promise.all(open.map(({ isAnswered }) => isAnswered));
+    const inTime = withTimeout(answers, ANSWER_LIMIT_MS).catch(() => [false]);
+    const isLate = sleep(SECOND_HALT_MS).then(() => true);
+    if (await Promise.race([answers.then(() => false), isLate])) again().catch(() => undefined);
+
+    if ((await inTime).every(Boolean)) return this.haltRunning(halt, kind);
+    for (const { order } of open) this.tasks.refuse({ ...order, undo: halt }, { isAwaited: true });
+    again().catch(() => undefined);
+    throw new UnansweredError(`${open.length} orders without an answer`);
+  }
+
+  /** A job whose cancel got no answer is stopped as soon as the machine is heard of again. */
+  private async haltRunning(halt: Halt, kind: OrderKind): Promise<void> {
+    try {
+      await this.ask(halt, kind);
+      if (halt === 'stop') await this.makeSureOfStop(kind);
+    } catch (error) {
+      if (isRefusal(error)) throw error;
+      // A later stop may have been confirmed, and what is at work since is wanted.
+      const isOpen = halt === 'stop' && !this.isStopConfirmed;
+      if (isOpen) this.tasks.refuse({ kind, taskId: this.requests.taskAtWork() });
+      if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
+      throw isNotSent(error) ? error : new UnansweredError(error);
+    }
+    if (halt === 'stop' && this.tasks.isAwaiting) throw new UnansweredError('an order before it');
+  }
+
+  private async makeSureOfStop(kind: OrderKind): Promise<void> {
+    const { requests } = this;
+    if (!requests.isStopped) return;
+    this.isStopConfirmed = false;
+    if (!(await requests.isStopped())) {
+      await this.ask('stop', kind);
+      this.isStopConfirmed = false;
+      if (!(await requests.isStopped())) throw new Error('the machine keeps its job');
+    }
+    this.isStopConfirmed = true;
+    // It may take the job up later still.
+    this.tasks.refuseUpload();
+  }
+
+  private async ask(halt: Halt, kind: OrderKind): Promise<void> {
+    const { requests } = this;
+    const name = halt === 'stop' && kind === 'frame' ? requests.stopFrame : undefined;
+    if (halt === 'stop') this.isStopConfirmed = false;
+    try {
+      const road = await askByEveryRoad(this.ext, name ?? requests[halt]);
+      if (halt === 'stop') this.isStopConfirmed = true;
+      if (road === 'cloud') requests.onHaltedByCloud?.(halt);
+    } catch (error) {
+      // The answer to an earlier or later one still holds.
+      if (halt === 'stop' && isRefusal(error)) this.isStopConfirmed = true;
+      throw error;
+    }
+  }
+
+  /** Fails while the machine may still be at what was cancelled before. */
+  async settleLastStop(kind: OrderKind): Promise<void> {
+    const isReplaced = [...this.open].some(({ isWhole, order }) => isWhole && order.signal.aborted);
+    const stopping = this.halting.get('stop') ?? (isReplaced ? this.halt('stop', kind) : undefined);
+    const settled = async () => {
+      await stopping?.catch(() => undefined);
+      if (!this.isStopConfirmed) await this.ask('stop', kind);
+    };
+    try {
+      await withTimeout(settled, STOP_LIMIT_MS);
+    } catch (error) {
+      if (isRefusal(error)) return;
+      throw new Error('the machine has not confirmed the last stop', { cause: error });
+    }
+  }
+}

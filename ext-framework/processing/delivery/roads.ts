@@ -1,0 +1,61 @@
+import { failureText } from '@/common/failure-text';
+import { sleep } from '@/common/timing';
+import type { ApiEntry, DeviceRequest } from '../../contract/device-api';
+import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { CommonError, raiseCommonError } from '../../core/checks/common-error';
+import { isRefusal } from './job-requests';
+
+/** After so long without an answer from the LAN the cloud is asked as well. */
+const LAN_SILENCE_MS = 1000;
+
+export type Road = 'own' | 'cloud';
+
+/**
+ * Sends the named request on the machine's own line and, when that keeps silent, through the cloud too. Answers by
+ * which of them the machine has confirmed it; a refusal counts as its answer.
+ */
+export async function askByEveryRoad(
+  ext: DeviceExtBase,
+  name: string,
+  request?: DeviceRequest,
+): Promise<Road> {
+  const { connector } = ext;
+  const hasCloud = Boolean(connector?.isCloudConnected && connector.requestByCloud);
+  const askCloud = async (): Promise<Road> => {
+    try {
+      await connector!.requestByCloud!(cloudEntry(ext, name), request);
+    } catch (error) {
+      // It may be the cloud that refuses, not the machine.
+      throw new Error(failureText(error), { cause: error });
+    }
+    return 'cloud';
+  };
+  if (hasCloud && !connector!.isLocalConnected) return askCloud().then(() => 'own');
+
+  const own = askOwn(ext, name, request);
+  if (!hasCloud) return own;
+  const isAnswered = own.then(() => true, isRefusal);
+  if (await Promise.race([isAnswered, sleep(LAN_SILENCE_MS)])) return own;
+  return Promise.any([own, askCloud()]).catch(({ errors }: AggregateError) => {
+    throw errors.find(isRefusal) ?? errors[0];
+  });
+}
+
+async function askOwn(
+  { apis, connector }: DeviceExtBase,
+  name: string,
+  request?: DeviceRequest,
+): Promise<Road> {
+  const isCut = connector && !connector.isLocalConnected && !connector.isCloudConnected;
+  if (isCut || !apis?.[name]) raiseCommonError(CommonError.DISCONNECTED);
+  await apis[name](request);
+  return 'own';
+}
+
+/** Through the cloud every firmware speaks the new protocol. Of two entries with one name the later one counts. */
+function cloudEntry(ext: DeviceExtBase, name: string): ApiEntry {
+  const { networkNew, network } = ext.config.protocols;
+  const table = networkNew ?? network;
+  const entries = typeof table === 'function' ? table(ext as never) : table;
+  return entries!.findLast((entry) => entry.name === name)!;
+}

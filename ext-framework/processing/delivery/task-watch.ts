@@ -1,0 +1,126 @@
+import { dueStages } from '../../contract/job-stages';
+import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { currentProcessingState, isFramingState } from '../../core/job/processing-state';
+import type { JobRequests, Work } from './job-requests';
+
+/** An order without an answer may be taken up for so long. */
+const LATE_MS = 30_000;
+/** For so long the machine's work may be what was taken back: when it names no task, and when it names the same. */
+const NAMELESS_MS = 60_000;
+const NAMED_MS = 600_000;
+/** Between two attempts to end unwanted work. */
+const RETRY_MS = 3000;
+
+interface UnwantedWork extends Work {
+  since: number;
+  /** Ordered without an answer, so the machine may still begin it. */
+  isAwaited: boolean;
+}
+
+/** Compares what the machine reports to be at work with what this app has sent and taken back. */
+export class TaskWatch {
+  /** By task; frames have none. */
+  private readonly unwanted = new Map<string, UnwantedWork>();
+  private isEnding = false;
+  private lastTask = '';
+  private uploaded?: { taskId: string; isAnswered: boolean; isSeen: boolean; hasGivenWay: boolean };
+
+  constructor(
+    private readonly ext: DeviceExtBase,
+    private readonly requests: Pick<JobRequests, 'taskAtWork' | 'isFraming'>,
+    private readonly end: (work: Work) => Promise<unknown>,
+  ) {
+    ext.on('UPDATE_DEVICE_INFO', this.follow, this);
+  }
+
+  /** The machine may have the job of this app's last upload. */
+  get mayHaveUpload(): boolean {
+    return this.uploaded !== undefined && !this.uploaded.hasGivenWay;
+  }
+
+  /** The order is on its way: what the machine worked on before says nothing about it. */
+  noteUpload(taskId: string): () => void {
+    const uploaded = { taskId, isAnswered: false, isSeen: false, hasGivenWay: false };
+    this.uploaded = uploaded;
+    return () => {
+      uploaded.isAnswered = true;
+    };
+  }
+
+  /** The machine may still begin what it was ordered to. */
+  get isAwaiting(): boolean {
+    return [...this.unwanted.values()].some(
+      ({ isAwaited, since }) => isAwaited && Date.now() - since < LATE_MS,
+    );
+  }
+
+  /** From now on the machine is stopped as soon as it reports the work. */
+  refuse({ kind, taskId, undo }: Work, { isAwaited = false } = {}): void {
+    const work = { kind, taskId, undo, isAwaited, since: Date.now() };
+    this.unwanted.set(keyOf(work), work);
+    this.follow();
+  }
+
+  /** The last upload was stopped before the machine has told of it. */
+  refuseUpload(): void {
+    const { uploaded } = this;
+    if (uploaded && !uploaded.isSeen) this.refuse({ kind: 'job', taskId: uploaded.taskId });
+  }
+
+  /** It has come and gone, or the user wants it again. */
+  allow(work: Work): void {
+    this.unwanted.delete(keyOf(work));
+  }
+
+  private follow(): void {
+    const taskId = this.requests.taskAtWork();
+    const state = currentProcessingState(this.ext) ?? '';
+    this.followUpload(state, taskId);
+    const work = this.isEnding ? undefined : this.findUnwanted(state, taskId);
+    if (work) void this.endWork(work);
+  }
+
+  private followUpload(state: string, taskId: string): void {
+    const { uploaded } = this;
+    if (taskId) this.lastTask = taskId;
+    if (!uploaded) return;
+    if (dueStages.includes(state) && taskId !== '') {
+      if (taskId === uploaded.taskId) uploaded.isSeen = true;
+      else if (uploaded.isAnswered) uploaded.hasGivenWay = true;
+    }
+    // Until the machine has told of the job, its state is that of the one before.
+    const isEnd = state === 'FINISH_PROCESS' || state === 'CANCEL_PROCESS';
+    if (isEnd && uploaded.isSeen && this.lastTask === uploaded.taskId) this.uploaded = undefined;
+  }
+
+  private findUnwanted(state: string, taskId: string): UnwantedWork | undefined {
+    const isFraming = this.requests.isFraming?.() ?? isFramingState(this.ext);
+    return [...this.unwanted.values()].find((work) => {
+      const isNamed = work.kind === 'job' && taskId !== '';
+      if (work.kind === 'frame' ? !isFraming : !dueStages.includes(state)) return false;
+      if (work.undo === 'pause' && state !== 'START_PROCESS') return false;
+      const age = Date.now() - work.since;
+      return isNamed ? work.taskId === taskId && age < NAMED_MS : age < NAMELESS_MS;
+    });
+  }
+
+  private async endWork(work: UnwantedWork): Promise<void> {
+    this.isEnding = true;
+    work.isAwaited = false;
+    const hasEnded = await this.end(work).then(
+      () => true,
+      () => false,
+    );
+    if (hasEnded) {
+      this.isEnding = false;
+      this.allow(work);
+    } else {
+      setTimeout(() => {
+        this.isEnding = false;
+        this.follow();
+      }, RETRY_MS);
+    }
+  }
+}
+
+const keyOf = ({ kind, taskId }: Work) => `${kind} ${taskId ?? ''}`;

@@ -1,0 +1,23 @@
+/** What describes a row and not its control. */
+const ROW_ONLY = [
+  'id',
+  'disabledCache',
+  'componentName',
+  'hidden',
+  'showDivider',
+  'labelProps',
+  'children',
+  'className',
+];
+
+/**
+ * The part of a description that goes to the control. Callbacks stay behind, since the control would write
+ * them onto its element.
+ */
+export function controlSettings(description: Record<string, unknown>): Record<string, unknown> {
+  const settings = Object.entries(description).filter(
+    ([name, value]) => !ROW_ONLY.includes(name) && typeof value !== 'function',
+  );
+  const { testid, ...rest } = Object.fromEntries(settings);
+  return testid ? { ...rest, 'data-testid': testid } : rest;
+}

@@ -1,0 +1,135 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type ComputedRef, computed, defineComponent, h, ref } from 'vue';
+import { mountForTest } from '@/ui/mount-for-test';
+import { extUi } from '../ext-ui';
+import { find, findAll, preparePage, texts } from '../page-for-test';
+import { WidgetBuilder } from './widget-builder';
+import type { WidgetRecord } from './widget-props';
+
+let leavePage: () => void;
+let page: ReturnType<typeof mountForTest> | undefined;
+beforeEach(() => {
+  leavePage = preparePage();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  page?.unmount();
+  leavePage();
+});
+
+/** Renders the rows as a settings page does, anew with every change of what they are built from. */
+function show(rows: () => WidgetRecord[]): ComputedRef<WidgetRecord[]> {
+  const list = computed(rows);
+  page = mountForTest(
+    defineComponent(() => () => list.value.map(({ cmp, props }) => h(cmp, { key: props.id, ...props }))),
+  );
+  return list;
+}
+
+const shown = async (text: () => unknown, expected: unknown) =>
+  vi.waitFor(() => expect(text()).toEqual(expected));
+
+test('a card keeps its rows mounted and draws its lines between those that show', async () => {
+  const isHidden = ref(false);
+  const name = ref('Laser');
+  const row = (title: string, hidden = false) => WidgetBuilder.Label({ title, value: name.value, hidden });
+  const list = show(() => [
+    WidgetBuilder.Group({ showDivider: true }, [row('a'), row('b', true), row('c', isHidden.value)]),
+  ]);
+  const [{ cmp }] = list.value as [WidgetRecord];
+  const cell = find('.ovd-form-label');
+  expect(findAll('.ovd-divider')).toHaveLength(1);
+
+  name.value = 'Bench';
+  isHidden.value = true;
+  await shown(() => texts('.label-value'), ['Bench']);
+  expect(findAll('.ovd-divider')).toHaveLength(0);
+  expect(findAll('.form-group .x-form-item')).toHaveLength(3);
+  expect(find('.ovd-form-label')).toBe(cell);
+  expect(list.value[0]!.cmp).toBe(cmp);
+});
+
+test('a switch only asks, and moves with its value', async () => {
+  const value = ref(false);
+  const change = vi.fn();
+  show(() => [WidgetBuilder.Switch({ labelProps: { title: 'Beeper' }, value: value.value, change })]);
+  find('.ovd-switch').click();
+  expect(change.mock.calls).toEqual([[true]]);
+  expect(find('.ovd-switch').getAttribute('aria-checked')).toBe('false');
+  value.value = true;
+  await shown(() => find('.ovd-switch').getAttribute('aria-checked'), 'true');
+});
+
+test('of several taps on a row of buttons the last one counts, also after a failure', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  const first = vi.fn();
+  const second = vi.fn(() => Promise.reject(new Error('refused')));
+  const options = [
+    { id: 'first', value: 'First', click: first },
+    { id: 'second', value: 'Second', click: second },
+  ];
+  show(() => [WidgetBuilder.ButtonGroup({ options })]);
+  const buttons = findAll('button');
+  for (const round of [1, 2]) {
+    buttons[0]!.click();
+    await vi.advanceTimersByTimeAsync(100);
+    buttons[1]!.click();
+    await vi.advanceTimersByTimeAsync(300);
+    expect(second).toHaveBeenCalledTimes(round);
+    await shown(() => buttons[1]!.getAttribute('aria-busy'), null);
+  }
+  expect(first).not.toHaveBeenCalled();
+});
+
+test('a picker opens itself when its caller does not', async () => {
+  const confirm = vi.fn();
+  const columns = [
+    { value: 1, text: 'Low' },
+    { value: 2, text: 'High' },
+  ];
+  show(() => [
+    WidgetBuilder.Picker({
+      labelProps: { title: 'Level' },
+      value: 2,
+      columns,
+      confirm,
+      onUpdateShowPicker() {},
+    }),
+  ]);
+  expect(find<HTMLInputElement>('.ovd-form-picker input').value).toBe('High');
+  find('.ovd-form-picker .ovd-input').click();
+  expect(findAll('.ovd-picker')).toHaveLength(0);
+  await vi.advanceTimersByTimeAsync(100);
+  find('.ovd-picker__confirm').click();
+  expect(confirm.mock.calls).toEqual([[2]]);
+});
+
+test('a slider that the machine refuses shows what the machine has', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  let refuse = () => {};
+  const change = vi.fn(
+    () =>
+      new Promise<void>((_, reject) => {
+        refuse = () => reject(new Error('refused'));
+      }),
+  );
+  show(() => [WidgetBuilder.Slider({ labelProps: { title: 'Light' }, value: 40, min: 0, max: 100, change })]);
+  const knob = find('[role="slider"]');
+  const press = () => knob.dispatchEvent(new KeyboardEvent('keydown', { key: 'End', bubbles: true }));
+  press();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(change.mock.calls).toEqual([[100]]);
+  await shown(() => knob.ariaValueNow, '100');
+  refuse();
+  await shown(() => knob.ariaValueNow, '40');
+});
+
+test('a slider’s number keyboard stands at its box', () => {
+  const open = vi.spyOn(extUi, 'showNumberKeyboard').mockReturnValue(undefined);
+  show(() => [WidgetBuilder.Slider({ labelProps: { title: 'Light level' }, value: 40, min: 0, max: 100 })]);
+  const box = find('.ovd-slider__number');
+  box.click();
+  const [{ targetEle }] = open.mock.lastCall as [{ targetEle: string }];
+  expect(document.querySelector(targetEle)).toBe(box);
+});

@@ -1,0 +1,94 @@
+import type { DeviceException } from '@/ext-framework/contract/device-exception';
+import type { AlarmLevel } from '@/ext-framework/contract/ext-messages';
+
+/** An alarm as it goes to the native side, which has the texts of its keys. */
+export interface Cm420Alarm extends DeviceException {
+  useNativeI18n: true;
+  level: AlarmLevel;
+}
+
+const FLAME = '1001';
+export const KNOWN_ALARMS: readonly string[] = [
+  ...['5001', '5002', '5003', '5004', '5005', '5006', '5007', '5008'],
+  ...['5020', '5021', '5022', '5023', '5024', '5025', '5026', '5027', '5028'],
+  ...['5035', '5036', '5037', '5040', '5046', '5047', '5048'],
+];
+/** Their message is the temperature. */
+const OVERHEATED = ['5002', '5047', '5048'];
+
+/** What the machine tells of its ink cap in words of its own. */
+export const INK_CAP_CODES = { uncap: 5027, cap: 5028 } as const;
+
+const key = (name: string) => `device_cm420_${name}`;
+const DEFAULT_TITLE = key('alarm_default_title');
+
+/** The machine tells no more than its code. */
+export const isUnlistedAlarm = ({ title }: Pick<MappedAlarm, 'title'>) => title === DEFAULT_TITLE;
+
+const canBeIgnored = (code: string) => !(code >= '5020' && code <= '5028');
+const isNumber = (text: string) => text.trim() !== '' && Number.isFinite(Number(text));
+
+export interface MappedAlarm {
+  hostCode: string;
+  emitLevel: AlarmLevel;
+  title: string;
+  content: string;
+  canBeIgnored: boolean;
+  useNativeI18n: true;
+}
+
+function flameAlarm(level: string): MappedAlarm {
+  const isRisk = level === 'notice';
+  const step = { warning: 'one', fatal: 'three' }[level] ?? 'two';
+  const name = key(isRisk ? 'flame_risk_notice' : `flame_${step}_level`);
+  return {
+    hostCode: isRisk ? 'FIRE_RISK_NOTICE' : 'FIRE_RECOGNITION',
+    emitLevel: isRisk || level === 'warning' ? 'warning' : 'error',
+    title: `${name}_title`,
+    content: `${name}_content`,
+    canBeIgnored: !isRisk,
+    useNativeI18n: true,
+  };
+}
+
+/** Nothing for notices, of which only that of a flame concerns the user. */
+export function mapCm420Alarm(alarm: {
+  code: unknown;
+  level?: unknown;
+  message?: unknown;
+}): MappedAlarm | undefined {
+  const level = String(alarm.level ?? '').toLowerCase();
+  const message = String(alarm.message ?? '');
+  const [code = ''] = String(alarm.code).split('-');
+  if (code === FLAME) return flameAlarm(level);
+  if (level === 'notice') return undefined;
+  const base = {
+    hostCode: code,
+    emitLevel: 'error',
+    canBeIgnored: canBeIgnored(code),
+    useNativeI18n: true,
+  } as const;
+  if (!KNOWN_ALARMS.includes(code)) {
+    return { ...base, title: DEFAULT_TITLE, content: [code, message].filter(Boolean).join('\n') };
+  }
+  const title = key(code);
+  const content = `${title}_content`;
+  const isHot = OVERHEATED.includes(code) && isNumber(message);
+  return { ...base, title, content: isHot ? `${key('laser_head_overheat_temp')}\n${content}` : content };
+}
+
+const warning = (code: string, title: string, content: string): Cm420Alarm => ({
+  code,
+  title: key(title),
+  content: key(content),
+  canBeIgnored: true,
+  useNativeI18n: true,
+  level: 'warning',
+});
+
+export const lidOpenAlarm = warning('LID_OPEN', 'lid_open_warning', 'lid_open_warning_content');
+export const fireboxAlarm = warning(
+  'FIREBOX_SPRAY',
+  'firebox_clean_lens_title',
+  'firebox_clean_lens_content',
+);

@@ -1,0 +1,80 @@
+import { failureText } from '@/common/failure-text';
+import { isRecord } from '@/common/records';
+import type { Cm420Ext } from '../device/cm420-ext';
+import { headOf, isHeadTypeTransient, isInkjetHead } from '../heads';
+import { calibrationState as state } from './calibration-state';
+import { downloadCalibFile, isOffsetHead, loadHeadCalibration } from './head-calibration';
+import { photoFiles, photoPath, removeFile } from './photo-folder';
+
+/** The far one sees the whole bed, the near one what lies below it. */
+export type CameraScope = 'global' | 'local';
+type CalibFile = 'globalCalib' | 'localCalib';
+
+const EMPTY = ['', 'null', '{}'];
+
+/** True when the phone has the camera's calibration for the present head. */
+export async function ensureCameraCalibFile(ext: Cm420Ext, file: CalibFile): Promise<boolean> {
+  const path = photoPath(ext, file);
+  try {
+    if (state.fetched.has(path) && (await ext.fileHelper.exists(path))) return true;
+    const answer = await downloadCalibFile(ext, photoFiles[file]);
+    const text = isRecord(answer) ? JSON.stringify(answer) : String(answer ?? '');
+    if (EMPTY.includes(text.trim())) {
+      ext.logInfo('[calibration] the camera is not calibrated', file);
+      return false;
+    }
+    await ext.fileHelper.writeData(path, text);
+    state.fetched.add(path);
+    return true;
+  } catch (error) {
+    ext.logWarn('[calibration] camera file', file, failureText(error));
+    return false;
+  }
+}
+
+/** Whether pictures of the camera can be put in their place. */
+export async function checkCameraCalibData(ext: Cm420Ext, camera: CameraScope): Promise<boolean> {
+  if (state.isGateOpen) return true;
+  try {
+    if (!(await ensureCameraCalibFile(ext, `${camera}Calib`))) return false;
+    if (!isOffsetHead(headOf(ext).type)) return true;
+    const { touch_offset_x: x, touch_offset_y: y } = (await loadHeadCalibration(ext)) ?? {};
+    return Boolean(x && y);
+  } catch (error) {
+    ext.logWarn('[calibration] gate', camera, failureText(error));
+    return false;
+  }
+}
+
+export async function isCameraCalibrated(ext: Cm420Ext): Promise<boolean> {
+  return (await checkCameraCalibData(ext, 'global')) && (await checkCameraCalibData(ext, 'local'));
+}
+
+/** Another head may sit in the machine. */
+export async function invalidateCameraCalibration(ext: Cm420Ext): Promise<void> {
+  state.head = undefined;
+  state.fetched.clear();
+  state.lastProbedHead = '';
+  for (const file of ['globalCalib', 'localCalib'] as const) {
+    const path = photoPath(ext, file);
+    try {
+      if (await ext.fileHelper.exists(path)) await removeFile(ext, path);
+    } catch (error) {
+      ext.logWarn('[calibration] not removed', file, failureText(error));
+    }
+  }
+}
+
+/** Fetches ahead what the first picture will need; whoever takes one hears what is missing. */
+export async function probeCameraCalibration(ext: Cm420Ext): Promise<void> {
+  const { sn, type, direction } = headOf(ext);
+  const isUnsettled = isHeadTypeTransient(type) || (!isInkjetHead(type) && direction === 'unknown');
+  if (!sn || isUnsettled || sn === state.lastProbedHead) return;
+  state.lastProbedHead = sn;
+  try {
+    const [far, near] = [await checkCameraCalibData(ext, 'global'), await checkCameraCalibData(ext, 'local')];
+    if (!far || !near) ext.logInfo('[calibration] incomplete', { sn, far, near });
+  } catch (error) {
+    ext.logWarn('[calibration] probe', failureText(error));
+  }
+}

@@ -1,0 +1,124 @@
+import { failureText } from '@/common/failure-text';
+import { isRecord, type PlainRecord } from '@/common/records';
+import type { Cm420Ext } from '../device/cm420-ext';
+import { headOf, isInkjetHead, isRedHead } from '../heads';
+import { calibrationState as state } from './calibration-state';
+import { DEFAULT_HEAD, headFolderOf, localName, photoFolderPath, removeFile } from './photo-folder';
+
+/** The machine has no such file: the head was never calibrated. */
+const NO_SUCH_FILE = -7;
+/** The way of the Z axis while the head does not tell its own, in mm. */
+const MAX_Z = 31.5;
+
+const CAMERA_FILES = ['global_calib.json', 'local_calib.json'];
+
+/** These stand beside the laser's place, and have no camera files of their own. */
+export const isOffsetHead = (type: unknown) => isInkjetHead(type) || isRedHead(type);
+
+const fetchConfig = (ext: Cm420Ext, folder: string, file: string) =>
+  ext.apis!.downLoadConfig!({ params: { filename: `${folder}/${file}` } });
+
+function codeOf(failure: unknown): unknown {
+  const { code, data } = (failure ?? {}) as { code?: unknown; data?: unknown };
+  return isRecord(data) && data.code === NO_SUCH_FILE ? data.code : code;
+}
+
+/** Null when it could not be fetched. */
+export async function downloadCalibFile(ext: Cm420Ext, file: string): Promise<unknown> {
+  const isShared = CAMERA_FILES.includes(file) && isOffsetHead(headOf(ext).type);
+  try {
+    return await fetchConfig(ext, isShared ? DEFAULT_HEAD : headFolderOf(ext), file);
+  } catch (error) {
+    ext.logWarn('[calibration] not fetched', file, failureText(error));
+    return null;
+  }
+}
+
+export function parseRecord(value: unknown): PlainRecord | undefined {
+  if (typeof value !== 'string') return isRecord(value) ? value : undefined;
+  try {
+    return parseRecord(JSON.parse(value) ?? undefined);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Null when the machine has none, and nothing when it could not be asked. */
+export async function readDeviceCalibMd5(
+  ext: Cm420Ext,
+  folder: string,
+): Promise<PlainRecord | null | undefined> {
+  try {
+    const answer = await fetchConfig(ext, folder, 'calib_md5.json');
+    if (!answer || codeOf(answer) === NO_SUCH_FILE) return null;
+    return parseRecord(answer) ?? {};
+  } catch (error) {
+    if (codeOf(error) === NO_SUCH_FILE) return null;
+    ext.logWarn('[calibration] md5 not read', failureText(error));
+    return undefined;
+  }
+}
+
+const mirrorOf = (ext: Cm420Ext, folder: string) => {
+  const mirror = `${photoFolderPath(ext)}/calib/${localName(folder)}`;
+  return { record: `${mirror}/calib.json`, md5: `${mirror}/calib_md5.json` };
+};
+
+async function readLocal(ext: Cm420Ext, path: string): Promise<PlainRecord | undefined> {
+  try {
+    return (await ext.fileHelper.exists(path))
+      ? parseRecord(await ext.fileHelper.read2JSON(path))
+      : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export async function mirrorHeadCalibration(
+  ext: Cm420Ext,
+  folder: string,
+  record: PlainRecord,
+  md5?: PlainRecord | null,
+): Promise<void> {
+  const mirror = mirrorOf(ext, folder);
+  await ext.fileHelper.writeData(mirror.record, JSON.stringify(record));
+  if (md5?.calib) await ext.fileHelper.writeData(mirror.md5, JSON.stringify(md5));
+}
+
+/** The calibration of the head that sits in the machine, from the phone where that has the same one. */
+export async function loadHeadCalibration(ext: Cm420Ext): Promise<PlainRecord | null> {
+  const { sn = '' } = headOf(ext);
+  if (sn && state.head?.sn === sn) return state.head.record;
+  const folder = headFolderOf(ext);
+  const mirror = mirrorOf(ext, folder);
+  const keep = (record: PlainRecord) => {
+    if (sn) state.head = { sn, record };
+    return record;
+  };
+  const md5 = await readDeviceCalibMd5(ext, folder);
+  const isSame = md5?.calib && (await readLocal(ext, mirror.md5))?.calib === md5.calib;
+  if (md5 === undefined || isSame) {
+    const known = await readLocal(ext, mirror.record);
+    ext.logInfo('[calibration] from the phone', { folder, isKnown: Boolean(known) });
+    if (known) return keep(known);
+    if (md5 === undefined) return null;
+  }
+  const record = parseRecord(await downloadCalibFile(ext, 'calib.json'));
+  if (record && codeOf(record) !== NO_SUCH_FILE) {
+    await mirrorHeadCalibration(ext, folder, record, md5).catch((error) =>
+      ext.logWarn('[calibration] not kept', failureText(error)),
+    );
+    return keep(record);
+  }
+  if (md5 === null) {
+    for (const path of Object.values(mirror)) await removeFile(ext, path).catch(() => undefined);
+  }
+  return null;
+}
+
+/** So far the measuring tip reaches down, in mm: the material's thickness is what is missing from it. */
+export function maxZDistance(ext: Cm420Ext): number {
+  const { head } = state;
+  const distance = head && head.sn === headOf(ext).sn ? head.record.maxZVDistance : undefined;
+  return typeof distance === 'number' && distance > 0 ? distance : MAX_Z;
+}

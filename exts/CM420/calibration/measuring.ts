@@ -1,0 +1,103 @@
+import { failureText } from '@/common/failure-text';
+import { sleep } from '@/common/timing';
+import type { Cm420Ext } from '../device/cm420-ext';
+import type { Measurement, Point } from '../device/motion';
+import { requireProcessHead } from '../device/refusals';
+import { headOf, isInkjetHead } from '../heads';
+import { throwIfCanceled } from '../reports/socket-waiters';
+import { loadHeadCalibration, maxZDistance } from './head-calibration';
+
+export interface Diagnosis {
+  variant: 'ok' | 'nozzle' | 'zAxisOptic' | 'objectTooThick';
+  code: number;
+}
+
+/** Lengths in mm. */
+export interface MeasureResult extends Measurement {
+  thickness: number;
+  diagnosis: Diagnosis;
+}
+
+const OK: Diagnosis = { variant: 'ok', code: 0 };
+const DEFAULT_POINT: Point = { x: 100, y: 100 };
+/** The ink cap holds the tip off by so much. */
+const CAP_HEIGHT = 9.3;
+const LIFT = { inkjet: 20, laser: 25 };
+const SETTLE_MS = 300;
+
+/** What a distance says of the machine, for the hint of the native screens. */
+export function diagnose(distance: number, mode: 'printer' | 'normal'): Diagnosis {
+  if (!Number.isFinite(distance) || distance < 0) return OK;
+  if (mode === 'printer') return distance <= 2 ? { variant: 'zAxisOptic', code: 100_001 } : OK;
+  if (distance === 0) return { variant: 'nozzle', code: 100_002 };
+  if (distance <= 2) return { variant: 'objectTooThick', code: 100_001 };
+  return distance <= 5 ? { variant: 'objectTooThick', code: 100_003 } : OK;
+}
+
+async function withoutCap(ext: Cm420Ext, distance: number): Promise<number> {
+  if (!isInkjetHead(headOf(ext).type)) return distance;
+  try {
+    const { capStatus } = await ext.apis!.getPrinterCapStatus!<{ capStatus: number }>();
+    // The sum of two decimals has a tail that nobody measured.
+    return capStatus === 0 ? Math.round((distance + CAP_HEIGHT) * 1000) / 1000 : distance;
+  } catch (error) {
+    ext.logWarn('[measure] cap status', failureText(error));
+    return distance;
+  }
+}
+
+async function judge(ext: Cm420Ext, { code, distance: measured }: Measurement): Promise<MeasureResult> {
+  await loadHeadCalibration(ext);
+  const isValid = code === 0 && measured > 0;
+  const distance = isValid ? await withoutCap(ext, measured) : measured;
+  const thickness = isValid ? Math.max(0, maxZDistance(ext) - distance) : 0;
+  const mode = isInkjetHead(headOf(ext).type) ? 'printer' : 'normal';
+  return { code, distance, thickness, diagnosis: code === 0 ? diagnose(distance, mode) : OK };
+}
+
+async function whileMeasuring<T>(ext: Cm420Ext, isManaged: boolean, run: () => Promise<T>): Promise<T> {
+  if (!isManaged) return run();
+  try {
+    await ext.startMeasureDistance();
+    return await run();
+  } finally {
+    await ext.stopMeasureDistance().catch((error) => ext.logWarn('[measure] mode', failureText(error)));
+  }
+}
+
+/** How thick the material is at the point. */
+export async function accurateMeasure(
+  ext: Cm420Ext,
+  point: Point & { isCancel?: boolean } = DEFAULT_POINT,
+  { manageMeasureMode = true, signal }: { manageMeasureMode?: boolean; signal?: AbortSignal } = {},
+): Promise<MeasureResult> {
+  requireProcessHead(ext);
+  if (point.isCancel) return { code: -1, distance: 0, thickness: 0, diagnosis: OK };
+  return whileMeasuring(ext, manageMeasureMode, async () => {
+    await ext.gotoPosition({ x: point.x, y: point.y, z: 0 });
+    throwIfCanceled(signal);
+    await ext.homeLaserHead('Z');
+    throwIfCanceled(signal);
+    const result = await judge(ext, await ext.doMeasureDistance(signal));
+    if (manageMeasureMode && result.thickness > 0) ext.setProcessThickness(result.thickness);
+    return result;
+  });
+}
+
+async function findOrigin(ext: Cm420Ext): Promise<void> {
+  await ext.gotoPosition({ x: 0, y: 0, z: 0 });
+  await ext.homeLaserHead('ALL');
+  await sleep(SETTLE_MS);
+}
+
+/** Works the Z axis free by a whole stroke, and measures whether it is. */
+export function selfRepairZAxis(ext: Cm420Ext): Promise<MeasureResult> {
+  const z = isInkjetHead(headOf(ext).type) ? LIFT.inkjet : LIFT.laser;
+  return whileMeasuring(ext, true, async () => {
+    await findOrigin(ext);
+    await ext.gotoPosition({ x: 0, y: 0, z });
+    await ext.gotoPosition({ x: 0, y: 0, z: 0 });
+    await findOrigin(ext);
+    return judge(ext, await ext.doMeasureDistance());
+  });
+}

@@ -1,0 +1,35 @@
+import type { Cm420Ext } from '../device/cm420-ext';
+import { headOf } from '../heads';
+
+/** Pictures and what corrects them, in the folder that the algorithm kit reads. */
+export const photoFiles = {
+  localSrc: 'local_src.jpg',
+  localCorrect: 'local_correct.jpg',
+  globalSrc: 'global_src.jpg',
+  globalCorrect: 'global_correct.jpg',
+  globalCalib: 'global_calib.json',
+  localCalib: 'local_calib.json',
+  globalCam: 'global_cam.json',
+  localCam: 'local_cam.json',
+  headCalib: 'calib.json',
+  stitchTarget: 'close_multiple/target.jpeg',
+} as const;
+export type PhotoFile = keyof typeof photoFiles;
+
+/** The machine tells its serial numbers, and they must not lead out of the folder. */
+export const localName = (serial: string) => serial.replace(/\.\.|[/\\]/g, '_');
+
+/** The same in the whole path and in the one that starts at the app data folder. */
+export function photoFolder({ deviceInfo }: Pick<Cm420Ext, 'deviceInfo'>): string {
+  return `CM420/${localName(deviceInfo.snCode || deviceInfo.sn || 'unknown')}/photo`;
+}
+
+export const photoFolderPath = (ext: Cm420Ext) => `${ext.appDataPath}/${photoFolder(ext)}`;
+export const photoPath = (ext: Cm420Ext, file: PhotoFile) => `${photoFolderPath(ext)}/${photoFiles[file]}`;
+
+export const DEFAULT_HEAD = 'DEFAULT';
+
+/** In which folder the machine keeps what belongs to the head. */
+export const headFolderOf = (ext: Pick<Cm420Ext, 'deviceInfo'>) => headOf(ext).sn || DEFAULT_HEAD;
+
+export const removeFile = (ext: Cm420Ext, path: string) => ext.fileHelper.emptyAppDirSync(path);

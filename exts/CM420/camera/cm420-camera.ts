@@ -1,0 +1,314 @@
+import { failureText } from '@/common/failure-text';
+import { sleep } from '@/common/timing';
+import { checkCameraCalibData, ensureCameraCalibFile } from '../calibration/camera-calibration';
+import { accurateMeasure } from '../calibration/measuring';
+import { type PhotoFile, photoFolderPath, photoPath } from '../calibration/photo-folder';
+import type { Cm420Ext } from '../device/cm420-ext';
+import { filenameIn } from '../device/device-log';
+import type { Point } from '../device/motion';
+import { refuse, requireProcessHead } from '../device/refusals';
+import { headOf } from '../heads';
+import { isDeviceCancellation, throwIfCanceled } from '../reports/socket-waiters';
+import {
+  type Area,
+  type Cell,
+  centredPhoto,
+  FAR_POSITION,
+  fitsOnePhoto,
+  headTargetOf,
+  isOutside,
+  NEAR,
+  planGrid,
+  processableArea,
+  roundTenth,
+} from './geometry';
+import { CorrectFunction, correctImage } from './image-correction';
+import { stitchTiles, type Tile } from './stitching';
+
+export type { Area } from './geometry';
+export type PhotoPoint = Point & { isCancel?: boolean };
+export interface PhotoOptions {
+  /** Takes the last picture again. */
+  isRefresh?: boolean;
+}
+
+/** A picture in its place on the bed. */
+export interface Photo extends Area {
+  diskPath: string;
+}
+
+const FAR_SIZE = { width: 2592, height: 1944 };
+const LIGHT = { near: 200, far: 1000 };
+const FAR_LIGHT_MS = 2000;
+/** The head swings a little after each move. */
+const SETTLE_MS = 300;
+/** The rest belongs to the joining. */
+const CAPTURE_PERCENT = 90;
+const DEFAULT_POINT: Point = { x: 100, y: 100 };
+const DEFAULT_AREA: Area = { x: 80, y: 60, width: 120, height: 90 };
+
+const nearJob = { correctKey: 'localCorrect', funtion: CorrectFunction.NEAR } as const;
+const farJob = { correctKey: 'globalCorrect', funtion: CorrectFunction.FAR } as const;
+
+interface MediaConnector {
+  openMediaStream?(camera: string): Promise<unknown>;
+  closeMediaStream?(): Promise<unknown>;
+}
+
+/** What the machine's cameras see, corrected so that it fits the design. */
+export class Cm420Camera {
+  lastLocalPosition?: Point;
+
+  constructor(readonly ext: Cm420Ext) {}
+
+  // The whole bed.
+
+  async setBackGroundImg(showToast = true): Promise<string | undefined> {
+    const { ext } = this;
+    requireProcessHead(ext);
+    if (!(await checkCameraCalibData(ext, 'global'))) {
+      if (showToast) refuse(ext, 'device.cm420.cameraNotCalibrated', 'info');
+      return undefined;
+    }
+    return this.whileLoading(async () => {
+      await this.produceGlobalSrc();
+      return this.correctOrFallback(this.getThickness(), farJob);
+    });
+  }
+
+  async produceGlobalSrc(): Promise<void> {
+    const { ext } = this;
+    await ext.gotoPosition(FAR_POSITION);
+    await ext.setFillLight('far', LIGHT.far);
+    await sleep(FAR_LIGHT_MS);
+    await this.writeBlob('globalSrc', await this.captureFar());
+  }
+
+  /** The far picture as it is, for material of another thickness. */
+  async correctBgImgWithThickness(thickness = this.getThickness()): Promise<string | undefined> {
+    const { ext } = this;
+    if (!(await ext.fileHelper.exists(photoPath(ext, 'globalSrc')))) return undefined;
+    return this.whileLoading(() => this.correctOrFallback(thickness, farJob));
+  }
+
+  // From near.
+
+  async takeLocalPhoto(wanted?: PhotoPoint, { isRefresh }: PhotoOptions = {}): Promise<Photo | undefined> {
+    await this.requireNearCamera();
+    const point = isRefresh ? this.lastLocalPosition : (wanted ?? DEFAULT_POINT);
+    if (!point || (point as PhotoPoint).isCancel) return undefined;
+    return this.takePhotoAt({ x: roundTenth(point.x), y: roundTenth(point.y) });
+  }
+
+  private async takePhotoAt(point: Point, signal?: AbortSignal): Promise<Photo | undefined> {
+    const { ext } = this;
+    if (isOutside(point)) refuse(ext, 'device.cm420.localPhotoOutRange', 'error');
+    return this.whileSeeingNear(async () => {
+      if (!(await this.knowThickness({ ...point, ...NEAR }, signal))) return undefined;
+      await ext.setFillLight('near', LIGHT.near);
+      await this.writeBlob('localSrc', await this.photographAt(point, signal));
+      const diskPath = await this.correctOrFallback(this.getThickness(), nearJob);
+      this.lastLocalPosition = point;
+      return { diskPath, ...point, ...NEAR };
+    });
+  }
+
+  async fetchMultiple(wanted = DEFAULT_AREA, signal?: AbortSignal): Promise<Photo | undefined> {
+    const { ext } = this;
+    await this.requireNearCamera();
+    const [x, y, width, height] = [wanted.x, wanted.y, wanted.width, wanted.height].map(roundTenth) as [
+      number,
+      number,
+      number,
+      number,
+    ];
+    const area = { x, y, width, height };
+    if (!(width > 0 && height > 0)) return undefined;
+    const folder = `${photoFolderPath(ext)}/close_multiple`;
+    await ext.fileHelper.emptyAppDirSync(folder).catch(() => undefined);
+    const reachable = processableArea(headOf(ext));
+    if (fitsOnePhoto(area)) return this.takePhotoAt(centredPhoto(area, reachable), signal);
+
+    const grid = planGrid(area, reachable);
+    if (grid.some(isOutside)) refuse(ext, 'device.cm420.selectAreaOutside');
+    try {
+      return await this.whileSeeingNear(async () => {
+        if (!(await this.knowThickness(area, signal))) return undefined;
+        const tiles = await this.takeTiles(grid, folder, signal);
+        const diskPath = await this.runStitch(tiles, area);
+        this.lastLocalPosition = { x, y };
+        return { diskPath, ...area };
+      });
+    } catch (error) {
+      if (isDeviceCancellation(error)) ext.logInfo('[cm420 camera] ended by the user');
+      throw error;
+    }
+  }
+
+  private async takeTiles(grid: readonly Cell[], folder: string, signal?: AbortSignal): Promise<Tile[]> {
+    const { ext } = this;
+    await ext.setFillLight('near', LIGHT.near);
+    await ensureCameraCalibFile(ext, 'localCalib');
+    this.emitStitchProgress(0, grid.length);
+    const tiles: Tile[] = [];
+    for (const [index, cell] of grid.entries()) {
+      const source = `${folder}/src_${index}.jpg`;
+      await ext.fileHelper.writeData(source, await this.photographAt(cell, signal));
+      const path = await this.correctTileKeepOriginal(source, `${folder}/correct_${index}.jpg`);
+      tiles.push({ ...cell, path });
+      this.emitStitchProgress(index + 1, grid.length);
+    }
+    throwIfCanceled(signal);
+    return tiles;
+  }
+
+  /** A tile that can't be corrected is better than a hole. */
+  async correctTileKeepOriginal(
+    source: string,
+    target: string,
+    thick = this.getThickness(),
+  ): Promise<string> {
+    const { ext } = this;
+    try {
+      await ext.fileHelper.copy(source, photoPath(ext, 'localSrc'));
+      await ext.fileHelper.copy(await this.correctOrFallback(thick, nearJob), target);
+      return target;
+    } catch (error) {
+      ext.logWarn('[cm420 camera] tile kept as it is', source, failureText(error));
+      return source;
+    }
+  }
+
+  async runStitch(tiles: readonly Tile[], area: Area): Promise<string> {
+    try {
+      return await stitchTiles(this.ext, tiles, area);
+    } catch (error) {
+      this.ext.logError('[cm420 camera] stitch', failureText(error));
+      return refuse(this.ext, 'device.cm420.stitchFailed', 'error');
+    }
+  }
+
+  private async photographAt(point: Point, signal?: AbortSignal): Promise<Blob> {
+    throwIfCanceled(signal);
+    await this.ext.gotoPosition({ ...headTargetOf(point), z: 0 });
+    throwIfCanceled(signal);
+    await sleep(SETTLE_MS);
+    return this.captureNear();
+  }
+
+  // What both need.
+
+  correctOrFallback(thick: number, job: { correctKey: PhotoFile; funtion: number }): Promise<string> {
+    return correctImage(this.ext, thick, job);
+  }
+
+  private async requireNearCamera(): Promise<void> {
+    requireProcessHead(this.ext);
+    if (await checkCameraCalibData(this.ext, 'local')) return;
+    refuse(this.ext, 'device.cm420.cameraNotCalibrated', 'info');
+  }
+
+  private async whileLoading<T>(run: () => Promise<T>): Promise<T> {
+    this.setCameraLoading(true);
+    try {
+      return await run();
+    } finally {
+      this.setCameraLoading(false);
+    }
+  }
+
+  /** Whatever happens, the machine neither measures nor shines on. */
+  private whileSeeingNear<T>(run: () => Promise<T>): Promise<T> {
+    const { ext } = this;
+    return this.whileLoading(async () => {
+      try {
+        await ext.startMeasureDistance();
+        return await run();
+      } finally {
+        await ext.stopMeasureDistance().catch(() => undefined);
+        await ext.setFillLight('near', 0).catch(() => undefined);
+      }
+    });
+  }
+
+  /** Thick material is nearer to the camera. False when it can't be measured, which the user is told. */
+  private async knowThickness(area: Area, signal?: AbortSignal): Promise<boolean> {
+    if (this.hasProcessThickness()) return true;
+    const { ext } = this;
+    const centre = { x: area.x + area.width / 2, y: area.y + area.height / 2 };
+    try {
+      const measured = await accurateMeasure(ext, centre, { manageMeasureMode: false, signal });
+      if (measured.code === 0 && measured.distance > 0) {
+        ext.backfillProcessThickness(measured.thickness);
+        return true;
+      }
+    } catch (error) {
+      if (isDeviceCancellation(error)) throw error;
+      ext.logWarn('[cm420 camera] thickness', failureText(error));
+    }
+    this.emitMeasureFailedToast();
+    return false;
+  }
+
+  getThickness(): number {
+    return Number(this.ext.deviceInfo.thickness) || 0;
+  }
+  hasProcessThickness(): boolean {
+    return this.ext.deviceInfo.thickness !== undefined;
+  }
+  setCameraLoading(cameraLoading: boolean): void {
+    this.ext.updateDeviceInfo({ cameraLoading });
+  }
+  emitMeasureFailedToast(): void {
+    this.ext.emitExtMsg('ext:native:toast', { text: 'device.measure_guide.failed', type: 'error' });
+  }
+  emitStitchProgress(current: number, total: number): void {
+    if (!total) return;
+    const percent = Math.floor((current / total) * CAPTURE_PERCENT);
+    this.ext.emitExtMsg('ext:cm420:cameraCaptureProgress', { scene: 'stitch', percent, current, total });
+  }
+
+  async captureFar(): Promise<Blob> {
+    const photo = await this.resolveSnapBlob(await this.ext.apis!.captureGlobalImage!(), 'far');
+    await this.assertGlobalSrcSize(photo);
+    return photo;
+  }
+  async captureNear(): Promise<Blob> {
+    return this.resolveSnapBlob(await this.ext.apis!.captureLocalImage!(), 'near');
+  }
+  async resolveSnapBlob(answer: unknown, label: string): Promise<Blob> {
+    const filename = filenameIn(answer);
+    if (!filename) throw new Error(`[cm420 camera] no picture of the ${label} camera`);
+    const photo = await this.ext.apis!.downloadImage!<Blob | undefined>({
+      params: { filetype: 5, filename },
+    });
+    if (!photo?.size) throw new Error(`[cm420 camera] an empty picture of the ${label} camera`);
+    return photo;
+  }
+
+  /** The kit knows the places of the rings by their pixels. */
+  async assertGlobalSrcSize(photo: Blob): Promise<void> {
+    let size: { width: number; height: number };
+    try {
+      const bitmap = await createImageBitmap(photo);
+      size = { width: bitmap.width, height: bitmap.height };
+      bitmap.close();
+    } catch (error) {
+      this.ext.logWarn('[cm420 camera] size not read', failureText(error));
+      return;
+    }
+    if (size.width !== FAR_SIZE.width || size.height !== FAR_SIZE.height) {
+      throw new Error('远景源图尺寸不正确');
+    }
+  }
+
+  private writeBlob(file: PhotoFile, photo: Blob): Promise<unknown> {
+    return this.ext.fileHelper.writeData(photoPath(this.ext, file), photo);
+  }
+
+  /** The live picture comes by a road of its own. */
+  async streamLive(camera: string, action: 'start' | 'stop'): Promise<void> {
+    const connector = this.ext.connector as MediaConnector | undefined;
+    await (action === 'start' ? connector?.openMediaStream?.(camera) : connector?.closeMediaStream?.());
+  }
+}

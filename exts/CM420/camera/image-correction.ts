@@ -1,0 +1,111 @@
+import { failureText } from '@/common/failure-text';
+import { isRecord } from '@/common/records';
+import { sleep } from '@/common/timing';
+import { ensureCameraCalibFile } from '../calibration/camera-calibration';
+import { type PhotoFile, photoFolderPath, photoPath } from '../calibration/photo-folder';
+import type { Cm420Ext } from '../device/cm420-ext';
+import { correctionConfig } from './correction-config';
+
+/** Of the kit. The field of its request is spelled so. */
+export const CorrectFunction = { NEAR: 2, FAR: 5 } as const;
+
+/** The kit did not find the rings by which it knows the bed. */
+export const FIND_RING_FAILED = -503;
+const HINT_MS = 2000;
+const HINT_PROBES = 3;
+const PROBE_PAUSE_MS = 300;
+const WITHOUT_HINT: readonly number[] = [1, 2, 3];
+
+interface KitAnswer {
+  code: number;
+  msg?: string;
+  message?: string;
+}
+
+/** What the algorithm kit does for this machine alone. */
+export interface CameraKit {
+  correctImageGVCameraSync?(options: { path: string; funtion: number; thick: number }): Promise<KitAnswer>;
+  nearCamStitchSync?(options: { jsonData: string }): Promise<KitAnswer>;
+}
+
+export const kitOf = ({ zqm }: Cm420Ext) => zqm as unknown as CameraKit;
+export const kitMessage = ({ msg, message }: KitAnswer) => msg || message || '';
+
+export class CameraCorrectError extends Error {
+  override readonly name = 'CameraCorrectError';
+
+  constructor(
+    readonly code: number,
+    funtion: number,
+    message: string,
+  ) {
+    const camera = funtion === CorrectFunction.NEAR ? '近景' : '远景';
+    super(`[cm420 camera] ${camera}矫正算法失败 code=${code} msg=${message}`);
+  }
+}
+
+/** Folders that have all that the kit reads. */
+const prepared = new Set<string>();
+
+async function prepareFolder(ext: Cm420Ext): Promise<void> {
+  const folder = photoFolderPath(ext);
+  if (prepared.has(folder)) return;
+  const { fileHelper } = ext;
+  const provide = async (path: string, make: () => Promise<unknown> | unknown) => {
+    try {
+      if (await fileHelper.exists(path)) return true;
+      const content = await make();
+      if (content) await fileHelper.writeData(path, JSON.stringify(content));
+      else ext.logWarn('[cm420 camera] missing', path);
+      return Boolean(content);
+    } catch (error) {
+      ext.logWarn('[cm420 camera] not prepared', path, failureText(error));
+      return false;
+    }
+  };
+  const isWhole = [
+    await provide(`${folder}/gv_config.json`, () => correctionConfig),
+    await provide(photoPath(ext, 'globalCam'), () => ext.getCameraCalibrationParams('far')),
+    await provide(photoPath(ext, 'localCam'), () => ext.getCameraCalibrationParams('near')),
+  ];
+  if (isWhole.every(Boolean)) prepared.add(folder);
+}
+
+/** Tells the native diagnosis which rings the kit has missed. */
+async function tellMissingRings(ext: Cm420Ext, funtion: number): Promise<void> {
+  if (WITHOUT_HINT.includes(funtion)) return;
+  const { fileHelper } = ext;
+  const stem = `${photoFolderPath(ext)}/${funtion === 4 ? '' : 'correct_'}`;
+  const hint = `${stem}ring_detect_failed.json`;
+  try {
+    for (let probe = 1; !(await fileHelper.exists(hint)); probe++) {
+      if (probe === HINT_PROBES) return;
+      await sleep(PROBE_PAUSE_MS);
+    }
+    const found = await fileHelper.read2JSON(hint);
+    const positions = isRecord(found) ? found.failed_positions : undefined;
+    if (!Array.isArray(positions) || !positions.length) return;
+    const picture = `${stem}extract_ring_img.jpg`;
+    const imgPath = (await fileHelper.exists(picture)) ? picture : '';
+    ext.emitExtMsg('ext:cm420:ringDetectHint', { positions, imgPath });
+  } catch (error) {
+    ext.logWarn('[cm420 camera] ring hint', failureText(error));
+  }
+}
+
+/** Puts every point of the picture in its place on the bed. Answers where the kit has left the result. */
+export async function correctImage(
+  ext: Cm420Ext,
+  thick: number,
+  { correctKey, funtion }: { correctKey: PhotoFile; funtion: number },
+): Promise<string> {
+  await ensureCameraCalibFile(ext, funtion === CorrectFunction.NEAR ? 'localCalib' : 'globalCalib');
+  await prepareFolder(ext);
+  const answer = await kitOf(ext).correctImageGVCameraSync?.({ path: photoFolderPath(ext), funtion, thick });
+  if (!answer) throw new Error('[cm420 camera] the kit corrects no pictures');
+  if (answer.code === 0) return photoPath(ext, correctKey);
+  if (answer.code === FIND_RING_FAILED) {
+    await Promise.race([tellMissingRings(ext, funtion), sleep(HINT_MS)]);
+  }
+  throw new CameraCorrectError(answer.code, funtion, kitMessage(answer));
+}

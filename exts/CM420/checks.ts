@@ -1,0 +1,234 @@
+import { failureText } from '@/common/failure-text';
+import { commonCheckRules } from '@/ext-framework/core/checks/common-check-rules';
+import { guardsOf } from '@/ext-framework/core/checks/guard';
+import type { Cm420Ext } from './device/cm420-ext';
+import type { RunningStatus } from './device/cm420-info';
+import { refuse } from './device/refusals';
+import { headOf, isInkjetHead, isLaserHead, isProcessHeadMissing, isRedHead } from './heads';
+import { type InkLowItem, inkLowItems } from './inkjet/printer-info';
+
+/** In degrees. */
+const TOO_HOT = { red: 40, blue: 42 };
+const RED_TOO_COLD = 25;
+
+export type LaserTempVerdict = 'tooHigh' | 'preheat';
+
+const typeOf = (ext: Cm420Ext) => headOf(ext).type;
+
+/** What the machine does not tell keeps nobody from anything. */
+async function passUnread(ext: Cm420Ext, name: string, check: () => Promise<boolean>): Promise<boolean> {
+  try {
+    return await check();
+  } catch (error) {
+    ext.logWarn(`check ${name} skipped`, failureText(error));
+    return false;
+  }
+}
+
+async function isBusy(ext: Cm420Ext): Promise<boolean> {
+  try {
+    const running = await ext.apis!.getRunningStatus!<RunningStatus | undefined>();
+    const { state, motion_status: isMoving, homing_status: isHoming } = running ?? {};
+    return Boolean(isMoving || isHoming) || !state || !ext.isFreeIn(state);
+  } catch {
+    return true;
+  }
+}
+
+export async function judgeLaserTemperature(ext: Cm420Ext): Promise<LaserTempVerdict | undefined> {
+  const type = typeOf(ext);
+  const answer = await ext.apis!.getLaserHeadTem!<{ temp?: unknown } | undefined>();
+  const degrees = Math.round(Number(answer?.temp ?? Number.NaN) * 10) / 10;
+  if (!Number.isFinite(degrees)) ext.logWarn('the head tells no temperature', answer);
+  if (degrees > (isRedHead(type) ? TOO_HOT.red : TOO_HOT.blue)) return 'tooHigh';
+  return isRedHead(type) && degrees < RED_TOO_COLD ? 'preheat' : undefined;
+}
+
+interface Rule {
+  message: string | ((ext: Cm420Ext) => string);
+  /** True refuses the action. */
+  check(ext: Cm420Ext): boolean | Promise<boolean>;
+}
+
+const table = {
+  gapClose: {
+    message: 'device.cm420.closeLid',
+    check: (ext) => passUnread(ext, 'gapClose', () => ext.getLidState()),
+  },
+  palletState: {
+    message: 'device.cm420.palletNotInstalled',
+    check: (ext) => passUnread(ext, 'palletState', () => ext.getPalletState()),
+  },
+  idle: { message: 'device.cm420.deviceBusy', check: isBusy },
+  processHead: {
+    message: 'device.cm420.installProcessHead',
+    check: (ext) => isProcessHeadMissing(typeOf(ext)),
+  },
+  printerHead: { message: 'device.cm420.installPrinterHead', check: (ext) => !isInkjetHead(typeOf(ext)) },
+  tonerInstalled: {
+    message: 'device.cm420.installPrinterCartridge',
+    check: ({ printerInfo }) => printerInfo.tonerInstalled === false,
+  },
+  inkLow: { message: 'device.cm420.inkLow', check: ({ printerInfo }) => inkLowItems(printerInfo).length > 0 },
+  inkCapNotInPlace: {
+    message: 'device.cm420.installInkCap',
+    check: ({ printerInfo }) => printerInfo.inkCapInPlace === false,
+  },
+  autoCoverSwitch: {
+    message: 'device.cm420.manualUncap',
+    check: ({ printerInfo: { status, autoCoverSwitch, inkCapInPlace } }) =>
+      status === 'CONNECTED' && autoCoverSwitch === false && inkCapInPlace === false,
+  },
+  printerNotCalibrated: {
+    message: 'device.cm420.inkjet.notCalibratedGoPc',
+    check: ({ printerInfo }) => printerInfo.calibrated === false,
+  },
+  printerHeadNotInPlace: {
+    message: 'fourColorPrinter.common.not_connected',
+    check: ({ printerInfo }) => printerInfo.status !== 'CONNECTED',
+  },
+  processHeadInitializing: {
+    message: 'device.cm420.processHeadInitializing',
+    check: (ext) => Boolean(typeOf(ext)?.toLowerCase().includes('recognize')),
+  },
+  laserTemperature: {
+    message: ({ lastLaserTempVerdict }) =>
+      lastLaserTempVerdict === 'preheat' ? 'device.cm420.redLaserPreHeat' : 'device.cm420.laserTempTooHigh',
+    check: (ext) =>
+      passUnread(ext, 'laserTemperature', async () => {
+        const verdict = isLaserHead(typeOf(ext)) ? await judgeLaserTemperature(ext) : undefined;
+        if (verdict) ext.lastLaserTempVerdict = verdict;
+        return verdict !== undefined;
+      }),
+  },
+} satisfies Record<string, Rule>;
+export type Cm420Check = keyof typeof table;
+
+const toRule = ({ message, check }: Rule) => ({
+  check,
+  handler: (ext: Cm420Ext) => ext.formatMsg(typeof message === 'function' ? message(ext) : message),
+});
+const rules = {
+  ...commonCheckRules,
+  ...(Object.fromEntries(Object.entries(table).map(([key, rule]) => [key, toRule(rule)])) as Record<
+    Cm420Check,
+    ReturnType<typeof toRule>
+  >),
+};
+
+/** They judge by what was last read of the inkjet head. */
+const inkjetChecks: readonly string[] = [
+  'printerHead',
+  'tonerInstalled',
+  'inkLow',
+  'inkCapNotInPlace',
+  'autoCoverSwitch',
+  'printerNotCalibrated',
+  'printerHeadNotInPlace',
+] satisfies Cm420Check[];
+
+type Key = Cm420Check | 'connect';
+const byHead = (laser: Key[], inkjet: Key[]) => (ext: Cm420Ext) =>
+  isInkjetHead(typeOf(ext)) ? inkjet : laser;
+
+const jobChecks = byHead(
+  [
+    'connect',
+    'idle',
+    'processHeadInitializing',
+    'gapClose',
+    'processHead',
+    'palletState',
+    'laserTemperature',
+  ],
+  [
+    'connect',
+    'idle',
+    'palletState',
+    'printerHead',
+    'tonerInstalled',
+    'inkLow',
+    'autoCoverSwitch',
+    'printerNotCalibrated',
+  ],
+);
+const continueChecks = byHead(
+  ['connect', 'gapClose', 'palletState', 'laserTemperature'],
+  ['connect', 'palletState'],
+);
+const linkChecks: Key[] = ['connect'];
+
+export const checker = {
+  device: {
+    rules,
+    configs: {
+      uploadGCode: { keys: jobChecks },
+      startProcess: { keys: jobChecks },
+      pauseProcessing: { keys: linkChecks },
+      continueProcess: { keys: continueChecks },
+      restartProcessing: { keys: continueChecks },
+      cancelProcessing: { keys: linkChecks },
+    },
+    async beforeCheck(ext: Cm420Ext, keys: readonly string[]): Promise<void> {
+      if (!keys.some((key) => inkjetChecks.includes(key))) return;
+      await ext.refreshPrinterInfo().catch((error) => ext.logWarn('beforeCheck', failureText(error)));
+    },
+  },
+  data: { rules: {}, configs: {} },
+};
+
+export const { withDeviceChecks } = guardsOf<keyof typeof checker.device.configs, never, Key>();
+
+// What the native side is told of a refusal.
+
+const codes: Readonly<Partial<Record<string, string>>> = {
+  idle: 'COMMON_BUSY',
+  gapClose: 'CM420_LID_OPEN',
+  palletState: 'CM420_PALLET_NOT_INSTALLED',
+  processHead: 'CM420_INSTALL_PROCESS_HEAD',
+  processHeadInitializing: 'CM420_PROCESS_HEAD_INITIALIZING',
+  printerHead: 'CM420_INSTALL_PRINTER_HEAD',
+  tonerInstalled: 'CM420_TONER_NOT_INSTALLED',
+  autoCoverSwitch: 'CM420_MANUAL_UNCAP',
+  printerNotCalibrated: 'CM420_PRINTER_NOT_CALIBRATED',
+};
+
+export function codeOfCheck(
+  key: string,
+  { printerInfo, lastLaserTempVerdict }: Pick<Cm420Ext, 'printerInfo' | 'lastLaserTempVerdict'>,
+): string | undefined {
+  if (key === 'inkLow') {
+    const [low] = inkLowItems(printerInfo);
+    return ['CM420_INK_LOW', low?.color.toUpperCase()].filter(Boolean).join('_');
+  }
+  if (key === 'laserTemperature') {
+    return lastLaserTempVerdict === 'preheat' ? 'CM420_RED_LASER_PREHEAT' : 'CM420_LASER_TEMP_TOO_HIGH';
+  }
+  return Object.hasOwn(codes, key) ? codes[key] : undefined;
+}
+
+// The test of the inkjet head.
+
+const testChecks: [key: Key, type: 'info' | 'warning', message: string][] = [
+  ['connect', 'info', 'device.status.please_connect_device'],
+  ['idle', 'warning', 'device.cm420.deviceBusy'],
+  ['processHeadInitializing', 'info', 'device.cm420.processHeadInitializing'],
+  ['printerHeadNotInPlace', 'info', 'fourColorPrinter.common.not_connected'],
+  ['tonerInstalled', 'info', 'device.cm420.installPrinterCartridge'],
+];
+
+/** Answers the colours that run out, for the user to decide. */
+export async function runPrinterTestPreChecks(
+  ext: Cm420Ext,
+  { acknowledgeInkLow = false }: { acknowledgeInkLow?: boolean } = {},
+): Promise<InkLowItem[]> {
+  await ext.refreshPrinterInfo().catch((error) => ext.logWarn('head test', failureText(error)));
+  for (const [key, type, message] of testChecks) {
+    if (await rules[key].check(ext)) refuse(ext, message, type);
+  }
+  const low = acknowledgeInkLow ? [] : inkLowItems(ext.printerInfo);
+  if (!low.length && (await rules.inkCapNotInPlace.check(ext))) {
+    refuse(ext, 'fourColorPrinter.installCap.ink_cap_not_removed', 'info');
+  }
+  return low;
+}

@@ -1,0 +1,155 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { DeviceApis } from '@/ext-framework/contract/device-api';
+import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
+import { fakeContexts } from '@/ext-framework/core/fake-ext';
+import { cm420ApiTable } from '../api/table';
+import { Cm420Ext } from './cm420-ext';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+/** Without a machine: requests that are not given are answered with an empty record. */
+function create(apis: Record<string, (request?: never) => unknown> = {}) {
+  const taskManager = { getTask: () => ({ id: '' }) };
+  const utils = { storage: () => ({}), gtmDeviceException() {}, taskManager };
+  const ext = new Cm420Ext(fakeContexts({ appContext: { utils } }), 'Mobile');
+  ext.apis = new Proxy(apis, {
+    get: (known, name: string) => async (request: never) => (known[name] ? known[name](request) : {}),
+  }) as unknown as DeviceApis;
+  ext.connected = true;
+  ext.deviceInfo = { connected: true };
+  return { ext, told: vi.spyOn(ext, 'emitExtMsg') };
+}
+
+test('in the middle of a job, idle counts only when nothing follows', async () => {
+  const { ext } = create();
+  ext.syncProcessingStatus('WorkPlay');
+  ext.syncProcessingStatus('Idle');
+  await vi.advanceTimersByTimeAsync(2000);
+  ext.syncProcessingStatus('WorkPlay');
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
+  ext.syncProcessingStatus('Idle');
+  await vi.advanceTimersByTimeAsync(2500);
+  expect(ext.deviceInfo.currentStatus).toBe('IDLE');
+  ext.applyDeviceProcessEvent('finish', 'T1');
+  ext.syncProcessingStatus('Idle');
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(ext.deviceInfo.currentStatus).toBe('FINISH_PROCESS');
+});
+
+test('the last reports of the cloud leave the id by which the cloud knows the machine', () => {
+  const { ext } = create();
+  ext.deviceInfo = { deviceId: 'cloud' };
+  const table = cm420ApiTable(ext);
+  expect(new Set(table.map(({ name }) => name)).size).toBe(68);
+  const attribute = {
+    '/v1/platform/device/machine-info': { deviceId: 'own', sn: 'S1', ip: { 'wlan0-ip': '10.0.0.7' } },
+    '/v1/platform/device/state': { mode: 'WorkPlay' },
+    '/v1/project/peripheral/pallet': { state: 'off' },
+  };
+  table[0]!.transformResult!({ attribute });
+  expect(ext.deviceInfo).toMatchObject({
+    deviceId: 'cloud',
+    machineDeviceId: 'own',
+    snCode: 'S1',
+    ip: '10.0.0.7',
+    version: '1.0.0',
+    accessoriesFirmware: [{ contentId: 'vyx-cm420-firmware', contentVersion: '1.0.0' }],
+    status: { workStatus: 'WorkPlay' },
+  });
+  expect(ext.deviceInfo.palletState).toBeUndefined();
+});
+
+test.each([
+  [{ state: 'Upgrade' }, { allowUpgrading: true }, true],
+  [{ state: 'Upgrade' }, {}, false],
+  [{ state: 'Idle', motion_status: true }, {}, false],
+  [{ state: 'Sleep' }, {}, true],
+  [{}, {}, true],
+])('a machine that tells %o is free for %o: %s', async (running, options, isFree) => {
+  const { ext } = create({ getRunningStatus: () => running });
+  const busy = { toast: { text: 'device.cm420.deviceBusy', type: 'warning' } };
+  expect(await ext.checkIdle(options).catch((error) => error)).toEqual(isFree ? undefined : busy);
+});
+
+test.each([
+  ['LASER_RED_3W', 24.96, undefined],
+  ['LASER_RED_3W', 24.94, 'CM420_RED_LASER_PREHEAT'],
+  ['LASER_RED_3W', 40.1, 'CM420_LASER_TEMP_TOO_HIGH'],
+  ['LASER_BLUE_10W', 42, undefined],
+  ['LASER_BLUE_10W', 42.1, 'CM420_LASER_TEMP_TOO_HIGH'],
+  ['LASER_BLUE_10W', undefined, undefined],
+  ['PRINTER', 90, undefined],
+])('the head %s may work at %s degrees, or is refused as %s', async (type, temp, code) => {
+  const { ext } = create({ getLaserHeadTem: () => ({ temp }) });
+  ext.updateDeviceInfo({ laserHeadInfo: { type } });
+  const isRefused = await ext.checker.device.rules.laserTemperature.check(ext);
+  expect(isRefused ? ext.resolveCheckCode('laserTemperature') : undefined).toBe(code);
+});
+
+describe('a firmware update', () => {
+  const found = {
+    shouldUpdate: true,
+    latestVersion: '1.0.1',
+    files: [{ id: 'vyx-cm420-firmware', fileSize: 10, checked: true }],
+    totalSize: 10,
+    versionMap: {},
+  } as unknown as FirmwareCheckResult;
+
+  function begin(version: string, workStatus = 'Idle') {
+    const made = create({ deviceInfo: () => ({ version }), getRunningStatus: () => ({ state: 'Idle' }) });
+    const { ext, told } = made;
+    const { firmware } = ext;
+    vi.spyOn(firmware, 'download').mockImplementation(async ({ onProgress }) => {
+      onProgress(0.5);
+      return [{ ...found.files[0]!, blob: new Blob() }] as never;
+    });
+    vi.spyOn(firmware, 'uploadMainFirmware').mockImplementation(async (_, __, ___, onProgress) => {
+      onProgress(1);
+      ext.dispatchFirmwareUpgradeDeviceState(workStatus);
+    });
+    const steps = () =>
+      told.mock.calls.flatMap(([type, payload]) => {
+        if (type !== 'ext:update:firmware') return [];
+        const { status, step, progress, error } = payload as Record<string, unknown>;
+        return [[status, step, progress, error].filter((field) => field !== undefined).join(' ')];
+      });
+    return { ...made, steps, started: ext.startFirmwareUpdate(found) };
+  }
+
+  test('tells its steps, and is the only one', async () => {
+    const { ext, steps, started } = begin('1.0.1');
+    await expect(ext.startFirmwareUpdate(found)).rejects.toMatchObject({ code: 2 });
+    await started;
+    await expect(ext.startFirmwareUpdate(found)).rejects.toMatchObject({ code: 2 });
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(steps()).toEqual([
+      'running download 0',
+      'running download 25',
+      'running upload 50',
+      'running upload 98',
+      'running updating 98',
+      'success success 100',
+    ]);
+    expect(ext.deviceInfo.version).toBe('1.0.1');
+  });
+
+  test.each([
+    { state: 'Idle', waits: 25_000, more: 15_000 },
+    { state: 'Upgrade', waits: 300_000, more: 350_000 },
+  ])('with the old version in the state $state fails after $waits ms', async ({ state, waits, more }) => {
+    const { steps, started } = begin('1.0.0', state);
+    await started;
+    await vi.advanceTimersByTimeAsync(waits);
+    expect(steps().at(-1)).toBe('running updating 98');
+    await vi.advanceTimersByTimeAsync(more);
+    expect(steps().at(-1)).toBe('fail failed 98 update');
+  });
+});

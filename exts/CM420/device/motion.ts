@@ -1,0 +1,88 @@
+import { isRecord } from '@/common/records';
+import { sleep } from '@/common/timing';
+import type { DeviceApis } from '@/ext-framework/contract/device-api';
+import { commandUntilReport, waitForSocketEvent } from '../reports/socket-waiters';
+import { type AwaitedTopic, socketEventTimeouts } from '../reports/topics';
+
+/** On the bed, in mm. */
+export interface Point {
+  x: number;
+  y: number;
+}
+export interface Position extends Point {
+  z: number;
+}
+
+/** A code other than 0 is the machine's reason why there is no distance. */
+export interface Measurement {
+  code: number;
+  distance: number;
+}
+
+export type HomingAxis = 'ALL' | 'Z';
+export type VibrationType = 'vertical' | 'crosswise';
+
+interface MovingExt {
+  readonly apis: DeviceApis | null;
+}
+
+const RETRY_MS = [400, 700, 1000];
+/** The machine has not finished what it did before. */
+const NOT_YET = 500;
+
+function codeOf(failure: unknown): unknown {
+  const { code, data } = (failure ?? {}) as { code?: unknown; data?: unknown };
+  return typeof code === 'number' ? code : isRecord(data) ? data.code : undefined;
+}
+
+/** Sends a move until the machine takes it; the result comes with its arrival. */
+export async function gotoWithRetry({
+  sendGoto,
+  waitFinish,
+  sleep: pause,
+}: {
+  sendGoto(): Promise<unknown>;
+  waitFinish(signal: AbortSignal): Promise<unknown>;
+  sleep(ms: number): Promise<unknown>;
+}): Promise<unknown> {
+  for (let attempt = 0; ; attempt++) {
+    try {
+      return await commandUntilReport(sendGoto, waitFinish);
+    } catch (error) {
+      const delay = RETRY_MS[attempt];
+      if (delay === undefined || codeOf(error) !== NOT_YET) throw error;
+      await pause(delay);
+    }
+  }
+}
+
+const reportOf = (ext: object, key: AwaitedTopic) => (signal: AbortSignal) =>
+  waitForSocketEvent(key, socketEventTimeouts[key], signal, ext);
+
+export function moveTo(ext: MovingExt, coor: Position, speed: number): Promise<unknown> {
+  return gotoWithRetry({
+    sendGoto: () => ext.apis!.goto!({ data: { coor, speed } }),
+    waitFinish: reportOf(ext, 'GOTO_FINISH'),
+    sleep,
+  });
+}
+
+export const home = (ext: MovingExt, axis: HomingAxis) =>
+  commandUntilReport(() => ext.apis!.resetLaserHead!({ params: { axis } }), reportOf(ext, 'RESET_FINISH'));
+
+export async function measureDistance(ext: MovingExt, signal?: AbortSignal): Promise<Measurement> {
+  const send = () => ext.apis!.doMeasureDistance!({ data: {} });
+  const report = await commandUntilReport(send, reportOf(ext, 'MEASURE_DONE'), signal);
+  const info = isRecord(report) && isRecord(report.info) ? report.info : {};
+  const { code, distance } = info;
+  return {
+    code: typeof code === 'number' ? code : -1,
+    distance: typeof distance === 'number' ? distance : 0,
+  };
+}
+
+export const calibrateVibration = (ext: MovingExt, type: VibrationType) =>
+  commandUntilReport(
+    () => ext.apis!.startCalibrationVibration!({ data: { action: 'start', type } }),
+    reportOf(ext, 'VIBRATION_RESULT'),
+  );

@@ -1,0 +1,1 @@
+export { Cm420Ext as Ext } from './device/cm420-ext';

@@ -1,0 +1,40 @@
+import { failureText } from '@/common/failure-text';
+import { sleep } from '@/common/timing';
+import { runPrinterTestPreChecks } from '../checks';
+import type { Cm420Ext } from '../device/cm420-ext';
+import type { Measurement } from '../device/motion';
+import type { InkLowItem } from './printer-info';
+
+/** In the middle of the bed, in mm. */
+const PLACE = { x: 203, y: 154 };
+const PAUSE_MS = 500;
+
+export interface HeadTestResult extends Measurement {
+  /** The user has to agree first: then the test is called again with `acknowledgeInkLow`. */
+  inkLowConfirm?: { items: InkLowItem[] };
+}
+
+/** Lowers the head to the material and has it spray. */
+export async function testInkjetHead(
+  ext: Cm420Ext,
+  options: { acknowledgeInkLow?: boolean } = {},
+): Promise<HeadTestResult> {
+  const items = await runPrinterTestPreChecks(ext, options);
+  if (items.length) return { code: 0, distance: 0, inkLowConfirm: { items } };
+  await ext.checkIdle();
+  try {
+    await ext.startMeasureDistance();
+    await ext.gotoPosition({ ...PLACE, z: 0 });
+    const { code, distance } = await ext.doMeasureDistance();
+    if (code !== 0) throw new Error(`[cm420] prePrintHeadTest 测距失败 code=${code}`);
+    await ext.gotoPosition({ ...PLACE, z: distance });
+    await sleep(PAUSE_MS);
+    await ext.apis!.cleanPrinterHead!();
+    await sleep(PAUSE_MS);
+    return { code, distance };
+  } finally {
+    await ext
+      .stopMeasureDistance()
+      .catch((error) => ext.logWarn('the machine may still measure', failureText(error)));
+  }
+}

@@ -1,0 +1,106 @@
+import { shallowReactive } from 'vue';
+import { failureText } from '@/common/failure-text';
+import { isRecord } from '@/common/records';
+import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
+import { INKJET_SEED } from './inkjet-seed';
+import { cartridgeRemoved, defaultPrinterInfo, type PrinterInfo, printerDisconnected } from './printer-info';
+
+type Fields = Partial<PrinterInfo>;
+type Answer = Record<string, unknown>;
+
+const only = (type: 'string' | 'boolean', answer: unknown, names: (keyof PrinterInfo)[]): Fields => {
+  const record = isRecord(answer) ? answer : {};
+  return Object.fromEntries(
+    names.flatMap((name) => (typeof record[name] === type ? [[name, record[name]]] : [])),
+  );
+};
+const flagOf = (name: keyof PrinterInfo, value: unknown): Fields =>
+  typeof value === 'number' ? { [name]: value === 1 } : {};
+
+/** What is known of the four-colour head. The native screens get every change of it whole. */
+export class InkjetHead {
+  readonly info = shallowReactive(defaultPrinterInfo());
+
+  /** How often something has changed. */
+  private changes = 0;
+
+  constructor(private readonly ext: DeviceExtBase) {}
+
+  update(fields: Fields): void {
+    const { ext, info } = this;
+    this.changes += 1;
+    Object.assign(info, fields);
+    ext.emitExtMsg('ext:cm420:printerInfo', { instanceId: ext.instanceId, printerInfo: { ...info } });
+  }
+
+  /** Of a head that does not answer nothing is known; of a part that does not, what was known before. */
+  async refresh(attempts = 3): Promise<PrinterInfo> {
+    const { ext, info, changes } = this;
+    let head: Fields;
+    try {
+      const answer = await ext.apis!.getPrinterInfo!();
+      head = {
+        ...only('boolean', answer, ['calibrated']),
+        ...only('string', answer, ['sn', 'version', 'tonerSN']),
+      };
+    } catch (error) {
+      ext.logInfo('refreshPrinterInfo: no inkjet head', failureText(error));
+      this.update(defaultPrinterInfo());
+      return info;
+    }
+    const [ink, toner, cap] = await Promise.all([
+      this.read('getPrinterInkStatus'),
+      this.read('getPrinterTonerStatus'),
+      this.read('getPrinterCapStatus'),
+    ]);
+    // Its answers are older than what it has reported meanwhile.
+    if (this.changes !== changes && attempts > 1) return this.refresh(attempts - 1);
+    this.update({
+      status: 'CONNECTED',
+      ...head,
+      ...ink,
+      ...flagOf('tonerInstalled', toner?.tonerInstall),
+      ...flagOf('inkCapInPlace', cap?.capStatus),
+    });
+    return info;
+  }
+
+  private async read(name: string): Promise<Answer | undefined> {
+    try {
+      return await this.ext.apis![name]!<Answer>();
+    } catch (error) {
+      this.ext.logWarn(name, failureText(error));
+      return undefined;
+    }
+  }
+
+  async connect(): Promise<void> {
+    await this.refresh();
+    this.update({ status: 'CONNECTED' });
+  }
+
+  disconnect(): void {
+    this.update(printerDisconnected);
+  }
+
+  async takeCartridge(): Promise<void> {
+    this.update({ tonerInstalled: true });
+    const ink = await this.read('getPrinterInkStatus');
+    if (ink && this.info.tonerInstalled) this.update(ink);
+  }
+
+  loseCartridge(): void {
+    this.update(cartridgeRemoved);
+  }
+
+  /** The initialisation file of the head, as base64. */
+  async handshake(): Promise<string> {
+    try {
+      const { base64 } = await this.ext.apis!.shakeHands!<{ base64: string }>({ data: { keys: '' } });
+      if (base64) return base64;
+    } catch (error) {
+      this.ext.logWarn('getInkjetHandshake', failureText(error));
+    }
+    return INKJET_SEED;
+  }
+}

@@ -1,0 +1,191 @@
+import { failureText } from '@/common/failure-text';
+import { sleep, withTimeout } from '@/common/timing';
+import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
+import {
+  type JobGuard,
+  JobProcessManager,
+  type JobUploadOptions,
+} from '@/ext-framework/processing/process-manager/job-process-manager';
+import { withDeviceChecks } from '../checks';
+import type { Cm420Ext } from '../device/cm420-ext';
+import type { RunningStatus } from '../device/cm420-info';
+import { headOf, isInkjetHead, workheadOf } from '../heads';
+import { taskStates } from '../states';
+import { estimateJob } from './gcode-estimate';
+
+const STATUS_MS = 5000;
+/** So long the machine may take from a program to the state in which it has one. */
+const TAKE_UP_MS = 600;
+
+export type UploadCheckpoint =
+  | '激光头归位前'
+  | '激光头归位后'
+  | '激光 gcode 文件上传前'
+  | '激光加工参数下发前'
+  | '喷墨产物上传前'
+  | '喷墨加工参数下发前'
+  | 'startProcess 前';
+
+export class UploadCanceledError extends Error {
+  override readonly name = 'UploadCanceledError';
+
+  constructor(checkpoint: string, cause?: unknown) {
+    super(`[CM420] uploadGCode 已被用户取消（${checkpoint}）`, { cause });
+  }
+}
+
+export function throwIfUploadCanceled(signal: AbortSignal, checkpoint: UploadCheckpoint): void {
+  if (signal.aborted) throw new UploadCanceledError(checkpoint, signal.reason);
+}
+
+export interface Cm420UploadOptions extends JobUploadOptions {
+  /** The machine begins as soon as it has the job. */
+  autoStart?: number | boolean;
+  /** Checks to pass over. */
+  ignoreKeys?: string[];
+}
+
+interface JobFile {
+  path: string;
+  upload: string;
+  before: [file: UploadCheckpoint, parameter: UploadCheckpoint];
+  parameter: { filetype: string; filename: string };
+}
+
+const laserJob: JobFile = {
+  path: 'task/gcode.txt',
+  upload: 'uploadGcodeFile',
+  before: ['激光 gcode 文件上传前', '激光加工参数下发前'],
+  parameter: { filetype: 'TXT', filename: 'gcode.txt' },
+};
+const inkjetJob: JobFile = {
+  path: 'task/print_gcode.zip',
+  upload: 'uploadInkjetGcodeFile',
+  before: ['喷墨产物上传前', '喷墨加工参数下发前'],
+  parameter: { filetype: 'ZIP', filename: 'gcode.zip' },
+};
+
+/** The machine itself refuses a start that it can't carry out. */
+const unguarded: JobGuard<Cm420Ext> = {
+  run: async (_, action, options) => action(options),
+  runSoft: async (_, action, onPass, __, options) => void (await onPass(() => action(options))),
+};
+
+/** A job of the Gavro: a file, and a record that tells the machine what to do with it. */
+export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420UploadOptions> {
+  protected readonly uploadChecks = withDeviceChecks('uploadGCode') as unknown as JobGuard<Cm420Ext>;
+  protected readonly startChecks = unguarded;
+  private readonly continueChecks = withDeviceChecks('continueProcess');
+
+  constructor(ext: Cm420Ext) {
+    super(ext, '[CM420][加工状态机]');
+  }
+
+  protected async sendJob(
+    upload: UploadAttempt,
+    { onProgress, autoStart }: Cm420UploadOptions,
+  ): Promise<void> {
+    const { ext } = this;
+    const { signal } = upload;
+    const taskId = this.ownTaskId();
+    await ext.delivery.settleLastStop();
+    throwIfUploadCanceled(signal, '激光头归位前');
+    await this.goHomeBeforeUpload();
+    throwIfUploadCanceled(signal, '激光头归位后');
+
+    const { type } = headOf(ext);
+    const isPrint = isInkjetHead(type);
+    const { path, upload: request, before, parameter } = isPrint ? inkjetJob : laserJob;
+    const file = await ext.fileHelper.readBlob(path);
+    throwIfUploadCanceled(signal, before[0]);
+    const onUploadProgress = ({ loaded = 0, total = 0 }: { loaded?: number; total?: number }) =>
+      onProgress?.(total > 0 ? loaded / total : 0);
+    await ext.apis![request]!({ data: file, signal, onUploadProgress });
+    const smokeFan = await this.smokeFanSpeedParam();
+    throwIfUploadCanceled(signal, before[1]);
+    const data = {
+      taskID: taskId,
+      ...parameter,
+      mode: 'MOTOR',
+      type: 'PROCESS',
+      workhead: isPrint ? 'INKJET' : workheadOf(type),
+      processMode: 'PLANE',
+      ...smokeFan,
+    };
+    await ext.delivery.orderJob(upload, taskId, () => ext.apis!.uploadGcodeParameter!({ data }));
+    if (!autoStart) return;
+    throwIfUploadCanceled(signal, 'startProcess 前');
+    await this.startJob();
+  }
+
+  async goHomeBeforeUpload(): Promise<void> {
+    try {
+      await this.ext.gotoPosition({ x: 0, y: 0, z: 0 });
+    } catch (error) {
+      this.logger.warn('[CM420] goHome before upload failed (non-fatal)', failureText(error));
+    }
+  }
+
+  async smokeFanSpeedParam(): Promise<{ smokeFanSpeed?: number }> {
+    const smokeFanSpeed = await this.ext.getMaxSmokeFanSpeed();
+    return smokeFanSpeed > 0 ? { smokeFanSpeed } : {};
+  }
+
+  protected ownTaskId(): string {
+    const { taskManager, deviceInfo } = this.ext;
+    return taskManager.getTask(deviceInfo.snCode ?? '').id;
+  }
+
+  /** A task that the machine names is taken over where this app has none. */
+  ensureTaskId(taskId: string): void {
+    if (taskId && !this.state.taskId) this.updateState({ taskId });
+  }
+
+  // Commands.
+
+  protected startJob(): Promise<unknown> {
+    return this.ext.delivery.start(() => this.ext.apis!.startProcess!());
+  }
+  protected pauseJob(): Promise<unknown> {
+    return this.ext.delivery.pause();
+  }
+  override doContinueProcess(): Promise<unknown> {
+    return this.ext.delivery.start(() => this.ext.apis!.resumePrint!());
+  }
+  override continueProcess(): Promise<unknown> {
+    return this.continueChecks.run(this.ext, () => super.continueProcess());
+  }
+
+  // What the machine is at.
+
+  /** Nothing when it does not tell. */
+  async readDeviceRunningState(): Promise<string | undefined> {
+    try {
+      const asked = this.ext.apis!.getRunningStatus!<RunningStatus | undefined>();
+      return (await withTimeout(asked, STATUS_MS))?.state ?? '';
+    } catch (error) {
+      this.logger.warn('readDeviceRunningState', failureText(error));
+      return undefined;
+    }
+  }
+
+  /** A cancel that reaches the machine ahead of its job is answered, and lost. */
+  async isDeviceReleased(): Promise<boolean> {
+    await sleep(TAKE_UP_MS);
+    const state = await this.readDeviceRunningState();
+    if (!state) throw new Error('the machine does not tell its state');
+    return !taskStates.includes(state);
+  }
+
+  /** The firmware has no question for the task: while it works, it works on the one that is known. */
+  override async fetchDeviceTaskId(): Promise<string> {
+    const taskId = await super.fetchDeviceTaskId();
+    if (taskId) return taskId;
+    const state = await this.readDeviceRunningState();
+    return state && taskStates.includes(state) ? this.state.taskId : '';
+  }
+
+  override doEstimatedTime(gcodePath?: string): Promise<number> {
+    return estimateJob(this.ext, gcodePath);
+  }
+}

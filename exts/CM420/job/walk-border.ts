@@ -1,0 +1,77 @@
+import type { MachineState } from '@/ext-framework/contract/machine-state';
+import { checker } from '../checks';
+import type { Cm420Ext } from '../device/cm420-ext';
+import { refuse } from '../device/refusals';
+import { headOf, workheadOf } from '../heads';
+
+export type WeakLaserAnswer = 'enable' | 'disable' | undefined;
+
+/** Whether the machine frames, and what the aiming laser has to do meanwhile. */
+export class WalkBorderTracker {
+  active = false;
+
+  start(): void {
+    this.active = true;
+  }
+
+  stop(): void {
+    this.active = false;
+  }
+
+  take(event?: MachineState): WeakLaserAnswer {
+    if (!this.active) return undefined;
+    if (event === 'BEFORE_START') return 'enable';
+    if (event !== 'CANCEL_PROCESS') return undefined;
+    this.stop();
+    return 'disable';
+  }
+}
+
+const NUMBER = '(-?(?:\\d+\\.?\\d*|\\.\\d+))';
+const FIRST_MOVE = new RegExp(`G0?[01]\\s*X\\s*${NUMBER}\\s*Y\\s*${NUMBER}`, 'i');
+
+/** Where the program's first move leads, in mm. */
+export function findStartPoint(program: string): { x: number; y: number } | undefined {
+  const [, x, y] = FIRST_MOVE.exec(program) ?? [];
+  return x === undefined ? undefined : { x: Number(x), y: Number(y) };
+}
+
+/** The head goes to the start of the outline and then follows it, with the aiming laser on. */
+export async function startFrame(ext: Cm420Ext, program: string): Promise<void> {
+  const ordered = ext.orders.begin('frame');
+  const frame = ext.delivery.beginFrame(ordered);
+  await ext.checkIdle();
+  if (await checker.device.rules.palletState.check(ext))
+    refuse(ext, 'device.cm420.palletNotInstalled', 'info');
+  const workhead = workheadOf(headOf(ext).type);
+  const start = findStartPoint(program);
+  frame.throwIfCancelled();
+  if (start) await ext.gotoPosition({ ...start, z: 0 });
+  else ext.logInfo('startWalkBorder: no start point', program.slice(0, 120));
+  frame.throwIfCancelled();
+  await ext.apis!.uploadWalkBorderGcode!({ data: new Blob([program]), signal: frame.signal });
+  const data = {
+    filetype: 'TXT',
+    filename: 'border.txt',
+    mode: 'MOTOR',
+    type: 'FRAME',
+    workhead,
+    processMode: 'PLANE',
+    frameWeakLaser: true,
+  };
+  await ext.delivery.orderFrame(frame, () => ext.apis!.setWalkBorderParam!({ data }));
+  ext.walkBorderSession.start();
+  ext.applyWalkBorderWeakLaser('enable');
+}
+
+/** Whatever becomes of the stop, the aiming laser does not stay on. */
+export async function stopFrame(ext: Cm420Ext): Promise<void> {
+  if (ext.dataParser) ext.dataParser.isWalkBorder = false;
+  ext.orders.withdraw('frame');
+  try {
+    await ext.delivery.stopFrame();
+  } finally {
+    ext.walkBorderSession.stop();
+    ext.applyWalkBorderWeakLaser('disable');
+  }
+}

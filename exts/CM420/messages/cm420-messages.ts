@@ -1,0 +1,20 @@
+import { catalogueOf, type MessageCatalogue, type MessageTable } from '@/ext-framework/messages/catalogue';
+import { KNOWN_ALARMS } from '../alarms';
+
+const CODE = '{code}';
+
+/** Most codes say something to the service alone, and share one text. */
+function complete(table: MessageTable): MessageTable {
+  const shared = Object.entries(table).filter(([key]) => key.includes(CODE));
+  const texts = KNOWN_ALARMS.flatMap((code) =>
+    shared.map(([key, text]) => [key.replace(CODE, code), text.replace(CODE, code)]),
+  );
+  return { ...Object.fromEntries(texts), ...table };
+}
+
+const files = catalogueOf(import.meta.glob('./*/*.json', { eager: true, import: 'default' }));
+
+/** The phone has texts of its own for the alarms; these are for the page. */
+export const cm420Messages: MessageCatalogue = Object.fromEntries(
+  Object.entries(files).map(([locale, table]) => [locale, complete(table)]),
+);

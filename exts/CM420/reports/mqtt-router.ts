@@ -1,0 +1,85 @@
+import { failureText } from '@/common/failure-text';
+import { isRecord, type PlainRecord } from '@/common/records';
+import type { Cm420Ext } from '../device/cm420-ext';
+import { fourColorPrinterHandler } from '../inkjet/inkjet-reports';
+import { type MqttReport, normalizeMqttReport, routePath } from './normalize-report';
+import { headChangeHandler, lidStateHandler } from './part-reports';
+import { releaseWaiter } from './socket-waiters';
+import { type AwaitedTopic, type Cm420Topic, cm420MqttTopics } from './topics';
+
+/** What a report changes. Its failure is logged. */
+export type ReportHandler = (ext: Cm420Ext, data: unknown) => unknown;
+
+const fieldsOf = (data: unknown): PlainRecord => (isRecord(data) ? data : {});
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+
+export const releaseSocketWaiter =
+  (key: AwaitedTopic): ReportHandler =>
+  (ext, data) => {
+    if (!releaseWaiter(key, data, ext)) ext.logInfo('deviceMqtt handler', key, 'nobody waits for it');
+  };
+
+const releaseReset = releaseSocketWaiter('RESET_FINISH');
+
+const handlers: Record<Cm420Topic, ReportHandler> = {
+  MEASURE_DONE: releaseSocketWaiter('MEASURE_DONE'),
+  GOTO_FINISH: releaseSocketWaiter('GOTO_FINISH'),
+  VIBRATION_RESULT: releaseSocketWaiter('VIBRATION_RESULT'),
+  RESET_START(ext) {
+    if (ext.deviceInfo.currentStatus === 'BEFORE_START') ext.reportResetState(true);
+  },
+  RESET_FINISH(ext, data) {
+    ext.reportResetState(false);
+    releaseReset(ext, data);
+  },
+  DEVICE_STATE(ext, data) {
+    const mode = textOf(fieldsOf(data).mode);
+    if (mode) ext.dispatchFirmwareUpgradeDeviceState(mode);
+  },
+  WIFI_INFO(ext, data) {
+    if (!isRecord(data)) return;
+    const ip = textOf(data.ipAddress);
+    ext.updateDeviceInfo({ wlan: data, ...(ip && { ip }) });
+  },
+  DEVICE_PROCESS(ext, data) {
+    const { content } = fieldsOf(data);
+    const { action, taskId } = isRecord(content) ? content : fieldsOf(data);
+    ext.applyDeviceProcessEvent(textOf(action), textOf(taskId));
+  },
+  DEVICE_ALARM: (ext, data) => ext.reportDeviceAlarms(data),
+  HEAD_CHANGE: headChangeHandler,
+  LID_STATE: (ext, data) => lidStateHandler(ext, fieldsOf(data).state === true),
+  FIREBOX_SPRAY: (ext) => ext.reportFireboxCleanReminder(),
+  FOUR_COLOR_PRINTER: fourColorPrinterHandler,
+};
+
+export function buildCm420MqttRoutes(): ReadonlyMap<string, { key: Cm420Topic; handle: ReportHandler }> {
+  const topics = Object.entries(cm420MqttTopics) as [Cm420Topic, string][];
+  return new Map(topics.map(([key, path]) => [path, { key, handle: handlers[key] }]));
+}
+
+/** Takes in all that one machine says by itself. */
+export class Cm420MqttRouter {
+  readonly mqttRoutes = buildCm420MqttRoutes();
+
+  constructor(private readonly ext: Cm420Ext) {}
+
+  handleDeviceMqttMessage(message: MqttReport | null | undefined): void {
+    if (!message) return;
+    const items = normalizeMqttReport(message, (...details) =>
+      this.ext.logInfo('deviceMqtt 格式/解析告警', ...details),
+    );
+    for (const item of items) this.dispatchOneDeviceMqttMessage(item);
+  }
+
+  /** Nobody waits for a handler: what it reads anew must not hold the next report up. */
+  dispatchOneDeviceMqttMessage({ url, data }: MqttReport): void {
+    const { ext } = this;
+    const path = routePath(url);
+    const route = this.mqttRoutes.get(path);
+    if (!route) return;
+    ext.logInfo('deviceMqtt handler', route.key, data);
+    const onFailure = (error: unknown) => ext.logError('deviceMqtt handler error', path, failureText(error));
+    new Promise((resolve) => resolve(route.handle(ext, data))).catch(onFailure);
+  }
+}

@@ -1,0 +1,45 @@
+import { invalidateCameraCalibration, probeCameraCalibration } from '../calibration/camera-calibration';
+import type { Cm420Ext } from '../device/cm420-ext';
+import { headOf, isHeadTypeTransient, isInkjetHead } from '../heads';
+
+/** Another head sits in the machine: its area, its calibration and its ink are others. */
+export async function headChangeHandler(ext: Cm420Ext): Promise<void> {
+  const before = headOf(ext).sn;
+  try {
+    const { sn } = await ext.getLaserHeadInfo();
+    if (sn !== before) {
+      ext.logInfo('the head has changed', { before, sn });
+      await invalidateCameraCalibration(ext);
+    }
+  } catch (error) {
+    ext.logError('headChangeHandler: head not read', error);
+  }
+  ext.runQuietly('refreshPrinterInfo', () => ext.refreshPrinterInfo());
+  ext.runQuietly('probeCameraCalibration', () => probeCameraCalibration(ext));
+  ext.runQuietly('ensureSettledLaserHeadInfo', () => followNewHead(ext));
+}
+
+/** The machine tells of a new head before it knows which one it is, and may not tell of it again. */
+async function followNewHead(ext: Cm420Ext): Promise<void> {
+  const isUnknown = isHeadTypeTransient(headOf(ext).type);
+  const outcome = await ext.ensureSettledLaserHeadInfo();
+  if (!isUnknown || outcome !== 'settled') return;
+  await ext.getLaserHeadInfo();
+  await invalidateCameraCalibration(ext);
+  await probeCameraCalibration(ext);
+}
+
+/** During a frame the lid says nothing new. Inkjet jobs may run with the lid open. */
+export function lidStateHandler(ext: Cm420Ext, isOpen: boolean): void {
+  const { lidState: wasOpen, status } = ext.deviceInfo;
+  ext.updateDeviceInfo({ lidState: isOpen });
+  if (ext.isWalkBorder) {
+    ext.logInfo('lid report during a frame', { isOpen });
+  } else if (!isOpen) {
+    ext.runQuietly('refreshPrinterInfo', () => ext.refreshPrinterInfo());
+    ext.runQuietly('reportProcessHeadMissing', () => ext.reportProcessHeadMissingIfAbsent());
+    if (wasOpen === true) ext.reportLidClosed();
+  } else if (status?.workStatus === 'WorkPlay' && !isInkjetHead(headOf(ext).type)) {
+    ext.reportLidOpenWarning();
+  }
+}

@@ -1,0 +1,134 @@
+import { type ShallowRef, shallowRef } from 'vue';
+import { isRecord } from '@/common/records';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import type { Ew550Ext } from './ew550-ext';
+import type { Ew550WorkStatus } from './work-status';
+
+export type VacuumCalibrationMode = 'manual' | 'auto' | 'auto+manual';
+
+/** A step of the calibration, as the machine tells it. */
+export interface VacuumCalibrationStep {
+  state?: 'IDLE' | 'HOMING' | 'SETTING' | 'SETTING_DONE' | 'CONFIRMED';
+  /** Millimetres. */
+  distance?: number;
+  /** The setting has failed. */
+  error?: boolean;
+  mode?: VacuumCalibrationMode;
+  [field: string]: unknown;
+}
+
+export type VacuumCalibrationFailReason =
+  'setting_done_error' | 'workStatus_idle' | 'workStatus_sleep' | 'workStatus_error';
+
+/** `data` is 0 for a success. */
+export type VacuumCalibrationResult =
+  | { data: 0; distance: number; reason: null }
+  | { data: 1; distance: number; reason: VacuumCalibrationFailReason };
+
+export type VacuumCalibrationRequest =
+  | { action: 'start'; mode: VacuumCalibrationMode }
+  | { action: 'manual_set'; distance: number }
+  | { action: 'cancel' | 'confirm' | 'auto_set' };
+
+const MOST_MM = 10;
+
+/** A machine that leaves the calibration for one of these has not finished it. */
+const failureByStatus: Partial<Record<string, VacuumCalibrationFailReason>> = {
+  P_IDLE: 'workStatus_idle',
+  P_ERROR: 'workStatus_error',
+  P_SLEEP: 'workStatus_sleep',
+};
+
+/**
+ * The distance with which the vacuum former works. The machine finds it by itself; whatever happens meanwhile, each
+ * calibration ends with one result.
+ */
+export class VacuumCalibration {
+  /** The last step; nothing from a start until the machine has told one. */
+  readonly info: ShallowRef<VacuumCalibrationStep | null> = shallowRef(null);
+  /** One that was begun at the machine is "none" until it ends. */
+  private session: 'none' | 'open' | 'ended' = 'none';
+  private lastWorkStatus?: Ew550WorkStatus;
+
+  constructor(private readonly ext: Ew550Ext) {}
+
+  async start(mode: VacuumCalibrationMode): Promise<void> {
+    this.ext.logInfo('vacuum-calibration start', mode);
+    this.checkStart();
+    this.info.value = null;
+    this.session = 'open';
+    await this.send({ action: 'start', mode });
+  }
+
+  /** One that only waits for its confirmation may be taken over. */
+  private checkStart(): void {
+    const { ext, info } = this;
+    const { workStatus } = ext.deviceInfo.status ?? {};
+    const state = info.value?.state;
+    if (ext.isFreeIn(workStatus)) return;
+    if (workStatus === 'P_TESTING' && state === 'SETTING_DONE') {
+      ext.logInfo('vacuum-calibration takes over one that waits for its confirmation');
+      return;
+    }
+    ext.logWarn('vacuum-calibration refused', { workStatus, state });
+    raiseCommonError(CommonError.BUSY);
+  }
+
+  async setDistance(distance: number): Promise<void> {
+    if (!(distance >= 0 && distance <= MOST_MM)) {
+      this.ext.logWarn('vacuum-calibration distance out of range', distance);
+      throw new Error(`[EW550 vacuum-calibration] distance out of range [0, ${MOST_MM}]: ${distance}`);
+    }
+    await this.send({ action: 'manual_set', distance });
+  }
+
+  async send(data: VacuumCalibrationRequest): Promise<void> {
+    await this.ext.apis!.vacuumDistanceCalibration!({ data });
+  }
+
+  takeStep(report: { info?: unknown } | undefined): void {
+    const { ext, info } = this;
+    ext.logInfo('vacuum-calibration report', report);
+    const step = report?.info as VacuumCalibrationStep | undefined;
+    if (!isRecord(step)) {
+      ext.logWarn('vacuum-calibration report without a step');
+      return;
+    }
+    const last = info.value;
+    const isRepeated =
+      last && (['state', 'distance', 'error', 'mode'] as const).every((field) => last[field] === step[field]);
+    if (isRepeated) return;
+
+    info.value = step;
+    ext.emitExtMsg('ext:vacuumCalib:stateChanged', step);
+    if (this.session === 'ended') return;
+    const { state, distance = 0 } = step;
+    if (state === 'CONFIRMED') this.end({ data: 0, distance, reason: null });
+    if (state === 'SETTING_DONE' && step.error) this.fail('setting_done_error');
+  }
+
+  /** Belongs after every status report. */
+  followWorkStatus(workStatus?: Ew550WorkStatus): void {
+    const wasTesting = this.lastWorkStatus === 'P_TESTING';
+    this.lastWorkStatus = workStatus;
+    if (this.session !== 'open' || !wasTesting) return;
+    const reason = failureByStatus[workStatus ?? ''];
+    if (reason) this.fail(reason);
+    else this.ext.logWarn('vacuum-calibration stays open', workStatus);
+  }
+
+  closeOnDisconnect(): void {
+    this.lastWorkStatus = undefined;
+    if (this.session === 'open') this.fail('workStatus_error');
+  }
+
+  private fail(reason: VacuumCalibrationFailReason): void {
+    this.end({ data: 1, distance: this.info.value?.distance ?? 0, reason });
+  }
+
+  private end(result: VacuumCalibrationResult): void {
+    this.ext.logInfo('vacuum-calibration result', result);
+    this.session = 'ended';
+    this.ext.emitExtMsg('ext:vacuumCalib:result', result);
+  }
+}

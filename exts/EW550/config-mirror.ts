@@ -1,0 +1,70 @@
+import { isRecord } from '@/common/records';
+import { listWrittenMaterialNames } from './font/material-names';
+import {
+  type ConfigWrite,
+  type Ew550Mode,
+  isMode,
+  type Material,
+  type ModeConfig,
+  type ModeConfigs,
+  materialsOf,
+} from './modes';
+
+/** The modes as the machine has them after a write that it has taken; only those that have changed. */
+export function mirrorWrite(known: ModeConfigs, write: ConfigWrite): ModeConfigs {
+  const modes = Object.keys(write).filter(isMode);
+  const told = modes.filter((mode) => isRecord(known[mode]) && isRecord(write[mode]));
+  return Object.fromEntries(told.map((mode) => [mode, mirrorMode(mode, known, write)]));
+}
+
+function mirrorMode(mode: Ew550Mode, known: ModeConfigs, write: ConfigWrite): ModeConfig {
+  const { material: _, ...rest } = write[mode]!;
+  const config = { ...known[mode], ...rest };
+  const material = materialsOf(known, mode);
+  if (!material) return config;
+  const at = (slot: unknown) => material.findIndex(({ index }) => index === slot);
+  // What such a slot holds now only the machine can tell.
+  const retaken = new Set<unknown>();
+  for (const change of materialsOf(write, mode) ?? []) {
+    const old = material[at(change.index)];
+    if (!old) continue;
+    if (isOther(old, change)) retaken.add(change.index);
+    else material[at(change.index)] = { ...old, ...change };
+  }
+  // The machine works with a copy of the chosen material.
+  const chosen = config.select && !retaken.has(config.select) ? material[at(config.select)] : undefined;
+  if (chosen && at(0) >= 0) material[at(0)] = { ...chosen, index: 0 };
+  return { ...config, material };
+}
+
+const isOther = (a: Material, b: Material) =>
+  a.id !== undefined && b.id !== undefined && String(a.id) !== String(b.id);
+
+type Difference = { expected: string; actual: string };
+
+export interface NameMismatch {
+  mode: Ew550Mode;
+  index: number;
+  /** New names that the machine has in no slot. */
+  notLanded?: string[];
+  name?: Difference;
+  bname?: Difference;
+}
+
+/** The written names that the machine doesn't have. It chooses the slot of a new material by itself. */
+export function findNameMismatches(write: ConfigWrite, read: ModeConfigs): NameMismatch[] {
+  return listWrittenMaterialNames(write).flatMap(({ type: mode, index, ...written }): NameMismatch[] => {
+    const materials = materialsOf(read, mode) ?? [];
+    const found = materials.find((material) => Number(material.index) === index);
+    if (!found) {
+      const landed = materials.flatMap(({ name, bname }) => [name, bname]);
+      const notLanded = Object.values(written).filter((name) => name && !landed.includes(name));
+      return notLanded.length ? [{ mode, index, notLanded }] : [];
+    }
+    const differences = Object.entries(written).flatMap(([field, expected]) => {
+      const actual = String(found[field] ?? '');
+      return actual === expected ? [] : [[field, { expected, actual }]];
+    });
+    return differences.length ? [{ mode, index, ...Object.fromEntries(differences) }] : [];
+  });
+}

@@ -1,0 +1,11 @@
+import { ExtEvents } from '@/ext-framework/core/state/ext-events';
+import type { Ew550Ext } from './ew550-ext';
+
+export class Ew550Events extends ExtEvents<Ew550Ext> {
+  /** Nobody may go on waiting for a machine that has left. */
+  override onDisconnect(reason: unknown = ''): void {
+    super.onDisconnect(reason);
+    this.ext.calibration.closeOnDisconnect();
+    this.ext.closeFontSupplementOnDisconnect();
+  }
+}

@@ -1,0 +1,287 @@
+import { defineAsyncComponent } from 'vue';
+import { failureText } from '@/common/failure-text';
+import type { PlainRecord } from '@/common/records';
+import { installAccessoryService } from '@/ext-framework/accessories/install-accessory-service';
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { ExtMessagePayload } from '@/ext-framework/contract/ext-messages';
+import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
+import type { Platform } from '@/ext-framework/contract/platform';
+import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { mergeCatalogues } from '@/ext-framework/messages/catalogue';
+import { sharedMessages } from '@/ext-framework/messages/shared-messages';
+import type { CloudFrames, CloudReportInfo, IdleOptions } from '../cloud-reports/cloud-frames';
+import { CloudReportExt } from '../cloud-reports/cloud-report-ext';
+import { VacuumCalibration, type VacuumCalibrationMode, type VacuumCalibrationStep } from './calibration';
+import { type Ew550Definition, ew550Definition } from './definition';
+import { Ew550Events } from './events';
+import { Ew550Firmware } from './firmware';
+import { buildFontHost } from './font/build-font-host';
+import { FontPackageBackend } from './font/font-backend';
+import { infoRecord } from './font/font-errors';
+import type { FontStage } from './font/font-host';
+import { type FontCapability, FontSupplementManager } from './font/font-supplement';
+import { ew550Messages } from './messages/ew550-messages';
+import type { ConfigWrite, Ew550Mode, Material, ModeConfig, ModeConfigs } from './modes';
+import { ProcessConfigs } from './process-configs';
+import { type Ew550Report, ew550ReportTraits, routeReport } from './reports';
+import type { Ew550Status } from './work-status';
+
+/** What the machine shows on its own screen, and in which form. */
+export interface MachineSettings {
+  /** A code of the app: see `toDeviceLanguage`. */
+  language?: string;
+  temperatureUnit?: 'C' | 'F';
+  /** The machine asks before it changes a parameter. */
+  paramChangeConfirm?: boolean;
+}
+
+/** The text size of the material list; absent for firmware that has only one. */
+export interface FontSizeState {
+  materialFontSize?: number;
+  /** It stays small until the machine is reset. */
+  fontSizeLatched?: boolean;
+}
+
+export type Ew550Info = CloudReportInfo &
+  ModeConfigs &
+  MachineSettings &
+  FontSizeState & { status?: Ew550Status; config?: ModeConfigs };
+
+/** A material that is not in the list yet is "chosen" by this number. */
+const NEW_MATERIAL = 11;
+
+const toDeviceLanguage = (language: string) => (language === 'CH' ? 'CN' : language);
+
+/** The heat press and vacuum former. It works by itself: the app brings its materials and settings. */
+export class Ew550Ext extends CloudReportExt<Ew550Info> {
+  override lang = mergeCatalogues(sharedMessages, ew550Messages);
+  override events = new Ew550Events(this);
+  override commonApp = {
+    DeviceDetail: defineAsyncComponent(
+      () => import('@/ext-framework/widgets/settings-page/DeviceDetail.vue'),
+    ),
+  };
+  override uiApp = {
+    DeviceSetting: defineAsyncComponent(() => import('./ui/DeviceSettings.vue')),
+    Debug: defineAsyncComponent(() => import('./ui/debug/Debug.vue')),
+  };
+  readonly calibration = new VacuumCalibration(this);
+  readonly configs = new ProcessConfigs(this);
+  readonly fontSupplement = new FontSupplementManager(
+    buildFontHost(this),
+    new FontPackageBackend({
+      getApiBase: () => this.domain.orvel,
+      getUtoken: () => this.utoken,
+    }),
+  );
+  /** The firmware can take glyphs that its own font lacks. */
+  fontSupportDeclared = false;
+  private hasNewerStatus = false;
+
+  constructor(
+    { config = ew550Definition, ...contexts }: ExtContexts & { config?: Ew550Definition },
+    platform: Platform,
+  ) {
+    super(config, contexts, platform, { firmware: (ext) => new Ew550Firmware(ext) });
+    installAccessoryService(this);
+  }
+
+  get reportTraits() {
+    return ew550ReportTraits;
+  }
+
+  // What the machine tells.
+
+  override async initDeviceInfo(): Promise<Ew550Info> {
+    this.hasNewerStatus = false;
+    await this.apis!.getAllDeviceInfo!();
+    // Nothing else tells that the connection is back.
+    if (this.deviceInfo.currentStatus === 'DISCONNECT') this.deviceInfo = { currentStatus: undefined };
+    this.emitDeviceInfoUpdate();
+    return this.deviceInfo;
+  }
+
+  override updateMqttDeviceInfo({ deviceInfo, statusInfo, ...frames }: CloudFrames): void {
+    if (deviceInfo) this.recordFontSupportDeclaration(deviceInfo);
+    super.updateMqttDeviceInfo({
+      ...frames,
+      deviceInfo: { ...deviceInfo, deviceCode: deviceInfo?.deviceCode || this.id },
+      // What the machine has reported meanwhile is newer than the answer.
+      statusInfo: this.hasNewerStatus ? undefined : statusInfo,
+    });
+  }
+
+  deviceMqttMsgParsing(message?: Ew550Report): void {
+    if (message) routeReport(this, message);
+  }
+
+  takeStatus(status?: Ew550Status): void {
+    this.hasNewerStatus = true;
+    if (status?.workStatus === 'P_UPGRADE') this.handleOtaUpgrade(status);
+    this.deviceInfo = { status };
+    this.calibration.followWorkStatus(status?.workStatus);
+  }
+
+  takeInfo(info?: PlainRecord): void {
+    if (!info) return;
+    this.recordFontSupportDeclaration(info);
+    this.deviceInfo = info;
+  }
+
+  private recordFontSupportDeclaration(info: PlainRecord): void {
+    this.fontSupportDeclared = 'fontSizeLatched' in info;
+  }
+
+  handleDeviceAlarm(alarm: object): void {
+    this.logInfo('alarm', alarm);
+    this.emitExtMsg('ext:device:alarm', alarm as ExtMessagePayload<'ext:device:alarm'>);
+  }
+
+  // Whether it is free.
+
+  checkIdle(options?: IdleOptions): void {
+    const { workStatus } = this.deviceInfo.status ?? {};
+    if (this.isFreeIn(workStatus, options)) return;
+    this.logWarn('the machine is not free', workStatus, options);
+    raiseCommonError(CommonError.BUSY);
+  }
+
+  async ensureIdle(): Promise<void> {
+    this.checkIdle();
+  }
+
+  isCanUpgradeFirmware(): boolean {
+    return this.isFreeIn(this.deviceInfo.status?.workStatus, { allowUpgrading: true });
+  }
+
+  // Its materials.
+
+  getProcessConfigs(mode: Ew550Mode): ModeConfig {
+    return this.configs.known[mode] ?? {};
+  }
+  updateConfigs(configs: ConfigWrite): Promise<void> {
+    return this.configs.write(configs);
+  }
+  setProcessConfigs(mode: Ew550Mode, configs: ModeConfig): Promise<void> {
+    return this.updateConfigs({ [mode]: configs });
+  }
+  setSelect(mode: Ew550Mode, select: number): Promise<void> {
+    return this.updateConfigs({ [mode]: { select } });
+  }
+  setSelectAndConfig(mode: Ew550Mode, select: number, material: Material[]): Promise<void> {
+    return this.updateConfigs({ [mode]: select === NEW_MATERIAL ? { material } : { select, material } });
+  }
+  deleteMaterial(mode: Ew550Mode, index: number): Promise<void> {
+    return this.updateConfigs({ [`${mode}Delete`]: index });
+  }
+  setAutoStart(mode: Exclude<Ew550Mode, 'vacuum'>, autoStart: boolean): Promise<void> {
+    return this.updateConfigs({ [mode]: { autoStart } });
+  }
+  setFramePreHeatTime(framePreHeatTime: number): Promise<void> {
+    return this.updateConfigs({ vacuumsublimation: { framePreHeatTime } });
+  }
+
+  // Its font.
+
+  getFontSizeState(): FontSizeState {
+    const { materialFontSize, fontSizeLatched } = this.deviceInfo;
+    return { materialFontSize, fontSizeLatched };
+  }
+  async getFontCapability(): Promise<FontCapability & FontSizeState> {
+    return { ...this.fontSupplement.getCapability(), ...this.getFontSizeState() };
+  }
+  async charsNeedingSupplement(text: string): Promise<string[]> {
+    return this.fontSupplement.charsNeedingSupplement(text);
+  }
+  closeFontSupplementOnDisconnect(): void {
+    this.fontSupplement.onDisconnect();
+  }
+  emitFontProgress(stage: FontStage, extra?: object): void {
+    const progress = { stage, ...extra };
+    this.logInfo('EW550 字库进度', progress);
+    this.emitExtMsg('ext:ew550:fontProgress', progress);
+  }
+
+  // Its settings.
+
+  async setDeviceInfo(info: MachineSettings & PlainRecord): Promise<void> {
+    await this.apis!.setDeviceInfo!({ data: info });
+    this.deviceInfo = info;
+  }
+  setParamChangeConfirm(paramChangeConfirm: boolean): Promise<void> {
+    return this.setDeviceInfo({ paramChangeConfirm });
+  }
+  async setTemperatureUnit(temperatureUnit: 'C' | 'F'): Promise<void> {
+    await this.apis!.setTemperatureUnit!({ data: { temperatureUnit } });
+    this.deviceInfo = { temperatureUnit };
+  }
+  async setLanguage(language: string): Promise<void> {
+    await this.apis!.setLanguage!({ data: { language: toDeviceLanguage(language) } });
+    this.deviceInfo = { language };
+  }
+
+  // The distance of its vacuum former.
+
+  get vacuumCalibrationInfo(): VacuumCalibrationStep | null {
+    return this.calibration.info.value;
+  }
+  startVacuumCalibration(mode: VacuumCalibrationMode): Promise<void> {
+    return this.calibration.start(mode);
+  }
+  cancelVacuumCalibration(): Promise<void> {
+    return this.calibration.send({ action: 'cancel' });
+  }
+  confirmVacuumCalibration(): Promise<void> {
+    return this.calibration.send({ action: 'confirm' });
+  }
+  setVacuumCalibrationDistance(distance: number): Promise<void> {
+    return this.calibration.setDistance(distance);
+  }
+  autoSetVacuumCalibration(): Promise<void> {
+    return this.calibration.send({ action: 'auto_set' });
+  }
+
+  // Its firmware, which it fetches and installs by itself.
+
+  override versionFields(version: string): DeviceInfo {
+    const accessoriesFirmware = { contentId: this.firmware.mainFirmware, contentVersion: version };
+    return { version, accessoriesFirmware };
+  }
+
+  /** Ends when the machine has accepted it; its status reports tell the rest. */
+  async updateFirmware(update?: Pick<FirmwareCheckResult, 'files' | 'latestVersion'>): Promise<void> {
+    this.checkIdle({ allowUpgrading: true });
+    const url = update?.files?.[0]?.url;
+    if (!url) throw new Error('[EW550 Ext] updateFirmware failed: missing firmware url');
+    const running = this.pendingFirmwareTargetVersion;
+    this.pendingFirmwareTargetVersion = update.latestVersion || null;
+    try {
+      await this.apis!.updateFirmware!({ data: { url } });
+    } catch (error) {
+      // Another one may be under way, which installs what it was started with.
+      this.pendingFirmwareTargetVersion = running;
+      throw error;
+    }
+  }
+  startFirmwareUpdate(update?: FirmwareCheckResult): Promise<void> {
+    return this.updateFirmware(update);
+  }
+
+  // Its data.
+
+  override async getDeviceLog(): Promise<string> {
+    return String(infoRecord(await this.apis!.getDeviceLog!())?.url ?? '');
+  }
+
+  /** False when the machine has not forgotten everything. */
+  async clearDeviceData(): Promise<boolean> {
+    this.checkIdle();
+    try {
+      return infoRecord(await this.apis!.clearDeviceData!())?.result === 'success';
+    } catch (error) {
+      this.logError('clearDeviceData failed', failureText(error));
+      return false;
+    }
+  }
+}

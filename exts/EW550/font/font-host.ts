@@ -1,0 +1,26 @@
+import type { ModeConfigs } from '../modes';
+
+export type FontStage = 'PLANNING' | 'BUILDING' | 'PUSHING' | 'WAITING_DEVICE' | 'WRITING' | 'VERIFYING';
+
+/** What the machine needs to fetch a package of glyphs. */
+export interface FontSendRecord {
+  url: string;
+  pkg_len: number;
+  pkg_crc32: string;
+  glyph_cnt: number;
+  preset_fingerprint: string;
+  font_seq: number;
+}
+
+/** The machine as the supplement of its font sees it. */
+export interface FontHost {
+  getFontStatus(): Promise<unknown>;
+  sendFontPackage(record: FontSendRecord): Promise<unknown>;
+  /** The configurations that the machine is known to have. */
+  getConfigMirror(): ModeConfigs;
+  getFirmwareVersion(): string;
+  declaresFontSupport(): boolean;
+  emitProgress(stage: FontStage, extra?: object): void;
+  logInfo(text: string, data?: object): void;
+  logWarn(text: string, data?: object): void;
+}

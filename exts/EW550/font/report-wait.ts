@@ -1,0 +1,72 @@
+import { type FailureRecord, fontFailure } from './font-errors';
+
+const TIMEOUT_MS = 90_000;
+const POLL_MS = [15_000, 45_000];
+
+/** The machine's word on a supplement that it was told to take. */
+export interface FontReport {
+  fontSeq: number;
+  /** 0 once the supplement is active. */
+  result: number;
+  detail?: string;
+  activeSeq?: number;
+  glyphCount?: number;
+}
+
+export interface ReportWaitOptions {
+  /** Asks the machine which supplement is active. */
+  askActiveSeq(): Promise<number>;
+  logWarn(text: string, data: object): void;
+}
+
+/** Waits for the report on one supplement. Reports get lost, so the machine is also asked. */
+export class ReportWait {
+  readonly outcome: Promise<FontReport>;
+  isOver = false;
+  private resolve!: (report: FontReport) => void;
+  private reject!: (failure: FailureRecord) => void;
+  private readonly timers: ReturnType<typeof setTimeout>[];
+
+  constructor(
+    readonly fontSeq: number,
+    private readonly options: ReportWaitOptions,
+  ) {
+    this.outcome = new Promise((resolve, reject) => {
+      this.resolve = resolve;
+      this.reject = reject;
+    });
+    // It may fail before anybody waits for it.
+    this.outcome.catch(() => undefined);
+    this.timers = [...POLL_MS, TIMEOUT_MS].map((ms) => setTimeout(() => this.ask(ms === TIMEOUT_MS), ms));
+  }
+
+  end(outcome: FontReport | FailureRecord): void {
+    if (this.isOver) return;
+    this.isOver = true;
+    for (const timer of this.timers) clearTimeout(timer);
+    if ('fontSeq' in outcome) this.resolve(outcome);
+    else this.reject(outcome);
+  }
+
+  private async ask(isLast: boolean): Promise<void> {
+    const { fontSeq, options } = this;
+    let activeSeq: number;
+    try {
+      activeSeq = await options.askActiveSeq();
+    } catch {
+      if (isLast) this.end(fontFailure('REPORT_TIMEOUT', 'report timeout and fallback query failed'));
+      return;
+    }
+    if (this.isOver) return;
+    if (activeSeq >= fontSeq) {
+      const text = isLast
+        ? 'EW550 字库 REPORT 超时但 GET 显示已生效，按成功处理'
+        : 'EW550 字库中途轮询发现已生效（REPORT 疑似丢帧），提前收尾';
+      options.logWarn(text, { fontSeq, activeSeq });
+      this.end({ fontSeq, result: 0, activeSeq });
+    } else if (isLast) {
+      const message = `report timeout, device activeSeq=${activeSeq} < ${fontSeq}`;
+      this.end(fontFailure('REPORT_TIMEOUT', message));
+    }
+  }
+}

@@ -1,0 +1,1 @@
+export { Ew550Ext as Ext } from './ew550-ext';

@@ -1,0 +1,102 @@
+import { AsyncQueue } from '@/common/queue';
+import { isRecord } from '@/common/records';
+import { findNameMismatches, mirrorWrite } from './config-mirror';
+import type { Ew550Ext } from './ew550-ext';
+import { fontFailure, numericCode } from './font/font-errors';
+import type { ConfigWritePlan } from './font/font-supplement';
+import { extractConfigMirror } from './font/material-names';
+import type { ConfigWrite, ModeConfigs } from './modes';
+
+/** Later the native caller would no longer hear of a second attempt. */
+const RETRY_MS = 25_000;
+
+/** The machine doesn't have the glyphs yet that the write relies on. */
+function isFontNotReadyError(error: unknown): boolean {
+  const { code, status, message } = (error ?? {}) as Record<'code' | 'status' | 'message', unknown>;
+  return numericCode({ code: code ?? status }) === 428 || /font supplement not ready/i.test(String(message));
+}
+
+/** What the press does in each of its modes, and with which materials. */
+export class ProcessConfigs {
+  /** A second write would replace the glyphs that the first one still needs. */
+  private readonly writes = new AsyncQueue();
+
+  constructor(private readonly ext: Ew550Ext) {}
+
+  get known(): ModeConfigs {
+    return extractConfigMirror(this.ext.deviceInfo);
+  }
+
+  /** Kept where the machine has told them. */
+  private keep(modes: ModeConfigs): void {
+    const { config } = this.ext.deviceInfo;
+    this.ext.deviceInfo = isRecord(config) ? { config: { ...config, ...modes } } : modes;
+  }
+
+  write(configs: ConfigWrite): Promise<void> {
+    const calledAt = Date.now();
+    return this.writes.pushAsync(() => this.writeNow(configs, calledAt));
+  }
+
+  private async writeNow(configs: ConfigWrite, calledAt: number): Promise<void> {
+    const { ext } = this;
+    const { namesChanged, attached, truncated, truncatedChars, payload } = await this.send(configs, calledAt);
+    const changed = mirrorWrite(this.known, payload);
+    if (Object.keys(changed).length) this.keep(changed);
+    if (namesChanged && attached) await this.verifyNames(payload);
+    if (!truncated || !truncatedChars.length) return;
+    ext.logWarn('the machine can not draw', truncatedChars);
+    ext.emitExtMsg('ext:native:toast', { text: 'device.ew550.fontTruncated', type: 'warning' });
+  }
+
+  private async send(configs: ConfigWrite, calledAt: number): Promise<ConfigWritePlan> {
+    const { ext } = this;
+    const attempt = async () => {
+      const plan = await ext.fontSupplement.prepareConfigsWrite(configs);
+      ext.logInfo('setConfigs', Object.keys(plan.payload), plan.payload);
+      const refusal = await this.refusalOf(plan.payload);
+      return { plan, refusal };
+    };
+    const first = await attempt();
+    if (!first.refusal) return first.plan;
+    const { error } = first.refusal;
+    const elapsed = Date.now() - calledAt;
+    if (!first.plan.attached || !isFontNotReadyError(error)) throw error;
+    if (elapsed > RETRY_MS) {
+      ext.logWarn('setConfigs: the font is not ready, and it is too late to try again', {
+        elapsed,
+        RETRY_MS,
+      });
+      throw error;
+    }
+    ext.logWarn('setConfigs: the font is not ready, trying again', { elapsed });
+    if (!first.plan.namesChanged) await ext.fontSupplement.refreshActiveSeq();
+    const second = await attempt();
+    if (second.refusal) throw second.refusal.error;
+    return second.plan;
+  }
+
+  private async refusalOf(data: ConfigWrite): Promise<{ error: unknown } | undefined> {
+    try {
+      await this.ext.apis!.setConfigs({ data });
+      return undefined;
+    } catch (error) {
+      return { error };
+    }
+  }
+
+  private async verifyNames(written: ConfigWrite): Promise<void> {
+    const { ext } = this;
+    ext.emitFontProgress('VERIFYING');
+    const read = extractConfigMirror(await ext.apis!.getConfigs!());
+    if (!Object.keys(read).length) {
+      ext.logWarn('the names were not read back: no configuration came');
+      return;
+    }
+    this.keep(read);
+    const mismatches = findNameMismatches(written, read);
+    if (!mismatches.length) return;
+    ext.logWarn('material names differ from those written', mismatches);
+    throw fontFailure('WRITE_VERIFY_FAILED');
+  }
+}

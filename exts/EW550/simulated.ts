@@ -1,0 +1,110 @@
+import { MACHINES_PORT } from '@/sim/machines/control-server';
+import type { Machine } from '@/sim/machines/machine';
+import { machineInfo } from '@/sim/machines/operations';
+import { createCalibration } from '@/sim/machines/press/calibration';
+import { createFont } from '@/sim/machines/press/font';
+import { createMaterials } from '@/sim/machines/press/materials';
+import { createUpgrade } from '@/sim/machines/press/upgrade';
+import { command } from '@/sim/machines/request';
+import type { MachineWays, SimulatedModel } from '@/sim/machines/simulated-model';
+import type { UpgradeProgress } from '../cloud-reports/cloud-frames';
+import type { Ew550Status } from './work-status';
+
+function pressWays(machine: Machine): MachineWays {
+  const switches = {
+    pressing: false,
+    overheated: false,
+    fontBusy: false,
+    fontReportLost: false,
+    distanceNotFound: false,
+  };
+  let status: Ew550Status = { workStatus: 'P_IDLE' };
+  const setStatus = (next: Ew550Status) => {
+    status = next;
+    machine.notice('PRESS', 'STATUS', status);
+  };
+  const rest = () => setStatus({ workStatus: switches.pressing ? 'P_WORKING' : 'P_IDLE' });
+  const tellInfo = () => machine.notice('MACHINE_INFO', 'VALUE_CHANGE', machineInfo(machine));
+  const materials = createMaterials(machine);
+  const tellMaterials = () => machine.notice('DEVICE_CONFIG', 'VALUE_CHANGE', materials.read());
+  const font = createFont(machine, switches);
+  const upgrade = createUpgrade(machine, (progress?: UpgradeProgress) =>
+    progress ? setStatus({ workStatus: 'P_UPGRADE', upgrade: progress }) : rest(),
+  );
+  const calibration = createCalibration({
+    switches,
+    isFree: () => status.workStatus === 'P_IDLE' || status.workStatus === 'P_TESTING',
+    tell: (step) => machine.notice('VACUUM_DISTANCE', 'STEP', step),
+    setTesting: (isTesting) => (isTesting ? setStatus({ workStatus: 'P_TESTING' }) : rest()),
+  });
+
+  return {
+    info: {
+      // Only what is on its screen.
+      ip: undefined,
+      get firmware() {
+        const { version } = machine.firmware;
+        return { package_version: version, version: { masterApp: version } };
+      },
+      materialFontSize: 32,
+      fontSizeLatched: false,
+    },
+    configs: materials.initial(),
+    switches,
+    status: () => status,
+    onSwitch(name) {
+      if (name === 'pressing') rest();
+      if (name !== 'overheated') return;
+      const info = { code: 'P_OVERHEAT', isRaised: switches.overheated };
+      machine.report({ level: 'error', module: 'PRESS_ALARM', type: 'ALARM', info });
+    },
+    topics: {
+      PRESS: '/device/status',
+      PRESS_ALARM: '/device/alarm',
+      FONT: '/device/font',
+      VACUUM_DISTANCE: '/device/vacuum-distance-calibration',
+    },
+    calls: {
+      new: {
+        ...font.calls,
+        'POST /device/machineInfo': () => ({ info: machineInfo(machine) }),
+        'PUT /device/machineInfo': command((_, { data }) => {
+          if (data.deviceName) machine.name = data.deviceName;
+          tellInfo();
+          return {};
+        }),
+        'POST /device/configs': () => materials.read(),
+        'PUT /device/configs': command((_, { data: { fontSeq, ...write } }) => {
+          font.check(fontSeq);
+          materials.write(write);
+          tellMaterials();
+          return {};
+        }),
+        'POST /update/firmware': command((_, { data }) => upgrade.start(data.url)),
+        'POST /device/vacuum-distance-calibration': command((_, { data }) => calibration.take(data)),
+        'POST /device/log': () => {
+          const room = machine.address.replace(/\d+$/, '1');
+          const url = `http://${room}:${MACHINES_PORT}/machines/${machine.model.sn}/press-log.json`;
+          return { info: { url } };
+        },
+        'POST /device/reset-factory': command(() => {
+          Object.assign(machine.configs, materials.initial());
+          font.reset();
+          tellMaterials();
+          return { info: { result: 'success' } };
+        }),
+      },
+    },
+  };
+}
+
+export const simulated: SimulatedModel[] = [
+  {
+    name: 'EW550',
+    deviceCode: 'EW550',
+    sn: 'EW550SIM0010',
+    cloudId: '880010',
+    firmware: '1.0.12',
+    createWays: pressWays,
+  },
+];

@@ -1,0 +1,89 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { fakeContexts } from '@/ext-framework/core/fake-ext';
+import { find, findAll, preparePage, texts } from '@/ext-framework/widgets/page-for-test';
+import { mountForTest } from '@/ui/mount-for-test';
+import { Ew550Ext } from '../ew550-ext';
+import DeviceSettings from './DeviceSettings.vue';
+import Debug from './debug/Debug.vue';
+
+let leavePage: () => void;
+beforeEach(() => {
+  leavePage = preparePage();
+});
+afterEach(() => leavePage());
+
+function createPress() {
+  const utils = { storage: () => ({}), getLocalUToken: () => '' };
+  const ext = new Ew550Ext(fakeContexts({ appContext: { utils } }), 'Mobile');
+  const apis = { setDeviceInfo: vi.fn(), setConfigs: vi.fn() };
+  Object.assign(ext, { apis });
+  const said: string[] = [];
+  for (const kind of ['info', 'success', 'error'] as const) {
+    ext.message[kind] = (text) => void said.push(text) as never;
+  }
+  return { ext, apis, said };
+}
+
+const press = (text: string) =>
+  findAll('button')
+    .find((button) => button.textContent?.trim() === text)!
+    .click();
+
+async function type(label: string, text: string) {
+  const fields = await vi.waitFor(() => {
+    const found = findAll('input, textarea') as HTMLInputElement[];
+    expect(found.length).toBeGreaterThan(0);
+    return found;
+  });
+  const field = fields.find(({ labels, ariaLabel }) =>
+    `${ariaLabel} ${labels?.[0]?.textContent}`.includes(label),
+  )!;
+  field.value = text;
+  field.dispatchEvent(new Event('input', { bubbles: true }));
+}
+
+test('the settings page writes what is valid, and says what is not', async () => {
+  const { ext, apis, said } = createPress();
+  const page = mountForTest(DeviceSettings, { ext });
+  ext.deviceInfo = { name: 'Workshop press' };
+  await vi.waitFor(() => expect(find('pre').textContent).toContain('Workshop press'));
+
+  press('设置设备信息');
+  await type('language', 'xx');
+  press('确定');
+  expect(said.at(-1)).toContain('语言无效');
+  await type('language', ' ch');
+  await type('paramChangeConfirm', 'TRUE');
+  press('确定');
+  await vi.waitFor(() => expect(said.at(-1)).toBe('设置成功'));
+  expect(apis.setDeviceInfo).toHaveBeenCalledWith({ data: { language: 'CH', paramChangeConfirm: true } });
+
+  ext.checkFirmwareHasUpdate = async () => ({ shouldUpdate: true, latestVersion: '2', files: [] }) as never;
+  press('开始固件升级');
+  await vi.waitFor(() => expect(said.at(-1)).toMatch(/^固件更新失败: .*missing firmware url/));
+  page.unmount();
+});
+
+test('the debug page logs every call, also one that can not be made', async () => {
+  const { ext, apis } = createPress();
+  const page = mountForTest(Debug, { ext });
+  press('工艺配置 (ext)▶');
+  await vi.waitFor(() => expect(find('.action-card')).not.toBeNull());
+  const run = (method: string) =>
+    findAll('.action-card')
+      .find((card) => card.textContent?.startsWith(`${method}()`))!
+      .querySelector<HTMLElement>('.debug-card__buttons button')!
+      .click();
+  const newest = () => texts('.call-history article')[0];
+
+  run('setAutoStart');
+  await vi.waitFor(() => expect(newest()).toMatch(/成功.*setAutoStart/));
+  expect(apis.setConfigs).toHaveBeenCalledWith({ data: { hotpress: { autoStart: true } } });
+  await type('configs (JSON)', '{');
+  run('setProcessConfigs');
+  await vi.waitFor(() => expect(newest()).toMatch(/失败.*setProcessConfigs.*JSON 解析失败/));
+  apis.setConfigs.mockRejectedValue({ code: 500, message: 'refused' });
+  run('setSelect');
+  await vi.waitFor(() => expect(newest()).toMatch(/失败.*setSelect.*"code": 500/s));
+  page.unmount();
+});

@@ -1,0 +1,91 @@
+import type { MachineSettings } from '../ew550-ext';
+import { type Ew550Mode, ew550Modes, isMode, type ModeConfig } from '../modes';
+
+/** What a person has typed; a complaint is a text. */
+type Checked<T> = T | string;
+
+export const processForm = { parType: 'hotpress', configs: '', hotpressSelect: '', vacuumSelect: '' };
+export const machineForm = { language: '', temperatureUnit: '', paramChangeConfirm: '' };
+
+export const languages = ['EN', 'CH', 'FR', 'DE', 'ES', 'IT', 'PT', 'NL', 'PL', 'JP'];
+
+const MODES = ew550Modes.join(', ');
+
+export interface Field<F> {
+  name: keyof F & string;
+  label: string;
+  placeholder: string;
+  type?: 'text' | 'textarea' | 'number';
+}
+
+export const processFields: Field<typeof processForm>[] = [
+  { name: 'parType', label: '参数类型 (parType):', placeholder: `请输入: ${MODES}` },
+  {
+    name: 'configs',
+    label: '配置 (configs):',
+    placeholder: '请输入JSON格式的配置（对象或数组），例如: {} 或 []',
+    type: 'textarea',
+  },
+  {
+    name: 'hotpressSelect',
+    label: '热压选择 (hotpressSelect):',
+    placeholder: '请输入数字（可选）',
+    type: 'number',
+  },
+  {
+    name: 'vacuumSelect',
+    label: '吸塑选择 (vacuumSelect):',
+    placeholder: '请输入数字（可选）',
+    type: 'number',
+  },
+];
+
+export const machineFields: Field<typeof machineForm>[] = [
+  { name: 'language', label: '语言 (language):', placeholder: `请输入: ${languages.join(', ')}（可选）` },
+  { name: 'temperatureUnit', label: '温度单位 (temperatureUnit):', placeholder: '请输入: C 或 F（可选）' },
+  {
+    name: 'paramChangeConfirm',
+    label: '确认参数变更 (paramChangeConfirm):',
+    placeholder: '请输入: true 或 false（可选）',
+  },
+];
+
+export interface ProcessOrder {
+  mode: Ew550Mode;
+  configs: ModeConfig;
+  selects: [Ew550Mode, number][];
+}
+
+export function readProcessForm(form: typeof processForm): Checked<ProcessOrder> {
+  const { parType, configs } = form;
+  if (!isMode(parType)) return `参数类型无效，请输入: ${MODES}`;
+  if (!configs.trim()) return '请填写 configs 参数';
+  const selects: [Ew550Mode, string][] = [
+    ['hotpress', form.hotpressSelect],
+    ['vacuum', form.vacuumSelect],
+  ];
+  const filled = selects.filter(([, slot]) => String(slot).trim());
+  try {
+    return {
+      mode: parType,
+      configs: JSON.parse(configs),
+      selects: filled.map(([mode, slot]) => [mode, Number(slot)]),
+    };
+  } catch {
+    return 'configs 格式错误，请输入有效的JSON格式';
+  }
+}
+
+export function readMachineForm(form: typeof machineForm): Checked<MachineSettings> {
+  const settings: MachineSettings = {};
+  const language = form.language.trim().toUpperCase();
+  if (language && !languages.includes(language)) return `语言无效，请输入: ${languages.join(', ')}`;
+  if (language) settings.language = language;
+  const unit = form.temperatureUnit.trim().toUpperCase();
+  if (unit === 'C' || unit === 'F') settings.temperatureUnit = unit;
+  else if (unit) return '温度单位无效，请输入: C 或 F';
+  const confirm = form.paramChangeConfirm.trim().toLowerCase();
+  if (confirm && confirm !== 'true' && confirm !== 'false') return '确认参数变更无效，请输入: true 或 false';
+  if (confirm) settings.paramChangeConfirm = confirm === 'true';
+  return Object.keys(settings).length ? settings : '请至少填写一个参数';
+}

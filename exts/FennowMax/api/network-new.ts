@@ -1,0 +1,197 @@
+import { accessoryNetworkNewApis } from '@/ext-framework/accessories/command/accessory-apis';
+import type { ApiEntry, DeviceRequest } from '@/ext-framework/contract/device-api';
+import { readWlanAddress } from '../../LR310/wire/answers';
+import { parseOffsetText } from '../calibration/offsets';
+import { normaliseConfig } from '../device/fennow-info';
+import type { FennowMaxExt } from '../device/fennow-max-ext';
+import type { RunningState } from '../states';
+import {
+  firmwarePackageList,
+  isWritten,
+  mapAllDeviceInfo,
+  mapMachineInfo,
+  mapStatistics,
+  partReads,
+  readHeadPower,
+  readHoming,
+  readNetworks,
+  readState,
+} from './answers';
+import {
+  connectInfo,
+  type Fields,
+  mergeAnswers,
+  order,
+  type PartRequests,
+  programOf,
+  type Step,
+  userConfig,
+  userConfigKeys,
+} from './entries';
+
+const PART = '/peripheral/param';
+const HEAD = '/laser-head/parameter';
+const CONFIGS = '/device/configs';
+const INFO = '/device/machineInfo';
+const RUNTIME = '/device/runtime-infos';
+
+const get = (name: string, url: string, fields: Fields = {}): ApiEntry => ({ name, url, ...fields });
+const put = (name: string, url: string, fields: Fields = {}): ApiEntry => ({
+  name,
+  method: 'put',
+  url,
+  ...fields,
+});
+const readAction = { action: 'get' };
+const askPart = (name: string, type: string, fields: Fields = {}) =>
+  get(name, PART, { params: { type }, ...fields });
+const askHead = (name: string, action: string, fields: Fields = {}) =>
+  get(name, HEAD, { data: { action }, ...fields });
+
+const parts: PartRequests = {
+  part: (type, data = readAction) => ({ url: PART, params: { type }, data }),
+  head: (action) => ({ url: HEAD, data: { action } }),
+  configs: (keys) => ({ url: CONFIGS, data: userConfig(keys) }),
+};
+
+const toFile = (request: DeviceRequest): DeviceRequest => {
+  const program = programOf(request);
+  return { ...request, data: typeof program === 'string' ? new Blob([program]) : program };
+};
+
+/** Files go over the LAN alone, and ahead of the order that names them. */
+const sendProgram = (name: string, fileName: string, takeIt: Step): ApiEntry => ({
+  name,
+  requireSequentialExecution: true,
+  list: [
+    {
+      url: '/upload/file',
+      method: 'post',
+      upload: true,
+      requiresLocal: true,
+      params: { fileType: 1, fileName },
+      transformRequest: toFile,
+    },
+    { url: '/processing/upload/config', method: 'put', transformRequest: order, ...takeIt },
+  ],
+});
+
+/** The machine's calls over the new protocol, and through the cloud. */
+export const networkNew = ({ config }: FennowMaxExt): ApiEntry[] => {
+  const contentId = String(config.firmwareContentId);
+  return [
+    get('getAllDeviceInfo', '/getAllDeviceInfo', {
+      isMQTTForGetAllDeviceInfo: true,
+      transformResult: mapAllDeviceInfo(contentId),
+    }),
+    {
+      name: 'deviceInfo',
+      timeout: 10_000,
+      list: [
+        { url: INFO, transformResult: mapMachineInfo(contentId) },
+        { url: '/device/statistics', transformResult: mapStatistics },
+        { ...parts.configs(userConfigKeys), transformResult: (answer = {}) => normaliseConfig(answer) },
+        { url: PART, params: { type: 'airassist' }, transformResult: readState('hasAirassist') },
+        { ...parts.part('workhead_ID'), transformResult: readHeadPower },
+      ],
+      transformResult: mergeAnswers,
+    },
+    get('version', INFO, { transformResult: firmwarePackageList }),
+    get('getTaskId', CONFIGS, { data: userConfig(['taskId']), transformResult: (answer) => answer?.taskId }),
+    get('getConfigs', CONFIGS),
+    put('setConfigs', CONFIGS),
+    put('setDeviceName', INFO),
+    { name: 'resetFactory', method: 'post', url: '/platform/device/reset-factory', timeout: 10_000 },
+    get('log', '/log', { timeout: 60_000 }),
+    get('exportLog', '/download/file', {
+      download: true,
+      requiresLocal: true,
+      responseType: 'blob',
+      timeout: 0,
+      params: { filetype: 5 },
+    }),
+
+    get('listWifi', '/wifi/ap-list', { timeout: 10_000, transformResult: readNetworks }),
+    put('configWifi', '/wifi/credentials', { noLog: true }),
+    get('ip', '/wifi/interfaces', { transformResult: readWlanAddress }),
+
+    get('getStatus', RUNTIME),
+    get('getDeviceStatus', RUNTIME, { transformResult: ({ curMode }: RunningState) => curMode?.mode }),
+    askPart('getTemperature', 'Z_ntc_temp', { data: readAction, transformResult: ({ value }) => value }),
+
+    sendProgram('uploadFrameGcode', 'tmpFrame.gcode', {
+      params: { gcodeType: 'frame', fileType: 'txt', zip: false },
+    }),
+    sendProgram('uploadGcode', 'tmp.gcode', {
+      timeout: 600_000,
+      params: { gcodeType: 'combine', fileType: 'normal', operate: 'normal' },
+    }),
+    put('cancelPrint', '/processing/state', { params: { action: 'stop' } }),
+    put('pausePrint', '/processing/state', { params: { action: 'pause' } }),
+    put('setToolType', '/processing/printToolType', { timeout: 60_000 }),
+    get('processing', '/processing/progress'),
+
+    // Its head.
+    askPart('getHeadPosition', 'position', { data: { aix: 'all', datatype: 'absolute' } }),
+    askPart('measure', 'workhead_ZHeight', { data: readAction, timeout: 15_000 }),
+    { name: 'command', method: 'post', url: '/cnc/cmd' },
+    askPart('getProcessHeadType', 'workhead_ID', { data: readAction }),
+    askHead('isResetInterrupt', 'getResetInterrupt', {
+      timeout: 6000,
+      transformResult: ({ resetinterrupt }) => resetinterrupt,
+    }),
+    askHead('isHomingZ', 'is_homeing', { timeout: 6000, transformResult: ({ state }) => state === 1 }),
+    put('moveHead', HEAD, { timeout: 15_000 }),
+    askHead('getValueZ', 'get_coord', { transformResult: ({ z }) => z }),
+    askPart('getAttitude', 'attitude', { data: readAction }),
+    put('resetOrigin', HEAD, { data: { action: 'go_home' }, timeout: 30_000 }),
+    put('moveToTouch', HEAD, { data: { action: 'go_to_bltouch', waitTime: 5000 }, timeout: 10_000 }),
+
+    // Firmware.
+    put('updateFirmwareHandshake', '/device/upgrade-mode', {
+      timeout: 60_000,
+      params: { mode: 'ready' },
+      data: { force_upgrade: '1', machine_type: 'QNR' },
+      transformResult: () => ({ result: 'ok' }),
+    }),
+    {
+      name: 'updateFirmware',
+      method: 'post',
+      url: '/upload/file',
+      upload: true,
+      requiresLocal: true,
+      params: { fileType: 2, fileName: 'package.img' },
+    },
+    put('updateFirmwareBurn', '/device/upgrade-mode', {
+      timeout: 120_000,
+      params: { mode: 'upgrade' },
+      data: { force_upgrade: 1, action: 'burn', kelto: 1 },
+      transformResult: () => ({ success: true }),
+    }),
+
+    // Its calibration.
+    askPart('getSnCode', 'crossred_Offset', {
+      timeout: 10_000,
+      transformResult: (answer) => answer?.sn || false,
+    }),
+    put('writeSnCode', CONFIGS, { transformResult: isWritten }),
+    askPart('getOffset', 'crossred_Offset', {
+      timeout: 10_000,
+      transformResult: (answer) => parseOffsetText(answer?.value),
+    }),
+    put('setOffset', PART, {
+      params: { type: 'crossred_Offset' },
+      timeout: 10_000,
+      transformResult: isWritten,
+    }),
+    askPart('isCover', 'gap', { data: readAction, transformResult: ({ state }) => state === 'on' }),
+    put('enterCalibMode', PART, { params: { type: 'calibrate_area' }, data: { action: 'enter' } }),
+    put('exitCalibMode', PART, { params: { type: 'calibrate_area' }, data: { action: 'exit' } }),
+
+    connectInfo(parts, partReads, readHoming),
+    put('fileUploadRequest', '/v1/filetransfer/upload'),
+    put('fileDownloadRequest', '/v1/filetransfer/download'),
+    put('fileTransferFinish', '/v1/filetransfer/finish'),
+    ...accessoryNetworkNewApis,
+  ];
+};

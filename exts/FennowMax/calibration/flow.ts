@@ -1,0 +1,247 @@
+import { reactive } from 'vue';
+import { failureText } from '@/common/failure-text';
+import type { ValueOf } from '@/common/value-set';
+import { isOrderWithdrawn } from '@/ext-framework/contract/orders';
+import { askUser } from '@/ext-framework/core/checks/ask-user';
+import type { FennowMaxExt } from '../device/fennow-max-ext';
+import { HeadSnType, laserHeadTable, OFFSET_TYPE } from '../heads/head-table';
+import { track } from '../track';
+import { CALIB_ORIGIN, calibCrossProgram } from './calib-cross';
+import { offsetText } from './offsets';
+
+export const CalibLaserStep = {
+  INTRO: 'intro',
+  PREPARE: 'prepare',
+  TESTING: 'testing',
+  SUCCESS: 'success',
+  FAIL: 'fail',
+} as const;
+export type CalibLaserStep = ValueOf<typeof CalibLaserStep>;
+
+export const CalibMeasureStatus = {
+  DEFAULT: 'default',
+  MEASURING: 'measuring',
+  SUCCESS: 'success',
+  FAIL: 'fail',
+} as const;
+export type CalibMeasureStatus = ValueOf<typeof CalibMeasureStatus>;
+
+/** How far the crosses may lie apart, in mm. */
+const TOLERANCE = 3;
+const MAX_THICKNESS = 33;
+const WORKING = 'device.task.working';
+
+const initialState = () => ({
+  step: CalibLaserStep.INTRO as CalibLaserStep,
+  /** 1 is burnt into paper, 2 into basswood. */
+  current: 1 as 1 | 2,
+  loading: false,
+  /** A cross has been burnt, and waits for the red one. */
+  overlayReady: false,
+  processingTip: false,
+  measure: { visible: false, status: CalibMeasureStatus.DEFAULT as CalibMeasureStatus },
+  points: { first: { x: 0, y: 0, z: 0 }, second: { x: 0, y: 0, z: 0 } },
+  /** The machine has a program, and has not told its end. */
+  mayBurn: false,
+  /** The user wants out, but the machine has not confirmed the stop. */
+  isStopOpen: false,
+});
+
+const rounded = (value: number) => Math.round(value * 10) / 10;
+
+export type CalibLaserFlow = ReturnType<typeof calibLaserFlow>;
+
+/** Finds out at two heights where the laser burns beside its red cross. */
+export function calibLaserFlow(ext: FennowMaxExt) {
+  const state = reactive(initialState());
+  const currentPoint = () => (state.current === 1 ? state.points.first : state.points.second);
+  const reset = () => void Object.assign(state, initialState());
+  const hideMeasure = () => {
+    state.measure.visible = false;
+  };
+
+  function showWorking(isWorking: boolean): void {
+    if (state.processingTip === isWorking) return;
+    state.processingTip = isWorking;
+    ext.setKeepAliveMsg(isWorking ? { content: WORKING } : '');
+  }
+
+  function end(step: 'success' | 'fail'): void {
+    state.step = step;
+    track('completeCalibration', { type: 'Laser', result: step === 'success' ? 'succ' : 'fail' });
+  }
+
+  async function measureAtOrigin(): Promise<number | undefined> {
+    Object.assign(state.measure, { visible: true, status: CalibMeasureStatus.MEASURING });
+    try {
+      const height = await ext.measure(CALIB_ORIGIN);
+      if (typeof height === 'number') return height;
+    } catch (error) {
+      ext.logError('calibration: measure', failureText(error));
+    }
+    state.measure.status = CalibMeasureStatus.FAIL;
+    return undefined;
+  }
+
+  /** Burns a cross at the measured height, or at the one that the user has entered. */
+  async function process(z?: number): Promise<boolean> {
+    // A cancel during the checks and the measuring must end what would come behind them.
+    const ordered = ext.orders.begin('job');
+    state.loading = true;
+    try {
+      const [result] = await ext.calibCheck();
+      if (result === false) {
+        // The check has told why.
+        state.loading = false;
+        return false;
+      }
+      const height = typeof z === 'number' && z >= 0 ? z : await measureAtOrigin();
+      ordered.throwIfAborted();
+      if (height === undefined) {
+        state.loading = false;
+        return false;
+      }
+      currentPoint().z = height;
+      state.overlayReady = false;
+      state.mayBurn = true;
+      await ext.uploadGcodeByHTTP(calibCrossProgram(ext.page.driving, height), 'Laser');
+      Object.assign(state.measure, { visible: true, status: CalibMeasureStatus.SUCCESS });
+      return true;
+    } catch (error) {
+      ext.logError('calibration: process', failureText(error));
+      if (!isOrderWithdrawn(error)) ext.emitError('t7k_app.failed_please_try', 'error');
+      if (state.measure.status === CalibMeasureStatus.MEASURING) hideMeasure();
+      state.loading = false;
+      return false;
+    }
+  }
+
+  const validateManualMeasure = (z: unknown): z is number =>
+    typeof z === 'number' && z >= 0 && z <= MAX_THICKNESS;
+
+  async function remeasure(): Promise<number | undefined> {
+    try {
+      return rounded(await ext.measure(CALIB_ORIGIN));
+    } catch (error) {
+      ext.logError('calibration: remeasure', failureText(error));
+      return undefined;
+    }
+  }
+
+  /** The red cross now covers the burnt one. */
+  async function confirmOverlap(): Promise<void> {
+    if (state.loading) return;
+    state.loading = true;
+    try {
+      const { X, Y } = await ext.apis!.getHeadPosition!<{ X: number; Y: number }>();
+      const x = rounded(X - CALIB_ORIGIN.x);
+      const y = rounded(Y - CALIB_ORIGIN.y);
+      if (!(Math.abs(x) <= TOLERANCE && Math.abs(y) <= TOLERANCE)) return end('fail');
+      Object.assign(currentPoint(), { x, y });
+      if (state.current === 2) await uploadCalibValue();
+      else Object.assign(state, { current: 2, overlayReady: false });
+    } catch (error) {
+      ext.logError('calibration: confirmOverlap', failureText(error));
+      ext.emitError('t7k_app.failed_please_try', 'error');
+    } finally {
+      state.loading = false;
+    }
+  }
+
+  async function uploadCalibValue(): Promise<void> {
+    const { first, second } = state.points;
+    const head = laserHeadTable[ext.page.driving];
+    try {
+      const isStored =
+        (await ext.setCalibData(offsetText(1, first), OFFSET_TYPE.drivingLaser)) &&
+        (await ext.setCalibData(offsetText(2, second), OFFSET_TYPE.drivingLaser));
+      if (!isStored) return end('fail');
+      // A laser head works without its number, too.
+      const isKnown = await ext.writeSnCode(HeadSnType.LASER, head?.snType);
+      if (!isKnown && !head?.isLaserHead) return end('fail');
+      await ext.getRedCrossCalibData();
+      end('success');
+    } catch (error) {
+      ext.logError('calibration: uploadCalibValue', failureText(error));
+      end('fail');
+    }
+  }
+
+  /** Takes every change of the machine's state. */
+  function handleProcessingEvent(status?: string): void {
+    if (status === 'START_PROCESS') {
+      hideMeasure();
+      showWorking(true);
+      return;
+    }
+    const isFinished = status === 'FINISH_PROCESS';
+    if (!isFinished && status !== 'CANCEL_PROCESS') return;
+    if (isFinished || state.measure.status !== CalibMeasureStatus.FAIL) hideMeasure();
+    state.loading = false;
+    state.mayBurn = false;
+    if (isFinished) state.overlayReady = true;
+    showWorking(false);
+    if (state.isStopOpen) close();
+  }
+
+  function close(): void {
+    showWorking(false);
+    ext.updateReactiveData('calibModalVisible', false);
+  }
+
+  async function requestCancel(): Promise<void> {
+    const text = (name: string) => `device.fennowmini.exit_calibration_modal.${name}`;
+    const answer = await askUser(ext, {
+      title: text('determination_cancellation_calibration'),
+      message: text('advice_completion_calibration'),
+      confirm: text('keep_calibration'),
+      cancel: text('insist_cancel'),
+    });
+    if (answer === 'cancel') await cancel();
+  }
+
+  /** While the laser may burn on, the sheet stays: it has the button that stops it. */
+  async function cancel(): Promise<void> {
+    track('exitCalibration', { type: 'Laser', lastPage: state.step });
+    try {
+      await ext.cancelWork();
+    } catch (error) {
+      ext.logError('calibration: cancel', failureText(error));
+      if (state.mayBurn) {
+        state.isStopOpen = true;
+        ext.emitError('device.fennowmax.stop_fail', 'error');
+        return;
+      }
+    }
+    close();
+  }
+
+  return {
+    state,
+    reset,
+    confirmIntro() {
+      state.step = CalibLaserStep.PREPARE;
+    },
+    confirmPrepare() {
+      state.step = CalibLaserStep.TESTING;
+    },
+    retry() {
+      reset();
+      state.step = CalibLaserStep.PREPARE;
+    },
+    process,
+    validateManualMeasure,
+    submitManualMeasure: async (z: unknown) => validateManualMeasure(z) && process(z),
+    remeasure,
+    closeMeasure: hideMeasure,
+    confirmOverlap,
+    uploadCalibValue,
+    handleProcessingEvent,
+    requestCancel,
+    cancel,
+    close,
+  };
+}
+
+export const openLaserCalibration = (ext: FennowMaxExt): void =>
+  ext.openCalibration('LASER', 'DeviceSettings');

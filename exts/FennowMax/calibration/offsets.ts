@@ -1,0 +1,51 @@
+import { headOffsets, type OffsetQuery } from '../heads/head-table';
+
+/** Where the burnt cross lay beside the red one, at the height `Z`; in mm. */
+export interface CalibPoint {
+  X: number;
+  Y: number;
+  Z: number;
+  [letter: string]: number;
+}
+
+export const zeroPoint = (): CalibPoint => ({ X: 0, Y: 0, Z: 0 });
+
+/** Reads a text such as "R1X0.1Y-0.2Z12.5". */
+export function parseOffsetText(text: unknown): CalibPoint {
+  const point = zeroPoint();
+  for (const [, letter, value] of String(text ?? '').matchAll(/([A-Z])(-?\d+(?:\.\d+)?)/g)) {
+    point[letter!] = Number(value);
+  }
+  return point;
+}
+
+export const offsetText = (index: 1 | 2, { x, y, z }: { x: number; y: number; z: number }) =>
+  `R${index}X${x}Y${y}Z${z}`;
+
+/** Between the two heights at which the machine was calibrated, and beyond them, the offset changes evenly. */
+export function interpolateCalibOffset(
+  first: CalibPoint | undefined,
+  second: CalibPoint | undefined,
+  focalLen: unknown,
+): { X: number; Y: number } {
+  const height = Number(focalLen);
+  if (!first || !second || !height || first.Z === second.Z) return { X: 0, Y: 0 };
+  const share = (height - first.Z) / (second.Z - first.Z);
+  const at = (axis: 'X' | 'Y') => {
+    if (height === first.Z) return first[axis];
+    return height === second.Z ? second[axis] : (second[axis] - first[axis]) * share + first[axis];
+  };
+  return { X: at('X'), Y: at('Y') };
+}
+
+/** How far the laser burns beside the red cross at that height. */
+export function laserOffset(points: readonly CalibPoint[], focalLen: unknown): { x: number; y: number } {
+  const { X, Y } = interpolateCalibOffset(points[0], points[1], focalLen);
+  const { x, y } = headOffsets.laser_to_redCross;
+  return { x: X - x, y: Y - y };
+}
+
+export const readOffsets = (
+  queries: readonly OffsetQuery[],
+  read: (query: OffsetQuery) => Promise<CalibPoint>,
+): Promise<CalibPoint[]> => Promise.all(queries.map(read));

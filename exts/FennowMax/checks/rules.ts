@@ -1,0 +1,199 @@
+import { isRecord } from '@/common/records';
+import type { CheckRule } from '@/ext-framework/core/checks/check-chain';
+import { commonCheckRules } from '@/ext-framework/core/checks/common-check-rules';
+import type { FennowMaxExt } from '../device/fennow-max-ext';
+import { HeadSnType, headWattageByCode, laserHeadTable, processHeadTable } from '../heads/head-table';
+import { fileSize } from '../job/file-size';
+import type { RunningState } from '../states';
+import { supportRules } from './support-rules';
+
+export type Rule = CheckRule<FennowMaxExt>;
+
+/** The machine takes nothing on in other modes. */
+const FREE_MODES = ['P_IDLE', 'P_SLEEP', 'P_ERROR'];
+/** The head may stand so far outside of the work area, in mm. */
+const MIN_POSITION = -0.2;
+const MAX_POSITION = 300;
+
+export const tell = (key: string, args?: Record<string, unknown>): Rule['handler'] => {
+  return (ext) => ext.emitError(key, 'info', args && { ...args });
+};
+
+const isFlat = ({ processingMode = 'LASER_PLANE' }: FennowMaxExt) => processingMode === 'LASER_PLANE';
+
+const askToUpdate: Rule['handler'] = ({ appContext }) => {
+  appContext.dialog.warning({
+    title: 'device.modal.tip',
+    content: 'device.firmware.force_update_tips',
+    positiveText: 'device.common.confirm',
+    closable: false,
+  });
+};
+
+const unlocked = tell('device.fennowmini.driving_unlock');
+const headIsLoose: Rule = { check: ({ page }) => !page.drivingLock, handler: unlocked };
+const headIsLooseForJob: Rule = { check: (ext) => isFlat(ext) && !ext.page.drivingLock, handler: unlocked };
+
+/** What can keep the machine from an action. */
+export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
+  ...commonCheckRules,
+  ...supportRules,
+  connect: {
+    check: ({ connected, deviceInfo: { localConnected, cloudConnected } }) =>
+      !connected && !localConnected && !cloudConnected,
+    handler: tell('device.status.please_connect_device'),
+  },
+  idle: {
+    async check({ apis }) {
+      const { curMode } = await apis!.getStatus!<RunningState>();
+      return !FREE_MODES.includes(curMode?.mode ?? '');
+    },
+    handler: tell('device.measure.busy_tip'),
+  },
+  gap: {
+    check: ({ deviceInfo }) => deviceInfo.gapCover !== true,
+    handler: tell('device.fennowmini.first_close_gap'),
+  },
+  gapByMode: {
+    check: ({ processingMode, deviceInfo }) =>
+      processingMode === 'PRESS_PRINT' && deviceInfo.gapCover !== true,
+    handler: tell('device.fennowmini.first_close_gap'),
+  },
+  usbKey: {
+    check: ({ deviceInfo }) => deviceInfo.usbKeyIsLock !== true,
+    handler(ext) {
+      ext.deviceInfo = {};
+      return ext.emitError('device.fennowmini.use_usb_key');
+    },
+  },
+  isNeedSmokingFan: {
+    check(ext) {
+      if (!isFlat(ext)) return false;
+      const isMissing = ext.deviceInfo.smokingFan !== true;
+      ext.deviceInfo = { showSmokeTip: isMissing };
+      return isMissing;
+    },
+    handler: tell('device.fennowmini.smoking_no_install'),
+  },
+  homing: { check: (ext) => ext.homingStatus(), handler: tell('device.fennowmini.reset_homing') },
+  needResetHoming: { check: (ext) => ext.checkResetInterrupt() },
+
+  // The head.
+  drivingLock: headIsLooseForJob,
+  drivingLockProcess: headIsLooseForJob,
+  drivingLockTip: headIsLooseForJob,
+  drivingLockUnMode: headIsLoose,
+  calibDrivingLock: headIsLoose,
+  canMeasure: {
+    check({ page, processingMode = 'LASER_PLANE' }) {
+      const head = laserHeadTable[page.driving];
+      if (page.calibModalVisible && page.calibType) return head?.calibType !== page.calibType;
+      return !head?.canMeasure || !head.supportMode.includes(processingMode);
+    },
+    handler: tell('device.fennowmini.head_is_not_correct'),
+  },
+  taskMeasure: {
+    check({ currentProcesses, page }) {
+      const heads = currentProcesses.map(({ processHead }) => processHeadTable[processHead]);
+      const last = heads.findLast((head) => head?.canMeasure);
+      return !last?.checkHead.includes(page.driving);
+    },
+    handler: tell('device.fennowmini.head_is_not_correct'),
+  },
+  checkMeasureRange: {
+    async check({ apis }) {
+      const { X = 0, Y = 0 } = await apis!.getHeadPosition!<{ X?: number; Y?: number }>();
+      return [X, Y].some((value) => {
+        const place = Number(Number(value).toFixed(1));
+        return place < MIN_POSITION || place > MAX_POSITION;
+      });
+    },
+    handler: tell('device.fennowmini.red_range_work_area'),
+  },
+  checkHeadProcess: {
+    check: ({ currentProcesses, page }) => {
+      const heads = currentProcesses.length > 0 ? currentProcesses : [undefined];
+      return heads.some((process) => !canProcess(process, page));
+    },
+    handler(ext) {
+      const { currentProcesses, page } = ext;
+      const wrong = currentProcesses.find(({ processHead }) => !fitsSlot(processHead, page));
+      // Only the power differs: the phone has a dialog of its own for that.
+      if (currentProcesses.length > 0 && !wrong) return undefined;
+      const { headName } = processHeadTable[wrong?.processHead ?? 'LASER'] ?? processHeadTable.LASER!;
+      return ext.emitError('device.fennowmini.not_valid_head', 'info', { head: ext.formatMsg(headName) });
+    },
+  },
+  /** No head of this machine belongs to one mode alone. */
+  checkHeadByMode: {
+    async check(ext) {
+      await ext.getHeadType({ checkHeadError: false });
+      return true;
+    },
+  },
+  calibCheckHead: {
+    check: ({ page }) =>
+      ![page.driving, page.drived].some((code) => laserHeadTable[code]?.calibType === page.calibType),
+    handler: tell('device.fennowmini.no_install_header', {
+      header: 'device.fennowmini.active_laser_head',
+    }),
+  },
+  calibSnCode: {
+    async check(ext) {
+      const needsHead = ext.currentProcesses.some(
+        ({ processHead }) => processHeadTable[processHead]?.isActive,
+      );
+      return needsHead && !(await ext.checkHeadSnCode());
+    },
+  },
+  calibCheckSnCode: {
+    async check(ext) {
+      if (ext.page.calibType !== 'LASER') return false;
+      try {
+        const serial = await ext.readHeadSerial(HeadSnType.LASER);
+        return !serial && !laserHeadTable[ext.page.driving]?.isLaserHead;
+      } catch (error) {
+        ext.logError('calibCheckSnCode', error);
+        return true;
+      }
+    },
+    handler: tell('device.fennowmini.no_sn_code'),
+  },
+
+  // Firmware and files.
+  checkForceUpdate: {
+    check: ({ deviceInfo }) => deviceInfo.deviceFirmware?.forceUpdate === true,
+    handler: askToUpdate,
+  },
+  forceUpdate: {
+    check({ checkFirmwareUpdateResult: { mainForceUpdate, forceUpdate = false } }) {
+      return mainForceUpdate ?? forceUpdate;
+    },
+    handler: askToUpdate,
+  },
+  gCodeFileOverSize: {
+    async check(ext, [options]) {
+      const { gCodeMaxSize } = ext.config;
+      if (isRecord(options) && options.isFullPath === true) {
+        return (await fileSize(ext, String(options.gcode))) >= gCodeMaxSize;
+      }
+      return ext.gcodeBuilder.gCodeFileSize > gCodeMaxSize;
+    },
+    handler: tell('v2_4.file_large_adjust'),
+  },
+};
+
+type Slots = Pick<FennowMaxExt['page'], 'driving' | 'drived'>;
+
+function fitsSlot(processHead: string, { driving, drived }: Slots): boolean {
+  const head = processHeadTable[processHead];
+  return Boolean(head?.checkHead.includes(head.isActive ? driving : drived));
+}
+
+/** Without a job any laser will do; one that was made for another power would burn too much or too little. */
+function canProcess(process: { processHead: string; LaserPower: number } | undefined, slots: Slots): boolean {
+  if (!process) return fitsSlot('LASER', slots);
+  if (!fitsSlot(process.processHead, slots)) return false;
+  const { isLaser } = processHeadTable[process.processHead]!;
+  return !isLaser || headWattageByCode[slots.driving] === process.LaserPower;
+}

@@ -1,0 +1,55 @@
+import type { CheckRule } from '@/ext-framework/core/checks/check-chain';
+import type { FennowMaxExt } from '../device/fennow-max-ext';
+
+type Rule = CheckRule<FennowMaxExt>;
+
+const BOARD_OR_RISER = 'device.fennowmini.border_heighten_tip';
+
+/** Reads anew what the material lies on, as the machine may not have reported it. */
+async function refreshSupport(ext: FennowMaxExt): Promise<void> {
+  await ext.updateConnectInfo();
+  const { drawerStatus, heightenStatus, heightenDoorStatus } = ext.deviceInfo;
+  const told = Object.entries({ drawerStatus, heightenStatus, heightenDoorStatus });
+  ext.updateReactiveData(told.filter(([, isThere]) => isThere !== undefined));
+}
+
+/** A riser counts only with its door closed: light would get out. */
+const hasSupport = ({ page }: FennowMaxExt) =>
+  page.drawerStatus || (page.heightenStatus && page.heightenDoorStatus);
+
+const isRiserOpen = ({ page }: FennowMaxExt) => page.heightenStatus && !page.heightenDoorStatus;
+
+/** The material lies on the base board, or in a riser in its place. */
+export const supportRules: Readonly<Record<string, Rule>> = {
+  heightenOrDrawerCheck: {
+    check: (ext) => !hasSupport(ext),
+    handler(ext) {
+      if (isRiserOpen(ext)) return ext.emitError('device.fennowmini.no_heighten_door');
+      return ext.emitError(BOARD_OR_RISER, 'info', {
+        boardOrHeighten: 'device.fennowmini.base_board_heighten',
+      });
+    },
+  },
+  drawer: {
+    async check(ext) {
+      await refreshSupport(ext);
+      return !ext.page.drawerStatus;
+    },
+    handler: (ext) =>
+      ext.emitError(BOARD_OR_RISER, 'info', { boardOrHeighten: 'device.fennowmini.base_board' }),
+  },
+  isNeedHeightenOrDrawer: {
+    async check(ext) {
+      if ((ext.processingMode ?? 'LASER_PLANE') !== 'LASER_PLANE') return false;
+      await refreshSupport(ext);
+      if (hasSupport(ext)) return false;
+      if (isRiserOpen(ext)) ext.emitError('device.fennowmini.no_heighten_door');
+      else {
+        const names = ['device.fennowmini.processing_baseboard', 'device.fennowmini.heighten'];
+        const boardOrHeighten = names.map((name) => ext.formatMsg(name)).join('/');
+        ext.emitError(BOARD_OR_RISER, 'info', { boardOrHeighten });
+      }
+      return true;
+    },
+  },
+};

@@ -1,0 +1,82 @@
+import { EstimatedTimeId } from '@/ext-framework/contract/algorithm';
+import type { ProcessMode } from '@/ext-framework/contract/processing';
+import { rectInsideArea } from '@/ext-framework/core/checks/area-collision';
+import type { JobDataParser } from '@/gcode/job/data-parser';
+import { GcodeFileLayout } from '@/gcode/job/file-layout';
+import { prepareExclusively } from '@/gcode/job/preparation-queue';
+import { processGuards } from '../checks/guards';
+import { taskFilesOf } from '../job/task-package';
+import { FennowSettings } from './fennow-settings';
+
+/** In these the user changes the tool between two tasks, and the page tells him to. */
+const severalToolModes: readonly ProcessMode[] = [
+  'FREE_COMBINATION',
+  'KNIFE_COMBINE',
+  'BRUSH_PAINTING',
+  'PRESS_PRINT',
+];
+
+/** What pages show of a job: its tasks, its files, and how long it takes. */
+export abstract class FennowJobs extends FennowSettings {
+  get processWorkspaceData() {
+    return taskFilesOf(this);
+  }
+  updateTaskFinish(): void {
+    const { processList, taskList, processTaskId } = this.page.processing;
+    const { currentTask } = this;
+    const done = <T extends object>(entry: T, isDone: boolean) => (isDone ? { ...entry, isDone } : entry);
+    this.updateReactiveData([
+      ['processing.processList', processList.map((entry, at) => done(entry, currentTask.includes(at)))],
+      ['processing.taskList', taskList.map((entry, at) => done(entry, at === processTaskId))],
+    ]);
+    this.checkVisibleProcessingPage();
+  }
+  private checkVisibleProcessingPage(): void {
+    if (this.page.processing.taskList.length < 2 || !severalToolModes.includes(this.processingMode)) return;
+    this.updateReactiveData('processing.visible', true);
+  }
+  async setProcessingVisible(options: { visible?: boolean; enableDataSource?: boolean } = {}): Promise<void> {
+    const { visible, enableDataSource } = options;
+    const show = () => {
+      if (typeof visible === 'boolean') this.updateReactiveData('processing.visible', visible);
+    };
+    if (visible === false || enableDataSource === false) show();
+    else await processGuards.process.run(this, show);
+  }
+  checkNeedPreviewStep(step: string): boolean {
+    return step === 'PREVIEW' || step === 'CUSTOM_CONFIRM';
+  }
+  filterByMode<T>(elements: readonly T[]): T[] {
+    return [...elements];
+  }
+  checkCollision(parser: Pick<JobDataParser, 'boundingRect'> | undefined = this.dataParser): boolean {
+    return (
+      Boolean(parser) &&
+      rectInsideArea(parser!.boundingRect, this.getCurrentArea(this.processingMode).current)
+    );
+  }
+
+  // How long it takes.
+
+  override async estimatedTime(): Promise<number> {
+    const path = await prepareExclusively(() => this.programs.find(GcodeFileLayout.gcodePath));
+    if (!path) return -1;
+    const seconds = await this.estimatedTimeByGcodePath(path.replace(`${this.appDataPath}/`, ''));
+    const { processList, taskList } = this.page.processing;
+    if (seconds > 0 && processList.length === 1) {
+      const estimatedTime = Math.ceil(seconds);
+      this.updateReactiveData([
+        ['processing.processList', [{ ...processList[0], totalTime: estimatedTime }]],
+        ['processing.taskList', taskList.map((task) => ({ ...task, estimatedTime }))],
+      ]);
+    }
+    return seconds;
+  }
+  estimatedTimeByGcodePath(gcodePath: string): Promise<number> {
+    const id = EstimatedTimeId[this.id];
+    return this.calCulateEstimatedTime({ id, useNewMotionVersion: true, gcodePath });
+  }
+  correctionProcessingTime(): Promise<unknown> {
+    return this.apis!.processing!();
+  }
+}

@@ -1,0 +1,176 @@
+import { commandNumber } from '@/gcode/command-number';
+import { applyTabParams } from '@/gcode/job/element-fields';
+import { type BacklashRow, interpolateBacklash, round3 } from '@/gcode/job/element-values';
+import type { AxisTransform, ProcessElement, ProcessParams } from '@/gcode/job/types';
+import { compileTemplate, type TemplateRenderer } from '@/gcode/template';
+import { templates } from './templates';
+
+interface ElementProfile {
+  head: TemplateRenderer;
+  tail: TemplateRenderer;
+  elementType: 'Vector' | 'bitmap';
+  needBacklash: boolean;
+  /** Steadies a machine that shakes. */
+  shakeCommand: string;
+  /** The setting of the air assist that holds for it. */
+  airAssistKey: 'airAssistCut' | 'airAssistGrave';
+}
+
+const vector = {
+  head: compileTemplate(templates.laserVectorHead),
+  tail: compileTemplate(templates.laserVectorTail),
+  elementType: 'Vector',
+  needBacklash: false,
+  shakeCommand: 'M4021 S2',
+} as const;
+const raster = {
+  head: compileTemplate(templates.bitmapHead),
+  tail: compileTemplate(templates.bitmapTail),
+  elementType: 'bitmap',
+  needBacklash: true,
+  shakeCommand: 'M4021 S1',
+} as const;
+
+/** By processing type; elements of others are burnt as the first one of their job. */
+export const processTypeGcodeProfiles: Readonly<Partial<Record<string, ElementProfile>>> = {
+  VECTOR_CUTTING: { ...vector, airAssistKey: 'airAssistCut' },
+  VECTOR_ENGRAVING: { ...vector, airAssistKey: 'airAssistGrave' },
+  BITMAP_ENGRAVING: { ...raster, airAssistKey: 'airAssistGrave' },
+  FILL_VECTOR_ENGRAVING: { ...raster, airAssistKey: 'airAssistGrave' },
+};
+
+export interface ElementMachine {
+  accel: number;
+  /** In mm; unknown without the user's setting. */
+  focalLen?: number;
+  backlash: readonly BacklashRow[];
+  accessoriesConfig: string;
+  /** By element type, when an air assist is there. */
+  airAssist?: Partial<Record<ElementProfile['airAssistKey'], unknown>>;
+  /** The machine is known to shake. */
+  isShaking?: boolean;
+  isWalkBorder: boolean;
+}
+
+const DEFAULT_DPI = 25.4;
+const MIN_OVER_TRAVEL = 10;
+/** The head may sink so far below the focus, and rise so far above it. */
+const SINKING_RANGE = 4;
+const SHAKE_TAIL = 'M4021 S1';
+
+/** Gives every element of the manifest its height, its motion and the commands around it. */
+export function prepareElements(
+  { elements, params }: { elements: ProcessElement[]; params: ProcessParams },
+  machine: ElementMachine,
+): void {
+  const cutting = processTypeGcodeProfiles.VECTOR_CUTTING!;
+  const common = processTypeGcodeProfiles[elements[0]?.processingType ?? ''] ?? cutting;
+  const offset = axisOffsets(params.transform);
+  for (const element of elements) {
+    const known = processTypeGcodeProfiles[element.processingType ?? 'VECTOR_CUTTING'];
+    const profile = known ?? common;
+    element.type ||= profile.elementType;
+    if (element.bitmapMode === 'grayscale') element.powerMinMaxRange ??= [0, element.power ?? 0];
+    element.processDirection = params.processDirection && { ...params.processDirection };
+    if (known) setHeight(element, machine);
+
+    const speed = (element.speed ?? 0) / 60;
+    if (profile.needBacklash) element.backlashValue = interpolateBacklash(machine.backlash, speed);
+    element.overDist = overTravel(speed, machine.accel);
+    applyTabParams(element);
+    element.head = headOf(profile, machine) + blockConfig(element, profile, machine.accel, offset);
+    element.tail = profile.tail({ shakeTailConfig: SHAKE_TAIL });
+    if (!machine.isWalkBorder) element.center = centreOf(element);
+  }
+}
+
+export const overTravel = (speed: number, accel: number): number =>
+  Math.max(speed ** 2 / accel / 2, MIN_OVER_TRAVEL);
+
+function axisOffsets(transform: readonly AxisTransform[] = []): Record<string, number> {
+  return Object.fromEntries(transform.map(({ targetKey, offset }) => [targetKey.toLowerCase(), offset]));
+}
+
+/** How far the head goes down for the element. */
+export function setHeight(
+  element: ProcessElement,
+  { focalLen = 0, isWalkBorder }: Pick<ElementMachine, 'focalLen' | 'isWalkBorder'>,
+): void {
+  if (isWalkBorder) element.z = 0;
+  else element.z = focalLen;
+  if (element.cuttingDrop === true) sink(element, focalLen);
+  const { defocus, defocus_distance: distance, processingType = '' } = element;
+  const canDefocus = ['VECTOR_ENGRAVING', 'FILL_VECTOR_ENGRAVING'].includes(processingType);
+  if (defocus === true && canDefocus) {
+    element.z = Math.max(0, focalLen - commandNumber(distance, 'defocus_distance'));
+  }
+}
+
+/** A deep cut begins lower, or goes down step by step. */
+function sink(element: ProcessElement, focalLen: number): void {
+  element.descent_sect_head = 'G0Z%.3f\n';
+  const drop = (name: string) => commandNumber(element[name] ?? 0, name);
+  if (element.sinkingMethod === 'one') element.z = focalLen + drop('cuttingDropValue');
+  if (element.sinkingMethod !== 'step') return;
+  element.z = focalLen + drop('firstCuttingDropValue');
+  const steps = {
+    descent_per_step: element.descentPerStep,
+    descent_interval: element.descentIntervalDescent,
+    descent_min_z: focalLen - SINKING_RANGE,
+    descent_max_z: focalLen + SINKING_RANGE,
+  };
+  for (const [name, value] of Object.entries(steps)) if (value != null) element[name] = value;
+}
+
+function headOf(profile: ElementProfile, machine: ElementMachine): string {
+  const { isWalkBorder, accessoriesConfig, airAssist, isShaking } = machine;
+  return profile.head({
+    isWalkBorder,
+    accessoriesConfig,
+    airAssistGear: airAssist && commandNumber(airAssist[profile.airAssistKey], profile.airAssistKey),
+    shakeHeadConfig: isShaking ? profile.shakeCommand : '',
+    gear: '',
+  });
+}
+
+/** The line that tells the machine how the element is burnt. It reads the fields in this order. */
+function blockConfig(
+  element: ProcessElement,
+  { elementType }: ElementProfile,
+  accel: number,
+  offset: Record<string, number>,
+): string {
+  const { overDist, powerMinMaxRange, bitmapMode } = element;
+  const power = element.power ?? 0;
+  const powerFactor = round3(power / 1000);
+  const config =
+    elementType === 'bitmap'
+      ? {
+          powerFactor,
+          overDist,
+          accel,
+          density: Number((dpiOf(element, 0) / DEFAULT_DPI).toFixed(4)),
+          power: powerMinMaxRange ?? [0, power],
+          bitmapMode: bitmapMode || 'grayscale',
+          crossDot: false,
+          startX: 0,
+          isVector: false,
+          offset,
+          useOffset: true,
+        }
+      : { powerFactor, isVector: true, crossDot: false, offset, useOffset: true };
+  return `# blockConfig=${JSON.stringify(config)}\n`;
+}
+
+function dpiOf({ dpi }: ProcessElement, axis: 0 | 1): number {
+  const value = Number(dpi?.[axis]);
+  return value > 0 ? value : DEFAULT_DPI;
+}
+
+/** Images are measured in pixels. */
+function centreOf(element: ProcessElement): { x: number; y: number } {
+  const { x, y, width = 0, height = 0 } = element;
+  const half = (size: number, axis: 0 | 1) => size / 2 / (dpiOf(element, axis) / DEFAULT_DPI);
+  const rounded = (value: number) => Number(value.toFixed(2));
+  return { x: rounded(x + half(width, 0)), y: rounded(y + half(height, 1)) };
+}

@@ -1,0 +1,194 @@
+import { markRaw } from 'vue';
+import { failureText } from '@/common/failure-text';
+import type { ProcessMode } from '@/ext-framework/contract/processing';
+import {
+  GcodeBuilder,
+  type GcodeOptions,
+  type ManifestOptions,
+} from '@/ext-framework/processing/job/gcode-builder';
+import { manifestPower, manifestSpeed } from '@/gcode/job/element-fields';
+import { round3 } from '@/gcode/job/element-values';
+import { GcodeFileLayout } from '@/gcode/job/file-layout';
+import type { GcodeReply } from '@/gcode/job/platform';
+import { createBuildParams } from '@/gcode/job/program';
+import type { SetupResult } from '@/gcode/job/setup';
+import type { WalkBorderParams } from '@/gcode/job/types';
+import { axes } from '@/gcode/strategies/process-params';
+import { compileTemplate } from '@/gcode/template';
+import { laserOffset, readOffsets } from '../calibration/offsets';
+import { frameDesignChecks } from '../checks/guards';
+import type { FennowMaxExt } from '../device/fennow-max-ext';
+import { CalibOffsetQuery } from '../heads/head-table';
+import { prepareElements } from './element-program';
+import { fileSize } from './file-size';
+import { buildProcessLists } from './process-tasks';
+import { templates } from './templates';
+
+const gCodeTail = compileTemplate(templates.gCodeTail);
+
+/** Fills the manifest of a job, and makes its programs. */
+export class FennowMaxGcodeBuilder extends GcodeBuilder<FennowMaxExt> {
+  /** Of the last program, in bytes. */
+  gCodeFileSize = 0;
+
+  get isLaserPlane(): boolean {
+    return this.ext.processingMode === 'LASER_PLANE';
+  }
+
+  /** A page without a project works with the settings of the last job. */
+  private get settings(): { mode: ProcessMode; values: Record<string, unknown> } {
+    const { mode, data } = this.ext.dataSource?.currentDeviceData ?? {
+      mode: this.ext.processingMode,
+      data: {} as Partial<Record<ProcessMode, Record<string, unknown>>>,
+    };
+    return { mode, values: data[mode] ?? {} };
+  }
+
+  // The manifest.
+
+  override genProcessParams({ isWalkBorder = this.parser.isWalkBorder }: ManifestOptions = {}): void {
+    if (!isWalkBorder) this.ext.initProcessTask();
+    const { mode, values } = this.settings;
+    const { width: w, height: h } = this.ext.getCurrentArea(mode).current;
+    const { overScanRequired, rollerMultiple, accel, ...buildParams } = this.ext.config.process.buildParams;
+    const { focalLen, distance, heightMeasureMode, scanDirection } = values;
+    this.parser.source.updateProcessParams({
+      ...buildParams,
+      start: { x: 0, y: 0, z: 0 },
+      focalLen,
+      accel: Number(accel) || 0,
+      offset: { x: 0, y: 0 },
+      size: { w, h },
+      transform: axes(['X', 1], ['Y', 1]),
+      distance,
+      heightMeasureMode,
+      isWalkBorder,
+      useDebug: true,
+      processDirection: {
+        direct: scanDirection === 'bottomToTop' ? 'bottomToTop' : 'leftToRight',
+        angle: 0,
+      },
+    });
+    if (!isWalkBorder) this.taskGroupe();
+  }
+
+  /** What the heads do of the job, and in how many goes. */
+  taskGroupe(): void {
+    const { ext, parser } = this;
+    const rows = parser.elementsData.map(({ processingParams: { power, speed, ...params } }) => ({
+      ...params,
+      power: manifestPower(power),
+      speed: manifestSpeed(speed),
+    }));
+    const lists = buildProcessLists(rows, ext.getLaserPowerCache());
+    ext.updateReactiveData([
+      ['processing.processList', lists.processList],
+      ['processing.taskList', lists.taskList],
+      ['processing.processListData', markRaw(lists.processListData)],
+      ['processing.processTaskId', 0],
+    ]);
+  }
+
+  override async genProcessElements({
+    isWalkBorder = false,
+    isRebuild = false,
+  }: ManifestOptions & { isRebuild?: boolean } = {}): Promise<void> {
+    const { ext, parser } = this;
+    const { source } = parser;
+    if (isRebuild) source.kerfData = [];
+    if (!isWalkBorder) await this.takeCalibration();
+    const { deviceInfo, config } = ext;
+    const { hasAirassist, airAssistCut, airAssistGrave, isAbnormalShakingMachine, power } = deviceInfo;
+    prepareElements(source, {
+      accel: Number(source.params.accel),
+      focalLen: (source.params.focalLen as number | null | undefined) ?? undefined,
+      backlash: config.process.backlash(Number(power) || 5),
+      accessoriesConfig: isWalkBorder ? '' : await this.accessoryCommand(),
+      airAssist: hasAirassist ? { airAssistCut, airAssistGrave } : undefined,
+      isShaking: isAbnormalShakingMachine,
+      isWalkBorder,
+    });
+  }
+
+  /** The laser burns beside the red cross, by which the material was placed. */
+  private async takeCalibration(): Promise<void> {
+    const { ext, logger } = this;
+    const { params } = this.parser.source;
+    const points = await readOffsets(CalibOffsetQuery.laser, (query) => ext.getCalibData(query));
+    const { x, y } = laserOffset(points, params.focalLen);
+    const offsets: Record<string, number> = { X: round3(x), Y: round3(y) };
+    logger.log('laser offset: ', { calibLaserX: offsets.X, calibLaserY: offsets.Y });
+    const transform = params.transform?.map((axis) => ({ ...axis, offset: offsets[axis.targetKey] ?? 0 }));
+    this.parser.source.updateProcessParams({ transform });
+  }
+
+  private async accessoryCommand(): Promise<string> {
+    try {
+      return await this.ext.getAccessoriesHeadCmd();
+    } catch (error) {
+      this.logger.error('getAccessoriesHeadCmd failed: ', failureText(error));
+      return '';
+    }
+  }
+
+  /** A frame ends where the head stood before it. */
+  override generalGcodeHeadAndTail({ isWalkBorder = this.parser.isWalkBorder }: ManifestOptions = {}): void {
+    const { X = 0, Y = 0 } = (isWalkBorder && this.ext.deviceInfo.headPosition) || {};
+    const originPoint = { x: round3(Number(X)), y: round3(Number(Y)) };
+    const { source } = this.parser;
+    source.updateGcodeHead(templates.gCodeHead);
+    source.updateGcodeTail(gCodeTail({ originPoint }));
+  }
+
+  // The programs.
+
+  override async beforeGenGcode(options?: GcodeOptions): Promise<SetupResult | undefined> {
+    this.ext.data = { ignoreFlammability: false };
+    await this.genProcessElements();
+    this.generalGcodeHeadAndTail();
+    return super.beforeGenGcode(options);
+  }
+
+  override async processGcode(options?: GcodeOptions): Promise<GcodeReply | undefined> {
+    const reply = await super.processGcode(options);
+    this.gCodeFileSize = await this.calcGcodeFileSize();
+    return reply;
+  }
+
+  /** Makes the program anew for another height of the material. */
+  async rebuildGcode(_: unknown, focalLen?: number): Promise<true> {
+    const { ext, parser, logger } = this;
+    try {
+      if (focalLen) parser.source.updateProcessParams({ focalLen, z_num: focalLen });
+      await this.genProcessElements({ isRebuild: true });
+      this.generalGcodeHeadAndTail();
+      await super.beforeGenGcode();
+      const request = await createBuildParams(parser.platform, parser.processMode, ext.config.process);
+      const paths = [GcodeFileLayout.gcodePath];
+      await ext.programs.take(paths, this.genProcessGcode(request), (reply) => reply?.code === 0);
+      this.gCodeFileSize = await this.calcGcodeFileSize();
+      return true;
+    } catch (error) {
+      logger.error('rebuild error: ', error);
+      throw error;
+    }
+  }
+
+  async calcGcodeFileSize(): Promise<number> {
+    try {
+      return await fileSize(this.ext, this.ext.taskManager.tempTask.gcode);
+    } catch (error) {
+      this.logger.error('calcGcodeFileSize failed: ', failureText(error));
+      return 0;
+    }
+  }
+
+  /** A frame runs without light. */
+  override getWalkBorderParams(): WalkBorderParams {
+    return { mode: 'rect', ...this.ext.walkBorder.data };
+  }
+
+  override walkBorderGcode(): Promise<void> {
+    return frameDesignChecks.run(this.ext, () => super.walkBorderGcode());
+  }
+}

@@ -1,0 +1,51 @@
+import { failureText } from '@/common/failure-text';
+import { jobStages } from '@/ext-framework/contract/job-stages';
+import type { ParseRequest } from '@/ext-framework/processing/controller/job-preparation';
+import { ProcessController } from '@/ext-framework/processing/controller/process-controller';
+import type { FennowInfo } from '../device/fennow-info';
+import type { FennowMaxExt } from '../device/fennow-max-ext';
+import type { ProcessTaskEntry } from './process-tasks';
+
+export class FennowMaxProcessing extends ProcessController<FennowMaxExt> {
+  /** A frame ends where the head stands now. */
+  override async parseData(request: ParseRequest): Promise<void> {
+    const { ext } = this;
+    // While the machine is at work, its reports belong to what it was sent.
+    if (!ext.isInProcessing) ext.isWalkBorder = request.isWalkBorder;
+    try {
+      ext.deviceInfo = { headPosition: await ext.apis!.getHeadPosition!<FennowInfo['headPosition']>() };
+    } catch (error) {
+      this.logger.error('getHeadPosition', failureText(error));
+    }
+    await super.parseData(request);
+  }
+
+  /** What the machine is at. When it does not tell, what was known stays. */
+  async onActive(): Promise<void> {
+    const { ext } = this;
+    try {
+      const status = await ext.getCurrentStatus({ mustAnswer: true });
+      const taskId = await ext.apis!.getTaskId!<string | undefined>();
+      // At rest the machine still tells its last one.
+      ext.noteTask(jobStages.includes(status ?? '') ? taskId : '');
+      ext.deviceInfo = { taskId };
+      ext.updateCurrentStatus(status);
+    } catch (error) {
+      this.logger.error('=> onActive error: ', failureText(error));
+    }
+  }
+
+  get taskList(): ProcessTaskEntry[] {
+    return this.ext.page.processing.taskList;
+  }
+  get taskIndex(): number {
+    return this.ext.page.processing.processTaskId;
+  }
+  get isTaskAllDone(): boolean {
+    return this.taskList.every(({ isDone }) => isDone);
+  }
+  updateTaskIndex(index: number): void {
+    this.ext.againProcess = false;
+    this.ext.updateReactiveData('processing.processTaskId', index);
+  }
+}

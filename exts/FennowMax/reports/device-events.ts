@@ -1,0 +1,77 @@
+import { failureText } from '@/common/failure-text';
+import type { DeviceException } from '@/ext-framework/contract/device-exception';
+import { toDeviceAlarm } from '@/ext-framework/core/messages/device-alarm';
+import { ExtEvents } from '@/ext-framework/core/state/ext-events';
+import { RED_CROSS } from '../canvas/plugin-map';
+import type { FennowMaxExt } from '../device/fennow-max-ext';
+
+/** What a Fennow Max does when it connects, leaves, becomes the current one or raises an alarm. */
+export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
+  override async onConnected(): Promise<void> {
+    const { ext } = this;
+    await super.onConnected();
+    await ext.updateConnectInfo();
+    await ext.processing.onActive();
+    await ext.getHeadType({ checkHeadError: false });
+    ext.updateBoardInfo();
+  }
+
+  override onDisconnect(reason: unknown = ''): void {
+    const { ext } = this;
+    super.onDisconnect(reason);
+    ext.noteTask('');
+    ext.updateReactiveData('walkBorder.visible', false);
+    if (ext.processingMode === 'LASER_PLANE') ext.setKeepAliveMsg('');
+    this.showRedCross(false);
+  }
+
+  override async onActive(): Promise<void> {
+    await super.onActive().catch((error) => this.logger.error('base onActive', failureText(error)));
+    try {
+      await this.takeOver();
+    } catch (error) {
+      this.logger.error('onActive', failureText(error));
+    }
+  }
+
+  /** The project now works with this machine's laser. */
+  private async takeOver(): Promise<void> {
+    const { ext } = this;
+    await ext.getRedCrossCalibData();
+    await ext.checkResetInterrupt();
+    const { customData = {} } = ext as { customData?: Record<string, unknown> };
+    this.showRedCross(Boolean(customData[`${ext.canvasId}.showCoord`]));
+    void this.tellHeadPosition();
+    ext.dataSource?.batchUpdateLaser(ext.getLaserPowerCache() === 20 ? 'laser_20W' : 'laser_10W');
+    if (!ext.connected) return;
+    const head = await ext.getCurrentHeadCache();
+    if (head) await ext.checkLaserTip(head);
+    await ext.checkHeadSnCode();
+    ext.setFireRange();
+  }
+
+  private async tellHeadPosition(): Promise<void> {
+    const rounded = (value: unknown) => Number(Number(value ?? 0).toFixed(1));
+    try {
+      const { X, Y } = await this.ext.apis!.getHeadPosition!<{ X?: number; Y?: number }>();
+      this.ext.emit('autoReportPoint', { x: rounded(X), y: rounded(Y) });
+    } catch {
+      // The machine reports its next move by itself.
+    }
+  }
+
+  private showRedCross(isOpen: boolean): void {
+    const { ext } = this;
+    if (ext.canvas) ext.canvasPlugin[RED_CROSS]?.update({ ext: ext as never, platform: 'Mobile', isOpen });
+  }
+
+  override onReceiveError(error: DeviceException): void {
+    const { ext } = this;
+    if (ext.instanceId === ext.appContext.instanceId) {
+      const { deviceInfo, formatMsg: t, config } = ext;
+      const alarm = toDeviceAlarm({ ...error }, { extId: config.deviceCode, deviceInfo, t });
+      ext.emitExtMsg('ext:device:alarm', { ...alarm, type: error.type });
+    }
+    super.onReceiveError(error);
+  }
+}

@@ -1,0 +1,217 @@
+import { failureText } from '@/common/failure-text';
+import { isRecord, ownEntry } from '@/common/records';
+import type { DeviceException } from '@/ext-framework/contract/device-exception';
+import { type FennowInfo, normaliseConfig } from '../device/fennow-info';
+import type { FennowMaxExt } from '../device/fennow-max-ext';
+import { boardIds } from '../settings';
+import { track } from '../track';
+
+declare module '@/ext-framework/contract/ext-events' {
+  interface ExtEventArgs {
+    handleReceiveMultiPoint: [points: unknown];
+  }
+}
+
+/** What the machine tells by itself. */
+export interface FennowReport {
+  module: string;
+  type: string;
+  /** A sub-code, or a record. */
+  info: unknown;
+}
+
+const GAP_OPEN_AT_WORK = 'GAP.OPEN.not work';
+const HEAD_CHANGES = ['drivingLock', 'drivingUnLock', 'drived', 'driving'];
+/** The machine has another address only a moment after the press. */
+const NEW_ADDRESS_MS = 2000;
+
+const homingInterrupts: Readonly<Record<string, string>> = {
+  'GAP OPEN': 'device.fennowmini.close_gap',
+  'MACHINE_LOCK OPEN': 'device.fennowmini.install_usb_key',
+  'DRAWER OPEN': 'device.fennowmini.install_border_heighten',
+  'HEIGHTENDOOR OPEN': 'device.fennowmini.close_heighten_door',
+};
+
+interface RiserReport {
+  data: Pick<FennowInfo, 'heightenStatus' | 'heightenDoorStatus'>;
+  /** Told for work on the flat bed alone. */
+  message?: { key: string; type: string };
+}
+
+const riserReports: Readonly<Record<string, RiserReport>> = {
+  DISCONNECT: {
+    data: { heightenStatus: false },
+    message: { key: 'device.fennowmini.heighten_remove', type: 'warning' },
+  },
+  CONNECT: {
+    data: { heightenStatus: true },
+    message: { key: 'device.fennowmini.heighten_install_success_distance', type: 'success' },
+  },
+  CLOSE: { data: { heightenDoorStatus: true } },
+  OPEN: { data: { heightenDoorStatus: false } },
+};
+
+/** Takes the machine's reports in, each by its module. */
+export class FennowMaxCmdHandler {
+  // Once for each opening.
+  private gapOpenToastShown = false;
+  private drawerRemovedToastShown = false;
+
+  constructor(private readonly ext: FennowMaxExt) {}
+
+  private readonly handlers: Readonly<Record<string, (report: FennowReport, key: string) => void>> = {
+    STATUS_CONTROLLER: ({ type, info }) => this.takeStatus(type, info),
+    LASER_HEAD: ({ type, info }) => this.takeHead(type, info),
+    MACHINE_LOCK: ({ type }, key) => this.takeLock(type === 'CLOSE', key),
+    GAP: ({ type }) => {
+      this.ext.deviceInfo = { gapCover: type === 'CLOSE' };
+      if (type === 'CLOSE') this.gapOpenToastShown = false;
+    },
+    DRAWER: ({ type }) => this.takeDrawer(type === 'CLOSE', type === 'OPEN'),
+    SMOKING_FAN: ({ type }) => {
+      if (type !== 'NEED_MAINTAIN') this.ext.deviceInfo = { smokingFan: type === 'CONNECT' };
+    },
+    BOARDS: ({ type, info }) => this.takeBoard(type === 'CONNECT', info),
+    US_HEIGHT: ({ type }) => this.takeRiser(type),
+    MOTOR_HOME: ({ info }) => this.takeHomingInterrupt(String(info)),
+    BUTTON: ({ type, info }) => {
+      if (type === 'LONG_PRESS' && (info === '1' || info === '2')) this.readAddressLater();
+    },
+    FIRE_EXTINGUISHER_1_5: ({ type, info }) => {
+      if (type === 'CONNECT') this.noticeFireBox('U1');
+      if (type === 'NEED_MAINTAIN' && /^[1-5]$/.test(String(info))) this.noticeFireBox(`F${info}`);
+    },
+    BLUETOOTH_DONGLE: ({ type, info }) => {
+      const isFault = type === 'FIND_EXCEPTION' && info === '' && !this.ext.data.isUpdateFirmware;
+      if (isFault) this.ext.updateReactiveData('multiDongleModalVisible', true);
+    },
+    MACHINE_INFO: ({ info }) => {
+      const { deviceName, wlan } = isRecord(info) ? (info as FennowInfo) : {};
+      const told = { ...(deviceName !== undefined && { name: deviceName }), ...(wlan && { wlan }) };
+      if (Object.keys(told).length > 0) this.ext.deviceInfo = told;
+    },
+    WIFI: ({ type, info }) => {
+      if (type !== 'CONNECT' || !isRecord(info) || !info.ssid) return;
+      const { ssid, ip } = info as { ssid: string; ip?: string };
+      this.ext.deviceInfo = { wlan: { ...this.ext.deviceInfo.wlan, ssid, ip } };
+    },
+    DEVICE_CONFIG: ({ info }) => {
+      if (isRecord(info)) this.ext.deviceInfo = normaliseConfig(info);
+    },
+  };
+
+  /** The alarm goes first, then what the phone shows at once, then the change itself. */
+  handleSocketMessage(
+    module: string,
+    type: string,
+    info: unknown,
+    key: string,
+    alarm?: DeviceException,
+  ): void {
+    if (alarm) this.raise(alarm);
+    if (key === GAP_OPEN_AT_WORK && !this.gapOpenToastShown) {
+      this.gapOpenToastShown = true;
+      this.toast('device.fennowmini.close_gap_process');
+      if (this.ext.walkBorder.walkBorderGcode) this.toast('device.fennowmini.break_operation');
+    }
+    ownEntry(this.handlers, module)?.({ module, type, info }, key);
+  }
+
+  private raise(alarm: DeviceException): void {
+    const { msg = '' } = alarm;
+    this.ext.logInfo('device error', alarm.code);
+    this.ext.onReceiveError({ ...alarm, msg: msg.includes('fennowmini') ? msg : `device.error.${msg}` });
+  }
+
+  private toast(key: string): void {
+    this.ext.emitExtMsg('ext:native:toast', { text: this.ext.formatMsg(key), type: 'warning' });
+  }
+
+  private takeStatus(type: string, info: unknown): void {
+    const { ext } = this;
+    ext.logInfo('STATUS_CONTROLLER', type, info);
+    const record: { mode?: string; taskId?: string } = isRecord(info) ? info : {};
+    if (type === 'MODE_CHANGE') ext.updateModeChange(record);
+    else if (record.taskId) ext.noteTask(record.taskId);
+    if (type === 'AXIS_HOME_FINISHED') {
+      ext.breakMeasureStatus = false;
+      ext.resetOriginHomeStatus();
+    }
+    ext.handleProcessingStatusChange(type);
+  }
+
+  private takeHead(type: string, info: unknown): void {
+    const { ext } = this;
+    if (type === 'VALUE_CHANGE' && HEAD_CHANGES.includes(String(info))) {
+      ext.updateHeadParams(String(info)).catch((error) => ext.logError('head change', failureText(error)));
+    }
+    if (type === 'MODE_REPORT' && isRecord(info)) ext.emit('autoReportPoint', info);
+    if (type === 'MODE_CHANGE') ext.emit('handleReceiveMultiPoint', info);
+  }
+
+  private takeLock(usbKeyIsLock: boolean, key: string): void {
+    const { ext } = this;
+    const installed = 'device.fennowmini.usb_install';
+    if (usbKeyIsLock) ext.emitError(installed, 'success', {}, { options: { uniqueId: installed } });
+    else ext.onReceiveError({ code: key, msg: 'device.error.err_usb_unlock' });
+    ext.deviceInfo = { usbKeyIsLock };
+  }
+
+  private takeDrawer(drawerStatus: boolean, isOpened: boolean): void {
+    Object.assign(this.ext.deviceInfo, { drawerStatus });
+    this.ext.updateReactiveData('drawerStatus', drawerStatus);
+    if (drawerStatus) this.drawerRemovedToastShown = false;
+    if (!isOpened || this.drawerRemovedToastShown) return;
+    this.drawerRemovedToastShown = true;
+    this.toast('device.fennowmini.install_border_heighten');
+  }
+
+  private takeBoard(isConnected: boolean, board: unknown): void {
+    if (board === 'extperifier') {
+      if (isConnected) this.ext.emitError('device.fennowmini.extperifier_connect');
+      this.ext.deviceInfo = { purifierStatus: isConnected };
+    }
+    if (board === boardIds.fireSafetyBox && isConnected) this.noticeFireBox('U1');
+  }
+
+  private takeRiser(type: string): void {
+    const { ext } = this;
+    const report = ownEntry(riserReports, type);
+    if (!report) {
+      ext.logInfo('US_HEIGHT: unknown type', type);
+      return;
+    }
+    const { data, message } = report;
+    if (message && ext.processingMode === 'LASER_PLANE') {
+      ext.emitError(message.key, message.type, {}, { options: { uniqueId: message.key } });
+    }
+    Object.assign(ext.deviceInfo, data);
+    ext.updateReactiveData(Object.entries(data));
+  }
+
+  private takeHomingInterrupt(cause: string): void {
+    const resetInterruptReason = ownEntry(homingInterrupts, cause);
+    if (!resetInterruptReason) return;
+    track('FennowMrepost', { reason: resetInterruptReason });
+    this.ext.deviceInfo = { resetInterrupt: true, loadingResetHomeButton: false, resetInterruptReason };
+  }
+
+  private readAddressLater(): void {
+    setTimeout(async () => {
+      const { ext } = this;
+      try {
+        const { ip } = (await ext.apis?.deviceInfo<FennowInfo>()) ?? {};
+        if (ip) ext.deviceInfo = { ip };
+      } catch (error) {
+        ext.logError('the address was not read', failureText(error));
+      }
+    }, NEW_ADDRESS_MS);
+  }
+
+  /** U1: the box has been linked. F1 to F5: it needs maintenance. */
+  private noticeFireBox(code: string): void {
+    const isLinked = code === 'U1';
+    const key = `device.fennowmax.fire_box.${isLinked ? 'linked' : 'maintain'}`;
+    this.ext.emitError(key, isLinked ? 'info' : 'warning', { code });
+  }
+}

@@ -1,0 +1,258 @@
+import type { Machine } from '@/sim/machines/machine';
+import { prepareJob, readConfigs } from '@/sim/machines/operations';
+import { command, type MachineCall, type MachineCalls, MachineRefusal } from '@/sim/machines/request';
+import type { MachineWays, SimulatedModel } from '@/sim/machines/simulated-model';
+
+const configs = {
+  workingMode: 'NORMAL',
+  gapCheck: true,
+  beepEnable: true,
+  flameLevelHLSelect: 1,
+  fillLightBrightness: 128,
+  airassistCut: 3,
+  airassistGrave: 1,
+  EXTPurifierTimeout: 30,
+  purifierSpeed: 200,
+  photoCalibrationValue: '',
+};
+
+/** Jobs and frames arrive as files of this type. */
+const JOB_FILE = 1;
+/** A whole move of the head takes no longer than this. */
+const MOVE_MS = 200;
+/** From the probe's zero to the bed, in mm. */
+const PROBE_ZERO = 6.83;
+/** The head in the slot by its code; 0 is none. */
+const watts: Record<number, number> = { 1: 5, 2: 10, 3: 20 };
+
+const onOff = (isOn: unknown) => (isOn ? 'on' : 'off');
+const wait = () => new Promise((resolve) => setTimeout(resolve, MOVE_MS));
+
+interface Body {
+  action?: string;
+  type?: string;
+  offset?: string;
+  x?: number;
+  y?: number;
+  z?: number;
+}
+
+/** The head, what it stands over and what it knows of itself. */
+function createHead(machine: Machine, switches: Record<string, boolean | number>) {
+  const place = { X: 0, Y: 0, Z: 0 };
+  const offsets: Record<string, string> = { 'Zcontrol 1': 'X0Y0Z0', 'Zcontrol 2': 'X0Y0Z12' };
+  let isHoming = false;
+  let mustHome = false;
+
+  async function home(): Promise<void> {
+    isHoming = true;
+    machine.notice('STATUS_CONTROLLER', 'AXIS_HOME_STARTED');
+    await wait();
+    isHoming = false;
+    if (machine.switches.lidOpen) return interrupt('GAP OPEN');
+    mustHome = false;
+    Object.assign(place, { X: 0, Y: 0, Z: 0 });
+    machine.notice('STATUS_CONTROLLER', 'AXIS_HOME_FINISHED');
+  }
+
+  function interrupt(cause: string): void {
+    mustHome = true;
+    machine.notice('MOTOR_HOME', 'FIND_EXCEPTION', cause);
+  }
+
+  async function go({ action, x, y, z }: Body): Promise<object> {
+    const isRelative = action === 'relative_motion';
+    await wait();
+    const target = { X: x, Y: y, Z: z };
+    for (const [axis, value] of Object.entries(target)) {
+      if (value !== undefined) place[axis as 'X'] = value + (isRelative ? place[axis as 'X'] : 0);
+    }
+    machine.notice('LASER_HEAD', 'MODE_REPORT', { X: place.X, Y: place.Y });
+    return {};
+  }
+
+  return {
+    interrupt,
+    ask({ action }: Body = {}) {
+      if (action === 'is_homeing') return { state: Number(isHoming) };
+      if (action === 'getResetInterrupt') return { resetinterrupt: mustHome };
+      if (action === 'get_coord') return { z: place.Z };
+      throw new MachineRefusal(400, `no action ${action}`);
+    },
+    move(body: Body) {
+      if (body.action !== 'go_home') return go(body);
+      void home();
+      return {};
+    },
+    position: () => ({ X: place.X, Y: place.Y }),
+    /** The probe counts tenths of a millimetre. */
+    measure: () => ({ value: (Number(switches.thickness) + PROBE_ZERO) * 10 }),
+    slots: () => ({
+      driving: switches.head,
+      drived: 0,
+      drivingLock: Number(switches.headLocked),
+      drivingError: 0,
+    }),
+    calibration({ action, type = '', offset = '' }: Body = {}) {
+      if (action === 'getSN') return { sn: switches.head ? `HEAD-${switches.head}` : '' };
+      if (action === 'get') return { value: offsets[`${type} ${offset}`] ?? '' };
+      const [, place = ''] = /^R(\d)/.exec(offset) ?? [];
+      offsets[`${type} ${place}`] = offset;
+      return { success: true };
+    },
+  };
+}
+
+/** Frames run at once; jobs wait for the button. */
+function takeProgram(
+  machine: Machine,
+  fileName: string,
+  { gcodeType, taskId = '' }: Record<string, unknown>,
+  isFrame: boolean,
+): Promise<void> {
+  return prepareJob(machine, machine.files.path(JOB_FILE, fileName), {
+    gcodeType: isFrame ? 'frame' : 'processing',
+    autoStart: isFrame ? 1 : 0,
+    // Older firmware goes round once.
+    loopPrint: gcodeType === 'frame' ? 1 : 0,
+    taskId: String(taskId),
+  });
+}
+
+export function fennowWays(machine: Machine): MachineWays {
+  const switches = {
+    head: 2,
+    headLocked: true,
+    baseboard: true,
+    riser: false,
+    smokeFan: true,
+    tilted: false,
+    thickness: 3,
+    flame: false,
+  };
+  const head = createHead(machine, switches);
+  let tool = 'Laser';
+
+  /** By the type of the part, as both protocols know it. */
+  const parts: Record<string, (data?: Body) => object> = {
+    workhead_ID: head.slots,
+    workhead_ZHeight: head.measure,
+    position: head.position,
+    crossred_Offset: head.calibration,
+    gap: () => ({ state: onOff(!machine.switches.lidOpen) }),
+    machine_lock: () => ({ state: onOff(machine.switches.keyInserted) }),
+    drawer: () => ({ state: onOff(switches.baseboard) }),
+    heighten: () => ({ state: onOff(switches.riser), door: 'on' }),
+    smoking_fan: () => ({ exist: switches.smokeFan }),
+    ext_purifier: () => ({ state: onOff(machine.accessories.isPurifierLinked) }),
+    airassist: () => ({ state: 'on' }),
+    attitude: () => ({ attitudeState: Number(switches.tilted) }),
+    Z_ntc_temp: () => ({ value: 30 }),
+    calibrate_area: () => ({}),
+  };
+  const part = (type: unknown, data?: Body) => {
+    const ask = parts[String(type)];
+    if (!ask) throw new MachineRefusal(404, `no part ${type}`);
+    return ask(data);
+  };
+  const askPart: MachineCall = (_, { params, data }) => part(params.type, data);
+  const chooseTool = command((_, { params }) => {
+    tool = String(params.type);
+    return {};
+  });
+  const statistics = () => ({
+    timeModeWorking: machine.statistics.worktime,
+    timeSystemWork: machine.statistics.standbyTime,
+    numOnlineWorking: machine.statistics.worktimes,
+    numOfflineWorking: 0,
+  });
+
+  const oldParts: MachineCalls = Object.fromEntries(
+    Object.keys(parts).flatMap((type) => [
+      [`POST /peripheral/${type}`, (_, { data }) => part(type, data)] satisfies [string, MachineCall],
+      [`GET /peripheral/${type}`, () => part(type)] satisfies [string, MachineCall],
+    ]),
+  );
+
+  return {
+    info: {
+      get laserPower() {
+        return watts[switches.head] ?? 0;
+      },
+    },
+    configs,
+    switches,
+    onSwitch(name) {
+      if (name === 'head') machine.notice('LASER_HEAD', 'VALUE_CHANGE', 'driving');
+      if (name === 'headLocked') {
+        machine.notice('LASER_HEAD', 'VALUE_CHANGE', switches.headLocked ? 'drivingLock' : 'drivingUnLock');
+      }
+      if (name === 'baseboard') machine.notice('DRAWER', switches.baseboard ? 'CLOSE' : 'OPEN', '');
+      if (name === 'riser') machine.notice('US_HEIGHT', switches.riser ? 'CONNECT' : 'DISCONNECT', '');
+      if (name === 'smokeFan')
+        machine.notice('SMOKING_FAN', switches.smokeFan ? 'CONNECT' : 'DISCONNECT', '');
+      if (name === 'flame' && switches.flame) {
+        machine.job.stop();
+        machine.report({ level: 'warnning', module: 'FIRE_RECOGNITION', type: 'FIND_EXCEPTION', info: '2' });
+      }
+    },
+    calls: {
+      new: {
+        'GET /device/statistics': statistics,
+        'GET /peripheral/param': askPart,
+        'PUT /peripheral/param': command(askPart),
+        'GET /laser-head/parameter': (_, { data }) => head.ask(data),
+        'PUT /laser-head/parameter': command((_, { data }) => head.move(data)),
+        'PUT /processing/printToolType': chooseTool,
+        'PUT /processing/upload/config': command((_, { params }) => {
+          const isFrame = params.gcodeType === 'frame';
+          return takeProgram(
+            machine,
+            isFrame ? 'tmpFrame.gcode' : 'tmp.gcode',
+            params,
+            // A task archive names its own tool.
+            isFrame || (tool === 'Frame' && 'zip' in params),
+          );
+        }),
+        'POST /cnc/cmd': command(() => ({})),
+      },
+      old: {
+        ...oldParts,
+        'GET /device/workingInfo': statistics,
+        'POST /config/get': (_, { data }) => readConfigs(machine, data.kv),
+        'POST /peripheral/laser_head': (_, { data }) => {
+          const isQuestion = ['is_homeing', 'getResetInterrupt', 'get_coord'].includes(data.action);
+          return isQuestion ? head.ask(data) : head.move(data);
+        },
+        'GET /setprintToolType': chooseTool,
+      },
+    },
+    topics: {
+      LASER_HEAD: '/laser_head/value',
+      GYRO_SENSOR: '/gyro/alarm',
+      FIRE_RECOGNITION: '/fire/alarm',
+      DRAWER: '/drawer/status',
+      US_HEIGHT: '/heighten/status',
+      MOTOR_HOME: '/motor/home',
+    },
+  };
+}
+
+const fennowMax = { deviceCode: 'HN690', protocol: 'new', createWays: fennowWays } as const;
+
+export const simulated: SimulatedModel[] = [
+  {
+    ...fennowMax,
+    name: 'Fennow Max',
+    sn: 'HN690SIM0020',
+    cloudId: '880020',
+    firmware: '40.41.018.2020.01.ht4',
+  },
+  {
+    ...fennowMax,
+    name: 'Fennow Max (old firmware)',
+    sn: 'HN690SIM0021',
+    cloudId: '880021',
+    firmware: '40.41.008.2020.01.ht1',
+  },
+];

@@ -1,0 +1,42 @@
+import type { ExtDefinition } from '@/ext-framework/contract/definition';
+import { contentIdPair } from '@/ext-framework/firmware/content-ids';
+import { helpLink } from '../laser/settings';
+import { deviceExceptions } from './alarms';
+import type { Lr310Ext } from './device/lr310-ext';
+import { networkNew } from './wire/api';
+
+/** The record of a Sablo: its two models differ in nothing else. */
+export interface SabloDefinition extends ExtDefinition<Lr310Ext> {
+  /** The first part of its instance ids. */
+  deviceCode: string;
+  versionId: string;
+  alias: string[];
+  connectType: string;
+  /** Has an infrared laser beside the blue one. */
+  hasIRLaser: boolean;
+  hasHallSwitchCloudCheck: boolean;
+}
+
+const AREA = { width: 115, height: 115, angle: 0 };
+
+export const lr310Definition: SabloDefinition = {
+  id: 'LR310',
+  deviceCode: 'QB7',
+  name: 'Sablo',
+  versionId: '51',
+  machineType: 'LASER',
+  alias: ['Sablo', 'QB7'],
+  extContentId: contentIdPair('sablo-ext'),
+  productID: 'QB7',
+  firmwareContentId: contentIdPair('lr310-firmware'),
+  canUseSocket: true,
+  connectType: 'wifi',
+  deviceExceptions,
+  protocols: { networkNew },
+  processingArea: { base: AREA, data: [{ key: 'LASER_PLANE', ...AREA }] },
+  supportUrls: { guide: '', fire: helpLink('/support/Sablo/Flame_false') },
+  process: {},
+  canvasPluginMap: {},
+  hasIRLaser: true,
+  hasHallSwitchCloudCheck: true,
+};

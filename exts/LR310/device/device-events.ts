@@ -1,0 +1,97 @@
+import { failureText } from '@/common/failure-text';
+import type { DeviceException } from '@/ext-framework/contract/device-exception';
+import { toDeviceAlarm } from '@/ext-framework/core/messages/device-alarm';
+import { ExtEvents } from '@/ext-framework/core/state/ext-events';
+import { toState } from '../states';
+import type { Lr310Ext } from './lr310-ext';
+
+/** What a Sablo does when it connects, leaves, changes its road or raises an alarm. */
+export class Lr310DeviceEvents extends ExtEvents<Lr310Ext> {
+  override onReceiveError(error: DeviceException): void {
+    const { ext } = this;
+    if (ext.instanceId === ext.appContext.instanceId) {
+      const { id: extId, deviceInfo, formatMsg: t } = ext;
+      const alarm = toDeviceAlarm({ ...error }, { extId, deviceInfo, t });
+      const isFire = error.code === 'FIRE_RECOGNITION';
+      ext.emitExtMsg('ext:device:alarm', isFire ? { ...alarm, level: 'error' } : alarm);
+    }
+    super.onReceiveError(error);
+  }
+
+  override async onConnected(): Promise<void> {
+    await this.attempt('onConnected: load device settings', () => this.ext.deviceSettings.getSettings());
+    await this.attempt('onConnected: query homed', () => this.takeOrigin());
+    await super.onConnected();
+    await this.readParts('onConnected');
+    await this.syncStatus('onConnected');
+  }
+
+  private async takeOrigin(): Promise<void> {
+    const { origin, focus } = this.ext;
+    const queried = await focus.isHomed();
+    const state = queried || origin.isInitiated ? 'homed' : 'notHomed';
+    this.log('onConnected initState', { queried, sessionFlag: origin.isInitiated, state });
+    if (state === 'homed') origin.update(true, false);
+    origin.publish(state);
+  }
+
+  override async onActive(): Promise<void> {
+    this.ext.origin.publish();
+    await this.attempt('onActive: base onActive', () => super.onActive());
+    await this.readParts('onActive');
+    await this.syncStatus('onActive');
+  }
+
+  onTransportChange(): Promise<void> {
+    return this.syncStatus('onTransportChange');
+  }
+
+  override onDisconnect(reason?: unknown): void {
+    const { ext } = this;
+    ext.addonStatus = {};
+    ext.origin.update(false, false);
+    ext.isWorkPrepare = false;
+    super.onDisconnect(reason);
+  }
+
+  private async readParts(phase: string): Promise<void> {
+    const { ext } = this;
+    if (!ext.connected) return;
+    await this.attempt(`${phase}: load peripheral status`, async () => {
+      ext.updateAddonStatus((await ext.deviceCommandPort.getPeripheralStatus()) ?? {});
+      this.log(`${phase}: peripheral snapshot`, ext.addonStatus.gapStatus);
+    });
+  }
+
+  private async syncStatus(phase: string): Promise<void> {
+    const { ext } = this;
+    if (!ext.connected) return;
+    await this.attempt(`${phase}: load processing status`, async () => {
+      const { currentStatus: before } = ext.deviceInfo;
+      const { mode } = await ext.deviceCommandPort.getMachineStatus();
+      const { currentStatus: now } = ext.deviceInfo;
+      if (now !== before) {
+        // What the machine has reported meanwhile is newer than its answer.
+        this.log(`${phase}: processing status skipped (status changed while querying)`, { before, now });
+        return;
+      }
+      const status = toState(mode);
+      if (!status) return;
+      this.log(`${phase}: processing status`, { mode, status, before });
+      ext.updateCurrentStatus(status);
+    });
+  }
+
+  /** The rest of a connection does not wait for what the machine doesn't tell. */
+  private async attempt(step: string, run: () => Promise<unknown>): Promise<void> {
+    try {
+      await run();
+    } catch (error) {
+      this.log(`${step} failed`, failureText(error));
+    }
+  }
+
+  private log(...values: unknown[]): void {
+    this.ext.logInfo('[lr310]', ...values);
+  }
+}

@@ -1,0 +1,23 @@
+import { failureText } from '@/common/failure-text';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { COMMON_GATE_CODES, deviceGate } from '../wire/device-gate';
+import type { Lr310Ext } from './lr310-ext';
+
+export class Lr310FactoryReset {
+  constructor(private readonly ext: Lr310Ext) {}
+
+  async resetFactory(): Promise<true> {
+    const { ext } = this;
+    await deviceGate(ext, { tag: 'factory-reset', checkError: false, codes: COMMON_GATE_CODES });
+    if (ext.isInProcessing) raiseCommonError(CommonError.BUSY);
+    try {
+      await ext.deviceCommandPort.resetFactory();
+    } catch (error) {
+      ext.logError('[factory-reset] failed', failureText(error));
+      raiseCommonError(CommonError.RESET_FAIL);
+    }
+    ext.clearVolatileDeviceInfo();
+    ext.device?.closeConnect();
+    return true;
+  }
+}

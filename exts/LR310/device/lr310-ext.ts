@@ -1,0 +1,241 @@
+import { failureText } from '@/common/failure-text';
+import { buildInstanceId } from '@/common/instance-id';
+import { EstimatedTimeId } from '@/ext-framework/contract/algorithm';
+import { FRAMING_STATES } from '@/ext-framework/contract/job-stages';
+import type { LaserInfo } from '@/ext-framework/contract/laser-info';
+import type { Platform } from '@/ext-framework/contract/platform';
+import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { DeviceExt } from '@/ext-framework/device-ext';
+import { mergeCatalogues } from '@/ext-framework/messages/catalogue';
+import { sharedMessages } from '@/ext-framework/messages/shared-messages';
+import type { ProcessingExt } from '@/ext-framework/processing/controller/processing-ext';
+import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
+import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
+import { exceptionTexts } from '../alarms';
+import { checker, seriesCheckCodeMap } from '../checker';
+import { lr310Definition, type SabloDefinition } from '../definition';
+import type { Lr310FocusCoordinator } from '../focus/focus-coordinator';
+import { Lr310Origin, type OriginState } from '../focus/origin';
+import { Lr310ProcessManager } from '../job/process-manager';
+import { Lr310Processing } from '../job/processing';
+import { Lr310ProcessingJob } from '../job/processing-job';
+import { toState } from '../states';
+import { createDeviceCommandPort } from '../wire/command-port';
+import { Lr310DeviceEvents } from './device-events';
+import { Lr310FactoryReset } from './factory-reset';
+import { Lr310Firmware, Lr310FirmwareUpdateRunner } from './firmware';
+import { routeReport } from './report-routing';
+import { Lr310DeviceSettings } from './settings';
+
+export interface SabloContexts extends ExtContexts {
+  /** The record of the other model. */
+  config?: SabloDefinition;
+}
+
+/** What is open, plugged in or inserted; a field is absent until the machine has told it. */
+export interface AddonStatus {
+  /** The lid is open. */
+  gapStatus?: boolean;
+  UsbKeyLockStatus?: boolean;
+  purifierExist?: boolean;
+  [field: string]: unknown;
+}
+
+const SWITCH_KEYS = [
+  'gapCheck',
+  'gapCheckWithKey',
+  'flameAlarm',
+  'workingMode',
+  'beepEnable',
+  'enablePreheat',
+  'homeAfterPowerOn',
+  'purifierTimeout',
+];
+
+/** One Sablo. It has no page: the native screens make its programs and drive it. */
+export class Lr310Ext extends DeviceExt<LaserInfo> {
+  declare config: SabloDefinition;
+  declare firmware: Lr310Firmware;
+  override lang = mergeCatalogues(sharedMessages, { en: exceptionTexts });
+  readonly delivery = new JobDelivery(this, {
+    stop: 'cancelPrint',
+    stopFrame: 'stopWalkBorder',
+    pause: 'pausePrint',
+    taskAtWork: () => this.reportedTaskId,
+  });
+  readonly deviceCommandPort = createDeviceCommandPort(this);
+  readonly deviceSettings = new Lr310DeviceSettings(this);
+  readonly origin = new Lr310Origin(this);
+  readonly processingJob = new Lr310ProcessingJob(this);
+  readonly factoryReset = new Lr310FactoryReset(this);
+  readonly firmwareUpdate = new Lr310FirmwareUpdateRunner(this);
+  override processManager: Lr310ProcessManager;
+  override minimizedProcessManager: MinimizedProcessManager = new MinimizedProcessManager(this);
+  override events = new Lr310DeviceEvents(this);
+  readonly checker = checker;
+  override addonStatus: AddonStatus = {};
+  /** A job waits on the machine for its start. */
+  isWorkPrepare = false;
+  /** The task that the machine itself has named last. */
+  private reportedTaskId = '';
+  private isSyncingTransport = false;
+
+  constructor({ config = lr310Definition, ...contexts }: SabloContexts, platform: Platform) {
+    super(config, contexts, platform, {
+      processing: (ext) => new Lr310Processing(ext as ProcessingExt),
+      firmware: (ext) => new Lr310Firmware(ext),
+    });
+    this.processManager = new Lr310ProcessManager(this);
+    this.deviceInfo = { fmUpdateStatus: this.firmwareUpdate.snapshot() };
+  }
+
+  static getConfig(): SabloDefinition {
+    return lr310Definition;
+  }
+
+  override get instanceId(): string {
+    const { deviceCode, id } = this.config;
+    return buildInstanceId(deviceCode || id, this.deviceInfo.snCode);
+  }
+
+  override get seriesCheckCodeMap() {
+    return seriesCheckCodeMap;
+  }
+
+  // The connection.
+
+  /** One road may have lost reports, so the state is read anew on the other. */
+  override onConnectStatusChange(localConnected: boolean, cloudConnected: boolean): void {
+    const before = { local: this.deviceInfo.localConnected, cloud: this.deviceInfo.cloudConnected };
+    super.onConnectStatusChange(localConnected, cloudConnected);
+    const isOther = before.local !== localConnected || before.cloud !== cloudConnected;
+    const isStill = (before.local || before.cloud) && (localConnected || cloudConnected);
+    if (!isOther || !isStill || this.isSyncingTransport) return;
+    this.isSyncingTransport = true;
+    this.logInfo('[lr310] transport changed: sync processing status', before, {
+      localConnected,
+      cloudConnected,
+    });
+    this.events
+      .onTransportChange()
+      .catch((error) => this.logError('[lr310] transport sync failed', failureText(error)))
+      .finally(() => {
+        this.isSyncingTransport = false;
+      });
+  }
+
+  deviceCmdParsing(frame: unknown): void {
+    routeReport(this, frame);
+  }
+
+  deviceMqttMsgParsing(message?: { data?: unknown }): void {
+    if (message?.data) routeReport(this, message);
+  }
+
+  updateAddonStatus(status: AddonStatus): void {
+    this.addonStatus = { ...this.addonStatus, ...status };
+  }
+
+  // Its state.
+
+  updateCurrentStatus(currentStatus: string): void {
+    this.deviceInfo = { currentStatus };
+    this.updateUsedDevice({ currentStatus });
+  }
+
+  takeReportedTask(taskId: string): void {
+    this.reportedTaskId = taskId;
+    this.updateDeviceInfo({ taskId });
+  }
+
+  async getCurrentStatus(): Promise<string> {
+    try {
+      return toState((await this.deviceCommandPort.getMachineStatus()).mode);
+    } catch (error) {
+      this.logError('[lr310] getCurrentStatus failed', failureText(error));
+      return 'IDLE';
+    }
+  }
+
+  /** The task of the machine's present job, or the empty text. */
+  async getDeviceTaskId(): Promise<string> {
+    try {
+      const { taskId } = await this.deviceCommandPort.getDeviceConfigs();
+      if (typeof taskId === 'string' && taskId) return taskId;
+    } catch (error) {
+      this.logError('[lr310] getDeviceTaskId failed', failureText(error));
+    }
+    return this.deviceInfo.taskId ?? '';
+  }
+
+  /** Fails while the machine is at work. */
+  async ensureIdle(): Promise<void> {
+    const isFraming = FRAMING_STATES.includes(this.deviceInfo.currentStatus ?? '');
+    if (this.isInProcessing || isFraming) raiseCommonError(CommonError.BUSY);
+  }
+
+  /** After a reset nothing that was known of its settings and its origin holds. */
+  clearVolatileDeviceInfo(): void {
+    this.updateDeviceInfo(Object.fromEntries(SWITCH_KEYS.map((key) => [key, undefined])));
+    this.origin.forget();
+  }
+
+  // Its head.
+
+  get focus(): Lr310FocusCoordinator {
+    return this.origin.focus;
+  }
+  get isInitiatedOrigin(): boolean {
+    return this.origin.isInitiated;
+  }
+  get isInitiatingOrigin(): boolean {
+    return this.origin.isInitiating;
+  }
+  get currentOriginInitState(): OriginState {
+    return this.origin.state;
+  }
+  updateOriginInitStatus(homed: boolean, homing: boolean): void {
+    this.origin.update(homed, homing);
+  }
+  republishOriginInitStatus(state?: OriginState): void {
+    this.origin.publish(state);
+  }
+
+  // Its job.
+
+  estimatedTimeByGcodePath(gcodePath: string): Promise<number> {
+    return this.estimateProcessingTime({
+      id: EstimatedTimeId.LR310,
+      useNewMotionVersion: true,
+      gcodePath,
+    });
+  }
+
+  confirmAfterFlame(): void {
+    this.deviceErrorManager.handleConfirmEvent();
+  }
+  continueProcessingAfterFlame(): void {
+    this.confirmAfterFlame();
+  }
+  /** The machine has stopped by itself at the alarm: the cancel only makes sure of it. */
+  async cancelProcessingAfterFlame(): Promise<void> {
+    try {
+      this.confirmAfterFlame();
+      await this.deviceCommandPort.cancelProcessing();
+    } catch (error) {
+      this.logError('[lr310] cancel after a flame', failureText(error));
+    }
+  }
+
+  async startFirmwareUpdate(): Promise<void> {
+    await this.firmwareUpdate.assertStartable();
+    this.firmwareUpdate.start();
+  }
+
+  override dispose(): void {
+    this.origin.forget();
+    this.processManager.destroy();
+    super.dispose();
+  }
+}

@@ -1,0 +1,97 @@
+import { isRecord } from '@/common/records';
+import type { AlarmRecord } from '../alarms';
+import { alarmModules, alarmRecords } from '../alarms';
+import { toNumber, zToThickness } from '../focus/thickness';
+import { isAlarmReport, mentions, parseReportFrame, type ReportData } from '../reports';
+import { toState } from '../states';
+import type { Lr310Ext } from './lr310-ext';
+
+/** The firmware spells it so. */
+const LINKED = 'CONNNECT';
+
+const WORK_EVENTS = [
+  'WORK_PREPARED',
+  'WORK_STARTED',
+  'WORK_PAUSED',
+  'WORK_STOPED',
+  'WORK_FINISHED',
+  'HEAT_STARTED',
+];
+const FRAME_STATES: Readonly<Partial<Record<string, string>>> = {
+  WORK_STARTED: 'FRAME_WORKING',
+  WORK_FINISHED: 'IDLE',
+  WORK_STOPED: 'IDLE',
+};
+
+type Handler = (ext: Lr310Ext, report: ReportData) => unknown;
+
+/** What the machine says of its head, its mode and its work. */
+const statusHandlers: Readonly<Partial<Record<string, Handler>>> = {
+  AXIS_HOME_STARTED: ({ origin }) => origin.followHoming('AXIS_HOME_STARTED'),
+  AXIS_HOME_FINISHED: ({ origin }) => origin.followHoming('AXIS_HOME_FINISHED'),
+  FOCUS_STARTED: ({ origin }) => origin.followStart(),
+  FOCUS_FINISHED: ({ origin }) => origin.followEnd('finished'),
+  FOCUS_STOPED: ({ origin }) => origin.followEnd('stopped'),
+  MODE_CHANGE(ext, { info }) {
+    const taskId = isRecord(info) ? info.taskId : undefined;
+    if (typeof taskId === 'string' && taskId) ext.takeReportedTask(taskId);
+  },
+};
+
+function followWork(ext: Lr310Ext, { type, info }: ReportData): void {
+  const frameState = mentions(info, 'framing') && !ext.isWorkPrepare ? FRAME_STATES[type] : undefined;
+  const state = frameState ?? (mentions(info, 'working') ? toState(type) : undefined);
+  if (!state) return;
+  if (!frameState) ext.isWorkPrepare = state === 'BEFORE_START';
+  ext.updateCurrentStatus(state);
+  ext.updateReactiveData('processing.stepId', state);
+}
+
+const moduleHandlers: Readonly<Partial<Record<string, Handler>>> = {
+  GAP: (ext, { type }) => ext.updateAddonStatus({ gapStatus: type === 'OPEN' }),
+  MACHINE_LOCK: (ext, { type }) => ext.updateAddonStatus({ UsbKeyLockStatus: type === 'CLOSE' }),
+  LASER_HEAD(ext, { info }) {
+    const z = toNumber(isRecord(info) ? info.z : undefined);
+    if (z !== undefined) ext.emitExtMsg('ext:laserHead:z', { z, thickness: zToThickness(z)! });
+  },
+  BUTTON(ext, { type }) {
+    if (type === 'PRESS_DOWN') ext.focus.notePanelButtonPressed();
+  },
+  DEVICE_CONFIG(ext, { info }) {
+    if (!isRecord(info)) return;
+    const { taskId, ...configs } = info;
+    if (typeof taskId === 'string' && taskId) ext.takeReportedTask(taskId);
+    ext.updateDeviceInfo(configs);
+  },
+  STATUS_CONTROLLER(ext, report) {
+    const { type } = report;
+    if (Object.hasOwn(statusHandlers, type)) statusHandlers[type]!(ext, report);
+    else if (WORK_EVENTS.includes(type)) followWork(ext, report);
+  },
+};
+
+/** The machine has stopped by itself, so its job counts as cancelled. */
+function raiseAlarm(ext: Lr310Ext, { module }: ReportData): void {
+  const alarm: AlarmRecord = alarmRecords[module]!;
+  const faqUrl = module === 'FIRE_RECOGNITION' ? ext.config.supportUrls?.fire : undefined;
+  ext.onReceiveError({ ...alarm, msg: `device.error.${alarm.msg}`, ...(faqUrl && { faqUrl }) });
+  ext.isWorkPrepare = false;
+  ext.updateCurrentStatus('CANCEL_PROCESS');
+}
+
+export function routeReport(ext: Lr310Ext, frame: unknown): void {
+  const report = parseReportFrame(frame, Date.now());
+  if (!report) {
+    ext.logInfo('[lr310] drop non-business frame', frame);
+    return;
+  }
+  const { data } = report;
+  const { level, module, type, info } = data;
+  ext.logInfo('[lr310] socket', level, module, type, info);
+  if (isAlarmReport(data, alarmModules)) {
+    raiseAlarm(ext, data);
+    return;
+  }
+  if (info === 'EXT_PURIFIER') ext.updateAddonStatus({ purifierExist: type === LINKED });
+  if (Object.hasOwn(moduleHandlers, module)) moduleHandlers[module]!(ext, data);
+}

@@ -1,0 +1,113 @@
+import { failureText } from '@/common/failure-text';
+import { CommonError, isCommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { LR310_BRIDGE_ERRORS } from '../bridge-errors';
+import { toNumber } from '../focus/thickness';
+import { deviceGate } from '../wire/device-gate';
+import type { Lr310Ext } from './lr310-ext';
+
+/** A field is absent as long as it is not known: never "off". */
+export interface SettingsSnapshot {
+  flameAlarm?: boolean;
+  stopMove?: boolean;
+  beepEnable?: boolean;
+  gapCheck?: boolean;
+  gapCheckWithKey?: boolean;
+  purifierTimeout?: number;
+  irPreheat?: boolean;
+}
+
+export type SwitchName = 'flameAlarm' | 'stopMove' | 'beepEnable' | 'gapCheck' | 'irPreheat';
+
+const WORDS: Readonly<Partial<Record<string, boolean>>> = { true: true, 1: true, false: false, 0: false };
+
+function toFlag(value: unknown): boolean | undefined {
+  if (typeof value === 'boolean') return value;
+  if (typeof value === 'number') return Number.isFinite(value) ? value !== 0 : undefined;
+  return typeof value === 'string' ? WORDS[value.trim().toLowerCase()] : undefined;
+}
+
+/** The machine stops when it is moved, unless it is worked by hand. */
+function isStoppedByMoves(mode: unknown): boolean | undefined {
+  const word = typeof mode === 'string' ? mode.trim() : '';
+  return word ? word === 'NORMAL' : undefined;
+}
+
+export function toSettingsSnapshot(
+  configs: Record<string, unknown>,
+  { hasIRLaser }: { hasIRLaser: boolean },
+): SettingsSnapshot {
+  const snapshot: SettingsSnapshot = {
+    flameAlarm: toFlag(configs.flameAlarm),
+    stopMove: isStoppedByMoves(configs.workingMode),
+    beepEnable: toFlag(configs.beepEnable),
+    gapCheck: toFlag(configs.gapCheck),
+    gapCheckWithKey: toFlag(configs.gapCheckWithKey),
+    purifierTimeout: toNumber(configs.purifierTimeout),
+    irPreheat: hasIRLaser ? toFlag(configs.enablePreheat) : undefined,
+  };
+  return Object.fromEntries(Object.entries(snapshot).filter(([, value]) => value !== undefined));
+}
+
+const patches: Record<SwitchName, (isOn: boolean) => Record<string, unknown>> = {
+  flameAlarm: (flameAlarm) => ({ flameAlarm }),
+  stopMove: (isOn) => ({ workingMode: isOn ? 'NORMAL' : 'HANDLE' }),
+  beepEnable: (beepEnable) => ({ beepEnable }),
+  gapCheck: (gapCheck) => ({ gapCheck }),
+  irPreheat: (enablePreheat) => ({ enablePreheat }),
+};
+
+export function switchToConfigPatch(name: string, isOn: boolean): Record<string, unknown> {
+  if (!Object.hasOwn(patches, name)) throw new Error(`unknown device switch: ${name}`);
+  return patches[name as SwitchName](isOn);
+}
+
+/** The switches of the native settings page. */
+export class Lr310DeviceSettings {
+  constructor(private readonly ext: Lr310Ext) {}
+
+  async getSettings(): Promise<SettingsSnapshot> {
+    const { ext } = this;
+    let configs: Record<string, unknown>;
+    try {
+      configs = await ext.deviceCommandPort.getDeviceConfigs();
+    } catch (error) {
+      ext.logError('[device-settings] read failed', failureText(error));
+      if (isCommonError(error) && error.code === CommonError.CLOUD_ONLY.code) throw error;
+      raiseCommonError(LR310_BRIDGE_ERRORS.GET_CONFIG_FAILED);
+    }
+    ext.updateDeviceInfo(configs);
+    return toSettingsSnapshot(configs, ext.config);
+  }
+
+  async setSwitch(name: SwitchName, isOn: boolean): Promise<void> {
+    const { ext } = this;
+    if (name === 'irPreheat' && !ext.config.hasIRLaser) {
+      raiseCommonError(LR310_BRIDGE_ERRORS.CAPABILITY_NOT_SUPPORTED);
+    }
+    // The open lid may be what holds the machine: its check can always be switched off.
+    if (name !== 'gapCheck' || isOn) await this.assertAllowed(name);
+    const patch = switchToConfigPatch(name, isOn);
+    try {
+      await ext.deviceCommandPort.setDeviceConfigs(patch);
+    } catch (error) {
+      ext.logError('[device-settings] write failed', name, failureText(error));
+      this.showStored();
+      raiseCommonError(LR310_BRIDGE_ERRORS.SET_CONFIG_FAILED);
+    }
+    ext.updateDeviceInfo(patch);
+  }
+
+  private async assertAllowed(name: string): Promise<void> {
+    try {
+      await deviceGate(this.ext, { tag: `device-settings.${name}`, checkError: false });
+    } catch (refusal) {
+      this.showStored();
+      throw refusal;
+    }
+  }
+
+  /** Takes back a switch that the screen has flipped ahead. */
+  private showStored(): void {
+    this.ext.updateDeviceInfo({});
+  }
+}

@@ -1,0 +1,120 @@
+import type { Lr310Ext } from '../device/lr310-ext';
+import { Lr310FocusCoordinator } from './focus-coordinator';
+import { Lr310OriginFollower } from './origin-follower';
+import { PLANE_Z, zToThickness } from './thickness';
+
+export type OriginState = 'homing' | 'homed' | 'notHomed';
+
+function startTimer(run: () => void, ms: number): () => void {
+  const timer = setTimeout(run, ms);
+  return () => clearTimeout(timer);
+}
+
+/** Whether the machine knows where its head stands, and what tells the native screens. */
+export class Lr310Origin {
+  isInitiated = false;
+  isInitiating = false;
+  readonly focus: Lr310FocusCoordinator;
+  private readonly follower: Lr310OriginFollower;
+
+  constructor(private readonly ext: Lr310Ext) {
+    this.focus = new Lr310FocusCoordinator(ext, {
+      onOriginSettled: (...settled) => this.settle(...settled),
+      onHomingStarted: () => this.beginHoming(),
+    });
+    this.follower = new Lr310OriginFollower({
+      onSettled: (...settled) => this.settle(...settled),
+      startTimer,
+      logger: { log: (...values) => ext.logInfo(...values) },
+    });
+  }
+
+  get state(): OriginState {
+    if (this.isInitiating) return 'homing';
+    return this.isInitiated ? 'homed' : 'notHomed';
+  }
+
+  update(homed: boolean, homing: boolean): void {
+    this.isInitiated = homed;
+    this.isInitiating = homing;
+  }
+
+  /** The host shows one machine at a time. */
+  publish(state = this.state, atBase?: false): void {
+    const { ext } = this;
+    const { instanceId } = ext;
+    const { instanceId: current } = ext.appContext;
+    if (current && current !== instanceId) {
+      ext.logInfo('[lr310] origin state of another device not published', state);
+      return;
+    }
+    ext.emitExtMsg('ext:lr310:originInitStatus', {
+      instanceId,
+      state,
+      ...(atBase === false && { atBase }),
+    });
+  }
+
+  forget(): void {
+    this.update(false, false);
+    this.follower.reset();
+    this.focus.abortPending();
+  }
+
+  // What the machine reports of its head. A homing that was started elsewhere is followed first.
+
+  followHoming(type: 'AXIS_HOME_STARTED' | 'AXIS_HOME_FINISHED'): void {
+    const isStart = type === 'AXIS_HOME_STARTED';
+    if (this.isInitiated) {
+      this.update(true, isStart);
+    } else if (isStart) {
+      this.update(false, true);
+      this.tellPages();
+      this.publish('homing');
+    } else if (this.focus.isInitOriginInFlight()) {
+      // The head still has to rise to the plane.
+      this.update(false, true);
+      this.focus.noteHomeFinished();
+    } else {
+      this.follower.noteFirstStageFinished();
+    }
+  }
+
+  followStart(): void {
+    if (!this.follower.noteSecondStageStarted()) this.focus.noteFocusStarted();
+  }
+
+  followEnd(outcome: 'finished' | 'stopped'): void {
+    if (!this.follower.noteSecondStageDone(outcome)) this.focus.resolveFocusCmd(outcome);
+  }
+
+  private beginHoming(): void {
+    this.follower.reset();
+    this.update(false, true);
+    this.tellPages();
+    this.publish('homing');
+  }
+
+  private settle(ok: boolean, established: boolean, zOffBase?: number): void {
+    const isHomed = ok || established;
+    this.update(isHomed, false);
+    this.tellPages();
+    if (!isHomed) {
+      this.publish('notHomed');
+    } else if (ok) {
+      this.publish('homed');
+      this.ext.emitExtMsg('ext:laserHead:z', { z: PLANE_Z, thickness: 0 });
+    } else {
+      this.publish('homed', false);
+      const thickness = zToThickness(zOffBase);
+      if (zOffBase !== undefined && thickness !== undefined) {
+        this.ext.emitExtMsg('ext:laserHead:z', { z: zOffBase, thickness });
+      }
+    }
+  }
+
+  private tellPages(): void {
+    const { isInitiating: isInitiatingOrigin, isInitiated: isInitiatedOrigin } = this;
+    this.ext.emit('UPDATE_INIT_ORIGIN_STATUS', { isInitiatingOrigin, isInitiatedOrigin });
+  }
+}

@@ -1,0 +1,61 @@
+import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
+import type { Lr310Ext } from '../device/lr310-ext';
+
+/** A job as the native screens follow and command it. */
+export class Lr310ProcessManager extends BaseProcessManager<Lr310Ext> {
+  constructor(readonly lr310Ext: Lr310Ext) {
+    super(lr310Ext, '[lr310-加工状态机]');
+  }
+
+  override doPauseProcess(): Promise<void> {
+    return this.lr310Ext.deviceCommandPort.pauseProcessing();
+  }
+  /** It also starts a job that was uploaded to wait. */
+  override doContinueProcess(): Promise<void> {
+    return this.lr310Ext.deviceCommandPort.startProcessing();
+  }
+  override doCancelProcess(): Promise<void> {
+    return this.lr310Ext.deviceCommandPort.cancelProcessing();
+  }
+  cancelUploadGCode(): Promise<unknown> {
+    return this.cancelProcessing();
+  }
+  override doEstimatedTime(gcodePath?: string): Promise<number> {
+    return gcodePath ? this.lr310Ext.estimatedTimeByGcodePath(gcodePath) : super.doEstimatedTime();
+  }
+
+  override async fetchDeviceTaskId(): Promise<string> {
+    const taskId = await this.lr310Ext.getDeviceTaskId();
+    if (taskId) this.updateState({ taskId });
+    return taskId;
+  }
+
+  // The way of an upload, which the job uploader goes.
+
+  beginUploadLifecycle(taskId: string): void {
+    const { instanceId, deviceInfo } = this.lr310Ext;
+    this.resetLifecycleState();
+    void this.startUploadingTask({
+      taskId,
+      instanceId,
+      snCode: String(deviceInfo.snCode ?? ''),
+      isConnected: Boolean(deviceInfo.connected),
+      elapsedTimeMs: 0,
+      estimatedTimeSec: this.state.estimatedTimeSec,
+    });
+  }
+
+  advanceUploadProgress(fraction: number): void {
+    this.updateUploadProgress(fraction);
+  }
+
+  completeUploadLifecycle(): void {
+    this.endUploadInFlight();
+    this.updateState({ uploadProgress: 100 });
+  }
+
+  abortUploadLifecycle(): void {
+    this.resetLifecycleState();
+    this.updateState({ uploadProgress: 0 });
+  }
+}

@@ -1,0 +1,192 @@
+import { failureText } from '@/common/failure-text';
+import { isRecord } from '@/common/records';
+import { sleep } from '@/common/timing';
+import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
+import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
+import { LR310_BRIDGE_ERRORS } from '../bridge-errors';
+import { gapCheckOf, seriesCheckCodeMap } from '../checker';
+import type { Lr310Ext } from '../device/lr310-ext';
+import type { FrameProgram } from '../wire/command-port';
+import { deviceGate, probeDeviceReadiness } from '../wire/device-gate';
+import { needsPreheat, readGcodeText } from './gcode-text';
+
+const FRAMING = 'frame_working';
+const FRAME_STOP_POLL_MS = 500;
+const FRAME_STOP_POLLS = 20;
+/** The machine still takes in the file before. */
+const RECEIVER_BUSY = -6;
+
+export interface UploadResult {
+  success: boolean;
+  code?: string;
+  failedKey?: 'gapClose';
+}
+
+export interface JobRequest {
+  gcodePath: string;
+  taskId?: string;
+  autoStart?: boolean;
+  ignoredKeys?: readonly string[];
+}
+
+const lidRefusal: UploadResult = {
+  success: false,
+  failedKey: 'gapClose',
+  code: seriesCheckCodeMap.gapClose,
+};
+
+/** Without a task of the phone's the job is known by when it was made. */
+export const generateLocalTaskId = (extId: string, snCode = '') =>
+  [extId, snCode, Date.now()].filter(Boolean).join('_');
+
+/** Brings programs of the native side to the machine. */
+export class Lr310ProcessingJob {
+  private inflight?: UploadAttempt;
+
+  constructor(private readonly ext: Lr310Ext) {}
+
+  /** Tells what an upload would be refused for, and changes nothing. */
+  async precheckUpload({
+    ignoredKeys = [],
+  }: {
+    ignoredKeys?: readonly string[];
+  } = {}): Promise<UploadResult> {
+    const { ext } = this;
+    const refuse = ({ code }: { code: string }): UploadResult => ({ success: false, code });
+    if (!ext.connected) return refuse(LR310_BRIDGE_ERRORS.DEVICE_NOT_CONNECTED);
+    if (isCloudOnlyLink(ext)) return refuse(CommonError.CLOUD_ONLY);
+    if (ext.addonStatus.UsbKeyLockStatus === false) return refuse(CommonError.NO_KEY_LOCK);
+    const { ready, mode } = await probeDeviceReadiness(ext);
+    // The upload ends a frame first.
+    if (!ready && mode !== FRAMING) {
+      return refuse(mode === 'error' ? LR310_BRIDGE_ERRORS.DEVICE_ERROR : LR310_BRIDGE_ERRORS.DEVICE_BUSY);
+    }
+    return this.isLidInTheWay(ignoredKeys) ? lidRefusal : { success: true };
+  }
+
+  private isLidInTheWay(ignoredKeys: readonly string[]): boolean {
+    return !ignoredKeys.includes('gapClose') && !gapCheckOf(this.ext).passed;
+  }
+
+  /** A newer upload or a cancel ends it at whatever step it is. */
+  async uploadJob({
+    gcodePath,
+    taskId,
+    autoStart = false,
+    ignoredKeys = [],
+  }: JobRequest): Promise<UploadResult> {
+    const { ext } = this;
+    const upload = ext.delivery.beginJob();
+    this.inflight = upload;
+    try {
+      await this.stopFramingFirst(upload);
+      upload.throwIfCancelled();
+      await deviceGate(ext, { tag: 'processing-upload', requiresLocal: true, checkUsbKeyLock: true });
+      if (this.isLidInTheWay(ignoredKeys)) return lidRefusal;
+      const gcode = await readGcodeText(ext, gcodePath);
+      if (!gcode) raiseCommonError(LR310_BRIDGE_ERRORS.GCODE_FILE_UNAVAILABLE);
+      upload.throwIfCancelled();
+      await this.applyPreheat(gcode);
+      upload.throwIfCancelled();
+      await this.send(upload, { gcode, autoStart, taskId: taskId || this.ownTaskId() });
+      return { success: true };
+    } catch (error) {
+      if (!upload.isNewest) throw error;
+      ext.logError('[processing-upload] failed', failureText(error));
+      throw toBridgeFailure(error);
+    } finally {
+      if (this.inflight === upload) this.inflight = undefined;
+    }
+  }
+
+  private async send(
+    upload: UploadAttempt,
+    { gcode, taskId, autoStart }: { gcode: string; taskId: string; autoStart: boolean },
+  ): Promise<void> {
+    const { delivery, deviceCommandPort: port, processManager } = this.ext;
+    this.ext.updateDeviceInfo({ taskId });
+    processManager.beginUploadLifecycle(taskId);
+    try {
+      await delivery.transferJob(upload, taskId, (onOrder) =>
+        port.uploadJob({
+          gcode,
+          taskId,
+          autoStart,
+          onOrder,
+          signal: upload.signal,
+          onProgress: (fraction) => upload.isNewest && processManager.advanceUploadProgress(fraction),
+        }),
+      );
+    } catch (error) {
+      if (upload.isNewest) processManager.abortUploadLifecycle();
+      throw error;
+    }
+    if (upload.isNewest) processManager.completeUploadLifecycle();
+  }
+
+  /** True when an upload was on its way. */
+  abortInflightUpload(reason: string): boolean {
+    const { inflight } = this;
+    this.inflight = undefined;
+    inflight?.cancel(new Error(`the upload was ended: ${reason}`));
+    return inflight !== undefined;
+  }
+
+  async startWalkBorder(frame: FrameProgram): Promise<void> {
+    const { ext } = this;
+    const ordered = ext.orders.begin('frame');
+    await deviceGate(ext, { tag: 'walk-border-start', requiresLocal: true, checkUsbKeyLock: true });
+    const { delivery, deviceCommandPort } = ext;
+    await delivery.orderFrame(delivery.beginFrame(ordered), () => deviceCommandPort.startWalkBorder(frame));
+  }
+
+  /** When the frame does not end in time, the gate decides. */
+  private async stopFramingFirst(upload: UploadAttempt): Promise<void> {
+    const { ext } = this;
+    const port = ext.deviceCommandPort;
+    const isFraming = async () => (await port.getMachineStatus()).mode.toLowerCase() === FRAMING;
+    try {
+      if (!(await isFraming())) return;
+      await port.stopWalkBorder();
+      for (let poll = 1; poll <= FRAME_STOP_POLLS && !upload.isCancelled; poll++) {
+        await sleep(FRAME_STOP_POLL_MS);
+        if (await isFraming()) continue;
+        ext.logInfo('[processing-upload] framing ended after', poll * FRAME_STOP_POLL_MS, 'ms');
+        return;
+      }
+    } catch (error) {
+      ext.logInfo('[processing-upload] framing not stopped', failureText(error));
+    }
+  }
+
+  /** The machine warms its infrared laser up before the job. */
+  private async applyPreheat(gcode: string): Promise<void> {
+    const { ext } = this;
+    const port = ext.deviceCommandPort;
+    const needPreheat = needsPreheat(gcode);
+    const log = (error: unknown) => ext.logInfo('[processing-upload] preheat', failureText(error));
+    await port.setDeviceConfigs({ needPreheat }).catch(log);
+    if (needPreheat) await port.setLightSource('red').catch(log);
+  }
+
+  private ownTaskId(): string {
+    const { taskManager, deviceInfo, id } = this.ext;
+    const { snCode } = deviceInfo;
+    return taskManager.getTask(snCode ?? '')?.id || generateLocalTaskId(id, snCode);
+  }
+}
+
+/** The native screens know failures by their code. */
+function toBridgeFailure(error: unknown): unknown {
+  const { code, data } = isRecord(error) ? error : {};
+  if (code === RECEIVER_BUSY || (isRecord(data) && data.code === RECEIVER_BUSY)) {
+    const { code: busy, msg } = LR310_BRIDGE_ERRORS.DEVICE_BUSY;
+    return { code: busy, message: msg };
+  }
+  if (code !== undefined) return error;
+  const { code: failed, msg } = LR310_BRIDGE_ERRORS.UPLOAD_JOB_FAILED;
+  // The user has to know that the machine may still begin.
+  return { code: failed, message: error instanceof UnansweredError ? error.message : msg };
+}

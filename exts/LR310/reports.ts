@@ -1,0 +1,45 @@
+import { isRecord } from '@/common/records';
+
+/** What the machine tells by itself. */
+export interface ReportData {
+  level: string;
+  module: string;
+  type: string;
+  info: unknown;
+}
+
+export interface ReportFrame {
+  type: string;
+  data: ReportData;
+  timestamp: number;
+}
+
+const asText = (value: unknown) => (typeof value === 'string' ? value : '');
+
+function parseText(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Nothing for a frame that is no report. Through the cloud a report comes wrapped. */
+export function parseReportFrame(frame: unknown, timestamp: number): ReportFrame | undefined {
+  const record = typeof frame === 'string' ? parseText(frame) : frame;
+  if (!isRecord(record)) return undefined;
+  const fields = isRecord(record.data) ? record.data : record;
+  const module = asText(fields.module);
+  if (!module) return undefined;
+  const data = { level: asText(fields.level), module, type: asText(fields.type), info: fields.info };
+  return { type: module, data, timestamp };
+}
+
+/** The firmware spells the level so. */
+export const isAlarmReport = ({ level, module }: ReportData, alarmModules: readonly string[]): boolean =>
+  level === 'warnning' && alarmModules.includes(module);
+
+/** A report names what it is about as a text or in a list. */
+export function mentions(info: unknown, word: string): boolean {
+  return (typeof info === 'string' || Array.isArray(info)) && info.includes(word);
+}

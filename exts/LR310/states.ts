@@ -1,0 +1,45 @@
+import { isRecord } from '@/common/records';
+
+/** From the machine's words to the state that is shown. Others pass through. */
+export const statusMap: Readonly<Partial<Record<string, string>>> = {
+  AXIS_HOME_STARTED: 'AXIS_HOME_STARTED',
+  AXIS_HOME_FINISHED: 'AXIS_HOME_FINISHED',
+  MODE_CHANGE: 'MODE_CHANGE',
+  P_IDLE: 'IDLE',
+  IDLE: 'IDLE',
+  FRAME_WORKING: 'FRAME_WORKING',
+  WORK_PREPARED: 'BEFORE_START',
+  WORK_STARTED: 'START_PROCESS',
+  WORK_PAUSED: 'PAUSE_PROCESS',
+  WORK_STOPED: 'CANCEL_PROCESS',
+  WORK_FINISHED: 'FINISH_PROCESS',
+  workPause: 'PAUSE_PROCESS',
+  working: 'START_PROCESS',
+  workReady: 'BEFORE_START',
+  HEAT_STARTED: 'HEAT_STARTED',
+  heating: 'HEAT_STARTED',
+};
+
+export const toState = (word: string): string =>
+  (Object.hasOwn(statusMap, word) ? statusMap[word] : undefined) ?? word;
+
+export interface MachineStatus {
+  mode: string;
+  desc?: string;
+  subMode?: string;
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
+
+function modeOf({ mode = '', desc, subMode = '' }: Partial<MachineStatus>): string {
+  if (mode === 'Work') return desc === 'frame' || desc === 'frameExt' ? 'FRAME_WORKING' : subMode;
+  if (mode === 'P_WORK_DONE') return 'FINISH_PROCESS';
+  return mode && 'IDLE';
+}
+
+/** One word for what the machine is at; empty when it does not tell. */
+export function mapRuntimeMode(curMode: unknown): MachineStatus {
+  const { mode, desc, subMode } = isRecord(curMode) ? curMode : {};
+  const told = { mode: textOf(mode), desc: textOf(desc), subMode: textOf(subMode) };
+  return { ...told, mode: modeOf(told) };
+}

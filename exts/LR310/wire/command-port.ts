@@ -1,0 +1,119 @@
+import type { DeviceRequest } from '@/ext-framework/contract/device-api';
+import type { Lr310Ext } from '../device/lr310-ext';
+import { type MachineStatus, mapRuntimeMode } from '../states';
+import {
+  assertDeviceOk,
+  expectObject,
+  invokeWireEndpoint,
+  objectOrNull,
+  WireCallError,
+  type WireEndpoint,
+  wireEndpointNames as wire,
+} from './wire';
+
+/** The head moves to a new focus so fast, in mm a minute. */
+const FOCUS_SPEED = 300;
+
+export interface JobUpload {
+  gcode: string;
+  taskId: string;
+  /** The machine begins as soon as it has the job. */
+  autoStart?: boolean;
+  /** From 0 to 1. */
+  onProgress?(fraction: number): void;
+  signal?: AbortSignal;
+  /** The machine has the program, and now gets the order that may make it begin. */
+  onOrder?(): void;
+}
+
+export interface FrameProgram {
+  gcode: string;
+  /** Goes round until it is stopped, by default. */
+  loop?: boolean;
+}
+
+const shareOf = ({ progress, loaded = 0, total }: { progress?: number; loaded?: number; total?: number }) =>
+  progress ?? (total ? loaded / total : 0);
+
+/** Everything that the services ask of the machine. What ends or holds its work goes by the job delivery. */
+export function createDeviceCommandPort(ext: Lr310Ext) {
+  const ask = (endpoint: WireEndpoint, request?: DeviceRequest) => invokeWireEndpoint(ext, endpoint, request);
+
+  async function command(endpoint: WireEndpoint, request?: DeviceRequest): Promise<void> {
+    assertDeviceOk(endpoint, await ask(endpoint, request));
+  }
+
+  const askFocus = async (action: string) =>
+    expectObject(wire.GET_FOCUS_INFO, await ask(wire.GET_FOCUS_INFO, { data: { action } }));
+
+  const frameRequest = ({ gcode, loop = true }: FrameProgram): DeviceRequest => ({
+    data: { gcode, loopPrint: loop ? '1' : '0', gcodeType: 'frame' },
+  });
+
+  function configEndpoint(): WireEndpoint {
+    const { apis, connector } = ext;
+    if (connector?.isMqttConnected && apis?.[wire.GET_CONFIGS_BY_MQTT]) return wire.GET_CONFIGS_BY_MQTT;
+    return apis?.[wire.GET_DEVICE_CONFIGS] ? wire.GET_DEVICE_CONFIGS : wire.GET_CONFIGS;
+  }
+
+  return {
+    kind: 'legacy-wire' as const,
+
+    async getMachineStatus(): Promise<MachineStatus> {
+      const status = expectObject(wire.GET_STATUS, await ask(wire.GET_STATUS));
+      if (typeof status.mode !== 'string' || !status.mode) {
+        throw new WireCallError(wire.GET_STATUS, 'runtime-infos response missing "curMode.mode"');
+      }
+      return mapRuntimeMode(status);
+    },
+
+    async getDeviceConfigs(): Promise<Record<string, unknown>> {
+      const endpoint = configEndpoint();
+      return expectObject(endpoint, await ask(endpoint));
+    },
+    setDeviceConfigs: (kv: Record<string, unknown>) =>
+      command(wire.SET_CONFIGS, { data: { alias: 'config', type: 'user', kv } }),
+
+    async hasHomed(): Promise<boolean> {
+      const answer = await askFocus('has_homed');
+      if (!('state' in answer))
+        throw new WireCallError(wire.GET_FOCUS_INFO, 'has_homed response missing "state"');
+      return Boolean(answer.state);
+    },
+    async getFocusCoord(): Promise<number> {
+      const { value } = await askFocus('coord');
+      const z = value === undefined || value === null || value === '' ? Number.NaN : Number(value);
+      if (!Number.isFinite(z))
+        throw new WireCallError(wire.GET_FOCUS_INFO, 'coord response missing numeric "value"');
+      return z;
+    },
+    moveFocusTo: ({ z, autoHome = true }: { z: number; autoHome?: boolean }) =>
+      command(wire.FOCUS_CONTROL, {
+        data: { action: 'goTo', autoHome: autoHome ? 1 : 0, z, stopFirst: 1, F: FOCUS_SPEED },
+      }),
+    setLightSource: (light: string, power = 0) =>
+      command(wire.SET_FOCUS_INFO, { data: { action: 'light_source', switch: light, power } }),
+
+    uploadJob: ({ gcode, taskId, autoStart = false, onProgress, signal, onOrder }: JobUpload) =>
+      command(wire.UPLOAD_GCODE, {
+        data: { gcode, fileType: 'txt', autoStart: autoStart ? 1 : 0, taskId },
+        signal,
+        onOrder,
+        onUploadProgress: onProgress && ((event) => onProgress(shareOf(event))),
+      }),
+    /** Starts the job that waits on the machine, or goes on with a paused one. */
+    startProcessing: () => ext.delivery.start(() => command(wire.START_PROCESS)),
+    pauseProcessing: () => ext.delivery.pause(),
+    /** Also ends an upload that is on its way. */
+    cancelProcessing: () => ext.delivery.cancel(),
+    startWalkBorder: (frame: FrameProgram) => command(wire.UPLOAD_WALK_BORDER, frameRequest(frame)),
+    replaceWalkBorder: (frame: FrameProgram) => command(wire.REPLACE_WALK_BORDER, frameRequest(frame)),
+    stopWalkBorder: () => ext.delivery.stopFrame(),
+    getProcessingProgress: async () => objectOrNull(await ask(wire.PROCESSING_PROGRESS)),
+
+    getPeripheralStatus: async () => objectOrNull(await ask(wire.ADDON_STATUS)),
+    resetFactory: () => command(wire.RESET_FACTORY),
+  };
+}
+
+export type DeviceCommandPort = ReturnType<typeof createDeviceCommandPort>;

@@ -1,0 +1,75 @@
+import { failureText } from '@/common/failure-text';
+import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
+import {
+  CommonError,
+  type CommonErrorEntry,
+  raiseCommonError,
+} from '@/ext-framework/core/checks/common-error';
+import { LR310_BRIDGE_ERRORS } from '../bridge-errors';
+import type { Lr310Ext } from '../device/lr310-ext';
+
+const IDLE_MODES = ['idle', 'finish_process', 'cancel_process', 'mode_change'];
+const ERROR_MODE = 'error';
+
+export const isIdleMode = (mode: string) => IDLE_MODES.includes(mode);
+
+export interface GateOptions {
+  /** Names the action in the log. */
+  tag: string;
+  /** The action needs the LAN. */
+  requiresLocal?: boolean;
+  /** The action needs the key in the machine's lock. */
+  checkUsbKeyLock?: boolean;
+  /** Whether an error state refuses by a code of its own. */
+  checkError?: boolean;
+  codes?: Partial<Record<'notConnected' | 'cloudOnly' | 'deviceError' | 'deviceBusy', CommonErrorEntry>>;
+}
+
+export const COMMON_GATE_CODES = { notConnected: CommonError.DISCONNECTED, deviceBusy: CommonError.BUSY };
+
+/** Asks the machine what it is at. One that does not tell keeps nobody from anything. */
+export async function readMachineMode(ext: Lr310Ext, tag: string) {
+  try {
+    const { mode } = await ext.deviceCommandPort.getMachineStatus();
+    return { mode: mode.toLowerCase(), statusKnown: true };
+  } catch (error) {
+    ext.logInfo(`[${tag}] machine status check skipped`, failureText(error));
+    return { mode: '', statusKnown: false };
+  }
+}
+
+export async function probeDeviceReadiness(
+  ext: Lr310Ext,
+): Promise<{ ready: boolean; mode?: string; statusKnown: boolean }> {
+  const { mode, statusKnown } = await readMachineMode(ext, 'device-gate');
+  if (!statusKnown) return { ready: true, statusKnown };
+  return { ready: isIdleMode(mode), mode, statusKnown };
+}
+
+/** Stands before whatever moves the machine, writes to it or starts a job. Fails with the record of the refusal. */
+export async function deviceGate(
+  ext: Lr310Ext,
+  { tag, requiresLocal, checkUsbKeyLock, checkError, codes = {} }: GateOptions,
+): Promise<void> {
+  const {
+    notConnected = LR310_BRIDGE_ERRORS.DEVICE_NOT_CONNECTED,
+    cloudOnly = CommonError.CLOUD_ONLY,
+    deviceError = LR310_BRIDGE_ERRORS.DEVICE_ERROR,
+    deviceBusy = LR310_BRIDGE_ERRORS.DEVICE_BUSY,
+  } = codes;
+  if (!ext.connected) raiseCommonError(notConnected);
+  if (requiresLocal && isCloudOnlyLink(ext)) {
+    ext.logInfo(`[${tag}] blocked: cloud-only link`);
+    raiseCommonError(cloudOnly);
+  }
+  if (checkUsbKeyLock && ext.addonStatus.UsbKeyLockStatus === false) {
+    ext.logInfo(`[${tag}] blocked: usb key lock not inserted`);
+    raiseCommonError(CommonError.NO_KEY_LOCK);
+  }
+  // While it gets new firmware, the machine calls itself idle.
+  if (ext.firmware?.lock.isHeld) raiseCommonError(deviceBusy);
+  const { mode, statusKnown } = await readMachineMode(ext, tag);
+  if (!statusKnown) return;
+  if (checkError !== false && mode === ERROR_MODE) raiseCommonError(deviceError);
+  if (!isIdleMode(mode)) raiseCommonError(deviceBusy);
+}

@@ -1,0 +1,20 @@
+import { contentIdPair } from '@/ext-framework/firmware/content-ids';
+import { lr310Definition, type SabloDefinition } from '../LR310/definition';
+import { helpLink } from '../laser/settings';
+
+/** The small one, with the blue laser alone. */
+export const lr350Definition: SabloDefinition = {
+  ...lr310Definition,
+  id: 'LR350',
+  deviceCode: 'LR350',
+  name: 'Sablo Mini',
+  versionId: '55',
+  alias: ['LR350', 'Sablo Mini'],
+  extContentId: contentIdPair('sablo-mini-ext'),
+  productID: 'LR350',
+  firmwareContentId: contentIdPair('lr350-firmware'),
+  supportUrls: { guide: '', fire: helpLink('/SabloMini/support/fire-detected') },
+  ignoresPings: true,
+  hasIRLaser: false,
+  hasHallSwitchCloudCheck: false,
+};

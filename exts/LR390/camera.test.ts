@@ -1,0 +1,78 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createFakeLaser, useFakePage } from '../laser/fake-laser';
+import { Lr390Ext } from './lr390-ext';
+
+useFakePage({ isNative: true });
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+type Call = { data?: Record<string, unknown>; params?: Record<string, unknown> };
+
+/** A machine with its lights at 30 and 60 %, and what it is told. */
+function createLaser(measured: object = { code: 0, data: { measure_z: 12.5 } }) {
+  const told: [string, unknown][] = [];
+  const note = (name: string) => (call?: Call) => void told.push([name, call?.data ?? call?.params]);
+  const ext = createFakeLaser<Lr390Ext>(Lr390Ext, {
+    apis: {
+      ...Object.fromEntries(['setSharpness', 'exposure', 'turnLight', 'controlLed'].map((n) => [n, note(n)])),
+      captureGlobalImage: () => {
+        told.push(['photo', undefined]);
+        return new Blob(['x']);
+      },
+    },
+    deviceContext: {
+      fileHelper: { writeData: async () => undefined },
+      zqm: { lr340MeasureLOCALSync: async () => measured },
+    },
+  });
+  ext.deviceInfo = { fillLightBrightFront: 30, fillLightBrightBack: 60, globalOffsetZ: 0.5 };
+  const last = (name: string) => told.findLast(([call]) => call === name)?.[1];
+  /** What the lights are at in the end, in the machine's units. */
+  const lights = () => Object.assign({}, ...told.filter(([n]) => n === 'turnLight').map(([, data]) => data));
+  return { ext, told, last, lights };
+}
+
+const inMachineUnits = (ext: Lr390Ext) => ({
+  front: ext.utils.convertingLight(30),
+  back: ext.utils.convertingLight(60),
+});
+
+test.each([
+  [false, 12],
+  [true, 12.5],
+])('measures the height; while its zero is calibrated: %s', async (isCalibrating, height) => {
+  const { ext } = createLaser();
+  const measuring = ext.camera.preciseFocus(isCalibrating);
+  await vi.runAllTimersAsync();
+  expect(await measuring).toBe(height);
+});
+
+test('a measurement that fails leaves the lights as the user has set them', async () => {
+  const { ext, last, lights } = createLaser({ code: 1 });
+  const measuring = expect(ext.camera.preciseFocus()).rejects.toThrow('autoFocusFail');
+  await vi.runAllTimersAsync();
+  await measuring;
+  expect(lights()).toMatchObject(inMachineUnits(ext));
+  expect(last('exposure')).toMatchObject({ exp: 0, stream: '1' });
+  expect(last('controlLed')).toMatchObject({ action: 'on' });
+});
+
+test('the photo of the blue frame leaves them so too, also when it fails', async () => {
+  const { ext, last, lights } = createLaser();
+  vi.spyOn(ext.camera, 'onlyGetBgImg').mockRejectedValue(new Error('no photo'));
+  await expect(ext.camera.calibrationComposeForPassThrough()).rejects.toThrow('no photo');
+  expect(lights()).toMatchObject(inMachineUnits(ext));
+  expect(last('controlLed')).toMatchObject({ action: 'on' });
+  expect(ext.camera.takingPhoto).toBe(false);
+});
+
+test('a photo is sharpened only when it asks for it', async () => {
+  const { ext, told } = createLaser();
+  for (const useSharpness of [true, undefined]) {
+    const photo = ext.camera.takeGlobalPhoto({ useSharpness });
+    await vi.runAllTimersAsync();
+    await photo;
+  }
+  const steps = told.map(([name, data]) => (name === 'photo' ? name : (data as Call['data'])?.sharpness));
+  expect(steps).toEqual([170, 'photo', 0, 0, 'photo', 0]);
+});

@@ -1,0 +1,85 @@
+import { sleep } from '@/common/timing';
+import type { KitMeasure, MeasurePaths } from '@/ext-framework/contract/camera-kit';
+import type { PhotoOptions } from '../laser/camera/bed-photos';
+import { LocalInfraredCamera } from '../laser/camera/local-infrared-camera';
+
+const SHARP = 170;
+const SHARPEN_MS = 1000;
+/** Until the blue light shows as the exposure wants it. */
+const TRACE_MS = 1000;
+
+/** The machine has two eyes: stream "0" sees the bed, stream "1" the spot by which the focus is measured. */
+export class Lr390Camera extends LocalInfraredCamera {
+  protected override readonly spotView = { exp: 10, exp_time: 20, stream: '1' };
+
+  async switchSharpness(isOn: boolean): Promise<unknown> {
+    return this.ext.apis!.setSharpness!({ data: { sharpness: isOn ? SHARP : 0 } });
+  }
+
+  /** The camera shall be plain again, but nothing waits for it. */
+  endSharpness(): void {
+    this.switchSharpness(false).catch((error) => this.logger.error('setSharpness', error));
+  }
+
+  /** Only photos in which something is looked for are sharpened. */
+  override async takeGlobalPhoto({ useSharpness = false, ...photo }: PhotoOptions = {}): Promise<Blob> {
+    this.logger.info('takeGlobalPhoto useSharpness ==>', useSharpness);
+    await this.switchSharpness(useSharpness);
+    try {
+      if (useSharpness) await sleep(SHARPEN_MS);
+      return await super.takeGlobalPhoto(photo);
+    } finally {
+      this.endSharpness();
+    }
+  }
+
+  // The focus.
+
+  override coarseFocus(): Promise<unknown> {
+    const urlIp = this.ext.deviceInfo.connectIdentity ?? '';
+    this.logger.info('coarseFocus urlIp==>', urlIp);
+    return this.ext.zqm.lr340AutoFocusSync({ urlIp });
+  }
+
+  /** How high the material is, in mm. While the zero is calibrated, the old one doesn't count. */
+  override async preciseFocus(isCalibrating = false): Promise<number> {
+    const height = await this.measureHeight();
+    return isCalibrating ? height : height - (this.ext.deviceInfo.globalOffsetZ ?? 0);
+  }
+
+  protected override readSpot(paths: MeasurePaths): Promise<KitMeasure> {
+    return this.ext.zqm.lr340MeasureLOCALSync(paths);
+  }
+
+  /** By the spot of the blue laser. */
+  protected override async measureHeight(): Promise<number> {
+    const { control, deviceInfo } = this.ext;
+    await Promise.allSettled([control.setBlueLaserHeadPower(deviceInfo.customFocusPower)]);
+    return super.measureHeight();
+  }
+
+  // The blue frame on the bed.
+
+  /** Takes the bed while the blue laser goes on framing. */
+  async calibrationComposeForPassThrough({ exposure = 1 } = {}): Promise<true> {
+    const { control } = this.ext;
+    this.notifyTakePhotoProgress(0, true);
+    try {
+      await this.turnLightAction(0);
+      await control
+        .controlRedLed(false)
+        .catch((error) =>
+          this.logger.error('[calibrationComposeForPassThrough] controlLed off failed:', error),
+        );
+      await this.onlyGetBgImg({ waitTime: TRACE_MS, exposure, keepLaser: true });
+      return true;
+    } finally {
+      this.notifyTakePhotoFinish();
+      await Promise.allSettled([
+        this.controlExposure(),
+        this.alterFillLight(false),
+        control.controlRedLed(true),
+      ]);
+    }
+  }
+}

@@ -1,0 +1,30 @@
+import type { CheckRule } from '@/ext-framework/core/checks/check-chain';
+import { type LaserChecker, sabloMaxChecker } from '../laser/checks/checker';
+import { uploadKeys } from '../laser/checks/device-checks';
+import type { SabloMaxDevice } from '../laser/device/sablo-max-device';
+import { type UvLaserError, uvLaserErrors } from './alarms';
+
+const { device, data } = sabloMaxChecker;
+
+const whileFlagged = (name: UvLaserError): CheckRule<SabloMaxDevice> => ({
+  check: ({ errorStatus }) => Boolean(errorStatus[name]),
+  handler: (ext) => ext.onReceiveError(uvLaserErrors[name]),
+  noNeedNativeToast: true,
+});
+
+export const lr390Checker: LaserChecker = {
+  data,
+  device: {
+    rules: {
+      ...device.rules,
+      uvLaserTempHigh: whileFlagged('uvLaserTempHigh'),
+      uvLaserAbnormality: whileFlagged('uvLaserAbnormality'),
+      boardFanInstall: whileFlagged('boardFanInstall'),
+    },
+    configs: {
+      ...device.configs,
+      uploadGCode: { keys: [...uploadKeys, 'uvLaserTempHigh', 'uvLaserAbnormality'] },
+      restartProcessing: { keys: ['connect', 'gapClose', 'usbKeyLock', 'uvLaserAbnormality'] },
+    },
+  },
+};

@@ -1,0 +1,71 @@
+import { isCostDownHardwareVersion } from '@/gcode/series/lr/pass-through';
+import { downLoadConfigFile } from '../laser/device/calibration-files';
+import type { SabloMaxDevice } from '../laser/device/sablo-max-device';
+import { SabloMaxDeviceEvents } from '../laser/events/device-events';
+import type { Lr390Ext } from './lr390-ext';
+
+const POWERS_FILE = 'local_ir_S.json';
+
+/** What the machine keeps for its blue laser: of the focus measurement, and of long and short frames. */
+type Powers = Partial<Record<'S' | 'F' | 'L', number>>;
+
+/** As the phone's kit takes it. */
+function resolveFlCalibBigBlueAbsPath({ appDataPath, snResourcePath }: SabloMaxDevice): string {
+  const folder = appDataPath.replace('localhost//', '').replace(/^\//, '');
+  return `/${folder}/${snResourcePath.flCalibForBigBluePath}`;
+}
+
+export class Lr390DeviceEvents<E extends Lr390Ext = Lr390Ext> extends SabloMaxDeviceEvents<E> {
+  private lacksFiles = false;
+
+  override async onConnected(): Promise<void> {
+    await super.onConnected();
+    this.ext.camera.endSharpness();
+    await this.takeFiles();
+  }
+
+  /** A machine that only the cloud has reached can hand its files over now. */
+  async onLocalConnected(): Promise<void> {
+    if (this.lacksFiles) await this.takeFiles();
+  }
+
+  /** Takes in what the machine keeps of its lights. Without that it is connected all the same. */
+  protected async takeFiles(): Promise<void> {
+    this.lacksFiles = false;
+    await this.takePowers();
+    if (isCostDownHardwareVersion(this.ext.deviceInfo.hardwareVersion)) await this.takePassThrough();
+  }
+
+  private async takePowers(): Promise<void> {
+    const { ext } = this;
+    const { S = 120, F = 125, L = 35 } = await this.readPowers();
+    ext.deviceInfo = { customFocusPower: S, smallWalkBorderPower: L, largeWalkBorderPower: F };
+    ext.logInfo(`${POWERS_FILE.replace('.json', '')}：S: ${S}, L: ${L}, F: ${F}`);
+  }
+
+  private async readPowers(): Promise<Powers> {
+    try {
+      const params = { filename: POWERS_FILE };
+      return (await this.ext.apis!.downLoadConfig!<Powers | undefined>({ params })) ?? {};
+    } catch (error) {
+      this.ext.logError('downLoadConfig', POWERS_FILE, error);
+      this.lacksFiles = true;
+      return {};
+    }
+  }
+
+  private async takePassThrough(): Promise<void> {
+    const { ext } = this;
+    const { flCalibForBigBluePath } = ext.snResourcePath;
+    let flCalibBigBluePath: string | undefined;
+    try {
+      await downLoadConfigFile(ext, 'fl_calib_BIG_BLUE.json', flCalibForBigBluePath, false);
+      flCalibBigBluePath = resolveFlCalibBigBlueAbsPath(ext);
+    } catch (error) {
+      ext.logError('[onConnected] fl_calib_BIG_BLUE.json 下载失败:', error);
+      this.lacksFiles = true;
+    }
+    ext.deviceInfo = { isPassThrough: true, flCalibForBigBluePath, flCalibBigBluePath };
+    ext.logInfo('[onConnected] fl_calib_BIG_BLUE.json 处理完成');
+  }
+}

@@ -1,0 +1,1 @@
+export { Lr390Ext as Ext } from './lr390-ext';

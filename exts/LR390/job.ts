@@ -1,0 +1,32 @@
+import type { WalkBorderParams } from '@/gcode/job/types';
+import { SabloMaxGcodeBuilder } from '../laser/job/gcode-builder';
+import { SabloMaxProcessor } from '../laser/job/processor';
+import { smokingFanMissing } from './alarms';
+import type { Lr390Ext } from './lr390-ext';
+
+export class Lr390GcodeBuilder extends SabloMaxGcodeBuilder {
+  /** The machine's own powers count, not the user's. Without a job the outline passes for a long one. */
+  override getWalkBorderParams(outline = this.ext.dataParser?.boundingRect): WalkBorderParams {
+    const length = outline ? 2 * (outline.width + outline.height) : Number.POSITIVE_INFINITY;
+    return this.gcodeConfig.framing!(this.getWalkBorderSettings(), this.ext.deviceInfo, length);
+  }
+
+  override async buildBorderManifest(): Promise<void> {
+    await this.ext.getBlueLaserNTC?.();
+    await super.buildBorderManifest();
+  }
+}
+
+export class Lr390Processor extends SabloMaxProcessor {
+  declare protected readonly ext: Lr390Ext;
+
+  constructor(ext: Lr390Ext) {
+    super(ext);
+  }
+
+  protected override async beforeUploadGcode(): Promise<void> {
+    const { ext } = this;
+    if (ext.deviceInfo.smokingFanStatus === false) ext.onReceiveError(smokingFanMissing);
+    ext.camera.endSharpness();
+  }
+}

@@ -1,0 +1,50 @@
+import type { LaserInfo } from '@/ext-framework/contract/laser-info';
+import type { Platform } from '@/ext-framework/contract/platform';
+import type { WalkBorderParams } from '@/gcode/job/types';
+import { mergeInfos } from '../laser/api/answers';
+import { type LaserContexts, SabloMaxDevice } from '../laser/device/sablo-max-device';
+import type { LaserPictures } from '../laser/pictures/pictures';
+import { Lr390Camera } from './camera';
+import { lr390Checker } from './checker';
+import { lr390Definition } from './definition';
+import { Lr390DeviceEvents } from './events';
+import { Lr390GcodeBuilder, Lr390Processor } from './job';
+import { pictures } from './pictures';
+
+/** The ultraviolet laser. A blue one frames its jobs. */
+export class Lr390Ext extends SabloMaxDevice {
+  override events: Lr390DeviceEvents = new Lr390DeviceEvents(this);
+  override checker = lr390Checker;
+  override readonly camera: Lr390Camera = new Lr390Camera(this);
+  override gcodeBuilder: Lr390GcodeBuilder = new Lr390GcodeBuilder(this);
+  override processor: Lr390Processor = new Lr390Processor(this);
+
+  constructor({ config = lr390Definition, ...contexts }: LaserContexts, platform: Platform) {
+    super({ config, ...contexts }, platform);
+  }
+
+  override get res(): LaserPictures {
+    return pictures;
+  }
+
+  override get subType(): '001' | '004' {
+    return '001';
+  }
+
+  /** The power that it frames with is final. */
+  override mapPower(params: WalkBorderParams): WalkBorderParams {
+    return params;
+  }
+
+  override onConnectStatusChange(localConnected: boolean, cloudConnected: boolean): void {
+    const wasLocal = this.deviceInfo.localConnected;
+    super.onConnectStatusChange(localConnected, cloudConnected);
+    if (localConnected && !wasLocal) void this.events.onLocalConnected();
+  }
+
+  /** Also through the cloud: nobody may start a job under an open lid. */
+  override async getAddonStatus(): Promise<LaserInfo> {
+    const { smokingFanStatus, gapStatus } = this.apis!;
+    return mergeInfos(await Promise.all([smokingFanStatus!<LaserInfo>(), gapStatus!<LaserInfo>()]));
+  }
+}

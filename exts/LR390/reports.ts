@@ -1,0 +1,55 @@
+import type { DeviceReport, ReportMap } from '@/ext-framework/core/reports/report-map';
+import type { SabloMaxDevice } from '../laser/device/sablo-max-device';
+import { cameraAlarm } from '../laser/reports/laser-reports';
+import { type UvLaserError, uvLaserErrors } from './alarms';
+
+/** Two sensors watch the lid. With a safety key, both must see it closed. */
+export function takeLidReport(ext: SabloMaxDevice, { type, info }: DeviceReport): undefined {
+  const { gapMCU = false, gapRK3562 = false } = ext.deviceInfo;
+  const isClosed = type === 'CLOSE';
+  const speaksFor = (sensor: string) => info === sensor || info == null;
+  const lid = {
+    gapMCU: speaksFor('MCU') ? isClosed : gapMCU,
+    gapRK3562: speaksFor('RK3562') ? isClosed : gapRK3562,
+  };
+  const supportMD = ext.md?.isSupport;
+  const gapClose = supportMD ? lid.gapMCU && lid.gapRK3562 : lid.gapMCU || lid.gapRK3562;
+  ext.logInfo('====gapSocket', { ...lid, supportMD, gapClose });
+  ext.deviceInfo = { ...lid, gapClose };
+}
+
+/** Outside of a job the alarm waits for the check of the next one. */
+const raise = (name: UvLaserError) => (ext: SabloMaxDevice) => {
+  ext.errorStatus[name] = true;
+  return ext.isInProcessing ? uvLaserErrors[name] : undefined;
+};
+
+export const lr390Reports: ReportMap<SabloMaxDevice> = {
+  notice: {
+    // Written without an event: only the next job asks for it.
+    SMOKING_FAN: {
+      DEVICE_ADD(ext) {
+        ext.deviceInfo.smokingFanStatus = true;
+      },
+      DEVICE_REMOVE(ext) {
+        ext.deviceInfo.smokingFanStatus = false;
+      },
+    },
+    GAP: takeLidReport,
+    LASER_HEAD: {
+      ELEMENT_RECOVER(ext) {
+        ext.errorStatus.uvLaserAbnormality = false;
+      },
+    },
+    MEASURE_CANCEL(ext) {
+      ext.deviceInfo = { currentStatus: 'IDLE' };
+    },
+  },
+  warning: { CAMERA: { ELEMENT_NOT_FOUND: cameraAlarm } },
+  error: {
+    LASER_HEAD: {
+      ELEMENT_ABNORMAL: raise('uvLaserAbnormality'),
+      TMP_HIGH: raise('uvLaserTempHigh'),
+    },
+  },
+};

@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest';
+import { readBaseConfig } from './answers';
+import { readTaskList, type UvReportedTask } from './task-answers';
+
+const task = (id: string, index: number, fields: Partial<UvReportedTask> = {}): UvReportedTask => ({
+  ...{ id, index, status: 'WAIT_PRINT', frameIndex: 0, processingTime: 2 },
+  ...fields,
+});
+const history = ['a', 'b', 'c'].map((id) => task(id, 0, { status: 'FINISHED' }));
+
+test.each<[string, UvReportedTask[], object[]]>([
+  [
+    'the one that is printed has -1, and nobody else counts it',
+    [task('now', 0, { status: 'PRINTING' }), task('next', 1)],
+    [
+      { id: 'now', index: -1, currentStatus: 'START_PROCESS', timeUse: 2000, frameIndex: 1, total: 1 },
+      { id: 'next', index: 0, currentStatus: 'WAIT_PRINT', total: 1 },
+    ],
+  ],
+  [
+    'the first waits for its start when none is printed',
+    [task('next', 1, { status: 'PAUSED' }), task('later', 2, { status: 'ODD' })],
+    [
+      { id: 'next', index: 0, currentStatus: 'WAIT_START', total: 2 },
+      { id: 'later', index: 1, currentStatus: undefined },
+    ],
+  ],
+  [
+    'one whose data are being made has begun already',
+    [task('next', 1, { type: 'RIP_PROCESSING', status: 'TRANSFERRING' })],
+    [{ currentStatus: 'START_PROCESS' }],
+  ],
+])('of the tasks, %s', (_, print_tasks, expected) => {
+  const list = readTaskList({ print_tasks, history_tasks: history, totalPrintTaskCount: print_tasks.length });
+  expect(list.deviceProTasks).toMatchObject(expected);
+  expect(list.deviceHisTasks.map(({ id }) => id)).toEqual(['a', 'b']);
+  expect(list.history_tasks).toHaveLength(3);
+});
+
+test('the ways between head and sensor are known only when the printer tells them', () => {
+  const known = { linearToHeadDistance: 12, bestPrintHeight: 6, processTotalTime: 5400, standbyTime: 0 };
+  expect(readBaseConfig(known)).toMatchObject({
+    zValueOffset: 6,
+    scanHeightOffset: 6,
+    timeModeWorking: '1.5',
+  });
+  expect(readBaseConfig({ bestPrintHeight: 6 })).not.toHaveProperty('zValueOffset');
+});

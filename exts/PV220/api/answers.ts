@@ -1,0 +1,62 @@
+import { isRecord, type PlainRecord } from '@/common/records';
+import { normalizeFirmwareVersion } from '@/ext-framework/firmware/package-versions';
+import { SECONDS_PER_HOUR } from '../model/limits';
+import type { InkTank } from '../uv-info';
+import { isTankList, withInk } from './ink-summary';
+
+const toHours = (seconds: unknown) => (Number(seconds) / SECONDS_PER_HOUR).toFixed(1);
+
+const ifKnown = (name: string, value: number) => (Number.isFinite(value) ? { [name]: value } : {});
+
+/** With the ways between the head, the sensor and what they work on. */
+export function readBaseConfig(config: PlainRecord): PlainRecord {
+  const { linearToHeadDistance, bestPrintHeight, bestScanHeight = bestPrintHeight } = config;
+  const distance = Number(linearToHeadDistance);
+  return {
+    ...config,
+    ...ifKnown('zValueOffset', distance - Number(bestPrintHeight)),
+    ...ifKnown('scanHeightOffset', distance - Number(bestScanHeight)),
+    timeModeWorking: toHours(config.processTotalTime),
+    standbyTime: toHours(config.standbyTime),
+  };
+}
+
+export const readStatistics = (answer: PlainRecord): PlainRecord => ({
+  ...answer,
+  timeModeWorking: toHours(answer.processTotalTime),
+  timeSystemWork: toHours(answer.timeSystemWork),
+  numWorking: Number(answer.numOfflineWorking) + Number(answer.numOnlineWorking),
+});
+
+export const readWifi = (answer?: { ip?: string; mac_addr?: string }) => ({
+  ip: answer?.ip ?? '',
+  mac: answer?.mac_addr ?? '',
+});
+
+export const readVersion = (answer?: { firmware?: { version?: unknown } }): string =>
+  normalizeFirmwareVersion(String(answer?.firmware?.version ?? '')) ?? '';
+
+interface InkAnswer {
+  inkRoad1?: InkTank[];
+  inkRoad2?: InkTank[];
+  whiteStireStatus?: unknown;
+}
+
+/** What is no tank stays what it is. */
+export function readInkTanks(answer: InkAnswer): InkAnswer {
+  const roads = Object.fromEntries(
+    (['inkRoad1', 'inkRoad2'] as const).flatMap((road) => {
+      const tanks = answer[road];
+      return isTankList(tanks) ? [[road, tanks.map((tank) => withInk(tank, {}))]] : [];
+    }),
+  );
+  return { ...answer, ...roads };
+}
+
+/** How far the burning of an accessory's firmware has come. */
+export const readBurnProgress = (answer?: PlainRecord) =>
+  isRecord(answer) &&
+  Object.keys(answer).length > 0 && {
+    curr_progress: Number(answer.curr_progress),
+    total_progress: Number(answer.total_progress),
+  };

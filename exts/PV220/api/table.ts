@@ -1,0 +1,267 @@
+import { platformAccessoryApis } from '@/ext-framework/accessories/command/accessory-apis';
+import type { ApiEntry } from '@/ext-framework/contract/device-api';
+import { type PushTopic, SOCKET_MESSAGE_URL_MAP } from '../model/push-topics';
+import type { MachineRecord } from '../uv-info';
+import type { UvPrinter } from '../uv-printer';
+import {
+  readBaseConfig,
+  readBurnProgress,
+  readInkTanks,
+  readStatistics,
+  readVersion,
+  readWifi,
+} from './answers';
+import { summariseTanks } from './ink-summary';
+import { readTaskList } from './task-answers';
+
+type Fields = Omit<Partial<ApiEntry>, 'name'>;
+
+const entry =
+  (method: string) =>
+  (name: string, url: string, fields: Fields = {}): ApiEntry => ({ name, method, url, ...fields });
+const get = entry('GET');
+const post = entry('POST');
+const put = entry('PUT');
+
+/** Through the cloud the printer answers with a message of its own. */
+const answered = { mqtt: true };
+const SHORT = { timeout: 5000 };
+const HOUR = 3_600_000;
+
+/** The printer answers at once, and reports under the topic how it ended. */
+function reported(topic: PushTopic, timeoutMs: number): Fields {
+  const path = SOCKET_MESSAGE_URL_MAP[topic];
+  return { awaitEvents: { successEvents: [path], failedEvents: [path], timeoutMs } };
+}
+
+// Files, by their type.
+const JOB = 1;
+const FIRMWARE = 2;
+const CALIBRATION = 3;
+const LOG = 5;
+
+const download = (name: string, filename: string, fields: Fields = {}): ApiEntry => ({
+  name,
+  download: true,
+  responseType: 'blob',
+  params: { filename, filetype: CALIBRATION },
+  ...fields,
+});
+const upload = (name: string, filename: string): ApiEntry => ({
+  name,
+  method: 'POST',
+  timeout: 60_000,
+  upload: true,
+  params: { filename, filetype: CALIBRATION },
+});
+const readLog = (name: string, fields: Fields = {}): ApiEntry => ({
+  name,
+  url: '/download/file',
+  download: true,
+  responseType: 'blob',
+  requiresLocal: true,
+  params: { filetype: LOG },
+  ...fields,
+});
+
+const baseConfigKeys = [
+  'processCount',
+  'processTotalTime',
+  'standbyTime',
+  'measureXPos',
+  'printHeadOverheatThreshold',
+  'uvPrintNorunTimeSwitchMoisturizing',
+  'bestPrintHeight',
+  'bestScanHeight',
+  'linearToHeadDistance',
+  'motionCaliZPlaneDegree',
+  'rotateCenterHeight',
+  'rotateCenterYPos',
+  'rotateCenterXPos',
+  'rotateAllowPrintDrop',
+  'rollerMaterialYPos',
+  'rollerMaterialZPos',
+  'rotatePartYXPos',
+  'rotatePartYAngle',
+  'rotatePartXAngle',
+  'rotatePartZk2',
+  'rotatePartZXPos',
+  'beepEnable',
+  'fillLightPower',
+  'airPurifierSpeed',
+  'guideStep',
+  'initCaliComplete',
+  'cisAlignCaliComplete',
+  'cisLinearExposureDpi300',
+  'noRasterEnable',
+  'printCaliComplete',
+];
+
+const identity = (ext: UvPrinter): ApiEntry[] => [
+  get('ip', '/platform/wifi/connected-info', {
+    headers: { 'Content-Type': 'application/json' },
+    transformResult: readWifi,
+  }),
+  put('setDeviceName', '/platform/device/machine-info/name'),
+  post('syncDeviceState', '/platform/device/state/sync'),
+  get('getAllDeviceInfo', '/getAllDeviceInfo', {
+    isMQTTForGetAllDeviceInfo: true,
+    transformResult: (answer: unknown) => ext.takeAllDeviceInfo(answer),
+  }),
+  get('deviceInfo', '/platform/device/machine-info', {
+    ...SHORT,
+    transformResult: (answer: MachineRecord) => ext.handleDeviceInfo(answer),
+  }),
+  get('baseConfig', '/platform/device/config', {
+    ...SHORT,
+    data: { kv: baseConfigKeys },
+    transformResult: readBaseConfig,
+  }),
+  get('getAirPurifierRunTime', '/platform/device/config', {
+    ...answered,
+    data: { kv: ['airPurifierRunTime'] },
+  }),
+  get('getAllConfigs', '/project/config/all'),
+  get('workingInfo', '/project/process/statistics', { transformResult: readStatistics }),
+  get('getConfigs', '/platform/device/config', { ...SHORT, ...answered }),
+  put('setConfigs', '/platform/device/config', answered),
+  get('getPeripheralStatus', '/project/device/peripheral-status', answered),
+  get('getDeviceExtensionsConfig', '/project/device-extensions/config', { ...SHORT, ...answered }),
+  get('version', '/platform/device/machine-info', { transformResult: readVersion }),
+  post('resetFactory', '/platform/device/reset-factory', { timeout: 10_000, ...answered }),
+];
+
+const upkeep = (ext: UvPrinter): ApiEntry[] => [
+  get('cleanInk', '/clean'),
+  post('rollerControl', '/peripheral/roller'),
+  post('laminatorControl', '/peripheral/laminator'),
+  post('rotateControl', '/peripheral/rotate'),
+  post('inkPrime', '/project/maintain/ink-prime', reported('INK_PRIME_RESULT', 360_000)),
+  post('waterInInkStack', '/project/maintain/ink-stack-water', reported('WATER_IN_INK_STACK_RESULT', 30_000)),
+  post('whiteInkCycle', '/project/maintain/white-pump', { timeout: 150_000 }),
+  post('whiteInkStirring', '/project/maintain/white-stire'),
+  get('getInkTank', '/project/device/ink-tank', {
+    ...answered,
+    transformResult(answer: Parameters<typeof readInkTanks>[0]) {
+      const supply = readInkTanks(answer);
+      const { inkRoad1, inkRoad2, whiteStireStatus } = supply;
+      const summary = { road1: summariseTanks(inkRoad1), road2: summariseTanks(inkRoad2), whiteStireStatus };
+      ext.logInfo('[临时·墨量] getInkTank 主动获取', summary);
+      return supply;
+    },
+  }),
+  post('inkStackHeadCover', '/project/device/ink-stack', reported('MOVEMENT_CONTROL_RESULT', 40_000)),
+  get('getPrinterHeadInfo', '/project/device/printer-head-param'),
+  post('cleanPrintHead', '/project/clean', { timeout: 40_000, ...reported('CLEAN_RESULT', 180_000) }),
+  get('inkTankInfo', '/project/device/ink-tank'),
+  get('tempHumity', '/project/device/temp-humity'),
+  get('getLaminatorHeatTemp', '/project/accessories/laminator/heat-temp'),
+  post('setLaminatorHeatTemp', '/project/accessories/laminator/heat-temp'),
+  post('switchMoisturizingInk', '/project/maintain/switch-moisturizing-ink', {
+    ...answered,
+    ...reported('CLEAN_RESULT', 180_000),
+  }),
+  get('maintenanceTank', '/project/device/maintenance-tank', answered),
+  post('startHeating', '/project/device/thermal/start'),
+  post('startHeadCooling', '/project/device/print-head/cooling/start'),
+  post('stopHeadCooling', '/project/device/print-head/cooling/stop'),
+  get('deviceWakeup', '/project/sleep-wakeup', answered),
+  get('enterLowPower', '/project/enter-low-power', answered),
+];
+
+const move = { timeout: 40_000, ...answered, ...reported('MOVEMENT_CONTROL_RESULT', 40_000) };
+
+const motion: ApiEntry[] = [
+  post('passthroughMCode', '/project/debug/mcode', SHORT),
+  get('checkBoardZeroDetection', '/project/control/is-need-reset-y-axis'),
+  post('printHeadPositionCtrl', '/project/control/home', {
+    ...answered,
+    ...reported('MECHANICAL_ZERO_RESULT', 180_000),
+  }),
+  post('motionAbsoluteMove', '/project/control/absolute-move', move),
+  post('motionRelativeMove', '/project/control/relative-move', move),
+  get('getAxisPosition', '/project/device/coordinate', answered),
+  post('stopMotion', '/project/control/stop-move', answered),
+  post('resetAxisPosition', '/project/device/reset-axis-pos'),
+  post('scanStart', '/project/device/scan/start', reported('SCAN_RESULT', 60_000)),
+  download('getScanImage', 'cis_photo_proc.jpeg', { method: 'GET' }),
+  post('stopScan', '/project/device/scan/stop'),
+];
+
+const calibration: ApiEntry[] = [
+  download('getCISCaliFile', 'cisCalibData.json'),
+  upload('updateCISCaliFile', 'cisCalibData.json'),
+  download('getComCaliFile', 'comCalibData.json'),
+  upload('updateComCaliFile', 'comCalibData.json'),
+  download('getPrinterCaliFile', 'printerCali.json'),
+  upload('updatePrinterCaliFile', 'printerCali.json'),
+  download('getWaveFile', 'wave.txt'),
+  post('startCalibration', '/project/calibration/start'),
+  post('cancelCalibration', '/project/calibration/cancel'),
+  post('finishCalibration', '/project/calibration/finish'),
+  post('startMeasure', '/project/measure/start'),
+  post('cancelMeasure', '/project/measure/cancel'),
+  post('finishMeasure', '/project/measure/finish'),
+  post('startPrintCalibration', '/project/calibration/start-print', {
+    params: { filePath: '/mnt/userdata/print/direct', type: 'RIP' },
+    ...reported('CALIBRATION_RESULT', 600_000),
+  }),
+];
+
+const jobs: ApiEntry[] = [
+  post('processingControl', '/project/device/control'),
+  post('processingUpload', '/upload/file', { upload: true, timeout: 600_000, params: { filetype: JOB } }),
+  post('notifyTaskInfo', '/project/task/info', { timeout: 10_000 }),
+  post('createTask', '/project/task/create'),
+  post('cancelTask', '/project/task/cancel'),
+  get('getDeviceTasks', '/project/task/list', { transformResult: readTaskList }),
+  post('startRIP', '/project/task/rip'),
+  post('taskControl', '/project/device/control'),
+  put('fileUploadRequest', '/filetransfer/upload'),
+  put('fileDownloadRequest', '/filetransfer/download'),
+  put('fileTransferFinish', '/filetransfer/finish'),
+  get('taskCacheInfo', '/project/task/cache-info', { timeout: 3000 }),
+  post('resetWaitCount', '/project/task/reset-wait-count'),
+  get('powerDownInfo', '/project/task/power-down-info'),
+  post('clearPowerDownInfo', '/project/task/clear-power-down-info'),
+  post('pausePrint', '/project/device/control', { params: { action: 'PAUSE' } }),
+];
+
+const packageFile = { params: { filetype: FIRMWARE, filename: 'package.zip' } };
+
+const firmware: ApiEntry[] = [
+  get('getOperateLog', '/device/operate-log'),
+  put('logTar', '/log/tar'),
+  post('notifyFirmwareUpgrade', '/platform/device/upgrade', {
+    timeout: 120_000,
+    data: { filename: 'package.zip', fileCheckType: 1 },
+  }),
+  post('uploadMainFirmware', '/upload/file', {
+    upload: true,
+    headers: { 'Content-Type': 'multipart/octet-stream' },
+    ...packageFile,
+  }),
+  // Without success it fails.
+  post('uploadAccessoryFirmware', '/upload/file', { upload: true, transformResult: () => true }),
+  post('updateAccessoryFirmware', '/parts/firmware/upgrade', { timeout: 600_000 }),
+  // Who sends it watches its progress, as a package has no usual time.
+  { name: 'updateFirmware', method: 'POST', upload: true, ...packageFile },
+  get('updateFirmWareProgress', '/parts/firmware/upgrade-progress', { transformResult: readBurnProgress }),
+  get('customAccessoriesList', '/project/accessories/info'),
+  readLog('downloadLog'),
+  get('log', '/log', { timeout: 60_000 }),
+  readLog('exportLog', { timeout: HOUR }),
+  ...platformAccessoryApis,
+  post('setAccessoryInfo', '/parts/control', { ws: true, ...answered }),
+  post('setAccessoryInfoByPassthrough', '/passthrough', answered),
+];
+
+/** All that a UV printer can be asked. */
+export const uvDeviceApiTable = (ext: UvPrinter): ApiEntry[] => [
+  ...identity(ext),
+  ...upkeep(ext),
+  ...motion,
+  ...calibration,
+  ...jobs,
+  ...firmware,
+];

@@ -1,0 +1,68 @@
+import { type ReportedTask, toEndedTask } from '../../printer-core/device-tasks';
+import { deviceTaskStatusMap } from '../model/device-states';
+
+/** A task as the printer lists it. */
+export interface UvReportedTask extends ReportedTask {
+  updatedAt?: unknown;
+  frameIndex?: number;
+  printNum?: number;
+  currentPrintPass?: number;
+  totalPrintPass?: number;
+}
+
+/** The same in the words of the app. The task that is printed has the index -1. */
+export interface UvDeviceTask extends UvReportedTask {
+  /** Absent for a status that the app doesn't know. */
+  currentStatus?: string;
+  /** Milliseconds. */
+  timeUse: number;
+  finishTime: unknown;
+  /** How many tasks wait. */
+  total?: number;
+}
+
+export interface TaskListAnswer {
+  print_tasks?: UvReportedTask[];
+  history_tasks?: UvReportedTask[];
+  totalPrintTaskCount?: number;
+}
+
+export interface UvTaskList extends TaskListAnswer {
+  deviceProTasks: UvDeviceTask[];
+  /** The last two; the answer's own list has all. */
+  deviceHisTasks: UvDeviceTask[];
+}
+
+const SHOWN_HISTORY = 2;
+
+const statusMap = deviceTaskStatusMap as Readonly<Record<string, string>>;
+
+const toTask = (task: UvReportedTask): UvDeviceTask => ({
+  ...toEndedTask(task, statusMap),
+  finishTime: task.updatedAt,
+});
+
+export function readTaskList(answer: TaskListAnswer): UvTaskList {
+  const { print_tasks = [], history_tasks = [], totalPrintTaskCount = 0 } = answer;
+  const isPrinting = print_tasks.some(({ index }) => index === 0);
+
+  function statusOf({ type, status, index }: UvReportedTask): string | undefined {
+    if (type === 'RIP_PROCESSING' && status === 'TRANSFERRING') return 'START_PROCESS';
+    return index === 1 && !isPrinting ? 'WAIT_START' : undefined;
+  }
+
+  return {
+    ...answer,
+    deviceProTasks: print_tasks.map((task) => {
+      const known = toTask(task);
+      return {
+        ...known,
+        currentStatus: statusOf(task) ?? known.currentStatus,
+        index: (task.index ?? 0) - 1,
+        frameIndex: Math.max(task.frameIndex ?? 1, 1),
+        total: isPrinting ? totalPrintTaskCount - 1 : totalPrintTaskCount,
+      };
+    }),
+    deviceHisTasks: history_tasks.slice(0, SHOWN_HISTORY).map(toTask),
+  };
+}

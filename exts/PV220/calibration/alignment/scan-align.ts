@@ -1,0 +1,142 @@
+import { HeadSelector, PalletKind } from '../../model/hardware';
+import { CancelledByPrinter, cancelCalibrationMode } from '../calibration-mode';
+import { CANCELLED } from '../failures';
+import {
+  firstRefusal,
+  type Gate,
+  hasAlgorithm,
+  hasOpenDoors,
+  hasPlate,
+  isConnected,
+  isHeadAwake,
+  isInLan,
+  isLidClosed,
+} from '../gates';
+import { type CalibrationEnd, ResumableCalibration, type StartAck } from '../resumable-calibration';
+import { isRunUnderWay } from '../sole-run';
+import { mapUnknownError, ScanAlignErrorCode } from './align-errors';
+import { ALIGN_TAG, type AlignPrinter, type AlignStep, type AlignValues, alignSteps } from './align-steps';
+
+const gates: readonly Gate[] = [
+  isConnected,
+  isInLan,
+  hasAlgorithm,
+  isHeadAwake(HeadSelector.HEAD1),
+  hasOpenDoors,
+  hasPlate(ScanAlignErrorCode.CIS_BOARD_NOT_DETECTED, PalletKind.BIG),
+  isLidClosed,
+];
+
+const noValues = (): AlignValues => ({ smallBoard: [], largeBoard: [], publicPerspectiveMatrix: [] });
+
+/** Ties what the sensor sees to where the heads print: it looks at charts that they have printed. */
+export class ScanAlignService {
+  lastErrorCode: string | null = null;
+  private calibValue = noValues();
+  /** Where a retry begins. */
+  private failedStep: AlignStep | null = null;
+  private readonly calibration: ResumableCalibration<AlignStep>;
+
+  constructor(private readonly ext: AlignPrinter) {
+    this.calibration = new ResumableCalibration<AlignStep>(ext, {
+      tag: ALIGN_TAG,
+      steps: Object.keys(alignSteps) as AlignStep[],
+      run: (step, signal) => alignSteps[step](ext, signal, this.calibValue),
+      homingCode: ScanAlignErrorCode.CIS_DEVICE_RESET_FAILED,
+      codeOf: mapUnknownError,
+      onStep: (step) => ext.emitExtMsg('ext:scanAlign:state', { step }),
+      onEnd: (end) => this.onEnd(end),
+    });
+  }
+
+  get running(): boolean {
+    return this.calibration.runs.isRunning;
+  }
+  isRunning(): boolean {
+    return this.running;
+  }
+  getFailedStep(): AlignStep | null {
+    return this.failedStep;
+  }
+  getCalibValue(): AlignValues {
+    return structuredClone(this.calibValue);
+  }
+
+  /** Whether the user has to do something first. */
+  async prepare(): Promise<{ ok: boolean; code?: string; i18nKey?: string }> {
+    const refusal = await firstRefusal(this.ext, gates);
+    if (!refusal) return { ok: true };
+    return { ok: false, code: refusal, ...(refusal.includes('.') && { i18nKey: refusal }) };
+  }
+
+  async startCalibration(): Promise<StartAck> {
+    const ack = await this.calibration.launch();
+    if (ack.accepted) {
+      this.calibValue = noValues();
+      this.forgetFailure();
+    }
+    return ack;
+  }
+
+  /** From the step on that has failed, with what those ahead of it have found. */
+  async retryCalibration(): Promise<StartAck> {
+    const { failedStep } = this;
+    if (!failedStep) return this.startCalibration();
+    const ack = await this.calibration.launch(failedStep);
+    if (ack.accepted) this.lastErrorCode = null;
+    return ack;
+  }
+
+  private forgetFailure(): void {
+    this.failedStep = null;
+    this.lastErrorCode = null;
+  }
+
+  /** For developers: one step alone. */
+  async runSingleStep(step: AlignStep) {
+    const end = await this.calibration.run({ from: step, until: step });
+    if (end.success) return end;
+    const { code: errorCode, failedStep } = end;
+    if (errorCode === CANCELLED) return { success: false, cancelled: true };
+    return { success: false, errorCode, failedStep };
+  }
+
+  /** Also a printer that was left in its calibration mode. */
+  async cancel(): Promise<void> {
+    const { ext, calibration } = this;
+    if (calibration.runs.cancel() || isRunUnderWay(ext)) return;
+    await cancelCalibrationMode(ext).catch((error) => ext.logError(ALIGN_TAG, 'cancel failed', error));
+  }
+
+  /** The printer has stopped already. */
+  abortByFirmware(): void {
+    if (!this.calibration.runs.cancel(new CancelledByPrinter())) return;
+    this.ext.logInfo(ALIGN_TAG, 'firmware-initiated cancel, aborting session');
+  }
+
+  private onEnd(end: CalibrationEnd<AlignStep>): void {
+    if (end.success) {
+      this.forgetFailure();
+      this.emitResult({ success: true });
+      return;
+    }
+    const { code: errorCode, failedStep } = end;
+    this.failedStep = this.stepToResume(failedStep);
+    if (errorCode === CANCELLED) {
+      this.emitResult({ success: false, errorCode });
+      return;
+    }
+    this.lastErrorCode = errorCode;
+    this.emitResult({ success: false, failedStep, errorCode });
+  }
+
+  /** What the last step hands over is made by those ahead of it. */
+  private stepToResume(failedStep: AlignStep): AlignStep {
+    if (failedStep !== 'finalize') return failedStep;
+    return this.calibValue.smallBoard.length ? 'largeBoard' : 'smallBoard';
+  }
+
+  private emitResult(payload: object): void {
+    this.ext.emitExtMsg('ext:scanAlign:result', payload);
+  }
+}

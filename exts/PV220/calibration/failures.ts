@@ -1,0 +1,31 @@
+import { isCancellation } from '../motion/cancellation';
+import { formatErrorDetail } from '../motion/motion-error';
+
+export const CANCELLED = 'CANCELLED';
+
+/** What the user can mend himself. The native screens show the text of the key. */
+export const LINK_LOST_KEY = 'device.pv220.onboarding.link_lost';
+export const LID_KEY = 'device.pv220.close_lid_before_calibration';
+
+/** A calibration has failed with a code by which the native screens know what to say. */
+export class CalibrationFailure<Code extends string = string> extends Error {
+  constructor(
+    readonly code: Code,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+/** Gives the failures of a step a code; cancellations and those that have one stay as they are. */
+export async function failAs<T>(
+  failureOf: (detail: string) => CalibrationFailure,
+  step: () => Promise<T>,
+): Promise<T> {
+  try {
+    return await step();
+  } catch (error) {
+    if (isCancellation(error) || error instanceof CalibrationFailure) throw error;
+    throw failureOf(formatErrorDetail(error));
+  }
+}

@@ -1,0 +1,60 @@
+import { absoluteMoveAndWait } from '../motion/absolute-move';
+import type { MotionResult, UvPrinter } from '../uv-printer';
+import { CalibrationFailure, LID_KEY } from './failures';
+import { wakeForRun } from './run-steps';
+import type { RunEnd, SoleRun } from './sole-run';
+
+const FAST = 12_000;
+const ASIDE = { x: 200, f: FAST };
+
+/** The axes one by one, the height first. */
+const home = [
+  { z: 0, f: 1200 },
+  { y: 0, f: 6000 },
+  { x: 0, f: FAST },
+] as const;
+
+/** Also for who may have the lid open: then it stays where it is. */
+export async function parkHead(ext: UvPrinter, signal: AbortSignal): Promise<void> {
+  for (const way of home) {
+    if (ext.deviceInfo.lid === true) throw new CalibrationFailure(LID_KEY, 'the lid is open');
+    await absoluteMoveAndWait(ext, way, signal);
+  }
+}
+
+/** Out of the way of a hand that reaches into the printer. */
+export const moveHeadAside = (ext: UvPrinter, runs: SoleRun, failureKey: string): Promise<RunEnd> =>
+  runs.runToEnd(
+    async (signal) => {
+      await wakeForRun(ext, signal);
+      await absoluteMoveAndWait(ext, ASIDE, signal);
+    },
+    () => failureKey,
+  );
+
+/** After that the head stands nowhere that the next step relies on. */
+export async function parkHeadIfPossible(ext: UvPrinter, signal: AbortSignal, tag: string): Promise<void> {
+  try {
+    await parkHead(ext, signal);
+  } catch (error) {
+    signal.throwIfAborted();
+    ext.logError(tag, error);
+  }
+}
+
+export type HomingPrinter = UvPrinter & {
+  readonly deviceControl: { homeAllAxes(): Promise<MotionResult> };
+};
+
+/** The failure says why the axes are not home. */
+export async function homeAllAxes(
+  ext: HomingPrinter,
+  signal: AbortSignal,
+  failureOf: (reason: string) => Error,
+): Promise<void> {
+  signal.throwIfAborted();
+  // Without the signal: an abort ends the printer's calibration mode, and with it what the head is at.
+  const { success, reason, errCode } = await ext.deviceControl.homeAllAxes();
+  signal.throwIfAborted();
+  if (!success) throw failureOf(String(reason || errCode || ''));
+}

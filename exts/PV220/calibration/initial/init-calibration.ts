@@ -1,0 +1,164 @@
+import { reactive } from 'vue';
+import { areDoorsOpen, readPeripherals } from '../../gates/peripherals';
+import { getCurrentPallet } from '../../gates/plates';
+import { PalletKind } from '../../model/hardware';
+import { CANCELLED } from '../failures';
+import { firstRefusal, type Gate, hasPlate, isFree, isInLan, isLidClosed } from '../gates';
+import { moveHeadAside, parkHead } from '../head-moves';
+import { type CalibrationEnd, ResumableCalibration, type StartAck } from '../resumable-calibration';
+import { SoleRun } from '../sole-run';
+import { InitCaliError, InitCaliErrorCode } from './init-errors';
+import {
+  type HdrProgress,
+  InitCaliPhase,
+  type InitCaliState,
+  initialState,
+  type MeasuringPhase,
+} from './init-phases';
+import type { InitPrinter } from './init-printer';
+import { runHdrPhase } from './light-power';
+import { runOpticalPathPhase } from './optical-path';
+import { runBasePlateLevelingPhase } from './plate-leveling';
+import { runPrintPlaneHeightPhase } from './print-plane';
+
+const TAG = '[pv220][init-calibration][service]';
+
+const gates: readonly Gate[] = [
+  isInLan,
+  isLidClosed,
+  hasPlate('device.pv220.plate_not_installed'),
+  hasPlate('device.pv220.plate_small_not_installed', PalletKind.SMALL),
+];
+
+type Phase = (
+  ext: InitPrinter,
+  signal: AbortSignal,
+  onProgress: (hdr: HdrProgress) => void,
+) => Promise<Record<string, unknown>>;
+
+/** In their order. Each answers what the printer is to keep. */
+const phases: Readonly<Record<MeasuringPhase, Phase>> = {
+  opticalPath: runOpticalPathPhase,
+  hdr: runHdrPhase,
+  basePlateLeveling: runBasePlateLevelingPhase,
+  printPlaneHeight: runPrintPlaneHeightPhase,
+};
+
+/** What a printer measures of its sensor and its plate once, before it scans and prints. */
+export class InitCalibrationService {
+  /** Of this app; what the phases have found is kept by the printer. */
+  readonly state: InitCaliState = reactive(initialState());
+  private readonly calibration: ResumableCalibration<MeasuringPhase>;
+
+  constructor(private readonly ext: InitPrinter) {
+    this.calibration = new ResumableCalibration<MeasuringPhase>(ext, {
+      tag: TAG,
+      steps: Object.keys(phases) as MeasuringPhase[],
+      run: (phase, signal) => this.runPhase(phase, signal),
+      prepare: () => this.ensureCisCalibData(),
+      conclude: (signal) => parkHead(ext, signal),
+      finish: () => ext.setDeviceConfig({ initCaliComplete: true }),
+      homingCode: InitCaliErrorCode.UNKNOWN,
+      codeOf: () => InitCaliErrorCode.UNKNOWN,
+      onStep: (name) => this.onPhase(name),
+      onEnd: (end) => this.onEnd(end),
+    });
+  }
+
+  /** Whether the user has to do something first. */
+  async prepare(): Promise<{ ok: boolean; blockKey?: string }> {
+    const blockKey = await firstRefusal(this.ext, gates);
+    return blockKey ? { ok: false, blockKey } : { ok: true };
+  }
+
+  /** Out of the way of the user, who looks at the plate. */
+  async parkPrintHead(): Promise<{ ok: boolean; blockKey?: string }> {
+    const blockKey = (await this.isDoorsKnownBlocked())
+      ? 'device.pv220.please_open_doors_before_calibration'
+      : await firstRefusal(this.ext, [isFree, isLidClosed]);
+    if (blockKey) return { ok: false, blockKey };
+    const end = await moveHeadAside(this.ext, new SoleRun(this.ext, TAG), InitCaliErrorCode.UNKNOWN);
+    return end.success ? { ok: true } : { ok: false, blockKey: end.code };
+  }
+
+  /** The large plate would run into a closed door. */
+  async isDoorsKnownBlocked(): Promise<boolean> {
+    const peripherals = await readPeripherals(this.ext);
+    return (
+      peripherals !== undefined &&
+      !areDoorsOpen(peripherals) &&
+      (await getCurrentPallet(this.ext)) === PalletKind.BIG
+    );
+  }
+
+  async startCalibration(): Promise<StartAck> {
+    const { ok, blockKey = InitCaliErrorCode.UNKNOWN } = await this.prepare();
+    return ok ? this.launch() : { accepted: false, code: blockKey };
+  }
+
+  /** From the phase on that has failed. */
+  retryCalibration(): Promise<StartAck> {
+    return this.launch(this.state.failedPhase ?? undefined);
+  }
+
+  private async launch(from?: MeasuringPhase): Promise<StartAck> {
+    const ack = await this.calibration.launch(from);
+    if (ack.accepted) {
+      Object.assign(this.state, initialState(), { phase: from ?? InitCaliPhase.OpticalPath, running: true });
+    }
+    return ack;
+  }
+
+  /** Nobody wants to know of it any more. What is under way ends as cancelled. */
+  reset(): void {
+    this.calibration.runs.cancel();
+    Object.assign(this.state, initialState());
+  }
+
+  private async runPhase(phase: MeasuringPhase, signal: AbortSignal): Promise<void> {
+    const { ext } = this;
+    const values = await phases[phase](ext, signal, (hdr) => {
+      this.state.hdr = hdr;
+      this.emitState({ phase, hdr });
+    });
+    signal.throwIfAborted();
+    await ext.setDeviceConfig(values);
+    ext.logInfo(`${TAG} phase done`, phase, values);
+  }
+
+  private async ensureCisCalibData(): Promise<void> {
+    const { ext } = this;
+    if (!(await ext.deviceControl.fetchCisCalibFile())) {
+      const text = `${TAG} cisCalibData fetch/local/default all failed`;
+      throw new InitCaliError(InitCaliErrorCode.CALIB_DATA_UNAVAILABLE, text);
+    }
+    await ext.calibDataManager.ensureLoaded();
+  }
+
+  private onPhase(phase: MeasuringPhase): void {
+    this.state.phase = phase;
+    this.emitState({ phase });
+    this.ext.logInfo(`${TAG} phase start`, phase);
+  }
+
+  private onEnd(end: CalibrationEnd<MeasuringPhase>): void {
+    if (end.success) {
+      Object.assign(this.state, initialState(), { phase: InitCaliPhase.Done });
+      this.emitResult({ success: true });
+    } else if (end.code === CANCELLED) {
+      Object.assign(this.state, initialState());
+      this.emitResult({ success: false, errorCode: CANCELLED });
+    } else {
+      const { code: errorCode, failedStep: failedPhase } = end;
+      Object.assign(this.state, { running: false, failed: true, failedPhase, errorCode });
+      this.emitResult({ success: false, failedPhase, errorCode });
+    }
+  }
+
+  private emitState(payload: object): void {
+    this.ext.emitExtMsg('ext:initCali:state', payload);
+  }
+  private emitResult(payload: object): void {
+    this.ext.emitExtMsg('ext:initCali:result', payload);
+  }
+}

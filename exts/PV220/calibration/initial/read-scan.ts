@@ -1,0 +1,49 @@
+import { filesOf } from '../../../printer-core/phone';
+import { formatErrorDetail } from '../../motion/motion-error';
+import { CIS_PARAMETER_FILE, DEFAULT_INPUT_PATH, DEFAULT_OUTPUT_PATH } from '../../scan/config-manager';
+import { FileStorage } from '../../scan/file-storage';
+import { runScanAlgorithm } from '../../scan/scan-algorithm';
+import { type CisProcessMode, CisScanMode } from '../../scan/scan-modes';
+import { InitCaliError, InitCaliErrorCode } from './init-errors';
+import type { InitPrinter } from './init-printer';
+
+const TAG = '[pv220][init-calibration]';
+
+const inputFolder = (ext: InitPrinter) => `${ext.cisScanResPath}/${DEFAULT_INPUT_PATH}`;
+
+/** The algorithm reads all pictures that lie there: those of other phases must be gone. */
+export const clearScans = (ext: InitPrinter): Promise<void> => new FileStorage(ext).delete(inputFolder(ext));
+
+/** Answers where the sensor's last picture lies now. */
+export async function saveInitCalibrationImage(ext: InitPrinter, fileName: string): Promise<string> {
+  const code = InitCaliErrorCode.SAVE_IMAGE_FAILED;
+  const image = await ext.deviceControl.getScanImage();
+  if (!image) throw new InitCaliError(code, `${TAG} getScanImage returned null (${fileName})`);
+  const files = filesOf(ext);
+  if (!files.writeData) throw new InitCaliError(code, `${TAG} fileHelper.writeData unavailable`);
+  const path = `${inputFolder(ext)}/${fileName}`;
+  await files.writeData(path, await image.arrayBuffer());
+  return path;
+}
+
+/** What the phone's kit reads in the saved pictures. `extra` are the parameters of its mode. */
+export async function invokeInitCalibrationAlgo<T extends object>(
+  ext: InitPrinter,
+  processMode: CisProcessMode,
+  extra: object = {},
+  { errorCode = InitCaliErrorCode.ALGO_FAILED }: { errorCode?: InitCaliErrorCode } = {},
+): Promise<T> {
+  await new FileStorage(ext).writeJSON(`${ext.cisScanResPath}/${CIS_PARAMETER_FILE}`, {
+    processMode,
+    scanMode: CisScanMode.SMALL_BOARD,
+    inputPath: DEFAULT_INPUT_PATH,
+    outputPath: DEFAULT_OUTPUT_PATH,
+    cisCalibDataPath: ext.calibDataManager.getRelativePath(),
+    ...extra,
+  });
+  try {
+    return (await runScanAlgorithm(ext)) as T;
+  } catch (error) {
+    throw new InitCaliError(errorCode, `${TAG}[algo] ${processMode} ${formatErrorDetail(error)}`);
+  }
+}

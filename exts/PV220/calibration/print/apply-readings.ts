@@ -1,0 +1,82 @@
+import { filesOf, printKitOf } from '../../../printer-core/phone';
+import { uvFiles } from '../../model/files';
+import { UvSku } from '../../model/hardware';
+import { formatErrorDetail } from '../../motion/motion-error';
+import { FileStorage } from '../../scan/file-storage';
+import type { UvPrinter } from '../../uv-printer';
+import { failAs } from '../failures';
+import { PrintCaliError, PrintCaliErrorCode, printFailure } from './print-errors';
+
+export const PRINT_CALI_TAG = '[pv220][print-cali]';
+
+/** What the user has read off the charts. */
+export interface Readings {
+  x: number;
+  y: number;
+}
+
+const READINGS_FILE = 'printCaliValue.json';
+/** How kits say that they are too old for it. */
+const MISSING = /nomatch|未实现|not implemented/i;
+
+/** The kit changes the file that it finds: the printer's own, or none. */
+export async function seedCalibrationBase(ext: UvPrinter, path: string): Promise<void> {
+  const storage = new FileStorage(ext);
+  try {
+    const file = await ext.apis!.getPrinterCaliFile<Blob | undefined>();
+    if (file?.size) {
+      await storage.writeJSON(path, JSON.parse(await file.text()));
+      const text = 'seedCalibrationBase: device printerCali.json used as base';
+      ext.logInfo(PRINT_CALI_TAG, text, path, file.size);
+      return;
+    }
+  } catch (error) {
+    const text = 'seedCalibrationBase: fetch failed, fallback to generate-from-scratch';
+    ext.logWarn(PRINT_CALI_TAG, text, formatErrorDetail(error));
+  }
+  // The one of another printer must not become the base.
+  await failAs(printFailure(PrintCaliErrorCode.FILE_GENERATE_FAILED), () => storage.delete(path));
+}
+
+async function generate(ext: UvPrinter, inputPath: string, outputPath: string): Promise<void> {
+  const kit = printKitOf(ext);
+  const { ALGO_UNAVAILABLE, FILE_GENERATE_FAILED } = PrintCaliErrorCode;
+  if (!kit.genCalibrationFileSync) {
+    throw new PrintCaliError(ALGO_UNAVAILABLE, 'zqm.genCalibrationFileSync is missing');
+  }
+  const answer = await failAs(
+    (detail) =>
+      MISSING.test(detail)
+        ? new PrintCaliError(
+            ALGO_UNAVAILABLE,
+            `native wasm dispatch missing GenCalibrationFileSync: ${detail}`,
+          )
+        : new PrintCaliError(FILE_GENERATE_FAILED, detail),
+    async () => kit.genCalibrationFileSync!({ inputPath, outputPath }),
+  );
+  const { code, message = '' } = (answer ?? {}) as { code?: number; message?: string };
+  if (code !== 0) throw new PrintCaliError(FILE_GENERATE_FAILED, `algo code=${code} message=${message}`);
+}
+
+/** Gives the printer a calibration by which its heads print one on the other. */
+export async function applyReadings(ext: UvPrinter, signal: AbortSignal, { x, y }: Readings): Promise<void> {
+  const { sku = UvSku.DOUBLE_UV } = ext.deviceInfo;
+  const readings = `${ext.cisScanResPath}/${READINGS_FILE}`;
+  const output = `${ext.cisScanResPath}/${uvFiles.printerCali}`;
+  await new FileStorage(ext).writeJSON(readings, { x, y, sku, time: new Date().toISOString() });
+  signal.throwIfAborted();
+  await seedCalibrationBase(ext, output);
+  signal.throwIfAborted();
+  await generate(ext, readings, output);
+  signal.throwIfAborted();
+  const bytes = await filesOf(ext)
+    .read2Buffer(output)
+    .catch(() => undefined);
+  if (!bytes?.byteLength) throw new PrintCaliError(PrintCaliErrorCode.FILE_READ_FAILED, output);
+  await failAs(printFailure(PrintCaliErrorCode.FIRMWARE_SAVE_FAILED), async () => {
+    const data = new Blob([bytes], { type: 'text/plain' });
+    await ext.apis!.updatePrinterCaliFile({ data });
+  });
+  signal.throwIfAborted();
+  await ext.setDeviceConfig({ printCaliComplete: true });
+}

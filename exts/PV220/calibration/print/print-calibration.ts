@@ -1,0 +1,123 @@
+import { MAX_READING } from '../../model/calibration-constants';
+import { HeadSelector, PalletKind, UvSku } from '../../model/hardware';
+import { nextOnboardingStep } from '../../model/onboarding-steps';
+import { CancelledByPrinter } from '../calibration-mode';
+import {
+  type Gate,
+  hasOpenDoors,
+  hasPlate,
+  isConnected,
+  isFree,
+  isHeadAwake,
+  isInLan,
+  isLidClosed,
+  refusalToStart,
+} from '../gates';
+import { parkHeadIfPossible } from '../head-moves';
+import type { StartAck } from '../resumable-calibration';
+import { runSteps } from '../run-steps';
+import { type RunOptions, SoleRun } from '../sole-run';
+import { applyReadings, PRINT_CALI_TAG, type Readings } from './apply-readings';
+import { type PrintCaliPrinter, printSteps } from './print-charts';
+import { PrintCaliErrorCode, toPrintCode } from './print-errors';
+
+type Operation = 'start' | 'apply';
+
+const hasTwoUvHeads: Gate = ({ deviceInfo }) =>
+  deviceInfo.sku === UvSku.DOUBLE_UV ? undefined : 'METHOD_NOT_AVAILABLE';
+
+/** Those that ask nothing of the printer come first. */
+const gates: readonly Gate[] = [
+  isConnected,
+  isInLan,
+  isFree,
+  hasTwoUvHeads,
+  isLidClosed,
+  hasOpenDoors,
+  hasPlate('device.pv220.pallet_not_installed', PalletKind.BIG),
+  isHeadAwake(HeadSelector.ALL),
+];
+
+const isReading = (value: number) => Number.isInteger(value) && Math.abs(value) <= MAX_READING;
+
+/** Brings the prints of two heads together: they print charts, and the user reads by how much one is off. */
+export class PrintCaliService {
+  private readonly runs: SoleRun;
+
+  constructor(private readonly ext: PrintCaliPrinter) {
+    this.runs = new SoleRun(ext, PRINT_CALI_TAG);
+  }
+
+  getContext(): { sku?: UvSku; printCaliComplete: boolean; eligible: boolean } {
+    const { deviceInfo } = this.ext;
+    const { sku, printCaliComplete = false } = deviceInfo;
+    const eligible = sku === UvSku.DOUBLE_UV && !nextOnboardingStep(deviceInfo);
+    return { sku, printCaliComplete, eligible };
+  }
+
+  isRunning(): boolean {
+    return this.runs.isRunning;
+  }
+
+  /** Answers why the charts can't be printed now. */
+  async runGates(): Promise<string | null> {
+    const refusal = await refusalToStart(this.ext, gates);
+    return refusal ? toPrintCode(refusal) : null;
+  }
+
+  async start(): Promise<StartAck> {
+    const { ext } = this;
+    const code = await this.runGates();
+    if (code) {
+      ext.logInfo(PRINT_CALI_TAG, 'start gate rejected', code);
+      return { accepted: false, code };
+    }
+    return this.launch('start', (signal) =>
+      runSteps(ext, signal, printSteps(ext), (phase) => this.emitPhase(phase)),
+    );
+  }
+
+  /** In steps of the charts' scales. */
+  async apply(x: number, y: number): Promise<StartAck> {
+    const { ext } = this;
+    if (!isReading(x) || !isReading(y)) {
+      return { accepted: false, code: PrintCaliErrorCode.VALUE_OUT_OF_RANGE };
+    }
+    const refusal = await refusalToStart(ext, [isConnected]);
+    if (refusal) return { accepted: false, code: toPrintCode(refusal) };
+    // The user may still have the chart in his hands.
+    return this.launch('apply', (signal) => this.applyAndPark(signal, { x, y }), { mayOpenLid: true });
+  }
+
+  private async applyAndPark(signal: AbortSignal, readings: Readings): Promise<void> {
+    const { ext } = this;
+    await applyReadings(ext, signal, readings);
+    this.emitPhase('resetting');
+    await parkHeadIfPossible(ext, signal, `${PRINT_CALI_TAG} post-apply head reset failed`);
+    ext.logInfo(PRINT_CALI_TAG, 'apply done', readings);
+  }
+
+  private launch(
+    op: Operation,
+    work: (signal: AbortSignal) => Promise<void>,
+    options?: RunOptions,
+  ): StartAck {
+    void this.runs
+      .runToEnd(work, () => PrintCaliErrorCode.UNKNOWN, options)
+      .then((end) => this.ext.emitExtMsg('ext:printCali:result', { op, ...end }));
+    return { accepted: true };
+  }
+
+  private emitPhase(phase: string): void {
+    this.ext.emitExtMsg('ext:printCali:state', { phase });
+  }
+
+  cancel(): void {
+    if (this.runs.cancel()) this.ext.logInfo(PRINT_CALI_TAG, 'cancelled by user');
+  }
+
+  /** The printer has stopped already. */
+  invalidate(): void {
+    if (this.runs.cancel(new CancelledByPrinter())) this.ext.logInfo(PRINT_CALI_TAG, 'invalidated');
+  }
+}

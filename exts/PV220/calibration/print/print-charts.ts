@@ -1,0 +1,49 @@
+import type { CleanOrder } from '../../care/guided-printer';
+import { CleanKind, HeadSelector } from '../../model/hardware';
+import { printZAxisLiftHeight, scanZAxisLiftHeight } from '../../motion/lift-height';
+import { failAs } from '../failures';
+import { type HomingPrinter, homeAllAxes } from '../head-moves';
+import { printChart } from '../print-chart';
+import type { CalibrationStep } from '../run-steps';
+import { PrintCaliError, PrintCaliErrorCode, printFailure } from './print-errors';
+
+export type PrintCaliPrinter = HomingPrinter & {
+  cleanPrintHead(order: CleanOrder): Promise<{ success: boolean; reason?: string }>;
+};
+
+export type PrintPhase = 'homing' | 'cleaning' | 'measuring' | 'printing';
+
+/** One for each direction in which the second head may be off. */
+const charts = ['dual-head-x-axis', 'dual-head-y-axis'] as const;
+
+async function clean(ext: PrintCaliPrinter): Promise<void> {
+  const order = { action: CleanKind.STANDARD, head: HeadSelector.ALL, internal: true };
+  const { success, reason } = await ext.cleanPrintHead(order);
+  if (success) return;
+  throw new PrintCaliError(reason || PrintCaliErrorCode.HEAD_CLEAN_FAILED, `clean failed: ${reason}`);
+}
+
+async function printCharts(ext: PrintCaliPrinter, signal: AbortSignal): Promise<void> {
+  const tooLow = printFailure(PrintCaliErrorCode.Z_COMPENSATION_FAILED);
+  await failAs(tooLow, () => printZAxisLiftHeight(ext, { signal }));
+  const failureOf = printFailure(PrintCaliErrorCode.PRINT_FAILED);
+  for (const chart of charts) await printChart(ext, chart, { signal, failureOf });
+}
+
+/** Both heads print scales, on which the user reads by how much one is off. */
+export const printSteps = (ext: PrintCaliPrinter): CalibrationStep<PrintPhase>[] => [
+  {
+    name: 'homing',
+    run: (signal) =>
+      homeAllAxes(ext, signal, (reason) => {
+        return new PrintCaliError(PrintCaliErrorCode.AXIS_RESET_FAILED, `homeAllAxes: ${reason}`);
+      }),
+  },
+  { name: 'cleaning', run: () => clean(ext) },
+  {
+    name: 'measuring',
+    run: (signal) =>
+      failAs(printFailure(PrintCaliErrorCode.Z_HEIGHT_FAILED), () => scanZAxisLiftHeight(ext, { signal })),
+  },
+  { name: 'printing', run: (signal) => printCharts(ext, signal) },
+];

@@ -1,0 +1,105 @@
+import { motionSpeedLimits, Z_ZERO } from '../model/limits';
+import { absoluteMoveAndWait } from '../motion/absolute-move';
+import { CalibrationFailure } from './failures';
+import { type Gate, hasAlgorithm, isFree, isInLan, refusalToStart } from './gates';
+import { type HomingPrinter, homeAllAxes } from './head-moves';
+import { type CalibrationStep, runSteps } from './run-steps';
+import { SoleRun } from './sole-run';
+
+/** How it ends is told later. */
+export interface StartAck {
+  accepted: boolean;
+  /** Why it hasn't begun. */
+  code?: string;
+}
+
+export type CalibrationEnd<Name extends string> =
+  { success: true } | { success: false; code: string; failedStep: Name };
+
+/** In what one calibration differs from another. */
+export interface CalibrationPlan<Name extends string> {
+  /** For the log. */
+  tag: string;
+  /** In their order. */
+  steps: readonly Name[];
+  run(step: Name, signal: AbortSignal): Promise<unknown>;
+  /** Ahead of the printer's calibration mode. */
+  prepare?(): Promise<void>;
+  /** The last thing to do in that mode. */
+  conclude?(signal: AbortSignal): Promise<void>;
+  /** After all steps, with the mode ended. */
+  finish?(): Promise<void>;
+  /** The code of a failure to bring the axes home. */
+  homingCode: string;
+  /** Of failures that bear no code. */
+  codeOf(error: unknown): string;
+  onStep(name: Name): void;
+  onEnd(end: CalibrationEnd<Name>): void;
+}
+
+const ALREADY_RUNNING = 'ALREADY_RUNNING';
+const gates: readonly Gate[] = [isInLan, isFree, hasAlgorithm];
+
+/** A calibration of several steps in the background. It can be taken up at any of them. */
+export class ResumableCalibration<Name extends string> {
+  readonly runs: SoleRun;
+  /** A retry need not bring the axes home again, unless the first try has failed at that. */
+  private isHomed = false;
+
+  constructor(
+    private readonly ext: HomingPrinter,
+    private readonly plan: CalibrationPlan<Name>,
+  ) {
+    this.runs = new SoleRun(ext, plan.tag);
+    // The printer may have been without power, and doesn't know where its head is then.
+    ext.on('disconnect', () => {
+      this.isHomed = false;
+    });
+  }
+
+  /** From the first step on, or from one that has failed. */
+  async launch(from?: Name): Promise<StartAck> {
+    if (this.runs.isRunning) return { accepted: false, code: ALREADY_RUNNING };
+    const code = await refusalToStart(this.ext, gates);
+    if (code) return { accepted: false, code };
+    void this.run({ from }).then(this.plan.onEnd);
+    return { accepted: true };
+  }
+
+  async run({ from, until }: { from?: Name; until?: Name }): Promise<CalibrationEnd<Name>> {
+    const { ext, plan, runs } = this;
+    let current = from ?? plan.steps[0]!;
+    const end = until ? plan.steps.indexOf(until) + 1 : undefined;
+    const steps: CalibrationStep<Name>[] = plan.steps
+      .slice(plan.steps.indexOf(current), end)
+      .map((name) => ({ name, run: (signal) => plan.run(name, signal) }));
+    const outcome = await runs.runToEnd(async (signal) => {
+      await plan.prepare?.();
+      signal.throwIfAborted();
+      const first = from && this.isHomed ? this.lift : this.home;
+      const last = until ? [] : [{ run: async (signal: AbortSignal) => plan.conclude?.(signal) }];
+      await runSteps<Name>(ext, signal, [first, ...steps, ...last], (name) => {
+        current = name;
+        plan.onStep(name);
+      });
+      if (!until) await plan.finish?.();
+    }, plan.codeOf);
+    return outcome.success ? outcome : { ...outcome, failedStep: current };
+  }
+
+  private readonly home: CalibrationStep<Name> = {
+    run: async (signal) => {
+      this.isHomed = false;
+      await homeAllAxes(this.ext, signal, (reason) => {
+        return new CalibrationFailure(this.plan.homingCode, `homeAllAxes: ${reason}`);
+      });
+      this.isHomed = true;
+    },
+  };
+
+  /** Nobody knows at which height the failed step has left the head. */
+  private readonly lift: CalibrationStep<Name> = {
+    run: (signal) =>
+      absoluteMoveAndWait(this.ext, { z: Z_ZERO, f: motionSpeedLimits.LIMIT_SPEED_1200 }, signal),
+  };
+}

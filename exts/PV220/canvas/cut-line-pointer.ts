@@ -1,0 +1,164 @@
+import { DELETE_BUTTON_HOVER_PX, TAP_SLOP } from './cut-line-look';
+import { DeleteButton } from './delete-button';
+import type { PluginDisplay } from './view-drawing';
+
+export type Point = { x: number; y: number };
+
+interface LinePointer {
+  pointerId: number;
+  pointerType: string;
+  global: Point;
+  client: Point;
+  stopPropagation(): void;
+}
+
+/** Whose lines they are. */
+export interface PointedLines {
+  readonly linePositions: readonly number[];
+  /** Pixels for each mm. */
+  readonly scale: number;
+  /** The point is one of their container. */
+  lineAt(point: Point): number | undefined;
+  moveLine(index: number, position: number): void;
+  /** To wherever the finger is, as far as that lies in the work area. */
+  dragLine(index: number, position: number): void;
+  /** Where it may not stay it goes back. */
+  dropLine(index: number, from: number): void;
+  removeLine(index: number): void;
+  /** Another line is marked. */
+  draw(): void;
+}
+
+interface Drag {
+  index: number;
+  pointerId: number;
+  /** Of the line. */
+  from: number;
+  /** Of the pointer. */
+  start: Point;
+  isMoved: boolean;
+}
+
+/** What fingers and the mouse do with cut lines: they drag one, or open the button that deletes it. */
+export class CutLinePointer {
+  private container?: PluginDisplay;
+  private drag?: Drag;
+  private hovered?: number;
+  private anchor?: Point;
+  private readonly button = new DeleteButton(() => this.deleteHovered());
+
+  constructor(private readonly lines: PointedLines) {}
+
+  listenTo(container: PluginDisplay): void {
+    this.container = container;
+    container.eventMode = 'static';
+    container.interactiveChildren = false;
+    container.cursor = 'ns-resize';
+    container.hitArea = { contains: (x, y) => this.lines.lineAt({ x, y }) !== undefined };
+    container.on('pointerdown', this.onPress, this);
+    container.on('globalpointermove', this.onMove, this);
+    for (const end of ['pointerup', 'pointerupoutside'] as const) container.on(end, this.onRelease, this);
+    container.on('pointercancel', this.onCancel, this);
+  }
+
+  get isDragging(): boolean {
+    return this.drag !== undefined;
+  }
+
+  get marked(): number | undefined {
+    return this.drag?.index ?? this.hovered;
+  }
+
+  private lineBelow(global: Point): number | undefined {
+    return this.container && this.lines.lineAt(this.container.toLocal(global));
+  }
+
+  private onPress(event: LinePointer): void {
+    const { pointerId, global } = event;
+    const index = this.lineBelow(global);
+    if (index === undefined) return;
+    event.stopPropagation();
+    if (this.drag) return;
+    this.hideButton();
+    const from = this.lines.linePositions[index]!;
+    this.drag = { index, pointerId, from, start: { x: global.x, y: global.y }, isMoved: false };
+    this.lines.draw();
+  }
+
+  private onMove({ pointerId, pointerType, global, client }: LinePointer): void {
+    const { drag, lines } = this;
+    if (!drag) {
+      if (pointerType === 'mouse') this.hover(this.lineBelow(global), client);
+      return;
+    }
+    if (pointerId !== drag.pointerId) return;
+    drag.isMoved ||= Math.abs(global.y - drag.start.y) >= TAP_SLOP;
+    // Where the finger is on the line doesn't matter.
+    if (drag.isMoved) lines.dragLine(drag.index, drag.from + (global.y - drag.start.y) / lines.scale);
+  }
+
+  private onRelease({ pointerId, client }: LinePointer): void {
+    const { drag } = this;
+    if (!drag || pointerId !== drag.pointerId) return;
+    this.drag = undefined;
+    if (drag.isMoved) this.lines.dropLine(drag.index, drag.from);
+    else this.showButton(drag.index, client);
+  }
+
+  /** A second finger moves the view. */
+  private onCancel({ pointerId }: LinePointer): void {
+    if (pointerId === this.drag?.pointerId) this.end();
+  }
+
+  /** What is under way doesn't count. */
+  end(): void {
+    const { drag } = this;
+    this.drag = undefined;
+    this.hideButton();
+    if (drag) this.lines.moveLine(drag.index, drag.from);
+  }
+
+  // The button.
+
+  /** It stays while the pointer may be on its way to it. */
+  private hover(index: number | undefined, { x, y }: Point): void {
+    const { anchor } = this;
+    const isNear =
+      anchor && Math.max(Math.abs(x - anchor.x), Math.abs(y - anchor.y)) <= DELETE_BUTTON_HOVER_PX;
+    if (isNear) return;
+    if (index === undefined) this.leaveLine();
+    else this.showButton(index, { x, y });
+  }
+
+  private showButton(index: number, { x, y }: Point): void {
+    this.hovered = index;
+    this.anchor = { x, y };
+    this.button.show(this.anchor);
+    this.lines.draw();
+  }
+
+  hideButton(): void {
+    this.hovered = undefined;
+    this.anchor = undefined;
+    this.button.hide();
+  }
+
+  /** The pointer is elsewhere, or the line is. */
+  leaveLine(): void {
+    if (!this.anchor) return;
+    this.hideButton();
+    this.lines.draw();
+  }
+
+  private deleteHovered(): void {
+    const { hovered } = this;
+    this.hideButton();
+    if (hovered !== undefined) this.lines.removeLine(hovered);
+  }
+
+  destroy(): void {
+    this.drag = undefined;
+    this.button.destroy();
+    this.container = undefined;
+  }
+}

@@ -1,0 +1,234 @@
+import type { CanvasView } from '@/canvas/core/canvas-context';
+import type { CanvasPlugin, PluginDisplayFactory } from '@/canvas/core/canvas-plugin';
+import type { ChannelEvents } from '@/canvas/core/channels';
+import { EventEmitter } from '@/common/events';
+import { CutLineEvent } from '../model/cut-line-events';
+import { drawCutLines } from './cut-line-drawing';
+import { CUT_LINE_OVERHANG, CUT_LINE_REACH, ICON_SIZE, LEAST_REACH } from './cut-line-look';
+import { CutLinePointer, type Point, type PointedLines } from './cut-line-pointer';
+import {
+  batchOfCuts,
+  type CutLineEntry,
+  type CutLineLimit,
+  findLimit,
+  findSingleCut,
+  lastCutOf,
+  type SingleCutResult,
+  withinEdges,
+} from './cut-lines';
+import { type PluginDisplay, scaleOf } from './view-drawing';
+
+interface CutLineEvents extends ChannelEvents {
+  'line-add': [lines: CutLineEntry[], isDefault?: boolean];
+  'line-remove': [lines: CutLineEntry[]];
+  'line-position-change': [lines: CutLineEntry[]];
+  'limit-move': [limit: CutLineLimit & { index: number }];
+  'add-single-cut-result': [result: SingleCutResult];
+  'batch-cut-result': [result: { success: true; count: number }];
+}
+
+export interface RollRequest {
+  width: number;
+  height: number;
+  /** In mm; without any there is one at the lower end. */
+  lines?: readonly number[];
+  addSingleCut?: boolean;
+  /** In mm; replaces all lines. */
+  batchCutInterval?: number;
+}
+
+/** The canvas also hears the events of the lines, which it ignores. */
+type PluginHooksOnly = Omit<CanvasPlugin, 'on' | 'off' | 'emit'>;
+
+/** Shows where the roll is cut, and lets the user drag and delete these lines. The last one is fixed. */
+export class RollMaterialCanvasPlugin
+  extends EventEmitter<CutLineEvents>
+  implements PluginHooksOnly, PointedLines
+{
+  readonly type = 'device-canvas-plugin';
+  linePositions: number[] = [];
+  readonly disabledLineIndices = new Set<number>();
+  private size = { width: 0, height: 0 };
+  private viewport?: CanvasView;
+  private createDisplay?: PluginDisplayFactory;
+  private container?: PluginDisplay;
+  private readonly pointer = new CutLinePointer(this);
+
+  constructor(
+    readonly name: string,
+    /** Takes the lines in after each change that the user has made, with those of before. */
+    private readonly onSettled: (lines: number[], before: number[]) => void = () => undefined,
+  ) {
+    super();
+  }
+
+  init(viewport: CanvasView): void {
+    this.viewport = viewport;
+  }
+
+  initStageDisplay(create: PluginDisplayFactory): PluginDisplay | undefined {
+    this.createDisplay = create;
+    const container = create('CONTAINER');
+    if (!container) return undefined;
+    this.container = container;
+    container.label = 'RollMaterialContainer';
+    this.pointer.listenTo(container);
+    return container;
+  }
+
+  /** Of the work area; nothing before it was drawn. */
+  get height(): number | undefined {
+    return this.size.height || undefined;
+  }
+
+  isShowing({ width, height, lines }: Required<Pick<RollRequest, 'width' | 'height' | 'lines'>>): boolean {
+    const { size, linePositions } = this;
+    const isSame =
+      linePositions.length === lines.length && lines.every((line, at) => line === linePositions[at]);
+    // A dragged line is not in the project yet.
+    return size.width === width && size.height === height && (isSame || this.pointer.isDragging);
+  }
+
+  drawPageMargin({ width, height, lines, addSingleCut, batchCutInterval = 0 }: RollRequest): void {
+    this.pointer.end();
+    this.size = { width, height };
+    if (lines) this.linePositions = [...lines];
+    this.disabledLineIndices.clear();
+    if (batchCutInterval > 0) this.replaceByBatch(batchCutInterval);
+    else this.fixLastLine();
+    if (addSingleCut && !batchCutInterval) {
+      this.emit(CutLineEvent.ADD_SINGLE_CUT_RESULT, this.addSingleCutLine());
+    }
+    this.draw();
+  }
+
+  private fixLastLine(): void {
+    if (!this.linePositions.length) {
+      this.linePositions = [lastCutOf(this.size.height)];
+      queueMicrotask(() => this.emit(CutLineEvent.LINE_ADD, this.getDashLines(), true));
+    }
+    this.disabledLineIndices.add(this.linePositions.length - 1);
+  }
+
+  private replaceByBatch(interval: number): void {
+    const before = this.linePositions;
+    this.linePositions = batchOfCuts(interval, this.size.height);
+    const { length: count } = this.linePositions;
+    queueMicrotask(() => {
+      this.emit(CutLineEvent.LINE_ADD, this.getDashLines());
+      this.emit(CutLineEvent.BATCH_CUT_RESULT, { success: true, count });
+    });
+    this.onSettled(this.linePositions, before);
+  }
+
+  addSingleCutLine(): SingleCutResult {
+    const before = this.linePositions;
+    const { position, result } = findSingleCut(before, this.size.height);
+    if (position === undefined) return result;
+    const next = before.findIndex((line) => line > position);
+    const index = next < 0 ? before.length : next;
+    this.linePositions = before.toSpliced(index, 0, position);
+    this.shiftDisabled(index, 1);
+    this.draw();
+    this.emit(CutLineEvent.LINE_ADD, this.getDashLines());
+    this.onSettled(this.linePositions, before);
+    return result;
+  }
+
+  removeLine(index: number): void {
+    const before = this.linePositions;
+    if (before[index] === undefined || this.disabledLineIndices.has(index)) return;
+    this.linePositions = before.toSpliced(index, 1);
+    this.shiftDisabled(index, -1);
+    this.draw();
+    this.emit(CutLineEvent.LINE_REMOVE, this.getDashLines());
+    this.onSettled(this.linePositions, before);
+  }
+
+  private shiftDisabled(from: number, by: number): void {
+    const shifted = [...this.disabledLineIndices].map((index) => (index >= from ? index + by : index));
+    this.disabledLineIndices.clear();
+    for (const index of shifted) this.disabledLineIndices.add(index);
+  }
+
+  getDashLines(): CutLineEntry[] {
+    return this.linePositions.map((position, index) => ({ index, position }));
+  }
+
+  // For the pointer.
+
+  get scale(): number {
+    return scaleOf(this.viewport);
+  }
+
+  /** The nearest line that can be moved. */
+  lineAt({ x, y }: Point): number | undefined {
+    const { scale } = this;
+    if (x < 0 || x > (this.size.width + CUT_LINE_OVERHANG) * scale + ICON_SIZE) return undefined;
+    const reach = Math.max(CUT_LINE_REACH * scale, LEAST_REACH);
+    const near = this.getDashLines()
+      .filter(({ index }) => !this.disabledLineIndices.has(index))
+      .map(({ index, position }) => ({ index, distance: Math.abs(position * scale - y) }))
+      .filter(({ distance }) => distance <= reach)
+      .sort((a, b) => a.distance - b.distance);
+    return near[0]?.index;
+  }
+
+  dragLine(index: number, position: number): void {
+    this.moveLine(index, withinEdges(position, this.size.height));
+  }
+
+  moveLine(index: number, position: number): void {
+    this.linePositions = this.linePositions.with(index, position);
+    this.draw();
+    this.emit(CutLineEvent.LINE_POSITION_CHANGE, this.getDashLines());
+  }
+
+  dropLine(index: number, from: number): void {
+    const limit = findLimit(this.linePositions, index, this.size.height);
+    if (limit) {
+      this.moveLine(index, from);
+      this.emit(CutLineEvent.LIMIT_MOVE, { index, ...limit });
+      return;
+    }
+    this.draw();
+    this.onSettled(this.linePositions, this.linePositions.with(index, from));
+  }
+
+  // The view.
+
+  draw(): void {
+    const { container, createDisplay, linePositions: lines, disabledLineIndices: fixed, scale } = this;
+    if (!container || !createDisplay) return;
+    this.follow();
+    const { marked } = this.pointer;
+    drawCutLines(container, createDisplay, { lines, fixed, marked, width: this.size.width, scale });
+  }
+
+  private follow(): void {
+    const { x, y } = this.viewport?.toScreen({ x: 0, y: 0 }) ?? { x: 0, y: 0 };
+    this.container?.position.set(x, y);
+  }
+
+  /** Beside all lines. */
+  onViewportPointerDown(): void {
+    this.pointer.leaveLine();
+  }
+  onViewportMove(): void {
+    this.pointer.leaveLine();
+    this.follow();
+  }
+  onViewportScale(): void {
+    this.pointer.hideButton();
+    this.draw();
+  }
+  resize(): void {
+    this.draw();
+  }
+
+  destroy(): void {
+    this.pointer.destroy();
+    this.container?.destroy({ children: true });
+    this.container = undefined;
+  }
+}

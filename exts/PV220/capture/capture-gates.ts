@@ -1,0 +1,88 @@
+import { ownEntry } from '@/common/records';
+import { NO_LAN_KEY } from '../calibration/gates';
+import { isRunUnderWay } from '../calibration/sole-run';
+import { getCurrentPallet } from '../gates/plates';
+import { wakeDeviceIfSleeping } from '../gates/sleeping';
+import { isLidOpenForScan, isScanBlockedByInkNotInPlace } from '../gates/supplies';
+import { uvBusyMessages } from '../model/busy-messages';
+import { type MeshSize, PalletKind } from '../model/hardware';
+import { CisScanMode } from '../scan/scan-modes';
+import type { UvPrinter } from '../uv-printer';
+import { CAPTURE_BACKGROUND_CODE, CaptureFailure } from './capture-codes';
+
+export interface CaptureOptions {
+  processingMode?: string;
+  /** Of the canvas. */
+  meshSize?: MeshSize;
+  /** For developers: whatever plate lies there. */
+  scanModeOverride?: CisScanMode;
+}
+
+export type BoardScanMode = typeof CisScanMode.LARGE_BOARD | typeof CisScanMode.SMALL_BOARD;
+
+const code = CAPTURE_BACKGROUND_CODE;
+const { BIG, SMALL, DTG, UNKNOWN } = PalletKind;
+
+const palletsOf: Readonly<Record<string, readonly PalletKind[]>> = {
+  UV_PRINT: [BIG, SMALL],
+  DTF_PRINT: [BIG, SMALL],
+  DTG_PRINT: [DTG],
+};
+const refusedModes = {
+  ROTATE_ATTACHMENT: code.rotateNotSupported,
+  ROLL_MATERIAL: code.rollNotSupported,
+} as const;
+
+/** A cancel that comes meanwhile also ends the wait for a printer that wakes. */
+export async function assertReady(ext: UvPrinter, isCancelled: () => boolean): Promise<void> {
+  const sleeping = await wakeDeviceIfSleeping(ext, { shouldAbort: isCancelled });
+  if (isCancelled()) throw new CaptureFailure(code.userCancelled);
+  if (sleeping) throw new CaptureFailure(code.wakeFailed);
+  if (ext.isDeviceDisconnected()) throw new CaptureFailure(code.lanDisconnected);
+  if (ext.deviceInfo.localConnected === false)
+    throw new CaptureFailure(code.lanDisconnected, { i18nKey: NO_LAN_KEY });
+  assertFree(ext);
+}
+
+export function assertFree(ext: UvPrinter): void {
+  const busy = isRunUnderWay(ext) ? 'device.pv220.calibrating' : undefined;
+  const i18nKey = busy ?? ownEntry(uvBusyMessages.scan, ext.deviceInfo.currentDeviceMode ?? '');
+  if (i18nKey) throw new CaptureFailure(code.deviceUnavailable, { i18nKey });
+}
+
+/** Answers how the plate that lies there is scanned. */
+export async function resolveScanMode(
+  ext: UvPrinter,
+  { processingMode = 'UV_PRINT', meshSize, scanModeOverride }: CaptureOptions,
+): Promise<BoardScanMode> {
+  const allowed = ownEntry(palletsOf, processingMode);
+  if (!allowed) {
+    throw new CaptureFailure(ownEntry(refusedModes, processingMode) ?? code.unsupportedProcessingMode);
+  }
+  if (scanModeOverride) return assertBoard(scanModeOverride);
+  const pallet = await getCurrentPallet(ext);
+  ext.logInfo('[pv220][capture] plate', { processingMode, meshSize, pallet });
+  if (pallet === UNKNOWN) {
+    throw new CaptureFailure(code.boardDetectionFailed, { i18nKey: 'device.pv220.pallet_not_installed' });
+  }
+  if (!allowed.includes(pallet)) {
+    if (processingMode !== 'DTG_PRINT') throw new CaptureFailure(code.plateModeMismatch);
+    const i18nKey = 'device.pv220.pallet_dtg_mode_need_dtg';
+    throw new CaptureFailure(code.boardDetectionFailed, { i18nKey });
+  }
+  // Film is laid on either plate.
+  if (processingMode === 'UV_PRINT' && meshSize && Number(meshSize) !== pallet) {
+    throw new CaptureFailure(code.plateModeMismatch);
+  }
+  return pallet === SMALL ? CisScanMode.SMALL_BOARD : CisScanMode.LARGE_BOARD;
+}
+
+function assertBoard(scanMode: CisScanMode): BoardScanMode {
+  if (scanMode === CisScanMode.LARGE_BOARD || scanMode === CisScanMode.SMALL_BOARD) return scanMode;
+  throw new CaptureFailure(code.unsupportedScanMode);
+}
+
+export async function assertSafeToScan(ext: UvPrinter): Promise<void> {
+  if (await isLidOpenForScan(ext)) throw new CaptureFailure(code.lidOpen);
+  if (await isScanBlockedByInkNotInPlace(ext)) throw new CaptureFailure(code.inkNotInPlace);
+}

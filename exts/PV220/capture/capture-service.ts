@@ -1,0 +1,190 @@
+import { filesOf } from '../../printer-core/phone';
+import { CalibrationFailure, LID_KEY } from '../calibration/failures';
+import { SoleRun } from '../calibration/sole-run';
+import { isCancellation } from '../motion/cancellation';
+import type { DeviceControl } from '../motion/device-control';
+import { stopByMode } from '../motion/stop-by-mode';
+import type { CancellableTask } from '../scan/cancellable-task';
+import type { CisScanManager } from '../scan/cis-scan-manager';
+import { MessageKeyError } from '../scan/message-key-error';
+import { CisScanMode, CisScanStep } from '../scan/scan-modes';
+import type { UvPrinter } from '../uv-printer';
+import { CAPTURE_BACKGROUND_CODE, type CaptureCode, CaptureFailure } from './capture-codes';
+import {
+  assertFree,
+  assertReady,
+  assertSafeToScan,
+  type BoardScanMode,
+  type CaptureOptions,
+  resolveScanMode,
+} from './capture-gates';
+import { withMeasureMode } from './measure-mode';
+import { showBehindDesign, turnAround } from './plate-picture';
+
+export type CapturingPrinter = UvPrinter & {
+  readonly deviceControl: DeviceControl;
+  readonly cisScanManager: CisScanManager;
+};
+
+export interface CaptureReply {
+  success: boolean;
+  code: CaptureCode;
+  /** For the native screens. */
+  localFilePath?: string;
+  /** For the page, with what lies around the plate. */
+  blob?: Blob;
+  i18nKey?: string;
+  i18nArgs?: Record<string, unknown>;
+  reason?: string;
+}
+
+const code = CAPTURE_BACKGROUND_CODE;
+const TAG = '[pv220][capture]';
+
+/** Takes the picture of the plate that lies behind the design. */
+export class CaptureService {
+  private readonly runs: SoleRun;
+  /** Until the printer has come to rest. */
+  private session?: Promise<unknown>;
+
+  constructor(private readonly ext: CapturingPrinter) {
+    this.runs = new SoleRun(ext, TAG);
+  }
+
+  /** Answers how it has ended; what nobody has foreseen is a failure. */
+  async captureBackground(options: CaptureOptions = {}): Promise<CaptureReply> {
+    const { ext } = this;
+    const start = Date.now();
+    const reply = await this.capture(options).catch((error) => this.describe(error));
+    const { success, localFilePath } = reply;
+    const text = `captureBackground end success=${success} code=${reply.code} costMs=${Date.now() - start}`;
+    ext.logInfo(`${TAG} ${text}`, { hasLocalFilePath: Boolean(localFilePath) });
+    return reply;
+  }
+
+  private async capture(options: CaptureOptions): Promise<CaptureReply> {
+    const { ext } = this;
+    if (this.runs.isRunning) throw new CaptureFailure(code.userCancelled);
+    const { cisCancelSeq } = ext;
+    const isCancelled = () => cisCancelSeq !== ext.cisCancelSeq;
+    await assertReady(ext, isCancelled);
+    const scanMode = await resolveScanMode(ext, options);
+    await assertSafeToScan(ext);
+    if (isCancelled()) throw new CaptureFailure(code.userCancelled);
+    assertFree(ext);
+    const session = this.runs.run((signal) => this.takePicture(scanMode, options, signal));
+    this.session = session;
+    const picture = await session;
+    if (ext.isKwsService)
+      return { success: true, code: code.success, localFilePath: await this.save(picture) };
+    await showBehindDesign(ext, picture, scanMode);
+    return { success: true, code: code.success, blob: picture };
+  }
+
+  private async takePicture(
+    scanMode: BoardScanMode,
+    { processingMode }: CaptureOptions,
+    signal: AbortSignal,
+  ): Promise<Blob> {
+    const { ext } = this;
+    const session = new AbortController();
+    // A scan also ends when the user turns to another printer.
+    session.signal.addEventListener('abort', () => this.runs.cancel());
+    ext.cisSessionAbort = session;
+    ext.updateReactiveData('cameraLoading', true);
+    const isDtg = processingMode === 'DTG_PRINT';
+    try {
+      await this.home(signal);
+      const picture = await withMeasureMode(ext, signal, () => this.scan(scanMode, !isDtg, signal));
+      return isDtg ? await turnAround(ext, picture) : picture;
+    } catch (error) {
+      // Somebody may have reached into the printer since.
+      ext.deviceControl.clearLiftHeightData();
+      throw error;
+    } finally {
+      ext.cisSessionAbort = null;
+      ext.updateReactiveData('cameraLoading', false);
+    }
+  }
+
+  private emitCisStep(step: CisScanStep): void {
+    this.ext.emitExtMsg('ext:cisScan:step', { step });
+  }
+
+  /** A head that hasn't found its home goes nowhere else. */
+  private async home(signal: AbortSignal): Promise<void> {
+    const { deviceControl } = this.ext;
+    this.emitCisStep(CisScanStep.HOMING);
+    const { success } = await deviceControl.homeAllAxes(signal);
+    signal.throwIfAborted();
+    if (success) return;
+    throw new CaptureFailure(code.cisScanFailed, { i18nKey: 'device.pv220.all_axis_reset_failed' });
+  }
+
+  private async scan(scanMode: BoardScanMode, isMarginSeen: boolean, signal: AbortSignal): Promise<Blob> {
+    const { cisScanManager } = this.ext;
+    const options = { expandForObservation: isMarginSeen, signal };
+    const picture =
+      scanMode === CisScanMode.LARGE_BOARD
+        ? await cisScanManager.getBigBoardBgImg(options)
+        : await cisScanManager.getSmallBoardBgImg(options);
+    signal.throwIfAborted();
+    const { key: i18nKey, args: i18nArgs } = cisScanManager.consumeLastScanFailureI18n() ?? {};
+    if (!picture) throw new CaptureFailure(code.cisScanFailed, { i18nKey, i18nArgs });
+    this.emitCisStep(CisScanStep.RESETTING);
+    return picture;
+  }
+
+  /** Each picture has a file of its own: the native screens keep the last one open. */
+  private async save(picture: Blob): Promise<string> {
+    const { ext } = this;
+    const path = `${ext.previewPath.replace(/\/+$/, '')}/cis_board_bg_${Date.now()}.jpg`;
+    try {
+      await filesOf(ext).writeData(path, new Uint8Array(await picture.arrayBuffer()));
+      return path;
+    } catch (error) {
+      ext.logError(`${TAG} 写背景文件失败`, error);
+      throw new CaptureFailure(code.kwsBackgroundFileWriteFailed);
+    }
+  }
+
+  private describe(error: unknown): CaptureReply {
+    const { ext } = this;
+    const failure = asCaptureFailure(error);
+    if (!failure) throw error;
+    ext.logWarn(`${TAG} no picture`, failure.message);
+    const { i18nKey = failure.code, i18nArgs } = failure.text;
+    return {
+      ...{ success: false, code: failure.code, i18nKey },
+      ...(i18nArgs && { i18nArgs }),
+      reason: ext.formatMsg(i18nKey, i18nArgs) || i18nKey,
+    };
+  }
+
+  /**
+   * Ends whatever has the head scan, also the measurement ahead of a print. Answers whether a capture was running, once
+   * the printer has come to rest.
+   */
+  async cancelScan(): Promise<boolean> {
+    const { ext, runs, session } = this;
+    const { currentDeviceMode = '' } = ext.deviceInfo;
+    const wasRunning = runs.cancel();
+    ext.cisCancelSeq++;
+    ext.logInfo(`${TAG} cancelScan mode=${currentDeviceMode} wasRunning=${wasRunning}`);
+    (ext.activeCancellationTask as CancellableTask | null)?.cancel();
+    await stopByMode(ext, TAG);
+    if (wasRunning) await session?.catch(() => undefined);
+    return wasRunning;
+  }
+}
+
+function asCaptureFailure(error: unknown): CaptureFailure | undefined {
+  if (error instanceof CaptureFailure) return error;
+  if (isCancellation(error)) return new CaptureFailure(code.userCancelled);
+  if (error instanceof CalibrationFailure) {
+    return new CaptureFailure(error.code === LID_KEY ? code.lidOpen : code.lanDisconnected);
+  }
+  if (!(error instanceof MessageKeyError)) return undefined;
+  const { key: i18nKey, args: i18nArgs } = error.i18n;
+  return new CaptureFailure(code.cisScanFailed, { i18nKey, i18nArgs });
+}

@@ -1,0 +1,54 @@
+import { canvasToBlob } from '../scan/canvas-to-blob';
+import { actualMargin, plateFrames } from '../scan/picture-margin';
+import type { UvPrinter } from '../uv-printer';
+import type { BoardScanMode } from './capture-gates';
+
+const JPEG = 'image/jpeg';
+
+async function redraw(part: ImageBitmap, isTurned = false): Promise<Blob> {
+  const canvas = document.createElement('canvas');
+  const { width, height } = part;
+  Object.assign(canvas, { width, height });
+  const context = canvas.getContext('2d')!;
+  if (isTurned) context.setTransform(-1, 0, 0, -1, width, height);
+  context.drawImage(part, 0, 0);
+  part.close();
+  return canvasToBlob(canvas, JPEG);
+}
+
+/** The plate for textiles lies in the printer the other way round. */
+export async function turnAround(ext: UvPrinter, picture: Blob): Promise<Blob> {
+  try {
+    return await redraw(await createImageBitmap(picture), true);
+  } catch (error) {
+    ext.logError('[pv220][capture] DTG rotate failed, fall back to original image', error);
+    return picture;
+  }
+}
+
+/** Without what the picture shows around its plate. */
+async function cropToPlate(picture: Blob, scanMode: BoardScanMode): Promise<Blob> {
+  const frame = plateFrames[scanMode];
+  const whole = await createImageBitmap(picture);
+  const { width, height } = whole;
+  whole.close();
+  const margin = actualMargin({ imgWidth: width, imgHeight: height, ...frame });
+  if (!margin) return picture;
+  const edge = Math.round((margin * width) / (frame.frameWidth + 2 * margin));
+  return redraw(await createImageBitmap(picture, edge, edge, width - 2 * edge, height - 2 * edge));
+}
+
+const shown = new WeakMap<object, string>();
+
+/** Lays the plate under the design, where it lies in the printer. */
+export async function showBehindDesign(
+  ext: UvPrinter,
+  picture: Blob,
+  scanMode: BoardScanMode,
+): Promise<void> {
+  const { frameWidth: targetWidth, frameHeight: targetHeight } = plateFrames[scanMode];
+  const img = URL.createObjectURL(await cropToPlate(picture, scanMode));
+  ext.updateCanvasBackImg({ img, targetWidth, targetHeight }, true, ext.instanceId);
+  URL.revokeObjectURL(shown.get(ext) ?? '');
+  shown.set(ext, img);
+}

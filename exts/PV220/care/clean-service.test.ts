@@ -1,0 +1,70 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createMovingPrinter } from '../fake-moving-printer';
+import { startHeadProtectPending } from '../process/head-protect-pending';
+import type { UvInfo } from '../uv-info';
+import type { CleanOrder } from './guided-printer';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const standard: CleanOrder = { action: 'standard', head: 0 };
+type Printer = ReturnType<typeof createMovingPrinter>;
+
+async function clean({ ext }: Printer, order: Partial<CleanOrder> = {}) {
+  const result = ext.cleanPrintHead({ ...standard, ...order }).catch((error) => error);
+  await vi.runAllTimersAsync();
+  return result;
+}
+
+test('a head is lifted, and cleaned until the printer says so', async () => {
+  const printer = createMovingPrinter();
+  expect(await clean(printer)).toEqual({ success: true });
+  expect(printer.orders).toEqual([
+    'motionAbsoluteMove {"coor":{"z":0},"speed":1200}',
+    'cleanPrintHead {"action":"standard","head":0}',
+  ]);
+  printer.faults.cleanPrintHead = { code: 1, message: 'interrupted' };
+  expect(await clean(printer, { skipZReset: true })).toMatchObject({ success: false });
+  printer.faults.cleanPrintHead = 'lost';
+  expect(await clean(printer)).toMatchObject({ success: false });
+});
+
+test.each<[string, Partial<CleanOrder>, UvInfo, object, boolean]>([
+  ['of a kind that is printed', { action: 'nozzle' }, { connected: false }, {}, false],
+  ['of a busy printer', {}, { currentDeviceMode: 'WorkPlay' }, {}, false],
+  ['of a printer in calibration', {}, { currentDeviceMode: 'Calibration' }, {}, false],
+  ['that belongs to its calibration', { internal: true }, { currentDeviceMode: 'Calibration' }, {}, true],
+  ['below an open lid', {}, {}, { lid: true }, false],
+])('a cleaning %s', async (_, order, info, peripherals, isDone) => {
+  const printer = createMovingPrinter();
+  const { ext, orders } = printer;
+  ext.updateDeviceInfo(info);
+  ext.inCalibrationSession = info.currentDeviceMode === 'Calibration';
+  Object.assign(printer.peripherals, peripherals);
+  expect(await clean(printer, order)).toMatchObject({ success: isDone });
+  expect(orders.length > 0).toBe(isDone);
+});
+
+test('a lost printer fails the call', async () => {
+  const printer = createMovingPrinter();
+  printer.ext.updateDeviceInfo({ connected: false });
+  expect(await clean(printer)).toMatchObject({ code: 'COMMON_DISCONNECTED' });
+});
+
+test('a long cleaning ahead of a print is its head care, and ends with its report', () => {
+  const { ext, push } = createMovingPrinter();
+  const state = () => ext.deviceInfo.cleaningState;
+  push('CLEAN_START', { info: { estimate_time: '120' } });
+  expect(state()).toEqual({ status: 'cleaning', totalSeconds: 120, kind: 'clean' });
+  startHeadProtectPending(ext, null);
+  push('CLEAN_START', { info: { estimate_time: 120 } });
+  expect(state()).toMatchObject({ kind: 'headCare' });
+  push('CLEAN_RESULT', { info: { code: 0 } });
+  expect(state()).toEqual({ status: 'idle', totalSeconds: 0, kind: 'clean' });
+  expect(ext.reactiveData.headProtectPending).toMatchObject({ active: false });
+  push('CLEAN_START', { info: { estimate_time: 'soon' } });
+  expect(state()).toMatchObject({ totalSeconds: 0, kind: 'clean' });
+});

@@ -1,0 +1,142 @@
+import { ownEntry } from '@/common/records';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { assertAwake } from '../gates/sleeping';
+import {
+  findWasteFault,
+  getInkNotInPlaceMessage,
+  isLidOpen,
+  isWhiteStirCooldownBlocking,
+} from '../gates/supplies';
+import type { NozzleInspectionService } from '../inspection/nozzle-inspection';
+import { uvBusyMessages } from '../model/busy-messages';
+import { CleanKind } from '../model/hardware';
+import { motionSpeedLimits, Z_ZERO } from '../model/limits';
+import { CLEAN_MS, FIRST_FILL_MS } from '../model/open-constants';
+import { absoluteMoveAndWait } from '../motion/absolute-move';
+import { reportedFault, untilReported } from '../motion/reported';
+import { idleCleaning } from '../state/clean-reports';
+import type { UvPrinter } from '../uv-printer';
+import { formatFailureReason } from './failure-reason';
+import type { CleanOrder } from './guided-printer';
+
+export type CleanResult =
+  { success: true } | { success: false; reason: string; reasonArgs?: Record<string, unknown> };
+
+export type CleanedPrinter = UvPrinter & {
+  readonly services: { readonly nozzle: Pick<NozzleInspectionService, 'isRunning'> };
+};
+
+const TAG = '[pv220][clean]';
+const NOT_BEGUN = 'device.pv220.cleaning_start_failed';
+const FAILED = 'device.pv220.cleaning_failed';
+const CLOSE_LID = 'device.pv220.close_lid_to_process';
+
+/** These fill the heads for the first time. */
+const longKinds: readonly CleanKind[] = [CleanKind.INITIALIZATION, CleanKind.INITIAL_INK];
+
+interface Refusal {
+  /** Of its text. */
+  key?: string;
+  /** In place of the key's. */
+  text?: string;
+  args?: Record<string, unknown>;
+}
+
+/** Cleans print heads. */
+export class CleanService {
+  constructor(private readonly ext: CleanedPrinter) {}
+
+  /** Answers why it can't be done. Only a printer that can't be asked at all is a failure. */
+  async run(order: CleanOrder): Promise<CleanResult> {
+    const { ext } = this;
+    if (order.action === CleanKind.NOZZLE) {
+      ext.logError(`${TAG} NOZZLE not supported in this phase (goes via PRX)`);
+      return this.refuse({ key: 'device.pv220.not_supported' });
+    }
+    if (ext.isDeviceDisconnected()) raiseCommonError(CommonError.DISCONNECTED);
+    await assertAwake(ext);
+    const refusal = (await this.findBusy(order)) ?? (await this.findFault(order));
+    if (refusal) return this.refuse(refusal);
+    const { action, head } = order;
+    ext.logInfo(`${TAG} start`, { action, head });
+    try {
+      if (!order.skipZReset) {
+        await this.resetZAxisBeforeClean();
+        // A hand may have come in meanwhile.
+        if (ext.deviceInfo.lid === true) return this.refuse({ key: CLOSE_LID });
+      }
+      const failure = await this.clean(order);
+      return failure ? this.refuse({ key: failure }) : { success: true };
+    } finally {
+      ext.updateDeviceInfo({ cleaningState: idleCleaning });
+    }
+  }
+
+  private refuse({ key = '', text, args }: Refusal): CleanResult {
+    const reason = text ?? formatFailureReason(this.ext, key, args);
+    return { success: false, reason, ...(args && { reasonArgs: args }) };
+  }
+
+  private async findBusy({ internal }: CleanOrder): Promise<Refusal | undefined> {
+    const { ext } = this;
+    if (ext.services.nozzle.isRunning()) {
+      ext.logInfo(`${TAG} reject: nozzle inspection in progress`);
+      return { key: 'device.pv220.nozzle_inspecting' };
+    }
+    // The app's own measurements and calibrations keep the printer busy themselves.
+    if (internal && (ext.inCalibrationSession || ext.inMeasureSession)) return undefined;
+    const { currentDeviceMode: currentMode = '' } = ext.deviceInfo;
+    const busyKey = ownEntry(uvBusyMessages.clean, currentMode);
+    if (!busyKey) return undefined;
+    ext.logInfo(`${TAG} device busy`, { currentMode, busyKey });
+    return { key: busyKey };
+  }
+
+  private async findFault({ head }: CleanOrder): Promise<Refusal | undefined> {
+    const { ext } = this;
+    const text = await getInkNotInPlaceMessage(ext, { head });
+    if (text) {
+      ext.logInfo(`${TAG} reject: ink not in place`, text);
+      return { text };
+    }
+    const wasteFault = await findWasteFault(ext);
+    if (wasteFault) return { key: wasteFault };
+    const { blocked, remainSec } = await isWhiteStirCooldownBlocking(ext);
+    if (blocked) return { key: 'device.pv220.white_stir_cooldown_toast', args: { remainSec } };
+    if (!(await isLidOpen(ext))) return undefined;
+    ext.logInfo(`${TAG}[DBG-LID] reject: lid opened, 请先关盖`);
+    return { key: CLOSE_LID };
+  }
+
+  async resetZAxisBeforeClean(): Promise<void> {
+    const { ext } = this;
+    try {
+      await absoluteMoveAndWait(ext, { z: Z_ZERO, f: motionSpeedLimits.LIMIT_SPEED_1200 });
+    } catch (error) {
+      ext.logError(`${TAG} z-axis reset before clean failed`, error);
+    }
+  }
+
+  /** Answers the key of why it has failed. */
+  private async clean({ action, head }: CleanOrder): Promise<string | undefined> {
+    const { ext } = this;
+    const ms = longKinds.includes(action) ? FIRST_FILL_MS : CLEAN_MS;
+    let failure = NOT_BEGUN;
+    try {
+      const push = await untilReported(ext, { topic: 'CLEAN_RESULT', ms }, async () => {
+        await ext.apis!.cleanPrintHead({ data: { action, head } });
+        failure = FAILED;
+      });
+      const fault = reportedFault(push);
+      if (fault) {
+        ext.logError(`${TAG} result failed`, fault, push);
+        return FAILED;
+      }
+      ext.logInfo(`${TAG} success`, { action, head });
+      return undefined;
+    } catch (error) {
+      ext.logError(`${TAG} wait/http failed`, error);
+      return failure;
+    }
+  }
+}

@@ -1,0 +1,28 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createMovingPrinter } from '../fake-moving-printer';
+import { HeadWakeService } from './head-wake';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const roadsOf = (orders: string[]) => orders.map((order) => JSON.parse(order.split(' ')[1]!).inkRoad);
+
+test.each([
+  [{ sku: 2 }, 0, {}, { success: true }, [1, 2]],
+  [{ sku: 0 }, 0, {}, { success: true }, [1]],
+  [{ sku: 0 }, 2, {}, { success: false, reason: 'device.pv220.printhead_abnormal_wake' }, []],
+  [{ sku: 2 }, 0, { code: 4 }, { success: false, reason: 'device.pv220.printhead_abnormal_wake' }, [1]],
+  [{ currentDeviceMode: 'Clean' }, 0, {}, { success: false, reason: 'device.pv220.cleaning_2' }, []],
+  [{ connected: false }, 0, {}, { success: false, reason: 'device.pv220.onboarding.link_lost' }, []],
+])('a printer with %o wakes its heads %s: %o', async (info, head, fault, expected, roads) => {
+  const { ext, orders, faults } = createMovingPrinter();
+  ext.updateDeviceInfo(info as object);
+  if ('code' in fault) faults.switchMoisturizingInk = fault;
+  const result = new HeadWakeService(ext).run({ head: head as 0 });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(await result).toEqual(expected);
+  expect(roadsOf(orders)).toEqual(roads);
+});

@@ -1,0 +1,73 @@
+import { ownEntry } from '@/common/records';
+import { LINK_LOST_KEY } from '../calibration/failures';
+import { findWasteFault, getInkNotInPlaceMessage, isLidOpen } from '../gates/supplies';
+import { uvBusyMessages } from '../model/busy-messages';
+import { type HeadSelector, MoisturizingSwitch } from '../model/hardware';
+import { reportedFault, untilReported } from '../motion/reported';
+import type { UvPrinter } from '../uv-printer';
+import { formatFailureReason } from './failure-reason';
+import { type HeadNumber, headsOf } from './guide-heads';
+
+export interface HeadWakeRequest {
+  head: HeadSelector;
+  switchStatus?: MoisturizingSwitch;
+}
+
+export type HeadWakeResult = { success: true } | { success: false; reason: string };
+
+const TAG = '[pv220][moisturizing]';
+/** Ink has to take the place of the moisturizing liquid, or the other way round. */
+const SWITCH_MS = 180_000;
+
+const failureKeys: Readonly<Record<MoisturizingSwitch, string>> = {
+  [MoisturizingSwitch.SLEEP]: 'device.pv220.head_sleep_failed',
+  [MoisturizingSwitch.WAKE]: 'device.pv220.printhead_abnormal_wake',
+};
+
+/** Puts heads to sleep in their moisturizing liquid, and wakes them. */
+export class HeadWakeService {
+  constructor(private readonly ext: UvPrinter) {}
+
+  async run({ head, switchStatus = MoisturizingSwitch.WAKE }: HeadWakeRequest): Promise<HeadWakeResult> {
+    const { ext } = this;
+    const refusal = await this.findRefusal(head, switchStatus);
+    if (refusal) return this.fail(refusal);
+    const roads = headsOf(ext.deviceInfo.sku).filter((road) => !head || road === head);
+    ext.logInfo(`${TAG} start`, { head, roads, switchStatus });
+    try {
+      if (!roads.length) throw new Error('the printer has no such head');
+      for (const road of roads) await this.switchRoad(road, switchStatus);
+      return { success: true };
+    } catch (error) {
+      ext.logError(`${TAG} failed`, error);
+      return this.fail(ext.isDeviceDisconnected() ? LINK_LOST_KEY : failureKeys[switchStatus]);
+    }
+  }
+
+  /** In a key or, for the ink, in a text. */
+  private async findRefusal(
+    head: HeadSelector,
+    switchStatus: MoisturizingSwitch,
+  ): Promise<string | undefined> {
+    const { ext } = this;
+    if (ext.isDeviceDisconnected()) return LINK_LOST_KEY;
+    const busy = ownEntry(uvBusyMessages.clean, ext.deviceInfo.currentDeviceMode ?? '');
+    if (busy) return busy;
+    if (await isLidOpen(ext)) return 'device.pv220.close_lid_to_process';
+    if (switchStatus === MoisturizingSwitch.SLEEP) return undefined;
+    return (await findWasteFault(ext)) ?? getInkNotInPlaceMessage(ext, { head });
+  }
+
+  private fail(reason: string): HeadWakeResult {
+    return { success: false, reason: formatFailureReason(this.ext, reason) };
+  }
+
+  private async switchRoad(inkRoad: HeadNumber, switchStatus: MoisturizingSwitch): Promise<void> {
+    const { ext } = this;
+    const push = await untilReported(ext, { topic: 'CLEAN_RESULT', ms: SWITCH_MS }, () =>
+      ext.apis!.switchMoisturizingInk({ data: { inkRoad, switchStatus } }),
+    );
+    const fault = reportedFault(push);
+    if (fault) throw new Error(`ink road ${inkRoad}: ${fault}`);
+  }
+}

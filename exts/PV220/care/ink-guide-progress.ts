@@ -1,0 +1,33 @@
+import type { ValueOf } from '@/common/value-set';
+import { INK_GUIDE_DONE_STEP } from '../model/onboarding-steps';
+import type { UvPrinter } from '../uv-printer';
+
+/** The screens of the guide through which a printer gets its first ink. */
+export const InkGuideStep = {
+  Detection: 0,
+  HeadPrep: 1,
+  WhiteInkCycle: 2,
+  ManualInk: 3,
+  NeedleBreak: 4,
+  Complete: 5,
+} as const;
+export type InkGuideStep = ValueOf<typeof InkGuideStep>;
+
+/** How far the guide has come. The printer keeps it, so that any phone can go on. */
+export class InkGuideProgressStore {
+  constructor(private readonly ext: UvPrinter) {}
+
+  /** Where the guide opens. A finished one shows its last screen. */
+  get step(): InkGuideStep {
+    const step = Math.trunc(Number(this.ext.deviceInfo.guideStep ?? 0));
+    if (Number.isNaN(step)) return InkGuideStep.Detection;
+    return Math.min(Math.max(step, InkGuideStep.Detection), InkGuideStep.Complete) as InkGuideStep;
+  }
+
+  advanceTo(step: InkGuideStep): Promise<void> {
+    return this.ext.setDeviceConfig({ guideStep: step });
+  }
+  markComplete(): Promise<void> {
+    return this.ext.setDeviceConfig({ guideStep: INK_GUIDE_DONE_STEP });
+  }
+}

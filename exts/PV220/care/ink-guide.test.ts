@@ -1,0 +1,177 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createMovingPrinter } from '../fake-moving-printer';
+import { NozzleInspectionService } from '../inspection/nozzle-inspection';
+import type { GuidedPrinter } from './guided-printer';
+import { InkGuideService } from './ink-guide';
+
+/** A printer whose heads are cleaned at once; `stored` are the settings that it was given. */
+function createGuide() {
+  const stored: object[] = [];
+  const pumped: object[] = [];
+  const printer = createMovingPrinter({
+    setConfigs: ({ data }: { data: object }) => stored.push(data),
+    whiteInkCycle: ({ data }: { data: object }) => pumped.push(data),
+  });
+  const ext = printer.ext as unknown as GuidedPrinter;
+  const cleanPrintHead = vi.fn(async (_order: object) => ({ success: true }));
+  Object.assign(ext, { cleanPrintHead });
+  const headTemp = { isOverheatedNow: async () => false };
+  Object.defineProperty(ext, 'services', { value: { headTemp, nozzle: new NozzleInspectionService(ext) } });
+  /** Since the last question. */
+  const messages = () => printer.told.mock.calls.splice(0).map(([type, payload]) => [type, payload]);
+  return { ...printer, ext, cleanPrintHead, stored, pumped, messages, guide: new InkGuideService(ext) };
+}
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const result = (op: string, code?: string) => [
+  'ext:inkGuide:result',
+  code ? { op, success: false, code } : { op, success: true },
+];
+
+test.each([
+  [undefined, 0],
+  [3, 3],
+  [6, 5],
+  [-1, 0],
+  ['?', 0],
+])('a guide that has come to %s opens at %s', (guideStep, expected) => {
+  const { ext, guide } = createGuide();
+  ext.updateDeviceInfo({ guideStep: guideStep as number });
+  expect(guide.restore()).toBe(expected);
+});
+
+test('the detection says what is missing', async () => {
+  const { guide, ext, peripherals } = createGuide();
+  ext.updateDeviceInfo({
+    moisturizing: [
+      { exist: true, level: 0 },
+      { exist: true, level: 2 },
+    ],
+  });
+  peripherals.filter = false;
+  expect(await guide.runDetection()).toEqual({
+    allPass: false,
+    items: [
+      { key: 'ink', pass: false, blockKey: 'device.pv220.ink_not_in_place' },
+      { key: 'waste', pass: true },
+      { key: 'moisturize', pass: false, blockKey: 'device.pv220.5129.content' },
+      { key: 'filter', pass: false, blockKey: 'device.pv220.guide.filter_missing' },
+    ],
+  });
+});
+
+test('white ink is pumped around, after the garment head got its liquid', async () => {
+  const { guide, ext, stored, pumped, cleanPrintHead, messages } = createGuide();
+  ext.updateDeviceInfo({ sku: 3 });
+  expect(await guide.startWhiteInkCycle(false)).toEqual({ accepted: true });
+  expect(await guide.startNeedleBreak()).toEqual({ accepted: false, code: 'DEVICE_BUSY' });
+  await vi.advanceTimersByTimeAsync(229_000);
+  expect(stored).toEqual([]);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(cleanPrintHead).toHaveBeenCalledWith({ action: 'initial_moisturizing', head: 0, internal: true });
+  expect(pumped).toEqual([{ action: 'on', time: 90_000, inkRoad: 0 }]);
+  expect(stored).toEqual([{ guideStep: 3 }]);
+  expect(messages()).toEqual([
+    ['ext:inkGuide:state', { op: 'whiteInkCycle', phase: 'moisturizing' }],
+    ['ext:inkGuide:state', { op: 'whiteInkCycle', phase: 'cycling' }],
+    result('whiteInkCycle'),
+  ]);
+});
+
+test('a job keeps the head where it is, also when the user skips the white ink', async () => {
+  const { guide, ext, stored, orders } = createGuide();
+  ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
+  expect(await guide.startWhiteInkCycle(false)).toEqual({ accepted: false, code: 'DEVICE_BUSY' });
+  expect(await guide.parkPrintHead()).toEqual({ success: false, reason: 'DEVICE_BUSY' });
+  expect(await guide.startWhiteInkCycle(true)).toEqual({ accepted: true });
+  expect([stored, orders]).toEqual([[{ guideStep: 3 }], []]);
+});
+
+test.each<[string, object, object, string]>([
+  ['the lid open', { lid: true }, {}, 'device.pv220.close_lid_before_nozzle'],
+  ['no plate', { pallet: 0 }, {}, 'device.pv220.pallet_not_installed'],
+  ['the small plate', { pallet: 2 }, {}, 'device.pv220.guide.needle_break_install_small_plate'],
+  [
+    'a closed door',
+    { doors: [{ type: 1, status: true }] },
+    {},
+    'device.pv220.please_open_doors_before_nozzle',
+  ],
+  ['the printer out of the LAN', {}, { localConnected: false }, 'device.pv220.onboarding.need_lan'],
+])('with %s no pattern is printed', async (_, peripherals, info, code) => {
+  const printer = createGuide();
+  Object.assign(printer.peripherals, peripherals);
+  printer.ext.updateDeviceInfo(info);
+  expect(await printer.guide.startNeedleBreak()).toEqual({ accepted: false, code });
+  expect(printer.orders).toEqual([]);
+});
+
+test('the heads with blocked nozzles get two more tries, each beside the last one', async () => {
+  const { guide, ext, orders, messages, cleanPrintHead } = createGuide();
+  const run = vi.spyOn(ext.services.nozzle, 'run');
+  const tryOnce = async () => {
+    expect(await guide.startNeedleBreak()).toEqual({ accepted: true });
+    await vi.advanceTimersByTimeAsync(120_000);
+    expect(messages().at(-1)).toEqual(result('needleBreak'));
+  };
+  await tryOnce();
+  expect(orders.filter((order) => order.startsWith('startPrint'))).toHaveLength(2);
+  expect(await guide.confirmNeedleBreak({ head1: 'ok', head2: 'bad' })).toBe('retry');
+  expect([guide.getRetryCount(), guide.getCurrentHeads()]).toEqual([1, ['head2']]);
+  await tryOnce();
+  const inOneSession = { externalCalibrationSession: true, skipFinalZReset: true, plate: 'big' };
+  expect(run.mock.calls.map(([options]) => options)).toEqual([
+    {
+      ...inOneSession,
+      head: 0,
+      overrideFiles: ['uv1-position1', 'uv2-position1'],
+      skipHeightMeasure: false,
+    },
+    { ...inOneSession, head: 2, overrideFiles: ['uv2-position2'], skipHeightMeasure: true },
+  ]);
+  expect(cleanPrintHead).toHaveBeenLastCalledWith({
+    action: 'initial_ink',
+    head: 2,
+    skipZReset: true,
+    internal: true,
+  });
+  expect(orders.at(-1)).toBe('finishCalibration');
+  expect(await guide.confirmNeedleBreak({ head2: 'bad' })).toBe('retry');
+  expect(await guide.confirmNeedleBreak({ head2: 'bad' })).toBe('exhausted');
+  expect(await guide.confirmNeedleBreak({ head2: 'ok' })).toBe('done');
+  expect([ext.deviceInfo.guideStep, guide.getCurrentHeads()]).toEqual([6, ['head1', 'head2']]);
+});
+
+type Printer = ReturnType<typeof createGuide>;
+
+test.each<[string, (printer: Printer) => unknown, string]>([
+  ['leaving the guide', ({ guide }) => guide.invalidate(), 'CANCELLED'],
+  [
+    'an opened lid',
+    ({ push }) => push('PERIPHERAL_LID', { state: true }),
+    'device.pv220.close_lid_before_calibration',
+  ],
+  [
+    'a pulled cable',
+    ({ ext }) => ext.updateDeviceInfo({ localConnected: false }),
+    'device.pv220.onboarding.link_lost',
+  ],
+])('%s ends a pattern at each of its moments', async (_, end, code) => {
+  for (const ms of [500, 2000, 3500, 8000, 12_000, 15_000]) {
+    const printer = createGuide();
+    const { guide, ext, orders, messages } = printer;
+    await guide.startNeedleBreak();
+    await vi.advanceTimersByTimeAsync(ms);
+    const { length } = orders;
+    void end(printer);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(messages().at(-1)).toEqual(result('needleBreak', code));
+    expect(orders.slice(length).filter((order) => order !== 'cancelCalibration')).toEqual([]);
+    expect([orders.at(-1), ext.inCalibrationSession]).toEqual(['cancelCalibration', false]);
+  }
+});

@@ -1,0 +1,157 @@
+import { DEVICE_BUSY, firstRefusal, type Gate, isFree, isInLan } from '../calibration/gates';
+import { moveHeadAside } from '../calibration/head-moves';
+import type { StartAck } from '../calibration/resumable-calibration';
+import { wakeForRun } from '../calibration/run-steps';
+import { isRunUnderWay, SoleRun } from '../calibration/sole-run';
+import { type GuideHead, guideHeadsOf } from './guide-heads';
+import type { GuidedPrinter } from './guided-printer';
+import { detectSupplies } from './ink-guide-detection';
+import { InkGuideProgressStore, InkGuideStep } from './ink-guide-progress';
+import { needleBreakGates, printNeedleBreak } from './needle-break';
+import { circulateWhiteInk } from './white-ink';
+
+type Operation = 'whiteInkCycle' | 'needleBreak';
+/** What the user has seen in the pattern, by head. */
+export type NeedleBreakChoices = Partial<Record<GuideHead, 'ok' | 'bad'>>;
+
+const TAG = '[pv220][ink-guide]';
+const MOTION_FAILED = 'device.pv220.remove_print_head_failed';
+const NEEDLE_BREAK_MAX_RETRIES = 2;
+
+/** Of failures that bear no code of their own. */
+const failureKeys: Readonly<Record<Operation, string>> = {
+  whiteInkCycle: 'device.pv220.guide.white_ink_cycle_failed',
+  needleBreak: MOTION_FAILED,
+};
+
+const startGates: readonly Gate[] = [isInLan, isFree];
+
+/** Takes a printer from its box to its first ink, together with the native screens. */
+export class InkGuideService {
+  readonly store: InkGuideProgressStore;
+  private readonly runs: SoleRun;
+  private retryCount = 0;
+  /** Those of the present try; all of them before there was one. */
+  private currentHeads: GuideHead[] = [];
+
+  constructor(private readonly ext: GuidedPrinter) {
+    this.store = new InkGuideProgressStore(ext);
+    this.runs = new SoleRun(ext, TAG);
+  }
+
+  restore(): InkGuideStep {
+    return this.store.step;
+  }
+  advanceTo(step: InkGuideStep): Promise<void> {
+    return this.store.advanceTo(step);
+  }
+
+  async runDetection() {
+    const detection = await detectSupplies(this.ext);
+    this.ext.logInfo(`${TAG} detection`, detection);
+    return detection;
+  }
+
+  /** Ends when the head is out of the way of a hand. */
+  async parkPrintHead(): Promise<{ success: boolean; reason?: string }> {
+    const { ext, runs } = this;
+    const refusal = await isFree(ext);
+    if (refusal) return { success: false, reason: refusal };
+    const end = await moveHeadAside(ext, runs, MOTION_FAILED);
+    return end.success ? end : { success: false, reason: end.code };
+  }
+
+  /** How a started task goes on and ends is told by messages. */
+  private async start(
+    op: Operation,
+    gates: readonly Gate[],
+    work: (signal: AbortSignal, onPhase: (phase: string) => void) => Promise<void>,
+  ): Promise<StartAck> {
+    const { ext, runs } = this;
+    const refusal = await firstRefusal(ext, [...startGates, ...gates]);
+    // Another start may have been quicker.
+    const code = refusal ?? (isRunUnderWay(ext) ? DEVICE_BUSY : undefined);
+    if (code) {
+      ext.logInfo(`${TAG} ${op} refused`, code);
+      return { accepted: false, code };
+    }
+    const onPhase = (phase: string) => ext.emitExtMsg('ext:inkGuide:state', { op, phase });
+    void runs
+      .runToEnd(
+        async (signal) => {
+          await wakeForRun(ext, signal);
+          await work(signal, onPhase);
+        },
+        () => failureKeys[op],
+      )
+      .then((end) => ext.emitExtMsg('ext:inkGuide:result', { op, ...end }));
+    return { accepted: true };
+  }
+
+  async startWhiteInkCycle(skip: boolean): Promise<StartAck> {
+    const { ext, store } = this;
+    if (skip) return this.skipWhiteInkCycle();
+    return this.start('whiteInkCycle', [], async (signal, onPhase) => {
+      await circulateWhiteInk({ ext, signal, onPhase });
+      await store.advanceTo(InkGuideStep.ManualInk);
+      ext.logInfo(`${TAG} white ink cycle done`);
+    });
+  }
+
+  /** Answers also for a printer that can't be reached: the guide goes on without it. */
+  private async skipWhiteInkCycle(): Promise<StartAck> {
+    const { ext, store } = this;
+    const logFailure = (error: unknown) => ext.logError(`${TAG} white ink cycle skip`, error);
+    if (!ext.deviceInfo.lid && !(await isFree(ext))) {
+      void ext.apis?.inkStackHeadCover({ data: { action: 'seal' } }).catch(logFailure);
+    }
+    await store.advanceTo(InkGuideStep.ManualInk).catch(logFailure);
+    ext.logInfo(`${TAG} white ink cycle skipped`);
+    return { accepted: true };
+  }
+
+  // The pattern that the user judges by eye. Another try is for the heads that he has found wanting.
+
+  getRetryCount(): number {
+    return this.retryCount;
+  }
+
+  getCurrentHeads(): GuideHead[] {
+    return this.currentHeads.length ? [...this.currentHeads] : guideHeadsOf(this.ext.deviceInfo.sku);
+  }
+
+  startNeedleBreak(): Promise<StartAck> {
+    const { ext, retryCount } = this;
+    const heads = retryCount ? this.getCurrentHeads() : guideHeadsOf(ext.deviceInfo.sku);
+    this.currentHeads = heads;
+    return this.start('needleBreak', needleBreakGates(heads), (signal, onPhase) =>
+      printNeedleBreak({ ext, signal, onPhase, heads, attempt: retryCount + 1 }),
+    );
+  }
+
+  async confirmNeedleBreak(choices: NeedleBreakChoices): Promise<'done' | 'retry' | 'exhausted'> {
+    const bad = this.getCurrentHeads().filter((head) => choices[head] === 'bad');
+    if (!bad.length) {
+      await this.store.markComplete();
+      this.resetNeedleBreak();
+      return 'done';
+    }
+    if (this.retryCount >= NEEDLE_BREAK_MAX_RETRIES) return 'exhausted';
+    this.retryCount++;
+    this.currentHeads = bad;
+    return 'retry';
+  }
+
+  resetNeedleBreak(): void {
+    this.retryCount = 0;
+    this.currentHeads = [];
+  }
+
+  /** The guide is left, the link is lost, or the printer has stopped by itself. */
+  invalidate(): void {
+    const { ext, runs } = this;
+    runs.cancel();
+    ext.services.nozzle.abortByFirmware();
+    ext.logInfo(`${TAG} invalidated (token bumped)`);
+  }
+}

@@ -1,0 +1,32 @@
+import { isRunUnderWay, SoleRun } from '../calibration/sole-run';
+import { stopByMode } from '../motion/stop-by-mode';
+import { clearRangingScan } from '../state/device-state';
+import type { UvPrinter } from '../uv-printer';
+
+const TAG = '[pv220][debug]';
+
+/** A height that is measured by itself lets the printer look busy for good. */
+async function showState(ext: UvPrinter): Promise<void> {
+  clearRangingScan(ext);
+  await ext.apis!.syncDeviceState({ data: {} }).catch((error) => ext.logError(TAG, 'syncDeviceState', error));
+}
+
+/**
+ * Runs a step that moves the head. None begins with an open lid or while something else moves it, and an opened lid
+ * stops it on its way.
+ */
+export async function runMove<T>(ext: UvPrinter, move: (signal: AbortSignal) => Promise<T>): Promise<T> {
+  if (isRunUnderWay(ext)) throw new Error(ext.formatMsg('device.pv220.calibrating'));
+  return new SoleRun(ext, TAG).run(async (signal) => {
+    let stopped: Promise<void> | undefined;
+    signal.addEventListener('abort', () => {
+      stopped = stopByMode(ext, TAG);
+    });
+    try {
+      return await move(signal);
+    } finally {
+      await stopped;
+      await showState(ext);
+    }
+  });
+}

@@ -1,0 +1,3 @@
+import { filmDeviceConfig } from '../film/pictures/device-config';
+
+export const deviceConfig = { ...filmDeviceConfig('PV220'), powerImg: '' };

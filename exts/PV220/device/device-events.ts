@@ -1,0 +1,110 @@
+import type { DeviceException } from '@/ext-framework/contract/device-exception';
+import { hostPage } from '@/ext-framework/contract/host-page';
+import { toDeviceAlarm } from '@/ext-framework/core/messages/device-alarm';
+import { ExtEvents } from '@/ext-framework/core/state/ext-events';
+import { endAbandonedMode } from '../calibration/open-mode';
+import { cancelRuns, isRunUnderWay } from '../calibration/sole-run';
+import { showPrintArea } from '../canvas/print-area';
+import { uvMessages } from '../messages/uv-messages';
+import { DeviceOperationCancelledError } from '../motion/cancellation';
+import { endHeadProtectPending } from '../process/head-protect-pending';
+import { forgetAlarms } from '../state/alarms';
+import { modeWatchOf } from '../state/mode-watch';
+import { modeFields } from '../uv-info';
+import type { UvPrinterExt } from './uv-printer-ext';
+
+const RESUME = '[PV220断电续打]';
+
+/** The phone has texts of its own for alarms; the page finds them by the number. */
+function forPage({ title: _title, msg: _msg, content = '', ...error }: DeviceException): DeviceException {
+  const key = `device.pv220.${error.code}`;
+  const isKnown = Object.hasOwn(uvMessages.en!, key);
+  const message = content.split('\n').slice(1).join('\n') || String(error.code);
+  return {
+    ...error,
+    title: isKnown ? key : 'device.pv220.alarm_default_title',
+    content: isKnown ? `${key}.content` : message,
+  };
+}
+
+/** What a UV printer does when it connects, leaves or raises an alarm. */
+export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
+  /** What was underway on the connection before says nothing of this one. */
+  private resetConnectionState(): void {
+    const { ext } = this;
+    modeWatchOf(ext).reset();
+    forgetAlarms(ext);
+    ext.deviceControl.clearLiftHeightData();
+  }
+
+  private checkResume(phase: string): void {
+    this.ext.logInfo(RESUME, `phase:${phase}`, 'step:triggerCheckResume');
+    void this.ext.taskQueue.checkPowerDownResumeTask();
+  }
+
+  override async onActive(): Promise<void> {
+    const { ext } = this;
+    await super.onActive();
+    void ext.updateWorkingInfo();
+    if (!ext.isDeviceDisconnected()) this.checkResume('onActive');
+  }
+
+  /** The screens command the current printer: nobody could cancel what went on at this one. */
+  override onInactivate(): void {
+    super.onInactivate();
+    cancelRuns(this.ext, new DeviceOperationCancelledError('calibration'));
+  }
+
+  /** Runs anew on every connection, and also when the printer counts as connected already. */
+  override async onConnected(): Promise<void> {
+    const { ext } = this;
+    await super.onConnected();
+    this.resetConnectionState();
+    void endAbandonedMode(ext);
+    this.syncState();
+    void ext.taskQueue.updateTaskData();
+    this.checkResume('onConnected');
+    ext.services.headTemp.onConnectionChanged(true);
+  }
+
+  /** Has the printer report what it is at. */
+  syncState(): void {
+    this.ext.apis!.syncDeviceState().catch((error) => this.logger.error('syncDeviceState', error));
+  }
+
+  /** The cloud stays: for the host the printer is connected all the time. */
+  onLocalChange(isLocal: boolean): void {
+    const { ext } = this;
+    if (isLocal) {
+      void endAbandonedMode(ext);
+      this.syncState();
+    } else {
+      // What a run of the app has begun has ended with the LAN.
+      ext.socketHandler.onLocalLost(!isRunUnderWay(ext));
+    }
+  }
+
+  override onDisconnect(): void {
+    const { ext } = this;
+    this.resetConnectionState();
+    super.onDisconnect();
+    // Nobody knows what it is at now.
+    ext.updateDeviceInfo(modeFields(''));
+    ext.services.headTemp.onConnectionChanged(false);
+    endHeadProtectPending(ext, 'disconnect');
+  }
+
+  override onDeviceValueChange(...change: Parameters<ExtEvents['onDeviceValueChange']>): void {
+    super.onDeviceValueChange(...change);
+    showPrintArea(this.ext);
+  }
+
+  override onReceiveError(error: DeviceException): void {
+    const { ext } = this;
+    if (ext.instanceId === ext.appContext.instanceId && hostPage.KWS) {
+      const { id: extId, deviceInfo, formatMsg: t } = ext;
+      ext.emitExtMsg('ext:device:alarm', toDeviceAlarm({ ...error }, { extId, deviceInfo, t }));
+    }
+    super.onReceiveError(error.useNativeI18n ? forPage(error) : error);
+  }
+}

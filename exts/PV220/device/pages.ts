@@ -1,0 +1,13 @@
+import { defineAsyncComponent } from 'vue';
+
+// They come with their first opening.
+
+export const commonApp = {
+  DeviceDetail: defineAsyncComponent(() => import('@/ext-framework/widgets/settings-page/DeviceDetail.vue')),
+};
+
+export const uiApp = {
+  DeviceSetting: defineAsyncComponent(() => import('../settings/DeviceSettings.vue')),
+  /** For developers. */
+  Debug: defineAsyncComponent(() => import('../debug/Debug.vue')),
+};

@@ -1,0 +1,192 @@
+import { failureText } from '@/common/failure-text';
+import type { PlainRecord } from '@/common/records';
+import { filesOf } from '../../printer-core/phone';
+import type { UvTaskList } from '../api/task-answers';
+import { START_CODE_HEAD_TEMP_HIGH } from '../gates/precheck-failure';
+import type { HeadTempService } from '../heat/head-temp-service';
+import type { CanvasHelper, ProcessingData } from '../job/canvas-helper';
+import { customizeOf, toDisplay } from '../job/element-context';
+import { isFilmMode } from '../job/print-settings';
+import type { Processing } from '../job/processing';
+import type { ProcessManager } from '../process/process-manager';
+import type { TaskQueue } from '../queue/task-queue';
+import { PROCESSING_INDEX, type UvTask } from '../queue/uv-task';
+import { PrinterGates } from './printer-gates';
+
+const MOCK_DESIGN = 'mock_vyx';
+const MODE_TAG = '[PV220][updateCurrentModeData]';
+const MOCK_TAG = '[PV220][setupMockData]';
+
+type TaskChoice = string | { taskId?: string; id?: string };
+
+/** The prints of a UV printer, as the native screens command them. */
+export abstract class PrinterJobs extends PrinterGates {
+  declare processing: Processing;
+  declare processManager: ProcessManager;
+  abstract readonly canvasHelper: CanvasHelper;
+  abstract readonly taskQueue: TaskQueue;
+  abstract readonly services: {
+    readonly headTemp: Pick<HeadTempService, 'shouldBlockContinueFresh' | 'markContinueAttempt'>;
+  };
+  abstract readonly deviceControl: { clearLiftHeightData(): void };
+
+  // The open project.
+
+  getProcessingData(): Promise<ProcessingData> {
+    return this.canvasHelper.getProcessingData();
+  }
+
+  /** A height that was measured for one mode says nothing for another. */
+  async updateCurrentModeData(): Promise<PlainRecord | undefined> {
+    const { mode: before } = this.currentModeData;
+    try {
+      const data = await this.canvasHelper.getCurrentModeData();
+      this.currentModeData = data;
+      if (before && data.mode && before !== data.mode) this.deviceControl.clearLiftHeightData();
+      return data;
+    } catch (error) {
+      this.logError(MODE_TAG, '读取 currentModeData 失败', error);
+      return undefined;
+    }
+  }
+
+  /** Of the named elements, or of all: one for all of them, "MIXED", or nothing. */
+  async getInkModeFromVyx(request: {
+    vyxPath: string;
+    canvasId: string;
+    elementIds?: string[];
+  }): Promise<string> {
+    const { vyxPath, canvasId, elementIds } = request;
+    this.vyxFilePath = vyxPath;
+    this.canvasId = canvasId;
+    const { mode = '', data, displays } = await this.getProcessingData();
+    if (isFilmMode(mode)) return String(data?.[mode]?.inkMode ?? '');
+    const ids = elementIds?.length ? elementIds : [...displays.keys()];
+    const inkModes = new Set(
+      ids.flatMap((id) => {
+        const display = displays.get(id);
+        const { inkModeGroup, fluorInkMode, inkMode } = (display && customizeOf(toDisplay(display))) ?? {};
+        return (inkModeGroup === 'fluorescent' && fluorInkMode) || inkMode || [];
+      }),
+    );
+    return inkModes.size > 1 ? 'MIXED' : String([...inkModes][0] ?? '');
+  }
+
+  // The print.
+
+  startPrintingCheck(type = 'RIP_DEVICE') {
+    return this.processing.startPrintingCheck(type);
+  }
+  prepareResume() {
+    return this.taskQueue.prepareResume();
+  }
+  startPowerDownResume() {
+    return this.taskQueue.startPowerDownResume();
+  }
+
+  private taskFor(command: string, taskId?: string): string | undefined {
+    const id = taskId || this.taskQueue.getCommandedTaskId();
+    if (!id) this.logInfo(`${command}: no processing task`);
+    return id;
+  }
+
+  async cancelProcessing(taskId?: string): Promise<void> {
+    const id = this.taskFor('cancelProcessing', taskId);
+    if (id) await this.processing.cancelProcessing(id);
+  }
+
+  async pauseProcessing(taskId?: string): Promise<void> {
+    const id = this.taskFor('pauseProcessing', taskId);
+    if (id) await this.processing.pauseProcessing(id);
+  }
+
+  async continueProcess(taskId?: string): Promise<void> {
+    const id = this.taskFor('continueProcess', taskId);
+    if (!id) return;
+    const { headTemp } = this.services;
+    if (await headTemp.shouldBlockContinueFresh()) {
+      const code = START_CODE_HEAD_TEMP_HIGH;
+      this.logWarn('continueProcess: blocked by head overheat quota', { taskId: id, code });
+      throw { message: '[PV220] head overheat: continue quota exhausted', code };
+    }
+    headTemp.markContinueAttempt(id);
+    await this.processing.continueProcess(id);
+  }
+
+  async cancelUploadRipSource(taskId?: string): Promise<void> {
+    const id = taskId || this.taskQueue.getCommandedTaskId();
+    if (!id) {
+      this.logInfo('cancelUploadRipSource: no task id');
+      return;
+    }
+    const options = { notifyDevice: true, reason: 'cancelUploadRipSource(bridge)' };
+    await this.taskQueue.cancelUploadRipSource(id, options);
+    this.taskQueue.stopTaskRIP(id);
+    void this.taskQueue.updateTaskData();
+  }
+
+  /** In seconds. Fails when the printer doesn't tell. */
+  async correctionProcessingTime(): Promise<{ time: number }> {
+    const { deviceProTasks } = await this.apis!.getDeviceTasks<UvTaskList>();
+    const task = deviceProTasks?.find(({ index }) => index === PROCESSING_INDEX);
+    const seconds = Number(task?.processingTime);
+    if (!(Number.isFinite(seconds) && seconds > 0)) {
+      const text = 'PV220 correctionProcessingTime 无有效 processingTime，交由上位机保留本地计时';
+      this.logInfo(text, { hasTask: task !== undefined, processingTime: task?.processingTime });
+      throw new Error('[PV220] correctionProcessingTime: processingTime 不可用');
+    }
+    this.logInfo('PV220 correctionProcessingTime', seconds);
+    return { time: Math.round(seconds) };
+  }
+
+  // The printer's queue.
+
+  async fetchProcessingQueueTasks(): Promise<{
+    deviceProTasks: UvTask[];
+    deviceHisTasks: UvTask[];
+    processingTask: UvTask | null;
+    processingTaskId: string;
+  }> {
+    await this.taskQueue.updateTaskData();
+    const { deviceProTasks, deviceHisTasks } = this.taskQueue;
+    const processingTask = this.taskQueue.getProcessingTask() ?? null;
+    return { deviceProTasks, deviceHisTasks, processingTask, processingTaskId: processingTask?.id ?? '' };
+  }
+
+  async fetchProcessingQueueTaskId(): Promise<string> {
+    return (await this.fetchProcessingQueueTasks()).processingTaskId;
+  }
+
+  async cancelProcessingQueueTask(
+    task: TaskChoice,
+  ): Promise<{ success: boolean; taskId: string; message?: string }> {
+    const taskId = typeof task === 'string' ? task : task.taskId || task.id || '';
+    if (!taskId) return { success: false, taskId, message: 'taskId is empty' };
+    try {
+      await this.cancelProcessing(taskId);
+    } catch (error) {
+      return { success: false, taskId, message: failureText(error) };
+    }
+    await this.fetchProcessingQueueTasks();
+    return { success: true, taskId };
+  }
+
+  // For developers: a design that lies in the app's folder.
+
+  getMockVyxName(): string {
+    return localStorage.getItem(MOCK_DESIGN) ?? '';
+  }
+
+  async setupMockData(name: string): Promise<void> {
+    const path = `${this.basePath}/${name}`;
+    try {
+      const { canvasId } = await filesOf(this).read2JSON<{ canvasId?: string }>(path);
+      if (canvasId) this.canvasId = canvasId;
+      else this.logWarn(MOCK_TAG, 'vyx 缺少 canvasId 字段');
+    } catch (error) {
+      this.logError(MOCK_TAG, '读取 vyx canvasId 失败', error);
+    }
+    this.vyxFilePath = path;
+    await this.updateCurrentModeData();
+  }
+}

@@ -1,0 +1,158 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { Platform } from '@/ext-framework/contract/platform';
+import { fakeContexts } from '@/ext-framework/core/fake-ext';
+import { createFakeUvPrinter } from '../fake-printer';
+import type { UvDeviceAction } from '../model/device-actions';
+import type { MachineRecord, UvInfo } from '../uv-info';
+import { UvPrinterExt } from './uv-printer-ext';
+
+afterEach(() => vi.unstubAllGlobals());
+
+test('the native screens hear of the job before a printer is connected', () => {
+  createFakeUvPrinter();
+  const told = vi.spyOn(UvPrinterExt.prototype, 'emitExtMsg').mockReturnValue(undefined);
+  const utils = { storage: () => ({ get: () => undefined, set() {} }), taskManager: {} };
+  new UvPrinterExt(fakeContexts({ appContext: { utils } }), 'Mobile' as Platform);
+  expect(told.mock.calls.map(([type]) => type)).toEqual(
+    ['state', 'step', 'time', 'upload-progress'].map((name) => `ext:processing:${name}`),
+  );
+  expect(told.mock.calls[1]![1]).toMatchObject({ instanceId: 'PV220' });
+  told.mockRestore();
+});
+
+test.each<[string, MachineRecord, UvInfo]>([
+  [
+    'with attachments',
+    {
+      sn: 'S1',
+      sku: '3',
+      name: 'Old',
+      firmware: {
+        version: '40.101.3.0',
+        modules: [{ name: 'Laminator', appVersion: '1.2' }, { name: 'Other' }],
+      },
+    },
+    {
+      snCode: 'S1',
+      sku: 3,
+      name: 'Old',
+      version: '40.101.3.0',
+      accessoriesFirmware: [
+        { contentId: 'Orvel-laminator-firmware', contentVersion: '1.2' },
+        { contentId: 'kws-pv220-firmware', contentVersion: '40.101.3.0' },
+      ],
+    },
+  ],
+  [
+    'whose boards are listed one by one',
+    {
+      ip: { 'wlan0-ip': '10.0.0.5' },
+      firmware: {
+        package_version: '40.101.4.0',
+        version: { 'main-board-mainservice': '1', 'main-board-laserservice': '2' },
+      },
+    },
+    {
+      ip: '10.0.0.5',
+      connectIp: '',
+      sku: 0,
+      version: '40.101.4.0',
+      sub_version: { 'main-board-mainservice': '2', 'main-board-laserservice': '2' },
+    },
+  ],
+])('a printer %s tells what it is', (_, record, expected) => {
+  const { ext } = createFakeUvPrinter();
+  expect(ext.handleDeviceInfo(record)).toMatchObject(expected);
+});
+
+interface Situation {
+  mode?: string;
+  inMeasureSession?: boolean;
+  isLost?: boolean;
+  switches?: Record<string, string>;
+}
+
+test.each<[UvDeviceAction, Situation, boolean]>([
+  ['scan', { mode: 'WorkReady' }, true],
+  ['scan', { mode: 'Scan' }, false],
+  ['scan', { mode: 'Scan', inMeasureSession: true }, true],
+  ['print', { mode: 'Scan', inMeasureSession: true }, false],
+  ['print', { mode: 'WorkPlay' }, true],
+  ['batchPrint', { mode: 'WorkDrying' }, false],
+  ['moveUp', { mode: 'Motion' }, true],
+  ['clean', { mode: 'SomethingNewer' }, true],
+  ['cutting', { mode: 'Error' }, true],
+  ['clean', { mode: 'Error', switches: { IGNORE_OCCUPIED: '1' } }, true],
+  ['clean', { mode: 'Error', switches: { IGNORE_OCCUPIED_ACTIONS: '["clean"]' } }, true],
+  ['scan', { mode: 'Error', switches: { IGNORE_OCCUPIED_ACTIONS: 'clean' } }, false],
+  ['cutting', { isLost: true }, false],
+])('%s, %o: %s', (action, { mode, inMeasureSession = false, isLost, switches = {} }, expected) => {
+  const { ext, stored } = createFakeUvPrinter();
+  for (const [name, value] of Object.entries(switches)) stored.set(name, value);
+  ext.inMeasureSession = inMeasureSession;
+  ext.updateDeviceInfo({ currentDeviceMode: mode, connected: !isLost });
+  expect(ext.isDeviceAvailable({ action })).toBe(expected);
+});
+
+test('a measured height is forgotten when something else may lie on the plate', () => {
+  const { ext, push } = createFakeUvPrinter();
+  const forget = vi.spyOn(ext.deviceControl, 'clearLiftHeightData');
+  push('PERIPHERAL_PALLET', { state: 1 });
+  push('PERIPHERAL_LID', { state: false });
+  expect(forget).not.toHaveBeenCalled();
+  push('PERIPHERAL_LID', { state: true });
+  push('PERIPHERAL_PALLET', { state: 2 });
+  expect(forget).toHaveBeenCalledTimes(2);
+  ext.inMeasureSession = true;
+  push('PERIPHERAL_LID', { state: true });
+  expect(forget).toHaveBeenCalledTimes(2);
+});
+
+test('a command without a print does nothing, and one that the printer refuses says so', async () => {
+  const printing = { id: 'T', index: 0, status: 'PRINTING', processingTime: 61.4 };
+  let print_tasks: object[] = [];
+  const { ext } = createFakeUvPrinter({
+    getDeviceTasks: () => ({
+      print_tasks,
+      deviceProTasks: print_tasks.map((task) => ({ ...task, index: -1 })),
+    }),
+    cancelTask() {
+      throw { code: 500, message: 'refused' };
+    },
+  });
+  await ext.cancelProcessing();
+  await ext.continueProcess();
+  expect(await ext.cancelProcessingQueueTask({ id: '' })).toEqual({
+    success: false,
+    taskId: '',
+    message: 'taskId is empty',
+  });
+  await expect(ext.correctionProcessingTime()).rejects.toThrow('processingTime 不可用');
+
+  print_tasks = [printing];
+  expect(await ext.fetchProcessingQueueTaskId()).toBe('T');
+  expect(await ext.correctionProcessingTime()).toEqual({ time: 61 });
+  expect(await ext.cancelProcessingQueueTask('T')).toMatchObject({ success: false, message: 'refused' });
+  vi.spyOn(ext.services.headTemp, 'shouldBlockContinueFresh').mockResolvedValue(true);
+  await expect(ext.continueProcess()).rejects.toMatchObject({ code: -2103 });
+});
+
+test('inks of elements are told as one only when they agree', async () => {
+  const { ext } = createFakeUvPrinter();
+  const element = (customize: object) => ({
+    processingType: 'VECTOR_PRINT',
+    data: { VECTOR_PRINT: { parameter: { customize } } },
+  });
+  const displays = new Map([
+    ['a', element({ inkMode: 'WC' })],
+    ['b', element({ inkMode: 'C', inkModeGroup: 'fluorescent', fluorInkMode: 'WCVr' })],
+    ['c', element({})],
+  ]);
+  vi.spyOn(ext, 'getProcessingData').mockResolvedValue({ mode: 'UV_PRINT', displays });
+  const inkModeOf = (...elementIds: string[]) =>
+    ext.getInkModeFromVyx({ vyxPath: '/a.vyx', canvasId: 'c', elementIds });
+  expect(await inkModeOf('a', 'c')).toBe('WC');
+  expect(await inkModeOf('b')).toBe('WCVr');
+  expect(await inkModeOf('c')).toBe('');
+  expect(await inkModeOf()).toBe('MIXED');
+});

@@ -1,0 +1,79 @@
+import { failureRecord } from '@/common/failure-text';
+import { isRecord, type PlainRecord } from '@/common/records';
+import type { ApiOperation } from '@/ext-framework/contract/device-api';
+import type { UvInfo } from '../uv-info';
+import type { UvPrinter } from '../uv-printer';
+
+/** A part that doesn't tell counts as one that has nothing to tell. */
+async function read(ext: UvPrinter, name: string, ask: ApiOperation): Promise<PlainRecord | undefined> {
+  try {
+    const answer = await ask<unknown>();
+    return isRecord(answer) ? answer : undefined;
+  } catch (error) {
+    ext.logError(name, failureRecord(error));
+    return undefined;
+  }
+}
+
+/** What a connection answers after its end would pass for the state of the next one. */
+async function update(ext: UvPrinter, ask: () => Promise<UvInfo>): Promise<void> {
+  const { device } = ext;
+  const info = await ask();
+  if (ext.device === device) ext.updateDeviceInfo(info);
+}
+
+/** Settings, heads and supplies. */
+export async function initUVDeviceInfo(ext: UvPrinter): Promise<void> {
+  const { apis } = ext;
+  if (!apis) return;
+  await update(ext, async () => {
+    const [config, tank, heads, peripherals, purifier] = await Promise.all([
+      read(ext, 'baseConfig', apis.baseConfig),
+      read(ext, 'maintenanceTank', apis.maintenanceTank),
+      read(ext, 'getPrinterHeadInfo', apis.getPrinterHeadInfo),
+      read(ext, 'getPeripheralStatus', apis.getPeripheralStatus),
+      read(ext, 'getAirPurifierRunTime', apis.getAirPurifierRunTime),
+    ]);
+    const { printer_head_param: printerHeadParam } = heads ?? {};
+    const runTime = Number(purifier?.airPurifierRunTime);
+    return {
+      ...config,
+      ...tank,
+      ...(Array.isArray(printerHeadParam) && { printerHeadParam }),
+      ...(peripherals && { filter: peripherals.filter }),
+      ...(peripherals?.pallet !== undefined && { pallet: peripherals.pallet }),
+      // It may have been opened or closed while nobody heard of it.
+      ...(typeof peripherals?.lid === 'boolean' && { lid: peripherals.lid }),
+      ...purifier,
+      ...(Number.isFinite(runTime) && { airPurifierRunTime: runTime }),
+      ...(peripherals?.filter === false && { airPurifierRunTime: -1 }),
+    } as UvInfo;
+  });
+}
+
+/** What changes while it works, and where it is in the network. */
+export async function updateWorkingInfo(ext: UvPrinter): Promise<void> {
+  const { apis, device } = ext;
+  if (!apis) return;
+  const [ink, wifi, climate, peripherals, extensions] = await Promise.all([
+    read(ext, 'getInkTank', apis.getInkTank),
+    read(ext, 'getConnectedWifi', apis.ip),
+    read(ext, 'getTempHumity', apis.tempHumity),
+    read(ext, 'getPeripheralStatus', apis.getPeripheralStatus),
+    read(ext, 'getDeviceExtensionsConfig', apis.getDeviceExtensionsConfig),
+  ]);
+  ext.logInfo('UpdateWorkingInfo', ink, wifi, climate, peripherals, extensions);
+  if (ext.device !== device) return;
+  const { ip: wifiIp = '', mac = '' } = (wifi ?? {}) as { ip?: string; mac?: string };
+  ext.updateDeviceInfo({
+    wifiIp,
+    mac,
+    shouldTryConnect: true,
+    ...ink,
+    ...climate,
+    ...(peripherals && { filter: peripherals.filter }),
+    // What it is built of doesn't change when it can't be asked.
+    ...(extensions && { static: extensions }),
+  });
+  ext.reportWifiIdentity(mac, wifiIp);
+}

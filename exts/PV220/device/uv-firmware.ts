@@ -1,0 +1,99 @@
+import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { AccessoryFirmwareId } from '@/ext-framework/firmware/accessory-firmware';
+import type { DownloadedFirmware } from '@/ext-framework/firmware/accessory-hooks';
+import { excludeAccessoryFirmware } from '@/ext-framework/firmware/check-result';
+import type { OnShare } from '@/ext-framework/firmware/firmware-service';
+import { isInstalled } from '@/ext-framework/firmware/installed-version';
+import { PackageFirmware, type StateListener } from '@/ext-framework/firmware/package-firmware';
+import { standardWay, type UpdateWay } from '@/ext-framework/firmware/update-ways';
+import { assertAwake } from '../gates/sleeping';
+import { UvDeviceState } from '../model/device-states';
+import { attachmentPartRecords } from '../model/hardware';
+import {
+  FIRMWARE_UPLOAD_LIMIT_MS,
+  UPGRADE_LEAVE_WAIT_MS,
+  UPGRADE_STATE_POLL_MS,
+} from '../model/open-constants';
+import type { UvInfo } from '../uv-info';
+import type { UvPrinterExt } from './uv-printer-ext';
+
+/** A part record makes an accessory an attachment, which the printer itself installs. */
+const isAttachment = (id: string) => Object.hasOwn(attachmentPartRecords, id);
+
+/** The firmware of a UV printer and of what is plugged on it. */
+export class UvFirmwareService extends PackageFirmware {
+  declare readonly ext: UvPrinterExt;
+  override way: UpdateWay = {
+    ...standardWay,
+    settleMs: 5000,
+    oldAnswers: 3,
+    isInstalling: ({ deviceInfo }) => (deviceInfo as UvInfo).currentDeviceMode === UvDeviceState.UPGRADE,
+  };
+  protected override readonly upgradeState = UvDeviceState.UPGRADE;
+  protected override readonly limits = {
+    upload: FIRMWARE_UPLOAD_LIMIT_MS,
+    leave: UPGRADE_LEAVE_WAIT_MS,
+    poll: UPGRADE_STATE_POLL_MS,
+  };
+
+  protected override askForState(): Promise<unknown> {
+    return this.ext.apis!.syncDeviceState({ data: {} });
+  }
+  protected override listenToStates(listener: StateListener | null): void {
+    this.ext.setFirmwareUpgradeDeviceStateListener(listener);
+  }
+
+  override async uploadAccessoryFirmware(
+    file: DownloadedFirmware,
+    offset: number,
+    total: number,
+    onProgress: OnShare,
+  ): Promise<boolean | undefined> {
+    if (!isAttachment(file.id)) return super.uploadAccessoryFirmware(file, offset, total, onProgress);
+    await this.uploadMainFirmware(file, offset, total, onProgress);
+    return true;
+  }
+
+  /** The printer also tells what its attachments run. */
+  override async checkFirmwareVersion(): Promise<boolean> {
+    const { versionMap = {}, files = [] } = this.upgradeSource ?? {};
+    const isOwn = (id: string) => id === this.mainFirmware || isAttachment(id);
+    const installed = files.filter(({ id, checked }) => checked && isOwn(id));
+    if (!installed.length) return super.checkFirmwareVersion();
+    const { accessoriesFirmware = [], version } = await this.ext.apis!.deviceInfo<UvInfo>();
+    if (!version) throw new Error('firmware verify skipped: device version not ready');
+    const told = new Map(
+      [accessoriesFirmware].flat().map(({ contentId, contentVersion }) => [contentId, contentVersion]),
+    );
+    const isNew = installed.every(({ id }) => isInstalled(told.get(id) ?? '', versionMap[id] ?? ''));
+    if (isNew) this.installedVersion = version;
+    this.logger.info('fm:checkFirmwareVersion', { versionMap, told: [...told], isNew });
+    return isNew;
+  }
+}
+
+/** The purifier is updated on a page of its own. */
+export async function checkUvFirmware({ firmware }: UvPrinterExt): Promise<FirmwareCheckResult | null> {
+  const result = excludeAccessoryFirmware(await firmware.checkHasUpdate(), [AccessoryFirmwareId.BigPurifier]);
+  firmware.logger.info('checkFirmwareHasUpdate', result?.shouldUpdate, result?.latestVersion);
+  return result;
+}
+
+/** Answers once the update has begun, or has not; how it goes stands in `fmUpdateStatus`. */
+export async function startUvUpdate(ext: UvPrinterExt): Promise<void> {
+  const { firmware, deviceInfo } = ext;
+  if (ext.isDeviceDisconnected()) {
+    const { progress = 0 } = deviceInfo.fmUpdateStatus ?? {};
+    ext.logInfo('startFirmwareUpdate: device not connected');
+    firmware.publishStatus({ step: 'failed', progress, error: 'deviceNotConnected' });
+    return;
+  }
+  await assertAwake(ext);
+  const msg = ext.resolveActionBlockReason('upgrade');
+  if (msg) {
+    ext.logInfo('precheck fail: device busy', msg);
+    raiseCommonError({ ...CommonError.BUSY, msg });
+  }
+  if (!firmware.isUpdatingFirmware) void firmware.run.start();
+}

@@ -1,0 +1,43 @@
+import type { UvPrinter } from '../uv-printer';
+
+export interface Peripherals {
+  lid?: unknown;
+  doors?: { type?: number; status?: unknown }[];
+  pallet?: unknown;
+  filter?: unknown;
+}
+
+/** Nothing when the printer doesn't tell. */
+export const readPeripherals = async (ext: UvPrinter): Promise<Peripherals | undefined> => {
+  try {
+    return await ext.apis!.getPeripheralStatus<Peripherals | undefined>();
+  } catch (error) {
+    ext.logError('[pv220] getPeripheralStatus failed', error);
+    return undefined;
+  }
+};
+
+/** True while it is open; nothing while it isn't known. */
+export interface DoorStatus {
+  front: boolean | null;
+  rear: boolean | null;
+  lid: boolean | null;
+}
+
+export const unknownDoors: DoorStatus = { front: null, rear: null, lid: null };
+
+const FRONT = 1;
+const REAR = 2;
+
+const openOrNot = (value: unknown): boolean | null => (typeof value === 'boolean' ? value : null);
+
+export function readDoors({ doors = [], lid }: Peripherals): DoorStatus {
+  const statusOf = (type: number) => openOrNot(doors.find((door) => door.type === type)?.status);
+  return { front: statusOf(FRONT), rear: statusOf(REAR), lid: openOrNot(lid) };
+}
+
+/** The large plate reaches out of both. */
+export function areDoorsOpen(peripherals: Peripherals): boolean {
+  const { front, rear } = readDoors(peripherals);
+  return front === true && rear === true;
+}

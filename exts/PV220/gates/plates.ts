@@ -1,0 +1,66 @@
+import { AttachmentFirmwareId, PalletKind } from '../model/hardware';
+import type { NozzlePlate } from '../model/nozzle-assets';
+import type { UvPrinter } from '../uv-printer';
+
+/** In mm, around the place where the roll's plate prints. */
+const ROLL_PLATE_TOLERANCE = 2;
+
+const knownPallets: readonly unknown[] = [PalletKind.BIG, PalletKind.SMALL, PalletKind.DTG];
+export const isKnownPallet = (value: unknown): value is PalletKind => knownPallets.includes(value);
+
+export const currentPrintMode = ({ currentModeData }: Pick<UvPrinter, 'currentModeData'>): string =>
+  String(currentModeData.mode ?? '');
+
+/** What the printer has told last, else what it answers now. */
+export async function getCurrentPallet(ext: UvPrinter): Promise<PalletKind> {
+  const { pallet: cached } = ext.deviceInfo;
+  if (isKnownPallet(cached)) return cached;
+  try {
+    const { pallet } = await ext.apis!.getPeripheralStatus<{ pallet?: unknown }>();
+    if (isKnownPallet(pallet)) {
+      ext.updateDeviceInfo({ pallet });
+      ext.logInfo('[pv220] getCurrentPallet 回填', { cached, pallet });
+      return pallet;
+    }
+    ext.logInfo('[pv220] getCurrentPallet 缓存与主动查询均无有效底板', { cached, pallet });
+  } catch (error) {
+    ext.logError('[pv220][dtg-dtf][debug] getCurrentPallet 主动查询失败，按 UNKNOWN 处理', error);
+  }
+  return PalletKind.UNKNOWN;
+}
+
+export async function isPalletInstalled(
+  ext: UvPrinter,
+  isBigOnly = false,
+  isSmallOnly = false,
+): Promise<boolean> {
+  const pallet = await getCurrentPallet(ext);
+  if (pallet === PalletKind.UNKNOWN) return false;
+  if (isBigOnly) return pallet === PalletKind.BIG;
+  return !isSmallOnly || pallet === PalletKind.SMALL;
+}
+
+/** Whether stand and laminator are plugged on, and the plate between them is where it prints. */
+export async function isRollPlateReady(ext: UvPrinter): Promise<boolean> {
+  const { extPluginData = [], rollerMaterialYPos, rollerMaterialZPos } = ext.deviceInfo;
+  const isThere = (id: string) => extPluginData.some(({ contentId }) => contentId === id);
+  if (!isThere(AttachmentFirmwareId.ROLLER) || !isThere(AttachmentFirmwareId.LAMINATOR)) return false;
+  try {
+    const { y, z } = await ext.apis!.getAxisPosition<{ y?: unknown; z?: unknown }>();
+    const isAt = (value: unknown, target: unknown) =>
+      Number.isFinite(value) &&
+      Number.isFinite(target) &&
+      Math.abs(Number(value) - Number(target)) <= ROLL_PLATE_TOLERANCE;
+    return isAt(y, rollerMaterialYPos) && isAt(z, rollerMaterialZPos);
+  } catch (error) {
+    ext.logError('[pv220][nozzle] isRollPlateReady error', error);
+    return false;
+  }
+}
+
+const palletOf = { big: PalletKind.BIG, small: PalletKind.SMALL, dtg: PalletKind.DTG } as const;
+
+export async function verifyPlateMatch(ext: UvPrinter, plate: NozzlePlate): Promise<boolean> {
+  if (plate === 'roll') return isRollPlateReady(ext);
+  return (await getCurrentPallet(ext)) === palletOf[plate];
+}

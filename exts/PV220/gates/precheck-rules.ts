@@ -1,0 +1,150 @@
+import { nameSet, type ValueOf } from '@/common/value-set';
+import type { CheckRule, CheckRules } from '@/ext-framework/core/checks/check-chain';
+import { commonCheckRules } from '@/ext-framework/core/checks/common-check-rules';
+import { LINK_LOST_KEY } from '../calibration/failures';
+import { UvSku } from '../model/hardware';
+import type { UvInfo } from '../uv-info';
+import type { CheckedPrinter } from './checked-printer';
+import { findAbnormalHead, findColdHead, isAnyHeadHot, isRoomHot, needsHeadSwitch } from './head-rules';
+import { measureBoard, measureHeight } from './height-rules';
+import { currentPrintMode } from './plates';
+import { wakeDeviceIfSleeping } from './sleeping';
+import { findWasteFault, isLidOpen, isWhiteStirCooldownBlocking } from './supplies';
+import { findInkIssue, findPlateFault, isDiskFull, isOtherPlateChosen } from './supply-rules';
+
+export const precheckRuleNames = nameSet(
+  'connect',
+  'cloudOnlyBlocked',
+  'isWorking',
+  'detectDeviceWake',
+  'detectInitSetup',
+  'detectOccupied',
+  'detectInkTank',
+  'detectWasteTank',
+  'detectTaskQueue',
+  'detectSku',
+  'detectFirmwareDiskSpace',
+  'detectLid',
+  'detectHeadAbnormal',
+  'detectHeadProtect',
+  'detectHeadTempHigh',
+  'detectHeadTemp',
+  'detectEnvirTemp',
+  'detectWhiteStirCooldown',
+  'detectCanvasPallet',
+  'detectPallet',
+  'detectBigBoardHeight',
+  'detectHeight',
+);
+export type PrecheckRuleName = ValueOf<typeof precheckRuleNames>;
+
+const byPlate: readonly PrecheckRuleName[] = ['detectCanvasPallet', 'detectPallet', 'detectBigBoardHeight'];
+const byHeight: readonly PrecheckRuleName[] = ['detectHeight'];
+const tails: Readonly<Partial<Record<string, readonly PrecheckRuleName[]>>> = {
+  UV_PRINT: byPlate,
+  DTF_PRINT: byPlate,
+  DTG_PRINT: ['detectPallet', 'detectBigBoardHeight'],
+};
+const everyTail = [...byPlate, ...byHeight];
+
+/** In the order of checking: what moves the head comes last. */
+export function precheckRulesOf(mode: string): PrecheckRuleName[] {
+  const shared = Object.values(precheckRuleNames).filter((name) => !everyTail.includes(name));
+  return [...shared, ...((Object.hasOwn(tails, mode) && tails[mode]) || byHeight)];
+}
+
+/** What a rule has found: a text or key for the user, true for the usual one, or nothing. */
+type Finding = string | boolean | null | undefined;
+
+/** By printer, what the rule that refuses has found; it is told right after. */
+const findings = new WeakMap<object, string>();
+
+function rule(
+  find: (ext: CheckedPrinter, args: readonly unknown[]) => Finding | Promise<Finding>,
+  usual?: string | ((ext: CheckedPrinter) => string),
+): CheckRule<CheckedPrinter> {
+  return {
+    async check(ext, args) {
+      const found = await find(ext, args);
+      if (typeof found === 'string' && found) findings.set(ext, found);
+      else findings.delete(ext);
+      return Boolean(found);
+    },
+    handler: (ext) => findings.get(ext) ?? (typeof usual === 'function' ? usual(ext) : usual),
+  };
+}
+
+const key = (name: string) => `device.pv220.${name}`;
+/** In the user's language. */
+const told =
+  (name: string, otherwise = name) =>
+  (ext: CheckedPrinter) =>
+    ext.formatMsg(name) || otherwise;
+
+const workingStatuses: readonly unknown[] = ['BEFORE_START', 'START_PROCESS', 'PAUSE_PROCESS'];
+const INK_GUIDE_DONE_STEP = 6;
+const ERROR = key('preprinting_error');
+const NO_HEIGHT = told(key('height_measurement_failed'), 'height measurement failed');
+
+/** What has ended a measurement, if the user can mend it. */
+function whyNotMeasured({ deviceInfo: { lid, localConnected } }: CheckedPrinter): Finding {
+  if (localConnected === false) return LINK_LOST_KEY;
+  return lid === true ? key('close_lid_to_process') : true;
+}
+
+/** What a new printer still lacks. */
+export function initSetupBlockKey(info: UvInfo): string | undefined {
+  if (!info.initCaliComplete) return key('init_calibration_incomplete');
+  if ((info.guideStep ?? 0) < INK_GUIDE_DONE_STEP) return key('init_ink_loading_incomplete');
+  return info.cisAlignCaliComplete ? undefined : key('init_cis_calibration_incomplete');
+}
+
+export const uvPrecheckRules: CheckRules<CheckedPrinter> &
+  Record<PrecheckRuleName, CheckRule<CheckedPrinter>> = {
+  ...commonCheckRules,
+  cloudOnlyBlocked: { ...commonCheckRules.cloudOnlyBlocked, handler: told('kt190_editor_process_error_1') },
+  isWorking: rule(
+    // On a roll the next print waits behind this one.
+    (ext) =>
+      workingStatuses.includes(ext.deviceInfo.currentStatus) && currentPrintMode(ext) !== 'ROLL_MATERIAL',
+    told('device.process.device_is_working', 'device is working'),
+  ),
+  detectDeviceWake: rule((ext) => {
+    const ordered = ext.orders.begin('job');
+    return wakeDeviceIfSleeping(ext, { shouldAbort: () => ordered.aborted });
+  }),
+  detectInitSetup: rule(
+    ({ appContext, deviceInfo }) => appContext.appType === 'vyx' && initSetupBlockKey(deviceInfo),
+  ),
+  detectOccupied: rule(
+    (ext) => !ext.isDeviceAvailable({ action: 'print' }) && (ext.resolveActionBlockReason('print') || true),
+    told(ERROR),
+  ),
+  detectInkTank: rule(findInkIssue, ERROR),
+  detectWasteTank: rule(findWasteFault),
+  detectTaskQueue: rule(async (ext) => {
+    await ext.taskQueue.updateTaskData();
+    return ext.taskQueue.deviceProTasks.length > 0 && currentPrintMode(ext) !== 'ROLL_MATERIAL';
+  }, key('task_running_wait')),
+  detectSku: rule(
+    (ext) =>
+      ['DTF_PRINT', 'DTG_PRINT'].includes(currentPrintMode(ext)) &&
+      ext.deviceInfo.sku !== UvSku.DOUBLE_UV_DTG,
+    key('print_head_mode_mismatch'),
+  ),
+  detectFirmwareDiskSpace: rule((ext, [type]) => isDiskFull(ext, type), key('device_disk_insufficient')),
+  detectLid: rule(isLidOpen, key('close_lid_to_process')),
+  detectHeadAbnormal: rule(findAbnormalHead),
+  detectHeadProtect: rule(needsHeadSwitch, ERROR),
+  detectHeadTempHigh: rule(isAnyHeadHot),
+  detectHeadTemp: rule(findColdHead),
+  detectEnvirTemp: rule(isRoomHot, key('ambient_temp_high')),
+  detectWhiteStirCooldown: rule(async (ext) => {
+    const { blocked, remainSec } = await isWhiteStirCooldownBlocking(ext);
+    return blocked && (ext.formatMsg(key('white_stir_cooldown_toast'), { remainSec }) || true);
+  }),
+  detectCanvasPallet: rule(isOtherPlateChosen, told(key('plate_validation_failed_tip'))),
+  detectPallet: rule(findPlateFault),
+  detectBigBoardHeight: rule(async (ext) => !(await measureBoard(ext)) && whyNotMeasured(ext), NO_HEIGHT),
+  detectHeight: rule(async (ext) => !(await measureHeight(ext)) && whyNotMeasured(ext), NO_HEIGHT),
+};

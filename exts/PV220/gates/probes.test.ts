@@ -1,0 +1,102 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { createFakeUvPrinter } from '../fake-printer';
+import { uvMessages } from '../messages/uv-messages';
+import type { InkTank } from '../uv-info';
+import { computeHeadTempStatus, isHeadSleeping } from './heads';
+import { buildInkGuideSummary, buildInkIssueMessage, firstInkIssueKey } from './ink-messages';
+import { getCurrentPallet, isRollPlateReady } from './plates';
+import { waitForSettledIdle } from './settle';
+import { getInkNotInPlaceMessage, isWhiteStirCooldownBlocking } from './supplies';
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const t = (key: string) => uvMessages.en![key] ?? key;
+const tanks = (colors: string, inkType = 'U', changes: Record<number, InkTank> = {}) =>
+  [...colors].map((color, at): InkTank => ({ exist: true, color, inkType, level: 0, ...changes[at] }));
+
+const road1 = tanks('CMYKVW', 'U', { 0: { exist: false }, 2: { level: 1 } });
+
+test('faulty inks are told by their road and their colour', () => {
+  expect(firstInkIssueKey('UV_PRINT', 0, tanks('cmykvw', 'u'), [])).toBeUndefined();
+  expect(firstInkIssueKey('UV_PRINT', 0, road1, [])).toBe('device.pv220.ink_not_in_place');
+  expect(buildInkIssueMessage(t, 'UV_PRINT', 2, road1, tanks('HRS?M'))).toBe(
+    'Ink road 1：Cyan Not installed、Yellow Insufficient\nInk road 2：Hard white Mismatch',
+  );
+  const wrongInk = t('device.pv220.ink_tank_mismatch');
+  expect(buildInkGuideSummary(t, 3, road1, tanks('CMYKS', 'D', { 4: { inkType: 'U' } }))).toBe(
+    `UV ink line(Cyan: Missing、Yellow: Insufficient)、DTG ink line(White: ${wrongInk})`,
+  );
+});
+
+test('only cartridges that the printer calls missing keep the heads from being cared for', async () => {
+  const { ext } = createFakeUvPrinter({ getInkTank: () => ({ inkRoad1: [{ exist: false }], inkRoad2: [] }) });
+  const message = 'device.pv220.ink_road_1：device.pv220.cyan device.pv220.ink_not_in_place';
+  expect(await getInkNotInPlaceMessage(ext, { head: 0 })).toBe(message);
+  expect(await getInkNotInPlaceMessage(ext, { head: 2 })).toBeUndefined();
+});
+
+test('the plate is asked for only when it is not known', async () => {
+  const getPeripheralStatus = vi.fn(() => ({ pallet: 2 }));
+  const { ext } = createFakeUvPrinter({ getPeripheralStatus });
+  ext.updateDeviceInfo({ pallet: 0 });
+  expect(await getCurrentPallet(ext)).toBe(2);
+  expect(await getCurrentPallet(ext)).toBe(2);
+  expect(getPeripheralStatus).toHaveBeenCalledOnce();
+});
+
+test.each([
+  [2, true],
+  [2.01, false],
+])('%s mm beside its place, the plate of the roll is ready: %s', async (y, expected) => {
+  const { ext } = createFakeUvPrinter({ getAxisPosition: () => ({ y, z: 60 }) });
+  const extPluginData = ['Orvel-roller-firmware', 'Orvel-laminator-firmware'].map((contentId) => ({
+    contentId,
+  }));
+  ext.updateDeviceInfo({ rollerMaterialYPos: 0, rollerMaterialZPos: 60, extPluginData });
+  expect(await isRollPlateReady(ext)).toBe(expected);
+});
+
+test('the heads of the print have to be warm, the others may be cold or missing', async () => {
+  const heads = [
+    { ink_road: 1, exit_state: true, work_state: 2, temp: 41 },
+    { ink_road: 2, exit_state: true, work_state: 2, temp: 22 },
+  ];
+  const { ext, stored } = createFakeUvPrinter({ getPrinterHeadInfo: () => ({ printer_head_param: heads }) });
+  ext.updateDeviceInfo({ sku: 3 });
+  ext.currentModeData = { mode: 'DTG_PRINT' };
+  expect(await computeHeadTempStatus(ext)).toMatchObject({
+    heads: [{ road: 2, temp: 22, targetTemp: 25, reachTemp: 23, reached: false }],
+    allReached: false,
+    anyHigh: true,
+  });
+  stored.set('HEAD_TEMP_HIGH_THRESHOLD', '42');
+  heads[1]!.temp = -999;
+  expect(await computeHeadTempStatus(ext)).toEqual({ heads: [], allReached: false, anyHigh: false });
+  expect(await isHeadSleeping(ext, 0)).toMatchObject({ sleeping: true, headIndex: 1 });
+});
+
+test('a printer that does not answer keeps nobody from anything but its waste tank', async () => {
+  const fail = () => {
+    throw new Error('no answer');
+  };
+  const { ext } = createFakeUvPrinter({ getInkTank: fail, getPeripheralStatus: fail });
+  expect(await isWhiteStirCooldownBlocking(ext)).toEqual({ blocked: false, remainSec: 0 });
+  expect(await getCurrentPallet(ext)).toBe(0);
+});
+
+test('a printer has settled once it stays idle', async () => {
+  vi.useFakeTimers();
+  const { ext, push } = createFakeUvPrinter();
+  const modes = ['Initial', 'Idle', 'Motion', 'Idle'];
+  for (const [at, mode] of modes.entries()) setTimeout(() => push('DEVICE_STATE', { mode }), at * 400);
+  push('DEVICE_STATE', { mode: 'Sleep' });
+  const settled = waitForSettledIdle(ext);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(await settled).toMatchObject({
+    settled: true,
+    observedModes: ['Sleep', 'Initial', 'Idle', 'Motion', 'Idle'],
+  });
+});

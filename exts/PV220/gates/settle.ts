@@ -1,0 +1,77 @@
+import { sleep } from '@/common/timing';
+import { UvDeviceState } from '../model/device-states';
+import type { UvPrinter } from '../uv-printer';
+
+export interface SettleOptions {
+  /** So long it has to stay idle. */
+  settleMs?: number;
+  pollMs?: number;
+  timeoutMs?: number;
+  shouldAbort?(): boolean;
+}
+
+export interface SettleOutcome {
+  settled: boolean;
+  aborted: boolean;
+  elapsedMs: number;
+  /** What the printer was at meanwhile, each change once. */
+  observedModes: string[];
+  finalMode: string;
+}
+
+type Reporting = Pick<UvPrinter, 'deviceInfo'>;
+const modeOf = ({ deviceInfo }: Reporting) => deviceInfo.currentDeviceMode ?? '';
+
+/** Between two works the printer is idle for a moment, too. */
+export async function waitForSettledIdle(
+  ext: Reporting,
+  options: SettleOptions = {},
+): Promise<SettleOutcome> {
+  const { settleMs = 1000, pollMs = 100, timeoutMs = 3000, shouldAbort } = options;
+  const start = Date.now();
+  const observedModes: string[] = [];
+  let idleSince: number | undefined;
+  for (;;) {
+    const finalMode = modeOf(ext);
+    if (finalMode !== observedModes.at(-1)) observedModes.push(finalMode);
+    const now = Date.now();
+    const outcome = { settled: false, aborted: false, elapsedMs: now - start, observedModes, finalMode };
+    if (shouldAbort?.()) return { ...outcome, aborted: true };
+    if (finalMode !== UvDeviceState.IDLE) idleSince = undefined;
+    else idleSince ??= now;
+    if (idleSince !== undefined && now - idleSince >= settleMs) return { ...outcome, settled: true };
+    if (now - start >= timeoutMs) return outcome;
+    await sleep(pollMs);
+  }
+}
+
+const MEASURE_POLL_MS = 100;
+/** After a measurement the head goes back by itself, if it has to. */
+const MOTION_START_MS = 2000;
+const MOTION_END_MS = 15_000;
+const TAG = '[PV220_PROCESS_PRECHECK]';
+
+/** Answers whether the state was there in time. */
+export async function waitForMode(
+  ext: UvPrinter,
+  isMeant: (mode: string) => boolean,
+  ms: number,
+): Promise<boolean> {
+  const end = Date.now() + ms;
+  while (!isMeant(modeOf(ext))) {
+    if (Date.now() >= end) return false;
+    await sleep(MEASURE_POLL_MS);
+  }
+  return true;
+}
+
+/** Until the printer has come to rest after it has measured a height, or does not within its time. */
+export async function waitMeasureFinishSettled(ext: UvPrinter): Promise<void> {
+  const start = Date.now();
+  const sawMotion = await waitForMode(ext, (mode) => mode === UvDeviceState.MOTION, MOTION_START_MS);
+  const isAtRest = (mode: string) => !mode || mode === UvDeviceState.IDLE;
+  const isSettled = await waitForMode(ext, isAtRest, MOTION_END_MS);
+  const details = { sawMotion, waitedMs: Date.now() - start };
+  if (isSettled) ext.logInfo(TAG, 'waitMeasureFinishSettled settled', details);
+  else ext.logWarn(TAG, 'waitMeasureFinishSettled timeout', details);
+}

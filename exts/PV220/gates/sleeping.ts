@@ -1,0 +1,37 @@
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { UvDeviceState } from '../model/device-states';
+import type { UvPrinter } from '../uv-printer';
+import { waitForSettledIdle } from './settle';
+
+const WAKE_MS = 45_000;
+const SLEEPING = 'device.pv220.head_sleeping_wake';
+
+export const isAsleep = ({ deviceInfo }: Pick<UvPrinter, 'deviceInfo'>): boolean =>
+  deviceInfo.currentDeviceMode === UvDeviceState.SLEEP ||
+  deviceInfo.currentDeviceMode === UvDeviceState.LOW_POWER;
+
+type Sleeper = Pick<UvPrinter, 'deviceInfo' | 'wake' | 'isDeviceDisconnected' | 'logWarn'>;
+
+export interface WakeOptions {
+  timeoutMs?: number;
+  shouldAbort?(): boolean;
+}
+
+/** Answers what to tell the user when the printer stays asleep. */
+export async function wakeDeviceIfSleeping(
+  ext: Sleeper,
+  { timeoutMs = WAKE_MS, shouldAbort }: WakeOptions = {},
+): Promise<string | null> {
+  if (!isAsleep(ext)) return null;
+  if (!(await ext.wake(timeoutMs)) || ext.isDeviceDisconnected()) return SLEEPING;
+  const { settled, aborted } = await waitForSettledIdle(ext, { shouldAbort });
+  if (!settled && !aborted) {
+    ext.logWarn('[pv220][wake] 等不到稳定 Idle（已到预算），放行给 isDeviceAvailable 分流');
+  }
+  return null;
+}
+
+/** For what the native screens ask. */
+export async function assertAwake(ext: Sleeper): Promise<void> {
+  if (await wakeDeviceIfSleeping(ext)) raiseCommonError(CommonError.DEVICE_SLEEPING);
+}

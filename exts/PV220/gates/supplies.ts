@@ -1,0 +1,126 @@
+import { isRecord, type PlainRecord } from '@/common/records';
+import type { HeadSelector } from '../model/hardware';
+import type { InkTank } from '../uv-info';
+import type { UvPrinter } from '../uv-printer';
+import { isSwitchedOff } from './developer-switches';
+import { expectedInkSlots, type InkRoad, inkColorKey, inkRoadsForMode, roadsOfHead } from './ink-slots';
+import { currentPrintMode } from './plates';
+
+/** What it works with, as it tells now. */
+export interface InkSupply {
+  inkRoad1?: InkTank[];
+  inkRoad2?: InkTank[];
+  whiteStireStatus?: { active?: boolean; remainSec?: number };
+}
+
+/** A printer that doesn't tell has nothing to tell. */
+export async function readInkSupply(ext: UvPrinter): Promise<InkSupply> {
+  try {
+    return (await ext.apis!.getInkTank<InkSupply>()) ?? {};
+  } catch (error) {
+    ext.logError('[pv220][check] getInkTank error', error);
+    return {};
+  }
+}
+
+/** The cartridges that the printer itself says are missing; what it doesn't name is not judged here. */
+function absentInks(supply: InkSupply, road: InkRoad, sku: unknown): string[] {
+  const tanks = (road === 1 ? supply.inkRoad1 : supply.inkRoad2) ?? [];
+  const { slots } = expectedInkSlots(road, sku);
+  return slots.filter(({ at }) => tanks[at]?.exist === false).map(({ color }) => color);
+}
+
+export async function getInkNotInPlaceMessage(
+  ext: UvPrinter,
+  { head }: { head: HeadSelector },
+): Promise<string | undefined> {
+  const supply = await readInkSupply(ext);
+  const { formatMsg: t, deviceInfo } = ext;
+  const lines = roadsOfHead(head).flatMap((road) => {
+    const absent = absentInks(supply, road, deviceInfo.sku);
+    const entries = absent.map(
+      (color) => `${t(inkColorKey(color, road, deviceInfo.sku))} ${t('device.pv220.ink_not_in_place')}`,
+    );
+    return entries.length ? [`${t(`device.pv220.ink_road_${road}`)}：${entries.join('、')}`] : [];
+  });
+  return lines.join('\n') || undefined;
+}
+
+export async function isScanBlockedByInkNotInPlace(ext: UvPrinter): Promise<boolean> {
+  if (isSwitchedOff('IGNORE_DETECT_INK')) return false;
+  const supply = await readInkSupply(ext);
+  const { sku } = ext.deviceInfo;
+  const mode = currentPrintMode(ext);
+  const road = inkRoadsForMode(mode, sku).find((each) => absentInks(supply, each, sku).length);
+  if (road) ext.logInfo('[pv220][check] isScanBlockedByInkNotInPlace blocked', { road, mode, sku });
+  return road !== undefined;
+}
+
+export type WasteFault = 'abnormal' | 'not_in_place' | 'full';
+
+export const wasteTankMessageKeys: Readonly<Record<WasteFault, string>> = {
+  abnormal: 'device.pv220.guide.waste_data_abnormal',
+  not_in_place: 'device.pv220.waste_tank_not_in_place',
+  full: 'device.pv220.waste_tank_full',
+};
+
+const FULL = 2;
+
+export function wasteFaultOf(waste: unknown): WasteFault | undefined {
+  if (!isRecord(waste)) return 'abnormal';
+  if (waste.exist !== true) return 'not_in_place';
+  return waste.level === FULL ? 'full' : undefined;
+}
+
+interface MaintenanceTanks {
+  waste?: unknown;
+  moisturizing?: PlainRecord[];
+}
+
+export async function readMaintenanceTanks(ext: UvPrinter): Promise<MaintenanceTanks> {
+  try {
+    return (await ext.apis!.maintenanceTank<MaintenanceTanks | undefined>()) ?? {};
+  } catch (error) {
+    ext.logError('[pv220][check] maintenanceTank error', error);
+    return {};
+  }
+}
+
+export async function checkWasteTank(
+  ext: UvPrinter,
+): Promise<{ pass: true } | { pass: false; reason: WasteFault }> {
+  const reason = wasteFaultOf((await readMaintenanceTanks(ext)).waste);
+  return reason ? { pass: false, reason } : { pass: true };
+}
+
+/** The key of what is wrong with the waste tank. */
+export async function findWasteFault(ext: UvPrinter): Promise<string | undefined> {
+  const waste = await checkWasteTank(ext);
+  return waste.pass ? undefined : wasteTankMessageKeys[waste.reason];
+}
+
+export async function isLidOpen(ext: Pick<UvPrinter, 'apis' | 'logError'>): Promise<boolean> {
+  try {
+    return (await ext.apis!.getPeripheralStatus<{ lid?: unknown }>())?.lid === true;
+  } catch (error) {
+    ext.logError('[PV220_PROCESS_PRECHECK]', 'isLidOpen error', error);
+    return false;
+  }
+}
+
+export const isLidOpenForScan = async (ext: UvPrinter): Promise<boolean> =>
+  !isSwitchedOff('IGNORE_DETECT_LID') && isLidOpen(ext);
+
+/** While white ink is stirred it is full of air. */
+export async function isWhiteStirCooldownBlocking(
+  ext: UvPrinter,
+): Promise<{ blocked: boolean; remainSec: number }> {
+  const isIgnored = isSwitchedOff('IGNORE_DETECT_WHITE_STIR_COOLDOWN');
+  const { active, remainSec } = (isIgnored ? undefined : await getWhiteStireStatusFromInkTank(ext)) ?? {};
+  if (active !== true) return { blocked: false, remainSec: 0 };
+  const isKnown = typeof remainSec === 'number' && Number.isFinite(remainSec) && remainSec >= 0;
+  return { blocked: true, remainSec: isKnown ? Math.ceil(remainSec) : 0 };
+}
+
+export const getWhiteStireStatusFromInkTank = async (ext: UvPrinter) =>
+  (await readInkSupply(ext)).whiteStireStatus;

@@ -1,0 +1,117 @@
+import { isRecord } from '@/common/records';
+import { CONTINUE_PENDING_MS, OVERHEAT_CONTINUE_LIMIT } from '../model/open-constants';
+
+export interface QuotaRecord {
+  taskId: string;
+  used: number;
+}
+
+type Log = (event: string, details: object) => void;
+
+const PREFIX = 'PV220_OVERHEAT_CONTINUE';
+const NO_SERIAL = `${PREFIX}:unknown`;
+const NEXT_TASK = '<next>';
+
+/** How often a job that an overheated head has paused was continued. Survives a reload of the page. */
+export class OverheatContinueQuota {
+  private pending?: { taskId: string; at: number };
+
+  constructor(
+    private readonly log: Log,
+    private readonly serialNumber: () => unknown,
+  ) {}
+
+  key(): string {
+    const serial = String(this.serialNumber() ?? '')
+      .trim()
+      .toLowerCase();
+    if (serial) return `${PREFIX}:${serial}`;
+    this.log('quota.key.noSn', {});
+    return NO_SERIAL;
+  }
+
+  private usedBy(taskId: string): number {
+    const record = this.read();
+    return record?.taskId === taskId ? record.used : 0;
+  }
+
+  hasQuota(taskId: string): boolean {
+    return !taskId || this.usedBy(taskId) < OVERHEAT_CONTINUE_LIMIT;
+  }
+
+  /** Counts once the job prints again. */
+  markPending(taskId: string): void {
+    if (!taskId) return;
+    this.pending = { taskId, at: Date.now() };
+    this.log('quota.markPending', { taskId });
+  }
+
+  markPendingForNextTask(): void {
+    this.markPending(NEXT_TASK);
+  }
+
+  /** The job prints: answers whether that is one of the allowed times. */
+  settlePending(taskId: string): boolean {
+    const { pending: mark } = this;
+    if (!mark || !taskId) return false;
+    this.pending = undefined;
+    if (mark.taskId !== taskId && mark.taskId !== NEXT_TASK) {
+      this.log('quota.settle.skip', { why: 'taskMismatch', mark, taskId });
+      return false;
+    }
+    if (Date.now() - mark.at > CONTINUE_PENDING_MS) {
+      this.log('quota.settle.skip', { why: 'pendingExpired', mark, taskId });
+      return false;
+    }
+    const used = this.usedBy(taskId) + 1;
+    this.write({ taskId, used });
+    this.log('quota.consumed', { key: this.key(), taskId, used });
+    return true;
+  }
+
+  clearPending(reason: string): void {
+    if (!this.pending) return;
+    this.log('quota.clearPending', { reason, taskId: this.pending.taskId });
+    this.pending = undefined;
+  }
+
+  /** Each job has its own. */
+  syncTask(taskId: string): void {
+    const record = this.read();
+    if (!taskId || !record || record.taskId === taskId) return;
+    this.log('quota.reset', { key: this.key(), from: record.taskId, to: taskId });
+    this.clear();
+  }
+
+  debugSnapshot(): { key: string; record: QuotaRecord | undefined } {
+    return { key: this.key(), record: this.read() };
+  }
+
+  /** What can't be read counts as nothing. */
+  read(): QuotaRecord | undefined {
+    try {
+      const record: unknown = JSON.parse(localStorage.getItem(this.key()) ?? 'null');
+      if (!isRecord(record) || typeof record.taskId !== 'string') return undefined;
+      const { taskId, used } = record;
+      return { taskId, used: typeof used === 'number' && used >= 0 ? used : 0 };
+    } catch {
+      return undefined;
+    }
+  }
+
+  write(record: QuotaRecord): void {
+    try {
+      localStorage.setItem(this.key(), JSON.stringify(record));
+    } catch (error) {
+      this.log('quota.write.failed', { error: String(error) });
+    }
+  }
+
+  clear(): void {
+    try {
+      localStorage.removeItem(this.key());
+    } catch (error) {
+      this.log('quota.clear.failed', { error: String(error) });
+    }
+  }
+}

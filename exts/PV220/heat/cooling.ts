@@ -1,0 +1,113 @@
+import { isRecord, type PlainRecord } from '@/common/records';
+import { readSwitch } from '../gates/developer-switches';
+import { type DoorStatus, type Peripherals, readDoors } from '../gates/peripherals';
+import { COOLING_MAX_DURATION_SEC } from '../model/limits';
+import { MANUAL_STOP_REASON } from '../model/open-constants';
+import { HeadHeat } from './head-heat';
+import { headReading, readTemperature } from './head-readings';
+
+/** Warm air has to get out: what must be open, with the key of its name. */
+const openParts = [
+  ['front', 'device.pv220.front_door'],
+  ['rear', 'device.pv220.rear_door'],
+  ['lid', 'device.pv220.top_lid'],
+] as const;
+
+function longestCooling(): number {
+  const seconds = Number(readSwitch('HEAD_COOLING_MAX_DURATION_SEC') || Number.NaN);
+  return Number.isFinite(seconds) && seconds > 0 ? seconds : COOLING_MAX_DURATION_SEC;
+}
+
+/** Has the printer cool its heads, with all its doors open. */
+export class HeadCooling extends HeadHeat {
+  private stoppingCooling = false;
+
+  async refreshDoorStatus(): Promise<DoorStatus> {
+    try {
+      const answer = await this.ext.apis!.getPeripheralStatus<Peripherals | undefined>();
+      if (answer) {
+        this.doors = readDoors(answer);
+        this.doorsStaleForDialog = false;
+        this.pushState('doors');
+      }
+    } catch (error) {
+      this.log.write('doors.failed', error);
+    }
+    return this.doors;
+  }
+
+  async startCooling(): Promise<{ ok: boolean; missingParts?: string[] }> {
+    const doors = await this.refreshDoorStatus();
+    const closed = openParts.filter(([part]) => doors[part] !== true);
+    if (closed.length) {
+      const missingParts = closed.map(([, key]) => this.ext.formatMsg(key) || key);
+      this.log.write('startCooling.blocked', { missingParts });
+      return { ok: false, missingParts };
+    }
+    const { target } = this;
+    const data = { ...(target !== null && { target_temp: target }), max_duration_s: longestCooling() };
+    try {
+      await this.ext.apis!.startHeadCooling({ data });
+    } catch (error) {
+      this.log.write('startCooling.failed', error);
+      return { ok: false };
+    }
+    this.cooling = true;
+    this.pushState('startCooling');
+    return { ok: true };
+  }
+
+  async stopCooling(): Promise<{ ok: boolean }> {
+    try {
+      await this.ext.apis!.stopHeadCooling({ data: {} });
+    } catch (error) {
+      this.log.write('stopCooling.failed', error);
+      return { ok: false };
+    }
+    this.cooling = false;
+    this.pushState('stopCooling');
+    return { ok: true };
+  }
+
+  /** Ahead of a print, and when one goes on. */
+  async ensureCoolingStopped(reason: string): Promise<void> {
+    if (!this.cooling || this.stoppingCooling) return;
+    this.stoppingCooling = true;
+    this.log.write('ensureCoolingStopped', { reason });
+    const { ok } = await this.stopCooling();
+    if (!ok) this.log.write('!ensureCoolingStopped.failed', { reason });
+    this.stoppingCooling = false;
+  }
+
+  onCoolingResult(push: PlainRecord): void {
+    const { deviceInfo } = this.ext;
+    const result = isRecord(push.info) ? push.info : push;
+    const { cooling: isOwn } = this;
+    this.cooling = false;
+    const heads = [result.temp1, result.temp2].flatMap((temp, at) =>
+      typeof temp === 'number' ? headReading(deviceInfo, at + 1, temp) : [],
+    );
+    if (heads.length) this.heads = heads;
+    this.log.write('coolingResult', result);
+    this.pushState('coolingResult');
+
+    const reason = String(result.reason ?? '');
+    if (!isOwn) {
+      const note = '本端没发起过散热（别的客户端操作的 / 本端已手动停 / 断连重来），不弹散热结果弹窗';
+      this.log.write('coolingResult.foreign', { note });
+      return;
+    }
+    if (reason === MANUAL_STOP_REASON) {
+      const note = '手动停止散热，不弹结果弹窗（原生认不出该 reason 会误报「散热未完成」）';
+      this.log.write('coolingResult.manualStop', { note });
+      return;
+    }
+    this.ext.emitExtMsg('ext:headTemp:coolingResult', {
+      reason,
+      snCode: String(deviceInfo.snCode ?? ''),
+      targetTempC: readTemperature(result.target_temp),
+      durationMs: Number(result.duration_ms ?? 0) || 0,
+      heads: this.heads,
+    });
+  }
+}

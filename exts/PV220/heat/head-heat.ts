@@ -1,0 +1,124 @@
+import { type DoorStatus, unknownDoors } from '../gates/peripherals';
+import { COOLING_MARGIN, OVERHEAT_ALARM_CODE } from '../model/limits';
+import type { UvPrinter } from '../uv-printer';
+import { OverheatContinueQuota } from './continue-quota';
+import type { HeadTempReading } from './head-readings';
+import { type HeadTempPhase, type HeadTempState, signatureOf } from './head-temp-state';
+import { HeatLog } from './heat-log';
+
+/** What is known of the heat of a printer's heads, and what follows from it for its job. */
+export class HeadHeat {
+  protected overheatActive = false;
+  /** A cooling that this app has begun. */
+  protected cooling = false;
+  protected lastAlarmThreshold: number | null = null;
+  protected alarmSeq = 0;
+  protected heads: HeadTempReading[] = [];
+  protected doors: DoorStatus = unknownDoors;
+  /** After an alarm the doors count as unknown until they are read. */
+  protected doorsStaleForDialog = false;
+  protected readonly log: HeatLog;
+  protected readonly quota: OverheatContinueQuota;
+  private generation = 0;
+  private lastSignature?: string;
+
+  constructor(protected readonly ext: UvPrinter) {
+    this.log = new HeatLog(ext);
+    this.quota = new OverheatContinueQuota(this.log.write, () => ext.deviceInfo.snCode);
+  }
+
+  protected get threshold(): number | null {
+    const { printHeadOverheatThreshold: told } = this.ext.deviceInfo;
+    return typeof told === 'number' && Number.isFinite(told) ? told : this.lastAlarmThreshold;
+  }
+  protected get target(): number | null {
+    return this.threshold === null ? null : this.threshold - COOLING_MARGIN;
+  }
+  protected get temperatures(): number[] {
+    return this.heads.flatMap(({ tempC }) => tempC ?? []);
+  }
+  protected get isCooledDown(): boolean {
+    const { threshold, temperatures } = this;
+    return threshold !== null && temperatures.length > 0 && temperatures.every((temp) => temp < threshold);
+  }
+  protected get isHot(): boolean {
+    const { threshold } = this;
+    return threshold !== null && this.temperatures.some((temp) => temp >= threshold);
+  }
+  protected get isCleaning(): boolean {
+    return this.ext.deviceInfo.currentStatus === 'CLEAN';
+  }
+  protected get task(): { id: string; isRunning: boolean } {
+    const { processingTaskDetail } = this.ext.reactiveData;
+    const { id, currentStatus } = (processingTaskDetail ?? {}) as { id?: string; currentStatus?: string };
+    return { id: id ?? '', isRunning: currentStatus === 'START_PROCESS' };
+  }
+
+  /** From which temperature on a print doesn't begin. */
+  getOverheatThresholdForCheck(): number | null {
+    return this.threshold;
+  }
+
+  private derivePhase(): HeadTempPhase {
+    if (this.cooling) return 'cooling';
+    if (!this.overheatActive) return 'none';
+    const { id, isRunning: taskRunning } = this.task;
+    const { isCleaning: cleaning, isCooledDown: cooled, temperatures: temps, threshold, quota } = this;
+    if (id && !taskRunning && !cleaning && !cooled) return 'highTempPaused';
+    this.log.onChange('phase.notPaused', {
+      ...{ overheatActive: true, quotaSpent: id !== '' && !quota.hasQuota(id), hasRunningTask: id !== '' },
+      ...{ taskRunning, cleaning, cooled, quota: quota.debugSnapshot(), temps, threshold },
+    });
+    return 'none';
+  }
+
+  protected isContinueAllowed(): boolean {
+    const [isAllowed, why] = this.decideContinue();
+    this.log.onChange('continueAllowed.decide', { why });
+    return isAllowed;
+  }
+
+  private decideContinue(): [isAllowed: boolean, why: string] {
+    if (this.isCleaning) return [false, 'cleaning'];
+    if (!this.overheatActive) return [true, 'noActiveOverheat'];
+    if (this.isCooledDown) return [true, 'temperatureRecovered'];
+    return [this.quota.hasQuota(this.task.id), 'quota'];
+  }
+
+  /** Never asks the printer: screens are drawn from it. */
+  getState(): HeadTempState {
+    const { threshold, task } = this;
+    const { snCode = '', id, deviceId = '' } = this.ext.deviceInfo as Record<string, unknown>;
+    const phase = this.derivePhase();
+    const highTemp = task.id ? 'highTemp' : 'highTempIdle';
+    return {
+      snCode: String(snCode),
+      deviceId: String(id ?? deviceId),
+      generation: this.generation,
+      alarmSeq: this.alarmSeq,
+      supported: threshold !== null,
+      phase,
+      screen: phase === 'cooling' ? 'cooling' : highTemp,
+      source: 'alarm',
+      hasRunningTask: task.id !== '',
+      continueAllowed: this.isContinueAllowed(),
+      ...(this.overheatActive && { alarmCode: OVERHEAT_ALARM_CODE }),
+      heads: this.heads,
+      thresholdC: threshold,
+      targetTempC: this.target,
+      doorStatus: this.doorsStaleForDialog ? unknownDoors : this.doors,
+    };
+  }
+
+  protected pushState(reason: string): void {
+    this.generation++;
+    const state = this.getState();
+    this.lastSignature = signatureOf(state);
+    this.log.write('pushState', { reason, generation: state.generation, phase: state.phase });
+    this.ext.emitExtMsg('ext:headTemp:state', state);
+  }
+
+  protected pushStateIfChanged(reason: string): void {
+    if (signatureOf(this.getState()) !== this.lastSignature) this.pushState(reason);
+  }
+}

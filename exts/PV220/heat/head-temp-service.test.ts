@@ -1,0 +1,130 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createFakeUvPrinter } from '../fake-printer';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const TASK = 'T1';
+
+/** A printer with a job, whose heads are as hot as `temps` says. */
+function createHotPrinter(threshold: number | undefined = 45) {
+  const temps: (number | null)[] = [50, 30];
+  const doors = { front: true, rear: true, lid: false };
+  const sent: string[] = [];
+  const { ext, push } = createFakeUvPrinter({
+    getPrinterHeadInfo: () => ({
+      printer_head_param: temps.map((temp, at) => ({ ink_road: at + 1, exit_state: true, temp })),
+    }),
+    getPeripheralStatus: () => ({
+      lid: doors.lid,
+      doors: [
+        { type: 1, status: doors.front },
+        { type: 2, status: doors.rear },
+      ],
+    }),
+    startHeadCooling: ({ data }: { data: object }) => sent.push(`cool ${JSON.stringify(data)}`),
+    stopHeadCooling: () => sent.push('stop cooling'),
+  });
+  ext.updateDeviceInfo({ printHeadOverheatThreshold: threshold, snCode: 'SN1' });
+  const resume = vi.spyOn(ext.processing, 'continueProcess').mockResolvedValue(undefined as never);
+  const told = vi.spyOn(ext, 'emitExtMsg').mockReturnValue(undefined);
+  const { headTemp } = ext.services;
+  const work = (currentStatus: string) => {
+    ext.updateReactiveData('processingTaskDetail', { id: TASK, currentStatus });
+    headTemp.onTaskUpdated();
+  };
+  const alarm = () =>
+    push('ALARM_INFO', [{ timestamp: 1, info: { code: 5054, message: 'head 1 temp 50 threshold 45' } }]);
+  return { ext, push, headTemp, temps, doors, sent, resume, told, work, alarm };
+}
+
+test('a job that a hot head has paused goes on once, and then only with cooler heads', async () => {
+  const { ext, headTemp, temps, resume, work, alarm, doors } = createHotPrinter();
+  work('START_PROCESS');
+  alarm();
+  work('PAUSE_PROCESS');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(headTemp.getState()).toMatchObject({
+    ...{ phase: 'highTempPaused', screen: 'highTemp', alarmCode: 5054, alarmSeq: 1 },
+    ...{ continueAllowed: true, targetTempC: 40, doorStatus: { front: null, rear: null, lid: null } },
+  });
+  doors.lid = true;
+  expect(await headTemp.continueProcess()).toMatchObject({ accepted: false, blockedBy: 'lid' });
+  expect(resume).not.toHaveBeenCalled();
+  doors.lid = false;
+  expect(await headTemp.continueProcess()).toEqual({ accepted: true });
+  work('START_PROCESS');
+  alarm();
+  work('PAUSE_PROCESS');
+  expect(await headTemp.continueProcess()).toEqual({ accepted: false });
+  await expect(ext.continueProcess(TASK)).rejects.toMatchObject({ code: -2103 });
+  temps[0] = 44.9;
+  expect(await headTemp.continueProcess()).toEqual({ accepted: true });
+  expect(resume).toHaveBeenCalledTimes(2);
+});
+
+test('a lost link makes the alarm forgotten, not the heat', async () => {
+  const { ext, headTemp, work, alarm } = createHotPrinter();
+  work('START_PROCESS');
+  alarm();
+  work('PAUSE_PROCESS');
+  await headTemp.continueProcess();
+  work('START_PROCESS');
+  work('PAUSE_PROCESS');
+  headTemp.onConnectionChanged(false);
+  expect(headTemp.getState()).toMatchObject({ phase: 'none' });
+  expect(headTemp.getState()).not.toHaveProperty('alarmCode');
+  headTemp.onConnectionChanged(true);
+  await expect(ext.continueProcess(TASK)).rejects.toMatchObject({ code: -2103 });
+  expect(headTemp.getState()).toMatchObject({ phase: 'highTempPaused', continueAllowed: false });
+});
+
+test('heads are cooled with all doors open; only an end that the app has not asked for is told', async () => {
+  const { push, headTemp, doors, sent, told } = createHotPrinter();
+  const ends = () => told.mock.calls.filter(([type]) => type === 'ext:headTemp:coolingResult');
+  expect(await headTemp.startCooling()).toMatchObject({ ok: false, missingParts: [expect.any(String)] });
+  doors.lid = true;
+  expect(await headTemp.startCooling()).toEqual({ ok: true });
+  expect(headTemp.getState()).toMatchObject({ phase: 'cooling', screen: 'cooling' });
+  await headTemp.stopCooling();
+  push('HEAD_COOLING_RESULT', { info: { reason: 'manual_stop' } });
+  expect(ends()).toHaveLength(0);
+  await headTemp.startCooling();
+  push('HEAD_COOLING_RESULT', { info: { reason: 'reach_target', temp1: 39, target_temp: 40 } });
+  expect(ends()).toEqual([
+    [
+      'ext:headTemp:coolingResult',
+      expect.objectContaining({ reason: 'reach_target', targetTempC: 40, snCode: 'SN1' }),
+    ],
+  ]);
+  const order = 'cool {"target_temp":40,"max_duration_s":600}';
+  expect(sent).toEqual([order, 'stop cooling', order]);
+});
+
+test.each<[(number | null)[], boolean]>([
+  [[44.9, null], false],
+  [[45, 40], true],
+  [[-999, 30], false],
+])('with heads of %o degrees, overheated: %s', async (readings, expected) => {
+  const { headTemp, temps } = createHotPrinter();
+  temps.splice(0, 2, ...readings);
+  expect(await headTemp.isOverheatedNow()).toBe(expected);
+});
+
+test('pages share one timer, which ends with the last of them', async () => {
+  const { ext, headTemp } = createHotPrinter();
+  const ask = vi.spyOn(headTemp as never as { pollOnce(): Promise<void> }, 'pollOnce');
+  expect(ext.startHeadTempPolling({ owner: '' })).toEqual({ ok: false });
+  for (const owner of ['a', 'a', 'b']) ext.startHeadTempPolling({ owner, intervalMs: 200 });
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(ask).toHaveBeenCalledTimes(3);
+  for (const owner of ['b', 'a']) ext.stopHeadTempPolling({ owner });
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(ask).toHaveBeenCalledTimes(4);
+  ext.stopHeadTempPolling({ owner: 'a' });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(ask).toHaveBeenCalledTimes(4);
+});

@@ -1,0 +1,23 @@
+import { heatingTargetOf } from '../gates/heads';
+import { HeadSelector } from '../model/hardware';
+import { HEAT_STOP_TARGET } from '../model/limits';
+import type { UvPrinter } from '../uv-printer';
+
+const TAG = '[PV220Heating]';
+const surroundings = { ambient_temp: 20, has_ambient_temp: false };
+
+async function heat(ext: UvPrinter, target_temp1: number, target_temp2: number): Promise<void> {
+  const data = { target_temp1, target_temp2, ...surroundings };
+  ext.logInfo(TAG, 'startHeating', data);
+  await ext.apis!.startHeating({ data });
+}
+
+/** The head that isn't chosen cools down. */
+export function startHeating(ext: UvPrinter, headType = 0, targetOverride?: number): Promise<void> {
+  const targetOf = (index: 0 | 1) => targetOverride ?? heatingTargetOf(index, ext.deviceInfo.sku);
+  const first = headType === HeadSelector.HEAD2 ? HEAT_STOP_TARGET : targetOf(0);
+  const second = headType === HeadSelector.HEAD1 ? HEAT_STOP_TARGET : targetOf(1);
+  return heat(ext, first, second);
+}
+
+export const stopHeating = (ext: UvPrinter): Promise<void> => heat(ext, HEAT_STOP_TARGET, HEAT_STOP_TARGET);

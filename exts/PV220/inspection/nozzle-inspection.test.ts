@@ -1,0 +1,142 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createMovingPrinter, type MovingPrinter } from '../fake-moving-printer';
+import {
+  type InspectedPrinter,
+  type NozzleInspectionOptions,
+  NozzleInspectionService,
+} from './nozzle-inspection';
+
+let isHot = false;
+
+function createInspection(answers?: Parameters<typeof createMovingPrinter>[0]) {
+  const printer = createMovingPrinter(answers);
+  const services = { headTemp: { isOverheatedNow: async () => isHot } };
+  Object.defineProperty(printer.ext, 'services', { value: services });
+  return { ...printer, nozzle: new NozzleInspectionService(printer.ext as unknown as InspectedPrinter) };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  isHot = false;
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const both: NozzleInspectionOptions = { head: 0, plate: 'big' };
+const run = async (result: Promise<unknown>) => {
+  await vi.advanceTimersByTimeAsync(120_000);
+  return result;
+};
+
+test('both heads print their patterns, one after the other, and the plate goes back', async () => {
+  const { nozzle, orders, read2Buffer, ext } = createInspection();
+  ext.updateDeviceInfo({ static: { gratingExists: false } });
+  expect(await run(nozzle.run({ ...both, printNum: 2 }))).toEqual({ success: true });
+  expect(read2Buffer.mock.calls.flat()).toEqual([
+    '/app/nozzle-inspection-gratingless/large-head1-uv1.zip',
+    '/app/nozzle-inspection-gratingless/large-head2-uv2.zip',
+  ]);
+  const print = 'startPrintCalibration {"printNum":2}';
+  expect(orders.filter((order) => !order.startsWith('motion'))).toEqual([
+    'startCalibration',
+    expect.stringMatching('scanStart'),
+    print,
+    print,
+    'finishCalibration',
+  ]);
+  expect(orders.at(-2)).toBe('motionAbsoluteMove {"coor":{"z":0},"speed":1200}');
+});
+
+type Situation = [string, Partial<NozzleInspectionOptions>, (printer: MovingPrinter) => void, object];
+
+test.each<Situation>([
+  ['on a roll', { plate: 'roll' }, () => {}, { reason: 'device.pv220.not_supported' }],
+  [
+    'with an open lid',
+    {},
+    ({ peripherals }) => Object.assign(peripherals, { lid: true }),
+    { reason: 'device.pv220.close_lid_before_nozzle' },
+  ],
+  [
+    'while it is cleaned',
+    {},
+    ({ ext }) => ext.updateDeviceInfo({ currentDeviceMode: 'Clean' }),
+    { reason: 'device.pv220.cleaning_2' },
+  ],
+  [
+    'of a head that is not there',
+    { head: 2 },
+    ({ ext }) => ext.updateDeviceInfo({ sku: 0 }),
+    { reason: 'device.pv220.nozzle_inspection_failed' },
+  ],
+  [
+    'with hot heads',
+    {},
+    () => {
+      isHot = true;
+    },
+    { reason: '', blockedBy: 'headTempHigh' },
+  ],
+  ['on another plate', { plate: 'small' }, () => {}, { reason: 'device.pv220.plate_small_not_installed' }],
+])('nothing moves %s', async (_, options, arrange, expected) => {
+  const printer = createInspection();
+  arrange(printer);
+  const result = await run(printer.nozzle.run({ ...both, ...options }));
+  expect(result).toEqual({ success: false, ...expected });
+  expect(printer.orders).toEqual([]);
+});
+
+test('a printer out of reach is a failure of the call', async () => {
+  const { nozzle, ext } = createInspection();
+  ext.connected = false;
+  await expect(nozzle.run(both)).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' });
+});
+
+test.each<[string, (printer: ReturnType<typeof createInspection>) => unknown, object, string[]]>([
+  [
+    'a cancel',
+    ({ nozzle }) => nozzle.cancel(),
+    { cancelled: true, reason: 'device.pv220.cancel_success' },
+    ['cancelCalibration', 'stopMotion', 'cancelCalibration'],
+  ],
+  [
+    'the printer itself',
+    ({ nozzle }) => nozzle.abortByFirmware(),
+    { cancelled: true, reason: 'device.pv220.cancel_success' },
+    ['cancelCalibration'],
+  ],
+  [
+    'an opened lid',
+    ({ push }) => push('PERIPHERAL_LID', { state: true }),
+    { reason: 'device.pv220.close_lid_before_nozzle' },
+    ['cancelCalibration', 'cancelCalibration'],
+  ],
+  [
+    'a lost link',
+    ({ ext }) => ext.updateDeviceInfo({ localConnected: false }),
+    { reason: 'device.pv220.onboarding.link_lost' },
+    ['cancelCalibration', 'cancelCalibration'],
+  ],
+])('%s ends an inspection on its way, and the calibration mode', async (_, end, expected, last) => {
+  const printer = createInspection();
+  const { nozzle, orders, ext } = printer;
+  const result = nozzle.run(both);
+  await vi.advanceTimersByTimeAsync(500);
+  ext.updateDeviceInfo({ currentDeviceMode: 'Motion' });
+  expect(await nozzle.run(both)).toMatchObject({ reason: 'device.pv220.nozzle_inspecting' });
+  const count = orders.length;
+  void end(printer);
+  expect(await run(result)).toEqual({ success: false, ...expected });
+  expect(orders.slice(count)).toEqual(last);
+  expect([nozzle.isRunning(), ext.inCalibrationSession]).toEqual([false, false]);
+});
+
+test('a pattern that fails is the last one', async () => {
+  const { nozzle, orders, faults } = createInspection();
+  faults.startPrintCalibration = { code: 3 };
+  const result = await run(nozzle.run(both));
+  expect(result).toEqual({ success: false, reason: 'device.pv220.nozzle_inspection_failed' });
+  expect(orders.slice(-2)).toEqual(['startPrintCalibration {}', 'cancelCalibration']);
+});

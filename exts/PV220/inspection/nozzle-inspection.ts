@@ -1,0 +1,105 @@
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { CancelledByPrinter } from '../calibration/calibration-mode';
+import { CalibrationFailure } from '../calibration/failures';
+import { SoleRun } from '../calibration/sole-run';
+import type { HeadSelector } from '../model/hardware';
+import type { NozzlePlate } from '../model/nozzle-assets';
+import { isCancellation } from '../motion/cancellation';
+import { stopByMode } from '../motion/stop-by-mode';
+import type { UvPrinter } from '../uv-printer';
+import { inspectNozzles } from './inspect-nozzles';
+import { checkPlateKind } from './inspection-gates';
+import { dangerRefusal, InspectionRefusal } from './inspection-refusal';
+
+export interface NozzleInspectionOptions {
+  head: HeadSelector;
+  plate: NozzlePlate;
+  printNum?: number;
+  /** In place of the usual patterns, unless it is empty. */
+  overrideFiles?: string[];
+  /** The height is known from the last time. */
+  skipHeightMeasure?: boolean;
+  skipFinalZReset?: boolean;
+  /** Who asks has the printer in its calibration mode already, and ends it himself. */
+  externalCalibrationSession?: boolean;
+}
+
+export interface NozzleInspectionResult {
+  success: boolean;
+  /** For the user. */
+  reason?: string;
+  reasonArgs?: Record<string, unknown>;
+  cancelled?: true;
+  blockedBy?: 'headTempHigh';
+}
+
+export type InspectedPrinter = UvPrinter & {
+  readonly services: { readonly headTemp: { isOverheatedNow(): boolean | Promise<boolean> } };
+};
+
+const TAG = '[pv220][nozzle]';
+
+/** Prints patterns that show blocked nozzles. */
+export class NozzleInspectionService {
+  private readonly runs: SoleRun;
+
+  constructor(private readonly ext: InspectedPrinter) {
+    this.runs = new SoleRun(ext, TAG);
+  }
+
+  isRunning(): boolean {
+    return this.runs.isRunning;
+  }
+
+  /** Answers how it has ended. Only a printer that can't be asked at all is a failure. */
+  async run(options: NozzleInspectionOptions): Promise<NozzleInspectionResult> {
+    const { ext } = this;
+    try {
+      if (this.isRunning()) throw new InspectionRefusal('device.pv220.nozzle_inspecting');
+      await checkPlateKind(ext, options);
+      if (ext.isDeviceDisconnected()) raiseCommonError(CommonError.DISCONNECTED);
+      await this.runs.run((signal) => inspectNozzles(ext, options, signal));
+      return { success: true };
+    } catch (error) {
+      return this.describe(error);
+    }
+  }
+
+  private describe(error: unknown): NozzleInspectionResult {
+    const { ext } = this;
+    if (isCancellation(error)) {
+      const reason = ext.formatMsg('device.pv220.cancel_success');
+      return { success: false, cancelled: true, reason };
+    }
+    const refusal = error instanceof CalibrationFailure ? dangerRefusal(error.code) : error;
+    if (!(refusal instanceof InspectionRefusal)) throw error;
+    const { key, details } = refusal;
+    const { args, text, blockedBy } = details;
+    return {
+      success: false,
+      reason: text ?? (ext.formatMsg(key, args) || key),
+      ...(args && { reasonArgs: args }),
+      ...(blockedBy && { blockedBy }),
+    };
+  }
+
+  async cancel(): Promise<void> {
+    const { ext } = this;
+    if (!this.isRunning()) {
+      ext.logInfo(`${TAG} cancel called but no inspection in progress`);
+      return;
+    }
+    const { currentDeviceMode = '' } = ext.deviceInfo;
+    ext.logInfo(`${TAG} cancel: abort + stop by mode`, currentDeviceMode);
+    this.runs.cancel();
+    await stopByMode(ext, TAG);
+  }
+
+  /** The printer has stopped by itself. */
+  abortByFirmware(): void {
+    const { ext } = this;
+    if (this.runs.cancel(new CancelledByPrinter())) {
+      ext.logInfo(`${TAG} abortByFirmware: device already stopped, abort signal only`);
+    } else ext.logInfo(`${TAG} abortByFirmware called but no inspection in progress`);
+  }
+}

@@ -1,0 +1,169 @@
+import { loadImage } from '@/canvas/displays/bitmap/image-conversion';
+import type { PlainRecord } from '@/common/records';
+import {
+  type CanvasEntry,
+  type EntryRefusal,
+  modeDataOf,
+  readCanvasEntry,
+} from '../../printer-core/mode-data';
+import { filesOf, printKitOf } from '../../printer-core/phone';
+import { deviceFolderOf } from '../model/files';
+import { KitPictures, type Shot, scaleOf, TAG } from './kit-pictures';
+import {
+  type AlphaFilterOptions,
+  binarizeAlphaToWhite,
+  flipCanvas,
+  greyScale,
+  newCanvas,
+  stretchTo,
+} from './print-images';
+import type { DepthSource } from './print-settings';
+
+const ALPHA_THRESHOLD = 15;
+const THRESHOLD_KEY = 'debug_flatDepthImgAlphaThreshold';
+
+/** A display as the canvas shows it, in mm. */
+export interface CanvasDisplay {
+  id: string;
+  x?: number;
+  y?: number;
+  width?: number;
+  height?: number;
+  zOrder?: number;
+  subtype?: string;
+  /** Address of a picture of heights. */
+  depthImg?: string;
+  [field: string]: unknown;
+}
+
+export interface ProcessingData {
+  mode?: string;
+  data?: Record<string, PlainRecord>;
+  displays: Map<string, PlainRecord>;
+}
+
+export interface ExportOptions {
+  scaleNum?: number;
+  /** The axes along which the pictures are turned over. */
+  flipEach?: string;
+}
+
+export interface ColourAndDepthRequest {
+  id: string | string[];
+  type: string;
+  depthImgItem?: DepthSource;
+  options?: ExportOptions;
+  minStrokeOverlay?: boolean;
+  maxCanvasArea?: number;
+}
+
+const refusals: Readonly<Record<EntryRefusal, (detail: unknown, canvasId: string) => string>> = {
+  missingCall: () => 'getProcessingData 需要原生 QoApi.kwsProcessingService.exportAllDeviceJson',
+  unreadable: (error) => `exportAllDeviceJson 结果解析失败: ${error}`,
+  refused: (error) => `exportAllDeviceJson 失败或为空: ${error ?? 'empty'}`,
+  unknownCanvas: (_, canvasId) => `device JSON 中未找到 canvasId=${canvasId} 对应的加工数据`,
+};
+
+/** The open project belongs to the native screens: the phone's kit tells and draws what is on its canvas. */
+export class CanvasHelper extends KitPictures {
+  // What the project says.
+
+  private async readEntry(): Promise<CanvasEntry> {
+    const { canvasId } = this.ext;
+    const told = await readCanvasEntry(canvasId);
+    if (told.refusal) throw new Error(`${TAG} ${refusals[told.refusal](told.detail, canvasId)}`);
+    return told.entry;
+  }
+
+  async getProcessingData(): Promise<ProcessingData> {
+    const { mode, data, displays } = await this.readEntry();
+    return { mode, data, displays: new Map(displays?.value) };
+  }
+
+  async getCurrentModeData(): Promise<PlainRecord> {
+    return modeDataOf(await this.readEntry());
+  }
+
+  /** The named displays, or all. */
+  async getCanvasDataMap(ids: readonly string[] = []): Promise<Map<string, CanvasDisplay>> {
+    const { ext } = this;
+    const kit = printKitOf(ext);
+    if (!kit.parseVyx2CanvasData) {
+      throw new Error(
+        `${TAG} getCanvasDataMap 需要注入带 zqm.parseVyx2CanvasData / fileHelper.readJSON 的 ext`,
+      );
+    }
+    const vyxPath = this.projectPath;
+    const canvasDataPath = `${deviceFolderOf(ext)}/canvas_data.json`;
+    const files = filesOf(ext);
+    // Those of the last design must not pass for these.
+    await files.removeSync(canvasDataPath).catch(() => undefined);
+    await kit.parseVyx2CanvasData({ vyxPath, canvasDataPath, activeCanvasId: ext.canvasId });
+    const displays = await files.read2JSON<CanvasDisplay[]>(canvasDataPath).catch(() => undefined);
+    if (!Array.isArray(displays)) {
+      throw new Error(`${TAG} parseVyx2CanvasData 产物不是数组或读取失败: ${canvasDataPath}`);
+    }
+    const wanted = ids.length ? displays.filter(({ id }) => ids.includes(id)) : displays;
+    return new Map(wanted.map((display) => [display.id, display]));
+  }
+
+  // What is on its canvas.
+
+  getObjShot(
+    id: string | string[],
+    { scaleNum: scale }: ExportOptions = {},
+    maxArea?: number,
+  ): Promise<Shot> {
+    return this.getSpecifiedDisplaysShotById({ query: [id].flat(), scale, maxArea });
+  }
+
+  /** An element as it is printed: its colours, and how high they lie. */
+  async exportColorAndDepthImgs(request: ColourAndDepthRequest) {
+    const { id, options = {}, minStrokeOverlay = false, maxCanvasArea } = request;
+    const shot = await this.getObjShot(id, options, maxCanvasArea);
+    const { x, y, width, height, scaleNum = 1 } = shot;
+    let colorImg = shot.canvas;
+    if (minStrokeOverlay) {
+      const { canvas, context } = newCanvas(shot.oWidth, shot.oHeight);
+      context.drawImage(shot.canvas, 0, 0);
+      context.drawImage((await this.getObjShot(id)).canvas, 0, 0);
+      colorImg = canvas;
+    }
+    let depthImg = await this.depthOf(request, colorImg);
+    const { flipEach } = options;
+    if (flipEach) [colorImg, depthImg] = [flipCanvas(colorImg, flipEach), flipCanvas(depthImg, flipEach)];
+    return { colorImg, depthImg, rect: { x, y, width, height }, scaleNum };
+  }
+
+  private async depthOf(
+    { id, type, depthImgItem, options, maxCanvasArea: maxArea }: ColourAndDepthRequest,
+    colour: HTMLCanvasElement,
+  ): Promise<HTMLCanvasElement> {
+    if (type === 'texture') return greyScale(colour);
+    if (type !== 'emboss') return this.applyPrintAlphaBinaryFilter(colour, { bgStyle: 'black' });
+    const depthSrc = depthImgItem?.src;
+    if (!depthSrc) return greyScale(colour);
+    const { width: pxWidth, height: pxHeight } = colour;
+    const [single, ...others] = [id].flat();
+    if (single && !others.length) {
+      const scale = scaleOf(options?.scaleNum);
+      const relief = { id: single, depthSrc, scale, maxArea, pxWidth, pxHeight };
+      const drawn = await this.renderReliefDepthNative(relief);
+      if (drawn) return drawn;
+    }
+    return stretchTo(await loadImage(depthSrc), colour);
+  }
+
+  /** White where the printer puts ink. */
+  applyPrintAlphaBinaryFilter(
+    canvas: HTMLCanvasElement,
+    { alphaThreshold, bgStyle }: AlphaFilterOptions = {},
+  ): HTMLCanvasElement {
+    const stored = Number(this.ext.storage.get(THRESHOLD_KEY, ALPHA_THRESHOLD));
+    const usual = Number.isFinite(stored) ? stored : ALPHA_THRESHOLD;
+    return binarizeAlphaToWhite(canvas, { alphaThreshold: alphaThreshold ?? usual, bgStyle });
+  }
+
+  /** The kit draws when it is asked: nothing has to be ready before. */
+  async createdPrintSourceImage(): Promise<void> {}
+}

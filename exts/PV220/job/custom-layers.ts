@@ -1,0 +1,50 @@
+import { loadImage } from '@/canvas/displays/bitmap/image-conversion';
+import {
+  applyRgbaTo255Filter,
+  canvasToPng,
+  drawOver,
+  flipCanvas,
+  multiplyAlphaByMask,
+  stretchTo,
+} from './print-images';
+import type { CustomInkLayer } from './print-settings';
+import type { LayerImages } from './slice-param';
+
+interface CustomLayers {
+  layers: readonly CustomInkLayer[];
+  colorImg: HTMLCanvasElement;
+  flipEach: string;
+  /** Of the element, in mm. */
+  size: { width: number; height: number };
+  write(name: string, content: Blob | string): Promise<unknown>;
+}
+
+/** Each layer of the user's own is the part of the picture that its mask lets through; others than colour lie on white. */
+export async function geneCustomLayeredImgs({
+  layers,
+  colorImg,
+  flipEach,
+  size,
+  write,
+}: CustomLayers): Promise<LayerImages[]> {
+  const files: LayerImages[] = [];
+  let onWhite: HTMLCanvasElement | undefined;
+  for (const [at, { inkType, mask }] of layers.entries()) {
+    const hard = applyRgbaTo255Filter(stretchTo(await loadImage(mask), colorImg));
+    const placed = flipEach ? flipCanvas(hard, flipEach) : hard;
+    if (inkType !== 'C') onWhite ??= drawOver(colorImg, 'white');
+    const picture = multiplyAlphaByMask(inkType === 'C' ? colorImg : onWhite!, placed);
+    const [img, maskName] = [`inkLayer_${at}_img.png`, `inkLayer_${at}_mask.png`];
+    await write(img, await canvasToPng(picture));
+    await write(maskName, await canvasToPng(placed));
+    await write(`inkLayer_${at}_svgPath.svg`, outlineOf(size));
+    files.push({ img, mask: maskName });
+  }
+  return files;
+}
+
+/** The box of an element, which is cut along it. */
+const outlineOf = ({ width, height }: { width: number; height: number }) =>
+  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${width} ${height}">` +
+  `<path d="M0 0H${width}V${height}H0Z" fill="none" stroke="black" stroke-width="1" ` +
+  'vector-effect="non-scaling-stroke"/></svg>';

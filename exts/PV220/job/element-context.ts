@@ -1,0 +1,58 @@
+import { ownEntry, type PlainRecord } from '@/common/records';
+import { type PrintKind, printKindByProcessingType } from '../model/print-parameters';
+import type { CanvasDisplay } from './canvas-helper';
+import type { ElementSettings } from './print-settings';
+
+/** How one display is processed, as the native screens tell it. */
+export interface ElementDisplay {
+  processingType?: string;
+  processIgnore?: boolean;
+  /** By processing type. */
+  data?: Record<string, { parameter?: { customize?: ElementSettings } } | undefined>;
+}
+
+/** What is exported of the open project. */
+export interface DesignChoice {
+  exportIds: string[];
+  /** Displays that are only there for the export. */
+  appendTempDisplays: string[];
+  displays: ReadonlyMap<string, ElementDisplay>;
+}
+
+/** One element that is printed by itself. */
+export interface UvElementContext {
+  key: string;
+  uvCustomize: ElementSettings;
+  canvasData: CanvasDisplay;
+  processingType: string;
+  printType: PrintKind;
+}
+
+export const getPrintType = (processingType = ''): PrintKind | undefined =>
+  ownEntry(printKindByProcessingType, processingType);
+
+export const customizeOf = ({ processingType = '', data }: ElementDisplay): ElementSettings | undefined =>
+  ownEntry(data, processingType)?.parameter?.customize;
+
+export const toDisplay = (display: PlainRecord): ElementDisplay => display;
+
+/** Nothing for what can't be printed. */
+export function getUVElementContext(
+  key: string,
+  canvas: ReadonlyMap<string, CanvasDisplay>,
+  { displays }: DesignChoice,
+): UvElementContext | null {
+  const display = displays.get(key);
+  const canvasData = canvas.get(key);
+  const printType = getPrintType(display?.processingType);
+  const customize = display && customizeOf(display);
+  if (!canvasData || !printType || !customize) return null;
+  const uvCustomize = { ...customize, ...limitsOf(customize, printType) };
+  return { key, uvCustomize, canvasData, processingType: display.processingType!, printType };
+}
+
+/** A flat print has no edge to shape, and a raised one can't be stamped with gold. */
+function limitsOf({ isRaised, glossType }: ElementSettings, kind: PrintKind): ElementSettings {
+  if (kind === 'PLANE_PRINT') return isRaised === true ? {} : { edgeChamfer: 'vertical', edgeWidth: 0 };
+  return glossType === 'goldStamping' ? { glossType: 'sandBlasting' } : {};
+}

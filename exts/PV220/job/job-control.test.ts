@@ -1,0 +1,81 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { createFakeExt } from '@/ext-framework/core/fake-ext';
+import type { PrintingPrinter } from '../queue/printing-parts';
+import { JobControl } from './job-control';
+
+const order = vi.fn(async (_name: string, _request?: unknown): Promise<unknown> => ({}));
+const answers: Record<string, unknown> = {};
+const apis = new Proxy({}, { get: (_, name: string) => (request: unknown) => order(name, request) });
+beforeEach(() => {
+  order.mockReset().mockImplementation(async (name) => answers[name]);
+  for (const name of Object.keys(answers)) delete answers[name];
+});
+
+function createControl({
+  status = 'START_PROCESS',
+  isTransferring = false,
+  isLost = false,
+  isBusy = false,
+} = {}) {
+  const ext = createFakeExt() as PrintingPrinter;
+  const taskQueue = {
+    deviceHisTasks: [{ id: 'ended' }],
+    getTaskDetail: async (id: string) => (id === 'task' ? { id, currentStatus: status } : undefined),
+    isRipSourceTransferring: () => isTransferring,
+    cancelUploadRipSource: vi.fn(async () => undefined),
+    stopTaskRIP: vi.fn(),
+    updateTaskData: vi.fn(async () => undefined),
+  };
+  Object.assign(ext, {
+    ...{ apis, taskQueue },
+    isDeviceDisconnected: () => isLost,
+    isDeviceAvailable: () => !isBusy,
+    resolveActionBlockReason: () => 'it is busy',
+  });
+  return { control: new JobControl(ext, ext.logger), taskQueue };
+}
+
+const controlled = (action: string) => ['processingControl', { params: { action } }];
+
+test.each([
+  ['PAUSE_PROCESS', 'RESUME'],
+  ['WAIT_START', 'START'],
+])('a task in %s goes on by %s', async (status, action) => {
+  await createControl({ status }).control.continueProcess('task');
+  expect(order.mock.lastCall).toEqual(controlled(action));
+});
+
+describe('a refusal reaches who has asked', () => {
+  test('the lid is open', async () => {
+    answers.getPeripheralStatus = { lid: true };
+    const continued = createControl({ status: 'PAUSE_PROCESS' }).control.continueProcess('task');
+    await expect(continued).rejects.toMatchObject({ message: 'device.pv220.close_lid_to_process' });
+    expect(order).toHaveBeenCalledTimes(1);
+  });
+
+  test('the printer is busy, lost, or says no', async () => {
+    const pause = (state: object) => createControl(state).control.pauseProcessing('task');
+    await expect(pause({ isBusy: true })).rejects.toEqual({ code: 'COMMON_BUSY', message: 'it is busy' });
+    await expect(pause({ isLost: true })).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' });
+    order.mockRejectedValue(new Error('no'));
+    await expect(pause({})).rejects.toThrow('no');
+  });
+});
+
+describe('a cancel', () => {
+  test('tells the printer once', async () => {
+    await createControl().control.cancelProcessing('task');
+    expect(order.mock.calls).toEqual([['cancelTask', { data: { id: 'task' } }]]);
+    const { control, taskQueue } = createControl({ isTransferring: true });
+    await control.cancelProcessing('task');
+    expect(taskQueue.cancelUploadRipSource).toHaveBeenCalledTimes(1);
+    expect(order).toHaveBeenCalledTimes(1);
+  });
+
+  test('that the printer does not get is none', async () => {
+    const { control, taskQueue } = createControl({ isLost: true });
+    await expect(control.cancelProcessing('task')).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' });
+    expect(taskQueue.stopTaskRIP).toHaveBeenCalledWith('task');
+    expect(order).not.toHaveBeenCalled();
+  });
+});

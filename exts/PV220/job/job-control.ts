@@ -1,0 +1,75 @@
+import type { Logger } from '@/common/log';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { isLidOpen } from '../gates/supplies';
+import { cancelTask, pausePrint } from '../queue/halt-print';
+import type { PrintingPrinter } from '../queue/printing-parts';
+import type { UvTask } from '../queue/uv-task';
+
+const pausedStages: readonly unknown[] = ['PAUSE_PROCESS', 'DRYING_PROCESS'];
+
+/** What can be done with a print under way. A refusal reaches who asked for it. */
+export class JobControl {
+  constructor(
+    private readonly ext: PrintingPrinter,
+    private readonly logger: Logger,
+  ) {}
+
+  /** Nothing for a task that the printer does not have. */
+  async taskPreCheck(taskId: string): Promise<UvTask | undefined> {
+    const { ext } = this;
+    if (ext.isDeviceDisconnected()) raiseCommonError(CommonError.DISCONNECTED);
+    const task = await ext.taskQueue.getTaskDetail(taskId);
+    if (!task) {
+      this.logger.warn('Task check, Task not found', taskId);
+      return undefined;
+    }
+    if (ext.isDeviceAvailable({ action: 'print' })) return task;
+    this.logger.warn('Task check, blocked', taskId);
+    return this.refuse(ext.resolveActionBlockReason('print') ?? undefined);
+  }
+
+  private refuse(msg: string = CommonError.BUSY.msg): never {
+    return raiseCommonError({ ...CommonError.BUSY, msg });
+  }
+
+  async pauseProcessing(taskId: string): Promise<void> {
+    if (await this.taskPreCheck(taskId)) await pausePrint(this.ext, taskId);
+  }
+
+  /** Whoever has paused it, the head only moves below a closed lid. */
+  async continueProcess(taskId: string): Promise<void> {
+    const task = await this.taskPreCheck(taskId);
+    if (!task) return;
+    if (await isLidOpen(this.ext)) this.refuse(this.ext.formatMsg('device.pv220.close_lid_to_process'));
+    const action = pausedStages.includes(task.currentStatus) ? 'RESUME' : 'START';
+    await this.ext.apis!.processingControl({ params: { action } });
+  }
+
+  /** Only a task that the printer has given up is cancelled. */
+  async cancelProcessing(taskId: string): Promise<void> {
+    const { ext, logger } = this;
+    const { taskQueue } = ext;
+    try {
+      if (taskQueue.isRipSourceTransferring(taskId)) {
+        await taskQueue.cancelUploadRipSource(taskId, { reason: 'cancelProcessing' });
+        return;
+      }
+      if (ext.isDeviceDisconnected()) {
+        const { snCode, instanceId } = ext.deviceInfo;
+        const text = ext.formatMsg('device.pv220.cancel_task_when_disconnected');
+        logger.warn(text, { taskId, snCode, instanceId });
+        raiseCommonError(CommonError.DISCONNECTED);
+      }
+      // A task that isn't listed may be one that the printer has only just begun.
+      if (taskQueue.deviceHisTasks.some(({ id }) => id === taskId)) {
+        logger.log('cancelProcessing: the task has ended', taskId);
+        return;
+      }
+      await cancelTask(ext, taskId);
+      logger.log('cancelTask success, wait device state push', taskId);
+    } finally {
+      taskQueue.stopTaskRIP(taskId);
+      void taskQueue.updateTaskData();
+    }
+  }
+}

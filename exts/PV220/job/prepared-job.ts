@@ -1,0 +1,216 @@
+import type { Logger } from '@/common/log';
+import { filesOf, printKitOf } from '../../printer-core/phone';
+import { uvFiles } from '../model/files';
+import { boardOriginOffset } from '../model/limits';
+import type { PrintingPrinter } from '../queue/printing-parts';
+import { resolveIccName } from './colour-profile';
+import type { DesignChoice } from './element-context';
+import type { UvElementRecord } from './element-record';
+import type { FilmElement } from './film-checks';
+import { getDTFParam } from './film-param';
+import { exportFilmPictures } from './film-pictures';
+import type { MergeIdsMap } from './merge-elements';
+import { isFilmMode, numberOr, type UvPrintSettings } from './print-settings';
+import { type CanvasOffsets, type PrnParam, prnParam } from './prn-param';
+import { migrateUserConfigIfNeeded } from './user-config-file';
+import { getUVParam } from './uv-elements';
+import { getWorkDescData, type WorkDescription } from './work-description';
+
+/** What measuring and calibration know of the printer. */
+export interface MeasuredPrinter {
+  readonly calibDataManager: {
+    getCanvasOffset(defaults: CanvasOffsets): Promise<CanvasOffsets>;
+    getXyAxisCalibration(): Promise<boolean>;
+    getXyAxisCalibrationCoefficients(): Promise<{ a: number; b: number; c: number }>;
+  };
+  readonly cisScanManager: {
+    runXyAxisAdjustHeight(request: object): Promise<number>;
+  };
+}
+
+export interface Outcome {
+  code: number;
+  msg: string;
+}
+
+type Owner = 'uv-prepare' | 'dtf-export' | 'preview-3d';
+
+const TAG = '[PV220][processing-flow]';
+
+/** The files of one job, as the printer's raster image processor takes them. */
+export class PreparedJob {
+  /** Of the design that was prepared last, or of the job that goes on after a power loss. */
+  uvElements: UvElementRecord[] = [];
+  mergeIdsMap: MergeIdsMap = {};
+  dtfElements: FilmElement[] = [];
+  prnParamJson: PrnParam | null = null;
+  /** Holds all pictures of a film print. */
+  private dtfArtifactsDir?: string;
+  private readonly logger: Logger;
+
+  constructor(private readonly ext: PrintingPrinter & MeasuredPrinter) {
+    this.logger = ext.createLogger(TAG);
+  }
+
+  private get settings(): UvPrintSettings {
+    return this.ext.currentModeData;
+  }
+  private get isFilm(): boolean {
+    return isFilmMode(this.settings.mode);
+  }
+
+  get isReady(): boolean {
+    return this.isFilm ? Boolean(this.ext.designImageData.imgName) : this.uvElements.length > 0;
+  }
+
+  discard(): void {
+    this.uvElements = [];
+    this.mergeIdsMap = {};
+    this.dtfElements = [];
+    this.dtfArtifactsDir = undefined;
+    this.ext.designImageData = {};
+  }
+
+  // Its folder.
+
+  /** Answers whether nothing of an earlier job is left. */
+  async clearPreviewDir(folder: string, owner: Owner = 'uv-prepare'): Promise<boolean> {
+    if (owner !== 'dtf-export' && folder === this.dtfArtifactsDir) {
+      this.logger.warn('本轮 DTF/DTG 整图已就绪，拒绝清空该目录（清掉会让 RIP 读空图崩进程）', folder);
+      return false;
+    }
+    const files = filesOf(this.ext);
+    try {
+      await files.emptyDirSync(folder).catch(() => files.removeSync(folder));
+      return true;
+    } catch (error) {
+      this.logger.warn('清目录失败，本轮可能读到上一轮的残留产物', folder, owner, error);
+      return false;
+    }
+  }
+
+  // Its pictures.
+
+  /** A film print is one picture; the elements of the others are drawn one by one. */
+  async createdPrintSourceImage(folder: string, { exportIds: query }: DesignChoice): Promise<true> {
+    const { ext, logger } = this;
+    this.discard();
+    if (!this.isFilm) return true;
+    const clear = () => this.clearPreviewDir(folder, 'dtf-export');
+    ext.designImageData = { ...(await exportFilmPictures({ ext, folder, query, logger, clear })) };
+    this.dtfArtifactsDir = folder;
+    return true;
+  }
+
+  /** Draws and slices the elements. */
+  async drawElements(folder: string, design: DesignChoice): Promise<Outcome> {
+    if (this.isFilm) {
+      if (this.ext.designImageData.imgName) return { code: 0, msg: 'success' };
+      this.logger.error('DTF/DTG designImageData 未就绪（整图未导出），中止本轮出图');
+      return { code: -1, msg: 'dtf design image not ready' };
+    }
+    await this.clearPreviewDir(folder);
+    const options = { textureAndReliefDpiRatio: 0.5, textureUpperNormalize: true };
+    const drawn = await getUVParam(this.ext, design, folder, options);
+    if (drawn.code < 0 || !drawn.data?.length) {
+      this.logger.error('getUVParam 未产出可用 UV 元素，中止本轮出图', drawn.msg);
+      return { code: -1, msg: drawn.code < 0 ? drawn.msg : 'no UV element exported' };
+    }
+    const { code } = await this.getSlicePicture(folder);
+    if (code < 0) return { code: -1, msg: 'create slice picture failed' };
+    this.uvElements = drawn.data;
+    if (drawn.code === 0) this.mergeIdsMap = drawn.mergeIdsMap;
+    return { code: 0, msg: 'success' };
+  }
+
+  async getSlicePicture(folder: string): Promise<Outcome> {
+    const text = 'workDes-estimate-and-device-side-rip-source：保留 uv/layers';
+    this.logger.log('step:start', text);
+    const root = `${folder}/`;
+    const kit = printKitOf(this.ext);
+    if (!kit.slicePV220ProSync) return { code: -1, msg: 'zqm.slicePV220ProSync not available' };
+    const json = `${folder}/${uvFiles.sliceParam}`;
+    const answer = (await kit.slicePV220ProSync({ dir: root, dst: root, json })) as
+      | Partial<Outcome>
+      | undefined;
+    return { code: answer?.code ?? 0, msg: answer?.msg ?? '' };
+  }
+
+  // Its parameters.
+
+  async createPrnParamJson(
+    folder: string,
+    { taskType = 'RIP', onlyWorkDes = false, isInkQuantity = false } = {},
+  ): Promise<PrnParam> {
+    const { ext, logger, settings, isFilm } = this;
+    const files = filesOf(ext);
+    await migrateUserConfigIfNeeded({ files, logger, folder });
+    let dtf: object | undefined;
+    if (isFilm) ({ dtf, elements: this.dtfElements } = await getDTFParam(ext, folder, logger));
+    const { z_coord, y_position = 0, heightMeasureChoice } = ext.deviceControl.getLiftHeightData() ?? {};
+    const isTilted = !isFilm && !onlyWorkDes;
+    const tilt = isTilted ? await this.getXyAxisAdjustHeight(y_position, heightMeasureChoice) : 0;
+    const param = prnParam({
+      settings,
+      printer: ext.deviceInfo,
+      clientId: ext.id,
+      time: Date.now(),
+      ...{ taskType, onlyWorkDes, isInkQuantity, dtf },
+      profile: await this.resolveIccName(),
+      canvasOffset: await this.readCanvasOffset(),
+      objectHeight: numberOr(z_coord, 0) + tilt,
+      elements: isFilm ? [] : this.uvElements,
+    });
+    const path = `${folder}/${uvFiles.prnParam}`;
+    logger.log('write prn param json success', path, param);
+    await files.writeJSON(path, param);
+    this.prnParamJson = param;
+    return param;
+  }
+
+  resolveIccName(): Promise<string> {
+    return resolveIccName(this.ext, this.logger);
+  }
+
+  private async readCanvasOffset(): Promise<CanvasOffsets> {
+    try {
+      return (await this.ext.calibDataManager.getCanvasOffset(boardOriginOffset)) ?? boardOriginOffset;
+    } catch (error) {
+      this.logger.warn('createPrnParamJson: getCanvasOffset failed, fallback defaults', error);
+      return boardOriginOffset;
+    }
+  }
+
+  /** What is added to the measured height, as the plate may lie askew. In mm. */
+  async getXyAxisAdjustHeight(yPosition: number, heightMeasureChoice: unknown): Promise<number> {
+    const { calibDataManager, cisScanManager } = this.ext;
+    const logger = this.ext.createLogger('[下位机RIP]');
+    const phase = 'phase:getXyAxisAdjustHeight';
+    try {
+      if ((await calibDataManager.getXyAxisCalibration()) !== true) {
+        logger.log(phase, 'xyAxisCalibration disabled, return 0');
+        return 0;
+      }
+      const { a, b, c } = await calibDataManager.getXyAxisCalibrationCoefficients();
+      return await cisScanManager.runXyAxisAdjustHeight({
+        xyAxisCalibrationA: a,
+        xyAxisCalibrationB: b,
+        xyAxisCalibrationC: c,
+        elements: this.uvElements.map(({ printPos }) => printPos),
+        yPosition,
+        heightMeasureChoice,
+        meshSize: Number(this.settings.meshSize ?? 0) || 0,
+      });
+    } catch (error) {
+      logger.warn(phase, 'failed, fallback to 0', error);
+      return 0;
+    }
+  }
+
+  // What it takes.
+
+  getWorkDescData(folder: string): Promise<WorkDescription> {
+    const { ext, logger, uvElements, dtfElements } = this;
+    return getWorkDescData({ ext, folder, logger, uvElements, dtfElements });
+  }
+}

@@ -1,0 +1,126 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { UvSku } from '../model/hardware';
+import type { MemoryFiles } from './fake-phone';
+import { type FakeDesign, openOnPrinter } from './fake-printer';
+
+beforeEach(() => vi.useFakeTimers({ now: 1_700_000_000_000, toFake: ['Date'] }));
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const pixel = (color: string) => {
+  const canvas = Object.assign(document.createElement('canvas'), { width: 2, height: 2 });
+  const context = canvas.getContext('2d')!;
+  context.fillStyle = color;
+  context.fillRect(0, 0, 2, 2);
+  return canvas.toDataURL();
+};
+
+const flat = {
+  inkMode: 'WC',
+  'inkLayer-1': 2,
+  glossType: 'sandBlasting',
+  edgeChamfer: 'round',
+  edgeWidth: 0.5,
+};
+const raised = {
+  inkMode: 'WCV',
+  printThickness: 0.4,
+  glossType: 'goldStamping',
+  edgeChamfer: 'cut',
+  edgeWidth: 1,
+};
+
+const uvElements: FakeDesign['elements'] = [
+  {
+    id: 'relief-element',
+    x: 10,
+    y: 60,
+    width: 8,
+    height: 4,
+    zOrder: 2,
+    customize: { ...raised, smoothness: 3 },
+  },
+  { id: 'left-element', x: 10, y: 10, width: 10, height: 5, zOrder: 0, customize: flat },
+  { id: 'right-element', x: 40, y: 10, width: 10, height: 5, zOrder: 1, customize: flat },
+  { id: 'ignored', x: 0, y: 0, width: 1, height: 1, processIgnore: true, customize: flat },
+];
+uvElements[0]!.processingType = 'BITMAP_RELIEF_PRINT';
+const texture = { id: 'texture', x: 10, y: 90, width: 4, height: 4, zOrder: 3, fill: '#808080' };
+const spot = { id: 'spot-colours', x: 10, y: 120, width: 4, height: 4, zOrder: 4 };
+const layers = [
+  { inkType: 'W', mask: pixel('white') },
+  { inkType: 'VR', repeatNum: 2, mask: pixel('white') },
+];
+
+const designs: Record<string, FakeDesign> = {
+  UV_PRINT: {
+    mode: 'UV_PRINT',
+    settings: { curingPower: undefined, highSpeedPrint: true },
+    elements: [
+      ...uvElements,
+      {
+        ...texture,
+        processingType: 'VECTOR_TEXTURE_PRINT',
+        customize: { inkMode: 'WC', printThickness: 0.8 },
+      },
+      { ...spot, customize: { inkMode: 'SPOT_COLOR_MODE', customLayered: { inkLayers: layers } } },
+    ],
+  },
+  ROTATE_ATTACHMENT: {
+    mode: 'ROTATE_ATTACHMENT',
+    elements: [{ ...uvElements[1]!, customize: { ...flat, imageCorrection: true } }, uvElements[2]!],
+  },
+  ROLL_MATERIAL: {
+    mode: 'ROLL_MATERIAL',
+    settings: { frameNum: 2, inkSavingMode: 'k', imagePrinting: true },
+    elements: [uvElements[1]!],
+  },
+  DTF_PRINT: {
+    mode: 'DTF_PRINT',
+    settings: { stripPosition: 'left', whiteInkLayers: 2 },
+    elements: [{ id: 'shirt', x: 20, y: 30, width: 100, height: 50 }],
+  },
+  DTG_PRINT: {
+    mode: 'DTG_PRINT',
+    settings: { inkMode: 'WC' },
+    elements: [{ id: 'shirt', x: 20, y: 30, width: 100, height: 50 }],
+  },
+};
+
+const goldens = import.meta.glob<string>('./golden/*.json', {
+  eager: true,
+  query: '?raw',
+  import: 'default',
+});
+
+/** The files by which the printer is told what to print, and the names of the others. */
+async function readJob(files: MemoryFiles, folder: string) {
+  const names = [...files.contents.keys()].filter((path) => path.startsWith(`${folder}/`)).sort();
+  const told = names.filter((name) => name.endsWith('.json') && !name.endsWith('userConfig.json'));
+  const contents = await Promise.all(
+    told.map(async (name) => [name.slice(folder.length + 1), await files.read2JSON(name)]),
+  );
+  return { files: names.map((name) => name.slice(folder.length + 1)), ...Object.fromEntries(contents) };
+}
+
+describe.each(Object.keys(designs))('%s', (mode) => {
+  test('a design becomes the files that the printer prints from', async () => {
+    const sku = mode === 'DTG_PRINT' ? UvSku.DOUBLE_UV_DTG : UvSku.DOUBLE_UV;
+    const printer = { sku, version: '1.2.3', zValueOffset: 6, whiteInkType: 'hardWhite' };
+    const { ext, files, processing, createTask } = await openOnPrinter(designs[mode]!, printer);
+    await processing.parseData({ isWalkBorder: false });
+    expect(ext.reactiveData).toMatchObject({
+      printInfo: { estimateTime: 90, totalPdFileNum: 3 },
+      processing: { estimatedTime: 90 },
+    });
+    await processing.createPrintingTask('RIP_DEVICE');
+    expect(createTask).toHaveBeenCalledWith('RIP_DEVICE');
+    const job = JSON.stringify(await readJob(files, ext.previewPath), null, 1);
+    const golden = goldens[`./golden/${mode}.json`];
+    // The printer counts on the order of the fields.
+    if (golden) expect(job).toBe(JSON.stringify(JSON.parse(golden), null, 1));
+    else expect.fail(`no golden file: ${job}`);
+  });
+});

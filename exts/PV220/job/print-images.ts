@@ -1,0 +1,143 @@
+import { type PixelImage, setGray } from '@/canvas/displays/bitmap/effects/pixel-image';
+import { createCanvas, imageDataToCanvas, imageToCanvas } from '@/canvas/displays/bitmap/image-conversion';
+
+// Pictures of a print, pixel by pixel: filters of the canvas are missing in some web views.
+
+const OPAQUE = 255;
+const CHANNELS = 4;
+// A pixel as one number, its alpha highest: the pictures are large.
+const WHITE = 0xffffffff;
+const BLACK = 0xff000000;
+
+export const newCanvas = (width: number, height: number) =>
+  createCanvas({ width: Math.max(1, Math.round(width)), height: Math.max(1, Math.round(height)) });
+
+export const pixelsOf = (canvas: HTMLCanvasElement): ImageData | undefined =>
+  canvas.getContext('2d')?.getImageData(0, 0, canvas.width, canvas.height);
+
+/** A new canvas with what the function makes of the pixels. */
+export function mapPixels(canvas: HTMLCanvasElement, change: (image: PixelImage) => void): HTMLCanvasElement {
+  const pixels = pixelsOf(canvas);
+  if (!pixels) return newCanvas(canvas.width, canvas.height).canvas;
+  change(pixels);
+  return imageDataToCanvas(pixels);
+}
+
+export interface AlphaFilterOptions {
+  /** From 0 to 255. */
+  alphaThreshold?: number;
+  /** Given, the rest becomes black in place of transparent. */
+  bgStyle?: string;
+}
+
+/** White where there is something. */
+export function binarizeAlphaToWhite(
+  source: HTMLCanvasElement,
+  { alphaThreshold = 1, bgStyle }: AlphaFilterOptions = {},
+): HTMLCanvasElement {
+  const threshold = Math.min(Math.max(alphaThreshold, 0), OPAQUE);
+  const below = bgStyle ? BLACK : 0;
+  return mapPixels(source, ({ data }) => {
+    const pixels = new Uint32Array(data.buffer);
+    for (let at = 0; at < pixels.length; at++) pixels[at] = pixels[at]! >>> 24 >= threshold ? WHITE : below;
+  });
+}
+
+/** Makes a hard mask of a soft one. */
+export const applyRgbaTo255Filter = (source: HTMLCanvasElement): HTMLCanvasElement =>
+  mapPixels(source, ({ data }) => {
+    for (let at = 0; at < data.length; at++) if (data[at]) data[at] = OPAQUE;
+  });
+
+/** Goes by the red of the mask, which has the size of the picture. */
+export function multiplyAlphaByMask(image: HTMLCanvasElement, mask: HTMLCanvasElement): HTMLCanvasElement {
+  const masked = pixelsOf(mask);
+  if (!masked || !image.getContext('2d')) throw new Error('无法获取canvas上下文');
+  return mapPixels(image, ({ data }) => {
+    for (let at = 0; at < data.length; at += CHANNELS) {
+      data[at + 3] = Math.round((data[at + 3]! * (masked.data[at] ?? 0)) / OPAQUE);
+    }
+  });
+}
+
+/** As the eye weighs the colours on a screen. */
+export const greyScale = (source: HTMLCanvasElement): HTMLCanvasElement =>
+  mapPixels(source, ({ data }) => {
+    for (let at = 0; at < data.length; at += CHANNELS) {
+      const grey = 0.2126 * data[at]! + 0.7152 * data[at + 1]! + 0.0722 * data[at + 2]!;
+      setGray(data, at, grey);
+    }
+  });
+
+/** `sides` names the axes. */
+export function flipCanvas(source: HTMLCanvasElement, sides: string): HTMLCanvasElement {
+  const { width, height } = source;
+  const { canvas, context } = newCanvas(width, height);
+  const [x, y] = [sides.includes('x'), sides.includes('y')];
+  context.setTransform(x ? -1 : 1, 0, 0, y ? -1 : 1, x ? width : 0, y ? height : 0);
+  context.drawImage(source, 0, 0);
+  return canvas;
+}
+
+/** The picture above another colour. */
+export function drawOver(source: HTMLCanvasElement, background: string): HTMLCanvasElement {
+  const { canvas, context } = newCanvas(source.width, source.height);
+  context.fillStyle = background;
+  context.fillRect(0, 0, canvas.width, canvas.height);
+  context.drawImage(source, 0, 0);
+  return canvas;
+}
+
+export type Affine = readonly [a: number, b: number, c: number, d: number, e: number, f: number];
+export type AffineRecord = Readonly<Record<'a' | 'b' | 'c' | 'd' | 'e' | 'f', number>>;
+
+interface AffineDrawing {
+  img: HTMLCanvasElement | HTMLImageElement | ImageBitmap;
+  transform: Affine | AffineRecord;
+  bgStyle?: string;
+  /** Its canvas gets the size of the result. */
+  resultCtx?: CanvasRenderingContext2D;
+}
+
+/** The whole picture, however it is turned, on a canvas that just holds it. */
+export function drawImageWithAffine({ img, transform, bgStyle, resultCtx }: AffineDrawing) {
+  const [a, b, c, d, e, f] = 'a' in transform ? affineOf(transform) : transform;
+  const corners = [
+    [0, 0],
+    [img.width, 0],
+    [0, img.height],
+    [img.width, img.height],
+  ] as const;
+  const xs = corners.map(([x, y]) => a * x + c * y + e);
+  const ys = corners.map(([x, y]) => b * x + d * y + f);
+  const [left, top] = [Math.min(...xs), Math.min(...ys)];
+  // A turn by sine and cosine misses whole pixels by a trifle.
+  const sizeOf = (values: number[], start: number) =>
+    Math.max(1, Math.ceil(Math.max(...values) - start - 1e-6));
+  const context = resultCtx ?? newCanvas(1, 1).context;
+  const { canvas } = context;
+  canvas.width = sizeOf(xs, left);
+  canvas.height = sizeOf(ys, top);
+  if (bgStyle) {
+    context.fillStyle = bgStyle;
+    context.fillRect(0, 0, canvas.width, canvas.height);
+  }
+  const shifted: Affine = [a, b, c, d, e - left, f - top];
+  context.setTransform(...shifted);
+  context.drawImage(img, 0, 0);
+  context.resetTransform();
+  return { canvas, ctx: context, transform: shifted };
+}
+
+const affineOf = ({ a, b, c, d, e, f }: AffineRecord): Affine => [a, b, c, d, e, f];
+
+export const stretchTo = (
+  image: HTMLCanvasElement | HTMLImageElement,
+  { width, height }: { width: number; height: number },
+): HTMLCanvasElement => imageToCanvas(image, { width, height });
+
+export async function canvasToPng(canvas: HTMLCanvasElement): Promise<Blob> {
+  const picture = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'));
+  if (!picture) throw new Error(`The picture is too large: ${canvas.width} x ${canvas.height}`);
+  return picture;
+}

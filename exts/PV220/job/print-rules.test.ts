@@ -1,0 +1,90 @@
+import { describe, expect, test } from 'vitest';
+import { UvSku } from '../model/hardware';
+import { getIccName } from './colour-profile';
+import { textureDepthUpperNormalize } from './depth-pictures';
+import { filmLayersOf } from './film-param';
+import { getCommonInkLayers, type PrintedElement } from './ink-layers';
+import { joinNeighbours } from './merge-elements';
+import { withModeDefaults } from './mode-defaults';
+import { getSliceLayerNum, inksOfSlices, slicedLayersOf } from './slice-layers';
+
+const planOf = (element: Partial<PrintedElement>, sku: UvSku = UvSku.SINGLE_UV) =>
+  getCommonInkLayers(
+    { printType: 'PLANE_PRINT', ...element },
+    { settings: { dpiAndPassNum: '720_720' }, printer: { sku } },
+  );
+const textOf = ({ inkLayers }: ReturnType<typeof planOf>) =>
+  inkLayers.map(({ inkType, repeatNum }) => `${inkType}${repeatNum}`).join(' ');
+
+describe('the inks of an element', () => {
+  const relief = { printType: 'RELIEF_PRINT', inkMode: 'WCV', printThickness: 0.2 } as const;
+  const fluorescent = { inkModeGroup: 'fluorescent', fluorInkMode: 'WCVr', 'inkLayer-3': 4 } as const;
+  test.each([
+    ['each flat layer has its own number', { inkMode: 'WC', 'inkLayer-1': 3 }, 'W3 C1', UvSku.SINGLE_UV],
+    ['the bottom makes the height', relief, 'W8 C1 V1', UvSku.SINGLE_UV],
+    ['a part of the height', { ...relief, textureDepthMaxRatio: 0.5 }, 'W3 C1 V1', UvSku.SINGLE_UV],
+    ['no part at all', { ...relief, textureDepthMaxRatio: 1.5 }, 'W8 C1 V1', UvSku.SINGLE_UV],
+    ['the lowest print has all layers', { ...relief, printThickness: 0 }, 'W1 C1 V1', UvSku.SINGLE_UV],
+    ['gloss for fluorescent gloss', fluorescent, 'W1 C1 V4', UvSku.DOUBLE_UV_DTG],
+    ['fluorescent gloss', fluorescent, 'W1 C1 VR4', UvSku.DOUBLE_UV],
+    ['red gloss', { ...relief, glossType: 'fluorescentRed' }, 'W8 C1 VR1', UvSku.DOUBLE_UV],
+    ['no red gloss', { ...relief, glossType: 'fluorescentRed' }, 'W8 C1 V1', UvSku.SINGLE_UV],
+  ] as const)('%s', (_, element, layers, sku) => {
+    expect(textOf(planOf(element, sku))).toBe(layers);
+  });
+
+  test('a raised print has colour among its white', () => {
+    const plan = planOf({ printType: 'RELIEF_PRINT', inkMode: 'WC', printThickness: 0.2 });
+    const layers = slicedLayersOf(plan);
+    expect(layers.flatMap((layer) => inksOfSlices(layer, 4)).join('')).toBe('WWWWCWWWWCWC');
+    expect(getSliceLayerNum({ ...plan, periodicInterval: 4 })).toBe(12);
+    expect(getSliceLayerNum({ ...plan, periodicInterval: 4, insertFullColorLayer: true })).toBe(13);
+  });
+});
+
+test.each([
+  ['720x1440-uv-k.icm', { mode: 'UV_PRINT', dpiAndPassNum: '720_1440', inkSavingMode: 'k' }],
+  ['720x1440-uv-cmyk-high.icm', { mode: 'UV_PRINT', dpiAndPassNum: '720_1440', highSpeedPrint: true }],
+  ['720x1440-dtg-cmyk.icm', { mode: 'DTG_PRINT', dpiAndPassNum: '720_1440', highSpeedPrint: true }],
+  ['720x720-uv-k.icm', { optionalIccFileName: '720x720-k.icm' }],
+  ['720x540-uv-cmyk.icm', { optionalIccFileName: '../../secret', dpiAndPassNum: '720_540' }],
+  ['Chart-1200-black-j3-0.4-128-20240719.icm', { dpiAndPassNum: '360_180', inkSavingMode: 'cmyk' }],
+])('the profile %s', (name, settings) => {
+  expect(getIccName(settings)).toBe(name);
+});
+
+test('neighbours are printed together, also by way of a third one', () => {
+  const at = (x: number, y = 0) => ({ x, y, width: 10, height: 10 });
+  const spacing = { x: 75, y: 5 };
+  expect(joinNeighbours([at(0), at(160)], spacing)).toEqual([[0], [1]]);
+  expect(joinNeighbours([at(0), at(159.9)], spacing)).toEqual([[0, 1]]);
+  expect(joinNeighbours([at(0), at(0, 20)], spacing)).toEqual([[0], [1]]);
+  expect(joinNeighbours([at(0), at(300), at(150)], spacing)).toEqual([[0, 1, 2]]);
+});
+
+test.each([
+  ['stretched to full height', [0, 64, 128], false, 128, [0, 128, 255]],
+  ['upside down', [255, 191, 127], true, 128, [255, 128, 0]],
+  ['full already', [0, 255, 7], false, 255, [0, 255, 7]],
+  ['flat', [0, 0, 0], false, 0, [255, 255, 255]],
+])('heights of a texture: %s', (_, greys, isInverted, maximum, expected) => {
+  // The last pixel is transparent, and counts for nothing.
+  const data = Uint8ClampedArray.from([...greys.flatMap((grey) => [grey, grey, grey, 255]), 99, 99, 99, 0]);
+  const result = textureDepthUpperNormalize({ data, width: 4, height: 1 }, isInverted);
+  expect(result.maximum).toBe(maximum);
+  expect([0, 4, 8, 12].map((at) => data[at])).toEqual([...expected, 99]);
+});
+
+test('a film print has white only where it is wanted', () => {
+  const inksOf = (inkMode: string, whiteInkLayer: string) =>
+    filmLayersOf({ inkMode, whiteInkLayer }, false).map((layer) => layer.inkMode);
+  expect(inksOf('CW', 'fill')).toEqual(['C', 'W']);
+  expect(inksOf('WC', 'none')).toEqual(['C']);
+  expect(inksOf('W', 'none')).toEqual(['W']);
+});
+
+test('what a project leaves open comes from its mode', () => {
+  const told = { mode: 'ROLL_MATERIAL', curingPower: undefined, frameNum: null, feathering: 0 };
+  expect(withModeDefaults(told)).toMatchObject({ curingPower: 50, frameNum: null, feathering: 0 });
+  expect(withModeDefaults({ mode: 'LASER_PLANE' })).toEqual({ mode: 'LASER_PLANE' });
+});

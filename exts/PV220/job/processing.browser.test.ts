@@ -1,0 +1,125 @@
+import { afterEach, describe, expect, test, vi } from 'vitest';
+import { UvSku } from '../model/hardware';
+import { Preview3dService } from '../preview3d/preview3d-service';
+import { type FakeElement, openOnPrinter } from './fake-printer';
+import { applyRgbaTo255Filter, binarizeAlphaToWhite, drawImageWithAffine, pixelsOf } from './print-images';
+
+afterEach(() => vi.unstubAllGlobals());
+
+const customize = { inkMode: 'WC' };
+const box = (id: string, fields: Partial<FakeElement> = {}): FakeElement => ({
+  ...{ id, x: 20, y: 20, width: 10, height: 5, customize },
+  ...fields,
+});
+const parse = { isWalkBorder: false };
+
+describe('a design that can not be printed', () => {
+  test.each([
+    ['UV_PRINT', [], 'NO_PROCESSABLE_ELEMENT'],
+    ['UV_PRINT', [box('a', { processIgnore: true })], 'PROCESS_PARAMS_NOT_READY'],
+    ['UV_PRINT', [box('a', { processingType: 'VECTOR_CUTTING' })], 'PROCESS_PARAMS_NOT_READY'],
+    ['DTF_PRINT', [box('a', { processIgnore: true })], 'NO_PROCESSABLE_ELEMENT'],
+    ['DTG_PRINT', [box('a', { x: 14.999 })], 'OBJECT_OUT_OF_PRINT_AREA'],
+  ])('%s: %o', async (mode, elements, code) => {
+    const { processing } = await openOnPrinter({ mode, elements }, { sku: UvSku.DOUBLE_UV_DTG });
+    await expect(processing.parseData(parse)).rejects.toMatchObject({ code });
+  });
+
+  test('leaves nothing that a start could print', async () => {
+    const { kit, processing, createTask } = await openOnPrinter({ mode: 'UV_PRINT', elements: [box('a')] });
+    await processing.parseData(parse);
+    kit.slicePV220ProSync = async () => ({ code: -3 });
+    await expect(processing.parseData(parse)).rejects.toMatchObject({ code: 'CALCULATE_GCODE_FAILED' });
+    await expect(processing.createPrintingTask()).rejects.toMatchObject({
+      message: 'device.pv220.image_handle_error',
+    });
+    expect(createTask).not.toHaveBeenCalled();
+  });
+});
+
+test('a garment may reach to the edge of the printable area', async () => {
+  const settings = { frameWidth: 50, frameHeight: 40 };
+  const elements = [box('a', { x: 15, y: 15, width: 20, height: 10 })];
+  const design = { mode: 'DTG_PRINT', settings, elements };
+  const { processing } = await openOnPrinter(design, { sku: UvSku.DOUBLE_UV_DTG });
+  await expect(processing.parseData(parse)).resolves.toBeUndefined();
+});
+
+test('a look at one element leaves the prepared print alone', async () => {
+  const elements = [box('a'), box('b', { y: 90, zOrder: 1 })];
+  const { ext, files, processing } = await openOnPrinter({ mode: 'UV_PRINT', elements });
+  const preview = new Preview3dService(ext);
+  const estimate = processing.parseData(parse);
+  const request = { vyxPath: '/app/look.vyx', canvasId: ext.canvasId, elementIds: ['b'] };
+  const shown = await preview.prepare(request);
+  await estimate;
+  expect(shown).toMatchObject({
+    ok: true,
+    data: {
+      baseDir: '/app/PV220/preview3d/0',
+      elements: [
+        { id: 'b', inkMode: 'W', zOrder: 1, files: { color: 'uv/0_b/source.png' } },
+        { id: 'b', inkMode: 'C', zOrder: 1.01 },
+      ],
+    },
+  });
+  expect(await files.exists('/app/PV220/preview3d/0/uv/0_b/source.png')).toBe(true);
+  await processing.createPrintingTask();
+  expect(processing.prnParamJson).toMatchObject({ uv: { elements: [{ id: 'a' }, { id: 'b' }] } });
+  expect(ext.vyxFilePath).toBe('/app/design.vyx');
+});
+
+test('only flat prints can be looked at', async () => {
+  const { ext } = await openOnPrinter({ mode: 'ROTATE_ATTACHMENT', elements: [box('a')] });
+  const shown = await new Preview3dService(ext).prepare({ vyxPath: '/a.vyx', canvasId: ext.canvasId });
+  expect(shown).toMatchObject({ ok: false, code: 'PV220_PREVIEW_MODE_UNSUPPORTED' });
+});
+
+test('a film picture that is missing is drawn once more', async () => {
+  const { files, kit, processing } = await openOnPrinter({ mode: 'DTF_PRINT', elements: [box('a')] });
+  const draw = kit.exportPrintImg!;
+  const drawn = vi.fn(async (request: Parameters<typeof draw>[0]) => {
+    const answer = await draw(request);
+    if (drawn.mock.calls.length === 1) await files.removeSync(`${request.outputDir}/whiteLayer.png`);
+    return answer;
+  });
+  kit.exportPrintImg = drawn;
+  await processing.parseData(parse);
+  expect(drawn).toHaveBeenCalledTimes(2);
+});
+
+describe('pictures', () => {
+  const draw = async (element: Partial<FakeElement>) => {
+    const { ext } = await openOnPrinter({ mode: 'UV_PRINT', elements: [box('a', element)] });
+    return ext.canvasHelper;
+  };
+  const firstPixel = (canvas: HTMLCanvasElement) => [...pixelsOf(canvas)!.data.slice(0, 4)];
+
+  test('that are too large shrink, and say so in their scale', async () => {
+    const helper = await draw({ width: 20, height: 10 });
+    const shot = await helper.getSpecifiedDisplaysShotById({ query: ['a'], scale: 10, maxArea: 5000 });
+    expect(shot).toMatchObject({ oWidth: 100, oHeight: 50, scaleNum: 5, x: 20, width: 20 });
+  });
+
+  test('of heights follow the kind of print', async () => {
+    const helper = await draw({ fill: '#ff0000' });
+    const depthOf = async (type: string) =>
+      firstPixel((await helper.exportColorAndDepthImgs({ id: 'a', type })).depthImg);
+    expect(await depthOf('flat')).toEqual([255, 255, 255, 255]);
+    expect(await depthOf('texture')).toEqual([54, 54, 54, 255]);
+    expect(await depthOf('emboss')).toEqual([54, 54, 54, 255]);
+  });
+
+  test('are masked and turned', () => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 100, height: 50 });
+    const context = canvas.getContext('2d')!;
+    context.fillStyle = 'rgb(0 40 200)';
+    context.fillRect(0, 0, 100, 50);
+    expect(firstPixel(applyRgbaTo255Filter(canvas))).toEqual([0, 255, 255, 255]);
+    context.clearRect(0, 0, 100, 50);
+    expect(firstPixel(binarizeAlphaToWhite(canvas))).toEqual([0, 0, 0, 0]);
+    expect(firstPixel(binarizeAlphaToWhite(canvas, { bgStyle: 'red' }))).toEqual([0, 0, 0, 255]);
+    const turned = drawImageWithAffine({ img: canvas, transform: [0, 1, -1, 0, 0, 0] }).canvas;
+    expect([turned.width, turned.height]).toEqual([50, 100]);
+  });
+});

@@ -1,0 +1,292 @@
+import type { PlainRecord } from '@/common/records';
+import type { ProcessMode } from '@/ext-framework/contract/processing';
+import type { CalculatedJob, ParseRequest } from '@/ext-framework/processing/controller/job-preparation';
+import { ProcessController } from '@/ext-framework/processing/controller/process-controller';
+import type { ProcessingExt } from '@/ext-framework/processing/controller/processing-ext';
+import { type CheckedPrinter, prePrintingCheck } from '../gates/pre-printing-check';
+import { readResolution } from '../model/slice-heights';
+import type { PrintingPrinter } from '../queue/printing-parts';
+import type { CreatedTask, UvTask } from '../queue/uv-task';
+import type { DesignChoice } from './element-context';
+import type { UvElementRecord } from './element-record';
+import { runExclusive } from './exclusive-runs';
+import type { FilmElement } from './film-checks';
+import { JobControl } from './job-control';
+import { createParseDataError } from './parse-data-error';
+import { type MeasuredPrinter, type Outcome, PreparedJob } from './prepared-job';
+import { isFilmMode, numberOr, roundMm, type UvPrintSettings } from './print-settings';
+import type { PrnParam } from './prn-param';
+import { type CheckFailReason, chooseDesign, type DesignRequest } from './readiness';
+import { getUVParam } from './uv-elements';
+import type { WorkDescription } from './work-description';
+
+export type PreparingPrinter = PrintingPrinter & MeasuredPrinter & CheckedPrinter;
+
+type DesignParse = ParseRequest & { displayIds?: string[]; appendTempDisplays?: string[] };
+
+const TAG = '[PV220][processing-flow]';
+/** Of a picture in the 3D preview, in pixels. */
+const PREVIEW_AREA = 2048 * 2048;
+
+/** From the open design to the printer's task. */
+export class Processing extends ProcessController {
+  /** Of the last start. */
+  printingType = 'RIP_DEVICE';
+  /** The parameters are those of a job that a power loss cut off: a start leaves them as they are. */
+  resumePrnParamReady = false;
+  lastCheckFailReason: CheckFailReason | null = null;
+  private design: DesignChoice = { exportIds: [], appendTempDisplays: [], displays: new Map() };
+  private readonly job: PreparedJob;
+  private readonly control: JobControl;
+  private readonly flow;
+
+  constructor(private readonly printer: PreparingPrinter) {
+    // The requests to its machine are those of the task, not of a program.
+    super(printer as unknown as ProcessingExt);
+    this.flow = printer.createLogger(TAG);
+    this.job = new PreparedJob(printer);
+    this.control = new JobControl(printer, this.flow);
+  }
+
+  private get settings(): UvPrintSettings {
+    return this.printer.currentModeData;
+  }
+
+  /** A print onto film or a garment. */
+  get isDTG(): boolean {
+    return isFilmMode(this.settings.mode);
+  }
+
+  get uvElements(): UvElementRecord[] {
+    return this.job.uvElements;
+  }
+  set uvElements(elements: UvElementRecord[]) {
+    this.job.uvElements = elements;
+  }
+  get dtfElements(): FilmElement[] {
+    return this.job.dtfElements;
+  }
+  set dtfElements(elements: FilmElement[]) {
+    this.job.dtfElements = elements;
+  }
+  get prnParamJson(): PrnParam | null {
+    return this.job.prnParamJson;
+  }
+
+  /** Everything that writes into the folder of the prepared job, one after another. */
+  runExclusive<T>(label: string, task: () => Promise<T>): Promise<T> {
+    return runExclusive(label, task, this.flow);
+  }
+
+  // The estimate.
+
+  override async parseData({ displayIds: ids, appendTempDisplays }: DesignParse): Promise<void> {
+    const log = (step: string) =>
+      this.flow.log('[PV220 estimate debug]', `parseData.${step}`, this.printer.reactiveData.printInfo);
+    await this.runExclusive('estimate', async () => {
+      log('start');
+      try {
+        await this.estimate({ appendTempDisplays, ids });
+      } catch (error) {
+        // The design before this one must not be printed in its place.
+        this.job.discard();
+        throw error;
+      }
+      log('done');
+    });
+  }
+
+  private async estimate(request: DesignRequest): Promise<void> {
+    if (!(await this.previewElementCheck(request))) {
+      const isLate = this.lastCheckFailReason === 'paramsNotReady';
+      throw createParseDataError(isLate ? 'PROCESS_PARAMS_NOT_READY' : 'NO_PROCESSABLE_ELEMENT');
+    }
+    if (!(await this.calculateGCode())) throw createParseDataError('CALCULATE_GCODE_FAILED');
+  }
+
+  /** Answers whether there is something to prepare; `lastCheckFailReason` says why not. */
+  async previewElementCheck(request: DesignRequest = {}): Promise<boolean> {
+    this.lastCheckFailReason = null;
+    const chosen = await chooseDesign(this.printer, request);
+    if (chosen.reason) this.lastCheckFailReason = chosen.reason;
+    else this.design = chosen.design;
+    return !chosen.reason;
+  }
+
+  override async calculateGCode(): Promise<CalculatedJob | undefined> {
+    const { printer } = this;
+    const { previewPath } = printer;
+    this.updatePrintInfo();
+    await this.job.createdPrintSourceImage(previewPath, this.design);
+    const { code, msg } = await this.preparationBeforeGen('RIP_PROCESSING', previewPath, true);
+    if (code < 0) {
+      this.flow.error('preparationBeforeGen', msg);
+      const key = 'device.pv220.image_handle_error';
+      printer.showMessage({ key, contentI18nKey: key, type: 'error' });
+      return undefined;
+    }
+    await this.updateEstimatedTime();
+    const processingMode = (this.settings.mode ?? 'UV_PRINT') as ProcessMode;
+    return { code: '', preViewPath: previewPath, processingMode };
+  }
+
+  async preparationBeforeGen(
+    taskType = 'RIP',
+    folder = this.printer.previewPath,
+    onlyWorkDes = false,
+  ): Promise<Outcome & { result?: PrnParam }> {
+    this.flow.log('ICC 已由原生 prepareRipSourceZip 处理，web 不再拷盘');
+    const drawn = await this.job.drawElements(folder, this.design);
+    if (drawn.code < 0) return drawn;
+    const result = await this.job.createPrnParamJson(folder, { taskType, onlyWorkDes });
+    return { code: 0, msg: 'success', result };
+  }
+
+  /** What is shown of the print until it is estimated. */
+  updatePrintInfo(): void {
+    const { settings } = this;
+    const { passNum = 0, feathering, dpiAndPassNum, whiteInkLayer = '', direction, inkMode = '' } = settings;
+    const [x, y] = readResolution(dpiAndPassNum ?? '', 0);
+    const { xPrecision = x, yPrecision = y, frameNum = 1 } = settings;
+    const missing = ['xPrecision', 'yPrecision', 'frameNum', 'passNum', 'inkMode'].filter(
+      (name) => settings[name as keyof UvPrintSettings] === undefined,
+    );
+    if (missing.length) this.flow.log('updatePrintInfo.fallback', missing);
+    this.printer.updateReactiveData('printInfo', {
+      ...{ printArea: 0, xPrecision, yPrecision, inkMode, frameNum, passNum, feathering },
+      ...{ dpiAndPassNum, whiteInkLayer, direction, estimateTime: 0 },
+      ...{ totalPdFileNum: 0, totalPdFileSize: 0, sizeList: '[]' },
+      processingMode: settings.mode ?? '',
+    });
+  }
+
+  async updateEstimatedTime(): Promise<void> {
+    const { printer } = this;
+    const work = await this.getWorkDescData();
+    const printArea = this.isDTG ? this.filmArea : this.elementArea;
+    const printInfo = {
+      ...(printer.reactiveData.printInfo as PlainRecord),
+      ...work,
+      sizeList: '[]',
+      printArea,
+    };
+    printer.updateReactiveData([
+      ['printInfo', printInfo],
+      ['processing.estimatedTime', work.estimateTime ?? 0],
+    ]);
+  }
+
+  /** In square millimetres, as below. */
+  private get filmArea(): number {
+    const { canvasWidth, canvasHeight } = this.printer.designImageData;
+    return roundMm(numberOr(canvasWidth, 0) * numberOr(canvasHeight, 0));
+  }
+  private get elementArea(): number {
+    const areas = this.uvElements.map(({ printPos }) => printPos.width * printPos.height);
+    return roundMm(areas.reduce((sum, area) => sum + area, 0) * (this.settings.frameNum ?? 1));
+  }
+
+  getWorkDescData(folder = this.printer.previewPath): Promise<WorkDescription> {
+    return this.job.getWorkDescData(folder);
+  }
+
+  getSlicePicture(folder: string): Promise<Outcome> {
+    return this.job.getSlicePicture(folder);
+  }
+
+  resolveIccName(): Promise<string> {
+    return this.job.resolveIccName();
+  }
+
+  // The print.
+
+  /** Fails with the check that refuses, or answers the new task. */
+  startPrintingCheck(type = 'RIP_DEVICE'): Promise<CreatedTask> {
+    return prePrintingCheck(
+      this.printer,
+      (taskType: string) => {
+        this.printingType = taskType;
+        this.flow.log('startPrintingCheck', taskType);
+        return this.createPrintingTask(taskType);
+      },
+      type,
+    );
+  }
+
+  async createPrintingTask(
+    type = this.printingType,
+    folder = this.printer.previewPath,
+  ): Promise<CreatedTask> {
+    const { printer, flow } = this;
+    this.printingType = type;
+    flow.log('createPrintingTask', type);
+    try {
+      if (this.resumePrnParamReady) flow.log('step:skipPrnParamJson(resume)');
+      else {
+        // After a failed preparation the printer would be sent a job of nothing.
+        if (!this.job.isReady) throw { key: 'prepared', message: 'device.pv220.image_handle_error' };
+        // The lid may have been opened since the checks.
+        if (!printer.deviceControl.getLiftHeightData()) {
+          throw { key: 'height', message: 'device.pv220.height_measurement_failed' };
+        }
+        await this.job.createPrnParamJson(folder, { taskType: type });
+      }
+      return await printer.taskQueue.createTask(type);
+    } catch (error) {
+      flow.error('createPrintingTask', error);
+      throw error;
+    } finally {
+      printer.updateReactiveData([
+        ['processLoading', false],
+        ['exportPrnLoading', ''],
+      ]);
+    }
+  }
+
+  taskPreCheck(taskId: string): Promise<UvTask | undefined> {
+    return this.control.taskPreCheck(taskId);
+  }
+  pauseProcessing(taskId: string): Promise<void> {
+    return this.control.pauseProcessing(taskId);
+  }
+  continueProcess(taskId: string): Promise<void> {
+    return this.control.continueProcess(taskId);
+  }
+  cancelProcessing(taskId: string): Promise<void> {
+    return this.control.cancelProcessing(taskId);
+  }
+
+  // The same by the names that all machines share. They are for this app's own print.
+
+  override async pauseProcess(): Promise<void> {
+    await this.printer.processManager.pauseProcessing();
+  }
+  override async restartProcess(): Promise<void> {
+    await this.printer.processManager.continueProcess();
+  }
+  override async cancelProcess(): Promise<void> {
+    await this.printer.processManager.cancelProcessing();
+  }
+  override async cancelUploadGCode(): Promise<void> {
+    await this.cancelProcess();
+  }
+
+  // The 3D preview.
+
+  /** Draws the elements for a look at them, and leaves the prepared job alone. Belongs into an exclusive run. */
+  async preparationBefore3DPreview(
+    folder = this.printer.nextPreview3dSlotPath(),
+    { ids }: { ids?: string[] } = {},
+  ): Promise<{ code: 0; data: UvElementRecord[] } | { code: -1; msg: string }> {
+    await this.job.clearPreviewDir(folder, 'preview-3d');
+    const chosen = await chooseDesign(this.printer, { ids });
+    if (chosen.reason) {
+      this.flow.warn('画布无可加工元素，或元素级加工参数尚未就绪', chosen.reason);
+      return { code: 0, data: [] };
+    }
+    const drawn = await getUVParam(this.printer, chosen.design, folder, { shotMaxArea: PREVIEW_AREA });
+    return drawn.code < 0
+      ? { code: -1, msg: drawn.msg || 'getUVParam failed' }
+      : { code: 0, data: drawn.data ?? [] };
+  }
+}

@@ -1,0 +1,238 @@
+import type { Logger } from '@/common/log';
+import { filesOf, printKitOf } from '../../printer-core/phone';
+import { uvFiles } from '../model/files';
+import { canvasExportTypeByPrintKind, SPOT_COLOR_MODE } from '../model/print-parameters';
+import type { UvPrinter } from '../uv-printer';
+import type { CanvasDisplay, CanvasHelper } from './canvas-helper';
+import { geneCustomLayeredImgs } from './custom-layers';
+import { textureDepthUpperNormalize } from './depth-pictures';
+import { type DesignChoice, getUVElementContext, type UvElementContext } from './element-context';
+import { toElementRecord, type UvElementRecord } from './element-record';
+import { clampExportScaleByFrame, MM_PER_INCH } from './export-scale';
+import { isRaisedKind } from './ink-layers';
+import type { Place } from './kit-pictures';
+import {
+  type ExportItem,
+  getUVElementMergedContexts,
+  type MergeIdsMap,
+  type MergeSpacing,
+  spacingOf,
+} from './merge-elements';
+import { canvasToPng, mapPixels } from './print-images';
+import { type DepthSource, type PrintJob, printJobOf } from './print-settings';
+import { getSliceParamAndLayerDes, type SliceParam, type SliceRequest } from './slice-param';
+import { bakeDepth, bakedSettings } from './warp-bake';
+
+export interface UvParamOptions {
+  /** Thin lines are drawn once more, so that they stay visible. */
+  minStrokeOverlay?: boolean;
+  /** Raised prints need fewer pixels. */
+  textureAndReliefDpiRatio?: number;
+  textureUpperNormalize?: boolean;
+  /** Of one picture, in pixels. */
+  shotMaxArea?: number;
+  exportImgDPI?: number;
+  mergeIntersectSpacing?: MergeSpacing;
+  shouldIntersect?: boolean;
+  worldScale?: number;
+}
+
+export type UvParamResult =
+  | { code: 0; msg: 'success'; data: UvElementRecord[]; mergeIdsMap: MergeIdsMap }
+  | { code: -1; msg: string; data?: undefined };
+
+/** Neighbours on the way of the head are printed together sooner than those behind each other. */
+const MERGE_SPACING = { x: 75, y: 5 };
+const FULL = 255;
+
+type Pictures = Pick<Awaited<ReturnType<CanvasHelper['exportColorAndDepthImgs']>>, 'colorImg' | 'depthImg'>;
+
+const scaleRect = ({ x, y, width, height }: Place, scale: number): Place => ({
+  x: x * scale,
+  y: y * scale,
+  width: width * scale,
+  height: height * scale,
+});
+
+/** The printer takes the heights of a relief from a picture of its own, if there is one. */
+export function getReliefDepthMap(
+  { depthImg }: CanvasDisplay,
+  { depthMap }: { depthMap?: DepthSource },
+): DepthSource | undefined {
+  return depthImg ? { src: depthImg, bbox: [0, 0, 0, 0] } : depthMap;
+}
+
+/** Makes the pictures of every element, and the slicer's orders. */
+export function getUVParam(
+  ext: UvPrinter,
+  design: DesignChoice,
+  folder: string,
+  options: UvParamOptions = {},
+): Promise<UvParamResult> {
+  return new ElementExport(ext, design, folder, options).run();
+}
+
+class ElementExport {
+  private readonly job: PrintJob;
+  private readonly logger: Logger;
+
+  constructor(
+    private readonly ext: UvPrinter,
+    private readonly design: DesignChoice,
+    private readonly folder: string,
+    private readonly options: UvParamOptions,
+  ) {
+    this.job = printJobOf(ext);
+    this.logger = ext.createLogger('[PV220][processing-flow]');
+  }
+
+  async run(): Promise<UvParamResult> {
+    const { ext, job, logger, folder, options } = this;
+    const { frameWidth = 0, frameHeight = 0 } = job.settings;
+    const clampLogger = ext.createLogger('[降低DPI]');
+    const scaleNum = clampExportScaleByFrame(this.fullScale, frameWidth, frameHeight, clampLogger);
+    const { outputItems, mergeIdsMap } = await getUVElementMergedContexts(await this.readContexts(), {
+      job,
+      logger,
+      canvasHelper: ext.canvasHelper,
+      spacing: spacingOf(options.mergeIntersectSpacing, MERGE_SPACING),
+      shouldIntersect: options.shouldIntersect,
+    });
+    const unlayered = outputItems.find(
+      ({ representativeCtx: { uvCustomize } }) =>
+        uvCustomize.inkMode === SPOT_COLOR_MODE && !uvCustomize.customLayered,
+    );
+    if (unlayered) return { code: -1, msg: `customLayered not found for ${unlayered.representativeCtx.key}` };
+
+    const data: UvElementRecord[] = [];
+    const slices: SliceParam[] = [];
+    for (const [index, item] of outputItems.entries()) {
+      const { record, sliceParam } = await this.exportItem(item, index, scaleNum);
+      data.push(record);
+      slices.push(sliceParam);
+    }
+    await filesOf(ext).writeJSON(`${folder}/${uvFiles.sliceParam}`, slices);
+    logger.log('write slice params json success');
+    return { code: 0, msg: 'success', data, mergeIdsMap };
+  }
+
+  private get fullScale(): number {
+    return (this.options.exportImgDPI ?? 600) / MM_PER_INCH;
+  }
+
+  private get flipEach(): string {
+    return this.job.settings.imagePrinting ? 'x' : '';
+  }
+
+  /** From the bottom of the canvas. */
+  private async readContexts(): Promise<UvElementContext[]> {
+    const { ext, design } = this;
+    const canvas = await ext.canvasHelper.getCanvasDataMap(design.exportIds);
+    return design.exportIds
+      .flatMap((id) => getUVElementContext(id, canvas, design) ?? [])
+      .sort((a, b) => (a.canvasData.zOrder ?? 0) - (b.canvasData.zOrder ?? 0));
+  }
+
+  private async exportItem(item: ExportItem, index: number, frameScale: number) {
+    const { representativeCtx: context, idsToExport: ids } = item;
+    const { key, uvCustomize: settings, printType } = context;
+    const {
+      textureAndReliefDpiRatio: ratio = 0,
+      textureUpperNormalize,
+      worldScale: scale = 1,
+    } = this.options;
+    const isSmaller = isRaisedKind(printType) && ratio > 0;
+    const pictures = await this.draw(item, isSmaller ? this.fullScale * ratio : frameScale);
+    const { scaleNum } = pictures;
+
+    let thicknessRatio = 1;
+    const isNormalised = printType === 'TEXTURE_PRINT' && textureUpperNormalize === true;
+    if (isNormalised) {
+      pictures.depthImg = mapPixels(pictures.depthImg, (image) => {
+        thicknessRatio = textureDepthUpperNormalize(image, settings.inverted).maximum / FULL;
+      });
+    }
+
+    const worldScale = Math.max(0, scale);
+    const rect = scaleRect(pictures.rect, worldScale);
+    const folder = `uv/${index}_${key.slice(0, 8)}`;
+    const ownImages = await this.writePictures(context, folder, pictures, rect);
+    const { sliceParam, layerCount } = await this.orderSlices(context, folder, {
+      ...ownImages,
+      mmToPx: scaleNum / (worldScale || 1),
+      textureDepthMaxRatio: thicknessRatio,
+    });
+    const exported = { ids, index, folder, rect, scaleNum, worldScale, layerCount, thicknessRatio };
+    const record = toElementRecord(context, { ...exported, isWholeSlices: isNormalised }, this.job);
+    return { record, sliceParam };
+  }
+
+  private write(folder: string, name: string, content: Blob | string): Promise<unknown> {
+    return filesOf(this.ext).write(`${this.folder}/${folder}/${name}`, content);
+  }
+
+  /** Answers the names of those that only some elements have. */
+  private async writePictures(
+    { uvCustomize: settings, printType }: UvElementContext,
+    folder: string,
+    { colorImg, depthImg }: Pictures,
+    size: Place,
+  ): Promise<Pick<SliceRequest, 'reliefWhiteBaseImg' | 'customLayeredImgs'>> {
+    const write = (name: string, content: Blob | string) => this.write(folder, name, content);
+    await write('source.png', await canvasToPng(colorImg));
+    await write('depth.png', await canvasToPng(depthImg));
+    if (settings.inkMode === SPOT_COLOR_MODE) {
+      const { inkLayers: layers } = settings.customLayered!;
+      const { flipEach } = this;
+      return { customLayeredImgs: await geneCustomLayeredImgs({ layers, colorImg, flipEach, size, write }) };
+    }
+    if (!isRaisedKind(printType)) return {};
+    const base = this.ext.canvasHelper.applyPrintAlphaBinaryFilter(colorImg, { bgStyle: 'black' });
+    await write(uvFiles.reliefWhiteBase, await canvasToPng(base));
+    return { reliefWhiteBaseImg: uvFiles.reliefWhiteBase };
+  }
+
+  private async orderSlices(
+    { uvCustomize: settings, printType, processingType }: UvElementContext,
+    folder: string,
+    pictures: Partial<SliceRequest> & { mmToPx: number },
+  ) {
+    const { ext, logger, job } = this;
+    const depthNormalize = printType !== 'TEXTURE_PRINT';
+    const baking = {
+      ...{ kit: printKitOf(ext), files: filesOf(ext), logger, settings, depthNormalize },
+      folder: `${this.folder}/${folder}`,
+      mmToPx: pictures.mmToPx,
+    };
+    const isBaked = isRaisedKind(printType) && (await bakeDepth(baking));
+    const request: SliceRequest = {
+      ...settings,
+      ...(isBaked && bakedSettings),
+      inputDir: folder,
+      outputDir: `${folder}/layers`,
+      sourceImg: 'source.png',
+      depthImg: 'depth.png',
+      depthNormalize: depthNormalize && !isBaked,
+      processingType,
+      ...pictures,
+    };
+    const { sliceParam, layerDesItems } = getSliceParamAndLayerDes(request, job);
+    await this.write(folder, 'description.json', JSON.stringify(layerDesItems, null, 2));
+    return { sliceParam, layerCount: layerDesItems.length };
+  }
+
+  private draw({ representativeCtx: context, idsToExport }: ExportItem, scaleNum: number) {
+    const { key, uvCustomize, printType, canvasData } = context;
+    const isRelief = printType === 'RELIEF_PRINT';
+    const depthImgItem = isRelief ? getReliefDepthMap(canvasData, uvCustomize) : undefined;
+    if (isRelief && !depthImgItem?.src) this.logger.warn('step:reliefDepthFallback', key.slice(0, 8));
+    return this.ext.canvasHelper.exportColorAndDepthImgs({
+      id: !isRelief && idsToExport.length > 1 ? idsToExport : key,
+      type: canvasExportTypeByPrintKind[printType],
+      depthImgItem,
+      options: { scaleNum, flipEach: this.flipEach },
+      minStrokeOverlay: this.options.minStrokeOverlay,
+      maxCanvasArea: this.options.shotMaxArea,
+    });
+  }
+}

@@ -1,0 +1,141 @@
+import { ownEntry } from '@/common/records';
+import type { ValueOf } from '@/common/value-set';
+
+// Parameters of a print, as projects hold them.
+
+export const ParamTemplate = { NORMAL: 'official', CUSTOM: 'customize' } as const;
+export type ParamTemplate = ValueOf<typeof ParamTemplate>;
+
+export const HalftoneType = {
+  FLOYD_TYPE: 'FLOYD_TYPE',
+  BLUE_NOISE_TYPE: 'BLUE_NOISE_TYPE',
+  BLUE_FLOYD_TYPE: 'BLUE_FLOYD_TYPE',
+} as const;
+export type HalftoneType = ValueOf<typeof HalftoneType>;
+
+const halftones: Readonly<Record<string, HalftoneType>> = {
+  ...HalftoneType,
+  floydType: 'FLOYD_TYPE',
+  blueNoiseType: 'BLUE_NOISE_TYPE',
+  blueFloydType: 'BLUE_FLOYD_TYPE',
+};
+export const readHalftone = (stored: unknown): HalftoneType =>
+  ownEntry(halftones, String(stored)) ?? 'FLOYD_TYPE';
+
+export const PrintDirection = { unidirectional: 0, bidirectional: 1 } as const;
+export const CuringDirection = { BIDIRECTIONAL: 0, FORWARD: 1, BACKWARD: 2 } as const;
+
+/** Dots per inch across and along. */
+export const DpiPassMode = {
+  DPI7: '360_180',
+  DPI8: '360_360',
+  DPI9: '360_540',
+  DPI10: '360_720',
+  DPI11: '360_900',
+  DPI12: '360_1080',
+  DPI13: '720_180',
+  DPI14: '720_360',
+  DPI15: '720_540',
+  DPI16: '720_720',
+  DPI17: '720_900',
+  DPI18: '720_1080',
+  DPI19: '720_1440',
+} as const;
+export type DpiPassMode = ValueOf<typeof DpiPassMode>;
+
+export const PaperSetting = { NORMAL: 'NORMAL', A3: 'A3' } as const;
+
+export const RenderingIntent = {
+  PERCEPTION: 'PERCEPTION',
+  REL_COLORIMETRIC: 'REL_COLORIMETRIC',
+  ABS_COLORIMETRIC: 'ABS_COLORIMETRIC',
+  STATURATION: 'STATURATION',
+} as const;
+
+export const StripPosition = { none: 'none', left: 'left', right: 'right', bilateral: 'left-right' } as const;
+export type StripPosition = ValueOf<typeof StripPosition>;
+
+/** Layers from the bottom: C is the colours, W white, V gloss. */
+export const InkLayerOrder = {
+  COLOR: 'C',
+  WHITE: 'W',
+  GLOSS: 'V',
+  WHITE_COLOR: 'WC',
+  WHITE_COLOR_GLOSS: 'WCV',
+  GLOSS_COLOR_WHITE: 'VCW',
+  COLOR_WHITE_COLOR: 'CWC',
+  COLOR_WHITE_COLOR_GLOSS: 'CWCV',
+  COLOR_WHITE: 'CW',
+  WHITE_COLOR_WHITE_COLOR: 'WCWC',
+  WHITE_WHITE_COLOR: 'WWC',
+} as const;
+export type InkLayerOrder = ValueOf<typeof InkLayerOrder>;
+
+/** The element brings a list of layers of its own. */
+export const SPOT_COLOR_MODE = 'SPOT_COLOR_MODE';
+
+export const InkModeGroup = {
+  NORMAL: 'normal',
+  FLUORESCENT: 'fluorescent',
+  SPOT_COLOR: 'spotColor',
+} as const;
+
+export const GlossType = {
+  MIRROR_SURFACE: 'mirrorSurface',
+  GOLD_STAMPING: 'goldStamping',
+  SAND_BLASTING: 'sandBlasting',
+  FLUORESCENT_YELLOW: 'fluorescentYellow',
+  FLUORESCENT_RED: 'fluorescentRed',
+} as const;
+export type GlossType = ValueOf<typeof GlossType>;
+
+export const EdgeChamfer = { VERTICAL: 'vertical', ROUND: 'round', CUT: 'cut' } as const;
+export type EdgeChamfer = ValueOf<typeof EdgeChamfer>;
+
+/** The same in the words of the slicer. */
+export const chamferCurveType: Readonly<Record<EdgeChamfer, string>> = {
+  vertical: 'none',
+  round: 'circularArc',
+  cut: 'linear',
+};
+
+export const WhiteInkLayer = { fill: 'fill', color: 'color', full: 'full', w1: 'w1', none: 'none' } as const;
+export type WhiteInkLayer = ValueOf<typeof WhiteInkLayer>;
+
+/** Of the pictures of a film print. */
+export function whiteRangeToken(layer: string | undefined): string {
+  const tokens: Record<string, string> = { fill: 'content', full: 'bounds', w1: 'spot-W1' };
+  return layer === undefined ? 'content' : (ownEntry(tokens, layer) ?? layer);
+}
+
+export const WhiteInkKind = { SINGLE_WHITE: 'W', SOFT_WHITE: 'SW', HARD_WHITE: 'HW' } as const;
+export type WhiteInkKind = ValueOf<typeof WhiteInkKind>;
+
+const whiteKinds: Readonly<Record<string, WhiteInkKind>> = {
+  ...{ W: 'W', SW: 'SW', HW: 'HW' },
+  ...{ singleWhite: 'W', softWhite: 'SW', hardWhite: 'HW' },
+};
+export const readWhiteKind = (stored: unknown): WhiteInkKind | undefined =>
+  ownEntry(whiteKinds, String(stored));
+
+export const WhiteShrinkReverse = { SPOT_W2: 'spot-W2', NONE: 'none' } as const;
+export const AutoCutMode = { CUSTOM: 'custom', TASK: 'task' } as const;
+
+// Ways of printing an element.
+
+export const printKindByProcessingType: Readonly<Partial<Record<string, PrintKind>>> = {
+  BITMAP_RELIEF_PRINT: 'RELIEF_PRINT',
+  VECTOR_RELIEF_PRINT: 'RELIEF_PRINT',
+  VECTOR_PRINT: 'PLANE_PRINT',
+  BITMAP_PRINT: 'PLANE_PRINT',
+  VECTOR_TEXTURE_PRINT: 'TEXTURE_PRINT',
+  BITMAP_TEXTURE_PRINT: 'TEXTURE_PRINT',
+};
+export type PrintKind = 'RELIEF_PRINT' | 'PLANE_PRINT' | 'TEXTURE_PRINT';
+
+/** How the canvas exports it. */
+export const canvasExportTypeByPrintKind: Readonly<Record<PrintKind, 'emboss' | 'texture' | 'flat'>> = {
+  RELIEF_PRINT: 'emboss',
+  TEXTURE_PRINT: 'texture',
+  PLANE_PRINT: 'flat',
+};

@@ -1,0 +1,46 @@
+/** What the printer tells by itself, by the path under which it does. */
+export const SOCKET_MESSAGE_URL_MAP = {
+  DEVICE_STATE: '/v1/platform/device/state',
+  ALARM_INFO: '/v1/platform/device/alarm',
+  HEAD_COOLING_RESULT: '/v1/project/device/print-head/cooling/result',
+  PROCESS_EVENT: '/v1/platform/device/process',
+  TASK_LIST_UPDATE: '/v1/project/task/task-list-update',
+  TASK_DATA_UPDATE: '/v1/project/task/printing-task-update',
+  REQUEST_PD_FILE: '/v1/project/task/pd-request',
+  REQUEST_PD_FILE_AGAIN: '/v1/project/task/delete-pd-request',
+  ACCESSORY_STATUS: '/v1/project/accessory/status',
+  ACCESSORY_UPGRADE_PROGRESS: '/v1/project/accessory/upgrade-progress',
+  ACCESSORY_MESSAGE: '/v1/project/accessory/message',
+  ACCESSORY_THERMAL_REPORT: '/v1/project/laminator/thermal-report',
+  MOVEMENT_CONTROL_RESULT: '/v1/project/device/move/result',
+  SCAN_RESULT: '/v1/project/device/scan/result',
+  CALIBRATION_RESULT: '/v1/project/calibration/print/result',
+  CALIBRATION_CANCEL: '/v1/project/calibration/cancel',
+  CLEAN_START: '/v1/project/clean/start',
+  CLEAN_RESULT: '/v1/project/clean/result',
+  MECHANICAL_ZERO_RESULT: '/v1/project/device/go-home/result',
+  WATER_IN_INK_STACK_RESULT: '/v1/project/maintain/add-water/result',
+  INK_PRIME_RESULT: '/v1/project/maintain/ink-prime/result',
+  DEVICE_MOVE_START: '/v1/project/device/move/start',
+  PERIPHERAL_INK_TANK_STATUS: '/v1/project/peripheral/ink_tank_status',
+  PERIPHERAL_MOISTURE_TANK_STATUS: '/v1/project/peripheral/moisture_tank_status',
+  PERIPHERAL_WASTE_TANK_STATUS: '/v1/project/peripheral/waste_tank_status',
+  PERIPHERAL_TEMP_HUMITY: '/v1/project/peripheral/temp_humity',
+  PERIPHERAL_AIR_PURIFIER_RUN_TIME: '/v1/project/peripheral/air_purifier_run_time',
+  PERIPHERAL_FILTER: '/v1/project/peripheral/filter',
+  PERIPHERAL_INK_ROAD_STATUS: '/v1/project/peripheral/ink_road_status',
+  PERIPHERAL_PALLET: '/v1/project/peripheral/pallet',
+  PERIPHERAL_LID: '/v1/project/peripheral/lid',
+} as const;
+
+export type PushTopic = keyof typeof SOCKET_MESSAGE_URL_MAP;
+
+export const ProcessEventAction = {
+  START: 'start',
+  READY: 'ready',
+  PAUSE: 'pause',
+  RESUME: 'resume',
+  CANCEL: 'cancel',
+  FINISH: 'finish',
+  DRYING: 'drying',
+} as const;

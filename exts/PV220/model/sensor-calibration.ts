@@ -1,0 +1,28 @@
+// What the printer keeps of its strip sensor, for one that gives none. Lengths in mm.
+
+/** Of the scans' layout in the common document: scans of another one are not understood. */
+export const COM_CALIB_VERSION = '1.0.0';
+
+const unmoved = [1, 0, 0, 0, 1, 0, 0, 0, 1];
+const plane = { axis: 'x', length: 480, speed: 2400, dpi: 300 };
+
+/** Who writes it sets the time. */
+export const defaultCisCalibration = () => ({
+  updateTime: '',
+  getImgList: [
+    {
+      scanPara: { mode: 'largeBoard', ...plane },
+      movePos: { firstScanPosition: { y: 100 }, secondScanPosition: { y: 310 } },
+    },
+    { scanPara: { mode: 'smallBoard', ...plane }, movePos: { scanPosition: { y: 60 } } },
+    {
+      scanPara: { mode: 'printHeadY', ...plane },
+      movePos: { scanPosition: { y: 120 }, yMoveSpeed: 6000 },
+    },
+  ],
+  roi: [
+    { mode: 'largeBoard', perspectiveMatrix: unmoved },
+    { mode: 'smallBoard', perspectiveMatrix: unmoved },
+  ],
+  publicPerspectiveMatrix: unmoved,
+});

@@ -1,0 +1,112 @@
+import { sleep } from '@/common/timing';
+import { motionSpeedLimits, motionWaits, Z_ZERO } from '../model/limits';
+import { MEASURE_X_DEFAULT } from '../model/open-constants';
+import type { UvPrinter } from '../uv-printer';
+import { isCancellation, throwIfAborted } from './cancellation';
+import { type Axis, formatErrorDetail, MotionError } from './motion-error';
+import { reportedFault, untilReported } from './reported';
+
+/** In mm, with the speed of the way there. */
+export type MoveTarget = Partial<Record<Axis, number>> & { f?: number };
+
+const TAG = '[pv220][nozzle]';
+
+/** Time for the mechanics to come to rest. */
+export const settle = (): Promise<void> => sleep(motionWaits.STANDARD);
+
+/** The head is clear of everything at height 0: it rises before it goes elsewhere, and comes down there. */
+async function inOrder(ext: UvPrinter, { x, y, z }: MoveTarget): Promise<Axis[]> {
+  const aside = (['x', 'y'] as const).filter((axis) => ({ x, y })[axis] !== undefined);
+  if (z === undefined) return aside;
+  if (!aside.length) return ['z'];
+  const isRising = z === Z_ZERO || z <= (await readHeight(ext));
+  return isRising ? ['z', ...aside] : [...aside, 'z'];
+}
+
+async function readHeight(ext: UvPrinter): Promise<number> {
+  const position = await ext.apis!.getAxisPosition<{ z?: unknown } | undefined>().catch(() => undefined);
+  return Number(position?.z ?? Z_ZERO);
+}
+
+/** Moves one axis after another, and ends when the printer has reported the end of the last way. */
+export async function absoluteMoveAndWait(
+  ext: UvPrinter,
+  target: MoveTarget,
+  signal?: AbortSignal,
+  ms: number = motionWaits.DEFAULT_WAIT_TIMEOUT,
+): Promise<void> {
+  const { f: speed = motionSpeedLimits.LIMIT_SPEED_1200 } = target;
+  const axes = await inOrder(ext, target);
+  if (!axes.length) {
+    const text = 'No axis parameters provided, unable to execute absolute position movement.';
+    throw new MotionError('NO_AXIS_PROVIDED', null, text);
+  }
+  for (const axis of axes) {
+    throwIfAborted(signal, 'motion');
+    await moveAxis(ext, { axis, to: target[axis]!, speed, ms, signal });
+    await settle();
+  }
+}
+
+interface Way {
+  axis: Axis;
+  to: number;
+  speed: number;
+  ms: number;
+  signal?: AbortSignal;
+}
+
+async function moveAxis(ext: UvPrinter, { axis, to, speed, ms, signal }: Way): Promise<void> {
+  try {
+    const push = await untilReported(ext, { topic: 'MOVEMENT_CONTROL_RESULT', ms, signal }, () =>
+      ext.apis!.motionAbsoluteMove({ data: { coor: { [axis]: to }, speed } }),
+    );
+    ext.logInfo(`${TAG} motionAbsoluteMove result`, axis, push);
+    const fault = reportedFault(push);
+    if (fault) {
+      ext.logError(`${TAG} motionAbsoluteMove result failed`, axis, push);
+      throw new MotionError('MOVE_RESULT_FAILED', axis, `Absolute move (${axis}) result failed: ${fault}`);
+    }
+  } catch (error) {
+    if (isCancellation(error) || error instanceof MotionError) throw error;
+    ext.logError(`${TAG} motionAbsoluteMove wait/http failed`, axis, error);
+    const text = `Absolute move (${axis}) failed: ${formatErrorDetail(error)}`;
+    throw new MotionError('MOVE_NO_RESULT', axis, text);
+  }
+}
+
+/** Brings the sensor above the middle of the plate. */
+export async function moveToMeasureXPos(ext: UvPrinter, speed: number, signal?: AbortSignal): Promise<void> {
+  await absoluteMoveAndWait(ext, { x: measureXPosOf(ext), f: speed }, signal);
+}
+
+export function measureXPosOf({ deviceInfo }: Pick<UvPrinter, 'deviceInfo'>): number {
+  const { measureXPos } = deviceInfo;
+  return typeof measureXPos === 'number' && Number.isFinite(measureXPos) ? measureXPos : MEASURE_X_DEFAULT;
+}
+
+/** "seal" caps the heads on the ink stack. */
+export async function setInkStackHeadCover(
+  ext: UvPrinter,
+  action = 'seal',
+  ms: number = motionWaits.DEFAULT_WAIT_TIMEOUT,
+): Promise<void> {
+  try {
+    const push = await untilReported(ext, { topic: 'MOVEMENT_CONTROL_RESULT', ms }, () =>
+      ext.apis!.inkStackHeadCover({ data: { action } }),
+    );
+    ext.logInfo('[pv220][motion] inkStackHeadCover result', action, push);
+    const fault = reportedFault(push);
+    if (fault) {
+      throw new MotionError(
+        'MOVE_RESULT_FAILED',
+        null,
+        `inkStackHeadCover(${action}) result failed: ${fault}`,
+      );
+    }
+  } catch (error) {
+    if (error instanceof MotionError) throw error;
+    const text = `inkStackHeadCover(${action}) failed: ${formatErrorDetail(error)}`;
+    throw new MotionError('MOVE_NO_RESULT', null, text);
+  }
+}

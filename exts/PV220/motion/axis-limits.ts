@@ -1,0 +1,33 @@
+import { AttachmentFirmwareId, PalletKind } from '../model/hardware';
+import { AxisLimits } from '../model/limits';
+import { ROTARY_Y_MAX, Y_TRAVEL } from '../model/open-constants';
+import type { UvInfo } from '../uv-info';
+import type { Axis } from './motion-error';
+
+/** In mm. */
+export interface Limits {
+  min: number;
+  max: number;
+}
+
+const { X_AXIS, Z_AXIS } = AxisLimits;
+const travel: Readonly<Record<Axis, Limits>> = {
+  x: X_AXIS,
+  y: Y_TRAVEL,
+  z: { min: Z_AXIS.min, max: Z_AXIS.max },
+};
+
+/** What lies in the printer leaves less room. */
+const byPallet: Readonly<Partial<Record<PalletKind, Partial<Record<Axis, Limits>>>>> = {
+  [PalletKind.DTG]: { z: { min: Z_AXIS.min, max: Z_AXIS.maxDTGLiftHeight } },
+};
+const withRotary: Partial<Record<Axis, Limits>> = { y: { min: 0, max: ROTARY_Y_MAX } };
+
+export function axisLimitsFor(axis: Axis, pallet: PalletKind, hasRotary: boolean): Limits {
+  return (hasRotary && withRotary[axis]) || (byPallet[pallet]?.[axis] ?? travel[axis]);
+}
+
+export function currentAxisLimits(axis: Axis, { pallet = 0, extPluginData = [] }: UvInfo): Limits {
+  const hasRotary = extPluginData.some(({ contentId }) => contentId === AttachmentFirmwareId.ROTARY);
+  return axisLimitsFor(axis, pallet, hasRotary);
+}

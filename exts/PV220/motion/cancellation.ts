@@ -1,0 +1,34 @@
+import { DeviceCancellation } from '../push/socket-waiters';
+
+/** Ends an operation that the user, or who acts for him, doesn't want any more. */
+export class DeviceOperationCancelledError extends DeviceCancellation {
+  override readonly name = 'DeviceOperationCancelledError';
+
+  constructor(
+    /** "scan" or "motion". */
+    readonly operationType: string,
+    message = `${operationType} operation cancelled by user`,
+  ) {
+    super(message);
+  }
+}
+
+/** A cancellation is no failure: it goes on to who has begun the operation. */
+export function isCancellation(error: unknown): boolean {
+  const { name, isDeviceCancellation } = (error ?? {}) as Partial<DeviceOperationCancelledError>;
+  return isDeviceCancellation === true || name === 'DeviceOperationCancelledError';
+}
+
+export function throwIfAborted(signal: AbortSignal | undefined, operationType: string): void {
+  if (signal?.aborted) throw new DeviceOperationCancelledError(operationType);
+}
+
+/** Ends at once when the signal is aborted, whatever becomes of the task. */
+export function unlessAborted<T>(task: Promise<T>, signal: AbortSignal): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const onAbort = () => reject(new DeviceOperationCancelledError('motion'));
+    if (signal.aborted) onAbort();
+    signal.addEventListener('abort', onAbort, { once: true });
+    task.then(resolve, reject).finally(() => signal.removeEventListener('abort', onAbort));
+  });
+}

@@ -1,0 +1,170 @@
+import { sleep } from '@/common/timing';
+import { startHeating, stopHeating } from '../heat/heating';
+import { motionWaits } from '../model/limits';
+import { AXIS_MOVE_SPEED, DEFAULT_STEP_DISTANCE, HOME_SKIP_TOLERANCE } from '../model/open-constants';
+import type { PushTopic } from '../model/push-topics';
+import type { MotionResult } from '../uv-printer';
+import { currentAxisLimits, type Limits } from './axis-limits';
+import { haltHead } from './halt-head';
+import { type Axis, MotionError } from './motion-error';
+import { reportedFault, untilReported } from './reported';
+import { ScanControl } from './scan-control';
+
+/** Why a move is not even tried; apart from the numbers with which printers refuse. */
+export const MotionErrorCode = { AT_BOUNDARY: 1001, AT_RESET_POSITION: 1002 } as const;
+
+/** 1 is towards the end of the axis, -1 towards its beginning. */
+export type Direction = 1 | -1;
+export type Position = Record<Axis, number>;
+
+const HOMING_MS = 180_000;
+const AFTER_HOMING_MS = 2000;
+const MOVE_FAILED = 'device.pv220.move_printhead_failed';
+
+/** Moves the print head, step by step, and has it scan and warm up. */
+export class DeviceControl extends ScanControl {
+  /** Grows with each stop: what was asked for ahead of it must not begin after it. */
+  stops = 0;
+
+  /** Ends when the printer has reported it, and fails with what it reports. */
+  async awaitMotionComplete(
+    call: () => Promise<unknown>,
+    topic: PushTopic = 'MOVEMENT_CONTROL_RESULT',
+    ms: number = motionWaits.DEFAULT_WAIT_TIMEOUT,
+    signal?: AbortSignal,
+  ): Promise<void> {
+    const fault = reportedFault(await untilReported(this.ext, { topic, ms, signal }, call));
+    if (fault) throw new MotionError('MOVE_RESULT_FAILED', null, `${topic}: ${fault}`);
+  }
+
+  relativeMoveZ(deltaMm: number): Promise<void> {
+    return this.wrapMotionOperation('relativeMoveZ', () => this.moveBy('z', deltaMm));
+  }
+
+  private moveBy(axis: Axis, distance: number): Promise<void> {
+    const data = { coor: { [axis]: distance }, speed: AXIS_MOVE_SPEED[axis] };
+    return this.awaitMotionComplete(() => this.ext.apis!.motionRelativeMove({ data }));
+  }
+
+  async stepMove(axis: Axis, dir: Direction, distance = DEFAULT_STEP_DISTANCE): Promise<MotionResult> {
+    const { stops } = this;
+    try {
+      const refusal = await this.precheckBoundary(axis, dir, this.getAxisLimits(axis));
+      if (refusal) return refusal;
+      this.assertNotStopped(stops);
+      await this.moveBy(axis, dir * distance);
+      return { success: true };
+    } catch (error) {
+      return this.normalizeMotionError(error, MOVE_FAILED);
+    }
+  }
+
+  /** Until `stopMotion`, or the end of the axis. */
+  async startMoveToBoundary(axis: Axis, dir: Direction): Promise<MotionResult> {
+    const { stops } = this;
+    try {
+      const limits = this.getAxisLimits(axis);
+      const refusal = await this.precheckBoundary(axis, dir, limits);
+      if (refusal) return refusal;
+      // The finger was gone before the move could begin.
+      if (stops !== this.stops) return { success: true };
+      const coor = { [axis]: dir === 1 ? limits.max : limits.min };
+      const data = { coor, speed: AXIS_MOVE_SPEED[axis] };
+      this.awaitMotionComplete(() => this.ext.apis!.motionAbsoluteMove({ data })).catch((error) =>
+        this.log.info('startMoveToBoundary ended', error),
+      );
+      return { success: true };
+    } catch (error) {
+      return this.normalizeMotionError(error, MOVE_FAILED);
+    }
+  }
+
+  private assertNotStopped(stops: number): void {
+    if (stops !== this.stops) throw new MotionError('MOVE_NO_RESULT', null, 'stopped ahead of its start');
+  }
+
+  async precheckBoundary(
+    axis: Axis,
+    dir: Direction,
+    { min, max }: Limits,
+  ): Promise<MotionResult | undefined> {
+    const at = (await this.getAxisPosition())?.[axis];
+    const isAtEnd = at !== undefined && (dir === 1 ? at >= max : at <= min);
+    return isAtEnd ? { success: false, errCode: MotionErrorCode.AT_BOUNDARY } : undefined;
+  }
+
+  async stopMotion(): Promise<MotionResult> {
+    this.stops++;
+    try {
+      await haltHead(this.ext, 'stopMotion');
+      return { success: true };
+    } catch (error) {
+      return this.normalizeMotionError(error);
+    }
+  }
+
+  async homeAxis(axis: Axis): Promise<MotionResult> {
+    const { stops } = this;
+    try {
+      const at = (await this.getAxisPosition())?.[axis];
+      if (at !== undefined && Math.abs(at) < HOME_SKIP_TOLERANCE) {
+        return { success: false, errCode: MotionErrorCode.AT_RESET_POSITION };
+      }
+      this.assertNotStopped(stops);
+      await this.home(axis.toUpperCase());
+      return { success: true };
+    } catch (error) {
+      return this.normalizeMotionError(
+        error,
+        axis === 'z' ? 'device.pv220.z_axis_reset_failed' : MOVE_FAILED,
+      );
+    }
+  }
+
+  /** An abort stops the head on its way. */
+  async homeAllAxes(signal?: AbortSignal): Promise<MotionResult> {
+    try {
+      await this.home('ALL', signal);
+      await sleep(AFTER_HOMING_MS);
+      return { success: true };
+    } catch (error) {
+      if (signal?.aborted) await this.stopMotion();
+      return this.normalizeMotionError(error, 'device.pv220.all_axis_reset_failed');
+    }
+  }
+
+  private home(axis: string, signal?: AbortSignal): Promise<void> {
+    const send = () => this.ext.apis!.printHeadPositionCtrl({ params: { axis } });
+    return this.awaitMotionComplete(send, 'MECHANICAL_ZERO_RESULT', HOMING_MS, signal);
+  }
+
+  async getAxisPosition(): Promise<Position | null> {
+    try {
+      const answer = await this.ext.apis!.getAxisPosition<Partial<Position> | undefined>();
+      if (!answer || !Object.keys(answer).length) return null;
+      const { x = 0, y = 0, z = 0 } = answer;
+      return { x: Number(x), y: Number(y), z: Number(z) };
+    } catch (error) {
+      this.log.error('getAxisPosition failed', error);
+      return null;
+    }
+  }
+
+  getAxisLimits(axis: Axis): Limits {
+    return currentAxisLimits(axis, this.ext.deviceInfo);
+  }
+
+  normalizeMotionError(error: unknown, messageKey = ''): MotionResult {
+    this.log.error('motion failed', messageKey, error);
+    const reason = messageKey && (this.ext.formatMsg(messageKey) || messageKey);
+    const { code } = (error ?? {}) as { code?: unknown };
+    return { success: false, reason, ...(typeof code === 'number' && { errCode: code }) };
+  }
+
+  startHeating(headType = 0, targetOverride?: number): Promise<void> {
+    return startHeating(this.ext, headType, targetOverride);
+  }
+  stopHeating(): Promise<void> {
+    return stopHeating(this.ext);
+  }
+}

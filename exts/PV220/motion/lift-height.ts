@@ -1,0 +1,221 @@
+import { filesOf } from '../../printer-core/phone';
+import { DeviceResultCode } from '../model/hardware';
+import { AxisLimits, motionSpeedLimits, PRINT_LIFT_TIMEOUT_MS, Z_ZERO } from '../model/limits';
+import {
+  MIN_LIFT_Z,
+  ROTARY_Z_RESET_SPEED,
+  Z_MEASURE_DPI,
+  Z_MEASURE_SPEED,
+  Z_MEASURE_TIMEOUT_MS,
+} from '../model/open-constants';
+import { clearRangingScan, markRangingScanStarted } from '../state/device-state';
+import type { PushData, UvPrinter } from '../uv-printer';
+import { absoluteMoveAndWait, measureXPosOf, moveToMeasureXPos, settle } from './absolute-move';
+import { isCancellation, throwIfAborted } from './cancellation';
+import { formatErrorDetail, MotionError, ScanError } from './motion-error';
+import { untilReported } from './reported';
+
+/** What the sensor has found of what lies under it. In mm. */
+export interface LiftHeightData {
+  is_detect: boolean;
+  mode: number;
+  sta: number;
+  /** The top of the object. */
+  z_coord: number;
+  y_position: number;
+  /** How often a plate has been measured for it. */
+  heightMeasureChoice?: number;
+}
+
+export interface MeasureOptions {
+  /** The sensor looks no higher. */
+  customZmax?: number;
+  speed?: number;
+  dpi?: number;
+  /** The head is clear already. */
+  ignoreZreset?: boolean;
+  /** The head stands where it has to. */
+  skipPrepare?: boolean;
+  signal?: AbortSignal;
+}
+
+export interface LiftOptions {
+  speed?: number;
+  /** Else it is for a scan. */
+  isPrint?: boolean;
+  signal?: AbortSignal;
+}
+
+const TAG = '[pv220][nozzle]';
+const DEFAULT_MODE = 4;
+
+/** By printer: the height of one says nothing of what lies in another. */
+const heights = new WeakMap<object, LiftHeightData>();
+/** Printers of which a picture is being saved. */
+const saving = new WeakSet<object>();
+
+export const getLiftHeightData = (ext: object): LiftHeightData | undefined => heights.get(ext);
+
+export function clearLiftHeightData(ext: object): void {
+  heights.delete(ext);
+}
+
+/** A plate that was measured at two places may lie askew between them. */
+export function recordHeightMeasureChoice(ext: object, heightMeasureChoice: number): void {
+  const known = heights.get(ext);
+  if (known) heights.set(ext, { ...known, heightMeasureChoice });
+}
+
+/** Keeps what the sensor has seen last, for whoever has to find out why it failed. */
+export async function saveScanFailureImage(ext: UvPrinter, fileName: string): Promise<void> {
+  const path = `${ext.cisScanResPath}/${fileName}`;
+  try {
+    await settle();
+    const image = await ext.apis!.getScanImage<Blob | undefined>();
+    if (!image) {
+      ext.logInfo(`${TAG} saveScanFailureImage: no image returned`, fileName);
+      return;
+    }
+    const files = filesOf(ext);
+    if (!files.writeData) {
+      ext.logInfo(`${TAG} saveScanFailureImage: fileHelper.writeData unavailable, skip`);
+      return;
+    }
+    await files.writeData(path, await image.arrayBuffer());
+    ext.logInfo(`${TAG} saveScanFailureImage success`, path, image.size);
+  } catch (error) {
+    ext.logInfo(`${TAG} saveScanFailureImage error (ignored)`, error);
+  }
+}
+
+async function prepare(ext: UvPrinter, { ignoreZreset, signal }: MeasureOptions): Promise<void> {
+  await moveToMeasureXPos(ext, motionSpeedLimits.LIMIT_SPEED_2400, signal);
+  await settle();
+  throwIfAborted(signal, 'scan');
+  if (ignoreZreset) return;
+  const isRotary = ext.currentModeData.mode === 'ROTATE_ATTACHMENT';
+  const speed = isRotary ? ROTARY_Z_RESET_SPEED : motionSpeedLimits.LIMIT_SPEED_1200;
+  ext.logInfo(`${TAG} scanZAxisLiftHeight z-reset before measure`, { isRotary, speed });
+  await absoluteMoveAndWait(ext, { z: Z_ZERO, f: speed }, signal);
+}
+
+/** Has the sensor look for the top of what lies under it. */
+export async function scanZAxisLiftHeight(
+  ext: UvPrinter,
+  options: MeasureOptions = {},
+): Promise<LiftHeightData> {
+  const { customZmax, speed = Z_MEASURE_SPEED, dpi = Z_MEASURE_DPI, skipPrepare, signal } = options;
+  throwIfAborted(signal, 'scan');
+  if (!skipPrepare) await prepare(ext, options);
+  const zMax = customZmax ?? AxisLimits.Z_AXIS.maxPrintLiftHeight;
+  throwIfAborted(signal, 'scan');
+  const { zValueOffset = null, scanHeightOffset = null } = ext.deviceInfo;
+  ext.logInfo(`${TAG} scanZAxisLiftHeight start`, {
+    ...{ zMax, speed, dpi, measureXPos: measureXPosOf(ext), minZ: MIN_LIFT_Z },
+    ...{ zValueOffset, scanHeightOffset, defaultOffset: AxisLimits.Z_AXIS.printLiftOffset },
+  });
+  const push = await measure(ext, { mode: 'z-measure', z: zMax, speed, dpi }, signal);
+  ext.logInfo(`${TAG} scanZAxisLiftHeight result`, JSON.stringify(push));
+  const data = await readHeight(ext, push);
+  heights.set(ext, data);
+  ext.logInfo(`${TAG} scanZAxisLiftHeight success`, data);
+  saveSuccessImage(ext);
+  return data;
+}
+
+async function measure(ext: UvPrinter, order: object, signal?: AbortSignal): Promise<PushData> {
+  const wait = { topic: 'SCAN_RESULT', ms: Z_MEASURE_TIMEOUT_MS, signal } as const;
+  try {
+    return await untilReported(ext, wait, async () => {
+      await ext.apis!.scanStart({ data: order });
+      if (!signal?.aborted) markRangingScanStarted(ext);
+    });
+  } catch (error) {
+    clearRangingScan(ext);
+    if (isCancellation(error)) throw error;
+    ext.logError(`${TAG} scanZAxisLiftHeight timeout/http`, error);
+    const detail = formatErrorDetail(error);
+    if (detail.includes('waitForSocketEvent timeout')) {
+      throw new ScanError('SCAN_TIMEOUT', `scanZAxisLiftHeight wait SCAN_RESULT timeout: ${detail}`);
+    }
+    throw new ScanError('SCAN_FAILED', `scanZAxisLiftHeight http failed: ${detail}`);
+  }
+}
+
+interface ScanInfo {
+  is_detect?: boolean;
+  detect_code?: number;
+  sta?: number;
+  z_coord?: number;
+  y_position?: number;
+  mode?: number;
+  msg?: string;
+}
+
+/** Why a measurement can't be used. After most faults nothing is known of the height any more. */
+function findFault(info: ScanInfo): ScanError | undefined {
+  const { is_detect, detect_code, sta, z_coord = 0, msg } = info;
+  const { LIGHT_PATH_POLLUTION, SUCCESS } = DeviceResultCode;
+  const z = Number(z_coord).toFixed(2);
+  if (is_detect === false) {
+    return new ScanError('SCAN_NO_DETECT', 'scanZAxisLiftHeight: no detection');
+  }
+  if (detect_code === LIGHT_PATH_POLLUTION || sta === LIGHT_PATH_POLLUTION) {
+    const text = `scanZAxisLiftHeight light path pollution (detect_code=${detect_code}, sta=${sta})`;
+    return new ScanError('SCAN_LIGHT_PATH_POLLUTION', text, { code: detect_code ?? sta });
+  }
+  if ((sta ?? SUCCESS) !== SUCCESS) {
+    const text = `scanZAxisLiftHeight sta=${sta}${msg ? ` msg=${msg}` : ''}`;
+    return new ScanError('SCAN_OBSTRUCTION_OR_OVERFLOW', text, { code: sta, z });
+  }
+  if (Number.isFinite(z_coord) && z_coord < MIN_LIFT_Z) {
+    const text = `scanZAxisLiftHeight z_coord ${z_coord} < min ${MIN_LIFT_Z}`;
+    return new ScanError('SCAN_Z_BELOW_MINIMUM', text, { z_min: MIN_LIFT_Z, z });
+  }
+  return undefined;
+}
+
+async function readHeight(ext: UvPrinter, push: PushData): Promise<LiftHeightData> {
+  const info = push.info as ScanInfo | undefined;
+  if (!info) throw new ScanError('SCAN_FAILED', 'scanZAxisLiftHeight: empty info in SCAN_RESULT');
+  const fault = findFault(info);
+  if (fault) {
+    const isNothingThere = fault.code === 'SCAN_NO_DETECT';
+    if (!isNothingThere) clearLiftHeightData(ext);
+    ext.logError(`${TAG} scanZAxisLiftHeight raw SCAN_RESULT (failure)`, push);
+    await saveScanFailureImage(ext, `z_lift_height_${isNothingThere ? 'no_detect' : 'failure'}.jpeg`);
+    throw fault;
+  }
+  const { is_detect = true, mode = DEFAULT_MODE, sta = 0, z_coord = 0, y_position } = info;
+  return { is_detect, mode, sta, z_coord, y_position: Number.isFinite(y_position) ? y_position! : 0 };
+}
+
+function saveSuccessImage(ext: UvPrinter): void {
+  if (saving.has(ext)) return;
+  saving.add(ext);
+  void saveScanFailureImage(ext, 'z_lift_height_success.jpeg').finally(() => saving.delete(ext));
+}
+
+const isKnown = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
+
+/** Brings the head above the measured object, to where it prints or scans. */
+export async function printZAxisLiftHeight(ext: UvPrinter, options: LiftOptions = {}): Promise<void> {
+  const { speed = motionSpeedLimits.LIMIT_SPEED_1200, isPrint = true, signal } = options;
+  throwIfAborted(signal, 'motion');
+  const known = getLiftHeightData(ext);
+  if (!known) {
+    throw new ScanError('NO_LIFT_HEIGHT_DATA', 'printZAxisLiftHeight: call scanZAxisLiftHeight first');
+  }
+  const { zValueOffset, scanHeightOffset } = ext.deviceInfo;
+  const printOffset = isKnown(zValueOffset) ? zValueOffset : AxisLimits.Z_AXIS.printLiftOffset;
+  const scanOffset = isKnown(scanHeightOffset) ? scanHeightOffset : printOffset;
+  const { z_coord } = known;
+  const z = Math.round((z_coord + (isPrint ? printOffset : scanOffset)) * 100) / 100;
+  ext.logInfo(`${TAG} printZAxisLiftHeight`, { z_coord, printOffset, scanOffset, z, speed, isPrint });
+  try {
+    await absoluteMoveAndWait(ext, { z, f: speed }, signal, PRINT_LIFT_TIMEOUT_MS);
+  } catch (error) {
+    if (isCancellation(error) || error instanceof MotionError) throw error;
+    throw new ScanError('SCAN_FAILED', `printZAxisLiftHeight failed: ${formatErrorDetail(error)}`);
+  }
+}

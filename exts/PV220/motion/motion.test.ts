@@ -1,0 +1,121 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createMovingPrinter } from '../fake-moving-printer';
+import type { UvInfo } from '../uv-info';
+import { absoluteMoveAndWait, type MoveTarget } from './absolute-move';
+import { getLiftHeightData, printZAxisLiftHeight, scanZAxisLiftHeight } from './lift-height';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+/** Its end, in the time that the printer takes. */
+async function ended<T>(task: Promise<T>): Promise<T | Error> {
+  const outcome = task.catch((error: Error) => error);
+  await vi.runAllTimersAsync();
+  return outcome;
+}
+const coordinatesOf = (orders: string[]) =>
+  orders.flatMap((order) => (order.startsWith('motion') ? JSON.parse(order.split(' ')[1]!).coor : []));
+
+test.each<[MoveTarget, number, object[]]>([
+  [{ x: 5, z: 0 }, 60, [{ z: 0 }, { x: 5 }]],
+  [{ z: 80, x: 5, y: 6 }, 20, [{ x: 5 }, { y: 6 }, { z: 80 }]],
+  [{ z: 10, y: 6 }, 20, [{ z: 10 }, { y: 6 }]],
+])(
+  'on its way to %o from height %i the head never passes through what lies there',
+  async (target, z, ways) => {
+    const { ext, orders } = createMovingPrinter({ getAxisPosition: () => ({ z }) });
+    expect(await ended(absoluteMoveAndWait(ext, target))).toBeUndefined();
+    expect(coordinatesOf(orders)).toEqual(ways);
+  },
+);
+
+test.each<[object | 'lost', string, string]>([
+  [{ code: 3 }, 'MOVE_RESULT_FAILED', 'code=3'],
+  [{ code: 3, msg: 'axis blocked' }, 'MOVE_RESULT_FAILED', 'axis blocked'],
+  ['lost', 'MOVE_NO_RESULT', 'timeout'],
+])('a way that ends with %o keeps the next axis where it is', async (fault, code, text) => {
+  const { ext, orders, faults } = createMovingPrinter();
+  faults.motionAbsoluteMove = fault;
+  const error = await ended(absoluteMoveAndWait(ext, { x: 5, y: 6 }));
+  expect(error).toMatchObject({ code, axis: 'x', message: expect.stringContaining(text) });
+  expect(orders).toHaveLength(1);
+});
+
+test('a cancel and a lost link end a way at once', async () => {
+  const { ext, orders, faults } = createMovingPrinter();
+  faults.motionAbsoluteMove = 'lost';
+  const abort = new AbortController();
+  const cancelled = absoluteMoveAndWait(ext, { x: 5, y: 6 }, abort.signal).catch((error) => error);
+  await vi.advanceTimersByTimeAsync(10);
+  abort.abort();
+  expect(await cancelled).toMatchObject({ isDeviceCancellation: true });
+  const lost = absoluteMoveAndWait(ext, { x: 5, y: 6 }).catch((error) => error);
+  await vi.advanceTimersByTimeAsync(10);
+  ext.emit('disconnect');
+  expect(await lost).toMatchObject({ code: 'MOVE_NO_RESULT' });
+  expect(orders).toHaveLength(2);
+
+  // With the cloud still there, too: its last report may have been lost with the LAN.
+  const lostWithLan = absoluteMoveAndWait(ext, { x: 5 }).catch((error) => error);
+  await vi.advanceTimersByTimeAsync(10);
+  ext.onConnectStatusChange(false, true);
+  expect(await lostWithLan).toMatchObject({ code: 'MOVE_NO_RESULT' });
+});
+
+test.each<[object, string, object | undefined, boolean]>([
+  [{ is_detect: false, sta: 2 }, 'SCAN_NO_DETECT', undefined, true],
+  [{ detect_code: 2 }, 'SCAN_LIGHT_PATH_POLLUTION', { code: 2 }, false],
+  [{ sta: 1, z_coord: 12.3 }, 'SCAN_OBSTRUCTION_OR_OVERFLOW', { code: 1, z: '12.30' }, false],
+  [{ z_coord: 4 }, 'SCAN_Z_BELOW_MINIMUM', { z_min: 10, z: '4.00' }, false],
+])('a height of %o is refused as %s', async (info, code, args, isKeptBefore) => {
+  const { ext, faults } = createMovingPrinter();
+  await ended(scanZAxisLiftHeight(ext));
+  expect(getLiftHeightData(ext)).toMatchObject({ z_coord: 40 });
+  faults.scanStart = info;
+  expect(await ended(scanZAxisLiftHeight(ext))).toMatchObject({ code, args });
+  expect(getLiftHeightData(ext) !== undefined).toBe(isKeptBefore);
+});
+
+test.each<[UvInfo, boolean, number]>([
+  [{}, true, 46],
+  [{ zValueOffset: 5 }, false, 45],
+  [{ zValueOffset: 5, scanHeightOffset: 8.004 }, false, 48],
+])('with %o the head rises above what was measured (for a print: %s)', async (info, isPrint, z) => {
+  const { ext, orders } = createMovingPrinter();
+  expect(await ended(printZAxisLiftHeight(ext))).toMatchObject({ code: 'NO_LIFT_HEIGHT_DATA' });
+  ext.updateDeviceInfo(info);
+  await ended(scanZAxisLiftHeight(ext));
+  orders.length = 0;
+  await ended(printZAxisLiftHeight(ext, { isPrint }));
+  expect(coordinatesOf(orders)).toEqual([{ z }]);
+});
+
+test('the native screens move the head only below a closed lid, and not after their stop', async () => {
+  const { ext, orders, peripherals } = createMovingPrinter({
+    getAxisPosition: () => ({ x: 498, y: 0.05, z: 3 }),
+  });
+  const step = { axis: 'z', dir: 1, distance: 2 } as const;
+  expect(await ended(ext.deviceCtrlStartMove({ axis: 'x', dir: 1 }))).toEqual({
+    success: false,
+    errCode: 1001,
+  });
+  expect(await ended(ext.deviceCtrlHomeAxis({ axis: 'y' }))).toEqual({ success: false, errCode: 1002 });
+  peripherals.lid = true;
+  expect(await ended(ext.deviceCtrlStepMove(step))).toMatchObject({ success: false });
+  peripherals.lid = false;
+  const begun = ext.deviceCtrlStartMove({ axis: 'x', dir: -1 });
+  void ext.deviceCtrlStopMove();
+  expect(await ended(begun)).toEqual({ success: false });
+  expect(orders).toEqual(['stopMotion']);
+});
+
+test('a stop also goes through the cloud while the LAN keeps silent', async () => {
+  const { ext } = createMovingPrinter({ stopMotion: () => new Promise(() => undefined) });
+  const requestByCloud = vi.fn(async () => ({}));
+  ext.connector = { isLocalConnected: true, isCloudConnected: true, requestByCloud } as never;
+  expect(await ended(ext.deviceCtrlStopMove())).toEqual({ success: true });
+  expect(requestByCloud).toHaveBeenCalledWith(expect.objectContaining({ name: 'stopMotion' }), {});
+});

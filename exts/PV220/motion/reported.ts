@@ -1,0 +1,34 @@
+import type { PushTopic } from '../model/push-topics';
+import type { PushData, UvPrinter } from '../uv-printer';
+import { throwIfAborted, unlessAborted } from './cancellation';
+
+export interface ReportWait {
+  topic: PushTopic;
+  ms: number;
+  signal?: AbortSignal;
+}
+
+/**
+ * Sends an order and waits for the printer's report of its end, which may come ahead of the answer. A refused order is
+ * never reported, so its wait ends with it. Of a cancelled one the report is still due: it must not end the next one.
+ */
+export async function untilReported(
+  ext: Pick<UvPrinter, 'socketHandler'>,
+  { topic, ms, signal }: ReportWait,
+  send: () => Promise<unknown>,
+): Promise<PushData> {
+  throwIfAborted(signal, 'motion');
+  const refusal = new AbortController();
+  const reported = ext.socketHandler.waitForSocketEvent(topic, ms, refusal.signal);
+  const sent = (async () => send())();
+  const ended = Promise.all([reported, sent]).then(([push]) => push ?? {});
+  sent.catch(() => refusal.abort());
+  return signal ? unlessAborted(ended, signal) : ended;
+}
+
+/** Why the printer says that it has failed; nothing when it hasn't. */
+export function reportedFault({ info }: PushData): string | undefined {
+  const { code, msg } = info ?? {};
+  if (code === undefined || code === null || code === 0) return undefined;
+  return typeof msg === 'string' && msg ? msg : `code=${code}`;
+}

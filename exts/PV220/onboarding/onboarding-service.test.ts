@@ -1,0 +1,43 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { createMovingPrinter } from '../fake-moving-printer';
+import type { UvInfo } from '../uv-info';
+import type { UvPrinter } from '../uv-printer';
+import { OnboardingService } from './onboarding-service';
+
+afterEach(() => vi.unstubAllGlobals());
+
+const connect = (ext: UvPrinter) => Object.assign(ext, { device: {} });
+
+function createOnboarding(info: UvInfo, appType = 'vyx') {
+  const { ext, told } = createMovingPrinter();
+  Object.assign(ext.appContext, { appType });
+  ext.updateDeviceInfo(info);
+  connect(ext);
+  return { ext, told, onboarding: new OnboardingService(ext) };
+}
+
+const segments = ['inkGuide', 'init', 'scanAlign'];
+const all = { guideStep: 6, initCaliComplete: true, cisAlignCaliComplete: true };
+const none = { action: 'none', segments: [], focus: '' };
+
+test.each<[UvInfo, string, object]>([
+  [{ ...all, guideStep: 5 }, 'vyx', { action: 'welcome', segments: [], focus: '' }],
+  [{ guideStep: 6 }, 'vyx', { action: 'resume', segments, focus: 'init' }],
+  [{ ...all, cisAlignCaliComplete: false }, 'vyx', { action: 'resume', segments, focus: 'scanAlign' }],
+  [all, 'vyx', none],
+  [{ guideStep: 0 }, 'kws', none],
+])('a printer with %o in the app "%s" goes on with %o', (info, appType, expected) => {
+  expect(createOnboarding(info, appType).onboarding.decide()).toEqual(expected);
+});
+
+test('the set-up is offered once on each connection, and never to a printer that has not told', () => {
+  const { ext, told, onboarding } = createOnboarding({});
+  onboarding.emitAutoStartIfNeeded();
+  expect(told).not.toHaveBeenCalled();
+  ext.updateDeviceInfo({ guideStep: 0 });
+  for (let count = 0; count < 2; count++) onboarding.emitAutoStartIfNeeded();
+  expect(told.mock.calls).toEqual([['ext:onboarding:auto', {}]]);
+  connect(ext);
+  onboarding.emitAutoStartIfNeeded();
+  expect(told).toHaveBeenCalledTimes(2);
+});

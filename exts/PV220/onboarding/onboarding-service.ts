@@ -1,0 +1,43 @@
+import { isRunUnderWay } from '../calibration/sole-run';
+import { nextOnboardingStep, type OnboardingStepId, pendingOnboardingSteps } from '../model/onboarding-steps';
+import type { UvPrinter } from '../uv-printer';
+
+export interface OnboardingDecision {
+  action: 'none' | 'welcome' | 'resume';
+  /** All steps that are shown, finished ones too. */
+  segments: OnboardingStepId[];
+  /** The step to go on with. */
+  focus: OnboardingStepId | '';
+}
+
+const nothing: OnboardingDecision = { action: 'none', segments: [], focus: '' };
+
+/** Leads a new printer through its set-up. Only the design app does; the other one leaves it to its user. */
+export class OnboardingService {
+  /** The connection on which the set-up was offered. */
+  private offeredOn: unknown;
+
+  constructor(private readonly ext: UvPrinter) {}
+
+  /** Asked anew after each step. */
+  decide(): OnboardingDecision {
+    const { appContext, deviceInfo } = this.ext;
+    if (appContext.appType !== 'vyx') return nothing;
+    const segments = pendingOnboardingSteps(deviceInfo);
+    const focus = nextOnboardingStep(deviceInfo);
+    if (!focus) return nothing;
+    return focus === segments[0] ? { ...nothing, action: 'welcome' } : { action: 'resume', segments, focus };
+  }
+
+  /** Once on each connection, as the printer is also read anew while its set-up runs. */
+  emitAutoStartIfNeeded(): void {
+    const { ext } = this;
+    const { guideStep, initCaliComplete, cisAlignCaliComplete } = ext.deviceInfo;
+    // Nobody knows whether a printer is new that has not told.
+    const isTold = [guideStep, initCaliComplete, cisAlignCaliComplete].some((value) => value !== undefined);
+    if (!isTold || ext.device === this.offeredOn || isRunUnderWay(ext)) return;
+    if (this.decide().action === 'none') return;
+    this.offeredOn = ext.device;
+    ext.emitExtMsg('ext:onboarding:auto', {});
+  }
+}

@@ -1,0 +1,210 @@
+import { failureRecord, failureText } from '@/common/failure-text';
+import type { Logger } from '@/common/log';
+import { isRecord } from '@/common/records';
+import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
+import { changeTasks } from '@/ext-framework/processing/process-manager/task-writes';
+import type { HeadProtectPlan } from '../gates/head-protect-plan';
+import { START_CODE_HEATING_STARTED } from '../gates/precheck-failure';
+import { UvDeviceState } from '../model/device-states';
+import type { PrintingPrinter } from '../queue/printing-parts';
+import type { CreatedTask, UvTask } from '../queue/uv-task';
+import {
+  endHeadProtectPending,
+  startHeadProtectPending,
+  tieHeadProtectPending,
+} from './head-protect-pending';
+import { isPreparedForAnother } from './prepared-for';
+import { normalizeStartTaskError, type StartTaskResult } from './start-refusal';
+
+/** What the user has answered to the refusals of an earlier start. */
+export interface StartRequest {
+  type?: string;
+  headTempAction?: string;
+  headProtectAction?: string;
+}
+
+/** Without a print the head moves in them. */
+const movingModes: readonly string[] = [UvDeviceState.MEASURE, UvDeviceState.SCAN, UvDeviceState.MOTION];
+const TAG = '[PV220_PROCESS_PRECHECK]';
+const CANCELLED: StartTaskResult = { code: -1, msg: 'CANCEL', taskId: null };
+
+export function readStartRequest(params: unknown, options: unknown): StartRequest {
+  const [first, second] = [params, options].map((record) => (isRecord(record) ? record : {}));
+  const read = (name: string) => {
+    const value = first![name] ?? second![name];
+    return typeof value === 'string' && value ? value : undefined;
+  };
+  return {
+    type: typeof first!.type === 'string' && first!.type ? first!.type : 'RIP_DEVICE',
+    headTempAction: read('headTempAction'),
+    headProtectAction: read('headProtectAction'),
+  };
+}
+
+/** From the user's wish to the job on its way to the printer. */
+export class PrintStart {
+  /** Of the last refusal, for a start that goes on all the same. */
+  private lastHeadProtectPlan: HeadProtectPlan | null = null;
+  /** Of the start that is under way. */
+  private ordered?: AbortSignal;
+
+  constructor(
+    private readonly ext: PrintingPrinter,
+    private readonly logger: Logger,
+  ) {}
+
+  async heat(): Promise<StartTaskResult> {
+    const { headType = 0 } = (this.ext.reactiveData.printInfo ?? {}) as { headType?: number };
+    try {
+      await this.ext.deviceControl.startHeating(headType);
+    } catch (error) {
+      this.logger.error('[PV220Heating]', 'startHeating failed', failureRecord(error));
+      return this.refuse(error);
+    }
+    this.logger.log('[PV220Heating]', 'startTask.heat dispatched', { headType });
+    return { code: START_CODE_HEATING_STARTED, msg: '', taskId: null };
+  }
+
+  /**
+   * Answers as soon as the printer has the task. The prepared job stays as it is until it is packed: the next one is
+   * made in the same folder. What `prepare` fails with reaches the caller, as no refusal.
+   */
+  run(request: StartRequest, prepare?: () => Promise<void>): Promise<StartTaskResult> {
+    const { ext } = this;
+    // After a cancel the next one waits until the last check has come back.
+    if (this.ordered?.aborted === false) {
+      const msg = ext.formatMsg('device.pv220.task_running_wait');
+      return Promise.resolve({ code: -1, msg, taskId: null });
+    }
+    const ordered = ext.orders.begin('job');
+    this.ordered = ordered;
+    return new Promise((resolve, reject) => {
+      const start = async () => {
+        let result = CANCELLED;
+        try {
+          if (!ordered.aborted) await prepare?.();
+          if (!ordered.aborted) result = await this.createPrint(request, ordered);
+        } finally {
+          if (this.ordered === ordered) this.ordered = undefined;
+        }
+        resolve(result);
+        if (result.code === 0 && result.taskId) await this.sendSource(result.taskId);
+      };
+      ext.processing.runExclusive('print', start).catch(reject);
+    });
+  }
+
+  private async createPrint(request: StartRequest, ordered: AbortSignal): Promise<StartTaskResult> {
+    const { ext, logger } = this;
+    // A cancel also ends what the checks have set in motion.
+    const stop = () => {
+      if (!movingModes.includes(ext.deviceInfo.currentDeviceMode ?? '')) return;
+      const onFailure = (error: unknown) => logger.error(TAG, 'cancel of the checks', failureRecord(error));
+      ext.cancelCisScan?.().catch(onFailure);
+      ext.deviceCtrlStopMove?.().catch(onFailure);
+    };
+    ordered.addEventListener('abort', stop);
+    try {
+      if (isPreparedForAnother(ext)) throw { key: 'prepared', message: 'device.pv220.image_handle_error' };
+      await ext.services.headTemp.ensureCoolingStopped('beforePrint');
+      await ext.taskQueue.forgetRollHeight();
+      this.takeAnswers(request);
+      if (ordered.aborted) return this.cancel();
+      const created = (await ext.startPrintingCheck(request.type!)) as CreatedTask;
+      const { code, msg, taskId } = created;
+      if (code !== 0 || !taskId) {
+        logger.warn(TAG, 'startTask returned non-success result', created);
+        endHeadProtectPending(ext, 'startFailed');
+        return { code: code || -1, msg, taskId: null };
+      }
+      if (ordered.aborted) {
+        // The printer made the task while the user cancelled it.
+        await ext.taskQueue.cancelUploadRipSource(taskId, { reason: 'startTask' });
+        return this.cancel();
+      }
+      await this.follow(taskId);
+      return { code, msg, taskId };
+    } catch (error) {
+      return ordered.aborted ? this.cancel() : this.refuse(error);
+    } finally {
+      ordered.removeEventListener('abort', stop);
+    }
+  }
+
+  private cancel(): StartTaskResult {
+    endHeadProtectPending(this.ext, 'startFailed');
+    return CANCELLED;
+  }
+
+  private refuse(error: unknown): StartTaskResult {
+    this.logger.warn(TAG, 'startTask precheck rejected', failureRecord(error));
+    endHeadProtectPending(this.ext, 'startFailed');
+    const { result, plan } = normalizeStartTaskError(this.ext, error);
+    if (plan) this.lastHeadProtectPlan = plan;
+    return result;
+  }
+
+  /** Each counts until the check that asks for it has passed. */
+  private takeAnswers({ headTempAction, headProtectAction }: StartRequest): void {
+    const { ext } = this;
+    if (headTempAction === 'skip') ext.updateReactiveData('suppressHeadTempCheckOnce', true);
+    if (headTempAction === 'skipHigh') ext.updateReactiveData('suppressHeadTempHighOnce', true);
+    if (headProtectAction !== 'skip') return;
+    ext.updateReactiveData('suppressHeadProtectCheckOnce', true);
+    if (!this.lastHeadProtectPlan) {
+      const reason = 'web reloaded or skip sent without a prior block?';
+      this.logger.warn('[PV220HeadProtect]', `startTask.skip without cached plan (${reason})`);
+    }
+    startHeadProtectPending(ext, this.lastHeadProtectPlan);
+    this.lastHeadProtectPlan = null;
+  }
+
+  private async follow(taskId: string): Promise<void> {
+    const { ext, logger } = this;
+    const { processManager, taskQueue, instanceId } = ext;
+    tieHeadProtectPending(ext, taskId);
+    const task = taskQueue.deviceProTasks.find(({ id }) => id === taskId);
+    processManager.registerLocalTaskId(taskId);
+    const { snCode = '', connected } = ext.deviceInfo;
+    const { elapsedTimeMs, estimatedTimeSec } = processManager.state;
+    const record = {
+      ...{ taskId, instanceId, snCode, isConnected: Boolean(connected) },
+      estimatedTimeSec: estimateOf(task) ?? estimatedTimeSec ?? 0,
+    };
+    const ahead = taskQueue.findTaskAhead(taskId);
+    if (!ahead) {
+      processManager.resetLifecycleState();
+      await processManager.startUploadingTask({ ...record, elapsedTimeMs });
+      return;
+    }
+    logger.log('startTask queued behind running task, ledger-only register', { taskId, ahead: ahead.id });
+    const queued = { ...record, elapsedTimeMs: 0, isMinimized: false, minimizedAt: null };
+    const store = BaseProcessManager.getTaskStore();
+    await changeTasks(() => store.ensureUploadingTaskRecord(queued)).catch((error) =>
+      logger.warn('queued task ensureUploadingTaskRecord failed', failureRecord(error)),
+    );
+  }
+
+  /** Ends as soon as the source is packed, or can't be. */
+  private sendSource(id: string): Promise<void> {
+    const { taskQueue, processManager } = this.ext;
+    this.logger.log('[下位机RIP]', 'phase:processManager.startTask', 'step:immediateUpload.invoke', id);
+    const fail = (reason: string) =>
+      processManager.updateState({ lastError: `[PV220 ProcessManager] uploadRipSource failed: ${reason}` });
+    return new Promise((release) => {
+      taskQueue
+        .uploadRipSource({ id }, release)
+        .then(({ code, msg }) => {
+          if (code !== 0 && msg !== CANCELLED.msg) fail(msg);
+        })
+        .catch((error) => fail(failureText(error)))
+        .finally(release);
+    });
+  }
+}
+
+/** Seconds; nothing for a task without an estimate. */
+export function estimateOf(task: UvTask | undefined): number | undefined {
+  const seconds = Number(task?.estimateTime);
+  return Number.isFinite(seconds) && seconds > 0 ? seconds : undefined;
+}

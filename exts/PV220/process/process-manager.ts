@@ -1,0 +1,193 @@
+import { failureRecord } from '@/common/failure-text';
+import { singleFlight } from '@/common/timing';
+import { endStages } from '@/ext-framework/contract/job-stages';
+import type { MachineState } from '@/ext-framework/contract/machine-state';
+import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
+import type { UvTaskList } from '../api/task-answers';
+import type { PrintingPrinter } from '../queue/printing-parts';
+import { terminalTaskStatuses } from '../queue/task-status';
+import { PROCESSING_INDEX } from '../queue/uv-task';
+import type { UvInfo } from '../uv-info';
+import { endHeadProtectPending } from './head-protect-pending';
+import { claimPreparedJob } from './prepared-for';
+import { estimateOf, PrintStart, readStartRequest } from './print-start';
+import type { StartTaskResult } from './start-refusal';
+import { TaskLedger } from './task-ledger';
+
+const OWNERSHIP = '[PV220 任务归属]';
+const ESTIMATE = '[PV220 estimate debug]';
+
+/** This app's print as the native screens start, follow and command it, beside those of other phones. */
+export class ProcessManager extends BaseProcessManager<PrintingPrinter> {
+  readonly ledger: TaskLedger;
+  private readonly print: PrintStart;
+
+  constructor(ext: PrintingPrinter) {
+    super(ext, '[PV220 加工状态机]');
+    this.ledger = new TaskLedger(ext.instanceId, this.logger);
+    this.print = new PrintStart(ext, this.logger);
+    this.onStepChange((stage, { taskId }) => {
+      if (!terminalTaskStatuses.includes(stage)) return;
+      this.ledger.remove(this.activeTaskId ?? taskId);
+      endHeadProtectPending(ext, 'taskTerminal');
+    });
+  }
+
+  // Whose task it is.
+
+  registerLocalTaskId(taskId: string): void {
+    this.ledger.add(taskId);
+  }
+
+  isOwnTask(taskId: string): boolean {
+    return taskId === this.activeTaskId || this.ledger.has(taskId);
+  }
+
+  /** What the printer reports of the tasks of other phones leaves the stage as it is. */
+  override shouldApplyDeviceStatus({ currentStatus = '', taskId }: UvInfo): boolean {
+    if (currentStatus === 'IDLE' || currentStatus === 'DISCONNECT') return true;
+    const processing = this.ext.taskQueue.getProcessingTask()?.id;
+    // The printer may be at the next task already when it tells of the end of one.
+    const ids = terminalTaskStatuses.includes(currentStatus) ? [taskId, processing] : [processing, taskId];
+    const reported = String(ids.find(Boolean) ?? this.ext.deviceInfo.taskId ?? '');
+    if (!reported) return Boolean(this.activeTaskId) && this.isLocalTask;
+    if (this.isOwnTask(reported)) return true;
+    this.ledger.logForeign(reported, { currentStatus, activeTaskId: this.activeTaskId });
+    return false;
+  }
+
+  /** The printer is at the next task already: of the end of this one it tells nothing that would be shown. */
+  endTask(stage: MachineState): void {
+    if (!endStages.includes(this.state.stage)) this.applyProcessingStatus(stage);
+  }
+
+  override resolveTaskId(taskId?: string): string {
+    return taskId || this.activeTaskId || this.state.taskId || '';
+  }
+
+  override async fetchDeviceTaskId(): Promise<string> {
+    const known = this.ext.taskQueue.getProcessingTask()?.id || this.resolveTaskId();
+    return known || this.probeProcessingTaskId();
+  }
+
+  private readonly probeProcessingTaskId = singleFlight(async (): Promise<string> => {
+    try {
+      const answer = await this.ext.apis!.getDeviceTasks<UvTaskList | undefined>();
+      const task = answer?.deviceProTasks?.find(({ index }) => index === PROCESSING_INDEX);
+      this.logger.log(
+        OWNERSHIP,
+        'fetchDeviceTaskId 本地队列为空，回退设备任务列表',
+        task?.id,
+        Boolean(answer),
+      );
+      return task?.id ?? '';
+    } catch (error) {
+      this.logger.warn(OWNERSHIP, 'fetchDeviceTaskId 回退设备任务列表失败', failureRecord(error));
+      return '';
+    }
+  });
+
+  // The print.
+
+  async startTask(params?: unknown, options?: unknown): Promise<StartTaskResult> {
+    const request = readStartRequest(params, options);
+    this.logger.log('[PV220_PROCESS_PRECHECK]', 'startTask.enter', request);
+    this.updateState({ lastError: null });
+    return request.headTempAction === 'heat' ? this.print.heat() : this.print.run(request);
+  }
+
+  /** A job that is not made of the open project. `prepare` runs when nobody else changes the prepared job. */
+  startPrepared(prepare: () => Promise<void>): Promise<StartTaskResult> {
+    this.updateState({ lastError: null });
+    return this.print.run(readStartRequest(undefined, undefined), prepare);
+  }
+
+  async uploadGCode(): Promise<void> {
+    await this.startTask();
+  }
+
+  /** Whole per cent. */
+  forwardUploadProgress(percent: number): void {
+    this.updateUploadProgress(percent, true);
+  }
+
+  /** Prepares the open project for a print and estimates it. */
+  async generateGcodeFromVyx(
+    vyxPath: string,
+    canvasId: string,
+    _isWalkBorder = false,
+    displayIds: string[] = [],
+  ): Promise<true> {
+    const { ext, logger } = this;
+    const log = (step: string) =>
+      logger.log(ESTIMATE, `processManager.generateGcodeFromVyx.${step}`, ext.reactiveData.printInfo);
+    log('start');
+    try {
+      // A print that is being started is still made of the project before.
+      const opened = ext.processing.runExclusive('project', async () => {
+        ext.processing.resumePrnParamReady = false;
+        claimPreparedJob(ext);
+        ext.vyxFilePath = vyxPath;
+        ext.canvasId = canvasId;
+        await ext.updateCurrentModeData();
+        log('afterUpdateCurrentModeData');
+      });
+      // Takes its turn at once, so that no print comes between the two.
+      const parsed = ext.parseData({ isWalkBorder: false, ...(displayIds.length > 0 && { displayIds }) });
+      await Promise.all([opened, parsed]);
+    } catch (error) {
+      log('failed');
+      throw error;
+    }
+    log('done');
+    return true;
+  }
+
+  getPrintInfo(): Record<string, unknown> {
+    const info = {
+      ...(this.ext.reactiveData.printInfo as object | undefined),
+      processingMode: this.ext.currentModeData.mode ?? '',
+    };
+    this.logger.log(ESTIMATE, 'getPrintInfo', info);
+    return info;
+  }
+
+  override async doEstimatedTime(): Promise<number> {
+    const taskId = this.resolveTaskId();
+    const task = this.ext.taskQueue.deviceProTasks.find(({ id }) => id === taskId);
+    return estimateOf(task) ?? this.state.estimatedTimeSec ?? 0;
+  }
+
+  // Commands.
+
+  /** Unnamed, a command is for this app's own print: the printer may be at that of another phone. */
+  private get ownTaskId(): string | undefined {
+    const { taskQueue } = this.ext;
+    const listed = taskQueue.deviceProTasks.map(({ id }) => id);
+    const candidates = [taskQueue.getProcessingTask()?.id, this.activeTaskId, ...listed];
+    const isThere = (id: string) => listed.includes(id) || taskQueue.isRipSourceTransferring(id);
+    const own = candidates.find((id) => id && this.isOwnTask(id) && isThere(id));
+    return own ?? (endStages.includes(this.state.stage) ? undefined : this.activeTaskId);
+  }
+
+  private async command(
+    name: 'pauseProcessing' | 'continueProcess' | 'cancelProcessing',
+    taskId = this.ownTaskId,
+  ): Promise<unknown> {
+    if (taskId) return this.ext[name](taskId);
+    return this.logger.log(`${name}: no processing task`);
+  }
+
+  override doPauseProcess(): Promise<unknown> {
+    return this.command('pauseProcessing');
+  }
+
+  override doContinueProcess(): Promise<unknown> {
+    return this.command('continueProcess');
+  }
+
+  override doCancelProcess(taskId?: string): Promise<unknown> {
+    if (!taskId) this.ext.orders.withdraw('job');
+    return this.command('cancelProcessing', taskId || undefined);
+  }
+}

@@ -1,0 +1,61 @@
+import { failureRecord } from '@/common/failure-text';
+import { isSafePathPart } from '@/common/ids';
+import type { Logger } from '@/common/log';
+import { writePrinterCalibration } from '../../printer-core/calibration-file';
+import { filesOf } from '../../printer-core/phone';
+import { uvFiles } from '../model/files';
+import { UvSku } from '../model/hardware';
+import { defaultPrinterCali, loadPrinterCaliValue } from '../model/printer-calibration';
+import type { UvPrinter } from '../uv-printer';
+import { calibrationFile } from './task-folders';
+
+/** "YYYY-MM-DD HH:mm:ss.SSS" at this place. */
+function localTime(now = new Date()): string {
+  const local = new Date(now.getTime() - now.getTimezoneOffset() * 60_000);
+  return local.toISOString().slice(0, -1).replace('T', ' ');
+}
+
+/** A file of the printer's; nothing for an empty one. */
+async function download(ext: UvPrinter, request: 'getPrinterCaliFile' | 'getWaveFile', filename: string) {
+  const file = await ext.apis![request]<Blob | undefined>({ params: { filename, filetype: 3 } });
+  return file?.size ? file : undefined;
+}
+
+/** A print by another printer's calibration, or by none, comes out shifted: each one's last is kept. */
+export async function ensurePrinterCali(ext: UvPrinter, logger: Logger): Promise<void> {
+  const { snCode = '', sku = UvSku.DOUBLE_UV } = ext.deviceInfo;
+  const owner = isSafePathPart(snCode) ? snCode : '';
+  await writePrinterCalibration({
+    files: filesOf(ext),
+    logger,
+    read: async () => {
+      const file = await download(ext, 'getPrinterCaliFile', uvFiles.printerCali);
+      return file && JSON.parse(await file.text());
+    },
+    target: calibrationFile(ext, uvFiles.printerCali),
+    cache: calibrationFile(ext, `${owner || 'unknown'}/${uvFiles.printerCali}`),
+    fallback: { ...defaultPrinterCali(), updateTime: localTime(), sku },
+  });
+}
+
+/** Written once: developers change it on the phone. */
+export async function ensurePrinterCaliValue(ext: UvPrinter): Promise<void> {
+  const path = calibrationFile(ext, uvFiles.printerCaliValue);
+  if (!(await filesOf(ext).exists(path))) await filesOf(ext).writeJSON(path, loadPrinterCaliValue());
+}
+
+/** By what its heads are driven. Without an answer the last one stays. */
+export async function ensureWaveFile(ext: UvPrinter): Promise<void> {
+  const file = await download(ext, 'getWaveFile', uvFiles.wave);
+  if (file) await filesOf(ext).write(calibrationFile(ext, uvFiles.wave), file);
+}
+
+/** Never fails: the printer has its own of each. */
+export async function ensureCalibrationFiles(ext: UvPrinter, logger: Logger): Promise<void> {
+  const files = { ensurePrinterCali, ensurePrinterCaliValue, ensureWaveFile };
+  for (const [name, ensure] of Object.entries(files)) {
+    await ensure(ext, logger).catch((error) =>
+      logger.error(`phase:${name}`, 'step:failed', failureRecord(error)),
+    );
+  }
+}

@@ -1,0 +1,174 @@
+import { IDBFactory } from 'fake-indexeddb';
+import { vi } from 'vitest';
+import { AsyncQueue } from '@/common/queue';
+import { createFakeExt } from '@/ext-framework/core/fake-ext';
+import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
+import { ProcessingTaskStore } from '@/ext-framework/processing/process-manager/task-store';
+import { readTaskList, type UvReportedTask } from '../api/task-answers';
+import { JobControl } from '../job/job-control';
+import { claimPreparedJob } from '../process/prepared-for';
+import { ProcessManager } from '../process/process-manager';
+import type { PrintingPrinter } from './printing-parts';
+import { TaskQueue } from './task-queue';
+
+const ROOT = '/app/PV220';
+
+/** By their full paths. */
+function fakeFiles(files: Map<string, unknown>) {
+  const below = (path: string) =>
+    [...files.keys()].filter((name) => name === path || name.startsWith(`${path}/`));
+  const write = async (path: string, data: unknown) => void files.set(path, data);
+  return {
+    exists: async (path: string) => below(path).length > 0,
+    read2JSON: async (path: string) => {
+      if (!files.has(path)) throw new Error(`no file ${path}`);
+      return structuredClone(files.get(path));
+    },
+    read2Buffer: async () => new ArrayBuffer(8),
+    write,
+    writeJSON: write,
+    removeSync: async (path: string) => {
+      for (const name of below(path)) files.delete(name);
+    },
+    copy: async (from: string, to: string) => {
+      for (const name of below(from)) files.set(name.replace(from, to), files.get(name));
+    },
+  };
+}
+
+/** A printer that keeps tasks, and the phone's part in their way there. Any step can be held up. */
+export function createQueuePrinter() {
+  const files = new Map<string, unknown>([
+    [`${ROOT}/preview/prn_param.json`, { processingMode: 'ROLL_MATERIAL', public: {} }],
+  ]);
+  const tasks: (UvReportedTask & { name?: string })[] = [];
+  const history: UvReportedTask[] = [];
+  const steps: string[] = [];
+  const held = new Map<string, Promise<void>>();
+  const printer = {
+    isReachable: true,
+    interrupted: {} as Record<string, unknown>,
+    count: 0,
+    height: undefined as object | undefined,
+  };
+
+  const step =
+    (name: string, run: (request: never) => unknown = () => ({})) =>
+    async (request: unknown) => {
+      if (!printer.isReachable) throw new Error('not connected');
+      steps.push(name);
+      await held.get(name);
+      return run(request as never);
+    };
+  const arrange = () => {
+    for (const [place, task] of tasks.entries())
+      task.index = place + (tasks[0]!.status === 'PRINTING' ? 0 : 1);
+  };
+  const end = (id: string, status: string) => {
+    const place = tasks.findIndex((task) => task.id === id);
+    if (place < 0) throw new Error('no such task');
+    history.unshift({ ...tasks.splice(place, 1)[0]!, status });
+    arrange();
+  };
+  const add = (name: string, status = 'TRANSFERRING') => {
+    const id = `T${++printer.count}`;
+    tasks.push({ id, name, status });
+    arrange();
+    return { id };
+  };
+  const apis = {
+    createTask: step('createTask', ({ data }: { data: { name: string } }) => add(data.name)),
+    cancelTask: step('cancelTask', ({ data: { id } }: { data: { id: string } }) => end(id, 'CANCELED')),
+    getDeviceTasks: async () => {
+      if (!printer.isReachable) throw new Error('not connected');
+      return readTaskList(structuredClone({ print_tasks: tasks, history_tasks: history }));
+    },
+    getPrinterCaliFile: step('getPrinterCaliFile', () => undefined),
+    getWaveFile: step('getWaveFile', () => undefined),
+    processingUpload: step('processingUpload'),
+    notifyTaskInfo: step('notifyTaskInfo'),
+    powerDownInfo: step('powerDownInfo', () => printer.interrupted),
+    clearPowerDownInfo: step('clearPowerDownInfo', () => {
+      printer.interrupted = {};
+    }),
+    processingControl: step('processingControl'),
+  };
+
+  vi.stubGlobal('indexedDB', new IDBFactory());
+  vi.stubGlobal('localStorage', { getItem: () => null });
+  const statuses: string[] = [];
+  vi.stubGlobal('QoApi', {
+    kwsProcessingService: {
+      prepareRipSourceZip: step('prepareRipSourceZip', ({ workDir }: { workDir: string }) => {
+        files.set(`${workDir}/input.zip`, '');
+        return `${workDir}/input.zip`;
+      }),
+      updateUploadGcodeStatus: async (status: string) => void statuses.push(status),
+    },
+  });
+  BaseProcessManager.setTaskStore(new ProcessingTaskStore());
+
+  const ext = createFakeExt({
+    definition: { id: 'PV220' },
+    appContext: { projectName: 'Sign' },
+    deviceContext: { fileHelper: fakeFiles(files) },
+  }) as unknown as PrintingPrinter;
+  const runs = new AsyncQueue();
+  const slice = vi.fn(async () => ({ code: 0, msg: '' }));
+  const processing = {
+    ...{ resumePrnParamReady: false, uvElements: [], dtfElements: [] },
+    setupProcessingEvent() {},
+    runExclusive: (_: string, run: () => Promise<unknown>) => runs.pushAsync(run),
+    resolveIccName: async () => 'roll.icm',
+    getSlicePicture: slice,
+    updatePrintInfo() {},
+    updateEstimatedTime: async () => undefined,
+  };
+  Object.assign(ext, {
+    ...{ apis, processing, basePath: '/app', previewPath: `${ROOT}/preview`, currentModeData: {} },
+    deviceControl: {
+      getLiftHeightData: () => printer.height,
+      clearLiftHeightData() {
+        printer.height = undefined;
+      },
+      startHeating: async () => undefined,
+    },
+    services: { headTemp: { onTaskUpdated() {}, ensureCoolingStopped: async () => undefined } },
+    isDeviceDisconnected: () => !printer.isReachable,
+    isDeviceAvailable: () => true,
+    startPrintingCheck: async (type: string) => {
+      await step('startPrintingCheck')(undefined);
+      return ext.taskQueue.createTask(type);
+    },
+    cancelProcessing: (id: string) => new JobControl(ext, ext.createLogger('')).cancelProcessing(id),
+  });
+  ext.deviceInfo = { connected: true, snCode: 'SN1' };
+  ext.connected = true;
+  /** The app begins anew beside the printer. */
+  const startApp = () => {
+    Object.assign(ext.deviceInfo, { currentStatus: undefined, taskId: '' });
+    Object.assign(ext, { taskQueue: new TaskQueue(ext) });
+    ext.processManager = new ProcessManager(ext);
+    ext.taskQueue.bindCleanupOnTerminalState();
+  };
+  startApp();
+  claimPreparedJob(ext);
+
+  return {
+    ...{ ext, printer, tasks, history, steps, files, statuses, slice, add, end, startApp },
+    /** Holds the step until the result is called. */
+    hold(name: string): () => void {
+      let release = () => {};
+      held.set(name, new Promise((resolve) => (release = resolve)));
+      return () => {
+        held.delete(name);
+        release();
+      };
+    },
+    /** Has the printer begin its first task. */
+    print(): void {
+      tasks[0]!.status = 'PRINTING';
+      arrange();
+    },
+  };
+}

@@ -1,0 +1,199 @@
+import { failureText } from '@/common/failure-text';
+import { singleFlight } from '@/common/timing';
+import { filesOf } from '../../printer-core/phone';
+import { uvFiles } from '../model/files';
+import { claimPreparedJob } from '../process/prepared-for';
+import {
+  fieldsOf,
+  hasParameters,
+  type PowerDownRecord,
+  takeUpJob,
+  writeContinuation,
+} from './interrupted-job';
+import type { PrintingPrinter } from './printing-parts';
+import { traceResume } from './resume-trace';
+import { taskFolder } from './task-folders';
+import type { TaskOverrides, TaskQueue } from './task-queue';
+import type { UvTask } from './uv-task';
+
+export interface ResumePreparation {
+  success: boolean;
+  reason: string;
+}
+
+export interface ResumeStart {
+  started: boolean;
+  reason: string;
+  taskId: string;
+}
+
+const NOT_STARTED: ResumeStart = { started: false, reason: '', taskId: '' };
+
+/** Offers a job that a power loss has cut off, and prints what is left of it. */
+export class PowerDownResume {
+  /** What the new task takes over from the old one. */
+  taskFields: TaskOverrides = {};
+  private notifiedResumeId: string | null = null;
+  private pendingPowerDownInfo: PowerDownRecord | null = null;
+
+  constructor(
+    private readonly ext: PrintingPrinter,
+    private readonly queue: TaskQueue,
+  ) {}
+
+  private sourceOf({ id = '' }: PowerDownRecord): string {
+    return taskFolder(this.ext, 'resume', id);
+  }
+
+  private ask(): Promise<PowerDownRecord | undefined> {
+    return this.ext.apis!.powerDownInfo<PowerDownRecord | undefined>();
+  }
+
+  private async findTask(id: string | undefined): Promise<UvTask | undefined> {
+    await this.queue.updateTaskData();
+    const { deviceProTasks, deviceHisTasks } = this.queue;
+    return [...deviceProTasks, ...deviceHisTasks].find((task) => task.id === id);
+  }
+
+  /** Tells the native screens once of each job that can go on from this phone. Connecting and opening ask at once. */
+  readonly check = singleFlight(async (): Promise<void> => {
+    const { ext } = this;
+    const trace = traceResume(ext, 'phase:checkResume');
+    const active = ext.appContext.instanceId;
+    trace('step:enter', { instanceId: ext.instanceId, active });
+    if (active && active !== ext.instanceId) return trace('step:skip', 'reason:otherActiveInstance');
+    const record = await this.ask().catch((error) => trace('step:powerDownInfo.apiError', error));
+    trace('step:powerDownInfo.result', record);
+    if (!record?.id) return trace('step:skip', 'reason:noPowerDownInfo');
+    if (record.id === this.notifiedResumeId) return trace('step:skip', 'reason:alreadyNotified');
+    try {
+      const isHere = await hasParameters(ext, this.sourceOf(record));
+      if (!isHere) return trace('step:skip', 'reason:resumeSourceNotLocal');
+    } catch (error) {
+      return trace('step:skip', error);
+    }
+    const task = await this.findTask(record.id);
+    trace('step:matchTask', { id: record.id, matched: Boolean(task), processingMode: task?.processingMode });
+    if (!task) return trace('step:skip', 'reason:taskNotInQueue');
+    if (task.processingMode === 'ROTATE_ATTACHMENT') return trace('step:skip', 'reason:rotateAttachment');
+    this.pendingPowerDownInfo = record;
+    this.notifiedResumeId = record.id;
+    trace('step:notifyNative', record);
+    this.offer(record, task);
+  });
+
+  private offer(record: PowerDownRecord, task: UvTask): void {
+    const { ext } = this;
+    const { id, deviceId, name, deviceName } = ext.deviceInfo;
+    ext.emitExtMsg('ext:powerDown:resume', {
+      deviceId: String(id ?? deviceId ?? ''),
+      deviceCode: ext.id,
+      deviceName: String(name ?? deviceName ?? ''),
+      taskId: record.id!,
+      taskName: String(task.name ?? ''),
+      isRollMaterial: task.processingMode === 'ROLL_MATERIAL',
+      powerDownPass: record.powerDownPass ?? 0,
+      powerDownFinishDotCurPass: record.powerDownFinishDotCurPass ?? 0,
+    });
+  }
+
+  /** Puts the job back in the place of the prepared one. */
+  private async restore(record: PowerDownRecord): Promise<void> {
+    const { ext } = this;
+    const { processing, previewPath } = ext;
+    const files = filesOf(ext);
+    const trace = traceResume(ext, 'phase:prepareResumeSource');
+    const source = this.sourceOf(record);
+    const task = await this.findTask(record.id);
+    processing.resumePrnParamReady = false;
+    claimPreparedJob(ext);
+    await files.removeSync(previewPath).catch(() => undefined);
+    await files.copy(source, previewPath);
+    trace('step:restoreSnapshot', { source, previewPath });
+
+    if (await files.exists(`${previewPath}/${uvFiles.sliceParam}`)) {
+      trace('step:reslice.invoke');
+      await reslice(ext, previewPath);
+      trace('step:reslice.done');
+    }
+    const { powerDownPass: continuePassNumber, powerDownFinishDotCurPass } = record;
+    const place = { continuePassNumber, powerDownFinishDotCurPass };
+    takeUpJob(ext, await writeContinuation(files, previewPath, { ...place, onlyWorkDes: true }), task);
+    this.taskFields = task ? fieldsOf(task) : {};
+    trace('step:regenWorkDes.invoke', place);
+    processing.updatePrintInfo();
+    await processing.updateEstimatedTime();
+    trace('step:regenWorkDes.done', ext.reactiveData.printInfo);
+    await writeContinuation(files, previewPath, { onlyWorkDes: false });
+    processing.resumePrnParamReady = true;
+  }
+
+  async prepare(): Promise<ResumePreparation> {
+    const { processing } = this.ext;
+    const trace = traceResume(this.ext, 'phase:prepareResume');
+    const abort = (reason: string, detail: unknown) => {
+      trace('step:abort', detail);
+      return { success: false, reason };
+    };
+    try {
+      const record = this.pendingPowerDownInfo ?? (await this.ask().catch(() => undefined));
+      trace('step:enter', record);
+      if (!record?.id) return abort('no power down info', 'reason:noPowerDownInfo');
+      const source = this.sourceOf(record);
+      if (!(await hasParameters(this.ext, source))) return abort('resume source missing', { source });
+      this.pendingPowerDownInfo = record;
+      await processing.runExclusive('resume', () => this.restore(record));
+      return { success: true, reason: '' };
+    } catch (error) {
+      processing.resumePrnParamReady = false;
+      trace('step:error', error);
+      return { success: false, reason: failureText(error) };
+    }
+  }
+
+  /** Asks the printer first: by now the job may have gone on from another phone. */
+  readonly start = singleFlight(async (): Promise<ResumeStart> => {
+    const { ext } = this;
+    const { processing } = ext;
+    const trace = traceResume(ext, 'phase:startPowerDownResume');
+    const abort = (detail: unknown) => {
+      trace('step:abort', detail);
+      return NOT_STARTED;
+    };
+    try {
+      const offered = this.pendingPowerDownInfo;
+      const record = await this.ask();
+      if (!record?.id || (offered && offered.id !== record.id)) {
+        this.forget();
+        return abort('reason:noPowerDownInfo');
+      }
+      if (!ext.isDeviceAvailable({ action: 'print' })) return abort('reason:deviceNotAvailable');
+      if (!(await hasParameters(ext, this.sourceOf(record)))) return abort('reason:resumeSourceMissing');
+      const result = await ext.processManager.startPrepared(async () => {
+        if (!processing.resumePrnParamReady) await this.restore(record);
+      });
+      this.forget();
+      const { code, msg, taskId } = result;
+      trace(code === 0 ? 'step:startTask.ok' : 'step:startTask.failed', result);
+      return code === 0
+        ? { started: true, reason: '', taskId: taskId ?? '' }
+        : { started: false, reason: msg, taskId: '' };
+    } catch (error) {
+      trace('step:error', error);
+      return NOT_STARTED;
+    } finally {
+      processing.resumePrnParamReady = false;
+    }
+  });
+
+  private forget(): void {
+    this.pendingPowerDownInfo = null;
+    this.notifiedResumeId = null;
+  }
+}
+
+/** Snapshots are kept without the layers, which are large. */
+export async function reslice({ processing }: PrintingPrinter, folder: string): Promise<void> {
+  const { code = 0, msg } = await processing.getSlicePicture(folder);
+  if (code < 0) throw new Error(`resume reslice failed: ${msg || 'unknown'}`);
+}

@@ -1,0 +1,33 @@
+import type { Processing } from '../job/processing';
+import type { UvPrinter } from '../uv-printer';
+
+/** What the printer has found of what lies in it. In mm. */
+export interface LiftHeight {
+  is_detect?: boolean;
+  /** Not 0 when the measurement can't be trusted. */
+  detect_code?: number;
+  z_coord?: number;
+  y_position?: number;
+  heightMeasureChoice?: unknown;
+}
+
+/** The printer as its queue and its prints see it. */
+export interface PrintingPrinter extends UvPrinter {
+  readonly processing: Processing;
+  readonly deviceControl: {
+    getLiftHeightData(): LiftHeight | undefined | null;
+    clearLiftHeightData(): void;
+    startHeating(headType?: number): Promise<unknown>;
+  };
+  readonly services: {
+    readonly headTemp: {
+      onTaskUpdated(): void;
+      ensureCoolingStopped(reason: string): Promise<unknown>;
+    };
+  };
+  /** Creates the task after all checks, or fails with the one that refuses. */
+  startPrintingCheck(type: string): Promise<unknown>;
+  /** Ends what a check has the printer do, such as measuring a height. */
+  cancelCisScan?(): Promise<unknown>;
+  deviceCtrlStopMove?(): Promise<unknown>;
+}

@@ -1,0 +1,191 @@
+import { failureRecord } from '@/common/failure-text';
+import type { Logger } from '@/common/log';
+import { isRecord } from '@/common/records';
+import { sleep } from '@/common/timing';
+import type { MachineState } from '@/ext-framework/contract/machine-state';
+import type { UvTaskList } from '../api/task-answers';
+import { cancelTask } from './halt-print';
+import type { PrintingPrinter } from './printing-parts';
+import { isTaskId } from './task-folders';
+import { mapDeviceTaskStatus, terminalTaskStatuses } from './task-status';
+import { PROCESSING_INDEX, type UvTask, type UvTaskUpdate } from './uv-task';
+
+const RETRY_MS = 5000;
+
+const idsOf = (tasks: readonly { id?: unknown }[]) => new Set(tasks.map(({ id }) => id));
+
+/** The printer's queue as the phone knows it. */
+export abstract class QueueLists {
+  deviceProTasks: UvTask[] = [];
+  deviceHisTasks: UvTask[] = [];
+  /** Created, and not listed yet. */
+  readonly prepareTask = new Set<string>();
+  /** They can't be printed any more, but the printer has not given them up. */
+  private readonly abandoned = new Set<string>();
+  private retry?: ReturnType<typeof setTimeout>;
+  protected readonly logger: Logger;
+  private reading: Promise<void> = Promise.resolve();
+  private nextReading?: Promise<void>;
+
+  constructor(protected readonly ext: PrintingPrinter) {
+    this.logger = ext.createLogger('[下位机RIP]');
+  }
+
+  dispose(): void {
+    clearTimeout(this.retry);
+  }
+
+  abstract isRipSourceTransferring(taskId: string): boolean;
+  /** The printer does not have it in its queue any more. */
+  protected abstract resendInterrupted(): Promise<void>;
+  protected abstract onTaskEnded(taskId: string, stage?: MachineState): void;
+
+  getProcessingTask(): UvTask | undefined {
+    return this.deviceProTasks.find(({ index }) => index === PROCESSING_INDEX);
+  }
+
+  async getTaskDetail(taskId: string): Promise<UvTask | undefined> {
+    await this.updateTaskData();
+    return this.deviceProTasks.find(({ id }) => id === taskId);
+  }
+
+  /** Comes before the task in the queue, whoever has ordered it. */
+  findTaskAhead(taskId: string): UvTask | undefined {
+    const task = this.deviceProTasks.find(({ id }) => id === taskId);
+    return this.deviceProTasks.find(({ id, index = 0 }) => id !== taskId && index < (task?.index ?? 0));
+  }
+
+  /** What is shown is the task that the printer is at, or comes to next. */
+  shouldExposeTaskStatus(taskId: string): boolean {
+    return Boolean(taskId) && !this.findTaskAhead(taskId);
+  }
+
+  /** Never fails: without an answer the lists stay as they are. */
+  async updateTaskData(): Promise<void> {
+    await this.readInTurn();
+    void this.resendInterrupted().catch((error) => this.logger.error('step:resend', failureRecord(error)));
+    await this.alignProcessingStageFromDeviceTask();
+  }
+
+  /** An older answer must not replace a newer one. Who asks while a reading waits for its turn shares it. */
+  private readInTurn(): Promise<void> {
+    this.nextReading ??= this.reading.then(() => {
+      this.nextReading = undefined;
+      this.reading = this.readLists().catch((error) =>
+        this.logger.error('updateTaskData error', failureRecord(error)),
+      );
+      return this.reading;
+    });
+    return this.nextReading;
+  }
+
+  private async readLists(): Promise<void> {
+    const { ext } = this;
+    const answer = await ext.apis!.getDeviceTasks<UvTaskList | undefined>();
+    // A printer that says nothing of its tasks has not lost them.
+    if (!isRecord(answer) || !(answer.print_tasks || answer.history_tasks)) return;
+    const before = this.deviceProTasks;
+    this.deviceProTasks = answer.deviceProTasks ?? [];
+    this.deviceHisTasks = answer.deviceHisTasks ?? [];
+
+    const listed = idsOf(this.deviceProTasks);
+    const ended = new Map((answer.history_tasks ?? []).map(({ id, status }) => [id, status]));
+    // The tasks of other phones are theirs.
+    for (const { id } of before) {
+      if (listed.has(id) || !ext.processManager.isOwnTask(id)) continue;
+      if (ended.has(id)) this.onTaskEnded(id, mapDeviceTaskStatus(ended.get(id), false));
+      else void this.goBackCanvasAfterTime(id, 0);
+    }
+    this.cancelAbandoned(listed);
+    ext.updateDeviceInfo({ ...answer });
+    this.showProcessingTask(this.getProcessingTask());
+  }
+
+  private cancelAbandoned(listed: ReadonlySet<unknown>): void {
+    const tasks = [...this.abandoned];
+    this.abandoned.clear();
+    for (const id of tasks) if (listed.has(id)) void this.cancelOnPrinter(id).catch(() => undefined);
+  }
+
+  /** Fails when the printer keeps the task. It is told again then, until it does not list it any more. */
+  protected async cancelOnPrinter(taskId: string): Promise<void> {
+    try {
+      await cancelTask(this.ext, taskId);
+    } catch (error) {
+      this.abandoned.add(taskId);
+      clearTimeout(this.retry);
+      this.retry = setTimeout(() => this.updateTaskData(), RETRY_MS);
+      this.logger.error('step:cancelTask.failed', taskId, failureRecord(error));
+      throw error;
+    }
+  }
+
+  private showProcessingTask(task: UvTask | undefined): void {
+    this.ext.updateReactiveData('processingTaskDetail', task ?? {});
+    this.ext.services.headTemp.onTaskUpdated();
+  }
+
+  async updateProcessingTaskData({ id, currentPrintPass, processingTime = 0 }: UvTaskUpdate): Promise<void> {
+    if (currentPrintPass !== undefined && currentPrintPass > -1) {
+      const time = { timeUsed: processingTime * 1000, lastStartTime: Date.now() };
+      this.ext.updateReactiveData('taskTimeData', time);
+    }
+    const task = id ? await this.getTaskDetail(id) : undefined;
+    if (task && this.shouldExposeTaskStatus(task.id)) this.showProcessingTask(task);
+  }
+
+  /** A task has vanished from the printer, which does not even know its end. */
+  async goBackCanvasAfterTime(taskId: string, seconds: number): Promise<void> {
+    const { ext } = this;
+    await sleep(seconds * 1000);
+    try {
+      await ext.apis!.cancelTask({ data: { id: taskId } });
+    } catch (error) {
+      this.logger.error('goBackCanvasAfterTime error', failureRecord(error));
+      // What has become of it stays unknown.
+      if (ext.isDeviceDisconnected()) return;
+    }
+    const isShown = [ext.deviceInfo.taskId, ext.processManager.activeTaskId].includes(taskId);
+    this.onTaskEnded(taskId);
+    if (!isShown || this.getProcessingTask()) return;
+    ext.updateDeviceInfo({ currentStatus: 'IDLE' });
+    ext.updateReactiveData('processing.stepId', 'IDLE');
+    const key = 'device.pv220.cancel_printing';
+    ext.showMessage({ key, contentI18nKey: key, type: 'warning' });
+  }
+
+  // A new start of the app finds the printer at work.
+
+  async alignProcessingStage(task: UvTask | undefined): Promise<void> {
+    const { ext } = this;
+    const { processManager } = ext;
+    if (processManager.getProcessingState().stage !== 'IDLE' || !isTaskId(task?.id)) return;
+    const { id, status } = task;
+    await processManager.ledger.isRead;
+    if (!processManager.isOwnTask(id)) return;
+    const stage = mapDeviceTaskStatus(status, this.isRipSourceTransferring(id));
+    const { currentStatus: shown } = ext.deviceInfo;
+    if (!stage || terminalTaskStatuses.includes(stage) || stage === shown) return;
+    this.logger.log('phase:alignProcessingStage', 'step:coldStartAlign', { id, status, stage });
+    // The printer's state may have come first, and won't be told again.
+    const isTold = stage === 'PRINTING' && shown === 'START_PROCESS';
+    ext.updateDeviceInfo({ currentStatus: isTold ? shown : stage, taskId: id });
+    const { snCode } = ext.deviceInfo;
+    if (!snCode) return;
+    await processManager.resumeLocalTask(snCode).catch((error) => {
+      const details = ['step:resumeLocalTaskFailed', failureRecord(error)];
+      this.logger.warn('phase:alignProcessingStage', ...details);
+    });
+  }
+
+  alignProcessingStageFromDeviceTask(): Promise<void> {
+    return this.alignProcessingStage(this.getProcessingTask());
+  }
+
+  async alignProcessingStageFromSnapshot({ deviceProTasks = [] }: Partial<UvTaskList>): Promise<void> {
+    const task = deviceProTasks.find(({ index }) => index === PROCESSING_INDEX);
+    await this.alignProcessingStage(task as UvTask | undefined).catch((error) =>
+      this.logger.error('alignProcessingStageFromSnapshot error', failureRecord(error)),
+    );
+  }
+}

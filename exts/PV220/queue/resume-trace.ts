@@ -1,0 +1,18 @@
+import { failureRecord } from '@/common/failure-text';
+
+function textOf(detail: unknown): string {
+  if (typeof detail === 'string') return detail;
+  if (detail instanceof Error) return failureRecord(detail);
+  try {
+    return JSON.stringify(detail) ?? String(detail);
+  } catch {
+    return String(detail);
+  }
+}
+
+/** One line for each step: the user sees nothing of why a job is not offered. */
+export function traceResume(ext: { logInfo(...values: unknown[]): void }, phase: string) {
+  return (step: string, ...details: unknown[]): undefined => {
+    ext.logInfo(['[PV220断电续打]', phase, step, ...details.map(textOf)].join(' '));
+  };
+}

@@ -1,0 +1,69 @@
+import { failureRecord } from '@/common/failure-text';
+import type { Logger } from '@/common/log';
+import { filesOf, nativeProcessing } from '../../printer-core/phone';
+import { readZipPath } from '../../printer-core/rip-transfer';
+import { uvFiles } from '../model/files';
+import { removeFlatPictures } from './flat-pictures';
+import type { PrintParameters } from './interrupted-job';
+import type { PrintingPrinter } from './printing-parts';
+import { taskFolder } from './task-folders';
+
+interface Source {
+  taskId: string;
+  /** Where it lies, for a task that is not made of the prepared job. */
+  recorded?: string;
+  logger: Logger;
+}
+
+/** Keeps what the task is made of, so that it can go on after a power loss, and answers where it is packed. */
+export async function packSource(ext: PrintingPrinter, source: Source): Promise<string> {
+  const { taskId, recorded, logger } = source;
+  const files = filesOf(ext);
+  const workDir = taskFolder(ext, 'task', taskId);
+  const snapshot = taskFolder(ext, 'resume', taskId);
+  const sourceDir = recorded ? `${workDir}/source` : ext.previewPath;
+  const [from, to] = recorded ? [recorded, sourceDir] : [sourceDir, snapshot];
+  let removed: string[] = [];
+  try {
+    await files.removeSync(to).catch(() => undefined);
+    await files.copy(from, to);
+    removed = await removeFlatPictures(files, sourceDir);
+  } catch (error) {
+    logger.error('[PV220断电续打]', 'phase:snapshotResumeSource', 'step:failed', failureRecord(error));
+    if (recorded) throw error;
+  }
+  try {
+    return await pack(ext, { taskId, workDir, sourceDir, logger });
+  } finally {
+    // The same design may be printed once more.
+    for (const name of recorded ? [] : removed) {
+      const back = files.copy(`${snapshot}/${name}`, `${sourceDir}/${name}`);
+      await back.catch((error) => logger.warn('phase:snapshotResumeSource', name, failureRecord(error)));
+    }
+  }
+}
+
+interface Package {
+  taskId: string;
+  workDir: string;
+  sourceDir: string;
+  logger: Logger;
+}
+
+async function pack(ext: PrintingPrinter, { logger, ...folders }: Package): Promise<string> {
+  const native = nativeProcessing();
+  if (!native.prepareRipSourceZip) {
+    throw new Error('[下位机RIP] window.QoApi.kwsProcessingService.prepareRipSourceZip not available');
+  }
+  const parameters = `${folders.sourceDir}/${uvFiles.prnParam}`;
+  const { public: common } = await filesOf(ext).read2JSON<PrintParameters>(parameters);
+  const iccOptional = String(common.optionalIccFileName ?? (await ext.processing.resolveIccName()));
+  const manifest = { iccBase: uvFiles.baseProfile, iccOptional };
+  const answer = await native.prepareRipSourceZip({ ...folders, manifest });
+  const zipPath = readZipPath(answer, logger);
+  if (!zipPath) {
+    throw new Error(`[下位机RIP] prepareRipSourceZip returned no zipPath: ${JSON.stringify(answer)}`);
+  }
+  logger.log('phase:uploadRipSource', 'step:prepareZip.done', zipPath);
+  return zipPath;
+}

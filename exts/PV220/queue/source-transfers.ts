@@ -1,0 +1,197 @@
+import { failureRecord, failureText } from '@/common/failure-text';
+import { filesOf } from '../../printer-core/phone';
+import { TransferReports, uploadArchive } from '../../printer-core/rip-transfer';
+import { type UvDeviceState, uvStateToMachineState } from '../model/device-states';
+import { uvFiles } from '../model/files';
+import { ensureCalibrationFiles } from './calibration-files';
+import { QueueLists } from './queue-lists';
+import { packSource } from './source-package';
+import { isTaskId, taskFolder } from './task-folders';
+import type { UvTask } from './uv-task';
+
+const JOB_FILE = 1;
+const CANCELLED = { code: -1, msg: 'CANCEL' };
+const UPLOAD = 'phase:uploadRipSource';
+
+interface Transfer {
+  signal: AbortSignal;
+  reports: TransferReports;
+  onPacked?: () => void;
+}
+
+interface CancelOptions {
+  /** False when the printer has ended the task by itself. */
+  notifyDevice?: boolean;
+  reason?: string;
+}
+
+/** Jobs on their way to the printer: what they are made of is packed, sent and announced. */
+export abstract class SourceTransfers extends QueueLists {
+  /** The printer still waits for their source. */
+  readonly ripSourceTransferringTasks = new Set<string>();
+  readonly uploadAbortControllers = new Map<string, AbortController>();
+  /** Where the source lies, for tasks that were not made of the prepared job. */
+  readonly resumeSourceDirByTaskId = new Map<string, string>();
+  /** Begun since this start of the app, or looked at. */
+  private readonly knownTransfers = new Set<string>();
+  /** Cancelled ahead of their transfer. */
+  private readonly withdrawn = new Set<string>();
+
+  protected abstract cleanRipWorkDir(taskId: string, reason: string): Promise<void>;
+
+  // Which tasks are on their way.
+
+  markRipSourceTransferring(taskId: string, isTransferring: boolean): void {
+    if (!taskId) return;
+    this.knownTransfers.add(taskId);
+    if (isTransferring) this.ripSourceTransferringTasks.add(taskId);
+    else this.ripSourceTransferringTasks.delete(taskId);
+  }
+
+  isRipSourceUploadActive(taskId: string): boolean {
+    return this.uploadAbortControllers.get(taskId)?.signal.aborted === false;
+  }
+
+  isRipSourceTransferring(taskId: string): boolean {
+    return this.ripSourceTransferringTasks.has(taskId) || this.isRipSourceUploadActive(taskId);
+  }
+
+  getExposedRipSourceTransferringTaskId(hint?: string): string | undefined {
+    const candidates = hint
+      ? [hint, ...this.ripSourceTransferringTasks]
+      : [...this.ripSourceTransferringTasks];
+    return candidates.find((id) => this.isRipSourceUploadActive(id) && this.shouldExposeTaskStatus(id));
+  }
+
+  /** What an unnamed command is for: the task that the printer is at, else this app's next one. */
+  getCommandedTaskId(): string | undefined {
+    const { processManager } = this.ext;
+    const next = this.deviceProTasks.find(({ id }) => processManager.isOwnTask(id));
+    return (this.getProcessingTask() ?? next)?.id ?? [...this.ripSourceTransferringTasks][0];
+  }
+
+  private showStage(taskId: string, currentStatus: string): void {
+    this.ext.updateDeviceInfo({ currentStatus, taskId });
+    this.ext.updateReactiveData('processing.stepId', currentStatus);
+  }
+
+  /** What the printer has told of itself meanwhile is shown now. */
+  finishRipSourceTransferring(taskId: string): void {
+    this.markRipSourceTransferring(taskId, false);
+    const { currentStatus, taskId: shown, currentDeviceMode } = this.ext.deviceInfo;
+    const isShown = currentStatus === 'TRANSFERRING' && (!shown || shown === taskId);
+    if (!isShown || !this.shouldExposeTaskStatus(taskId)) return;
+    const stage = uvStateToMachineState[currentDeviceMode as UvDeviceState];
+    if (stage && stage !== 'IDLE') this.showStage(taskId, stage);
+  }
+
+  // The transfer.
+
+  /** The progress of a job that waits for its turn is none of the one that is shown. */
+  private reportsOf(taskId: string): TransferReports {
+    const { processManager } = this.ext;
+    return new TransferReports(this.logger, (percent) => {
+      if (taskId === processManager.activeTaskId) processManager.forwardUploadProgress(percent);
+    });
+  }
+
+  /** Never fails. `onPacked` tells that the prepared job may change. */
+  async uploadRipSource(
+    { id }: Pick<UvTask, 'id'>,
+    onPacked?: () => void,
+  ): Promise<{ code: number; msg: string }> {
+    if (this.withdrawn.delete(id)) return CANCELLED;
+    this.logger.log(UPLOAD, 'step:start', id);
+    const controller = new AbortController();
+    this.uploadAbortControllers.set(id, controller);
+    this.markRipSourceTransferring(id, true);
+    if (this.shouldExposeTaskStatus(id)) this.showStage(id, 'TRANSFERRING');
+    const reports = this.reportsOf(id);
+    reports.begin();
+    try {
+      await this.send(id, { signal: controller.signal, reports, onPacked });
+      this.finishRipSourceTransferring(id);
+      await this.cleanRipWorkDir(id, 'uploadRipSource.done');
+      this.logger.log(UPLOAD, 'step:success', id);
+      return { code: 0, msg: 'success' };
+    } catch (error) {
+      return await this.endFailed(id, controller.signal, error);
+    } finally {
+      if (this.uploadAbortControllers.get(id) === controller) this.uploadAbortControllers.delete(id);
+      this.markRipSourceTransferring(id, false);
+    }
+  }
+
+  private async send(id: string, { signal, reports, onPacked }: Transfer): Promise<void> {
+    const { ext, logger } = this;
+    await ensureCalibrationFiles(ext, logger);
+    signal.throwIfAborted();
+    const recorded = this.resumeSourceDirByTaskId.get(id);
+    const zipPath = await packSource(ext, { taskId: id, recorded, logger });
+    onPacked?.();
+    signal.throwIfAborted();
+    const archive = new Blob([await filesOf(ext).read2Buffer(zipPath)], { type: 'application/zip' });
+    signal.throwIfAborted();
+    const params = { filetype: JOB_FILE, filename: `${id}/${uvFiles.input}` };
+    await uploadArchive(ext.apis!.processingUpload, { archive, params, signal, reports });
+    logger.log(UPLOAD, 'step:upload.done', id);
+    const data = { id, fileType: 'RIP_INPUT_READY', passIndex: 0 };
+    await ext.apis!.notifyTaskInfo({ params: {}, data });
+    // The printer may have heard of the cancel first.
+    if (signal.aborted) await this.cancelOnPrinter(id);
+    signal.throwIfAborted();
+    logger.log(UPLOAD, 'step:notifyTaskInfo.done', id);
+  }
+
+  /**
+   * The end of the app may have cut off a transfer, for which the printer waits. The folder in which a task is packed
+   * is there until it is sent.
+   */
+  protected async resendInterrupted(): Promise<void> {
+    const { ext } = this;
+    await ext.processManager.ledger.isRead;
+    for (const { id, status } of this.deviceProTasks) {
+      if (status !== 'TRANSFERRING' || this.knownTransfers.has(id)) continue;
+      this.knownTransfers.add(id);
+      const isCutOff = isTaskId(id) && ext.processManager.isOwnTask(id);
+      if (!isCutOff || !(await filesOf(ext).exists(taskFolder(ext, 'task', id)))) continue;
+      this.logger.log(UPLOAD, 'step:resend', id);
+      this.resumeSourceDirByTaskId.set(id, taskFolder(ext, 'resume', id));
+      void this.uploadRipSource({ id });
+    }
+  }
+
+  private async endFailed(id: string, signal: AbortSignal, error: unknown) {
+    this.logger.warn(UPLOAD, signal.aborted ? 'step:aborted' : 'step:failed', id, failureRecord(error));
+    this.tellFailure(id);
+    // Without its source the printer would wait for ever, and take no other job.
+    if (!signal.aborted) await this.cancelOnPrinter(id).catch(() => undefined);
+    await this.cleanRipWorkDir(id, signal.aborted ? 'uploadRipSource.aborted' : 'uploadRipSource.failed');
+    return signal.aborted ? CANCELLED : { code: -1, msg: failureText(error) };
+  }
+
+  private tellFailure(taskId: string): void {
+    const { processManager } = this.ext;
+    if (taskId === processManager.activeTaskId) processManager.endUploadInFlight();
+    this.reportsOf(taskId).report('failure', 0);
+  }
+
+  /** Also ahead of the transfer. Fails when the printer keeps the task, of which it will get no more. */
+  async cancelUploadRipSource(taskId: string, options: CancelOptions = {}): Promise<void> {
+    const { notifyDevice = true, reason } = options;
+    const controller = this.uploadAbortControllers.get(taskId);
+    if (controller) controller.abort();
+    else if (this.ripSourceTransferringTasks.has(taskId)) this.withdrawn.add(taskId);
+    this.logger.log('phase:cancelUploadRipSource', 'step:abort.requested', { taskId, notifyDevice, reason });
+    this.markRipSourceTransferring(taskId, false);
+    this.tellFailure(taskId);
+    const cancelled = notifyDevice ? this.cancelOnPrinter(taskId) : Promise.resolve();
+    await Promise.allSettled([cancelled, this.cleanRipWorkDir(taskId, 'cancelUploadRipSource')]);
+    await cancelled;
+  }
+
+  /** What the phone itself makes of a task; the printer makes its print data. */
+  stopTaskRIP(taskId: string): void {
+    this.uploadAbortControllers.get(taskId)?.abort();
+  }
+}

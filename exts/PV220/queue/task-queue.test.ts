@@ -1,0 +1,248 @@
+import { afterEach, describe, expect, test, vi } from 'vitest';
+import { createQueuePrinter } from './fake-queue-printer';
+
+afterEach(() => void vi.unstubAllGlobals());
+
+const snapshotOf = (id: string) => `/app/PV220/resume/${id}/prn_param.json`;
+
+test('a print is created, packed, sent and announced', async () => {
+  const { ext, steps, tasks, files, statuses } = createQueuePrinter();
+  const result = await ext.processManager.startTask({}, {});
+  expect(result).toEqual({ code: 0, msg: 'success', taskId: 'T1' });
+  await vi.waitFor(() => expect(statuses.at(-1)).toBe('success'));
+  expect(steps.filter((name) => !/Cali|Wave|PowerDown/.test(name))).toEqual([
+    'startPrintingCheck',
+    'createTask',
+    'prepareRipSourceZip',
+    'processingUpload',
+    'notifyTaskInfo',
+  ]);
+  expect(tasks).toMatchObject([{ id: 'T1', name: 'Sign' }]);
+  expect(files.has(snapshotOf('T1'))).toBe(true);
+  expect(ext.processManager.getProcessingState()).toMatchObject({ taskId: 'T1', isLocalTask: true });
+});
+
+describe('a cancel wins', () => {
+  const moments = [
+    'startPrintingCheck',
+    'createTask',
+    'getPrinterCaliFile',
+    'prepareRipSourceZip',
+    'processingUpload',
+    'notifyTaskInfo',
+  ];
+  test.each(moments)('during %s', async (moment) => {
+    const { ext, steps, tasks, hold } = createQueuePrinter();
+    const release = hold(moment);
+    const start = ext.processManager.startTask();
+    await vi.waitFor(() => expect(steps).toContain(moment));
+    await ext.processManager.cancelProcessing();
+    release();
+    await start;
+    await ext.processing.runExclusive('idle', async () => undefined);
+    await vi.waitFor(() => expect(tasks).toEqual([]));
+    expect(steps.slice(steps.indexOf(moment) + 1)).not.toContain('notifyTaskInfo');
+    ext.updateDeviceInfo({ currentStatus: 'CANCEL_PROCESS', taskId: 'T1' });
+    expect(ext.processManager.getProcessingState().isLocalTask).toBe(false);
+    // The next one is not taken for it.
+    expect(await ext.processManager.startTask()).toMatchObject({ code: 0 });
+  });
+
+  test('also when the printer hears of it only after the link is back', async () => {
+    const { ext, steps, tasks, printer, hold } = createQueuePrinter();
+    const release = hold('processingUpload');
+    await ext.processManager.startTask();
+    await vi.waitFor(() => expect(steps).toContain('processingUpload'));
+    printer.isReachable = false;
+    await expect(ext.processManager.cancelProcessing()).rejects.toThrow('does not answer');
+    release();
+    expect(tasks).toHaveLength(1);
+    printer.isReachable = true;
+    await ext.taskQueue.updateTaskData();
+    await vi.waitFor(() => expect(tasks).toEqual([]));
+  });
+});
+
+test('of two quick starts one prints', async () => {
+  const { ext, tasks } = createQueuePrinter();
+  const results = await Promise.all([ext.processManager.startTask(), ext.processManager.startTask()]);
+  expect(results).toMatchObject([{ code: 0 }, { code: -1, msg: 'device.pv220.task_running_wait' }]);
+  expect(tasks).toHaveLength(1);
+});
+
+test('the prepared job stays as it is until it is packed', async () => {
+  const { ext, steps, hold } = createQueuePrinter();
+  const release = hold('prepareRipSourceZip');
+  await ext.processManager.startTask();
+  const estimate = vi.fn(async () => undefined);
+  const estimated = ext.processing.runExclusive('estimate', estimate);
+  await vi.waitFor(() => expect(steps).toContain('prepareRipSourceZip'));
+  expect(estimate).not.toHaveBeenCalled();
+  release();
+  await estimated;
+});
+
+test('a job whose source does not arrive is taken from the printer', async () => {
+  const { ext, tasks, statuses } = createQueuePrinter();
+  ext.apis!.processingUpload = async () => Promise.reject(new Error('disk full'));
+  expect(await ext.processManager.startTask()).toMatchObject({ code: 0 });
+  await vi.waitFor(() => expect(tasks).toEqual([]));
+  expect(statuses.at(-1)).toBe('failure');
+  const { lastError } = ext.processManager.getProcessingState();
+  expect(lastError).toBe('[PV220 ProcessManager] uploadRipSource failed: disk full');
+});
+
+test('a transfer that the end of the app has cut off is made up for', async () => {
+  const { ext, steps, tasks, hold, startApp } = createQueuePrinter();
+  const release = hold('processingUpload');
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(steps).toContain('processingUpload'));
+  startApp();
+  await ext.taskQueue.updateTaskData();
+  await vi.waitFor(() => expect(steps.filter((name) => name === 'processingUpload')).toHaveLength(2));
+  release();
+  await vi.waitFor(() => expect(steps).toContain('notifyTaskInfo'));
+  expect(tasks).toMatchObject([{ id: 'T1' }]);
+});
+
+test('a job of another phone is neither shown nor touched', async () => {
+  const { ext, tasks, add, end, print, steps } = createQueuePrinter();
+  const { id } = add('Door signs');
+  print();
+  await ext.taskQueue.updateTaskData();
+  ext.updateDeviceInfo({ currentStatus: 'START_PROCESS', taskId: id });
+  expect(ext.processManager.getProcessingState().stage).toBe('IDLE');
+  await ext.processManager.cancelProcessing();
+
+  // Ours waits behind it.
+  await ext.processManager.startTask();
+  expect(ext.processManager.getProcessingState().stage).toBe('IDLE');
+  expect(tasks.map(({ id }) => id)).toEqual([id, 'T2']);
+  end(id, 'FINISHED');
+  await ext.taskQueue.updateTaskData();
+  expect(steps).not.toContain('cancelTask');
+});
+
+test('of two jobs the one that is printed is followed, and then the next', async () => {
+  const { ext, print, end } = createQueuePrinter();
+  const state = () => ext.processManager.getProcessingState();
+  await ext.processManager.startTask();
+  print();
+  await ext.taskQueue.updateTaskData();
+  ext.updateDeviceInfo({ currentStatus: 'START_PROCESS', taskId: 'T1' });
+  await ext.processManager.startTask();
+  expect(state()).toMatchObject({ stage: 'START_PROCESS', taskId: 'T1', isLocalTask: true });
+
+  end('T1', 'FINISHED');
+  print();
+  await ext.taskQueue.updateTaskData();
+  ext.updateDeviceInfo({ currentStatus: 'START_PROCESS', taskId: 'T2' });
+  await vi.waitFor(() =>
+    expect(state()).toMatchObject({ stage: 'START_PROCESS', taskId: 'T2', isLocalTask: true }),
+  );
+});
+
+test('a second cancel is for the job that comes next', async () => {
+  const { ext, tasks, print } = createQueuePrinter();
+  await ext.processManager.startTask();
+  print();
+  await ext.taskQueue.updateTaskData();
+  await ext.processManager.startTask();
+  for (const left of [['T2'], []]) {
+    await ext.processManager.cancelProcessing();
+    await ext.taskQueue.updateTaskData();
+    expect(tasks.map(({ id }) => id)).toEqual(left);
+  }
+});
+
+describe('a job that a power loss has cut off', () => {
+  async function cutOff(mode = 'ROLL_MATERIAL') {
+    const fake = createQueuePrinter();
+    const { ext, printer, tasks, files } = fake;
+    await ext.processManager.startTask();
+    await vi.waitFor(() => expect(fake.statuses.at(-1)).toBe('success'));
+    Object.assign(tasks[0]!, { processingMode: mode, printNum: 3 });
+    fake.end('T1', 'CANCELED');
+    printer.interrupted = { id: 'T1', powerDownPass: 7, powerDownFinishDotCurPass: 120 };
+    // Meanwhile another design lies open.
+    files.set('/app/PV220/preview/prn_param.json', { processingMode: 'UV_PRINT', public: {} });
+    Object.assign(ext.appContext, { projectName: 'Another one' });
+    const offers = vi.spyOn(ext, 'emitExtMsg');
+    return { ...fake, offers };
+  }
+
+  test('is offered once and goes on from its pass under its name', async () => {
+    const { ext, offers, files, tasks } = await cutOff();
+    await ext.taskQueue.checkPowerDownResumeTask();
+    await ext.taskQueue.checkPowerDownResumeTask();
+    expect(offers.mock.calls).toEqual([
+      [
+        'ext:powerDown:resume',
+        expect.objectContaining({ taskId: 'T1', taskName: 'Sign', isRollMaterial: true }),
+      ],
+    ]);
+    expect(await ext.taskQueue.prepareResume()).toEqual({ success: true, reason: '' });
+    expect(await ext.taskQueue.startPowerDownResume()).toEqual({ started: true, reason: '', taskId: 'T2' });
+    expect(tasks).toMatchObject([{ id: 'T2', name: 'Sign' }]);
+    expect(files.get('/app/PV220/preview/prn_param.json')).toMatchObject({
+      processingMode: 'ROLL_MATERIAL',
+      public: { continuePassNumber: 7, powerDownFinishDotCurPass: 120, onlyWorkDes: false },
+    });
+    // Nothing is left of the old task.
+    await vi.waitFor(() => expect(files.has(snapshotOf('T1'))).toBe(false));
+  });
+
+  test('is not printed again when the printer has let go of it', async () => {
+    const { ext, printer, tasks } = await cutOff();
+    await ext.taskQueue.checkPowerDownResumeTask();
+    printer.interrupted = {};
+    expect(await ext.taskQueue.startPowerDownResume()).toMatchObject({ started: false });
+    expect(tasks).toEqual([]);
+  });
+
+  test.each([
+    [
+      'lies on another phone',
+      (files: Map<string, unknown>) => void files.delete(snapshotOf('T1')),
+      'UV_PRINT',
+    ],
+    ['turned the object', () => undefined, 'ROTATE_ATTACHMENT'],
+  ])('is not offered when it %s', async (_, change, mode) => {
+    const { ext, files, offers } = await cutOff(mode);
+    change(files);
+    await ext.taskQueue.checkPowerDownResumeTask();
+    expect(offers).not.toHaveBeenCalled();
+  });
+});
+
+test.each([
+  ['UV_PRINT', false, undefined],
+  ['ROLL_MATERIAL', false, { z_coord: 60 }],
+  ['ROLL_MATERIAL', true, undefined],
+])('after a print in %s, ended: %s, the next start knows the height %o', async (mode, isEnded, height) => {
+  const { ext, printer, end } = createQueuePrinter();
+  ext.currentModeData = { mode };
+  printer.height = { z_coord: 60 };
+  await ext.processManager.startTask();
+  if (isEnded) end('T1', 'FINISHED');
+  let known: unknown;
+  ext.startPrintingCheck = async () => {
+    known = ext.deviceControl.getLiftHeightData();
+    return { code: -1, msg: '' };
+  };
+  await ext.processManager.startTask();
+  expect(known).toEqual(height);
+});
+
+test('what was prepared for one printer is not printed on another', async () => {
+  const [first, second] = [createQueuePrinter(), createQueuePrinter()];
+  for (const { ext } of [first, second]) {
+    Object.assign(ext, { updateCurrentModeData: async () => undefined, parseData: async () => undefined });
+    await ext.processManager.generateGcodeFromVyx('/design.vyx', 'canvas');
+  }
+  expect(await first.ext.processManager.startTask()).toMatchObject({
+    code: -1,
+    msg: 'device.pv220.image_handle_error',
+  });
+  expect(await second.ext.processManager.startTask()).toMatchObject({ code: 0 });
+});

@@ -1,0 +1,83 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createFakeUvPrinter } from '../fake-printer';
+import { boardOriginOffset } from '../model/limits';
+import { COM_CALIB_VERSION, defaultCisCalibration } from '../model/sensor-calibration';
+import { resolveComScanConfig } from './com-scan-config';
+
+/** A printer whose common document is `common`, and a phone with files. */
+function createPrinter(common?: object, snCode = 'A') {
+  const uploads: Record<string, Record<string, unknown>> = {};
+  const take =
+    (name: string) =>
+    async ({ data }: { data: Blob }) => {
+      uploads[name] = JSON.parse(await data.text());
+    };
+  const printer = createFakeUvPrinter({
+    getComCaliFile: () => common && new Blob([JSON.stringify(common)]),
+    updateComCaliFile: take('common') as never,
+    updateCISCaliFile: take('sensor') as never,
+  });
+  vi.spyOn(printer.ext, 'fileHelper', 'get').mockReturnValue({
+    exists: async (path: string) => files.has(path),
+    read2Buffer: async (path: string) => files.get(path),
+    writeData: async (path: string, data: Uint8Array) => void files.set(path, data),
+  } as never);
+  printer.ext.updateDeviceInfo({ snCode });
+  return { documents: printer.ext.calibDataManager, ext: printer.ext, uploads };
+}
+const files = new Map<string, Uint8Array>();
+beforeEach(() => {
+  files.clear();
+  return () => vi.unstubAllGlobals();
+});
+
+test('a place on a carrier counts only when both of its numbers are known', async () => {
+  const canvasOffset = { smallBoard: { x: '5' }, largeBoard: { x: '5', y: null }, other: { x: 1, y: 1 } };
+  const { documents } = createPrinter({ canvasOffset });
+  expect(await documents.getCanvasOffset(boardOriginOffset)).toEqual({
+    ...boardOriginOffset,
+    largeBoard: { x: 5, y: 0 },
+  });
+});
+
+test('scans of the first calibration follow the printer, if its layout is known', async () => {
+  const defaults = {
+    scanPara: { dpi: 1, length: 2, speed: 3 },
+    scanPosition: { x: 4, y: 5, z: 6 },
+    zAxisSpeed: 7,
+  };
+  const getImgList = [
+    { scanPara: { mode: 'getLeveling', dpi: '300' }, movePos: { scanPosition: { x: 40, y: 'far' } } },
+  ];
+  const resolve = (version: string) =>
+    resolveComScanConfig(createPrinter({ version, getImgList }).ext, 'getLeveling', defaults);
+  expect(await resolve('0.1')).toBe(defaults);
+  expect(await resolve(COM_CALIB_VERSION)).toEqual({
+    ...defaults,
+    scanPara: { dpi: 300, length: 2, speed: 3 },
+    scanPosition: { x: 40, y: 5, z: 6 },
+  });
+});
+
+test('what a calibration has found reaches the printer, beside what it holds', async () => {
+  const { documents, uploads } = createPrinter({ version: '1', printheadYPos: 1 });
+  await documents.generateDefault();
+  await documents.updateRoi('largeBoard', { perspectiveMatrix: [2] });
+  await documents.setInitHeightMeasureZ(200);
+  await documents.setPrintheadYPos(66);
+  await documents.updateCisCalibData();
+  expect(uploads.common).toMatchObject({ version: '1', initHeightMeasureZ: 200, printheadYPos: 66 });
+  const { roi } = defaultCisCalibration();
+  expect(uploads.sensor!.roi).toEqual([{ ...roi[0], perspectiveMatrix: [2] }, roi[1]]);
+
+  await documents.updateRoi('largeBoard', { perspectiveMatrix: [] });
+  await expect(documents.updateCisCalibData()).rejects.toThrow('CIS_FINAL_MATRIX_EMPTY: largeBoard.len=0');
+});
+
+test('a copy on the phone is none of another printer', async () => {
+  await createPrinter({}).documents.generateDefault();
+  expect(await createPrinter().documents.exists()).toBe(true);
+  const { documents } = createPrinter(undefined, 'B');
+  expect(await documents.exists()).toBe(false);
+  await expect(documents.setPrintheadYPos(1)).rejects.toThrow('COM_CALIB_DATA_UNAVAILABLE');
+});

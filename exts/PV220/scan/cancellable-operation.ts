@@ -1,0 +1,74 @@
+import type { UvPrinter } from '../uv-printer';
+import { CancellableTask } from './cancellable-task';
+
+const TAG = '=> useCancellableOperation';
+
+/** One kind of operation of a printer, of which one runs at a time. */
+export class CancellableOperation {
+  /** The most recent one, also after its end: a cancelled one keeps its late steps from going on. */
+  private latest?: CancellableTask;
+
+  constructor(
+    private readonly ext: UvPrinter,
+    private readonly operationType: string,
+  ) {}
+
+  get task(): CancellableTask | undefined {
+    return this.latest;
+  }
+
+  get isRunning(): boolean {
+    return this.latest !== undefined && !this.latest.isDisposed;
+  }
+
+  startTask(): CancellableTask {
+    const { ext, operationType } = this;
+    if (this.isRunning) {
+      const text = `A ${operationType} task is already running. Dispose it first.`;
+      throw new Error(`[useCancellableOperation] ${text}`);
+    }
+    const task = new CancellableTask(operationType, {
+      info: (...values) => ext.logInfo(...values),
+      error: (...values) => ext.logError(...values),
+    });
+    this.latest = task;
+    ext.activeCancellationTask = task;
+    ext.logInfo(TAG, `Task started [${operationType}]`);
+    return task;
+  }
+
+  async completeTask(): Promise<void> {
+    const { ext, latest } = this;
+    if (!latest) return;
+    if (!latest.isDisposed) ext.logInfo(TAG, `Task completed [${this.operationType}]`);
+    // Who has cancelled it may still be stopping the printer.
+    await latest.dispose();
+    if (ext.activeCancellationTask === latest) ext.activeCancellationTask = null;
+  }
+
+  /** Runs a step, unless the operation is cancelled or the user has turned to another printer. */
+  async guard<T>(step: () => Promise<T>): Promise<T> {
+    this.check();
+    try {
+      return await step();
+    } finally {
+      // What a cancel has stopped has not failed.
+      this.check();
+    }
+  }
+
+  private check(): void {
+    const { ext, latest } = this;
+    const { instanceId: activeInstanceId } = ext.appContext;
+    const { instanceId: extInstanceId } = ext;
+    if (activeInstanceId && activeInstanceId !== extInstanceId && latest && !latest.isCancelled) {
+      const text = `Instance switched away, auto-cancel [${this.operationType}]`;
+      ext.logInfo(TAG, text, { activeInstanceId, extInstanceId });
+      latest.cancel();
+    }
+    latest?.throwIfCancelled();
+  }
+}
+
+export const useCancellableOperation = (ext: UvPrinter, operationType: string) =>
+  new CancellableOperation(ext, operationType);

@@ -1,0 +1,185 @@
+import { formatTime } from '@/common/local-time';
+import { isRecord, type PlainRecord } from '@/common/records';
+import { filesOf, type PrinterFiles } from '../../printer-core/phone';
+import type { CanvasOffsets } from '../job/prn-param';
+import { COM_CALIB_VERSION } from '../model/sensor-calibration';
+import type { UvPrinter } from '../uv-printer';
+import type { ScanEntry } from './scan-positions';
+
+export const CALIB_TAG = '[pv220][CalibDataManager]';
+const UNAVAILABLE = 'COM_CALIB_DATA_UNAVAILABLE';
+
+export const toText = (doc: object): string => JSON.stringify(doc, null, 2);
+export const toBlob = (content: BlobPart): Blob => new Blob([content], { type: 'text/plain' });
+
+/** Nothing for what is no number; firmware also writes numbers as texts. */
+export function toNumber(value: unknown): number | undefined {
+  const number = value === undefined ? Number.NaN : Number(value);
+  return Number.isFinite(number) ? number : undefined;
+}
+
+/** What the printer knows of itself beside its sensor's calibration. The printer's own document counts, if it tells. */
+export class CommonCalibration {
+  readonly comAbsolutePath: string;
+  /** What was changed on the phone, and the printer doesn't know of yet. */
+  private unsent: PlainRecord = {};
+
+  constructor(
+    protected readonly ext: UvPrinter,
+    /** The folder for scans. */
+    readonly basePath: string,
+  ) {
+    this.comAbsolutePath = `${basePath}/comCalibData.json`;
+  }
+
+  protected get files(): PrinterFiles {
+    const { fileHelper } = this.ext as { fileHelper?: object };
+    if (!fileHelper) throw new Error(`${CALIB_TAG} ext.fileHelper unavailable`);
+    return filesOf(this.ext);
+  }
+
+  nowStamp(): string {
+    return formatTime(new Date(), 'YYYY-MM-DD HH:mm:ss.SSS');
+  }
+  parseSnapshot(bytes: ArrayBuffer | Uint8Array): PlainRecord {
+    return JSON.parse(new TextDecoder().decode(bytes));
+  }
+
+  // All printers of the model share the folder: beside each copy stands whose it is.
+
+  private get serialNumber(): string {
+    return String(this.ext.deviceInfo.snCode ?? '');
+  }
+
+  /** True for a copy of this printer; one without a note counts as its own. */
+  protected async hasOwnCopy(path: string): Promise<boolean> {
+    const { files, serialNumber } = this;
+    if (!(await files.exists(path))) return false;
+    const note = `${path}.owner`;
+    if (!serialNumber || !(await files.exists(note))) return true;
+    return new TextDecoder().decode(await files.read2Buffer(note)) === serialNumber;
+  }
+
+  protected async writeCopy(path: string, content: Uint8Array): Promise<void> {
+    await this.files.writeData(path, content);
+    await this.files.writeData(`${path}.owner`, new TextEncoder().encode(this.serialNumber));
+  }
+
+  // The document.
+
+  async ensureComDoc(): Promise<PlainRecord | null> {
+    const { ext } = this;
+    try {
+      const blob = await ext.apis?.getComCaliFile?.<Blob | undefined>();
+      if (blob?.size) return JSON.parse(await blob.text());
+      ext.logWarn(`${CALIB_TAG} ensureComDoc: empty blob from device`);
+    } catch (error) {
+      ext.logWarn(`${CALIB_TAG} ensureComDoc: device fetch failed, fallback local`, error);
+    }
+    try {
+      if (!(await this.hasOwnCopy(this.comAbsolutePath))) return null;
+      return this.parseSnapshot(await this.files.read2Buffer(this.comAbsolutePath));
+    } catch (error) {
+      ext.logWarn(`${CALIB_TAG} ensureComDoc: local read failed`, error);
+      return null;
+    }
+  }
+
+  async writeComDoc(doc: PlainRecord): Promise<void> {
+    doc.updateTime = this.nowStamp();
+    const bytes = new TextEncoder().encode(toText(doc));
+    await this.writeCopy(this.comAbsolutePath, bytes);
+    this.ext.logInfo(`${CALIB_TAG} writeComDoc done`, this.comAbsolutePath, bytes.length);
+  }
+
+  private async change(fields: PlainRecord): Promise<void> {
+    const unsent = { ...this.unsent, ...fields };
+    const doc = await this.ensureComDoc();
+    if (!doc) throw new Error(UNAVAILABLE);
+    await this.writeComDoc({ ...doc, ...unsent });
+    this.unsent = unsent;
+  }
+  setPrintheadYPos(printheadYPos: number): Promise<void> {
+    return this.change({ printheadYPos });
+  }
+  setInitHeightMeasureZ(initHeightMeasureZ: number): Promise<void> {
+    return this.change({ initHeightMeasureZ });
+  }
+
+  /** What the printer holds, with the changes that it doesn't know of. */
+  protected async readComDocToSend(): Promise<PlainRecord | null> {
+    const doc = await this.ensureComDoc();
+    return doc && { ...doc, ...this.unsent };
+  }
+
+  protected async sendComDoc(content: BlobPart): Promise<void> {
+    await this.ext.apis!.updateComCaliFile({ data: toBlob(content) });
+    this.unsent = {};
+  }
+
+  async syncComCalibDataToDevice(): Promise<void> {
+    if (!(await this.hasOwnCopy(this.comAbsolutePath))) throw new Error(UNAVAILABLE);
+    if (!this.ext.apis?.updateComCaliFile) {
+      throw new Error(`${CALIB_TAG} ext.apis.updateComCaliFile unavailable`);
+    }
+    const bytes = await this.files.read2Buffer(this.comAbsolutePath);
+    await this.sendComDoc(bytes);
+    this.ext.logInfo(`${CALIB_TAG} syncComCalibDataToDevice done`, bytes.byteLength);
+  }
+
+  // What it says.
+
+  async getCisToPrintheadDistOffset(): Promise<number> {
+    return toNumber((await this.ensureComDoc())?.cisToPrintheadDistOffset) ?? 0;
+  }
+
+  async getXyAxisCalibration(): Promise<boolean> {
+    return (await this.ensureComDoc())?.xyAxisCalibration === true;
+  }
+
+  async getXyAxisCalibrationCoefficients(): Promise<{ a: number; b: number; c: number }> {
+    const doc = await this.ensureComDoc();
+    const read = (name: string) => toNumber(doc?.[`xyAxisCalibration${name}`]) ?? 0;
+    return { a: read('A'), b: read('B'), c: read('C') };
+  }
+
+  /** Where a design begins on each carrier. */
+  async getCanvasOffset(defaults: CanvasOffsets): Promise<CanvasOffsets> {
+    const { ext } = this;
+    const offsets = structuredClone(defaults) as Record<string, { x: number; y: number }>;
+    const doc = await this.ensureComDoc();
+    const known = doc?.canvasOffset;
+    if (!isRecord(known)) {
+      ext.logWarn(`${CALIB_TAG} getCanvasOffset: absent, fallback defaults`, { hasDoc: doc !== null });
+      return offsets;
+    }
+    const invalid: string[] = [];
+    for (const carrier of Object.keys(defaults)) {
+      const place = known[carrier];
+      const { x, y } = isRecord(place) ? place : {};
+      const [left, top] = [toNumber(x), toNumber(y)];
+      if (left === undefined || top === undefined) invalid.push(carrier);
+      else offsets[carrier] = { x: left, y: top };
+    }
+    ext.logInfo(`${CALIB_TAG} getCanvasOffset done`, offsets, invalid);
+    return offsets;
+  }
+
+  /** How the printer wants to be scanned in its first calibration. */
+  async getComScanConfig(mode: string): Promise<ScanEntry | null> {
+    const doc = await this.ensureComDoc();
+    if (!doc) return null;
+    const version = typeof doc.version === 'string' ? doc.version : '';
+    if (version !== COM_CALIB_VERSION) {
+      const text = `${CALIB_TAG} getComScanConfig: version mismatch, fallback defaults`;
+      this.ext.logWarn(text, mode, version, COM_CALIB_VERSION);
+      return null;
+    }
+    return findScanEntry(doc, mode) ?? null;
+  }
+}
+
+export function findScanEntry(doc: PlainRecord | null, mode: string): ScanEntry | undefined {
+  const entries = Array.isArray(doc?.getImgList) ? (doc.getImgList as ScanEntry[]) : [];
+  return entries.find((entry) => entry?.scanPara?.mode === mode);
+}

@@ -1,0 +1,167 @@
+import type { UvPrinter } from '../uv-printer';
+
+/** What phones' file services may offer; some have one name for an operation, some another. */
+interface PhoneFiles {
+  exists(path: string): Promise<boolean>;
+  read2Buffer?(path: string): Promise<ArrayBuffer | Uint8Array>;
+  writeJson?(path: string, value: unknown): Promise<unknown>;
+  write?(path: string, text: string): Promise<unknown>;
+  writeData?(path: string, data: unknown): Promise<unknown>;
+  remove?(path: string): Promise<unknown>;
+  deleteDictory?(area: string, path: string): Promise<unknown>;
+  copy?(source: string, target: string): Promise<unknown>;
+  copyFile?(source: string, target: string): Promise<unknown>;
+  readDir?(path: string): Promise<unknown>;
+  readdirSync?(path: string): Promise<unknown>;
+  /** The path begins below the app's folder. */
+  statFile?(path: string): Promise<{ isDirectory(): boolean } | undefined>;
+}
+
+type FilePrinter = Pick<
+  UvPrinter,
+  'basePath' | 'cisScanResPath' | 'fileHelper' | 'logInfo' | 'logWarn' | 'logError'
+>;
+
+const TAG = '[pv220][cis-scan][FileStorage]';
+
+/** True for what stays below the folder that it starts from. */
+export function isSafeRelativePath(path: unknown): path is string {
+  if (typeof path !== 'string' || !path.trim() || /^([/\\]|[a-z]:)/i.test(path)) return false;
+  const parts = path.split(/[/\\]/).filter((part) => part && part !== '.');
+  return parts.length > 0 && !parts.includes('..');
+}
+
+/** Files below the printer's folder for scans. Full paths. */
+export class FileStorage {
+  constructor(private readonly ext: FilePrinter) {}
+
+  private get files(): PhoneFiles {
+    const { fileHelper } = this.ext as { fileHelper?: object };
+    if (!fileHelper) throw new Error(`${TAG} ext.fileHelper unavailable`);
+    return fileHelper as PhoneFiles;
+  }
+
+  private fail(what: string, text: string, ...details: unknown[]): never {
+    this.ext.logError(`${TAG} ${what} failed`, ...details);
+    throw new Error(text);
+  }
+
+  async readJSON<T = unknown>(path: string): Promise<T | null> {
+    if (!(await this.exists(path))) {
+      this.ext.logWarn(`${TAG} file not found`, path);
+      return null;
+    }
+    try {
+      const { files } = this;
+      if (!files.read2Buffer) throw new Error('fileHelper.read2Buffer unavailable');
+      return JSON.parse(new TextDecoder().decode(await files.read2Buffer(path)));
+    } catch (error) {
+      return this.fail('readJSON', `Failed to read JSON: ${path}`, path, error);
+    }
+  }
+
+  async writeJSON(path: string, value: unknown): Promise<void> {
+    try {
+      const { files } = this;
+      const text = JSON.stringify(value, null, 2);
+      if (files.writeJson) await files.writeJson(path, value);
+      else if (files.write) await files.write(path, text);
+      else if (files.writeData) await files.writeData(path, new TextEncoder().encode(text));
+      else throw new Error('fileHelper missing writeJson/write/writeData');
+    } catch (error) {
+      this.fail('writeJSON', `Failed to write JSON: ${path}`, path, error);
+    }
+  }
+
+  async exists(path: string): Promise<boolean> {
+    try {
+      return await this.files.exists(path);
+    } catch (error) {
+      this.ext.logError(`${TAG} exists failed`, path, error);
+      return false;
+    }
+  }
+
+  /** Writing a file makes its folders. */
+  async ensureDir(path: string): Promise<void> {
+    this.ext.logInfo(`${TAG} ensureDir noop (writeData auto-creates)`, path);
+  }
+
+  /** Only below the folder for scans. */
+  async delete(path: string): Promise<void> {
+    const root = `${this.ext.cisScanResPath}/`;
+    if (!path.startsWith(root) || !isSafeRelativePath(path.slice(root.length))) {
+      this.ext.logError(`${TAG} delete skipped: unsafe path`, path);
+      return;
+    }
+    if (!(await this.exists(path))) return;
+    try {
+      const { files } = this;
+      if (files.remove) await files.remove(path);
+      else if (files.deleteDictory) await files.deleteDictory('temporary', path);
+      else throw new Error('fileHelper missing remove/deleteDictory');
+    } catch (error) {
+      this.fail('delete', `Failed to delete: ${path}`, path, error);
+    }
+  }
+
+  deleteDir(path: string): Promise<void> {
+    return this.delete(path);
+  }
+
+  async copyFile(srcPath: string, destPath: string): Promise<void> {
+    if (!(await this.exists(srcPath))) {
+      this.ext.logWarn(`${TAG} copyFile: src not found`, srcPath);
+      return;
+    }
+    try {
+      const { files } = this;
+      if (files.copy) await files.copy(srcPath, destPath);
+      else if (files.copyFile) await files.copyFile(srcPath, destPath);
+      else throw new Error('fileHelper.copy/copyFile unavailable');
+    } catch (err) {
+      const text = `Failed to copy file: ${srcPath} -> ${destPath}`;
+      this.fail('copyFile', text, { srcPath, destPath, err });
+    }
+  }
+
+  async listDir(path: string): Promise<string[] | null> {
+    const { files } = this;
+    const list = files.readDir ?? files.readdirSync;
+    if (!list) throw new Error('fileHelper.readDir/readdirSync unavailable');
+    const names = await list.call(files, path);
+    return Array.isArray(names) ? names : null;
+  }
+
+  async copyDir(srcPath: string, destPath: string): Promise<void> {
+    if (!(await this.exists(srcPath))) {
+      this.ext.logWarn(`${TAG} copyDir: src not found`, srcPath);
+      return;
+    }
+    try {
+      const names = await this.listDir(srcPath);
+      if (!names) throw new Error(`not a directory: ${srcPath}`);
+      for (const name of names) {
+        const [from, to] = [`${srcPath}/${name}`, `${destPath}/${name}`];
+        if (await this.isDirectory(from)) await this.copyDir(from, to);
+        else await this.copyFile(from, to);
+      }
+    } catch (err) {
+      this.fail('copyDir', `Failed to copy dir: ${srcPath} -> ${destPath}`, { srcPath, destPath, err });
+    }
+  }
+
+  async isDirectory(path: string): Promise<boolean> {
+    try {
+      if (!(await this.exists(path))) return false;
+      const { files, ext } = this;
+      // Phones log it as a fault when a file is listed.
+      if (files.statFile && path.startsWith(`${ext.basePath}/`)) {
+        return (await files.statFile(path.slice(ext.basePath.length + 1)))?.isDirectory() === true;
+      }
+      return (await this.listDir(path)) !== null;
+    } catch {
+      return false;
+    }
+  }
+}

@@ -1,0 +1,55 @@
+import { failureText } from '@/common/failure-text';
+import { printKitOf } from '../../printer-core/phone';
+import { isGratingless } from '../model/nozzle-assets';
+import { CIS_PIXEL_SCALE, CIS_SUCCESS } from '../model/open-constants';
+import type { UvPrinter } from '../uv-printer';
+import { CIS_PARAMETER_FILE } from './config-manager';
+import { MessageKeyError } from './message-key-error';
+
+/** What the kit has found; each mode has fields of its own. */
+export type AlgorithmPayload = { resultCode?: number; [field: string]: unknown };
+
+interface KitAnswer {
+  code?: number;
+  message?: string;
+  data?: { result?: string };
+}
+
+export const SCAN_TAG = '[pv220][cis-scan][CisScanManager]';
+const FAILED_KEY = 'device.pv220.get_final_scan_image_failed';
+
+const fail = (text: string): never => {
+  throw new MessageKeyError(`${SCAN_TAG} algo ${text}`, { key: FAILED_KEY });
+};
+
+/** Has the phone's kit read the pictures in the folder for scans, as the parameter file there says. */
+export async function runScanAlgorithm(ext: UvPrinter): Promise<AlgorithmPayload> {
+  const work = { dir: `${ext.cisScanResPath.replace(/\/$/, '')}/`, cisParaConfig: CIS_PARAMETER_FILE };
+  ext.logInfo(`${SCAN_TAG} algo params`, work);
+  const answer = (await printKitOf(ext).dtfCisGetResultSync?.(work)) as KitAnswer | undefined;
+  ext.logInfo(`${SCAN_TAG} algo result`, answer);
+  const { code, message = '', data } = answer ?? {};
+  if (code !== CIS_SUCCESS) fail(`code=${code} message=${message}`);
+  const payload = readPayload(ext, data?.result);
+  if (payload?.resultCode !== CIS_SUCCESS) {
+    fail(`resultCode=${payload?.resultCode} payload=${JSON.stringify(payload)}`);
+  }
+  ext.logInfo(`${SCAN_TAG} algo payload parsed`, payload);
+  return payload!;
+}
+
+function readPayload(ext: UvPrinter, rawResult?: string): AlgorithmPayload | undefined {
+  if (!rawResult) return undefined;
+  try {
+    return JSON.parse(rawResult) ?? undefined;
+  } catch (error) {
+    ext.logError(`${SCAN_TAG} algo result JSON.parse failed`, { rawResult, err: failureText(error) });
+    return undefined;
+  }
+}
+
+/** How the printer finds its places, as far as the kit has to know. */
+export const rasterParameters = (ext: UvPrinter) => ({
+  rasterMode: !isGratingless(ext),
+  pixelScale: CIS_PIXEL_SCALE,
+});

@@ -1,0 +1,68 @@
+import { isRecord, type PlainRecord } from '@/common/records';
+import type { DeviceException } from '@/ext-framework/contract/device-exception';
+import { OVERHEAT_ALARM_CODE } from '../model/limits';
+import { logPushHandler } from '../push/trace';
+import type { UvPrinter } from '../uv-printer';
+import {
+  canBeIgnored,
+  consumableWarningKeys,
+  readOverheat,
+  resolveAlarmNameKey,
+  segmentOf,
+} from './alarm-catalogue';
+import type { ReportingPrinter } from './reporting-printer';
+
+/** What has been shown, by printer: it repeats an alarm for as long as it lasts. */
+const reported = new WeakMap<object, Set<string>>();
+
+export const forgetAlarms = (ext: UvPrinter) => reported.delete(ext);
+
+function isRepeated(ext: UvPrinter, identity: string): boolean {
+  const known = reported.get(ext) ?? new Set();
+  reported.set(ext, known);
+  const isKnown = known.has(identity);
+  known.add(identity);
+  return isKnown;
+}
+
+/** What users see of an alarm; the native screens translate its keys. */
+function toException(ext: UvPrinter, code: number, message: string): DeviceException {
+  const alarm = { code: String(code), canBeIgnored: canBeIgnored(code), useNativeI18n: true };
+  const segment = segmentOf(code);
+  const keys = segment && consumableWarningKeys(segment.kind, code);
+  if (keys) {
+    const { sku } = ext.deviceInfo;
+    const { nameKey, level } = resolveAlarmNameKey(segment.group, code, message, sku);
+    const details = { code, rawMsg: message, sku, segment: segment.kind, level, nameKey };
+    ext.logInfo('alarmHandler 耗材告警', details);
+    return { ...alarm, title: keys.titleKey, content: keys.contentKey, msg: nameKey };
+  }
+  const title = `device_pv220_${code}`;
+  return { ...alarm, title, content: [`${title}_content`, message].filter(Boolean).join('\n') };
+}
+
+/** Takes in all alarms that last; none means that all have ended. */
+export function alarmHandler(ext: ReportingPrinter, data: unknown): void {
+  logPushHandler(ext, 'alarmHandler', data);
+  const { headTemp } = ext.services;
+  const alarms = [data].flat().filter((alarm): alarm is PlainRecord => isRecord(alarm));
+  if (!alarms.some((alarm) => Object.keys(alarm).length)) {
+    ext.logInfo('alarmHandler：本帧无有效告警，按「全部已清除」处理', data);
+    forgetAlarms(ext);
+    headTemp.onOverheatCleared();
+    return;
+  }
+  let isTooHot = false;
+  for (const alarm of alarms) {
+    const { code, message } = isRecord(alarm.info) ? alarm.info : {};
+    const text = typeof message === 'string' ? message.trim() : '';
+    if (typeof code !== 'number') ext.logInfo('alarmHandler 跳过单条：data.info.code 非 number', alarm);
+    else if (code === OVERHEAT_ALARM_CODE) {
+      if (!isTooHot) headTemp.onOverheatAlarm(readOverheat(text));
+      isTooHot = true;
+    } else if (!isRepeated(ext, `${code}:${alarm.timestamp ?? 'na'}`)) {
+      ext.onReceiveError(toException(ext, code, text));
+    }
+  }
+  if (!isTooHot) headTemp.onOverheatCleared();
+}

@@ -1,0 +1,70 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createFakeUvPrinter } from '../fake-printer';
+import type { UvInfo } from '../uv-info';
+import { markRangingScanStarted } from './device-state';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+type Step = string | number | UvInfo;
+
+/** Modes that the printer reports, pauses in milliseconds, and what is known meanwhile. */
+function follow(steps: readonly Step[], taskId = 'A') {
+  const { ext, push } = createFakeUvPrinter();
+  const shown: unknown[] = [];
+  ext.on('UPDATE_DEVICE_INFO', ({ currentStatus }) => {
+    if (currentStatus !== shown.at(-1)) shown.push(currentStatus);
+  });
+  for (const step of steps) {
+    if (typeof step === 'number') vi.advanceTimersByTime(step);
+    else if (typeof step === 'string') push('DEVICE_STATE', { mode: step, taskId });
+    else ext.updateDeviceInfo(step);
+  }
+  return { ext, shown };
+}
+
+test.each<[string, Step[], string[]]>([
+  ['a pause only when it lasts', ['WorkPlay', 'WorkPause', 1400, 'WorkPlay', 2000], ['START_PROCESS']],
+  ['a pause that lasts', ['WorkPlay', 'WorkPause', 1500], ['START_PROCESS', 'PAUSE_PROCESS']],
+  ['no rest between two works', ['WorkPlay', 'Idle', 1400, 'WorkPlay', 2000], ['START_PROCESS']],
+  [
+    'a rest, although it is told again and again',
+    ['WorkPlay', 'Idle', 1000, 'Idle', 500],
+    ['START_PROCESS', 'IDLE'],
+  ],
+  [
+    'an end that came while the rest was not sure yet',
+    ['WorkPlay', 'Idle', { currentStatus: 'FINISH_PROCESS' }, 2000],
+    ['START_PROCESS', 'FINISH_PROCESS'],
+  ],
+  ['nothing new in states of its own', ['WorkPlay', 'Upgrade', 'Sleep', 'Motion'], ['START_PROCESS']],
+])('a page shows %s', (_, steps, expected) => {
+  expect(follow(steps).shown).toEqual(expected);
+});
+
+test('a finished print stays on the page until the printer rests from another one', () => {
+  const { ext } = follow(['WorkPlay', { currentStatus: 'FINISH_PROCESS', taskId: 'A' }, 'Idle', 2000]);
+  expect(ext.deviceInfo.currentStatus).toBe('FINISH_PROCESS');
+  ext.deviceCmdParsing({ url: '/platform/device/state', data: { mode: 'Idle', taskId: 'B' } });
+  expect(ext.deviceInfo.currentStatus).toBe('IDLE');
+});
+
+test('while a height is measured the printer does not count as idle', () => {
+  const { ext, push } = createFakeUvPrinter();
+  markRangingScanStarted(ext);
+  for (const mode of ['Motion', 'Idle', 'Measure']) push('DEVICE_STATE', { mode });
+  expect(ext.deviceInfo).toMatchObject({ currentStatus: 'MEASURE', currentDeviceMode: 'Measure' });
+  push('DEVICE_STATE', { mode: 'Scan' });
+  push('DEVICE_STATE', { mode: 'Idle' });
+  expect(ext.deviceInfo.currentStatus).toBe('IDLE');
+});
+
+test('nothing that was not sure yet changes the state of a lost printer', () => {
+  const { ext } = follow(['WorkPlay', 'WorkPause', 1000]);
+  ext.onDisconnect();
+  vi.advanceTimersByTime(5000);
+  expect(ext.deviceInfo).toMatchObject({ currentStatus: 'DISCONNECT', currentDeviceMode: '' });
+});

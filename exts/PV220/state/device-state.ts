@@ -1,0 +1,152 @@
+import { ownEntry } from '@/common/records';
+import { UvDeviceState, uvStateToMachineState } from '../model/device-states';
+import { logPushHandler, traceDeviceState } from '../push/trace';
+import type { PrintingPrinter } from '../queue/printing-parts';
+import { modeFields } from '../uv-info';
+import type { PushData, UvPrinter } from '../uv-printer';
+import { modeWatchOf } from './mode-watch';
+
+/** The job may go on after a moment without work. */
+const idleDebounceStatuses: readonly unknown[] = [
+  'TRANSFERRING',
+  'RIP_FILE',
+  'PRINT_PREVIEW',
+  'FRAME_READY',
+  'FRAME_WORKING',
+  'BEFORE_START',
+  'WAIT_START',
+  'WAIT_PRINT',
+  'HEAT_STARTED',
+  'CLEAN',
+  'START_PROCESS',
+  'PRINTING',
+  'CUTTING',
+  'PAUSE_PROCESS',
+  'PAUSED',
+  'DRYING_PROCESS',
+];
+
+const { IDLE, MOTION, MEASURE, SCAN, SLEEP, WORK_PAUSE } = UvDeviceState;
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+
+// A height is measured.
+
+/** The printer has begun; until `clearRangingScan` or its scan it doesn't count as idle. */
+export function markRangingScanStarted(ext: UvPrinter): void {
+  const session = ext.inMeasureSession
+    ? 'cis_scan'
+    : ext.inCalibrationSession
+      ? 'calibration_session'
+      : undefined;
+  if (session) {
+    traceDeviceState(ext, `branch=ranging_skip_for_${session}`);
+    return;
+  }
+  modeWatchOf(ext).isRanging = true;
+  ext.updateDeviceInfo({ currentStatus: 'MEASURE' });
+  traceDeviceState(ext, 'branch=ranging_scan_start_accepted -> currentStatus=MEASURE');
+}
+
+export function clearRangingScan(ext: UvPrinter): void {
+  modeWatchOf(ext).isRanging = false;
+}
+
+interface ReportedMode {
+  mode: string;
+  taskId: string;
+}
+
+/** Takes in what the printer is at now. */
+export function deviceStateHandler(ext: PrintingPrinter, data: PushData): void {
+  logPushHandler(ext, 'deviceStateHandler', data);
+  const [mode, taskId] = [textOf(data.mode), textOf(data.taskId)];
+  traceDeviceState(ext, `recv mode=${mode} taskId=${taskId} keys=[${Object.keys(data).join(',')}]`);
+  traceDeviceState(ext, mode ? takeMode(ext, { mode, taskId }) : 'skip: empty mode');
+}
+
+/** Answers which way it has taken. */
+function takeMode(ext: PrintingPrinter, reported: ReportedMode): string {
+  const { mode, taskId } = reported;
+  // An update waits for the printer's states, whatever they mean for a job.
+  ext.dispatchFirmwareUpgradeDeviceState(mode);
+  const watch = modeWatchOf(ext);
+  if (mode !== WORK_PAUSE) watch.cancel('pause');
+  if (mode !== IDLE) watch.cancel('idle');
+  const told = modeFields(mode);
+
+  if (mode === MOTION || mode === MEASURE) {
+    ext.updateDeviceInfo({ ...told, ...(watch.isRanging && { currentStatus: 'MEASURE' }) });
+    return watch.isRanging
+      ? `branch=ranging_keep mode=${mode} -> currentStatus=MEASURE`
+      : `branch=motion_before_scan_start mode=${mode} currentStatus=(keep)`;
+  }
+  if (watch.isRanging) {
+    if (mode === IDLE) return `branch=skip_idle_during_ranging mode=${mode}`;
+    watch.isRanging = false;
+    if (mode === SCAN) {
+      ext.updateDeviceInfo(told);
+      return `branch=ranging_end_scan mode=${mode}`;
+    }
+  }
+  if (mode === SLEEP) {
+    ext.updateDeviceInfo(told);
+    if (!ext.isDeviceDisconnected()) ext.message.info('device.pv220.device_standby');
+    return `branch=sleep mode=${mode}`;
+  }
+  if (mode === WORK_PAUSE) {
+    ext.updateDeviceInfo({ ...told, ...(taskId && { taskId }) });
+    watch.confirm('pause', () => confirmPause(ext));
+    return 'branch=work_pause_debounce delayMs=1500 currentStatus=(defer)';
+  }
+  return applyMode(ext, reported);
+}
+
+function confirmPause(ext: UvPrinter): void {
+  const { currentDeviceMode = '' } = ext.deviceInfo;
+  if (currentDeviceMode !== WORK_PAUSE) {
+    traceDeviceState(ext, `branch=work_pause_expired_mode_changed mode=${currentDeviceMode}`);
+    return;
+  }
+  ext.updateDeviceInfo({ currentStatus: 'PAUSE_PROCESS' });
+  traceDeviceState(ext, 'branch=work_pause_confirmed -> currentStatus=PAUSE_PROCESS');
+}
+
+function applyMode(ext: PrintingPrinter, { mode, taskId }: ReportedMode): string {
+  const mapped = ownEntry(uvStateToMachineState, mode);
+  const update = modeFields(mode);
+  if (mapped) {
+    const { currentStatus: before = '', taskId: knownTaskId } = ext.deviceInfo;
+    const prevTaskId = knownTaskId || ext.endedTaskId;
+    const transferring = ext.taskQueue.getExposedRipSourceTransferringTaskId(taskId);
+    const details = `prevStatus=${before} prevTaskId=${prevTaskId} taskId=${taskId}`;
+    const isSameTask = !taskId || !prevTaskId || taskId === prevTaskId;
+    if (mapped === 'IDLE' && before === 'FINISH_PROCESS' && isSameTask) {
+      traceDeviceState(ext, `branch=skip_idle_after_finish mode=${mode} ${details}`);
+    } else if (mapped === 'IDLE' && !transferring && idleDebounceStatuses.includes(before)) {
+      scheduleIdleConfirm(ext, before);
+      const text = `branch=idle_after_running_debounce delayMs=1500 ${details} currentStatus=(defer)`;
+      traceDeviceState(ext, text);
+    } else update.currentStatus = transferring ? 'TRANSFERRING' : mapped;
+    if (transferring) update.taskId = transferring;
+  }
+  if (taskId && !update.taskId) update.taskId = taskId;
+  ext.updateDeviceInfo(update);
+  return `branch=apply mode=${mode} mapped=${mapped ?? ''} currentStatus=${update.currentStatus ?? '(keep)'}`;
+}
+
+/** The first report counts: repeated ones must not put it off. */
+function scheduleIdleConfirm(ext: UvPrinter, before: string): void {
+  const watch = modeWatchOf(ext);
+  if (watch.isPending('idle')) return;
+  watch.confirm('idle', () => traceDeviceState(ext, `branch=idle_after_running_${confirmIdle(ext, before)}`));
+}
+
+function confirmIdle(ext: UvPrinter, before: string): string {
+  const { currentDeviceMode = '', currentStatus = '' } = ext.deviceInfo;
+  if (currentDeviceMode !== IDLE) return `expired_mode_changed mode=${currentDeviceMode}`;
+  if (currentStatus !== before) {
+    return `expired_status_advanced prevStatus=${before} currentStatus=${currentStatus}`;
+  }
+  ext.updateDeviceInfo({ currentStatus: 'IDLE' });
+  return `confirmed prevStatus=${before} -> currentStatus=IDLE`;
+}

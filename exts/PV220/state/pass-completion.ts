@@ -1,0 +1,36 @@
+import { isRecord, type PlainRecord } from '@/common/records';
+import type { UvPrinter } from '../uv-printer';
+
+const counters = ['currentPrintPass', 'totalPrintPass', 'frameIndex', 'printNum'] as const;
+export type PassCounters = Partial<Record<(typeof counters)[number], number>>;
+
+/** Who knows how far a task has come, the newest word first. */
+function passInfoCandidates(ext: UvPrinter, task: PassCounters & { id?: string }): PlainRecord[] {
+  const { taskQueue, reactiveData, deviceInfo } = ext;
+  const isMeant = (other: unknown) => isRecord(other) && other.id === task.id;
+  const known = [
+    reactiveData.processingTaskDetail,
+    taskQueue.getProcessingTask(),
+    taskQueue.deviceProTasks.find(isMeant),
+    deviceInfo.deviceProTasks?.find(isMeant),
+  ];
+  return [task, ...known.filter(isMeant)] as PlainRecord[];
+}
+
+/** A printer may report a task as cancelled that it has printed to its end. */
+export function detectPassCompletion(
+  ext: UvPrinter,
+  task: PassCounters & { id?: string },
+): { isComplete: boolean; reason?: 'passComplete' | 'lastFrameComplete'; detail: PassCounters } {
+  const candidates = passInfoCandidates(ext, task);
+  const detail: PassCounters = Object.fromEntries(
+    counters.map((name) => [name, candidates.map((each) => each[name]).find(Number.isFinite)]),
+  );
+  const { currentPrintPass: pass, totalPrintPass: passes, frameIndex = 0, printNum = 0 } = detail;
+  if (pass !== undefined && passes !== undefined) {
+    const isComplete = passes > 0 && pass >= passes;
+    return { isComplete, ...(isComplete && { reason: 'passComplete' }), detail };
+  }
+  const isComplete = printNum > 1 && frameIndex >= printNum;
+  return { isComplete, ...(isComplete && { reason: 'lastFrameComplete' }), detail };
+}

@@ -1,0 +1,105 @@
+import { isRecord } from '@/common/records';
+import { getAccessoriesFirmware } from '@/ext-framework/firmware/package-versions';
+import type { FilmDefinition } from '../definition/film-definition';
+import type { FilmInfo } from '../film-info';
+
+/** What a printer tells of itself. */
+export interface PrinterRecord {
+  id?: string;
+  deviceId?: string;
+  deviceName?: string;
+  sn?: string;
+  mac?: string;
+  machineType?: string;
+  machineSubType?: string;
+  printHead?: string;
+  firmware?: { package_version?: string; version?: Record<string, string> };
+  ip?: Record<string, string>;
+}
+
+function readFirmware(
+  firmware: NonNullable<PrinterRecord['firmware']>,
+  { boards, firmwareContentId }: Pick<FilmDefinition, 'boards' | 'firmwareContentId'>,
+): FilmInfo {
+  const accessoriesFirmware = getAccessoriesFirmware(firmware, String(firmwareContentId));
+  const versions = { ...firmware.version };
+  const { [boards.laserService]: service } = versions;
+  return {
+    version: accessoriesFirmware[0]!.contentVersion,
+    accessoriesFirmware,
+    sub_version: { ...versions, ...(service && { [boards.mainService]: service }) },
+  };
+}
+
+export function readPrinter(record: PrinterRecord | undefined, definition: FilmDefinition): FilmInfo {
+  const { deviceName, firmware, ip, mac, machineType, machineSubType, printHead } = record ?? {};
+  return {
+    deviceId: record?.id || record?.deviceId || '',
+    name: deviceName,
+    deviceName,
+    snCode: record?.sn ?? '',
+    mac,
+    power: 0,
+    machineType,
+    machineSubType,
+    printHead,
+    ...(firmware && readFirmware(firmware, definition)),
+    ...(ip && { ip: ip['wlan0-ip'], usbIp: ip['usb0-ip'], ethIp: ip['eth0-0-ip'] }),
+  };
+}
+
+export interface CloudCopy {
+  deviceInfo: FilmInfo;
+  configInfo: FilmInfo;
+  statusInfo: PrinterStatus;
+}
+
+/** How a printer stands, in its own words. */
+export interface PrinterStatus {
+  curMode?: { mode?: FilmInfo['curStatus']; subMode?: FilmInfo['subMode'] };
+  tempHumidty?: { temp?: number; humity?: number };
+  waterBottle?: FilmInfo['waterBottle'];
+  inkBottle?: FilmInfo['inkVolume'];
+  heater?: { connectState?: string };
+  deviceBusyState?: FilmInfo['deviceBusyState'];
+}
+
+interface CloudAnswer {
+  attribute?: Record<string, { info?: unknown } | undefined>;
+}
+
+/** What the cloud last heard of the printer, by the topic of the report; nothing when it has not heard all. */
+export function readCloudCopy(answer: CloudAnswer, definition: FilmDefinition): CloudCopy | undefined {
+  const { attribute = {} } = answer ?? {};
+  const [info, config, status] = ['/device/info', '/device/config', '/device/status'].map(
+    (topic) => attribute[topic]?.info,
+  );
+  if (!isRecord(info) || !isRecord(config) || !isRecord(status)) {
+    console.error('getAllDeviceInfo: Missing expected keys in attribute', Object.keys(attribute));
+    return undefined;
+  }
+  return { deviceInfo: readPrinter(info, definition), configInfo: config, statusInfo: status };
+}
+
+const toHours = (seconds: number) => (seconds / 3600).toFixed(1);
+
+export const readWorkingInfo = (answer: { timeModeWorking: number; timeSystemWork: number }) => ({
+  ...answer,
+  timeModeWorking: toHours(answer.timeModeWorking),
+  timeSystemWork: toHours(answer.timeSystemWork),
+});
+
+/** How far the burning of an accessory's firmware has come. */
+export const readBurnProgress = ({
+  curr_progress = 0,
+  total_progress = 1,
+}: Record<string, unknown> = {}) => ({
+  curr_progress: Number(curr_progress),
+  total_progress: Number(total_progress),
+});
+
+/** The light's brightness as pages show it, in percent. */
+export function readOldConfigs(configs: { fillLightBrightness?: unknown }) {
+  const fillLight = Math.round((Number(configs.fillLightBrightness) / 255) * 100) || 0;
+  return { ...configs, temperatureUnit: 'A', speakerSound: 50, fillLight };
+}

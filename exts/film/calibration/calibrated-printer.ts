@@ -1,0 +1,36 @@
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
+import type { PathValues } from '@/ext-framework/core/state/path-store';
+import type { FilmPictures } from '../pictures/film-pictures';
+import type { FilmCalibrationController } from './film-calibration-controller';
+
+export interface CalibratedPrinterInfo extends DeviceInfo {
+  connectedRoaster?: boolean;
+  autoKnifeCut?: boolean;
+  isNozzleCompensate?: boolean;
+  printHead?: string;
+  colorHeadSN?: string;
+  whiteHeadSN?: string;
+  ip?: string;
+}
+
+/** What the calibration needs of a film printer. */
+export interface CalibratedPrinter extends DeviceExtBase<CalibratedPrinterInfo> {
+  /** The app's folder, and the printer's own folder in it. */
+  readonly basePath: string;
+  readonly commonPath: string;
+  /** The native screens show the calibration. */
+  readonly isKwsService: boolean;
+  /** The knife notices that follow show their dialogs. */
+  isCuttingFlag: boolean;
+  updateReactiveData(path: string, value: unknown): void;
+  updateReactiveData(values: PathValues): void;
+  isDeviceAvailable(options: { action: 'clean' | 'calibration' }): boolean;
+  /** Nothing after a failure. */
+  getDeviceConfig(query: { kv: string | string[] }): Promise<Record<string, unknown> | undefined>;
+  setDeviceConfig(kv: Record<string, unknown>): Promise<unknown>;
+  updateGtmDeviceInfo(): void;
+  readonly calibration: FilmCalibrationController;
+  /** The pictures of the current theme. */
+  getRes(): FilmPictures;
+}

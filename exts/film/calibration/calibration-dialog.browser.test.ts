@@ -1,0 +1,67 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { find, findAll, preparePage } from '@/ext-framework/widgets/page-for-test';
+import { createCalibratedPrinter } from './fake-calibration';
+
+let leavePage: () => void;
+beforeEach(() => {
+  leavePage = preparePage();
+});
+afterEach(() => leavePage());
+
+const SHEET = '.film-calibration';
+const BUTTONS = `${SHEET}__buttons button`;
+const press = (index: number) => findAll(BUTTONS)[index]!.click();
+const shows = (text: string) => vi.waitFor(() => expect(find(SHEET)?.textContent).toContain(text));
+const isGone = () => vi.waitFor(() => expect(findAll(SHEET)).toHaveLength(0));
+
+test('leads through the calibration to its result', async () => {
+  const { calibration, apis, ext } = createCalibratedPrinter({
+    nozzle: [{ detectStatus: 27 }, { result: 'failed', detectStatus: 12 }],
+  });
+  let end = () => {};
+  const clean = apis.workHead!;
+  apis.workHead = (request) => {
+    end = () => void clean(request);
+    return Promise.resolve();
+  };
+  calibration.toggleCalibrationModal(true);
+  await shows('device.pv210.please_perform_calibration');
+  press(1);
+  await shows('device.pv210.disconnect_during_calibration');
+  press(1);
+  await shows('device.pv210.cleaning_2');
+  expect(find<HTMLButtonElement>(BUTTONS).disabled).toBe(true);
+  end();
+  await vi.waitFor(() => expect(ext.reactiveData.nozzSubStatus).toBe('CLEANING'));
+  end();
+  await shows('device.pv210.severe_nozzle_blockage');
+  await shows('(12)');
+  press(0);
+  await isGone();
+  // The user has been asked once.
+  calibration.toggleCalibrationModal(true);
+  await shows('device.pv210.disconnect_during_calibration');
+  calibration.toggleCalibrationModal(false);
+  await isGone();
+});
+
+test('a cancel ends the calibration, but not one whose result is there already', async () => {
+  const { calibration, apis, orders } = createCalibratedPrinter();
+  apis.printCalibImage = async () => undefined;
+  calibration.toggleCalibrationModal(true);
+  await shows('device.pv210.please_perform_calibration');
+  press(1);
+  await shows('device.pv210.disconnect_during_calibration');
+  press(1);
+  await shows('device.pv210.calibrating_2');
+  press(0);
+  await vi.waitFor(() => expect(findAll('.ovd-dialog__cancel')).toHaveLength(1));
+  calibration.calibResCard('success', 'success');
+  await shows('device.pv210.calibration_succeeded');
+  find('.ovd-dialog__cancel').click();
+  await vi.waitFor(() => expect(findAll('.ovd-dialog')).toHaveLength(0));
+  await shows('device.pv210.calibration_succeeded');
+  expect(orders.filter((order) => order.startsWith('end'))).toEqual(['end success']);
+  press(0);
+  await isGone();
+});

@@ -1,0 +1,82 @@
+import { sleep } from '@/common/timing';
+import type { CalibratedPrinter } from './calibrated-printer';
+import type { CalibOutcome, CleanSource } from './calibration-terms';
+
+const STOP_ATTEMPTS = 3;
+const STOP_PAUSE = 2000;
+const CALIB_FILE_UPDATE_DELAY = 1000;
+
+export interface CalibrationPrint {
+  calibAction: string;
+  step?: number;
+  count?: number;
+  param?: unknown;
+  /** The printer also photographs what it has printed. */
+  capture?: boolean;
+}
+
+/** What the phone asks of the printer. It answers an order at once, and tells later what has come of it. */
+export class CalibrationRequests {
+  constructor(
+    private readonly ext: CalibratedPrinter,
+    /** The printer's calibration as the jobs use it. */
+    private readonly file: string,
+  ) {}
+
+  /** Printers that don't know the call begin with the first order. */
+  async announce(type: string): Promise<void> {
+    this.ext.logInfo('[PV210Calib] startAutoCalibration 状态机启动，下发 startCalibration');
+    try {
+      await this.ext.apis!.startCalibration!({ data: { type } });
+    } catch (error) {
+      this.ext.logError('[PV210Calib] startCalibration error', error);
+    }
+  }
+
+  async print({ calibAction, step, count, param, capture = true }: CalibrationPrint): Promise<void> {
+    const data = { action: calibAction, version: 'V2', capture, count, step, param };
+    await this.ext.apis!.printCalibImage!({ data });
+  }
+
+  async clean(value: number, head: number, source: CleanSource): Promise<void> {
+    await this.ext.apis!.workHead!({ data: { action: 'clean', value, head, source } });
+  }
+
+  /** Answers whether the printer has taken the values. */
+  async store(action: string, value: unknown): Promise<boolean> {
+    let isStored = true;
+    try {
+      await this.ext.apis!.updateCalibData!({ data: { action, version: 'V2', value } });
+    } catch (error) {
+      this.ext.logError('calibration error', error);
+      isStored = false;
+    }
+    setTimeout(() => void this.updateFile(), CALIB_FILE_UPDATE_DELAY);
+    return isStored;
+  }
+
+  /** What can't be read leaves the file as it is. */
+  async updateFile(): Promise<void> {
+    const { ext, file } = this;
+    const printerCali = (await ext.getDeviceConfig({ kv: 'printerCali' }))?.printerCali;
+    if (!printerCali) return;
+    const text = typeof printerCali === 'string' ? printerCali : JSON.stringify(printerCali);
+    await ext.fileHelper.write(file, text).catch((error) => ext.logError('updateCalibFile', error));
+  }
+
+  /** The printer goes on until it has heard of the end. */
+  async stop(result: CalibOutcome, isNewer: () => boolean): Promise<void> {
+    const { ext } = this;
+    for (let attempt = 1; attempt <= STOP_ATTEMPTS; attempt++) {
+      try {
+        await ext.apis!.completePrintCalib!({ data: { action: 'stop', result } });
+        return;
+      } catch (error) {
+        ext.logError('completePrintCalib', error);
+      }
+      await sleep(STOP_PAUSE);
+      if (!ext.connected || isNewer()) return;
+    }
+    ext.message.error('t7k_app.calibration_not_stopped');
+  }
+}

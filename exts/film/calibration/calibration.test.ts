@@ -1,0 +1,160 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { createCalibratedPrinter } from './fake-calibration';
+import { startNozzleCompensation } from './nozzle-compensation';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+const measured = () => ({
+  CamCali: [{ value: { X: 1, Y: 2 } }],
+  nozzle: [{ paramStep: 7, paramWhiteY: 8 }],
+  StepCali: [{ value: { stepper: 3 } }],
+  WhiteYCali: [{ value: { dirY: 4 } }],
+  PhysCali: [{ value: { phyLeft: 5, phyRight: 6 } }],
+  XDirCali: [{ value: { colorC: 9, colorW: 10 } }],
+});
+const settle = () => vi.advanceTimersByTimeAsync(1);
+const results = (messages: [string, unknown][]) =>
+  messages.filter(([type]) => type === 'ext:calibration:result').map(([, payload]) => payload);
+
+it('goes through all steps, with one cleaning for blocked nozzles', async () => {
+  const findings = measured();
+  findings.nozzle.unshift({ detectStatus: 27 } as never);
+  const { calibration, orders, messages, configs } = createCalibratedPrinter(findings);
+  await calibration.startAutoCalibrationForNative();
+  await settle();
+  expect(orders).toEqual([
+    'clean',
+    'CamCali 0 1',
+    'store CamCali {"X":1,"Y":2}',
+    'nozzle 1',
+    'clean',
+    'nozzle 1 2',
+    'StepCali 2 1 7',
+    'store StepCali {"stepper":3}',
+    'WhiteYCali 3 1 8',
+    'store WhiteYCali {"dirY":4}',
+    'PhysCali 3 1',
+    'store PhysCali {"phyLeft":5,"phyRight":6}',
+    'XDirCali 4 1',
+    'store XDirCali {"colorC":9,"colorW":10}',
+    'end success',
+  ]);
+  expect(results(messages)).toMatchObject([{ result: 'success', failedType: null, errorCode: null }]);
+  expect(configs.firstCalibrationCompleted).toBe(true);
+  const shown = messages.map(([, payload]) => (payload as { nozzSubStatus?: string }).nozzSubStatus);
+  expect(new Set(shown)).toEqual(new Set(['NONE', 'DETECTING', 'CLEANING', 'RETRY', 'FINISHED', undefined]));
+});
+
+it.each([
+  ['a camera that sees nothing', { CamCali: [{ code: 5 }] }, 'CamCali', 5],
+  [
+    'blocked nozzles',
+    { nozzle: [{ detectStatus: 27 }, { detectStatus: 28, result: 'failed' }] },
+    'nozzle',
+    28,
+  ],
+  ['unreadable pictures of the nozzles', { nozzle: [{ code: 6 }] }, 'CamCali', 6],
+  ['a failed alignment', { PhysCali: [{ result: 'failed', detectStatus: 3 }] }, 'PhysCali', 3],
+])('ends as failed with %s', async (_, found, failedType, errorCode) => {
+  const { calibration, messages, orders } = createCalibratedPrinter({ ...measured(), ...found });
+  await calibration.startAutoCalibrationForNative();
+  await settle();
+  expect(results(messages)).toMatchObject([{ result: 'fail', failedType, errorCode }]);
+  expect(orders.at(-1)).toBe('end failed');
+});
+
+it.each([
+  ['keeps no values', 'updateCalibData', 'CALIBRATION_NOT_STORED', 0],
+  ['refuses an order', 'printCalibImage', 'CALIBRATION_NO_ANSWER', 0],
+  ['falls silent', undefined, 'CALIBRATION_NO_ANSWER', 600_000],
+])('ends as failed when the printer %s', async (_, call, errorCode, ms) => {
+  const { calibration, messages, apis } = createCalibratedPrinter(measured());
+  if (call) apis[call] = () => Promise.reject(new Error('no'));
+  else apis.workHead = async () => ({});
+  await calibration.startAutoCalibrationForNative();
+  await vi.advanceTimersByTimeAsync(ms + 1);
+  expect(results(messages)).toMatchObject([{ result: 'fail', errorCode }]);
+});
+
+it('ends as failed when the connection is lost', async () => {
+  const { ext, calibration, messages, apis } = createCalibratedPrinter(measured());
+  apis.workHead = async () => ({});
+  await calibration.startAutoCalibrationForNative();
+  ext.deviceInfo = { connected: false };
+  expect(results(messages)).toMatchObject([{ result: 'fail', errorCode: 'COMMON_DISCONNECTED' }]);
+});
+
+it('stores and prints nothing after a cancel, whatever was under way', async () => {
+  for (const moment of ['startCalibration', 'getCalibPicture', 'updateCalibData']) {
+    const { calibration, apis, orders, messages } = createCalibratedPrinter(measured());
+    const original = apis[moment]!;
+    apis[moment] = (request) => {
+      calibration.completePrintCalib('failed');
+      return original(request);
+    };
+    await calibration.startAutoCalibrationForNative();
+    await settle();
+    const { length } = orders.filter((order) => !order.startsWith('store'));
+    expect(orders.filter((order) => !order.startsWith('store'))[length - 1], moment).toBe('end failed');
+    expect(results(messages), moment).toEqual([]);
+  }
+});
+
+it('asks the printer again to stop, and says so when it does not', async () => {
+  const { calibration, apis, ext } = createCalibratedPrinter();
+  const stop = vi.fn(() => Promise.reject(new Error('no')));
+  apis.completePrintCalib = stop;
+  const tell = vi.spyOn(ext.message, 'error');
+  calibration.completePrintCalib('failed');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(stop).toHaveBeenCalledTimes(3);
+  expect(tell).toHaveBeenCalledExactlyOnceWith('t7k_app.calibration_not_stopped');
+});
+
+it('reads the pictures of a step once, and only notices of the running step', async () => {
+  const { calibration, orders, apis } = createCalibratedPrinter(measured());
+  apis.printCalibImage = async ({ data }) => void orders.push(String(data.action));
+  await calibration.startAutoCalibrationForNative();
+  await settle();
+  for (const type of ['CALI_PHYS_FINISHED', 'CALI_CAM_FINISHED', 'CALI_CAM_FINISHED']) {
+    void calibration.handleCalibrationSocketInfo(type);
+  }
+  await settle();
+  expect(orders).toEqual(['clean', 'CamCali', 'store CamCali {"X":1,"Y":2}', 'nozzle']);
+});
+
+it('tells the native screens when the printer ends the calibration itself', async () => {
+  const { calibration, messages, apis } = createCalibratedPrinter(measured());
+  void calibration.handleCalibrationSocketInfo('CALI_STOPPED');
+  expect(messages).toEqual([]);
+  apis.workHead = async () => ({});
+  await calibration.startAutoCalibrationForNative();
+  void calibration.handleCalibrationSocketInfo('CALI_STOPPED');
+  expect(results(messages)).toMatchObject([{ result: 'cancelled', failedType: null }]);
+});
+
+it('asks for the first calibration once for each printer, and never for one that has it', async () => {
+  const { calibration, ext, configs } = createCalibratedPrinter();
+  expect([await calibration.checkFirstCalibration(), await calibration.checkFirstCalibration()]).toEqual([
+    true,
+    false,
+  ]);
+  ext.deviceInfo = { snCode: 'SN2' };
+  configs.firstCalibrationCompleted = true;
+  expect(await calibration.checkFirstCalibration()).toBe(false);
+});
+
+it('compensates blocked nozzles from the pictures before and after a cleaning', async () => {
+  const { calibration, orders, ext } = createCalibratedPrinter({ nozzleCal: [{ nozzle: [4, 9] }] });
+  const onResult = vi.fn();
+  await startNozzleCompensation(calibration, onResult);
+  await settle();
+  expect(orders).toEqual(['nozzle  1', 'clean', 'nozzle  2', 'store nozzle {"nozzle":[4,9]}', 'end success']);
+  expect(onResult).toHaveBeenCalledExactlyOnceWith('success', 'nozzle');
+  expect(ext.deviceInfo.isNozzleCompensate).toBe(true);
+});

@@ -1,0 +1,74 @@
+import type { FilmPictures } from '../pictures/film-pictures';
+import { CalibAction, CalibFailure, CalibSubStatus } from './calibration-terms';
+
+const { DETECTING, CALIBRATING, RETRY, CLEANING } = CalibSubStatus;
+
+export const calibSubStatusLabels: Readonly<Partial<Record<string, string>>> = {
+  [DETECTING]: 'device.pv210.detecting',
+  [CALIBRATING]: 'device.pv210.calibrating_2',
+  [RETRY]: 'device.pv210.redetecting',
+  [CLEANING]: 'device.pv210.cleaning_2',
+};
+export { calibSubStatusLabels as CalibrationStatusText };
+
+interface ProgressRow {
+  title: string;
+  /** Of the reactive data. */
+  field: string;
+  /** States in which the row is at work. */
+  busy: readonly string[];
+}
+
+export const progressRows: readonly ProgressRow[] = [
+  {
+    title: 'device.pv210.calibration_camera',
+    field: 'camSubStatus',
+    busy: [RETRY, CALIBRATING, CLEANING],
+  },
+  {
+    title: 'device.pv210.detecting_nozzle_orifice',
+    field: 'nozzSubStatus',
+    busy: [RETRY, DETECTING, CLEANING],
+  },
+  { title: 'device.pv210.calibrating', field: 'headSubStatus', busy: [RETRY, CALIBRATING, CLEANING] },
+];
+
+interface FailureTexts {
+  picture: keyof FilmPictures;
+  title: string;
+  text: string;
+  /** Of the documentation. */
+  help: string;
+}
+
+const unreadable: FailureTexts = {
+  picture: 'calibrationManual',
+  title: 'device.pv210.image_recognition_error',
+  text: 'device.pv210.error_caused_automatic',
+  help: '/doc/Velmora/Image-recognition-error',
+};
+
+const byAction: Readonly<Partial<Record<string, FailureTexts>>> = {
+  [CalibAction.CAMERA]: { ...unreadable, picture: 'calibrationCameraError' },
+  [CalibAction.NOZZLE]: {
+    picture: 'calibrationWorkHeadError',
+    title: 'device.pv210.severe_nozzle_blockage',
+    text: 'device.pv210.nozzle_blockage_prevents',
+    help: '/doc/Velmora/Nozzle-blocked',
+  },
+};
+
+/** Failures that have nothing to do with the pictures. */
+const reasons: Readonly<Partial<Record<string, string>>> = {
+  [CalibFailure.DISCONNECTED]: 't7k_app.calibration_disconnected',
+  [CalibFailure.SILENT]: 't7k_app.calibration_no_answer',
+  [CalibFailure.NOT_STORED]: 't7k_app.calibration_not_stored',
+};
+
+export function failureTexts(action: string, errorCode: unknown): FailureTexts & { code: string } {
+  const reason = reasons[String(errorCode)];
+  if (reason) {
+    return { ...unreadable, title: 'device.pv210.calibration_failed', text: reason, code: '' };
+  }
+  return { ...(byAction[action] ?? unreadable), code: errorCode ? `(${errorCode})` : '' };
+}

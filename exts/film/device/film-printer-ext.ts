@@ -1,0 +1,230 @@
+import { installAccessoryService } from '@/ext-framework/accessories/install-accessory-service';
+import { purifierOf } from '@/ext-framework/accessories/purifier/purifier-record';
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { DeviceAlarm } from '@/ext-framework/contract/ext-messages';
+import type { Platform } from '@/ext-framework/contract/platform';
+import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { registerTrackPage } from '@/ext-framework/core/log/track-usage';
+import type { CloudMessage } from '@/ext-framework/core/reports/machine-reports';
+import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
+import type { CloudCopy } from '../api/answers';
+import { FilmCalibrationController } from '../calibration/film-calibration-controller';
+import type { FilmDefinition } from '../definition/film-definition';
+import { FilmPrinterEvents } from '../events/device-events';
+import type { FilmInfo } from '../film-info';
+import type { FilmPrinter } from '../film-printer';
+import { checkFilmFirmware, FilmPrinterFirmware, startFilmUpdate } from '../firmware/film-firmware';
+import { FilmPrinterProcessing } from '../print/film-printer-processing';
+import { FilmPrintProcessor } from '../print/print-processor';
+import { FilmProcessManager } from '../process/film-process-manager';
+import { readStatus, takeReport } from '../reports/report-routing';
+import { FilmSocketHandler } from '../reports/socket-handler';
+import { PrintProcessUtils } from '../rip-files/print-process-utils';
+import { commonApp, DeviceSettings, FilmDebug } from '../settings/setting-pages';
+import type { FilmOperation } from '../tables/operations';
+import type { FilmTaskRecord } from '../task-list/film-task';
+import { FilmTaskController } from '../task-list/film-task-controller';
+import { ProcessingTaskBridge } from '../task-list/processing-task-bridge';
+import { computeInkVolume } from './ink-estimate';
+import { PrinterOrders } from './printer-orders';
+import { updateRoasterInfo, updateWorkingInfo } from './readings';
+import { usageOf } from './usage';
+import { assertAwake } from './wake';
+
+/** The host's contexts, with the record of the model. */
+export interface FilmContexts extends ExtContexts {
+  config: FilmDefinition;
+}
+
+/** What is known of a printer that nobody has heard of yet. */
+const initialInfo: FilmInfo = {
+  inkStatus: 'idle',
+  isPVDevice: true,
+  deviceBusy: false,
+  isCompensation: false,
+  hiddenAutoPurifyLevel: true,
+  curStatus: 'P_IDLE',
+  power: 0,
+  cleaningState: { status: 'idle', totalSeconds: 0 },
+};
+
+/** One film printer. */
+export class FilmPrinterExt extends PrinterOrders implements FilmPrinter {
+  declare firmware: FilmPrinterFirmware;
+  override events: FilmPrinterEvents = new FilmPrinterEvents(this);
+  readonly calibration: FilmCalibrationController = new FilmCalibrationController(this);
+  readonly socketHandler: FilmSocketHandler = new FilmSocketHandler(this);
+  readonly processUtils: PrintProcessUtils = new PrintProcessUtils(this);
+  readonly processor: FilmPrintProcessor = new FilmPrintProcessor(this);
+  readonly taskController: FilmTaskController = new FilmTaskController(this);
+  readonly processingTaskBridge: ProcessingTaskBridge = new ProcessingTaskBridge(this);
+  override processManager: FilmProcessManager;
+  override minimizedProcessManager: MinimizedProcessManager = new MinimizedProcessManager(this);
+  override commonApp = commonApp;
+  override uiApp = { DeviceSetting: DeviceSettings, Debug: FilmDebug };
+
+  constructor({ config, ...contexts }: FilmContexts, platform: Platform) {
+    super(config, contexts, platform, {
+      firmware: (ext) => new FilmPrinterFirmware(ext),
+      processing: (ext) => new FilmPrinterProcessing(ext as FilmPrinterExt),
+    });
+    installAccessoryService(this);
+    this.deviceInfo = { ...initialInfo };
+    this.processManager = new FilmProcessManager(this);
+  }
+
+  // What it tells when it is asked.
+
+  override async initDeviceInfo(): Promise<DeviceInfo> {
+    // Nobody must take a printer at work for an idle one, not even for a moment.
+    const [info] = await Promise.all([super.initDeviceInfo(), this.taskController.refreshRunningStatus()]);
+    void this.getAccessories();
+    void this.updateWorkingInfo();
+    return info;
+  }
+
+  /** What was known stays when nobody can tell. */
+  override async getAccessories() {
+    await this.accessories!.purifier.refreshAccessoryList();
+    return purifierOf(this) ?? null;
+  }
+
+  updateRoasterInfo(): Promise<void> {
+    return updateRoasterInfo(this);
+  }
+  updateWorkingInfo(): Promise<void> {
+    return updateWorkingInfo(this);
+  }
+
+  /** What the cloud last heard of it. */
+  override updateMqttDeviceInfo({ deviceInfo, configInfo, statusInfo }: CloudCopy): void {
+    const { curMode, tempHumidty } = statusInfo;
+    this.deviceInfo = {
+      ...deviceInfo,
+      ...configInfo,
+      ...(curMode && { curStatus: curMode.mode, subMode: curMode.subMode }),
+      humity: tempHumidty?.humity,
+      temp: tempHumidty?.temp,
+      ...readStatus(statusInfo),
+    };
+  }
+
+  // What it reports by itself.
+
+  deviceCmdParsing(message?: CloudMessage): void {
+    takeReport(this, message);
+  }
+  deviceMqttMsgParsing(message?: CloudMessage): void {
+    takeReport(this, message);
+  }
+  handleDeviceAlarm(alarm: DeviceAlarm): void {
+    this.emitExtMsg('ext:device:alarm', alarm);
+  }
+
+  // What the native screens ask. They get a refusal as a failure.
+
+  assertNotBusy(operation: FilmOperation): void {
+    const tip = this.getBusyTipsForAction(operation);
+    if (tip) raiseCommonError({ ...CommonError.BUSY, msg: this.formatMsg(tip) });
+  }
+
+  /** How the calibration goes on comes as messages. */
+  async startAutoCalibration(): Promise<void> {
+    if (!this.connected) raiseCommonError(CommonError.DISCONNECTED);
+    this.assertNotBusy('calibration');
+    void this.calibration.startAutoCalibrationForNative();
+  }
+  async cancelCalibration(): Promise<void> {
+    this.calibration.completePrintCalib('failed');
+  }
+  checkFirstCalibration(): Promise<boolean> {
+    return this.calibration.checkFirstCalibration();
+  }
+
+  async resetFactory(): Promise<true> {
+    if (this.isDeviceDisconnected()) raiseCommonError(CommonError.DISCONNECTED);
+    await assertAwake(this);
+    this.assertNotBusy('upgrade');
+    try {
+      await this.apis!.resetFactory!();
+    } catch (error) {
+      this.logError('resetFactory error', error);
+      raiseCommonError(CommonError.RESET_FAIL);
+    }
+    return true;
+  }
+
+  // Its jobs.
+
+  /** Those of all phones count. */
+  async checkDeviceIsBusy(isShown = true): Promise<boolean> {
+    const { printTasks = [] } = await this.taskController.getDeviceAllTasks();
+    const isBusy = printTasks.some(({ status }) => status !== 'FINISHED');
+    if (isBusy && isShown) this.message.warning('device.process.device_is_working');
+    return isBusy;
+  }
+  hasDeviceProcessingTask(): Promise<boolean> {
+    return this.checkDeviceIsBusy(false);
+  }
+
+  /** How long this phone's job has been running, in seconds. Fails when the printer doesn't tell. */
+  async correctionProcessingTime(): Promise<{ time: number }> {
+    const { clientId } = this;
+    const { tasks, noTaskData } = await this.taskController.getDeviceTasks();
+    if (noTaskData) throw new Error(`[${this.id}] correctionProcessingTime: 设备未返回任务列表`);
+    const task = tasks.find(
+      ({ clientId: owner, currentStatus }) =>
+        owner === clientId && currentStatus !== 'WAIT_PRINT' && currentStatus !== 'CANCEL_PROCESS',
+    );
+    const seconds = Number(task?.processingTime);
+    if (!(Number.isFinite(seconds) && seconds > 0)) {
+      throw new Error(`[${this.id}] correctionProcessingTime: processingTime 不可用`);
+    }
+    return { time: Math.round(seconds) };
+  }
+
+  /** The tasks are kept here, not in the host's main view. */
+  override async postMessageToMain<T = unknown>(name: string, payload?: unknown): Promise<T | undefined> {
+    const { isKwsService, processingTaskBridge } = this;
+    const isOwn = isKwsService && ProcessingTaskBridge.isGetProcessTaskInfoEvent(name, this);
+    if (!isOwn) return super.postMessageToMain(name, payload);
+    await processingTaskBridge.ingestProcessTaskInfoFromDevice(payload as FilmTaskRecord);
+    return undefined;
+  }
+
+  computeInkVolume(): Promise<void> {
+    return computeInkVolume(this);
+  }
+
+  // Firmware.
+
+  override checkFirmwareHasUpdate() {
+    return checkFilmFirmware(this);
+  }
+  startFirmwareUpdate(): Promise<void> {
+    return startFilmUpdate(this);
+  }
+  override ensureAccessoryUpgradeAllowed(): void {
+    this.assertNotBusy('upgrade');
+  }
+  /** Native screens ask for themselves, and get the answer once. */
+  override async checkFirmwareShouldUpdate(isManual = false, isDelayed = false): Promise<unknown> {
+    const result = await super.checkFirmwareShouldUpdate(isManual, isDelayed);
+    if (!this.isKwsService) void this.checkFirstCalibration();
+    return result;
+  }
+
+  override dispose(): void {
+    this.taskController.stopTaskLoop();
+    this.processManager.destroy();
+    super.dispose();
+  }
+
+  override exportLog(): Promise<void> {
+    return super.exportLog(this.config.logName);
+  }
+  updateGtmDeviceInfo(): void {
+    registerTrackPage({ deviceInfo: usageOf(this) });
+  }
+}

@@ -1,0 +1,73 @@
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import type { PrinterOrders } from './printer-orders';
+
+const START_MS = 2000;
+const POLL_MS = 100;
+const EXTRACTION_SECONDS = 20;
+
+export interface CleaningResult {
+  success: boolean;
+  /** For the user. */
+  reason?: string;
+  code?: 'DEVICE_BUSY' | 'API_ERROR';
+}
+
+/** Cleans the heads of a film printer and draws ink into them. */
+export class HeadCare {
+  private extractionTimer?: ReturnType<typeof setTimeout>;
+
+  constructor(private readonly ext: PrinterOrders) {}
+
+  /** Answers once the printer has begun. */
+  async clean({ action, head }: { action?: string; head?: number }): Promise<CleaningResult> {
+    const { ext } = this;
+    if (ext.isDeviceDisconnected()) raiseCommonError(CommonError.DISCONNECTED);
+    const tip = ext.getBusyTipsForAction('clean');
+    if (tip) return { success: false, reason: ext.formatMsg(tip), code: 'DEVICE_BUSY' };
+    ext.calibration.calibCleanNum = 0;
+    const value = action === 'powerful' ? 1 : 0;
+    try {
+      await ext.apis!.workHead({ data: { action: 'clean', value, head, source: 'manualClean' } });
+    } catch (error) {
+      ext.logError('cleanPrintHead failed', error);
+      return { success: false, code: 'API_ERROR' };
+    }
+    if (await this.waitForStart(START_MS)) return { success: true };
+    ext.logError('cleanPrintHead: no CLEAN_START reported within timeout');
+    return { success: false, code: 'API_ERROR' };
+  }
+
+  waitForStart(ms: number): Promise<boolean> {
+    const isCleaning = () => this.ext.deviceInfo.cleaningState?.status === 'cleaning';
+    const start = Date.now();
+    return new Promise((resolve) => {
+      const look = () => {
+        if (isCleaning()) resolve(true);
+        else if (Date.now() - start >= ms) resolve(false);
+        else setTimeout(look, POLL_MS);
+      };
+      look();
+    });
+  }
+
+  /** The printer tells the end, but an old one doesn't. */
+  async extractInk(): Promise<void> {
+    const { ext } = this;
+    ext.calibration.calibCleanNum = 0;
+    if (!ext.isDeviceAvailable({ action: 'inkExtraction' })) return;
+    const end = () => {
+      ext.deviceInfo = { inkStatus: 'idle' };
+    };
+    clearTimeout(this.extractionTimer);
+    ext.deviceInfo = { inkStatus: 'extracting' };
+    this.extractionTimer = setTimeout(end, EXTRACTION_SECONDS * 1000);
+    const data = { action: 'pumpInkForSecond', cleanAfterPump: true, second: EXTRACTION_SECONDS };
+    try {
+      await ext.apis!.inkExtraction({ data });
+    } catch (error) {
+      ext.logError('inkExtraction', error);
+      clearTimeout(this.extractionTimer);
+      end();
+    }
+  }
+}

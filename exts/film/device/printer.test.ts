@@ -1,0 +1,110 @@
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { createFakePrinter } from '../fake-printer';
+import type { FilmOperation } from '../tables/operations';
+import { estimateInk } from './ink-estimate';
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+});
+
+const key = (name: string) => `device.pv210.${name}`;
+
+describe('a busy printer', () => {
+  it.each<[reported: string, operation: FilmOperation, tip: string]>([
+    ['', 'print', ''],
+    ['BUSY_PRINT', 'print', ''],
+    ['BUSY_PRINT', 'clean', key('processing')],
+    ['BUSY_PRINT,BUSY_CLEAN', 'print', key('cleaning_2')],
+    ['BUSY_CLEAN,BUSY_PRINT', 'batchPrint', ''],
+    ['BUSY_WHITE_INK_STIRE, BUSY_CLEAN', 'clean', ''],
+    ['BUSY_WHITE_INK_STIRE', 'upgrade', key('occupied')],
+    ['BUSY_WASTE_TANK_FULL', 'calibration', key('SEWAGE_TANK_VALUE_HIGH.title')],
+    [
+      'BUSY_GAP_OPEN',
+      'print',
+      `${key('please_close_lid')}：${key('top_lid')}、${key('heating_machine_lid')}`,
+    ],
+    ['BUSY_SOMETHING_NEW', 'upgrade', ''],
+  ])('with "%s" answers for "%s": "%s"', (busyDescription, operation, tip) => {
+    const { ext } = createFakePrinter();
+    ext.deviceInfo = { deviceBusyState: { busyDescription }, gapState: [1, 0, 0, 1] };
+    expect(ext.getBusyTipsForAction(operation)).toBe(tip);
+  });
+
+  it('takes no orders while it starts up, and says nothing while it is gone', () => {
+    const { ext, toasts } = createFakePrinter();
+    ext.deviceInfo = { curStatus: 'P_STARTUP' };
+    expect(ext.isDeviceAvailable({ action: 'print' })).toBe(false);
+    expect(toasts).toHaveBeenCalledWith('info', key('occupied'));
+    expect(ext.isDeviceAvailable({ action: 'print', isStartUpCheck: false })).toBe(true);
+    toasts.mockClear();
+    ext.connected = false;
+    expect(ext.isDeviceAvailable({ action: 'print' })).toBe(false);
+    expect(toasts).not.toHaveBeenCalled();
+  });
+});
+
+it('keeps quiet about an ignored alarm, but not about another one with the same number', () => {
+  const { ext } = createFakePrinter();
+  vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined);
+  const { deviceErrorManager: errors } = ext;
+  const report = (level: string, module: string, type: string) =>
+    ext.deviceCmdParsing({ data: { level, module, type, info: 1 } });
+  report('warnning', 'INK_BOTTLE', 'VALUE_LOW');
+  errors.handleIgnoreEvent();
+  report('warnning', 'INK_BOTTLE', 'VALUE_LOW');
+  expect(errors.errorModalList).toEqual([]);
+  report('fatal', 'BOARDS', 'ELEMENT_NOT_FOUND');
+  expect(errors.errorModalList).toMatchObject([{ code: '1', msg: key('BOARDS_ELEMENT_NOT_FOUND') }]);
+});
+
+it('tells how long its own job has been running, and fails when nobody knows', async () => {
+  const own = { id: 'b', clientId: 'me', currentStatus: 'PRINTING', processingTime: '754.5' };
+  const tasks: object[] = [{ ...own, clientId: 'other', processingTime: 5 }, own];
+  const { ext } = createFakePrinter({ getDeviceTasks: () => ({ tasks }) });
+  Object.assign(ext, { clientId: 'me' });
+  expect(await ext.correctionProcessingTime()).toEqual({ time: 755 });
+  tasks[1] = { ...own, currentStatus: 'WAIT_PRINT' };
+  await expect(ext.correctionProcessingTime()).rejects.toThrow('processingTime 不可用');
+});
+
+it('shows a setting only once the printer has taken it', async () => {
+  const { ext } = createFakePrinter({ setSpeaker: () => Promise.reject(new Error('refused')) });
+  await expect(ext.setSpeaker(40)).rejects.toThrow();
+  expect(ext.deviceInfo.speakerVolume).toBeUndefined();
+  await ext.setFillLight('30');
+  expect(ext.deviceInfo.filllight).toBe('30');
+});
+
+it.each([
+  [{ C: 0, M: 0, Y: 0, K: 0, W: 1.5 }, 2, { color: 0.01, white: 3 }],
+  [{ C: 0.129, M: 0.1 }, 1, { color: 0.22, white: 0 }],
+])('estimates the ink %j of %i frames', (volumes, frames, estimate) => {
+  expect(estimateInk(volumes, frames)).toEqual(estimate);
+});
+
+describe('after an update', () => {
+  const id = 'kws-velmora-plus-firmware';
+  const told = {
+    version: '40.102.002.00.ht0',
+    sub_version: { 'top-board-app': '2', 'heater-board-app': '1' },
+  };
+
+  it.each([
+    ['all boards are new', {}, false, true],
+    ['a board is old', { 'top-board-app': '1' }, false, false],
+    ['the roaster has a heater of old firmware', {}, true, false],
+    ['the printer is old', undefined, false, false],
+  ])('%s', async (_, boards, connectedRoaster, isNew) => {
+    const sub_version = { ...told.sub_version, ...boards };
+    const version = boards ? told.version : '40.102.001.00.ht0';
+    const { ext } = createFakePrinter({ deviceInfo: () => ({ version, sub_version }) });
+    ext.deviceInfo = { connectedRoaster };
+    ext.firmware.checkResult = {
+      versionMap: { [id]: '40.102.2.0' },
+      extras: [{ id, 'top-board-app': '2', 'heater-board-app': '2' }],
+    } as never;
+    expect(await ext.firmware.checkFirmwareVersion()).toBe(isNew);
+  });
+});

@@ -1,0 +1,75 @@
+import { AccessoryType } from '@/ext-framework/accessories/purifier/parsers';
+import { mergePurifierInfo } from '@/ext-framework/accessories/purifier/purifier-record';
+import type { DeviceException } from '@/ext-framework/contract/device-exception';
+import { toDeviceAlarm } from '@/ext-framework/core/messages/device-alarm';
+import {
+  type DeviceValueChange,
+  ExtEvents,
+  type ModeChangeOptions,
+} from '@/ext-framework/core/state/ext-events';
+import { showPageMargins } from '../canvas/page-margins';
+import type { FilmPrinterExt } from '../device/film-printer-ext';
+import { hideKnifeReset } from '../knife/knife-reset';
+
+/** What a film printer does when it connects, leaves, changes its design's settings or raises an alarm. */
+export class FilmPrinterEvents extends ExtEvents<FilmPrinterExt> {
+  /** Runs anew on every connection. */
+  override async onConnected(): Promise<void> {
+    const { ext } = this;
+    await super.onConnected();
+    ext.taskController.initTaskLoop();
+    void ext.calibration.updateCalibFile();
+    void ext.toggoleSleepOrWake('P_IDLE');
+    ext.processor.clearUploadPDTimer();
+    ext.isCuttingFlag = false;
+    ext.isMovePapelFlag = false;
+    ext.calibration.isInCalibFlag = false;
+    await ext.updateWorkingInfo();
+    void ext.accessories!.purifier.autoGear.refreshAccessoriesOnConnected();
+  }
+
+  override onDisconnect(reason?: unknown): void {
+    const { ext } = this;
+    super.onDisconnect(reason);
+    const { calibration, deviceInfo } = ext;
+    if (!calibration.calibrationAbort) calibration.completePrintCalib('failed');
+    calibration.toggleCalibrationModal(false);
+    hideKnifeReset(ext);
+    const { extPluginData = [], connectedRoaster = false } = deviceInfo;
+    ext.deviceInfo = {
+      inkStatus: 'idle',
+      cleaningState: { status: 'idle', totalSeconds: 0 },
+      extPluginData,
+      connectedRoaster,
+    };
+    ext.taskController.stopTaskLoop();
+    ext.hasUploadGcode = false;
+  }
+
+  override async onActive(): Promise<void> {
+    await super.onActive();
+    this.ext.taskController.initTaskLoop();
+    void this.ext.updateWorkingInfo();
+  }
+
+  override onDeviceValueChange(change: DeviceValueChange, options?: ModeChangeOptions): void {
+    super.onDeviceValueChange(change, options);
+    showPageMargins(this.ext);
+  }
+
+  /** The purifier chooses its gear itself. */
+  onAccessoriesConnectSuccess(type: string): void {
+    if (type !== AccessoryType.PURIFIER) return;
+    this.ext.accessories!.purifier.autoGear.setPurifierGearDebounced('C-1');
+    mergePurifierInfo(this.ext, { purifierGear: 'C0', defaultPurifierGear: 2 });
+  }
+
+  override onReceiveError(error: DeviceException): void {
+    const { ext } = this;
+    if (ext.instanceId === ext.appContext.instanceId) {
+      const { id: extId, deviceInfo, formatMsg: t } = ext;
+      ext.handleDeviceAlarm(toDeviceAlarm({ ...error }, { extId, deviceInfo, t }));
+    }
+    super.onReceiveError(error);
+  }
+}

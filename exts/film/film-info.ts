@@ -1,0 +1,78 @@
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { FilmDeviceStatus, FilmWorkSubMode } from './tables/device-status';
+
+/** A lid that stands open is 1. In this order: top, left, right, heating machine. */
+export type LidStates = readonly number[];
+
+export interface CleaningState {
+  status: 'idle' | 'cleaning';
+  /** How long it takes, as the printer says; 0 while it doesn't clean. */
+  totalSeconds: number;
+}
+
+/** What a film printer and its host know of it. */
+export type FilmInfo = DeviceInfo & {
+  isPVDevice?: boolean;
+  machineType?: string;
+  /** Versions of its boards, by their names. */
+  sub_version?: Record<string, string>;
+  printHead?: string;
+  colorHeadSN?: string;
+  whiteHeadSN?: string;
+
+  // What it is at.
+  curStatus?: FilmDeviceStatus;
+  subMode?: FilmWorkSubMode;
+  /** It can't take orders. Why stands in `deviceBusyState`, as a list with commas. */
+  deviceBusy?: boolean;
+  gapState?: LidStates;
+  cleaningState?: CleaningState;
+  inkStatus?: 'idle' | 'extracting' | 'pressure';
+  isCompensation?: boolean;
+
+  // What it works with.
+  temp?: number;
+  humity?: number;
+  /** As the printer tells them. */
+  inkVolume?: Record<string, unknown>;
+  waterBottle?: Record<string, unknown>;
+  wasteTankState?: unknown;
+  filmStatus?: unknown;
+  filmBufferSta?: unknown;
+  filmPosStatus?: unknown;
+
+  // The roaster shakes powder on the film and melts it.
+  connectedRoaster?: boolean;
+  heaterSn?: string;
+  roasterFirmware?: string;
+  heaterAwMaterialState?: unknown;
+  heaterTempConf?: number | string;
+  /** Cards of what is plugged in. */
+  extPluginData?: object[];
+
+  // Its settings.
+  autoKnifeCut?: boolean;
+  isNozzleCompensate?: boolean;
+  firstCalibrationCompleted?: boolean;
+  filllight?: number | string;
+  speakerVolume?: number | string;
+  cleanRemindDay?: number;
+  fittingRemindDay?: number;
+  // Alerts that the user can switch off.
+  inkInsufficientEventPost?: boolean;
+  wasteTankEventPost?: boolean;
+  filmInsufficientEventPost?: boolean;
+  filmCollectEventPost?: boolean;
+  tempHumidityEventPost?: boolean;
+
+  // Its use.
+  numKnifeCut?: number;
+  numWorking?: number;
+  timeModeWorking?: number | string;
+  timeSystemWork?: number | string;
+
+  // What the host reads.
+  hiddenAutoPurifyLevel?: boolean;
+  /** False once the user has disconnected it. */
+  shouldTryConnect?: boolean;
+};

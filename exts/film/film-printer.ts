@@ -1,0 +1,120 @@
+import type { ApiOperation, DeviceApis } from '@/ext-framework/contract/device-api';
+import type { DeviceFormValues } from '@/ext-framework/contract/project-data';
+import type { FilmDefinition } from './definition/film-definition';
+import type { FilmInfo } from './film-info';
+import type { FilmPrintProcessor } from './print/print-processor';
+import type { FilmProcessManager } from './process/film-process-manager';
+import type { PrintProcessUtils } from './rip-files/print-process-utils';
+import type { SetUpPrinter } from './settings/setting-rows';
+import type { FilmBusyState } from './tables/busy-states';
+import type { FilmOperation } from './tables/operations';
+import type { FilmTaskController } from './task-list/film-task-controller';
+import type { ProcessingTaskBridge } from './task-list/processing-task-bridge';
+
+/** The requests that a printer of either protocol takes; the tables in `api/` say what each is. */
+type FilmRequest =
+  | 'uploadPD'
+  | 'createTask'
+  | 'startRIP'
+  | 'transferFinished'
+  | 'cancelPrint'
+  | 'pausePrint'
+  | 'startTask'
+  | 'getDeviceTasks'
+  | 'getHistoryTasks'
+  | 'cancelTask'
+  | 'resetWaitCount'
+  | 'runningStatus'
+  | 'getWorkingInfo'
+  | 'getConfig'
+  | 'setConfig'
+  | 'getRoaster'
+  | 'setRoaster'
+  | 'getTempAndhumidity'
+  | 'getInkBottle'
+  | 'getWaterBottle'
+  | 'deviceSleep'
+  | 'deviceWakeup'
+  | 'workHead'
+  | 'inkExtraction'
+  | 'paperDetection'
+  | 'processingKnifeReset'
+  | 'powderLoop'
+  | 'motionAlwaysGo'
+  | 'motionStop'
+  | 'getHeadPosition'
+  | 'setFillLight'
+  | 'setSpeaker';
+
+export type FilmApis = DeviceApis &
+  Record<FilmRequest, ApiOperation> & {
+    /** Only over the new protocol. */
+    uploadFile?: ApiOperation;
+    resetFactory?: ApiOperation;
+  };
+
+export interface AvailabilityOptions {
+  action?: FilmOperation;
+  /** Says why not; true by default. */
+  isShowBusyTips?: boolean;
+  /** Refuses the film that the roaster can't take; false by default. */
+  isMaterialCheck?: boolean;
+  /** Refuses while the printer starts up; true by default. */
+  isStartUpCheck?: boolean;
+}
+
+/** The extension of one film printer, as its parts see it. */
+export interface FilmPrinter extends SetUpPrinter {
+  readonly config: FilmDefinition;
+  apis: FilmApis | null;
+  get deviceInfo(): FilmInfo;
+  set deviceInfo(fields: FilmInfo);
+
+  /** This installation of the app; its tasks bear it on every printer. */
+  readonly clientId: string;
+  /** The process debug page gives the parameters of a print. */
+  isProcessDebug: boolean;
+  /** A check of the film's way was started here. */
+  isMovePapelFlag: boolean;
+
+  // Places in the app's folder.
+  readonly tempProjectPath: string;
+  readonly workDesPath: string;
+  readonly preTaskPath: string;
+  readonly printInfoPath: string;
+  /** What is packed for the printer, which makes the print itself. */
+  readonly ripPreviewPath: string;
+  readonly ripIccPath: string;
+
+  // Whether the printer can take an order now.
+  readonly isDeviceBusy: boolean;
+  readonly isDeviceStartup: boolean;
+  /** The key or text of what is in the way, or the empty text. */
+  getBusyTipsForAction(operation: FilmOperation): string;
+  validateDeviceStatus(operation: FilmOperation, isShown?: boolean): boolean;
+  isDeviceAvailable(options: AvailabilityOptions): boolean;
+  /** Answers true when the chosen film is refused. */
+  materialCheck(): boolean;
+  /** Answers true when a lid is open. */
+  gapOpenCheck(): boolean;
+
+  /** Whether it has unfinished tasks, of whichever phone. */
+  checkDeviceIsBusy(isShown?: boolean): Promise<boolean>;
+  getBusyDescTips(state: FilmBusyState): string;
+
+  // Its jobs.
+  readonly processUtils: PrintProcessUtils;
+  readonly processor: FilmPrintProcessor;
+  readonly taskController: FilmTaskController;
+  readonly processingTaskBridge: ProcessingTaskBridge;
+  processManager: FilmProcessManager;
+
+  /** The print parameters in force. */
+  getDeviceFormValuesResolved(): DeviceFormValues;
+  /** Reads what was chosen for the last cleaning. */
+  updateIntenstityAndHead(): void;
+  toggoleSleepOrWake(status: 'P_IDLE' | 'P_SLEEP'): Promise<void>;
+  /** Answers whether the printer is awake in the end. */
+  wake(timeoutMs?: number): Promise<boolean>;
+  showToast(icon: 'info' | 'success' | 'warning', message: string, uniqueId?: string): void;
+}

@@ -1,0 +1,72 @@
+import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { AccessoryFirmwareId } from '@/ext-framework/firmware/accessory-firmware';
+import { excludeAccessoryFirmware } from '@/ext-framework/firmware/check-result';
+import { FirmwareService } from '@/ext-framework/firmware/firmware-service';
+import { FirmwareVerifyDataMissingError, isInstalled } from '@/ext-framework/firmware/installed-version';
+import { standardWay } from '@/ext-framework/firmware/update-ways';
+import type { FilmPrinterExt } from '../device/film-printer-ext';
+import { assertAwake } from '../device/wake';
+import type { FilmInfo } from '../film-info';
+
+/** The firmware of a film printer, which renews each of its boards. */
+export class FilmPrinterFirmware extends FirmwareService {
+  override useMultiPackages = true;
+  override downloadGuardOptions = {};
+  /** While its boards restart one after another, the printer tells old versions. */
+  override way = {
+    ...standardWay,
+    settleMs: 6000,
+    pauseMs: 2000,
+    limitMs: 300_000,
+    attempts: Number.POSITIVE_INFINITY,
+    oldAnswers: Number.POSITIVE_INFINITY,
+    needsLan: true,
+  };
+
+  override checkFirmwareVersion(): Promise<boolean> {
+    return this.runCheckFirmwareVersionOnce();
+  }
+
+  /** Whether the printer and all its boards tell the new versions. Fails while it doesn't tell. */
+  async runCheckFirmwareVersionOnce(): Promise<boolean> {
+    const { logger, mainFirmware, upgradeSource } = this;
+    const ext = this.ext as FilmPrinterExt;
+    const { sub_version: boards, version } = await ext.apis!.deviceInfo<FilmInfo>();
+    if (!boards || !version) throw new Error('[checkFirmwareVersion] 设备信息未就绪');
+    const target = upgradeSource?.versionMap?.[mainFirmware];
+    if (!target) {
+      throw new FirmwareVerifyDataMissingError('firmware verify skipped: target version not ready');
+    }
+    const expected = upgradeSource?.extras?.find(({ id }) => id === mainFirmware) ?? {};
+    const old = this.judgedBoards.filter((name) => expected[name] && expected[name] !== boards[name]);
+    const isNew = old.length === 0 && isInstalled(version, target);
+    if (isNew) this.installedVersion = version;
+    logger.info('[checkFirmwareVersion] 最终检查结果', { version, target, old, isNew });
+    return isNew;
+  }
+
+  /** The heater's board is in the roaster. */
+  private get judgedBoards(): readonly string[] {
+    const { config, deviceInfo } = this.ext as FilmPrinterExt;
+    const { modules, heater } = config.boards;
+    return deviceInfo.connectedRoaster ? modules : modules.filter((name) => name !== heater);
+  }
+}
+
+/** The purifier is updated on a page of its own. */
+export async function checkFilmFirmware({ firmware }: FilmPrinterExt): Promise<FirmwareCheckResult | null> {
+  return excludeAccessoryFirmware(await firmware.checkHasUpdate(), [AccessoryFirmwareId.BigPurifier]);
+}
+
+/** Answers once the update has begun; how it goes stands in `fmUpdateStatus`. */
+export async function startFilmUpdate(ext: FilmPrinterExt): Promise<void> {
+  if (!ext.connected) {
+    ext.logInfo('==> startFirmwareUpdate: 未连接');
+    return;
+  }
+  await assertAwake(ext);
+  ext.assertNotBusy('upgrade');
+  if (ext.isDeviceStartup) raiseCommonError(CommonError.BUSY);
+  if (!ext.firmware.isUpdatingFirmware) void ext.firmware.run.start();
+}

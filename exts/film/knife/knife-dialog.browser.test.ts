@@ -1,0 +1,37 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { preparePage } from '@/ext-framework/widgets/page-for-test';
+import { createFakePrinter } from '../fake-printer';
+
+let leavePage: () => void;
+beforeEach(() => {
+  leavePage = preparePage();
+});
+afterEach(() => {
+  leavePage();
+  vi.unstubAllGlobals();
+});
+
+const shown = () => document.querySelector<HTMLElement>('.ovd-dialog');
+const buttons = () => [...(shown()?.querySelectorAll('button') ?? [])];
+const notice = (type: string) => ({ data: { level: 'notice', module: 'FILM_KNIFE', type } });
+
+test('the user waits for the knife that he has sent back, and not for that of others', async () => {
+  const { ext } = createFakePrinter();
+  ext.deviceCmdParsing(notice('KNIFE_RESET_START'));
+  expect(shown()).toBeNull();
+
+  await ext.knifeReset();
+  ext.deviceCmdParsing(notice('KNIFE_RESET_START'));
+  await vi.waitFor(() => expect(buttons().map(({ disabled }) => disabled)).toEqual([true]));
+  ext.deviceCmdParsing(notice('KNIFE_RESET_DONE'));
+  await vi.waitFor(() => expect(buttons().map(({ disabled }) => disabled)).toEqual([false]));
+  buttons()[0]!.click();
+  await vi.waitFor(() => expect(shown()).toBeNull());
+
+  await ext.knifeReset();
+  ext.deviceCmdParsing(notice('KNIFE_RESET_START'));
+  await vi.waitFor(() => expect(shown()).not.toBeNull());
+  // A printer that is gone will not say that it is done.
+  ext.onDisconnect();
+  await vi.waitFor(() => expect(shown()).toBeNull());
+});

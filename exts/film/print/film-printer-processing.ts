@@ -1,0 +1,65 @@
+import { ProcessController } from '@/ext-framework/processing/controller/process-controller';
+import type { ProcessingExt } from '@/ext-framework/processing/controller/processing-ext';
+import type { FilmPrinter } from '../film-printer';
+import type { ExportRequest } from '../rip-files/printer-input';
+import type { FilmTaskRecord } from '../task-list/film-task';
+
+/** The page of a print: from the design to the task, which is followed then. */
+export class FilmPrinterProcessing extends ProcessController {
+  constructor(private readonly printer: FilmPrinter) {
+    // The requests to its machine are those of the task, not of a program.
+    super(printer as unknown as ProcessingExt);
+  }
+
+  get taskDetail(): FilmTaskRecord | undefined {
+    return this.printer.reactiveData.processingTaskDetail as FilmTaskRecord | undefined;
+  }
+
+  /** For the printer's own raster image processor. Without pictures nothing may be printed. */
+  override async parseData(request: ExportRequest & { isWalkBorder: boolean }): Promise<void> {
+    const { printer } = this;
+    const { id, isKwsService, vyxFilePath, processUtils } = printer;
+    const entry = ['isKwsService=', isKwsService, 'vyxFilePath=', vyxFilePath, 'payload='];
+    printer.log(`[${id}-parseData调试] 入口`, ...entry, JSON.stringify(request));
+    if (!isKwsService) return super.parseData(request);
+    if (!(await processUtils.exportPrintImgForRip(request))) throw new Error('There is no picture to print.');
+  }
+
+  async startPrint(hasPreWork = true): Promise<FilmTaskRecord | false | undefined> {
+    const { printer } = this;
+    if (!printer.isDeviceAvailable({ action: 'print' }) || (await printer.checkDeviceIsBusy())) return false;
+    if (hasPreWork) {
+      printer.log('==> 打印前工作,检查元素以及生成预览图、彩条图、白墨图');
+      if (!(await printer.processor.preWorkForPrint())) {
+        printer.log('==> 打印前工作失败');
+        return false;
+      }
+    }
+    this.triggerMonitoring = true;
+    const task = await printer.processor.createPVTask('RIP_PROCESSING');
+    if (task) this.taskId = task.id;
+    return task;
+  }
+
+  /** A print that the printer does not give up stays on the page. */
+  override async cancelProcess(): Promise<void> {
+    await this.printer.processor.cancelPVProcessing(undefined, 'processing');
+    if (this.currentStatus.value === 'CANCEL_PROCESS') return;
+    this.logger.log('resetProcessStatus');
+    this.handleDeviceEvents('CANCEL_PROCESS');
+  }
+
+  override async cancelUploadGCode(): Promise<void> {
+    if (this.printer.processManager.isTransferring) this.printer.processManager.cancelRipTransfer();
+    else await this.cancelProcess();
+  }
+
+  override async restartProcess(): Promise<void> {
+    const { id = '', currentStatus = '' } = this.taskDetail ?? {};
+    await this.printer.processor.startProcessing(id, currentStatus, false);
+  }
+
+  override async pauseProcess(): Promise<void> {
+    await this.printer.processor.pauseProcessing(this.taskDetail?.id ?? '', true);
+  }
+}

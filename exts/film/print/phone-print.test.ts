@@ -1,0 +1,110 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createListedPrinter } from '../task-list/listed-printer';
+import type { PrintTaskFiles } from '../task-list/task-files';
+import { newPasses } from './pass-files';
+import { FilmPrintProcessor } from './print-processor';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  return () => vi.useRealTimers();
+});
+
+const FOLDER = '/app/task/T1';
+const task = { id: 'T1', gcodeRootPath: `${FOLDER}/`, pdPath: `${FOLDER}/PV21.pd` } as PrintTaskFiles;
+
+/** A task of two passes; what the phone has made of it lies in `files`. */
+function startPrinting(files: Map<string, number>) {
+  const record = { id: 'T1', snCode: 'SN1', currentStatus: 'WAIT_START', pdFileSize: 10, totalPdFileNum: 2 };
+  const calls: string[] = [];
+  const call = (name: string) =>
+    vi.fn(async ({ params }: { params: Record<string, unknown> }) => {
+      calls.push(`${name} ${params.pass_index ?? ''}`.trim());
+      return {};
+    });
+  const apis = Object.fromEntries(
+    ['startRIP', 'uploadPD', 'resetWaitCount', 'transferFinished', 'cancelTask'].map((name) => [
+      name,
+      call(name),
+    ]),
+  );
+  const generate = vi.fn(async (): Promise<unknown> => ({ code: 0 }));
+  const ext = createListedPrinter({
+    showToast() {},
+    processUtils: { generatePrnSync: generate },
+    taskController: {
+      getTaskDetail: async () => record,
+      getDeviceTasks: async () => ({ tasks: [record], historyTasks: [] }),
+      updadeTaskInfo: async (_: string, fields: object) => void Object.assign(record, fields),
+      cancelTask: async (taskId: string) => apis.cancelTask!({ params: { taskId } }),
+      moveTaskToHistory: async () => void Object.assign(record, { currentStatus: 'CANCEL_PROCESS' }),
+      getTaskById: () => undefined,
+    },
+  });
+  ext.apis = apis as never;
+  Object.assign(ext.fileHelper, {
+    exists: async (path: string) => files.has(path),
+    read2Buffer: async (path: string) => new ArrayBuffer(files.get(path)!),
+    readdirSync: async () => [...files.keys()],
+    removeSync: async (path: string) => files.delete(path),
+  });
+  const processor = new FilmPrintProcessor(ext);
+  return { processor, apis, calls, record, generate, run: processor.startAutoPrint(task) };
+}
+
+const allFiles = () =>
+  new Map([
+    [`${FOLDER}/PV21.pd`, 10],
+    [`${FOLDER}/passdata_1.pd`, 10],
+    [`${FOLDER}/passdata_2.pd`, 4],
+  ]);
+
+test('passes go in the order of their numbers, each once', () => {
+  const names = ['passdata_10.pd', 'passdata_9.pd', 'PV21.pd', 'passdata_2.pd', 'passdata_1.pd'];
+  expect(newPasses(names, new Set(['passdata_1.pd']))).toEqual([
+    'passdata_2.pd',
+    'passdata_9.pd',
+    'passdata_10.pd',
+  ]);
+});
+
+test('a pass is sent when it is whole, and sent again when the printer has not taken it', async () => {
+  const files = allFiles();
+  const { run, apis, calls, record } = startPrinting(files);
+  apis.uploadPD!.mockRejectedValueOnce(new Error('busy'));
+  await vi.advanceTimersByTimeAsync(12_000);
+  expect(calls).toEqual(['startRIP']);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(calls).toEqual(['startRIP', 'uploadPD 1', 'uploadPD 1']);
+  expect(record).toMatchObject({ transformProgress: 50 });
+  files.set(`${FOLDER}/passdata_2.pd`, 10);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(await run).toMatchObject({ code: 0 });
+  expect(calls.slice(3)).toEqual(['uploadPD 2', 'transferFinished']);
+});
+
+test('a file that the printer does not take at all ends the task', async () => {
+  const { run, apis, record } = startPrinting(allFiles());
+  apis.uploadPD!.mockRejectedValue(new Error('busy'));
+  await vi.advanceTimersByTimeAsync(40_000);
+  expect(await run).toMatchObject({ code: -1, msg: 'UPLOAD PD TIME_OUT 30s' });
+  expect(apis.uploadPD).toHaveBeenCalledTimes(3);
+  expect(apis.cancelTask).toHaveBeenCalledOnce();
+  expect(record.currentStatus).toBe('CANCEL_PROCESS');
+});
+
+test('without a head file the printer is kept waiting for two minutes', async () => {
+  const { run, calls } = startPrinting(new Map());
+  await vi.advanceTimersByTimeAsync(130_000);
+  expect(await run).toMatchObject({ code: -1, msg: 'RIP TIME OUT HEAD NOT FOUND' });
+  expect(calls.filter((name) => name === 'resetWaitCount')).toHaveLength(12);
+});
+
+test('when the phone fails in the middle, the printer does not wait for the rest', async () => {
+  const files = allFiles();
+  files.delete(`${FOLDER}/passdata_2.pd`);
+  const { run, apis, generate } = startPrinting(files);
+  generate.mockImplementation(() => new Promise((resolve) => setTimeout(resolve, 20_000, { code: 7 })));
+  await vi.advanceTimersByTimeAsync(25_000);
+  expect(await run).toMatchObject({ msg: 'CANCEL' });
+  expect(apis.cancelTask).toHaveBeenCalledOnce();
+});

@@ -1,0 +1,98 @@
+import { failureText } from '@/common/failure-text';
+import { sleep } from '@/common/timing';
+import { filesOf } from '../../printer-core/phone';
+import { PrintFile } from '../rip-files/file-names';
+import { isKitSuccess } from '../rip-files/print-process-utils';
+import type { PrintTaskFiles } from '../task-list/task-files';
+import { PrintDataRuns } from './print-data-runs';
+import { CANCELLED, failed, type RunResult, SUCCESS } from './run-result';
+
+const PROGRESS_MS = 2000;
+const PROGRESS_LIMIT_MS = 120_000;
+const RIP_START_MS = 3000;
+const RIP_END_MS = 200;
+const RIP_FAILED = 'Generate prn/prx failed';
+
+/** Print data that belong to a task lie in its folder. */
+const taskIdOf = (path: string) => /\/task\/([^/]+)/.exec(path)?.[1] ?? '';
+
+/** The phone's raster image processor at work on a task. */
+export abstract class PhoneRip extends PrintDataRuns {
+  abstract cancelPVProcessing(taskId?: string, source?: 'task' | 'socket' | 'processing'): Promise<unknown>;
+
+  async startFileRIP(task: PrintTaskFiles): Promise<RunResult> {
+    const { ext } = this;
+    const { id: taskId, gcodeRootPath, prnPath } = task;
+    if (this.isStopped(taskId)) return CANCELLED;
+    if (!ext.connected) {
+      this.stopTaskRIP(taskId);
+      return failed('设备未连接');
+    }
+    try {
+      await ext.apis!.startRIP({ params: { taskId, clientId: ext.clientId } });
+    } catch (error) {
+      this.logger.error('startRIP', error);
+      return failed('startRip error');
+    }
+    const shown = ext.reactiveData.processingTaskDetail as { id: string; currentStatus?: string } | undefined;
+    if (shown?.id === taskId && shown.currentStatus === 'CANCEL_PROCESS') return CANCELLED;
+    void this.generatePrnOrPd('prx', prnPath, gcodeRootPath).then(({ code }) => {
+      if (code !== 0) this.giveUp(taskId);
+    });
+    await sleep(RIP_START_MS);
+    return SUCCESS;
+  }
+
+  /** The printer would wait for the rest of it for ever. */
+  private giveUp(taskId: string): void {
+    const isUnderWay = this.abortControllers.has(taskId) && !this.isStopped(taskId);
+    this.stopTaskRIP(taskId);
+    if (!isUnderWay) return;
+    this.cancelPVProcessing(taskId, 'task').catch((error) => this.logger.error('cancelPVProcessing', error));
+  }
+
+  async generatePrnOrPd(
+    _kind: string,
+    outputPath: string,
+    inputPath = this.ext.commonPath,
+  ): Promise<RunResult> {
+    const files = filesOf(this.ext);
+    const folder = inputPath.replace(/\/+$/, '');
+    const progressPath = `${folder}/${PrintFile.PROGRESS}`;
+    let isOver = false;
+    try {
+      if (await files.exists(progressPath)) await files.removeSync(progressPath);
+      void this.executeWithInterval(async () => isOver || this.getRIPPercent(progressPath), PROGRESS_MS);
+      const work = { inputPath: folder, prnConfigName: PrintFile.PARAMS, outputPath };
+      const answer = await this.ext.processUtils.generatePrnSync(work);
+      if (!isKitSuccess(answer)) throw answer || new Error(RIP_FAILED);
+      this.logger.log('Generate prn/pd success');
+      await sleep(RIP_END_MS);
+      return SUCCESS;
+    } catch (error) {
+      this.logger.error(RIP_FAILED, error);
+      return failed((error as { msg?: string } | undefined)?.msg ?? (failureText(error) || RIP_FAILED));
+    } finally {
+      isOver = true;
+    }
+  }
+
+  /** Answers whether nobody needs to look any more. */
+  async getRIPPercent(path: string): Promise<boolean> {
+    const files = filesOf(this.ext);
+    if (this.isStopped(taskIdOf(path))) return true;
+    if (!(await files.exists(path))) return false;
+    const percent = Number(await files.read2String(path));
+    this.ext.updateReactiveData('exportPrnPercent', percent);
+    return percent >= 100;
+  }
+
+  async executeWithInterval(
+    check: () => Promise<boolean>,
+    intervalMs = 1000,
+    limitMs = PROGRESS_LIMIT_MS,
+  ): Promise<void> {
+    const start = Date.now();
+    while (Date.now() - start < limitMs && !(await check().catch(() => false))) await sleep(intervalMs);
+  }
+}

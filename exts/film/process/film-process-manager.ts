@@ -1,0 +1,257 @@
+import { watch } from 'vue';
+import { failureText } from '@/common/failure-text';
+import type { Logger } from '@/common/log';
+import { AsyncQueue } from '@/common/queue';
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import { endStages, workingStages } from '@/ext-framework/contract/job-stages';
+import type { MachineState } from '@/ext-framework/contract/machine-state';
+import type { ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
+import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
+import { TransferReports, type UploadStatus } from '../../printer-core/rip-transfer';
+import type { FilmPrinter } from '../film-printer';
+import type { FilmTaskRecord } from '../task-list/film-task';
+import { assertLidsClosed, assertPrintable, assertReady } from './print-gate';
+import { CANCELLED_START, type RipStartResult, startRip } from './rip-start';
+
+/** A print as the native screens prepare, start, follow and cancel it. */
+export class FilmProcessManager extends BaseProcessManager<FilmPrinter> {
+  /** All jobs are prepared and packed in the same folder. */
+  private readonly staging = new AsyncQueue();
+  /** Each start has its own: one that is cancelled must not take the next one's place, nor escape by it. */
+  private readonly transfers = new Set<AbortController>();
+  private readonly ripLogger: Logger;
+  private readonly reports: TransferReports;
+  private readonly stopWatching: (() => void)[];
+
+  constructor(ext: FilmPrinter) {
+    super(ext, `[${ext.id}加工状态机]`);
+    this.ripLogger = ext.createLogger(`[${ext.id}-下位机编排]`);
+    this.reports = new TransferReports(this.ripLogger, (percent) => this.ingestUploadProgress(percent));
+    this.stopWatching = [this.startTransformProgressWatch(), this.startTaskIdWatch()];
+  }
+
+  override destroy(): void {
+    for (const stop of this.stopWatching) stop();
+    super.destroy();
+  }
+
+  /** The task that the pages show. */
+  private get shownTask(): Partial<FilmTaskRecord> {
+    return (this.ext.reactiveData.processingTaskDetail ?? {}) as Partial<FilmTaskRecord>;
+  }
+
+  startTransformProgressWatch(): () => void {
+    const progress = () => this.shownTask.transformProgress ?? 0;
+    return watch(progress, (percent) => this.updateUploadProgress(percent, true), {
+      immediate: true,
+      flush: 'sync',
+    });
+  }
+
+  startTaskIdWatch(): () => void {
+    const shown = () => ({ taskId: this.shownTask.id, estimatedTimeSec: estimateOf(this.shownTask) ?? null });
+    const follow = ({ taskId, estimatedTimeSec }: ReturnType<typeof shown>) => {
+      const isKnown = taskId === this.state.taskId && estimatedTimeSec === this.state.estimatedTimeSec;
+      if (taskId && !isKnown) this.updateState({ taskId, estimatedTimeSec });
+    };
+    return watch(shown, follow, { immediate: true, flush: 'sync' });
+  }
+
+  // What the printer reports: only the tasks of this phone concern it.
+
+  override shouldApplyDeviceStatus(_info: DeviceInfo): boolean {
+    const { clientId } = this.shownTask;
+    return Boolean(clientId) && clientId === this.ext.clientId;
+  }
+
+  override applyProcessingStatus(stage: MachineState, report?: Partial<ProcessingStateSnapshot>): void {
+    if (!endStages.includes(stage) && stage !== 'DISCONNECT') this.isLocalTask = true;
+    super.applyProcessingStatus(stage, report);
+    this.takePrinterTime(stage);
+  }
+
+  /** After a new start of the app only the printer knows how long it has worked. */
+  private takePrinterTime(stage: MachineState): void {
+    const elapsedMs = Number(this.shownTask.processingTime) * 1000;
+    if (!workingStages.includes(stage) || !(elapsedMs - this.clock.elapsedMs > 1000)) return;
+    this.clock.takeUp(elapsedMs);
+    this.updateState({ elapsedTimeMs: elapsedMs });
+  }
+
+  /** The printer's queue tells which of this phone's tasks go on. */
+  override async resumeLocalTask(_snCode: string): Promise<ProcessingStateSnapshot | undefined> {
+    await this.ext.taskController.updateTaskData();
+    return this.isLocalTask ? this.getProcessingState() : undefined;
+  }
+
+  override async fetchDeviceTaskId(): Promise<string> {
+    return this.ext.taskController.firstTaskId;
+  }
+
+  override resolveTaskId(taskId?: string): string {
+    return taskId || this.shownTask.id || this.ext.deviceInfo.taskId || '';
+  }
+
+  override async doEstimatedTime(): Promise<number> {
+    const shown = estimateOf(this.shownTask);
+    if (shown !== undefined) return shown;
+    const taskId = this.shownTask.id || this.activeTaskId || this.state.taskId;
+    const task = taskId ? await this.ext.taskController.getTaskDetail(taskId) : undefined;
+    return estimateOf(task) ?? 0;
+  }
+
+  // A job that the printer makes itself.
+
+  /** Fails when the design gives nothing to print: the one before it must not be printed in its place. */
+  async generateGcodeFromVyx(
+    vyxPath: string,
+    canvasId: string,
+    _isWalkBorder = false,
+    displayIds: string[] = [],
+  ): Promise<true> {
+    const { ext } = this;
+    const logger = ext.createLogger(`[${ext.id}-generateGcodeFromVyx调试]`);
+    logger.log('入口', vyxPath, canvasId, displayIds);
+    try {
+      await this.staging.pushAsync(async () => {
+        ext.vyxFilePath = vyxPath;
+        ext.canvasId = canvasId;
+        const request = { isWalkBorder: false, ...(displayIds.length > 0 && { displayIds }) };
+        await ext.parseData(request);
+      });
+    } catch (error) {
+      logger.error('失败', failureText(error));
+      throw error;
+    }
+    logger.log('完成 parseData');
+    return true;
+  }
+
+  async startRipProcessForKws({ reuseExistingZip = false } = {}): Promise<RipStartResult | null> {
+    const { ext, ripLogger: logger, reports } = this;
+    if (!ext.isKwsService) {
+      logger.warn('非 isKwsService，忽略');
+      return null;
+    }
+    const transfer = new AbortController();
+    const { signal } = transfer;
+    this.transfers.add(transfer);
+    try {
+      await assertPrintable(ext, logger);
+      if (signal.aborted) return CANCELLED_START;
+      void ext.accessories?.purifier.autoGear.autoPurifierGearOnProcessStart();
+      return await this.staging.pushAsync(() => this.runRip({ reuseExistingZip, signal, reports, logger }));
+    } finally {
+      this.transfers.delete(transfer);
+    }
+  }
+
+  private async runRip(start: Parameters<typeof startRip>[1]): Promise<RipStartResult | null> {
+    const { signal, logger, reports } = start;
+    if (signal.aborted) return CANCELLED_START;
+    try {
+      return await startRip(this.ext, start);
+    } catch (error) {
+      if (signal.aborted) {
+        logger.log('传输被取消（abort），不创建任务');
+        return CANCELLED_START;
+      }
+      logger.warn('失败: ', error);
+      reports.report('failure', 0);
+      this.updateState({ lastError: `[startRipProcessForKws] ${failureText(error)}` });
+      return null;
+    }
+  }
+
+  get isTransferring(): boolean {
+    return this.transfers.size > 0;
+  }
+
+  /** Also of a job that still waits for its turn. */
+  cancelRipTransfer(): void {
+    this.ripLogger.log('cancelRipTransfer 触发');
+    for (const transfer of this.transfers) transfer.abort();
+  }
+
+  reportUploadStatusForKws(status: UploadStatus, percentage: number): void {
+    this.reports.report(status, percentage);
+  }
+
+  /** A whole percentage: 1 is no fraction. */
+  ingestUploadProgress(value: number | { progress?: number }): void {
+    this.updateUploadProgress(typeof value === 'number' ? value : (value.progress ?? 0), true);
+  }
+
+  // A job whose print data the phone makes.
+
+  async createPVTask(hasPreWork = true): Promise<void> {
+    const { ext, logger } = this;
+    if (!ext.isDeviceAvailable({ action: 'print' })) return;
+    const { stage, estimatedTimeSec } = this.state;
+    const isAtWork = !endStages.includes(stage);
+    if (!isAtWork) this.resetLifecycleState();
+    if (hasPreWork && !(await ext.processor.preWorkForPrint())) return;
+    const created = await ext.processor.createPVTask('RIP_PROCESSING');
+    if (!created) return;
+    const { id: taskId } = created;
+    const { snCode = '', connected } = ext.deviceInfo;
+    const task = { taskId, instanceId: ext.instanceId, snCode, isConnected: Boolean(connected) };
+    if (isAtWork) {
+      logger.log('[PV-FLOW] createPVTask: hasActiveTask, skip stage update', taskId.slice(-6));
+      const record = {
+        ...task,
+        elapsedTimeMs: 0,
+        estimatedTimeSec: null,
+        isMinimized: false,
+        minimizedAt: null,
+      };
+      await BaseProcessManager.getTaskStore()
+        .ensureUploadingTaskRecord(record)
+        .catch(() => undefined);
+      return;
+    }
+    logger.log('[PV-FLOW] createPVTask → WAIT_START', taskId.slice(-6));
+    const { elapsedTimeMs } = this.state;
+    await this.startUploadingTask({ ...task, elapsedTimeMs, estimatedTimeSec });
+    this.updateState({ stage: 'WAIT_START' });
+  }
+
+  // Commands.
+
+  /** Starts the task that is shown, or goes on with it. */
+  async startProcess(): Promise<void> {
+    const { ext, logger } = this;
+    const taskId = this.shownTask.id || this.activeTaskId || this.state.taskId;
+    if (!taskId) {
+      logger.warn('startProcess: 无 taskId');
+      return;
+    }
+    const { currentStatus = 'WAIT_START' } = this.shownTask;
+    assertLidsClosed(this.ext);
+    if (ext.isKwsService) assertReady(ext, logger, '中止启动/恢复');
+    await this.runCommand('startProcess', () => ext.processor.startProcessing(taskId, currentStatus, true));
+  }
+
+  override async doPauseProcess(): Promise<unknown> {
+    const taskId = this.shownTask.id || this.getCurrentTaskId();
+    if (taskId) return this.ext.processor.pauseProcessing(taskId, true);
+    return this.logger.log('pauseProcessing skip: 无 taskId');
+  }
+
+  /** Without a task it is meant for the one that the printer is at, or else for the job on its way there. */
+  override async cancelProcessing(taskId?: string): Promise<unknown> {
+    const isAtWork = !endStages.includes(this.state.stage);
+    if (!taskId && this.isTransferring && !isAtWork) return this.cancelRipTransfer();
+    assertLidsClosed(this.ext);
+    return super.cancelProcessing(taskId);
+  }
+
+  override doCancelProcess(taskId?: string): Promise<unknown> {
+    const cancelled = taskId || this.shownTask.id || this.getCurrentTaskId();
+    return this.ext.processor.cancelPVProcessing(cancelled || undefined, 'processing');
+  }
+}
+
+function estimateOf(task: Partial<FilmTaskRecord> = {}): number | undefined {
+  return [task.estimatedTime, task.estimateTime].find((seconds) => Number.isFinite(seconds));
+}

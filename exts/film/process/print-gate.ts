@@ -1,0 +1,44 @@
+import type { Logger } from '@/common/log';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import type { FilmPrinter } from '../film-printer';
+import { FilmMaterial } from '../tables/print-defaults';
+
+const OPEN = 1;
+
+function raiseBusy(ext: FilmPrinter, tip: string): never {
+  raiseCommonError({ ...CommonError.BUSY, msg: ext.formatMsg(tip) });
+}
+
+export function assertLidsClosed(ext: FilmPrinter): void {
+  if (ext.deviceInfo.gapState?.includes(OPEN)) raiseBusy(ext, ext.getBusyDescTips('BUSY_GAP_OPEN'));
+}
+
+export function assertReady(ext: FilmPrinter, logger: Logger, consequence: string): void {
+  const tip = ext.getBusyTipsForAction('print');
+  if (tip) {
+    logger.log(`设备忙碌，${consequence}key=`, tip);
+    raiseBusy(ext, tip);
+  }
+  if (!ext.isDeviceStartup) return;
+  logger.warn(`设备开机引导中，${consequence}`);
+  raiseBusy(ext, 'device.pv210.occupied');
+}
+
+/** Whether the printer can take a job now, ahead of all work for it. */
+export async function assertPrintable(ext: FilmPrinter, logger: Logger): Promise<void> {
+  if (!ext.connected) raiseCommonError(CommonError.DISCONNECTED);
+  if (ext.connector?.isMqttConnected) raiseCommonError(CommonError.CLOUD_ONLY);
+  if (!ext.apis?.uploadFile) {
+    const msg = ext.formatMsg('device.pv210.upgraded_firmware_version');
+    raiseCommonError({ ...CommonError.OPERATION_FAIL, msg });
+  }
+  if (!(await ext.wake())) {
+    logger.warn('设备休眠未唤醒，中止加工');
+    raiseCommonError(CommonError.DEVICE_SLEEPING);
+  }
+  assertReady(ext, logger, '中止加工（不传输）');
+  const { material } = await ext.processUtils.getCurrentModeData();
+  if (!ext.deviceInfo.connectedRoaster || material !== FilmMaterial.OTHER) return;
+  logger.log('连烘烤机+非官方材料，中止加工（不传输）');
+  raiseBusy(ext, 'device.pv210.materials_please_confirm');
+}

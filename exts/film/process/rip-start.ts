@@ -1,0 +1,106 @@
+import { isSafePathPart } from '@/common/ids';
+import type { Logger } from '@/common/log';
+import { type TransferReports, uploadArchive } from '../../printer-core/rip-transfer';
+import type { FilmPrinter } from '../film-printer';
+import { PrintFile, UNNAMED_PROJECT } from '../rip-files/file-names';
+import type { FilmTaskRecord } from '../task-list/film-task';
+
+/** What has become of a job that the printer makes itself. */
+export interface RipStartResult {
+  taskId: string;
+  status: 'WAIT_START' | 'WAIT_PRINT' | 'CANCELLED';
+  /** Other tasks come first. */
+  isQueued: boolean;
+  cancelled?: true;
+}
+
+export const CANCELLED_START: RipStartResult = {
+  taskId: '',
+  status: 'CANCELLED',
+  isQueued: false,
+  cancelled: true,
+};
+
+interface RipStart {
+  /** The archive of the last print goes once more. */
+  reuseExistingZip: boolean;
+  signal: AbortSignal;
+  reports: TransferReports;
+  logger: Logger;
+}
+
+const TYPE = 'RIP_PROCESSING';
+const JOB_FILE = 1;
+
+/** Packs what is prepared, brings it to the printer and makes a task of it. Null when there is nothing to send. */
+export async function startRip(ext: FilmPrinter, start: RipStart): Promise<RipStartResult | null> {
+  const { reuseExistingZip, signal, reports, logger } = start;
+  const { processUtils } = ext;
+  const zipPath = reuseExistingZip
+    ? `${ext.ripPreviewPath}/${PrintFile.ARCHIVE}`
+    : await processUtils.packageRipInput();
+  if (signal.aborted) {
+    logger.log('打包后检测到取消，中止（不创建任务）');
+    return CANCELLED_START;
+  }
+  if (!zipPath) {
+    logger.error('打包失败，中止');
+    return null;
+  }
+  logger.log('传输源 stagedZip=', zipPath, { reuseExistingZip });
+  const archive = new Blob([await ext.fileHelper.read2Buffer(zipPath)], { type: 'application/zip' });
+  logger.log('uploadFile start size=', archive.size, PrintFile.ARCHIVE);
+  const params = { filename: PrintFile.ARCHIVE, filetype: JOB_FILE };
+  reports.begin();
+  await uploadArchive(ext.apis!.uploadFile!, { archive, params, signal, reports });
+  logger.log('uploadFile done');
+  return ext.taskController.whileCreating(() => createRipTask(ext, start));
+}
+
+async function createRipTask(ext: FilmPrinter, { signal, logger }: RipStart): Promise<RipStartResult> {
+  const { apis, appContext, clientId, taskController } = ext;
+  const name = appContext.projectName || UNNAMED_PROJECT;
+  const params = { name, type: TYPE, clientId, ripMode: 'device' };
+  const answer = await apis!.createTask<{ task?: FilmTaskRecord; total?: number }>({ params });
+  const taskId = answer?.task?.id ?? '';
+  const index = typeof answer?.task?.index === 'number' ? answer.task.index : 0;
+  logger.log('createTask → taskId=', taskId, index, answer);
+  // It becomes the name of a folder.
+  if (!taskId || !isSafePathPart(taskId)) throw new Error('createTask 无 taskId，中止');
+
+  if (!signal.aborted) await ext.processUtils.migrateRipTask(taskId);
+  const isQueued = index !== 0;
+  if (!isQueued) taskController.setFirstTaskId(taskId);
+  await registerTask(ext, { ...answer.task!, index }, answer.total).catch((error) => {
+    logger.warn('AddPVTask 本地登记失败（不阻断）: ', error);
+  });
+  if (signal.aborted && (await isWithdrawn(ext, taskId, logger))) return CANCELLED_START;
+  const status = isQueued ? 'WAIT_PRINT' : 'WAIT_START';
+  logger.log('done taskId=', taskId, status, isQueued);
+  return { taskId, status, isQueued };
+}
+
+async function registerTask(ext: FilmPrinter, task: FilmTaskRecord, total = 0): Promise<void> {
+  const { taskController, processor, appContext, basePath, id } = ext;
+  const thumb = `file://${basePath}/${id}/task-preview/${task.id}/${PrintFile.THUMB}`;
+  const record = await taskController.getTaskInfo({
+    ...processor.describeNewTask(task, TYPE, total),
+    name: appContext.projectName || task.name || UNNAMED_PROJECT,
+    imgThumbUrl: thumb,
+    imgUrl: thumb,
+  });
+  await taskController.AddPVTask(record);
+  // What is started next is this one, also ahead of the printer's next report.
+  if (!task.index) ext.updateReactiveData('processingTaskDetail', record);
+}
+
+/** The user has cancelled while the printer made the task. One that it keeps stands in the list. */
+async function isWithdrawn(ext: FilmPrinter, taskId: string, logger: Logger): Promise<boolean> {
+  try {
+    await ext.processor.cancelPVProcessing(taskId, 'processing');
+    return true;
+  } catch (error) {
+    logger.error('the printer keeps a cancelled task', error);
+    return false;
+  }
+}

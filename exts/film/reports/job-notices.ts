@@ -1,0 +1,93 @@
+import { ownEntry } from '@/common/records';
+import { sleep } from '@/common/timing';
+import { trackProcessingResult, trackToast } from '@/ext-framework/core/log/track-usage';
+import type { FilmPrinterExt } from '../device/film-printer-ext';
+
+/** What a notice of a job's course names. */
+interface JobInfo {
+  taskId: string;
+  /** Who has created the task. */
+  clientId?: string;
+  status?: string;
+}
+
+/** The printer may still be writing the task that it speaks of. */
+const FILM_DELAY = 500;
+
+type Step = (ext: FilmPrinterExt, taskId: string) => void;
+
+const steps: Readonly<Record<string, Step>> = {
+  WORK_STARTED(ext, taskId) {
+    ext.processor.clearUploadPDTimer();
+    if (ext.deviceInfo.currentStatus !== 'START_PROCESS') {
+      ext.showToast('success', 'device.pv210.start_printing');
+    }
+    ext.hasUploadGcode = true;
+    ext.emit('START_PROCESS');
+    ext.taskController.updateCurrentTaskStatus(taskId, 'PRINTING');
+  },
+  WORK_FINISHED(ext, taskId) {
+    ext.pushProcessingStatusToMessageCenter('FINISH_PROCESS');
+    ext.hasUploadGcode = false;
+    const wasShown = ext.deviceInfo.currentStatus === 'FINISH_PROCESS';
+    ext.emit('FINISH_PROCESS');
+    if (!wasShown) ext.showToast('success', 'device.pv210.printing_completed');
+    ext.taskController.updateCurrentTaskStatus(taskId, 'FINISH_PROCESS');
+    void trackResult(ext, taskId);
+    ext.processor
+      .removePDPassData(taskId)
+      .catch((error) => ext.logError('the data of a finished print stays', error));
+  },
+  WORK_PAUSED(ext, taskId) {
+    ext.emit('PAUSE_PROCESS');
+    ext.taskController.updateCurrentTaskStatus(taskId, 'PAUSED');
+  },
+  WORK_FAILED: cancel,
+  CANCEL_TASK: cancel,
+  CUTTING: (ext, taskId) => ext.taskController.updateCurrentTaskStatus(taskId, 'CUTTING'),
+};
+
+function cancel(ext: FilmPrinterExt, taskId: string): void {
+  ext.emit('CANCEL_PROCESS');
+  ext.processor
+    .cancelPVProcessing(taskId, 'socket')
+    .catch((error) => ext.logError('a cancelled print could not be taken from the list', error));
+}
+
+async function trackResult({ taskController }: FilmPrinterExt, taskId: string): Promise<void> {
+  const task = await taskController.getTaskDetail(taskId).catch(() => undefined);
+  if (!task) return;
+  const { processingTime: timeUse, estimatedTime } = task;
+  trackProcessingResult({ result: 'finish', taskId, timeUse, estimatedTime });
+}
+
+/** How the printer's jobs go on; those of other phones are none of this one's business. */
+export function followWork(ext: FilmPrinterExt, type: string, info: JobInfo): void {
+  const { taskId, clientId, status } = info ?? {};
+  if (!ext.isKwsService && type === 'MODE_CHANGE' && status === 'P_SLEEP' && ext.connected) {
+    ext.showToast('info', 'device.pv210.device_standby');
+    ext.disConnectDevice();
+  }
+  const isLocal = clientId === ext.clientId;
+  ext.logInfo('[PV-FLOW] socket', type, `task=${taskId ?? '—'}`, `client=${isLocal ? 'local' : 'remote'}`);
+  if (isLocal) ownEntry(steps, type)?.(ext, taskId);
+}
+
+/** The printer leaves its data to the phone. */
+export async function servePrintData(ext: FilmPrinterExt, type: string, { taskId }: JobInfo): Promise<void> {
+  if (type === 'REQUEST_PD_FILE') await ext.processor.serveTask(taskId);
+}
+
+/** The film lies askew: the first task waits until the user has seen to it. */
+export async function followFilm(ext: FilmPrinterExt, type: string, taskId: unknown): Promise<void> {
+  await sleep(FILM_DELAY);
+  const { firstTaskId } = ext.taskController;
+  ext.logInfo('film socket 信息', type, taskId, firstTaskId);
+  if (type !== 'FILM_POS_ABNORMAL' || !firstTaskId || taskId !== firstTaskId) return;
+  const message = 'device.pv210.adjust_film_keep';
+  ext.showToast('warning', message);
+  ext.emitExtMsg('ext:native:toast', { text: ext.formatMsg(message), type: 'warning' });
+  ext.emit('UPDATE_STEP', 'WAIT_START');
+  ext.taskController.updateCurrentTaskStatus(firstTaskId, 'WAIT_START');
+  trackToast({ name: 'adjustFilmReminder', fail_reason: type });
+}

@@ -1,0 +1,59 @@
+import { isRecord, ownEntry } from '@/common/records';
+import type { CloudMessage } from '@/ext-framework/core/reports/machine-reports';
+import type { PrinterRecord, PrinterStatus } from '../api/answers';
+import type { FilmPrinterExt } from '../device/film-printer-ext';
+import { isRoasterConnected } from '../device/readings';
+import type { FilmInfo } from '../film-info';
+
+/** Under which topic printers of newer firmware report. */
+export const FilmPushTopic = {
+  DEVICE_PERIPHERAL_STATUS: '/device/status',
+  DEVICE_CONFIG: '/device/config',
+  DEVICE_INFO: '/device/info',
+  DEVICE_ALARM: '/device/alarm',
+  WORK_MODE: '/work/mode',
+  PRINT_TASK_STATUS: '/print_task/status',
+} as const;
+export { FilmPushTopic as FilmPrinterTopic };
+
+/** What the printer works with and is busy with. */
+export const readStatus = (status: PrinterStatus): FilmInfo => ({
+  waterBottle: { ...status.waterBottle },
+  inkVolume: { ...status.inkBottle },
+  connectedRoaster: isRoasterConnected(status),
+  ...(status.deviceBusyState && { deviceBusyState: status.deviceBusyState }),
+});
+
+type TopicHandler = (ext: FilmPrinterExt, info: unknown) => void;
+
+const topics: Readonly<Record<string, TopicHandler>> = {
+  [FilmPushTopic.DEVICE_PERIPHERAL_STATUS](ext, info) {
+    const status = (info ?? {}) as PrinterStatus;
+    const { heaterSn, roasterFirmware } = ext.deviceInfo;
+    if (isRoasterConnected(status) && !(heaterSn && roasterFirmware)) void ext.updateRoasterInfo();
+    const { mode: curStatus, subMode } = status.curMode ?? {};
+    ext.deviceInfo = { ...status.tempHumidty, curStatus, subMode, ...readStatus(status) };
+  },
+  [FilmPushTopic.DEVICE_INFO](ext, info) {
+    ext.deviceInfo = ext.handleDeviceInfo(info as PrinterRecord);
+  },
+  [FilmPushTopic.WORK_MODE](ext, info) {
+    const { mode: curStatus, subMode } = (info ?? {}) as NonNullable<PrinterStatus['curMode']>;
+    ext.deviceInfo = { curStatus, subMode };
+  },
+  [FilmPushTopic.DEVICE_ALARM](ext, info) {
+    if (isRecord(info)) ext.logInfo('==> 设备异常上报中 info 是对象的情况,需要处理');
+  },
+};
+
+/** A report that can't be read is dropped: the next one may be sound. */
+export function takeReport(ext: FilmPrinterExt, { url = '', data = {} }: CloudMessage = {}): void {
+  try {
+    ownEntry(topics, url)?.(ext, data.info);
+    if (data.level === 'notice') ext.socketHandler.takeNotice(data);
+    else ext.socketHandler.showNotifyMsg(data);
+    ext.accessories?.purifier.takeReport(data);
+  } catch (error) {
+    ext.logError('数据返回异常', url, error);
+  }
+}

@@ -1,0 +1,136 @@
+import { ownEntry } from '@/common/records';
+import { isValueOf } from '@/common/value-set';
+import { trackSelfCheck } from '@/ext-framework/core/log/track-usage';
+import { type DeviceReport, findReportHandler } from '@/ext-framework/core/reports/report-map';
+import { FilmAlarmLevel, FilmAlarmModule, FilmReportType } from '../alarms/report-names';
+import type { FilmPrinterExt } from '../device/film-printer-ext';
+import { showKnifeReset } from '../knife/knife-reset';
+import { pv210CommonRes } from '../pictures/film-pictures';
+import { FilmDeviceStatus } from '../tables/device-status';
+import { followFilm, followWork, servePrintData } from './job-notices';
+
+/** What else an alarm changes. */
+const alarmConsequences: Readonly<Record<string, (ext: FilmPrinterExt) => void>> = {
+  // The heads can't be aligned by hand any more.
+  HEAD_COLLISION_CLOSE: (ext) =>
+    ext.updateReactiveData([
+      ['manualCalibrationPrintStatus', 'prepare'],
+      ['manualCalibrationModalVisible', false],
+    ]),
+};
+
+/** What each module's notices lead to. */
+export const FilmNoticeHandlerName = {
+  PRINT_TASK: 'excuteTask',
+  STATUS_CONTROLLER: 'statusController',
+  WORK_HEAD: 'workHead',
+  FILM_KNIFE: 'filmKnife',
+  CALIBRATE: 'calibrate',
+  FIME_MOVE_SELFTEST: 'fileMoveSelfTest',
+  BOARDS: 'boards',
+  FILM: 'film',
+} as const;
+type HandlerName = (typeof FilmNoticeHandlerName)[keyof typeof FilmNoticeHandlerName];
+
+/** Takes in what a film printer reports of its work and its parts. */
+export class FilmSocketHandler {
+  constructor(private readonly ext: FilmPrinterExt) {}
+
+  private get isCurrent(): boolean {
+    return this.ext.appContext.instanceId === this.ext.instanceId;
+  }
+
+  /** Raises the alarm of a report. */
+  showNotifyMsg(report: DeviceReport): void {
+    const { ext } = this;
+    if (!this.isCurrent) return;
+    const { level = '', module = '', type = '', info } = report;
+    const text = `${level}_${module}_${type}：${JSON.stringify(info)}`;
+    ext.logInfo(`showNotifyMsg: ${text}`);
+    if (this.isOutOfPlace(report)) return;
+    const handler = findReportHandler(ext.config.socketInfo, report);
+    if (!handler && !(isValueOf(FilmAlarmModule, module) && isValueOf(FilmReportType, type))) {
+      ext.logInfo(`unknownError: ${text}`);
+    }
+    const alarm = handler?.(ext, report);
+    if (!alarm) return;
+    ext.onReceiveError({ ...alarm, level });
+    ownEntry(alarmConsequences, `${module}_${type}`)?.(ext);
+  }
+
+  /** Warnings can wait for the end of the work; an open lid matters only to the heads that move below it. */
+  private isOutOfPlace({ level, module, type }: DeviceReport): boolean {
+    const { curStatus, subMode } = this.ext.deviceInfo;
+    const isPrinting = curStatus === FilmDeviceStatus.P_WORK && subMode !== 'workPause';
+    if (module === 'GAP' && type === 'OPEN') return !isPrinting;
+    return level === FilmAlarmLevel.WARNING && this.ext.isDeviceBusy;
+  }
+
+  takeNotice({ module = '', type = '', info }: DeviceReport): void {
+    const name = ownEntry<HandlerName>(FilmNoticeHandlerName, module);
+    const taken = name && this[name](type, info as never);
+    taken?.catch((error) => this.ext.logError('a notice could not be followed', module, type, error));
+  }
+
+  excuteTask(type: string, info: never): Promise<void> {
+    return servePrintData(this.ext, type, info);
+  }
+  statusController(type: string, info: never): void {
+    followWork(this.ext, type, info);
+  }
+  film(type: string, info: unknown): Promise<void> {
+    return followFilm(this.ext, type, info);
+  }
+  calibrate(type: string, info: unknown): Promise<void> {
+    return this.ext.calibration.handleCalibrationSocketInfo(type, info);
+  }
+
+  boards(type: string, info: unknown): void {
+    const { ext } = this;
+    if (info !== ext.config.boards.heater) return;
+    if (type === 'CONNECT') ext.deviceInfo = { connectedRoaster: true, extPluginData: [roasterCard] };
+    if (type === 'DISCONNECT') ext.deviceInfo = { connectedRoaster: false, extPluginData: [] };
+  }
+
+  workHead(type: string, info: unknown): void {
+    const { ext, isCurrent } = this;
+    if (type === 'CLEAN_START') {
+      ext.deviceInfo = { cleaningState: { status: 'cleaning', totalSeconds: Number(info) || 0 } };
+    }
+    if (type === 'CLEAN_END') {
+      ext.deviceInfo = { cleaningState: { status: 'idle', totalSeconds: 0 } };
+      if (isCurrent) ext.showToast('success', 'device.pv210.cleaning_completed');
+    }
+    if (type === 'PUMP_INK_END') {
+      ext.deviceInfo = { inkStatus: 'idle' };
+      if (isCurrent) ext.showToast('success', 'device.pv210.ink_extraction_completed');
+    }
+    if (type === 'START_PRESSURE_ON') ext.deviceInfo = { inkStatus: 'pressure' };
+  }
+
+  /** Only for a reset that was started here. */
+  filmKnife(type: string): void {
+    const { ext } = this;
+    if (!ext.isCuttingFlag) return;
+    if (type === 'KNIFE_RESET_START') showKnifeReset(ext, 'cutting');
+    if (type === 'KNIFE_RESET_DONE') {
+      ext.isCuttingFlag = false;
+      showKnifeReset(ext, 'done');
+    }
+  }
+
+  fileMoveSelfTest(type: string): void {
+    if (!this.ext.isMovePapelFlag) return;
+    if (type === 'OPERATION_SUCCESS') trackSelfCheck({ result: 'success' });
+    if (type === 'OPERATION_FAILED') trackSelfCheck({ result: 'fail' });
+  }
+}
+
+/** In the list of what is plugged in. */
+const roasterCard = {
+  num: '0',
+  partsId: '99',
+  icon: pv210CommonRes.roaster,
+  status: '1',
+  name: { nameText: 'device.pv210.shaking_baking_machine' },
+};

@@ -1,0 +1,272 @@
+import type { PrintImageOptions, PrintImageResult } from '@/canvas/io/print/print-image';
+import type { ProjectCanvas } from '@/ext-framework/contract/project-data';
+import { printKitOf } from '../../printer-core/phone';
+import { canvasPrintOptions, MAX_BLANK_SPACE, marginsOf } from '../../printer-core/print-image';
+import { stripWidths } from '../../printer-core/side-strips';
+import { BASE_PROFILE, chooseProfile } from './colour-profiles';
+import { PrintFile, UNNAMED_PROJECT } from './file-names';
+import type { PrintSettings } from './print-settings';
+import { PrinterInput } from './printer-input';
+import { phonePrnParam } from './prn-param';
+
+/** The host's canvas can do more than the extensions' contract names. */
+interface PrintCanvas extends ProjectCanvas {
+  exportCanvasJSON(): { id: string }[];
+  exportPrintImg(options: PrintImageOptions): Promise<PrintImageResult>;
+}
+
+export interface PrintPictures extends PrintImageResult {
+  knife: unknown[];
+  /** With the strips of colour. */
+  previewCsData: PrintImageResult;
+}
+
+export interface WorkDescription {
+  projectInfo: {
+    /** Seconds. */
+    estimateTime?: number;
+    inkVolume?: unknown;
+    /** Of one pass, in bytes. */
+    pdFileSize?: number;
+    /** How many passes. */
+    totalPdFileNum?: number;
+    pictureW?: number;
+    pictureH?: number;
+  };
+  [field: string]: unknown;
+}
+
+/** What the pages show of a print ahead of it. */
+const shownSettings = [
+  'xPrecision',
+  'yPrecision',
+  'knifeType',
+  'frameNum',
+  'passNum',
+  'feathering',
+  'dpiAndPassNum',
+  'whiteInkLayer',
+  'direction',
+] as const;
+
+const toTwoDecimals = (length: number) => Math.round(length * 100) / 100;
+
+export const isKitSuccess = (answer: unknown) =>
+  Boolean(answer) && !(answer as { code?: number } | undefined)?.code;
+
+/** Makes the files of a job: for the printer's own raster image processor, and for the phone's. */
+export class PrintProcessUtils extends PrinterInput {
+  private prnRuns = 0;
+
+  // Of the pictures that the page's canvas has drawn last.
+  previewImagePath = '';
+  previewThumbImagePath = '';
+  previewColorStripPath = '';
+  whiteLayerImagePath = '';
+
+  /** The phone works on print data: no task's folder may go now. */
+  get isGeneratePrnSyncRunning(): boolean {
+    return this.prnRuns > 0;
+  }
+
+  private get settings(): PrintSettings {
+    return this.ext.getDeviceFormValuesResolved() as PrintSettings;
+  }
+
+  private get modeSettings(): PrintSettings {
+    return (this.ext.dataSource?.currentDeviceModeData ?? {}) as PrintSettings;
+  }
+
+  private common(name: string): string {
+    return `${this.ext.commonPath}/${name}`;
+  }
+
+  getIccName(): string {
+    return chooseProfile(this.settings);
+  }
+
+  getStripWidth(position?: string): { leftStripWidth: number; rightStripWidth: number } {
+    const [leftStripWidth, rightStripWidth] = stripWidths(position);
+    return { leftStripWidth, rightStripWidth };
+  }
+
+  getJumpWhiteData() {
+    return { jumpWhite: this.settings.jumpWhite, maxSpace: MAX_BLANK_SPACE };
+  }
+
+  get getCustomAreaData() {
+    const settings = this.modeSettings;
+    const { frameWidth: width, frameHeight: height, stripPosition } = settings;
+    return {
+      width,
+      height,
+      scaleMode: 'width',
+      ...this.getStripWidth(stripPosition),
+      viewportWorldPadding: marginsOf(settings),
+    };
+  }
+
+  // Pictures from the page's canvas.
+
+  /** Draws the whole canvas, whatever is selected. */
+  async checkElementInFrame(_options?: {
+    ids?: string[];
+    useAutoPosition?: boolean;
+  }): Promise<PrintPictures> {
+    const { ext } = this;
+    const canvas = ext.getCanvas() as PrintCanvas;
+    const ids = canvas.exportCanvasJSON().map(({ id }) => id);
+    const settings = this.modeSettings;
+    const { print, preview } = canvasPrintOptions(settings, ids);
+    const draw = async (name: string, options: PrintImageOptions) => {
+      ext.log(`${name} start`);
+      try {
+        const pictures = await canvas.exportPrintImg(options);
+        ext.log(`${name} end`);
+        return pictures;
+      } catch (error) {
+        ext.logError(`${name} error`, error);
+        throw error;
+      }
+    };
+    const pictures = await draw('exportPrintImg', print);
+    const previewCsData = await draw('exportPrintImg preview', preview);
+    ext.updateReactiveData('trapFocus', false);
+    return { ...pictures, knife: [], previewCsData };
+  }
+
+  async getPrintSourceImage(pictures: PrintPictures): Promise<boolean> {
+    this.initPrintInfo();
+    await this.requestPreviewImage(pictures);
+    const { width, height, x, y, binaryCanvas } = pictures;
+    this.designImageData = {
+      imgName: PrintFile.IMAGE,
+      thumbImgName: PrintFile.THUMB,
+      imgNameList: [PrintFile.IMAGE],
+      whiteLayerImgName: binaryCanvas ? PrintFile.WHITE_LAYER : '',
+      canvasWidth: toTwoDecimals(width),
+      canvasHeight: toTwoDecimals(height),
+      x,
+      y,
+      knife: [],
+    };
+    await this.updatePrintInfo();
+    return true;
+  }
+
+  async requestPreviewImage({ canvas, binaryCanvas, previewCsData }: PrintPictures): Promise<void> {
+    this.previewColorStripPath = '';
+    this.previewImagePath = '';
+    this.whiteLayerImagePath = '';
+    this.previewThumbImagePath = '';
+    const write = async (name: string, picture: HTMLCanvasElement) => {
+      const path = this.common(name);
+      await this.genPictureByCanvas({ canvas: picture }, path);
+      return path;
+    };
+    this.previewColorStripPath = await write(PrintFile.COLOR_STRIP, previewCsData.canvas);
+    this.previewImagePath = await write(PrintFile.IMAGE, canvas);
+    if (binaryCanvas) this.whiteLayerImagePath = await write(PrintFile.WHITE_LAYER, binaryCanvas);
+    this.previewThumbImagePath = await write(PrintFile.THUMB, previewCsData.canvas);
+  }
+
+  async genPictureByCanvas(
+    {
+      canvas,
+      type = 'image/png',
+      quality = 1,
+    }: { canvas: HTMLCanvasElement; type?: string; quality?: number },
+    path: string,
+  ): Promise<void> {
+    const picture = await new Promise((resolve) => canvas.toBlob(resolve, type, quality));
+    if (!picture) throw new Error(`The picture is too large: ${canvas.width} x ${canvas.height}`);
+    await this.files.write(path, picture);
+  }
+
+  initPrintInfo(): void {
+    const { settings } = this;
+    const shown = Object.fromEntries(shownSettings.map((name) => [name, settings[name]]));
+    const printArea = { width: 0, height: 0 };
+    const info = { ...shown, printArea, estimateTime: 0, pdFileSize: 0, totalPdFileNum: 0 };
+    this.ext.updateReactiveData('printInfo', info);
+  }
+
+  async updatePrintInfo(): Promise<void> {
+    const { ext, designImageData } = this;
+    const { estimateTime, pdFileSize, totalPdFileNum } = (await this.getWorkDescData('RIP')).projectInfo;
+    const { canvasWidth: width = 0, canvasHeight: height = 0 } = designImageData ?? {};
+    ext.updateReactiveData('printInfo', {
+      ...(ext.reactiveData.printInfo as object),
+      estimateTime,
+      pdFileSize,
+      totalPdFileNum,
+      printArea: { width, height },
+    });
+  }
+
+  // The phone's raster image processor.
+
+  async createPrnParamJson(job: { isPRN: boolean; taskType: string; onlyWorkDes?: boolean }): Promise<void> {
+    const { ext, settings, designImageData } = this;
+    for (const name of [BASE_PROFILE, this.getIccName()]) await this.bringProfile(name);
+    const host = this.hostOf(`${ext.calibration.calibCommonPath}/${PrintFile.CALIBRATION}`);
+    const whiteInkVolume = Number(ext.storage.get('customWhiteVolume', 0)) || undefined;
+    const params = phonePrnParam(settings, designImageData, host, { ...job, whiteInkVolume });
+    await this.files.writeJSON(this.common(PrintFile.PARAMS), params);
+    ext.log('write prn param json success');
+  }
+
+  /** The app brings the colour profiles with it. */
+  private async bringProfile(name: string): Promise<void> {
+    const { files } = this;
+    const target = this.common(name);
+    if (!name || (await files.exists(target))) return;
+    await files.copy(await files.buildResources(`icc/${name}`), target);
+  }
+
+  async generatePrnSync(work: {
+    inputPath: string;
+    prnConfigName: string;
+    outputPath: string;
+  }): Promise<unknown> {
+    this.prnRuns++;
+    try {
+      const answer = await printKitOf(this.ext).generatePrnSync!(work);
+      if (this.prnRuns === 1) this.ext.taskController.processPendingRemoveTasks();
+      return answer;
+    } finally {
+      this.prnRuns--;
+    }
+  }
+
+  async getWorkDescData(taskType = 'RIP'): Promise<WorkDescription> {
+    const { ext } = this;
+    if (!ext.isProcessDebug) {
+      await this.createPrnParamJson({ isPRN: false, taskType, onlyWorkDes: true });
+      const answer = await this.generatePrnSync({
+        inputPath: ext.commonPath,
+        prnConfigName: PrintFile.PARAMS,
+        outputPath: ext.workDesPath,
+      });
+      // The file may still be that of another design.
+      if (!isKitSuccess(answer))
+        throw new Error('The phone has not worked out the print.', { cause: answer });
+    }
+    return this.files.read2JSON(ext.workDesPath);
+  }
+
+  async createWorkDesc(taskType?: string): Promise<void> {
+    const { ext, settings } = this;
+    const work = await this.getWorkDescData(taskType);
+    const name = ext.appContext.projectName || UNNAMED_PROJECT;
+    await this.files.writeJSON(ext.workDesPath, { ...work, knifeType: settings.knifeType, name });
+  }
+
+  async genPrxFile(outputPath: string): Promise<void> {
+    const { ext } = this;
+    const paths = [this.common(PrintFile.THUMB), ext.workDesPath, this.common(PrintFile.HEAD)];
+    ext.log('savePrxData：', outputPath, paths);
+    await this.createWorkDesc('RIP');
+    await this.files.zipFiles(paths, outputPath, true);
+  }
+}

@@ -1,0 +1,73 @@
+import type { PrintImageSettings } from '../../printer-core/print-image';
+
+/** What the user has chosen for a print, as the project keeps it. */
+export interface PrintSettings extends PrintImageSettings {
+  mode?: string;
+  material?: number;
+  xPrecision?: number;
+  yPrecision?: number;
+  dpiAndPassNum?: string;
+  optionalIccFileName?: string;
+  renderingIntent?: string;
+  passNum?: number;
+  feathering?: number;
+  direction?: number;
+  frameNum?: number;
+  knifeType?: string;
+  whiteInkShrink?: number;
+  colorOfInkVolume?: number;
+  whilehithOfInkVolume?: number;
+
+  // How much ink: only the PV230 asks.
+  isFourGears?: boolean;
+  colorInkMode?: string;
+  whiteInkMode?: string;
+  colorC?: number;
+  colorM?: number;
+  colorY?: number;
+  colorK?: number;
+  whiteShadow?: number;
+  whiteCentral?: number;
+  whiteBright?: number;
+  /** Percentages. */
+  whiteInkCurvePoints?: number[];
+}
+
+/** For what an older project does not tell. */
+export const defaultPrintSettings = {
+  whiteInkLayer: 'fill',
+  xPrecision: 720,
+  yPrecision: 1200,
+  frameNum: 1,
+  direction: 1,
+  feathering: 100,
+  passNum: 8,
+  imagePrinting: true,
+  renderingIntent: 'PERCEPTION',
+  colorOfInkVolume: 1,
+  whilehithOfInkVolume: 0.75,
+  stripPosition: 'none',
+  whiteInkShrink: 0.05,
+  knifeType: 'frame',
+  frameWidth: 356,
+  whiteInkShrinkReverse: 'none',
+  dpiAndPassNum: '720_1200_8',
+  optionalIccFileName: 'default',
+  isFourGears: false,
+  colorInkMode: 'uniform',
+  whiteInkMode: 'uniform',
+  colorC: 1,
+  colorM: 1,
+  colorY: 1,
+  colorK: 1,
+  whiteShadow: 0.75,
+  whiteCentral: 0.6,
+  whiteBright: 0.45,
+} satisfies PrintSettings;
+
+export type KnownPrintSettings = PrintSettings & typeof defaultPrintSettings;
+
+export function withDefaults(settings: PrintSettings): KnownPrintSettings {
+  const told = Object.entries(settings).filter(([, value]) => value !== undefined && value !== null);
+  return { ...defaultPrintSettings, ...Object.fromEntries(told) };
+}

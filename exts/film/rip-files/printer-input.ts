@@ -1,0 +1,298 @@
+import { isSafePathPart } from '@/common/ids';
+import type { Logger } from '@/common/log';
+import { isRecord, type PlainRecord } from '@/common/records';
+import { writePrinterCalibration } from '../../printer-core/calibration-file';
+import { readModeData } from '../../printer-core/mode-data';
+import { filesOf, nativeProcessing, type PrinterFiles, printKitOf } from '../../printer-core/phone';
+import { kitPrintOptions } from '../../printer-core/print-image';
+import { readZipPath } from '../../printer-core/rip-transfer';
+import type { FilmPrinter } from '../film-printer';
+import { BASE_PROFILE, chooseProfile, printerProfileName } from './colour-profiles';
+import { defaultFilmPrinterCali } from './default-calibration';
+import { PrintFile } from './file-names';
+import { type PrintSettings, withDefaults } from './print-settings';
+import { type DesignImage, type PrintHost, printerPrnParam } from './prn-param';
+
+export interface ExportRequest {
+  isWalkBorder?: boolean;
+  /** All displays when empty. */
+  displayIds?: string[];
+}
+
+const DEFAULT_HALFTONE = 'FLOYD_TYPE';
+const FULL_PATH_HOST = /^localhost\//;
+
+/**
+ * Puts together what the printer needs to make the print itself: all files lie in one folder, which is packed then.
+ * A step that fails is logged and left out; without its pictures and parameters a job is not packed.
+ */
+export class PrinterInput {
+  /** The pictures of the design that was prepared last. */
+  designImageData?: DesignImage;
+
+  constructor(readonly ext: FilmPrinter) {}
+
+  protected get files(): PrinterFiles {
+    return filesOf(this.ext);
+  }
+
+  protected staged(name: string): string {
+    return `${this.ext.ripPreviewPath}/${name}`;
+  }
+
+  protected logger(step: string): Logger {
+    return this.ext.createLogger(`[${this.ext.id}-${step}调试]`);
+  }
+
+  /** The settings of the open project's canvas. */
+  getCurrentModeData(): Promise<PrintSettings> {
+    return readModeData(this.ext.canvasId, this.logger('getCurrentModeData'));
+  }
+
+  /** Answers what the phone has told of the pictures, or nothing when there are none to print. */
+  async exportPrintImgForRip({ displayIds }: ExportRequest = {}): Promise<PlainRecord | undefined> {
+    const { ext } = this;
+    const logger = this.logger('exportPrintImg');
+    this.designImageData = undefined;
+    await this.removeOldInput(logger);
+    const { print, preview } = kitPrintOptions(await this.getCurrentModeData(), {
+      canvasId: ext.canvasId,
+      displayIds,
+    });
+    if (!ext.vyxFilePath) {
+      logger.error('中止：vyxFilePath 为空');
+      return undefined;
+    }
+    const answer = await this.exportImages(PrintFile.OPTIONS, print, logger);
+    if (!answer) return undefined;
+    try {
+      this.designImageData = readDesignImage(answer);
+    } catch (error) {
+      logger.error('meta 解析/designImageData 设置失败', error);
+      return undefined;
+    }
+    if (!(await this.exportImages(PrintFile.PREVIEW_OPTIONS, preview, logger))) {
+      logger.error('预览图(第二次)出图失败');
+    }
+    logger.log('outputDir 产出文件=', await this.listStaged());
+    await this.createPrnParamForRip();
+    await this.writePrinterCaliForRip();
+    await this.generateWorkDesForRip();
+    return answer;
+  }
+
+  /** What is left of the design before must not be printed. Its archive stays, to be printed again. */
+  private async removeOldInput(logger: Logger): Promise<void> {
+    for (const path of await this.listStaged()) {
+      if (path.endsWith(`/${PrintFile.ARCHIVE}`)) continue;
+      await this.files.removeSync(path).catch((error) => logger.error('清理旧文件失败', path, error));
+    }
+  }
+
+  /** Full paths. */
+  private async listStaged(): Promise<string[]> {
+    const { ripPreviewPath: folder } = this.ext;
+    // There is none before the first print.
+    if (!(await this.files.exists(folder))) return [];
+    const names = await this.files.readdirSync(folder).catch(() => []);
+    return names.map((name) => (name.includes('/') ? name : this.staged(name)));
+  }
+
+  private async exportImages(
+    optionsFile: string,
+    options: object,
+    logger: Logger,
+  ): Promise<PlainRecord | undefined> {
+    const { vyxFilePath: vyxFile, ripPreviewPath: outputDir } = this.ext;
+    const kit = printKitOf(this.ext);
+    if (!kit.exportPrintImg) {
+      logger.error('中止：zqm.exportPrintImg 不存在');
+      return undefined;
+    }
+    const optConfig = this.staged(optionsFile);
+    try {
+      await this.files.writeJSON(optConfig, options);
+    } catch (error) {
+      logger.error('optConfig 写盘失败', error);
+      return undefined;
+    }
+    try {
+      const answer = await kit.exportPrintImg({ vyxFile, outputDir, optConfig });
+      if (isRecord(answer) && !answer.code) return answer;
+      throw answer;
+    } catch (error) {
+      logger.error('exportPrintImg 调用异常', error);
+      return undefined;
+    }
+  }
+
+  async createPrnParamForRip(): Promise<void> {
+    const { ext, designImageData } = this;
+    const logger = this.logger('prnParam');
+    if (!designImageData) {
+      logger.error('中止：designImageData 为空（需先出图）');
+      return;
+    }
+    const { rip } = ext.config;
+    const settings = await this.getCurrentModeData();
+    await this.copyIccToPreview(printerProfileName(chooseProfile(withDefaults(settings))));
+    const calibration = rip.wantsFullPath ? this.staged(PrintFile.CALIBRATION) : PrintFile.CALIBRATION;
+    const halftone = ext.storage.get('halfToningType', '') || DEFAULT_HALFTONE;
+    const params = printerPrnParam(settings, designImageData, this.hostOf(calibration), rip, halftone);
+    const path = this.staged(PrintFile.PARAMS);
+    try {
+      await this.files.writeJSON(path, params);
+      logger.log('写入成功', path, params);
+    } catch (error) {
+      logger.error('写入失败', error);
+    }
+  }
+
+  protected hostOf(calibrationPath: string): PrintHost {
+    const { clientId, deviceInfo, storage } = this.ext;
+    return {
+      clientId,
+      isNozzleCompensate: deviceInfo.isNozzleCompensate ?? false,
+      isNozzleClosed: Boolean(storage.get('isNozzleClosed', '')),
+      calibrationFilePath: calibrationPath.replace(FULL_PATH_HOST, ''),
+    };
+  }
+
+  /** The printer takes whatever profile it finds, so those of the job before go first. */
+  async copyIccToPreview(profile?: string): Promise<void> {
+    const { ext, files } = this;
+    const logger = this.logger('ICC');
+    for (const path of await this.listStaged()) {
+      if (!path.toLowerCase().endsWith('.icm')) continue;
+      logger.log('清理旧 icm', path);
+      await files.removeSync(path).catch((error) => logger.warn('清理旧 icm 失败(忽略)', error));
+    }
+    for (const name of [BASE_PROFILE, profile]) {
+      if (!name) continue;
+      // The project names it.
+      if (!isSafePathPart(name)) {
+        logger.warn('ICC 名称无效，跳过', name);
+        continue;
+      }
+      const source = `${ext.ripIccPath}/${name}`;
+      try {
+        if (await files.exists(source)) await files.copy(source, this.staged(name));
+        else logger.warn('ICC 源不存在(原生未同步?)，跳过', source);
+      } catch (error) {
+        logger.error('ICC 拷贝失败', name, error);
+      }
+    }
+  }
+
+  async writePrinterCaliForRip(): Promise<void> {
+    const { ext, files } = this;
+    await writePrinterCalibration({
+      files,
+      logger: this.logger('printerCali'),
+      read: async () => (await ext.getDeviceConfig({ kv: 'printerCali' }))?.printerCali,
+      target: this.staged(PrintFile.CALIBRATION),
+      cache: `${ext.calibration.calibCommonPath}/${PrintFile.CALIBRATION}`,
+      fallback: defaultFilmPrinterCali,
+    });
+  }
+
+  /** How long the print takes, and what it uses. */
+  async generateWorkDesForRip(): Promise<void> {
+    const { ext } = this;
+    const logger = this.logger('workDes');
+    const { describeWork } = ext.config.rip;
+    const kit = printKitOf(ext);
+    if (!kit[describeWork]) {
+      logger.error(`中止：zqm.${describeWork} 不存在`);
+      return;
+    }
+    const outputPath = this.staged(PrintFile.WORK);
+    const work = { inputPath: ext.ripPreviewPath, outputPath, prnConfigName: PrintFile.PARAMS };
+    logger.log('开始生成 workDes', work, await this.listStaged());
+    try {
+      const answer = await kit[describeWork]({ ...work, inProcess: true });
+      logger.log(`${describeWork} 返回=`, answer);
+    } catch (error) {
+      logger.error(`${describeWork}(inProcess) 调用异常`, error);
+      return;
+    }
+    try {
+      const { projectInfo } = await this.files.read2JSON<{ projectInfo?: object }>(outputPath);
+      logger.log('workDes.projectInfo=', projectInfo);
+    } catch (error) {
+      logger.error('workDes 读回失败（文件未产出？）', error);
+    }
+  }
+
+  /** The path of the archive, or null. */
+  async packageRipInput(): Promise<string | null> {
+    const logger = this.logger('打包');
+    const native = nativeProcessing();
+    if (!native.packageRipInputZip) {
+      logger.error('中止：kwsProcessingService.packageRipInputZip 不存在(原生桥未接入)');
+      return null;
+    }
+    if (!(await this.files.exists(this.staged(PrintFile.PARAMS)))) {
+      logger.error('中止：prn_param.json 不存在（需先出图）');
+      return null;
+    }
+    const sourceDir = this.ext.ripPreviewPath;
+    logger.log('开始打包 output.zip(无taskid)', { sourceDir });
+    try {
+      return this.parseNativeZipResult(await native.packageRipInputZip({ sourceDir }), '打包');
+    } catch (error) {
+      logger.error('packageRipInputZip 调用异常', error);
+      return null;
+    }
+  }
+
+  /** The task gets the files that it was made of, from which its preview is shown. */
+  async migrateRipTask(taskId: string): Promise<string | null> {
+    const logger = this.logger('打包');
+    const native = nativeProcessing();
+    if (!native.migrateRipTaskFiles) {
+      logger.error('中止：kwsProcessingService.migrateRipTaskFiles 不存在(原生桥未接入)');
+      return null;
+    }
+    const request = { taskId, sourceDir: this.ext.ripPreviewPath };
+    logger.log('迁移 output.zip → task 目录', request);
+    try {
+      return this.parseNativeZipResult(await native.migrateRipTaskFiles(request), '打包');
+    } catch (error) {
+      logger.error('migrateRipTaskFiles 调用异常', error);
+      return null;
+    }
+  }
+
+  parseNativeZipResult(answer: unknown, step: string): string | null {
+    return readZipPath(answer, this.logger(step));
+  }
+}
+
+interface ImageNames {
+  rawColor?: string;
+  thumb?: string;
+  whiteLayer?: string;
+  retainedWhite?: string;
+  width?: number;
+  height?: number;
+  x?: number;
+  y?: number;
+}
+
+function readDesignImage({ data }: PlainRecord): DesignImage {
+  const told = (data as { data?: unknown } | undefined)?.data ?? {};
+  const names: ImageNames = typeof told === 'string' ? JSON.parse(told) : told;
+  const imgName = names.rawColor || PrintFile.IMAGE;
+  return {
+    imgName,
+    thumbImgName: names.thumb || PrintFile.THUMB,
+    imgNameList: [imgName],
+    whiteLayerImgName: names.whiteLayer || '',
+    retainedWhiteImgName: names.retainedWhite || '',
+    canvasWidth: names.width,
+    canvasHeight: names.height,
+    x: names.x,
+    y: names.y,
+  };
+}

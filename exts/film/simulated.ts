@@ -1,0 +1,245 @@
+import { simulateCalibration } from '@/sim/machines/film/calibration';
+import { PrintQueue } from '@/sim/machines/film/print-queue';
+import { createUpkeep } from '@/sim/machines/film/upkeep';
+import type { Machine, Report } from '@/sim/machines/machine';
+import { readConfigs } from '@/sim/machines/operations';
+import { command, type MachineCalls, MachineRefusal } from '@/sim/machines/request';
+import type { MachineWays } from '@/sim/machines/simulated-model';
+import { alarmRows } from './alarms/alarm-rows';
+import type { FilmBoards } from './definition/boards';
+
+/** From switching on until it takes orders. */
+const STARTUP_MS = 3000;
+
+const configs = {
+  autoKnifeCut: true,
+  isNozzleCompensate: false,
+  firstCalibrationCompleted: true,
+  printerCali: { version: 1 },
+  colorHeadSN: 'C-20411',
+  whiteHeadSN: 'W-20388',
+  cleanRemindDay: 30,
+  fittingRemindDay: 180,
+  inkInsufficientEventPost: true,
+  wasteTankEventPost: true,
+  filmInsufficientEventPost: true,
+  filmCollectEventPost: true,
+  tempHumidityEventPost: true,
+};
+
+/** What keeps a printer from orders while its alarm lasts. */
+const busyByAlarm: Readonly<Record<string, string>> = {
+  SEWAGE_TANK_VALUE_HIGH: 'BUSY_WASTE_TANK_FULL',
+  SEWAGE_TANK_ELEMENT_NOT_FOUND: 'BUSY_WASTE_TANK_DETACH',
+  FILM_VALUE_LOW: 'BUSY_FILM_INSUFFICIENT',
+  HEATER_FILM_FULL: 'BUSY_FILM_COLLECT_ERROR',
+  WORK_HEAD_ELEMENT_NOT_FOUND: 'BUSY_PRINT_HEAD_DETACH',
+  WORK_HEAD_MOVE_EXCEPTION: 'BUSY_MOTION_ERROR',
+  WORK_HEAD_HOME_EXCEPTION: 'BUSY_MOTION_ERROR',
+};
+
+type Alarm = Pick<Report, 'level' | 'module' | 'type'>;
+
+/** Each has a switch. The lid has its own. */
+const alarms: Readonly<Record<string, Alarm>> = Object.fromEntries(
+  Object.entries(alarmRows).flatMap(([level, modules]) =>
+    Object.entries(modules).flatMap(([module, types]) =>
+      Object.keys(types).map((type) => [`${module}_${type}`, { level, module, type } as Alarm]),
+    ),
+  ),
+);
+const { GAP_OPEN, ...switchedAlarms } = alarms;
+
+const modules = [...new Set(Object.values(alarms).map(({ module }) => module))];
+const taskModules = ['PRINT_TASK', 'STATUS_CONTROLLER', 'CALIBRATE', 'FIME_MOVE_SELFTEST'];
+
+const topics = {
+  ...Object.fromEntries(modules.map((module) => [module, '/device/alarm'])),
+  ...Object.fromEntries(taskModules.map((module) => [module, '/print_task/status'])),
+  PERIPHERALS: '/device/status',
+};
+
+const accept = command(() => ({}));
+
+export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
+  const calibration = simulateCalibration(machine, machine.times.job / 25);
+  const queue = new PrintQueue(machine, tell);
+  const upkeep = createUpkeep(machine, tell);
+  const switches: Record<string, boolean | number> = {
+    ...calibration.switches,
+    roaster: true,
+    asleep: false,
+    otherPhonePrints: false,
+    inkLevel: 80,
+    ...Object.fromEntries(Object.keys(switchedAlarms).map((name) => [name, false])),
+  };
+  let isStarting = false;
+
+  function mode() {
+    if (isStarting) return { mode: 'P_STARTUP', subMode: '' };
+    if (switches.asleep) return { mode: 'P_SLEEP', subMode: '' };
+    if (queue.isAtWork) return { mode: 'Work', subMode: queue.isPaused ? 'workPause' : 'working' };
+    if (calibration.isRunning) return { mode: 'P_CALIBRATIPON', subMode: '' };
+    return { mode: upkeep.current?.mode ?? 'P_IDLE', subMode: '' };
+  }
+
+  function busyStates(): string[] {
+    return [
+      ...(queue.isAtWork ? ['BUSY_PRINT'] : []),
+      ...(calibration.isRunning ? ['BUSY_CALIBRATE'] : []),
+      ...(upkeep.current ? [upkeep.current.busy] : []),
+      ...(machine.switches.lidOpen ? ['BUSY_GAP_OPEN'] : []),
+      ...(queue.isHeating ? ['BUSY_BAKING_FILM'] : []),
+      ...Object.entries(busyByAlarm).flatMap(([name, state]) => (switches[name] ? [state] : [])),
+    ];
+  }
+
+  const climate = () => ({ temp: 24, humity: 46 });
+  const bottles = () => Object.fromEntries([...'CMYKW'].map((ink) => [ink, switches.inkLevel]));
+  const water = () => ({ level: 70 });
+  const roaster = () => ({
+    connectState: switches.roaster ? 'Connected' : 'Disconnected',
+    heatingStatus: Number(queue.isHeating),
+    heaterSn: 'R-1029',
+    firmware: machine.firmware.version,
+  });
+
+  function status() {
+    return {
+      curMode: mode(),
+      deviceBusy: queue.isAtWork || calibration.isRunning || upkeep.current !== undefined,
+      deviceBusyState: { busyDescription: busyStates().join(',') },
+      gapState: [Number(machine.switches.lidOpen), 0, 0, 0],
+      wasteTankState: Number(switches.SEWAGE_TANK_VALUE_HIGH),
+      filmStatus: Number(switches.FILM_VALUE_LOW),
+      filmBufferSta: 0,
+      filmPosStatus: 0,
+      heaterAwMaterialState: Number(queue.isHeating),
+      tempHumidty: climate(),
+      inkBottle: bottles(),
+      waterBottle: water(),
+      heater: roaster(),
+    };
+  }
+
+  function tell(): void {
+    // The first changes come while the machine is still being built.
+    if (machine.ways) machine.notice('PERIPHERALS', 'VALUE_CHANGE', status());
+  }
+
+  const sleepOrWake = (asleep: boolean) =>
+    command(() => {
+      if (asleep && queue.isAtWork) throw new MachineRefusal(503, 'the printer is busy');
+      machine.setSwitches({ asleep } as object);
+      return {};
+    });
+
+  const care: MachineCalls[string] = command((_, { data }) => {
+    if (data.action === 'home') return upkeep.begin('home');
+    if (data.action !== 'clean') return {};
+    return data.source === 'calibration' ? calibration.clean() : upkeep.begin('clean');
+  });
+
+  const shared: MachineCalls = {
+    ...calibration.calls,
+    'POST /task/create': command((_, { params }) => queue.create(params)),
+    'GET /task/list': () => queue.list(),
+    'GET /task/history': () => ({ tasks: queue.history }),
+    'GET /task/start': command(() => queue.start()),
+    'GET /task/rip': command((_, { params }) => queue.takeData(params.taskId, false)),
+    'POST /task/upload': command((_, { params }) => queue.takeData(params.taskId, false)),
+    'GET /task/transfered': command((_, { params }) => queue.takeData(params.taskId, true)),
+    'POST /task/resetWaitCount': accept,
+    'POST /device/sleep': sleepOrWake(true),
+    'POST /device/wakeup': sleepOrWake(false),
+    'POST /device/selfTest': command(() => upkeep.begin('film')),
+    'GET /device/workingInfo': ({ statistics }) => ({
+      timeModeWorking: statistics.worktime,
+      timeSystemWork: statistics.standbyTime,
+      numWorking: statistics.worktimes,
+    }),
+    'GET /device/roaster': roaster,
+    'POST /motion/always_go': accept,
+    'POST /motion/stop': accept,
+    'GET /motion/position': () => ({ X: 120, Y: 0 }),
+    'POST /peripheral/work_head': care,
+    'POST /peripheral/ink_extraction': command((_, { data }) => {
+      if (data.action !== 'stop') return upkeep.begin('ink');
+      upkeep.end();
+      return {};
+    }),
+    'POST /peripheral/powder_loop': accept,
+    'POST /peripheral/fill_light': accept,
+    'POST /peripheral/speaker': accept,
+    'POST /processing/knifeReset': command(() => upkeep.begin('knife')),
+  };
+
+  return {
+    info: {
+      printHead: 'I3200-A1',
+      get firmware() {
+        const { version } = machine.firmware;
+        const names = [...boards.modules, boards.laserService];
+        return {
+          package_version: version,
+          version: Object.fromEntries(names.map((name) => [name, version])),
+        };
+      },
+    },
+    configs,
+    switches,
+    status,
+    phase: () => queue.current?.status.toLowerCase() ?? upkeep.current?.busy.toLowerCase() ?? 'idle',
+    film: () => queue.film || undefined,
+    topics,
+    tellsTopics: true,
+    onSwitch(name) {
+      if (name === 'power') {
+        queue.loseCurrent();
+        calibration.interrupt();
+        isStarting = machine.switches.power;
+        if (isStarting) {
+          setTimeout(() => {
+            isStarting = false;
+            tell();
+          }, STARTUP_MS).unref();
+        }
+      }
+      if (name === 'lidOpen' && machine.switches.lidOpen) {
+        calibration.interrupt();
+        if (queue.current?.status === 'PRINTING') queue.pause();
+        machine.report({ ...GAP_OPEN!, info: 0 });
+      }
+      if (name === 'roaster')
+        machine.notice('BOARDS', switches.roaster ? 'CONNECT' : 'DISCONNECT', boards.heater);
+      if (name === 'otherPhonePrints' && switches.otherPhonePrints) queue.createElsewhere();
+      if (switches[name] === true && switchedAlarms[name]) machine.report(switchedAlarms[name]);
+      tell();
+    },
+    calls: {
+      new: {
+        ...shared,
+        'GET /device/configs': (_, { data }) =>
+          readConfigs(machine, [data.kv ?? Object.keys(configs)].flat()),
+        'GET /task/cancel': command((_, { params }) => queue.cancel(params.taskId)),
+        'POST /processing/pause': command(() => queue.pause()),
+        'POST /processing/stop': command(() => queue.stop()),
+        'GET /peripheral/temp_humidity': climate,
+        'GET /peripheral/ink_bottle': bottles,
+        'GET /peripheral/water_bottle': water,
+        'PUT /device/roaster': accept,
+      },
+      old: {
+        ...shared,
+        'POST /config/get': (_, { data }) => readConfigs(machine, [data.kv ?? Object.keys(configs)].flat()),
+        'POST /task/cancel': command((_, { params }) => queue.cancel(params.taskId)),
+        'GET /processing/pause': command(() => queue.pause()),
+        'GET /processing/stop': command(() => queue.stop()),
+        'POST /peripheral/temp_humidity': climate,
+        'POST /peripheral/ink_bottle': bottles,
+        'POST /peripheral/water_bottle': water,
+        'POST /device/roaster': accept,
+      },
+    },
+  };
+}

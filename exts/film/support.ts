@@ -1,0 +1,7 @@
+/** What belongs to an installation: whom the users of film printers turn to. */
+const CLOUD = import.meta.env.VITE_CLOUD_URL;
+
+export const SUPPORT_EMAIL = 'support@orvel.test';
+
+/** A page of the printers' documentation. */
+export const printerHelp = (path: string) => `${CLOUD}/links/us${path}`;

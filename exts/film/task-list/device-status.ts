@@ -1,0 +1,36 @@
+/** The state of the machine while its task has this one; other states are the machine's own. */
+const machineStates: Readonly<Record<string, string>> = {
+  PRINTING: 'START_PROCESS',
+  WAIT_START: 'WAIT_START',
+  TRANSFERRING: 'WAIT_START',
+  WAIT_PRINT: 'WAIT_START',
+  PAUSED: 'PAUSE_PROCESS',
+};
+
+export const toMachineState = (taskStatus: string): string => machineStates[taskStatus] ?? taskStatus;
+
+/** What the printer tells beside its queue. */
+export interface RunningStatus {
+  curMode?: { mode?: string; subMode?: string };
+  [field: string]: unknown;
+}
+
+const sameNamed = [
+  'deviceBusy',
+  'gapState',
+  'wasteTankState',
+  'filmStatus',
+  'filmBufferSta',
+  'filmPosStatus',
+  'heaterAwMaterialState',
+  'deviceBusyState',
+] as const;
+
+export function runningFields(status: RunningStatus): Record<string, unknown> {
+  const { curMode } = status;
+  return {
+    curStatus: curMode?.mode,
+    subMode: curMode?.subMode,
+    ...Object.fromEntries(sameNamed.map((name) => [name, status[name]])),
+  };
+}

@@ -1,0 +1,288 @@
+import type { Logger } from '@/common/log';
+import { isSameData } from '@/common/plain-data';
+import { IntervalTimer, singleFlight } from '@/common/timing';
+import { filesOf, printKitOf } from '../../printer-core/phone';
+import type { FilmPrinter } from '../film-printer';
+import { type RunningStatus, runningFields, toMachineState } from './device-status';
+import type { FilmTaskRecord, LocalTaskListSnapshot, TaskPatch } from './film-task';
+import { compareTasks, type PrinterTasks } from './reconcile';
+import { describeTask, keepTaskFiles, type PrintTaskFiles, prepareTask, printTasksOf } from './task-files';
+
+const POLL_MS = 1000;
+const SHOW_MS = 10;
+const HEATED = 2;
+
+/** Keeps the tasks of this phone in step with the printer, which knows better. */
+export class FilmTaskController {
+  /** The task of this phone that the printer is at; its alarms name it. */
+  firstTaskId = '';
+  /** The printer's queue with the tasks of all phones, and the ended ones of this phone. */
+  deviceTasks: FilmTaskRecord[] = [];
+  historyTasks: FilmTaskRecord[] = [];
+  private readonly logger: Logger;
+  private readonly pendingRemoveTasks = new Set<string>();
+  private readonly loop = new IntervalTimer(POLL_MS, () => void this.updateTaskData());
+  private isLooping = false;
+  private lastTaskQueueSignature = '';
+  private lastShown = '';
+  private creating = 0;
+
+  constructor(private readonly ext: FilmPrinter) {
+    this.logger = ext.createLogger('[任务]');
+  }
+
+  // The loop.
+
+  initTaskLoop(): void {
+    this.logger.log('==> initTaskLoop', this.isLooping);
+    if (!this.isLooping) this.startTaskLoop();
+    this.ext.updateIntenstityAndHead();
+  }
+
+  startTaskLoop(): void {
+    this.isLooping = true;
+    this.loop.start();
+  }
+
+  stopTaskLoop(): void {
+    this.isLooping = false;
+    this.loop.stop();
+  }
+
+  /** A slow printer is not asked again before it has answered: its answers would come in the wrong order. */
+  readonly updateTaskData = singleFlight(async (): Promise<void> => {
+    const { ext } = this;
+    if (!ext.connected) return;
+    try {
+      const [local, printer] = await Promise.all([
+        this.getLocalTasks(),
+        this.getDeviceTasks() as Promise<PrinterTasks>,
+      ]);
+      if (printer.noTaskData) return;
+      await this.reconcile(local, printer);
+    } catch (error) {
+      this.logger.error('update task data error', error);
+    }
+    await this.refreshRunningStatus();
+  });
+
+  private async reconcile(local: LocalTaskListSnapshot, printer: PrinterTasks): Promise<void> {
+    const { ext } = this;
+    const known = await this.takeUpOwnTasks(local, printer);
+    const news = compareTasks(known, printer, ext);
+    this.deviceTasks = news.queue;
+    this.historyTasks = news.history;
+    this.logQueue(news.queueText);
+
+    for (const task of news.vanished) {
+      this.logger.info('noTask', news.queue, known, news.history, task);
+      if (task.id === this.shownTask?.id) ext.message.warning('device.pv210.cancel_3');
+      void this.moveTaskToHistory(task.id);
+    }
+    void this.updatePVTasks(news.changes.map((task) => ({ ...task })));
+    const shown = news.changes.find(({ id }) => id === this.shownTask?.id);
+    if (shown?.currentStatus) this.updateCurrentTaskStatus(shown.id, shown.currentStatus);
+
+    if (news.head) this.setFirstTaskId(news.head.id);
+    const shownTasks = news.head ? [...news.ended, news.head] : news.ended;
+    if (shownTasks.length > 0) this.logger.info('[PV-FLOW] notify', shownTasks.map(shortText).join(', '));
+    for (const task of shownTasks) setTimeout(() => this.show(task), SHOW_MS);
+    ext.processingTaskBridge.notifyTaskListChange();
+  }
+
+  /**
+   * After a new start of the app, the printer tells which of this phone's tasks still run. It may even have some of
+   * which the phone kept no record: without one they could not be cancelled.
+   */
+  private async takeUpOwnTasks(
+    local: LocalTaskListSnapshot,
+    { tasks }: PrinterTasks,
+  ): Promise<LocalTaskListSnapshot> {
+    const { clientId, deviceInfo, instanceId, processingTaskBridge } = this.ext;
+    const running = new Set(local.processingTasks.map(({ id }) => id));
+    const missing = tasks.filter((task) => task.clientId === clientId && !running.has(task.id));
+    if (missing.length === 0) return local;
+    await processingTaskBridge.resumeTasks(missing.map(({ id }) => id));
+    const ended = new Set(local.historyTasks.map(({ id }) => id));
+    const unknown = this.creating > 0 ? [] : missing.filter(({ id }) => !ended.has(id));
+    for (const task of unknown) {
+      const { snCode } = deviceInfo;
+      const record = { ...task, snCode, extInstanceId: instanceId, isPVTask: true, manualSet: false };
+      await processingTaskBridge.addPVTask(record);
+    }
+    return this.getLocalTasks();
+  }
+
+  /** Until the work is done, the printer has a task that is in no list yet. */
+  async whileCreating<T>(work: () => Promise<T>): Promise<T> {
+    this.creating++;
+    try {
+      return await work();
+    } finally {
+      this.creating--;
+    }
+  }
+
+  private logQueue(text: string): void {
+    if (text === this.lastTaskQueueSignature) return;
+    this.lastTaskQueueSignature = text;
+    this.logger.info('[PV-FLOW] taskQueue', text);
+  }
+
+  /** Also without a report: the phone may have slept through it. */
+  private show(task: FilmTaskRecord): void {
+    const { id, currentStatus = '' } = task;
+    this.ext.updateReactiveData('processingTaskDetail', task);
+    const shown = `${id} ${currentStatus}`;
+    const isNew = shown !== this.lastShown;
+    this.lastShown = shown;
+    if (currentStatus === 'CANCEL_PROCESS') {
+      const failed = (error: unknown) => this.logger.error('cancelPVProcessing', error);
+      this.ext.processor.cancelPVProcessing(id).catch(failed);
+    } else if (isNew && currentStatus) this.updateDeviceInfoStatus(currentStatus);
+  }
+
+  async refreshRunningStatus(): Promise<void> {
+    const { ext } = this;
+    if (ext.connector?.isMqttConnected && !ext.connector.isLocalConnected) return;
+    const status = await ext.apis?.runningStatus<RunningStatus>().catch(() => undefined);
+    if (!status?.curMode) return;
+    const fields = runningFields(status);
+    const info = ext.deviceInfo as Record<string, unknown>;
+    const isNew = Object.entries(fields).some(([name, value]) => !isSameData(value, info[name]));
+    if (isNew) ext.deviceInfo = fields;
+  }
+
+  // The lists.
+
+  AddPVTask(task: FilmTaskRecord): Promise<void> {
+    return this.ext.processingTaskBridge.addPVTask(task);
+  }
+  getTaskDetail(id: string): Promise<FilmTaskRecord | undefined> {
+    return this.ext.processingTaskBridge.getTaskDetail(id);
+  }
+  updadeTaskInfo(id: string, fields: TaskPatch): Promise<void> {
+    return this.updatePVTasks([{ ...fields, id }]);
+  }
+  getLocalTasks(): Promise<LocalTaskListSnapshot> {
+    return this.ext.processingTaskBridge.getLocalTasks();
+  }
+  updatePVTasks(patches: TaskPatch[]): Promise<void> {
+    return this.ext.processingTaskBridge.updatePVTasks(patches);
+  }
+  getHistoryTasks(): Promise<FilmTaskRecord[]> {
+    return this.ext.processingTaskBridge.getHistoryTasks();
+  }
+
+  // The printer's queue.
+
+  getDeviceTasks(): Promise<PrinterTasks> {
+    return this.ext.apis!.getDeviceTasks({ params: { clientId: this.ext.clientId } });
+  }
+  getDeviceAllTasks(): Promise<PrinterTasks> {
+    return this.ext.apis!.getDeviceTasks();
+  }
+  async cancelTask(taskId: string, source?: string): Promise<unknown> {
+    const answer = await this.ext.apis!.cancelTask({ params: { taskId } });
+    if (source === 'task') this.ext.message.warning('device.pv210.cancel_3');
+    return answer;
+  }
+
+  // The files of a task.
+
+  setTaskById(id: string, files: PrintTaskFiles): void {
+    printTasksOf(this.ext).setTaskById(id, files);
+  }
+  getTaskById(id: string): PrintTaskFiles | undefined {
+    return printTasksOf(this.ext).getTaskById(id);
+  }
+  checkTask(id: string): PrintTaskFiles | undefined {
+    const files = this.getTaskById(id);
+    if (!files) this.logger.error('task not found', id);
+    return files;
+  }
+  genTask(type: string): Promise<PrintTaskFiles> {
+    return prepareTask(this.ext, type);
+  }
+  saveTaskFiles(files: PrintTaskFiles): Promise<void> {
+    return keepTaskFiles(this.ext, files);
+  }
+  getTaskInfo(fields: TaskPatch): Promise<FilmTaskRecord> {
+    return describeTask(this.ext, fields);
+  }
+
+  /** The folder goes once the phone no longer works on print data. */
+  addPendingRemoveTask(id: string): void {
+    if (this.pendingRemoveTasks.has(id)) return;
+    this.pendingRemoveTasks.add(id);
+    this.logger.info('generatePrnSync is running, task', id, 'added to pending remove queue');
+  }
+  processPendingRemoveTasks(): void {
+    const ids = [...this.pendingRemoveTasks];
+    if (ids.length === 0) return;
+    this.pendingRemoveTasks.clear();
+    this.logger.info('Processing', ids.length, 'pending remove tasks');
+    for (const id of ids) this.removeTaskFolder(id);
+  }
+  removeTaskFolder(id: string): void {
+    const files = this.getTaskById(id);
+    // The files of the temporary task lie beside the folders of all others.
+    if (!files?.id) return;
+    filesOf(this.ext)
+      .removeSync(files.gcodeRootPath)
+      .catch((error) => this.logger.error('PD directory not removed', id, error));
+  }
+
+  // What is shown.
+
+  private get shownTask(): FilmTaskRecord | undefined {
+    return this.ext.reactiveData.processingTaskDetail as FilmTaskRecord | undefined;
+  }
+
+  setFirstTaskId(id: string): void {
+    this.firstTaskId = id;
+  }
+
+  updateCurrentTaskStatus(id: string, status: string): void {
+    const { shownTask } = this;
+    this.logger.info('[PV-FLOW] taskStatus', id, shownTask?.currentStatus, '→', status);
+    if (!shownTask || id !== shownTask.id) return;
+    this.ext.updateReactiveData('processingTaskDetail', { ...shownTask, currentStatus: status });
+    this.updateDeviceInfoStatus(status);
+  }
+
+  updateDeviceInfoStatus(status: string): void {
+    const { ext } = this;
+    if (status === 'CANCEL_PROCESS') {
+      if (ext.deviceInfo.currentStatus === status) return;
+      const kit = printKitOf(ext);
+      kit.terminatePVFileProcess?.().catch((error) => this.logger.warn('terminatePVFileProcess', error));
+    }
+    ext.deviceInfo = { currentStatus: toMachineState(status) };
+  }
+
+  async moveTaskToHistory(id: string): Promise<void> {
+    const currentStatus = 'CANCEL_PROCESS';
+    this.updateCurrentTaskStatus(id, currentStatus);
+    const finishTime = new Date().toLocaleString();
+    await this.updadeTaskInfo(id, { currentStatus, heatStatus: HEATED, finishTime });
+  }
+
+  // Whether a task belongs to this printer.
+
+  isSelftTask(snCode?: string): boolean {
+    const isOwn = snCode === this.ext.deviceInfo.snCode;
+    if (!isOwn) this.ext.message.info('device.status.please_connect_device');
+    return isOwn;
+  }
+
+  async checkTaskExtInstanceId(id: string): Promise<FilmTaskRecord | undefined> {
+    const task = await this.getTaskDetail(id);
+    if (!task) throw new Error('task id not found');
+    if (task.extInstanceId === this.ext.instanceId) return task;
+    this.ext.message.info('device.status.please_connect_device');
+    return undefined;
+  }
+}
+
+const shortText = ({ id, currentStatus }: FilmTaskRecord) => `${id.slice(-6)}:${currentStatus}`;

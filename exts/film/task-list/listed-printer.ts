@@ -1,0 +1,10 @@
+import { createFakeExt } from '@/ext-framework/core/fake-ext';
+import type { FilmPrinter } from '../film-printer';
+
+/** As much of a printer as its task lists ask for. */
+export function createListedPrinter(fields: object = {}): FilmPrinter {
+  const ext = createFakeExt();
+  ext.connected = true;
+  ext.deviceInfo = { connected: true, snCode: 'SN1' };
+  return Object.assign(ext, { clientId: 'me', isKwsService: true, ...fields }) as unknown as FilmPrinter;
+}

@@ -1,0 +1,215 @@
+import type { Logger } from '@/common/log';
+import type { FilmPrinter } from '../film-printer';
+import { type FilmTaskRecord, isEnded, type LocalTaskListSnapshot, type TaskPatch } from './film-task';
+import { mergeTask } from './merge-task';
+import { TaskListStore } from './task-list-store';
+
+const MAX_HISTORY_TASKS = 20;
+
+/** The printer's words for states that have an other name here. */
+const pvProcessStatusMap: Readonly<Record<string, string>> = {
+  PAUSED: 'PAUSE_PROCESS',
+  PRINTING: 'START_PROCESS',
+};
+
+const padStates = ['START_PROCESS', 'DISCONNECT', 'PAUSE_PROCESS'];
+const phoneStates = ['DISCONNECT'];
+
+type Listener = (snapshot: LocalTaskListSnapshot) => void;
+
+const pending = <T extends TaskPatch>(task: T): T => ({
+  ...task,
+  order: { ...task.order, status: 'pending' },
+});
+
+/** The tasks of this app: those that a printer has, and those that have ended. */
+export class ProcessingTaskListHost {
+  processingTasks: FilmTaskRecord[] = [];
+  /** The newest first. */
+  historyTasks: FilmTaskRecord[] = [];
+  private readonly listeners = new Set<Listener>();
+  private readonly logger: Logger;
+  private readonly store: TaskListStore;
+
+  constructor(
+    private readonly ext: FilmPrinter,
+    store?: TaskListStore,
+  ) {
+    this.logger = ext.createLogger('[任务列表]');
+    this.store = store ?? new TaskListStore(this.logger);
+  }
+
+  // What is kept beyond the page.
+
+  /** Whether a stored task still counts as running. On a phone the printer has to say so first. */
+  isTaskInProcessingView({ currentStatus, manualSet }: TaskPatch): boolean {
+    const states = this.ext.isPad ? padStates : phoneStates;
+    return manualSet === false && states.includes(currentStatus ?? '');
+  }
+
+  async hydrateFromPersistenceIfEmpty(): Promise<void> {
+    if (this.hasTasks) return;
+    try {
+      const records = await this.store.getAll();
+      // A task may have begun while they were read.
+      if (records.length === 0 || this.hasTasks) return;
+      this.processingTasks = records.filter((record) => this.isTaskInProcessingView(record));
+      this.historyTasks = records
+        .filter((record) => !this.isTaskInProcessingView(record))
+        .slice(0, MAX_HISTORY_TASKS);
+    } catch (error) {
+      this.logger.info('ProcessingTaskListHost hydrate', error);
+    }
+  }
+
+  private get hasTasks(): boolean {
+    return this.processingTasks.length + this.historyTasks.length > 0;
+  }
+
+  async persistTask(record: FilmTaskRecord): Promise<void> {
+    await this.store
+      .putTask(record)
+      .catch((error) => this.logger.info('ProcessingTaskListHost persistTask', error));
+  }
+
+  async removePersistedTask(id: string): Promise<void> {
+    await this.store
+      .deleteTask(id)
+      .catch((error) => this.logger.info('ProcessingTaskListHost removePersistedTask', error));
+  }
+
+  // Who follows the lists.
+
+  onTaskListChange(listener: Listener): () => void {
+    this.listeners.add(listener);
+    listener(this.getSnapshot());
+    void this.hydrateFromPersistenceIfEmpty().then(() => {
+      if (this.listeners.has(listener)) this.tell(listener, this.getSnapshot());
+    });
+    return () => void this.listeners.delete(listener);
+  }
+
+  getSnapshot(): LocalTaskListSnapshot {
+    return { processingTasks: [...this.processingTasks], historyTasks: [...this.historyTasks] };
+  }
+
+  notify(): void {
+    const snapshot = this.getSnapshot();
+    for (const listener of this.listeners) this.tell(listener, snapshot);
+  }
+
+  private tell(listener: Listener, snapshot: LocalTaskListSnapshot): void {
+    try {
+      listener(snapshot);
+    } catch (error) {
+      this.logger.info('ProcessingTaskListHost listener error', error);
+    }
+  }
+
+  // Reading.
+
+  async getLocalTasks(): Promise<LocalTaskListSnapshot> {
+    await this.hydrateFromPersistenceIfEmpty();
+    this.trimHistory();
+    return this.getSnapshot();
+  }
+
+  getHistoryTasks(): FilmTaskRecord[] {
+    this.trimHistory();
+    return [...this.historyTasks];
+  }
+
+  async getTaskDetail(id: string): Promise<FilmTaskRecord | undefined> {
+    await this.hydrateFromPersistenceIfEmpty();
+    const isWanted = (record: FilmTaskRecord) => record.id === id;
+    const known = this.processingTasks.find(isWanted) ?? this.historyTasks.find(isWanted);
+    return known ?? (await this.store.getAll()).find(isWanted);
+  }
+
+  // Writing.
+
+  /** The tasks of one client stay behind each other, in their order. */
+  async addPVTask(task: FilmTaskRecord): Promise<void> {
+    const known = this.processingTasks.find(({ id }) => id === task.id);
+    const record = known ? mergeTask(known, pending(task)) : pending(task);
+    if (!known) {
+      const isNeighbour = ({ isPVTask, clientId }: FilmTaskRecord) =>
+        isPVTask === true && clientId === task.clientId;
+      this.processingTasks.splice(this.processingTasks.findLastIndex(isNeighbour) + 1, 0, record);
+    }
+    await this.persistTask(record);
+    this.notify();
+  }
+
+  mergeTaskData(at: number, list: FilmTaskRecord[], patch: TaskPatch): FilmTaskRecord {
+    return mergeTask(list[at]!, patch);
+  }
+
+  async updatePVTasks(patches: readonly TaskPatch[]): Promise<void> {
+    if (patches.length === 0) return;
+    for (const patch of patches) this.updateTask(patch);
+    this.trimHistory();
+    this.notify();
+  }
+
+  private updateTask(patch: TaskPatch): void {
+    const { processingTasks, historyTasks } = this;
+    const isWanted = ({ id }: FilmTaskRecord) => id === patch.id;
+    const at = processingTasks.findIndex(isWanted);
+    const endedAt = historyTasks.findIndex(isWanted);
+    if (at < 0 && endedAt < 0) return;
+    if (!isEnded(patch) && patch.currentStatus) {
+      patch.currentStatus = pvProcessStatusMap[patch.currentStatus] ?? patch.currentStatus;
+    }
+    const record =
+      at < 0
+        ? this.mergeTaskData(endedAt, historyTasks, patch)
+        : this.mergeTaskData(at, processingTasks, patch);
+    if (at >= 0 && isEnded(patch)) {
+      const dropped = this.moveToHistory(at);
+      if (dropped) void this.removePersistedTask(dropped.id);
+    }
+    void this.persistTask(record);
+  }
+
+  /** Answers the task that had to leave for it. */
+  private moveToHistory(at: number): FilmTaskRecord | undefined {
+    const [record] = this.processingTasks.splice(at, 1);
+    const dropped = this.historyTasks.length >= MAX_HISTORY_TASKS ? this.historyTasks.pop() : undefined;
+    this.historyTasks.unshift(record!);
+    return dropped;
+  }
+
+  /** A new start of the app has put these among the ended ones, but a printer still works on them. */
+  async resumeTasks(ids: readonly string[]): Promise<void> {
+    const isResumed = (record: FilmTaskRecord) => ids.includes(record.id) && !isEnded(record);
+    const resumed = this.historyTasks.filter(isResumed);
+    if (resumed.length === 0) return;
+    this.historyTasks = this.historyTasks.filter((record) => !isResumed(record));
+    this.processingTasks.push(...resumed);
+    this.notify();
+  }
+
+  /** The framework also reports jobs that are no tasks of a printer: these have no id. */
+  async updateProcessInfo(info: FilmTaskRecord): Promise<void> {
+    if (!info.id) return;
+    const news = pending(info);
+    const at = this.processingTasks.findIndex(({ id }) => id === info.id);
+    const isKnown = at >= 0 || this.historyTasks.some(({ id }) => id === info.id);
+    if (at >= 0) {
+      const record = this.mergeTaskData(at, this.processingTasks, news);
+      const isLost = record.currentStatus === 'DISCONNECT' && record.cannotReconnect === true;
+      if (isEnded(record) || isLost) this.moveToHistory(at);
+      void this.persistTask(record);
+    } else if (!isKnown && news.currentStatus === 'START_PROCESS') {
+      this.processingTasks.unshift(news);
+      void this.persistTask(news);
+    }
+    this.trimHistory();
+    this.notify();
+  }
+
+  trimHistory(): void {
+    this.historyTasks.splice(MAX_HISTORY_TASKS);
+  }
+}

@@ -1,0 +1,87 @@
+import type { DeviceTask } from '../../printer-core/device-tasks';
+import type { FilmPrinter } from '../film-printer';
+import type { FilmTaskRecord, LocalTaskListSnapshot } from './film-task';
+import { diffTaskLists } from './task-diff';
+
+/** What a film printer tells of its tasks. */
+export interface PrinterTasks {
+  /** Its queue, with the tasks of all phones. */
+  tasks: DeviceTask[];
+  historyTasks: DeviceTask[];
+  /** It has told nothing of them. */
+  noTaskData?: boolean;
+  /** The queue as it came. */
+  printTasks?: DeviceTask[];
+}
+
+export interface TaskNews {
+  queue: FilmTaskRecord[];
+  history: FilmTaskRecord[];
+  /** The printer has lost or forgotten them. */
+  vanished: { id: string }[];
+  /** The oldest first. */
+  ended: FilmTaskRecord[];
+  /** For the task list; the ended ones are among them. */
+  changes: FilmTaskRecord[];
+  /** The task that the printer is at, when it is one of this phone. */
+  head?: FilmTaskRecord;
+  queueText: string;
+}
+
+const otherStates = ['WAIT_PRINT', 'CANCEL_PROCESS'];
+
+/** The printer has it before it, be it only to wait for its start. */
+export const isAtPrinter = ({ currentStatus = '' }: FilmTaskRecord) => !otherStates.includes(currentStatus);
+
+/** Compares what the printer tells with what the phone remembers of it. */
+export function compareTasks(
+  local: LocalTaskListSnapshot,
+  printer: PrinterTasks,
+  { clientId, deviceInfo }: Pick<FilmPrinter, 'clientId' | 'deviceInfo'>,
+): TaskNews {
+  const { connectedRoaster, snCode } = deviceInfo;
+  const isOfPrinter = (task: FilmTaskRecord) => task.isPVTask === true && task.snCode === snCode;
+  const running = local.processingTasks.filter(isOfPrinter);
+  const remembered = local.historyTasks.filter(isOfPrinter);
+  const runningById = new Map(running.map((task) => [task.id, task]));
+  const known = new Map([...remembered, ...running].map((task) => [task.id, task]));
+  const laid = (task: DeviceTask): FilmTaskRecord => ({ ...known.get(task.id), ...task });
+
+  const queue = printer.tasks.map((task) => ({ ...laid(task), connectedRoaster }));
+  const history = printer.historyTasks.filter((task) => task.clientId === clientId).map(laid);
+  const { sourceChangeTasks, removeTasks } = diffTaskLists(running, queue);
+  const endedIds = new Set(history.map(({ id }) => id));
+  const rememberedIds = new Set(remembered.map(({ id }) => id));
+  const ended = history
+    .filter(({ id, currentStatus }) => {
+      const before = runningById.get(id);
+      return before && before.currentStatus !== currentStatus;
+    })
+    .sort((one, other) => Number(one.updateAt) - Number(other.updateAt));
+  const head = queue.find(isAtPrinter);
+  return {
+    queue,
+    history,
+    vanished: removeTasks.filter(({ id }) => !endedIds.has(id)),
+    ended,
+    changes: [
+      ...ended,
+      ...sourceChangeTasks.filter(({ id }) => !rememberedIds.has(id)),
+      ...diffTaskLists(remembered, history, ['heatProgress']).sourceChangeTasks,
+    ],
+    head: head && runningById.has(head.id) ? head : undefined,
+    queueText: describeQueue(queue, clientId, { local: running.length, history: history.length }),
+  };
+}
+
+function describeQueue(
+  queue: readonly FilmTaskRecord[],
+  ownId: string,
+  counts: { local: number; history: number },
+): string {
+  const entries = queue.map(({ id, clientId, currentStatus, index, waitIndex, total }) => {
+    const place = `[idx=${index ?? '-'} wait=${waitIndex ?? '-'} total=${total ?? '-'}]`;
+    return `${place}${id.slice(-6)}:${currentStatus}·${clientId === ownId ? 'local' : 'remote'}`;
+  });
+  return `device=${queue.length} local=${counts.local} history=${counts.history} ${entries.join(', ')}`;
+}

@@ -1,0 +1,68 @@
+import type { ProcessTaskFiles, TaskManager } from '@/ext-framework/contract/task-manager';
+import { filesOf } from '../../printer-core/phone';
+import type { FilmPrinter } from '../film-printer';
+import { BASE_PROFILE } from '../rip-files/colour-profiles';
+import { PrintFile } from '../rip-files/file-names';
+import type { FilmTaskRecord, TaskPatch } from './film-task';
+
+/** A print's files, by their full paths. */
+export interface PrintTaskFiles extends ProcessTaskFiles {
+  readonly prnPath: string;
+  readonly pdPath: string;
+  readonly preLook: string;
+  readonly preLookThumb: string;
+  readonly whiteLayerPath: string;
+  readonly prnParamPath: string;
+  readonly adobeIccPath: string;
+  readonly workDes: string;
+  optionalIccPath(name: string): string;
+}
+
+/** The host keeps a film printer's tasks by their own ids. */
+interface PrintTaskManager extends TaskManager {
+  createPVCustomTask(): PrintTaskFiles;
+  getTaskById(id: string): PrintTaskFiles | undefined;
+  setTaskById(id: string, files: PrintTaskFiles): void;
+}
+
+export const printTasksOf = ({ taskManager }: Pick<FilmPrinter, 'taskManager'>) =>
+  taskManager as PrintTaskManager;
+
+/** Writes what the printer wants to know ahead of a task. Its files get their id from the printer's answer. */
+export async function prepareTask(ext: FilmPrinter, type: string): Promise<PrintTaskFiles> {
+  const task = printTasksOf(ext).createPVCustomTask();
+  await ext.processUtils.createWorkDesc(type);
+  const thumb = `${ext.commonPath}/${PrintFile.THUMB}`;
+  await filesOf(ext).zipFiles([thumb, ext.workDesPath], ext.preTaskPath, true);
+  return task;
+}
+
+/** The next design replaces the prepared files, so the task gets its own. The printer may ask for them at once. */
+export async function keepTaskFiles(ext: FilmPrinter, task: PrintTaskFiles): Promise<void> {
+  const files = filesOf(ext);
+  const { processUtils, commonPath } = ext;
+  const { previewImagePath, previewThumbImagePath, whiteLayerImagePath } = processUtils;
+  const profile = processUtils.getIccName();
+  const copies: [source: string, target: string][] = [
+    [ext.workDesPath, task.workDes],
+    [previewImagePath, task.preLook],
+    [previewThumbImagePath, task.preLookThumb],
+    [whiteLayerImagePath, task.whiteLayerPath.replace('.jpg', '.png')],
+    [`${commonPath}/${BASE_PROFILE}`, task.adobeIccPath],
+    [profile && `${commonPath}/${profile}`, task.optionalIccPath(profile)],
+  ];
+  for (const [source, target] of copies) {
+    // A print does without a picture or a profile that nobody has brought.
+    if (source && (await files.exists(source))) await files.copy(source, target);
+  }
+  const params = await files.read2JSON<object>(`${commonPath}/${PrintFile.PARAMS}`);
+  await files.writeJSON(task.prnParamPath, { ...params, onlyWorkDes: false });
+}
+
+/** The record of a new task. */
+export async function describeTask(ext: FilmPrinter, fields: TaskPatch): Promise<FilmTaskRecord> {
+  const deviceName = `${ext.config.name}-${ext.deviceInfo.name ?? ''}`;
+  const task = { ...ext.taskDetails, ...fields, deviceName } as FilmTaskRecord;
+  const project = await ext.postMessageToMain<{ url?: string }>('GetTabInfo', task.projectId);
+  return { ...task, filePath: project?.url };
+}

@@ -1,0 +1,80 @@
+import type { Logger } from '@/common/log';
+import type { FilmTaskRecord } from './film-task';
+import { migrateLegacyTasks } from './legacy-tasks';
+import { settle } from './task-database';
+
+const DATABASE = 'vyx_pv_task_list';
+const STORE = 'task_list';
+
+/** Keeps the tasks of all film printers beyond the page. */
+export class TaskListStore {
+  private opening?: Promise<IDBDatabase>;
+  private migration?: Promise<void>;
+
+  constructor(
+    private readonly logger: Logger,
+    private readonly factory?: IDBFactory,
+  ) {}
+
+  /** Starts the copy of older tasks, but does not wait for it. */
+  openDB(): Promise<IDBDatabase> {
+    this.opening ??= this.open().catch((error) => {
+      this.opening = undefined;
+      throw error;
+    });
+    void this.ensureLegacyMigration();
+    return this.opening;
+  }
+
+  ensureLegacyMigration(): Promise<void> {
+    this.migration ??= migrateLegacyTasks(this.databases, () => this.openDB(), this.logger);
+    return this.migration;
+  }
+
+  async withStore<T>(
+    mode: IDBTransactionMode,
+    request: (store: IDBObjectStore) => IDBRequest<T>,
+  ): Promise<T> {
+    const database = await this.openDB();
+    return settle(request(database.transaction(STORE, mode).objectStore(STORE)));
+  }
+
+  async putTask(record: FilmTaskRecord): Promise<void> {
+    // Pages hand in reactive records, which a database refuses.
+    const plain: FilmTaskRecord = JSON.parse(JSON.stringify(record));
+    await this.withStore('readwrite', (store) => store.put(plain));
+  }
+
+  async getAll(): Promise<FilmTaskRecord[]> {
+    await this.ensureLegacyMigration();
+    return this.withStore('readonly', (store) => store.getAll());
+  }
+
+  async deleteTask(id: string): Promise<void> {
+    await this.withStore('readwrite', (store) => store.delete(id));
+  }
+
+  async clearAll(): Promise<void> {
+    await this.withStore('readwrite', (store) => store.clear());
+  }
+
+  private get databases(): IDBFactory {
+    return this.factory ?? indexedDB;
+  }
+
+  private async open(): Promise<IDBDatabase> {
+    const request = this.databases.open(DATABASE, 1);
+    request.onupgradeneeded = () => {
+      const { result } = request;
+      if (!result.objectStoreNames.contains(STORE)) result.createObjectStore(STORE, { keyPath: 'id' });
+    };
+    const database = await settle(request);
+    const forget = () => {
+      database.close();
+      this.opening = undefined;
+    };
+    database.onversionchange = forget;
+    database.onclose = forget;
+    return database;
+  }
+}

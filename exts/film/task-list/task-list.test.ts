@@ -1,0 +1,158 @@
+import { IDBFactory } from 'fake-indexeddb';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { FilmTaskRecord } from './film-task';
+import { createListedPrinter } from './listed-printer';
+import { mergeTask } from './merge-task';
+import { ProcessingTaskListHost } from './processing-task-list-host';
+import { compareTasks, type PrinterTasks } from './reconcile';
+import { TaskListStore } from './task-list-store';
+import { snapshotSignature, toSnapshotEntry } from './task-snapshot';
+
+const flags = new Map<string, string>();
+beforeEach(() => {
+  flags.clear();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => flags.get(key) ?? null,
+    setItem: (key: string, value: string) => void flags.set(key, value),
+  });
+  return () => vi.unstubAllGlobals();
+});
+
+const ext = createListedPrinter();
+const task = (id: string, fields: Partial<FilmTaskRecord> = {}): FilmTaskRecord => ({
+  id,
+  clientId: 'me',
+  snCode: 'SN1',
+  isPVTask: true,
+  manualSet: false,
+  currentStatus: 'WAIT_PRINT',
+  ...fields,
+});
+const idsOf = (tasks: readonly { id: string }[]) => tasks.map(({ id }) => id);
+
+function startApp(factory: IDBFactory) {
+  const store = new TaskListStore(ext.createLogger(''), factory);
+  return { store, host: new ProcessingTaskListHost(ext, store) };
+}
+
+test('what a printer leaves out never clears what is known', () => {
+  const record = { name: 'a', index: 2, order: { status: 'x', left: 1 }, none: null as unknown };
+  mergeTask(record, { name: '', index: 0, order: { status: 'pending', left: null }, none: 5, fresh: 0 });
+  expect(record).toEqual({ name: 'a', index: 2, order: { status: 'pending', left: 1 }, none: 5, fresh: 0 });
+  mergeTask(record, JSON.parse('{"__proto__": {"polluted": 1}}'));
+  expect({}).not.toHaveProperty('polluted');
+});
+
+test('the tasks of one phone follow each other, and end in the history', async () => {
+  const { host, store } = startApp(new IDBFactory());
+  for (const [id, clientId] of Object.entries({ a: 'c1', b: 'c2', c: 'c1', d: 'c2' })) {
+    await host.addPVTask(task(id, { clientId }));
+  }
+  expect(idsOf(host.processingTasks)).toEqual(['b', 'd', 'a', 'c']);
+
+  await host.updatePVTasks([
+    { id: 'b', currentStatus: 'PRINTING' },
+    { id: 'a', currentStatus: 'FINISH_PROCESS' },
+    { id: 'unknown', currentStatus: 'PRINTING' },
+  ]);
+  expect(host.processingTasks[0]).toMatchObject({ id: 'b', currentStatus: 'START_PROCESS' });
+  expect(idsOf(host.historyTasks)).toEqual(['a']);
+  for (let at = 0; at < 21; at++) {
+    await host.addPVTask(task(`t${at}`));
+    await host.updatePVTasks([{ id: `t${at}`, currentStatus: 'CANCEL_PROCESS' }]);
+  }
+  expect(host.historyTasks).toHaveLength(20);
+  expect(host.historyTasks[0]!.id).toBe('t20');
+  await vi.waitFor(async () => expect(idsOf(await store.getAll())).not.toContain('a'));
+});
+
+test('after a new start of the app, a task that the printer still works on is taken up again', async () => {
+  const factory = new IDBFactory();
+  const before = startApp(factory);
+  await before.host.addPVTask(task('done', { currentStatus: 'FINISH_PROCESS' }));
+  await before.host.addPVTask(task('running', { currentStatus: 'START_PROCESS' }));
+
+  const { host } = startApp(factory);
+  expect(idsOf((await host.getLocalTasks()).historyTasks)).toEqual(['done', 'running']);
+  await host.resumeTasks(['done', 'running']);
+  expect(await host.getLocalTasks()).toMatchObject({
+    processingTasks: [{ id: 'running' }],
+    historyTasks: [{ id: 'done' }],
+  });
+});
+
+test('older tasks are copied once, and never over newer ones', async () => {
+  const factory = new IDBFactory();
+  await new Promise<void>((resolve) => {
+    const request = factory.open('vyx_processing_tasks', 3);
+    request.onupgradeneeded = () => {
+      const old = request.result.createObjectStore('task_list', { autoIncrement: true });
+      for (const record of [task('a', { name: 'old' }), task('b'), { name: 'without an id' }])
+        old.put(record);
+    };
+    request.onsuccess = () => {
+      request.result.close();
+      resolve();
+    };
+  });
+  const { store } = startApp(factory);
+  await store.putTask(task('a', { name: 'new' }));
+  expect((await store.getAll()).map(({ id, name }) => [id, name])).toEqual([
+    ['a', 'new'],
+    ['b', undefined],
+  ]);
+  await store.deleteTask('b');
+  expect(idsOf(await startApp(factory).store.getAll())).toEqual(['a']);
+});
+
+const listed = (id: string, currentStatus: string, fields: object = {}) =>
+  ({
+    id,
+    clientId: 'me',
+    status: currentStatus,
+    currentStatus,
+    timeUse: 0,
+    finishTime: '',
+    ...fields,
+  }) as const;
+
+test('the printer tells what has become of the tasks; those of others are left alone', () => {
+  const local = {
+    processingTasks: [
+      task('lost'),
+      task('late', { currentStatus: 'START_PROCESS' }),
+      task('early', { currentStatus: 'START_PROCESS' }),
+      task('mine'),
+      task('elsewhere', { snCode: 'SN2' }),
+    ],
+    historyTasks: [],
+  };
+  const printer: PrinterTasks = {
+    tasks: [listed('theirs', 'WAIT_PRINT', { clientId: 'you' }), listed('mine', 'PRINTING')],
+    historyTasks: [
+      listed('late', 'FINISH_PROCESS', { updateAt: 20 }),
+      listed('early', 'CANCEL_PROCESS', { updateAt: 10 }),
+      listed('old', 'FINISH_PROCESS', { clientId: 'you' }),
+    ],
+  };
+  const news = compareTasks(local, printer, ext);
+  expect(idsOf(news.vanished)).toEqual(['lost']);
+  expect(idsOf(news.ended)).toEqual(['early', 'late']);
+  expect(news.head).toMatchObject({ id: 'mine', isPVTask: true, currentStatus: 'PRINTING' });
+  expect(news.queueText).toContain('[idx=- wait=- total=-]theirs:WAIT_PRINT·remote');
+
+  printer.tasks[0]!.currentStatus = 'PRINTING';
+  expect(compareTasks(local, printer, ext).head).toBeUndefined();
+});
+
+test('the native screens hear only of what they show', () => {
+  const snapshotOf = (fields: object) => ({
+    processing: [toSnapshotEntry(task('a', { fileName: 'b.vyx', estimateTime: 5, ...fields }))],
+    history: [],
+    updatedAt: Date.now(),
+  });
+  expect(snapshotOf({}).processing[0]).toMatchObject({ taskId: 'a', name: 'b.vyx', estimatedTimeSec: 5 });
+  const signature = snapshotSignature(snapshotOf({}));
+  expect(snapshotSignature(snapshotOf({ passNum: 8 }))).toBe(signature);
+  expect(snapshotSignature(snapshotOf({ processingTime: 8 }))).not.toBe(signature);
+});

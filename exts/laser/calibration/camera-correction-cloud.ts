@@ -1,0 +1,118 @@
+import { failureRecord } from '@/common/failure-text';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { storeFile } from '../device/store-file';
+import { cameraCorrections, storeService } from '../settings';
+
+/*
+ * The correction of a machine's camera, as it lies on the phone and in the cloud. Beside it lies a hash: that of the
+ * cloud, or a local mark as long as only this phone has the file.
+ */
+
+const LOG = '[consistencyCali][cloud]';
+/** The cloud knows nothing of the machine. */
+const NO_RECORD = 30_002;
+const LOCAL = 'local-';
+
+interface CloudRecord {
+  /** The address of the file. */
+  calibrationFile: string;
+  fileHash?: string;
+}
+
+const environment = () => localStorage.getItem('testEnv') ?? 'production';
+
+async function callCloud<T>(
+  what: 'report' | 'query',
+  { search = '', ...init }: RequestInit & { search?: string },
+): Promise<T | undefined> {
+  const headers = { 'x-auth-static-token': cameraCorrections.staticToken, ...init.headers };
+  const address = `${storeService(environment())}/v2/store/device/calibration/${what}${search}`;
+  const response = await fetch(address, { ...init, headers });
+  const { code, message, data } = await response.json();
+  if (what === 'query' && code === NO_RECORD) return undefined;
+  if (code !== 0) throw new Error(`${what} failed: code=${code} message=${message}`);
+  return data;
+}
+
+const report = (sn: string, calibrationFile: string) =>
+  callCloud<{ fileHash?: string }>('report', {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ sn, calibrationFile }),
+  });
+
+const query = (sn: string) => callCloud<CloudRecord>('query', { search: `?${new URLSearchParams({ sn })}` });
+
+const localMark = () => `${LOCAL}${Date.now()}-${Math.random().toString(36).slice(2, 10).padEnd(8, '0')}`;
+
+/** Names what has failed, for the log and the native screens. */
+async function stage<T>(name: string, run: () => Promise<T>): Promise<T> {
+  try {
+    return await run();
+  } catch (error) {
+    const { message = String(error) } = (error ?? {}) as { message?: string };
+    throw new Error(`[${name}] ${message}`, { cause: error });
+  }
+}
+
+function upload(ext: SabloMaxDevice, content: ArrayBuffer, sn: string): Promise<string> {
+  const { scene, appKeys } = cameraCorrections;
+  const name = `${sn}.json`;
+  const file = new File([content], name, { type: 'application/json' });
+  const appKey = appKeys[environment()] ?? appKeys.test_us!;
+  return storeFile(ext, file, { scene, appKey, path: name });
+}
+
+/** Takes the last result into use. The cloud gets it too, but need not: then the local mark stays. */
+export async function syncConsistencyToCloud(ext: SabloMaxDevice): Promise<void> {
+  const { fileHelper, deviceInfo, snResourcePath: paths } = ext;
+  const sn = deviceInfo.snCode;
+  const content = await stage('read-tmp', () => fileHelper.read2Buffer(paths.consistencyTmpJsonPath));
+  await stage('write-json', () => fileHelper.writeData(paths.consistencyJsonPath, new Uint8Array(content)));
+  await stage('write-hash', () => fileHelper.writeData(paths.consistencyHashPath, localMark()));
+  if (!sn) ext.logInfo(`${LOG} 缺少 sn，跳过云同步（本地已保存）`);
+  else {
+    try {
+      const address = await stage('oss-upload', () => upload(ext, content, sn));
+      const { fileHash } = (await stage('report', () => report(sn, address))) ?? {};
+      ext.logInfo(`${LOG} 云同步完成`, { fileHash });
+      if (fileHash) await fileHelper.writeData(paths.consistencyHashPath, fileHash);
+    } catch (error) {
+      ext.logError(`${LOG} 云同步失败（不阻塞校准，本地已保存）`, failureRecord(error));
+    }
+  }
+  await fileHelper.removeSync(paths.consistencyTmpJsonPath).catch(() => undefined);
+}
+
+async function readLocal({ fileHelper, snResourcePath: paths }: SabloMaxDevice) {
+  const hash = await fileHelper.readString(paths.consistencyHashPath).catch(() => '');
+  return { hash: String(hash ?? '').trim(), exists: await fileHelper.exists(paths.consistencyJsonPath) };
+}
+
+/** What another phone has found out, unless this one has a result that the cloud never got. Never fails. */
+export async function downloadConsistencyFromCloud(ext: SabloMaxDevice): Promise<void> {
+  const { fileHelper, deviceInfo, snResourcePath: paths } = ext;
+  const sn = deviceInfo.snCode;
+  if (!sn) return;
+  try {
+    const record = await query(sn);
+    if (!record) return ext.logInfo(`${LOG} 服务端无校准记录`, { sn });
+    const local = await readLocal(ext);
+    if (local.exists && local.hash.startsWith(LOCAL)) {
+      return ext.logInfo(`${LOG} 本地未同步，跳过下载`, { localHash: local.hash });
+    }
+    if (local.exists && record.fileHash && record.fileHash === local.hash) {
+      return ext.logInfo(`${LOG} 本地与服务端一致，跳过下载`);
+    }
+    const response = await fetch(record.calibrationFile);
+    if (!response.ok) throw new Error(`fetch failed: ${response.status}`);
+    const content = new Uint8Array(await response.arrayBuffer());
+    // Meanwhile the user may have calibrated it.
+    if ((await readLocal(ext)).hash !== local.hash) return;
+    await fileHelper.writeData(paths.consistencyJsonPath, content);
+    if (record.fileHash) await fileHelper.writeData(paths.consistencyHashPath, record.fileHash);
+    ext.logInfo(`${LOG} 下载完成`, { size: content.length, fileHash: record.fileHash });
+  } catch (error) {
+    ext.logError(`${LOG} 下载失败（不阻塞）`, failureRecord(error));
+  }
+}

@@ -1,0 +1,137 @@
+import type { Logger } from '@/common/log';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import type { ResourceFile } from '../definition/resource-path';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { seriesErrors } from '../series/errors';
+import type { CalibrationSteps } from './calibration-steps';
+import { downloadConsistencyFromCloud, syncConsistencyToCloud } from './camera-correction-cloud';
+import { failAs } from './failures';
+import { withoutPhotoMessages } from './hidden-messages';
+
+/** One file for all machines. */
+const HOLE_MODEL = 'lr390_hole_unet.onnx';
+
+export interface ConsistencyResult {
+  success: true;
+  code: 0;
+  /** A picture in which the found holes are marked. */
+  previewPath: string;
+}
+
+/**
+ * Bends the photos of a machine's bed until its holes lie where they are: the phone finds them on a photo, and the user
+ * judges the result before it is used. The calls are in the order of a calibration.
+ */
+export class ConsistencyCalibration {
+  private readonly logger: Logger;
+  /** Neither can be stopped in the middle, so the next one waits for its end. */
+  private photographing: Promise<unknown> = Promise.resolve();
+  private computing: Promise<unknown> = Promise.resolve();
+
+  constructor(
+    private readonly ext: SabloMaxDevice,
+    private readonly steps: CalibrationSteps,
+  ) {
+    this.logger = ext.createLogger('[一致性校准]');
+  }
+
+  private pathOf(file: ResourceFile): string {
+    const { appDataPath, snResourcePath } = this.ext;
+    return `${appDataPath}/${snResourcePath[file]}`;
+  }
+
+  /** Answers whether the head has found its zero. */
+  zReset(): Promise<boolean> {
+    const failure = { logger: this.logger, step: 'zReset', error: CommonError.OPERATION_FAIL };
+    return failAs(failure, () => this.steps.home());
+  }
+
+  /** Answers the photo's full path. An older correction must not have touched it. */
+  capture(): Promise<string> {
+    const { ext, logger, steps } = this;
+    const failure = { logger, step: 'capture', error: seriesErrors.TAKE_PHOTO_FAIL, keepsCodes: true };
+    return failAs(failure, async () => {
+      await this.photographing;
+      const take = () => {
+        const photo = ext.camera.setBackGroundImg(undefined, true, true);
+        this.photographing = photo.catch(() => undefined);
+        return photo;
+      };
+      const path = await withoutPhotoMessages(ext, () => steps.run(take));
+      const isThere = path && (await ext.fileHelper.exists(this.pathOf('calibImgPath')));
+      if (!isThere) throw new Error(`setBackGroundImg 未生成 ${ext.snResourcePath.calibImgPath}`);
+      return this.pathOf('calibImgPath');
+    });
+  }
+
+  /** Answers the full path of the model that knows the holes. */
+  async ensureModel(): Promise<string> {
+    const { fileHelper, config, appDataPath } = this.ext;
+    const path = `${appDataPath}/${HOLE_MODEL}`;
+    if (await fileHelper.exists(path)) return path;
+    const address = config.consistencyModelAssetUrl;
+    if (!address) throw new Error('consistencyModelAssetUrl 未注入，当前设备包未内置一致性校准模型');
+    const response = await fetch(address);
+    if (!response.ok) throw new Error(`fetch model failed: ${response.status}`);
+    const content = new Uint8Array(await response.arrayBuffer());
+    await fileHelper.writeData(path, content);
+    this.logger.info(`ensureModel: 模型下发完成 size=${content.length}B`);
+    return path;
+  }
+
+  /** The result is a temporary one until it is accepted. */
+  runAlgo(): Promise<ConsistencyResult> {
+    const failure = { logger: this.logger, step: 'runAlgo', error: CommonError.OPERATION_FAIL };
+    return failAs(failure, async () => {
+      await this.computing;
+      const modelUrl = await this.ensureModel();
+      const run = this.compute(modelUrl);
+      this.computing = run.catch(() => undefined);
+      return run;
+    });
+  }
+
+  private async compute(modelUrl: string): Promise<ConsistencyResult> {
+    const { fileHelper, zqm } = this.ext;
+    const consistencyUrl = this.pathOf('consistencyTmpJsonPath');
+    const previewUrl = this.pathOf('consistencyPreviewPath');
+    await fileHelper.removeSync(consistencyUrl).catch(() => undefined);
+    const answer = await zqm.smartCardConsistencyGenerateConsistencyJsonSync({
+      correctedImageUrl: this.pathOf('calibImgPath'),
+      ...{ modelUrl, consistencyUrl, previewUrl },
+    });
+    if (answer?.code !== 0) throw new Error(`算法失败: code=${answer?.code} msg=${answer?.message}`);
+    return { success: true, code: 0, previewPath: previewUrl };
+  }
+
+  /** The user has found the holes where they are marked. */
+  async syncToCloud(): Promise<void> {
+    try {
+      await syncConsistencyToCloud(this.ext);
+    } catch (error) {
+      this.logger.error('syncToCloud error:', error);
+      const { code, msg } = CommonError.OPERATION_FAIL;
+      raiseCommonError({ code, msg: `${msg}: syncToCloud ${(error as Error).message}` });
+    }
+  }
+
+  /** The one in use stays. */
+  async discardTmp(): Promise<void> {
+    try {
+      await this.ext.fileHelper.removeSync(this.pathOf('consistencyTmpJsonPath'));
+    } catch (error) {
+      this.logger.error('discardTmp: 删除临时版失败', error);
+    }
+  }
+
+  /** After a connection. */
+  async takeFromCloud(): Promise<void> {
+    if (this.ext.config.supportConsistencyCalibration) await downloadConsistencyFromCloud(this.ext);
+  }
+
+  /** Ends the photo. What the phone computes goes on; its result is thrown away. */
+  cancel(): void {
+    this.steps.cancel();
+    void this.computing.then(() => this.discardTmp());
+  }
+}

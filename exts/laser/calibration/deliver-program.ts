@@ -1,0 +1,37 @@
+import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { orderByPhone, type RequestInfo } from '../job/job-transfer';
+
+/** The machine holds the job until its own button is pressed. */
+const WAITING = { gcodeType: 'processing', fileType: 'txt', autoStart: 0 };
+
+/** Brings a program to the machine, which belongs to no task. `path` is where the phone keeps it. */
+export async function armProgram(
+  ext: SabloMaxDevice,
+  upload: UploadAttempt,
+  { program, path }: { program: string; path: string },
+): Promise<void> {
+  const { delivery, fileHelper } = ext;
+  const apis = ext.apis!;
+  await ext.processor.endFraming();
+  await delivery.settleLastStop();
+  upload.throwIfCancelled();
+  if (ext.useNewProtocol) {
+    await apis.uploadGcode!({
+      data: new Blob([program], { type: 'text/plain' }),
+      params: { filename: 'tmp.gcode', filetype: 1 },
+      signal: upload.signal,
+    });
+    await delivery.orderJob(upload, '', () => apis.uploadGcodeConfig!({ data: WAITING }));
+    return;
+  }
+  await fileHelper.writeData(path, program);
+  const { baseUrl, url } = await apis.uploadGcode!<RequestInfo>({ method: 'info' });
+  const query = new URLSearchParams(Object.entries(WAITING).map(([name, value]) => [name, String(value)]));
+  upload.throwIfCancelled();
+  await orderByPhone(ext, upload, {
+    url: `${baseUrl}${url}?${query}`,
+    path,
+    options: { mode: 'text', content: program },
+  });
+}

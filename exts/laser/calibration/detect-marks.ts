@@ -1,0 +1,41 @@
+import { withTimeout } from '@/common/timing';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+import type { MarkDetection, Place } from './calibration-record';
+
+/** Pixels of the corrected photo. */
+export const PER_MM = 10;
+
+const LIMIT_MS = 20_000;
+
+export const photoPath = ({ appDataPath, snResourcePath }: SabloMaxDevice) =>
+  `${appDataPath}/${snResourcePath.calibImgPath}`;
+
+export interface SoughtMark extends MarkDetection {
+  /** Where it should be. */
+  near: Place;
+}
+
+/** Finds marks on the last photo of the bed, in mm. Fails when one of them is missing. */
+export function detectMarks(ext: SabloMaxDevice, marks: readonly SoughtMark[]): Promise<Place[]> {
+  const all = Promise.all(marks.map((mark) => detectMark(ext, mark)));
+  return withTimeout(all, LIMIT_MS, new Error('autoAlignTimeout'));
+}
+
+async function detectMark(ext: SabloMaxDevice, { detector, near, size, reach }: SoughtMark): Promise<Place> {
+  const side = Math.round(size * PER_MM);
+  const answer = await ext.zqm[detector]({
+    filename: photoPath(ext).replace('localhost//', ''),
+    mark_w: side,
+    mark_h: side,
+    roi_mn_x: (near.x - reach) * PER_MM,
+    roi_mx_x: (near.x + reach) * PER_MM,
+    roi_mn_y: (near.y - reach) * PER_MM,
+    roi_mx_y: (near.y + reach) * PER_MM,
+  });
+  if (answer?.code !== 0) throw new Error(`十字识别失败 code=${answer?.code}`);
+  const { x, y }: Partial<Place> = JSON.parse(answer.data?.detectResultJson ?? '{}');
+  if (!(Number(x) >= 0 && Number(y) >= 0)) throw new Error(`未识别到十字: x=${x} y=${y}`);
+  const found = { x: x! / PER_MM, y: y! / PER_MM };
+  ext.logInfo('detectCross', { detected: found, base: near });
+  return found;
+}

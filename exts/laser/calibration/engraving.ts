@@ -1,0 +1,120 @@
+import { shallowRef, watch } from 'vue';
+import { endStages, jobStages } from '@/ext-framework/contract/job-stages';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { armProgram } from './deliver-program';
+import { linkLost, whenOpenedOrLost } from './lid-and-link';
+
+/** "armed" lasts until the machine has engraved the program, or will no longer do so. */
+export type EngravingState = 'none' | 'sending' | 'armed' | 'finished';
+
+interface EngravingOptions {
+  /** Where the phone keeps the program. */
+  path: string;
+  /** Runs once the machine is no longer at it, however that came. */
+  onEnd?(): Promise<unknown>;
+}
+
+/**
+ * The marks of a calibration on their way to the machine and while it engraves them. The user starts it there; an opened
+ * lid ends it.
+ */
+export class Engraving {
+  readonly state = shallowRef<EngravingState>('none');
+  private stopWatching?: () => void;
+
+  constructor(
+    private readonly ext: SabloMaxDevice,
+    private readonly options: EngravingOptions,
+  ) {}
+
+  /** `guard` runs what comes first, such as checks. A cancel meanwhile keeps the program from the machine. */
+  async start(program: string, guard: (send: () => Promise<void>) => Promise<unknown>): Promise<void> {
+    const { ext, options, state } = this;
+    if (this.isUnderWay) raiseCommonError(CommonError.BUSY);
+    const ordered = ext.orders.begin('job');
+    state.value = 'sending';
+    this.follow();
+    try {
+      await guard(async () => {
+        const upload = ext.delivery.beginJob(ordered);
+        upload.throwIfCancelled();
+        await armProgram(ext, upload, { program, path: options.path });
+      });
+      if (state.value === 'sending') state.value = 'armed';
+    } catch (error) {
+      await this.endQuietly('none');
+      throw error;
+    }
+  }
+
+  private get isUnderWay(): boolean {
+    return this.state.value === 'sending' || this.state.value === 'armed';
+  }
+
+  /** Stops the machine, whatever it is at. */
+  async cancel(): Promise<void> {
+    try {
+      await this.ext.delivery.cancel();
+    } finally {
+      await this.end('none');
+    }
+  }
+
+  /** Leaves the machine alone when it has none of it. */
+  async abandon(): Promise<void> {
+    if (this.isUnderWay) await this.cancel();
+    else this.state.value = 'none';
+  }
+
+  /** The marks of an earlier calibration say nothing about the next one. */
+  forget(): void {
+    if (this.state.value === 'finished') this.state.value = 'none';
+  }
+
+  private follow(): void {
+    const { ext } = this;
+    this.stopWatching?.();
+    const stops = [
+      watch(
+        () => ext.deviceInfo.currentStatus ?? '',
+        (status, before) => {
+          if (status === 'FINISH_PROCESS') void this.endQuietly('finished');
+          else if (jobStages.includes(before) && endStages.includes(status)) void this.endQuietly('none');
+        },
+        { flush: 'sync' },
+      ),
+      whenOpenedOrLost(ext, ({ code }) => {
+        if (code === linkLost.code) {
+          warnOfLostMachine(ext);
+          void this.endQuietly('none');
+          return;
+        }
+        ext.message.warning('device.lr320.calibration_lid_opened');
+        this.cancel().catch((error) => ext.logError('calibration: stop', error));
+      }),
+    ];
+    this.stopWatching = () => {
+      for (const stop of stops) stop();
+    };
+  }
+
+  private endQuietly(state: EngravingState): Promise<void> {
+    return this.end(state).catch((error) => this.ext.logError('calibration: end of the engraving', error));
+  }
+
+  private async end(state: EngravingState): Promise<void> {
+    this.stopWatching?.();
+    this.stopWatching = undefined;
+    this.state.value = state;
+    await this.options.onEnd?.();
+  }
+}
+
+const LONG_ENOUGH = 20_000;
+
+/** It outlasts the page, which leaves with the machine. */
+function warnOfLostMachine(ext: SabloMaxDevice): void {
+  const text = 'device.lr320.calibration_may_go_on';
+  ext.showMessage({ key: text, contentI18nKey: text, type: 'warning', options: { duration: LONG_ENOUGH } });
+}

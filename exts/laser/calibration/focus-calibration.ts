@@ -1,0 +1,135 @@
+import type { Logger } from '@/common/log';
+import { sleep } from '@/common/timing';
+import { FRAMING_STATES } from '@/ext-framework/contract/job-stages';
+import type { LaserInfo } from '@/ext-framework/contract/laser-info';
+import { CommonError } from '@/ext-framework/core/checks/common-error';
+import { withCheckKeys } from '../checks/guard';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { seriesErrors } from '../series/errors';
+import type { CalibrationSteps } from './calibration-steps';
+import { Engraving } from './engraving';
+import { failAs } from './failures';
+import { fillFocusProgram } from './programs/focus-programs';
+import { engravingChecks } from './red-blue-calibration';
+
+const restChecks = withCheckKeys('mdMode', 'isWorking');
+const moveChecks = withCheckKeys('isWorking', 'zAxisAbnormality', 'focus');
+
+/** After these waits, in ms, the machine is asked whether it has kept the value. */
+const READ_BACK = [300, 700];
+const SAME = 1e-6;
+
+export interface FocusMaterial {
+  /** In percent. */
+  power: number;
+  /** Of what the material lies on, in mm. */
+  platformThickness: number;
+  thickness: number;
+}
+
+/**
+ * Finds the height at which the laser is sharpest: it engraves numbered marks at several heights, and the user tells
+ * the number of the best one. The calls are in the order of a calibration.
+ */
+export class FocusCalibration {
+  readonly engraving: Engraving;
+  private readonly logger: Logger;
+
+  constructor(
+    private readonly ext: SabloMaxDevice,
+    private readonly steps: CalibrationSteps,
+  ) {
+    this.logger = ext.createLogger('[焦点校准]');
+    this.engraving = new Engraving(ext, { path: 'task/focus_calibration.txt' });
+  }
+
+  private orFail<T>(
+    step: string,
+    run: () => Promise<T>,
+    error = CommonError.OPERATION_FAIL as Failure,
+  ): Promise<T> {
+    return failAs({ logger: this.logger, step, error }, run);
+  }
+
+  /** Answers whether the head has found its zero. */
+  reset(): Promise<boolean> {
+    return restChecks.run(this.ext, () => this.orFail('reset', () => this.steps.home()));
+  }
+
+  /** To where the surface of the material is. */
+  focusMoveZ(distance: number): Promise<true> {
+    const move = async () => {
+      await this.steps.moveZ(distance);
+      return true as const;
+    };
+    return moveChecks.run(this.ext, () => this.orFail('focusMoveZ', move, seriesErrors.FOCUS_FAIL));
+  }
+
+  get isFraming(): boolean {
+    return FRAMING_STATES.includes(this.ext.deviceInfo.currentStatus ?? '');
+  }
+
+  /** Traces the outline of the marks, until it is called again. */
+  walkBorder(): Promise<true> {
+    const { ext } = this;
+    return this.orFail('walkBorder', async () => {
+      if (this.isFraming) await ext.processor.stopWalkBorderInProcess();
+      else await ext.processor.startCalibrationFrame(ext.config.focusBorderTxt!(ext.deviceInfo));
+      return true as const;
+    });
+  }
+
+  uploadFocusGcode(power: number, platformThickness: number, thickness: number): Promise<true> {
+    const { ext, engraving } = this;
+    return restChecks.run(ext, async () => {
+      const program = this.programFor({ power, platformThickness, thickness });
+      const start = () => engraving.start(program, (send) => engravingChecks.run(ext, send));
+      await this.orFail('uploadFocusGcode', start, seriesErrors.CALIB_ENGRAVE_FAIL);
+      return true as const;
+    });
+  }
+
+  private programFor({ power, platformThickness, thickness }: FocusMaterial): string {
+    const { config, deviceInfo } = this.ext;
+    const zOrigin =
+      platformThickness + thickness + config.PLANE_LOW_LIMIT + Number(deviceInfo.zPositionCompensate ?? 0);
+    return fillFocusProgram(config.focusTxt!(), { power: power * 10, zOrigin });
+  }
+
+  async cancel(): Promise<true> {
+    await this.orFail('cancel', () => this.engraving.cancel());
+    return true;
+  }
+
+  /** Ends whatever the machine is at for it. */
+  async abandon(): Promise<void> {
+    this.steps.cancel();
+    await this.engraving.abandon();
+  }
+
+  /** Answers the height that the machine has kept for the mark with this number. */
+  saveZCompensate(selected: number): Promise<number> {
+    const { ext } = this;
+    const { focusNumberShift = 0 } = ext.config;
+    const zPositionSecondCompensate = Number((selected + focusNumberShift).toFixed(2));
+    return this.orFail('saveZCompensate', async () => {
+      await ext.apis!.setUserConfigs!({ data: { kv: { zPositionSecondCompensate } } });
+      await this.assertKept(zPositionSecondCompensate);
+      ext.deviceInfo = { zPositionSecondCompensate };
+      return zPositionSecondCompensate;
+    });
+  }
+
+  private async assertKept(expected: number): Promise<void> {
+    let saved: unknown;
+    for (const wait of READ_BACK) {
+      await sleep(wait);
+      saved = (await this.ext.apis!.getConfigs!<LaserInfo>()).zPositionSecondCompensate;
+      if (saved != null && saved !== '' && Math.abs(Number(saved) - expected) < SAME) return;
+    }
+    this.logger.error('saveZCompensate 读回校验:', { expected, saved });
+    throw new Error(`zPositionSecondCompensate 写入未生效: 期望 ${expected}, 设备实际 ${saved}`);
+  }
+}
+
+type Failure = { code: string; msg: string };

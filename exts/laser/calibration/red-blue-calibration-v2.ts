@@ -1,0 +1,176 @@
+import type { Logger } from '@/common/log';
+import { sleep } from '@/common/timing';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { withCheckKeys } from '../checks/guard';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { seriesErrors } from '../series/errors';
+import type { MarkDetection, Place } from './calibration-record';
+import type { CalibrationSteps } from './calibration-steps';
+import { detectMarks, photoPath } from './detect-marks';
+import { failAs } from './failures';
+import { PassThroughProgram } from './pass-through-program';
+import { photoChecks, type RedBlueCalibration } from './red-blue-calibration';
+
+/** In mm on the bed: the middle of each mark, and the upper left corner of its field of 6 mm. */
+export const SUBSTEP_BASE = {
+  area: { width: 200, height: 200 },
+  substeps: {
+    uv: { cross: { x: 111, y: 122 }, marker: { x: 108, y: 119 } },
+    blue: { cross: { x: 111, y: 98 }, marker: { x: 108, y: 95 } },
+  },
+} as const;
+
+/** The page then looks for the light of each laser on a photo of its own, too; the native screens go by the plan. */
+export const V2_UV_BLUE_CALIBRATION_ENABLED: boolean = false;
+
+export type Substep = keyof typeof SUBSTEP_BASE.substeps;
+/** Of the marks, from where they should be. */
+export type LightOffsets = Record<Substep, Place>;
+
+export type CalibrationPlan = { version: 'v1' } | { version: 'v2'; v2: typeof SUBSTEP_BASE };
+
+const detections: Readonly<Record<Substep, MarkDetection>> = {
+  uv: { detector: 'LR390DetectMarkSync', size: 6, reach: 12 },
+  blue: { detector: 'LR340DetectMarkSync', size: 6, reach: 12 },
+};
+
+/** From the start of the trace to the photo, in ms. */
+const TRACE_MS = 1000;
+const PASS_THROUGH_EXPOSURE = 1;
+
+const linkChecks = withCheckKeys('connect');
+const saveChecks = withCheckKeys('connect', 'isWorking', 'zAxisAbnormality', 'focus');
+
+/** A camera that sees through the lenses of the laser. */
+interface PassThroughCamera {
+  calibrationComposeForPassThrough?(options: { exposure: number }): Promise<unknown>;
+}
+
+const toHundredths = (value: number) => Number(value.toFixed(2)) + 0;
+
+/**
+ * The calibration of machines whose camera also looks through the laser's lenses: only the UV light engraves, the blue
+ * one traces its cross while a photo is taken.
+ */
+export class RedBlueCalibrationV2 {
+  private readonly logger: Logger;
+  private readonly trace: PassThroughProgram;
+
+  constructor(
+    private readonly ext: SabloMaxDevice,
+    private readonly steps: CalibrationSteps,
+    private readonly first: RedBlueCalibration,
+  ) {
+    this.logger = ext.createLogger('[蓝紫光校准V2]');
+    this.trace = new PassThroughProgram(ext, this.logger);
+  }
+
+  getPlan(): CalibrationPlan {
+    const { config, deviceInfo } = this.ext;
+    const isV2 = config.lightCalibrationV2Txt && Number(deviceInfo.hardwareVersion) === 1;
+    return isV2 ? { version: 'v2', v2: SUBSTEP_BASE } : { version: 'v1' };
+  }
+
+  resetToReady(): Promise<true> {
+    return this.first.resetToReady();
+  }
+
+  startEngraving(): Promise<true> {
+    return this.first.startEngraving(this.ext.config.lightCalibrationV2Txt?.());
+  }
+
+  cancelEngraving(): Promise<void> {
+    return this.first.cancelEngraving();
+  }
+
+  /** Both photos lie in the same file. */
+  async takePhoto(substep: Substep): Promise<string> {
+    if (substep === 'uv') return this.first.takePhoto();
+    await this.takeBluePassThroughPhoto();
+    return photoPath(this.ext);
+  }
+
+  takeBluePassThroughPhoto(): Promise<void> {
+    const { ext, logger, steps } = this;
+    return photoChecks.run(ext, async () => {
+      const program = await this.ensureWalkBorderGcode();
+      const failure = {
+        logger,
+        step: 'takeBluePassThroughPhoto',
+        error: seriesErrors.TAKE_PHOTO_FAIL,
+        keepsCodes: true,
+      };
+      await failAs(failure, async () => {
+        try {
+          await steps.run(async (signal) => {
+            await ext.processor.startCalibrationFrame(program);
+            await sleep(TRACE_MS);
+            signal.throwIfAborted();
+            await this.photographTrace();
+          });
+        } finally {
+          await this.stopTrace();
+        }
+      });
+    });
+  }
+
+  private async photographTrace(): Promise<void> {
+    const camera: object & PassThroughCamera = this.ext.camera as object;
+    if (!camera.calibrationComposeForPassThrough) raiseCommonError(seriesErrors.TAKE_PHOTO_FAIL);
+    await camera.calibrationComposeForPassThrough({ exposure: PASS_THROUGH_EXPOSURE });
+  }
+
+  private stopTrace(): Promise<void> {
+    return this.ext.stopWalkBorder().catch((error) => this.logger.error('stopWalkBorder', error));
+  }
+
+  /** It is made once for a calibration. */
+  ensureWalkBorderGcode(): Promise<string> {
+    return this.trace.ensure();
+  }
+
+  clearWalkBorderCache(): void {
+    this.trace.forget();
+  }
+
+  /** Where the mark is, and how far from its place, in mm. */
+  autoAlign(substep: Substep): Promise<Place & { offsetX: number; offsetY: number }> {
+    const { ext, logger } = this;
+    const { cross } = SUBSTEP_BASE.substeps[substep];
+    const failure = { logger, step: `autoAlign ${substep}`, error: seriesErrors.CALIB_ALIGN_FAIL };
+    return linkChecks.run(ext, () =>
+      failAs(failure, async () => {
+        const [found] = await detectMarks(ext, [{ ...detections[substep], near: cross }]);
+        const { x, y } = found!;
+        return { x, y, offsetX: toHundredths(x - cross.x), offsetY: toHundredths(y - cross.y) };
+      }),
+    );
+  }
+
+  /** The zero of the height has to be measured again afterwards. */
+  save({ uv, blue }: LightOffsets): Promise<void> {
+    const { ext, steps } = this;
+    return saveChecks.run(ext, async () => {
+      await steps.storeOffsetsAndPark({ redX: -uv.x, redY: -uv.y, blueX: -blue.x, blueY: -blue.y }, 0);
+      ext.deviceInfo = { autoFocusSuccess: false, isMesureCalibrate: true };
+    });
+  }
+
+  async finish(): Promise<void> {
+    await this.endTrace();
+    await this.first.finishCalibration();
+  }
+
+  async clear(): Promise<void> {
+    this.steps.cancel();
+    await this.endTrace();
+    await this.first.clearCalibration();
+  }
+
+  private async endTrace(): Promise<void> {
+    this.trace.forget();
+    if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
+    await this.stopTrace();
+  }
+}

@@ -1,0 +1,143 @@
+import { computed, onBeforeUnmount, reactive, ref, watch } from 'vue';
+import { clampNumber } from '@/ui/input/numbers';
+import type { SabloMaxDevice } from '../../device/sablo-max-device';
+import type { FocusMaterial } from '../focus-calibration';
+import {
+  focusPages,
+  LINE_STEP,
+  lineField,
+  type NumberField,
+  powerField,
+  type ThicknessName,
+  thicknessFields,
+} from './focus-pages';
+import { isTestMode, type WizardButton } from './wizard-frame';
+
+const FAILED = 'device.lr320.red_blue_text.operation_failed';
+const PLATE: FocusMaterial = { power: 10, platformThickness: 17.2, thickness: 0.2 };
+const BED: FocusMaterial = { power: 10, platformThickness: 0, thickness: 0 };
+
+/** The search for the sharpest height, page by page. */
+export function useFocusCalibration(ext: SabloMaxDevice, close: () => void) {
+  const { focusCalibration: service, config } = ext;
+  const { engraving } = service;
+  engraving.forget();
+  const pages = focusPages(config);
+  const fields = thicknessFields(config);
+  const index = ref(0);
+  const page = computed(() => pages[index.value]!);
+  const material = reactive({ ...(config.needPfThickness ? PLATE : BED) });
+  const selectedNumber = ref<number | null>(null);
+  const hasReset = ref(false);
+  const isBusy = ref(false);
+  const isFraming = computed(() => service.isFraming);
+  const hasProgram = computed(() => engraving.state.value === 'armed');
+  const isHomed = computed(
+    () => hasReset.value && !ext.deviceInfo.zResetLoading && !ext.deviceInfo.zResetFail,
+  );
+
+  /** One thing at a time; after a failure the page stays. */
+  async function work(act: () => Promise<unknown>, failure = FAILED) {
+    if (isBusy.value) return;
+    isBusy.value = true;
+    try {
+      await act();
+    } catch (error) {
+      ext.logError('focus calibration:', error);
+      ext.message.warning(failure);
+    } finally {
+      isBusy.value = false;
+    }
+  }
+
+  const home = () =>
+    work(async () => {
+      hasReset.value = await service.reset();
+    });
+
+  const frame = () =>
+    work(async () => {
+      if (!ext.md?.blockWalkBorder()) await service.walkBorder();
+    });
+
+  const engrave = () =>
+    work(async () => {
+      if (hasProgram.value) return service.cancel();
+      if (isFraming.value) await service.walkBorder();
+      else if (ext.isInProcessing) return ext.message.info('device.process.device_is_working');
+      const { power, platformThickness, thickness } = material;
+      await service.uploadFocusGcode(power, platformThickness, thickness);
+    }, 'device.process.gcode_upload_fail');
+
+  const leaving: Partial<Record<(typeof pages)[number]['step'], () => Promise<unknown>>> = {
+    PREPARATIONS: () => service.focusMoveZ(material.platformThickness + material.thickness),
+    // What the machine has not kept is not done.
+    SELECT_CALIBRATION_VALUE: () => service.saveZCompensate(selectedNumber.value!),
+  };
+
+  async function next() {
+    if (page.value.step === 'COMPLETE') return close();
+    await work(async () => {
+      await leaving[page.value.step]?.();
+      index.value++;
+    });
+  }
+
+  const waitsFor: Partial<Record<(typeof pages)[number]['step'], () => boolean>> = {
+    PREPARATIONS: () => !material.thickness,
+    CARVING: () => engraving.state.value !== 'finished',
+    SELECT_CALIBRATION_VALUE: () => selectedNumber.value === null,
+  };
+
+  const buttons = computed((): WizardButton[] => [
+    {
+      text: page.value.next,
+      isPrimary: true,
+      isLoading: isBusy.value,
+      isDisabled: !isTestMode() && (!isHomed.value || Boolean(waitsFor[page.value.step]?.())),
+      testid: 'focus-next',
+      press: next,
+    },
+  ]);
+
+  const complain = (text: string) =>
+    ext.showMessage({ key: 'input-error', contentI18nKey: text, type: 'warning' });
+  const isOutside = (value: number, { min, max }: NumberField) => !(value >= min && value <= max);
+
+  /** On the bed a thickness that is too large becomes the largest one. */
+  function enterThickness(name: ThicknessName, value: number) {
+    const field = fields[name]!;
+    if (!config.needPfThickness) material[name] = clampNumber(value, field);
+    else if (isOutside(value, field)) complain('t7k_please_enter_correct');
+    else material[name] = value;
+  }
+
+  function enterPower(value: number) {
+    material.power = clampNumber(value, powerField);
+  }
+
+  function enterLine(value: number) {
+    if (isOutside(value, lineField)) complain('t7k_please_enter_correct');
+    else if (value % LINE_STEP !== 0) complain('t7k_5_4_5');
+    else selectedNumber.value = value;
+  }
+
+  watch(engraving.state, (state) => {
+    if (state === 'finished') ext.message.success('calibration_file_engraved');
+  });
+
+  onBeforeUnmount(() => {
+    if (!ext.connected) return;
+    const end = async () => {
+      if (isFraming.value) await service.walkBorder();
+      await service.abandon();
+    };
+    end().catch((error) => ext.logError('focus calibration: leave', error));
+  });
+
+  return {
+    ...{ pages, index, page, fields, material, selectedNumber, buttons },
+    ...{ isBusy, isFraming, isHomed, hasProgram, engraving },
+    ...{ home, frame, engrave, enterThickness, enterPower, enterLine },
+  };
+}

@@ -1,0 +1,224 @@
+import { computed, onBeforeUnmount, ref, shallowRef, watch } from 'vue';
+import { runDeviceChecks } from '@/ext-framework/core/checks/guard';
+import type { SabloMaxDevice } from '../../device/sablo-max-device';
+import type { Light, Place } from '../calibration-record';
+import { detectMarks } from '../detect-marks';
+import { useCrosses } from './crosses';
+import { loadPhoto } from './load-photo';
+import { hasUv, type RedBluePage, redBluePages } from './red-blue-pages';
+import { isTestMode, type WizardButton } from './wizard-frame';
+
+const FAILED = 'device.lr320.red_blue_text.operation_failed';
+const WORKING = 'device.process.device_is_working';
+/** Closer than the native screens look: the user sees at once whether it is right. */
+const REACH = 7;
+const UV_SUBSTEPS = { red: 'uv', blue: 'blue' } as const;
+
+/** The alignment of both lights on the page. With `looksTwice` each of them is looked for on a photo of its own. */
+export function useRedBlueWizard(
+  ext: SabloMaxDevice,
+  { looksTwice, close }: { looksTwice: boolean; close(): void },
+) {
+  const { redBlueCalibration: service, redBlueCalibrationV2: serviceV2, camera, config } = ext;
+  const { engraving } = service;
+  const pages = redBluePages(ext, looksTwice);
+  const firstPage: RedBluePage = looksTwice ? 'engrave' : 'prepare';
+  const page = ref<RedBluePage>(firstPage);
+  const isBusy = ref(false);
+  const isMeasuring = computed(() => Boolean(ext.deviceInfo.autoFocusLoading));
+  const imageUrl = shallowRef('');
+  const isOverlapped = ref<boolean | null>(null);
+  const hasProgram = computed(() => engraving.state.value === 'armed');
+
+  async function findMarks(lights: readonly Light[]) {
+    if (looksTwice) {
+      const [light] = lights as [Light];
+      return { [light]: await serviceV2.autoAlign(UV_SUBSTEPS[light]) };
+    }
+    const sought = lights.map((light) => ({
+      ...config.markDetection,
+      near: config.BASE_POSITIONS[light],
+      reach: REACH,
+    }));
+    const found = await detectMarks(ext, sought);
+    return Object.fromEntries(lights.map((light, at) => [light, found[at] as Place]));
+  }
+
+  const newCrosses = () => useCrosses(ext, { lights: pages[page.value].lights ?? [], findMarks });
+  const crosses = shallowRef(newCrosses());
+  /** Those of the first photo, while the second one is looked at. */
+  let firstOffsets: ReturnType<typeof newCrosses>['offsets']['value'] | undefined;
+
+  /** One thing at a time; after a failure the page stays. */
+  async function work(act: () => Promise<unknown>) {
+    if (isBusy.value) return;
+    isBusy.value = true;
+    try {
+      await act();
+    } catch (error) {
+      ext.logError('red blue calibration:', error);
+      ext.message.warning(FAILED);
+    } finally {
+      isBusy.value = false;
+    }
+  }
+
+  engraving.forget();
+
+  function goTo(next: RedBluePage) {
+    if (next === firstPage) engraving.forget();
+    page.value = next;
+    if (pages[next].lights) crosses.value = newCrosses();
+  }
+
+  async function photograph(isBlue = false) {
+    if (isBlue) await serviceV2.takeBluePassThroughPhoto();
+    else await service.takePhoto();
+    const address = await loadPhoto(ext, ext.snResourcePath.calibImgPath);
+    URL.revokeObjectURL(imageUrl.value);
+    imageUrl.value = address;
+  }
+
+  async function isReady() {
+    if (ext.isInProcessing) ext.message.info(WORKING);
+    return runDeviceChecks(ext, ['isWorking', 'zAxisAbnormality', 'focus']);
+  }
+
+  async function toggleEngraving() {
+    if (hasProgram.value) return service.cancelEngraving();
+    if (ext.isInProcessing) return ext.message.info(WORKING);
+    // An older result would be engraved with the marks.
+    if (looksTwice) await service.resetToReady();
+    await service.startEngraving(looksTwice ? config.lightCalibrationV2Txt?.() : undefined);
+  }
+
+  async function store() {
+    if (!(await isReady())) return;
+    const { redX, redY, blueX, blueY } = crosses.value.offsets.value;
+    const { redX: uvX, redY: uvY } = firstOffsets ?? { redX, redY };
+    await service.setLaserOffset({ redX: uvX, redY: uvY, blueX, blueY });
+    ext.deviceInfo = { autoFocusSuccess: false, isMesureCalibrate: true };
+    goTo(hasUv(ext) ? 'measure' : 'compare');
+  }
+
+  async function finish() {
+    await service.finishCalibration();
+    goTo('done');
+  }
+
+  /** What is given up is forgotten by the machine, too. */
+  async function startAgain(forgetsHeight: boolean) {
+    await service.clearCalibration(forgetsHeight);
+    ext.message.info('t7k_cleared_please_recalibrate');
+    isOverlapped.value = null;
+    goTo(firstPage);
+  }
+
+  const next: Record<RedBluePage, () => Promise<unknown> | unknown> = {
+    prepare: async () => {
+      if (!(await isReady())) return;
+      await service.resetToReady();
+      goTo('engrave');
+    },
+    engrave: async () => {
+      await photograph();
+      goTo('align');
+    },
+    align: async () => {
+      if (!looksTwice) return store();
+      const { offsets } = crosses.value;
+      await photograph(true);
+      firstOffsets = { ...offsets.value };
+      goTo('alignBlue');
+    },
+    alignBlue: store,
+    measure: () => goTo('compare'),
+    compare: () => (isOverlapped.value ? finish() : goTo('adjust1')),
+    adjust1: () => goTo('adjust2'),
+    adjust2: () => goTo('adjust3'),
+    adjust3: finish,
+    done: close,
+  };
+
+  const back: Partial<Record<RedBluePage, () => unknown>> = {
+    engrave: looksTwice ? undefined : () => engraving.abandon().then(() => goTo('prepare')),
+    align: () => goTo(firstPage),
+    alignBlue: () => {
+      serviceV2.clearWalkBorderCache();
+      goTo('align');
+    },
+    measure: () => startAgain(false),
+    compare: () => startAgain(hasUv(ext)),
+    adjust1: () => {
+      isOverlapped.value = null;
+      goTo('compare');
+    },
+    adjust2: () => goTo('adjust1'),
+    adjust3: () => goTo('adjust2'),
+  };
+
+  /** What the user has to do first. */
+  const waitsFor: Partial<Record<RedBluePage, () => boolean>> = {
+    engrave: () => engraving.state.value !== 'finished',
+    align: () => !crosses.value.isAligned.value,
+    alignBlue: () => !crosses.value.isAligned.value,
+    measure: () => !ext.deviceInfo.autoFocusSuccess,
+    compare: () => isOverlapped.value === null,
+  };
+
+  const buttons = computed((): WizardButton[] => {
+    const goBack = back[page.value];
+    const isLast = page.value === 'done';
+    const confirms = isLast || page.value === 'compare';
+    return [
+      ...(goBack
+        ? [
+            {
+              text: 'device.common.previous_step',
+              isDisabled: isBusy.value || isMeasuring.value,
+              press: () => work(async () => goBack()),
+            },
+          ]
+        : []),
+      {
+        text: confirms ? 'device.common.confirm' : 'device.common.next_step',
+        isPrimary: true,
+        isLoading: isBusy.value,
+        isDisabled: !isTestMode() && Boolean(waitsFor[page.value]?.()),
+        testid: 'red-blue-next',
+        press: () => work(async () => next[page.value]()),
+      },
+    ];
+  });
+
+  watch(engraving.state, (state) => {
+    if (state === 'finished') ext.message.success('calibration_file_engraved');
+  });
+
+  let hasLeft = false;
+
+  /** Whatever the machine is at for this wizard ends with it. */
+  async function leave() {
+    if (hasLeft) return;
+    hasLeft = true;
+    ext.deviceInfo = { isMesureCalibrate: false };
+    if (page.value === 'done' || !ext.connected) return;
+    await service.abandon().catch((error) => ext.logError('red blue calibration: leave', error));
+  }
+  onBeforeUnmount(() => {
+    URL.revokeObjectURL(imageUrl.value);
+    void leave();
+  });
+
+  return {
+    ...{ page, pages, buttons, crosses, imageUrl, isBusy, isMeasuring, isOverlapped, engraving, hasProgram },
+    leave,
+    toggleEngraving: () => work(toggleEngraving),
+    takePhoto: () =>
+      work(async () => {
+        await photograph(page.value === 'alignBlue');
+        crosses.value.reset();
+      }),
+    measure: () => work(() => camera.zCalibration()),
+  };
+}

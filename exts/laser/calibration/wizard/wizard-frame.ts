@@ -1,0 +1,19 @@
+/** Texts are message keys. */
+export interface WizardButton {
+  text: string;
+  isPrimary?: boolean;
+  isLoading?: boolean;
+  isDisabled?: boolean;
+  testid?: string;
+  press(): unknown;
+}
+
+export interface WizardSteps {
+  titles: readonly string[];
+  active: number;
+}
+
+/** The test bench passes over what a user has to wait for. */
+export function isTestMode(): boolean {
+  return localStorage.getItem('testMode') === 'true';
+}

@@ -1,0 +1,99 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { find, findAll, preparePage } from '@/ext-framework/widgets/page-for-test';
+import { SabloMaxExt } from '../../device/sablo-max-ext';
+import { createFakeLaser } from '../../fake-laser';
+import { showRedBlueModal } from './show-red-blue-modal';
+
+let leavePage: () => void;
+beforeEach(() => {
+  leavePage = preparePage();
+});
+afterEach(() => leavePage());
+
+const SHEET = '.laser-calibration';
+const byId = (name: string) => find<HTMLButtonElement>(`[data-testid="${name}"]`);
+const shows = (text: string) => vi.waitFor(() => expect(find(SHEET)?.textContent).toContain(text));
+const next = () =>
+  vi.waitFor(() => {
+    const button = byId('red-blue-next');
+    expect(button.disabled || button.classList.contains('ovd-button--loading')).toBe(false);
+    button.click();
+  });
+
+/** A white photo of the bed. */
+async function photo(): Promise<Blob> {
+  const canvas = new OffscreenCanvas(220, 220);
+  canvas.getContext('2d');
+  return canvas.convertToBlob();
+}
+
+async function openWizard() {
+  const ext = createFakeLaser(SabloMaxExt, {
+    appContext: { is32Inch: () => false },
+    deviceContext: { fileHelper: { readBlob: photo } },
+  });
+  ext.deviceInfo = { secondOffsetFlag: true };
+  const { redBlueCalibration: service } = ext;
+  const calls = {
+    reset: vi.spyOn(service, 'resetToReady').mockResolvedValue(true),
+    takePhoto: vi.spyOn(service, 'takePhoto').mockResolvedValue(''),
+    store: vi.spyOn(service, 'setLaserOffset').mockResolvedValue(),
+    finish: vi.spyOn(service, 'finishCalibration').mockResolvedValue(),
+    abandon: vi.spyOn(service, 'abandon').mockResolvedValue(),
+  };
+  // Of an earlier calibration.
+  service.engraving.state.value = 'finished';
+  showRedBlueModal(ext);
+  await vi.waitFor(() => byId('red-blue-start').click());
+  await next();
+  await vi.waitFor(() => expect(calls.reset).toHaveBeenCalled());
+  await shows('calibration_2_1');
+  return { ext, service, calls };
+}
+
+const pointer = (type: string, x: number, y: number) =>
+  new PointerEvent(type, { bubbles: true, pointerId: 1, clientX: x, clientY: y });
+
+test('what is stored is how far the user has drawn each cross', async () => {
+  const { service, calls } = await openWizard();
+  expect(byId('red-blue-next').disabled).toBe(true);
+  service.engraving.state.value = 'finished';
+  await next();
+  const cross = await vi.waitFor(() => {
+    expect(byId('calibration-cross-red')).toBeTruthy();
+    return byId('calibration-cross-red');
+  });
+  expect(byId('red-blue-next').disabled).toBe(true);
+  cross.setPointerCapture = () => {};
+  // Six pixels are a millimetre.
+  cross.dispatchEvent(pointer('pointerdown', 100, 100));
+  cross.dispatchEvent(pointer('pointermove', 103, 88));
+  cross.dispatchEvent(pointer('pointerup', 103, 88));
+  await next();
+  await vi.waitFor(() => expect(calls.store).toHaveBeenCalled());
+  const [offsets] = calls.store.mock.lastCall!;
+  expect(offsets!.redX).toBeCloseTo(-0.5);
+  expect(offsets!.redY).toBeCloseTo(2);
+  expect(offsets).toMatchObject({ blueX: 0, blueY: 0 });
+
+  await shows('calibration_4_3');
+  findAll(`${SHEET} .ovd-radio`)[0]!.click();
+  for (const text of ['back_device_disable', 'calibration_6_1', 'calibration_7_1']) {
+    await next();
+    await shows(text);
+  }
+  expect(calls.finish).not.toHaveBeenCalled();
+  await next();
+  await shows('calibration_done');
+  expect(calls.finish).toHaveBeenCalledOnce();
+  await next();
+  await vi.waitFor(() => expect(findAll(SHEET)).toHaveLength(0));
+  expect(calls.abandon).not.toHaveBeenCalled();
+});
+
+test('whoever leaves in the middle ends what the machine does', async () => {
+  const { calls } = await openWizard();
+  find(`${SHEET}__cancel`).click();
+  await vi.waitFor(() => expect(calls.abandon).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(findAll(SHEET)).toHaveLength(0));
+});

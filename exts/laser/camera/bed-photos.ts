@@ -1,0 +1,378 @@
+import { sleep, TimeoutError, withTimeout } from '@/common/timing';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { withCheckKeys, withDeviceChecks } from '../checks/guard';
+import type { ResourceFile } from '../definition/resource-path';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { seriesErrors } from '../series/errors';
+import { CameraLights } from './camera-lights';
+import { PhotoProgress } from './photo-progress';
+
+/** What the kit corrects. */
+const CAPTURE_SIZE = { width: '2592', height: '1944' };
+const CORRECTION_MS = 60_000;
+/** Smoke stays for a while after a job. */
+const SMOKE_MS = 8000;
+const RELIGHT_MS = 3000;
+
+const backgroundChecks = withCheckKeys('cloudOnlyBlocked', 'connect', 'focus', 'measure', 'isWorking');
+const materialChecks = withDeviceChecks('takePhotoForSmartPaper');
+
+interface PhotoSize {
+  width: string;
+  height: string;
+}
+
+export interface PhotoOptions extends Partial<PhotoSize> {
+  stream?: string;
+  /** Milliseconds. */
+  timeOut?: number;
+  showProgressToast?: boolean;
+  /** For cameras that can sharpen. */
+  useSharpness?: boolean;
+}
+
+export interface BedPhotoOptions
+  extends Pick<PhotoOptions, 'timeOut' | 'useSharpness' | 'showProgressToast'> {
+  /** Relative to the app data folder. */
+  inPath?: string;
+  outPath?: string;
+  /** Milliseconds before the shot. */
+  waitTime?: number;
+  /** The pointer lights stay as they are. */
+  keepLaser?: boolean;
+  exposure?: number;
+  /** As if the machine had no consistency calibration. */
+  forceOldAlgo?: boolean;
+}
+
+/** Photos of the bed: as backdrop of the design, for the recognition of material, and for calibrations. */
+export class BedPhotos extends CameraLights {
+  takePhotoAbortController?: AbortController;
+  private readonly progress: PhotoProgress;
+  private relight?: ReturnType<typeof setTimeout>;
+  private backdrop = '';
+
+  constructor(ext: SabloMaxDevice) {
+    super(ext);
+    this.progress = new PhotoProgress(ext);
+  }
+
+  get takingPhoto(): boolean {
+    return this.progress.isRunning;
+  }
+
+  notifyTakePhotoProgress(percent: number, isStart = false): void {
+    if (isStart) this.progress.start();
+    else this.progress.report(percent);
+  }
+
+  notifyTakePhotoFinish(): void {
+    this.progress.finish();
+  }
+
+  // One photo.
+
+  async takeGlobalPhoto({
+    width,
+    height,
+    stream = '0',
+    timeOut = 30_000,
+    showProgressToast = true,
+  }: PhotoOptions): Promise<Blob> {
+    const { useNewProtocol, apis } = this.ext;
+    const size = { width, height, stream };
+    const filename = useNewProtocol ? await this.snap(size) : undefined;
+    const abort = new AbortController();
+    this.takePhotoAbortController = abort;
+    try {
+      const photo = await apis!.captureGlobalImage!<unknown>({
+        params: { ...size, ...(filename !== undefined && { filename }) },
+        timeout: timeOut,
+        signal: abort.signal,
+        onDownloadProgress: ({ progress = 0 }) => this.follow(progress, showProgressToast),
+      });
+      // A transfer that breaks off answers with what went wrong.
+      if (photo instanceof Blob) return photo;
+      throw photo;
+    } catch (error) {
+      this.logger.error('takeGlobalPhoto err', error);
+      this.progress.finish();
+      throw abort.signal.aborted ? new Error('canceled') : error;
+    }
+  }
+
+  /** The camera keeps the photo under the name that it answers. */
+  private async snap(size: { stream: string } & Partial<PhotoSize>): Promise<unknown> {
+    const { camera, cameraSnap } = this.ext.apis!;
+    await camera!({ params: size });
+    const name = size.stream === '0' ? 'main' : 'deep';
+    return (await cameraSnap!<{ filename?: unknown }>({ params: { name } })).filename;
+  }
+
+  private follow(share: number, isShown: boolean): void {
+    const percent = Math.floor(share * 100);
+    this.logger.info('takeGlobalPhoto percent', percent);
+    if (isShown && !this.ext.deviceInfo.autoFocusLoading) this.progress.report(percent);
+  }
+
+  /** Of the photo that is downloaded now. */
+  cancelTakePhoto(): void {
+    this.takePhotoAbortController?.abort();
+    this.takePhotoAbortController = undefined;
+  }
+
+  takeSmartPaperPhoto(options: PhotoOptions = {}): Promise<Blob> {
+    return this.takeGlobalPhoto({ ...this.captureSize, ...options });
+  }
+
+  getExpectedCaptureSize(): { width: number; height: number } {
+    const { width, height } = this.captureSize;
+    return { width: Number(width), height: Number(height) };
+  }
+
+  private get captureSize(): PhotoSize {
+    const { PHOTO_RATIO_NORMAL, halvesPhotos } = this.ext.config;
+    if (this.ext.isCostReduction || !halvesPhotos) return CAPTURE_SIZE;
+    const half = (length: string) => String(Number(length) / 2);
+    return { width: half(PHOTO_RATIO_NORMAL.width), height: half(PHOTO_RATIO_NORMAL.height) };
+  }
+
+  /** Brings the file to the size that the kit corrects; what came from the camera stays beside it. */
+  async resizeIfNeeded(path: string): Promise<void> {
+    const { fileHelper, isCostReduction, config } = this.ext;
+    const newFile = path.replace(/(\.[^./]*)?$/, '.original1$1');
+    await fileHelper
+      .copyFileToNewFile({ oldFile: path, newFile })
+      .catch((error) => this.logger.error('resizeIfNeeded backup failed', error));
+    const imgPath = this.fullPath(path);
+    if (isCostReduction && config.turnsReducedPhotos) {
+      const { width, height } = config.PHOTO_RATIO_NORMAL;
+      const options = { imgPath, dstPath: imgPath, angle: 180, dstW: Number(width), dstH: Number(height) };
+      try {
+        assertDone(await this.ext.zqm.ResizeRoteImgSync(options));
+        return;
+      } catch (error) {
+        this.logger.error('ResizeRoteImgSync 失败，降级为直接 resize（背景图将偏移）', error);
+      }
+    }
+    const { width, height } = CAPTURE_SIZE;
+    await fileHelper.resizeAndSaveImage(imgPath, imgPath, Number(width), Number(height));
+  }
+
+  protected fullPath(path: string): string {
+    return `${this.ext.appDataPath}/${path}`;
+  }
+
+  protected fileOf(name: ResourceFile): string {
+    return this.ext.snResourcePath[name];
+  }
+
+  // The bed as it lies under the design.
+
+  /** Answers the full path of the corrected photo. */
+  async onlyGetBgImg({
+    inPath = this.fileOf('capture'),
+    outPath = this.fileOf('calibImgPath'),
+    waitTime = 0,
+    keepLaser = false,
+    exposure,
+    forceOldAlgo = false,
+    ...photo
+  }: BedPhotoOptions = {}): Promise<string> {
+    const { control, fileHelper } = this.ext;
+    const start = Date.now();
+    await this.controlExposure(exposure);
+    if (!keepLaser) await control.switchLaser(false);
+    if (waitTime) await sleep(waitTime);
+    this.logger.info('onlyGetBgImg 曝光到拍照耗时: ', Date.now() - start);
+    const image = await this.takeSmartPaperPhoto(photo);
+    if (!keepLaser) await control.switchLaser(true);
+    await fileHelper.writeData(this.fullPath(inPath), image);
+    await this.resizeIfNeeded(inPath);
+    return this.correct(inPath, outPath, forceOldAlgo);
+  }
+
+  private async correct(inPath: string, outPath: string, forceOldAlgo: boolean): Promise<string> {
+    const { zqm } = this.ext;
+    const correctedImageUrl = this.fullPath(outPath);
+    const files = {
+      imageUrl: this.fullPath(inPath),
+      calibUrl: this.fullPath(this.fileOf('calibJsonPath')),
+      correctedImageUrl,
+    };
+    if (!forceOldAlgo && (await this.hasConsistency())) {
+      this.logger.info('onlyGetBgImg 走图像校准（新算法）');
+      const consistencyUrl = this.fullPath(this.fileOf('consistencyJsonPath'));
+      const correcting = zqm.smartCardConsistencyGenerateCorrectConsistentImageSync({
+        ...files,
+        consistencyUrl,
+      });
+      assertDone(await this.withCorrectTimeout(correcting, 'consistency'));
+    } else {
+      this.logger.info('onlyGetBgImg 走图像校正（旧算法）');
+      assertDone(await this.withCorrectTimeout(zqm.smartCardRecognitionCorrectImageSync(files), 'legacy'));
+    }
+    return correctedImageUrl;
+  }
+
+  private async hasConsistency(): Promise<boolean> {
+    const path = this.fileOf('consistencyJsonPath');
+    return Boolean(path) && this.ext.fileHelper.exists(path).catch(() => false);
+  }
+
+  async withCorrectTimeout<T>(correcting: Promise<T>, algorithm: string): Promise<T> {
+    const timedOut = new Error('correctImage timeout');
+    try {
+      return await withTimeout(correcting, CORRECTION_MS, timedOut);
+    } catch (error) {
+      if (error === timedOut) {
+        this.logger.error('图像校正算法超时', { algorithm, timeoutMs: CORRECTION_MS });
+      }
+      throw error;
+    }
+  }
+
+  /** Lays a photo of the bed under the design. Nothing comes of a second call while one runs, or of a cancelled one. */
+  setBackGroundImg(
+    waitTime?: number,
+    showProgress = true,
+    forceOldAlgo = false,
+  ): Promise<string | undefined> {
+    return backgroundChecks.run(this.ext, async () => {
+      const { ext } = this;
+      if (ext.deviceInfo.cameraLoading) return undefined;
+      ext.deviceInfo = { cameraLoading: true };
+      if (showProgress) this.progress.start();
+      try {
+        await this.prepareBackground();
+        const options = { timeOut: 60_000, waitTime, showProgressToast: showProgress, forceOldAlgo };
+        const path = await this.onlyGetBgImg(options);
+        await this.showBackdrop(path);
+        if (showProgress) ext.message.success('device.lr320.take_photo_success');
+        return path;
+      } catch (error) {
+        return this.raisePhotoFailure(error);
+      } finally {
+        ext.deviceInfo = { cameraLoading: false };
+        this.progress.finish();
+        this.relightLater();
+      }
+    });
+  }
+
+  private async prepareBackground(): Promise<void> {
+    const { ext } = this;
+    if (ext.deviceInfo.currentStatus === 'SLEEP') await ext.control.changeMode('P_IDLE');
+    await ext.downLoadConfig();
+    await ext.control.switchLaser(false);
+    await sleep(Number(ext.deviceInfo.hardwareVersion) === 1 ? 200 : 100);
+  }
+
+  private async showBackdrop(path: string): Promise<void> {
+    const { ext } = this;
+    const before = this.backdrop;
+    this.backdrop = URL.createObjectURL(await ext.fileHelper.readBlob(path));
+    ext.updateCanvasBackImg({ img: this.backdrop }, true, ext.instanceId);
+    URL.revokeObjectURL(before);
+  }
+
+  private raisePhotoFailure(error: unknown): undefined {
+    const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown };
+    if (message === 'canceled') {
+      this.logger.info('takePhoto canceled');
+      return undefined;
+    }
+    const timedOut = code === 'timeout' || error instanceof TimeoutError;
+    this.logger.error('setBackGroundImg fail', { timedOut }, error);
+    return raiseCommonError(timedOut ? CommonError.DISCONNECTED : seriesErrors.TAKE_PHOTO_FAIL);
+  }
+
+  /** Not into a job that has begun meanwhile, nor into the next photo. */
+  protected relightLater(): void {
+    clearTimeout(this.relight);
+    this.relight = setTimeout(() => {
+      const { connected, isInProcessing, deviceInfo, control } = this.ext;
+      if (!connected || isInProcessing || deviceInfo.cameraLoading) return;
+      control.switchLaser(true).catch((error) => this.logger.error('switchLaser', error));
+    }, RELIGHT_MS);
+  }
+
+  // For the recognition of material, and for calibrations.
+
+  /** Answers the path of the photo as the camera took it. */
+  takePhotoForSmartPaper({ fillLight = 50, thickness = 0 } = {}): Promise<string> {
+    return materialChecks.run(this.ext, async () => {
+      try {
+        await this.prepareMaterial(fillLight, thickness);
+        const path = this.fileOf('capture');
+        const photo = await this.takeSmartPaperPhoto({ useSharpness: true });
+        await this.ext.fileHelper.writeData(this.fullPath(path), photo);
+        await this.resizeIfNeeded(path);
+        return path;
+      } catch (error) {
+        this.logger.error('takePhotoForSmartPaper error', error);
+        throw error;
+      } finally {
+        this.progress.finish();
+        this.relightLater();
+      }
+    });
+  }
+
+  private async prepareMaterial(fillLight: number, thickness: number): Promise<void> {
+    const { ext } = this;
+    const start = Date.now();
+    const quietly = (task: Promise<unknown>) => task.catch((error) => this.logger.error('light', error));
+    if (ext.deviceInfo.fillLight !== fillLight) void quietly(this.setFillLight(fillLight));
+    void quietly(this.controlExposure());
+    await sleep(500);
+    if (ext.isFrame) await ext.stopWalkBorder();
+    const beforeFocus = Date.now();
+    await this.focusOn(thickness);
+    await ext.control.switchLaser(false);
+    await sleep(500);
+    this.logger.info('曝光到拍照耗时: ', Date.now() - start, '厚度校准耗时: ', Date.now() - beforeFocus);
+    this.logger.info('takePhotoForSmartPaper 厚度校准完成');
+    const { lastProcessingTime } = ext.deviceInfo;
+    if (!lastProcessingTime) return;
+    const interval = Math.max(0, Date.now() - lastProcessingTime);
+    this.logger.info('lastProcessingTime interval: ', interval);
+    if (interval < SMOKE_MS) await sleep(SMOKE_MS - interval);
+  }
+
+  private async focusOn(thickness: number): Promise<void> {
+    const { control } = this.ext;
+    if (thickness === 0) {
+      await control.startReset(false).catch((error) => {
+        this.logger.error('startReset error', error);
+        throw error;
+      });
+      return;
+    }
+    await control
+      .handFocus(thickness, false)
+      .catch((error) => this.logger.error('takePhotoForSmartPaper handFocus error (ignored)', error));
+  }
+
+  async calibrationCompose(_exposure?: unknown, showsMessages = true): Promise<string> {
+    const { message } = this.ext;
+    try {
+      await this.alterFillLight();
+      this.progress.start();
+      const path = await this.onlyGetBgImg({ waitTime: 1000, useSharpness: true, forceOldAlgo: true });
+      if (showsMessages) message.success('device.lr320.take_photo_success');
+      return path;
+    } catch (error) {
+      if (showsMessages) message.error('device.lr320.take_photo_fail');
+      throw error;
+    } finally {
+      this.progress.finish();
+      await this.alterFillLight(false).catch((error) => this.logger.error('alterFillLight', error));
+    }
+  }
+}
+
+/** The kit says by its code whether it has written the picture; the one before it would pass for new. */
+function assertDone(answer: { code?: number } | undefined): void {
+  if (answer?.code) throw new Error(`the kit failed with ${answer.code}`);
+}

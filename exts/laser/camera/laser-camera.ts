@@ -1,0 +1,212 @@
+import type { KitMeasure } from '@/ext-framework/contract/camera-kit';
+import { isCommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
+import { withDeviceChecks } from '../checks/guard';
+import { seriesErrors } from '../series/errors';
+import { BedPhotos } from './bed-photos';
+
+const FOCUS_MS = 120_000;
+const MOVE_MS = 60_000;
+const STOPPED = 'autoFocus stop';
+export const FOCUS_FAILED = 'autoFocusFail';
+
+/** What the machine reports when it focuses no further. */
+const interruptions = [
+  { name: 'FOCUS_STOPED', isRejectEvent: true },
+  { name: 'AXIS_HOME_STARTED', isRejectEvent: true },
+] as const;
+
+const focusChecks = withDeviceChecks('autoFocus');
+const zeroChecks = withDeviceChecks('zCalibration');
+
+/** The camera at the lid, which also measures how thick the material is. */
+export class LaserCamera extends BedPhotos {
+  /** Answers the thickness in mm, or nothing when the lid has been opened. */
+  autoFocus(showsMessage = true): Promise<number | null> {
+    return focusChecks.run(this.ext, async () => {
+      const { ext } = this;
+      if (ext.deviceInfo.autoFocusLoading) raiseCommonError(seriesErrors.FOCUSING);
+      ext.deviceInfo = { autoFocusLoading: true };
+      try {
+        const thickness = await this.measureThickness();
+        ext.deviceInfo = { thickness: Math.round(thickness * 10) / 10 };
+        if (showsMessage) ext.control.tellMeasured('t7k_app.automatic_measurement_success');
+        return thickness;
+      } catch (error) {
+        this.logger.error('autoFocus error', error);
+        return this.explain(error);
+      } finally {
+        ext.destroyMessage('loading');
+        await ext.control
+          .changeMode('P_IDLE')
+          .catch((error) => this.logger.error('autoFocus reset idle error', error));
+        ext.deviceInfo = { autoFocusLoading: false };
+      }
+    });
+  }
+
+  private async measureThickness(): Promise<number> {
+    const { subType, apis, control, useNewProtocol } = this.ext;
+    if (subType === '001') {
+      await apis!.setUserConfigs!({ data: { kv: { halfAutoFocus: false } } }).catch((error) =>
+        this.logger.error('halfAutoFocus', error),
+      );
+    }
+    await control.changeMode('P_AUTOFOCUS');
+    return useNewProtocol ? this.focusByMachine() : this.focusByPhotos();
+  }
+
+  private async focusByMachine(): Promise<number> {
+    const { ext } = this;
+    const { irLightFocusBrightness } = ext.deviceInfo;
+    const value = Number(irLightFocusBrightness ?? Number.NaN);
+    if (Number.isFinite(value)) await ext.apis!.controlLed!({ data: { action: 'set', value } });
+    const finished = { name: 'FOCUS_FINISHED', timeout: FOCUS_MS } as const;
+    await doUntilEvents(ext, () => ext.apis!.startAutoFocus!(), [finished, ...interruptions]);
+    const currentZ = await ext.control.getZ();
+    this.logger.info('autoFocusNew currentZ', currentZ);
+    return Math.max(0, currentZ - ext.config.PLANE_LOW_LIMIT);
+  }
+
+  /** Old machines leave the measuring to the phone. */
+  private async focusByPhotos(): Promise<number> {
+    let thickness = 0;
+    const measure = async () => {
+      await this.coarseFocus();
+      const offset = await this.preciseFocus(false);
+      this.assertFocusing();
+      const { control, config } = this.ext;
+      const target = (await control.getZ()) + offset - config.PLANE_LOW_LIMIT;
+      this.logger.info('doAutoFocus controlZ', target);
+      await control.controlZ(target, MOVE_MS, true);
+      thickness = Math.max(0, target);
+    };
+    await doUntilEvents(this.ext, measure, interruptions);
+    return thickness;
+  }
+
+  private explain(error: unknown): null {
+    const { code, data } = (error ?? {}) as { code?: unknown; data?: { info?: unknown } };
+    const reason = code === 'FOCUS_STOPED' ? data?.info : undefined;
+    if (reason === 'Gap' && this.ext.subType === '001') {
+      this.ext.showGapModal(true);
+      return null;
+    }
+    return raiseCommonError(reason === 'Button' ? seriesErrors.FOCUS_INTERRUPT : seriesErrors.FOCUS_FAIL);
+  }
+
+  /** Brings the head near the material. */
+  coarseFocus(): Promise<unknown> {
+    const urlIp = this.ext.deviceInfo.connectIdentity ?? '';
+    this.logger.info('coarseFocus urlIp==>', urlIp);
+    return this.ext.zqm.lr320CoincideMeasure({ urlIp });
+  }
+
+  /** How far the material lies from the focus, in mm. */
+  async preciseFocus(isCalibrating = false): Promise<number> {
+    if (!isCalibrating) this.assertFocusing();
+    const height = await this.measureInTheDark();
+    if (!isCalibrating) this.assertFocusing();
+    if (height === undefined) throw new Error(FOCUS_FAILED);
+    const { config, deviceInfo } = this.ext;
+    const isRelative = config.supportThicknessCalibration && !isCalibrating;
+    return isRelative ? height - (deviceInfo.globalOffsetZ ?? 0) : height;
+  }
+
+  private assertFocusing(): void {
+    if (!this.ext.deviceInfo.autoFocusLoading) throw new Error(STOPPED);
+  }
+
+  /** The photo shows nothing but the spot of the measuring light. */
+  private async measureInTheDark(): Promise<number | undefined> {
+    const { control, config, deviceInfo } = this.ext;
+    await Promise.allSettled([
+      this.controlExposure(10),
+      this.turnLightAction(0),
+      control.controlRedLed(false),
+    ]);
+    try {
+      const photo = { ...config.PHOTO_RATIO_NORMAL, timeOut: 30_000 };
+      return await this.measure(photo, () =>
+        this.ext.zqm.lr320Measure({
+          measurePath: this.fileOf('measurePath'),
+          irJsonPata: this.fileOf('irJsonPata'),
+          floatGX: 110,
+          floatGY: 110,
+        }),
+      );
+    } finally {
+      void Promise.allSettled([
+        this.controlExposure(0),
+        this.turnLightAction(deviceInfo.fillLight ?? 0),
+        control.controlRedLed(true),
+      ]);
+    }
+  }
+
+  /** Nothing after a failure of camera, files or kit. */
+  protected async measure(
+    photo: Parameters<LaserCamera['takeGlobalPhoto']>[0],
+    read: () => Promise<KitMeasure>,
+  ): Promise<number | undefined> {
+    try {
+      const image = await this.takeGlobalPhoto(photo);
+      await this.ext.fileHelper.writeData(this.fullPath(this.fileOf('measurePath')), image);
+      const { code, data } = await read();
+      this.logger.info('measureZ ==>', code, data);
+      return code === 0 ? data?.measure_z : undefined;
+    } catch (error) {
+      this.logger.error('preciseFocus', error);
+      return undefined;
+    }
+  }
+
+  // The zero from which the thickness counts.
+
+  /** Tells the user how it went. */
+  async zCalibration(): Promise<void> {
+    const { ext } = this;
+    await zeroChecks.run(ext, async () => {
+      const text = 't7k_automeasuring';
+      ext.showMessage({ key: 'loading', type: 'loading', contentI18nKey: text, options: { duration: 0 } });
+      try {
+        await this.zCalibrationCore();
+        ext.message.success('t7k_mesurement_calibration_complete');
+      } catch (error) {
+        this.logger.error('zCalibration error', error);
+        ext.message.error('t7k_measurement_calibration_failed');
+      } finally {
+        ext.destroyMessage('loading');
+      }
+    });
+  }
+
+  zCalibrationForBridge(): Promise<number> {
+    return zeroChecks.run(this.ext, async () => {
+      try {
+        return await this.zCalibrationCore();
+      } catch (error) {
+        this.logger.error('zCalibration(bridge) error', error);
+        if (isCommonError(error)) throw error;
+        return raiseCommonError(seriesErrors.FOCUS_FAIL);
+      }
+    });
+  }
+
+  async zCalibrationCore(): Promise<number> {
+    const { ext } = this;
+    if (ext.deviceInfo.autoFocusLoading) raiseCommonError(seriesErrors.FOCUSING);
+    ext.deviceInfo = { autoFocusLoading: true };
+    try {
+      const globalOffsetZ = await this.preciseFocus(true);
+      await ext.apis!.setConfigs({ data: { alias: 'config', type: 'user', kv: { globalOffsetZ } } });
+      ext.deviceInfo = { globalOffsetZ };
+      const { width, height } = ext.config.processingArea.base;
+      await ext.control.setBlueLightPosition({ x: width / 2, y: height / 2 });
+      ext.deviceInfo = { autoFocusSuccess: true };
+      return globalOffsetZ;
+    } finally {
+      ext.deviceInfo = { autoFocusLoading: false };
+    }
+  }
+}

@@ -1,0 +1,55 @@
+import { expect, it } from 'vitest';
+import { CanvasDriver } from '@/canvas/testing/driver';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { createFakeLaser, useFakePage } from '../fake-laser';
+import type { ConveyorMaskPlugin } from './conveyor-mask-plugin';
+import type { LaserCylinderAxisPlugin } from './laser-cylinder-axis-plugin';
+
+useFakePage();
+
+function open(mode: string) {
+  const { canvas } = new CanvasDriver();
+  const ext = createFakeLaser<SabloMaxDevice>();
+  const data = { mode };
+  ext.dataSource = {
+    canvasId: 'c1',
+    currentDeviceData: data,
+    canvasManager: { canvas },
+    data: {},
+  } as never;
+  ext.canvasId = 'c1';
+  const change = (next: string) => {
+    const before = data.mode;
+    data.mode = next;
+    ext.events.onDeviceModeChange(next as never, before as never, { hideKeepAliveToast: true });
+  };
+  change(mode);
+  return { canvas, ext, change };
+}
+
+it('the rotary axis is dragged to where the piece begins, and comes back there', () => {
+  const { canvas, ext, change } = open('LASER_CYLINDER');
+  const axis = () => canvas.getPluginByName('LASER_CYLINDER') as unknown as LaserCylinderAxisPlugin;
+  expect(ext.centralAxis?.centralAxisPosition).toEqual({ startX: 0, startY: 110 });
+  const at = (y: number) => ({
+    pointerId: 1,
+    global: canvas.viewport.toScreen({ x: 0, y }),
+    stopPropagation() {},
+  });
+  axis().onDragStart(at(110));
+  axis().onDragMove(at(500));
+  expect(axis().startY).toBe(220);
+  axis().onDragMove(at(150));
+  axis().onDragEnd(at(150));
+  axis().onDragMove(at(30));
+  change('LASER_PLANE');
+  expect([axis(), ext.centralAxis]).toEqual([undefined, undefined]);
+  change('LASER_CYLINDER');
+  expect(ext.centralAxis?.centralAxisPosition.startY).toBeCloseTo(150);
+});
+
+it('the strip of the conveyor before the laser is shaded', () => {
+  const { canvas } = open('CONVEYOR_EXTENSION');
+  const { container } = canvas.getPluginByName('CONVEYOR_EXTENSION') as unknown as ConveyorMaskPlugin;
+  expect(container!.children.map(({ x, width, height }) => [x, width, height])).toEqual([[0, 110, 220]]);
+});

@@ -1,0 +1,214 @@
+import { showDialog } from '@ovd/ui';
+import { sleep } from '@/common/timing';
+import { CommonError, isCommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { trackEvent } from '@/ext-framework/core/log/track-event';
+import { withCheckKeys, withDeviceChecks } from '../checks/guard';
+import { deviceErrorDescriptors } from '../series/alarms';
+import { seriesErrors } from '../series/errors';
+import { offerPowerResume } from './power-resume';
+import { ZAxis } from './z-axis';
+
+/** Of the blue pointer on the machines with a closed lid. */
+const MAX_POINTER_POWER = 50;
+const HAND_FOCUS_MS = 60_000;
+/** How long a running auto focus may take to stop. */
+const AUTO_FOCUS_STOP_MS = 3000;
+const POLL_MS = 50;
+const RETRY_MS = 200;
+const SETTLE_MS = 300;
+
+const focusChecks = withCheckKeys('connect', 'isWorking', 'focus', 'measure', 'zAxisAbnormality');
+const resetChecks = withCheckKeys('connect', 'isWorking', 'zAxisAbnormality');
+const flameAlarmChecks = withDeviceChecks('openFlameAlarm');
+
+export interface LaserOffsets {
+  redX?: number;
+  redY?: number;
+  blueX?: number;
+  blueY?: number;
+}
+
+/** What a laser is told directly, beside its jobs: head, pointer lights and single settings. */
+export class LaserDeviceControl extends ZAxis {
+  /** Tells what may happen when the head goes down. */
+  resetTipKey = 'device.lr320.z_reset';
+  handFocusTimeOutId?: ReturnType<typeof setTimeout>;
+  private resetting?: Promise<void>;
+
+  // The height of the head, as the user sets it.
+
+  /** To a material of that thickness. A running auto focus ends first. */
+  handFocus(thickness: number, showsMessage = true): Promise<true> {
+    return focusChecks.run(this.ext, async () => {
+      const { ext } = this;
+      if (ext.handFocusLoading) raiseCommonError(seriesErrors.FOCUSING);
+      const wasAutoFocusing = Boolean(ext.deviceInfo.autoFocusLoading);
+      ext.handFocusLoading = true;
+      this.watchHandFocus();
+      try {
+        if (wasAutoFocusing) await this.endAutoFocus();
+        await this.moveByHand(thickness, wasAutoFocusing);
+      } catch (error) {
+        this.logger.error('handFocus error', error);
+        raiseCommonError(seriesErrors.FOCUS_FAIL);
+      } finally {
+        ext.handFocusLoading = false;
+      }
+      if (showsMessage) this.tellMeasured('device.measure_guide.auto_measurement_success');
+      return true as const;
+    });
+  }
+
+  private watchHandFocus(): void {
+    clearTimeout(this.handFocusTimeOutId);
+    this.handFocusTimeOutId = setTimeout(() => {
+      if (this.ext.handFocusLoading) this.ext.handFocusLoadingRef.value = 'timeOut';
+    }, HAND_FOCUS_MS);
+  }
+
+  private async endAutoFocus(): Promise<void> {
+    this.ext.emit('FOCUS_STOPED', { info: 'Button' });
+    const end = Date.now() + AUTO_FOCUS_STOP_MS;
+    while (this.ext.deviceInfo.autoFocusLoading && Date.now() < end) await sleep(POLL_MS);
+  }
+
+  private async moveByHand(thickness: number, wasAutoFocusing: boolean): Promise<void> {
+    try {
+      await this.controlZ(thickness, HAND_FOCUS_MS);
+    } catch (error) {
+      const isStale = wasAutoFocusing && isCommonError(error) && error.code === 'FOCUS_STOPED';
+      if (!isStale) throw error;
+      this.logger.info('ignore stale auto focus stop before handFocus retry');
+      await sleep(RETRY_MS);
+      await this.controlZ(thickness, HAND_FOCUS_MS);
+    }
+  }
+
+  tellMeasured(text: string): void {
+    const options = { duration: 3000, keepAliveOnHover: true };
+    this.ext.showMessage({ key: 'autoMeasure', type: 'success', contentI18nKey: text, options });
+  }
+
+  /** Asks first, since the head goes down to the bed. Answers nothing when the user would rather not. */
+  reset(): Promise<true | undefined> {
+    return resetChecks.run(this.ext, async () => {
+      const { t } = this.ext.appContext;
+      const isWanted = await showDialog({
+        title: t('device.lr320.rest_note'),
+        message: t(this.resetTipKey),
+        confirmButtonText: t('device.lr320.rest_confirm'),
+        cancelButtonText: t('device.lr320.rest_cancel'),
+        showCancelButton: true,
+        buttonDirection: 'horizontal',
+        gauss: true,
+      }).then(
+        () => true,
+        () => false,
+      );
+      if (!isWanted) return undefined;
+      await this.startReset();
+      return true as const;
+    });
+  }
+
+  /** Tells the user how it went; only its checks can fail it. Who asks for it while it runs waits for the same. */
+  startReset(showsFeedback = true): Promise<void> {
+    return resetChecks.run(this.ext, () => {
+      this.resetting ??= this.resetWithFeedback(showsFeedback).finally(() => {
+        this.resetting = undefined;
+      });
+      return this.resetting;
+    });
+  }
+
+  private async resetWithFeedback(showsFeedback: boolean): Promise<void> {
+    const { ext } = this;
+    if (showsFeedback) ext.deviceInfo = { zResetLoading: true, zResetFail: false };
+    try {
+      if (ext.deviceInfo.currentStatus === 'AUTOFOCUS') {
+        await this.changeMode('P_IDLE');
+        await this.stopZ();
+        await sleep(SETTLE_MS);
+      }
+      await this.resetZ();
+      if (showsFeedback) ext.message.success('device.lr320.reset_success');
+    } catch (error) {
+      this.logger.error('resetZ error', error);
+      ext.deviceInfo = { zResetFail: true };
+      if (showsFeedback) {
+        const text = 'device.lr320.z_reset_fail';
+        ext.showMessage({ key: 'resetZFail', contentI18nKey: text, type: 'warning' });
+      }
+      if (ext.errorStatus.zAxisAbnormality) ext.onReceiveError(deviceErrorDescriptors(ext).zAxisAbnormality);
+    } finally {
+      if (showsFeedback) ext.deviceInfo = { zResetLoading: false };
+    }
+  }
+
+  // Pointer lights.
+
+  /** With the safety key in use the lights stay as they are. */
+  async switchLaser(isOn: boolean): Promise<void> {
+    if (this.ext.md?.supportAndEnable) return;
+    await Promise.all([this.controlRedLed(isOn), this.setBlueLaserHeadPower(isOn ? this.pointerPower : 0)]);
+  }
+
+  setBlueLaserHeadPower(value = 0): Promise<unknown> {
+    return this.ext.apis!.controlLaserHead!({ data: { action: 'power', ctrl: 'set', value } });
+  }
+
+  controlRedLed(isOn: boolean): Promise<unknown> {
+    return this.ext.apis!.controlLed!({ data: { action: isOn ? 'on' : 'off', index: 0 } });
+  }
+
+  /** Lights the blue pointer there, in mm. */
+  async setBlueLightPosition({ x, y }: { x: number; y: number }): Promise<void> {
+    const { command } = this.ext.apis!;
+    await command!({ params: { cmd: `G0X${x}Y${y}F60000` } });
+    await sleep(SETTLE_MS);
+    await command!({ params: { cmd: `M3S${this.pointerPower}` } });
+    await sleep(SETTLE_MS);
+  }
+
+  private get pointerPower(): number {
+    const { subType, deviceInfo } = this.ext;
+    const { safePower = 0, focusPower = 0 } = deviceInfo;
+    return subType === '001' ? Math.min(safePower, MAX_POINTER_POWER) : focusPower;
+  }
+
+  // Single settings.
+
+  /** How far each beam is off; nothing clears the offsets. */
+  async setLaserOffset({ redX = 0, redY = 0, blueX = 0, blueY = 0 }: LaserOffsets = {}): Promise<void> {
+    const isUv = this.ext.config.laserType.includes('UV');
+    const first = isUv ? 'laserOffsetUv' : 'laserOffsetRed';
+    const kv = {
+      [first]: `M531X${redX}Y${redY}${isUv ? 'P' : 'R'}`,
+      laserOffsetBlue: `M531X${blueX}Y${blueY}B`,
+    };
+    await this.ext.apis!.setUserConfigs!({ data: { kv } });
+    this.ext.deviceInfo = { [first]: { x: redX, y: redY }, laserOffsetBlue: { x: blueX, y: blueY } };
+  }
+
+  powerResume(): void {
+    offerPowerResume(this.ext);
+  }
+
+  /** Shown as on once the machine says so. */
+  openFlameAlarm(): Promise<void> {
+    return flameAlarmChecks.run(this.ext, async () => {
+      const { ext } = this;
+      trackEvent('dialogOperation', { name: 'safetyWarn', type: 'enableFire' });
+      if (!(await ext.updateDeviceConfigKV(ext.flameAlarmOn))) raiseCommonError(CommonError.OPERATION_FAIL);
+      ext.deviceInfo = { flameLevelHLSelect: 0 };
+      const text = 'app_v2_2.fire_detection_enabled';
+      ext.showMessage({ key: text, contentI18nKey: text, type: 'success', options: { duration: 5000 } });
+    });
+  }
+
+  /** Nobody is there to watch the head any more. */
+  dispose(): void {
+    clearTimeout(this.handFocusTimeOutId);
+    if (this.isMoving) this.stopZ().catch((error) => this.logger.error('stopZ', error));
+  }
+}

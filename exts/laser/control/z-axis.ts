@@ -1,0 +1,147 @@
+import { failureRecord } from '@/common/failure-text';
+import type { Logger } from '@/common/log';
+import { withTimeout } from '@/common/timing';
+import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { fieldsOf } from '../reports/report-fields';
+import { seriesErrors } from '../series/errors';
+
+/** The head goes no higher, in mm from the zero of the axis. */
+const MAX_Z = 158;
+/** So far from its target the head may stand, in mm. */
+const TOLERANCE = 0.1;
+const MOVE_MS = 60_000;
+const VERIFY_MS = 8000;
+
+/** Of these the machine reports no end of its move any more. */
+const lostLink = { name: 'disconnect', isRejectEvent: true } as const;
+const stopped = { name: 'FOCUS_STOPED', isRejectEvent: true } as const;
+
+/** The height of the laser head. Each move ends by what the machine reports; a second one has to wait for it. */
+export class ZAxis {
+  protected readonly logger: Logger;
+  private abandon?: () => void;
+
+  constructor(protected readonly ext: SabloMaxDevice) {
+    this.logger = ext.createLogger('[控制]');
+  }
+
+  get isMoving(): boolean {
+    return this.abandon !== undefined;
+  }
+
+  /** In mm from the zero of the axis. */
+  async getZ(): Promise<number> {
+    const { ext } = this;
+    const z = await this.readZ();
+    if (!ext.useNewProtocol || (Number.isFinite(z) && z !== 0)) return z || 0;
+    const { thickness = 0 } = ext.deviceInfo;
+    return thickness > 0 ? thickness + ext.config.PLANE_LOW_LIMIT : z || 0;
+  }
+
+  private async readZ(): Promise<number> {
+    const { useNewProtocol, apis } = this.ext;
+    const ask = useNewProtocol ? apis!.focusParameter! : apis!.focusControl!;
+    const answer = await ask<{ value?: unknown } | undefined>({ data: { action: 'coord' } });
+    return Number(answer?.value);
+  }
+
+  /** Nothing when the machine doesn't tell in time. Never fails. */
+  async queryZForVerify(): Promise<number | undefined> {
+    const timedOut = {};
+    try {
+      const z = await withTimeout(this.readZ(), VERIFY_MS, timedOut);
+      return Number.isFinite(z) && z !== 0 ? z : undefined;
+    } catch (error) {
+      if (error === timedOut) this.logger.error('resetZ: 兜底读取 Z 超时', { timeout: VERIFY_MS });
+      else this.logger.error('resetZ: 兜底读取 Z 失败', failureRecord(error));
+      return undefined;
+    }
+  }
+
+  /** Brings the focus to the surface of a material of that thickness. */
+  async controlZ(thickness: number, timeout = MOVE_MS, keepsMode = false): Promise<void> {
+    const z = this.targetFor(thickness);
+    await this.exclusively(async (abandoned) => {
+      if (!keepsMode) await this.changeMode('P_AUTOFOCUS');
+      try {
+        // A stop may have come meanwhile, and the head would go all the same.
+        await Promise.race([abandoned, undefined]);
+        const order = { action: 'goTo', z, stopFirst: 1 };
+        const arrived = { name: 'FOCUS_FINISHED', timeout } as const;
+        const send = () => this.ext.apis!.focusControl!({ data: order });
+        await Promise.race([doUntilEvents(this.ext, send, [arrived, stopped, lostLink]), abandoned]);
+      } finally {
+        if (!keepsMode) await this.changeMode('P_IDLE').catch((error) => this.logger.error('P_IDLE', error));
+      }
+    });
+  }
+
+  /** Homes the axis and leaves the focus that far above the bed. */
+  async resetZ(offset = 0, timeout = MOVE_MS): Promise<void> {
+    const target = this.targetFor(offset);
+    await this.exclusively(async (abandoned) => {
+      const z = await Promise.race([this.home(target, timeout), abandoned]);
+      if (Math.abs(z - target) > TOLERANCE) {
+        throw new Error(`resetZ failed, targetZ: ${target}, currentZ: ${z}`);
+      }
+    });
+  }
+
+  /** Answers where the head stands. */
+  private async home(target: number, timeout: number): Promise<number> {
+    const reachedZ = (info: unknown) => fieldsOf(info).z;
+    const arrived = {
+      name: 'LASER_HEAD_MODE_CHANGE',
+      timeout,
+      condition: ({ info }: { info?: unknown }) => typeof reachedZ(info) === 'number',
+    } as const;
+    const order = { action: 'goTo', autoHome: 1, stopFirst: 1, Z: target };
+    try {
+      const send = () => this.ext.apis!.focusControl!({ data: order });
+      const { info } = await doUntilEvents(this.ext, send, [arrived, lostLink]);
+      return Number(reachedZ(info));
+    } catch (error) {
+      // The report may have been lost.
+      const actualZ = this.ext.connected ? await this.queryZForVerify() : undefined;
+      if (actualZ === undefined || Math.abs(actualZ - target) > TOLERANCE) throw error;
+      this.logger.info('resetZ: 完成事件未收到，但实读 Z 已到位', { targetZ: target, actualZ });
+      return actualZ;
+    }
+  }
+
+  /** Whoever waits for the head hears that it was stopped. */
+  async stopZ(): Promise<void> {
+    await this.ext.apis!.focusControl!({ data: { action: 'stop' } });
+    this.abandon?.();
+  }
+
+  async changeMode(mode: string): Promise<void> {
+    await this.ext.apis!.modeSwitch!({ data: { state: mode } });
+    this.ext.deviceInfo = { currentStatus: this.ext.config.workModes?.[mode] };
+  }
+
+  private targetFor(height: number): number {
+    const z = this.ext.config.PLANE_LOW_LIMIT + height;
+    if (!(z <= MAX_Z)) throw new Error('AUTO_FOCUS_FAIL');
+    return z;
+  }
+
+  /** The move's wait ends when `abandoned` fails. */
+  private async exclusively(move: (abandoned: Promise<never>) => Promise<void>): Promise<void> {
+    if (this.isMoving) raiseCommonError(seriesErrors.FOCUSING);
+    const { code, msg: message } = seriesErrors.FOCUS_INTERRUPT;
+    const abandoned = new Promise<never>((_, reject) => {
+      this.abandon = () => reject({ code, message });
+    });
+    abandoned.catch(() => undefined);
+    this.ext.on('disconnect', this.abandon!);
+    try {
+      await move(abandoned);
+    } finally {
+      this.ext.off('disconnect', this.abandon!);
+      this.abandon = undefined;
+    }
+  }
+}

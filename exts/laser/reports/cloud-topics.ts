@@ -1,0 +1,62 @@
+import { isRecord } from '@/common/records';
+import { handleSocketInfo, noteTask } from '@/ext-framework/core/reports/machine-reports';
+import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
+import { parseStatusControllerModule } from '@/ext-framework/core/reports/work-reports';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { fieldsOf } from './report-fields';
+
+type TopicHandler = (ext: SabloMaxDevice, report: DeviceReport) => void;
+
+const STATUS = 'STATUS_CONTROLLER';
+
+const onInfo: TopicHandler = (ext, { info }) => {
+  if (!isRecord(info)) return;
+  ext.deviceInfo = ext.handleDeviceInfo(ext.utils.convertLightFromeConfig(info));
+};
+
+const onAlarm: TopicHandler = (ext, { level = 'error', module = '', type = '', info = '' }) => {
+  handleSocketInfo(ext, { level, module, type, info });
+};
+
+/** What a laser reports through the cloud, by its topic. */
+export const cloudTopics: Readonly<Record<string, TopicHandler>> = {
+  '/device/config': onInfo,
+  '/device/info': onInfo,
+  '/work/mode': (ext, { level, info }) => {
+    const mode = String(fieldsOf(info).mode ?? '').trim();
+    if (mode) {
+      const report = { level, module: STATUS, type: 'MODE_CHANGE', info: { ...fieldsOf(info), mode } };
+      parseStatusControllerModule(ext, report);
+    }
+  },
+  '/device/status': (ext, { level, type = '', info = {} }) => {
+    noteTask(ext, info);
+    parseStatusControllerModule(ext, { level, module: STATUS, type, info });
+  },
+  '/machine_lock/status': (ext, { type }) => {
+    ext.deviceInfo = { UsbKeyLockStatus: type === 'CLOSE' };
+  },
+  '/gap/status': (ext, { type }) => {
+    ext.deviceInfo = { gapClose: type === 'CLOSE' };
+  },
+  '/camera/value': (ext, { info }) => {
+    ext.deviceInfo = { globalOffsetZ: Number(fieldsOf(info).globalOffsetZ ?? 0) };
+  },
+  '/laser_head/value': (ext, { info }) => {
+    const z = Number(fieldsOf(info).z);
+    if (!Number.isFinite(z)) return;
+    const thickness = Math.max(0, Math.round((z - ext.config.PLANE_LOW_LIMIT) * 10) / 10);
+    ext.deviceInfo = { thickness };
+    ext.emit('LASER_HEAD_MODE_CHANGE', { info });
+    ext.emitExtMsg('ext:laserHead:z', { z, thickness });
+  },
+  '/laser_head/status': (ext, { type }) => {
+    ext.deviceInfo = { focusSuccess: type === 'MOTION_MOVE_FINISHED' };
+  },
+  '/boards/alarm': onAlarm,
+  '/camera/alarm': onAlarm,
+  '/u_axis/alarm': onAlarm,
+  '/z_axis/alarm': onAlarm,
+  '/gyro/alarm': onAlarm,
+  '/fire/alarm': onAlarm,
+};

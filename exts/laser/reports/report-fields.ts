@@ -1,0 +1,15 @@
+/** What reports may tell beside settings, in the words of the firmware. */
+export interface ReportFields {
+  mode?: unknown;
+  level?: unknown;
+  /** Height of the laser head. */
+  z?: unknown;
+  globalOffsetZ?: unknown;
+  front?: unknown;
+  back?: unknown;
+  ssid?: string;
+  ip?: string;
+  cola?: unknown;
+}
+
+export const fieldsOf = (info: unknown) => (info ?? {}) as ReportFields;

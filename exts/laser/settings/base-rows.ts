@@ -1,0 +1,126 @@
+import { showDialog } from '@ovd/ui';
+import { hostPage } from '@/ext-framework/contract/host-page';
+import { copyText } from '@/ext-framework/widgets/copy-text';
+import { WidgetBuilder } from '@/ext-framework/widgets/form/widget-builder';
+import type { ButtonOption, LabelProps } from '@/ext-framework/widgets/form/widget-props';
+import { nameRow } from '@/ext-framework/widgets/settings-page/name-row';
+import type { DeviceSettingProps } from '@/ext-framework/widgets/settings-page/setting-page-props';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { ipLine, isWired, modelLine } from './shown-info';
+
+type Page = DeviceSettingProps<SabloMaxDevice>;
+
+/** What the machine is. */
+export function identityRows({ ext }: Page) {
+  const { deviceInfo, config, appContext } = ext;
+  const model = modelLine(ext);
+  const serial = String(deviceInfo.snCode || 'null');
+  return [
+    nameRow(ext),
+    WidgetBuilder.Text({
+      labelProps: { title: 'device.setting.model' },
+      content: model ?? appContext.t('device.setting.unrecognized_laser_model'),
+      direction: 'vertical',
+      ...(!model && {
+        link: appContext.t('device.setting.unrecognized_laser_faq'),
+        url: config.supportUrls.laserFaq,
+      }),
+    }),
+    WidgetBuilder.Label({
+      title: 'device.setting.serial_num',
+      ...(hostPage.__PAD_CUSTOM_BUILD__
+        ? {
+            value: serial,
+            icon: {
+              name: 'copy',
+              position: 'right',
+              testid: 'setting-copy-sn-code-icon',
+              click: () => copySerial(ext, serial),
+            },
+          }
+        : { labelTips: deviceInfo.snCode }),
+    }),
+  ];
+}
+
+async function copySerial(ext: SabloMaxDevice, serial: string) {
+  if (await copyText(serial)) ext.message.success('t7k_app.copy_successful');
+  else ext.logError('复制snCode到剪贴板失败:');
+}
+
+/** A title with a line below it and a button beside it. */
+const actionRow = (labelProps: LabelProps, button: ButtonOption) =>
+  WidgetBuilder.Group({ showLabelContent: true, labelProps }, [
+    WidgetBuilder.ButtonGroup({ options: [{ id: String(labelProps.title), size: 'small', ...button }] }),
+  ]);
+
+/** What the machine runs and where it is reached. */
+export function connectionRows({ ext, showFirmwareRedDot, checkUpdateFirmware }: Page) {
+  const { deviceInfo, appContext, firmware } = ext;
+  const isUpdating = firmware.isUpdatingFirmware;
+  return [
+    actionRow(
+      {
+        title: 'device.setting.firmware_version',
+        labelTips: deviceInfo.version,
+        showRedDot: showFirmwareRedDot,
+        testid: 'setting-firmware-version',
+      },
+      {
+        value: appContext.t(isUpdating ? 'app_v2_1_x.updating' : 'device.setting.check_firmware'),
+        testid: 'setting-update-firmware-btn',
+        click() {
+          if (isUpdating) showUpdate(ext);
+          else if (ext.isInProcessing) ext.message.info('device.process.device_is_working');
+          else return checkUpdateFirmware();
+        },
+      },
+    ),
+    actionRow(
+      {
+        title: 't7k_app.wifi_configuration',
+        labelTips: ipLine(deviceInfo),
+        testid: 'setting-wifi-config-ip',
+      },
+      {
+        value: appContext.t('device.connect.wifi_config_button_label'),
+        testid: 'setting-wifi-config-button',
+        click() {
+          if (!isWired(deviceInfo)) return offerCable(ext);
+          ext.deviceInfo = { configWifiShow: true };
+        },
+      },
+    ),
+  ];
+}
+
+/** The update goes on while its dialog is hidden, or without one. */
+function showUpdate(ext: SabloMaxDevice) {
+  ext.firmware.isShowFirmwareUpdate = true;
+  ext.showNewFirmwareDialog();
+}
+
+/** The machine learns a new Wi-Fi by cable only. */
+async function offerCable(ext: SabloMaxDevice) {
+  const { appContext, message } = ext;
+  const isUsbPlugged = await appContext.checkUSBDevice();
+  ext.logInfo('isUsbPlugged', isUsbPlugged);
+  if (!isUsbPlugged) {
+    message.warning('t7k_connect_device_using');
+    return;
+  }
+  const { t } = appContext;
+  showDialog({
+    title: t('t7k_switch_wired_connection'),
+    message: t('t7k_wired_connection_available'),
+    confirmButtonText: t('t7k_switch_to_wired'),
+    cancelButtonText: t('t7k_keep_wifi'),
+    showCancelButton: true,
+    buttonDirection: 'vertical',
+    icon: 'information',
+    gauss: true,
+  }).then(
+    () => ext.device?.closeConnect(),
+    () => undefined,
+  );
+}

@@ -1,0 +1,106 @@
+import type { LaserBed } from '@/sim/machines/laser-bed';
+import { laserOptics } from '@/sim/machines/laser-camera';
+import { LaserHead } from '@/sim/machines/laser-head';
+import type { Machine } from '@/sim/machines/machine';
+import { command, type MachineCalls } from '@/sim/machines/request';
+import type { MachineWays } from '@/sim/machines/simulated-model';
+
+const configs = {
+  workingMode: 'NORMAL',
+  gapCheck: true,
+  beepEnable: true,
+  flameAlarm: true,
+  flameLevelHLSelect: 0,
+  fillLightBrightness: 138,
+  ConveyorURate: '0.7459',
+  ConveyorAngleCompensate: '0',
+  zMoveSpeed: 600,
+  globalOffsetZ: 0,
+  laserOffsetRed: 'X0Y0',
+  laserOffsetBlue: 'X0Y0',
+  secondOffsetFlag: true,
+  focusPower: 10,
+  safePower: 10,
+  framePower: 55,
+  irLightFocusBrightness: 50,
+  zPositionSecondCompensate: 0,
+  flameAlarmRecord: false,
+  fireboxV1_5Used: false,
+  gapCheckWithKey: false,
+  enablePreheat: false,
+  mdMode: false,
+};
+
+const DELAYS = {
+  openLaserDelay: 0,
+  closeLocationDelay: 0,
+  closeLaserDelay: 0,
+  cornerDelay: 0,
+  jumpLocationDelay: 0,
+  jumpDistanceDelay: 0,
+  dotLocationFinish: 0,
+  laserOffJumpSpeed: 3000,
+};
+
+const motionDelays = () => ['red', 'blue'].map((type) => ({ type, para: DELAYS }));
+
+/** Changes that show nowhere on a simulated machine. */
+const accept = command(() => ({}));
+
+const sabloMaxBed = { side: 220, camera: { x: 0, y: 0 } };
+
+interface LaserBuild extends Pick<LaserBed, 'side' | 'camera'> {
+  /** Where the focus lies on the bed, in mm from the zero of the axis. */
+  plane?: number;
+}
+
+/** Lasers with a red and a blue light. */
+export function laserWays(machine: Machine, { plane = 8, ...bed }: LaserBuild = sabloMaxBed): MachineWays {
+  const head = new LaserHead(machine, plane);
+  const { snap, photograph, beamShift } = laserOptics(machine, bed, head);
+  const moveFocus: MachineCalls[string] = command((_, { data }) => head.control(data));
+  const fillLight: MachineCalls[string] = command((_, { data }) => head.setFillLight(data));
+  return {
+    info: { laserPower: [20, 2], laserType: ['RED', 'BLUE'] },
+    configs,
+    photograph,
+    switches: head.switches,
+    onSwitch: (name) => name === 'lidOpen' && head.onLid(),
+    beamShift,
+    calls: {
+      new: {
+        'GET /motion_control/paramter': motionDelays,
+        'PUT /motion_control/paramter': accept,
+        'GET /laser-head/parameter': () => ({ laserReady: true }),
+        'PUT /laser-head/parameter': accept,
+        'GET /laser-head/focus/parameter': (_, { data }) => head.control({ action: 'coord', ...data }),
+        'POST /laser-head/focus/control': moveFocus,
+        'PUT /peripheral/param': command((_, { params, data }) => {
+          if (params.type === 'fill_light') head.setFillLight(data);
+        }),
+        'PUT /camera/exposure': accept,
+        'POST /camera': accept,
+        'GET /camera/snap': snap,
+        'POST /cnc/cmd': accept,
+      },
+      old: {
+        'POST /peripheral/fill_light': fillLight,
+        'POST /peripheral/ir_led': accept,
+        'POST /peripheral/laser_head': accept,
+        'POST /peripheral/motion_control': motionDelays,
+        'POST /focus/control': moveFocus,
+        'GET /cmd': accept,
+        'GET /camera': accept,
+        'POST /camera/exposure': accept,
+      },
+    },
+    topics: {
+      LASER_HEAD: '/laser_head/value',
+      CAMERA: '/camera/alarm',
+      MOTOR_DRIVER: '/u_axis/alarm',
+      MOTOR_ALL: '/z_axis/alarm',
+      GYRO_SENSOR: '/gyro/alarm',
+      FIRE_RECOGNITION: '/fire/alarm',
+    },
+  };
+}

@@ -1,0 +1,57 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createFakeLaser, useFakePage } from '../fake-laser';
+import { useWifiConfigFlow, WifiWizardStep } from './use-wifi-config-flow';
+
+useFakePage();
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const PASSWORD = 'hunter2hunter2';
+const { PASSWORD_INPUT_STEP, SELECT_WIFI_STEP, DONE_STEP } = WifiWizardStep;
+
+function start(ip: string, ssid?: string, configWifi: () => unknown = () => ({})) {
+  const askIp = vi.fn(() => ip);
+  const ext = createFakeLaser(undefined, {
+    apis: { ip: askIp, deviceInfo: () => ({ wlan: { ssid } }), configWifi },
+  });
+  const logs = [vi.spyOn(ext, 'logInfo'), vi.spyOn(ext, 'logError')];
+  ext.initDeviceInfo = async () => undefined as never;
+  const flow = useWifiConfigFlow(ext, (key) => key);
+  flow.handleSelectedWifi({ name: 'Home' });
+  return { flow, askIp, logged: () => JSON.stringify(logs.map(({ mock }) => mock.calls)) };
+}
+
+test.each([
+  ['joins', '10.0.0.7', 'Home', DONE_STEP, undefined, 1],
+  ['does not tell its network', '10.0.0.7', undefined, DONE_STEP, undefined, 1],
+  ['gets no address', '0.0.0.0', undefined, PASSWORD_INPUT_STEP, 't7k_app.error_bind_wifi_b5', 15],
+  ['falls back', '10.0.0.7', 'Former', PASSWORD_INPUT_STEP, 't7k_app.error_bind_wifi_b5', 15],
+])('a machine that %s', async (_, ip, ssid, step, error, polls) => {
+  const { flow, askIp } = start(ip, ssid);
+  void flow.handleConfigWifi(PASSWORD);
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect([flow.currentStep, flow.inputPwdError, flow.configWifiLoading]).toEqual([step, error, false]);
+  expect(askIp).toHaveBeenCalledTimes(polls);
+});
+
+test('a refused request says so, and its password reaches no log', async () => {
+  const { flow, logged } = start('', '', () => {
+    throw new Error(`timeout: {"passwd":"${PASSWORD}"}`);
+  });
+  await flow.handleConfigWifi(PASSWORD);
+  expect(flow.inputPwdError).toBe('t7k_app.failed_please_try');
+  expect(logged()).toContain('handleConfigWifi');
+  expect(logged()).not.toContain(PASSWORD);
+});
+
+test('leaving the password step ends the waiting, also when the user comes back at once', async () => {
+  const { flow, askIp } = start('');
+  void flow.handleConfigWifi(PASSWORD);
+  await vi.advanceTimersByTimeAsync(100);
+  flow.handleBack();
+  expect(flow.currentStep).toBe(SELECT_WIFI_STEP);
+  flow.handleSelectedWifi({ name: 'Other' });
+  await vi.advanceTimersByTimeAsync(40_000);
+  expect(askIp).toHaveBeenCalledTimes(1);
+  expect(flow.inputPwdError).toBeUndefined();
+});

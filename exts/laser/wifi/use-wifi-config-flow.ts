@@ -1,0 +1,139 @@
+import { reactive } from 'vue';
+import { sleep } from '@/common/timing';
+import type { LaserInfo } from '@/ext-framework/contract/laser-info';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+
+export const WifiWizardStep = { SELECT_WIFI_STEP: 0, PASSWORD_INPUT_STEP: 1, DONE_STEP: 2 } as const;
+export type WifiWizardStep = (typeof WifiWizardStep)[keyof typeof WifiWizardStep];
+
+export interface WifiEntry {
+  name: string;
+}
+
+interface StepConfig {
+  title: string;
+  leftButton?: 'cancel' | 'back';
+  rightButton?: 'refresh';
+}
+
+const { SELECT_WIFI_STEP, PASSWORD_INPUT_STEP, DONE_STEP } = WifiWizardStep;
+
+const stepConfigs: Record<WifiWizardStep, StepConfig> = {
+  [SELECT_WIFI_STEP]: { title: 't7k_wifi_setting', leftButton: 'cancel', rightButton: 'refresh' },
+  [PASSWORD_INPUT_STEP]: { title: 't7k_wifi_setting', leftButton: 'back' },
+  [DONE_STEP]: { title: 't7k_device_addition_completed' },
+};
+
+const ATTEMPTS = 15;
+const PAUSE_MS = 2000;
+
+type Laser = Pick<
+  SabloMaxDevice,
+  'apis' | 'connected' | 'deviceInfo' | 'initDeviceInfo' | 'logInfo' | 'logError'
+>;
+
+/** Hands a network's name and password to a machine on the cable, and waits until it has joined. */
+export function useWifiConfigFlow(ext: Laser, translate: (key: string) => string) {
+  /** Every change of step ends what still waits for the machine. */
+  let visit = 0;
+
+  const flow = reactive({
+    currentStep: SELECT_WIFI_STEP as WifiWizardStep,
+    isRefreshingWifi: false,
+    wifiList: [] as WifiEntry[],
+    selectedWifi: undefined as WifiEntry | undefined,
+    inputPwdError: undefined as string | undefined,
+    configWifiLoading: false,
+    get currentStepConfig(): StepConfig {
+      return stepConfigs[this.currentStep];
+    },
+    getWifiList,
+    handleSelectedWifi,
+    handleConfigWifi,
+    checkConfigWifiResult,
+    clearInputPwdError,
+    handleGotoStep,
+    handleBack: () => handleGotoStep(SELECT_WIFI_STEP),
+    handleCancel: close,
+    handleDone: close,
+  });
+
+  async function getWifiList() {
+    flow.isRefreshingWifi = true;
+    try {
+      const names = await ext.apis!.listWifi!<string[]>();
+      flow.wifiList = names.map((name) => ({ name }));
+    } catch (error) {
+      ext.logError('getWifiList', error);
+    } finally {
+      flow.isRefreshingWifi = false;
+    }
+  }
+
+  function handleSelectedWifi(wifi: WifiEntry) {
+    flow.selectedWifi = wifi;
+    handleGotoStep(PASSWORD_INPUT_STEP);
+  }
+
+  async function handleConfigWifi(passwd: string) {
+    const current = visit;
+    flow.configWifiLoading = true;
+    clearInputPwdError();
+    let error: string | undefined = 't7k_app.failed_please_try';
+    try {
+      const username = flow.selectedWifi?.name ?? '';
+      ext.logInfo('handleConfigWifi', await ext.apis!.configWifi!({ data: { username, passwd } }));
+      error = (await checkConfigWifiResult()) ? undefined : 't7k_app.error_bind_wifi_b5';
+      await ext.initDeviceInfo().catch((reason) => ext.logError('initDeviceInfo', reason));
+    } catch (reason) {
+      // The whole error may quote the request, and with it the password.
+      ext.logError('handleConfigWifi', (reason as { code?: unknown } | undefined)?.code);
+    }
+    if (current !== visit) return;
+    flow.configWifiLoading = false;
+    if (error) flow.inputPwdError = translate(error);
+    else handleGotoStep(DONE_STEP);
+  }
+
+  async function checkConfigWifiResult(): Promise<boolean> {
+    const current = visit;
+    for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+      if (!ext.connected || current !== visit || flow.currentStep !== PASSWORD_INPUT_STEP) return false;
+      try {
+        if (await hasJoined()) return true;
+      } catch (error) {
+        ext.logError('checkConfigWifiResult', error);
+      }
+      await sleep(PAUSE_MS);
+    }
+    return false;
+  }
+
+  /** A machine that could not join may be back in its former network, with an address there. */
+  async function hasJoined(): Promise<boolean> {
+    const ip = await ext.apis!.ip!<string | undefined>();
+    if (!ip || ip === '0.0.0.0') return false;
+    const { wlan } = (await ext.apis!.deviceInfo<LaserInfo & { wlan?: { ssid?: string } }>()) ?? {};
+    return !wlan?.ssid || wlan.ssid === flow.selectedWifi?.name;
+  }
+
+  function clearInputPwdError() {
+    flow.inputPwdError = undefined;
+  }
+
+  function handleGotoStep(step: WifiWizardStep) {
+    visit++;
+    flow.configWifiLoading = false;
+    clearInputPwdError();
+    flow.currentStep = step;
+  }
+
+  function close() {
+    visit++;
+    ext.deviceInfo.configWifiShow = false;
+  }
+
+  return flow;
+}
+
+export type WifiConfigFlow = ReturnType<typeof useWifiConfigFlow>;

@@ -1,0 +1,41 @@
+import type { Logger } from '@/common/log';
+import type { PrinterFiles } from './phone';
+
+interface CalibrationSource {
+  files: Pick<PrinterFiles, 'exists' | 'copy' | 'writeJSON'>;
+  logger: Logger;
+  /** As the printer keeps it; nothing when it doesn't tell. */
+  read(): Promise<unknown>;
+  /** Where the job expects it. */
+  target: string;
+  /** The last one of this printer. */
+  cache: string;
+  /** For a printer that has never told one. */
+  fallback: object;
+}
+
+/** Puts the printer's calibration beside a job. Without any the job is printed uncorrected. */
+export async function writePrinterCalibration(source: CalibrationSource): Promise<void> {
+  const { files, logger, target, cache, fallback } = source;
+  const writeBoth = async (value: unknown) => {
+    await files.writeJSON(target, value);
+    await files.writeJSON(cache, value);
+  };
+  const value = await source.read().catch((error) => {
+    logger.error('getDeviceConfig 异常', error);
+    return undefined;
+  });
+  if (value) {
+    await writeBoth(value).catch((error) => logger.error('写入失败', error));
+    const start = (typeof value === 'string' ? value : JSON.stringify(value)).slice(0, 300);
+    logger.log('取到 printerCali，已写 RIP 目标 + 更新缓存', target, start);
+    return;
+  }
+  if (await files.exists(cache)) {
+    await files.copy(cache, target).catch((error) => logger.error('缓存拷贝失败', error));
+    logger.warn('本次取 printerCali 失败，使用上次缓存');
+    return;
+  }
+  await writeBoth(fallback).catch((error) => logger.error('默认文件写入失败', error));
+  logger.warn('printerCali 取失败且无缓存，已写入默认文件');
+}

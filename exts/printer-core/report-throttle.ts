@@ -1,0 +1,19 @@
+/** Lets through every change of the status, and a transfer's progress not more often than the interval. */
+export function createUploadStatusThrottle(intervalMs = 200) {
+  let last: { status: string; percent: number; time: number } | undefined;
+  return {
+    shouldReport(status: string, percent: number): boolean {
+      const time = Date.now();
+      const isRepeated = status === 'uploading' && last?.status === status;
+      if (isRepeated && (last!.percent === percent || time - last!.time < intervalMs)) return false;
+      last = { status, percent, time };
+      return true;
+    },
+    reset(): void {
+      last = undefined;
+    },
+  };
+}
+export { createUploadStatusThrottle as uploadReportThrottle };
+
+export type UploadStatusThrottle = ReturnType<typeof createUploadStatusThrottle>;

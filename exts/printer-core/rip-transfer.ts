@@ -1,0 +1,95 @@
+import type { Logger } from '@/common/log';
+import type { ApiOperation } from '@/ext-framework/contract/device-api';
+import { nativeProcessing } from './phone';
+import { createUploadStatusThrottle } from './report-throttle';
+
+export type UploadStatus = 'uploading' | 'success' | 'failure';
+
+/** The path in a packer's answer, which is a record, its text or the path alone; null when it has failed. */
+export function readZipPath(answer: unknown, logger: Logger): string | null {
+  let result = answer as { error?: unknown; zipPath?: string } | undefined;
+  if (typeof answer === 'string') {
+    try {
+      result = JSON.parse(answer);
+    } catch {
+      result = { zipPath: answer };
+    }
+  }
+  if (result?.error) logger.error('原生返回 error', result.error);
+  else if (result?.zipPath) return result.zipPath;
+  else logger.error('原生未返回 zipPath', answer);
+  return null;
+}
+
+const toWholePercent = (value: number) => Math.min(Math.max(Math.round(value) || 0, 0), 100);
+
+interface Progress {
+  /** Bytes. */
+  loaded?: number;
+  total?: number;
+  /** A share of 1. */
+  progress?: number;
+}
+
+function sentPercent({ loaded, total, progress = 0 }: Progress, size: number): number {
+  if (loaded === undefined) return toWholePercent(progress * 100);
+  const whole = total || size;
+  return whole > 0 ? toWholePercent((loaded / whole) * 100) : 0;
+}
+
+/** Tells the native screens how far a job is on its way. */
+export class TransferReports {
+  private readonly throttle = createUploadStatusThrottle();
+
+  constructor(
+    private readonly logger: Logger,
+    private readonly onPercent: (percent: number) => void,
+  ) {}
+
+  begin(): void {
+    this.throttle.reset();
+    this.follow('uploading', 0);
+  }
+
+  follow(status: UploadStatus, percent: number): void {
+    this.onPercent(percent);
+    this.report(status, percent);
+  }
+
+  /** Never fails: a transfer goes on whoever hears of it. */
+  report(status: UploadStatus, value: number): void {
+    const native = nativeProcessing();
+    if (!native.updateUploadGcodeStatus) return;
+    const percent = toWholePercent(value);
+    if (!this.throttle.shouldReport(status, percent)) return;
+    const onFailure = (error: unknown) =>
+      this.logger.warn('reportUploadStatus 失败: ', status, percent, error);
+    try {
+      native.updateUploadGcodeStatus(status, percent).catch(onFailure);
+    } catch (error) {
+      onFailure(error);
+    }
+  }
+}
+
+export interface ArchiveUpload {
+  archive: Blob;
+  params: { filename: string; filetype: number };
+  signal: AbortSignal;
+  reports: TransferReports;
+}
+
+/** Sends a packed job, whose reports have begun. An aborted one fails, also when the printer has got it by then. */
+export async function uploadArchive(send: ApiOperation, upload: ArchiveUpload): Promise<void> {
+  const { archive, params, signal, reports } = upload;
+  await send({
+    data: archive,
+    params,
+    signal,
+    onUploadProgress: (event: Progress) => {
+      if (!signal.aborted) reports.follow('uploading', sentPercent(event, archive.size));
+    },
+  });
+  signal.throwIfAborted();
+  reports.follow('success', 100);
+}

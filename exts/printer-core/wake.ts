@@ -1,0 +1,35 @@
+import type { Logger } from '@/common/log';
+import { singleFlight } from '@/common/timing';
+
+const POLL_MS = 100;
+
+export interface Sleeper {
+  /** As the printer has reported it last. */
+  isAsleep(): boolean;
+  requestWakeup(): Promise<unknown>;
+  readonly logger: Logger;
+}
+
+/**
+ * Answers whether the printer is awake in the end. The request may fail although the printer wakes: only what it
+ * reports counts. Who asks meanwhile waits for the same.
+ */
+export function createWaker({ isAsleep, requestWakeup, logger }: Sleeper): (ms?: number) => Promise<boolean> {
+  return singleFlight(async (timeoutMs = 5000) => {
+    if (!isAsleep()) return true;
+    logger.info('device sleeping, trigger deviceWakeup', { timeoutMs });
+    requestWakeup().catch((error) => logger.error('deviceWakeup api error', error));
+    const isAwake = await new Promise<boolean>((resolve) => {
+      const start = Date.now();
+      const timer = setInterval(() => {
+        const isLate = Date.now() - start >= timeoutMs;
+        if (isAsleep() && !isLate) return;
+        clearInterval(timer);
+        resolve(!isAsleep());
+      }, POLL_MS);
+    });
+    if (isAwake) logger.info('device exited sleep');
+    else logger.error('timeout waiting for non-sleep', { timeoutMs });
+    return isAwake;
+  });
+}

@@ -1,0 +1,59 @@
+# date=2024_03_05_14_07_09
+# version=1.0.0
+# algorithmVersion=1.0.0
+# gc={"size":{"w":385,"h":300}}
+# gc={"offset":{"x":0,"y":0}}
+# gc={"start":{"x":0,"y":0.0000}}
+# gc={"keys":["x","y"],"rm":1}
+# timeConfig={"vectorAccel":300,"bitmapAccel":700,"thresholdAngle":91}
+G90
+G0 F3000
+# fennow HEAD
+M140 S0
+G0 X0 Y0
+M4 S0
+M19 S1
+M18 S0
+G0 F9600
+# fennow VECTOR HEAD
+G4 P0.1
+M104 X0
+M4 S1
+# motion_start
+# motionConfig={"color":255}
+# blockConfig={"powerFactor": 0.5, "isVector": true}
+
+(cut.svg: power 500, speed 600, z 10)
+# fennow VECTOR TAIL
+# motion_end
+# fennow VECTOR HEAD
+G4 P0.1
+M104 X0
+M4 S1
+# motion_start
+# motionConfig={"color":16421416}
+# blockConfig={"powerFactor": 0.2, "isVector": true}
+
+(score.svg: power 200, speed 3000, z 10)
+# fennow VECTOR TAIL
+# motion_end
+# fennow BITMAP HEAD
+G4 P0.1
+M104 X2
+G0 F9600
+# motion_start
+# motionConfig={}
+# blockConfig={"powerFactor":0.1,"density":10,"power":[10,600],"bitmapMode":"grayscale","isVector":false}
+(photo.png: power 100, speed 4800, z 10)
+# fennow BITMAP TAIL
+# motion_end
+# END
+# fennow TAIL
+G90
+G0 S0
+G0 U0
+M3 S0
+G0 F10000
+G1 F10000
+G4 P0.1
+M6 P1

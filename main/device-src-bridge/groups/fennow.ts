@@ -1,0 +1,412 @@
+import * as z from 'zod';
+import { BusinessError } from '@/common/business-error';
+import type { Ext } from '@/ext-framework/contract/ext';
+import { findMethod, requireExt } from '@/main/device-src-bridge/core/device-access';
+import { callEndpoint, workEndpoint } from '../core/call';
+import { NEED_RESET_REASONS, pushNeedReset, toNeedResetReason } from '../core/need-reset';
+import type { BridgeEndpoint } from '../core/registry';
+import { nameRunningUpdate } from '../core/running-update';
+import { anyValue } from '../core/schemas';
+import { flag, number, numberOrNull, record, textOrNull, wrapped } from '../core/shapes';
+import { estimateSeconds } from './estimate';
+
+// The Fennow Max: its head can be exchanged, measures the material and is calibrated from the phone.
+
+type Point = { x: number; y: number };
+const point = z.object({ x: z.number(), y: z.number() });
+const pointArgs = ({ x, y }: Point) => [{ x, y }];
+
+/** The group expects a Fennow Max: on another machine a missing operation is a fault like any other. */
+function operationOf(ext: Ext, name: string) {
+  const operation = findMethod(ext, name);
+  if (!operation) throw new TypeError(`${name} is not a function`);
+  return operation;
+}
+
+/** Extensions throw the name of the check that has refused, or a record with it. */
+export function mapFennowMaxError(error: unknown, target: object): unknown {
+  const ext = target as Ext;
+  const { key, message } = (error ?? {}) as { key?: unknown; message?: unknown };
+  const check = typeof error === 'string' ? error : key;
+  const code = typeof check === 'string' ? ext.resolveCheckCode(check) : undefined;
+  if (!code) return error;
+  if (code === 'FENNOWM_NEED_RESET') {
+    const reason = toNeedResetReason(ext.deviceInfo.resetInterruptReason);
+    void pushNeedReset({ resetInterrupt: true, ...(reason && { reason }) });
+  }
+  return new BusinessError(code, typeof message === 'string' ? message : code);
+}
+
+/** A command without an answer. */
+const command = (url: string, method: string, description: string, mapError?: typeof mapFennowMaxError) =>
+  callEndpoint({ url, method, description, guard: 'none', mapError });
+
+const setter = <T extends z.ZodType>(url: string, method: string, value: T, description: string) =>
+  callEndpoint({
+    url,
+    method,
+    description,
+    guard: 'none',
+    request: z.object({ value }),
+    args: (payload) => [(payload as { value: unknown }).value],
+  });
+
+const headEndpoints: BridgeEndpoint[] = [
+  callEndpoint({
+    url: 'fennowm/autoFocus',
+    description: 'Measures the material below the head and focuses on it; null when that is going on already',
+    response: z.object({ thickness: z.number().nullable() }),
+    method: 'autoFocus',
+    guard: 'none',
+    shape: wrapped('thickness', numberOrNull),
+    mapError: mapFennowMaxError,
+  }),
+  callEndpoint({
+    url: 'fennowm/handFocus',
+    description: 'Focuses on material of this thickness, in mm',
+    request: z.object({ thickness: z.number() }),
+    response: z.object({ success: z.boolean() }),
+    method: 'handFocus',
+    guard: 'none',
+    args: ({ thickness }) => [thickness],
+    shape: wrapped('success', flag),
+  }),
+  workEndpoint({
+    url: 'fennowm/getHeadPosition',
+    description: 'Where the laser head is, in mm',
+    response: point,
+    async run() {
+      const position = await requireExt().apis?.getHeadPosition?.<{ X?: number | null; Y?: number | null }>();
+      const { X, Y } = position ?? {};
+      if (X == null || Y == null) throw new Error('fennowm/getHeadPosition: device returned no position');
+      const rounded = (value: number) => Math.round(value * 100) / 100;
+      return { x: rounded(X), y: rounded(Y) };
+    },
+  }),
+  callEndpoint({
+    url: 'fennowm/measure',
+    description: 'Measures the material at a place, in mm',
+    request: point,
+    response: z.object({ value: z.number() }),
+    method: 'measure',
+    guard: 'none',
+    args: pointArgs,
+    shape: wrapped('value', number),
+    mapError: mapFennowMaxError,
+  }),
+  callEndpoint({
+    url: 'fennowm/moveGoTo',
+    description: 'Moves the head, without checks',
+    request: point,
+    method: 'moveGoTo',
+    guard: 'none',
+    args: pointArgs,
+  }),
+  callEndpoint({
+    url: 'fennowm/moveGoToWithCheck',
+    description: 'Moves the head when nothing stands in the way',
+    request: point,
+    method: 'moveGoToWithCheck',
+    guard: 'none',
+    args: pointArgs,
+    mapError: mapFennowMaxError,
+  }),
+  callEndpoint({
+    url: 'fennowm/getLaserHeadOffset',
+    description: 'How far the laser burns beside the red cross at a height, in mm',
+    request: z.object({ focalLen: z.number() }),
+    response: point,
+    method: 'getOffsetDataForCorrect',
+    guard: 'none',
+    args: ({ focalLen }) => [focalLen],
+    shape: record({ x: number, y: number }),
+  }),
+];
+
+/** Runs an operation behind its checks and answers the name of the one that refuses. */
+async function runChecked(ext: Ext, method: string): Promise<string | undefined> {
+  let failedKey: string | undefined;
+  const onPass = (run: () => unknown) => run();
+  await operationOf(ext, method)(onPass, (key: string) => {
+    failedKey = key;
+  });
+  return failedKey;
+}
+
+const jobEndpoints: BridgeEndpoint[] = [
+  workEndpoint({
+    url: 'fennowm/pauseProcessing',
+    description: 'Pauses the job',
+    async run() {
+      const ext = requireExt();
+      const key = await runChecked(ext, 'pauseProcessing');
+      if (key === undefined) return null;
+      throw mapFennowMaxError({ key, message: `fennowm/pauseProcessing 前置校验失败: ${key}` }, ext);
+    },
+  }),
+  workEndpoint({
+    url: 'fennowm/checkRestartProcessing',
+    description: 'Whether a paused job can go on, which it does at the touch of the machine’s button',
+    response: z.object({
+      success: z.boolean(),
+      failedKey: z.string().nullable(),
+      code: z.string().nullable(),
+    }),
+    async run() {
+      const ext = requireExt();
+      const failedKey = (await runChecked(ext, 'restartProcessing')) ?? null;
+      const code = failedKey === null ? null : (ext.resolveCheckCode(failedKey) ?? null);
+      return { success: failedKey === null, failedKey, code };
+    },
+  }),
+  workEndpoint({
+    url: 'fennowm/getEstimatedTime',
+    description: 'How long a program takes, in whole seconds; null when nobody can tell',
+    request: z.object({ gcodePath: z.string().optional() }),
+    response: z.object({ seconds: z.number().nullable() }),
+    run: ({ gcodePath }) => estimateSeconds(gcodePath),
+  }),
+  callEndpoint({
+    url: 'fennowm/syncProcessingParams',
+    description:
+      'Power in percent and speed in mm/s of each laser element of the job, for the check of flames',
+    request: z.object({ params: z.array(z.object({ power: z.number(), speed: z.number() })) }),
+    method: 'setNativeProcessingParams',
+    guard: 'none',
+    args: ({ params }) => [params],
+  }),
+  callEndpoint({
+    url: 'fennowm/startWalkBorder',
+    description: 'Frames with a program',
+    request: z.object({ gcode: z.string() }),
+    method: 'startWalkBorder',
+    guard: 'none',
+    args: ({ gcode }) => [gcode],
+    mapError: mapFennowMaxError,
+  }),
+  command('fennowm/stopWalkBorder', 'stopWalkBorder', 'Ends framing'),
+  workEndpoint({
+    url: 'fennowm/cancelProcess',
+    description: 'Ends whatever the machine does or is about to do',
+    async run() {
+      const ext = requireExt();
+      await (findMethod(ext, 'cancelWork') ?? findMethod(ext, 'apis.cancelPrint'))?.();
+      return null;
+    },
+  }),
+];
+
+const upkeepEndpoints: BridgeEndpoint[] = [
+  callEndpoint({
+    url: 'fennowm/checkBeforeResetFactory',
+    description: 'Fails while the machine is at work',
+    throws: ['COMMON_BUSY'],
+    method: 'ensureIdle',
+    guard: 'none',
+  }),
+  callEndpoint({
+    url: 'fennowm/resetFactory',
+    description: 'The machine forgets everything and leaves',
+    throws: ['COMMON_BUSY', 'COMMON_RESET_FAIL'],
+    response: z.object({ accepted: z.boolean().nullable() }),
+    method: 'resetFactory',
+    guard: 'none',
+    shape: (accepted) => ({ accepted: typeof accepted === 'boolean' ? accepted : null }),
+  }),
+  command('fennowm/resetHome', 'resetHome', 'Homes the head after an interruption', mapFennowMaxError),
+  command('fennowm/closeResetHomeModal', 'closeResetHomeModal', 'The user has seen that homing is needed'),
+  workEndpoint({
+    url: 'fennowm/isResetInterrupt',
+    description: 'Whether the head must be homed first, and what has interrupted its homing',
+    response: z.object({ resetInterrupt: z.boolean(), reason: z.enum(NEED_RESET_REASONS).optional() }),
+    async run() {
+      const ext = requireExt();
+      const resetInterrupt = Boolean(await operationOf(ext, 'checkResetInterrupt')());
+      const reason = resetInterrupt ? toNeedResetReason(ext.deviceInfo.resetInterruptReason) : undefined;
+      return { resetInterrupt, ...(reason && { reason }) };
+    },
+  }),
+  callEndpoint({
+    url: 'fennowm/applyLaserPower',
+    description: 'Gives the design the parameters of the laser that sits in the machine',
+    request: z.object({ power: z.number() }),
+    response: z.object({ applied: z.boolean() }),
+    method: 'applyLaserPower',
+    guard: 'none',
+    shape: wrapped('applied', flag),
+  }),
+  callEndpoint({
+    url: 'fennowm/checkFirmwareHasUpdate',
+    description: 'What newer firmware there is for the machine and its accessories',
+    response: anyValue,
+    method: 'checkFirmwareHasUpdate',
+    guard: 'none',
+    shape: (result) => result ?? null,
+  }),
+  workEndpoint({
+    url: 'fennowm/startFirmwareUpdate',
+    description: 'Begins the update; how it goes stands in the device’s `fmUpdateStatus`',
+    async run() {
+      const ext = requireExt();
+      try {
+        await operationOf(ext, 'checkBeforeStartFirmwareUpdate')();
+      } catch (error) {
+        throw mapFennowMaxError(error, ext);
+      }
+      try {
+        await operationOf(ext, 'startFirmwareUpdate')();
+      } catch (error) {
+        throw nameRunningUpdate(error);
+      }
+      return null;
+    },
+  }),
+];
+
+const whole = (min: number, max: number) => z.number().int().min(min).max(max);
+
+const settingEndpoints: BridgeEndpoint[] = [
+  setter('fennowm/setFillLight', 'setFillLight', whole(0, 100), 'Sets the light, in percent'),
+  setter(
+    'fennowm/setPurifierTimeout',
+    'setPurifierTimeout',
+    z.number().int(),
+    'How long the fan goes on, in s',
+  ),
+  setter(
+    'fennowm/setFlameAlarm',
+    'setFlameAlarm',
+    z.union([z.literal(0), z.literal(1), z.literal(3)]),
+    'Flame alarm: 0 off, 1 low, 3 high',
+  ),
+  setter('fennowm/setStopMove', 'setStopMove', z.boolean(), 'Whether the machine stops when it is moved'),
+  setter('fennowm/setBeepEnable', 'setBeepEnable', z.boolean(), 'Switches the beeper'),
+  setter('fennowm/setPurifierSpeed', 'setPurifierSpeed', whole(1, 4), 'The gear of the fan'),
+  command('fennowm/refreshDeviceInfo', 'initDeviceInfo', 'Reads everything from the machine anew'),
+];
+
+const ok = { response: z.object({ ok: z.boolean() }), shape: wrapped('ok', flag) };
+const accepted = { response: z.object({ ok: z.boolean() }), shape: () => ({ ok: true }) };
+
+const openSheet = (values: [string, unknown][]) => () => {
+  const update = operationOf(requireExt(), 'updateReactiveData');
+  for (const pair of values) update(...pair);
+  return null;
+};
+
+/** Nothing of it needs the machine to be there. */
+async function readPhotoAlignParams() {
+  const ext = requireExt();
+  const orNull = async (read: () => unknown) => {
+    try {
+      return (await read()) ?? null;
+    } catch {
+      return null;
+    }
+  };
+  const data = { alias: 'config', type: 'user', kv: ['photoCalibrationValue'] };
+  const configs = (await orNull(() => ext.apis?.getConfigs?.({ data }))) as Record<string, unknown> | null;
+  const calibrated = await orNull(() => findMethod(ext, 'getLaserCalibStatus')?.());
+  return {
+    photoCalibrationValue: textOrNull(configs?.photoCalibrationValue),
+    focalLen: numberOrNull(await orNull(() => ext.dataSource?.currentModeData.focalLen)),
+    laserCalibrated: typeof calibrated === 'boolean' ? calibrated : null,
+  };
+}
+
+const calibrationEndpoints: BridgeEndpoint[] = [
+  workEndpoint({
+    url: 'fennowm/calibCheck',
+    description: 'What a calibration would be refused for',
+    response: z.object({ pass: z.boolean(), failKey: z.string().nullable(), code: z.string().nullable() }),
+    async run() {
+      const ext = requireExt();
+      const answer = await operationOf(ext, 'calibCheck')();
+      const [result, key]: unknown[] = Array.isArray(answer) ? answer : [];
+      if (result !== false) return { pass: true, failKey: null, code: null };
+      const failKey = textOrNull(key);
+      return { pass: false, failKey, code: (failKey && ext.resolveCheckCode(failKey)) || null };
+    },
+  }),
+  callEndpoint({
+    url: 'fennowm/uploadCalibGcode',
+    description: 'Sends the program that burns the calibration cross at a height',
+    request: z.object({ focalLen: z.number() }),
+    method: 'uploadCalibLaserGcode',
+    guard: 'none',
+    args: ({ focalLen }) => [focalLen],
+    ...accepted,
+  }),
+  callEndpoint({
+    url: 'fennowm/setCalibData',
+    description: 'Stores an offset such as "R1X0.1Y-0.2Z12.5" on the machine',
+    request: z.object({ offset: z.string() }),
+    method: 'setCalibData',
+    guard: 'none',
+    args: ({ offset }) => [offset, 'drivingLaser'],
+    ...ok,
+  }),
+  callEndpoint({
+    url: 'fennowm/writeCalibSn',
+    description: 'The machine remembers that this head is calibrated',
+    method: 'writeLaserCalibSn',
+    guard: 'optional',
+    ...ok,
+  }),
+  callEndpoint({
+    url: 'fennowm/refreshRedCrossCalib',
+    description: 'Reads the calibration of the red cross anew',
+    method: 'getRedCrossCalibData',
+    guard: 'optional',
+  }),
+  callEndpoint({
+    url: 'fennowm/getLaserCalibPoints',
+    description: 'Both stored points of the laser calibration',
+    response: z.object({ points: z.array(z.object({ X: z.number(), Y: z.number(), Z: z.number() })) }),
+    method: 'getLaserCalibPoints',
+    guard: 'none',
+    shape: (points) => ({
+      points: (Array.isArray(points) ? points : []).map(record({ X: number, Y: number, Z: number })),
+    }),
+  }),
+  callEndpoint({
+    url: 'fennowm/uploadCorrectGcode',
+    description: 'Sends a program of the native side that aligns the photo',
+    request: z.object({ gcode: z.string() }),
+    method: 'uploadGcodeByHTTP',
+    guard: 'none',
+    args: ({ gcode }) => [gcode, 'Laser'],
+    ...accepted,
+  }),
+  workEndpoint({
+    url: 'fennowm/getPhotoAlignParams',
+    description: 'What aligning a photo starts from; null for what nobody can tell',
+    response: z.object({
+      photoCalibrationValue: z.string().nullable(),
+      focalLen: z.number().nullable(),
+      laserCalibrated: z.boolean().nullable(),
+    }),
+    run: readPhotoAlignParams,
+  }),
+  workEndpoint({
+    url: 'fennowm/openCalibration',
+    description: 'The calibration begins, and its checks ask for a laser head',
+    run: openSheet([
+      ['calibType', 'LASER'],
+      ['calibModalVisible', true],
+    ]),
+  }),
+  workEndpoint({
+    url: 'fennowm/closeCalibration',
+    description: 'The calibration has ended',
+    run: openSheet([['calibModalVisible', false]]),
+  }),
+];
+
+export const fennowMaxEndpoints: BridgeEndpoint[] = [
+  ...headEndpoints,
+  ...jobEndpoints,
+  ...upkeepEndpoints,
+  ...settingEndpoints,
+  ...calibrationEndpoints,
+];

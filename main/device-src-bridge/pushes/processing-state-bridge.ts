@@ -1,0 +1,72 @@
+import { watch } from 'vue';
+import type { Ext } from '@/ext-framework/contract/ext';
+import { begunStages } from '@/ext-framework/contract/job-stages';
+import type { MachineState } from '@/ext-framework/contract/machine-state';
+import type { ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
+import type { CurrentDeviceHolder } from '../../device/manager/current-device';
+import { tellNative } from './native-side';
+
+/** Tells the native side of the current device's job, while it wants to know. */
+export class ProcessingStateBridge {
+  private processingStateBridgeEnabled = false;
+  private processingStateUnsub: (() => void) | undefined;
+  private lastProcessingStage = '';
+
+  constructor(
+    private readonly device: Pick<CurrentDeviceHolder, 'ext' | 'currentStatus' | 'deviceInfo' | 'connected'>,
+  ) {}
+
+  setEnabled(enabled: boolean): true {
+    this.processingStateBridgeEnabled = enabled;
+    this.rebindProcessingStateListener();
+    return true;
+  }
+
+  rebindProcessingStateListener(ext: Ext | undefined = this.device.ext.value): void {
+    this.processingStateUnsub?.();
+    this.processingStateUnsub = undefined;
+    this.lastProcessingStage = '';
+    if (!this.processingStateBridgeEnabled) return;
+    this.processingStateUnsub = ext?.processManager
+      ? ext.processManager.onStateChange((state) => this.push(state, 'Failed to push processing state'))
+      : this.followStatus();
+  }
+
+  /** For models without a process manager the status word has to do. */
+  private followStatus(): () => void {
+    return watch(
+      this.device.currentStatus,
+      (status) => {
+        if (status) this.push(this.describe(status), 'Failed to push processing state (no-pm fallback)');
+      },
+      { immediate: true },
+    );
+  }
+
+  private push(state: ProcessingStateSnapshot, failure: string): void {
+    if (state.stage === this.lastProcessingStage) return;
+    this.lastProcessingStage = state.stage;
+    void tellNative((to) => to.processingState({ ...state }), failure);
+  }
+
+  private describe(status: string): ProcessingStateSnapshot {
+    const { ext, deviceInfo, connected } = this.device;
+    const { taskId, snCode } = deviceInfo.value;
+    return {
+      stage: status as MachineState,
+      rawStatus: status,
+      isConnected: connected.value,
+      isProcessing: begunStages.includes(status),
+      isMinimized: false,
+      uploadProgress: 0,
+      elapsedTimeMs: 0,
+      estimatedTimeSec: null,
+      taskId: String(taskId ?? ''),
+      snCode: String(snCode ?? ''),
+      instanceId: ext.value?.instanceId ?? '',
+      updatedAt: Date.now(),
+      lastError: null,
+      isLocalTask: true,
+    };
+  }
+}

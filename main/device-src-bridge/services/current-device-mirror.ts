@@ -1,0 +1,152 @@
+import { toRaw, watch } from 'vue';
+import type { Ext } from '@/ext-framework/contract/ext';
+import { onAuthStateChange } from '../../device/auth/auth-state';
+import type { AccountMqttClient } from '../../device/cloud/account-mqtt-client';
+import type { OnlineDeviceManager } from '../../device/list/online-device-manager';
+import type { DeviceManager } from '../../device/manager/device-manager';
+import { followMachineSignals } from '../pushes/machine-signals';
+import { tellNative, tellWhenNew } from '../pushes/native-side';
+import type { ProcessingStateBridge } from '../pushes/processing-state-bridge';
+import { TaskListBridge } from '../pushes/task-list-bridge';
+
+/** As deep as the fields of the rows, and no deeper. */
+const ROW_FIELDS = 2;
+
+export interface MirroredParts {
+  deviceManager: Pick<
+    DeviceManager,
+    | 'currentInstanceId'
+    | 'ext'
+    | 'extId'
+    | 'deviceInfo'
+    | 'currentStatus'
+    | 'deviceData'
+    | 'connected'
+    | 'connectStatus'
+    | 'latestConnectStatus'
+    | 'connectedExts'
+  >;
+  onlineDeviceManager: Pick<OnlineDeviceManager, 'deviceList' | 'allDevices'>;
+  mqttClient: Pick<AccountMqttClient, 'mqttConnected'>;
+}
+
+/** Tells the native side of every change of the current device and of the list, for as long as the page lives. */
+export function mirrorCurrentDevice(
+  { deviceManager: device, onlineDeviceManager: list, mqttClient }: MirroredParts,
+  processingState: ProcessingStateBridge,
+): void {
+  const taskLists = new TaskListBridge();
+  const reconcileTaskLists = () =>
+    taskLists.reconcileProcessingTaskListListeners(device.connectedExts.values());
+  let leaveMachine: (() => void) | undefined;
+
+  // These are often written anew without a change.
+  const tellDeviceInfo = tellWhenNew(
+    () => device.deviceInfo.value,
+    (to, info) => to.deviceInfo(info),
+  );
+  const tellFeatureGates = tellWhenNew(
+    () => featureGatesOf(device.ext.value),
+    (to, gates) => gates.forEach(to.featureGate),
+    'pushFeatureGates failed',
+  );
+  const tellMdState = tellWhenNew(
+    () => mdStateOf(device.ext.value),
+    (to, state) => to.mdState(state),
+    'pushMdState failed',
+  );
+  const tellConnectStatus = tellWhenNew(
+    () => ({ ...toRaw(device.connectStatus) }),
+    (to, status) => to.connectStatus(status),
+  );
+
+  onAuthStateChange((event) => {
+    // Until then nobody on the native side looks at devices.
+    if (!globalThis.KWS) return;
+    const row = list.allDevices.find(({ ip }) => ip === event.ip);
+    void tellNative((to) => to.authState({ ...event, sn: row?.sn, deviceId: row && String(row.id) }));
+  });
+
+  watch(device.currentInstanceId, (id) => tellNative((to) => to.currentInstance(id)));
+  watch(device.extId, (id) => tellNative((to) => to.extId(id)));
+  watch(device.deviceInfo, () => {
+    tellDeviceInfo();
+    tellFeatureGates();
+    tellMdState();
+  });
+  watch(device.currentStatus, (status = '') => tellNative((to) => to.currentStatus(status)));
+  watch(
+    () => device.latestConnectStatus,
+    tellWhenNew(
+      () => {
+        const { ip, ...channels } = device.latestConnectStatus!;
+        return { ...channels, ...(ip && { ip }) };
+      },
+      (to, status) => to.latestConnectStatus(status),
+    ),
+  );
+  watch(
+    device.deviceData,
+    tellWhenNew(
+      () => device.deviceData.value,
+      (to, data) => to.deviceData(data),
+    ),
+  );
+  watch(device.connected, (isConnected) => {
+    void tellNative((to) => to.connected(isConnected));
+    reconcileTaskLists();
+  });
+  watch(
+    () => device.connectStatus,
+    () => {
+      tellConnectStatus();
+      reconcileTaskLists();
+    },
+    { deep: true },
+  );
+  watch(
+    () => list.deviceList,
+    tellWhenNew(
+      () => list.deviceList.map((row) => ({ ...row })),
+      (to, rows) => to.deviceList(rows),
+    ),
+    { deep: ROW_FIELDS },
+  );
+  watch(
+    () => mqttClient.mqttConnected,
+    (isConnected) => tellNative((to) => to.mqttConnected(isConnected)),
+    { immediate: true },
+  );
+  watch(
+    () => {
+      const { resetInterrupt, resetInterruptReason: reason } = device.deviceInfo.value;
+      return [device.currentInstanceId.value, Boolean(resetInterrupt), reason] as const;
+    },
+    ([machine, isInterrupted, reason]) =>
+      tellNative((to) => to.needReset(machine, { isInterrupted, reason })),
+    { immediate: true },
+  );
+
+  watch(
+    device.ext,
+    (ext) => {
+      processingState.rebindProcessingStateListener(ext);
+      reconcileTaskLists();
+      leaveMachine?.();
+      leaveMachine = ext && followMachineSignals(ext);
+      tellFeatureGates();
+      tellMdState();
+    },
+    { immediate: true },
+  );
+}
+
+function featureGatesOf(ext?: Ext): { sn: string; feature: string; supported: boolean }[] {
+  const sn = ext?.deviceInfo.snCode;
+  if (!sn) return [];
+  return Object.entries(ext.allFeatureSupports()).map(([feature, supported]) => ({ sn, feature, supported }));
+}
+
+function mdStateOf({ md }: Partial<Pick<Ext, 'md'>> = {}): { supportMD: boolean; mdMode: boolean } {
+  return { supportMD: Boolean(md?.isSupport), mdMode: Boolean(md?.supportAndEnable) };
+}

@@ -1,0 +1,180 @@
+import { watch } from 'vue';
+import { createLogger } from '@/main/bridge/logger';
+import type { ConfigWifiService } from '@/main/device-src-bridge/core/page-services';
+import { observeState } from '@/main/shell/pages/view-model';
+import type { DeviceItem } from '../../device/list/device-item';
+import type { BleConfigWifiViewModel } from '../../device/provisioning/ble-config-wifi-view-model';
+import type { BoundDeviceNotices } from '../../device/provisioning/run/bound-device-notices';
+import * as events from '../../device/provisioning/run/events';
+import { effectPushes, publishBindSuccess, publishBoundDevice, statePushes } from '../pushes/set-up-pushes';
+
+const logger = createLogger('[KwsConfigWifi]');
+
+/** How old the cloud's word on the new machine may be, and how long a late one is waited for. */
+const IDENTITY_LIMIT = 30_000;
+
+export interface ConfigWifiParts {
+  createViewModel(): BleConfigWifiViewModel;
+  notices: BoundDeviceNotices;
+  findDevice(id: string): DeviceItem | undefined;
+  /** Drops the connection and the row of a machine that has left the account. */
+  removeDevice(device: DeviceItem): void;
+}
+
+/** Lets the native screens set up a new machine; its state and all outcomes are pushed to them. */
+export class KwsConfigWifi implements ConfigWifiService {
+  private viewModel: BleConfigWifiViewModel | undefined;
+  private unbindDeviceItem: DeviceItem | undefined;
+
+  constructor(private readonly parts: ConfigWifiParts) {}
+
+  initBleViewModel(): void {
+    if (this.viewModel) {
+      logger.warn('[BleService] BleService already initialized');
+      return;
+    }
+    this.viewModel = this.parts.createViewModel();
+    this.mirror(this.viewModel);
+  }
+
+  ensureViewModel(): BleConfigWifiViewModel {
+    if (!this.viewModel) this.initBleViewModel();
+    return this.viewModel!;
+  }
+
+  destroyBleViewModel(): void {
+    if (!this.viewModel) logger.warn('[BleService] viewModel is null, nothing to destroy');
+    this.viewModel?.onDestroy();
+    this.viewModel = undefined;
+  }
+
+  checkPermission(): void {
+    this.send(new events.CheckPermissionEvent());
+  }
+
+  scanDevice(): void {
+    this.send(new events.ScanDeviceEvent());
+  }
+
+  stopScanDevice(): void {
+    this.send(new events.StopScanDeviceEvent());
+  }
+
+  connectDevice(uuid: string, name: string): void {
+    this.send(new events.ConnectDeviceEvent(uuid, name));
+  }
+
+  disconnectDevice(): void {
+    this.send(new events.DisconnectDeviceEvent());
+    this.destroyBleViewModel();
+  }
+
+  async sendBleDisconnectCommand(): Promise<void> {
+    if (!this.viewModel) logger.log('sendBleDisconnectCommand: viewModel 不存在，跳过');
+    await this.viewModel?.sendBleDisconnectCommand();
+  }
+
+  startBleConfigWifi(): void {
+    this.send(new events.StartBleConfigWifiEvent());
+  }
+
+  getWifiList(): void {
+    this.send(new events.GetWifiListEvent());
+  }
+
+  setWifi(wifiName: string, password?: string): void {
+    this.send(new events.SetWifiEvent(wifiName, password));
+  }
+
+  bindDevice(): void {
+    this.send(new events.BindDeviceEvent());
+  }
+
+  refreshDeviceToken(deviceId: string): void {
+    this.send(new events.RefreshDeviceTokenEvent(deviceId));
+  }
+
+  unBindDevice(deviceId: string): void {
+    this.unbindDeviceItem = this.parts.findDevice(deviceId);
+    this.send(new events.UnBindDeviceEvent(deviceId));
+  }
+
+  getBindDeviceList(): void {
+    this.send(new events.GetBindDeviceListEvent());
+  }
+
+  openGpsServiceSettingsPage(): void {
+    this.send(new events.OpenGpsServiceSettingsPageEvent());
+  }
+
+  openBluetoothSettingsPage(): void {
+    this.send(new events.OpenBluetoothSettingsPageEvent());
+  }
+
+  openAppPermissionSettingsPage(): void {
+    this.send(new events.OpenAppPermissionSettingsPageEvent());
+  }
+
+  resetState(isNeedResetPermission = true): void {
+    this.send(new events.ResetStateEvent(isNeedResetPermission));
+  }
+
+  getRememberPassword(wifiName: string): void {
+    this.send(new events.GetRememberPasswordEvent(wifiName));
+  }
+
+  setRememberPassword(rememberPassword: boolean): void {
+    this.send(new events.SetRememberPasswordEvent(rememberPassword));
+  }
+
+  private send(event: object): void {
+    void this.ensureViewModel().sendEvent(event);
+  }
+
+  private mirror(model: BleConfigWifiViewModel): void {
+    model.effectWatch(() => {
+      for (const { source, push } of statePushes) {
+        observeState(
+          () => model.uiState[source],
+          () => {
+            logger.log(`${source} changed`, model.uiState[source]);
+            push(model.uiState);
+          },
+        );
+      }
+      // One chunk of data may bring several effects, and the native screens count on each of them.
+      const onEffect = (source: keyof typeof model.uiEffect, take: (effect: unknown) => void) =>
+        watch(
+          () => model.uiEffect[source],
+          (effect) => {
+            logger.log(`${source} effect`, effect);
+            take(effect);
+          },
+          { flush: 'sync' },
+        );
+      for (const { source, push } of effectPushes) onEffect(source, push);
+      onEffect('bindSuccess', () => void this.onBindSuccess());
+      onEffect('unBindSuccess', () => this.onUnbindSuccess());
+    });
+  }
+
+  /** The cloud tells which machine it is, as a rule a little earlier than the machine that it is bound. */
+  private async onBindSuccess(): Promise<void> {
+    const { notices } = this.parts;
+    const identity = notices.get(IDENTITY_LIMIT);
+    logger.log('bindSuccess identity', identity ?? '(未取到)');
+    if (identity) void publishBoundDevice({ ...identity });
+    void publishBindSuccess({});
+    if (identity) return;
+    const late = await notices.next(IDENTITY_LIMIT);
+    logger.log(late ? 'bindSuccess identity 补发' : 'bindSuccess identity 等待超时，未补发');
+    if (late) void publishBoundDevice({ ...late });
+  }
+
+  private onUnbindSuccess(): void {
+    const device = this.unbindDeviceItem;
+    if (!device) return;
+    logger.log('设备解绑成功，断开并移除设备连接', { id: device.id, ip: device.ip });
+    this.parts.removeDevice(device);
+  }
+}

@@ -1,0 +1,195 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Ext } from '@/ext-framework/contract/ext';
+import { type ExtMessage, ExtMessageType } from '@/ext-framework/contract/ext-messages';
+import type { ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
+import { type BridgeNotification, setNotificationRoutes } from '@/main/device-src-bridge/core/notifications';
+import { createWorld, FakeMachine } from '../../device/manager/fake-world';
+import { startTellingNative } from '../pushes/native-side';
+import type { DeviceLogServices } from './device-log';
+import { KwsExtService } from './kws-ext-service';
+
+type Uploader = Awaited<ReturnType<DeviceLogServices['createUploader']>>;
+
+let notices: BridgeNotification[];
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  notices = [];
+  startTellingNative();
+  setNotificationRoutes({ client: () => ({ bridgeNotify: (notice) => notices.push(notice) }) });
+});
+afterEach(() => {
+  setNotificationRoutes({});
+  vi.useRealTimers();
+});
+
+/** What the native side was told under a name since the last look. */
+async function told(name: string): Promise<unknown[]> {
+  await vi.dynamicImportSettled();
+  await vi.advanceTimersByTimeAsync(0);
+  const payloads = notices.filter((notice) => notice.name === name).map(({ payload }) => payload);
+  notices = notices.filter((notice) => notice.name !== name);
+  return payloads;
+}
+
+async function createService(upload: Uploader['upload'] = vi.fn()) {
+  const world = await createWorld({
+    '10.0.0.2': new FakeMachine('LR330', 'A'),
+    '10.0.0.3': new FakeMachine('LR330', 'B'),
+  });
+  const service = new KwsExtService({
+    deviceManager: world.manager,
+    onlineDeviceManager: {
+      deviceList: world.rows,
+      allDevices: world.rows,
+      scanDevice: async () => {},
+      stopScanDevice() {},
+    },
+    mqttClient: { mqttConnected: true },
+    localization: { local: 'en', supportLangs: [{ lang: 'en' }], updateLocal: async (lang) => lang },
+    deviceLog: {
+      download: async () => new Blob(['log'], { type: 'text/plain' }),
+      createUploader: async () => ({ upload }),
+      getUserToken: () => 'token',
+      getHostType: async () => undefined,
+    },
+  });
+  const connect = async (row: number, members: object = {}) => {
+    const ext = await world.tap(world.rows[row]);
+    return Object.assign(ext, { allFeatureSupports: () => ({}), ...members });
+  };
+  return { service, world, connect };
+}
+
+const message = (eventType: string, payload = {}) =>
+  ({ eventType, payload, source: 'LR330', timestamp: 0 }) as ExtMessage;
+
+test('every message of an extension reaches the native side, but for those of the page alone', async () => {
+  const { service } = await createService();
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await told('mqttConnected');
+  const pageOnly = ['ext:processing:step', 'ext:processing:time', 'ext:processing:upload-progress'];
+  const unknown = ['ext:device:error'];
+  for (const type of Object.values(ExtMessageType)) {
+    notices = [];
+    service.distributeExtensionMessage(message(type, { type }));
+    await told('');
+    const isPushed = ![...pageOnly, ...unknown].includes(type);
+    expect(
+      notices.map(({ payload }) => payload),
+      type,
+    ).toEqual(isPushed ? [{ type }] : []);
+  }
+  const unknownTypes = warn.mock.calls.filter(([, text]) => text === 'Unknown event type');
+  expect(unknownTypes.map(([, , type]) => type)).toEqual(unknown);
+});
+
+test('a state is told once, however often it is written anew', async () => {
+  const { connect } = await createService();
+  const ext = await connect(0, { allFeatureSupports: () => ({ camera: true }) });
+  await told('');
+  notices = [];
+  ext.deviceInfo = { version: '1' };
+  await told('');
+  ext.deviceInfo = { version: '1' };
+  await told('');
+  expect(notices.map(({ name }) => name).sort()).toEqual(['currentDeviceInfo', 'deviceData', 'featureGate']);
+});
+
+test('the status word stands in for a process manager, and each state is told once', async () => {
+  const { service, connect } = await createService();
+  const ext = await connect(0);
+  service.subscribeProcessingState();
+  for (const currentStatus of ['START_PROCESS', 'START_PROCESS', 'IDLE']) {
+    ext.deviceInfo = { currentStatus };
+    await told('');
+  }
+  expect(await told('processingState')).toMatchObject([
+    { stage: 'START_PROCESS', isProcessing: true, isConnected: true, snCode: 'A', instanceId: 'LR330:A' },
+    { stage: 'IDLE', isProcessing: false },
+  ]);
+
+  const unsubscribe = vi.fn();
+  const onStateChange = vi.fn((listener: (state: ProcessingStateSnapshot) => void) => {
+    for (const stage of ['IDLE', 'IDLE', 'PAUSE_PROCESS']) listener({ stage } as ProcessingStateSnapshot);
+    return unsubscribe;
+  });
+  await connect(1, { processManager: { onStateChange } });
+  service.subscribeProcessingState();
+  expect(await told('processingState')).toEqual([{ stage: 'IDLE' }, { stage: 'PAUSE_PROCESS' }]);
+  service.unsubscribeProcessingState();
+  expect(unsubscribe).toHaveBeenCalledOnce();
+});
+
+test('the task lists of all connected devices are told together', async () => {
+  const { world, connect } = await createService();
+  const processingTaskBridge = {
+    onTaskListSnapshotChange(listener: (snapshot: object) => void) {
+      listener({});
+      return () => {};
+    },
+  };
+  for (const row of [0, 1]) {
+    const ext = await connect(row, { processingTaskBridge });
+    // Whatever changes, the lists are looked at again.
+    world.manager.sessionRegistry.updateStatus(ext.instanceId, {
+      ...world.manager.latestConnectStatus!,
+    });
+    await told('');
+  }
+  world.manager.sessionRegistry.remove('10.0.0.2-1');
+  const lists = await told('processingTaskList');
+  expect(lists.map((list) => (list as { devices: { snCode: string }[] }).devices)).toEqual([
+    [{ snCode: 'A', deviceId: '1', processing: [], history: [], updatedAt: 0 }],
+    [expect.objectContaining({ snCode: 'A' }), expect.objectContaining({ snCode: 'B' })],
+    [expect.objectContaining({ snCode: 'B' })],
+  ]);
+});
+
+test('keys and head of the current machine are followed, and no other machine’s', async () => {
+  const { connect } = await createService();
+  const first = await connect(0);
+  await told('');
+  const current = await connect(1);
+  await told('');
+  first.emit('SHOERT_PRESS', '1');
+  current.emit('SHOERT_PRESS', '2');
+  current.emit('LONG_PRESS', '3');
+  current.emit('LONG_PRESS', '5');
+  current.emit('autoReportPoint', { X: 1.234, y: 5 });
+  expect(await told('deviceButton')).toEqual([
+    { press: 'short', button: 'walkBorder' },
+    { press: 'long', button: 'pedal' },
+  ]);
+  expect(await told('fennowmLaserHeadPosition')).toEqual([{ x: 1.23, y: 5 }]);
+});
+
+test.each([
+  { fractions: [0.5, 0.5, 1], progress: ['get 0', 'get 45', 'get 90', 'upload 95', 'success 0'] },
+  { fractions: [], progress: ['get 0', 'upload 50', 'success 0'] },
+])('a log that is fetched with $fractions is told as $progress', async ({ fractions, progress }) => {
+  const upload = vi.fn<Uploader['upload']>(async (_token, _app, _file, _path, options) => {
+    options!.callback!.onProgress!(50);
+    options!.callback!.onSuccess!('https://cloud/log');
+  });
+  const { service, connect } = await createService(upload);
+  await connect(0, {
+    async getDeviceLog(onProgress: (fraction: number) => void) {
+      for (const fraction of fractions) onProgress(fraction);
+      return 'http://10.0.0.2/logs/';
+    },
+  } satisfies Partial<Ext>);
+  await service.uploadDeviceLog();
+  const statuses = (await told('deviceLogStatus')) as { status: string; progress: number }[];
+  expect(statuses.map((it) => `${it.status} ${it.progress}`)).toEqual(progress);
+  expect(upload.mock.lastCall!.slice(0, 2)).toEqual(['token', 'orvel-mobile']);
+  expect(upload.mock.lastCall![3]).toMatch(/^\d{4}-\d\d-\d\d\/LR330_firmware_log_\d+_device-log\.txt$/);
+});
+
+test('a log that cannot be fetched is told as failed', async () => {
+  const { service } = await createService();
+  await service.uploadDeviceLog();
+  expect(await told('deviceLogStatus')).toMatchObject([
+    { status: 'fail', failReason: 'no device is connected' },
+  ]);
+});

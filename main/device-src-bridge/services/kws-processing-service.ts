@@ -1,0 +1,143 @@
+import { BusinessError } from '@/common/business-error';
+import { failureRecord } from '@/common/failure-text';
+import type { Ext } from '@/ext-framework/contract/ext';
+import type { GenerateResult } from '@/gcode/context';
+import type { GcodeGeneratorService } from '@/gcode/service';
+import { createLogger } from '@/main/bridge/logger';
+import type { ProcessingService } from '@/main/device-src-bridge/core/page-services';
+import { accessoriesGcodeOf } from '@/main/device-src-bridge/groups/accessory-gcode';
+import type { CurrentDeviceHolder } from '../../device/manager/current-device';
+
+const logger = createLogger('[KwsProcessingService]');
+
+const DEFAULT_PROJECT = 'vyxFile.vyx';
+
+export interface ProcessingServiceParts {
+  device: Pick<CurrentDeviceHolder, 'ext' | 'extId'>;
+  /** Loaded with the first program that is asked for. */
+  loadGenerator(): Promise<Pick<GcodeGeneratorService, 'generateGcodeByVyx'>>;
+  getAppDataPath(): string;
+}
+
+/** The job of the current device, for the native screens. Without a device its commands fail. */
+export class KwsProcessingService implements ProcessingService {
+  constructor(private readonly parts: ProcessingServiceParts) {}
+
+  async generateGcodeByVyx(path?: string): Promise<GenerateResult> {
+    const { deviceType } = this;
+    const ext = this.parts.device.ext.value;
+    const accessoriesGcode = await accessoriesGcodeOf(ext);
+    const generator = await this.parts.loadGenerator();
+    const generate = () =>
+      generator.generateGcodeByVyx(path || `${this.parts.getAppDataPath()}/${DEFAULT_PROJECT}`, {
+        deviceType,
+        type: 'all',
+        processingOptions: {
+          deviceInfo: { ...ext?.deviceInfo, ...(accessoriesGcode ? { accessoriesGcode } : undefined) },
+        },
+      });
+    return ext ? ext.generatePrograms(false, generate) : generate();
+  }
+
+  /** Frames on the device that was the current one when the program was asked for. */
+  async walkBorder(path: string): Promise<GenerateResult> {
+    const { ext, deviceType } = this;
+    const cancelled = ext.orders.begin('frame');
+    const generator = await this.parts.loadGenerator();
+    const result = await ext.generatePrograms(true, () =>
+      generator.generateGcodeByVyx(path, {
+        deviceType,
+        type: 'walkBorder',
+        processingOptions: { deviceInfo: { ...ext.deviceInfo } },
+      }),
+    );
+    cancelled.throwIfAborted();
+    await ext.processing.startWalkBorder(result.border!);
+    // The cancel may have reached the machine before the program did.
+    if (cancelled.aborted) await ext.processing.stopWalkBorder();
+    cancelled.throwIfAborted();
+    return result;
+  }
+
+  private get deviceType(): string | undefined {
+    return this.parts.device.extId.value || undefined;
+  }
+
+  /** A command that reaches no machine must not pass for done. */
+  private get ext(): Ext {
+    const ext = this.parts.device.ext.value;
+    if (!ext) throw new BusinessError('NO_ACTIVE_DEVICE', 'no active device');
+    return ext;
+  }
+
+  async stopWalkBorder(): Promise<void> {
+    const { ext } = this;
+    ext.orders.withdraw('frame');
+    await ext.processing.stopWalkBorder();
+  }
+
+  async estimatedTime(): Promise<number | undefined> {
+    return this.parts.device.ext.value?.processing.estimatedTime();
+  }
+
+  /** Completes when the job is on the device. */
+  async uploadGcode(): Promise<void> {
+    const { ext } = this;
+    try {
+      await uploadJob(ext, ext.orders.begin('job'));
+    } catch (error) {
+      logger.error('uploadGcode error', failureRecord(error));
+      throw error;
+    }
+  }
+
+  async cancelUploadGCode(): Promise<void> {
+    const { ext } = this;
+    ext.orders.withdraw('job');
+    await ext.processing.cancelUploadGCode();
+  }
+
+  async pauseProcess(): Promise<void> {
+    await this.ext.processing.pauseProcess();
+  }
+
+  async continueProcess(): Promise<void> {
+    await this.ext.processing.restartProcess();
+  }
+
+  async cancelProcess(): Promise<void> {
+    const { ext } = this;
+    ext.orders.withdraw('frame', 'job');
+    await ext.processing.cancelProcess();
+  }
+}
+
+/** A refused check comes as a mere status, and an upload whose page was left ends without a word. */
+async function uploadJob(ext: Ext, cancelled: AbortSignal): Promise<void> {
+  const { processing } = ext;
+  const seconds = (await processing.estimatedTime()) ?? -1;
+  cancelled.throwIfAborted();
+  let isUploaded = false;
+  let refusedBy: string | undefined;
+  const upload = processing.uploadGCode(
+    (fraction) => logger.log('uploadGcode progress', `${Math.min(fraction * 100, 100).toFixed(2)}%`),
+    () => {
+      isUploaded = true;
+      processing.updateTotalTime(seconds);
+    },
+    (status) => {
+      logger.log('uploadGcode checkStatus', status);
+      if (status !== 'success') refusedBy = status;
+    },
+  );
+  await upload.catch((error) => {
+    if (!refusedBy) throw error;
+  });
+  if (refusedBy) {
+    const code = ext.resolveCheckCode(refusedBy) ?? refusedBy;
+    throw new BusinessError(code, `device check failed: ${code}`);
+  }
+  if (!isUploaded) throw new Error('the upload ended before the job was on the device');
+  if (cancelled.aborted) await processing.cancelProcess();
+  cancelled.throwIfAborted();
+}

@@ -1,0 +1,18 @@
+import type { WifiNetwork } from '../../device/provisioning/run/run-state';
+
+/**
+ * One entry for each network name, in the order of the names' first appearance: of several access points the
+ * strongest.
+ */
+export function dedupeWifiListBySsid(list: readonly Partial<WifiNetwork>[] | undefined): WifiNetwork[] {
+  const byName = new Map<string, WifiNetwork>();
+  for (const network of list ?? []) {
+    if (typeof network.name !== 'string') continue;
+    const held = byName.get(network.name);
+    const signal = Number.parseInt(network.signal ?? '', 10);
+    // A strength that is no number gives way to any other.
+    const isStronger = !Number.isNaN(signal) && !(signal <= Number.parseInt(held?.signal ?? '', 10));
+    if (!held || isStronger) byName.set(network.name, network as WifiNetwork);
+  }
+  return [...byName.values()];
+}

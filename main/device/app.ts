@@ -1,0 +1,290 @@
+import { watch } from 'vue';
+import { isRecord } from '@/common/records';
+import type { ExtMessage } from '@/ext-framework/contract/ext-messages';
+import { gLinkGlobal } from '../bridge/platform';
+import { QoApi } from '../services/facade';
+import { taskManager } from '../services/tasks/task-manager';
+import { getDomain } from '../shell/environment/environment';
+import { defaultHttpClient } from '../shell/http/request';
+import { localization } from '../shell/localization/localization';
+import { ModuleService } from '../shell/modules/module-service';
+import { DataSourceHolder } from '../shell/project-data/data-source-holder';
+import { ModuleBridge } from '../shell/session/module-bridge';
+import { userManager } from '../shell/session/user-manager';
+import { CloudTokens } from './auth/cloud-tokens';
+import { ConnectSignClient } from './auth/connect-sign-client';
+import type { DeviceCloud } from './auth/device-cloud';
+import { setDeviceIdentityResolver } from './auth/device-identity';
+import { DeviceTokenStore } from './auth/device-token-store';
+import { TokenAuth } from './auth/token-auth';
+import { usesNewProtocol } from './channel/firmware-models';
+import { createLanConnector } from './channel/lan-connector';
+import { OldDeviceHttp } from './channel/old-info-fetcher';
+import { readNotice, readPayload } from './cloud/account-messages';
+import { AccountMqttClient } from './cloud/account-mqtt-client';
+import { loadBroker } from './cloud/broker-link';
+import {
+  fetchBrokerConfig,
+  requestAllDeviceInfo,
+  requestBindDevices,
+  requestDevice,
+} from './cloud/cloud-api';
+import { createCloudConnector } from './cloud/cloud-connector';
+import { getHostType } from './cloud/host-type';
+import { DeviceConnector } from './connector/device-connector';
+import { ExtAppContext } from './extensions/ext-app-context';
+import { createExtDeviceContext } from './extensions/ext-device-context';
+import { ExtensionManager } from './extensions/ext-manager';
+import { importExtension, readExtConfigs } from './extensions/ext-modules';
+import { subscribeHost } from './extensions/host-events';
+import { readMockDevices } from './list/mock-devices';
+import { OnlineDeviceManager } from './list/online-device-manager';
+import { ConnectionManager } from './manager/connection-manager';
+import { DeviceManager } from './manager/device-manager';
+import { BleConfigWifiViewModel } from './provisioning/ble-config-wifi-view-model';
+import { BoundDeviceNotices } from './provisioning/run/bound-device-notices';
+import type { ProvisioningServices } from './provisioning/run/provisioning-run';
+import { RememberedPasswords } from './provisioning/run/remembered-passwords';
+import { LanSweep } from './sweep/lan-sweep';
+import { createProbe } from './sweep/probe';
+import { WifiDeviceScanner } from './sweep/wifi-device-scanner';
+
+// The device layer of the running app: the one instance of each part, in the order in which they need one
+// another. Classes take what they need, so tests make their own. What only calls a later part names it here.
+
+declare global {
+  interface DeviceSingletons {
+    onlineDeviceManager: OnlineDeviceManager;
+    deviceManager: DeviceManager;
+  }
+}
+
+const PING_TIMEOUT = 1500;
+const MACHINE_INFO_TIMEOUT = 2000;
+const DETECTION_TIMEOUT = 10_000;
+const FOLLOW_JOBS_AFTER = 1000;
+/** "true" keeps the app on the cloud channel, for development. */
+const MQTT_ONLY_KEY = 'debugMqttOnly';
+
+const ping = (address: string) => QoApi.ping.pingOnceCheck(address, PING_TIMEOUT);
+
+// Who may connect
+
+const cloud: DeviceCloud = {
+  http: defaultHttpClient,
+  getToken: () => userManager.token,
+  getHost: () => getDomain().domain.orvel,
+};
+const secureStorage = () => QoApi.secureStorage;
+const deviceTokenStore = new DeviceTokenStore(secureStorage);
+const cloudTokens = new CloudTokens(cloud);
+const connectSign = new ConnectSignClient(cloud, secureStorage);
+
+const auth = new TokenAuth({
+  async getUserId() {
+    const user = userManager.getUserInfo() ?? (await userManager.requestUserInfo());
+    return user?.uuid;
+  },
+  signIn: (userId) => connectSign.wsSignIn(userId),
+  tokenStore: deviceTokenStore,
+  cloudTokenApi: cloudTokens,
+});
+
+// The account's line to the cloud
+
+export const mqttClient: AccountMqttClient = new AccountMqttClient({
+  isSignedIn: async () => (await ModuleBridge.requireUToken()) !== '',
+  fetchConfig: fetchBrokerConfig,
+  getUserId: async () => (await userManager.confirmUser())?.uuid,
+  loadBroker,
+  getHostType,
+  requestDevice,
+  requestAllDeviceInfo,
+  devices: {
+    getMqttConnection: (deviceId) => connectionManager.getMqttConnection(deviceId),
+    getAllMqttConnections: () => connectionManager.getAllMqttConnections(),
+    getUserBindDevices: () => onlineDeviceManager.getUserBindDevices(),
+    forgetDevice(deviceId) {
+      deviceManager.forgetDevice(deviceId);
+      onlineDeviceManager.removeBoundDevice(deviceId);
+    },
+    leaveDevice(deviceId) {
+      if (deviceManager.deviceInfo.value.deviceId === deviceId) deviceManager.clearDevice();
+    },
+  },
+});
+
+// The machines that there are
+
+export const onlineDeviceManager: OnlineDeviceManager = new OnlineDeviceManager({
+  requestBindDevices,
+  ping,
+  async hasMachineInfo(address) {
+    const url = `http://${address}:8080/device/machineInfo`;
+    await defaultHttpClient.send({ url, timeout: MACHINE_INFO_TIMEOUT });
+    return true;
+  },
+  isAndroid: gLinkGlobal.gLinkIsAndroid,
+  aoaConn: QoApi.ad.aoaConn,
+  readMockDevices,
+  connections: {
+    getConnectedInfo: (key) => deviceManager.sessionRegistry.find(key)?.deviceInfo,
+    getOrCreateConnection: (address) => connectionManager.getOrCreateConnection(address),
+    getDeviceInfo: (address) => connectionManager.getDeviceInfo(address),
+    updateBindDeviceList: (devices) => mqttClient.updateBindDeviceList(devices),
+    stopWifiList: () => deviceManager.stopWifiList(),
+  },
+});
+
+setDeviceIdentityResolver((address) => {
+  const device = onlineDeviceManager.allDevices.find(({ ip, usbIp }) => ip === address || usbIp === address);
+  return device && { deviceId: device.id || undefined, sn: device.sn || undefined };
+});
+
+const scanner = new WifiDeviceScanner(
+  new LanSweep({
+    discovery: QoApi.discovery,
+    probe: createProbe({ ping: QoApi.ping, http: defaultHttpClient }),
+  }),
+  () => ExtManager.extConfigList,
+);
+
+// Their connections
+
+/** Asks machines of the old protocol without a connection. */
+const oldDeviceHttp = new OldDeviceHttp(defaultHttpClient);
+
+export const connectionManager = new ConnectionManager({
+  createDeviceConnector(deviceItem, channels, intent) {
+    const isThere = (address: string) => ping(address).catch(() => false);
+    return new DeviceConnector(
+      { deviceItem },
+      {
+        channels,
+        account: mqttClient,
+        // One lost packet must not fail a tap.
+        isReachable: async (address) => (await isThere(address)) || isThere(address),
+        isMqttOnlyDebug: () => localStorage.getItem(MQTT_ONLY_KEY) === 'true',
+        intent,
+      },
+    );
+  },
+  createMqttConnector: (device) => createCloudConnector(device, mqttClient, defaultHttpClient),
+  createProtocolConnector: (address, options) =>
+    createLanConnector(address, options, { http: defaultHttpClient, auth }),
+  // Only machines of the old protocol answer on its port, so silence means the new one.
+  detectNewProtocol: async (address) =>
+    usesNewProtocol(await oldDeviceHttp.getInfo(address, DETECTION_TIMEOUT)),
+  oldDeviceHttp,
+  usbLink: onlineDeviceManager,
+});
+
+// Their extensions, and the current one
+
+interface MessageReceiver {
+  distributeExtensionMessage(message: ExtMessage): void;
+}
+
+export const ExtManager: ExtensionManager = new ExtensionManager({
+  readExtConfigs,
+  importExtension,
+  async createContexts() {
+    const [version, appType] = await Promise.all([QoApi.app.getAppVersion(), getHostType()]);
+    return {
+      appContext: new ExtAppContext({ version, appType, deviceManager, onlineDeviceManager }),
+      deviceContext: createExtDeviceContext(),
+    };
+  },
+  addMessages: (messages) => localization.updateExtLocalFile(messages as never),
+  subscribe: (ext) =>
+    subscribeHost(ext, {
+      updateCurrentData: (data, instanceId) => deviceManager.updateCurrentData(data, instanceId),
+      distributeExtensionMessage(message) {
+        const receiver = globalThis.KWS?.kwsExtService as unknown as MessageReceiver | undefined;
+        receiver?.distributeExtensionMessage(message);
+      },
+    }),
+});
+
+/** The model label of a device, or the id itself for a model without one. */
+export function getTagNameById(id: string): string {
+  return ExtManager.getTagNameById(id) || id;
+}
+
+export const deviceManager: DeviceManager = new DeviceManager({
+  connections: connectionManager,
+  extensions: ExtManager,
+  devices: onlineDeviceManager,
+  scanner,
+  account: mqttClient,
+  onCurrentLost: () => void QoApi.openNative.deviceDidConnect(false).catch(() => undefined),
+  bindProjectData(ext) {
+    if (DataSourceHolder.dataSource) DataSourceHolder.update(ext);
+    else DataSourceHolder.init(ext, ModuleService.editorService().canvasManager);
+  },
+  restoreTask: (ext) => taskManager.checkTaskExist(ext),
+});
+setTimeout(() => deviceManager.init(), FOLLOW_JOBS_AFTER);
+
+Object.assign(globalThis, { mqttClient, ExtManager });
+globalThis.QO ??= {} as DeviceSingletons;
+Object.assign(QO, { onlineDeviceManager, deviceManager });
+
+/** Goes online, and follows who is signed in from now on. To be called once, after the first page is up. */
+export async function startAccount(): Promise<void> {
+  const follow = (previous: string | undefined) => {
+    if (!previous) return mqttClient.connectNow();
+    // The last user's machines would obey whoever holds the phone now.
+    deviceManager.leaveAccount();
+    onlineDeviceManager.clearBoundDevices();
+    return mqttClient.changeUser();
+  };
+  watch(userManager.userId, (_, previous) => void follow(previous), { flush: 'sync' });
+  await mqttClient.startConnect();
+}
+
+// New machines
+
+export const boundDeviceNotices = new BoundDeviceNotices();
+
+mqttClient.on('message', (topic, payload) => {
+  const message = readPayload(payload);
+  if (!isRecord(message)) return;
+  const notice = readNotice(message, topic.slice(topic.lastIndexOf('/') + 1));
+  if (notice?.type === 'bound') boundDeviceNotices.record(notice.device);
+});
+
+const provisioning: ProvisioningServices = {
+  link: QoApi.configWifi,
+  phone: {
+    isAndroid: () => gLinkGlobal.gLinkIsAndroid,
+    app: QoApi.app,
+    permission: QoApi.permission,
+    bluetooth: () => (gLinkGlobal.gLinkIsAndroid ? QoApi.bluetooth : QoApi.configWifi),
+  },
+  passwords: new RememberedPasswords(QoApi.secureStorage, localStorage),
+  cloud,
+  notices: boundDeviceNotices,
+  getUserId: () => userManager.getUserInfo()?.uuid,
+  saveToken: (userId, deviceId, token) => deviceTokenStore.save(userId, deviceId, token),
+  uploadCloudToken: cloudTokens.upload,
+  notifyLoginExpired: () => ModuleBridge.notifyUTokenExpired(),
+  logout: () => userManager.logout(),
+  translate: (key) => localization.text(key),
+};
+
+// Two classes, since a page keeps one view model of each.
+
+/** Drives the set-up for the popup of the page. */
+export class PopupConfigWifiViewModel extends BleConfigWifiViewModel {
+  constructor() {
+    super(provisioning, false);
+  }
+}
+
+/** Drives the set-up for the native screens. */
+export class NativeConfigWifiViewModel extends BleConfigWifiViewModel {
+  constructor() {
+    super(provisioning, true);
+  }
+}

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import type { HttpClient, HttpRequest } from '@/common/http-client';
+import type { ConnectorContext } from '../wire/connector-context';
+import { HttpRequester } from './http-requester';
+
+/** A machine that takes every request and answers none. */
+function createSilentMachine() {
+  const sent: HttpRequest[] = [];
+  const send = (request: HttpRequest) =>
+    new Promise((_, reject) => {
+      sent.push(request);
+      request.signal!.addEventListener('abort', () => reject(new Error('canceled')));
+    });
+  const requester = new HttpRequester({ send } as unknown as HttpClient);
+  const ask = (url: string, fields: object = {}) => {
+    const record = { baseURL: 'http://10.0.0.2:8080', url, ...fields };
+    requester.sendRequest({} as ConnectorContext, fields, record).catch(() => undefined);
+  };
+  return { ask, open: () => sent.filter(({ signal }) => !signal!.aborted).map(({ url }) => url), sent };
+}
+
+const kinds = { question: {}, command: { method: 'post' }, stop: { isUrgent: true } };
+
+test.each<[string, (keyof typeof kinds)[], ended: number]>([
+  ['a question first', ['stop', 'command', 'question', 'command', 'question', 'stop'], 2],
+  ['then what has waited longest', ['stop', 'command', 'command', 'command', 'command', 'stop'], 1],
+  ['an older stop last', ['stop', 'stop', 'stop', 'stop', 'stop', 'stop'], 0],
+])('a stop ends what takes its connection: %s', (_, taken, ended) => {
+  const { ask, open } = createSilentMachine();
+  for (const [at, kind] of taken.entries()) ask(`/${at}`, kinds[kind]);
+  ask('/last', kinds.stop);
+  const left = taken.map((_, at) => `/${at}`).filter((url) => url !== `/${ended}`);
+  expect(open()).toEqual([...left, '/last']);
+});
+
+test('only a stated 0 lets a request wait for ever', () => {
+  const { ask, sent } = createSilentMachine();
+  ask('/state');
+  ask('/upload', { timeout: 0 });
+  expect(sent.map(({ timeout }) => timeout)).toEqual([10_000, 0]);
+});

@@ -1,0 +1,16 @@
+import { defineStore } from 'pinia';
+import { feedbackManager } from './feedback-manager';
+import { feedbackUtils } from './feedback-utils';
+
+/** The way by which screens reach the album and the kinds of files. */
+export const useFeedbackStore = defineStore('feedback_store_module', () => {
+  const { isVideoFile, isImageFile, generateUUID, fileTypeMap, getFileName } = feedbackUtils;
+  return {
+    selectAppPhotoFiles: (limit?: number) => feedbackManager.selectAppPhotoFiles(limit),
+    isVideoFile,
+    isImageFile,
+    generateUUID,
+    fileTypeMap,
+    getFileName,
+  };
+});

@@ -1,0 +1,52 @@
+export interface ScanUploadAnswer {
+  code: number;
+  data?: { uuid?: string; status?: string; medias?: string[] };
+}
+
+export interface ScanUploadOptions {
+  /** How many files the other phone may send. */
+  limitCount: number;
+  query(uuid: string | undefined): Promise<ScanUploadAnswer>;
+  /** The address of the page that the other phone opens. */
+  addressOf(uuid: string, limitCount: number): string;
+  onAddress(address: string): void;
+  /** The other phone is at work. */
+  onPending(): void;
+  onDone(medias: string[]): void;
+}
+
+const POLL_INTERVAL = 1000;
+
+/** Asks every second what another phone has uploaded, until it is done. Answers an operation that stops it. */
+export function followScanUpload(options: ScanUploadOptions): () => void {
+  let uuid: string | undefined;
+  let isStopped = false;
+  let timer: ReturnType<typeof setTimeout>;
+
+  async function poll(): Promise<void> {
+    const answer = await options.query(uuid).catch(() => undefined);
+    if (isStopped) return;
+    if (answer?.code === 0 && answer.data) take(answer.data);
+    // One after another: two at once would begin two uploads, or bring the files twice.
+    if (!isStopped) timer = setTimeout(poll, POLL_INTERVAL);
+  }
+
+  function take({ uuid: given, status, medias }: NonNullable<ScanUploadAnswer['data']>): void {
+    if (given && given !== uuid) {
+      uuid = given;
+      options.onAddress(options.addressOf(uuid, options.limitCount));
+    }
+    if (status === 'pending') options.onPending();
+    if (status !== 'done') return;
+    stop();
+    options.onDone(medias ?? []);
+  }
+
+  function stop(): void {
+    isStopped = true;
+    clearTimeout(timer);
+  }
+
+  timer = setTimeout(poll, POLL_INTERVAL);
+  return stop;
+}

@@ -1,0 +1,84 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { nextTick, shallowReactive } from 'vue';
+import { deviceManager, onlineDeviceManager } from '../../app';
+import type { DeviceItem } from '../../list/device-item';
+import {
+  ConnectOnlineDeviceEvent,
+  DeviceScanViewModel,
+  ResetConnectFailCountEvent,
+  ScanOnlineDevicesEvent,
+} from './device-scan-view-model';
+
+const connectExt = vi.fn<typeof deviceManager.connectExt>();
+let device: DeviceItem;
+let model: DeviceScanViewModel;
+
+beforeEach(() => {
+  vi.spyOn(deviceManager, 'connectExt').mockImplementation(connectExt);
+  device = shallowReactive({ id: '1', ip: '10.0.0.1' } as DeviceItem);
+  vi.spyOn(onlineDeviceManager, 'deviceList', 'get').mockReturnValue([device]);
+  vi.spyOn(onlineDeviceManager, 'findDevice').mockImplementation((id) => (id === '1' ? device : undefined));
+  vi.spyOn(onlineDeviceManager, 'stopScanDevice').mockImplementation(() => {});
+  model = new DeviceScanViewModel();
+});
+
+afterEach(() => {
+  model.onDestroy();
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+  connectExt.mockReset();
+});
+
+const connect = (id = '1') => model.sendEvent(new ConnectOnlineDeviceEvent(id));
+
+it('tells pages of every change in a row', async () => {
+  const before = model.uiState.onlineDeviceList;
+  device.isLocalOnline = true;
+  await nextTick();
+  expect(model.uiState.onlineDeviceList).not.toBe(before);
+});
+
+it('offers the diagnosis from the third failure in a row on', async () => {
+  const offers: boolean[] = [];
+  const fail = async () => {
+    model.sendEffect({ showDetectionDialog: undefined });
+    await connect();
+    offers.push(model.uiEffect.showDetectionDialog?.id === '1');
+  };
+  connectExt.mockRejectedValue(new Error('refused'));
+  for (let attempt = 0; attempt < 4; attempt++) await fail();
+  model.sendEvent(new ResetConnectFailCountEvent('1'));
+  await fail();
+  expect(offers).toEqual([false, false, true, true, false]);
+  expect(onlineDeviceManager.curFailDeviceId).toBe('1');
+  expect(model.uiEffect.showToast?.msgKey).toBe('t7k_app.connection_failed_check');
+});
+
+it('connects one machine at a time and waits 20 s for it', async () => {
+  vi.useFakeTimers();
+  connectExt.mockReturnValue(new Promise(() => {}));
+  const first = connect();
+  await connect();
+  await vi.advanceTimersByTimeAsync(19_999);
+  expect(connectExt).toHaveBeenCalledOnce();
+  expect(connectExt.mock.calls[0]![0]).toBe(device);
+  expect(model.uiState.connectLoadingVisible).toBe(true);
+  await vi.advanceTimersByTimeAsync(1);
+  await first;
+  expect(model.uiState.connectLoadingVisible).toBe(false);
+  expect(model.uiEffect.connectSuccess).toBeUndefined();
+});
+
+it('fails for a machine that is no longer listed', async () => {
+  await connect('2');
+  expect(connectExt).not.toHaveBeenCalled();
+  expect(model.uiEffect.showToast).toBeDefined();
+});
+
+it('starts no scan for a page that is gone', async () => {
+  const scan = vi.spyOn(onlineDeviceManager, 'scanDevice').mockResolvedValue();
+  const started = model.sendEvent(new ScanOnlineDevicesEvent(['LR360']));
+  model.onDestroy();
+  await started;
+  expect(scan).not.toHaveBeenCalled();
+});

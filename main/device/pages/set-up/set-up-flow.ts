@@ -1,0 +1,262 @@
+import { computed, onScopeDispose, reactive } from 'vue';
+import { sleep } from '@/common/timing';
+import { observeEffect, observeState } from '@/main/shell/pages/view-model';
+import type { BleConfigWifiViewModel } from '../../provisioning/ble-config-wifi-view-model';
+import { Deadline } from '../../provisioning/run/deadline';
+import { WifiErrorCode } from '../../provisioning/run/error-messages';
+import * as events from '../../provisioning/run/events';
+import {
+  BleConnectStatus,
+  type ProvisioningError,
+  SetWifiStep,
+  type WifiNetwork,
+} from '../../provisioning/run/run-state';
+import { ConfigWifiPopupStep as Step } from './popup-step';
+
+const PERMISSION_POLL = 6000;
+const ADVANCE_DELAY = 1000;
+const RESET_DELAY = 500;
+
+/** In the order in which the user is asked for them. */
+const REQUIREMENTS = [
+  ['isGpsOn', Step.NOT_OPEN_GPS_STEP],
+  ['isBluetoothOpen', Step.NOT_OPEN_BLUETOOTH_STEP],
+  ['hasLocationPermission', Step.NOT_LOCATION_PERMISSION_STEP],
+  ['hasBluetoothPermission', Step.NOT_BLUETOOTH_PERMISSION_STEP],
+] as const;
+
+export interface SetUpFlowOptions {
+  viewModel: Pick<BleConfigWifiViewModel, 'uiState' | 'uiEffect' | 'sendEvent'>;
+  isShown(): boolean;
+  showToast(toast: { icon: string; message: string }): void;
+  onLeave(isDone: boolean): void;
+}
+
+/** A popup that was left resets the view model a little later, which the next one shares. */
+let pendingReset: (() => void) | undefined;
+
+/** The user's way through the popup: which screen comes when, and what it asks of the view model. */
+export function useSetUpFlow({ viewModel, isShown, showToast, onLeave }: SetUpFlowOptions) {
+  const { uiState, uiEffect } = viewModel;
+  const send = (event: object) => viewModel.sendEvent(event) as Promise<void>;
+
+  const flow = reactive({
+    step: Step.SELECT_DEVICE_STEP as Step,
+    model: undefined as string | undefined,
+    wifi: undefined as WifiNetwork | undefined,
+    lastError: undefined as ProvisioningError | undefined,
+    passwordError: '',
+  });
+  let password = '';
+  let isDone = false;
+  let isFound = false;
+  let isLacking = false;
+  let hasExited = true;
+  let linkStatus: BleConnectStatus | undefined;
+  /** What the last check found, as the screens know it. */
+  let readiness = '';
+  let polls = 0;
+  const advance = new Deadline();
+
+  const isLinked = () => isFound && linkStatus === BleConnectStatus.CONNECTED;
+  const goOnTo = (step: Step) => advance.start(ADVANCE_DELAY, () => goTo(step));
+
+  const entries: Partial<Record<Step, () => void>> = {
+    [Step.START_BLUETOOTH_CONNECT_STEP]: () => {
+      if (isLinked()) goOnTo(Step.DEVICE_PAIRING_STEP);
+      else void send(new events.ScanAndConnectDeviceEvent(flow.model!));
+    },
+    [Step.DEVICE_PAIRING_STEP]: () => {
+      if (isLinked()) goOnTo(Step.START_BLE_CONFIG_REQUEST_STEP);
+    },
+    [Step.START_BLE_CONFIG_REQUEST_STEP]: () => void send(new events.StartBleConfigWifiEvent()),
+    [Step.BIND_WIFI_STEP]: () => void send(new events.SetWifiEvent(flow.wifi?.name ?? '', password)),
+    [Step.BIND_ACCOUNT_STEP]: () => void send(new events.BindDeviceEvent()),
+    [Step.DONE_STEP]: () => {
+      isDone = true;
+    },
+  };
+
+  /** Nothing that comes late moves a popup that is closed. */
+  function goTo(step: Step): void {
+    if (!isShown() || hasExited) return;
+    advance.stop();
+    flow.step = step;
+    entries[step]?.();
+  }
+
+  function open(): void {
+    pendingReset?.();
+    isDone = isFound = isLacking = hasExited = false;
+    linkStatus = undefined;
+    password = readiness = '';
+    Object.assign(flow, {
+      step: Step.SELECT_DEVICE_STEP,
+      model: undefined,
+      wifi: undefined,
+      lastError: undefined,
+      passwordError: '',
+    });
+  }
+
+  function chooseModel(model: string): void {
+    if (flow.model) return;
+    flow.model = model;
+    void pollPermissions();
+  }
+
+  async function pollPermissions(): Promise<void> {
+    const poll = ++polls;
+    while (poll === polls) {
+      await send(new events.CheckPermissionEvent());
+      if (poll === polls) followReadiness();
+      await sleep(PERMISSION_POLL);
+    }
+  }
+
+  /** The first check always leads away from the picker, later ones only when something has changed. */
+  function followReadiness(): void {
+    const now = REQUIREMENTS.map(([name]) => uiState[name]).join();
+    if (now === readiness || isDone) return;
+    readiness = now;
+    const missing = REQUIREMENTS.find(([name]) => !uiState[name]);
+    isLacking = missing !== undefined;
+    const isPairing = linkStatus === BleConnectStatus.CONNECTING;
+    goTo(missing?.[1] ?? (isPairing ? Step.DEVICE_PAIRING_STEP : Step.START_BLUETOOTH_CONNECT_STEP));
+  }
+
+  function followLink(status: BleConnectStatus): void {
+    if (hasExited || isDone || flow.step === Step.SELECT_DEVICE_STEP) return;
+    const former = linkStatus;
+    linkStatus = status;
+    if (status === BleConnectStatus.CONNECTING) goTo(Step.DEVICE_PAIRING_STEP);
+    if (status !== BleConnectStatus.DISCONNECTED || !former || former === status) return;
+    showToast({ icon: 'error', message: 't7k_app.bluetooth_interrupted_connection' });
+    void send(new events.ResetStateEvent(false));
+    if (!isLacking && flow.step !== Step.DEVICE_PAIRING_ERROR_STEP) goTo(Step.DEVICE_PAIRING_ERROR_STEP);
+  }
+
+  function fail(error: ProvisioningError, step: Step): void {
+    flow.lastError = error;
+    if (!isLacking) goTo(step);
+  }
+
+  const retryToast = () => showToast({ icon: 'warning', message: 't7k_app.bind_failed_retry' });
+
+  observeState(() => uiState.connectStatus, followLink);
+  observeEffect(
+    () => uiEffect.hasFoundDevice,
+    () => {
+      isFound = true;
+    },
+  );
+  observeEffect(
+    () => uiEffect.connectSuccess,
+    () => isFound && goTo(Step.START_BLE_CONFIG_REQUEST_STEP),
+  );
+  observeEffect(
+    () => uiEffect.connectFailed,
+    (error) => isFound && !isLacking && fail(error!, Step.DEVICE_PAIRING_ERROR_STEP),
+  );
+  observeEffect(
+    () => uiEffect.waitScanBleTimeOut,
+    () => {
+      const isSearching = flow.step === Step.START_BLUETOOTH_CONNECT_STEP;
+      if (isSearching && !isLacking) goTo(Step.START_BLUETOOTH_CONNECT_STEP);
+    },
+  );
+  observeEffect(
+    () => uiEffect.startBleConfigWifiFinish,
+    () => goTo(Step.SELECT_WIFI_STEP),
+  );
+  observeEffect(
+    () => uiEffect.setWifiSuccess,
+    (success) => {
+      const isOnline = success!.currentSetWifiStep === SetWifiStep.CONNECT_NETWORK;
+      if (uiState.isOldDevice || isOnline) goTo(Step.BIND_ACCOUNT_STEP);
+    },
+  );
+  observeEffect(
+    () => uiEffect.setWifiFailed,
+    (failure) => {
+      if (isLacking || hasExited) return;
+      const { error } = failure!;
+      if (error.code === WifiErrorCode.B5) {
+        flow.passwordError = error.desc;
+        showToast({ icon: 'error', message: 't7k_app.incorrect_password_connection' });
+        fail(error, Step.PASSWORD_INPUT_STEP);
+      } else {
+        flow.passwordError = '';
+        retryToast();
+        fail(error, Step.CONFIG_WIFI_ERROR_STEP);
+      }
+    },
+  );
+  observeEffect(
+    () => uiEffect.bindSuccess,
+    () => goTo(Step.DONE_STEP),
+  );
+  observeEffect(
+    () => uiEffect.bindFailed,
+    (error) => {
+      if (hasExited) return;
+      retryToast();
+      fail(error!, Step.BIND_ACCOUNT_ERROR_STEP);
+    },
+  );
+  observeEffect(() => uiEffect.logout, leave);
+
+  /** Ends everything that the popup has begun. */
+  function stop(): void {
+    hasExited = true;
+    polls++;
+    advance.stop();
+    if (uiState.isScanning) void send(new events.StopScanDeviceEvent());
+    void send(new events.DisconnectDeviceEvent());
+    const timer = setTimeout(() => pendingReset?.(), RESET_DELAY);
+    pendingReset = () => {
+      clearTimeout(timer);
+      pendingReset = undefined;
+      void send(new events.ResetStateEvent());
+    };
+  }
+
+  function leave(): void {
+    if (hasExited) return;
+    onLeave(isDone);
+    stop();
+  }
+
+  /** A popup that another one replaces was never left. */
+  onScopeDispose(() => {
+    if (!hasExited) stop();
+  });
+
+  return {
+    flow,
+    /** The step of the machine's way onto its network that is due. */
+    wifiStep: computed(() => uiState.currentSetWifiStep),
+    isOldDevice: computed(() => uiState.isOldDevice === true),
+    open,
+    goTo,
+    chooseModel,
+    chooseWifi(wifi: WifiNetwork): void {
+      flow.wifi = wifi;
+      flow.passwordError = '';
+      goTo(Step.PASSWORD_INPUT_STEP);
+    },
+    submitPassword(text: string): void {
+      password = text;
+      flow.passwordError = '';
+      goTo(Step.BIND_WIFI_STEP);
+    },
+    back(): void {
+      const { step } = flow;
+      const isError = step === Step.CONFIG_WIFI_ERROR_STEP || step === Step.BIND_ACCOUNT_ERROR_STEP;
+      flow.step = isError ? Step.SELECT_WIFI_STEP : ((step - 1) as Step);
+    },
+    leave,
+  };
+}
+
+export type SetUpFlow = ReturnType<typeof useSetUpFlow>;

@@ -1,0 +1,69 @@
+import type { Logger } from '@/common/log';
+import type { ApiEntry, DeviceRequest } from '@/ext-framework/contract/device-api';
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { CloseRecord, DisconnectReason } from './disconnect';
+import type { Bytes } from './frame';
+import type { ChannelMessage } from './message-codec';
+
+/** What the parts of a connector may use of it. Every member is read from the connector at its use. */
+export interface ConnectorContext {
+  readonly ip: string;
+  /** The user waits for this connection, so the machine may ask for its button. */
+  readonly interactiveAuth: boolean;
+  readonly deviceInfo: DeviceInfo | undefined;
+  readonly isOpen: boolean;
+  readonly isConnected: boolean;
+  rawSend(data: string | Bytes): void;
+  /** Sends a request as the channel's codec writes it, with the session token where one applies. */
+  sendFrame(record: RequestRecord): void;
+  request<T = unknown>(entry: RequestEntry, args?: DeviceRequest): Promise<T>;
+  disconnect(reason: DisconnectReason): void;
+  setSessionToken(token: string): void;
+  readonly logger: Logger;
+}
+
+/** An entry of a device API table, or a request that the app itself makes and that needs no name. */
+export type RequestEntry = Partial<ApiEntry>;
+
+/** One request on its way: the entry's and the call's fields in one record. */
+export interface RequestRecord extends DeviceRequest {
+  reqId?: number;
+  baseURL?: string;
+  sessionToken?: string;
+  signal?: AbortSignal;
+}
+
+export interface Transport {
+  readonly isOpen: boolean;
+  onMessage?: (data: unknown) => void;
+  onClose?: (close: CloseRecord) => void;
+  open(): Promise<void>;
+  close(code: number, reason: string): void;
+  send(data: string | Bytes): void;
+}
+
+export interface Authenticator {
+  authenticate(context: ConnectorContext): Promise<void>;
+}
+
+export interface Requester {
+  sendRequest(context: ConnectorContext, entry: RequestEntry, record: RequestRecord): Promise<unknown>;
+  /** Takes the replies that arrive as messages. */
+  handleResponse?(message: ChannelMessage): void;
+  /** The channel is gone: whoever still waits fails now. */
+  close?(): void;
+}
+
+export interface Heartbeat {
+  start(context: ConnectorContext): void;
+  stop(): void;
+  /** Called for every piece of data that arrives. */
+  notifyMessage(): void;
+}
+
+/** None of these fails: without an answer they give nothing. */
+export interface InfoFetcher {
+  getInfo(context: ConnectorContext, timeoutMs?: number): Promise<DeviceInfo | undefined>;
+  getDeviceLogs(context: ConnectorContext): Promise<Blob | undefined>;
+  buildRequestBaseUrl(address: string, port?: string | number): string;
+}

@@ -1,0 +1,31 @@
+import { isRecord } from '@/common/records';
+import { createLogger } from '@/main/bridge/logger';
+import type { RequestRecord } from './connector-context';
+import { type Bytes, buildFrame } from './frame';
+import { FrameBuffer, splitFrames } from './frame-buffer';
+import type { ChannelMessage, MessageCodec } from './message-codec';
+
+const logger = createLogger('[FrameCodec]');
+
+/** The instruction channel of the new protocol: each frame carries one JSON record. */
+export class FrameCodec implements MessageCodec {
+  private readonly buffer = new FrameBuffer();
+  private readonly decoder = new TextDecoder();
+
+  encode({ url, method, params, data, reqId, sessionToken }: RequestRecord): Bytes {
+    const text = JSON.stringify({ url, method, params, data, reqId, sessionToken });
+    return buildFrame(new TextEncoder().encode(text));
+  }
+
+  decode(raw: unknown): ChannelMessage[] {
+    if (!(raw instanceof ArrayBuffer)) return [];
+    try {
+      return splitFrames(this.buffer, new Uint8Array(raw))
+        .map((payload) => JSON.parse(this.decoder.decode(payload)))
+        .filter(isRecord);
+    } catch (error) {
+      logger.error('消息解析失败', error);
+      return [];
+    }
+  }
+}

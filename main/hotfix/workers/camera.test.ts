@@ -1,0 +1,137 @@
+import { expect, test } from 'vitest';
+import type { DisplayJSON } from '@/canvas/vocab/display-json';
+import { calibrateAgain, correctPicture } from './kernels/camera-correction';
+import { findPrintAnchors, readCircleCode } from './kernels/printed-marks';
+import { findShapes } from './kernels/shape-finder';
+import { getShapeMatchResult, placeOnShapes } from './shape-placement';
+
+/** Black where the function says so, else white. */
+function paint(width: number, height: number, isDark: (x: number, y: number) => boolean, channels = 4) {
+  const data = new Uint8ClampedArray(width * height * channels).fill(255);
+  for (let y = 0; y < height; y++) {
+    for (let x = 0; x < width; x++) {
+      if (isDark(x, y)) data.fill(0, (y * width + x) * channels, (y * width + x) * channels + 3);
+    }
+  }
+  return { width, height, data };
+}
+
+const discsAt =
+  (centres: { x: number; y: number }[], radius: number) =>
+  (x: number, y: number): boolean =>
+    centres.some((centre) => Math.hypot(x - centre.x, y - centre.y) <= radius);
+
+const square = (from: number, to: number) => [
+  { x: from, y: from },
+  { x: to, y: from },
+  { x: to, y: to },
+  { x: from, y: to },
+];
+
+test('a second calibration moves the marks to where they belong', () => {
+  const places = square(30, 170);
+  const seen = [
+    { x: 33, y: 28 },
+    { x: 171, y: 33 },
+    { x: 168, y: 172 },
+    { x: 29, y: 167 },
+  ];
+  const result = calibrateAgain(paint(200, 200, discsAt(seen, 5)), places)!;
+  result.marks.forEach((mark, at) => {
+    expect(mark).toEqual({ x: expect.closeTo(seen[at]!.x, 0), y: expect.closeTo(seen[at]!.y, 0) });
+  });
+  const again = calibrateAgain({ width: 200, height: 200, data: result.pixels }, places)!;
+  again.marks.forEach((mark, at) => {
+    expect(Math.hypot(mark.x - places[at]!.x, mark.y - places[at]!.y)).toBeLessThan(0.5);
+  });
+  expect(calibrateAgain(paint(200, 200, discsAt(seen.slice(1), 5)), places)).toBeUndefined();
+});
+
+test('a corrected picture shows the working area at the height of the material', () => {
+  const picture = paint(100, 100, (x, y) => x >= 30 && x <= 70 && y >= 30 && y <= 70);
+  const points = {
+    width: 100,
+    height: 100,
+    corners: square(40, 60),
+    raised: { thick: 10, corners: square(20, 80) },
+  };
+  const darkPart = (thick: number) => {
+    const pixels = correctPicture(picture.data, points, thick);
+    return pixels.filter((value, at) => at % 4 === 0 && value < 128).length / 10_000;
+  };
+  expect(darkPart(0)).toBe(1);
+  expect(darkPart(10)).toBeCloseTo((40 / 60) ** 2, 1);
+  expect(() =>
+    correctPicture(picture.data, { ...points, corners: square(5, 5), raised: undefined }, 0),
+  ).toThrow();
+});
+
+test.each([0, 0.3, 2])('a circle code reads the same when it is turned by %s', (turn) => {
+  const bits = [0, 0, 1, 0, 1, 1, 0, 1];
+  const picture = paint(
+    200,
+    160,
+    (x, y) => {
+      const distance = Math.hypot(x - 90, y - 80);
+      const angle = (Math.atan2(y - 80, x - 90) - turn + 4 * Math.PI) % (2 * Math.PI);
+      return (
+        distance <= 20 || (distance >= 40 && distance <= 60 && !!bits[Math.floor(angle / (Math.PI / 4))])
+      );
+    },
+    3,
+  );
+  expect(readCircleCode(picture)).toBe(0b00101101);
+  expect(readCircleCode(paint(100, 100, discsAt([{ x: 50, y: 50 }], 15)))).toBeNull();
+});
+
+test('the anchors of a print are found around the design', () => {
+  const anchors = square(20, 180);
+  const isAnchor = discsAt(anchors, 6);
+  const picture = paint(200, 200, (x, y) => isAnchor(x, y) || (x > 60 && x < 150 && y > 90 && y < 99));
+  expect(findPrintAnchors(picture)).toEqual({
+    anchors: anchors.map(({ x, y }) => ({ x: expect.closeTo(x), y: expect.closeTo(y) })),
+    angle: expect.closeTo(0),
+    width: expect.closeTo(160),
+    height: expect.closeTo(160),
+  });
+  expect(findPrintAnchors(paint(50, 50, () => false))).toBeNull();
+});
+
+/** An L, turned clockwise about its corner. */
+const ell = (left: number, top: number, degrees: number) => (x: number, y: number) => {
+  const [cosine, sine] = [Math.cos((degrees / 180) * Math.PI), Math.sin((degrees / 180) * Math.PI)];
+  const along = (x - left) * cosine + (y - top) * sine;
+  const across = (y - top) * cosine - (x - left) * sine;
+  return along >= 0 && across >= 0 && along <= 40 && across <= 60 && (along <= 12 || across >= 48);
+};
+
+test('a design is placed on every shape like the marked one, turned as the shape is', () => {
+  const shapes = [ell(20, 20, 0), ell(180, 30, 90), ell(260, 190, 200)];
+  const isBox = (x: number, y: number) => x > 40 && x < 75 && y > 120 && y < 160;
+  const picture = paint(300, 220, (x, y) => isBox(x, y) || shapes.some((shape) => shape(x, y)));
+  const display = { id: 'a', x: 20, y: 20, angle: 5 } as DisplayJSON;
+  const options = { x: 40, y: 50, bitmap: picture.data, w: 300, h: 220 };
+  const request = { displaysJSON: [display], options };
+  const placed = getShapeMatchResult(request);
+  expect(placed.flat().map(({ x, y, angle }) => [x, y, (angle + 360) % 360])).toEqual(
+    [
+      [180, 30, 95],
+      [260, 190, 205],
+    ].map((values) =>
+      values.map((value, at) => expect.toSatisfy((is: number) => Math.abs(is - value) < (at === 2 ? 3 : 2))),
+    ),
+  );
+  expect(getShapeMatchResult(request), 'nothing is kept between calls').toEqual(placed);
+  expect(
+    findShapes(
+      { x: 1, y: 1 },
+      paint(50, 50, () => false),
+    ),
+  ).toEqual([]);
+});
+
+test('of two equally near shapes the first has the design', () => {
+  const shapes = [10, 30].map((cx) => ({ cx, cy: 0, angle: 0 }));
+  const [copies] = placeOnShapes([{ x: 20, y: 0, angle: 0 } as DisplayJSON], { x: 20, y: 0 }, shapes);
+  expect(copies).toMatchObject([{ x: 40, y: 0 }]);
+});

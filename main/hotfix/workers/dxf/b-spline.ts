@@ -1,0 +1,58 @@
+import type { Point } from '@/canvas/geometry/types';
+
+/** Above this, a spline is reduced before it is drawn. */
+const MANY_POINTS = 500;
+const MOST_KNOTS = 1500;
+/** A file whose knots and points differ by more has doubled points. */
+const KNOT_SURPLUS = 100;
+
+/**
+ * The polyline of a B-spline with equal weights; neighbouring spans repeat the sample that they share. Empty when the
+ * numbers don't fit together, and the control points themselves when there are too many to compute.
+ */
+export function interpolateBSpline(
+  controlPoints: Point[],
+  degree: number,
+  knotValues: number[],
+  samplesPerSpan: number,
+): Point[] {
+  const isLarge = controlPoints.length > MANY_POINTS;
+  const [points, knots] = isLarge ? dropDoubled(controlPoints, knotValues) : [controlPoints, knotValues];
+  if (isLarge && knots.length > MOST_KNOTS) return points;
+  if (degree < 1 || degree > points.length - 1 || knots.length !== points.length + degree + 1) return [];
+
+  const polyline: Point[] = [];
+  for (let span = degree; span < points.length; span++) {
+    const [from, to] = [knots[span]!, knots[span + 1]!];
+    if (!(from < to)) continue;
+    for (let sample = 0; sample <= samplesPerSpan; sample++) {
+      const point = evaluate(points, degree, knots, span, from + (sample / samplesPerSpan) * (to - from));
+      if (Number.isFinite(point.x) && Number.isFinite(point.y)) polyline.push(point);
+    }
+  }
+  return polyline;
+}
+
+function dropDoubled(points: Point[], knots: number[]): [Point[], number[]] {
+  if (Math.abs(knots.length - points.length) <= KNOT_SURPLUS) return [points, knots];
+  const kept = points.flatMap(({ x, y }, at) => {
+    const before = points[at - 1];
+    return before && before.x === x && before.y === y ? [] : [at];
+  });
+  const end = knots.at(-1)!;
+  return [kept.map((at) => points[at]!), [...kept.map((at) => knots[at]!), end, end, end, end]];
+}
+
+/** De Boor's algorithm for a knot within the span. */
+function evaluate(points: Point[], degree: number, knots: number[], span: number, knot: number): Point {
+  const near = points.slice(span - degree, span + 1).map(({ x, y }) => ({ x, y }));
+  for (let level = 1; level <= degree; level++) {
+    for (let at = degree; at >= level; at--) {
+      const low = knots[span - degree + at]!;
+      const part = (knot - low) / (knots[span + 1 + at - level]! - low);
+      const [from, to] = [near[at - 1]!, near[at]!];
+      near[at] = { x: from.x + part * (to.x - from.x), y: from.y + part * (to.y - from.y) };
+    }
+  }
+  return near[degree]!;
+}

@@ -1,0 +1,116 @@
+import type { Point } from '@/canvas/geometry/types';
+
+/** What the converter reads of a drawing. All angles are radians, but for those of insertions. */
+export interface Drawing {
+  header?: Record<string, unknown>;
+  tables?: {
+    lineType?: { lineTypes?: Record<string, { pattern?: number[] }> };
+    layer?: { layers?: Record<string, { color?: number }> };
+  };
+  blocks?: Record<string, { entities?: Entity[]; position?: Point }>;
+  entities?: Entity[];
+}
+
+interface EntityFields {
+  layer?: string;
+  /** RGB as one number. */
+  color?: number;
+  lineType?: string;
+}
+
+export interface Vertex extends Point {
+  /** The tangent of a quarter of the arc to the next vertex; positive runs counter-clockwise. */
+  bulge?: number;
+}
+
+interface Closing {
+  closed?: boolean;
+  shape?: boolean;
+}
+
+export interface LineEntity extends EntityFields {
+  type: 'LINE';
+  vertices: Point[];
+}
+
+export interface PolylineEntity extends EntityFields, Closing {
+  type: 'LWPOLYLINE' | 'POLYLINE';
+  vertices: Vertex[];
+}
+
+export interface ArcEntity extends EntityFields {
+  type: 'ARC';
+  center: Point;
+  radius: number;
+  startAngle: number;
+  endAngle: number;
+  angleLength: number;
+  extrusionDirectionZ?: number;
+}
+
+export interface CircleEntity extends EntityFields {
+  type: 'CIRCLE';
+  center: Point;
+  radius: number;
+  directionZ?: number;
+}
+
+export interface EllipseEntity extends EntityFields {
+  type: 'ELLIPSE';
+  center: Point;
+  /** Relative to the centre. */
+  majorAxisEndPoint: Point;
+  axisRatio: number;
+  startAngle: number;
+  endAngle: number;
+  extrusionDirectionZ?: number;
+}
+
+export interface SplineEntity extends EntityFields, Closing {
+  type: 'SPLINE';
+  controlPoints?: Point[];
+  numberOfControlPoints?: number;
+  knotValues?: number[];
+  degreeOfSplineCurve: number;
+}
+
+export interface SolidEntity extends EntityFields {
+  type: 'SOLID';
+  points: Point[];
+}
+
+/** A line edge has `points`, a spline edge one entry for each spline in its three lists. */
+export interface HatchEdge {
+  points?: Point[];
+  numberOfControlPoints?: number[];
+  controlPoints?: Point[][];
+  numberOfKnots?: number[];
+}
+
+export interface HatchEntity extends EntityFields {
+  type: 'HATCH';
+  paths: HatchEdge[];
+  /** Of the edge with the same index: 1 line, 2 circular arc, 3 elliptic arc, 4 spline. */
+  typeOfPath: number[];
+}
+
+export interface InsertEntity extends EntityFields {
+  type: 'INSERT';
+  name: string;
+  position?: Point;
+  /** Degrees. */
+  rotation?: number;
+  xScale?: number;
+  yScale?: number;
+}
+
+export type Entity =
+  | LineEntity
+  | PolylineEntity
+  | ArcEntity
+  | CircleEntity
+  | EllipseEntity
+  | SplineEntity
+  | SolidEntity
+  | HatchEntity
+  | InsertEntity;

@@ -1,0 +1,255 @@
+import { expect, test, vi } from 'vitest';
+import { measureSvgPathBBox } from '@/canvas/geometry/path-data';
+import { dxfText, type SampleDrawing, type SampleEntity } from './dxf-samples';
+import { DxfToSvgConverter } from './dxf-to-svg';
+import { DxfReader, preprocess } from './preprocess';
+
+const toSvg = (drawing: SampleDrawing) => new DxfToSvgConverter().parse(dxfText(drawing));
+const pathsOf = (svg: string) =>
+  Array.from(svg.matchAll(/ d=(?:'([^']*)'|"([^"]*)")/g), ([, a, b]) => a ?? b);
+const line = (x1: number, y1: number, x2: number, y2: number): SampleEntity => [
+  ...['LINE', 8, '0', 10, x1, 20, y1, 11, x2, 21, y2],
+];
+
+/** Width, height, and what places the drawing in them. */
+function frameOf(svg: string) {
+  const [, width, height, transform] = svg.match(/width="(.*?)mm" height="(.*?)mm"><g transform="(.*?)"/)!;
+  return [Number(width), Number(height), transform];
+}
+
+test.each([
+  [4, [50, 20, 'translate(-10,25) scale(1,-1)']],
+  [10, [50, 20, 'translate(-10,25) scale(1,-1)']],
+  [1, [1270, 508, 'translate(-254,635) scale(25.4,-25.4)']],
+])('a drawing in units %i fills a document in millimetres', (units, frame) => {
+  expect(frameOf(toSvg({ units, entities: [line(10, 5, 60, 25)] }))).toEqual(frame);
+});
+
+test.each<[string, SampleEntity, string[]]>([
+  ['a line', line(0, 0, 2, 1), ['M 0.00000 0.00000 L 2.00000 1.00000']],
+  [
+    'a closed polyline with a large arc',
+    ['LWPOLYLINE', 8, '0', 90, 2, 70, 1, 10, 0, 20, 0, 42, 1.2, 10, 4, 20, 0],
+    ['M 0.00000 0.00000 A2.03333,2.03333,68.75494 1 1 4 0 L 4.00000 0.00000z'],
+  ],
+  [
+    'the last bulge of an open polyline, which leads nowhere',
+    ['LWPOLYLINE', 8, '0', 90, 2, 70, 0, 10, 0, 20, 0, 10, 4, 20, 0, 42, -0.5],
+    ['M 0.00000 0.00000 L 4.00000 0.00000'],
+  ],
+  [
+    'an old polyline with an ordinary vertex and a bulge',
+    [
+      ...['POLYLINE', 8, '0', 70, 0, 0, 'VERTEX', 8, '0', 10, 0, 20, 0, 42, -1],
+      ...[0, 'VERTEX', 8, '0', 10, 4, 20, 0, 0, 'SEQEND'],
+    ],
+    ['M0, 0 A-2,-2,-57.29577951308232, 0,0,4,0 L4, 0'],
+  ],
+  [
+    'a smoothed polyline without the points that guide it, and without an end',
+    [
+      ...['POLYLINE', 8, '0', 70, 4, 0, 'VERTEX', 8, '0', 10, 9, 20, 9, 70, 16],
+      ...[0, 'VERTEX', 8, '0', 10, 0, 20, 0, 70, 8, 0, 'VERTEX', 8, '0', 10, 4, 20, 1, 70, 8],
+    ],
+    ['M0, 0 L4, 1'],
+  ],
+  [
+    'an arc from 350 to 10 degrees',
+    ['ARC', 8, '0', 10, 0, 20, 0, 40, 1, 50, 350, 51, 10],
+    ['M 0.98481 -0.17365 A 1.00000 1.00000 0 0 1 0.98481 0.17365'],
+  ],
+  ['a circle', ['CIRCLE', 8, '0', 10, 5, 20, 5, 40, 2], ['M3 5a2 2 0 1 0 4 0a2 2 0 1 0 -4 0z']],
+  ['a solid with three corners', ['SOLID', 8, '0', 10, 0, 20, 0, 11, 1, 21, 0, 12, 0, 22, 1], ['']],
+  ['a text', ['TEXT', 8, '0', 10, 0, 20, 0, 40, 1, 1, 'A'], []],
+  [
+    'a hatch whose boundary is a polyline',
+    [
+      'HATCH',
+      8,
+      '0',
+      10,
+      0,
+      20,
+      0,
+      91,
+      1,
+      92,
+      2,
+      72,
+      0,
+      73,
+      1,
+      93,
+      3,
+      10,
+      0,
+      20,
+      0,
+      10,
+      4,
+      20,
+      0,
+      10,
+      0,
+      20,
+      3,
+      97,
+      0,
+    ],
+    ['M0.00000,0.00000 L4.00000,0.00000 L0.00000,3.00000 L0.00000,0.00000'],
+  ],
+  [
+    'a hatch whose boundary is a circle and a spline',
+    [
+      ...[
+        'HATCH',
+        8,
+        '0',
+        10,
+        0,
+        20,
+        0,
+        91,
+        2,
+        92,
+        1,
+        93,
+        1,
+        72,
+        2,
+        10,
+        0,
+        20,
+        0,
+        40,
+        1,
+        50,
+        0,
+        51,
+        5,
+        73,
+        1,
+        97,
+        0,
+      ],
+      ...[92, 1, 93, 1, 72, 4, 94, 3, 73, 0, 74, 0, 95, 2, 96, 4, 40, 0, 40, 1],
+      ...[10, 0, 20, 0, 10, 1, 20, 2, 10, 3, 20, 2, 10, 4, 20, 0, 97, 0],
+    ],
+    ['M1.00000,0.00000 L0.99619,0.08716 M0.00000,0.00000 C1.00000,2.00000 3.00000,2.00000 4.00000,0.00000'],
+  ],
+])('the path of %s', (_name, entity, paths) => {
+  expect(pathsOf(toSvg({ entities: [entity] }))).toEqual(paths);
+});
+
+test.each<[string, SampleDrawing, number, number]>([
+  ['a circle', { entities: [['CIRCLE', 8, '0', 10, 5, 20, 5, 40, 2]] }, 4, 4],
+  ['half a circle', { entities: [['ARC', 8, '0', 10, 5, 20, 5, 40, 2, 50, 0, 51, 180]] }, 4, 2],
+  ['a bulge', { entities: [['LWPOLYLINE', 8, '0', 90, 2, 70, 0, 10, 0, 20, 0, 42, 1, 10, 4, 20, 0]] }, 4, 2],
+  [
+    'an upright ellipse',
+    { entities: [['ELLIPSE', 8, '0', 10, 0, 20, 0, 11, 0, 21, 3, 40, 0.5, 41, 0, 42, 2 * Math.PI]] },
+    3,
+    6,
+  ],
+  [
+    'a block, turned and scaled where it is inserted',
+    {
+      blocks: { part: { base: [1, 1], entities: [line(1, 1, 5, 2)] } },
+      entities: [line(0, 0, 1, 0), ['INSERT', 8, '0', 2, 'part', 10, 10, 20, 0, 41, 2, 42, 2, 50, 90]],
+    },
+    10,
+    8,
+  ],
+])('the document holds all of %s', async (_name, drawing, width, height) => {
+  const { svg, res } = await preprocess(dxfText(drawing));
+  const frame = frameOf(svg);
+  expect([frame[0], frame[1]]).toEqual([expect.closeTo(width, 5), expect.closeTo(height, 5)]);
+  const drawn = measureSvgPathBBox(res.map(({ dPath }) => dPath).join(''));
+  expect([drawn.x, drawn.y, drawn.width, drawn.height]).toEqual(
+    [0, 0, width, height].map((value) => expect.closeTo(value, 3)),
+  );
+});
+
+test('a spline runs through its ends, with fewer samples from 40 points on', () => {
+  const spline = (count: number): SampleEntity => [
+    ...['SPLINE', 8, '0', 70, 8, 71, 3, 72, count + 4, 73, count, 74, 0],
+    ...[
+      0,
+      0,
+      0,
+      ...Array.from({ length: count - 2 }, (_, at) => at),
+      count - 3,
+      count - 3,
+      count - 3,
+    ].flatMap((knot) => [40, knot]),
+    ...Array.from({ length: count }, (_, at) => [10, at, 20, at % 2]).flat(),
+  ];
+  for (const [count, samples] of [
+    [39, 21],
+    [40, 11],
+  ] as const) {
+    const [path] = pathsOf(toSvg({ entities: [spline(count)] }));
+    const points = path!.split(' ');
+    expect(points).toHaveLength((count - 3) * samples);
+    expect([points[0], points.at(-1)]).toEqual([
+      'M0.00000,0.00000',
+      `L${(count - 1).toFixed(5)},${((count - 1) % 2).toFixed(5)}`,
+    ]);
+  }
+});
+
+test('colours and dashes come from the entity, its layer or its line type', () => {
+  const svg = toSvg({
+    layers: { cut: 1, notes: 7 },
+    lineTypes: { dashed: [2, -1] },
+    entities: [
+      ['LINE', 8, 'cut', 6, 'dashed', 10, 0, 20, 0, 11, 1, 21, 0],
+      ['LINE', 8, 'cut', 62, 5, 10, 0, 20, 0, 11, 1, 21, 0],
+      ['LINE', 8, 'notes', 10, 0, 20, 0, 11, 1, 21, 0],
+      ['LINE', 8, 'constructor', 10, 0, 20, 0, 11, 1, 21, 0],
+    ],
+  });
+  expect(Array.from(svg.matchAll(/stroke:(.*?)'/g), ([, style]) => style)).toEqual([
+    '#ff0000;stroke-width:0.50000px;stroke-dasharray:2,1;',
+    '#0000ff;stroke-width:0.50000px;',
+    '#000000;stroke-width:0.50000px;',
+    '#000000;stroke-width:0.50000px;',
+  ]);
+});
+
+test('loose lines of a colour become one closed outline', async () => {
+  const text = dxfText({
+    entities: [line(0, 0, 4, 0), line(4, 3, 4, 0), line(0, 0, 4, 3.0004), line(9, 9, 8, 8)],
+  });
+  const { res } = await preprocess({ text, options: { precision: 0.01 } });
+  expect(res).toEqual([{ dPath: 'M0,9L4,9L4,6L0,9ZM9,0L8,1', color: '#000000', isFilled: false }]);
+});
+
+test('the second reader renders by itself and tells the unit', async () => {
+  const text = dxfText({ units: 1, entities: [line(0, 0, 2, 1), ['CIRCLE', 8, '0', 10, 0, 20, 0, 40, 1]] });
+  const { svg, res, unitScale } = await preprocess({ text, options: { parser: DxfReader.NEW } });
+  expect(svg).toContain('<svg');
+  expect([res.length, unitScale]).toEqual([1, 25.4]);
+});
+
+test('a file is read in place, and the SVG left out when nobody wants it', async () => {
+  const file = new Blob([dxfText({ entities: [line(0, 0, 40, 20)] })]);
+  const { svg, res } = await preprocess({ text: file, options: { isFrameOnly: true } });
+  expect(svg).toMatch(/^<\?xml.*<svg .* width="40mm" height="20mm"><\/svg>$/);
+  expect(res).toHaveLength(1);
+});
+
+test('what is no drawing is empty; a broken one fails', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  for (const text of [
+    '',
+    'hello',
+    '\u0000PNG\n1\n2\n3',
+    dxfText({ entities: [line(0, 0, 1, 1)] }).slice(0, -30),
+  ]) {
+    expect(await preprocess(text)).toEqual({ svg: '', res: [], unitScale: 1 });
+  }
+  await expect(preprocess({} as never)).rejects.toThrow();
+  expect(() => toSvg({ entities: [['INSERT', 8, '0', 2, 'toString', 10, 0, 20, 0]] })).toThrow('no block');
+  await expect(preprocess('0\nEOF')).rejects.toThrow('no entities');
+});

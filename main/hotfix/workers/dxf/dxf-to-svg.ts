@@ -1,0 +1,304 @@
+import {
+  applyMatrix,
+  IDENTITY,
+  matrixOf,
+  multiplyMatrices,
+  rotation,
+  scaling,
+  translation,
+} from '@/canvas/geometry/matrix';
+import type { Bounds, Matrix, Point } from '@/canvas/geometry/types';
+import { arcExtremes, bulgeArc, type EllipseArc, FULL_TURN, transformArc } from './arcs';
+import { interpolateBSpline } from './b-spline';
+import type {
+  ArcEntity,
+  CircleEntity,
+  Drawing,
+  EllipseEntity,
+  Entity,
+  HatchEntity,
+  InsertEntity,
+  LineEntity,
+  PolylineEntity,
+  SolidEntity,
+  SplineEntity,
+} from './drawing';
+import { fixed, fixedPair, hatchPathData } from './path-text';
+import { readDrawing } from './read-drawing';
+import { millimetresPerUnit } from './units';
+
+const WHITE = 0xffffff;
+const BLACK = '#000000';
+const LINE_WIDTH = 0.5;
+const SAME_ANGLE = 1e-9;
+/** Splines with as many control points take fewer samples a span. */
+const MANY_POINTS = 40;
+
+const fixedTokens = ({ x, y }: Point) => `${fixed(x)} ${fixed(y)}`;
+const radiansToDegrees = (radians: number) => (radians * 180) / Math.PI;
+
+/** A drawing as an SVG document in millimetres, y pointing down. */
+export class DxfToSvgConverter {
+  private drawing: Drawing = {};
+  private bounds: Bounds | undefined;
+  /** From the block that is being drawn to the drawing. */
+  private matrix: Matrix = IDENTITY;
+
+  /** The empty text for a text that is no drawing. */
+  parse(text: string): string {
+    try {
+      this.drawing = readDrawing(text);
+    } catch (error) {
+      console.warn('The drawing could not be read:', error);
+      return '';
+    }
+    const { entities, header } = this.drawing;
+    if (!entities) throw new Error('The drawing has no entities');
+    this.bounds = undefined;
+    this.matrix = IDENTITY;
+    const fragments = entities.map((entity) => this.parseEntitle(entity)).join('');
+    const { minX, minY, maxX, maxY } = this.bounds ?? { minX: 0, minY: 0, maxX: 0, maxY: 0 };
+    const s = millimetresPerUnit(header?.$INSUNITS);
+    return (
+      '<?xml version="1.0" encoding="UTF-8" standalone="no"?>' +
+      `<svg xmlns="http://www.w3.org/2000/svg" version="1.1" width="${(maxX - minX) * s}mm" height="${(maxY - minY) * s}mm">` +
+      `<g transform="translate(${-minX * s},${maxY * s}) scale(${s},${-s})" style="fill:none;">${fragments}</g></svg>`
+    );
+  }
+
+  parseEntitle(entity: Entity): string {
+    switch (entity.type) {
+      case 'LINE':
+        return this.line(entity);
+      case 'LWPOLYLINE':
+      case 'POLYLINE':
+        return this.polyline(entity);
+      case 'ARC':
+        return this.stroked(entity, this.drawArcByRadiusDeg(entity));
+      case 'CIRCLE':
+        return this.circle(entity);
+      case 'ELLIPSE':
+        return this.ellipseOrArc(entity);
+      case 'SPLINE':
+        return this.spline(entity);
+      case 'SOLID':
+        return this.solid(entity);
+      case 'HATCH':
+        return this.hatch(entity);
+      case 'INSERT':
+        return this.parseInsert(entity);
+      default:
+        return '';
+    }
+  }
+
+  private line(entity: LineEntity): string {
+    const [from, to] = entity.vertices;
+    if (!from || !to) return '';
+    this.checkLimits(from);
+    this.checkLimits(to);
+    return this.stroked(entity, `M ${fixedTokens(from)} L ${fixedTokens(to)}`);
+  }
+
+  private polyline(entity: PolylineEntity): string {
+    const isLight = entity.type === 'LWPOLYLINE';
+    const { vertices } = entity;
+    const isClosed = entity.closed || entity.shape;
+    const tokens: string[] = [];
+    vertices.forEach((vertex, index) => {
+      this.checkLimits(vertex);
+      const letter = index === 0 ? 'M' : 'L';
+      tokens.push(isLight ? `${letter} ${fixedTokens(vertex)}` : `${letter}${vertex.x}, ${vertex.y}`);
+      const next = vertices[index + 1] ?? (isClosed ? vertices[0] : undefined);
+      const { bulge } = vertex;
+      if (!bulge || !next) return;
+      this.checkArc(bulgeArc(vertex, next, bulge));
+      const radius = Math.hypot(next.x - vertex.x, next.y - vertex.y) / 2 / Math.sin(2 * Math.atan(bulge));
+      const turn = radiansToDegrees(bulge % FULL_TURN);
+      const large = Math.abs(bulge) > 1 ? 1 : 0;
+      const sweep = bulge > 0 ? 1 : 0;
+      tokens.push(
+        isLight
+          ? `A${fixed(radius)},${fixed(radius)},${fixed(turn)} ${large} ${sweep} ${next.x} ${next.y}`
+          : `A${radius},${radius},${turn}, ${large},${sweep},${next.x},${next.y}`,
+      );
+    });
+    return this.stroked(entity, tokens.join(' ') + (isClosed ? 'z' : ''));
+  }
+
+  /** The path data of a circular arc. */
+  drawArcByRadiusDeg({
+    center,
+    radius,
+    startAngle,
+    endAngle,
+    angleLength,
+    extrusionDirectionZ,
+  }: Omit<ArcEntity, 'type'>): string {
+    const side = extrusionDirectionZ || 1;
+    const at = (angle: number) => ({
+      x: side * (center.x + radius * Math.cos(angle)),
+      y: center.y + radius * Math.sin(angle),
+    });
+    const length = Math.abs(angleLength + FULL_TURN) % FULL_TURN;
+    this.checkArc({
+      center: { x: side * center.x, y: center.y },
+      u: { x: side * radius, y: 0 },
+      v: { x: 0, y: radius },
+      start: startAngle,
+      sweep: length,
+    });
+    const flags = `0 ${length > Math.PI ? 1 : 0} ${side < 0 ? 0 : 1}`;
+    return `M ${fixedTokens(at(startAngle))} A ${fixed(radius)} ${fixed(radius)} ${flags} ${fixedTokens(at(endAngle))}`;
+  }
+
+  private circle(entity: CircleEntity): string {
+    const { radius: r, directionZ } = entity;
+    const x = entity.center.x * (directionZ || 1);
+    const { y } = entity.center;
+    this.checkArc({ center: { x, y }, u: { x: r, y: 0 }, v: { x: 0, y: r }, start: 0, sweep: FULL_TURN });
+    return this.stroked(entity, `M${x - r} ${y}a${r} ${r} 0 1 0 ${2 * r} 0a${r} ${r} 0 1 0 ${-2 * r} 0z`);
+  }
+
+  ellipseOrArc(entity: EllipseEntity): string {
+    const { center, majorAxisEndPoint: major, axisRatio, extrusionDirectionZ } = entity;
+    let { startAngle: start, endAngle: end } = entity;
+    if (extrusionDirectionZ === -1) {
+      [start, end] = [(FULL_TURN - end) % FULL_TURN, (FULL_TURN - start) % FULL_TURN];
+    }
+    const tilt = Math.atan2(major.y, major.x);
+    const degrees = radiansToDegrees(tilt);
+    const longRadius = Math.hypot(major.x, major.y);
+    const shortRadius = axisRatio * longRadius;
+    const isFull = Math.abs(start - end) < SAME_ANGLE || Math.abs(start - end + FULL_TURN) < SAME_ANGLE;
+    const sweep = isFull ? FULL_TURN : (end < start ? end + FULL_TURN : end) - start;
+    const arc: EllipseArc = {
+      center,
+      u: major,
+      v: { x: -major.y * axisRatio, y: major.x * axisRatio },
+      start,
+      sweep,
+    };
+    this.checkArc(arc);
+    const style = this.strokeStyle(entity);
+    if (isFull) {
+      const radii = `${longRadius},${shortRadius}`;
+      const left = `${center.x - longRadius},${center.y}`;
+      const right = `${center.x + longRadius},${center.y}`;
+      const data = `M${left}A${radii} 0,1,1 ${right}A${radii} 0,1,1 ${left}`;
+      return `<g transform="rotate(${degrees} ${center.x}, ${center.y})"><path d="${data}" ${style}/></g>`;
+    }
+    const at = (angle: number) => {
+      const matrix = matrixOf(rotation(tilt), translation(center.x, center.y));
+      const { x, y } = applyMatrix(matrix, {
+        x: longRadius * Math.cos(angle),
+        y: shortRadius * Math.sin(angle),
+      });
+      return `${x} ${y}`;
+    };
+    const large = sweep < Math.PI ? 0 : 1;
+    return `<path d="M ${at(start)} A ${longRadius} ${shortRadius} ${degrees} ${large} 1 ${at(end)}" ${style}/>`;
+  }
+
+  private spline(entity: SplineEntity): string {
+    const { controlPoints = [], numberOfControlPoints = 0, knotValues = [], degreeOfSplineCurve } = entity;
+    if (controlPoints.length < numberOfControlPoints) throw new Error('A spline lacks some of its points');
+    const samplesPerSpan = controlPoints.length < MANY_POINTS ? 20 : 10;
+    const samples = interpolateBSpline(controlPoints, degreeOfSplineCurve, knotValues, samplesPerSpan);
+    if (samples.length === 0) return '';
+    for (const point of samples) this.checkLimits(point);
+    const data = samples.map((point, index) => (index === 0 ? 'M' : 'L') + fixedPair(point)).join(' ');
+    return this.stroked(entity, data + (entity.closed || entity.shape ? 'z' : ''));
+  }
+
+  private solid(entity: SolidEntity): string {
+    const corners = entity.points.filter(Boolean);
+    let data = '';
+    if (corners.length === 4) {
+      for (const point of corners) this.checkLimits(point);
+      const [a, b, c, d] = corners.map(fixedTokens);
+      data = `M ${a} L ${b} L ${c} Z M ${b} L ${c} L ${d} Z`;
+    }
+    return `<path d='${data}' style='fill:${this.colorOf(entity)};stroke:none;${this.dashesOf(entity)}'/>`;
+  }
+
+  private hatch(entity: HatchEntity): string {
+    const data = hatchPathData(entity, (point) => this.checkLimits(point));
+    return data && `<path d='${data}' fill='${this.colorOf(entity)}'/>`;
+  }
+
+  parseInsert({ name, position, rotation: degrees = 0, xScale, yScale }: InsertEntity): string {
+    const { blocks = {} } = this.drawing;
+    if (!Object.hasOwn(blocks, name)) throw new Error(`The drawing has no block "${name}"`);
+    const { entities, position: base } = blocks[name]!;
+    if (!entities?.length) return '';
+    // A file may leave out either scale; a scale of 0 would leave nothing to see.
+    const [sx, sy] = [xScale || 1, yScale || 1];
+    const steps: string[] = [];
+    const around = this.matrix;
+    if (position) {
+      steps.push(`translate(${fixed(position.x)}, ${fixed(position.y)})`);
+      if (degrees) steps.push(`rotate(${degrees},0,0)`);
+      if (xScale || yScale) steps.push(`scale(${sx},${sy})`);
+      const placed = matrixOf(
+        scaling(sx, sy),
+        rotation((degrees / 180) * Math.PI),
+        translation(position.x, position.y),
+      );
+      this.matrix = multiplyMatrices(around, placed);
+      // The point of the block that comes to lie on the insertion point.
+      if (base?.x || base?.y) {
+        steps.push(`translate(${fixed(-base.x)}, ${fixed(-base.y)})`);
+        this.matrix = multiplyMatrices(this.matrix, translation(-base.x, -base.y));
+      }
+    }
+    const inside = entities.map((entity) => this.parseEntitle(entity)).join('');
+    this.matrix = around;
+    return `<g${steps.length > 0 ? ` transform="${steps.join(' ')}"` : ''}>${inside}</g>`;
+  }
+
+  /** Widens the bounds by a point of the block that is being drawn. */
+  checkLimits(point: Point): void {
+    this.widen(applyMatrix(this.matrix, point));
+  }
+
+  private checkArc(arc: EllipseArc): void {
+    for (const point of arcExtremes(transformArc(arc, this.matrix))) this.widen(point);
+  }
+
+  private widen({ x, y }: Point): void {
+    if (!Number.isFinite(x) || !Number.isFinite(y)) return;
+    this.bounds ??= { minX: x, minY: y, maxX: x, maxY: y };
+    const { bounds } = this;
+    bounds.minX = Math.min(bounds.minX, x);
+    bounds.minY = Math.min(bounds.minY, y);
+    bounds.maxX = Math.max(bounds.maxX, x);
+    bounds.maxY = Math.max(bounds.maxY, y);
+  }
+
+  private stroked(entity: Entity, data: string): string {
+    return `<path d='${data}' ${this.strokeStyle(entity)}/>`;
+  }
+
+  private strokeStyle(entity: Entity): string {
+    return `style='stroke:${this.colorOf(entity)};stroke-width:${fixed(LINE_WIDTH)}px;${this.dashesOf(entity)}'`;
+  }
+
+  private colorOf({ color, layer }: Entity): string {
+    const layers = this.drawing.tables?.layer?.layers ?? {};
+    const shown = color || (layer !== undefined && Object.hasOwn(layers, layer) && layers[layer]!.color);
+    return shown ? this.toRGB(shown) : BLACK;
+  }
+
+  /** White lines are meant for a black screen. */
+  toRGB(color: number): string {
+    return color === WHITE ? BLACK : `#${color.toString(16).padStart(6, '0').slice(-6)}`;
+  }
+
+  private dashesOf({ lineType }: Entity): string {
+    const lineTypes = this.drawing.tables?.lineType?.lineTypes ?? {};
+    const pattern =
+      lineType !== undefined && Object.hasOwn(lineTypes, lineType) && lineTypes[lineType]!.pattern;
+    return pattern ? `stroke-dasharray:${pattern.map(Math.abs).join(',')};` : '';
+  }
+}

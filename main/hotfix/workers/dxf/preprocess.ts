@@ -1,0 +1,48 @@
+import { Helper } from 'dxf';
+import { type ProcessedPath, processPath } from '../kernels/process-path';
+import { DxfToSvgConverter } from './dxf-to-svg';
+import { millimetresPerUnit } from './units';
+
+/** Which reader takes the drawing. */
+export const DxfReader = { OLD: 'OLD', NEW: 'NEW' } as const;
+export type DxfReader = (typeof DxfReader)[keyof typeof DxfReader];
+
+export interface DxfRequest {
+  /** A file is read by the worker itself, which spares the page a large text. */
+  text: string | Blob;
+  options?: {
+    parser?: DxfReader;
+    /** The largest gap between two lines that still become one, in units of the SVG. */
+    precision?: number;
+    /** Has the SVG come without its content, for the same reason. */
+    isFrameOnly?: boolean;
+  };
+}
+
+export interface DxfResult {
+  /** Empty for a text that is no drawing. */
+  svg: string;
+  res: ProcessedPath[];
+  /** Millimetres of a unit of the SVG. */
+  unitScale: number;
+}
+
+/** A drawing as SVG, and its outlines ready to be placed. */
+export async function preprocess(request: string | DxfRequest): Promise<DxfResult> {
+  const { text: source, options = {} }: DxfRequest =
+    typeof request === 'string' ? { text: request } : request;
+  const text = source instanceof Blob ? await source.text() : source;
+  if (typeof text !== 'string') throw new Error('There is no drawing to read');
+  const { svg, unitScale } = options.parser === DxfReader.NEW ? renderByReader(text) : convert(text);
+  const res = processPath(svg, options.precision || 0);
+  return { svg: options.isFrameOnly ? svg.replace(/<g[ >].*<\/g>/s, '') : svg, res, unitScale };
+}
+
+function convert(text: string) {
+  return { svg: new DxfToSvgConverter().parse(text), unitScale: 1 };
+}
+
+function renderByReader(text: string) {
+  const helper = new Helper(text);
+  return { svg: helper.toSVG(), unitScale: millimetresPerUnit(helper.parsed.header.insUnits) };
+}

@@ -1,0 +1,149 @@
+import DxfParser from 'dxf-parser';
+import type { Point } from '@/canvas/geometry/types';
+import { bulgeArc, type EllipseArc, pointOnArc } from './arcs';
+import type { Drawing, HatchEdge, HatchEntity, Vertex } from './drawing';
+
+interface Group {
+  code: number;
+  value: unknown;
+}
+
+interface Scanner {
+  lastReadGroup: Group;
+  next(): Group;
+  rewind(groups: number): void;
+}
+
+interface EntityHandler {
+  parseEntity(scanner: Scanner, group: Group): object;
+}
+
+/** What the library doesn't read, or not safely, is added here: hatches, the side on which curves lie, old polylines. */
+export function readDrawing(text: string): Drawing {
+  const parser = new DxfParser();
+  const handlers = (parser as unknown as { _entityHandlers: Record<string, EntityHandler> })._entityHandlers;
+  const extend = (
+    name: string,
+    base: EntityHandler,
+    readMore: (groups: Group[], scanner: Scanner) => object,
+  ) => {
+    handlers[name] = {
+      parseEntity(scanner, group) {
+        const groups = groupsOfEntity(scanner);
+        scanner.rewind(groups.length + 1);
+        return Object.assign(base.parseEntity(scanner, group), readMore(groups, scanner));
+      },
+    };
+  };
+  extend('CIRCLE', handlers.CIRCLE!, (groups) => ({ directionZ: valueAt(groups, 230) }));
+  extend('ELLIPSE', handlers.ELLIPSE!, (groups) => ({ extrusionDirectionZ: valueAt(groups, 230) }));
+  // A point has what all entities have, and little else.
+  extend('HATCH', handlers.POINT!, readHatch);
+  extend('POLYLINE', handlers.POINT!, (groups, scanner) => ({
+    shape: (Number(valueAt(groups, 70)) & 1) === 1,
+    vertices: readVertices(scanner),
+  }));
+  return parser.parseSync(text) as unknown as Drawing;
+}
+
+/** Up to the next entity's name, which is then the last group that was read. */
+function groupsOfEntity(scanner: Scanner): Group[] {
+  const groups: Group[] = [];
+  for (let next = scanner.next(); next.code !== 0; next = scanner.next()) groups.push(next);
+  return groups;
+}
+
+/** Guides the curve of a smoothed polyline, and is not drawn itself. */
+const GUIDING_VERTEX = 16;
+
+/** The library would wait for ever for vertices that a broken file lacks. */
+function readVertices(scanner: Scanner): Vertex[] {
+  const vertices: Vertex[] = [];
+  while (scanner.lastReadGroup.value === 'VERTEX') {
+    const groups = groupsOfEntity(scanner);
+    const [x, y, bulge, flags] = [10, 20, 42, 70].map((code) => Number(valueAt(groups, code) ?? 0));
+    if (!(flags! & GUIDING_VERTEX)) vertices.push({ x: x!, y: y!, ...(bulge && { bulge }) });
+  }
+  if (scanner.lastReadGroup.value === 'SEQEND') groupsOfEntity(scanner);
+  return vertices;
+}
+
+function valueAt(groups: Group[], code: number): unknown {
+  return groups.find((group) => group.code === code)?.value;
+}
+
+const EDGE = { line: 1, circle: 2, ellipse: 3, spline: 4 };
+const POLYLINE_BOUNDARY = 2;
+const ARC_STEP = Math.PI / 36;
+
+/** The boundaries of a hatch. Arcs come as short lines. */
+function readHatch(groups: Group[]): Pick<HatchEntity, 'paths' | 'typeOfPath'> {
+  const paths: HatchEdge[] = [];
+  const typeOfPath: number[] = [];
+  let at = groups.findIndex(({ code }) => code === 91);
+  /** The next value with the code; what lies between is of no interest. */
+  const read = (code: number) => {
+    while (at < groups.length && groups[at]!.code !== code) at++;
+    return Number(groups[at++]?.value);
+  };
+  const readPoint = (code: number): Point => ({ x: read(code), y: read(code + 10) });
+  const addLine = (from: Point, to: Point) => {
+    paths.push({ points: [from, to] });
+    typeOfPath.push(EDGE.line);
+  };
+  const addArc = (arc: EllipseArc) => {
+    const steps = Math.max(1, Math.ceil(Math.abs(arc.sweep) / ARC_STEP));
+    for (let step = 0; step < steps; step++) {
+      addLine(pointOnArc(arc, step / steps), pointOnArc(arc, (step + 1) / steps));
+    }
+  };
+  /** Angles are given clockwise where the flag says so. */
+  const readArc = (center: Point, major: Point, ratio: number) => {
+    const [start, end] = [read(50), read(51)].map((degrees) => (degrees / 180) * Math.PI) as [number, number];
+    const direction = read(73) === 0 ? -1 : 1;
+    const minor = { x: -major.y * ratio, y: major.x * ratio };
+    addArc({ center, u: major, v: minor, start: direction * start, sweep: direction * (end - start) });
+  };
+
+  for (let left = at < 0 ? 0 : read(91); left > 0 && at < groups.length; left--) {
+    if (read(92) & POLYLINE_BOUNDARY) {
+      const hasBulge = read(72) !== 0;
+      const isClosed = read(73) !== 0;
+      const vertices = Array.from({ length: boundedCount(read(93), groups) }, (): Vertex => {
+        const point = readPoint(10);
+        return hasBulge && groups[at]?.code === 42 ? { ...point, bulge: read(42) } : point;
+      });
+      vertices.forEach((vertex, index) => {
+        const next = vertices[index + 1] ?? (isClosed ? vertices[0] : undefined);
+        if (next && vertex.bulge) addArc(bulgeArc(vertex, next, vertex.bulge));
+        else if (next) addLine(vertex, next);
+      });
+      continue;
+    }
+    for (let edges = read(93); edges > 0 && at < groups.length; edges--) {
+      const type = read(72);
+      if (type === EDGE.line) {
+        addLine(readPoint(10), readPoint(11));
+      } else if (type === EDGE.circle) {
+        const center = readPoint(10);
+        readArc(center, { x: read(40), y: 0 }, 1);
+      } else if (type === EDGE.ellipse) {
+        const center = readPoint(10);
+        const major = readPoint(11);
+        readArc(center, major, read(40));
+      } else if (type === EDGE.spline) {
+        const knots = read(95);
+        const count = boundedCount(read(96), groups);
+        const points = Array.from({ length: count }, () => readPoint(10));
+        paths.push({ numberOfControlPoints: [count], controlPoints: [points], numberOfKnots: [knots] });
+        typeOfPath.push(EDGE.spline);
+      }
+    }
+  }
+  return { paths, typeOfPath };
+}
+
+/** A broken file may announce more than it has. */
+function boundedCount(count: number, groups: Group[]): number {
+  return Math.min(count || 0, groups.length);
+}

@@ -1,0 +1,59 @@
+import { BoolOp, boolOp, type PathInfo } from '@/canvas/geometry/bool-op';
+import { joinContours } from '@/canvas/geometry/join-contours';
+import { toKitTransform } from '@/canvas/geometry/kit-paths';
+import { PathData, parsePathString } from '@/canvas/geometry/path-data';
+import { getOutlinePathSync } from '@/canvas/geometry/path-outline';
+import { polygonArea } from '@/canvas/geometry/segments';
+import { readSvgShapes } from '@/canvas/geometry/svg-shapes';
+
+const SAME_PLACE = 0.001;
+
+/**
+ * The outline around all shapes of an SVG document or of plain path data, as an SVG document with one path. Areas and
+ * holes smaller than `smallestArea` are left out.
+ */
+export function generateOutline(svg: string, offset: number, smallestArea: number): string {
+  const whole = unite([svg]);
+  if (offset === 0 || whole.commands.length === 0) return toSvg(withoutSmallAreas(whole, smallestArea));
+  const { outlinePath } = getOutlinePathSync({
+    dataSource: whole.toString(),
+    offset: Math.abs(offset),
+    dir: [offset > 0 ? 'external' : 'inner'],
+    join: 'round',
+  });
+  if (outlinePath[0] === undefined) throw new Error('The outline could not be computed');
+  return toSvg(withoutSmallAreas(parsePathString(outlinePath[0]), smallestArea));
+}
+
+/** The union of all documents, as a document with one path. */
+export function uniteSvgs(svgs: string[]): string {
+  return toSvg(unite(svgs));
+}
+
+function unite(svgs: string[]): PathData {
+  const pathInfos = svgs.flatMap((svg): PathInfo[] =>
+    svg.includes('<')
+      ? Array.from(readSvgShapes(svg), ({ dPath, matrix }) => [dPath, toKitTransform(matrix)])
+      : [[svg]],
+  );
+  const { dPath } = boolOp({ op: BoolOp.UNION, pathInfos });
+  // A single outline comes back as it was: left open, its stroke would have a notch.
+  return PathData.fromCommands(joinContours(parsePathString(dPath), SAME_PLACE));
+}
+
+function withoutSmallAreas(path: PathData, smallestArea: number): PathData {
+  const contours = [...path.iterateContoursAsPathData()];
+  return PathData.fromCommands(
+    contours
+      .filter((contour) => polygonArea(contour.getPoints()) >= smallestArea)
+      .flatMap(({ commands }) => commands),
+  );
+}
+
+function toSvg(path: PathData): string {
+  const { x, y, width, height } = path.getCurveBounds();
+  return (
+    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${x} ${y} ${width} ${height}" width="${width}" height="${height}">` +
+    `<path d="${path}" fill-rule="evenodd"/></svg>`
+  );
+}

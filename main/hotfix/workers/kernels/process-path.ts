@@ -1,0 +1,48 @@
+import { joinContours } from '@/canvas/geometry/join-contours';
+import { appendParsedPath, PathData } from '@/canvas/geometry/path-data';
+import { writePath } from '@/canvas/geometry/path-text';
+import { transformPath } from '@/canvas/geometry/svg-path';
+import { readSvgShapes } from '@/canvas/geometry/svg-shapes';
+
+/** All outlines of one colour. */
+export interface ProcessedPath {
+  /** In the units of the document, its transforms applied; with arcs. */
+  dPath: string;
+  color: string;
+  isFilled: boolean;
+}
+
+const SMALLEST_GAP = 0.001;
+const DECIMALS = 4;
+
+interface Group {
+  color: string;
+  isFilled: boolean;
+  /** Texts take a tenth of the memory of their commands. */
+  closed: string[];
+  open: PathData;
+}
+
+/** The outlines of an SVG document, loose lines joined where the gap is no larger than the precision. */
+export function processPath(svg: string, precision: number): ProcessedPath[] {
+  const groups = new Map<string, Group>();
+  for (const { dPath, matrix, isFilled, color = 'black' } of readSvgShapes(svg)) {
+    const key = `${isFilled} ${color}`;
+    let group = groups.get(key);
+    if (!group) {
+      group = { color, isFilled, closed: [], open: newPath() };
+      groups.set(key, group);
+    }
+    const parsed = transformPath(dPath, matrix, { fractionPrecision: DECIMALS });
+    const isClosed = /z\s*$/i.test(dPath);
+    const path = appendParsedPath(parsed, isClosed ? newPath() : group.open);
+    if (isClosed) group.closed.push(path.toString());
+  }
+  return Array.from(groups.values(), ({ color, isFilled, closed, open }) => {
+    const joined = joinContours(open, Math.max(precision, SMALLEST_GAP));
+    return { dPath: closed.join('') + writePath(joined), color, isFilled };
+  }).filter(({ dPath }) => dPath !== '');
+}
+
+/** With arcs, which are much shorter than their curves. */
+const newPath = () => new PathData({ unArc: false });

@@ -1,0 +1,115 @@
+import type { DisplayJSON } from '@/canvas/vocab/display-json';
+
+export type CachedDisplay = DisplayJSON & { base64?: string; dPath?: string };
+
+export interface DisplayAction {
+  display: CachedDisplay;
+  action: 'ADD' | 'UPDATE' | 'DELETE';
+}
+
+/** What was done on one canvas of the project. */
+export interface CanvasActionBatch {
+  canvasId: string;
+  data: DisplayAction[];
+}
+
+export interface ProjectRecord {
+  canvas: { id: string; displays: CachedDisplay[] }[];
+}
+
+/** Content that has to be written before the project refers to it. */
+export interface StableResource {
+  /** The display's id, which a shared project may have chosen: check it before it becomes a part of a path. */
+  fileName: string;
+  fileContent: string;
+}
+
+export interface ProjectCacheUpdate {
+  projectData: ProjectRecord;
+  waitingStableResources: StableResource[];
+}
+
+const RESOURCE_SUFFIX = '.avyx';
+/** Longer path data goes into a file of its own. */
+const LONGEST_PATH = 100_000;
+const CONTENT_FIELDS = ['base64', 'dPath'] as const;
+
+const referenceTo = ({ id }: CachedDisplay) => id + RESOURCE_SUFFIX;
+const isReference = (value: string) => value.endsWith(RESOURCE_SUFFIX);
+
+/**
+ * The project after the actions, oldest first. Nothing when it lacks one of their canvases: then the whole project has
+ * to be saved. All content that is present is to be written, whatever files exist: theirs may be older.
+ */
+export function fetchProjectCacheUpdateInfo(
+  actions: CanvasActionBatch[],
+  projectText: string,
+): ProjectCacheUpdate | undefined {
+  const projectData: ProjectRecord = JSON.parse(projectText);
+  const waitingStableResources: StableResource[] = [];
+  for (const { canvasId, data } of mergeActions(actions)) {
+    const canvas = projectData.canvas.find(({ id }) => id === canvasId);
+    if (!canvas) return undefined;
+    const updated: CachedDisplay[] = [];
+    const deleted = new Set<string>();
+    for (const { display, action } of data) {
+      if (action === 'ADD' || action === 'UPDATE') {
+        const resource = takeOutContent(display);
+        if (resource) waitingStableResources.push(resource);
+        updated.push(display);
+      } else if (action === 'DELETE') {
+        deleted.add(display.id);
+      }
+    }
+    const gone = new Set([...deleted, ...updated.map(({ id }) => id)]);
+    canvas.displays = [...updated, ...canvas.displays.filter(({ id }) => !gone.has(id))];
+  }
+  return { projectData, waitingStableResources };
+}
+
+/** One batch for each canvas, with the newest action of each display. */
+function mergeActions(batches: CanvasActionBatch[]): CanvasActionBatch[] {
+  const byCanvas = new Map<string, DisplayAction[][]>();
+  for (const { canvasId, data } of batches) {
+    const group = byCanvas.get(canvasId);
+    if (group) group.push(data);
+    else byCanvas.set(canvasId, [data]);
+  }
+  return Array.from(byCanvas, ([canvasId, group]) => {
+    const taken = new Map<string, DisplayAction>();
+    for (const data of group.reverse()) {
+      for (const entry of data) {
+        const newer = taken.get(entry.display.id);
+        if (newer && entry.action !== 'DELETE') fillUnchanged(newer.display, entry.display);
+        if (!newer) taken.set(entry.display.id, entry);
+      }
+    }
+    const merged = [...taken.values()];
+    for (const { display } of merged) fillUnchanged(display);
+    return { canvasId, data: merged };
+  });
+}
+
+/** An empty content is one that has not changed: it is the next older one, or at last that of the last save. */
+function fillUnchanged(display: CachedDisplay, older?: CachedDisplay): void {
+  for (const field of CONTENT_FIELDS) {
+    if (display[field] === '') display[field] = older ? (older[field] ?? '') : referenceTo(display);
+  }
+}
+
+/** Content too large for the project record gives way to a reference. */
+function takeOutContent(display: CachedDisplay): StableResource | undefined {
+  const { id, type, base64, dPath } = display;
+  if (type === 'BITMAP') {
+    if (base64 === undefined) throw new Error(`The picture ${id} has no content`);
+    if (!isReference(base64)) {
+      display.base64 = referenceTo(display);
+      return { fileName: id, fileContent: base64 };
+    }
+  }
+  if (dPath && !isReference(dPath) && dPath.length > LONGEST_PATH) {
+    display.dPath = referenceTo(display);
+    return { fileName: id, fileContent: dPath };
+  }
+  return undefined;
+}

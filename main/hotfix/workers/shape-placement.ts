@@ -1,0 +1,57 @@
+import { degToRad, pointDistance, rotatePoint } from '@/canvas/geometry/points';
+import type { DisplayJSON } from '@/canvas/vocab/display-json';
+import { type FoundShape, findShapes } from './kernels/shape-finder';
+
+export interface ShapeMatchRequest {
+  displaysJSON: DisplayJSON[];
+  options: {
+    /** Marks the shape that the design lies on, in the coordinates of the displays. */
+    x: number;
+    y: number;
+    /** RGBA. */
+    bitmap: ArrayLike<number>;
+    w: number;
+    h: number;
+  };
+}
+
+/** Copies of the design, one list for every other shape like the marked one. */
+export function getShapeMatchResult({ displaysJSON, options }: ShapeMatchRequest): DisplayJSON[][] {
+  const { x, y, bitmap, w, h } = options;
+  const placed: DisplayJSON[][] = [];
+  try {
+    const shapes = findShapes({ x, y }, { width: w, height: h, data: bitmap });
+    for (const copies of placeOnShapes(displaysJSON, { x, y }, shapes)) placed.push(copies);
+  } catch (error) {
+    console.error('The shapes could not be matched:', error);
+  }
+  return placed;
+}
+
+/** The point is the design's reference; the shape nearest to it, the first of several, is the one that has the design. */
+export function* placeOnShapes(
+  displays: DisplayJSON[],
+  point: { x: number; y: number },
+  shapes: FoundShape[],
+): Generator<DisplayJSON[]> {
+  const distances = shapes.map(({ cx, cy }) => pointDistance({ x: cx, y: cy }, point));
+  const template = shapes[distances.indexOf(Math.min(...distances))];
+  if (!template) return;
+  const fromCentre = { x: point.x - template.cx, y: point.y - template.cy };
+  for (const shape of shapes) {
+    if (shape === template) continue;
+    const { cx, cy, angle } = shape;
+    const turn = degToRad(angle);
+    const turned = rotatePoint(fromCentre, turn);
+    const anchor = { x: turned.x + cx, y: turned.y + cy };
+    yield displays.map((display) => {
+      const offset = rotatePoint({ x: display.x - point.x, y: display.y - point.y }, turn);
+      return {
+        ...structuredClone(display),
+        x: offset.x + anchor.x,
+        y: offset.y + anchor.y,
+        angle: display.angle + angle,
+      };
+    });
+  }
+}

@@ -1,0 +1,70 @@
+import { withTimeout } from '@/common/timing';
+import type { DeviceCommand } from './device-socket';
+import type { ReqIdMessage } from './req-id-rpc';
+import type { WorkerLike } from './worker-client';
+
+/** What the worker tells unasked. */
+export type SocketNotice = { type: 'open' | 'heartbeat' | 'message' | 'error' | 'close'; data: unknown };
+
+const OPEN_MS = 10_000;
+/** The worker bounds a command by itself; this is for a worker that is gone. */
+const MARGIN_MS = 1000;
+const ANSWER_MS = 5000;
+
+/** A device's text commands, from the page. Commands may wait side by side. */
+export class SocketClient {
+  private lastId = 0;
+
+  constructor(private readonly worker: WorkerLike) {}
+
+  /** Returns the function that ends the listening. */
+  listen(onNotice: (notice: SocketNotice) => void): () => void {
+    return this.onMessage((message) => {
+      if (typeof message !== 'string' && message.reqId === undefined) onNotice(message as SocketNotice);
+    });
+  }
+
+  /** Fails when the socket is closed before it was open. */
+  async open(url: string): Promise<void> {
+    await this.ask('createSocket', { url }, OPEN_MS, (message) => message.type === 'close');
+  }
+
+  close(): void {
+    this.worker.postMessage({ type: 'closeSocket', reqId: ++this.lastId });
+  }
+
+  /** The answer, or "" when there is none in time. */
+  async execute(command: DeviceCommand): Promise<unknown> {
+    return this.ask('execCmd', command, (command.timeout ?? ANSWER_MS) + MARGIN_MS);
+  }
+
+  /** The socket closes with its worker. */
+  end(): void {
+    this.worker.terminate();
+  }
+
+  private async ask(
+    type: string,
+    data: unknown,
+    timeoutMs: number,
+    isFailure: (message: ReqIdMessage) => boolean = () => false,
+  ): Promise<unknown> {
+    const reqId = ++this.lastId;
+    let stop = () => {};
+    const answer = new Promise((resolve, reject) => {
+      stop = this.onMessage((message) => {
+        if (typeof message === 'string') return;
+        if (message.reqId === reqId) resolve(message.data);
+        else if (isFailure(message)) reject(new Error(`The device's socket failed: ${type}`));
+      });
+    });
+    this.worker.postMessage({ type, reqId, data });
+    return withTimeout(answer, timeoutMs).finally(stop);
+  }
+
+  private onMessage(listener: (message: ReqIdMessage | string) => void): () => void {
+    const onMessage = (({ data }: MessageEvent) => listener(data)) as EventListener;
+    this.worker.addEventListener('message', onMessage);
+    return () => this.worker.removeEventListener('message', onMessage);
+  }
+}

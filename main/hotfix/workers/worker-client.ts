@@ -1,0 +1,136 @@
+import { AsyncQueue } from '@/common/queue';
+import { createRestartableTimeout, TimeoutError } from '@/common/timing';
+import type { PortReply, PortReplyRequest } from './port-reply-rpc';
+import type { ReqIdMessage, ReqIdRequest } from './req-id-rpc';
+
+export type WorkerLike = Pick<
+  Worker,
+  'postMessage' | 'addEventListener' | 'removeEventListener' | 'terminate'
+>;
+
+export interface CallOptions {
+  timeoutMs?: number;
+  /** Buffers of the arguments that the worker may have: a copy of large ones holds up the page. */
+  transfer?: Transferable[];
+}
+
+interface Exchange<T> {
+  resolve(result: T): void;
+  reject(error: unknown): void;
+}
+
+const TIMEOUT_MS = 120_000;
+const IDLE_MS = 30_000;
+
+/**
+ * Starts a worker when it is needed, and ends it when it was idle for a while: what it has used comes back only so. Its
+ * calls run one after the other, as the worker itself would. A call that takes too long ends the worker, or it would go
+ * on and hold up the next ones.
+ */
+abstract class WorkerClient {
+  private worker: WorkerLike | undefined;
+  private queue = new AsyncQueue();
+  private stops = 0;
+  private fail: ((error: unknown) => void) | undefined;
+  private readonly idle = createRestartableTimeout(() => this.end(), IDLE_MS);
+
+  constructor(private readonly create: () => WorkerLike) {}
+
+  /** Fails all calls that are not done yet. */
+  stop(): void {
+    this.stops++;
+    this.fail?.(new Error('The work was stopped'));
+    this.end();
+  }
+
+  /** Sends the request; `settle` is for whatever comes back. The answer takes down what it has put up. */
+  protected run<T>(
+    start: (worker: WorkerLike, settle: Exchange<T>) => () => void,
+    timeoutMs = TIMEOUT_MS,
+  ): Promise<T> {
+    const { stops } = this;
+    return this.queue.pushAsync(async () => {
+      if (stops !== this.stops) throw new Error('The work was stopped');
+      this.idle.stop();
+      this.worker ??= this.create();
+      const { worker } = this;
+      let takeDown = () => {};
+      let timer: ReturnType<typeof setTimeout> | undefined;
+      const onError = ({ message }: ErrorEvent) =>
+        this.fail?.(new Error(message || 'The worker did not start'));
+      worker.addEventListener('error', onError as EventListener);
+      try {
+        return await new Promise<T>((resolve, reject) => {
+          this.fail = (error) => {
+            this.end();
+            reject(error);
+          };
+          timer = setTimeout(() => this.fail?.(new TimeoutError('The worker took too long')), timeoutMs);
+          takeDown = start(worker, { resolve, reject });
+        });
+      } finally {
+        clearTimeout(timer);
+        this.fail = undefined;
+        worker.removeEventListener('error', onError as EventListener);
+        takeDown();
+        if (this.worker) this.idle.start(true);
+      }
+    });
+  }
+
+  private end(): void {
+    this.idle.stop();
+    this.worker?.terminate();
+    this.worker = undefined;
+  }
+}
+
+let lastId = 0;
+
+/** Calls the operations of a `PortReplyWorkerRpc`. One that fails never answers: the call ends by its time-out. */
+export class PortReplyClient<
+  Operations extends Record<string, (...params: never[]) => unknown>,
+> extends WorkerClient {
+  call<Type extends keyof Operations & string>(
+    type: Type,
+    params: Parameters<Operations[Type]>,
+    { timeoutMs, transfer = [] }: CallOptions = {},
+  ): Promise<Awaited<ReturnType<Operations[Type]>>> {
+    return this.run((worker, { resolve, reject }) => {
+      const { port1, port2 } = new MessageChannel();
+      port1.onmessage = ({ data: reply }: MessageEvent<PortReply>) => {
+        if (reply.success) resolve(reply.data as Awaited<ReturnType<Operations[Type]>>);
+        else reject(new Error(`The worker could not read the request "${type}"`));
+      };
+      const request: PortReplyRequest = { type, pid: ++lastId, params };
+      worker.postMessage(request, [port2, ...transfer]);
+      return () => port1.close();
+    }, timeoutMs);
+  }
+}
+
+/** Calls the operations of a `ReqIdWorkerRpc`. Its error notices name no request: they mean the one under way. */
+export class ReqIdClient<Operations extends Record<string, (data: never) => unknown>> extends WorkerClient {
+  call<Type extends keyof Operations & string>(
+    type: Type,
+    data: Parameters<Operations[Type]>[0],
+    { timeoutMs, transfer = [] }: CallOptions = {},
+  ): Promise<Awaited<ReturnType<Operations[Type]>>> {
+    return this.run((worker, { resolve, reject }) => {
+      const request: ReqIdRequest = { type, reqId: ++lastId, data };
+      const onMessage = ({ data: message }: MessageEvent<ReqIdMessage>) => {
+        if (message.type === 'error') reject(toError(message.data));
+        else if (message.reqId === request.reqId) resolve(message.data as never);
+      };
+      worker.addEventListener('message', onMessage as EventListener);
+      worker.postMessage(request, transfer);
+      return () => worker.removeEventListener('message', onMessage as EventListener);
+    }, timeoutMs);
+  }
+}
+
+/** A failure that nothing caught comes with its place in the script around it. */
+function toError(data: unknown): Error {
+  const error = (data as { error?: unknown } | undefined)?.error ?? data;
+  return error instanceof Error ? error : new Error(String(error));
+}

@@ -1,0 +1,89 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { HttpClient } from '@/common/http-client';
+import { QoApi } from '@/main/services/facade';
+import { getRequest } from '../http/service-clients';
+import { ModuleBridge } from './module-bridge';
+import { UserManager, userManager } from './user-manager';
+
+const anna = { uuid: 'anna', email: 'anna@orvel.test' };
+const ben = { uuid: 'ben', email: 'ben@orvel.test' };
+const EXPIRED = { code: 20101 };
+
+const phone = { token: '', reports: 0 };
+/** What the cloud answers to a token; a test may keep an answer back. */
+let answers: Record<string, unknown>;
+const sent: unknown[] = [];
+
+beforeEach(() => {
+  localStorage.clear();
+  Object.assign(phone, { token: '', reports: 0 });
+  sent.length = 0;
+  answers = { A: { code: 0, data: anna }, A2: { code: 0, data: anna }, B: { code: 0, data: ben } };
+  vi.spyOn(HttpClient.prototype, 'send').mockImplementation(async ({ headers }) => {
+    const token = String(headers?.utoken);
+    sent.push(token);
+    return { data: await answers[token] } as never;
+  });
+  vi.spyOn(QoApi.kwsAppConfigService, 'getUToken').mockImplementation(async () => phone.token);
+  vi.spyOn(QoApi.kwsAppConfigService, 'notifyUTokenExpired').mockImplementation(async () => phone.reports++);
+});
+
+afterEach(() => {
+  userManager.logout();
+  vi.restoreAllMocks();
+});
+
+function holdBack(token: string) {
+  let resolve!: (answer: unknown) => void;
+  answers[token] = new Promise((settle) => {
+    resolve = settle;
+  });
+  return { resolve };
+}
+const callCloud = () => getRequest('device')({ url: '/any' });
+
+test('a new token brings its own user, who is another one or the same', async () => {
+  userManager.updateUToken('A');
+  await vi.waitFor(() => expect(userManager.userId.value).toBe('anna'));
+  for (const [token, user] of Object.entries({ A2: anna, B: ben })) {
+    const answer = holdBack(token);
+    userManager.updateUToken(token);
+    expect([userManager.getUserInfo(), userManager.userId.value]).toEqual([undefined, 'anna']);
+    answer.resolve({ code: 0, data: user });
+    await vi.waitFor(() => expect(userManager.getUserInfo()).toEqual(user));
+  }
+  expect([userManager.userId.value, new UserManager().getUserInfo()]).toEqual(['ben', ben]);
+});
+
+test.each([{ code: 0, data: anna }, EXPIRED])('a late answer of %o is not the next user’s', async (late) => {
+  const answer = holdBack('A');
+  userManager.updateUToken('A');
+  const asked = userManager.requestUserInfo();
+  const called = callCloud();
+  userManager.updateUToken('B');
+  await vi.waitFor(() => expect(userManager.userId.value).toBe('ben'));
+  answer.resolve(late);
+  await expect(called).rejects.toThrow();
+  expect(await asked).toBeUndefined();
+  expect([userManager.token, userManager.getUserInfo(), phone.reports]).toEqual(['B', ben, 0]);
+});
+
+test('without a login the phone is asked, never the cloud', async () => {
+  await expect(callCloud()).rejects.toThrow('nobody is signed in');
+  expect(sent).toEqual([]);
+  phone.token = 'A';
+  await callCloud();
+  expect(userManager.token).toBe('A');
+  // The phone may go on offering what the user has left.
+  userManager.logout();
+  await expect(callCloud()).rejects.toThrow('nobody is signed in');
+});
+
+test('the end of each login is reported once', async () => {
+  for (const token of ['A', 'B']) {
+    userManager.updateUToken(token);
+    answers[token] = EXPIRED;
+    for (let refusal = 0; refusal < 3; refusal++) await ModuleBridge.handleUTokenExpired();
+  }
+  expect(phone.reports).toBe(2);
+});

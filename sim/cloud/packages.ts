@@ -1,0 +1,26 @@
+/** A firmware package that the maker has published. */
+export interface PublishedPackage {
+  /** Absent for the machine's own firmware, whatever its app calls it. */
+  contentId?: string;
+  version: string;
+  notes: { en: string; zh: string };
+  content: Uint8Array;
+  /** What is sent is not what was published. */
+  isDamaged?: boolean;
+  /** Its download stops half way, without an end. */
+  stalls?: boolean;
+}
+
+/** What there is for each machine and its accessories, by the machine's serial number. */
+export class PackageCatalogue {
+  private readonly offers = new Map<string, (() => PublishedPackage[])[]>();
+
+  /** What is newer than the machine has; asked at every check. */
+  add(sn: string, offer: () => PublishedPackage[]): void {
+    this.offers.set(sn, [...(this.offers.get(sn) ?? []), offer]);
+  }
+
+  for(sn: string): PublishedPackage[] {
+    return (this.offers.get(sn) ?? []).flatMap((offer) => offer());
+  }
+}

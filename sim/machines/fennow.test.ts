@@ -1,0 +1,440 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { zipSync } from 'fflate';
+import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { fakeContexts } from '@/ext-framework/core/fake-ext';
+import { calibLaserFlow } from '@/exts/FennowMax/calibration/flow';
+import { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
+import { createDesign, FakePlatform } from '@/gcode/job/fake-platform';
+import { freeAddress } from '@/tests/harness/free-address';
+import { startMachines } from '.';
+import type { Certificate } from './certificate';
+import { joinExtension } from './join-extension';
+import { SimulatedMachine } from './simulated-machine';
+
+const folder = await mkdtemp(join(tmpdir(), 'fennow-'));
+const machines = await startMachines({
+  address: await freeAddress(),
+  dataFolder: folder,
+  times: { job: 60_000, frame: 200, done: 20 },
+});
+const FIRST = 'HN690OLD';
+/** The first machines spoke the old protocol on the LAN. */
+const first = new SimulatedMachine(
+  {
+    ...machines.list.find(({ model }) => model.sn === 'HN690SIM0021')!.model,
+    sn: FIRST,
+    protocol: 'old',
+  },
+  {
+    address: await freeAddress(),
+    usbAddress: '',
+    dataFolder: join(folder, 'first'),
+    certificate: {} as Certificate,
+    times: { job: 60_000, frame: 200, done: 20 },
+  },
+);
+await first.start();
+afterAll(async () => {
+  first.stop();
+  await machines.stop();
+  await rm(folder, { recursive: true });
+});
+beforeEach(() => {
+  vi.stubGlobal('localStorage', { getItem: () => 'true', setItem: () => undefined });
+  for (const name of ['debug', 'log', 'error'] as const) vi.spyOn(console, name).mockReturnValue();
+  return () => vi.unstubAllGlobals();
+});
+
+const machineOf = (sn: string) => [...machines.list, first].find(({ model }) => model.sn === sn)!;
+const NEW = 'HN690SIM0020';
+const OLD = 'HN690SIM0021';
+const FRAME = 'G90\nG0X10Y10\n';
+
+/** A phone that packs its files for real. */
+function createPhone() {
+  const phone = new FakePlatform();
+  const local = (path: string) => path.replace('/data/', '');
+  const bytes = (content: unknown) =>
+    content instanceof Uint8Array ? content : Buffer.from(String(content));
+  let written = 0;
+  const times = new Map<string, number>();
+  phone.onWrite = (path) => void times.set(local(path), ++written);
+  const fileHelper = {
+    ...phone.fs,
+    statFile: async (path: string) =>
+      phone.files.has(local(path)) ? { mtimeMs: phone.files.size, size: 10 } : undefined,
+    zipDir: async (source: string, archive: string) => {
+      const members = [...phone.files].filter(([path]) => path.startsWith(`${source}/`));
+      const names = members.map(([path, content]) => [path.slice(source.length + 1), bytes(content)]);
+      phone.files.set(archive, zipSync(Object.fromEntries(names)));
+      return true;
+    },
+    readBlob: async (path: string) => new Blob([bytes(phone.files.get(local(path))) as BlobPart]),
+  };
+  return { phone, fileHelper };
+}
+
+let made = 0;
+const taskOf = (id = '') => ({
+  id,
+  gcode: `task/${id && `${id}/`}gcode.txt`,
+  gcodeRootPath: `/data/task/${id && `${id}/`}`,
+  originalDataPath: '/data/task/originalData',
+});
+
+async function connect(sn = NEW) {
+  const machine = machineOf(sn);
+  const { phone, fileHelper } = createPhone();
+  let current = taskOf();
+  const taskManager = {
+    tempTask: taskOf(),
+    getTask: () => current,
+    createTask: () => {
+      current = taskOf(`T${++made}`);
+      return current;
+    },
+  };
+  const utils = { storage: () => ({}), gtmDeviceException() {}, taskManager };
+  const zqm = { ...phone.zqm, activeGcodeGenerate: async () => undefined };
+  const contexts = fakeContexts({
+    appContext: { utils, appType: 'kws' },
+    deviceContext: { fileHelper, zqm, appDataPath: '/data' },
+  });
+  const ext = new FennowMaxExt(contexts, 'Mobile');
+  // It would need a page.
+  vi.spyOn(ext, 'setKeepAliveMsg').mockReturnValue();
+  const part = await joinExtension(ext, machine);
+  const apis = ext.apis!;
+  const { uploadGcode } = apis;
+  // Only browsers tell the progress of a request.
+  apis.uploadGcode = ({ onUploadProgress: _, ...request }: object & { onUploadProgress?: unknown } = {}) =>
+    uploadGcode!(request);
+  onTestFinished(async () => {
+    part();
+    machine.setSwitches({ lidOpen: false, keyInserted: true, usb: false, refuses: false, answerDelay: 0 });
+    machine.setSwitches({
+      head: 2,
+      headLocked: true,
+      baseboard: true,
+      smokeFan: true,
+      thickness: 3,
+    } as object);
+    machine.job.stop();
+    await vi.waitFor(() => expect(machine.connections).toBe(0));
+  });
+  const { canvasData, deviceData } = createDesign(
+    [
+      {
+        element: { id: 'a' },
+        processingType: 'VECTOR_CUTTING',
+        params: { power: 50, speed: 20, laser: 'laser_10W' },
+      },
+    ],
+    { focalLen: 3 },
+  );
+  const currentModeData = deviceData.data.LASER_PLANE!;
+  ext.dataSource = {
+    canvasId: 'one',
+    currentDeviceData: deviceData,
+    currentModeData,
+    data: {},
+    canvasManager: { canvas: { plugins: [], getPluginByName: () => undefined, unRegisterPluginByName() {} } },
+    setDeviceFormValues: (name: string, value: unknown) => Object.assign(currentModeData, { [name]: value }),
+    batchUpdateLaser: vi.fn(),
+  } as never;
+  ext.getCanvasData = async () => canvasData as never;
+  const set = (switches: object) => machine.setSwitches(switches);
+  return { ext, machine, phone, set };
+}
+
+async function prepare(ext: FennowMaxExt): Promise<void> {
+  await ext.processing.parseData({ isWalkBorder: false });
+  await ext.processing.calculateGCode();
+}
+
+/** Answers the check that refuses the job. */
+async function send(ext: FennowMaxExt): Promise<string> {
+  let result = '';
+  await ext.processing
+    .uploadGCode(
+      () => undefined,
+      () => undefined,
+      (check) => {
+        result ||= check;
+      },
+    )
+    .catch((error) => {
+      if (!result || result === 'success') throw error;
+    });
+  return result;
+}
+
+async function sendDesign(ext: FennowMaxExt): Promise<string> {
+  await prepare(ext);
+  return send(ext);
+}
+
+describe.each([
+  { firmware: 'new', sn: NEW },
+  { firmware: 'old', sn: OLD },
+  { firmware: 'the first', sn: FIRST },
+])('with $firmware firmware', ({ sn }) => {
+  test('a design is sent, runs by the machine’s button, pauses and ends', async () => {
+    const { ext, machine } = await connect(sn);
+    expect(ext.instanceId).toBe(`HN690:${sn}`);
+    expect(ext.page).toMatchObject({ driving: 2, drivingLock: true, drawerStatus: true });
+    expect(await sendDesign(ext)).toBe('success');
+    expect(machine.program?.motion).toBe('program of manifest.json');
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+    machine.pressButton();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    await ext.processing.pauseProcess();
+    expect(machine.job.phase).toBe('paused');
+    machine.pressButton();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    machine.job.finish();
+    await vi.waitFor(() => expect(ext.processing.isTaskAllDone).toBe(true));
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('IDLE'));
+  });
+
+  test('a frame goes round until it is ended', async () => {
+    const { ext, machine } = await connect(sn);
+    const rounds = vi.fn();
+    machine.on('report', ({ type }) => type === 'WORK_STARTED' && rounds());
+    await ext.startWalkBorder(FRAME);
+    await vi.waitFor(() => expect(ext.page.walkBorder.visible).toBe(true));
+    if (sn === OLD) await vi.waitFor(() => expect(rounds.mock.calls.length).toBeGreaterThan(2));
+    await ext.stopWalkBorder();
+    expect(ext.page.walkBorder.visible).toBe(false);
+    await new Promise((resolve) => setTimeout(resolve, 400));
+    expect(machine.job.phase).toBe('idle');
+  });
+});
+
+/** Calls back before each step that the extension takes with its machine or its files. */
+function onSteps({ apis, fileHelper }: FennowMaxExt, call: () => void): void {
+  for (const owner of [apis, fileHelper] as unknown as Record<string, (...args: unknown[]) => unknown>[]) {
+    for (const [name, run] of Object.entries(owner)) {
+      if (typeof run !== 'function') continue;
+      owner[name] = (...args) => {
+        call();
+        return run.apply(owner, args);
+      };
+    }
+  }
+}
+
+const frame = (ext: FennowMaxExt) => ext.startWalkBorder(FRAME);
+const burnCross = (ext: FennowMaxExt) => ext.uploadCalibLaserGcode(3);
+
+test.each([
+  { sn: NEW, cancel: 'cancelWork', order: send },
+  { sn: NEW, cancel: 'cancelUploadGCode', order: send },
+  { sn: FIRST, cancel: 'cancelWork', order: send },
+  { sn: NEW, cancel: 'stopWalkBorder', order: frame },
+  { sn: NEW, cancel: 'cancelWork', order: frame },
+  { sn: OLD, cancel: 'stopWalkBorder', order: frame },
+  { sn: FIRST, cancel: 'stopWalkBorder', order: frame },
+  { sn: NEW, cancel: 'cancelWork', order: burnCross },
+  { sn: FIRST, cancel: 'cancelWork', order: burnCross },
+] as const)('$cancel at any step of $order.name on $sn leaves the machine idle', async (row) => {
+  const { ext, machine } = await connect(row.sn);
+  await prepare(ext);
+  let left = 0;
+  let cancelled: Promise<unknown> | undefined;
+  onSteps(ext, () => {
+    if (--left === 0) cancelled = ext[row.cancel]();
+  });
+  let step = 0;
+  do {
+    cancelled = undefined;
+    left = ++step;
+    await row.order(ext).catch(() => undefined);
+    await cancelled;
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    if (cancelled) expect({ step, phase: machine.job.phase }).toEqual({ step, phase: 'idle' });
+  } while (cancelled);
+  // The last one was left alone.
+  expect(machine.job.phase).not.toBe('idle');
+  expect(step).toBeGreaterThan(1);
+});
+
+test('another laser changes the parameters, and a job for the one before is refused', async () => {
+  const { ext, machine, set } = await connect();
+  expect(ext.elementDataValues().BITMAP_ENGRAVING).toMatchObject({ laser: 'laser_10W', density: 90 });
+  await ext.onActive();
+  set({ head: 3 });
+  await vi.waitFor(() => expect(ext.deviceInfo).toMatchObject({ power: 20, laserPower: 'laser_20W' }));
+  expect(ext.applyLaserPower()).toBe(true);
+  expect(ext.dataSource!.batchUpdateLaser).toHaveBeenLastCalledWith('laser_20W');
+  expect(ext.elementDataValues().BITMAP_ENGRAVING).toMatchObject({ laser: 'laser_20W', density: 60 });
+  expect(await sendDesign(ext)).toBe('checkHeadProcess');
+  expect(machine.job.phase).toBe('idle');
+});
+
+describe('what stands in the way of a job', () => {
+  test.each([
+    [{ lidOpen: true }, 'gap', 'FENNOWM_GAP_OPEN'],
+    [{ keyInserted: false }, 'usbKey', 'COMMON_NO_KEY_LOCK'],
+    [{ baseboard: false }, 'isNeedHeightenOrDrawer', 'FENNOWM_HEIGHTEN_OR_DRAWER'],
+    [{ smokeFan: false }, 'isNeedSmokingFan', 'FENNOWM_SMOKING_FAN'],
+    [{ headLocked: false }, 'drivingLockProcess', 'FENNOWM_DRIVING_UNLOCK'],
+    [{ head: 1 }, 'checkHeadProcess', 'FENNOWM_HEAD_INCORRECT'],
+  ])('%o', async (switches, check, code) => {
+    const { ext, machine, set } = await connect();
+    const reports = vi.fn();
+    machine.on('report', reports);
+    set(switches);
+    await vi.waitFor(() => expect(reports).toHaveBeenCalled());
+    await new Promise((resolve) => setTimeout(resolve, 30));
+    expect(await sendDesign(ext)).toBe(check);
+    expect(ext.resolveCheckCode(check)).toBe(code);
+    await expect(ext.checkDataBeforeProcess()).rejects.toMatchObject({ code: -1, key: check, message: '' });
+  });
+});
+
+test('a job that may set its material on fire, and one for a machine at work, are refused', async () => {
+  const { ext, machine } = await connect();
+  ext.setNativeProcessingParams([{ power: 95, speed: 8 }]);
+  expect(ext.checkIsFlammability()).toBe(false);
+  await ext.setFlameAlarm(0);
+  expect(await sendDesign(ext)).toBe('flammability');
+  await ext.setFlameAlarm(1);
+  expect(await sendDesign(ext)).toBe('success');
+  machine.pressButton();
+  expect(await sendDesign(ext)).toBe('idle');
+  expect(machine.job.phase).toBe('running');
+});
+
+test('measures the material, and takes its thickness for the job', async () => {
+  const { ext, set } = await connect();
+  await ext.moveGoToWithCheck({ x: 100, y: 100 });
+  expect(await ext.autoFocus()).toBe(3);
+  expect(ext.dataSource!.currentModeData.focalLen).toBe(3);
+  expect(await ext.apis!.getHeadPosition!()).toEqual({ X: 100, Y: 100 });
+  expect(ext.deviceInfo).toMatchObject({ autoFocusLoading: false, currentStatus: 'IDLE' });
+
+  set({ thickness: -20 });
+  await expect(ext.autoFocus()).rejects.toBe('device.fennowmini.out_of_min_range');
+  expect(await ext.apis!.getHeadPosition!()).toEqual({ X: 100, Y: 100 });
+  set({ tilted: true });
+  await expect(ext.measure()).rejects.toBe('device.fennowmini.device_tilted_measurement');
+  set({ tilted: false });
+});
+
+describe('the calibration', () => {
+  async function startCalibration(
+    { ext, machine, set }: Awaited<ReturnType<typeof connect>>,
+    thickness: number,
+  ) {
+    const flow = calibLaserFlow(ext);
+    ext.on('UPDATE_DEVICE_INFO', ({ currentStatus }) => flow.handleProcessingEvent(currentStatus));
+    ext.openCalibration('LASER', 'DeviceSettings');
+    set({ thickness });
+    return { flow, machine };
+  }
+
+  test('stores where the laser burns at two heights', async () => {
+    const phone = await connect();
+    const { ext, machine, set } = phone;
+    const { flow } = await startCalibration(phone, 1);
+    for (const [thickness, x] of [
+      [1, 40.5],
+      [3, 39],
+    ] as const) {
+      set({ thickness });
+      expect(await flow.process()).toBe(true);
+      expect(machine.program!.motion).toContain(`G0 Z${thickness}\r\nG1 X11.000 Y60.000S800F6000\r\n`);
+      machine.pressButton();
+      await vi.waitFor(() => expect(flow.state.measure.visible).toBe(false));
+      machine.job.finish();
+      await vi.waitFor(() => expect(flow.state.overlayReady).toBe(true));
+      await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('IDLE'));
+      await ext.moveGoTo({ x, y: 40 });
+      await flow.confirmOverlap();
+    }
+    expect(flow.state.step).toBe('success');
+    expect(await ext.getLaserCalibPoints()).toMatchObject([
+      { X: 0.5, Y: 0, Z: 1 },
+      { X: -1, Y: 0, Z: 3 },
+    ]);
+    expect(await ext.getOffsetDataForCorrect(2)).toEqual({ x: 28.75, y: 0 });
+    expect(await ext.getLaserCalibStatus()).toBe(true);
+  });
+
+  test('tells why no cross is burnt', async () => {
+    const phone = await connect();
+    const { ext, set } = phone;
+    const { flow } = await startCalibration(phone, 1);
+    const told = vi.spyOn(ext, 'emitError');
+    set({ refuses: true });
+    // The head does not move to the probe's place; then the machine refuses the program.
+    expect(await flow.process()).toBe(false);
+    expect(await flow.process(3)).toBe(false);
+    expect(told.mock.calls.map(([key]) => key)).toEqual([
+      't7k_app.failed_please_try',
+      't7k_app.failed_please_try',
+    ]);
+  });
+
+  test('stays on the screen while the machine may burn on', async () => {
+    const phone = await connect();
+    const { ext, machine, set } = phone;
+    const { flow } = await startCalibration(phone, 1);
+    await flow.process();
+    machine.pressButton();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    set({ refuses: true });
+    await flow.cancel();
+    expect(ext.page.calibModalVisible).toBe(true);
+    set({ refuses: false });
+    machine.job.finish();
+    await vi.waitFor(() => expect(ext.page.calibModalVisible).toBe(false));
+  });
+});
+
+test('a frame that does not stop keeps the button that ends it', async () => {
+  const { ext, set } = await connect();
+  await ext.startWalkBorder(FRAME);
+  set({ refuses: true });
+  await expect(ext.stopWalkBorder()).rejects.toBeDefined();
+  expect(ext.page.walkBorder.visible).toBe(true);
+  set({ refuses: false });
+  await ext.stopWalkBorder();
+  expect(ext.page.walkBorder.visible).toBe(false);
+});
+
+test('settings reach the machine, and show its own value when it refuses', async () => {
+  const { ext, machine, set } = await connect();
+  await ext.setFillLight(50);
+  await ext.setPurifierSpeed(9);
+  await ext.setFlameAlarm(3);
+  expect(machine.configs).toMatchObject({
+    fillLightBrightness: 128,
+    purifierSpeed: 255,
+    flameLevelHLSelect: 3,
+  });
+  expect(ext.deviceInfo.fillLight).toBe(50);
+  set({ refuses: true });
+  await ext.setBeepEnable(false);
+  await expect(ext.setFlameAlarm(0)).rejects.toBeDefined();
+  expect(ext.deviceInfo).toMatchObject({ beepEnable: true, flameLevelHLSelect: 3 });
+});
+
+test('homes again after an interruption', async () => {
+  const { ext, set } = await connect();
+  set({ lidOpen: true });
+  await vi.waitFor(() => expect(ext.deviceInfo.gapCover).toBe(false));
+  await ext.apis!.resetOrigin!();
+  await vi.waitFor(() => expect(ext.deviceInfo.resetInterruptReason).toBe('device.fennowmini.close_gap'));
+  await expect(ext.resetHome()).rejects.toMatchObject({ key: 'gap' });
+  set({ lidOpen: false });
+  await vi.waitFor(() => expect(ext.deviceInfo.gapCover).toBe(true));
+  await expect(ext.measure()).rejects.toMatchObject({ key: 'needResetHoming' });
+  await ext.resetHome();
+  expect(ext.deviceInfo.loadingResetHomeButton).toBe(true);
+  await vi.waitFor(() => expect(ext.deviceInfo.loadingResetHomeButton).toBe(false));
+  expect(await ext.checkResetInterrupt()).toBe(false);
+});

@@ -1,0 +1,296 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { IDBFactory } from 'fake-indexeddb';
+import { strFromU8, unzipSync } from 'fflate';
+import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
+import { fakeContexts } from '@/ext-framework/core/fake-ext';
+import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
+import { Ext as Pv210 } from '@/exts/PV210';
+import { Ext as Pv230 } from '@/exts/PV230';
+import { COMMON_VIEW_EVENT, MESSAGE_VIEW_EVENT } from '@/main/bridge/view-events';
+import { TaskManager } from '@/main/services/tasks/task-manager';
+import { freeAddress } from '@/tests/harness/free-address';
+import { startMachines } from '..';
+import { joinExtension } from '../join-extension';
+import type { SimulatedMachine } from '../simulated-machine';
+import { openDesign, startTestPhone } from './test-phone';
+
+const folder = await mkdtemp(join(tmpdir(), 'film-'));
+const phone = await startTestPhone();
+const machines = await startMachines({
+  address: await freeAddress(),
+  dataFolder: folder,
+  times: { job: 2000, frame: 60_000, done: 20 },
+});
+afterAll(async () => {
+  await machines.stop();
+  await phone.close();
+  await rm(folder, { recursive: true });
+});
+
+let databases: IDBFactory;
+let stored: Map<string, unknown>;
+beforeEach(() => {
+  databases = new IDBFactory();
+  stored = new Map([['macAddress', 'this-phone']]);
+  vi.stubGlobal('appDataPath', '/AppData');
+  vi.stubGlobal('indexedDB', databases);
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined });
+  vi.stubGlobal('QoApi', { kwsProcessingService: phone.kwsProcessingService });
+  vi.spyOn(console, 'debug').mockImplementation(() => undefined);
+  return () => vi.unstubAllGlobals();
+});
+
+const models = { PV210: Pv210, PV230: Pv230 };
+type Model = keyof typeof models;
+
+const machineOf = (model: Model) =>
+  machines.list.find((machine) => machine.model.deviceCode === model) as SimulatedMachine;
+
+const settings = {
+  frameWidth: 356,
+  frameHeight: 460,
+  whiteInkLayer: 'spot-W1',
+  stripPosition: 'left',
+  dpiAndPassNum: '720_900_6',
+  optionalIccFileName: 'default',
+  imagePrinting: true,
+  colorInkMode: 'free',
+  colorC: 0.8,
+  whiteInkMode: 'professional',
+  whiteInkCurvePoints: [10, 20, 30, 40, 50, 60, 70],
+};
+
+/** A new start of the app beside the printer, which goes on with what it is at. */
+async function startApp(model: Model): Promise<FilmPrinterExt> {
+  const storage = {
+    get: (name: string, fallback: unknown) => stored.get(name) ?? fallback,
+    set: (name: string, value: unknown) => void stored.set(name, value),
+  };
+  const contexts = fakeContexts({
+    appContext: {
+      projectName: 'Shirt',
+      projectId: '1',
+      isDarkMode: { value: false },
+      utils: { storage: () => storage, gtmDeviceException() {}, taskManager: new TaskManager() },
+    },
+    deviceContext: {
+      appDataPath: '/AppData',
+      fileHelper: phone.fileHelper,
+      zqm: phone.zqm,
+      commonEventNames: COMMON_VIEW_EVENT,
+      messageEventNames: MESSAGE_VIEW_EVENT,
+    },
+  }) as ExtContexts;
+  const ext = new models[model](contexts, 'Mobile');
+  const part = await joinExtension(ext, machineOf(model));
+  onTestFinished(() => {
+    part();
+    ext.dispose();
+  });
+  return ext;
+}
+
+async function prepare(ext: FilmPrinterExt) {
+  const { path, id } = await openDesign(phone, settings);
+  await ext.processManager.generateGcodeFromVyx(path, id);
+}
+
+describe.each(Object.keys(models) as Model[])('%s', (model) => {
+  test('prints a design, and has it in its history after a new start of the app', async () => {
+    const ext = await startApp(model);
+    await prepare(ext);
+    const start = await ext.processManager.startRipProcessForKws();
+    expect(start).toMatchObject({ status: 'WAIT_START', isQueued: false });
+    const { taskId } = start!;
+    const silent = vi.spyOn(ext.apis!, 'startTask').mockRejectedValue(new Error('wsRequest timeout'));
+    await expect(ext.processManager.startProcess()).rejects.toThrow('it may still start');
+    silent.mockRestore();
+    await ext.processManager.startProcess();
+    const stage = () => ext.processManager.getProcessingState();
+    await vi.waitFor(() =>
+      expect(stage()).toMatchObject({ stage: 'START_PROCESS', taskId, isLocalTask: true }),
+    );
+    await ext.processManager.pauseProcessing();
+    await vi.waitFor(() => expect(stage().stage).toBe('PAUSE_PROCESS'));
+
+    const next = await startApp(model);
+    const state = () => next.processManager.getProcessingState();
+    await vi.waitFor(() => expect(state()).toMatchObject({ stage: 'PAUSE_PROCESS', taskId }));
+    await next.processManager.startProcess();
+    await vi.waitFor(() => expect(state().stage).toBe('FINISH_PROCESS'));
+    await vi.waitFor(() =>
+      expect(next.processingTaskBridge.getTaskListSnapshot()).toMatchObject({
+        processing: [],
+        history: [{ taskId, currentStatus: 'FINISH_PROCESS', name: 'Shirt' }],
+      }),
+    );
+  });
+
+  test('gets all that it needs to print', async () => {
+    const ext = await startApp(model);
+    await phone.files.write(`/AppData/${model}/icc/AdobeRGB1998.icc`, 'base');
+    await phone.files.write(`/AppData/${model}/icc/720x900.icm`, 'profile');
+    await prepare(ext);
+    const archive = await readFile(phone.files.onDisk((await ext.processUtils.packageRipInput())!));
+    const files = unzipSync(archive);
+    const params = JSON.parse(strFromU8(files['prn_param.json']!));
+    const job = { files: Object.keys(files).sort(), params: { ...params, time: '' } };
+    const golden = await readFile(`${import.meta.dirname}/golden/${model}.json`, 'utf8');
+    // Older firmware counts on the order of the parameters.
+    expect(JSON.stringify(job, null, 1)).toBe(JSON.stringify(JSON.parse(golden), null, 1));
+  });
+
+  test('a refused print leaves nothing behind, and says why', async () => {
+    const ext = await startApp(model);
+    await prepare(ext);
+    const sent = vi.spyOn(ext.apis!, 'uploadFile');
+    ext.deviceInfo = { deviceBusyState: { busyDescription: 'BUSY_PRINT,BUSY_CLEAN' } };
+    await expect(ext.processManager.startRipProcessForKws()).rejects.toEqual({
+      code: 'COMMON_BUSY',
+      message: 'device.pv210.cleaning_2',
+    });
+    ext.deviceInfo = { deviceBusyState: { busyDescription: 'BUSY_PRINT' }, curStatus: 'P_STARTUP' };
+    await expect(ext.processManager.startRipProcessForKws()).rejects.toMatchObject({
+      message: 'device.pv210.occupied',
+    });
+    ext.deviceInfo = { curStatus: 'P_IDLE', connectedRoaster: true };
+    await openDesign(phone, { ...settings, material: 3667 });
+    await expect(ext.processManager.startRipProcessForKws()).rejects.toMatchObject({
+      message: 'device.pv210.materials_please_confirm',
+    });
+    ext.connector = { ...ext.connector!, isLocalConnected: false, isMqttConnected: true };
+    await expect(ext.processManager.startRipProcessForKws()).rejects.toMatchObject({
+      code: 'COMMON_CLOUD_ONLY',
+    });
+    expect(sent).not.toHaveBeenCalled();
+  });
+});
+
+/** A page whose canvas holds a design. */
+function showCanvas(ext: FilmPrinterExt): void {
+  const picture = { toBlob: (done: (blob: Blob) => void) => done(new Blob(['picture'])) };
+  const canvas = {
+    exportCanvasJSON: () => [{ id: 'star' }],
+    exportPrintImg: async () => ({
+      ...{ canvas: picture, binaryCanvas: picture },
+      ...{ x: 10, y: 20, width: 100.004, height: 90 },
+    }),
+  };
+  vi.spyOn(ext, 'getCanvas').mockReturnValue(canvas as never);
+  ext.dataSource = { currentDeviceModeData: settings, currentModeData: settings } as never;
+}
+
+test('a design of the page is printed from data that the phone makes', async () => {
+  const ext = await startApp('PV210');
+  showCanvas(ext);
+  for (const name of ['AdobeRGB1998.icc', 'Lisko-720x900.icm']) {
+    await phone.files.write(`/AppData/temp_project/1/${name}`, name);
+  }
+  const sent = vi.spyOn(ext.apis!, 'uploadPD');
+  await ext.processManager.createPVTask();
+  const [task] = (await ext.taskController.getLocalTasks()).processingTasks;
+  expect(task).toMatchObject({ currentStatus: 'WAIT_START', totalPdFileNum: 2, estimateTime: 12 });
+  await vi.waitFor(
+    async () =>
+      expect(await ext.taskController.getTaskDetail(task!.id)).toMatchObject({ transformProgress: 100 }),
+    { timeout: 15_000 },
+  );
+  expect(sent.mock.calls.map(([request]) => request?.params)).toMatchObject([
+    { dataType: 'head', pass_index: 1 },
+    { dataType: 'pass_data', pass_index: 1 },
+    { dataType: 'pass_data', pass_index: 2 },
+  ]);
+  await ext.processManager.startProcess();
+  await vi.waitFor(() => expect(ext.processManager.getProcessingState().stage).toBe('FINISH_PROCESS'));
+  const files = ext.taskController.getTaskById(task!.id)!;
+  await vi.waitFor(async () => expect(await ext.fileHelper.exists(files.gcodeRootPath)).toBe(false));
+});
+
+describe('a cancel wins', () => {
+  /** Cancels from inside of the call. */
+  function cancelDuring<T extends object>(owner: T, call: keyof T, ext: FilmPrinterExt, isAfter = false) {
+    const before = owner[call] as (...args: unknown[]) => Promise<unknown>;
+    const spy = vi.spyOn(owner as Record<string, () => unknown>, call as string);
+    onTestFinished(() => spy.mockRestore());
+    spy.mockImplementation(async (...args: unknown[]) => {
+      if (!isAfter) ext.processManager.cancelRipTransfer();
+      const answer = await before.apply(owner, args);
+      if (isAfter) ext.processManager.cancelRipTransfer();
+      return answer;
+    });
+  }
+
+  test.each([
+    [
+      'while the job is packed',
+      (ext: FilmPrinterExt) => cancelDuring(phone.kwsProcessingService, 'packageRipInputZip', ext),
+    ],
+    ['on its way', (ext: FilmPrinterExt) => cancelDuring(ext.apis!, 'uploadFile', ext)],
+    ['when it has arrived', (ext: FilmPrinterExt) => cancelDuring(ext.apis!, 'uploadFile', ext, true)],
+    [
+      'while the printer makes a task of it',
+      (ext: FilmPrinterExt) => cancelDuring(ext.apis!, 'createTask', ext),
+    ],
+  ])('%s', async (_moment, cancelThen) => {
+    const ext = await startApp('PV210');
+    await prepare(ext);
+    cancelThen(ext);
+    expect(await ext.processManager.startRipProcessForKws()).toMatchObject({ cancelled: true });
+    expect((await ext.taskController.getDeviceTasks()).tasks).toEqual([]);
+  });
+
+  test('while the task waits, and while it is printed', async () => {
+    const ext = await startApp('PV210');
+    const { taskController, processManager } = ext;
+    for (const isStarted of [false, true]) {
+      await prepare(ext);
+      const { taskId } = (await processManager.startRipProcessForKws())!;
+      if (isStarted) {
+        await processManager.startProcess();
+        await vi.waitFor(() => expect(processManager.getProcessingState().stage).toBe('START_PROCESS'));
+      }
+      await processManager.cancelProcessing();
+      expect((await taskController.getDeviceTasks()).tasks).toEqual([]);
+      expect(await taskController.getTaskDetail(taskId)).toMatchObject({ currentStatus: 'CANCEL_PROCESS' });
+      expect(processManager.getProcessingState().stage).toBe('CANCEL_PROCESS');
+    }
+  });
+
+  test('but not over a printer that refuses it', async () => {
+    const ext = await startApp('PV210');
+    await prepare(ext);
+    const { taskId } = (await ext.processManager.startRipProcessForKws())!;
+    const refusal = { code: 409, msg: 'not now' };
+    vi.spyOn(ext.apis!, 'cancelTask').mockRejectedValueOnce(refusal);
+    await expect(ext.processManager.cancelProcessing(taskId)).rejects.toBe(refusal);
+    expect(await ext.taskController.getTaskDetail(taskId)).toMatchObject({ currentStatus: 'WAIT_START' });
+    await ext.processManager.cancelProcessing(taskId);
+  });
+});
+
+test('the print of another phone goes on, whatever is done here', async () => {
+  const ext = await startApp('PV230');
+  const order = { name: 'Theirs', type: 'RIP_PROCESSING', clientId: 'another phone' };
+  await ext.apis!.createTask({ params: order });
+  const theirs = (await ext.taskController.getDeviceAllTasks()).tasks[0]!;
+  await prepare(ext);
+  const start = await ext.processManager.startRipProcessForKws();
+  expect(start).toMatchObject({ status: 'WAIT_PRINT', isQueued: true });
+  await vi.waitFor(() =>
+    expect(ext.processingTaskBridge.getTaskListSnapshot().processing).toMatchObject([
+      { taskId: start!.taskId, currentStatus: 'WAIT_PRINT' },
+    ]),
+  );
+  const commands = vi.spyOn(ext.apis!, 'startTask');
+  await expect(ext.processor.startProcessing(start!.taskId, 'WAIT_PRINT')).rejects.toMatchObject({
+    code: 'COMMON_BUSY',
+  });
+  await expect(ext.processor.pauseProcessing(start!.taskId)).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  expect(commands).not.toHaveBeenCalled();
+  await ext.processManager.cancelProcessing(start!.taskId);
+  expect((await ext.taskController.getDeviceAllTasks()).tasks).toMatchObject([{ id: theirs.id }]);
+  await ext.apis!.cancelTask({ params: { taskId: theirs.id } });
+});

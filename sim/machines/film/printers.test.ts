@@ -1,0 +1,166 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import type { Platform } from '@/ext-framework/contract/platform';
+import { fakeContexts } from '@/ext-framework/core/fake-ext';
+import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
+import { wakeFromSleep } from '@/exts/film/device/wake';
+import { Ext as PV210 } from '@/exts/PV210';
+import { Ext as PV230 } from '@/exts/PV230';
+import { freeAddress } from '@/tests/harness/free-address';
+import { startMachines } from '..';
+import { keepCertificate } from '../certificate';
+import { joinExtension } from '../join-extension';
+import { SimulatedMachine } from '../simulated-machine';
+
+const folder = await mkdtemp(join(tmpdir(), 'printers-'));
+const times = { job: 1000, frame: 1000, done: 20 };
+const machines = await startMachines({ address: await freeAddress(), dataFolder: folder, times });
+afterAll(async () => {
+  await machines.stop();
+  await rm(folder, { recursive: true });
+});
+beforeEach(() => {
+  vi.stubGlobal('localStorage', { getItem: () => 'true', setItem: () => undefined });
+  for (const level of ['log', 'debug'] as const) vi.spyOn(console, level).mockImplementation(() => undefined);
+  return () => {
+    vi.restoreAllMocks();
+    vi.unstubAllGlobals();
+  };
+});
+
+const machineOf = (code: string) =>
+  machines.list.find(({ model }) => model.deviceCode === code) as SimulatedMachine;
+
+async function connect(Model: typeof PV210 | typeof PV230, given?: SimulatedMachine) {
+  const stored = new Map<string, unknown>();
+  const storage = {
+    get: (name: string, fallback: unknown) => stored.get(name) ?? fallback,
+    set: (name: string, value: unknown) => void stored.set(name, value),
+  };
+  const taskManager = { tempTask: {}, getTask: () => ({ id: '' }), getTaskById: () => undefined };
+  const utils = { storage: () => storage, gtmDeviceException() {}, taskManager };
+  const fileHelper = { write: async () => true, writeData: async () => true };
+  const contexts = fakeContexts({ appContext: { utils }, deviceContext: { fileHelper } });
+  const ext = new Model(contexts, 'Mobile' as Platform) as FilmPrinterExt;
+  const machine = given ?? machineOf(ext.id);
+  const told = vi.spyOn(ext, 'emitExtMsg');
+  const toasts = vi.spyOn(ext, 'showToast').mockReturnValue(undefined);
+  const leave = await joinExtension(ext, machine);
+  Object.assign(contexts.appContext, { instanceId: ext.instanceId });
+  onTestFinished(async () => {
+    ext.onDisconnect();
+    ext.dispose();
+    leave();
+    machine.setSwitches({ lidOpen: false, usb: false });
+    await vi.waitFor(() => expect(machine.connections).toBe(0));
+  });
+  return { ext, machine, told, toasts };
+}
+
+/** Its firmware is older than the new protocol. */
+async function startOldPrinter(): Promise<SimulatedMachine> {
+  const { model, address } = machineOf('PV210');
+  const options = {
+    address: address.replace(/\d+$/, '200'),
+    usbAddress: '',
+    dataFolder: join(folder, 'old'),
+  };
+  const certificate = keepCertificate(join(folder, 'old.json'), []);
+  const printer = new SimulatedMachine({ ...model, protocol: 'old' }, { ...options, certificate, times });
+  await printer.start();
+  onTestFinished(() => printer.stop());
+  return printer;
+}
+
+test.each([
+  ['PV210', PV210],
+  ['PV230', PV230],
+  ['PV210 of old firmware', PV210, startOldPrinter],
+])('a %s tells what it is, and carries out what pages ask', async (name, Model, start?) => {
+  const { ext, machine } = await connect(Model, await start?.());
+  expect(ext.instanceId).toBe(`${name.slice(0, 5)}:${machine.model.sn}`);
+  await vi.waitFor(() =>
+    expect(ext.deviceInfo).toMatchObject({
+      version: machine.firmware.version,
+      curStatus: 'P_IDLE',
+      connectedRoaster: true,
+      heaterSn: 'R-1029',
+      colorHeadSN: 'C-20411',
+      inkVolume: { C: 80, W: 80 },
+      temp: 24,
+    }),
+  );
+  await ext.switchCuttingEnable(false);
+  expect(machine.configs.autoKnifeCut).toBe(false);
+  machine.setSwitches({ refuses: true });
+  await expect(ext.switchCuttingEnable(true)).rejects.toBeDefined();
+  expect(ext.deviceInfo.autoKnifeCut).toBe(false);
+  machine.setSwitches({ refuses: false });
+
+  expect(await ext.cleanPrintHead({ action: 'powerful', head: 2 })).toEqual({ success: true });
+  expect(await ext.cleanPrintHead({ action: 'normal', head: 2 })).toMatchObject({ success: false });
+  await vi.waitFor(() => expect(ext.deviceInfo.cleaningState?.status).toBe('idle'));
+});
+
+test('an alarm reaches the user, but a warning waits for the end of the work', async () => {
+  const { ext, machine, told } = await connect(PV230);
+  vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined);
+  const raised = () =>
+    told.mock.calls.flatMap(([type, payload]) =>
+      type === 'ext:device:alarm' ? [(payload as { title: string; level: string }).title] : [],
+    );
+  const alarm = (name: string) => `device.pv210.${name}.title`;
+  const turn = (switches: object) => machine.setSwitches(switches);
+  onTestFinished(() =>
+    turn({ HUMIDIFIER_VALUE_LOW: false, HEATER_FILM_JAMMED: false, POWDER_VALUE_LOW: false }),
+  );
+
+  turn({ HUMIDIFIER_VALUE_LOW: true });
+  await vi.waitFor(() => expect(raised()).toEqual([alarm('HUMIDIFIER_VALUE_LOW')]));
+  turn({ otherPhonePrints: true });
+  await vi.waitFor(() => expect(ext.isInPVProcessing).toBe(true));
+  expect(await ext.hasDeviceProcessingTask()).toBe(true);
+  turn({ POWDER_VALUE_LOW: true, HEATER_FILM_JAMMED: true });
+  await vi.waitFor(() => expect(raised()).toHaveLength(2));
+  expect(raised()[1]).toBe(alarm('HEATER_FILM_JAMMED'));
+  turn({ otherPhonePrints: false });
+  await vi.waitFor(() => expect(ext.isInPVProcessing).toBe(false), 3000);
+  expect(await ext.hasDeviceProcessingTask()).toBe(false);
+});
+
+test('an open lid keeps it from printing and from its calibration, and it says which lid', async () => {
+  const { ext, machine, toasts } = await connect(PV210);
+  machine.setSwitches({ lidOpen: true });
+  const text = 'device.pv210.please_close_lid：device.pv210.top_lid';
+  await vi.waitFor(() => expect(ext.getBusyTipsForAction('print')).toBe(text), 3000);
+  expect(ext.isDeviceAvailable({ action: 'print' })).toBe(false);
+  expect(toasts).toHaveBeenCalledWith('info', text);
+  await expect(ext.startAutoCalibration()).rejects.toEqual({ code: 'COMMON_BUSY', message: text });
+  expect(ext.isDeviceAvailable({ action: 'clean' })).toBe(true);
+});
+
+test('a sleeping printer is woken for what it is asked, and a deaf one is told as asleep', async () => {
+  const { ext, machine } = await connect(PV210);
+  const sleep = async () => {
+    machine.setSwitches({ asleep: true } as object);
+    await vi.waitFor(() => expect(ext.deviceInfo.curStatus).toBe('P_SLEEP'));
+  };
+  await sleep();
+  expect(await wakeFromSleep(ext)).toBeNull();
+  expect(ext.deviceInfo.curStatus).toBe('P_IDLE');
+  await sleep();
+  machine.setSwitches({ refuses: true });
+  expect(await wakeFromSleep(ext, 200)).toBe('device.pv210.head_sleeping_wake');
+  machine.setSwitches({ refuses: false, asleep: false } as object);
+});
+
+test('a printer at work is known as such as soon as it is connected', async () => {
+  machineOf('PV210').setSwitches({ otherPhonePrints: true } as object);
+  const { ext, machine } = await connect(PV210);
+  expect(ext.isInPVProcessing).toBe(true);
+  expect(ext.getBusyTipsForAction('upgrade')).toBe('device.pv210.processing');
+  machine.setSwitches({ otherPhonePrints: false } as object);
+  await vi.waitFor(() => expect(ext.isInPVProcessing).toBe(false));
+});

@@ -1,0 +1,109 @@
+import { cp, mkdtemp, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { members, writeZip } from '@/sim/phone/archives';
+import { APP_FOLDER, PhoneFiles } from '@/sim/phone/files';
+import type { NativeMethod, Notice, PhoneContext } from '@/sim/phone/service';
+import { kwsProcessingService } from '@/sim/phone/services/kws-processing';
+import { printKit } from '@/sim/phone/services/xwasm-prints';
+
+type Call = (...params: unknown[]) => Promise<unknown>;
+
+/** The phone's part in a print, without the relay between it and the page. */
+export interface TestPhone {
+  readonly files: PhoneFiles;
+  /** What the native screens were told. */
+  readonly notices: Notice[];
+  readonly fileHelper: object;
+  readonly zqm: Record<string, Call>;
+  readonly kwsProcessingService: Record<string, Call>;
+  close(): Promise<void>;
+}
+
+const direct = (method: unknown) => async (params: unknown[]) =>
+  (method as NativeMethod)(params as never, { push() {} });
+
+export async function startTestPhone(): Promise<TestPhone> {
+  const root = await mkdtemp(join(tmpdir(), 'film-phone-'));
+  const files = new PhoneFiles(root);
+  const notices: Notice[] = [];
+  const context = { files, notices } as unknown as PhoneContext;
+  const kit = printKit(context);
+  const native = kwsProcessingService(context);
+  const exists = (path: string) =>
+    stat(files.onDisk(path)).then(
+      () => true,
+      () => false,
+    );
+  const write = async (path: string, data: unknown) => {
+    const content = data instanceof Blob ? new Uint8Array(await data.arrayBuffer()) : data;
+    await files.write(
+      path,
+      typeof content === 'object' && !(content instanceof Uint8Array)
+        ? JSON.stringify(content)
+        : (content as string),
+    );
+  };
+  const read = (path: string) => readFile(files.onDisk(path));
+  return {
+    files,
+    notices,
+    fileHelper: {
+      exists,
+      write,
+      writeJSON: write,
+      copy: async (source: string, target: string) => cp(files.onDisk(source), await files.target(target)),
+      zipFiles: async (paths: string[], archive: string) =>
+        writeZip(await members(paths.map((path) => files.onDisk(path))), await files.target(archive)),
+      removeSync: (path: string) => files.remove(path),
+      readdirSync: (path: string) => readdir(files.onDisk(path)),
+      read2JSON: async (path: string) => JSON.parse(String(await read(path))),
+      read2String: async (path: string) => String(await read(path)),
+      read2Buffer: async (path: string) => new Uint8Array(await read(path)).buffer,
+    },
+    zqm: {
+      exportPrintImg: (options) => {
+        const { vyxFile, outputDir, optConfig } = options as Record<string, string>;
+        return direct(kit.exportPrintImg)([vyxFile, outputDir, optConfig]);
+      },
+      generatePrnSync: (options) => {
+        const { inputPath, prnConfigName, outputPath } = options as Record<string, string>;
+        return direct(kit.generatePrnSync)([inputPath, prnConfigName, outputPath]);
+      },
+      generatePrnSyncPV230: (options) => {
+        const { inputPath, outputPath, prnConfigName } = options as Record<string, string>;
+        return direct(kit.generatePrnSyncPV230)([inputPath, outputPath, prnConfigName]);
+      },
+      terminatePVFileProcess: () => direct(kit.terminatePVFileProcess)([]),
+    },
+    kwsProcessingService: {
+      exportAllDeviceJson: () => direct(native.exportAllDeviceJson)([]),
+      packageRipInputZip: (request) => direct(native.packageRipInputZip)([request]),
+      migrateRipTaskFiles: (request) => direct(native.migrateRipTaskFiles)([request]),
+      updateUploadGcodeStatus: (status, progress) =>
+        direct(native.updateUploadGcodeStatus)([{ status, progress }]),
+    },
+    close: () => rm(root, { recursive: true, force: true }),
+  };
+}
+
+/** Makes a garment design the phone's open project. */
+export async function openDesign(
+  phone: Pick<TestPhone, 'files'>,
+  settings: object,
+): Promise<{ path: string; id: string }> {
+  const id = 'shirt';
+  const mode = 'LASER_PLANE';
+  const star = 'M100 40L112 76L150 76L119 98L131 134L100 112L69 134L81 98L50 76L88 76Z';
+  const displays = [
+    { id: 'star', type: 'PATH', isFill: true, path: star, x: 50, y: 40, width: 100, height: 94 },
+    {
+      ...{ id: 'line', type: 'PATH', path: 'M50 150L150 150', x: 50, y: 150, width: 100, height: 0 },
+      stroke: { visible: true, color: 0xd02040 },
+    },
+  ];
+  const device = { data: { value: [[id, { mode, data: { [mode]: settings } }]] } };
+  const path = `${APP_FOLDER}/vyxFile.vyx`;
+  await phone.files.write(path, JSON.stringify({ canvasId: id, canvas: [{ id, displays }], device }));
+  return { path, id };
+}

@@ -1,0 +1,313 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { strToU8, zipSync } from 'fflate';
+import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import type { ApiOperation } from '@/ext-framework/contract/device-api';
+import { fakeContexts } from '@/ext-framework/core/fake-ext';
+import { Ext } from '@/exts/CM420';
+import { invalidateCameraCalibration } from '@/exts/CM420/calibration/camera-calibration';
+import { loadHeadCalibration, readDeviceCalibMd5 } from '@/exts/CM420/calibration/head-calibration';
+import { freeAddress } from '@/tests/harness/free-address';
+import { PhoneFiles } from '../phone/files';
+import { decodePng } from '../phone/kit/png';
+import { gavroKit } from '../phone/services/xwasm-gavro';
+import { startMachines } from '.';
+import { joinExtension } from './join-extension';
+import type { SimulatedMachine } from './simulated-machine';
+
+const folder = await mkdtemp(join(tmpdir(), 'gavro-'));
+const machines = await startMachines({
+  address: await freeAddress(),
+  dataFolder: join(folder, 'machines'),
+  times: { job: 60_000, frame: 60_000, done: 20 },
+});
+const machine = machines.list.find(({ model }) => model.deviceCode === 'CM420') as SimulatedMachine;
+const phone = new PhoneFiles(join(folder, 'phone'));
+afterAll(async () => {
+  await machines.stop();
+  await rm(folder, { recursive: true });
+});
+beforeEach(() => {
+  vi.stubGlobal('localStorage', { getItem: () => 'true', setItem: () => undefined });
+  vi.stubGlobal('KWS', {});
+  return () => vi.unstubAllGlobals();
+});
+
+const switchTo = (switches: object) => machine.setSwitches(switches);
+const HEADS = { blue: 1, red: 4, inkjet: 5 };
+/** A cross of 20 mm around (200, 150). */
+const JOB = 'G90\nG0X190Y150\nG1X210Y150S1000F6000\nG0X200Y140\nG1X200Y160S1000\n';
+
+const fileHelper = {
+  exists: (path: string) => readFile(phone.onDisk(path)).then(Boolean, () => false),
+  readBlob: async (path: string) => new Blob([new Uint8Array(await readFile(phone.onDisk(path)))]),
+  read2JSON: async (path: string) => JSON.parse(await readFile(phone.onDisk(path), 'utf8')),
+  writeData: async (path: string, data: string | Blob) =>
+    phone.write(path, data instanceof Blob ? new Uint8Array(await data.arrayBuffer()) : data),
+  copy: async (from: string, to: string) => phone.write(to, await readFile(phone.onDisk(from))),
+  emptyAppDirSync: (path: string) => phone.remove(path),
+};
+const kit = gavroKit({ files: phone }) as Record<string, (params: unknown[]) => Promise<unknown>>;
+const zqm = {
+  correctImageGVCameraSync: ({ path, funtion, thick }: Record<string, unknown>) =>
+    kit.correctImageGVCameraSync!([path, funtion, thick]),
+  nearCamStitchSync: ({ jsonData }: Record<string, unknown>) => kit.nearCamStitchSync!([jsonData]),
+  calcProcessTimeCM420Sync: (path: string) => kit.calcProcessTimeCM420Sync!([path]),
+};
+
+const apisOf = (ext: InstanceType<typeof Ext>) =>
+  ext.apis as unknown as Record<'uploadGcodeParameter' | 'weakLaser' | 'downLoadConfig', ApiOperation>;
+
+async function connect(head: keyof typeof HEADS = 'blue') {
+  switchTo({ module: HEADS[head] });
+  let made = 0;
+  const task = () => ({ id: `T${made}` });
+  const taskManager = { tempTask: {}, getTask: task, createTask: () => ({ id: `T${++made}` }) };
+  const utils = { storage: () => ({}), gtmDeviceException() {}, taskManager };
+  const contexts = fakeContexts({
+    appContext: { utils },
+    deviceContext: { fileHelper, zqm, appDataPath: '/AppData' },
+  });
+  const ext = new Ext(contexts, 'Mobile');
+  const told = vi.spyOn(ext, 'emitExtMsg');
+  const part = await joinExtension(ext as never, machine);
+  onTestFinished(async () => {
+    part();
+    switchTo({ lidOpen: false, usb: false, orderDelay: 0, answerDelay: 0, ringCovered: false, thickness: 3 });
+    machine.job.stop();
+    await vi.waitFor(() => expect(machine.connections).toBe(0));
+  });
+  await vi.waitFor(async () => expect((await ext.getLaserHeadInfo()).type).toMatch(/LASER|PRINT/), 3000);
+  const messages = (type: string) =>
+    told.mock.calls.flatMap(([name, payload]) => (name === type ? [payload as Record<string, unknown>] : []));
+  return { ext, messages };
+}
+
+test('it tells what it is', async () => {
+  const { ext } = await connect();
+  expect(ext.instanceId).toBe(`CM420:${machine.model.sn}`);
+  expect(ext.deviceInfo).toMatchObject({
+    version: '1.0.0',
+    currentStatus: 'IDLE',
+    laserHeadInfo: { type: 'LASER_BLUE_10W' },
+    config: { beepEnable: true },
+  });
+  await ext.setConfigs({ slantEnable: true });
+  expect(machine.configs.slantEnable).toBe(true);
+  const log = (await ext.getDeviceLog(true)) as File;
+  expect([log.name, await log.text()]).toEqual(['cm420_device_log.gz', expect.stringContaining('nothing')]);
+});
+
+test('it follows the change of its head, also while the machine does not know it yet', async () => {
+  const { ext, messages } = await connect();
+  switchTo({ module: HEADS.red });
+  await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('RECOGNIZE'));
+  await expect(ext.processManager.uploadGCode()).rejects.toMatchObject({
+    code: 'CM420_PROCESS_HEAD_INITIALIZING',
+  });
+  await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('LASER_RED_3W'), 5000);
+  expect(messages('ext:cm420:laserHeadInfo').at(-1)).toMatchObject({ type: 'LASER_RED_3W', sn: 'RED3SIM' });
+});
+
+describe('a job', () => {
+  beforeEach(async () => {
+    await phone.write('task/gcode.txt', JOB);
+    await phone.write('task/print_gcode.txt', JOB);
+    await phone.write(
+      'task/print_gcode.zip',
+      zipSync({ 'print_gcode.txt': strToU8(`# ink=#00a0e9\n${JOB}`) }),
+    );
+  });
+
+  test.each([
+    { head: 'blue', parts: ['gcode.txt', JOB], fan: 800 },
+    { head: 'inkjet', parts: ['gcode.zip', `# ink=#00a0e9\n${JOB}`], fan: 0 },
+  ] as const)('runs with the $head head, pauses, goes on and is cancelled', async ({ head, parts, fan }) => {
+    const { ext, messages } = await connect(head);
+    ext.syncProcessingTypes(fan ? ['VECTOR_CUTTING'] : []);
+    const order = vi.spyOn(apisOf(ext), 'uploadGcodeParameter');
+    await ext.processManager.uploadGCode({ autoStart: 1 });
+    expect(await ext.processManager.getEstimatedTime()).toBeGreaterThan(0);
+    const { data } = order.mock.calls[0]![0]!;
+    expect(data).toMatchObject({ filename: parts[0], type: 'PROCESS', taskID: 'T1' });
+    expect((data as { smokeFanSpeed?: number }).smokeFanSpeed).toBe(fan || undefined);
+    expect(machine.program?.motion).toBe(parts[1]);
+    const stage = () => ext.processManager.getProcessingState().stage;
+    await vi.waitFor(() => expect(stage()).toBe('START_PROCESS'));
+    await ext.processManager.pauseProcessing();
+    await vi.waitFor(() => expect(stage()).toBe('PAUSE_PROCESS'));
+    await ext.processManager.continueProcess();
+    await vi.waitFor(() => expect(machine.job.phase).toBe('running'));
+    await ext.processManager.cancelProcessing();
+    expect(machine.job.phase).toBe('idle');
+    expect(messages('ext:processing:state').at(-1)).toMatchObject({ stage: 'CANCEL_PROCESS' });
+  });
+
+  test.each([0, 90, 200, 260, 320, 400])('is cancelled %i ms after its upload began', async (ms) => {
+    const { ext } = await connect();
+    switchTo({ answerDelay: 20 });
+    const upload = ext.processManager.uploadGCode({ autoStart: 1 }).catch((error) => error);
+    await new Promise((resolve) => setTimeout(resolve, ms));
+    await ext.processManager.cancelUploadGCode();
+    await upload;
+    expect(machine.job.isBusy || machine.job.phase === 'ready').toBe(false);
+  });
+
+  test('that the machine takes up behind its cancel is cancelled again', async () => {
+    const { ext } = await connect();
+    for (const orderDelay of [300, 900]) {
+      switchTo({ orderDelay });
+      const takesUp = vi.spyOn(machine.job, 'prepare');
+      await ext.processManager.uploadGCode();
+      await ext.processManager.cancelUploadGCode();
+      await vi.waitFor(() => expect(takesUp).toHaveBeenCalled(), 2000);
+      await vi.waitFor(() => expect(machine.job.phase).toBe('idle'), 3000);
+      takesUp.mockRestore();
+    }
+  });
+
+  test('warns of an open lid while the laser works', async () => {
+    const { ext, messages } = await connect();
+    Object.assign(ext.appContext, { instanceId: ext.instanceId });
+    await ext.processManager.uploadGCode({ autoStart: 1 });
+    await vi.waitFor(() => expect(ext.deviceInfo.status?.workStatus).toBe('WorkPlay'));
+    switchTo({ lidOpen: true });
+    await vi.waitFor(() =>
+      expect(messages('ext:device:alarm')).toMatchObject([
+        { code: 'LID_OPEN', level: 'warning', ignore: true },
+      ]),
+    );
+    expect(machine.job.phase).toBe('paused');
+    expect(ext.deviceErrorManager.isShowDeviceErrorModal.value).toBe(true);
+    switchTo({ lidOpen: false });
+    await vi.waitFor(() => expect(ext.deviceErrorManager.isShowDeviceErrorModal.value).toBe(false));
+  });
+
+  test('is refused for what stands in its way', async () => {
+    const { ext } = await connect();
+    const refused = (options = {}) =>
+      ext.processManager.uploadGCode(options).then(
+        () => 'passed',
+        (error) => error.code,
+      );
+    switchTo({ lidOpen: true });
+    expect(await refused()).toBe('CM420_LID_OPEN');
+    switchTo({ laserHot: true });
+    expect(await refused({ ignoreKeys: ['gapClose'] })).toBe('CM420_LASER_TEMP_TOO_HIGH');
+    switchTo({ laserHot: false, palletMissing: true });
+    expect(await refused({ ignoreKeys: ['gapClose'] })).toBe('CM420_PALLET_NOT_INSTALLED');
+    switchTo({ palletMissing: false, lidOpen: false });
+    expect(await refused()).toBe('passed');
+    expect(await refused()).toBe('COMMON_BUSY');
+  });
+});
+
+test('it frames with its aiming laser until it is stopped', async () => {
+  const { ext } = await connect();
+  const aims = vi.spyOn(apisOf(ext), 'weakLaser');
+  await ext.startWalkBorder('G0 X190 Y140\nG1 X210 Y140\n');
+  expect(machine.job.current?.kind).toBe('frame');
+  expect(machine.ways.status!()).toMatchObject({ position: { x: 190, y: 140 } });
+  await expect(ext.startWalkBorder('G0X1Y1')).rejects.toMatchObject({ toast: { type: 'warning' } });
+  await ext.stopWalkBorder();
+  expect(machine.job.phase).toBe('idle');
+  await vi.waitFor(() => expect(aims.mock.lastCall).toMatchObject([{ data: { enable: false } }]));
+});
+
+test('the native screens hear of lid, ink and alarms', async () => {
+  const { ext, messages } = await connect('inkjet');
+  Object.assign(ext.appContext, { instanceId: ext.instanceId });
+  switchTo({ lidOpen: true });
+  switchTo({ lidOpen: false });
+  await vi.waitFor(() => expect(messages('ext:cm420:lidClosed')).toHaveLength(1));
+  switchTo({ cartridgeMissing: true });
+  const ink = () => messages('ext:cm420:printerInfo').at(-1)?.printerInfo;
+  await vi.waitFor(() => expect(ink()).toMatchObject({ tonerInstalled: false, cInkQuantity: undefined }));
+  switchTo({ cartridgeMissing: false });
+  await vi.waitFor(() => expect(ink()).toMatchObject({ tonerInstalled: true, mInkQuantity: 64 }));
+  switchTo({ flame: true });
+  await vi.waitFor(() =>
+    expect(messages('ext:device:alarm')).toMatchObject([
+      {
+        code: 'FIRE_RECOGNITION',
+        title: 'device_cm420_flame_two_level_title',
+        useNativeI18n: true,
+        level: 'error',
+      },
+    ]),
+  );
+  switchTo({ flame: false });
+});
+
+test('the calibration of its head is fetched once, and one that it lacks is no failure', async () => {
+  const { ext } = await connect();
+  expect(await readDeviceCalibMd5(ext, 'NEVER')).toBeNull();
+  const fetched = vi.spyOn(apisOf(ext), 'downLoadConfig');
+  await invalidateCameraCalibration(ext);
+  const record = { maxZVDistance: 31.5, touch_offset_x: 12.5 };
+  expect(await loadHeadCalibration(ext)).toMatchObject(record);
+  await invalidateCameraCalibration(ext);
+  fetched.mockClear();
+  expect(await loadHeadCalibration(ext)).toMatchObject(record);
+  expect(fetched.mock.calls).toEqual([[{ params: { filename: 'BLUE10SIM/calib_md5.json' } }]]);
+});
+
+test('it measures the material and works its Z axis free', async () => {
+  const { ext } = await connect();
+  const result = { code: 0, distance: 28.5, thickness: 3, diagnosis: { variant: 'ok', code: 0 } };
+  expect(await ext.accurateMeasure({ x: 50, y: 60 })).toEqual(result);
+  expect(ext.deviceInfo.thickness).toBe(3);
+  switchTo({ zAxisStuck: true });
+  expect(await ext.selfRepairZAxis()).toMatchObject({ diagnosis: { variant: 'nozzle', code: 100_002 } });
+  switchTo({ zAxisStuck: false });
+});
+
+describe('its cameras', () => {
+  /** How bright the picture is at a place of the bed, which begins at the picture's top left. */
+  async function brightnessAt(
+    { diskPath, x = 0, y = 0 }: { diskPath: string; x?: number; y?: number },
+    scale: number,
+  ) {
+    const { width, data } = await decodePng(await readFile(phone.onDisk(diskPath)));
+    return (atX: number, atY: number) =>
+      data[(Math.round((atY - y) * scale) * width + Math.round((atX - x) * scale)) * 3]!;
+  }
+
+  async function burn(ext: InstanceType<typeof Ext>) {
+    await phone.write('task/gcode.txt', JOB);
+    await ext.processManager.uploadGCode({ autoStart: 1 });
+    machine.job.finish();
+    await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
+  }
+
+  test('show a burnt mark where it lies in the design, however thick the material is', async () => {
+    const { ext, messages } = await connect();
+    await burn(ext);
+    ext.setProcessThickness(3);
+    const far = await brightnessAt({ diskPath: (await ext.setBackGroundImg())! }, 5);
+    expect([far(200, 150), far(209, 150), far(200, 141), far(212, 153)].map((level) => level < 100)).toEqual([
+      true,
+      true,
+      true,
+      false,
+    ]);
+
+    const area = { x: 150, y: 90, width: 100, height: 130 };
+    const photo = (await ext.fetchMultiple(area))!;
+    expect(photo).toMatchObject(area);
+    const near = await brightnessAt(photo, 10);
+    expect(
+      [near(200, 150), near(191, 150), near(200, 159), near(195, 145)].map((level) => level < 100),
+    ).toEqual([true, true, true, false]);
+    const percents = messages('ext:cm420:cameraCaptureProgress').map(({ percent }) => percent);
+    expect(percents).toEqual([0, 22, 45, 67, 90]);
+  }, 60_000);
+
+  test('say which ring is covered', async () => {
+    const { ext, messages } = await connect();
+    switchTo({ ringCovered: true });
+    await expect(ext.setBackGroundImg()).rejects.toMatchObject({ name: 'CameraCorrectError', code: -503 });
+    expect(messages('ext:cm420:ringDetectHint')).toMatchObject([{ positions: [1] }]);
+  }, 30_000);
+});

@@ -1,0 +1,304 @@
+import { readFile, writeFile } from 'node:fs/promises';
+import { sleep } from '@/common/timing';
+import { encodePng } from '../../phone/kit/png';
+import type { Machine } from '../machine';
+import { machineInfo, pauseJob, readConfigs, rename, takeStart, writeConfigs } from '../operations';
+import { command, type MachineCalls, MachineRefusal } from '../request';
+import type { MachineWays } from '../simulated-model';
+import { photographBed } from './bed-picture';
+import { gavroFrame } from './frames';
+import { gavroHeads } from './heads';
+import { BED, farOptics, nearOptics } from './optics';
+import { marksOf, readPrintProgram } from './print-job';
+
+const JOB_FILE = 1;
+const PICTURE = 5;
+const NO_SUCH_FILE = -7;
+/** A whole move takes no longer than this. */
+const MOVE_MS = 120;
+/** So long the machine looks at a new head. */
+const RECOGNISE_MS = 1500;
+/** The way of the measuring tip down to the empty bed. */
+const TIP_MM = 31.5;
+const CAP_MM = 9.3;
+/** The near camera hangs beside the head. */
+const CAMERA = { x: 74.2, y: -1.5 };
+const UNCALIBRATED = { cx: 0, cy: 0, fx: 0, fy: 0 };
+
+const configs = {
+  beepEnable: true,
+  autoDectect: true,
+  laserCleanTipEnable: true,
+  slantEnable: false,
+  flameSensitivity: 1,
+  smokeFanTimeout: 60,
+  smokeFanBitmapSpeed: 750,
+  smokeFanEngraveSpeed: 500,
+  smokeFanCuttingSpeed: 800,
+  airPumpSpeedEngrave: 300,
+  airPumpSpeedCutting: 600,
+  fillLightBrightness: 0,
+};
+
+const accept = command(() => ({}));
+
+/** What a job is told beside its file. */
+interface JobParameter {
+  taskID: string;
+  filename: string;
+  type: 'PROCESS' | 'FRAME';
+  workhead: string;
+}
+
+export function gavroWays(machine: Machine): MachineWays {
+  const { job, files, firmware } = machine;
+  files.missingFileCode = NO_SUCH_FILE;
+  const switches = {
+    module: 1,
+    palletMissing: false,
+    thickness: 3,
+    laserHot: false,
+    ringCovered: false,
+    inkCapOn: false,
+    cartridgeMissing: false,
+    ink: 80,
+    flame: false,
+    zAxisStuck: false,
+  };
+  const position = { x: 0, y: 0, z: 0 };
+  const busy = { moving: false, homing: false, recognising: false, measuring: false };
+  const lights = { near: 0, far: 0 };
+  let aimingLaser = false;
+  let pictures = 0;
+
+  const tell = (path: string, info: unknown) => machine.notice(`/v1/${path}`, '', info);
+  const head = () => gavroHeads[switches.module];
+  const headInfo = () => {
+    if (busy.recognising) return { type: 'RECOGNIZE', sn: '' };
+    const { type = '', sn = '', manufacture = '' } = head() ?? {};
+    return { type, sn, manufacture, direction: 'front' };
+  };
+
+  function state(): string {
+    if (firmware.isBurning) return 'Upgrade';
+    if (job.phase === 'idle') return busy.measuring ? 'Measure' : 'Idle';
+    if (job.current?.kind === 'frame') return 'WorkReady';
+    return { ready: 'WorkReady', running: 'WorkPlay', paused: 'WorkPause', done: 'finish' }[job.phase];
+  }
+
+  // Moves: each is answered at once and reported at its end.
+
+  async function move(
+    kind: 'moving' | 'homing',
+    target: Partial<typeof position>,
+    report: string,
+    info: object,
+  ) {
+    busy[kind] = true;
+    if (kind === 'homing') tell('project/device/go-home/start', {});
+    await sleep(MOVE_MS);
+    Object.assign(position, target);
+    busy[kind] = false;
+    tell(report, info);
+  }
+
+  async function measure() {
+    await sleep(MOVE_MS);
+    const cap = head()?.workhead === 'INKJET' && switches.inkCapOn ? CAP_MM : 0;
+    const distance = switches.zAxisStuck ? 0 : Math.max(0, TIP_MM - switches.thickness - cap);
+    tell('project/device/measure', { info: { code: 0, distance } });
+  }
+
+  // Jobs.
+
+  async function takeJob({ taskID, filename, type, workhead }: JobParameter): Promise<void> {
+    const content = await readFile(files.path(JOB_FILE, filename));
+    const motion = filename.endsWith('.zip') ? readPrintProgram(content) : content.toString('utf8');
+    machine.program = { motion };
+    if (type === 'FRAME') {
+      job.prepare({ kind: 'frame', loops: true });
+      job.start();
+    } else {
+      if (workhead !== head()?.workhead) throw new MachineRefusal(409, `no ${workhead} in the holder`);
+      writeConfigs(machine, { taskId: taskID });
+      job.prepare({ kind: 'processing', taskId: taskID });
+    }
+  }
+
+  const parameter = command(async (_, { data }: { data: JobParameter }) => {
+    if (firmware.isBurning || job.isBusy) throw new MachineRefusal(503, 'device is busy');
+    await files.size(files.path(JOB_FILE, data.filename));
+    const { orderDelay } = machine.switches;
+    if (!orderDelay) return takeJob(data);
+    // It says yes, and takes the job up later: a cancel in between is lost.
+    setTimeout(() => void takeJob(data).catch((error) => console.warn('[Gavro]', error.message)), orderDelay);
+    return {};
+  });
+
+  const control = command(async (_, { params }) => {
+    if (params.action === 'START' || params.action === 'RESUME') await takeStart(machine);
+    else if (params.action === 'PAUSE') pauseJob(machine);
+    else if (params.action === 'CANCEL') job.stop();
+    else throw new MachineRefusal(400, `no action ${params.action}`);
+    return {};
+  });
+
+  // Cameras.
+
+  async function snap(camera: unknown): Promise<{ filename: string }> {
+    const isFar = camera === 'far';
+    const { burnt } = machine;
+    const rings = isFar ? farOptics.rings.slice(switches.ringCovered ? 1 : 0) : [];
+    const { thickness } = switches;
+    const marks = burnt
+      ? marksOf(burnt.motion, job.current === burnt.job ? job.progress : burnt.progress)
+      : [];
+    const above = isFar
+      ? { x: BED.width / 2, y: BED.height / 2 }
+      : { x: position.x + CAMERA.x, y: position.y + CAMERA.y };
+    const picture = photographBed(isFar ? farOptics : nearOptics, above, { thickness, marks, rings });
+    const filename = `${camera}_${++pictures % 10}.jpg`;
+    await writeFile(files.path(PICTURE, filename), await encodePng(picture));
+    return { filename };
+  }
+
+  const calls: MachineCalls = {
+    'PUT /platform/device/machine-info': accept,
+    'PUT /platform/device/machine-info/name': command((_, { data }) => rename(machine, data.deviceName)),
+    'GET /project/process/statistics': ({ statistics: { worktime, standbyTime, worktimes } }) => ({
+      standbyTime,
+      totalTime: worktime,
+      singleTime: Math.round(job.elapsed / 1000),
+      count: worktimes,
+    }),
+    'GET /project/running/status': () => ({
+      state: state(),
+      motion_status: busy.moving,
+      homing_status: busy.homing,
+      taskId: job.current?.taskId,
+    }),
+    'GET /platform/device/config': (_, { data }) => readConfigs(machine, data.kv),
+    'PUT /platform/device/config': command((_, { data }) => writeConfigs(machine, data)),
+    'POST /platform/device/state/sync': () => tell('platform/device/state', { mode: state() }) ?? {},
+    'POST /platform/device/upgrade': command(({ firmware: own }, { data }) => own.burn(data.filename)),
+    'GET /device/operate-log': () => ({ list: [] }),
+    'GET /project/error-tracking/data': () => ({ errors: [] }),
+    'POST /platform/log': () => ({ info: { filename: 'device.log' } }),
+
+    'PUT /project/peripheral/fill-light': command((_, { params, data }) => {
+      Object.assign(lights, { [String(params.name)]: data.brightness });
+      return {};
+    }),
+    'POST /project/peripheral/airPump-control': accept,
+    'POST /project/peripheral/smokeFan-control': accept,
+    'GET /project/peripheral/lid': () => ({ state: machine.switches.lidOpen }),
+    'GET /project/peripheral/pallet': () => ({ state: switches.palletMissing }),
+    'GET /project/laser-head/info': headInfo,
+    'POST /project/laser-head/fan-control': accept,
+    'GET /project/laser-head/get-temp': () => ({ temp: switches.laserHot ? 55.2 : 30.4 }),
+    'GET /project/ntc/temperature': () => ({ topTemp: 31, fanTemp: 28 }),
+    'POST /project/laser-head/weak-laser': command((_, { data }) => {
+      aimingLaser = data.enable;
+      return {};
+    }),
+    'POST /project/laser-head/cleaning': accept,
+    'POST /project/laser-head/touch-cleaning': accept,
+    'POST /camera/fire-record': accept,
+
+    'POST /project/calibration/control': accept,
+    'POST /project/measure/control': command((_, { data }) => {
+      busy.measuring = data.enable;
+      return {};
+    }),
+    'POST /project/measure/execute': command(() => void measure()),
+    'POST /project/control/absolute-move': command((_, { data }) => {
+      if (busy.moving || busy.homing) throw new MachineRefusal(500, 'still moving');
+      void move('moving', data.coor, 'project/device/move/finish', {});
+    }),
+    'GET /project/device/coordinate': () => ({ ...position }),
+    'POST /project/control/home': command((_, { params }) => {
+      const target = params.axis === 'Z' ? { z: 0 } : { x: 0, y: 0, z: 0 };
+      void move('homing', target, 'project/device/go-home/result', { result: 'success' });
+    }),
+    'POST /project/calibration/vibration': command((_, { data }) => {
+      const isStart = data.action === 'start';
+      if (isStart) setTimeout(() => tell('project/vibration/result', { info: { code: 0 } }), MOVE_MS);
+      return {};
+    }),
+    'POST /project/calibration/gyro': accept,
+    'POST /project/control/automation': accept,
+
+    'PUT /project/process/parameter': parameter,
+    'POST /project/device/control': control,
+
+    'GET /project/inkjet/info': () => {
+      if (head()?.workhead !== 'INKJET') throw new MachineRefusal(404, 'no inkjet head');
+      return { Calibrated: true, SN: 'INKSIM', Version: '1.0.3', TonerSN: 'TONERSIM' };
+    },
+    'GET /project/inkjet/ink-volume': () => ({ C: switches.ink, M: 64.5, Y: 71, K: 52 }),
+    'GET /project/inkjet/ink-status': () => ({ status: Number(!switches.cartridgeMissing) }),
+    'GET /project/inkjet/cap-status': () => ({ status: Number(!switches.inkCapOn) }),
+    'POST /project/inkjet/clean': accept,
+    'GET /project/inkjet/params': () => ({ params: '' }),
+
+    'POST /platform/camera/snap': command((_, { params }) => snap(params.name)),
+    'POST /platform/camera/live': accept,
+    'GET /platform/camera/calibration/params': (_, { params }) => {
+      const optics = { far: farOptics, near: nearOptics }[String(params.name)];
+      if (!optics) return {};
+      const { width, height, scale } = optics;
+      const value = { ...UNCALIBRATED, fx: scale, fy: scale, cx: width / 2, cy: height / 2 };
+      return { value: JSON.stringify({ ...value, image_width: width, image_height: height, k1: 0, p1: 0 }) };
+    },
+  };
+
+  const calibration = JSON.stringify({
+    maxZVDistance: TIP_MM,
+    touch_offset_x: 12.5,
+    touch_offset_y: -3.2,
+  });
+  const cameraFiles = (folder: string) => ({
+    [`3/${folder}/global_calib.json`]: JSON.stringify(farOptics),
+    [`3/${folder}/local_calib.json`]: JSON.stringify(nearOptics),
+    [`3/${folder}/calib.json`]: calibration,
+    [`3/${folder}/calib_md5.json`]: JSON.stringify({ calib: 'c0ffee' }),
+  });
+  const folders = ['DEFAULT', ...gavroHeads.flatMap((known) => known?.sn ?? [])];
+
+  return {
+    configs,
+    switches,
+    files: Object.assign({}, ...folders.map(cameraFiles)),
+    calls: { new: calls },
+    frameOf: gavroFrame,
+    status: () => ({ state: state(), aimingLaser, lights, position }),
+    lastReports: () => ({
+      '/v1/platform/device/machine-info': machineInfo(machine),
+      '/v1/platform/device/state': { mode: state() },
+      '/v1/project/laser-head/info': headInfo(),
+      '/v1/project/peripheral/lid': { state: machine.switches.lidOpen },
+      '/v1/project/peripheral/pallet': { state: switches.palletMissing },
+    }),
+    onSwitch(name) {
+      if (name === 'module') {
+        busy.recognising = true;
+        tell('project/laser-head/info', headInfo());
+        setTimeout(() => {
+          busy.recognising = false;
+        }, RECOGNISE_MS).unref();
+        const isInkjet = head()?.workhead === 'INKJET';
+        tell('project/inkjet/report', { type: isInkjet ? 'CONNECT' : 'DISCONNECT' });
+      }
+      if (name === 'cartridgeMissing') {
+        const type = switches.cartridgeMissing ? 'INKJET_DISCONNECT' : 'INKJET_CONNECT';
+        tell('project/inkjet/report', { type });
+      }
+      if (name === 'flame' && switches.flame) {
+        if (job.phase === 'running') job.pause();
+        tell('platform/device/alarm', [{ info: { code: 1001, message: 'flame' }, level: 'ERROR' }]);
+      }
+      const isLaser = head()?.workhead !== 'INKJET';
+      if (name === 'lidOpen' && machine.switches.lidOpen && isLaser && job.phase === 'running') job.pause();
+    },
+  };
+}

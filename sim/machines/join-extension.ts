@@ -1,0 +1,48 @@
+import { HttpClient } from '@/common/http-client';
+import type { DeviceApis } from '@/ext-framework/contract/device-api';
+import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
+import { openNodeSocket } from '@/main/device/channel/fake-machine';
+import { createLanConnector } from '@/main/device/channel/lan-connector';
+import type { Authenticator } from '@/main/device/wire/connector-context';
+import { DisconnectReason } from '@/main/device/wire/disconnect';
+import { signKey } from '../cloud/sign-key';
+import type { SimulatedMachine } from './simulated-machine';
+
+/** Whoever comes by a cable need not press the button. */
+const byCable: Authenticator = {
+  async authenticate({ request, setSessionToken }) {
+    const data = { userID: 'user', userKey: signKey('user'), timezone: 'UTC', token: '' };
+    const { sessionToken } = await request<{ sessionToken: string }>({ url: '/user/parity' }, { data });
+    setSessionToken(sessionToken);
+  },
+};
+
+type ReportingExt = DeviceExtBase & { deviceCmdParsing(message: unknown): void };
+
+/** Brings an extension and its machine together as the host does. The result takes them apart. */
+export async function joinExtension(ext: ReportingExt, machine: SimulatedMachine): Promise<() => void> {
+  const useNewProtocol = machine.model.protocol === 'new';
+  if (useNewProtocol) machine.setSwitches({ usb: true });
+  await machine.ready;
+  const address = useNewProtocol ? machine.usbAddress : machine.address;
+  const connector = createLanConnector(
+    address,
+    { useNewProtocol, aoa: true },
+    { http: new HttpClient(), auth: byCable, createSocket: openNodeSocket },
+  );
+  ext.connected = false;
+  await connector.connect();
+  ext.useNewProtocol = useNewProtocol;
+  ext.connector = {
+    isLocalConnected: true,
+    isCloudConnected: false,
+    isMqttConnected: false,
+    isNewProtocol: useNewProtocol,
+  };
+  ext.deviceInfo = { ...connector.deviceInfo, connectIdentity: address };
+  connector.messageHandler = ext.deviceCmdParsing.bind(ext) as typeof connector.messageHandler;
+  const apis = connector.apiParserNext(ext.getProtocolConfig('WIFI')!, address) as unknown as DeviceApis;
+  await ext.init({ apis, connectIdentity: address, closeConnect() {} }, 'WIFI');
+  await ext.onConnected();
+  return () => connector.disconnect(DisconnectReason.UserInitiated);
+}

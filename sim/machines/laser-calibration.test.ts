@@ -1,0 +1,281 @@
+import { cp, mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { Lr390Ext } from '@/exts/LR390/lr390-ext';
+import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
+import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
+import { createFakeLaser, useFakePage } from '@/exts/laser/fake-laser';
+import { freeAddress } from '@/tests/harness/free-address';
+import { startCloud } from '../cloud';
+import { findHoles } from '../phone/kit/bed-marks';
+import { decodePng } from '../phone/kit/png';
+import { startTestPlatform } from '../phone/kit/test-platform';
+import { startMachines } from '.';
+import { joinExtension } from './join-extension';
+import type { SimulatedMachine } from './simulated-machine';
+
+const folder = await mkdtemp(join(tmpdir(), 'laser-calibration-'));
+const phone = await startTestPlatform();
+const cloud = await startCloud({ address: await freeAddress() });
+const machines = await startMachines({
+  address: await freeAddress(),
+  dataFolder: folder,
+  times: { job: 60_000, frame: 60_000, done: 20 },
+});
+afterAll(async () => {
+  await machines.stop();
+  await cloud.stop();
+  await phone.close();
+  await rm(folder, { recursive: true });
+});
+useFakePage({ isNative: true });
+
+function fileHelper() {
+  const { files, fs, readText } = phone;
+  const copy = async (from: string, to: string) => cp(files.onDisk(from), await files.target(to));
+  return {
+    ...fs,
+    writeData: async (path: string, data: unknown) =>
+      files.write(path, data instanceof Blob ? new Uint8Array(await data.arrayBuffer()) : (data as string)),
+    readString: readText,
+    readGcode: readText,
+    readBlob: async (path: string) => new Blob([await readFile(files.onDisk(path))]),
+    removeSync: (path: string) => files.remove(path),
+    statFile: async () => undefined,
+    copyFileToNewFile: ({ oldFile, newFile }: Record<string, string>) => copy(oldFile!, newFile!),
+    resizeAndSaveImage: async () => true,
+  };
+}
+
+async function connect(machine: SimulatedMachine, Laser: typeof SabloMaxDevice) {
+  const stored = new Map<string, unknown>();
+  const storage = {
+    get: (name: string, fallback: unknown) => stored.get(name) ?? fallback,
+    set: (name: string, value: unknown) => stored.set(name, value),
+    remove: (name: string) => stored.delete(name),
+  };
+  const bucket = `${cloud.url}/objects/{bucket}`;
+  const utils = {
+    storage: () => storage,
+    gtmDeviceException() {},
+    taskManager: { tempTask: { gcode: 'task/gcode.txt' }, getTask: () => ({ id: '' }) },
+    getVYXStorage: () => `${cloud.url}/common`,
+    objectStores: { protocol: 'http:', oss: bucket, s3: bucket },
+  };
+  const ext = createFakeLaser(Laser, {
+    appContext: { utils, updateBackImg() {} },
+    deviceContext: {
+      fileHelper: fileHelper(),
+      zqm: phone.zqm,
+      appDataPath: phone.appDataPath,
+      uploadGcode,
+    },
+  });
+  const part = await joinExtension(ext as never, machine);
+  // Node has no request that tells its progress.
+  if (!ext.useNewProtocol) {
+    const photo = async () => (await fetch(`http://${machine.address}:8329/camera/snap`)).blob();
+    ext.apis!.captureGlobalImage = photo as never;
+  }
+  onTestFinished(async () => {
+    part();
+    machine.setSwitches({ lidOpen: false, refuses: false, usb: false });
+    machine.job.stop();
+    await vi.waitFor(() => expect(machine.connections).toBe(0));
+  });
+  return { ext, part };
+}
+
+/** As the phone posts it. */
+async function uploadGcode({ url, path }: { url: string; path: string }) {
+  const response = await fetch(url, { method: 'POST', body: await phone.readText(path) });
+  return response.json();
+}
+
+const [sablo, oldSablo, , , , lr390] = machines.list as SimulatedMachine[];
+const armed = (machine: SimulatedMachine) => vi.waitFor(() => expect(machine.job.phase).toBe('ready'));
+
+async function engrave(ext: SabloMaxDevice, machine: SimulatedMachine) {
+  await ext.redBlueCalibration.startEngraving();
+  await armed(machine);
+  expect(machine.configs.flameAlarm).toBe(false);
+  machine.pressButton();
+  machine.job.finish();
+  await vi.waitFor(() => expect(ext.redBlueCalibration.engraving.state.value).toBe('finished'));
+  await vi.waitFor(() => expect(machine.configs.flameAlarm).toBe(true));
+}
+
+async function misses(ext: SabloMaxDevice) {
+  await ext.redBlueCalibration.takePhoto();
+  const { redX, redY, blueX, blueY } = await ext.redBlueCalibration.autoAlign();
+  const { red, blue } = ext.config.BASE_POSITIONS;
+  return { redX: red.x - redX, redY: red.y - redY, blueX: blue.x - blueX, blueY: blue.y - blueY };
+}
+
+describe.each([
+  { name: 'Sablo Max', machine: sablo!, Laser: SabloMaxExt as never },
+  { name: 'Sablo Max with old firmware', machine: oldSablo!, Laser: SabloMaxExt as never },
+  { name: 'LR390', machine: lr390!, Laser: Lr390Ext as never },
+])('the lights of a $name', ({ machine, Laser }) => {
+  test('hit the same place once they are calibrated', { timeout: 30_000 }, async () => {
+    const { ext } = await connect(machine, Laser);
+    await ext.redBlueCalibration.resetToReady();
+    await engrave(ext, machine);
+    const offsets = await misses(ext);
+    expect(Math.hypot(offsets.redX, offsets.redY)).toBeGreaterThan(0.3);
+    await ext.redBlueCalibration.setLaserOffset(offsets);
+    await ext.redBlueCalibration.finishCalibration();
+    expect(machine.configs).toMatchObject({ secondOffsetFlag: true, flameAlarm: true });
+
+    await engrave(ext, machine);
+    for (const miss of Object.values(await misses(ext))) expect(Math.abs(miss)).toBeLessThan(0.06);
+  });
+});
+
+const steps = {
+  'the preparation': (ext: SabloMaxDevice) => ext.redBlueCalibration.resetToReady(),
+  'the photo': (ext: SabloMaxDevice) => ext.redBlueCalibration.takePhoto(),
+  'the storing of offsets': (ext: SabloMaxDevice) =>
+    ext.redBlueCalibration.setLaserOffset({ redX: 1, redY: 1, blueX: 1, blueY: 1 }),
+  'the engraving': async (ext: SabloMaxDevice) => {
+    await ext.redBlueCalibration.startEngraving();
+    await armed(sablo!);
+    sablo!.pressButton();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  },
+};
+test('a cancel that comes before the program keeps it from the machine', async () => {
+  const { ext } = await connect(sablo!, SabloMaxExt as never);
+  const starting = expect(ext.redBlueCalibration.startEngraving()).rejects.toHaveProperty('code');
+  await ext.redBlueCalibration.clearCalibration();
+  await starting;
+  expect(sablo!.job.phase).toBe('idle');
+  expect(sablo!.configs.flameAlarm).toBe(true);
+});
+
+const interruptions = {
+  'an opened lid': async (_: SabloMaxDevice) => sablo!.setSwitches({ lidOpen: true }),
+  'a cancel': (ext: SabloMaxDevice) => ext.redBlueCalibration.clearCalibration(),
+};
+const cases = Object.entries(interruptions).flatMap(([by, interrupt]) =>
+  Object.entries(steps).map(([name, step]) => ({ name, step, by, interrupt })),
+);
+
+test.each(cases)(
+  '$by ends $name with the laser off and nothing half stored',
+  async ({ name, step, interrupt }) => {
+    const { ext } = await connect(sablo!, SabloMaxExt as never);
+    await ext.control.setLaserOffset();
+    const pointer: unknown[] = [];
+    const { controlLaserHead, command } = ext.apis!;
+    ext.apis!.controlLaserHead = (request) => {
+      pointer.push((request!.data as { value: number }).value);
+      return controlLaserHead!(request);
+    };
+    ext.apis!.command = (request) => {
+      if (String(request!.params!.cmd).startsWith('M3')) pointer.push(request!.params!.cmd);
+      return command!(request);
+    };
+    const photos = vi.spyOn(ext.camera, 'calibrationCompose');
+    const running = step(ext);
+    if (name === 'the engraving') await running;
+    else await vi.waitFor(() => expect(pointer.length + Number(ext.control.isMoving)).toBeGreaterThan(0));
+    const failing = name === 'the engraving' ? undefined : expect(running).rejects.toHaveProperty('code');
+    await interrupt(ext);
+    await failing;
+    // The camera switches the pointers on again behind its photo.
+    await Promise.allSettled(photos.mock.results.map(({ value }) => value));
+    await vi.waitFor(() => {
+      expect(sablo!.job.phase).toBe('idle');
+      expect(sablo!.configs.flameAlarm).toBe(true);
+      expect(ext.deviceInfo.flameAlarm).toBe(true);
+      expect(pointer.at(-1) ?? 0).toBe(0);
+      expect(sablo!.configs).toMatchObject({ laserOffsetRed: 'M531X0Y0R', laserOffsetBlue: 'M531X0Y0B' });
+    });
+  },
+);
+
+test('after a lost link the next one restores the flame alarm', async () => {
+  const { ext, part } = await connect(sablo!, SabloMaxExt as never);
+  const tell = vi.spyOn(ext, 'showMessage');
+  await steps['the engraving'](ext);
+  part();
+  ext.onConnectStatusChange(false, false);
+  expect(tell.mock.lastCall![0].key).toBe('device.lr320.calibration_may_go_on');
+  expect(sablo!.configs.flameAlarm).toBe(false);
+  const partAgain = await joinExtension(ext as never, sablo!);
+  onTestFinished(partAgain);
+  await vi.waitFor(() => expect(sablo!.configs.flameAlarm).toBe(true));
+});
+
+test('a corrected camera is corrected on the next phone, too', async () => {
+  const ownFetch = fetch;
+  vi.stubGlobal('fetch', (address: string, init: RequestInit) =>
+    ownFetch(String(address).replace(import.meta.env.VITE_CLOUD_URL, cloud.url), init),
+  );
+  lr390!.burnt = undefined;
+  const { ext, part } = await connect(lr390!, Lr390Ext as never);
+  const shift = async ({ camera } = ext) => {
+    const path = await camera.setBackGroundImg(undefined, false);
+    return findHoles(await decodePng(await readFile(phone.files.onDisk(path!)))).shift;
+  };
+  expect((await shift()).x).toBeCloseTo(-8);
+  expect(await ext.consistencyCalibration.zReset()).toBe(true);
+  await ext.consistencyCalibration.capture();
+  await ext.consistencyCalibration.runAlgo();
+  await ext.consistencyCalibration.syncToCloud();
+  expect(await shift()).toEqual({ x: 0, y: 0 });
+
+  part();
+  const { consistencyJsonPath } = ext.snResourcePath;
+  await phone.files.remove(consistencyJsonPath.replace(/[^/]*$/, ''));
+  const next = await connect(lr390!, Lr390Ext as never);
+  await vi.waitFor(async () => expect(await next.ext.fileHelper.exists(consistencyJsonPath)).toBe(true));
+  expect(await shift(next.ext)).toEqual({ x: 0, y: 0 });
+});
+
+test('a focus is stored once the machine has kept it', async () => {
+  const { ext } = await connect(sablo!, SabloMaxExt as never);
+  await ext.focusCalibration.focusMoveZ(3);
+  await ext.focusCalibration.walkBorder();
+  await vi.waitFor(() => expect(sablo!.job.current?.kind).toBe('frame'));
+  await ext.focusCalibration.walkBorder();
+  await ext.focusCalibration.uploadFocusGcode(10, 0, 3);
+  await armed(sablo!);
+  expect(sablo!.program!.motion).toContain('G0Z-5F600');
+  await ext.focusCalibration.cancel();
+  expect(sablo!.job.phase).toBe('idle');
+  expect(await ext.focusCalibration.saveZCompensate(2)).toBe(2);
+  expect(sablo!.configs.zPositionSecondCompensate).toBe(2);
+  sablo!.setSwitches({ refuses: true });
+  await expect(ext.focusCalibration.saveZCompensate(1)).rejects.toMatchObject({
+    code: 'COMMON_OPERATION_FAIL',
+  });
+  expect(ext.deviceInfo.zPositionSecondCompensate).toBe(2);
+});
+
+test('a camera that looks through the lenses sees where the blue light goes', async () => {
+  lr390!.setSwitches({ costDown: true } as object);
+  onTestFinished(() => lr390!.setSwitches({ costDown: false } as object));
+  const { ext } = await connect(lr390!, Lr390Ext as never);
+  const { redBlueCalibrationV2: service } = ext;
+  expect(service.getPlan().version).toBe('v2');
+  await service.resetToReady();
+  await service.startEngraving();
+  await armed(lr390!);
+  expect(lr390!.program!.motion).not.toContain('G21');
+  lr390!.pressButton();
+  lr390!.job.finish();
+  await vi.waitFor(() => expect(ext.redBlueCalibration.engraving.state.value).toBe('finished'));
+  await service.takePhoto('uv');
+  const uv = await service.autoAlign('uv');
+  expect(uv.offsetX).toBeCloseTo(0.4 - 0.8, 0);
+  await service.takePhoto('blue');
+  expect(lr390!.job.phase).toBe('idle');
+  const blue = await service.autoAlign('blue');
+  const offsets = ({ offsetX, offsetY }: typeof uv) => ({ x: offsetX, y: offsetY });
+  await service.save({ uv: offsets(uv), blue: offsets(blue) });
+  expect(lr390!.configs.laserOffsetUv).toBe(`M531X${-uv.offsetX}Y${-uv.offsetY}P`);
+  await service.finish();
+});

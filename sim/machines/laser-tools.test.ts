@@ -1,0 +1,154 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { LR330Ext } from '@/exts/LR330/lr330-ext';
+import { LR360Ext } from '@/exts/LR360/lr360-ext';
+import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
+import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
+import { createFakeLaser, useFakePage } from '@/exts/laser/fake-laser';
+import { freeAddress } from '@/tests/harness/free-address';
+import { readSpot } from '../phone/kit/height-spot';
+import { decodePng } from '../phone/kit/png';
+import { startMachines } from '.';
+import { joinExtension } from './join-extension';
+import type { SimulatedMachine } from './simulated-machine';
+
+const folder = await mkdtemp(join(tmpdir(), 'laser-tools-'));
+const machines = await startMachines({ address: await freeAddress(), dataFolder: folder });
+afterAll(async () => {
+  await machines.stop();
+  await rm(folder, { recursive: true });
+});
+useFakePage({ isNative: true });
+
+const machineOf = (id: string, protocol = 'new') =>
+  machines.list.find(
+    ({ model }) => model.deviceCode === id && model.protocol === protocol,
+  ) as SimulatedMachine;
+
+const dialog = { warning: vi.fn() };
+
+async function connect(machine: SimulatedMachine, Laser: typeof SabloMaxDevice): Promise<SabloMaxDevice> {
+  let photo: Blob | undefined;
+  const measure = async () => {
+    const height = readSpot(await decodePng(Buffer.from(await photo!.arrayBuffer())));
+    return { code: 0, data: { measure_z: height } };
+  };
+  const fileHelper = {
+    exists: async () => true,
+    writeData: async (_: string, data: unknown) => {
+      if (data instanceof Blob) photo = data;
+    },
+  };
+  const zqm = {
+    lr320CoincideMeasure: async () => ({}),
+    lr320Measure: measure,
+    lr360MeasureLOCALSync: measure,
+  };
+  const deviceContext = { fileHelper, zqm, appDataPath: '/data' };
+  const ext = createFakeLaser(Laser, { deviceContext, appContext: { dialog } });
+  const part = await joinExtension(ext as never, machine);
+  // Only browsers tell how far a download is.
+  ext.overrideApis({
+    captureGlobalImage: (send, _, request) => send!({ ...request, onDownloadProgress: undefined }),
+  });
+  onTestFinished(async () => {
+    part();
+    machine.setSwitches({ usb: false, refuses: false, lidOpen: false, materialThickness: 0 } as never);
+    await vi.waitFor(() => expect(machine.connections).toBe(0));
+  });
+  return ext;
+}
+
+const lay = (machine: SimulatedMachine, materialThickness: number) =>
+  machine.setSwitches({ materialThickness } as never);
+
+describe.each([
+  { protocol: 'new', machine: machineOf('LR320') },
+  { protocol: 'old', machine: machineOf('LR320', 'old') },
+])('a Sablo Max of the $protocol protocol', ({ machine }) => {
+  test('focuses on a plate by itself and by hand, and goes back to the bed', async () => {
+    const ext = await connect(machine, SabloMaxExt);
+    lay(machine, 3.2);
+    expect(await ext.autoFocus()).toBeCloseTo(3.2);
+    expect(ext.deviceInfo).toMatchObject({ thickness: 3.2, autoFocusLoading: false, currentStatus: 'IDLE' });
+    await ext.handFocus(5);
+    expect(await ext.control.getZ()).toBe(13);
+    await ext.reset();
+    expect(ext.deviceInfo).toMatchObject({ zResetLoading: false, zResetFail: false });
+    expect(await ext.control.getZ()).toBe(8);
+  });
+
+  test('is measured anew from another zero', async () => {
+    const ext = await connect(machine, SabloMaxExt);
+    lay(machine, 1.5);
+    expect(await ext.zCalibration()).toBeCloseTo(1.5);
+    expect(machine.configs.globalOffsetZ).toBeCloseTo(1.5);
+  });
+});
+
+test('a second tap does not send the head elsewhere', async () => {
+  const machine = machineOf('LR360');
+  const ext = await connect(machine, LR360Ext);
+  const first = ext.handFocus(4);
+  await vi.waitFor(() => expect(ext.handFocusLoading).toBe(true));
+  await expect(ext.handFocus(90)).rejects.toMatchObject({ code: expect.stringMatching(/^LR_FOCUS/) });
+  await first;
+  expect(await ext.control.getZ()).toBe(16);
+  const [one, two] = [ext.reset(), ext.reset()];
+  await Promise.all([one, two]);
+  expect(ext.deviceInfo.zResetFail).toBe(false);
+});
+
+test('a move ends with its link, its refusal or its stop', async () => {
+  const machine = machineOf('LR360');
+  const ext = await connect(machine, LR360Ext);
+  const lost = ext.handFocus(4);
+  const refused = expect(lost).rejects.toMatchObject({ code: 'LR_FOCUS_FAIL' });
+  await vi.waitFor(() => expect(ext.control.isMoving).toBe(true), { interval: 2 });
+  ext.emit('disconnect');
+  await refused;
+  await ext.handFocus(20);
+  machine.setSwitches({ refuses: true });
+  await ext.reset();
+  expect(ext.deviceInfo).toMatchObject({ zResetFail: true, zResetLoading: false });
+  machine.setSwitches({ refuses: false });
+  const reset = ext.reset();
+  await vi.waitFor(() => expect(ext.control.isMoving).toBe(true), { interval: 2 });
+  await ext.control.stopZ();
+  await reset;
+  expect(ext.deviceInfo.zResetFail).toBe(true);
+});
+
+test('opening the lid ends the focus of a machine that needs it closed', async () => {
+  const machine = machineOf('LR330');
+  const ext = await connect(machine, LR330Ext);
+  const showGapModal = vi.spyOn(ext, 'showGapModal').mockReturnValue();
+  const focused = ext.autoFocus();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('AUTOFOCUS'));
+  machine.setSwitches({ lidOpen: true });
+  expect(await focused).toBeNull();
+  expect(showGapModal).toHaveBeenCalledWith(true);
+});
+
+test('the pointers are aligned as the motion takes it', async () => {
+  const machine = machineOf('LR320');
+  const ext = await connect(machine, SabloMaxExt);
+  await ext.control.setLaserOffset({ redX: 1.25, redY: -0.5 });
+  expect(machine.configs).toMatchObject({ laserOffsetRed: 'M531X1.25Y-0.5R', laserOffsetBlue: 'M531X0Y0B' });
+  expect(ext.deviceInfo.laserOffsetRed).toEqual({ x: 1.25, y: -0.5 });
+});
+
+test('a job that a loss of power has broken off goes on when the user wants it', async () => {
+  const machine = machineOf('LR360');
+  machine.program = { motion: '' };
+  machine.job.prepare({ kind: 'processing', taskId: 't1' });
+  machine.pressButton();
+  machine.setSwitches({ power: false });
+  machine.setSwitches({ power: true });
+  await connect(machine, LR360Ext);
+  dialog.warning.mock.lastCall![0].onPositiveClick();
+  await vi.waitFor(() => expect(machine.job).toMatchObject({ phase: 'paused', current: { taskId: 't1' } }));
+  machine.job.stop();
+});

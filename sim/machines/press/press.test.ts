@@ -1,0 +1,185 @@
+import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
+import { fakeContexts, fakeLink } from '@/ext-framework/core/fake-ext';
+import { ew550ApiTable } from '@/exts/EW550/api';
+import { Ew550Ext } from '@/exts/EW550/ew550-ext';
+import type { Ew550Mode, ModeConfig } from '@/exts/EW550/modes';
+import { simulated } from '@/exts/EW550/simulated';
+import { startCloud } from '@/sim/cloud';
+import { freeAddress } from '@/tests/harness/free-address';
+import { joinCloud } from '../cloud-link';
+import { Machine } from '../machine';
+
+const cloud = await startCloud({ address: await freeAddress() });
+afterAll(() => cloud.stop());
+const [owner] = cloud.state.users;
+
+beforeEach(() => {
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} });
+});
+afterEach(() => {
+  vi.unstubAllGlobals();
+});
+
+/** The press and its extension, with the cloud between them. */
+async function connect() {
+  const [model] = simulated;
+  const machine = new Machine(model!, { address: '127.0.0.2', dataFolder: '', times: {} as never });
+  joinCloud(machine, cloud.state.devices, owner!);
+  const { device } = cloud.state.devices.find(owner!, model!.cloudId)!;
+  const utils = {
+    storage: () => ({}),
+    getDomain: () => ({ domain: { orvel: `${cloud.url}/orvel` } }),
+    getLocalUToken: () => 'desktop-user-token',
+  };
+  const ext = new Ew550Ext(fakeContexts({ appContext: { utils } }), 'Mobile');
+  const told: { eventType: string; payload: unknown }[] = [];
+  ext.on('EXTENSION_MESSAGE', ({ eventType, payload }) => told.push({ eventType, payload }));
+
+  const ask = async (type: string, url: string, data: object = {}) => {
+    const request = { transactionId: 1, method: type.toUpperCase(), deviceID: device.id, params: {} };
+    const reply = await device.request({
+      ...request,
+      path: `/v1${url}`,
+      data: data as Record<string, unknown>,
+    });
+    if ((reply as { code: number }).code !== 0) throw reply;
+    return (reply as { data?: unknown }).data ?? {};
+  };
+  const apis = ew550ApiTable(ext).map(({ name, type, url, transformResult }) => [
+    name,
+    async (request?: { data?: object }) =>
+      transformResult ? transformResult(device.describe()) : ask(type!, url!, request?.data),
+  ]);
+  const hear = (_: unknown, id: string, message: object) => {
+    if (id === device.id && ext.connected) ext.deviceMqttMsgParsing(message);
+  };
+  cloud.state.devices.on('message', hear);
+  onTestFinished(() => {
+    cloud.state.devices.off('message', hear);
+    cloud.state.devices.unbind(device.id);
+  });
+  await ext.init(fakeLink(Object.fromEntries(apis)), 'WIFI');
+  ext.connected = true;
+  const payloads = (type: string) => told.filter(({ eventType }) => eventType === type).map((e) => e.payload);
+  const namesOf = (mode: Ew550Mode) =>
+    (machine.configs[mode] as ModeConfig).material!.map(({ name }) => name);
+  return { machine, ext, payloads, namesOf };
+}
+
+const cup = { index: 11, id: 'cup', name: '咖啡杯' };
+
+test('a press is known by its last reports', async () => {
+  const { ext } = await connect();
+  expect(ext.deviceInfo).toMatchObject({
+    name: 'EW550',
+    deviceCode: 'EW550',
+    version: '1.0.12',
+    accessoriesFirmware: { contentId: 'kws-ew550-firmware', contentVersion: '1.0.12' },
+    status: { workStatus: 'P_IDLE' },
+  });
+  expect(ext.getProcessConfigs('vacuum')).toMatchObject({ select: 1 });
+  expect(await ext.getFontCapability()).toMatchObject({ supported: true, fontSizeLatched: false });
+});
+
+test('of two materials saved at once neither loses its glyphs, and both are read back', async () => {
+  const { ext, payloads, namesOf } = await connect();
+  await Promise.all([
+    ext.setSelectAndConfig('hotpress', 11, [cup]),
+    ext.setSelectAndConfig('vacuum', 11, [{ index: 11, id: 'box', name: 'صندوق 😀' }]),
+  ]);
+  expect([namesOf('hotpress').at(-1), namesOf('vacuum').at(-1)]).toEqual(['咖啡杯', 'صندوق 😀']);
+  expect(ext.getProcessConfigs('hotpress').material?.at(-1)).toMatchObject({ name: '咖啡杯' });
+  const glyphs = Buffer.from([...cloud.state.objects.values()].at(-1)!).toString();
+  for (const character of '咖啡صندوق') expect(glyphs).toContain(character);
+  expect(glyphs).not.toContain('😀');
+  const stages = ['PLANNING', 'BUILDING', 'PUSHING', 'WAITING_DEVICE', 'WRITING', 'VERIFYING'];
+  expect(payloads('ext:ew550:fontProgress').map((progress) => (progress as { stage: string }).stage)).toEqual(
+    [...stages, ...stages],
+  );
+});
+
+test('a press that has forgotten its glyphs takes the next write all the same', async () => {
+  const { ext, machine } = await connect();
+  await ext.setSelectAndConfig('hotpress', 11, [cup]);
+  expect(await ext.clearDeviceData()).toBe(true);
+  await ext.setSelect('hotpress', 2);
+  expect(machine.configs.hotpress).toMatchObject({
+    select: 2,
+    material: [{ index: 0, name: 'Mug' }, {}, {}, {}],
+  });
+});
+
+test('names without a glyph in the world are written, and the user is told', async () => {
+  const { ext, namesOf, payloads } = await connect();
+  await ext.setSelectAndConfig('hotbake', 11, [{ index: 11, id: 'x', name: '\ue000' }]);
+  expect(namesOf('hotbake')).toContain('\ue000');
+  expect(payloads('ext:native:toast')).toEqual([{ text: 'device.ew550.fontTruncated', type: 'warning' }]);
+});
+
+test('a press that loads another font keeps its materials, and takes the next one', async () => {
+  const { ext, machine, namesOf } = await connect();
+  const before = namesOf('hotpress');
+  machine.setSwitches({ fontBusy: true } as never);
+  await expect(ext.setSelectAndConfig('hotpress', 11, [cup])).rejects.toMatchObject({
+    code: 'EW_FONT_DEVICE_BUSY',
+  });
+  expect(namesOf('hotpress')).toEqual(before);
+  machine.setSwitches({ fontBusy: false } as never);
+  await ext.setSelectAndConfig('hotpress', 11, [cup]);
+  expect(namesOf('hotpress')).toEqual([...before, '咖啡杯']);
+});
+
+test.each([
+  { end: 'found', result: { data: 0, distance: 4.2, reason: null } },
+  { end: 'not found', result: { data: 1, distance: 4.2, reason: 'setting_done_error' } },
+  { end: 'cancelled', result: { data: 1, distance: 0, reason: 'workStatus_idle' } },
+  { end: 'lost', result: { data: 1, distance: 0, reason: 'workStatus_error' } },
+])('a calibration ends with one result: $end', async ({ end, result }) => {
+  const { ext, machine, payloads } = await connect();
+  machine.setSwitches({ distanceNotFound: end === 'not found' } as never);
+  await ext.startVacuumCalibration('auto');
+  await expect(ext.startVacuumCalibration('auto')).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  if (end === 'cancelled') await ext.cancelVacuumCalibration();
+  if (end === 'lost') ext.onDisconnect();
+  await vi.waitFor(() => expect(payloads('ext:vacuumCalib:result')).toEqual([result]), 5000);
+  ext.connected = true;
+  await vi.waitFor(() => expect(ext.deviceInfo.status).toEqual({ workStatus: 'P_IDLE' }), 5000);
+  ext.onDisconnect();
+  expect(payloads('ext:vacuumCalib:result')).toEqual([result]);
+});
+
+/** The press, and what its maker offers it. */
+async function connectOutdated() {
+  const press = await connect();
+  const { machine } = press;
+  machine.setSwitches({ newFirmware: true });
+  cloud.state.packages.add(machine.model.sn, () => machine.firmware.offers);
+  const files = [{ id: 'kws-ew550-firmware', url: `${cloud.url}/packages/${machine.model.sn}/0` }];
+  const offer = { shouldUpdate: true, files, latestVersion: '1.0.13' } as FirmwareCheckResult;
+  return { ...press, offer };
+}
+
+test('a press fetches its firmware, and refuses a second update meanwhile', async () => {
+  const { ext, offer, payloads } = await connectOutdated();
+  await ext.updateFirmware(offer);
+  await expect(ext.updateFirmware({ ...offer, latestVersion: '9' })).rejects.toMatchObject({ code: 2 });
+  await vi.waitFor(() => expect(ext.deviceInfo.version).toBe('1.0.13'), 10_000);
+  const shares = payloads('ext:update:firmware').map((step) => (step as { progress: number }).progress);
+  expect(shares).toEqual(shares.toSorted((a, b) => a - b));
+  expect(shares.at(-1)).toBe(100);
+  await expect(ext.updateFirmware({ ...offer, files: [] })).rejects.toThrow('missing firmware url');
+});
+
+test.each([
+  { end: 'installs it', status: { step: 'success' } },
+  { end: 'is lost meanwhile', status: { step: 'failed', error: 'update' } },
+])('the dialog follows a press that $end', async ({ end, status }) => {
+  const { ext, offer } = await connectOutdated();
+  ext.firmware.checkResult = offer;
+  const update = ext.firmware.run.start();
+  await vi.waitFor(() => expect(ext.firmware.run.status.progress).toBeGreaterThan(10));
+  if (end !== 'installs it') ext.onDisconnect();
+  await update;
+  expect(ext.firmware.run.status).toMatchObject(status);
+});

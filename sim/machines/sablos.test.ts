@@ -1,0 +1,169 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import type { Platform } from '@/ext-framework/contract/platform';
+import { fakeContexts } from '@/ext-framework/core/fake-ext';
+import { Lr310Ext } from '@/exts/LR310/device/lr310-ext';
+import { Lr350Ext } from '@/exts/LR350';
+import { freeAddress } from '@/tests/harness/free-address';
+import { startMachines } from '.';
+import { joinExtension } from './join-extension';
+import type { SimulatedMachine } from './simulated-machine';
+
+const folder = await mkdtemp(join(tmpdir(), 'sablos-'));
+const machines = await startMachines({
+  address: await freeAddress(),
+  dataFolder: folder,
+  times: { job: 60_000, frame: 60_000, done: 20 },
+});
+afterAll(async () => {
+  await machines.stop();
+  await rm(folder, { recursive: true });
+});
+beforeEach(() => {
+  vi.stubGlobal('localStorage', { getItem: () => 'true', setItem: () => undefined });
+  vi.spyOn(console, 'debug').mockImplementation(() => undefined);
+  return () => vi.unstubAllGlobals();
+});
+
+const machineOf = (code: string) =>
+  machines.list.find(({ model }) => model.deviceCode === code) as SimulatedMachine;
+const JOB = 'G90\nG0X10Y10\nG1X20Y20S500\n';
+
+async function connect(code = 'QB7', Model: typeof Lr310Ext = Lr310Ext) {
+  const machine = machineOf(code);
+  const programs: Record<string, string> = { 'task/gcode.txt': JOB, 'task/warm.txt': `G22\n${JOB}` };
+  const fileHelper = {
+    readString: async (path: string) => programs[path] ?? '',
+    readBlob: async () => new Blob(),
+  };
+  const taskManager = { tempTask: {}, getTask: () => undefined };
+  const utils = { storage: () => ({}), gtmDeviceException() {}, taskManager };
+  const contexts = fakeContexts({ appContext: { utils }, deviceContext: { fileHelper } });
+  const ext = new Model(contexts, 'Mobile' as Platform);
+  const told = vi.spyOn(ext, 'emitExtMsg');
+  const part = await joinExtension(ext, machine);
+  onTestFinished(async () => {
+    part();
+    machine.setSwitches({ lidOpen: false, keyInserted: true, usb: false, refuses: false, answerDelay: 0 });
+    machine.setSwitches({ homeSwitchStuck: false, focusButton: false, flame: false } as object);
+    machine.job.stop();
+    await vi.waitFor(() => expect(machine.connections).toBe(0));
+  });
+  const origins = () =>
+    told.mock.calls.flatMap(([type, payload]) =>
+      type === 'ext:lr310:originInitStatus' ? (payload as { state: string }).state : [],
+    );
+  return { ext, machine, told, origins };
+}
+
+test.each([
+  { code: 'QB7', Model: Lr310Ext, hasInfrared: true },
+  { code: 'LR350', Model: Lr350Ext, hasInfrared: false },
+])('a $code tells what it is, and takes its switches', async ({ code, Model, hasInfrared }) => {
+  const { ext, machine } = await connect(code, Model as typeof Lr310Ext);
+  expect(ext.instanceId).toBe(`${code}:${machine.model.sn}`);
+  expect(ext.deviceInfo).toMatchObject({
+    power: [10, 2],
+    currentStatus: 'IDLE',
+    workTime: 1.5,
+    connected: true,
+  });
+  expect('irPreheat' in (await ext.deviceSettings.getSettings())).toBe(hasInfrared);
+  const warm = ext.deviceSettings.setSwitch('irPreheat', true);
+  if (hasInfrared) await warm;
+  else await expect(warm).rejects.toMatchObject({ code: 'LR310_CAPABILITY_NOT_SUPPORTED' });
+
+  await ext.deviceSettings.setSwitch('stopMove', false);
+  expect(machine.configs.workingMode).toBe('HANDLE');
+  machine.setSwitches({ refuses: true });
+  await expect(ext.deviceSettings.setSwitch('stopMove', true)).rejects.toMatchObject({
+    code: 'LR310_SET_CONFIG_FAILED',
+  });
+  expect(ext.deviceInfo.workingMode).toBe('HANDLE');
+});
+
+describe('the head', () => {
+  test('homes, focuses, and gives way to the hand at the machine', async () => {
+    const { ext, machine, origins, told } = await connect();
+    await ext.focus.initOrigin();
+    await expect(ext.focus.initOrigin()).rejects.toMatchObject({ code: 'LR310_DEVICE_BUSY' });
+    await vi.waitFor(() => expect(origins().at(-1)).toBe('homed'));
+    expect(told).toHaveBeenCalledWith('ext:laserHead:z', { z: 23.5, thickness: 0 });
+
+    await ext.focus.focusToThickness('12.34');
+    expect(await ext.deviceCommandPort.getFocusCoord()).toBe(35.8);
+
+    const focusing = ext.focus.focusToThickness(5);
+    setTimeout(() => machine.setSwitches({ focusButton: true } as object), 150);
+    await expect(focusing).rejects.toMatchObject({ code: 'LR310_FOCUS_ABORTED_BY_PANEL' });
+  });
+});
+
+describe('a job', () => {
+  test('is refused for what stands in its way', async () => {
+    const { ext, machine } = await connect();
+    machine.setSwitches({ lidOpen: true });
+    await vi.waitFor(() => expect(ext.addonStatus.gapStatus).toBe(true));
+    const refusal = { success: false, failedKey: 'gapClose', code: 'LR_GAP_OPEN' };
+    expect(await ext.processingJob.precheckUpload()).toEqual(refusal);
+    expect(await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt' })).toEqual(refusal);
+    expect(await ext.processingJob.precheckUpload({ ignoredKeys: ['gapClose'] })).toEqual({ success: true });
+    machine.setSwitches({ lidOpen: false, keyInserted: false });
+    await vi.waitFor(() => expect(ext.addonStatus.UsbKeyLockStatus).toBe(false));
+    await expect(ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt' })).rejects.toMatchObject({
+      code: 'COMMON_NO_KEY_LOCK',
+    });
+    machine.setSwitches({ keyInserted: true });
+    await vi.waitFor(() => expect(ext.addonStatus.UsbKeyLockStatus).toBe(true));
+    await expect(ext.processingJob.uploadJob({ gcodePath: 'gone' })).rejects.toMatchObject({
+      code: 'LR310_GCODE_FILE_UNAVAILABLE',
+    });
+  });
+
+  test('waits, runs, pauses, goes on and ends; a frame gives way to it', async () => {
+    const { ext, machine } = await connect();
+    await ext.processingJob.startWalkBorder({ gcode: JOB });
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('FRAME_WORKING'));
+    await ext.processingJob.uploadJob({ gcodePath: '/app/task/warm.txt', taskId: 'T1' });
+    expect(machine.program?.motion).toBe(`G22\n${JOB}`);
+    expect(machine.configs.needPreheat).toBe(true);
+    await vi.waitFor(() =>
+      expect(ext.processManager.getProcessingState()).toMatchObject({ taskId: 'T1', stage: 'BEFORE_START' }),
+    );
+    await expect(ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt' })).rejects.toMatchObject({
+      code: 'LR310_DEVICE_BUSY',
+    });
+    await ext.processManager.continueProcess();
+    await vi.waitFor(() => expect(ext.processManager.getProcessingState().stage).toBe('START_PROCESS'));
+    await ext.processManager.pauseProcessing();
+    expect(machine.job.phase).toBe('paused');
+    await ext.processManager.cancelProcessing();
+    expect(machine.job.phase).toBe('idle');
+  });
+
+  test.each([0, 30, 60, 120, 250])('does not start when it is cancelled after %i ms', async (ms) => {
+    const { ext, machine } = await connect();
+    machine.setSwitches({ answerDelay: 20 });
+    const upload = ext.processingJob
+      .uploadJob({ gcodePath: 'task/gcode.txt', taskId: 'T2', autoStart: true })
+      .catch((error) => error);
+    await new Promise((resolve) => setTimeout(resolve, ms));
+    await ext.deviceCommandPort.cancelProcessing();
+    await upload;
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    expect(machine.job.phase).toBe('idle');
+  });
+
+  test('is over when the machine sees a flame', async () => {
+    const { ext, machine } = await connect();
+    const alarm = vi.spyOn(ext, 'onReceiveError').mockImplementation(() => undefined);
+    await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt', taskId: 'T3', autoStart: true });
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    machine.setSwitches({ flame: true } as object);
+    await vi.waitFor(() => expect(alarm).toHaveBeenCalled());
+    expect(alarm.mock.lastCall![0]).toMatchObject({ msg: 'device.error.err_flame_check', type: 'fire' });
+    expect(ext.deviceInfo.currentStatus).toBe('CANCEL_PROCESS');
+  });
+});

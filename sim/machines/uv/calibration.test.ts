@@ -1,0 +1,150 @@
+import { readFile } from 'node:fs/promises';
+import { expect, test, vi } from 'vitest';
+import type { Ext } from '@/exts/PV220';
+import { LID_KEY, LINK_LOST_KEY } from '@/exts/PV220/calibration/failures';
+import type { StartAck } from '@/exts/PV220/calibration/resumable-calibration';
+import { after, startTestPrinter } from './test-printer';
+
+const { machine, turn, connect, watchHead } = await startTestPrinter();
+
+type Printer = InstanceType<typeof Ext>;
+
+/** A calibration as the native screens drive it. */
+interface Drive {
+  start(): Promise<StartAck>;
+  /** Takes it up where it has ended. */
+  retry(): Promise<StartAck>;
+  cancel(): unknown;
+}
+
+interface Calibration {
+  switches: object;
+  messages: string;
+  /** The field that names a step, and the steps. */
+  field: string;
+  steps: string[];
+  /** After a cancel it begins anew. */
+  forgets?: boolean;
+  drive(ext: Printer): Drive;
+}
+
+const openDoors = { plate: 1, frontDoorOpen: true, rearDoorOpen: true };
+const calibrations: Record<string, Calibration> = {
+  initial: {
+    switches: { newFromBox: true, plate: 2 },
+    ...{ messages: 'ext:initCali', field: 'phase' },
+    steps: ['opticalPath', 'hdr', 'basePlateLeveling', 'printPlaneHeight'],
+    forgets: true,
+    drive({ initCalibration: service }) {
+      return {
+        start: () => service.startCalibration(),
+        retry: () => service.retryCalibration(),
+        cancel: () => service.reset(),
+      };
+    },
+  },
+  alignment: {
+    switches: openDoors,
+    ...{ messages: 'ext:scanAlign', field: 'step' },
+    steps: ['printheadY', 'smallBoard', 'largeBoard'],
+    drive({ scanAlign: service }) {
+      return {
+        start: () => service.startCalibration(),
+        retry: () => service.retryCalibration(),
+        cancel: () => service.cancel(),
+      };
+    },
+  },
+  print: {
+    switches: openDoors,
+    ...{ messages: 'ext:printCali', field: 'phase' },
+    steps: ['homing', 'cleaning', 'measuring', 'printing'],
+    drive({ printCali: service }) {
+      return { start: () => service.start(), retry: () => service.start(), cancel: () => service.cancel() };
+    },
+  },
+};
+
+const dangers = { cancel: 'CANCELLED', cable: LINK_LOST_KEY, lid: LID_KEY } as const;
+type Danger = keyof typeof dangers;
+
+test.each(
+  Object.keys(calibrations).flatMap((name) =>
+    (Object.keys(dangers) as Danger[]).map((danger) => [name, danger] as const),
+  ),
+)('%s calibration, %s: each step ends and is taken up again', async (name, danger) => {
+  const { switches, messages, field, steps, forgets, drive } = calibrations[name]!;
+  const { ext, join, pullCable, next } = await connect(switches);
+  const calibration = drive(ext);
+  const moves = watchHead();
+  let begin = calibration.start;
+  for (const step of steps) {
+    const reached = next(`${messages}:state`, { [field]: step });
+    expect(await begin()).toEqual({ accepted: true });
+    await reached;
+    await after(300);
+    const ended = next(`${messages}:result`);
+    if (danger === 'cancel') calibration.cancel();
+    if (danger === 'cable') pullCable();
+    if (danger === 'lid') turn({ lidOpen: true });
+    const result = await ended;
+    expect(result).toMatchObject({ success: false });
+    expect(result.errorCode ?? result.code).toBe(dangers[danger]);
+    moves.length = 0;
+    await after(5000);
+    expect(moves).toEqual([]);
+    turn({ lidOpen: false });
+    if (danger === 'cable') await join();
+    await vi.waitFor(() => expect(machine.ways.phase?.()).toBe('idle'));
+    begin = forgets && danger === 'cancel' ? calibration.start : calibration.retry;
+  }
+  const ended = next(`${messages}:result`);
+  expect(await begin()).toEqual({ accepted: true });
+  expect(await ended).toMatchObject({ success: true });
+});
+
+test('after a lost link the axes come home again: the power may have been off', async () => {
+  const { ext, join, pullCable, next } = await connect({ newFromBox: true, plate: 2 });
+  const { initCalibration: service } = ext;
+  const isHomed = vi.fn();
+  machine.on('report', ({ module }) => module.includes('go-home') && isHomed());
+  const reach = async (begin: () => Promise<StartAck>) => {
+    const reached = next('ext:initCali:state', { phase: 'opticalPath' });
+    expect(await begin()).toEqual({ accepted: true });
+    await reached;
+  };
+  await reach(() => service.startCalibration());
+  const ended = next('ext:initCali:result');
+  pullCable();
+  await ended;
+  await join();
+  isHomed.mockClear();
+  await reach(() => service.retryCalibration());
+  expect(isHomed).toHaveBeenCalledOnce();
+  service.reset();
+});
+
+test('a calibration ends when the user turns to another printer, where no cancel would reach it', async () => {
+  const { ext, next } = await connect({ newFromBox: true, plate: 2 });
+  const reached = next('ext:initCali:state', { phase: 'hdr' });
+  await ext.initCalibration.startCalibration();
+  await reached;
+  const ended = next('ext:initCali:result');
+  ext.onInactivate();
+  expect(await ended).toMatchObject({ success: false, errorCode: 'CANCELLED' });
+  await vi.waitFor(() => expect(machine.ways.phase?.()).toBe('idle'));
+});
+
+test('what the user has read off the charts is added to the calibration of this printer', async () => {
+  const { ext, next } = await connect(openDoors);
+  const { printCali: service } = ext;
+  expect(await service.apply(11, 0)).toEqual({ accepted: false, code: 'PRINT_VALUE_OUT_OF_RANGE' });
+  expect(await service.apply(0.5, 0)).toMatchObject({ accepted: false });
+  const ended = next('ext:printCali:result');
+  expect(await service.apply(3, -10)).toEqual({ accepted: true });
+  expect(await service.start()).toEqual({ accepted: false, code: 'PRINT_DEVICE_BUSY' });
+  expect(await ended).toEqual({ op: 'apply', success: true });
+  const written = JSON.parse(await readFile(machine.files.path(3, 'printerCali.json'), 'utf8'));
+  expect(written).toMatchObject({ headOffset: { X: 3, Y: -10 }, fixOffset: { headY: 66.2 } });
+  expect(service.getContext()).toEqual({ sku: 2, printCaliComplete: true, eligible: true });
+});

@@ -1,0 +1,63 @@
+import { defaultPrinterCali } from '@/exts/PV220/model/printer-calibration';
+import { defaultCisCalibration } from '@/exts/PV220/model/sensor-calibration';
+
+// How a printer stands before anybody has touched it.
+
+export const configs = {
+  initCaliComplete: true,
+  cisAlignCaliComplete: true,
+  guideStep: 6,
+  noRasterEnable: false,
+  printHeadOverheatThreshold: 45,
+  linearToHeadDistance: 12,
+  bestPrintHeight: 6,
+  bestScanHeight: 5,
+  measureXPos: 200,
+  rollerMaterialYPos: 0,
+  rollerMaterialZPos: 60,
+  processCount: 12,
+  processTotalTime: 54_000,
+  standbyTime: 360_000,
+  airPurifierRunTime: 3600,
+  airPurifierSpeed: 2,
+  fillLightPower: 50,
+  beepEnable: true,
+};
+
+/** What a person can do to it. */
+export const createSwitches = (sku: number) => ({
+  sku,
+  plate: 1,
+  objectHeight: 3,
+  plateTilt: 12,
+  frontDoorOpen: false,
+  rearDoorOpen: false,
+  headTemp: 32,
+  inkLevel: 80,
+  cyanMissing: false,
+  whiteStirring: 0,
+  wasteFull: false,
+  wasteMissing: false,
+  filter: true,
+  rotary: false,
+  rollStand: false,
+  laminator: false,
+  asleep: false,
+  lowPower: false,
+  moveFails: false,
+  sensorDirty: false,
+  nothingFound: false,
+  otherPhonePrints: false,
+  /** Nobody has set it up yet. */
+  newFromBox: false,
+  /** The code of an alarm that lasts. */
+  alarm: 0,
+});
+
+/** By file type and name. */
+export const createFiles = (): Record<string, string> => ({
+  '3/printerCali.json': JSON.stringify(defaultPrinterCali()),
+  '3/wave.txt': 'wave 1\n',
+  '3/cisCalibData.json': JSON.stringify(defaultCisCalibration()),
+  '3/comCalibData.json': '{}',
+});

@@ -1,0 +1,83 @@
+import { expect, test, vi } from 'vitest';
+import { measureBoard, measureHeight } from '@/exts/PV220/gates/height-rules';
+import { EMPTY_DTG_PLATE_Z, EMPTY_PLATE_Z } from '@/exts/PV220/model/open-constants';
+import { after, startTestPrinter } from './test-printer';
+
+const { machine, turn, connect, watchHead } = await startTestPrinter();
+const [LARGE, SMALL, GARMENT] = [1, 2, 3];
+const OBJECT = 40;
+
+test.each([
+  ['UV_PRINT', LARGE, EMPTY_PLATE_Z - OBJECT],
+  ['UV_PRINT', SMALL, EMPTY_PLATE_Z - OBJECT],
+  ['DTG_PRINT', GARMENT, EMPTY_DTG_PLATE_Z - OBJECT],
+  ['ROTATE_ATTACHMENT', LARGE, EMPTY_PLATE_Z - OBJECT],
+])('%s on plate %i: the head finds what lies there at %i mm', async (mode, plate, height) => {
+  const { ext } = await connect({ plate, objectHeight: OBJECT });
+  ext.currentModeData = { mode, meshSize: plate };
+  const measure = mode === 'ROTATE_ATTACHMENT' ? measureHeight : measureBoard;
+  expect(await measure(ext)).toBe(true);
+  expect(ext.deviceControl.getLiftHeightData()).toMatchObject({ is_detect: true, z_coord: height });
+  await vi.waitFor(() => expect(machine.ways.phase?.()).toBe('idle'));
+});
+
+test('a known height is measured anew only when something else may lie there', async () => {
+  const { ext, join, pullCable } = await connect({ plate: LARGE });
+  ext.currentModeData = { mode: 'UV_PRINT', meshSize: LARGE };
+  const moves = watchHead();
+  const measures = async () => {
+    moves.length = 0;
+    expect(await measureBoard(ext)).toBe(true);
+    return moves.length > 0;
+  };
+  expect(await measures()).toBe(true);
+  expect(await measures()).toBe(false);
+  const changes = {
+    lid: async () => {
+      turn({ lidOpen: true });
+      await vi.waitFor(() => expect(ext.deviceInfo.lid).toBe(true));
+      turn({ lidOpen: false });
+      await vi.waitFor(() => expect(ext.deviceInfo.lid).toBe(false));
+    },
+    plate: async () => {
+      turn({ plate: SMALL });
+      await vi.waitFor(() => expect(ext.deviceInfo.pallet).toBe(SMALL));
+    },
+    cable: async () => {
+      pullCable();
+      await join();
+    },
+  };
+  for (const [name, change] of Object.entries(changes)) {
+    await change();
+    expect({ [name]: await measures() }).toEqual({ [name]: true });
+  }
+});
+
+test.each(['cancel', 'lid', 'cable'])(
+  '%s: a measurement ends at each of its steps, and the head stands still',
+  async (danger) => {
+    const { ext, join, pullCable } = await connect({ plate: LARGE });
+    ext.currentModeData = { mode: 'UV_PRINT', meshSize: LARGE };
+    const moves = watchHead();
+    // Homing, the way to the first place, the first look, the second one.
+    for (const ms of [60, 3500, 7000, 12_000]) {
+      const measured = measureBoard(ext);
+      await after(ms);
+      if (danger === 'cancel') ext.orders.withdraw('job');
+      if (danger === 'lid') turn({ lidOpen: true });
+      if (danger === 'cable') pullCable();
+      expect(await measured).toBe(false);
+      // Nobody can stop what the printer is at without a cable.
+      if (danger === 'cable') await after(5000);
+      moves.length = 0;
+      await after(5000);
+      expect(moves).toEqual([]);
+      expect(ext.deviceControl.getLiftHeightData()).toBeUndefined();
+      turn({ lidOpen: false });
+      if (danger === 'cable') await join();
+      await vi.waitFor(() => expect(machine.ways.phase?.()).toBe('idle'));
+    }
+    expect(await measureBoard(ext)).toBe(true);
+  },
+);

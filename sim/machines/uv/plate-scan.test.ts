@@ -1,0 +1,71 @@
+import { readFile, writeFile } from 'node:fs/promises';
+import { expect, test, vi } from 'vitest';
+import { EMPTY_PLATE_Z, OBSERVATION_MARGIN } from '@/exts/PV220/model/open-constants';
+import { decodePng } from '../../phone/kit/png';
+import { after, startTestPrinter } from './test-printer';
+
+const { machine, turn, connect, watchHead } = await startTestPrinter();
+const CALIBRATION_FILES = 3;
+
+test.each([
+  { plate: 1, method: 'getBigBoardBgImg', frame: [330, 420] },
+  { plate: 2, method: 'getSmallBoardBgImg', frame: [330, 122] },
+] as const)('plate $plate is shown whole, with what lies around it', async ({ plate, method, frame }) => {
+  const { ext } = await connect({ plate });
+  const picture = await ext.cisScanManager[method]({ expandForObservation: true });
+  const { width, height } = await decodePng(Buffer.from(await picture!.arrayBuffer()));
+  const [wide, high] = frame.map((size) => size + 2 * OBSERVATION_MARGIN);
+  expect(width / height).toBeCloseTo(wide! / high!);
+  const steps = vi.mocked(ext.emitExtMsg).mock.calls.filter(([type]) => type === 'ext:cisScan:step');
+  expect(steps.map(([, payload]) => (payload as { step: string }).step)).toEqual([
+    'measuringHeight',
+    'scanning',
+    'computing',
+  ]);
+});
+
+test('a printer that corrects its axes is scanned a little lower', async () => {
+  const { ext } = await connect({ plate: 2, objectHeight: 20 });
+  const scanHeight = async () => {
+    expect(await ext.cisScanManager.getSmallBoardBgImg()).not.toBeNull();
+    const picture = await readFile(machine.files.path(CALIBRATION_FILES, 'cis_photo_proc.jpeg'));
+    return JSON.parse(picture.subarray(picture.lastIndexOf('\n')).toString()).z;
+  };
+  const height = EMPTY_PLATE_Z - 20 + ext.deviceInfo.scanHeightOffset!;
+  expect(await scanHeight()).toBe(height);
+  const common = machine.files.path(CALIBRATION_FILES, 'comCalibData.json');
+  await writeFile(common, JSON.stringify({ xyAxisCalibration: true }));
+  expect(await scanHeight()).toBe(height - 1);
+});
+
+test('a cancelled scan ends at each of its steps, and no other one begins ahead of that', async () => {
+  const { ext, next } = await connect({ plate: 1 });
+  const { cisScanManager: manager } = ext;
+  const moves = watchHead();
+  for (const step of ['measuringHeight', 'scanning']) {
+    const abort = new AbortController();
+    const reached = next('ext:cisScan:step', { step });
+    const scan = manager.getBigBoardBgImg({ signal: abort.signal });
+    await reached;
+    await after(300);
+    abort.abort();
+    const refusal = { i18n: { key: 'device.pv220.error.scan_cancelling' } };
+    await expect(manager.getBigBoardBgImg()).rejects.toMatchObject(refusal);
+    expect(await scan).toBeNull();
+    moves.length = 0;
+    await after(3000);
+    expect(moves).toEqual([]);
+  }
+  expect(await manager.getBigBoardBgImg()).not.toBeNull();
+});
+
+test('what is wrong with the sensor is told once', async () => {
+  const { ext } = await connect({ plate: 2, sensorDirty: true });
+  const told = vi.spyOn(ext, 'showMessage').mockReturnValue(undefined as never);
+  expect(await ext.cisScanManager.getSmallBoardBgImg()).toBeNull();
+  const message = { key: 'device.pv220.height_light_path_pollution', args: { code: 2 } };
+  expect(told.mock.calls).toEqual([[expect.objectContaining(message)]]);
+  expect(ext.cisScanManager.consumeLastScanFailureI18n()).toEqual(message);
+  turn({ sensorDirty: false });
+  expect(await ext.cisScanManager.getSmallBoardBgImg()).not.toBeNull();
+});

@@ -1,0 +1,260 @@
+import { readFile } from 'node:fs/promises';
+import { unzipSync } from 'fflate';
+import type { Machine } from '../machine';
+import { command, type MachineCalls, MachineRefusal } from '../request';
+import { drawPrint, readPrintOrder } from './print-picture';
+
+const JOB_FILE = 1;
+const HISTORY = 20;
+/** How often it tells of a print. */
+const STEPS = 20;
+const DEFAULT_PASSES = 20;
+/** The share of a print's time in which the printer makes its data. */
+const RIP_TIME = 0.05;
+/** Shares of time don't sum up exactly. */
+const TOLERANCE = 1e-6;
+const DOTS_IN_A_PASS = 1000;
+
+/** One task, in the printer's own words. */
+export interface UvPrintTask {
+  id: string;
+  name: string;
+  type: string;
+  clientId: string;
+  status: 'TRANSFERRING' | 'WAIT_PRINT' | 'PRINTING' | 'PAUSED' | 'FINISHED' | 'CANCELED';
+  /** The task that is printed has 0, the waiting ones count from 1. */
+  index: number;
+  processingMode: string;
+  printNum: number;
+  frameIndex: number;
+  currentPrintPass: number;
+  totalPrintPass: number;
+  continuePassNumber: number;
+  /** Seconds. */
+  processingTime: number;
+  estimateTime: number;
+  /** Seconds since 1970. */
+  updatedAt: number;
+  [field: string]: unknown;
+}
+
+export type UvWork = 'WorkReady' | 'WorkPlay' | 'WorkPause' | 'Idle';
+
+/** Further from it a print is blurred, nearer the head strikes what lies there. In mm. */
+const HEIGHT_TOLERANCE = 1;
+
+export interface UvQueueReports {
+  /** Of what lies there now, in mm of the Z axis. */
+  plateTop(): number;
+  onWork(work: UvWork, taskId: string): void;
+  onTask(task: UvPrintTask): void;
+  onList(): void;
+}
+
+const now = () => Math.round(Date.now() / 1000);
+
+/** The prints of all phones, one after another. Each begins as soon as it is its turn and its source is there. */
+export class UvPrintQueue {
+  readonly history: UvPrintTask[] = [];
+  /** What it is at; nothing without a print. */
+  work: UvWork = 'Idle';
+  private readonly tasks: UvPrintTask[] = [];
+  private readonly pictures = new Map<string, string>();
+  private readonly ready = new Set<string>();
+  private interrupted: object = {};
+  /** The share of the current print that is done. */
+  private worked = 0;
+  private timer?: NodeJS.Timeout;
+  private count = 0;
+
+  constructor(
+    private readonly machine: Machine,
+    private readonly reports: UvQueueReports,
+  ) {}
+
+  readonly calls: MachineCalls = {
+    'POST /project/task/create': command((_, { data, params }) => this.create(data, params)),
+    'POST /project/task/info': command((_, { data }) => this.takeSource(data)),
+    'POST /project/task/cancel': command((_, { data }) => this.cancel(data.id)),
+    'GET /project/task/list': () => ({
+      print_tasks: this.tasks,
+      history_tasks: this.history,
+      totalPrintTaskCount: this.tasks.length,
+    }),
+    'GET /project/task/cache-info': () => ({ leftBytes: 8 * 1024 ** 3 }),
+    'GET /project/task/power-down-info': () => this.interrupted,
+    'POST /project/task/clear-power-down-info': command(() => {
+      this.interrupted = {};
+      return {};
+    }),
+    'POST /project/device/control': command((_, { params, data }) =>
+      this.control(params.action ?? data.action),
+    ),
+  };
+
+  get current(): UvPrintTask | undefined {
+    return this.tasks[0];
+  }
+
+  get isAtWork(): boolean {
+    return this.work !== 'Idle';
+  }
+
+  /** The last one that has begun to come out. */
+  get film() {
+    const task = [...this.tasks, ...this.history].find(({ currentPrintPass }) => currentPrintPass > 0);
+    const picture = task && this.pictures.get(task.id);
+    return picture && { id: task.id, picture, share: task.currentPrintPass / task.totalPrintPass };
+  }
+
+  /** Somebody at another phone prints. */
+  createElsewhere(): void {
+    const { id } = this.create({ name: 'Door signs' }, { clientId: 'PV220', type: 'RIP_DEVICE' });
+    this.ready.add(id);
+    this.begin();
+  }
+
+  private create(data: Partial<UvPrintTask>, params: Record<string, unknown>) {
+    const task: UvPrintTask = {
+      ...{ name: '', processingMode: '', printNum: 1, continuePassNumber: 0 },
+      ...data,
+      id: `U${Date.now()}${++this.count}`,
+      type: String(params.type ?? ''),
+      clientId: String(params.clientId ?? ''),
+      ...{ status: 'TRANSFERRING', index: 0, frameIndex: 0, currentPrintPass: 0, processingTime: 0 },
+      totalPrintPass: data.totalPrintPass || DEFAULT_PASSES,
+      estimateTime: data.estimateTime || Math.ceil(this.machine.times.job / 1000),
+      updatedAt: now(),
+    };
+    const isFirst = data.insertFront === true || params.insertFront === true;
+    this.tasks.splice(isFirst ? Number(this.isAtWork) : this.tasks.length, 0, task);
+    this.arrange();
+    return { id: task.id, index: task.index };
+  }
+
+  private async takeSource({ id, fileType }: { id?: string; fileType?: string }): Promise<object> {
+    const task = this.find(id);
+    if (fileType !== 'RIP_INPUT_READY') throw new MachineRefusal(400, `what is ${fileType}?`);
+    const path = this.machine.files.path(JOB_FILE, `${id}/input.zip`);
+    await this.machine.files.size(path);
+    const archive = unzipSync(await readFile(path));
+    const order = readPrintOrder(archive);
+    if (!order || order.public?.onlyWorkDes) throw new MachineRefusal(400, 'no print parameters');
+    this.assertHeight(order.public?.zValue);
+    task.continuePassNumber = order.public?.continuePassNumber ?? 0;
+    task.currentPrintPass = task.continuePassNumber;
+    const picture = drawPrint(archive, order);
+    if (picture) this.pictures.set(task.id, picture);
+    this.ready.add(task.id);
+    if (task !== this.current) this.tell(task, 'WAIT_PRINT');
+    this.begin();
+    return {};
+  }
+
+  private assertHeight(zValue?: number): void {
+    const top = this.reports.plateTop();
+    if (zValue === undefined || Math.abs(zValue - top) <= HEIGHT_TOLERANCE) return;
+    throw new MachineRefusal(409, `the print is for a height of ${zValue}, and the plate is at ${top}`);
+  }
+
+  private find(id: unknown): UvPrintTask {
+    const task = this.tasks.find((one) => one.id === id);
+    if (!task) throw new MachineRefusal(404, 'no such task');
+    return task;
+  }
+
+  private control(action: unknown): object {
+    const { current } = this;
+    if (!current || !this.isAtWork) throw new MachineRefusal(404, 'nothing is printed');
+    if (action === 'PAUSE') this.pause();
+    else if (this.machine.switches.lidOpen) throw new MachineRefusal(409, 'the lid is open');
+    else if (this.work === 'WorkPause') this.print(current);
+    return {};
+  }
+
+  pause(): void {
+    if (this.work === 'WorkPlay') this.hold();
+  }
+
+  private hold(): void {
+    clearInterval(this.timer);
+    this.tell(this.current!, 'PAUSED');
+    this.setWork('WorkPause');
+  }
+
+  private cancel(id: unknown): object {
+    this.end(this.find(id), 'CANCELED');
+    return {};
+  }
+
+  /** What waits is not printed either when the power comes back, as nobody may be there. */
+  losePower(): void {
+    const { current } = this;
+    clearInterval(this.timer);
+    if (current && this.isAtWork) {
+      const { id, currentPrintPass: powerDownPass } = current;
+      this.interrupted = { id, powerDownPass, powerDownFinishDotCurPass: DOTS_IN_A_PASS / 2 };
+    }
+    this.work = 'Idle';
+    for (const task of this.tasks.splice(0))
+      this.history.unshift(Object.assign(task, { status: 'CANCELED' }));
+    this.ready.clear();
+  }
+
+  private tell(task: UvPrintTask, status: UvPrintTask['status']): void {
+    Object.assign(task, { status, updatedAt: now() });
+    this.reports.onTask(task);
+  }
+
+  private setWork(work: UvWork, taskId = this.current?.id ?? ''): void {
+    this.work = work;
+    this.arrange();
+    this.reports.onWork(work, taskId);
+  }
+
+  private arrange(): void {
+    for (const [place, task] of this.tasks.entries()) task.index = place + Number(!this.isAtWork);
+    this.reports.onList();
+  }
+
+  private begin(): void {
+    const { current, machine } = this;
+    if (!current || this.isAtWork || !this.ready.delete(current.id)) return;
+    this.worked = 0;
+    this.setWork('WorkReady');
+    clearInterval(this.timer);
+    // The lid may have been opened since.
+    const go = () => (machine.switches.lidOpen ? this.hold() : this.print(current));
+    this.timer = setTimeout(go, machine.times.job * RIP_TIME);
+  }
+
+  private print(task: UvPrintTask): void {
+    this.tell(task, 'PRINTING');
+    this.setWork('WorkPlay');
+    const stepMs = this.machine.times.job / STEPS;
+    const { totalPrintPass: total } = task;
+    this.worked = Math.max(this.worked, task.currentPrintPass / total);
+    clearInterval(this.timer);
+    this.timer = setInterval(() => {
+      this.worked += 1 / STEPS;
+      task.currentPrintPass = Math.min(Math.floor(this.worked * total + TOLERANCE), total);
+      task.processingTime += stepMs / 1000;
+      if (task.currentPrintPass < total) return this.tell(task, 'PRINTING');
+      task.frameIndex = task.printNum;
+      this.end(task, 'FINISHED');
+    }, stepMs);
+  }
+
+  private end(task: UvPrintTask, status: 'FINISHED' | 'CANCELED'): void {
+    const wasPrinted = task === this.current && this.isAtWork;
+    if (wasPrinted) clearInterval(this.timer);
+    this.tasks.splice(this.tasks.indexOf(task), 1);
+    this.history.unshift(task);
+    this.history.splice(HISTORY);
+    this.ready.delete(task.id);
+    this.tell(task, status);
+    if (wasPrinted) this.setWork('Idle', task.id);
+    else this.arrange();
+    this.begin();
+  }
+}

@@ -1,0 +1,111 @@
+import { expect, test, vi } from 'vitest';
+import { wakeDeviceIfSleeping } from '@/exts/PV220/gates/sleeping';
+import { startTestPrinter } from './test-printer';
+
+const { machine, turn, connect: connectPrinter } = await startTestPrinter({ job: 1000, isFast: false });
+
+async function connect() {
+  const printer = await connectPrinter();
+  await vi.waitFor(() => expect(printer.ext.deviceInfo.currentDeviceMode).toBe('Idle'));
+  return { ...printer, told: vi.mocked(printer.ext.emitExtMsg) };
+}
+
+test('it tells what it is, what it works with and what has been plugged on', async () => {
+  const { ext, told } = await connect();
+  expect(ext.instanceId).toBe('PV220:PV220SIM0022');
+  await vi.waitFor(() =>
+    expect(ext.deviceInfo).toMatchObject({
+      version: machine.firmware.version,
+      sku: 2,
+      pallet: 1,
+      temp: 24,
+      zValueOffset: 6,
+      static: { gratingExists: true },
+      waste: { exist: true },
+      printerHeadParam: [{ ink_road: 1 }, { ink_road: 2 }],
+    }),
+  );
+  expect(ext.deviceInfo.inkRoad1?.map(({ color }) => color).join('')).toBe('CMYKVW');
+  const identity = expect.objectContaining({ snCode: 'PV220SIM0022', ip: machine.address });
+  expect(told).toHaveBeenCalledWith('ext:device:wifiIdentity', identity);
+
+  turn({ laminator: true, filter: false, plate: 3 });
+  await vi.waitFor(() =>
+    expect(ext.deviceInfo).toMatchObject({
+      pallet: 3,
+      airPurifierRunTime: -1,
+      extPluginData: [{ contentId: 'Orvel-laminator-firmware' }],
+    }),
+  );
+});
+
+test('each state refuses what it must, and a lost printer everything', async () => {
+  const { ext } = await connect();
+  expect(ext.isDeviceAvailable({ action: 'scan' })).toBe(true);
+  turn({ otherPhonePrints: true });
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  expect(ext.resolveActionBlockReason('clean')).toBe('device.pv220.processing');
+  expect(ext.resolveActionBlockReason('print')).toBeNull();
+  await expect(ext.startFirmwareUpdate()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  await expect(ext.resetFactory()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+
+  ext.inMeasureSession = true;
+  expect(ext.isDeviceAvailable({ action: 'scan' })).toBe(true);
+  ext.onDisconnect();
+  expect(ext.isDeviceAvailable({ action: 'scan' })).toBe(false);
+  await ext.startFirmwareUpdate();
+  expect(ext.deviceInfo.fmUpdateStatus).toMatchObject({ step: 'failed', error: 'deviceNotConnected' });
+});
+
+test('a sleeping printer is woken, and a deaf one is told as asleep', async () => {
+  const { ext } = await connect();
+  const sleep = async () => {
+    turn({ asleep: true });
+    await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Sleep'));
+  };
+  await sleep();
+  expect(await wakeDeviceIfSleeping(ext)).toBeNull();
+  expect(ext.deviceInfo.currentDeviceMode).toBe('Idle');
+  await sleep();
+  turn({ refuses: true });
+  expect(await wakeDeviceIfSleeping(ext, { timeoutMs: 200 })).toBe('device.pv220.head_sleeping_wake');
+});
+
+test('an alarm reaches the native screens in their texts, and the page in its own', async () => {
+  vi.stubGlobal('KWS', {});
+  const { ext, told } = await connect();
+  vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined);
+  turn({ alarm: 5106 });
+  const title = 'device_pv220_ink_insufficient_title';
+  const alarm = expect.objectContaining({ title, code: '5106', level: 'error', useNativeI18n: true });
+  await vi.waitFor(() => expect(told).toHaveBeenCalledWith('ext:device:alarm', alarm));
+  expect(ext.deviceErrorManager.uiState.headerMsg).toBe('device.pv220.5106');
+});
+
+test('it installs new firmware by itself, and only its own word counts', async () => {
+  const { ext, join, pullCable } = await connect();
+  const version = '40.101.004.00.ht0';
+  const id = ext.firmware.mainFirmware;
+  const file = { id, name: 'package.zip', url: '', md5: 'd41d', fileSize: 30, checked: true };
+  ext.firmware.checkResult = {
+    ...{ shouldUpdate: true, latestVersion: version, changeLog: [], totalSize: 30 },
+    ...{ forceUpdate: false, appVersionLow: false, finalStep: null },
+    files: [file],
+    versionMap: { [id]: version },
+  };
+  const blob = new Blob([`${JSON.stringify({ version })}\n`]);
+  vi.spyOn(ext.firmware, 'download').mockResolvedValue([{ ...file, blob }]);
+  ext.firmware.clock = { now: Date.now, sleep: () => new Promise((resolve) => setTimeout(resolve, 20)) };
+  Object.assign(machine.firmware.times, { burn: 200, restart: 200 });
+
+  await ext.startFirmwareUpdate();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Upgrade'));
+  expect(ext.deviceInfo.fmUpdateStatus?.step).toBe('upload');
+  await expect(ext.startFirmwareUpdate()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  await vi.waitFor(() => expect(machine.switches.power).toBe(false));
+  pullCable();
+  await vi.waitFor(() => expect(machine.switches.power).toBe(true));
+  await join();
+  await vi.waitFor(() => expect(ext.deviceInfo.fmUpdateStatus?.step).toBe('success'), 10_000);
+  expect(ext.deviceInfo.version).toBe(version);
+});

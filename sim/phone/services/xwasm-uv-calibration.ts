@@ -1,0 +1,94 @@
+import { readFile } from 'node:fs/promises';
+import { FINISHED, type Light } from '@/exts/PV220/model/calibration-constants';
+import { CisProcessMode } from '@/exts/PV220/scan/scan-modes';
+import type { SensorFacts } from '@/sim/machines/uv/image-sensor';
+import type { NativeService, PhoneContext } from '../service';
+
+/** How bright each light has to be. */
+const BEST_LIGHT: Readonly<Record<Light, number>> = { r: 18, g: 24, b: 30 };
+/** In mm above where the plate's height is measured. */
+const SHARP_LIFT = 9;
+const SHARP_ENOUGH = 0.05;
+const MAX_LIFT_STEP = 2;
+/** Degrees. */
+const LEVEL_ENOUGH = 0.01;
+const DEGREES_PER_STEP = 0.01;
+const STRAIGHT = [1, 0, 0, 0, 1, 0, 0, 0, 1];
+
+interface Parameters {
+  processMode: string;
+  currentIntensity?: number;
+  [parameter: string]: unknown;
+}
+
+/** Which of the lights is bright enough at the power that is being tried. */
+function tryLight({ exposure }: SensorFacts, { currentIntensity = 0, ...states }: Parameters) {
+  const set = JSON.parse(String(exposure ?? '{}')) as Partial<Record<Light, number>>;
+  const lights = Object.entries(BEST_LIGHT) as [Light, number][];
+  return Object.fromEntries(
+    lights.map(([light, best]) => {
+      const isDone = set[light] === currentIntensity && currentIntensity >= best;
+      const found = { done: true, bestIntensity: currentIntensity, bestRegions: [[0, 330]] };
+      return [light, isDone ? found : (states[`${light}State`] ?? { done: false })];
+    }),
+  );
+}
+
+function judgeLights({ exposure }: SensorFacts) {
+  const set = JSON.parse(String(exposure ?? '{}')) as Partial<Record<Light, number>>;
+  const isBright = Object.entries(BEST_LIGHT).every(([light, best]) => (set[light as Light] ?? 0) >= best);
+  return { hdrPass: isBright ? 1 : 0 };
+}
+
+function findTilt({ tilt }: SensorFacts, { lastResult }: Parameters) {
+  return {
+    levelingFinish: Math.abs(tilt) < LEVEL_ENOUGH ? FINISHED : 0,
+    // The first look at the plate finds out how far it is off.
+    motionCaliZPlaneDegreeChange: lastResult ? 0 : tilt,
+    lastResult: 1,
+    screwId: 1,
+    levelingStep: Math.round(tilt / DEGREES_PER_STEP),
+  };
+}
+
+function findSharpness({ z, plateZ }: SensorFacts) {
+  const off = plateZ + SHARP_LIFT - z;
+  return {
+    printplaneZFinish: Math.abs(off) < SHARP_ENOUGH ? FINISHED : 0,
+    zStep: Math.max(-MAX_LIFT_STEP, Math.min(MAX_LIFT_STEP, Math.round(off * 100) / 100)),
+    score: Math.round(100 - Math.abs(off)),
+  };
+}
+
+/** On a plate without a chart there is nothing to be found. */
+const onChart =
+  (found: object) =>
+  ({ hasChart }: SensorFacts) =>
+    hasChart ? found : undefined;
+
+const findings: Readonly<Record<string, (facts: SensorFacts, parameters: Parameters) => object | undefined>> =
+  {
+    [CisProcessMode.OPTICAL_PATH_CALIBRATION]: ({ mode }) =>
+      mode === 'x-imaging-ext' ? { xPos: 203.417, noiseFloor: 12 } : undefined,
+    [CisProcessMode.HDR_CALIBRATION]: tryLight,
+    [CisProcessMode.HDR_IMAGE_DETECT]: judgeLights,
+    [CisProcessMode.BASE_PLATE_LEVELING_CALIBRATION]: findTilt,
+    [CisProcessMode.PRINT_PLANE_HEIGHT_CALIBRATION]: findSharpness,
+    [CisProcessMode.GET_PRINT_HEAD_Y]: onChart({ printheadYPos: 36.2 }),
+    [CisProcessMode.GET_PUBLIC_MATRIX]: onChart({ publicPerspectiveMatrix: STRAIGHT }),
+    [CisProcessMode.GET_BOARD_MATRIX]: onChart({ perspectiveMatrix: STRAIGHT }),
+  };
+
+/** What a calibration reads in a picture; nothing when it shows something else. */
+export const readCalibrationScan = (facts: SensorFacts, parameters: Parameters): object | undefined =>
+  findings[parameters.processMode]?.(facts, parameters);
+
+export const uvCalibrationKit = ({ files }: PhoneContext): NativeService => ({
+  /** From what the user has read off the charts. The file that lies there is kept but for the heads' offset. */
+  GenCalibrationFileSync: async ([readings, output]: [string, string]) => {
+    const { x, y, sku, time } = JSON.parse(await readFile(files.onDisk(readings), 'utf8'));
+    const known = await readFile(files.onDisk(output), 'utf8').then(JSON.parse, () => ({}));
+    await files.write(output, JSON.stringify({ ...known, sku, time, headOffset: { X: x, Y: y } }));
+    return { code: 0, message: 'success' };
+  },
+});

@@ -1,0 +1,51 @@
+import { afterEach, expect, test } from 'vitest';
+import { startCloud } from './harness/cloud';
+import { startMachines } from './harness/machines';
+import { openPage } from './harness/page';
+import { startPhone } from './harness/phone';
+
+const phone = await startPhone();
+const cloud = await startCloud(phone.address);
+const machines = await startMachines(phone, cloud);
+const laser = machines.list.find(({ model }) => model.sn === 'LR360SIM0004')!;
+const { page, errors } = await openPage(phone.address, cloud.url);
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const beeper = page.getByRole('switch', { name: 'Beeper' });
+const exhaustTime = page.getByTestId('setting-purifier-timeout-slider').getByRole('slider');
+const path = () => page.evaluate(() => location.hash.replace(/\?.*/, ''));
+
+afterEach(() => expect(errors).toEqual([]));
+
+test('the settings show what the machine has, also after it refuses', async () => {
+  await button('打开设备列表').click();
+  await page.getByRole('listitem').filter({ hasText: 'Tarvo' }).first().click();
+  await button('Device settings').click();
+
+  await beeper.click();
+  await expect.poll(() => beeper.getAttribute('aria-checked')).toBe('false');
+  expect(laser.configs.beepEnable).toBe(false);
+
+  laser.setSwitches({ refuses: true });
+  await beeper.click();
+  await page.getByText('That did not work.').first().waitFor();
+  expect(await beeper.getAttribute('aria-checked')).toBe('false');
+  await exhaustTime.press('ArrowRight');
+  await expect.poll(() => exhaustTime.getAttribute('aria-valuenow')).toBe('30');
+
+  laser.setSwitches({ refuses: false });
+  await exhaustTime.press('ArrowRight');
+  await expect.poll(() => laser.configs.purifierTimeout).toBe(31);
+  await expect.poll(() => exhaustTime.getAttribute('aria-valuenow')).toBe('31');
+});
+
+test('a removed machine leaves its page once', async () => {
+  await button('Back').click();
+  await button('Remove device').click();
+  await button('Remove').click();
+  await page.getByText('was removed from your account').waitFor();
+  await expect.poll(path).toBe('#/deviceManage');
+  // Its connection ends too, which is a reason of its own to leave.
+  await expect.poll(() => page.evaluate(() => QO.deviceManager.connected.value)).toBe(false);
+  expect(await path()).toBe('#/deviceManage');
+});

@@ -1,0 +1,40 @@
+import { afterEach, expect, test } from 'vitest';
+import { startCloud } from './harness/cloud';
+import { startMachines } from './harness/machines';
+import { openPage } from './harness/page';
+import { startPhone } from './harness/phone';
+
+const phone = await startPhone();
+const cloud = await startCloud(phone.address);
+const machines = await startMachines(phone, cloud);
+const laser = machines.list.find(({ model }) => model.sn === 'LR360SIM0004')!;
+const { page, errors } = await openPage(phone.address, cloud.url, { speed: 10 });
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+
+afterEach(() => expect(errors).toEqual([]));
+
+test('a machine on the cable moves to another Wi-Fi, after a wrong password too', async () => {
+  const lines: string[] = [];
+  page.on('console', (message) => lines.push(message.text()));
+  laser.setSwitches({ lan: false, cloud: false, usb: true });
+  await button('打开设备列表').click();
+  await page.getByRole('listitem').filter({ hasText: 'Tarvo' }).filter({ hasText: 'USB' }).first().click();
+  await button('Basic information').click();
+  await page.getByTestId('setting-wifi-config-button').click();
+  await button('Café «Zur Säge»; Gäste').click();
+
+  const password = page.getByPlaceholder('Password');
+  await password.fill('wrong-secret');
+  await button('Connect').click();
+  await page.getByRole('alert').filter({ hasText: 'Wrong password' }).waitFor();
+  expect(laser.wifi).toBe('Workshop');
+
+  await password.fill('orvel123');
+  await button('Connect').click();
+  await page.getByText('The device has joined the network').waitFor();
+  expect(laser.wifi).toBe('Café «Zur Säge»; Gäste');
+  await button('Confirm').click();
+  await page.getByText('The device has joined the network').waitFor({ state: 'detached' });
+  expect(lines.filter((line) => /wrong-secret|orvel123/.test(line))).toEqual([]);
+});

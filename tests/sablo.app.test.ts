@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import { startNativeScreens } from './harness/native-screens';
+
+const { phone, errors, machineOf, call, lastPush, connect } = await startNativeScreens();
+
+test.each(['LR310SIM0008', 'LR350SIM0009'])(
+  'the native screens focus %s and run their own program',
+  async (sn) => {
+    const machine = machineOf(sn);
+    await connect(sn);
+    await expect.poll(() => lastPush('currentDeviceConnected')).toBe(true);
+    await call('subscribeProcessingState');
+
+    expect(await call('lr310/refreshConfigs')).toMatchObject({
+      flameAlarm: true,
+      stopMove: true,
+      gapCheck: true,
+    });
+    await call('lr310/initOrigin');
+    await expect.poll(() => lastPush('lr310OriginInitStatus')).toMatchObject({ state: 'homed' });
+    await call('lr310/setThickness', { thickness: 3 });
+
+    const gcode = 'G90\nG0X10Y10S0\nG1X40Y10S500F600\nG1X40Y30\n';
+    await phone.files.write('task/own.gcode', gcode);
+    await call('lr310/startWalkBorder', { gcode });
+    await expect.poll(() => machine.job.current?.kind).toBe('frame');
+    const job = { gcodePath: '/AppData/task/own.gcode', taskId: 'own' };
+    expect(await call('lr310/checkUpload', {})).toEqual({ success: true });
+    expect(await call('lr310/uploadGcode', job)).toEqual({ success: true });
+    await expect
+      .poll(() => call('pm/getProcessingState'))
+      .toMatchObject({ stage: 'BEFORE_START', taskId: 'own' });
+    await call('pm/continueProcess', {});
+    await expect.poll(() => machine.job.phase).toBe('running');
+    await call('lr310/pauseProcessing');
+    expect(machine.job.phase).toBe('paused');
+    await call('lr310/cancelProcessing');
+    expect(machine.job.phase).toBe('idle');
+    expect(errors).toEqual([]);
+  },
+);

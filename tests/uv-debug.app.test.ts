@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest';
+import { startNativeScreens } from './harness/native-screens';
+
+const { page, errors, machineOf, call, connect } = await startNativeScreens({ speed: 10 });
+
+const SN = 'PV220SIM0022';
+
+const printer = machineOf(SN);
+printer.times.job = 5000;
+
+const open = (name: string) => page.getByRole('button', { name }).click();
+
+/** Presses a step's button twice and answers what its row says in the end. */
+async function run(title: string, whileRunning?: () => unknown): Promise<string> {
+  const row = page.locator('.step-row', { hasText: title });
+  await row.getByRole('button').dblclick();
+  await whileRunning?.();
+  await row.getByRole('button', { disabled: false }).waitFor();
+  return (await row.getByRole('status').textContent())!.replaceAll(/\s+/g, ' ').trim();
+}
+
+test('a developer tries the printer step by step, and no step moves it with an open lid', async () => {
+  await connect(SN);
+  await expect.poll(() => call('deviceInfo')).toMatchObject({ currentDeviceMode: 'Idle' });
+  await page.evaluate(() => {
+    location.hash = '#/device-service-debug/feature';
+  });
+
+  await open('打印头 & 喷嘴测试');
+  expect(await run('Z 轴落到打印位')).toContain('❌ printZAxisLiftHeight: call scanZAxisLiftHeight first');
+  expect(await run('Z 轴扫描测高')).toContain('✅ z_coord=197, is_detect=true, sta=0');
+  expect(await run('Z 轴落到打印位')).toContain('✅ 已落到打印位');
+  const cleaning = page.locator('.debug-card', { hasText: '打印头清洗' });
+  await open('开始 闪喷');
+  await cleaning.getByText('✅ 成功（action=flash, head=1）').waitFor();
+  printer.setSwitches({ lidOpen: true });
+  expect(await run('Z 轴归零')).toContain('❌ the lid is open');
+  printer.setSwitches({ lidOpen: false });
+  await open('← 返回');
+
+  await open('CIS 扫描');
+  expect(await run('底板检测 +')).toContain('→ scanMode=largeBoard');
+  const openLid = async () => {
+    await expect.poll(() => printer.ways.phase?.()).not.toBe('idle');
+    printer.setSwitches({ lidOpen: true });
+  };
+  expect(await run('多点扫描', openLid)).toContain('❌ the lid is open');
+  printer.setSwitches({ lidOpen: false });
+  expect(await run('多点扫描')).toContain('✅ 多点扫描成功');
+  expect(await run('算法合成 +')).toContain('✅ 算法成功');
+  await open('← 返回');
+
+  printer.setSwitches({ newFirmware: true });
+  await open('固件升级');
+  await open('立即升级');
+  await page.getByText('固件升级成功').waitFor();
+  expect(errors).toEqual([]);
+});

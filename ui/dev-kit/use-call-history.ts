@@ -1,0 +1,69 @@
+import { reactive, shallowReactive } from 'vue';
+import { formatTime } from '@/common/local-time';
+import { dump } from './dump';
+
+/** One call of a debug page; its end is written into it. */
+export interface CallEntry {
+  readonly time: string;
+  readonly method: string;
+  /** The arguments; absent without any. */
+  readonly params?: string;
+  status: 'pending' | 'success' | 'error';
+  result?: string;
+  /** Milliseconds. */
+  duration?: number;
+}
+
+export type CallHistory = ReturnType<typeof useCallHistory>;
+
+const textOf = (failure: unknown) => (failure instanceof Error ? failure.message : dump(failure));
+
+/** The calls of a page whose buttons are many: each with its arguments, its result and how long it took. */
+export function useCallHistory() {
+  /** The newest first. */
+  const entries = shallowReactive<CallEntry[]>([]);
+  const busy = reactive(new Set<string>());
+
+  function add(method: string, args: unknown, rest: Pick<CallEntry, 'status' | 'result'>): CallEntry {
+    const params = args === undefined ? undefined : dump(args);
+    const time = formatTime(new Date(), 'HH:mm:ss.SSS');
+    const entry = shallowReactive<CallEntry>({ time, method, params, ...rest });
+    entries.unshift(entry);
+    return entry;
+  }
+
+  return {
+    entries,
+    /** The keys of the calls that run: their buttons are disabled. */
+    busy,
+    /** Never fails: what went wrong is the entry's result. */
+    async run(method: string, args: unknown, call: () => unknown, key = method): Promise<void> {
+      busy.add(key);
+      const entry = add(method, args, { status: 'pending' });
+      const start = Date.now();
+      try {
+        const result = await call();
+        Object.assign(entry, { status: 'success', result: dump(result) });
+      } catch (error) {
+        Object.assign(entry, { status: 'error', result: textOf(error) });
+      }
+      entry.duration = Date.now() - start;
+      busy.delete(key);
+    },
+    /** A call that ends at once. */
+    runNow(method: string, args: unknown, call: () => unknown): void {
+      try {
+        call();
+        add(method, args, { status: 'success', result: 'done' });
+      } catch (error) {
+        add(method, args, { status: 'error', result: textOf(error) });
+      }
+    },
+    /** A value that is looked at without a call. */
+    show: (method: string, result: string) => void add(method, undefined, { status: 'success', result }),
+    /** Why a call was not even tried. */
+    refuse: (method: string, reason: string) =>
+      void add(method, undefined, { status: 'error', result: reason }),
+    clear: () => void entries.splice(0),
+  };
+}

@@ -1,0 +1,26 @@
+import { ref } from 'vue';
+import { isBusinessError } from '@/common/business-error';
+import { dump } from './dump';
+
+export const clockText = (time = new Date()) => time.toLocaleTimeString('zh-CN', { hour12: false });
+
+/** A refusal begins with its code. */
+export function errorText(error: unknown): string {
+  const text = String((error as { message?: unknown } | undefined)?.message || error);
+  return isBusinessError(error) ? `${error.code} ${text}` : text;
+}
+
+/** The calls of a debug page and what became of them. */
+export function useCallLog() {
+  const lines = ref<string[]>([]);
+  const log = (text: string) => void lines.value.push(`[${clockText()}] ${text}`);
+  return {
+    lines,
+    log,
+    logResult: (result: unknown) => log(`结果:\n${result === undefined ? '(无返回值)' : dump(result)}`),
+    logFailure: (error: unknown) => log(`异常: ${errorText(error)}`),
+    clear: () => {
+      lines.value = [];
+    },
+  };
+}

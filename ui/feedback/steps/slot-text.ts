@@ -1,0 +1,11 @@
+import type { Slot, VNode } from 'vue';
+
+function textOf({ children }: VNode): string {
+  if (Array.isArray(children)) return (children as VNode[]).map(textOf).join('');
+  return typeof children === 'string' ? children : '';
+}
+
+/** What is written in a slot; undefined without the slot. */
+export function slotText(slot: Slot | undefined): string | undefined {
+  return slot?.().map(textOf).join('').trim();
+}

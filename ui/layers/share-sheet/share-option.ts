@@ -1,0 +1,19 @@
+import type { TooltipOptions } from '../../floating/tooltip/tooltip-directive';
+
+export interface ShareOption {
+  name: string;
+  /** An icon's name, or the address of an image. */
+  icon?: string;
+  className?: string;
+  /** Only drawn so: a tap is still reported. */
+  disabled?: boolean;
+  tooltipOptions?: TooltipOptions;
+}
+
+const ROW_LENGTH = 5;
+
+export function shareRows(options: readonly ShareOption[]): ShareOption[][] {
+  return Array.from({ length: Math.ceil(options.length / ROW_LENGTH) }, (_, row) =>
+    options.slice(row * ROW_LENGTH, (row + 1) * ROW_LENGTH),
+  );
+}
