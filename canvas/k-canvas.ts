@@ -9,7 +9,7 @@ import type { CanvasContext, CanvasServices } from './core/canvas-context';
 import type { CanvasEvents } from './core/canvas-events';
 import type { CanvasOptions } from './core/canvas-options';
 import { Changes } from './core/changes';
-import { Config } from './core/config';
+import { CanvasConfigManager } from './core/config';
 import { displaysApi } from './core/displays-api';
 import { apiParts, type JoinedApi, joinApis } from './core/join-apis';
 import { renderApi } from './core/render-api';
@@ -54,7 +54,7 @@ import { backgroundApi } from './view/background-api';
 import { Pinch } from './view/pinch';
 import { viewApi } from './view/view-api';
 import { reportView } from './view/view-events';
-import { Viewport } from './view/viewport';
+import { CanvasViewport } from './view/viewport';
 import { followWheel } from './view/wheel';
 import { ToolMode } from './vocab/tools';
 
@@ -106,7 +106,7 @@ class Canvas extends EventEmitter<CanvasEvents> {
     super();
     this.id = services.newId();
     const surface = new Surface(options, this.id);
-    const view = new Viewport(options.viewportConfig, surface);
+    const view = new CanvasViewport(options.viewportConfig, surface);
     // Each module reads the others from the context when it needs them, so only their order matters here.
     const context = {
       id: this.id,
@@ -116,7 +116,7 @@ class Canvas extends EventEmitter<CanvasEvents> {
       surface,
       view,
     } as unknown as Writable<CanvasContext>;
-    context.config = new Config(options);
+    context.config = new CanvasConfigManager(options);
     context.plugins = new Plugins(context);
     context.scene = new Scene(context);
     context.history = new History(context);

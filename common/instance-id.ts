@@ -11,13 +11,16 @@ export function canonicalExtId(id?: string): string {
   return Object.hasOwn(extIdAliases, id) ? extIdAliases[id]! : id;
 }
 
+/** Between extension id and serial number. */
+export const INSTANCE_KEY_SEPARATOR = ':';
+
 /** The key of one device instance: `extId:snCode`, or the bare extension id while no serial number is known. */
 export function buildInstanceId<T extends string | undefined>(extId: T, snCode?: string): T | string {
-  return extId && snCode ? `${extId}:${snCode}` : extId;
+  return extId && snCode ? `${extId}${INSTANCE_KEY_SEPARATOR}${snCode}` : extId;
 }
 
 export function splitInstanceId(key?: string): { extId: string; snCode: string } {
-  const [extId = '', snCode = ''] = (key ?? '').split(':');
+  const [extId = '', snCode = ''] = (key ?? '').split(INSTANCE_KEY_SEPARATOR);
   return { extId, snCode };
 }
 

@@ -1,4 +1,4 @@
-export const LOG_LEVELS = ['log', 'info', 'warn', 'error', 'debug'] as const;
+const LOG_LEVELS = ['log', 'info', 'warn', 'error', 'debug'] as const;
 export type LogLevel = (typeof LOG_LEVELS)[number];
 
 /** Takes every line beside the console, for example the phone's disk log. */

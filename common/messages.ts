@@ -20,12 +20,12 @@ export function mergeMessages(...trees: (MessageTree | undefined)[]): MessageTre
 }
 
 /** A copy of `messages` without the keys that `pack` has. */
-export function removeMessages(messages: MessageTree, pack: MessageTree): MessageTree {
+export function removeKeysFromBuiltInData(messages: MessageTree, pack: MessageTree): MessageTree {
   const kept = { ...messages };
   for (const [key, value] of Object.entries(pack)) {
     const known = kept[key];
     if (!isTree(value)) delete kept[key];
-    else if (isTree(known)) kept[key] = removeMessages(known, value);
+    else if (isTree(known)) kept[key] = removeKeysFromBuiltInData(known, value);
   }
   return kept;
 }

@@ -90,3 +90,15 @@ export function singleFlight<A extends unknown[], T>(
     return running;
   };
 }
+
+/** As `singleFlight`, with a run of its own for each first argument. */
+export function singleFlightByKey<A extends unknown[], T>(
+  run: (key: string, ...args: A) => Promise<T>,
+): (key: string, ...args: A) => Promise<T> {
+  const running = new Map<string, Promise<T>>();
+  return (key, ...args) => {
+    const shared = running.get(key) ?? run(key, ...args).finally(() => running.delete(key));
+    running.set(key, shared);
+    return shared;
+  };
+}

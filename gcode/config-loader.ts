@@ -41,27 +41,30 @@ const CONFIG_FOLDER_OVERRIDES: Partial<Record<string, string>> = {
   FennowMax: 'fennow',
 };
 
+export const getConfigFolder = (deviceType: string): string =>
+  CONFIG_FOLDER_OVERRIDES[deviceType] ?? deviceType.toLowerCase();
+
 const configPath = (series: GcodeSeries, folder: string) => `devices/${series}/${folder}/config/index`;
 
 const loaded = new Map<string, DeviceGcodeConfig>();
 
 /** The configuration of a model: its own, else the base one of its series. */
 export function loadConfig(deviceType: string): DeviceGcodeConfig {
-  const series = seriesOf(deviceType);
+  const series = getDeviceSeries(deviceType);
   const key = `${series}:${deviceType}`;
   const config = loaded.get(key) ?? tryLoadDeviceConfig(deviceType, series) ?? loadBaseConfig(series);
   loaded.set(key, config);
   return config;
 }
 
-function seriesOf(deviceType: string): GcodeSeries {
+export function getDeviceSeries(deviceType: string): GcodeSeries {
   const series = (DEVICE_SERIES as Partial<Record<string, GcodeSeries>>)[deviceType];
   if (!series) throw new Error(`${deviceType} belongs to no series: DEVICE_SERIES lacks it`);
   return series;
 }
 
 function tryLoadDeviceConfig(deviceType: string, series: GcodeSeries): DeviceGcodeConfig | undefined {
-  const path = configPath(series, CONFIG_FOLDER_OVERRIDES[deviceType] ?? deviceType.toLowerCase());
+  const path = configPath(series, getConfigFolder(deviceType));
   const config = DEVICE_CONFIG_MODULES[path];
   GeneratorLogger.info(config ? `Loaded device config from: ${path}` : `device config not found: ${path}`);
   return config;

@@ -17,9 +17,6 @@ export interface GcodeTemplates {
   vectorTail: string;
 }
 
-/** By which light a machine shows where it will work. */
-export const PositioningLight = { RED_CROSS: 0, LOW_LIGHT: 1, RED_DOT: 2 } as const;
-
 /** What every manifest starts from. */
 export interface BuildParams {
   delta: number;

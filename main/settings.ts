@@ -5,7 +5,7 @@
  */
 const CLOUD = import.meta.env.VITE_CLOUD_URL;
 
-export const ENVIRONMENT_NAMES = ['production', 'production_cn', 'test', 'test_us', 'dev'] as const;
+const ENVIRONMENT_NAMES = ['production', 'production_cn', 'test', 'test_us', 'dev'] as const;
 export type EnvironmentName = (typeof ENVIRONMENT_NAMES)[number];
 
 const TEST_SITE_KEY = 'Qm4TzWv9KpXr2YbNc7HdLs1FgJe8UaVo3RiMk5Bt';

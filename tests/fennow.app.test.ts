@@ -76,7 +76,7 @@ test('a drawn design is framed and burnt where it was drawn', async () => {
   await page.evaluate(() => {
     location.hash = '#/device-service-debug/feature';
   });
-  await page.getByRole('button', { name: '加工' }).click();
+  await page.getByRole('button', { name: '加工', exact: true }).click();
   await page.getByRole('button', { name: '走边框', exact: true }).click();
   await expect.poll(() => current.job.current?.kind).toBe('frame');
   await page.getByRole('button', { name: 'End' }).click();

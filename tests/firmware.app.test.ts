@@ -34,7 +34,7 @@ test('a user reads what is new, taps once and comes back to a machine that runs 
 
   laser.setSwitches({ keepsOldFirmware: false });
   await button('Try again').click();
-  await page.getByText(`Current version: ${NEW}`).waitFor();
+  await page.getByText('The device runs the new firmware.').waitFor();
   expect(laser.firmware.version).toBe(NEW);
   await button('Done').click();
 });

@@ -60,8 +60,10 @@ test('a report takes photos, a video and the log of the machine on the cable, an
 
   // The link is gone in the middle.
   await page.route('**/event_log', (route) => route.abort());
+  // Its toast is short, as the page's clock runs fast.
+  const refusal = text('The report was not sent. Check your network and try again.').waitFor();
   await button('Send').click();
-  await text('The report was not sent. Check your network and try again.').waitFor();
+  await refusal;
   expect(cloud.state.reports).toEqual([]);
 
   await page.unroute('**/event_log');

@@ -11,8 +11,8 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 const message = () => page.getByRole('alert').innerText();
 
 async function signIn(account: string, password: string) {
-  await page.fill('#login-account', account);
-  await page.fill('#login-password', password);
+  await page.fill('#account', account);
+  await page.fill('#password', password);
   await button('Sign in').click();
 }
 

@@ -50,7 +50,7 @@ export function judgeIsFill(op: BoolOp, displays: readonly Display[]): boolean {
 }
 
 /** The outline of each display with the way to the frame: the world, another matrix, or only to the display's parent. */
-export function pathInfosOf(
+function pathInfosOf(
   { view }: CanvasContext,
   displays: readonly OutlinedDisplay[],
   frame: unknown = 'viewport',
@@ -104,7 +104,8 @@ export function drawBoolResult(
   context: CanvasContext,
   op: BoolOp,
   pathText: string,
-  { selectedIDs, selectedIds, inheritAttr, fillRule, ...info }: BoolResultInfo = {},
+  // The contours of a result never cross, but may run the same way round: only so do its holes stay open.
+  { selectedIDs, selectedIds, inheritAttr, fillRule = FillRule.EVENODD, ...info }: BoolResultInfo = {},
 ): Display | null {
   const { config, scene } = context;
   const old = scene.query({ scope: 'all', ids: selectedIDs ?? selectedIds ?? [] });
@@ -120,7 +121,8 @@ export function drawBoolResult(
   const isEmpty = !pathText || pathText === 'M0,0';
   const result = isEmpty ? undefined : createDisplayFn(DisplayType.PATH, record);
   if (!result && old.length === 0) return null;
-  replaceDisplays(context, 'bool_operation', { old, next: result ? [result] : [] });
+  const prevSelectedIDs = old.map(({ id }) => id);
+  replaceDisplays(context, 'bool_operation', { old, next: result ? [result] : [], prevSelectedIDs });
   return result ?? null;
 }
 

@@ -40,7 +40,9 @@ export function makeCompoundPath(
   const record = { fillRule: FillRule.EVENODD, ...json };
   const compound = buildCompoundPathDisplay(displays, view, record, translation(x, y));
   if (!compound) return null;
-  replaceDisplays(context, 'make_compound_path', { old: displays, next: [compound] }, options);
+  const prevSelectedIDs = displays.map(({ id }) => id);
+  const replacement = { old: displays, next: [compound], prevSelectedIDs };
+  replaceDisplays(context, 'make_compound_path', replacement, options);
   return compound;
 }
 

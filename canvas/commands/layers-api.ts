@@ -28,6 +28,10 @@ export function layersApi(context: CanvasContext) {
   const find = (ids: readonly string[]) => scene.query({ scope: 'all', ids });
   context.events.on('SELECT_OBJECT', () => refreshLockStyle(context));
   const tree = (options?: DisplayQueryOptions) => treeOf(context, scene.query(options));
+  const refresh = (displays: readonly Display[], options: RefreshOptions = { visible: {}, lock: {} }) => {
+    scene.refreshAttributes(displays, options);
+    if (options.lock) refreshLockStyle(context);
+  };
 
   return {
     getGroupMap: () => scene.groupMap,
@@ -45,12 +49,11 @@ export function layersApi(context: CanvasContext) {
       setGroupAttributes(context, tag, attributes),
     editGroupById: (tag: string, attributes: Partial<GroupEntry>) => editGroup(context, tag, attributes),
 
-    refreshDisplaysAttr: (displays: readonly Display[], options?: RefreshOptions) =>
-      scene.refreshAttributes(displays, options),
+    refreshDisplaysAttr: refresh,
     refreshVisibleState: (displays = selection.displays, value?: boolean) =>
-      scene.refreshAttributes(displays, { visible: { value } }),
+      refresh(displays, { visible: { value } }),
     refreshLockState: (displays = selection.displays, value?: boolean) =>
-      scene.refreshAttributes(displays, { lock: { value } }),
+      refresh(displays, { lock: { value } }),
     showInvisible: () => showInvisible(context),
     toggleVisibleState: (displays?: readonly Display[], isById?: boolean) =>
       toggleState(context, 'visible', displays, isById),

@@ -59,7 +59,9 @@ export function pathsApi(context: CanvasContext) {
       releaseCompoundPath(context, query, options),
     releaseText: (query?: DisplayQuery, options?: ReplaceOptions) => releaseText(context, query, options),
     /** Whether the toolbar offers to combine the selection. */
-    selectedPathsClosed: (): boolean => canCombine(selection.displays),
+    get selectedPathsClosed(): boolean {
+      return canCombine(selection.displays);
+    },
 
     judgeIsFill,
     getBoolEleInfo: (op: BoolOp, displays?: readonly Display[], options?: { mode?: string }) =>

@@ -103,13 +103,19 @@ test.each([
   ['union', false, [10, 10, 30, 20]],
   ['difference', true, [10, 10, 10, 20]],
   ['intersection', false, [20, 10, 10, 20]],
+  ['xor', false, [10, 10, 30, 20]],
 ] as const)('the %s of two displays takes their place', (op, isFill, expected) => {
   const { canvas } = driver;
   const start = driver.records();
   canvas.selectSpecDisplays(['a', 'b']);
   const info = canvas.getBoolEleInfo(op, undefined, { mode: 'skia' });
   const result = canvas.drawBoolResult(op, boolOp(info.skiaData!).dPath, info)!;
-  expect(canvas.getDisplayJSON(result)).toMatchObject({ isFill, zOrder: 1, groupTag: 'g-1' });
+  expect(canvas.getDisplayJSON(result)).toMatchObject({
+    isFill,
+    zOrder: 1,
+    groupTag: 'g-1',
+    fillRule: 'evenodd',
+  });
   expect(box([result.id])).toEqual(expected);
   expectOneStep(start);
 });

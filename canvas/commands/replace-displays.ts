@@ -11,6 +11,8 @@ export interface ReplaceOptions {
 
 interface Replacement {
   old?: readonly Display[];
+  /** What undo selects; without it what is selected now. */
+  prevSelectedIDs?: readonly string[];
   next: Display[];
   /** Orders and groups the new ones; answers the groups that are selected whole. */
   arrange?(): readonly string[];
@@ -29,13 +31,12 @@ export function putOnTop(scene: CanvasScene, displays: readonly Display[]): void
 export function replaceDisplays(
   context: CanvasContext,
   type: OperationRecordType,
-  { old = [], next, arrange }: Replacement,
+  { old = [], next, arrange, prevSelectedIDs = context.selection.ids }: Replacement,
   { autoSelected = true, willRecord = true }: ReplaceOptions = {},
 ): void {
   const { changes, scene, selection } = context;
   const removeIDs = old.map(({ id }) => id);
   const addIDs = next.map(({ id }) => id);
-  const prevSelectedIDs = selection.ids;
   const prevSelectedGroupTags = [...selection.groupTags];
   const change = {
     type,

@@ -2,8 +2,10 @@ import { createTaggedLogger } from '@/common/log';
 import type { CanvasView } from '../core/canvas-context';
 import { byOrder } from '../core/display-order';
 import type { Display } from '../displays/display';
+import { calcObjsBounds } from '../displays/display-bounds';
 import { applyWorldMatrixToAll } from '../displays/transforms';
 import { matrixOf, scaling, translation } from '../geometry/matrix';
+import { boundsToRect } from '../geometry/rects';
 import type { Matrix, Point, Rect } from '../geometry/types';
 import { indexByGroup } from '../selection/units';
 import { DisplayType } from '../vocab/display-types';
@@ -30,8 +32,8 @@ function apply(displays: readonly Transformed[], matrix: Matrix): void {
 
 export interface ScaleOptions {
   scale: Point;
-  /** The point that stays, as in "left-top". */
-  anchor?: string;
+  /** The point of the world that stays, or that of the displays' box, as in "left-top". */
+  anchor?: string | Point;
   /** Strokes grow with the smaller factor. */
   scaleStroke?: boolean;
 }
@@ -41,8 +43,8 @@ export function scaleDisplaysAboutAnchor(
   displays: readonly Display[],
   { scale, anchor = 'left-top', scaleStroke = false }: ScaleOptions,
 ): void {
-  const [across = '', down = ''] = anchor.split('-');
-  const { x, y } = anchorOf(view.getGroupBounds([...displays]), across, down);
+  const box = () => boundsToRect(calcObjsBounds([...displays], { withStroke: true, relativeObj: view }));
+  const { x, y } = view.toScreen(typeof anchor === 'string' ? anchorOf(box(), ...anchor.split('-')) : anchor);
   apply(displays, matrixOf(translation(-x, -y), scaling(scale.x, scale.y), translation(x, y)));
   const factor = Math.min(scale.x, scale.y);
   if (!scaleStroke || !(factor > 0 && Number.isFinite(factor))) return;

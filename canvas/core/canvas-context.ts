@@ -62,7 +62,13 @@ export interface CanvasConfig {
   /** Every display that enters the canvas takes it. Setting merges. */
   displayConfig: CanvasDisplayConfig;
   imageProcessConfig: Record<string, unknown> | undefined;
-  readonly pointer: Readonly<Required<{ [K in keyof PointerConfig]: boolean }>>;
+  readonly pointer: Readonly<{
+    multiSelectEnabled: boolean;
+    groupSelectEnabled: boolean;
+    hoverEnabled: boolean;
+    lockSelectEnabled: boolean;
+    accuratePointSelectEnabled: boolean;
+  }>;
   /** Takes the members that are given. */
   setPointer(config: PointerConfig): void;
   /** Settings of the whole project, handed to the plugins. */
@@ -132,8 +138,8 @@ export interface CanvasView extends Container {
   updatePosition(x: number, y: number): void;
   toWorld(screen: Point): Point;
   toScreen(world: Point): Point;
-  /** Keeps the world point under the screen point where it is. */
-  zoomAt(zoom: number, screen?: Point): void;
+  /** Keeps the world point under the screen point where it is. The type says in "zoomed" who wanted it. */
+  zoomAt(zoom: number, screen?: Point, type?: string): void;
   panBy(dx: number, dy: number): void;
   align(mode?: ViewportAlignMode): void;
   getViewCenter(): Point;
@@ -166,7 +172,7 @@ export interface CanvasScene {
   /** Names that the user gave to layers. */
   layerNames: Record<string, string>;
   /** `isFill` of the displays that were removed since the last history record. */
-  readonly removedFills: Map<string, { isFill: boolean }>;
+  readonly elementsFillMap: Map<string, { isFill: boolean }>;
   /** What displays may ask of the canvas later on. */
   canvasAction: object;
 
@@ -227,7 +233,7 @@ export interface CanvasSelection {
 export interface CanvasHover {
   readonly displays: readonly Display[];
   /** Selectable displays under the last press of the right button, for a list to choose from. */
-  readonly penetrable: readonly Display[];
+  penetrable: readonly Display[];
   show(displays: readonly Display[]): void;
   /** The same ones again, after something has redrawn them. */
   highlight(): void;

@@ -8,17 +8,7 @@ export interface CanvasRequest<Data = never, Reply = unknown> {
   replyIn?: 'result' | 'element' | 'hitResult';
 }
 
-/** Keeps the types of each request's data and reply, for those who send it. */
+/** Holds that each entry is a request, and keeps its own types. */
 export function requestTable<T extends Record<string, CanvasRequest>>(table: T): T {
   return table;
 }
-
-/** What a request of a table is sent with. */
-export type RequestData<T, Name extends keyof T> = T[Name] extends {
-  run(context: CanvasContext, data: infer Data): unknown;
-}
-  ? Data
-  : never;
-export type RequestReply<T, Name extends keyof T> = T[Name] extends { run(...args: never[]): infer Reply }
-  ? Reply
-  : never;

@@ -3,14 +3,14 @@ import { defaultDisplayConfig, defaultPointerInteraction } from '../vocab/defaul
 import type { CanvasConfig, CanvasDisplayConfig } from './canvas-context';
 import type { CanvasOptions, PointerConfig } from './canvas-options';
 
-export class Config
+export class CanvasConfigManager
   extends EventEmitter<{ DISPLAY_CONFIG_CHANGE: [config: CanvasDisplayConfig] }>
   implements CanvasConfig
 {
   imageProcessConfig: Record<string, unknown> | undefined;
   readonly pointer = {
-    multiSelect: defaultPointerInteraction.multiSelect.enabled as boolean,
-    groupSelect: defaultPointerInteraction.groupSelect.enabled as boolean,
+    multiSelectEnabled: defaultPointerInteraction.multiSelect.enabled as boolean,
+    groupSelectEnabled: defaultPointerInteraction.groupSelect.enabled as boolean,
     hoverEnabled: defaultPointerInteraction.hoverEnabled as boolean,
     lockSelectEnabled: defaultPointerInteraction.lockSelectEnabled as boolean,
     accuratePointSelectEnabled: false,
@@ -40,7 +40,11 @@ export class Config
 
   /** Takes the members that are given. */
   setPointer({ multiSelect, groupSelect, ...flags }: PointerConfig): void {
-    const given = { multiSelect: multiSelect?.enabled, groupSelect: groupSelect?.enabled, ...flags };
+    const given = {
+      multiSelectEnabled: multiSelect?.enabled,
+      groupSelectEnabled: groupSelect?.enabled,
+      ...flags,
+    };
     for (const [name, value] of Object.entries(given)) {
       if (value !== undefined) this.pointer[name as keyof typeof given] = value;
     }

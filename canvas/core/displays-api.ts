@@ -38,7 +38,10 @@ export function displaysApi(context: CanvasContext) {
     beforeAddToDisplayLayer: (displays: Display[] = [], actions?: AddOptions['beforeActions']) =>
       scene.prepare(displays, actions),
     commonActionToDisplay: (display: Display) => scene.prepare([display]),
-    updateDisplayForCanvas: (display: Display) => scene.connectToCanvas(display),
+    updateDisplayForCanvas(display: Display & { updateFlattenDisplay?(part: string): void }): void {
+      scene.connectToCanvas(display);
+      display.updateFlattenDisplay?.('all');
+    },
     afterAddToDisplayLayer: (displays: Display[], options?: AddOptions) =>
       scene.announceAdded(displays, options),
     viewportAddChild(displays: Display[]): void {

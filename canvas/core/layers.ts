@@ -1,7 +1,7 @@
 import type { LayerEntry, LayerMap } from './tables';
 
 /** The names of the layers that a host offers; it translates what stands in braces. */
-export const layerColorNames: Record<string, string> = {
+const layerColorNames: Record<string, string> = {
   '#fe0002': '{Red}',
   '#ff7f56': '{Orange}',
   '#e1c000': '{Yellow}',

@@ -5,7 +5,9 @@ import { createLayer, rebuildLayers } from './layers';
 
 const log = createTaggedLogger('[canvas]');
 
+/** What is no option of the removal goes to the host with it. */
 export interface RemoveOptions extends Record<string, unknown> {
+  actionTag?: string;
   deepDestroy?: boolean;
   needEmit?: boolean;
   needRecord?: boolean;
@@ -15,7 +17,7 @@ export interface RemoveOptions extends Record<string, unknown> {
 export function removeDisplays(
   context: CanvasContext,
   displays: Display[],
-  { deepDestroy = true, needEmit = true, needRecord = false, ...extra }: RemoveOptions,
+  { actionTag: _actionTag, deepDestroy = true, needEmit = true, needRecord = false, ...extra }: RemoveOptions,
 ): string[] | null {
   if (displays.length === 0) {
     log.warn('没有元素可以被销毁');

@@ -30,7 +30,7 @@ export class Scene implements CanvasScene {
   layerMap: LayerMap = {};
   groupMap: GroupMap = {};
   layerNames: Record<string, string> = {};
-  readonly removedFills = new Map<string, { isFill: boolean }>();
+  readonly elementsFillMap = new Map<string, { isFill: boolean }>();
   /** What displays may ask of the canvas later on. */
   canvasAction: object = {};
 
@@ -119,7 +119,7 @@ export class Scene implements CanvasScene {
     const { selection, view } = this.context;
     for (const display of displays) {
       if (display.destroyed) continue;
-      this.removedFills.set(display.id, { isFill: display.isFill });
+      this.elementsFillMap.set(display.id, { isFill: display.isFill });
       const { parent } = display;
       display.destroy({ children: deepDestroy });
       if (deepDestroy) destroyEmpty(parent, [view.displayLayer, view.tempLayer, view]);

@@ -24,4 +24,5 @@ export function createGroupEntry(groupTag: string): GroupEntry {
 /** Displays that belong together share such a tag; a display on its own has one without the prefix. */
 export const GROUP_TAG_PREFIX = 'g-';
 
-export const isGroupTag = (tag: string | undefined): tag is string => !!tag?.startsWith(GROUP_TAG_PREFIX);
+export const isGroupTag = (tag: unknown): tag is string =>
+  typeof tag === 'string' && tag.startsWith(GROUP_TAG_PREFIX);

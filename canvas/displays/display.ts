@@ -1,5 +1,6 @@
 import { Container, type ContainerOptions, Rectangle } from 'pixi.js';
 import { uuid } from '@/common/ids';
+import { createTaggedLogger } from '@/common/log';
 import { copyData } from '@/common/plain-data';
 import { applyMatrix, IDENTITY, invertMatrix } from '../geometry/matrix';
 import type { PathData } from '../geometry/path-data';
@@ -14,6 +15,8 @@ import type { DisplayConfig, DisplayStyle, DisplayStylePatch } from '../vocab/di
 import { PointEventsMode, ViewType } from '../vocab/display-types';
 import { DisplayEvent } from '../vocab/events';
 import { matrixIn, worldMatrix } from './transforms';
+
+const log = createTaggedLogger('[display]');
 
 /** Fields that a record sets as they are; those that it leaves out stay. */
 const PLAIN_FIELDS = [
@@ -229,7 +232,8 @@ export class Display extends Container {
   }
 
   /** Whether a point of the display's own coordinates lies inside of what it shows. */
-  containsPointExact(_point: Point): boolean {
+  containsPointExact(point: Point): boolean {
+    log.warn('containsPointExact not implemented', point);
     return false;
   }
 

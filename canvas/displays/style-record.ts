@@ -4,8 +4,8 @@ import { clonePickDisplayStyle } from '../paint/display-style';
 import { DisplayType } from '../vocab/display-types';
 import type { Display } from './display';
 
-/** What a display hands on to the one that is made from it. */
-export const STYLE_ATTR_KEYS = [
+/** What a display hands on to whatever takes its place. */
+export const HANDED_ON_KEYS = [
   'isFill',
   'lockRatio',
   'zOrder',
@@ -20,8 +20,9 @@ export const STYLE_ATTR_KEYS = [
   'name',
   'originColor',
   'sourceId',
-  'fontData',
 ] as const;
+
+export const STYLE_ATTR_KEYS = [...HANDED_ON_KEYS, 'fontData'] as const;
 
 const OWN_KEYS: Record<string, readonly string[]> = {
   [DisplayType.TEXT]: ['style'],

@@ -29,9 +29,9 @@ export interface AnchorList {
 export type AnchorLists = readonly AnchorList[];
 
 /** Separates the id of an anchor from that of its handle; ids don't contain it. */
-export const LINE_CONNECTION_TAG = '_';
+const LINE_CONNECTION_TAG = '_';
 
-export const handleId = (anchorId: string, slot: HandleSlot) =>
+const handleId = (anchorId: string, slot: HandleSlot) =>
   `${anchorId}-${slot === HandleSlot.IN ? 'in' : 'out'}`;
 export const handleTag = (anchorId: string, slot: HandleSlot) =>
   `${anchorId}${LINE_CONNECTION_TAG}${handleId(anchorId, slot)}`;
@@ -67,7 +67,7 @@ export function toContour({ anchors, isClosed }: AnchorList): readonly AnchorDat
   return isClosed && anchors.length > 0 ? [...anchors, anchors[0]!] : anchors;
 }
 
-export function mapHandles([before, after]: Handles, change: (handle: Point) => Point): Handles {
+function mapHandles([before, after]: Handles, change: (handle: Point) => Point): Handles {
   return [before && change(before), after && change(after)];
 }
 

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { pathArea } from './path-area';
 import { parsePathString } from './path-data';
 import { SHAPE_TEXTS } from './shape-texts';
+import { regularPolygonPoints, starPoints } from './shapes';
 
 const types = (text: string) =>
   parsePathString(text)
@@ -55,4 +56,19 @@ test('a star starts at its top tip and alternates', () => {
   const [x, y] = star.commands[1]!.values as [number, number];
   expect(Math.hypot(x - 0.5, y - 0.5)).toBeCloseTo(0.191, 6);
   expect(x).toBeGreaterThan(0.5);
+});
+
+test.each([
+  [30, 0],
+  [0, 0],
+])('a shape in a flat box is flat, and all of its corners are numbers (%d × %d)', (width, height) => {
+  const corners = [
+    regularPolygonPoints({ width, height, count: 6 }),
+    starPoints({ width, height, count: 5, innerScale: 0.4 }),
+  ].flat(2);
+  for (const { x, y } of corners) {
+    expect(x).toBeGreaterThanOrEqual(0);
+    expect(x).toBeLessThanOrEqual(width);
+    expect(y).toBe(0);
+  }
 });

@@ -79,9 +79,13 @@ export interface PolygonOptions extends Size {
   innerRadius?: number;
 }
 
+/** Corners are turned on a circle of height 1 and then stretched to their box, which may be flat. */
+const CENTRE: Point = { x: 0.5, y: 0.5 };
+const TIP: Point = { x: 0.5, y: 0 };
+
 /** Vertices in a box at the origin, from the top middle clockwise. */
 export function regularPolygonPoints({ count, innerRadius = 0, ...size }: PolygonOptions): Point[][] {
-  return withHole(turnedAboutCentre([{ x: size.width / 2, y: 0 }], count, size), innerRadius, size);
+  return withHole(turnedAboutCentre([TIP], count, size), innerRadius, size);
 }
 
 /** As a regular polygon, with an inner vertex after each tip, at `innerScale` of the way from the centre. */
@@ -91,20 +95,16 @@ export function starPoints({
   innerRadius = 0,
   ...size
 }: PolygonOptions & { innerScale: number }): Point[][] {
-  const centre = { x: size.width / 2, y: size.height / 2 };
-  const tip = { x: centre.x, y: 0 };
-  const valley = lerpPoint(centre, rotatePoint(tip, Math.PI / count, centre), innerScale);
-  return withHole(turnedAboutCentre([tip, valley], count, size), innerRadius, size);
+  const valley = lerpPoint(CENTRE, rotatePoint(TIP, Math.PI / count, CENTRE), innerScale);
+  return withHole(turnedAboutCentre([TIP, valley], count, size), innerRadius, size);
 }
 
 function turnedAboutCentre(vertices: Point[], count: number, { width, height }: Size): Point[] {
-  const centre = { x: width / 2, y: height / 2 };
   const points: Point[] = [];
   for (let index = 0; index < count; index++) {
     for (const vertex of vertices) {
-      const { x, y } = rotatePoint(vertex, (index * FULL_TURN) / count, centre);
-      // Turned on a circle as high as the box, then stretched to its width.
-      points.push({ x: centre.x + ((x - centre.x) * width) / height, y });
+      const { x, y } = rotatePoint(vertex, (index * FULL_TURN) / count, CENTRE);
+      points.push({ x: x * width, y: y * height });
     }
   }
   return points;

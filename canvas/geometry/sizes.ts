@@ -19,13 +19,13 @@ const isGiven = (side: number | undefined): side is number => Number.isFinite(si
 /** The size scaled to the given sides; the ratio stays. */
 export function fitSizeByMode(
   { width, height }: Size,
-  { width: toWidth, height: toHeight, fitMode = 'contain' }: FitOptions,
+  { width: toWidth, height: toHeight, fitMode }: FitOptions,
 ): Size {
   if (isGiven(toWidth) && isGiven(toHeight)) {
     const factor =
-      fitMode === 'contain'
-        ? Math.min(toWidth / width, toHeight / height)
-        : Math.max(width ? toWidth / width : 0, height ? toHeight / height : 0);
+      fitMode === 'cover'
+        ? Math.max(width ? toWidth / width : 0, height ? toHeight / height : 0)
+        : Math.min(toWidth / width, toHeight / height);
     return { width: width * factor, height: height * factor };
   }
   if (isGiven(toHeight)) {

@@ -13,7 +13,7 @@ export interface TraceOptions {
   opttolerance: number;
 }
 
-export const TRACE_DEFAULTS: TraceOptions = {
+const TRACE_DEFAULTS: TraceOptions = {
   turnpolicy: 'minority',
   turdsize: 2,
   optcurve: true,

@@ -2,9 +2,10 @@ import type { CanvasContext } from '../core/canvas-context';
 import type { OperationRecord, RecordOptions, RecordProps } from '../core/operation-record';
 import type { Display } from '../displays/display';
 import { redraw } from './redraw';
+import { snapshotDisplays, snapshotForHistory } from './snapshot';
 
 export function historyApi(context: CanvasContext) {
-  const { history } = context;
+  const { history, view } = context;
   return {
     get operationStack() {
       return history.stack;
@@ -28,11 +29,9 @@ export function historyApi(context: CanvasContext) {
     recordVectorEditorOperationLog: (record: RecordProps) => history.recordFinal(record),
     recordFinalOperationLog: (record: RecordProps, options?: RecordOptions) =>
       history.recordFinal(record, options),
-    snapshotDisplays: (displays: Display[], options?: { texture?: boolean }) =>
-      history.snapshot(displays, options),
-    createOperationLogOnViewport: (displays: Display[]) => ({
-      allIDs: new Set([...context.scene.all(), ...displays].map(({ id }) => id)),
-      ...history.snapshot(displays),
-    }),
+    snapshotDisplays,
+    snapshotForHistory,
+    createOperationLogOnViewport: (displays: Display[]) =>
+      snapshotForHistory(displays, [view.displayLayer, view.tempLayer], view),
   };
 }

@@ -1,6 +1,7 @@
 import { copyData } from '@/common/plain-data';
 import type { CanvasContext, CanvasHistory, HistoryGuest } from '../core/canvas-context';
 import type {
+  DisplaySnapshot,
   DisplaysSnapshot,
   OperationRecord,
   RecordOptions,
@@ -39,7 +40,7 @@ export class History implements CanvasHistory {
   }
 
   snapshot(displays: readonly Display[], options?: { texture?: boolean }): DisplaysSnapshot {
-    return snapshotDisplays(this.context, displays, options);
+    return snapshotDisplays(displays, this.context.view, options);
   }
 
   record(displays: readonly Display[], props: RecordProps = {}, options: RecordOptions = {}): void {
@@ -61,7 +62,7 @@ export class History implements CanvasHistory {
       this.stack.push(record);
       logID = this.announce(record, actionTag, options.callback);
     } else {
-      this.stack.initOperation = record;
+      this.beginWith(record);
     }
     const { type, curIDs = [] } = record;
     const data = { curIDs: [...curIDs], type, logID, actionTag, ...options.effectData };
@@ -69,12 +70,22 @@ export class History implements CanvasHistory {
     this.heldTag = undefined;
   }
 
+  /** A later beginning may tell of some displays only: what the history knew of the others is still needed. */
+  private beginWith(record: OperationRecord): void {
+    const { stack } = this;
+    const { curAttributes: known = new Map<string, DisplaySnapshot>() } = stack.initOperation ?? {};
+    const isFresh = !stack.canUndo && !stack.canRedo;
+    const needed = [...known].filter(([id]) => !isFresh || record.allIDs.has(id));
+    const curAttributes = new Map([...needed, ...(record.curAttributes ?? [])]);
+    stack.initOperation = { ...record, curAttributes };
+  }
+
   private complete(props: RecordProps, options: RecordOptions): OperationRecord {
     const { modes, scene, selection } = this.context;
     const { selectedIDs = selection.ids, selectedGroupTags = [...selection.groupTags], ...own } = props;
     const order = captureOrder(scene.all(), own.curIDs ?? new Set(), this.stack.top);
-    const fills = Object.fromEntries(scene.removedFills);
-    scene.removedFills.clear();
+    const fills = Object.fromEntries(scene.elementsFillMap);
+    scene.elementsFillMap.clear();
     return {
       allIDs: order.allIDs,
       prevSelectedIDs: selectedIDs,

@@ -43,8 +43,9 @@ export function redraw(
   if (!top) return removeAll(context, displays);
 
   scene.layerMap = copyData(top.layerData);
-  const isSame = isSameOrder(displays, top);
-  const { extra, missing } = isSame ? NO_DIFFERENCES : differences(displays, top.allIDs);
+  const allIDs = isRedo ? top.allIDs : withRemoved(top.allIDs, record);
+  const isSame = allIDs === top.allIDs && isSameOrder(displays, top);
+  const { extra, missing } = isSame ? NO_DIFFERENCES : differences(displays, allIDs);
   const removed = extra.map((display) => scene.record(display));
   if (extra.length > 0) {
     scene.remove(extra, { deepDestroy: false });
@@ -80,6 +81,12 @@ function removeAll(context: CanvasContext, displays: Display[]): RedrawResult {
   scene.layerMap = {};
   context.changes.announce('all', () => removed);
   return { addEles: [], updateEles: [], removeEles: removed.map(({ id }) => id) };
+}
+
+/** What an undone removal took comes back, even if it had come without a record. */
+function withRemoved(ids: ReadonlySet<string>, { type, curIDs }: OperationRecord): ReadonlySet<string> {
+  const unknown = type === 'delete' ? [...(curIDs ?? [])].filter((id) => !ids.has(id)) : [];
+  return unknown.length > 0 ? new Set([...ids, ...unknown]) : ids;
 }
 
 /** What has to go and what has to come back. */
@@ -159,8 +166,8 @@ function findNewest({ undoStack, initOperation }: HistoryStack, id: string): Dis
  * tells: the removal has noted it.
  */
 function findRemoved(stack: HistoryStack, id: string): DisplaySnapshot | undefined {
-  const attributes = findAttributes(stack, id);
   const removal = stack.redoStack.at(-1);
+  const attributes = findAttributes(stack, id) ?? removal?.curAttributes?.get(id);
   if (!attributes || !removal || stack.top?.curAttributes?.has(id)) return attributes;
   const noted = removal.effectData[id] as { isFill?: boolean } | undefined;
   const isFill = removal.curAttributes?.get(id)?.isFill ?? noted?.isFill;

@@ -3,8 +3,7 @@ import type { CanvasContext, CanvasHover } from '../core/canvas-context';
 import type { PointerInput } from '../core/pointer-input';
 import { isGroupTag } from '../core/tables';
 import type { Display } from '../displays/display';
-import { displaysAt } from '../selection/picking';
-import { pickAt } from '../selection/select';
+import { displaysBelow, pickAt } from '../selection/select';
 import { SubEditMode, ToolMode } from '../vocab/tools';
 
 /** What only displays that can light up offer. */
@@ -26,7 +25,7 @@ export class Hover implements CanvasHover {
     if (input.phase !== 'move') {
       this.isPressed = input.phase === 'down';
       if (input.phase === 'down' && input.button === RIGHT_BUTTON) {
-        this.penetrable = displaysAt(this.context, input.world, this.context.selection.targets());
+        this.penetrable = displaysBelow(this.context, input.world);
       }
       this.clear();
       return;

@@ -4,8 +4,7 @@ import type { DisplayQueryOptions } from '../core/canvas-options';
 import type { PointerInput } from '../core/pointer-input';
 import type { Display } from '../displays/display';
 import type { Point } from '../geometry/types';
-import { displaysAt } from '../selection/picking';
-import { pickAt, selectUnit, toggleSelected } from '../selection/select';
+import { displaysBelow, pickAt, selectSameGroup, toggleSelected } from '../selection/select';
 
 const RIGHT_BUTTON = 2;
 
@@ -22,13 +21,15 @@ export function inputApi(context: CanvasContext) {
     /** What a press there would select. */
     getPenetrableElement: (aim: Aim): Display | undefined => pickAt(context, pointOf(aim), isRightClick(aim)),
     /** All below the point, hidden and locked ones too, for a list to choose from. */
-    getCurrentPenetrableTargets: (aim: Aim): Display[] =>
-      displaysAt(context, pointOf(aim), selection.targets()),
+    getCurrentPenetrableTargets(aim: Aim): readonly Display[] {
+      hover.penetrable = displaysBelow(context, pointOf(aim));
+      return hover.penetrable;
+    },
     get currentPenetrableTargets(): readonly Display[] {
       return hover.penetrable;
     },
     multiSelect: (display: Display) => toggleSelected(context, display),
-    selectSameGroup: (display: Display) => selectUnit(context, display),
+    selectSameGroup: (display: Display) => selectSameGroup(context, display),
 
     get currentPointerOverTargets(): readonly Display[] {
       return hover.displays;

@@ -15,5 +15,5 @@ export const isDrag = (press: PointerInput, { screen }: PointerInput) =>
 /** Whether the pointer adds to the selection. */
 export function isAdding({ config, options, selection }: CanvasContext, input: PointerInput): boolean {
   const key = options.shortcutKeyConfig?.multiSelectKey as ModifierKey;
-  return selection.isMulti || (config.pointer.multiSelect && input[ModifierKey[key] ?? 'shiftKey']);
+  return selection.isMulti || (config.pointer.multiSelectEnabled && input[ModifierKey[key] ?? 'shiftKey']);
 }

@@ -105,11 +105,12 @@ export class EditModeManager extends EventEmitter<ManagerEvents> {
     const prevModeName = current?.name;
     const nextModeName = name || undefined;
     const nextOptions = nextModeName && (options ?? {});
-    const leavingOptions = previousOptions ?? (nextModeName ? inherited(options) : options);
+    const wishes = previousOptions ?? (nextModeName ? inherited(options) : options);
+    const leavingOptions = current || !nextModeName ? wishes : undefined;
     if (prevModeName !== nextModeName) this.change(nextModeName, nextOptions, leavingOptions);
     else if (current) this.update(current, nextOptions || {}, leavingOptions);
 
-    const otherData = describe(nextModeName, options, prevModeName === nextModeName);
+    const otherData = describe(nextModeName, nextOptions || undefined, prevModeName === nextModeName);
     this.emit('MODE_CHANGE', { mode: this.mode, subMode: this.curSubEditModeName, otherData });
     return { prevModeName, nextModeName, modeConfig: this.subMode?.modeConfig ?? DEFAULT_MODE_CONFIG };
   }

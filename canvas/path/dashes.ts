@@ -1,5 +1,5 @@
 import { openInClosingEdge } from './line-geometry';
-import { type Contour, isClosedContour } from './outline';
+import { type Contour, isClosedPointList } from './outline';
 
 export interface DashPattern {
   /** Lengths of dashes and gaps in turn. */
@@ -18,7 +18,7 @@ export function normalizeDashArray(value: unknown): number[] {
 export function dashContour(contour: Contour, { dashArray, dashOffset }: DashPattern): Contour[] {
   const pattern = normalizeDashArray(dashArray);
   if (pattern.length === 0) return [contour];
-  const line = isClosedContour(contour) ? openInClosingEdge(contour) : contour;
+  const line = isClosedPointList(contour) ? openInClosingEdge(contour) : contour;
   return cutDashes(line, pattern, dashOffset);
 }
 

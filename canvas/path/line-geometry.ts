@@ -1,4 +1,4 @@
-import { type Contour, isClosedContour } from './outline';
+import { type Contour, isClosedPointList } from './outline';
 
 export interface LineStyle {
   width: number;
@@ -33,7 +33,7 @@ export function buildLineGeometry(points: Contour, style: LineStyle, geometry: T
 
 /** Adds the stroke of a contour; a closed one has no ends. */
 export function buildContourLine(contour: Contour, style: LineStyle, geometry: TriangleLists): void {
-  if (isClosedContour(contour)) {
+  if (isClosedPointList(contour)) {
     buildLineGeometry(openInClosingEdge(contour), { ...style, cap: 'butt' }, geometry);
   } else {
     buildLineGeometry(contour, style, geometry);
@@ -42,7 +42,7 @@ export function buildContourLine(contour: Contour, style: LineStyle, geometry: T
 
 /** The closed contour as a line from the middle of its closing edge to the same point: no corner is an end. */
 export function openInClosingEdge(contour: Contour): Contour {
-  const points = isClosedContour(contour) ? contour.slice(0, -2) : contour;
+  const points = isClosedPointList(contour) ? contour.slice(0, -2) : contour;
   const middle = [(points[0]! + points.at(-2)!) / 2, (points[1]! + points.at(-1)!) / 2];
   return [...middle, ...points, ...middle];
 }

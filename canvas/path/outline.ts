@@ -99,7 +99,7 @@ class OutlineRecorder implements PathRecorder {
   }
 
   closePath({ startX, startY }: PathCommandWalker): void {
-    if (this.contour && !isClosedContour(this.contour)) this.contour.push(startX, startY);
+    if (this.contour && !isClosedPointList(this.contour)) this.contour.push(startX, startY);
     this.contour = undefined;
   }
 
@@ -139,7 +139,7 @@ export function transformContours(contours: Contour[], { a, b, c, d, tx, ty }: M
 }
 
 /** True for at least three points of which the first and the last one are the same. */
-export function isClosedContour(contour: Contour, tolerance = SAME_POINT): boolean {
+export function isClosedPointList(contour: Contour, tolerance = SAME_POINT): boolean {
   return (
     contour.length >= 6 &&
     Math.abs(contour[0]! - contour.at(-2)!) < tolerance &&
@@ -148,7 +148,7 @@ export function isClosedContour(contour: Contour, tolerance = SAME_POINT): boole
 }
 
 export function areContoursClosed(contours: Contour[]): boolean {
-  return contours.every((contour) => isClosedContour(contour, CLOSED_ENOUGH));
+  return contours.every((contour) => isClosedPointList(contour, CLOSED_ENOUGH));
 }
 
 /** One contour that a fill could not show: a line, or lines that run back over themselves. */

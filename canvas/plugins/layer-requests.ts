@@ -13,7 +13,10 @@ interface Children {
   type: string;
 }
 
-type AddChildOptions = AddOptions & { skipBeforeAdd?: boolean };
+type AddChildOptions = AddOptions & {
+  skipBeforeAdd?: boolean;
+  beforeAddActions?: AddOptions['beforeActions'];
+};
 
 /** A press, as the scene graph or the canvas's own input tells of it, or just a point of the world. */
 interface HitRequest {
@@ -38,7 +41,7 @@ export const layerRequests = requestTable({
         const { autoSelected, ignoreUpdateZOrder, ignoreBeforeHook } = options;
         scene.add(displays, { autoSelected, ignoreUpdateZOrder, ignoreBeforeHook });
       } else if (type === TargetContainer.tempLayer) {
-        if (!options.skipBeforeAdd) scene.prepare(displays, options.beforeActions);
+        if (!options.skipBeforeAdd) scene.prepare(displays, options.beforeAddActions);
         for (const display of displays) view.tempLayer.addChild(display);
       }
     },
@@ -54,7 +57,8 @@ export const layerRequests = requestTable({
     replyIn: 'element',
     run(context, { point, rightClick, world, global, button }: HitRequest) {
       const at = point ?? world ?? (global && context.view.toWorld(global));
-      return at && pickAt(context, at, rightClick ?? button === RIGHT_BUTTON);
+      // Also an answer: a plugin takes its mark away.
+      return (at && pickAt(context, at, rightClick ?? button === RIGHT_BUTTON)) ?? null;
     },
   },
   GET_INTERACT_ELEMENT: {

@@ -53,9 +53,10 @@ test('displays are found, measured and hit', () => {
   expect(probe.ask('HIT_PATH_ON_POINT', {})).toBeNull();
 
   const answers: unknown[] = [];
-  probe.on('MESSAGE_TO_PLUGIN', ({ element }) => answers.push((element as Display | undefined)?.id));
+  probe.on('MESSAGE_TO_PLUGIN', ({ element }) => answers.push(element && (element as Display).id));
   probe.ask('HIT_ELEMENT', { point: { x: 5, y: 5 } });
-  expect(answers).toEqual(['box']);
+  probe.ask('HIT_ELEMENT', { point: { x: 5, y: 50 } });
+  expect(answers).toEqual(['box', null]);
 });
 
 test('a curve is hit at its nearest point, at the end of a segment with both that meet there', () => {

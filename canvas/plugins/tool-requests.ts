@@ -66,7 +66,7 @@ export const toolRequests = requestTable({
       { plugins, view },
       { scaled, center = true, withEmit }: { scaled: number; center?: boolean; withEmit?: boolean },
     ) {
-      view.zoomAt(scaled, center ? undefined : { x: view.x, y: view.y });
+      view.zoomAt(scaled, center ? undefined : { x: view.x, y: view.y }, withEmit ? 'manual' : undefined);
       if (withEmit) plugins.notify({ eventName: 'ZOOM_CHANGE' });
     },
   },

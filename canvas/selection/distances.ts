@@ -8,7 +8,7 @@ import { segmentsCross } from '../geometry/segments';
 import type { Bounds, Point } from '../geometry/types';
 import { type Contour, CURVE_TOLERANCE, outlineOf } from '../path/outline';
 import { DisplayType, PointEventsMode } from '../vocab/display-types';
-import { worldBoundsOf, worldMatrixOf } from './world-bounds';
+import { displayToViewportMatrix, worldBoundsOf } from './world-bounds';
 
 /** The distance of what lies out of reach. */
 export const FAR = Number.MAX_SAFE_INTEGER;
@@ -17,7 +17,8 @@ const isOutlined = (display: Display): display is OutlinedDisplay => 'toPathData
 
 /** The outline as lines in the world, as fine as one sees it. */
 function worldOutline(display: OutlinedDisplay, view: CanvasView): Contour[] {
-  return outlineOf(display.toPathData().transform(worldMatrixOf(display, view)), CURVE_TOLERANCE).contours;
+  return outlineOf(display.toPathData().transform(displayToViewportMatrix(display, view)), CURVE_TOLERANCE)
+    .contours;
 }
 
 export function distanceToPolylines(point: Point, lines: Iterable<ArrayLike<number>>, reach = FAR): number {
@@ -30,7 +31,7 @@ export function distanceToPolylines(point: Point, lines: Iterable<ArrayLike<numb
  * beyond the reach. Around a filled display the reach is shorter, since there is enough of it to press.
  */
 export function distanceToDisplay(point: Point, display: Display, view: CanvasView, reach: number): number {
-  const local = applyMatrix(invertMatrix(worldMatrixOf(display, view)), point);
+  const local = applyMatrix(invertMatrix(displayToViewportMatrix(display, view)), point);
   const { minX, minY, maxX, maxY } = display.getLocalBounds();
   const { x: sx, y: sy } = display.scale;
   if (pointToRectDistance(local.x, local.y, minX, minY, maxX, maxY, sx, sy) > reach) return FAR;
@@ -77,7 +78,7 @@ export function isCaught(display: Display, area: Bounds, view: CanvasView): bool
   if (isOutlined(display) && display.type !== DisplayType.BITMAP) {
     return worldOutline(display, view).some((contour) => contourMeets(area, contour));
   }
-  const matrix = worldMatrixOf(display, view);
+  const matrix = displayToViewportMatrix(display, view);
   const box = display.getLocalBounds();
   const rim = [
     { x: box.minX, y: box.minY },

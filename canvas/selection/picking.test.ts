@@ -75,3 +75,27 @@ test('displays are stacked above an order, as a group when they are several', ()
   expect(canvas.createGroupByZOrder([displayOf('turned')], 5)).toBe('');
   expect(displayOf('turned').zOrder).toBe(6);
 });
+
+const pick = ([x, y]: readonly [number, number]) => {
+  driver.canvas.clearSelected();
+  driver.press(x, y).release();
+  return driver.canvas.selected.map(({ id }) => id).sort();
+};
+
+test('an accurate tap needs the line itself, unless the shape is filled', () => {
+  const at = { inRing: [120, 30], ringLine: [140.3, 30], inFilled: [30, 30] } as const;
+  expect(pick(at.inRing)).toEqual(['ring']);
+  driver.canvas.updatePointerConfig({ accuratePointSelectEnabled: true });
+  expect(pick(at.inRing)).toEqual([]);
+  expect(pick(at.ringLine)).toEqual(['ring']);
+  expect(pick(at.inFilled)).toEqual(['filled']);
+});
+
+test('a tap takes a whole group, or one member where groups are not selected', () => {
+  const { canvas } = driver;
+  canvas.createGroup(['filled', 'ring']);
+  expect(pick([30, 30])).toEqual(['filled', 'ring']);
+  canvas.updatePointerConfig({ groupSelect: { enabled: false } });
+  expect(pick([30, 30])).toEqual(['filled']);
+  expect(canvas.selectedGroupTags).toEqual([]);
+});

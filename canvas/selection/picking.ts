@@ -5,8 +5,8 @@ import { applyMatrix, invertMatrix } from '../geometry/matrix';
 import { pointToSegmentDistance } from '../geometry/segments';
 import type { Point, Rect } from '../geometry/types';
 import { DisplayType } from '../vocab/display-types';
-import { isCaught } from './distances';
-import { worldMatrixOf } from './world-bounds';
+import { distanceToDisplay, FAR, getConditionElement, isCaught } from './distances';
+import { displayToViewportMatrix } from './world-bounds';
 
 /** Screen pixels around the pointer. */
 export const REACH = 5;
@@ -20,7 +20,11 @@ interface Hittable {
 }
 
 /** The displays under a point of the world, from the bottom up. */
-export function displaysAt({ view }: CanvasContext, point: Point, candidates: readonly Display[]): Display[] {
+export function hitTestDisplaysAtPoint(
+  { view }: CanvasContext,
+  point: Point,
+  candidates: readonly Display[],
+): Display[] {
   const reach = REACH / view.zoom;
   return candidates
     .filter((display) => isNear(display, view, point, reach) && isHit(display, view, point, reach))
@@ -29,7 +33,7 @@ export function displaysAt({ view }: CanvasContext, point: Point, candidates: re
 
 /** Whether the point lies in the display's box, grown by the reach. Asked of all displays at every tap: makes nothing. */
 function isNear(display: Display, view: CanvasView, { x, y }: Point, reach: number): boolean {
-  const { a, b, c, d, tx, ty } = worldMatrixOf(display, view);
+  const { a, b, c, d, tx, ty } = displayToViewportMatrix(display, view);
   const determinant = a * d - b * c;
   const dx = x - tx;
   const dy = y - ty;
@@ -43,7 +47,7 @@ function isNear(display: Display, view: CanvasView, { x, y }: Point, reach: numb
 
 function isHit(display: Display & Hittable, view: CanvasView, world: Point, reach: number): boolean {
   if (display.type === DisplayType.LINE) return distanceToLines(display, view, world) < reach;
-  const local = applyMatrix(invertMatrix(worldMatrixOf(display, view)), world);
+  const local = applyMatrix(invertMatrix(displayToViewportMatrix(display, view)), world);
   if (display.hitTest) return display.hitTest(local, { scale: view.scale, touchTor: REACH + 1 });
   if (display.hitArea) return display.hitArea.contains(local.x, local.y);
   return display.containsPoint?.(local) ?? false;
@@ -63,12 +67,16 @@ function distanceToLines(display: Hittable, view: CanvasView, world: Point): num
  * The display that a tap means: of those under the point the smallest, but nothing that lies below a filled one.
  * They are given from the bottom up.
  */
-export function getMinAreaElement(displays: readonly Display[], stopAtFill = true): Display | undefined {
+export function getMinAreaElement(
+  displays: readonly Display[],
+  stopAtFill = true,
+  tolerance = SAME_AREA,
+): Display | undefined {
   let best = displays.at(-1);
   if (!best || (stopAtFill && best.hasVisibleFill())) return best;
   for (let at = displays.length - 2; at >= 0; at--) {
     const display = displays[at]!;
-    if (areaOf(display) < areaOf(best) - SAME_AREA) best = display;
+    if (areaOf(display) < areaOf(best) - tolerance) best = display;
     if (stopAtFill && display.hasVisibleFill()) break;
   }
   return best;
@@ -76,8 +84,32 @@ export function getMinAreaElement(displays: readonly Display[], stopAtFill = tru
 
 const areaOf = ({ width, height }: Display) => width * height;
 
+const distanceFrom =
+  ({ view }: CanvasContext, point: Point) =>
+  (display: Display) =>
+    distanceToDisplay(point, display, view, REACH / view.zoom);
+
+/** The displays whose fill or outline is within reach of the point, in the order in which they are given. */
+export function displaysNear(
+  context: CanvasContext,
+  point: Point,
+  candidates: readonly Display[],
+): Display[] {
+  const distanceTo = distanceFrom(context, point);
+  return candidates.filter((display) => distanceTo(display) < FAR);
+}
+
+/** The display whose fill or outline is nearest to the point; nothing out of reach. */
+export function nearestDisplay(
+  context: CanvasContext,
+  point: Point,
+  candidates: readonly Display[],
+): Display | undefined {
+  return getConditionElement([...candidates].sort(byOrder), distanceFrom(context, point));
+}
+
 /** The displays that the rectangle of the world catches. */
-export function displaysInRect(
+export function getDisplaysInSelectionRect(
   { view }: CanvasContext,
   { x, y, width, height }: Rect,
   candidates: readonly Display[],

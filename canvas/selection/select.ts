@@ -4,7 +4,13 @@ import { isGroupTag } from '../core/tables';
 import type { Display } from '../displays/display';
 import { pointsRect } from '../geometry/rects';
 import type { Point } from '../geometry/types';
-import { displaysAt, displaysInRect, getMinAreaElement } from './picking';
+import {
+  displaysNear,
+  getDisplaysInSelectionRect,
+  getMinAreaElement,
+  hitTestDisplaysAtPoint,
+  nearestDisplay,
+} from './picking';
 import { type Selected, selectWithGroups, toggleUnit } from './units';
 
 /** An area with a side shorter than this on screen is a tap: only the top display counts. */
@@ -17,18 +23,38 @@ function apply({ selection }: CanvasContext, { displays, groupTags, lastKey }: S
 
 /** The display that a press at the point of the world means. */
 export function pickAt(context: CanvasContext, point: Point, includeLocked = false): Display | undefined {
-  const { modes, selection, view } = context;
+  const { config, modes, selection, view } = context;
   const { selectScope = 'displayLayer' } = modes.curSubEditMode ?? {};
   if (selectScope === 'displayLayer' && !view.displayLayer.interactiveChildren) return undefined;
   const targets = selection.targets({ excludeHidden: true, excludeLock: !includeLocked });
-  return getMinAreaElement(displaysAt(context, point, targets));
+  return config.pointer.accuratePointSelectEnabled
+    ? nearestDisplay(context, point, targets)
+    : getMinAreaElement(hitTestDisplaysAtPoint(context, point, targets));
+}
+
+/** All that could be meant by a press at the point, hidden and locked displays too. */
+export function displaysBelow(context: CanvasContext, point: Point): Display[] {
+  const { accuratePointSelectEnabled } = context.config.pointer;
+  return (accuratePointSelectEnabled ? displaysNear : hitTestDisplaysAtPoint)(
+    context,
+    point,
+    context.selection.targets(),
+  );
 }
 
 /** Selects the display, with its group unless the host wants it otherwise. */
 export function selectUnit(context: CanvasContext, display: Display): void {
+  if (context.config.pointer.groupSelectEnabled) {
+    selectSameGroup(context, display);
+    return;
+  }
   context.selection.isPickedOneByOne = false;
-  const hasMembers = context.config.pointer.groupSelect && isGroupTag(display.groupTag);
-  const targets = hasMembers ? context.selection.targets() : [];
+  apply(context, { displays: [display], groupTags: [], lastKey: display.id });
+}
+
+export function selectSameGroup(context: CanvasContext, display: Display): void {
+  context.selection.isPickedOneByOne = false;
+  const targets = isGroupTag(display.groupTag) ? context.selection.targets() : [];
   apply(context, selectWithGroups([display], targets));
 }
 
@@ -46,7 +72,7 @@ export function selectAreaElements(context: CanvasContext, start: Point, end: Po
   selection.isPickedOneByOne = false;
   const targets = selection.targets();
   const candidates = targets.filter(({ visible, enableTransform }) => visible && enableTransform);
-  let hits = displaysInRect(context, pointsRect([start, end]), candidates);
+  let hits = getDisplaysInSelectionRect(context, pointsRect([start, end]), candidates);
   if (hits.length === 0) {
     if (!selection.isMulti) selection.clear();
     return;

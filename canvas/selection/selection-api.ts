@@ -45,7 +45,9 @@ export function selectionApi(context: CanvasContext) {
     selectSpecDisplays(ids: string[]): void {
       selection.select(resolveDisplays(context, ids), []);
     },
-    updateSelectedByIds(ids: string[] = [], groupTags: string[] = []): void {
+    /** `withShift`: the last one leads the others when they are aligned. */
+    updateSelectedByIds(ids: string[] = [], groupTags: string[] = [], withShift = false): void {
+      selection.isPickedOneByOne = withShift;
       const options = { scope: 'all', ids, includeChildren: true, includeNotInteractive: true } as const;
       const found = new Map(scene.query(options).map((display) => [display.id, display]));
       selection.select(
@@ -114,7 +116,7 @@ export function selectionApi(context: CanvasContext) {
     },
     /** 1 to n from the bottom up. */
     refreshDisplayListZOrder: () => scene.renumber(),
-    createGroupByZOrder: (displays: readonly Display[], base?: number) =>
+    createGroupByZOrder: (displays: readonly Display[] = [], base?: number) =>
       createGroupByZOrder(context, displays, base),
     breakGroup(
       displays: (Display | string)[] = [...selection.displays],

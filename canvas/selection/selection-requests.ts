@@ -2,7 +2,7 @@ import { requestTable } from '../core/canvas-request';
 import type { Display } from '../displays/display';
 import { pointsRect } from '../geometry/rects';
 import type { Point } from '../geometry/types';
-import { displaysInRect } from './picking';
+import { getDisplaysInSelectionRect } from './picking';
 import { selectWithGroups } from './units';
 
 export const selectionRequests = requestTable({
@@ -32,7 +32,7 @@ export const selectionRequests = requestTable({
   SEL_REGIONAL_ELEMENTS: {
     run(context, { startPoint, endPoint }: { startPoint: Point; endPoint: Point }) {
       const targets = context.selection.targets({ excludeHidden: true, excludeLock: true });
-      return displaysInRect(context, pointsRect([startPoint, endPoint]), targets);
+      return getDisplaysInSelectionRect(context, pointsRect([startPoint, endPoint]), targets);
     },
   },
 });

@@ -16,7 +16,7 @@ type Transformed = Display & {
 };
 
 /** Of the selection, what is not locked; a group that is selected whole goes by its own lock. */
-export function transformableDisplays({ scene, selection }: CanvasContext): Display[] {
+export function filterTransformDisplays({ scene, selection }: CanvasContext): Display[] {
   const groups = new Set(selection.groupTags);
   return selection.displays.filter(({ enableTransform, groupTag }) =>
     groups.has(groupTag) ? (scene.groupMap[groupTag]?.enableTransform ?? true) : enableTransform,

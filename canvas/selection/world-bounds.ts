@@ -4,7 +4,7 @@ import { matrixIn } from '../displays/transforms';
 import type { Bounds, Matrix } from '../geometry/types';
 
 /** From the display to the world. Most displays lie in the layer itself, which has no transform. */
-export function worldMatrixOf(display: Display, view: CanvasView): Matrix {
+export function displayToViewportMatrix(display: Display, view: CanvasView): Matrix {
   if (display.parent !== view.displayLayer) return matrixIn(display, view);
   display.updateLocalTransform();
   return display.localTransform;
@@ -12,7 +12,7 @@ export function worldMatrixOf(display: Display, view: CanvasView): Matrix {
 
 /** The upright box of a display in the world. Asked of thousands at once: makes nothing but the answer. */
 export function worldBoundsOf(display: Display, view: CanvasView): Bounds {
-  const { a, b, c, d, tx, ty } = worldMatrixOf(display, view);
+  const { a, b, c, d, tx, ty } = displayToViewportMatrix(display, view);
   const { minX, minY, maxX, maxY } = display.getLocalBounds();
   const halfWidth = (maxX - minX) / 2;
   const halfHeight = (maxY - minY) / 2;

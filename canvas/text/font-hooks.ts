@@ -38,7 +38,7 @@ function missing<T>(answer: T): T {
   return answer;
 }
 
-export const defaultFontHooks: Readonly<FontHooks> = {
+const defaultFontHooks: Readonly<FontHooks> = {
   measureText: () => sampleFontData,
   preloadFontAndGlyphs: () => missing(undefined),
   fuzzyMatchFontByCssStyle: () => missing(null),

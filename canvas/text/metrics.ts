@@ -1,13 +1,14 @@
 import { translation } from '../geometry/matrix';
 import { MatrixBBox } from '../geometry/matrix-bbox';
 import { addPointToBounds, emptyBounds } from '../geometry/rects';
+import { alignOffset } from '../geometry/sizes';
 import type { Bounds, Matrix } from '../geometry/types';
 import { defaultTextStyle } from '../vocab/defaults';
 import { type CurveArc, type CurveInfo, glyphCentre } from './curve';
 import type { FontData, FontInfo, GlyphRecord } from './font-data';
 import { fontHooks } from './font-hooks';
 import { splitTextToLines } from './graphemes';
-import { alignOffset, calcLineAdvWidth, spacesOf, walkLine } from './placement';
+import { calcLineAdvWidth, spacesOf, walkLine } from './placement';
 import type { TextStyle } from './text-style';
 import { REFERENCE_EM, REFERENCE_FONT_SIZE } from './units';
 
@@ -243,7 +244,7 @@ export function measureLines(
   const lineMetrics = lines.map((line, at) => {
     const metrics = measureLine(line, fontData, {
       glyphSpace,
-      lineOriginX: alignOffset(align, linesWidth[at]!, maxWidth),
+      lineOriginX: alignOffset(align, maxWidth, linesWidth[at]!),
       lineOriginY: at * (lineHeight + lineSpace),
       charStartIndex,
       linePath: curveInfo?.linePaths?.[at],

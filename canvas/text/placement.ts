@@ -1,3 +1,4 @@
+import { alignOffset } from '../geometry/sizes';
 import type { Point } from '../geometry/types';
 import { type FontData, type GlyphRecord, glyphOf } from './font-data';
 import { splitGraphemes } from './graphemes';
@@ -36,11 +37,6 @@ export function walkLine(line: string, fontData: FontData, glyphSpace: number, v
   return x;
 }
 
-export function alignOffset(align: string, width: number, maxWidth: number): number {
-  if (align === 'right') return maxWidth - width;
-  return align === 'center' ? (maxWidth - width) / 2 : 0;
-}
-
 /** The advance width of each line and of the widest, with the gap after a line's last sign unless it is removed. */
 export function calcLineAdvWidth(
   lines: readonly string[],
@@ -71,7 +67,7 @@ export function updateGlyphPositions(
   const pitch = fontData.fontInfo.lineHeight + lineSpace;
   let next = 0;
   lines.forEach((line, at) => {
-    const start = origin.x + alignOffset(style.align, widths.linesWidth[at]!, widths.maxWidth);
+    const start = origin.x + alignOffset(style.align, widths.maxWidth, widths.linesWidth[at]!);
     walkLine(line, fontData, glyphSpace, (_sign, _index, x, glyph) => {
       const placed = glyph && glyphs[next++];
       if (!placed) return;

@@ -4,24 +4,24 @@ import type { Size } from '../geometry/types';
 import type { BackgroundOptions, LocalBackgroundOptions } from './backgrounds';
 import type { MarkerOptions } from './capture-marker';
 import { StageBackground } from './stage-background';
-import type { Viewport, ViewUpdate } from './viewport';
+import type { CanvasViewport, ViewUpdate } from './viewport';
 
 /** Below the design: the machine's photo of its bed, a picture of the user's own, the grid. */
 export function backgroundApi({ events, options, plugins, surface, ...context }: CanvasContext) {
-  const view = context.view as Viewport;
+  const view = context.view as CanvasViewport;
   const { backgrounds } = view;
   const stageBackground = new StageBackground(() => surface);
   surface.stage.addChild(stageBackground);
   surface.on('resize', (size) => stageBackground.resize(size));
 
   const updateStageBg = (background: string | Container, size?: Size) =>
-    void stageBackground.update(background, size);
+    void stageBackground.updateBg(background, size);
   const grid = () => (plugins.find('grid') as { gridInstance?: Container } | undefined)?.gridInstance;
   if (options.appConfig?.backdrop) updateStageBg(options.appConfig.backdrop);
 
   return {
     updateStageBg,
-    clearStageBg: () => stageBackground.clear(),
+    clearStageBg: () => stageBackground.clearBg(),
     updateAppConfig({
       interactiveChildren,
       backdrop,

@@ -99,9 +99,13 @@ export class Camera extends Container {
     this.updatePosition(this.x + dx, this.y + dy);
   }
 
-  zoomAt(zoom: number, screen: Point = { x: this.screen.width / 2, y: this.screen.height / 2 }): void {
+  zoomAt(
+    zoom: number,
+    screen: Point = { x: this.screen.width / 2, y: this.screen.height / 2 },
+    type?: string,
+  ): void {
     this.setZoomAt(zoom, screen);
-    this.report(ViewStep.ZOOMED);
+    this.report(ViewStep.ZOOMED, type);
   }
 
   /** Neither the user nor the host has moved the world since it was fitted. */
@@ -183,7 +187,7 @@ export class Camera extends Container {
     this.report(ViewStep.ZOOMED);
   }
 
-  report(step: ViewStep): void {
-    this.emit(step, { viewport: this });
+  report(step: ViewStep, type?: string): void {
+    this.emit(step, type ? { viewport: this, type } : { viewport: this });
   }
 }

@@ -1,7 +1,7 @@
 import { Container, type FederatedPointerEvent, Graphics } from 'pixi.js';
 import type { Point, Rect, Size } from '../geometry/types';
-import { makeControlIcon } from './controls/control-icon';
-import type { Viewport } from './viewport';
+import { iconToSprite } from './controls/control-icon';
+import type { CanvasViewport } from './viewport';
 
 export interface MarkerOptions extends Partial<Rect> {
   color?: number;
@@ -35,7 +35,7 @@ export class CaptureMarker extends Container {
   /** The finger that moves the marker. */
   private finger: number | undefined;
 
-  constructor(private readonly view: Viewport) {
+  constructor(private readonly view: CanvasViewport) {
     super({ label: 'captureMarker', visible: false, hitArea: EVERYWHERE });
     this.addChild(this.marker);
     this.on('pointerdown', this.press, this);
@@ -81,7 +81,7 @@ export class CaptureMarker extends Container {
         .stroke({ width: 1, color: STAR_COLOR });
     }
     if (icon) {
-      const sprite = makeControlIcon(icon.url, { width: icon.width, height: icon.height });
+      const sprite = iconToSprite(icon.url, { width: icon.width, height: icon.height });
       sprite.position.set(icon.x ?? 0, icon.y ?? 0);
       sprite.angle = icon.angle ?? 0;
       marker.addChild(sprite);

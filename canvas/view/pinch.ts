@@ -2,7 +2,7 @@ import type { PointerInput } from '../core/pointer-input';
 import { pointDistance } from '../geometry/points';
 import type { Point } from '../geometry/types';
 import { ViewStep } from './camera';
-import type { Viewport } from './viewport';
+import type { CanvasViewport } from './viewport';
 
 interface Span {
   center: Point;
@@ -14,7 +14,7 @@ export class Pinch {
   private last: Span | undefined;
   private isActive = false;
 
-  constructor(private readonly view: Viewport) {}
+  constructor(private readonly view: CanvasViewport) {}
 
   handlePointer({ phase }: PointerInput, pressed: readonly PointerInput[]): boolean {
     const span = spanOf(pressed);

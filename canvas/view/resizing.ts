@@ -86,7 +86,8 @@ export class Resizing {
     const rightGap = screenWidth - worldWidth * zoom - view.x - rw;
     const bottomGap = screenHeight - worldHeight * zoom - view.y - bh;
     this.resizeStage(newWidth, newHeight, worldWidth, worldHeight);
-    view.zoomAt(zoom);
+    view.zoomAt(zoom, undefined, 'manual');
+    this.context.plugins.notify({ eventName: 'ZOOM_CHANGE' });
     view.updatePosition(newWidth - worldWidth * zoom - rightGap, newHeight - worldHeight * zoom - bottomGap);
     selection.transformer.updateGroupBounds();
   }

@@ -13,8 +13,8 @@ export class StageBackground extends Container {
     super({ label: 'bgContainer', zIndex: -1, eventMode: 'none' });
   }
 
-  async update(background: string | Container, size?: Size): Promise<void> {
-    this.clear();
+  async updateBg(background: string | Container, size?: Size): Promise<void> {
+    this.clearBg();
     if (typeof background !== 'string') {
       this.addChild(background);
       return;
@@ -39,7 +39,7 @@ export class StageBackground extends Container {
   }
 
   /** What the host has put there stays the host's. */
-  clear(): void {
+  clearBg(): void {
     this.removeChildren();
     const texture = this.tiles?.texture;
     this.tiles?.destroy();
@@ -49,7 +49,7 @@ export class StageBackground extends Container {
 
   override destroy(): void {
     if (this.destroyed) return;
-    this.clear();
+    this.clearBg();
     super.destroy();
   }
 }

@@ -12,7 +12,7 @@ export function viewApi(context: CanvasContext) {
   const resizing = new Resizing(context);
   const notifyZoom = () => plugins.notify({ eventName: 'ZOOM_CHANGE' });
   const zoomTo = (zoom: number, keepsCenter: boolean) =>
-    view.zoomAt(zoom, keepsCenter ? undefined : { x: view.x, y: view.y });
+    view.zoomAt(zoom, keepsCenter ? undefined : { x: view.x, y: view.y }, 'manual');
 
   return {
     get viewport() {

@@ -2,10 +2,10 @@ import type { CanvasContext } from '../core/canvas-context';
 import type { Point } from '../geometry/types';
 import { PositionPickEvent } from '../vocab/events';
 import { ViewStep } from './camera';
-import { LAYER_CLEARED, type Viewport } from './viewport';
+import { type CanvasViewport, LAYER_CLEARED } from './viewport';
 
 /** Tells plugins and host how the view moves. */
-export function reportView({ events, plugins, selection }: CanvasContext, view: Viewport): void {
+export function reportView({ events, plugins, selection }: CanvasContext, view: CanvasViewport): void {
   view.on(ViewStep.MOVED, () => {
     selection.transformer.followView();
     plugins.call('onViewportMove', view);

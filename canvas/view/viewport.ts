@@ -36,7 +36,7 @@ export interface ViewUpdate
 /**
  * The world on the screen. It is a render group: panning and zooming change one matrix, however many displays it holds.
  */
-export class Viewport extends Camera implements CanvasView {
+export class CanvasViewport extends Camera implements CanvasView {
   readonly bgLayer = new Container({ label: 'bgLayer', zIndex: -1, eventMode: 'none' });
   readonly displayLayer = new Container({ label: 'displayLayer', sortableChildren: true, eventMode: 'none' });
   readonly tempLayer = new Container({ label: 'tempLayer' });
@@ -236,7 +236,7 @@ export class Viewport extends Camera implements CanvasView {
     this.focusOffsetRatio = config.focusOffsetRatio ?? this.focusOffsetRatio;
     this.isResizeAlign = config.isRezieAlign ?? this.isResizeAlign;
     for (const side of ['offsetX', 'offsetY', 'offsetRight', 'offsetBottom'] as const) {
-      this.screen[side] = config[side] ?? this.screen[side];
+      if (typeof config[side] === 'number') this.screen[side] = config[side];
     }
   }
 }

@@ -1,6 +1,6 @@
 import type { Point } from '../geometry/types';
 import { ViewStep } from './camera';
-import type { Viewport } from './viewport';
+import type { CanvasViewport } from './viewport';
 
 const LINE_PIXELS = 20;
 const ZOOM_BASE = 1.01;
@@ -18,7 +18,7 @@ export interface WheelMode {
 }
 
 /** The wheel and the trackpad move and zoom the view. */
-export function followWheel(canvas: HTMLCanvasElement, view: Viewport): () => void {
+export function followWheel(canvas: HTMLCanvasElement, view: CanvasViewport): () => void {
   let ending: ReturnType<typeof setTimeout> | undefined;
   const reportEnd = (step: ViewStep) => {
     clearTimeout(ending);

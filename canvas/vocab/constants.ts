@@ -8,13 +8,6 @@ export const MM_PER_PT = 25.4 / 72;
 /** A display drawn smaller than this on screen, in width and height, is dropped. */
 export const MIN_DRAWN_PIXELS = 5;
 
-/** Pixels a unit of shots and renders, unless the caller asks for others. */
-export const DEFAULT_SHOT_SCALE = 8;
-/** The same for the shots from which the outlines of pictures are traced. */
-export const OUTLINE_SHOT_SCALE = 10;
-/** Transparent pixels around a picture that is traced. */
-export const TRACE_MARGIN = 1;
-
 export const CENTRAL_AXIS_WIDTH = 2;
 /** While it is dragged without its icon. */
 export const DRAGGED_CENTRAL_AXIS_WIDTH = 3;

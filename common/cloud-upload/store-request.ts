@@ -1,5 +1,5 @@
 /** A refusal of an object store. */
-export class StoreError extends Error {
+class StoreError extends Error {
   override readonly name: string;
 
   constructor(

@@ -36,11 +36,10 @@ export class UploadService {
   }
 
   async getConfig(appName: string, auth: UploadAuth): Promise<UploadConfig> {
-    const { ossConfig, ...credentials } = await this.ask<UploadConfig & { ossConfig: UploadConfig }>({
-      url: '/upload/v1/config',
-      params: { appName },
-      headers: { ...auth },
-    });
+    const { ossConfig, ...credentials } = await this.ask<UploadConfig & { ossConfig: UploadConfig }>(
+      { url: '/upload/v1/config', params: { appName }, headers: { ...auth } },
+      true,
+    );
     return { ...ossConfig, ...credentials };
   }
 
@@ -58,9 +57,11 @@ export class UploadService {
     return (await this.ask<{ token: string }>({ url: '/upload/v1/app-token', method: 'POST', data })).token;
   }
 
-  private async ask<T>(request: HttpRequest): Promise<T> {
-    const { data: reply } = await this.http.send<{ code: number; data: T }>(request);
-    if (reply.code !== 0) throw new Error('auth error');
-    return reply.data;
+  /** Addresses and tokens may come without a code. */
+  private async ask<T>(request: HttpRequest, needsCode = false): Promise<T> {
+    const { data: reply } = await this.http.send<{ code?: number; data: T }>(request);
+    const { code = needsCode ? undefined : 0, data } = reply;
+    if (code !== 0) throw new Error('auth error');
+    return data;
   }
 }

@@ -9,7 +9,7 @@ import {
   AccessoryConnectStatus,
   type AccessoryEntry,
   type AccessoryService,
-  type AccessoryUpgradeStatus,
+  type AccessoryUpdateStatus,
   type PurifierRecord,
 } from './accessory-service';
 import {
@@ -182,7 +182,7 @@ export class Accessories {
   }
 
   /** The machine goes on installing after the package was handed over. */
-  async getAccessoryFirmwareUpdateStatus(): Promise<AccessoryUpgradeStatus> {
+  async getAccessoryFirmwareUpdateStatus(): Promise<AccessoryUpdateStatus> {
     const status = (await this.firmwareUpgrade?.status()) ?? { step: 'changeLog', progress: 0, error: '' };
     const isResting = ['changeLog', 'success', 'failed'].includes(status.step);
     if (!isResting || !(await this.isDeviceFirmwareUpgrading())) return status;

@@ -50,7 +50,7 @@ export interface AccessoryCommands {
   smokingAccFan(seconds: number): Promise<void>;
 }
 
-export interface AccessoryUpgradeStatus {
+export interface AccessoryUpdateStatus {
   step: string;
   progress?: number;
   error: string;
@@ -66,6 +66,6 @@ export interface AccessoryService {
   firmwareUpgrade: {
     check(): Promise<Partial<FirmwareCheckResult>>;
     start(): Promise<unknown>;
-    status(): AccessoryUpgradeStatus | Promise<AccessoryUpgradeStatus>;
+    status(): AccessoryUpdateStatus | Promise<AccessoryUpdateStatus>;
   };
 }

@@ -1,4 +1,4 @@
-import { type SupportRegion, supportSites } from './settings';
+import { type SupportRegion, supportSites } from './installation';
 
 const paths = {
   docBluetoothAccessoryConnection: '/doc/bluetoothaccessory/connection',

@@ -105,7 +105,7 @@ export interface Ext extends EventEmitter<ExtEventArgs> {
   getSpeedScope?(
     formValues: DeviceFormValues,
     options: { processingType: ProcessingType },
-  ): { min: number; max: number } | undefined;
+  ): { min?: number; max?: number };
   getCurrentArea(mode: ProcessMode): { base: WorkArea; current: WorkArea };
 
   readonly orders: Orders;

@@ -20,11 +20,7 @@ export interface ModelTraits {
   /** Pings that fail never count: LR350. */
   ignoresPings?: boolean;
 
-  // Alarms and firmware.
-  /** Alarms can't be ignored unless they say so: Brisel. */
-  insistsOnAlarms?: boolean;
-  /** Codes of alarms that the user may close: "M363 S3" of the Brisel. */
-  closableAlarms?: readonly string[];
+  // Firmware.
   /** An update that native screens begin is run by the extension, which reports its progress: PV220. */
   runsOwnUpdate?: boolean;
 }

@@ -2,7 +2,7 @@
 export type OrderKind = 'job' | 'frame';
 
 /** The user's own cancel has ended an order. It says nothing of what the machine has got of it. */
-export class OrderWithdrawn extends Error {
+class OrderWithdrawn extends Error {
   override readonly name = 'OrderWithdrawn';
 }
 

@@ -57,6 +57,7 @@ function fakeParts(parts: Partial<ExtParts> = {}): ExtParts {
       showGlobalMessage: () => ({ close: quiet }),
       destroyMessage: quiet,
       showOvdToast: quiet,
+      showToast: quiet,
       showKeepAliveMessage: quiet,
       cleanKeepAliveMessage: quiet,
     } as unknown as ExtParts['ui'],

@@ -33,6 +33,6 @@ test.each([
 
 test('a query needs one version that is not blank', () => {
   expect(hasPackageContentVersion()).toBe(false);
-  expect(hasPackageContentVersion([{ contentVersion: ' ' }, {}])).toBe(false);
+  expect(hasPackageContentVersion([{ contentVersion: ' ' }, { contentVersion: 2 }, {}])).toBe(false);
   expect(hasPackageContentVersion([{}, { contentVersion: '1.0' }])).toBe(true);
 });

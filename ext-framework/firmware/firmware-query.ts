@@ -1,5 +1,5 @@
 import { MockKey } from './mock-key';
-import { normalizeFirmwareVersion, type PackageVersion } from './package-versions';
+import { normalizeFirmwareVersion } from './package-versions';
 
 /** What a test has stored under the key, else the real value. */
 export function readStoredOverride(key: string, value = ''): string {
@@ -20,10 +20,11 @@ export function resolveFirmwareVersion(version: string): ResolvedFirmwareVersion
 }
 
 /** A query needs the version of at least one package. */
-export function hasPackageContentVersion(packages: readonly Partial<PackageVersion>[] = []): boolean {
-  return packages.some(({ contentVersion }) => Boolean(contentVersion?.trim()));
+export function hasPackageContentVersion(packages?: readonly { contentVersion?: unknown }[] | null): boolean {
+  const isVersion = (version: unknown) => typeof version === 'string' && version.trim() !== '';
+  return Array.isArray(packages) && packages.some(({ contentVersion }) => isVersion(contentVersion));
 }
 
 export function sumFileSize(files: readonly { fileSize: number }[]): number {
-  return files.reduce((sum, { fileSize }) => sum + fileSize, 0);
+  return files.reduce((sum, { fileSize }) => sum + (fileSize || 0), 0);
 }

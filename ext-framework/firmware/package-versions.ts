@@ -13,23 +13,26 @@ export const UpdateAdvice = { DEFAULT: 0, FORCE: 1, SILENCE: 2 } as const;
 export const ZERO_VERSION = '0.0.0.0';
 
 /** The answer of a check that offers nothing. */
-export const emptyFirmwareCheckResult = () =>
-  ({
-    shouldUpdate: false,
-    latestVersion: '',
-    changeLog: [],
-    files: [],
-    totalSize: 0,
-  }) satisfies Partial<FirmwareCheckResult>;
+export const EMPTY_FIRMWARE_CHECK_RESULT = {
+  shouldUpdate: false,
+  latestVersion: '',
+  changeLog: [],
+  files: [],
+  totalSize: 0,
+} satisfies Partial<FirmwareCheckResult>;
 
-/** The first three and the last number of a version text such as "40.52.018.00.ht0". */
-export function versionNumbers(version = ''): number[] {
+/** One that the caller may write into. */
+export const emptyFirmwareCheckResult = () => ({ ...EMPTY_FIRMWARE_CHECK_RESULT, changeLog: [], files: [] });
+
+/** The first three and the last number of a version text such as "40.52.018.00.ht0"; nothing without a text. */
+export function parseVersion(version: unknown): number[] | undefined {
+  if (typeof version !== 'string' || !version) return undefined;
   const numbers = version.match(/\d+/g)?.map(Number) ?? [];
   return numbers.filter((_, at) => at < 3 || at === numbers.length - 1);
 }
 
 export function normalizeFirmwareVersion(version?: string): string | undefined {
-  return versionNumbers(version).join('.') || undefined;
+  return parseVersion(version)?.join('.') || undefined;
 }
 
 /** No package without a version, unless the caller wants the lowest one sent instead. */
@@ -57,15 +60,20 @@ function digitsOf(version: string): number[] {
   return (parts.length === 1 ? [...parts[0]!] : parts).map(Number);
 }
 
-/** The package of an accessory by what it reports of itself. */
+/** The package of an accessory by what it reports of itself; none when it has reported nothing. */
 export function getAccessoriesFirmware(
-  info: { package_version?: string; zerore_d3_uradirazedaz?: string },
+  info: { package_version?: string; zerore_d3_uradirazedaz?: string } | undefined,
   contentId: string | (() => string),
 ): PackageVersion[] {
-  return [
-    {
-      contentId: typeof contentId === 'function' ? contentId() : contentId,
-      contentVersion: info.package_version || info.zerore_d3_uradirazedaz || '',
-    },
-  ];
+  try {
+    return [
+      {
+        contentId: typeof contentId === 'function' ? contentId() : contentId,
+        contentVersion: info!.package_version || info!.zerore_d3_uradirazedaz || '',
+      },
+    ];
+  } catch (error) {
+    console.error('Error in getAccessoriesFirmware:', error);
+    return [];
+  }
 }

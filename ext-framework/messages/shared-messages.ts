@@ -1,8 +1,8 @@
 import { catalogueOf, type MessageCatalogue } from './catalogue';
 
-/** For machines with texts of their own that can carry accessories. */
-export const accessoryMessages: MessageCatalogue = catalogueOf(
-  import.meta.glob('./*/accessories.json', { eager: true, import: 'default' }),
+/** For the lasers, which have texts of their own for errors. */
+export const settingMessages: MessageCatalogue = catalogueOf(
+  import.meta.glob(['./*/accessories.json', './*/common.json'], { eager: true, import: 'default' }),
 );
 
 /** The texts that belong to no single line of machines. */

@@ -35,10 +35,10 @@ async function isBusy(ext: Cm420Ext): Promise<boolean> {
   }
 }
 
-export async function judgeLaserTemperature(ext: Cm420Ext): Promise<LaserTempVerdict | undefined> {
+async function judgeLaserTemperature(ext: Cm420Ext): Promise<LaserTempVerdict | undefined> {
   const type = typeOf(ext);
   const answer = await ext.apis!.getLaserHeadTem!<{ temp?: unknown } | undefined>();
-  const degrees = Math.round(Number(answer?.temp ?? Number.NaN) * 10) / 10;
+  const degrees = Math.round(Number.parseFloat(String(answer?.temp)) * 10) / 10;
   if (!Number.isFinite(degrees)) ext.logWarn('the head tells no temperature', answer);
   if (degrees > (isRedHead(type) ? TOO_HOT.red : TOO_HOT.blue)) return 'tooHigh';
   return isRedHead(type) && degrees < RED_TOO_COLD ? 'preheat' : undefined;
@@ -62,7 +62,10 @@ const table = {
   idle: { message: 'device.cm420.deviceBusy', check: isBusy },
   processHead: {
     message: 'device.cm420.installProcessHead',
-    check: (ext) => isProcessHeadMissing(typeOf(ext)),
+    async check(ext) {
+      await ext.recallHead();
+      return isProcessHeadMissing(typeOf(ext));
+    },
   },
   printerHead: { message: 'device.cm420.installPrinterHead', check: (ext) => !isInkjetHead(typeOf(ext)) },
   tonerInstalled: {

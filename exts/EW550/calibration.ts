@@ -54,14 +54,14 @@ export class VacuumCalibration {
 
   async start(mode: VacuumCalibrationMode): Promise<void> {
     this.ext.logInfo('vacuum-calibration start', mode);
-    this.checkStart();
+    this.checkCalibrationStart();
     this.info.value = null;
     this.session = 'open';
     await this.send({ action: 'start', mode });
   }
 
   /** One that only waits for its confirmation may be taken over. */
-  private checkStart(): void {
+  private checkCalibrationStart(): void {
     const { ext, info } = this;
     const { workStatus } = ext.deviceInfo.status ?? {};
     const state = info.value?.state;
@@ -75,7 +75,7 @@ export class VacuumCalibration {
   }
 
   async setDistance(distance: number): Promise<void> {
-    if (!(distance >= 0 && distance <= MOST_MM)) {
+    if (!Number.isFinite(distance) || distance < 0 || distance > MOST_MM) {
       this.ext.logWarn('vacuum-calibration distance out of range', distance);
       throw new Error(`[EW550 vacuum-calibration] distance out of range [0, ${MOST_MM}]: ${distance}`);
     }
@@ -86,7 +86,7 @@ export class VacuumCalibration {
     await this.ext.apis!.vacuumDistanceCalibration!({ data });
   }
 
-  takeStep(report: { info?: unknown } | undefined): void {
+  handleVacuumCalibrationNotify(report: { info?: unknown } | undefined): void {
     const { ext, info } = this;
     ext.logInfo('vacuum-calibration report', report);
     const step = report?.info as VacuumCalibrationStep | undefined;
@@ -108,7 +108,7 @@ export class VacuumCalibration {
   }
 
   /** Belongs after every status report. */
-  followWorkStatus(workStatus?: Ew550WorkStatus): void {
+  maybeCloseVacuumCalibrationSession(workStatus?: Ew550WorkStatus): void {
     const wasTesting = this.lastWorkStatus === 'P_TESTING';
     this.lastWorkStatus = workStatus;
     if (this.session !== 'open' || !wasTesting) return;
@@ -117,7 +117,7 @@ export class VacuumCalibration {
     else this.ext.logWarn('vacuum-calibration stays open', workStatus);
   }
 
-  closeOnDisconnect(): void {
+  closeVacuumCalibrationOnDisconnect(): void {
     this.lastWorkStatus = undefined;
     if (this.session === 'open') this.fail('workStatus_error');
   }

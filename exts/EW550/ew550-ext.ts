@@ -1,4 +1,4 @@
-import { defineAsyncComponent } from 'vue';
+import { defineAsyncComponent, type ShallowRef } from 'vue';
 import { failureText } from '@/common/failure-text';
 import type { PlainRecord } from '@/common/records';
 import { installAccessoryService } from '@/ext-framework/accessories/install-accessory-service';
@@ -87,6 +87,10 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     installAccessoryService(this);
   }
 
+  get res() {
+    return { cover: this.config.cover };
+  }
+
   get reportTraits() {
     return ew550ReportTraits;
   }
@@ -98,8 +102,9 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     await this.apis!.getAllDeviceInfo!();
     // Nothing else tells that the connection is back.
     if (this.deviceInfo.currentStatus === 'DISCONNECT') this.deviceInfo = { currentStatus: undefined };
-    this.emitDeviceInfoUpdate();
-    return this.deviceInfo;
+    const { instanceId, deviceInfo } = this;
+    this.emit('UPDATE_DEVICE_INFO', { instanceId, currentStatus: deviceInfo.currentStatus });
+    return deviceInfo;
   }
 
   override updateMqttDeviceInfo({ deviceInfo, statusInfo, ...frames }: CloudFrames): void {
@@ -120,7 +125,11 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     this.hasNewerStatus = true;
     if (status?.workStatus === 'P_UPGRADE') this.handleOtaUpgrade(status);
     this.deviceInfo = { status };
-    this.calibration.followWorkStatus(status?.workStatus);
+    this.calibration.maybeCloseVacuumCalibrationSession(status?.workStatus);
+  }
+
+  takeConfig(config?: PlainRecord): void {
+    if (config) this.deviceInfo = config;
   }
 
   takeInfo(info?: PlainRecord): void {
@@ -223,8 +232,8 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
 
   // The distance of its vacuum former.
 
-  get vacuumCalibrationInfo(): VacuumCalibrationStep | null {
-    return this.calibration.info.value;
+  get vacuumCalibrationInfo(): ShallowRef<VacuumCalibrationStep | null> {
+    return this.calibration.info;
   }
   startVacuumCalibration(mode: VacuumCalibrationMode): Promise<void> {
     return this.calibration.start(mode);

@@ -1,3 +1,4 @@
+import { failureText } from '@/common/failure-text';
 import { AsyncQueue } from '@/common/queue';
 import { isRecord } from '@/common/records';
 import { findNameMismatches, mirrorWrite } from './config-mirror';
@@ -41,12 +42,21 @@ export class ProcessConfigs {
   private async writeNow(configs: ConfigWrite, calledAt: number): Promise<void> {
     const { ext } = this;
     const { namesChanged, attached, truncated, truncatedChars, payload } = await this.send(configs, calledAt);
-    const changed = mirrorWrite(this.known, payload);
-    if (Object.keys(changed).length) this.keep(changed);
-    if (namesChanged && attached) await this.verifyNames(payload);
+    this.mirrorProcessConfigs(payload);
+    if (namesChanged && attached) await this.verifyMaterialNamesWritten(payload);
     if (!truncated || !truncatedChars.length) return;
     ext.logWarn('the machine can not draw', truncatedChars);
     ext.emitExtMsg('ext:native:toast', { text: 'device.ew550.fontTruncated', type: 'warning' });
+  }
+
+  /** The machine has taken the write, whatever becomes of its picture here. */
+  private mirrorProcessConfigs(written: ConfigWrite): void {
+    try {
+      const changed = mirrorWrite(this.known, written);
+      if (Object.keys(changed).length) this.keep(changed);
+    } catch (error) {
+      this.ext.logError('setConfigs: not mirrored', failureText(error));
+    }
   }
 
   private async send(configs: ConfigWrite, calledAt: number): Promise<ConfigWritePlan> {
@@ -85,7 +95,7 @@ export class ProcessConfigs {
     }
   }
 
-  private async verifyNames(written: ConfigWrite): Promise<void> {
+  private async verifyMaterialNamesWritten(written: ConfigWrite): Promise<void> {
     const { ext } = this;
     ext.emitFontProgress('VERIFYING');
     const read = extractConfigMirror(await ext.apis!.getConfigs!());

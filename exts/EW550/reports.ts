@@ -26,10 +26,10 @@ export interface Ew550Report {
 /** By the end of the report's path. */
 const routes: [path: string, take: (ext: Ew550Ext, data: NonNullable<Ew550Report['data']>) => void][] = [
   ['/device/status', (ext, data) => ext.takeStatus(infoOf(data))],
-  ['/device/config', (ext, data) => ext.updateDeviceInfo(infoOf(data) ?? {})],
+  ['/device/config', (ext, data) => ext.takeConfig(infoOf(data))],
   ['/device/info', (ext, data) => ext.takeInfo(infoOf(data))],
   ['/device/alarm', (ext, data) => data.level !== 'notice' && ext.handleDeviceAlarm(data)],
-  ['/device/vacuum-distance-calibration', (ext, data) => ext.calibration.takeStep(data)],
+  ['/device/vacuum-distance-calibration', (ext, data) => ext.calibration.handleVacuumCalibrationNotify(data)],
   ['/device/font', (ext, data) => ext.fontSupplement.handleFontReport(data)],
 ];
 

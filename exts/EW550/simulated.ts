@@ -54,6 +54,11 @@ function pressWays(machine: Machine): MachineWays {
     status: () => status,
     onSwitch(name) {
       if (name === 'pressing') rest();
+      if (name === 'power') {
+        calibration.abort();
+        upgrade.abort();
+        rest();
+      }
       if (name !== 'overheated') return;
       const info = { code: 'P_OVERHEAT', isRaised: switches.overheated };
       machine.report({ level: 'error', module: 'PRESS_ALARM', type: 'ALARM', info });

@@ -1,5 +1,5 @@
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
-import { boardIds } from './settings';
+import { boardIds } from './installation';
 import { resolveSupportLink } from './support-links';
 
 /** How the phone's dialog offers an error. */

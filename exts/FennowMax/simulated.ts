@@ -119,7 +119,7 @@ function takeProgram(
   });
 }
 
-export function fennowWays(machine: Machine): MachineWays {
+function fennowWays(machine: Machine): MachineWays {
   const switches = {
     head: 2,
     headLocked: true,

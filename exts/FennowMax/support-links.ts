@@ -1,5 +1,5 @@
-import { type SupportRegion, supportSites } from '@/ext-framework/accessories/settings';
-import { CHINA_DOMAINS } from './settings';
+import { type SupportRegion, supportSites } from '@/ext-framework/accessories/installation';
+import { CHINA_DOMAINS } from './installation';
 
 const paths = [
   'doc/fennowm/firmware-fail',

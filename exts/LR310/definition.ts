@@ -1,6 +1,6 @@
 import type { ExtDefinition } from '@/ext-framework/contract/definition';
 import { contentIdPair } from '@/ext-framework/firmware/content-ids';
-import { helpLink } from '../laser/settings';
+import { helpLink } from '../laser/installation';
 import { deviceExceptions } from './alarms';
 import type { Lr310Ext } from './device/lr310-ext';
 import { networkNew } from './wire/api';

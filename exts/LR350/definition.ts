@@ -1,6 +1,6 @@
 import { contentIdPair } from '@/ext-framework/firmware/content-ids';
 import { lr310Definition, type SabloDefinition } from '../LR310/definition';
-import { helpLink } from '../laser/settings';
+import { helpLink } from '../laser/installation';
 
 /** The small one, with the blue laser alone. */
 export const lr350Definition: SabloDefinition = {

@@ -2,7 +2,7 @@ import type { Platform } from '@/ext-framework/contract/platform';
 import { Lr310Ext, type SabloContexts } from '../LR310/device/lr310-ext';
 import { lr350Definition } from './definition';
 
-export class Lr350Ext extends Lr310Ext {
+class Lr350Ext extends Lr310Ext {
   constructor({ config = lr350Definition, ...contexts }: SabloContexts, platform: Platform) {
     super({ config, ...contexts }, platform);
   }
@@ -11,4 +11,5 @@ export class Lr350Ext extends Lr310Ext {
     return lr350Definition;
   }
 }
+
 export { Lr350Ext as Ext };

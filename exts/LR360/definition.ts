@@ -9,8 +9,8 @@ import { sabloMaxBaseDefinition } from '../laser/definition/base-definition';
 import type { LaserDefinition } from '../laser/definition/laser-definition';
 import { withReports } from '../laser/definition/sablo-max-definition';
 import type { SabloMaxDevice } from '../laser/device/sablo-max-device';
+import { helpLink, safetyKeySkus } from '../laser/installation';
 import { machinePictures } from '../laser/pictures/pictures';
-import { helpLink, safetyKeySkus } from '../laser/settings';
 import { lr360Reports } from './reports';
 
 export const pictures = machinePictures('#2f9e8f');

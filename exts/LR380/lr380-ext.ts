@@ -10,7 +10,7 @@ import { type LaserPictures, machinePictures } from '../laser/pictures/pictures'
 
 const pictures = machinePictures('#5b6472');
 
-export const lr380Definition: LaserDefinition = {
+const lr380Definition: LaserDefinition = {
   ...lr330Definition,
   id: 'LR380',
   name: 'LR380',

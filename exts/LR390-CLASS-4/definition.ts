@@ -3,7 +3,7 @@ import { config as gcodeConfig } from '@/gcode/devices/lr-series/lr390-class-4/c
 import { lr390Definition } from '../LR390/definition';
 import { lr390Class4Calibration } from '../laser/calibration/calibration-records';
 import type { LaserDefinition } from '../laser/definition/laser-definition';
-import { safetyKeySkus } from '../laser/settings';
+import { safetyKeySkus } from '../laser/installation';
 
 const { networkNew, ...protocols } = lr390Definition.protocols;
 
@@ -23,7 +23,8 @@ export const lr390Class4Definition: LaserDefinition = {
         name: 'getBlueLaserNTC',
         url: '/laser-head/parameter',
         data: { action: 'blue_laser', ctrl: 'get_temp' },
-        transformResult: ({ data }) => data.blue_laser_temp,
+        // Some firmware answers it without the record around.
+        transformResult: (answer) => answer.blue_laser_temp ?? answer.data?.blue_laser_temp,
       },
     ],
   },

@@ -6,7 +6,7 @@ import { lr390Calibration } from '../laser/calibration/calibration-records';
 import { sabloMaxBaseDefinition } from '../laser/definition/base-definition';
 import type { LaserDefinition } from '../laser/definition/laser-definition';
 import { withReports } from '../laser/definition/sablo-max-definition';
-import { helpLink } from '../laser/settings';
+import { helpLink } from '../laser/installation';
 import { lr390Network, lr390NetworkNew } from './api';
 import { pictures } from './pictures';
 import { lr390Reports, takeLidReport } from './reports';

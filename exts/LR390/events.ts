@@ -1,6 +1,5 @@
 import { isCostDownHardwareVersion } from '@/gcode/series/lr/pass-through';
-import { downLoadConfigFile } from '../laser/device/calibration-files';
-import type { SabloMaxDevice } from '../laser/device/sablo-max-device';
+import { downLoadConfigFile, resolveFlCalibBigBlueAbsPath } from '../laser/device/calibration-files';
 import { SabloMaxDeviceEvents } from '../laser/events/device-events';
 import type { Lr390Ext } from './lr390-ext';
 
@@ -8,12 +7,6 @@ const POWERS_FILE = 'local_ir_S.json';
 
 /** What the machine keeps for its blue laser: of the focus measurement, and of long and short frames. */
 type Powers = Partial<Record<'S' | 'F' | 'L', number>>;
-
-/** As the phone's kit takes it. */
-function resolveFlCalibBigBlueAbsPath({ appDataPath, snResourcePath }: SabloMaxDevice): string {
-  const folder = appDataPath.replace('localhost//', '').replace(/^\//, '');
-  return `/${folder}/${snResourcePath.flCalibForBigBluePath}`;
-}
 
 export class Lr390DeviceEvents<E extends Lr390Ext = Lr390Ext> extends SabloMaxDeviceEvents<E> {
   private lacksFiles = false;

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { Lr390Class4Ext } from '../LR390-CLASS-4/lr390-class-4-ext';
 import { withDeviceChecks } from '../laser/checks/guard';
 import { createFakeLaser, useFakePage } from '../laser/fake-laser';
-import { safetyKeySkus } from '../laser/settings';
+import { safetyKeySkus } from '../laser/installation';
 import { Lr390Ext } from './lr390-ext';
 
 useFakePage({ isNative: true });

@@ -17,6 +17,7 @@ export const pv210Definition: FilmDefinition = {
   rip: pv210Rip,
   uploadMs: 600_000,
   textKey: 't7k_app.pv210',
+  looksForFirstCalibration: false,
   logName: 'vyx_pv210_log',
   ignoresLostConnection: true,
 };

@@ -1,8 +1,8 @@
 import type { ExtDefinition, WorkArea } from '@/ext-framework/contract/definition';
 import type { ProcessMode } from '@/ext-framework/contract/processing';
 import { contentIdPair } from '@/ext-framework/firmware/content-ids';
+import { printerHelp } from '../film/installation';
 import { pv210CommonRes } from '../film/pictures/film-pictures';
-import { printerHelp } from '../film/support';
 import { uvDeviceApiTable } from './api/table';
 import { uvCanvasPlugins } from './canvas/print-area';
 import type { UvPrinterExt } from './device/uv-printer-ext';

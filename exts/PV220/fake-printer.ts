@@ -2,6 +2,8 @@ import { vi } from 'vitest';
 import type { DeviceApis } from '@/ext-framework/contract/device-api';
 import type { Platform } from '@/ext-framework/contract/platform';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
+import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
+import { ProcessingTaskStore } from '@/ext-framework/processing/process-manager/task-store';
 import { UvPrinterExt } from './device/uv-printer-ext';
 import { type PushTopic, SOCKET_MESSAGE_URL_MAP } from './model/push-topics';
 
@@ -14,6 +16,9 @@ export function createFakeUvPrinter(apis: Record<string, Answer> = {}) {
     getItem: (name: string) => stored.get(name) ?? null,
     setItem: (name: string, value: string) => void stored.set(name, value),
   });
+  // Without a database: one that another test has left would wait for a clock that stands still here.
+  vi.stubGlobal('indexedDB', undefined);
+  BaseProcessManager.setTaskStore(new ProcessingTaskStore());
   const utils = {
     storage: () => ({ get: (_: string, fallback: unknown) => fallback, set() {} }),
     gtmDeviceException() {},

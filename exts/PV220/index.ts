@@ -1,3 +1,4 @@
+export { CAPTURE_BACKGROUND_CODE } from './capture/capture-codes';
 export { PV220ReactiveData } from './device/reactive-data';
 export { UvPrinterExt as Ext } from './device/uv-printer-ext';
 export { Processing } from './job/processing';

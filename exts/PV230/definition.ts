@@ -17,6 +17,7 @@ export const pv230Definition: FilmDefinition = {
   rip: pv230Rip,
   uploadMs: 60_000,
   textKey: 't7k_app.pv230',
+  looksForFirstCalibration: true,
   logName: 'vyx_pv230_log',
   passthroughLink: 'linkDongle',
 };

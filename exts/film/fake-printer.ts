@@ -11,7 +11,7 @@ export function createFakePrinter(apis: Record<string, (request: never) => unkno
   const utils = {
     storage: () => ({ get: (_: string, fallback: unknown) => fallback, set() {} }),
     gtmDeviceException() {},
-    taskManager: {},
+    taskManager: { getTaskById: () => undefined },
   };
   const contexts = fakeContexts({ appContext: { utils } });
   const ext = new FilmPrinterExt({ ...contexts, config: pv230Definition }, 'Mobile' as Platform);

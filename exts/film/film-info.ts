@@ -14,6 +14,8 @@ export interface CleaningState {
 export type FilmInfo = DeviceInfo & {
   isPVDevice?: boolean;
   machineType?: string;
+  /** The printer doesn't tell it. */
+  connectIp?: string;
   /** Versions of its boards, by their names. */
   sub_version?: Record<string, string>;
   printHead?: string;

@@ -145,7 +145,10 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
     'POST /task/create': command((_, { params }) => queue.create(params)),
     'GET /task/list': () => queue.list(),
     'GET /task/history': () => ({ tasks: queue.history }),
-    'GET /task/start': command(() => queue.start()),
+    'GET /task/start': command(() => {
+      if (calibration.isRunning || upkeep.current) throw new MachineRefusal(503, 'the printer is busy');
+      return queue.start();
+    }),
     'GET /task/rip': command((_, { params }) => queue.takeData(params.taskId, false)),
     'POST /task/upload': command((_, { params }) => queue.takeData(params.taskId, false)),
     'GET /task/transfered': command((_, { params }) => queue.takeData(params.taskId, true)),

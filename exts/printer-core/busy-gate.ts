@@ -8,6 +8,7 @@ export function findBlockingState<Action extends string>(
   table: BlockingStates<Action>,
   isSwitchedOff: (state: string) => boolean = () => false,
 ): string | undefined {
-  const blocking = table[action];
+  // Pages may ask for what a printer doesn't know.
+  const blocking = table[action] ?? [];
   return reported.find((state) => blocking.includes(state) && !isSwitchedOff(state));
 }

@@ -3,7 +3,7 @@ import { STRIP_WIDTH } from './side-strips';
 const MM_PER_INCH = 25.4;
 const BAR_COLORS = ['black', 'aqua', 'red', 'orange', 'white'];
 /** Longer blank stretches between objects are cut to this many millimetres. */
-export const MAX_BLANK_SPACE = 10;
+export const TRIM_MAX_SPACE = 10;
 const PREVIEW_SCALE = 10;
 const STANDARD_DPI = 300;
 
@@ -45,7 +45,7 @@ export function hasRetainedWhite({
   return whiteInkLayer !== 'none' && whiteInkShrinkReverse !== 'none';
 }
 
-export const whiteAreaOf = (layer = '') => (Object.hasOwn(whiteAreas, layer) ? whiteAreas[layer]! : layer);
+const whiteAreaOf = (layer = '') => (Object.hasOwn(whiteAreas, layer) ? whiteAreas[layer]! : layer);
 
 const noBar = { enabled: false, barWidth: STRIP_WIDTH, barColors: BAR_COLORS, position: 'none' };
 
@@ -56,7 +56,7 @@ export function pictureOptions(settings: PrintImageSettings, scaleNum: number) {
     worldSize: { width, height },
     worldPadding: marginsOf(settings),
     objShot: { mode: 'svg-canvas' as const, scaleNum },
-    trimSpace: { enabled: Boolean(jumpWhite), maxSpace: MAX_BLANK_SPACE },
+    trimSpace: { enabled: Boolean(jumpWhite), maxSpace: TRIM_MAX_SPACE },
     mirrorFlip: imagePrinting ? 'x' : '',
     colorBar: noBar,
   };

@@ -15,5 +15,3 @@ export function createUploadStatusThrottle(intervalMs = 200) {
   };
 }
 export { createUploadStatusThrottle as uploadReportThrottle };
-
-export type UploadStatusThrottle = ReturnType<typeof createUploadStatusThrottle>;

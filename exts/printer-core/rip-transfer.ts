@@ -1,5 +1,6 @@
 import type { Logger } from '@/common/log';
 import type { ApiOperation } from '@/ext-framework/contract/device-api';
+import { parseJsonOr } from './parse-json';
 import { nativeProcessing } from './phone';
 import { createUploadStatusThrottle } from './report-throttle';
 
@@ -7,14 +8,9 @@ export type UploadStatus = 'uploading' | 'success' | 'failure';
 
 /** The path in a packer's answer, which is a record, its text or the path alone; null when it has failed. */
 export function readZipPath(answer: unknown, logger: Logger): string | null {
-  let result = answer as { error?: unknown; zipPath?: string } | undefined;
-  if (typeof answer === 'string') {
-    try {
-      result = JSON.parse(answer);
-    } catch {
-      result = { zipPath: answer };
-    }
-  }
+  type Packed = { error?: unknown; zipPath?: string } | undefined;
+  const result =
+    typeof answer === 'string' ? parseJsonOr<Packed>(answer, { zipPath: answer }) : (answer as Packed);
   if (result?.error) logger.error('原生返回 error', result.error);
   else if (result?.zipPath) return result.zipPath;
   else logger.error('原生未返回 zipPath', answer);

@@ -92,7 +92,7 @@ export function mergeAndGroupData(
 
     const { mergeIdKey } = params;
     if (mergeIdKey) {
-      if (!mergeIds.has(mergeIdKey)) mergeIds.set(mergeIdKey, options.mergeIds.draw());
+      if (!mergeIds.has(mergeIdKey)) mergeIds.set(mergeIdKey, options.mergeIds.generateMergeId());
       params.merge_id = mergeIds.get(mergeIdKey);
     }
     const key = params.gk || element.id;
@@ -104,8 +104,8 @@ export function mergeAndGroupData(
   }
 
   const arranged = [...groups.values()];
-  setLayerIds(arranged, byLayer ? options.layerOrder : undefined);
-  setPriorityIds(arranged, options);
+  groupByLayer(arranged, byLayer ? options.layerOrder : undefined);
+  calElePriority(arranged, options);
   return { groups: arranged, activeElementIds };
 }
 
@@ -137,9 +137,8 @@ function prepareDataForDisplay(
 
     const type = String(params.processingType);
     const isRaster = options.rasterTypes.includes(type);
-    const isGrouped = VECTOR_GROUP_TYPES.includes(type) || (mergeRasters && isRaster);
     const keys = {
-      gk: isGrouped ? Object.values(params).join('/') : id,
+      gk: calculateGK(params, id, mergeRasters && isRaster),
       mergeIdKey: isRaster ? calculateMergeIdKey(params) : null,
     };
     entries.set(id, Object.assign(params, { processingType: type, id, keepAlpha: display.keepAlpha }, keys));
@@ -154,6 +153,12 @@ function parseDisplayConfig(display: DisplayProcessing): ParameterRecord {
   if (!set) throw new Error(`display config has no parameters for ${processingType}.`);
   const parameter = set.parameter[set.materialType] ?? set.parameter.customize;
   return { processIgnore, processingType, ...(parameter as ParameterRecord | undefined) };
+}
+
+/** Displays that may become one element have all their values as key, in the order in which they are stored. */
+function calculateGK(params: ParameterRecord, id: string, isMerged: boolean): string {
+  const isGrouped = isMerged || VECTOR_GROUP_TYPES.includes(String(params.processingType));
+  return isGrouped ? Object.values(params).join('/') : id;
 }
 
 function calculateMergeIdKey(params: ParameterRecord): string {
@@ -173,7 +178,7 @@ function calculateMergeIdKey(params: ParameterRecord): string {
 }
 
 /** Layers count from 1; a tag that the order lacks gives 0. */
-function setLayerIds(groups: ElementGroup[], layerOrder?: readonly string[]): void {
+function groupByLayer(groups: ElementGroup[], layerOrder?: readonly string[]): void {
   const positions = new Map<string | undefined, number>();
   for (const [position, tag] of layerOrder?.entries() ?? []) {
     if (!positions.has(tag)) positions.set(tag, position + 1);
@@ -183,7 +188,7 @@ function setLayerIds(groups: ElementGroup[], layerOrder?: readonly string[]): vo
   }
 }
 
-function setPriorityIds(groups: ElementGroup[], options: ArrangeOptions): void {
+function calElePriority(groups: ElementGroup[], options: ArrangeOptions): void {
   const { lightSourceWeights, rasterTypes, logger } = options;
   logger.info('lightSourceWeightMap', lightSourceWeights);
   for (const { processingParams: params } of groups) {

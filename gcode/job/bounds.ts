@@ -49,7 +49,11 @@ export function canvasBox({ x, y, width = 0, height = 0, cWidth, cHeight }: Proc
 export const isBitmap = (element: { type: string }) => element.type.toUpperCase() === 'BITMAP';
 
 /** Counts the elements of a job and widens the boxes by them. */
-export function measureGroups(groups: readonly ElementGroup[], bounds: Bounds, bitmapBounds: Bounds) {
+export function calculateElementsCheckData(
+  groups: readonly ElementGroup[],
+  bounds: Bounds,
+  bitmapBounds: Bounds,
+) {
   let bitmapCount = 0;
   let vectorCount = 0;
   for (const { elementConfig, processingParams } of groups) {

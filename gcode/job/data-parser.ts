@@ -2,9 +2,9 @@ import { type ArrangeOptions, LIGHT_SOURCE_WEIGHTS, mergeAndGroupData } from './
 import { BitmapProcessor } from './bitmap';
 import type { BitmapResizer } from './bitmap-resize';
 import { addBorderOutline, type BorderElementParams, createBorderElement } from './border';
-import { Bounds, type EdgeList, isBitmap, measureGroups } from './bounds';
+import { Bounds, calculateElementsCheckData, type EdgeList, isBitmap } from './bounds';
 import { GcodeFileLayout } from './file-layout';
-import { JobFiles } from './files';
+import { FileProcessor } from './files';
 import { ProcessManifest } from './manifest';
 import { MaskProcessor } from './mask';
 import { MergeIds } from './merge-ids';
@@ -73,7 +73,7 @@ export class JobDataParser {
   bitmapCount = 0;
   vectorCount = 0;
 
-  private readonly files: JobFiles;
+  private readonly files: FileProcessor;
   private readonly workspace: JobWorkspace;
   private readonly bitmaps: BitmapProcessor;
   private readonly vectors: VectorProcessor;
@@ -88,7 +88,7 @@ export class JobDataParser {
   ) {
     this.source = new ProcessManifest(rules.extraParams);
     this.folder = `${platform.appDataPath}/${GcodeFileLayout.originalDataPath}`;
-    this.files = new JobFiles(platform, () => this.stopFlag);
+    this.files = new FileProcessor(platform, () => this.stopFlag);
     this.workspace = { platform, source: this.source, folder: this.folder, files: this.files };
     this.bitmaps = new BitmapProcessor(this.workspace, rules.resizeBitmap);
     this.vectors = new VectorProcessor(this.workspace, this.bitmaps, rules.raiseFillDensity);
@@ -98,7 +98,7 @@ export class JobDataParser {
 
   /** The job's rectangle: the mask's where one is laid over the design, else the one around its elements. */
   get boundingRect(): BoundingRect {
-    return this.mask.boundingRect ?? this.jobBounds.rect;
+    return this.mask.getMaskBoundingRect() ?? this.jobBounds.rect;
   }
 
   get bitmapBoundingRect(): BoundingRect {
@@ -149,7 +149,7 @@ export class JobDataParser {
     this.activeElementIds = activeElementIds;
     platform.logger.info('mergeAndGroupData end');
 
-    const counts = measureGroups(groups, this.jobBounds, this.bitmapBounds);
+    const counts = calculateElementsCheckData(groups, this.jobBounds, this.bitmapBounds);
     this.bitmapCount = counts.bitmapCount;
     this.vectorCount = counts.vectorCount;
     platform.logger.info('calculateElementsCheckData end');
@@ -189,7 +189,7 @@ export class JobDataParser {
 
   /** Waits until the queued element files are written. */
   async finishImgSave(): Promise<void> {
-    await this.files.flush();
+    await this.files.finishImgSave();
     this.platform.logger.info('finish image save');
   }
 

@@ -21,14 +21,27 @@ export const vectorElementDefaults = (): Values => ({
   type: 'Vector',
 });
 
-/** Derives a field that a prepared element lacks. */
+/** Each fills its field in a prepared element that lacks it. */
 export const ElementDefaultFillers = {
-  dpi: (element: Values) => Number(element.density) * 2.54,
-  density: ({ dpi }: Values) => Number(Array.isArray(dpi) ? dpi[0] : dpi) / 2.54,
-  bitmapMode: () => '',
-  powerMinMaxRange: (element: Values) => [0, element.power],
-  enableBreakPoint: () => false,
-  planningMode: () => 'Default',
+  dpi(element: Values) {
+    element.dpi ??= Number(element.density) * 2.54;
+  },
+  density(element: Values) {
+    const { dpi } = element;
+    element.density ??= Number(Array.isArray(dpi) ? dpi[0] : dpi) / 2.54;
+  },
+  bitmapMode(element: Values) {
+    element.bitmapMode ??= '';
+  },
+  powerMinMaxRange(element: Values) {
+    element.powerMinMaxRange ??= [0, element.power];
+  },
+  enableBreakPoint(element: Values) {
+    element.enableBreakPoint ??= false;
+  },
+  planningMode(element: Values) {
+    element.planningMode ??= 'Default';
+  },
 } as const;
 
 type FilledField = keyof typeof ElementDefaultFillers;
@@ -38,7 +51,7 @@ export const BITMAP_DEFAULT_FIELDS = ['dpi', 'density', 'bitmapMode', 'powerMinM
 export const VECTOR_DEFAULT_FIELDS = ['enableBreakPoint', 'planningMode'] as const;
 
 export function fillDefaults(element: Values, fields: readonly FilledField[]): void {
-  for (const field of fields) element[field] ??= ElementDefaultFillers[field](element);
+  for (const field of fields) ElementDefaultFillers[field](element);
 }
 
 // From the display's units to the manifest's. Programs print the values, so no binary rest may stay on them.
@@ -49,14 +62,14 @@ export const manifestPower = (percent: unknown) => round3(Number(percent) * 10);
 /** mm/s to mm/min. */
 export const manifestSpeed = (speed: unknown) => round3(Number(speed) * 60);
 
-const converters: Record<string, (value: unknown) => unknown> = {
+const CONVERTED_ELEMENT_FIELDS: Record<string, (value: unknown) => unknown> = {
   power: manifestPower,
   powerMinMaxRange: (range) => (range as unknown[]).map(manifestPower),
   speed: manifestSpeed,
 };
 
 export function convertUnits(element: ProcessElement): void {
-  for (const [field, convert] of Object.entries(converters)) {
+  for (const [field, convert] of Object.entries(CONVERTED_ELEMENT_FIELDS)) {
     if (element[field]) element[field] = convert(element[field]);
   }
 }

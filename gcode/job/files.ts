@@ -2,10 +2,10 @@ import { AsyncQueue } from '@/common/queue';
 import type { JobPlatform } from './platform';
 
 /**
- * Writes the files of a job. What is queued waits until `flush`, so that all records are made before the
+ * Writes the files of a job. What is queued waits until `finishImgSave`, so that all records are made before the
  * first file is touched, and is then written two at a time.
  */
-export class JobFiles {
+export class FileProcessor {
   private readonly queue = new AsyncQueue(2);
   private failures: unknown[] = [];
 
@@ -16,7 +16,7 @@ export class JobFiles {
     this.queue.pause();
   }
 
-  add(task: () => Promise<unknown>): void {
+  addImgProcessTask(task: () => Promise<unknown>): void {
     this.queue
       .pushAsync(() => {
         this.throwIfStopped();
@@ -26,7 +26,7 @@ export class JobFiles {
   }
 
   /** Waits for all queued writes, then fails with the first error: no program may come from missing files. */
-  async flush(): Promise<void> {
+  async finishImgSave(): Promise<void> {
     this.queue.resume();
     await this.queue.drain();
     const failures = this.failures.splice(0);

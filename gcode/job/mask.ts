@@ -40,7 +40,7 @@ export class MaskProcessor {
   }
 
   /** The mask's rectangle on the canvas, which frames the job in place of its elements. */
-  get boundingRect(): BoundingRect | undefined {
+  getMaskBoundingRect(): BoundingRect | undefined {
     const box = this.hasMaskInfo && this.mask?.canvasElementState;
     return box ? rectOfBox(box) : undefined;
   }
@@ -66,8 +66,8 @@ export class MaskProcessor {
     if (source.elements.length === 0) throw new Error('No elements found for mask cutting');
 
     // The kit overwrites the element files, so every copy has to be there first.
-    for (const { filename } of source.elements) files.add(() => this.backUp(filename!));
-    await files.flush();
+    for (const { filename } of source.elements) files.addImgProcessTask(() => this.backUp(filename!));
+    await files.finishImgSave();
 
     const config = {
       canvas: { width: size.w, height: size.h, background: WHITE },

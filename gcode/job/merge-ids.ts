@@ -4,7 +4,7 @@ export class MergeIds {
 
   constructor(private readonly random: () => number) {}
 
-  draw(): number {
+  generateMergeId(): number {
     const last = Math.max(10_000, this.used.size);
     let id = Math.round(this.random() * 10_000);
     while (this.used.has(id)) id = id === last ? 0 : id + 1;

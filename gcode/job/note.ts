@@ -1,4 +1,5 @@
 import { formatTime } from '@/common/local-time';
+import { compileTemplate } from '../template';
 import type { JobDataParser } from './data-parser';
 import type { BoundingRect, ProcessParams, WalkBorderParams } from './types';
 
@@ -23,6 +24,20 @@ export interface NoteOptions {
   algorithmVersion?: string;
 }
 
+/** The comments and first commands of every program. */
+export const GCODE_NOTE_TEMPLATE = `# date=\${time}
+# version=\${version}
+# algorithmVersion=\${algorithmVersion}
+# gc={"size":{"w":\${size.w},"h":\${size.h}}}
+# gc={"offset":{"x":\${offset.x},"y":\${offset.y}}}
+# gc={"start":{"x":\${start.x},"y":\${start.y}}}
+# gc=\${gc}
+# timeConfig=\${timeConfig}
+G90
+G0 F3000
+`;
+const renderNote = compileTemplate(GCODE_NOTE_TEMPLATE);
+
 /** Puts the note header in front of the program head and answers it. */
 export function buildGcodeNote(
   parser: JobDataParser,
@@ -35,19 +50,16 @@ export function buildGcodeNote(
 
   const { size, offset, start } = params;
   const timeConfig = config.timeConfig?.(params.processMode, options.power);
-  const note = [
-    `# date=${formatTime(platform.now(), 'YYYY_MM_DD_HH_mm_ss')}`,
-    `# version=${options.version}`,
-    `# algorithmVersion=${options.algorithmVersion ?? ''}`,
-    `# gc={"size":{"w":${rounded(Math.abs(size.w))},"h":${rounded(Math.abs(size.h))}}}`,
-    `# gc={"offset":{"x":${rounded(offset.x)},"y":${rounded(offset.y)}}}`,
-    `# gc={"start":{"x":${rounded(Math.abs(start.x))},"y":${Math.abs(start.y).toFixed(4)}}}`,
-    `# gc=${JSON.stringify(axisNote(params))}`,
-    `# timeConfig=${timeConfig ? JSON.stringify(timeConfig) : ''}`,
-    'G90',
-    'G0 F3000',
-    '',
-  ].join('\n');
+  const note = renderNote({
+    time: formatTime(platform.now(), 'YYYY_MM_DD_HH_mm_ss'),
+    version: options.version,
+    algorithmVersion: options.algorithmVersion,
+    size: { w: rounded(Math.abs(size.w)), h: rounded(Math.abs(size.h)) },
+    offset: { x: rounded(offset.x), y: rounded(offset.y) },
+    start: { x: rounded(Math.abs(start.x)), y: Math.abs(start.y).toFixed(4) },
+    gc: JSON.stringify(axisNote(params)),
+    timeConfig: timeConfig && JSON.stringify(timeConfig),
+  });
   source.prefixGCodeHead(note);
   platform.logger.info('current gcode note', note);
   return note;

@@ -3,16 +3,19 @@ export interface FileReading {
   read2Buffer(path: string): Promise<ArrayBuffer>;
 }
 
-/** Reads a file of the phone, given by its path, or one that the user picked in the page. */
-export function readFileContent(source: string | Blob, kind: 'text', files?: FileReading): Promise<string>;
+/**
+ * Reads a file of the phone, given by its path, or one that the user picked in the page: as text, or as bytes for
+ * any other kind.
+ */
+export function readFileContent(source: string | Blob, kind?: 'text', files?: FileReading): Promise<string>;
 export function readFileContent(
   source: string | Blob,
-  kind: 'bytes',
+  kind: string,
   files?: FileReading,
 ): Promise<ArrayBuffer>;
 export async function readFileContent(
   source: string | Blob,
-  kind: 'text' | 'bytes',
+  kind = 'text',
   files?: FileReading,
 ): Promise<string | ArrayBuffer> {
   if (typeof source === 'string') {

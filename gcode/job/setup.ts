@@ -23,11 +23,11 @@ export async function setupJob(
   const { source, files } = job;
   const writeManifest = () => files.writeJson(folder + manifestName, source);
   if (source.breakPointData.length > 0) {
-    files.add(() => files.writeJson(`${folder}break-point.json`, source.breakPointData));
+    files.addImgProcessTask(() => files.writeJson(`${folder}break-point.json`, source.breakPointData));
   }
-  files.add(() => files.writeJson(`${folder}svg-body.json`, source.svgBody));
-  files.add(writeManifest);
-  await files.flush();
+  files.addImgProcessTask(() => files.writeJson(`${folder}svg-body.json`, source.svgBody));
+  files.addImgProcessTask(writeManifest);
+  await files.finishImgSave();
 
   const rendered = await renderSvgBodies(job, folder);
   const breakPointCreateResult = await applyCutSettings(job, folder);

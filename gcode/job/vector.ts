@@ -8,9 +8,10 @@ import type { JobWorkspace } from './workspace';
 
 const DEFAULT_FILL_DENSITY = 100;
 
-/** How many times finer a fill is rendered, so that its lines keep their gap. */
-export function fillGapNum(density: number): number {
-  return density < 250 ? Math.ceil(300 / density) : 1;
+/** At which density a fill is rendered so that its lines keep their gap, and how many times finer that is. */
+export function fillGapDensity(density: number, keepsGap: boolean): { density: number; gapNum: number } {
+  const gapNum = keepsGap && density < 250 ? Math.ceil(300 / density) : 1;
+  return { density: density * gapNum, gapNum };
 }
 
 /** Turns a group of paths into one manifest element: an SVG file of outlines, or one filled image. */
@@ -31,11 +32,10 @@ export class VectorProcessor {
       this.job.platform.logger.error('fill element density is null');
       parameters.density = DEFAULT_FILL_DENSITY;
     }
-    const { density, densityY } = densitiesOf(parameters);
-    let rendered = { density, densityY };
+    const { density: wanted, densityY } = densitiesOf(parameters);
+    const { density, gapNum } = fillGapDensity(wanted, this.raiseFillDensity);
+    let rendered = { density, densityY: densityY * gapNum };
     if (this.raiseFillDensity) {
-      const gapNum = fillGapNum(density);
-      rendered = { density: density * gapNum, densityY: densityY * gapNum };
       if (params.notResize) rendered = { density: 300, densityY: 300 };
       Object.assign(parameters, { needGapNumDensity: true, isFill: true, gapNum, paths: paths.join(' ') });
     }
@@ -73,7 +73,7 @@ export class VectorProcessor {
     source.updateElementData(element, false);
 
     const markup = elements.map((member) => outlinePathSvg(pathDataOf(member))).join('');
-    files.add(() => files.write(folder + filename, buildSvgDocument(box, markup)));
+    files.addImgProcessTask(() => files.write(folder + filename, buildSvgDocument(box, markup)));
   }
 }
 

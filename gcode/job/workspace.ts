@@ -1,4 +1,4 @@
-import type { JobFiles } from './files';
+import type { FileProcessor } from './files';
 import type { ProcessManifest } from './manifest';
 import type { JobPlatform } from './platform';
 
@@ -8,5 +8,5 @@ export interface JobWorkspace {
   readonly source: ProcessManifest;
   /** The job folder, absolute and with a slash at its end. */
   readonly folder: string;
-  readonly files: JobFiles;
+  readonly files: FileProcessor;
 }

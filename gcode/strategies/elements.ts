@@ -5,6 +5,7 @@ import type { JobDataParser } from '../job/data-parser';
 import { applyTabParams } from '../job/element-fields';
 import { overScanDistance, round3 } from '../job/element-values';
 import type { ProcessElement, ProcessingArea, ProcessParams } from '../job/types';
+import { RASTER_PROCESSING_TYPES } from '../vocabulary';
 
 interface MotionOptions {
   config: { process: { buildParams: Pick<BuildParams, 'overScanRequired'> } };
@@ -37,8 +38,6 @@ export function fillElements(parser: JobDataParser, options: MotionOptions, rule
     element.tail = tail;
   }
 }
-
-const RASTER_PROCESSING_TYPES = ['BITMAP_ENGRAVING', 'FILL_VECTOR_ENGRAVING', 'RELIEF'];
 
 export const isRasterElement = ({ processingType = '' }: ProcessElement) =>
   RASTER_PROCESSING_TYPES.includes(processingType);

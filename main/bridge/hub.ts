@@ -1,4 +1,5 @@
 import { logger } from './logger';
+import { gLinkGlobal } from './platform';
 
 /** One call to one native service, as it goes over the wire. */
 export interface BridgeRequest {
@@ -67,7 +68,7 @@ export class MiddleCenter {
       const call: PendingCall = { resolve, reject };
       this.gLinkMapRequest.set(id, call);
       if (timeout !== undefined) {
-        call.timer = setTimeout(() => this.responseReject(id, TIMEOUT_MESSAGE), timeout);
+        call.timer = setTimeout(() => this.responseTimeOut(id, TIMEOUT_MESSAGE), timeout);
       }
       this.delegate?.request({ id, service, method, params });
     }) as Promise<T>;
@@ -79,7 +80,7 @@ export class MiddleCenter {
     ) as BridgeResponse;
     const call = this.take(id);
     if (!call) return;
-    if (code === 0) {
+    if (code === gLinkGlobal.LinkResponseCode.success) {
       call.resolve(data);
     } else {
       logger.error('原生处理失败: msgId=', id, '错误提示：', message);
@@ -89,6 +90,10 @@ export class MiddleCenter {
 
   processEvent(event: BridgeEvent): void {
     this.serviceMap.get(event.service)?.processEvent(event);
+  }
+
+  responseTimeOut(id: number, message: string): void {
+    this.responseReject(id, message);
   }
 
   responseReject(id: number, message: string): void {
@@ -145,6 +150,6 @@ export class DMService implements ServiceClient {
 export function dispatchNativeMessage(message: string | object, hub = middleCenter): void {
   const received = typeof message === 'string' ? JSON.parse(message) : message;
   if (received.type === 'response') hub.onResponse(received.data);
-  else if (received.type === 0) hub.onResponse(received);
+  else if (received.type === gLinkGlobal.LinkReponseType.common) hub.onResponse(received);
   else hub.processEvent(received.data);
 }

@@ -31,6 +31,9 @@ declare global {
 }
 
 export const gLinkGlobal = {
+  /** What a message of the native side is: an answer, or an event. */
+  LinkReponseType: { common: 0, listener: 1 },
+  LinkResponseCode: { success: 0 },
   get gLinkIsAndroid(): boolean {
     return Boolean(globalThis.LinkNative);
   },
@@ -44,5 +47,9 @@ export const gLinkGlobal = {
   },
 };
 
-/** Whether the page runs in the app: decided once, at load. */
-export const isNativeEnvironment = !gLinkGlobal.isBrowser();
+/** Whether the page runs in the app. */
+export let isNativeEnvironment = !gLinkGlobal.isBrowser();
+
+export function setNativeEnvironment(isNative: boolean): void {
+  isNativeEnvironment = isNative;
+}

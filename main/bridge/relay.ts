@@ -1,5 +1,6 @@
 import { dispatchNativeMessage, type MiddleCenter, middleCenter } from './hub';
 import { logger } from './logger';
+import { setNativeEnvironment } from './platform';
 
 declare global {
   /** The host of the phone that a page outside of the app is linked to. */
@@ -13,25 +14,30 @@ export type OpenSocket = (address: string) => WebSocket;
 
 interface RelayOptions {
   /** Names this page to the phone. */
-  client: string;
+  client?: string;
   hub?: MiddleCenter;
   openSocket?: OpenSocket;
 }
 
-/** Links the hub to a phone from outside of the app. `address` is a host, or a whole "ws://" address. */
+/**
+ * Links the hub to a phone from outside of the app. `address` is a host, or a whole "ws://" address; without
+ * one the page stays linked to the app around it.
+ */
 export function initBridge(
-  address: string,
-  onOpen: () => void,
-  onClose: () => void,
-  { client, hub = middleCenter, openSocket = (url) => new WebSocket(url) }: RelayOptions,
+  address?: string,
+  onOpen?: () => void,
+  onClose?: () => void,
+  { client, hub = middleCenter, openSocket = (url) => new WebSocket(url) }: RelayOptions = {},
 ): void {
+  setNativeEnvironment(!address);
+  if (!address) return;
   const url = address.startsWith('ws://') ? address : `ws://${address}:${RELAY_PORT}`;
   globalThis.serverIp = url.slice('ws://'.length, url.lastIndexOf(':'));
   logger.log('serverIp', globalThis.serverIp);
 
   const socket = openSocket(url);
-  socket.onopen = onOpen;
-  socket.onclose = onClose;
+  socket.onopen = onOpen ?? null;
+  socket.onclose = onClose ?? null;
   socket.onmessage = ({ data }) => dispatchNativeMessage(data, hub);
   hub.delegate = {
     request(request) {

@@ -77,7 +77,7 @@ const cloud: DeviceCloud = {
 };
 const secureStorage = () => QoApi.secureStorage;
 const deviceTokenStore = new DeviceTokenStore(secureStorage);
-const cloudTokens = new CloudTokens(cloud);
+export const { query: queryCloudDeviceToken, upload: uploadCloudDeviceToken } = new CloudTokens(cloud);
 const connectSign = new ConnectSignClient(cloud, secureStorage);
 
 const auth = new TokenAuth({
@@ -87,7 +87,7 @@ const auth = new TokenAuth({
   },
   signIn: (userId) => connectSign.wsSignIn(userId),
   tokenStore: deviceTokenStore,
-  cloudTokenApi: cloudTokens,
+  cloudTokenApi: { query: queryCloudDeviceToken, upload: uploadCloudDeviceToken },
 });
 
 // The account's line to the cloud
@@ -267,7 +267,7 @@ const provisioning: ProvisioningServices = {
   notices: boundDeviceNotices,
   getUserId: () => userManager.getUserInfo()?.uuid,
   saveToken: (userId, deviceId, token) => deviceTokenStore.save(userId, deviceId, token),
-  uploadCloudToken: cloudTokens.upload,
+  uploadCloudToken: uploadCloudDeviceToken,
   notifyLoginExpired: () => ModuleBridge.notifyUTokenExpired(),
   logout: () => userManager.logout(),
   translate: (key) => localization.text(key),

@@ -19,7 +19,7 @@ import { supportRoutes } from './routes/support';
 import { uploadRoutes } from './routes/uploads';
 import { CloudState } from './state';
 
-export const CLOUD_PORT = 9600;
+const CLOUD_PORT = 9600;
 
 const ENVIRONMENTS = ['production', 'production_cn', 'test', 'test_us', 'dev'];
 

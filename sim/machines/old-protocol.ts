@@ -11,10 +11,10 @@ import { prepareJob, replaceFrame } from './operations';
 import { command, type MachineReply, replyTo, runCall } from './request';
 import type { Road } from './road';
 
-export const OLD_HTTP_PORT = 8080;
-export const OLD_SOCKET_PORT = 8081;
-export const OLD_FIRMWARE_PORT = 8087;
-export const OLD_CAMERA_PORT = 8329;
+const OLD_HTTP_PORT = 8080;
+const OLD_SOCKET_PORT = 8081;
+const OLD_FIRMWARE_PORT = 8087;
+const OLD_CAMERA_PORT = 8329;
 
 /** The old firmware puts a header in front of its messages, which nobody reads. */
 const HEADER = Buffer.alloc(10);

@@ -118,6 +118,8 @@ export async function prepareJob(machine: Machine, path: string, order: JobOrder
   if (job.stops !== stops) throw new MachineRefusal(409, 'stopped before the start');
   machine.program = program;
   const isFrame = order.gcodeType?.startsWith('frame');
+  // A job may wait until all is in place, and a frame does not.
+  if (isFrame) assertInPlace(machine);
   const { taskId = '' } = order;
   if (!isFrame) writeConfigs(machine, { taskId });
   job.prepare(isFrame ? { kind: 'frame', loops: isOn(order.loopPrint) } : { kind: 'processing', taskId });
@@ -136,10 +138,14 @@ export async function takeStart(machine: Machine): Promise<void> {
 }
 
 function startJob(machine: Machine): void {
-  const { job, obstacle } = machine;
+  const { job } = machine;
   if (job.phase !== 'ready' && job.phase !== 'paused') throw new MachineRefusal(409, 'nothing to start');
-  if (obstacle) throw new MachineRefusal(409, 'the machine is not ready to start', { info: obstacle });
+  assertInPlace(machine);
   job.start();
+}
+
+function assertInPlace({ obstacle }: Machine): void {
+  if (obstacle) throw new MachineRefusal(409, 'the machine is not ready to start', { info: obstacle });
 }
 
 /** What becomes of the job that a loss of power has broken off. */

@@ -5,7 +5,7 @@ import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from
 import type { Platform } from '@/ext-framework/contract/platform';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { Lr310Ext } from '@/exts/LR310/device/lr310-ext';
-import { Lr350Ext } from '@/exts/LR350';
+import { Ext as Lr350Ext } from '@/exts/LR350';
 import { freeAddress } from '@/tests/harness/free-address';
 import { startMachines } from '.';
 import { joinExtension } from './join-extension';

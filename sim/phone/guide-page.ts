@@ -27,7 +27,7 @@ export const guidePage = `<!doctype html>
 <small></small><h1></h1><p id="error" role="alert"></p><p id="text"></p><progress hidden></progress><div id="fields"></div><div id="buttons"></div>
 <script type="module">
   const texts = await fetch('/guide/texts').then((reply) => reply.json());
-  const wordsOf = (code) => texts[code] ?? code;
+  const wordsOf = (code) => texts[code] ?? (/BUSY|RUNNING/.test(code) ? texts['device.pv220.calibrating'] : code);
   const find = (selector) => document.querySelector(selector);
 
   // What the native screens ask of the page.
@@ -65,13 +65,16 @@ export const guidePage = `<!doctype html>
     );
   }
 
-  /** Until the push tells its end; answers whether it was a good one. */
-  async function run(screen, start, { name, cancel, payload }) {
+  const isUnderWay = async (url) => (await call(url + '/getState')).running;
+  /** Until the push tells its end; answers whether it was a good one. What is under way at 'url' isn't started again. */
+  async function run(screen, start, { name, cancel, payload, url }) {
     let after = (await fetch('/guide/pushes?after=0').then((reply) => reply.json())).at(-1)?.time ?? 0;
     const showStep = (text) => show({ ...screen, text, isBusy: true, buttons: ['Cancel'] }).then(() => call(cancel));
     showStep('');
-    const { accepted, code } = await call(start, payload);
-    if (!accepted) return fail(code);
+    if (!url || !(await isUnderWay(url))) {
+      const { accepted, code } = await call(start, payload);
+      if (!accepted) return fail(code);
+    }
     for (;;) {
       const pushes = await fetch('/guide/pushes?after=' + after).then((reply) => reply.json());
       for (const push of pushes) {
@@ -141,6 +144,13 @@ export const guidePage = `<!doctype html>
 
   /** One that can be taken up where it has failed. */
   async function calibrate({ part, title, text, url, cancel, name, park }) {
+    // The page may have been opened anew meanwhile.
+    if (!(await isUnderWay(url)) && !(await makeReady({ part, title, text, url, park }))) return;
+    for (let start = '/start'; !(await run({ part, title }, url + start, { name, cancel, url })); start = '/retry') {
+      if ((await show({ part, title, buttons: ['Try again', 'Leave'] })) === 'Leave') return;
+    }
+  }
+  async function makeReady({ part, title, text, url, park }) {
     await show({ part, title, text, buttons: ['Begin'] });
     for (;;) {
       const { ok, code } = await call(url + '/prepare');
@@ -148,14 +158,11 @@ export const guidePage = `<!doctype html>
       fail(code);
       await show({ part, title, text, buttons: ['Check again'] });
     }
-    if (park) {
-      const { success, code } = await call(url + '/parkPrintHead');
-      if (!success) return fail(code);
-      await show({ part, title, text: 'Is the plate flat and clean?', buttons: ['Yes'] });
-    }
-    for (let start = '/start'; !(await run({ part, title }, url + start, { name, cancel })); start = '/retry') {
-      if ((await show({ part, title, buttons: ['Try again', 'Leave'] })) === 'Leave') return;
-    }
+    if (!park) return true;
+    const { success, code } = await call(url + '/parkPrintHead');
+    if (!success) return fail(code);
+    await show({ part, title, text: 'Is the plate flat and clean?', buttons: ['Yes'] });
+    return true;
   }
 
   async function alignHeads() {

@@ -43,7 +43,7 @@ function deviceNameOf({ ip, sn, deviceId }: AuthState, notices: readonly Notice[
 }
 
 /** The last thing that the native app would tell its user. */
-export function currentPrompt(notices: readonly Notice[]): Prompt | null {
+function currentPrompt(notices: readonly Notice[]): Prompt | null {
   const notice = latest(notices, (name) => name in promptTexts);
   if (!notice) return null;
   const { field, texts } = promptTexts[notice.name]!;

@@ -3,7 +3,7 @@ import { formatTime } from '@/common/local-time';
 import { dump } from './dump';
 
 /** One call of a debug page; its end is written into it. */
-export interface CallEntry {
+export interface DebugLogEntry {
   readonly time: string;
   readonly method: string;
   /** The arguments; absent without any. */
@@ -21,13 +21,13 @@ const textOf = (failure: unknown) => (failure instanceof Error ? failure.message
 /** The calls of a page whose buttons are many: each with its arguments, its result and how long it took. */
 export function useCallHistory() {
   /** The newest first. */
-  const entries = shallowReactive<CallEntry[]>([]);
+  const entries = shallowReactive<DebugLogEntry[]>([]);
   const busy = reactive(new Set<string>());
 
-  function add(method: string, args: unknown, rest: Pick<CallEntry, 'status' | 'result'>): CallEntry {
+  function add(method: string, args: unknown, rest: Pick<DebugLogEntry, 'status' | 'result'>): DebugLogEntry {
     const params = args === undefined ? undefined : dump(args);
     const time = formatTime(new Date(), 'HH:mm:ss.SSS');
-    const entry = shallowReactive<CallEntry>({ time, method, params, ...rest });
+    const entry = shallowReactive<DebugLogEntry>({ time, method, params, ...rest });
     entries.unshift(entry);
     return entry;
   }

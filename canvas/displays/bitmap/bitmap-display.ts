@@ -20,7 +20,7 @@ import { RectDisplay } from '../rect-display';
 import type { SvgShape } from '../svg-shape';
 import { matrixIn, setTransformFromMatrix, worldMatrix } from '../transforms';
 import { placeClone } from './bitmap-clone';
-import { maskedImage } from './bitmap-image';
+import { getMaskedImage } from './bitmap-image';
 import { applyMaskJSON, getMaskedBounds, type Maskable, maskedPath, type Outlined } from './bitmap-mask';
 import { BitmapOutline } from './bitmap-outline';
 import { BitmapPicture } from './bitmap-picture';
@@ -301,6 +301,11 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     return picture.isEmpty || picture.isOpaqueAt(point.x / this.size.width, point.y / this.size.height);
   }
 
+  /** A press goes through what is transparent, to what lies below. */
+  hitTest(point: Point): boolean {
+    return this.containsPointExact(point);
+  }
+
   override hasVisiblePaintArea(): boolean {
     return true;
   }
@@ -337,7 +342,7 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
   /** Without a mask the picture as it was loaded, else what one sees; encoded when the SVG is written. */
   getSVGShape(): SvgShape {
     const { x, y, width, height } = this.getMaskedLocalBounds();
-    const source = new ImageSource(this.maskObject ? maskedImage(this) : this.originBase64);
+    const source = new ImageSource(this.maskObject ? getMaskedImage(this) : this.originBase64);
     return { tag: 'image', attrs: { x, y, width, height, 'xlink:href': source } };
   }
 

@@ -3,7 +3,7 @@ import type { BitmapDisplay } from './bitmap-display';
 import { createCanvas } from './image-conversion';
 
 /** What one sees of a picture, cut out by its mask, in stored pixels. */
-export function maskedImage(bitmap: BitmapDisplay): HTMLCanvasElement {
+export function getMaskedImage(bitmap: BitmapDisplay): HTMLCanvasElement {
   const { maskObject, resourceScale } = bitmap;
   const { x, y, width, height } = bitmap.getMaskedLocalBounds();
   const { canvas, context } = createCanvas({

@@ -1,5 +1,6 @@
 import { copyData, isSameData } from '@/common/plain-data';
 import { isRecord, mergeRecords, type PlainRecord } from '@/common/records';
+import { defaultImageAdjust } from '../../vocab/defaults';
 import type { EngravingTarget } from './effects/auto-strength';
 import type { ImageOperation } from './effects/image-effects';
 
@@ -22,16 +23,16 @@ export type ImageAttributes = {
 };
 
 export const neutralImageAttributes = (): ImageAttributes => ({
-  grayValue: [0, 255],
-  sharpness: 50,
-  brightness: 0,
-  contrast: 0,
-  saturation: 0,
-  temperature: 0,
-  tone: 0,
-  colorInverted: false,
-  isGray: false,
-  autoStrength: 0,
+  grayValue: [...defaultImageAdjust.GRAY_VALUE],
+  sharpness: defaultImageAdjust.SHARPNESS,
+  brightness: defaultImageAdjust.BRIGHTNESS,
+  contrast: defaultImageAdjust.CONTRAST,
+  saturation: defaultImageAdjust.SATURATION,
+  temperature: defaultImageAdjust.TEMPERATURE,
+  tone: defaultImageAdjust.TONE,
+  colorInverted: defaultImageAdjust.COLOR_INVERTED,
+  isGray: defaultImageAdjust.IS_GRAY,
+  autoStrength: defaultImageAdjust.AUTO_STRENGTH,
   filterList: [],
   filterAttrsMap: {
     emboss: { strength: 5 },
@@ -126,7 +127,7 @@ export function resolveUpdateProcessTypes(
 }
 
 /** The gamma of a strength from 1 to 100, and back. */
-export const gammaOfStrength = (strength: number) => 0.1 + (2.9 * (strength - 1)) / 99;
+const gammaOfStrength = (strength: number) => 0.1 + (2.9 * (strength - 1)) / 99;
 export const strengthOfGamma = (gamma: number) => Math.round(((gamma - 0.1) / 2.9) * 99 + 1);
 
 /** What to do with the picture's own pixels; neutral values ask for nothing. */

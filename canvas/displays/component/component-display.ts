@@ -25,12 +25,24 @@ import { type ComponentProblem, runChain } from './component-chain';
 import { applyChanges, inheritProcessIds, keepStrokes } from './component-leaves';
 import { trace } from './component-log';
 import { ComposedDisplay } from './composed-display';
+import { makeDisplay } from './frame';
 import type { OperationContext } from './operation';
 import { isOperationKey, runOperation } from './operation-table';
 
 const CONTENT_KEYS = ['template', 'operations', 'propsFolders', 'meta', 'variable', 'effectData'] as const;
 
 const NO_SIZE: Size = { width: 0, height: 0 };
+
+interface OperationCall {
+  key: string;
+  params?: Record<string, unknown>;
+  input: Display[] | string;
+}
+
+function displaysOf(input: Display[] | string): Display[] {
+  if (typeof input !== 'string') return input;
+  return input ? makeDisplay(DisplayType.PATH, { dPath: input }) : [];
+}
 
 /**
  * One display whose content is computed: a template, filled in from named props, goes through a chain of operations. The
@@ -244,10 +256,10 @@ export class KComponent extends ComposedDisplay {
     if (!isPathKitReady()) this.stopWaiting ??= whenPathKitStarts(() => this.completeLater());
   }
 
-  /** One operation of the table; a key that isn't there makes nothing. */
-  opera({ key, params = {}, input }: { key: string; params?: Record<string, unknown>; input: Display[] }) {
+  /** One operation of the table, on displays or a path text; a key that isn't there makes nothing. */
+  opera({ key, params = {}, input }: OperationCall): Display[] {
     trace('[kComponentOpera]', key, params, input);
-    if (isOperationKey(key)) return runOperation(key, input, params, this.operationContext);
+    if (isOperationKey(key)) return runOperation(key, displaysOf(input), params, this.operationContext);
     this.problems.push({ key, reason: `There is no operation "${key}"` });
     return [];
   }
@@ -384,7 +396,7 @@ export class KComponent extends ComposedDisplay {
   }
 }
 
-registerDisplay(
-  DisplayType.COMPONENT,
-  (record) => new KComponent(record, { updateChildrenID: record?.updateChildrenID === true }),
-);
+registerDisplay(DisplayType.COMPONENT, (record) => {
+  if (!record) throw new Error('A component is made from its record');
+  return new KComponent(record, { updateChildrenID: record.updateChildrenID === true });
+});

@@ -11,7 +11,7 @@ import { setTransformFromMatrix } from '../transforms';
 export const FRAME = new Container();
 
 /** Frames and marks that operations add. */
-export const MARK_COLOR = '#fe0002';
+const MARK_COLOR = '#fe0002';
 export const MARK_LOOK = { layerColor: MARK_COLOR, layerTag: MARK_COLOR };
 
 /** The upright box around the displays. */

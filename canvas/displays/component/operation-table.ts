@@ -17,7 +17,7 @@ import { createMultilineText, puzzle } from './operations/texts';
 import { textWeld, textWeldToText } from './operations/weld';
 
 /** What a step of a component can do, by the key that its record names. */
-export const componentOperations = {
+const componentOperations = {
   oneDimensionalCode,
   QRCode,
   offset,

@@ -96,7 +96,7 @@ export const createSession = (): GestureSession => ({
   prevDelta: { x: 0, y: 0 },
 });
 
-export function directionOf(x: number, y: number): GestureDirection {
+function directionOf(x: number, y: number): GestureDirection {
   if (x === y) return GestureDirection.NONE;
   if (Math.abs(x) >= Math.abs(y)) return x < 0 ? GestureDirection.LEFT : GestureDirection.RIGHT;
   return y < 0 ? GestureDirection.UP : GestureDirection.DOWN;

@@ -32,18 +32,6 @@ export interface CanvasDataOptions
   dataPathExport?(path: string): Promise<unknown>;
 }
 
-export const CANVAS_DATA_DEFAULTS = {
-  vectorScaleNum: 10,
-  imageData: true,
-  path: true,
-  vectorAsNoFill: false,
-  exportVectorPathWhenFill: false,
-  excludeOutSide: true,
-  clearSelected: true,
-  autoEndEditMode: true,
-  trimImage: true,
-} as const satisfies CanvasDataOptions;
-
 /** The opaque part of a painted picture, in pixels; nothing when it shows nothing. */
 export interface TrimBound {
   top: number | null;

@@ -96,3 +96,11 @@ test('a matrix moves the data, not the design', async () => {
   expect(place(picture!)).toEqual([115, 25, 20, 10]);
   expect(canvas.getMultiDisplayJSON()).toEqual(before);
 });
+
+test('a design that changes while it is read gives no half job', async () => {
+  await addPicture();
+  const [other] = canvas.addDisplayToContainerByJSON([{ type: 'RECT', width: 10, height: 10 }]);
+  const data = canvas.getCanvasData();
+  canvas.removeElements([other!.id]);
+  await expect(data).rejects.toThrow('changed while it was read');
+});

@@ -7,15 +7,11 @@ import type { Display } from '../../displays/display';
 import { getDisplayPathString, type OutlinedDisplay } from '../../displays/display-paths';
 import { applyWorldMatrix } from '../../displays/transforms';
 import type { Matrix, Rect } from '../../geometry/types';
+import { defaultCanvasDataOptions } from '../../vocab/defaults';
 import { DisplayType } from '../../vocab/display-types';
 import { flattenOutputElements } from '../output-displays';
 import { copyDisplay } from '../shots/stage';
-import {
-  CANVAS_DATA_DEFAULTS,
-  type CanvasDataOptions,
-  type CanvasDataRecord,
-  type ExtraData,
-} from './canvas-data-options';
+import type { CanvasDataOptions, CanvasDataRecord, ExtraData } from './canvas-data-options';
 import { trimmedRaster, wholeRaster } from './raster-data';
 import { realRect } from './real-rect';
 
@@ -98,7 +94,7 @@ export async function getCanvasData(
   context: CanvasContext,
   given: CanvasDataOptions = {},
 ): Promise<CanvasDataRecord[]> {
-  const options: CanvasDataOptions = mergeRecords(CANVAS_DATA_DEFAULTS, given);
+  const options: CanvasDataOptions = mergeRecords(defaultCanvasDataOptions, given);
   const { modes, scene, selection, view } = context;
   if (options.autoEndEditMode) modes.finishCurMode();
   const { ids, excludeIds, excludeOutSide, outSideRange, excludeNoVisiblePainted, excludeHidden } = options;
@@ -114,6 +110,8 @@ export async function getCanvasData(
     const records: CanvasDataRecord[] = [];
     for (const display of copies ? (copies.children as Display[]) : displays) {
       await display.asyncRenderComputeTask();
+      // A job must not be half of the old design.
+      if (display.destroyed) throw new Error('The design was changed while it was read');
       const record = scene.record(display);
       const data = await MAKERS[kindOf(display, options)](context, options, display, realRect(display, view));
       records.push({ ...record, ...data.extra, ...data.rect });

@@ -1,4 +1,5 @@
 import { createTaggedLogger } from '@/common/log';
+import { isRecord } from '@/common/records';
 import { anchorOf } from '../../commands/scale-together';
 import type { CanvasContext } from '../../core/canvas-context';
 import type { Sides } from '../../core/canvas-options';
@@ -65,17 +66,30 @@ const BAR_COLORS = ['red', 'green', 'blue'];
 /** Pixels a millimetre in which blank rows are looked for. */
 const BLOCK_SCALE = 3;
 
-export const kCanvasShotObject = (
+/** Where a developer keeps options that win over those of every print picture. */
+const DEBUG_OPTIONS_KEY = 'EXPORT_PRINT_IMG_SHOT_OPTS';
+
+function debugOptions(): ShotOptions {
+  const text = globalThis.localStorage?.getItem(DEBUG_OPTIONS_KEY);
+  if (!text) return {};
+  try {
+    const options: unknown = JSON.parse(text);
+    return isRecord(options) ? options : {};
+  } catch (error) {
+    log.error('[ Storage ] parse value error:', error);
+    return {};
+  }
+}
+
+export function kCanvasShotObject(
   context: CanvasContext,
   query: DisplayQuery = 'all',
-  options: ShotOptions = {},
-) =>
-  shootDisplays(context, {
-    padding: 0,
-    withStroke: true,
-    ...options,
-    query: resolveDisplays(context, query),
-  });
+  { noDebugOpts = false, ...options }: ShotOptions & { noDebugOpts?: boolean } = {},
+): Promise<DisplayShot | null> {
+  const usedShotOpts = { padding: 0, withStroke: true, ...options, ...(noDebugOpts ? {} : debugOptions()) };
+  log.debug('usedShotOpts:', usedShotOpts);
+  return shootDisplays(context, { ...usedShotOpts, query: resolveDisplays(context, query) });
+}
 
 /** The design as one picture for a printer, perhaps with one for its white ink. */
 export async function exportPrintImg(
@@ -131,6 +145,7 @@ async function findRows(
     targetSize: undefined,
     scaleNum: Math.min(BLOCK_SCALE, scaleNum),
     ensureOnePxWidth: true,
+    noDebugOpts: true,
   });
   if (!small) return undefined;
   const notBlankRects =

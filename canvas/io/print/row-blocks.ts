@@ -62,7 +62,7 @@ export function queryImageDataBlocks(
   return trimBlocks(blocks, options.maxSpace);
 }
 
-export function trimBlocks(blocks: RowBlock[], maxSpace = 0): BlockQueryResult {
+function trimBlocks(blocks: RowBlock[], maxSpace = 0): BlockQueryResult {
   const isLimited = Number.isFinite(maxSpace) && maxSpace !== 0;
   let trimmedHeight = 0;
   const trimmedBlocks = blocks.map(({ height: whole, isBlank }) => {

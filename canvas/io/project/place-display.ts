@@ -40,9 +40,10 @@ export function placeDisplay(
   const displays = resolveDisplays(context, query);
   if (displays.length === 0) return;
   const { needRecord = true, afterPlaced } = options;
-  const { changes, selection, view } = context;
+  const { changes, events, selection, view } = context;
   const before = displaysRect(displays, view);
-  changes.run({ displays, attributes: 'matrix', transform: 'matrix', needRecord }, () => {
+  const commit = needRecord ? ({ attributes: 'matrix', transform: 'matrix' } as const) : {};
+  changes.run({ displays, ...commit, needRecord }, () => {
     const size = targetSize(before, view, options);
     scaleTo(displays, before, size, view);
     moveDisplays(view, displays, { ...targetCorner(size, view, options), displaysAsGroup: true });
@@ -52,6 +53,8 @@ export function placeDisplay(
     }
     selection.transformer.updateGroupBounds();
   });
+  // The host shows the place and size of what is selected.
+  events.emit('SELECT_OBJECT', selection.payload());
   if (!afterPlaced) return;
   const { x, y } = displaysRect(displays, view);
   afterPlaced({ deltaX: x - before.x, deltaY: y - before.y });

@@ -72,9 +72,9 @@ export function projectApi(context: CanvasContext) {
       canvasData: { displays: DisplayPatch[] };
       placeOption: PlaceOptions & { onCreateNewId?(newId: string, oldId: string): void };
     }) {
-      const { onCreateNewId } = placeOption;
+      const { onCreateNewId, needRecord } = placeOption;
       const own = { createNewID: true, onCreateNewId, ignoreUpdateZOrder: true, needRecord: false };
-      return changes.run({ type: 'add' }, () => {
+      return changes.run({ type: 'add', needRecord }, () => {
         const records = importRecords(context, canvasData.displays, own);
         createGroup(context, selection.displays);
         placeDisplay(context, placeOption);

@@ -175,7 +175,12 @@ test.each<[string, object, number[]]>([
   const { canvas } = driver;
   canvas.selectAll();
   const afterPlaced = vi.fn();
+  let shown: DisplayPatch = {};
+  canvas.on('SELECT_OBJECT', (payload) => {
+    shown = payload.getData().groupJSON;
+  });
   canvas.placeDisplay({ ...options, afterPlaced });
+  expect(shown.x, 'what the host shows').toBeCloseTo(x!);
   const placed = canvas.getDisplaysBounds('selected');
   const expected = { x, y, width, height } as Record<string, number>;
   for (const [name, value] of Object.entries(expected)) {

@@ -1,12 +1,15 @@
 import { ownValue } from '@/common/plain-data';
-import { compareVersion } from '@/common/versions';
 import {
-  createGroupEntry,
-  GROUP_TAG_PREFIX,
-  type GroupMap,
-  isGroupTag,
-  type LayerMap,
-} from '../../core/tables';
+  defaultLayerColorOf,
+  getTextFontAttrs,
+  isOlderRecord,
+  migrateDisplayLayerColor,
+  migrateLayerDataColor,
+  scaleTextSpacingByScale,
+  stripSingleMemberGroupTags,
+  UNVERSIONED,
+} from '../../core/record-migration';
+import { createGroupEntry, type GroupMap, isGroupTag, type LayerMap } from '../../core/tables';
 import type { DisplayPatch } from '../../vocab/display-json';
 import { DisplayType } from '../../vocab/display-types';
 
@@ -53,19 +56,8 @@ export interface ProjectCheck {
   lossFontTextInfos: LostFontText[];
 }
 
-/** Of a project whose version nobody knows. */
-const UNKNOWN_VERSION = '0.0.0.0';
 /** Its pictures counted their sharpness from 0. */
 const CENTRED_SHARPNESS_VERSION = '2.0.77-fennowmax';
-
-const Layer = { BLUE: '#2366ff', RED: '#fe0002', BLACK: '#000000', OLD_BLACK: '#444444' } as const;
-
-/** Before there were layers, the colour of the line said how a display was worked on. */
-const LAYERS_OF_LINES: Record<number, string> = {
-  16421416: Layer.BLUE,
-  10036991: Layer.RED,
-  2597107: Layer.RED,
-};
 
 type StoredText = DisplayPatch & { style?: Partial<Record<string, unknown>> };
 
@@ -75,9 +67,8 @@ export function checkAndPreprocessDisplays(
   fonts: ProjectFonts | undefined,
   texts: TextAdapter | undefined,
   types: Pick<typeof DisplayType, 'TEXT' | 'BITMAP'> = DisplayType,
-  version = UNKNOWN_VERSION,
+  version = UNVERSIONED,
 ): ProjectCheck {
-  const isOlderThan = (other: string) => version !== UNKNOWN_VERSION && compareVersion(version, other) < 0;
   const check: ProjectCheck = {
     hasBetaText: false,
     supportTextToPath: true,
@@ -85,15 +76,15 @@ export function checkAndPreprocessDisplays(
     lossFontTextInfos: [],
   };
   for (const [canvasIndex, canvas] of canvases.entries()) {
-    if (isOlderThan('2.0.0')) dissolveSingles(canvas.displays);
-    renameOldBlack(canvas);
+    if (isOlderRecord(version, '2.0.0')) stripSingleMemberGroupTags(canvas);
+    migrateLayerDataColor(canvas);
     const groups: GroupMap = {};
     for (const [displayIndex, display] of canvas.displays.entries()) {
-      updateLayer(display, types);
+      updateLayer(display);
       if (display.type === types.TEXT) {
         adaptText(display, texts, check);
-        if (isOlderThan('1.3.0')) scaleSpacing(display);
-        const fontAttrs = fontOf(display);
+        if (isOlderRecord(version, '1.3.0')) scaleTextSpacingByScale(display);
+        const fontAttrs = getTextFontAttrs(display);
         if (!fonts?.getFont?.(fontAttrs)) {
           if (!check.lossFonts.includes(fontAttrs.fontFamily)) check.lossFonts.push(fontAttrs.fontFamily);
           check.lossFontTextInfos.push({
@@ -120,31 +111,12 @@ export function checkAndPreprocessDisplays(
   return check;
 }
 
-/** Groups of one are none. */
-function dissolveSingles(displays: DisplayPatch[]): void {
-  const sizes = new Map<string | undefined, number>();
-  for (const { groupTag } of displays) sizes.set(groupTag, (sizes.get(groupTag) ?? 0) + 1);
-  for (const display of displays) {
-    if (isGroupTag(display.groupTag) && sizes.get(display.groupTag) === 1) {
-      display.groupTag = display.groupTag.slice(GROUP_TAG_PREFIX.length);
-    }
-  }
-}
-
-function renameOldBlack({ layerData }: StoredCanvas): void {
-  const old = layerData?.[Layer.OLD_BLACK];
-  if (!old) return;
-  delete layerData[Layer.OLD_BLACK];
-  layerData[Layer.BLACK] = old;
-}
-
-function updateLayer(display: DisplayPatch, types: { BITMAP: string }): void {
-  let layer: string | undefined;
+function updateLayer(display: DisplayPatch): void {
   if (!display.layerTag || !display.layerColor) {
-    const byLine = LAYERS_OF_LINES[display.lineColor as number] ?? Layer.BLACK;
-    layer = display.type === types.BITMAP ? Layer.BLUE : byLine;
-  } else if (display.layerTag === Layer.OLD_BLACK) layer = Layer.BLACK;
-  if (layer) Object.assign(display, { layerTag: layer, layerColor: layer });
+    const layer = defaultLayerColorOf(display);
+    Object.assign(display, { layerTag: layer, layerColor: layer });
+  }
+  migrateDisplayLayerColor(display);
 }
 
 function adaptText(text: StoredText, texts: TextAdapter | undefined, check: ProjectCheck): void {
@@ -154,23 +126,6 @@ function adaptText(text: StoredText, texts: TextAdapter | undefined, check: Proj
   }
   if (texts && !texts.detectSupportTextToPath(text)) check.supportTextToPath = false;
   if (text.style) text.style.fontSource ||= 'system';
-}
-
-/** Gaps were once those of the text before it was scaled. */
-function scaleSpacing({ style, scale }: StoredText): void {
-  for (const gap of ['leading', 'letterSpacing']) {
-    if (style?.[gap]) style[gap] = Number(style[gap]) * (scale?.y ?? 1);
-  }
-}
-
-function fontOf({ style = {} }: StoredText): FontAttributes {
-  const { fontFamily, fontSubfamily, fontSource, isUppercase } = style;
-  return {
-    fontFamily: String([fontFamily].flat()[0] ?? ''),
-    fontSubfamily: String(fontSubfamily ?? ''),
-    fontSource: String(fontSource ?? ''),
-    isUppercase: !!isUppercase,
-  };
 }
 
 function updatePicture(picture: DisplayPatch, version: string): void {

@@ -62,3 +62,15 @@ test('a thumbnail of some kinds shows only these, in the place of all', async ()
   const layer = await canvas.getDisplayLayerShot({ onlyViewportArea: true, targetSize: { width: 50 } });
   expect(layer).toMatchObject({ scaleNum: 1, canvas: { width: 100, height: 100 } });
 });
+
+test('the small picture of a display in a list has pixels enough for fine screens', async () => {
+  const picture = Object.assign(document.createElement('canvas'), { width: 400, height: 200 });
+  picture.getContext('2d')!.fillRect(0, 0, 400, 200);
+  const [display] = canvas.addDisplayToContainerByJSON([{ type: 'BITMAP', base64: picture.toDataURL() }]);
+  await display!.asyncRenderComputeTask();
+  const { data } = (await canvas.exportObjThumbnail({ query: [display!.id] })) as { data: string };
+  const image = new Image();
+  image.src = /href="(data:[^"]*)"/.exec(data)![1]!;
+  await image.decode();
+  expect([image.width, image.height]).toEqual([64, 32]);
+});

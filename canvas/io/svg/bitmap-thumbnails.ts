@@ -1,5 +1,5 @@
 import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
-import { maskedImage } from '../../displays/bitmap/bitmap-image';
+import { getMaskedImage } from '../../displays/bitmap/bitmap-image';
 import { imageSize, imageToCanvas, imageToDataURL } from '../../displays/bitmap/image-conversion';
 import { limitSize, type SizeLimits } from '../../geometry/sizes';
 import type { Size } from '../../geometry/types';
@@ -29,9 +29,12 @@ export class SvgPictures {
   ) {}
 
   /** What one sees of the picture: its effects, and of its mask what that leaves. */
-  imageOf(bitmap: BitmapDisplay, limits: SizeLimits = this.options.sizeFit ?? {}): HTMLCanvasElement {
+  imageOf(
+    bitmap: BitmapDisplay,
+    limits: Partial<Size> & SizeLimits = this.options.sizeFit ?? {},
+  ): HTMLCanvasElement {
     const { sizeMode = 'original', renderedScale = 1 } = this.options;
-    const image = maskedImage(bitmap);
+    const image = getMaskedImage(bitmap);
     let { width, height } = imageSize(image);
     if (sizeMode === 'rendered') {
       const box = bitmap.getMaskedLocalBounds();
@@ -52,8 +55,7 @@ export class SvgPictures {
     const { graphicsUpdateId: dirtyId } = bitmap;
     const cached = bitmapThumbnailUrlCache.get(bitmap);
     if (cached?.dirtyId === dirtyId) return cached.data;
-    const { width: maxWidth, height: maxHeight } = urlCacheImgSize;
-    const data = imageToDataURL(this.imageOf(bitmap, { maxWidth, maxHeight }));
+    const data = imageToDataURL(this.imageOf(bitmap, urlCacheImgSize));
     bitmapThumbnailUrlCache.set(bitmap, { data, dirtyId });
     return data;
   }

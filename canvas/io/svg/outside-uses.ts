@@ -18,7 +18,7 @@ const fetchText: FetchText = async (url) => {
 };
 
 /** Fetches the documents that `use` elements name, by the address as it is written. Only https is asked. */
-export async function fetchOutsideUses(root: Element, fetchDocument = fetchText): Promise<OutsideDocuments> {
+async function fetchOutsideUses(root: Element, fetchDocument = fetchText): Promise<OutsideDocuments> {
   const addresses = new Set<string>();
   for (const use of root.querySelectorAll('use')) {
     const [address] = readHref(use).split('#');

@@ -1,6 +1,11 @@
 import { createTaggedLogger } from '@/common/log';
 import { mergeRecords } from '@/common/records';
 import type { CanvasContext } from '../../core/canvas-context';
+import {
+  canvasThumbnailOptions,
+  defaultSvgExportOptions,
+  objectThumbnailOptions,
+} from '../../vocab/svg-export-options';
 import { generateSvgText, generateSvgTextAsync, type SvgGenerationOptions } from './svg-generation';
 import { generatePlainCanvas, generateSvgCanvas } from './svg-pictures';
 
@@ -15,65 +20,6 @@ const GENERATORS = {
 
 type OutputType = keyof typeof GENERATORS;
 type GenerateOptions = SvgGenerationOptions & { outputType?: string };
-
-const SVG_EXPORT_DEFAULTS: SvgGenerationOptions = {
-  objs: 'all',
-  autoEndEditMode: true,
-  sortByZOrder: true,
-  getDataOptions: {
-    fractionPrecision: 6,
-    fillStrokeExportMode: 'as-is',
-    tryMergeFillAndStroke: true,
-    convertStrokeOversizePath: false,
-  },
-};
-
-const THUMBNAIL_EXPORT_BASE: GenerateOptions = {
-  autoEndEditMode: false,
-  sortByZOrder: true,
-  getDataOptions: {
-    fractionPrecision: 6,
-    fillStrokeExportMode: 'as-is',
-    fillAlwaysAddStroke: true,
-    convertStrokeOversizePath: true,
-  },
-  unit: 'px',
-  bitmapExtra: { enabled: true, sizeMode: 'rendered' },
-  outputType: 'async-svg-string',
-};
-
-const sizeFit = (least: number, most: number) => ({
-  minWidth: least,
-  minHeight: least,
-  maxWidth: most,
-  maxHeight: most,
-});
-
-const OBJ_THUMBNAIL_DEFAULTS: GenerateOptions = {
-  ...THUMBNAIL_EXPORT_BASE,
-  query: [],
-  frame: { box: 'content', width: 16, height: 16, scale: 1, padding: 0.5 },
-  bitmapExtra: {
-    ...THUMBNAIL_EXPORT_BASE.bitmapExtra,
-    sizeFit: sizeFit(64, 160),
-    urlCache: true,
-    urlCacheImgSize: { width: 64, height: 64 },
-  },
-};
-
-const CANVAS_THUMBNAIL_DEFAULTS: GenerateOptions = {
-  ...THUMBNAIL_EXPORT_BASE,
-  query: 'all',
-  excludeHidden: true,
-  frame: { box: 'viewport', scale: 1 },
-  bitmapExtra: {
-    ...THUMBNAIL_EXPORT_BASE.bitmapExtra,
-    renderedScale: 1.5,
-    sizeFit: sizeFit(64, 500),
-    urlCache: false,
-  },
-  styleChildren: ['svg * { stroke-width: 0.2px }'],
-};
 
 /** Objects with methods, as displays are, come through whole. */
 const withDefaults = (defaults: GenerateOptions, options: GenerateOptions) =>
@@ -90,16 +36,16 @@ export function svgApi(context: CanvasContext) {
   return {
     /** At once, which takes as long as the design is large. */
     exportSVG: (options: SvgGenerationOptions = {}) =>
-      generateSvgText(context, withDefaults(SVG_EXPORT_DEFAULTS, options)),
+      generateSvgText(context, withDefaults(defaultSvgExportOptions, options)),
     exportSVGString: (options: SvgGenerationOptions = {}) =>
-      generateSvgTextAsync(context, withDefaults(SVG_EXPORT_DEFAULTS, options)),
+      generateSvgTextAsync(context, withDefaults(defaultSvgExportOptions, options)),
     /** In the way that `outputType` names; nothing for any other name. */
     _generateSVG: generate,
     exportObjThumbnail: (options: GenerateOptions = {}) =>
-      generate(withDefaults(OBJ_THUMBNAIL_DEFAULTS, options)),
+      generate(withDefaults(objectThumbnailOptions, options)),
     exportCanvasThumbnail(options: GenerateOptions = {}) {
       log.warn('试验性的API，请勿在生产环境中使用');
-      return generate(withDefaults(CANVAS_THUMBNAIL_DEFAULTS, options));
+      return generate(withDefaults(canvasThumbnailOptions, options));
     },
   };
 }

@@ -1,7 +1,7 @@
 import { createTaggedLogger } from '@/common/log';
 import type { CanvasContext } from '../../core/canvas-context';
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
-import { maskedImage } from '../../displays/bitmap/bitmap-image';
+import { getMaskedImage } from '../../displays/bitmap/bitmap-image';
 import { createCanvas } from '../../displays/bitmap/image-conversion';
 import type { OutlinedDisplay } from '../../displays/display-paths';
 import { matrixIn } from '../../displays/transforms';
@@ -117,7 +117,7 @@ function drawPicture(
 ): void {
   const { x, y, width, height } = bitmap.getMaskedLocalBounds();
   painter.transform(...matrixToArray(matrixIn(bitmap, view)));
-  painter.drawImage(pictures?.imageOf(bitmap) ?? maskedImage(bitmap), x, y, width, height);
+  painter.drawImage(pictures?.imageOf(bitmap) ?? getMaskedImage(bitmap), x, y, width, height);
 }
 
 /** Painted without the SVG engine: plain colours, and lines of one pixel. Quick, for small pictures. */

@@ -27,7 +27,7 @@ export function serializeSvgNode(node: SvgContent | undefined): string {
 }
 
 /** Who the files say that made them. The address also names the canvas's own attributes. */
-export const svgGenerator = { name: 'vyx', page: 'urn:vyx:canvas' };
+const svgGenerator = { name: 'vyx', page: 'urn:vyx:canvas' };
 
 export interface SvgDocumentProps {
   content: SvgContent;

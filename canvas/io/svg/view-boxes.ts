@@ -1,7 +1,7 @@
 import type { Matrix, Rect, Size } from '../../geometry/types';
 
 /** Where `preserveAspectRatio` puts what has a size of its own. */
-export function fitIntoBox(
+function fitIntoBox(
   content: Rect,
   box: Rect,
   { align, meetOrSlice }: Pick<SVGPreserveAspectRatio, 'align' | 'meetOrSlice'>,

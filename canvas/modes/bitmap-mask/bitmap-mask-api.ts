@@ -5,7 +5,7 @@ import { getMaskObject, type Outlined } from '../../displays/bitmap/bitmap-mask'
 import type { Display } from '../../displays/display';
 import { SubEditMode } from '../../vocab/tools';
 import { bitmapMaskState, maskEditing, selectedMaskedBitmap, selectedMaskPair } from './mask-state';
-import { embedMask, takeMaskOut } from './masks';
+import { embedMask, sharedGroupTag, takeMaskOut } from './masks';
 
 const log = createTaggedLogger('[ MaskEdit ]');
 
@@ -34,7 +34,8 @@ export function bitmapMaskApi(context: CanvasContext) {
   function releaseMask(bitmap: BitmapDisplay, needRecord = false): [] | [BitmapDisplay, Outlined] {
     const mask = getMaskObject(bitmap);
     if (!mask) return [];
-    const { groupTag, zOrder } = bitmap;
+    const groupTag = sharedGroupTag(bitmap);
+    const { zOrder } = bitmap;
     changes.run(
       { displays: [bitmap, mask], attributes: 'all', needRecord, record: { cmd: 'ReleaseMask' } },
       () => {

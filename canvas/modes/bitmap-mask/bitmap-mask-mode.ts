@@ -8,7 +8,7 @@ import { ToolMode } from '../../vocab/tools';
 import { EditMode, type ModeOptions } from '../edit-mode';
 import { StageLight } from '../stage-light';
 import { MaskPreview } from './mask-preview';
-import { canBeMask, embedMask, isBitmap, isMaskOverlap, takeMaskOut } from './masks';
+import { canBeMask, embedMask, isBitmap, isMaskOverlap, sharedGroupTag, takeMaskOut } from './masks';
 
 const LAYER_ALPHA = 0.05;
 
@@ -33,6 +33,8 @@ export interface BitmapMaskEditing {
 }
 
 const standingOf = ({ groupTag, zOrder }: Display): Standing => ({ groupTag, zOrder });
+/** For a mask that becomes a display of its own. */
+const besides = (bitmap: Display): Standing => ({ ...standingOf(bitmap), groupTag: sharedGroupTag(bitmap) });
 /** What may have changed the two beside a drag. */
 const CHANGES: readonly string[] = ['UNDO', 'REDO', 'DISPLAY_ATTR_CHANGED'];
 
@@ -69,12 +71,13 @@ export class BitmapMaskMode extends EditMode {
     selection.show([], []);
     const own = {
       bitmap: standingOf(bitmap),
-      mask: type === 'update' ? standingOf(bitmap) : standingOf(found),
+      mask: type === 'update' ? besides(bitmap) : standingOf(found),
     };
     this.standing = standing ?? own;
     this.bitmapMaskEditing = { type, bitmap, mask: found };
     const change: Change = { type: 'bitmap_mask_enter', displays: [bitmap, found], needRecord: willRecord };
-    const record = { cmd: 'StartEditMask', data: this.describe(type === 'create') };
+    const cmd = type === 'create' ? 'BuildAndStartEditMask' : 'StartEditMask';
+    const record = { cmd, data: this.describe(type === 'create') };
     changes.run({ ...change, record }, () => {
       const mask = takeMaskOut(bitmap) ?? found;
       this.light.lift(bitmap, this.standing.bitmap.zOrder).dim(LAYER_ALPHA);

@@ -71,6 +71,8 @@ test('a shape becomes a mask, is moved, edited again and released; each step com
   canvas.selectSpecDisplays(['photo']);
   step(() => canvas.selectedReleaseMaskAction());
   expect(driver.records().map(({ id }) => id)).toEqual(['below', 'photo', 'shape']);
+  // One tag would make a pair of them.
+  expect(new Set(driver.records().map(({ groupTag }) => groupTag)).size).toBe(3);
   expectReplay(states);
 });
 

@@ -1,3 +1,4 @@
+import { isGroupTag } from '../../core/tables';
 import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { attachMask, detachMask, getMaskObject, type Outlined } from '../../displays/bitmap/bitmap-mask';
 import type { Display } from '../../displays/display';
@@ -33,6 +34,9 @@ export function takeMaskOut(bitmap: BitmapDisplay): Outlined | undefined {
   mask.eventMode = 'static';
   return mask;
 }
+
+/** The group that a released mask joins. A picture outside of groups has a tag of its own, which nobody shares. */
+export const sharedGroupTag = ({ groupTag }: Display): string => (isGroupTag(groupTag) ? groupTag : '');
 
 /** Whether the mask leaves anything of the picture. */
 export const isMaskOverlap = (bitmap: BitmapDisplay): boolean =>

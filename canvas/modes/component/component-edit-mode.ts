@@ -2,7 +2,7 @@ import type { PointerInput } from '../../core/pointer-input';
 import type { Display } from '../../displays/display';
 import type { Point } from '../../geometry/types';
 import { GuideLineMessage } from '../../plugins/guide-lines';
-import { displaysAt, getMinAreaElement } from '../../selection/picking';
+import { getMinAreaElement, hitTestDisplaysAtPoint } from '../../selection/picking';
 import { ToolMode } from '../../vocab/tools';
 import { EditMode, type ModeOptions } from '../edit-mode';
 import { ComponentEditPlugin } from './component-edit-plugin';
@@ -30,7 +30,8 @@ export class ComponentEditMode extends EditMode {
     this.context.selection.show([], []);
     this.curPlugin.startEditModeAction(options);
     this.selectScope = this.curPlugin.children;
-    const entered = enterPoint && getMinAreaElement(displaysAt(this.context, enterPoint, this.selectScope));
+    const entered =
+      enterPoint && getMinAreaElement(hitTestDisplaysAtPoint(this.context, enterPoint, this.selectScope));
     if (entered) this.setSelected([entered]);
   }
 
@@ -79,7 +80,9 @@ export class ComponentEditMode extends EditMode {
   /** A finger has nothing to hover with. */
   override onPointerMove({ pointerType, world }: PointerInput): void {
     if (pointerType !== 'mouse') return;
-    this.onPointerOverTarget(getMinAreaElement(displaysAt(this.context, world, this.selectScope)));
+    this.onPointerOverTarget(
+      getMinAreaElement(hitTestDisplaysAtPoint(this.context, world, this.selectScope)),
+    );
   }
 
   override onPointerOverTarget(display?: Display): void {

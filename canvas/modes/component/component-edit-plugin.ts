@@ -2,7 +2,7 @@ import type { CanvasContext } from '../../core/canvas-context';
 import type { CanvasPlugin } from '../../core/canvas-plugin';
 import type { PointerInput } from '../../core/pointer-input';
 import type { Display } from '../../displays/display';
-import { displaysAt } from '../../selection/picking';
+import { hitTestDisplaysAtPoint } from '../../selection/picking';
 import { DisplayType } from '../../vocab/display-types';
 import type { ModeOptions } from '../edit-mode';
 import { StageLight } from '../stage-light';
@@ -64,6 +64,7 @@ export class ComponentEditPlugin implements CanvasPlugin {
   }
 
   onViewportDoubleClick({ world }: PointerInput): void {
-    if (this.actComponent && displaysAt(this.context, world, this.children).length === 0) this.onLeave();
+    if (this.actComponent && hitTestDisplaysAtPoint(this.context, world, this.children).length === 0)
+      this.onLeave();
   }
 }

@@ -24,6 +24,11 @@ export const CompoundPathEditCommand = {
   REMOVE: 'CompoundPathEditRemovePaths',
 } as const;
 
+export const CompoundPathEditMessage = {
+  START_EDIT: 'COMPOUND_PATH_EDIT_START_EDIT',
+  END_EDIT: 'COMPOUND_PATH_EDIT_END_EDIT',
+} as const;
+
 export interface CompoundPathOptions extends ModeOptions {
   target?: Display | string;
   /** The contours' ids when they were there before. */
@@ -221,7 +226,7 @@ export class CompoundPathEditPlugin implements CanvasPlugin {
 
   onMessage({ eventName, data }: ChannelMessage): void {
     const { options = {} } = (data ?? {}) as { options?: CompoundPathOptions };
-    if (eventName === 'COMPOUND_PATH_EDIT_START_EDIT') this.startEditModeAction(options);
-    if (eventName === 'COMPOUND_PATH_EDIT_END_EDIT') this.endEditModeAction(options);
+    if (eventName === CompoundPathEditMessage.START_EDIT) this.startEditModeAction(options);
+    if (eventName === CompoundPathEditMessage.END_EDIT) this.endEditModeAction(options);
   }
 }

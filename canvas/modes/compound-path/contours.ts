@@ -18,7 +18,7 @@ import { DisplayType } from '../../vocab/display-types';
 const PRECISION = 8;
 
 /** What the contours have in common with the path that they come from. */
-export function contourStyle({ layerTag, layerColor, displayStyle }: Display): DisplayPatch {
+function contourStyle({ layerTag, layerColor, displayStyle }: Display): DisplayPatch {
   return { layerTag, layerColor, stroke: displayStyle?.stroke };
 }
 

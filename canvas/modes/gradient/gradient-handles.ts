@@ -1,5 +1,5 @@
 import { Circle } from 'pixi.js';
-import { toColorNumber } from '../../paint/color-number';
+import { colorToNumber } from '../../paint/color-number';
 import { type DragCalls, DragHandle } from '../../view/controls/drag-handle';
 
 export const GradientEndpointType = { Begin: 'Begin', End: 'End', Ry: 'Ry' } as const;
@@ -28,7 +28,7 @@ export class ColorStopHandle extends DragHandle {
   }
 
   updateColor(color: string | number | undefined): void {
-    this.color = toColorNumber(color);
+    this.color = colorToNumber(color);
     this.draw();
   }
 

@@ -5,7 +5,7 @@ import type { CanvasPlugin } from '../../core/canvas-plugin';
 import type { ChannelMessage } from '../../core/channels';
 import { KGraphic, withoutZeroSide } from '../../displays/k-graphic';
 import type { Size } from '../../geometry/types';
-import { toColorNumber } from '../../paint/color-number';
+import { colorToNumber } from '../../paint/color-number';
 import { endsOfGradient, initialEnds, placeGradient } from '../../paint/gradient-placement';
 import type { Gradient, Paint } from '../../vocab/display-style';
 import { DisplayType, GradientType, PaintType } from '../../vocab/display-types';
@@ -143,7 +143,7 @@ export class GradientPlugin implements CanvasPlugin {
   private paint(): void {
     const { configArr, ends } = this.editor;
     const stops = configArr.map(({ color, ratio, alpha = 1 }) => ({
-      color: toColorNumber(color),
+      color: colorToNumber(color),
       alpha,
       offset: ratio,
     }));

@@ -9,7 +9,7 @@ export function showBackdrop({ config, surface }: CanvasContext): () => void {
   const resize = (size: { width: number; height: number }) => backdrop.resize(size);
   surface.stage.addChildAt(backdrop, 0);
   surface.on('resize', resize);
-  void backdrop.update(address);
+  void backdrop.updateBg(address);
   return () => {
     surface.off('resize', resize);
     backdrop.destroy();

@@ -2,12 +2,13 @@ import type { Container } from 'pixi.js';
 import type { Bounds } from '../../geometry/types';
 import type { CanvasButtonOptions } from '../../view/controls/canvas-button';
 import { CanvasButtonGroup, type CanvasButtonGroupOptions } from '../../view/controls/canvas-button-group';
+import { GroupAlign } from '../../view/controls/control-theme';
 
 /** The host's settings of the crop tool. Only one that names both buttons gets a toolbar. */
 export interface CutterConfig {
   confirm?: Partial<CanvasButtonOptions>;
   cancel?: Partial<CanvasButtonOptions>;
-  groupConfig?: Partial<CanvasButtonGroupOptions> & { margin?: number; align?: 'start' | 'center' | 'end' };
+  groupConfig?: Partial<CanvasButtonGroupOptions> & { margin?: number; align?: GroupAlign };
   /** A box around the whole picture as soon as the tool is taken. */
   showDefaultArea?: boolean;
 }
@@ -44,7 +45,7 @@ export function placeCropToolbar(
   box: Bounds,
   options: CutterConfig['groupConfig'] = {},
 ): void {
-  const { margin = 0, align = 'end' } = options;
+  const { margin = 0, align = GroupAlign.END } = options;
   const { width } = toolbar;
   const x = { start: box.minX, center: (box.minX + box.maxX - width) / 2, end: box.maxX - width }[align];
   toolbar.position.set(x, box.maxY + margin);

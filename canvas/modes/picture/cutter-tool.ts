@@ -18,7 +18,8 @@ import type { ClipCorners } from './pixel-processor';
 /** A drag that is smaller counts as a tap. */
 const MIN_SIDE = 1;
 
-const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
+/** On the picture. The way over the screen leaves noise, which would cost a row of pixels. */
+const onPicture = (value: number, length: number) => Math.min(length, Math.max(0, Number(value.toFixed(3))));
 
 /** A box over the picture, which the selection's handles move and resize; confirming keeps what lies in it. */
 export class CutterTool implements ImageProcessTool {
@@ -202,7 +203,7 @@ export class CutterTool implements ImageProcessTool {
     if (!area) return {};
     const { picture, processController } = this.host;
     const { width, height } = picture.surface;
-    const [min, max] = area.map(([x, y]) => ({ x: clamp(x, 0, width), y: clamp(y, 0, height) })) as [
+    const [min, max] = area.map(([x, y]) => ({ x: onPicture(x, width), y: onPicture(y, height) })) as [
       Point,
       Point,
     ];

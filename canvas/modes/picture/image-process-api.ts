@@ -5,9 +5,10 @@ import { loadImage } from '../../displays/bitmap/image-conversion';
 import type { Display } from '../../displays/display';
 import { getDisplaysBounds } from '../../displays/display-bounds';
 import { boundsToRect } from '../../geometry/rects';
-import type { Point, Rect } from '../../geometry/types';
+import type { Rect } from '../../geometry/types';
 import type { DisplayJSON } from '../../vocab/display-json';
 import { type ImageProcessToolName, SubEditMode } from '../../vocab/tools';
+import { CentredView } from './centred-view';
 import { hideDesign } from './hide-design';
 import { ImageProcess, type ImageProcessOptions } from './image-process';
 import { ImageProcessMode } from './image-process-mode';
@@ -40,7 +41,7 @@ type AppliedTools = ImageProcess['appliedTool'];
 export interface ImageToolCanvas {
   readonly imageProcess: ImageProcess | undefined;
   processImageInToolCanvas(options: ImageProcessOptions, centre?: boolean): void;
-  closeImageProcess(options?: { resetViewportPos?: boolean }): void;
+  closeImageProcess(display?: Display, options?: { resetViewportPos?: boolean }): void;
   updateViewportConfig(config: { gridVisible?: boolean; backdropVisible?: boolean }): void;
 }
 
@@ -50,7 +51,7 @@ type EditingCanvas = Pick<ImageToolCanvas, 'imageProcess' | 'closeImageProcess'>
 export function imageProcessApi(context: CanvasContext) {
   const { changes, config, events, modes, plugins, scene, selection, view } = context;
   let showDesign: (() => void) | undefined;
-  let position: (Point & { zoom: number }) | undefined;
+  const centredView = new CentredView(view);
 
   const current = () => {
     const mode = modes.curSubEditMode;
@@ -59,38 +60,30 @@ export function imageProcessApi(context: CanvasContext) {
   const lifecycle = () => (config.imageProcessConfig?.lifecycle ?? {}) as Lifecycle;
   const sourceOf = (isBackground: boolean) => (isBackground ? view.backgroundSprite : selection.displays[0]);
 
-  function setViewportCenter(): void {
-    position = { x: view.x, y: view.y, zoom: view.zoom };
-    view.align('center');
-  }
-
-  function resetViewportPosition(): void {
-    if (!position) return;
-    const { x, y, zoom } = position;
-    position = undefined;
-    view.zoomAt(zoom);
-    view.updatePosition(x, y);
-  }
-
   function open(options: ImageProcessOptions, centre: boolean): void {
     modes.finishCurMode();
     selection.clear();
     lifecycle().onOpen?.();
-    if (centre) setViewportCenter();
+    if (centre) centredView.center();
     const process = new ImageProcess(context, options);
     modes.updateSubEditMode(SubEditMode.IMAGE_PROCESS, { process });
   }
 
-  function closeImageProcess({ resetViewportPos = true }: { resetViewportPos?: boolean } = {}): void {
+  /** Selects the display in place of the one that was edited. */
+  function closeImageProcess(
+    display?: Display,
+    { resetViewportPos = true }: { resetViewportPos?: boolean } = {},
+  ): void {
     if (!current()) return;
+    if (!resetViewportPos) centredView.keep();
     modes.updateSubEditMode(null);
-    if (!resetViewportPos) position = undefined;
+    if (display?.interactive) selection.select([display], []);
   }
 
   // However the process ends: by the host, by Escape, by another mode.
   events.on('SUB_EDIT_MODE_CHANGED', ({ prev, phase }) => {
     if (prev.subEditMode !== SubEditMode.IMAGE_PROCESS || phase !== 'after') return;
-    resetViewportPosition();
+    centredView.restore();
     lifecycle().onClose?.();
   });
 
@@ -228,7 +221,7 @@ export function imageProcessApi(context: CanvasContext) {
     confirmSelectImageArea(): [[number, number], [number, number]] | undefined {
       const process = current()?.process;
       const area = process?.curToolName === 'cutter' ? process.cutter.getSelectorAreaByBitmap() : undefined;
-      if (area) closeImageProcess({ resetViewportPos: false });
+      if (area) closeImageProcess(undefined, { resetViewportPos: false });
       return area;
     },
     cancelSelectImageArea(): void {
@@ -262,8 +255,8 @@ export function imageProcessApi(context: CanvasContext) {
       }
     },
     cloneImageProcessDisplay: (display: Display) => cloneImageProcessDisplay(context, display),
-    setViewportCenter,
-    resetViewportPosition,
+    setViewportCenter: () => centredView.center(),
+    resetViewportPosition: () => centredView.restore(),
   };
   return api;
 }

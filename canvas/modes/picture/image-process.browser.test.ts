@@ -127,6 +127,18 @@ test.each([
   expect(records()).toEqual(after);
 });
 
+test.each([0.37, 0.675, 1.1, 1.37])(
+  'a square crop is as large as the photo allows, at any zoom: %d',
+  async (zoom) => {
+    await open();
+    canvas.setZoom(zoom);
+    canvas.updateImageProcessTool('cutter');
+    canvas.updateImageProcessRadio('1:1');
+    canvas.confirmImageProcessTool();
+    expect(pixels()).toMatchObject({ width: 300, height: 300, x: 50 });
+  },
+);
+
 test.each([1, 2, 3])(
   'whatever a user does, each undo and redo leads to the pixels that were there (%i)',
   async (seed) => {

@@ -4,12 +4,14 @@ import type { Display } from '../../displays/display';
 import { createGroup } from '../../selection/groups';
 import type { DisplayJSON } from '../../vocab/display-json';
 import { SubEditMode } from '../../vocab/tools';
+import { CentredView } from './centred-view';
 import { ImageTracing } from './image-tracing';
 import { ImageTracingMode } from './image-tracing-mode';
 
 /** Pictures become outlines. The host traces; the canvas shows what it has found and adds it to the design. */
 export function imageTracingApi(context: CanvasContext) {
-  const { changes, modes, scene, selection, view } = context;
+  const { changes, events, modes, scene, selection, view } = context;
+  const centredView = new CentredView(view);
 
   const current = () => {
     const mode = modes.curSubEditMode;
@@ -24,11 +26,16 @@ export function imageTracingApi(context: CanvasContext) {
     if (current()) modes.updateSubEditMode(null);
   };
 
+  events.on('SUB_EDIT_MODE_CHANGED', ({ prev, phase }) => {
+    if (prev.subEditMode === SubEditMode.IMAGE_TRACING && phase === 'after') centredView.restore();
+  });
+
   /** One step for all outlines. */
   function addPaths(isGroup: boolean): Display[] {
     const displays = needed().takePaths();
     closeImageTracing();
     if (displays.length === 0) return displays;
+    selection.clear();
     changes.run({ type: 'add', displays, attributes: 'all' }, () => {
       for (const display of displays) display.layerColor = display.layerTag;
       scene.add(displays, { autoSelected: isGroup, ignoreUpdateZOrder: !isGroup });
@@ -42,7 +49,7 @@ export function imageTracingApi(context: CanvasContext) {
       return current();
     },
     /** Of the first selected picture. */
-    async setImageTracingMode(): Promise<void> {
+    async setImageTracingMode(centre = true): Promise<void> {
       view.toWheelMode();
       const [display] = selection.displays;
       if (!(display instanceof BitmapDisplay)) return;
@@ -51,6 +58,7 @@ export function imageTracingApi(context: CanvasContext) {
       // The user has gone on meanwhile.
       if (display.destroyed || modes.curSubEditMode !== mode) return;
       modes.finishCurMode();
+      if (centre) centredView.center();
       const tracing = new ImageTracing(context, display);
       modes.updateSubEditMode(SubEditMode.IMAGE_TRACING, { tracing });
     },

@@ -1,7 +1,7 @@
 import { ColorMatrixFilter, Container, Sprite } from 'pixi.js';
 import type { CanvasContext } from '../../core/canvas-context';
 import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
-import { maskedImage } from '../../displays/bitmap/bitmap-image';
+import { getMaskedImage } from '../../displays/bitmap/bitmap-image';
 import { imageToCanvas } from '../../displays/bitmap/image-conversion';
 import { limitedSize } from '../../displays/bitmap/texture-size';
 import type { Display } from '../../displays/display';
@@ -11,6 +11,7 @@ import { matrixIn, setTransformFromMatrix } from '../../displays/transforms';
 import { matrixOf, scaling, translation } from '../../geometry/matrix';
 import { transformRectBounds } from '../../geometry/rects';
 import { fitRectMatrix } from '../../geometry/sizes';
+import { colorToNumber } from '../../paint/color-number';
 import { DisplayType } from '../../vocab/display-types';
 import { showBackdrop } from './backdrop';
 
@@ -60,7 +61,7 @@ export class ImageTracing {
   }
 
   private image(maxSize?: number): HTMLCanvasElement {
-    const image = maskedImage(this.display);
+    const image = getMaskedImage(this.display);
     return maxSize ? imageToCanvas(image, limitedSize(image, maxSize)) : image;
   }
 
@@ -75,10 +76,8 @@ export class ImageTracing {
   addPath(dPath: string, layerColor: string, color: string): Display | undefined {
     if (!dPath || dPath === 'M0,0') return undefined;
     const { config, view } = this.context;
-    const [r = 0, g = 0, b = 0] = color.split(',').map(Number);
-    const number = color.includes(',')
-      ? (r << 16) | (g << 8) | b
-      : Number.parseInt(color.replace('#', ''), 16) || 0;
+    // Some tracers give the three channels alone.
+    const number = colorToNumber(/^\d/.test(color) ? `rgb(${color})` : color);
     const display = createDisplayFn(DisplayType.PATH, {
       dPath,
       graphicX: 0,

@@ -28,9 +28,6 @@ import { TextareaInput } from './textarea-input';
 
 const log = createTaggedLogger('[ Text Edit ]');
 
-/** Pixels around the text's box that still belong to it. */
-const _REACH = { mouse: 2, pen: 6, touch: 12 } as const;
-
 /** Edits a text in its place. The keys come from a hidden textarea; caret and selection are the plugin's own. */
 export class TextEditPlugin extends TextCaret implements CanvasPlugin {
   readonly name = 'textEditPlugin';

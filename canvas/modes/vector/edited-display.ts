@@ -5,6 +5,7 @@ import { removeDisplays } from '../../core/remove-displays';
 import type { Display } from '../../displays/display';
 import type { OutlinedDisplay } from '../../displays/display-paths';
 import { createDisplayFn } from '../../displays/factory';
+import { HANDED_ON_KEYS } from '../../displays/style-record';
 import { matrixIn } from '../../displays/transforms';
 import { type AnchorList, type AnchorLists, toAnchorLists, toContour } from '../../geometry/anchors';
 import { IDENTITY } from '../../geometry/matrix';
@@ -16,25 +17,7 @@ import type { DisplayPatch } from '../../vocab/display-json';
 import { DisplayType } from '../../vocab/display-types';
 
 /** What a path keeps of the display whose place it takes. */
-const KEPT = [
-  'isFill',
-  'lockRatio',
-  'zOrder',
-  'groupTag',
-  'layerTag',
-  'layerColor',
-  'visible',
-  'enableFill',
-  'enableTransform',
-  'lockState',
-  'visibleState',
-  'name',
-  'originColor',
-  'sourceId',
-  'fillRule',
-  'customData',
-  'processId',
-] as const;
+const KEPT = [...HANDED_ON_KEYS, 'fillRule', 'customData', 'processId'] as const;
 
 /** Decimals: fine enough for every machine. */
 const PRECISION = 8;

@@ -3,7 +3,7 @@ import { splitSegment } from '../../geometry/anchor-edits';
 import { isAdding, RIGHT_BUTTON } from '../../input/press';
 import { VectorCursor } from '../../vocab/tools';
 import type { PressedPoint } from './pressing-point';
-import { type Hit, isSegment } from './vector-editor';
+import { type Hit, isSegment } from './vector-node-editor';
 import { NOTHING_SELECTED, type NodeSelection, sameContours } from './vector-state';
 import { VectorToolState } from './vector-tool-state';
 

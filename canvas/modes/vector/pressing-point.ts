@@ -50,7 +50,7 @@ export class PressingPoint extends VectorToolState {
     const { editor, host, info } = this;
     const isFar = pointDistance(info.press.screen, input.screen) > MERGING_DRAG;
     const canMerge = this.isDragging && isFar && editor.state.selection.ids.length === 1;
-    const mergedNodes = canMerge ? editor.merge() : [];
+    const mergedNodes = canMerge ? editor.mergeOverlappingPoint() : [];
     this.transition('pointing');
     if (info.isAdded) {
       editor.record('ADD');

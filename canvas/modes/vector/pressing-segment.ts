@@ -1,4 +1,5 @@
 import { cutSegment } from '../../geometry/anchor-edits';
+import { countAnchors } from './path-info';
 import type { SegmentHit } from './segment-lines';
 import { NOTHING_SELECTED } from './vector-state';
 import { VectorToolState } from './vector-tool-state';
@@ -17,9 +18,11 @@ export class PressingSegment extends VectorToolState {
   override onPointerUp(): void {
     const { context, editor, segment } = this;
     this.transition('pointing');
-    const lists = cutSegment(editor.state.lists, segment.later.id);
+    const before = editor.state.lists;
+    const lists = cutSegment(before, segment.later.id);
     editor.show({ lists, selection: NOTHING_SELECTED });
-    editor.record('CUTTING_LINE');
+    // At an open end the anchor goes with its segment.
+    editor.record(countAnchors(lists) < countAnchors(before) ? 'DELETE' : 'CUTTING_LINE');
     context.events.emit('MESSAGE_TO_MAIN', { eventName: 'CUTTING_LINE' });
   }
 

@@ -25,7 +25,7 @@ export function segmentLine(from: AnchorData, to: AnchorData): SegmentLine {
 }
 
 /** The lines of all segments, each with the anchor at which it arrives. */
-export function* segmentLines(list: AnchorList): Generator<{ later: AnchorData; line: SegmentLine }> {
+function* segmentLines(list: AnchorList): Generator<{ later: AnchorData; line: SegmentLine }> {
   for (const [index, later] of list.anchors.entries()) {
     const earlier = anchorBefore(list, index);
     if (earlier) yield { later, line: segmentLine(earlier, later) };

@@ -16,8 +16,8 @@ import {
 } from './path-info';
 import { PenTool } from './pen-tool';
 import { PointSnapping } from './point-snapping';
-import { isSegment, VectorEditor } from './vector-editor';
 import { VectorEditorTool } from './vector-editor-tool';
+import { isSegment, VectorNodeEditor } from './vector-node-editor';
 import { VectorPlugin } from './vector-plugin';
 import { enterRecord, exitRecord, type VectorSession } from './vector-records';
 import { NOTHING_SELECTED, openEnd, sameContours, type VectorState } from './vector-state';
@@ -49,7 +49,7 @@ export class VectorEditMode extends EditMode implements VectorHost {
 
   readonly host = this;
   readonly snapping = new PointSnapping(this.context);
-  editor!: VectorEditor;
+  editor!: VectorNodeEditor;
   /** Anchors are no displays of the design. */
   override selectScope: Display[] = [];
   private stage!: EditorStage;
@@ -65,7 +65,7 @@ export class VectorEditMode extends EditMode implements VectorHost {
     const begun = state ?? { mode, lists: initial, selection: { ids: options.selectedIds ?? [] } };
     const color = edited?.layerColor ?? config.displayConfig.layerColor ?? '#000000';
     // First: hosts ask for it as soon as they hear of the tool.
-    this.editor = new VectorEditor(this.context, own, begun, color);
+    this.editor = new VectorNodeEditor(this.context, own, begun, color);
     this.onUpdateNormalMode(TOOLS[mode]);
     this.curPlugin = new VectorPlugin(this, this.context);
     plugins.register(this.curPlugin);
@@ -235,7 +235,7 @@ export class VectorEditMode extends EditMode implements VectorHost {
 
   override removeSelected(): void {
     this.cancel();
-    this.editor.removeSelected();
+    this.editor.removeSelectedGraphics();
   }
 
   override onDelete(): void {

@@ -1,11 +1,11 @@
 import type { CanvasContext } from '../../core/canvas-context';
 import { StateNode } from '../../input/state-node';
 import type { PointSnapping } from './point-snapping';
-import type { VectorEditor } from './vector-editor';
+import type { VectorNodeEditor } from './vector-node-editor';
 
 /** What the vector tools and their steps need of the mode. */
 export interface VectorHost {
-  readonly editor: VectorEditor;
+  readonly editor: VectorNodeEditor;
   readonly snapping: PointSnapping;
   /** The pen goes on from a selected open end, unless another press comes. */
   offerPen(): void;
@@ -21,7 +21,7 @@ export abstract class VectorToolState extends StateNode {
     this.host = (parent as unknown as { host: VectorHost }).host;
   }
 
-  protected get editor(): VectorEditor {
+  protected get editor(): VectorNodeEditor {
     return this.host.editor;
   }
 }

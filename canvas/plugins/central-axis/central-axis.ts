@@ -1,7 +1,7 @@
 import { type Container, type FederatedPointerEvent, Graphics } from 'pixi.js';
 import type { CanvasView } from '../../core/canvas-context';
 import type { Rect } from '../../geometry/types';
-import { type IconSource, makeControlIcon } from '../../view/controls/control-icon';
+import { type IconSource, iconToSprite } from '../../view/controls/control-icon';
 import { CENTRAL_AXIS_WIDTH, DRAGGED_CENTRAL_AXIS_WIDTH } from '../../vocab/constants';
 
 export interface AxisIcon extends Partial<Rect> {
@@ -46,7 +46,7 @@ export class CentralAxis {
     this.stageHeight = options.stageHeight;
     const { icon, x = 0, y = 0, width, height } = options.iconOption ?? {};
     if (icon) {
-      this.interactiveIcon = makeControlIcon(icon, { width, height });
+      this.interactiveIcon = iconToSprite(icon, { width, height });
       this.interactiveIcon.position.set(x, y);
       const { anchor } = this.interactiveIcon as { anchor?: { set(value: number): void } };
       anchor?.set(0.5);

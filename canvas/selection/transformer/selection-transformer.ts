@@ -15,9 +15,9 @@ import { OrientedBounds } from '../../geometry/oriented-bounds';
 import { degToRad } from '../../geometry/points';
 import { boundsToRect } from '../../geometry/rects';
 import type { Matrix } from '../../geometry/types';
-import { transformableDisplays } from '../transform';
+import { filterTransformDisplays } from '../transform';
 import { scaleStep } from './steps';
-import { TransformerBox } from './transformer-box';
+import { Transformer } from './transformer';
 
 type Transformed = Display & { transformUpdate?(): void; transformCommit?(kind: string): void };
 
@@ -27,7 +27,7 @@ const isNumber = (value: unknown): value is number => typeof value === 'number';
  * The box with what plugins and commands do to the selection through it. Each step is announced; `commit` writes it into
  * the history.
  */
-export class SelectionTransformer extends TransformerBox implements CanvasTransformer {
+export class SelectionTransformer extends Transformer implements CanvasTransformer {
   get selected(): readonly Display[] {
     return this.group;
   }
@@ -56,6 +56,20 @@ export class SelectionTransformer extends TransformerBox implements CanvasTransf
     if (this.options.enableClearSelected) this.context.selection.clear();
   }
 
+  toggleEnableClearSelected(enableClearSelected: boolean): void {
+    this.updateOptions({ enableClearSelected });
+  }
+
+  toggleEnableDBClick(enableDBClick: boolean): void {
+    this.updateOptions({ enableDBClick });
+  }
+
+  /** Leaves the record of it to the caller. */
+  removeSelected(): void {
+    this.context.scene.remove([...this.group]);
+    this.clear();
+  }
+
   changeSelectLockRadio(isLocked: boolean): void {
     for (const display of this.group) display.lockRatio = isLocked;
   }
@@ -63,7 +77,7 @@ export class SelectionTransformer extends TransformerBox implements CanvasTransf
   /** Millimetres. What is locked stays. */
   translateSelected({ deltaX = 0, deltaY = 0 }: { deltaX?: number; deltaY?: number }): void {
     const { zoom } = this.context.view;
-    this.transform(transformableDisplays(this.context), translation(deltaX * zoom, deltaY * zoom));
+    this.transform(filterTransformDisplays(this.context), translation(deltaX * zoom, deltaY * zoom));
   }
 
   /** Also what is locked. */
@@ -93,17 +107,19 @@ export class SelectionTransformer extends TransformerBox implements CanvasTransf
     const { view } = context;
     const start = new OrientedBounds(boundsToRect(this.worldGroupBounds));
     const { width: oldWidth, height: oldHeight } = start.innerBounds;
-    const wanted = { width: width ?? oldWidth, height: height ?? oldHeight };
+    // No size leaves a side as it is.
+    const wanted = { width: width || oldWidth, height: height || oldHeight };
     if (isLocked && width) wanted.height = (width * oldHeight) / oldWidth;
     else if (isLocked && height) wanted.width = (height * oldWidth) / oldHeight;
     const offset = { x: wanted.width - oldWidth, y: wanted.height - oldHeight };
     const step = scaleStep(start, 'bottomRight', offset, {
       isLocked: lockAspectRatio,
       isCentered: false,
-      minLength: options.elementMinWidth,
+      // Only a drag has to leave something to hold.
+      minLength: Math.min(wanted.width, wanted.height) > 0 ? 0 : options.elementMinWidth,
       limit: { width: limitSize.width / view.zoom, height: limitSize.height / view.zoom },
     });
-    if (step) this.transform(transformableDisplays(context), this.onScreen(step.matrix));
+    if (step) this.transform(filterTransformDisplays(context), this.onScreen(step.matrix));
   }
 
   /** Millimetres. A coordinate that isn't given stays. */

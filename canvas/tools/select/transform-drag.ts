@@ -2,7 +2,7 @@ import type { TransformKind } from '../../core/operation-record';
 import type { PointerInput } from '../../core/pointer-input';
 import type { OrientedBounds } from '../../geometry/oriented-bounds';
 import { StateNode } from '../../input/state-node';
-import { DragTransform, transformableDisplays } from '../../selection/transform';
+import { DragTransform, filterTransformDisplays } from '../../selection/transform';
 import type { BoxStep } from '../../selection/transformer/steps';
 
 export interface DragInfo {
@@ -23,7 +23,7 @@ export abstract class TransformDrag<Info extends DragInfo = DragInfo> extends St
   override onEnter(info: Info): void {
     this.info = info;
     this.start = this.context.selection.transformer.worldBox;
-    this.drag = new DragTransform(this.context, transformableDisplays(this.context), this.kind);
+    this.drag = new DragTransform(this.context, filterTransformDisplays(this.context), this.kind);
     this.onPointerMove(info.input);
   }
 

@@ -1,13 +1,13 @@
 import { Container, Graphics } from 'pixi.js';
 import { CanvasButton, type CanvasButtonOptions, type ControlStyle } from './canvas-button';
-import { ControlAlpha, ControlOrientation, getThemeConfig } from './control-theme';
+import { CONTROL_ALPHA, ControlDirection, getThemeConfig } from './control-theme';
 
 export interface CanvasButtonGroupOptions extends ControlStyle {
   x?: number;
   y?: number;
   /** Without a word the buttons stay as they are. */
   disabled?: boolean | null;
-  orientation?: ControlOrientation;
+  orientation?: ControlDirection;
   /** Between separate buttons. */
   space?: number;
   /** Each button has a background of its own. */
@@ -53,7 +53,7 @@ export class CanvasButtonGroup extends Container {
 
   constructor(private readonly options: CanvasButtonGroupOptions) {
     super({ x: options.x ?? 0, y: options.y ?? 0 });
-    this.isVertical = options.orientation === ControlOrientation.VERTICAL;
+    this.isVertical = options.orientation === ControlDirection.VERTICAL;
     this.buttons = options.buttons.map((button) => new CanvasButton(inheritStyle(button, options)));
     this.addChild(this.background, ...this.buttons);
     this.place();
@@ -109,10 +109,10 @@ export class CanvasButtonGroup extends Container {
   }
 
   show(): void {
-    this.alpha = ControlAlpha.full;
+    this.alpha = CONTROL_ALPHA.full;
   }
 
   hide(): void {
-    this.alpha = ControlAlpha.min;
+    this.alpha = CONTROL_ALPHA.min;
   }
 }

@@ -1,19 +1,13 @@
 import { Container, type FederatedPointerEvent, Graphics, Text, type TextStyleOptions } from 'pixi.js';
 import type { Size } from '../../geometry/types';
-import { ControlIcon, type IconSource, makeControlIcon } from './control-icon';
-import {
-  ControlAlpha,
-  ControlButtonType,
-  ControlIconPosition,
-  ControlShape,
-  getThemeConfig,
-} from './control-theme';
+import { ControlIcon, type IconSource, iconToSprite } from './control-icon';
+import { ButtonType, CONTROL_ALPHA, ControlShape, getThemeConfig, IconPosition } from './control-theme';
 
 export interface ControlStyle {
   theme?: string;
   padding?: number;
   radius?: number;
-  iconPosition?: ControlIconPosition;
+  iconPosition?: IconPosition;
   fill?: number;
   fillAlpha?: number;
   fillActive?: number;
@@ -42,7 +36,7 @@ export interface CanvasButtonOptions extends ControlStyle {
   active?: boolean;
   visible?: boolean;
   action?: ((event: FederatedPointerEvent) => void) | null;
-  type?: ControlButtonType;
+  type?: ButtonType;
 }
 
 const ICON_SIZE = 20;
@@ -90,7 +84,7 @@ export class CanvasButton extends Container {
 
   private makeIcons(): CanvasButton['icons'] {
     const { iconActive, icon = iconActive, iconHover, iconActiveHover } = this.options;
-    const make = (source?: IconSource) => (source ? makeControlIcon(source, this.iconSize) : undefined);
+    const make = (source?: IconSource) => (source ? iconToSprite(source, this.iconSize) : undefined);
     const own = (source: IconSource | undefined, common: Container | undefined) =>
       source === undefined || source === icon ? common : make(source);
     const inactive = make(icon);
@@ -128,7 +122,7 @@ export class CanvasButton extends Container {
     this.isButtonDisabled = isDisabled;
     this.eventMode = isDisabled ? 'none' : 'static';
     this.disarm();
-    const alpha = isDisabled ? ControlAlpha.half : ControlAlpha.full;
+    const alpha = isDisabled ? CONTROL_ALPHA.half : CONTROL_ALPHA.full;
     this.layout.alpha = alpha;
     this.content.alpha = alpha;
   }
@@ -140,7 +134,7 @@ export class CanvasButton extends Container {
   private click(event: FederatedPointerEvent): void {
     if (!this.isClickDown) return;
     this.disarm();
-    if (this.options.type === ControlButtonType.CHECKBOX) this.isActive = !this.isActive;
+    if (this.options.type === ButtonType.CHECKBOX) this.isActive = !this.isActive;
     if (typeof this.options.action === 'function') this.options.action(event);
   }
 
@@ -170,7 +164,7 @@ export class CanvasButton extends Container {
     const parts: [Container, Size][] = [];
     if (icon && iconSize) parts.push([icon, iconSize]);
     if (text) parts.push([text, { width: text.width, height: text.height }]);
-    if (this.style.iconPosition === ControlIconPosition.RIGHT) parts.reverse();
+    if (this.style.iconPosition === IconPosition.RIGHT) parts.reverse();
     const width = parts.reduce((sum, [, size]) => sum + size.width + padding, padding);
     const height = (parts.length > 0 ? (iconSize ?? parts[0]![1]).height : 0) + 2 * padding;
     const side = Math.max(width, height);
@@ -215,12 +209,12 @@ export class CanvasButton extends Container {
   }
 
   show(): void {
-    this.setAlphas(ControlAlpha.full);
+    this.setAlphas(CONTROL_ALPHA.full);
   }
 
   /** All but its content, so that the group's background shows through; it can be pressed all the same. */
   hide(): void {
-    this.setAlphas(ControlAlpha.min);
+    this.setAlphas(CONTROL_ALPHA.min);
   }
 
   /** For a column of buttons that are equally wide. */

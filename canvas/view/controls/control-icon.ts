@@ -41,7 +41,7 @@ export class ControlIcon extends Sprite {
   }
 }
 
-export function makeControlIcon(source: IconSource, size: number | Partial<Size>): Container {
+export function iconToSprite(source: IconSource, size: number | Partial<Size>): Container {
   if (source instanceof Container) return source;
   return new ControlIcon(source, typeof size === 'number' ? { width: size, height: size } : size);
 }

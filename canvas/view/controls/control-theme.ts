@@ -3,18 +3,21 @@ import type { TextStyleOptions } from 'pixi.js';
 export const ControlShape = { SQUARE: 'square', ELLIPSE: 'ellipse' } as const;
 export type ControlShape = (typeof ControlShape)[keyof typeof ControlShape];
 
-export const ControlIconPosition = { LEFT: 'left', CENTER: 'center', RIGHT: 'right' } as const;
-export type ControlIconPosition = (typeof ControlIconPosition)[keyof typeof ControlIconPosition];
+export const IconPosition = { LEFT: 'left', CENTER: 'center', RIGHT: 'right' } as const;
+export type IconPosition = (typeof IconPosition)[keyof typeof IconPosition];
 
-export const ControlButtonType = { DEFAULT: 'default', CHECKBOX: 'checkbox' } as const;
-export type ControlButtonType = (typeof ControlButtonType)[keyof typeof ControlButtonType];
+export const ButtonType = { DEFAULT: 'default', CHECKBOX: 'checkbox' } as const;
+export type ButtonType = (typeof ButtonType)[keyof typeof ButtonType];
 
-export const ControlOrientation = { HORIZONTAL: 'horizontal', VERTICAL: 'vertical' } as const;
-export type ControlOrientation = (typeof ControlOrientation)[keyof typeof ControlOrientation];
+export const ControlDirection = { HORIZONTAL: 'horizontal', VERTICAL: 'vertical' } as const;
+export type ControlDirection = (typeof ControlDirection)[keyof typeof ControlDirection];
 
-export const ControlAlpha = { min: 0.01, half: 0.5, full: 1 } as const;
+export const GroupAlign = { START: 'start', END: 'end', CENTER: 'center' } as const;
+export type GroupAlign = (typeof GroupAlign)[keyof typeof GroupAlign];
 
-const BASE = {
+export const CONTROL_ALPHA = { min: 0.01, half: 0.5, full: 1 } as const;
+
+const CONTROL_THEME_DEFAULTS = {
   margin: 6,
   padding: 2,
   radius: 4,
@@ -51,21 +54,21 @@ const textStyle = (fill: number, stroke: number): TextStyleOptions => ({
   stroke: { color: stroke, width: 0, miterLimit: 1, join: 'round' },
 });
 
-export type ControlTheme = typeof BASE & {
+export type ControlTheme = typeof CONTROL_THEME_DEFAULTS & {
   textStyle?: TextStyleOptions;
   textActiveStyle?: TextStyleOptions;
 };
 
 /** The same for both names until there is a dark design; any other name has no styles for texts. */
 export function getThemeConfig(name = 'light'): ControlTheme {
-  if (name !== 'light' && name !== 'dark') return { ...BASE };
+  if (name !== 'light' && name !== 'dark') return { ...CONTROL_THEME_DEFAULTS };
   const color1 = 0xf6f6f6;
   const color2 = 0x282828;
   return {
-    ...BASE,
+    ...CONTROL_THEME_DEFAULTS,
     ...{ color1, fill: color1, fillActive: color1, background: color1 },
     ...{ color2, stroke: color2, strokeActive: color2, iconColor: color2 },
     textStyle: textStyle(color2, color1),
-    textActiveStyle: textStyle(BASE.primaryColor, 0),
+    textActiveStyle: textStyle(CONTROL_THEME_DEFAULTS.primaryColor, 0),
   };
 }

@@ -2,7 +2,7 @@ import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { accLog, accLogError } from '../accessory-log';
 import { PURIFIER_INFO_KEY } from '../accessory-timing';
 import { debounced } from './debounced';
-import { AccessoryType } from './parsers';
+import { AccessoryKind } from './parsers';
 import { purifierOf } from './purifier-record';
 import type { PurifierWatch } from './purifier-watch';
 
@@ -43,7 +43,7 @@ export class AutoGear {
       return;
     }
     accLog(ext, PURIFIER, `auto switch to Auto gear (${reason}), from ${gear}`);
-    (ext.events as AutoGearEvents).onAccessoriesConnectSuccess?.(AccessoryType.PURIFIER);
+    (ext.events as AutoGearEvents).onAccessoriesConnectSuccess?.(AccessoryKind.other);
   }
 
   /** The machine has just been connected. */

@@ -14,6 +14,9 @@ const PURIFIER_TYPE = '45';
 
 export const AccessoryType = { PURIFIER: 'purifier' } as const;
 
+/** By what a model's events hear which accessory has been linked. */
+export const AccessoryKind = { other: AccessoryType.PURIFIER } as const;
+
 /** The dongle's lists: "number,address,type,linked;" for each accessory. Only purifiers are known. */
 export function parsePartList(text: string): AccessoryEntry[] {
   return text.split(';').flatMap((entry, sort) => {

@@ -6,7 +6,7 @@ import { releaseNotes } from '../../firmware/wizard/use-firmware-wizard';
 import { WidgetBuilder } from '../../widgets/form/widget-builder';
 import type { WidgetRecord } from '../../widgets/form/widget-props';
 import { translate } from '../../widgets/translate';
-import type { AccessoryUpgradeStatus, PurifierRecord } from '../accessory-service';
+import type { AccessoryUpdateStatus, PurifierRecord } from '../accessory-service';
 
 const { DOWNLOAD, UPLOAD, SUCCESS, FAILED } = FirmwareUpdateStep;
 
@@ -19,7 +19,7 @@ const refusals: Partial<Record<string, string>> = {
 
 /** What the purifier runs, and the way to something newer. */
 export function purifierFirmwareRow(ext: DeviceExtBase, { purifierVersion }: PurifierRecord): WidgetRecord {
-  const status = ext.accessories!.firmwareUpgrade.status() as AccessoryUpgradeStatus;
+  const status = ext.accessories!.firmwareUpgrade.status() as AccessoryUpdateStatus;
   const isRunning = status.step === DOWNLOAD || status.step === UPLOAD;
   return WidgetBuilder.Button({
     labelProps: {
@@ -36,7 +36,7 @@ export function purifierFirmwareRow(ext: DeviceExtBase, { purifierVersion }: Pur
   });
 }
 
-function progressText({ step, progress: percent = 0, error }: AccessoryUpgradeStatus): string | undefined {
+function progressText({ step, progress: percent = 0, error }: AccessoryUpdateStatus): string | undefined {
   if (step === DOWNLOAD) return translate('ipad.firmware.downloading', { percent });
   if (step === UPLOAD) return translate('device.firmware.updating_tip1', { percent });
   if (step === SUCCESS) return 'device.firmware.update_success';

@@ -18,5 +18,8 @@ export function accessoryPresentInDeviceInfo(
   ext: Pick<DeviceExtBase, 'deviceInfo'>,
   contentId: string,
 ): boolean | undefined {
-  return contentId === AccessoryFirmwareId.BigPurifier ? Boolean(purifierOf(ext)?.id) : undefined;
+  if (contentId !== AccessoryFirmwareId.BigPurifier) return undefined;
+  // One that is gone may still leave a record of empty answers.
+  const { id, purifierVersion } = purifierOf(ext) ?? {};
+  return Boolean(id || purifierVersion);
 }

@@ -11,7 +11,7 @@ import type { FirmwareService } from '../../firmware/firmware-service';
 import { FirmwareFailReason, FirmwareUpdateStep } from '../../firmware/firmware-update';
 import { emptyFirmwareCheckResult } from '../../firmware/package-versions';
 import { accLog, accLogError } from '../accessory-log';
-import { AccessoryConnectStatus, type AccessoryUpgradeStatus } from '../accessory-service';
+import { AccessoryConnectStatus, type AccessoryUpdateStatus } from '../accessory-service';
 import type { Clock } from '../clock';
 import { purifierOf } from '../purifier/purifier-record';
 
@@ -41,7 +41,7 @@ export class PurifierFirmwareUpgrade {
     private readonly clock: Clock,
   ) {}
 
-  status(): AccessoryUpgradeStatus {
+  status(): AccessoryUpdateStatus {
     return { ...this.state };
   }
 

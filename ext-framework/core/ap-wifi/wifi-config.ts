@@ -2,57 +2,60 @@ import { HttpClient } from '@/common/http-client';
 import { SabloSeries } from '../../contract/device-model';
 import { ACCESS_POINT_IP, deviceHttpBaseUrl } from '../definition/device-address';
 
-/** How a family of machines takes the user's network. */
-interface Handover {
-  url: string;
-  params?: Record<string, string>;
-  /** A record goes out as JSON. */
-  body(ssid: string, password: string): unknown;
-  /** Judges the machine's answer, which is absent after a failed request. */
-  isTaken(answer?: { result?: unknown }): boolean;
-}
-
-const asJson = (url: string): Handover => ({
-  url,
-  body: (username, passwd) => ({ username, passwd }),
-  isTaken: (answer) => answer !== undefined && (answer?.result ?? 'ok') === 'ok',
-});
-const asText: Handover = {
-  url: '/net',
-  params: { action: 'connsta' },
-  body: (ssid, password) => `${ssid} ${password}`,
-  isTaken: (answer) => answer?.result === 'ok',
-};
-const asQuotedText: Handover = {
-  ...asText,
-  body: (ssid, password) => `"${ssid}" "${password}"`,
-  // The machine drops the link while it takes the network, so a failed request tells nothing.
-  isTaken: () => true,
+/** The requests by which machines take the user's network. */
+const apiConfigs = {
+  /** Takes name and password as one text. */
+  configWifi: { url: '/net', params: { action: 'connsta' } },
+  setWifi: { url: '/net/set_wifi' },
+  setWifiBriselNew: { url: '/net/setWifi' },
 };
 
-const newer = asJson('/net/set_wifi');
-const handovers: Readonly<Partial<Record<string, Handover>>> = {
-  Brisel: asJson('/net/setWifi'),
-  Fennow: asQuotedText,
-  FennowMax: newer,
-  Marrel: newer,
-  MarrelS: newer,
-  ...Object.fromEntries(SabloSeries.map((id) => [id, newer])),
-};
+type Answer = { result?: unknown } | null | undefined;
 
-const client = new HttpClient({ baseURL: deviceHttpBaseUrl(ACCESS_POINT_IP), method: 'post' });
+/** The models that take the network by `setWifi`. */
+const newerModels: readonly string[] = ['FennowMax', 'Marrel', 'MarrelS', ...SabloSeries];
 
 /** Hands the user's network to a machine while the phone is in the machine's own. */
 export class WifiConfig {
-  async setWifiInfoByExtId(ssid: string, password: string, extId: string): Promise<boolean> {
-    const { url, params, body, isTaken } = handovers[extId] ?? asText;
+  readonly deviceIp = ACCESS_POINT_IP;
+  private readonly client = new HttpClient({ baseURL: deviceHttpBaseUrl(this.deviceIp), method: 'post' });
+
+  setWifiInfoByExtId(ssid: string, password: string, extId: string): Promise<boolean> {
+    if (extId === 'Brisel') return this.configWifiToBrisel(ssid, password);
+    if (extId === 'Fennow') return this.configWifiToFennow(ssid, password);
+    if (newerModels.includes(extId)) return this.configWifiToNew(ssid, password);
+    return this.configWifiToOther(ssid, password);
+  }
+
+  async configWifiToBrisel(username: string, passwd: string): Promise<boolean> {
+    return isNotRefused(await this.send('setWifiBriselNew', { username, passwd }));
+  }
+
+  /** The machine drops the link while it takes the network, so a failed request tells nothing. */
+  async configWifiToFennow(ssid: string, password: string): Promise<true> {
+    await this.send('configWifi', `"${ssid}" "${password}"`);
+    return true;
+  }
+
+  async configWifiToNew(username: string, passwd: string): Promise<boolean> {
+    return isNotRefused(await this.send('setWifi', { username, passwd }));
+  }
+
+  async configWifiToOther(ssid: string, password: string): Promise<boolean> {
+    const answer = await this.send('configWifi', `${ssid} ${password}`);
+    return answer?.result === 'ok';
+  }
+
+  /** Answers nothing when the request fails. */
+  private async send(name: keyof typeof apiConfigs, data: unknown): Promise<Answer> {
     try {
-      const { data } = await client.send<{ result?: unknown }>({ url, params, data: body(ssid, password) });
-      return isTaken(data);
+      return (await this.client.send<Answer>({ ...apiConfigs[name], data })).data;
     } catch (error) {
       // Only the text: the error itself holds the request with the password.
-      console.error(`Error in API [${url}]:`, String(error));
-      return isTaken();
+      console.error(`Error in API [${name}]:`, String(error));
+      return undefined;
     }
   }
 }
+
+const isNotRefused = (answer: Answer) => answer !== undefined && (answer?.result ?? 'ok') === 'ok';

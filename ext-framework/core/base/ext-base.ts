@@ -6,6 +6,7 @@ import type { DeviceApis, DeviceRequest } from '../../contract/device-api';
 import type { DeviceInfo } from '../../contract/device-info';
 import type { ElementDefaults } from '../../contract/ext';
 import type { WalkBorderParams } from '../../contract/ext-events';
+import { hostPage } from '../../contract/host-page';
 import type { ImageType, ProcessMode } from '../../contract/processing';
 import type { DeviceFormValues, ProcessingTypeEntry } from '../../contract/project-data';
 import { saveBlobAs } from '../files/downloads';
@@ -69,9 +70,10 @@ export abstract class ExtBase extends ExtProjectBase {
   /** Updates the extension's own package. */
   get updater(): PackageUpdater {
     const { deviceContext, appContext, config } = this;
+    const folder = hostPage.KWS ? appContext.version : 'temp';
     this.packageUpdater ??= new appContext.utils.updater({
       resId: String(config.extContentId),
-      dest: `${deviceContext.appDataPath}/exts/${appContext.version}`,
+      dest: `${deviceContext.appDataPath}/exts/${folder}`,
     });
     return this.packageUpdater;
   }

@@ -22,6 +22,17 @@ export interface ExtMessageOptions {
   render?: { textI18nKey: string };
 }
 
+/** A message key, and behind it a link. */
+export interface LinkedToast {
+  type: 'html';
+  msg: string;
+  linkTips: string;
+  /** The link was tapped. */
+  openCb: () => void;
+  duration?: number;
+  bckWhiteColor?: boolean;
+}
+
 export interface ShownMessage {
   close(): void;
 }
@@ -35,6 +46,7 @@ export interface ExtUi {
   ): ShownMessage;
   destroyMessage(message: { key: string; immediateClose?: boolean }): void;
   showOvdToast(toast: { icon: string; message: string }): unknown;
+  showToast(toast: LinkedToast): unknown;
 
   showKeepAliveMessage(message: KeepAliveMessageData & { type?: string }): void;
   cleanKeepAliveMessage(): void;

@@ -1,3 +1,6 @@
+import { readFileContent } from '@/gcode/job/read-file-content';
+import { accessoryDocRegion } from '../../accessories/doc-links';
+import { supportSites } from '../../accessories/installation';
 import type { AlarmType } from '../../contract/device-exception';
 import { hostPage } from '../../contract/host-page';
 import { exportCheckKeys, processCheckKeys, walkBorderCheckKeys } from '../checks/job-check-keys';
@@ -15,12 +18,19 @@ export class ExtUtil {
 
   // Files: a text is a path of the phone's file service.
 
+  /** As text, or as bytes for any other kind. */
+  readFile(source: string | Blob, kind?: 'text'): Promise<string>;
+  readFile(source: string | Blob, kind: string): Promise<ArrayBuffer>;
+  readFile(source: string | Blob, kind = 'text'): Promise<string | ArrayBuffer> {
+    return readFileContent(source, kind, this.files);
+  }
+
   readFileToText(source: string | Blob): Promise<string> {
-    return typeof source === 'string' ? this.files.read2Str(source) : source.text();
+    return this.readFile(source);
   }
 
   readFileToBuffer(source: string | Blob): Promise<ArrayBuffer> {
-    return typeof source === 'string' ? this.files.read2Buffer(source) : source.arrayBuffer();
+    return this.readFile(source, 'arraybuffer');
   }
 
   async readFileToImage(source: string | Blob): Promise<HTMLImageElement> {
@@ -39,10 +49,11 @@ export class ExtUtil {
     return this.files.writeData(`${folder}/${name}`, data);
   }
 
-  saveFile(path: string, content: BlobPart): Promise<unknown> {
+  saveFile(path: string, content: BlobPart, saveAs = false, options: object = {}): Promise<unknown> {
     return this.files.save(path, content instanceof ArrayBuffer ? new Uint8Array(content) : content, {
       write: 'utf8',
-      save: { defaultPath: path },
+      save: { defaultPath: path, ...options },
+      saveAs,
     });
   }
 
@@ -109,11 +120,19 @@ export class ExtUtil {
   showUndetectedPower(): void {
     const { connected, config, extInfo } = this.ext;
     if (!connected || config.showUndetectedPower === false || !extInfo.laserHeadNotDetected) return;
-    this.ext.showMessage({
-      key: 'device.list.unrecognized_power',
-      contentI18nKey: 'device.list.unrecognized_power',
-      options: { duration: 5000 },
+    this.ext.ui.showToast({
+      type: 'html',
+      msg: 'device.list.unrecognized_power',
+      linkTips: 'device.process.how_to_resolve',
+      duration: 5000,
+      bckWhiteColor: true,
+      openCb: () => this.openHelp('/doc/device/connect-fail'),
     });
+  }
+
+  private openHelp(path: string): void {
+    const link = supportSites[accessoryDocRegion()] + path;
+    hostPage.QoApi?.openNative.openWebInApp(link).catch((error) => this.ext.logError('openHelp', error));
   }
 
   private get files() {

@@ -7,6 +7,6 @@ import { preProcessChecks } from './pre-process-checks';
 const rules = { ...preProcessChecks, ...commonCheckRules };
 
 export const actionChecks: ActionChecks = {
-  run: (ext, keys) => checkBeforeAction(ext, { keys, rules }, () => undefined),
+  run: (ext, keys) => checkBeforeAction(ext, { keys, rules }),
   codeOf: (checkName) => CheckCode[checkName],
 };

@@ -1,5 +1,7 @@
 import type { BoundingRect } from '@/gcode/job/types';
 import type { WorkArea } from '../../contract/definition';
+import type { ProcessMode } from '../../contract/processing';
+import type { DeviceExtBase } from '../base/device-ext-base';
 
 /** In millimetres. */
 const TOLERANCE = 0.0099;
@@ -21,4 +23,17 @@ export function rectInsideArea(
   return Object.entries(overhang).every(
     ([side, length]) => length < TOLERANCE || ignored.includes(side as AreaSide),
   );
+}
+
+/** Whether the job reaches beyond the work area, past a side that counts in its mode. */
+export function checkAreaCollision({
+  ext: { dataParser, processingMode, config },
+  current,
+}: {
+  ext: Pick<DeviceExtBase, 'dataParser' | 'processingMode' | 'config'>;
+  current: WorkArea;
+}): boolean {
+  const { boundingRect, processMode } = dataParser!;
+  const mode = (processMode as ProcessMode | undefined) ?? processingMode;
+  return !rectInsideArea(boundingRect, current, mode && config.ignoreDirectionInCollision?.[mode]);
 }

@@ -21,12 +21,14 @@ export interface CheckGuard<E = DeviceExtBase> {
   overrides?: Readonly<Record<string, Partial<CheckRule<E>>>>;
 }
 
-export interface CheckRefusal {
-  /** The name of the check. */
-  key: string;
-  message: string;
-  noNeedNativeToast: boolean;
-}
+export type CheckChainResult = [
+  isPassed: boolean,
+  /** The name of the check that refused. */
+  key: string,
+  /** What its handler has to say. */
+  message: string | undefined,
+  noNeedNativeToast: boolean,
+];
 
 export function mergeCheckRules<E>({ keys, rules, overrides = {} }: CheckGuard<E>): CheckRules<E> {
   const known = keys.filter((key) => key in rules || key in overrides);
@@ -38,20 +40,19 @@ export async function runCheckChain<E extends DeviceExtBase>(
   ext: E,
   rules: CheckRules<E>,
   args: readonly unknown[] = [],
-): Promise<CheckRefusal | undefined> {
+): Promise<CheckChainResult> {
   for (const [key, rule] of Object.entries(rules)) {
     ext.logInfo(`开始检测 ${key}`);
     try {
       if ((await rule.check(ext, args)) !== true) continue;
-      const { noNeedNativeToast = false } = rule;
       const text = await rule.handler?.(ext);
-      const message = (typeof text === 'string' && text.trim()) || `${key}检测失败`;
+      const message = typeof text === 'string' ? text.trim() : '';
       ext.logInfo(`检测 ${key} 失败`);
-      return { key, message: noNeedNativeToast ? '' : message, noNeedNativeToast };
+      return [false, key, message || undefined, rule.noNeedNativeToast ?? false];
     } catch (error) {
       ext.logInfo(`检测 ${key} 出错`, error);
       throw new Error('check failed', { cause: error });
     }
   }
-  return undefined;
+  return [true, '', undefined, false];
 }

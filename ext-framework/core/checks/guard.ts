@@ -1,6 +1,6 @@
 import { isRecord } from '@/common/records';
 import type { DeviceExtBase } from '../base/device-ext-base';
-import { type CheckRules, mergeCheckRules, runCheckChain } from './check-chain';
+import { type CheckRule, type CheckRules, mergeCheckRules, runCheckChain } from './check-chain';
 import { checkBeforeAction, checkBeforeActionSoft } from './guarded-action';
 
 export interface CheckTable<E> {
@@ -59,10 +59,18 @@ export function guardsOf<Action extends string, DataGroup extends string, Key ex
   };
 }
 
-export const getCheckKeysByMethod = (ext: CheckedExt, action: string) => checkKeysOf(ext, 'device', action);
+export const getCheckKeysByMethod = (ext: CheckedExt, action: string) =>
+  checkKeysOf(ext, 'device', action, 'getCheckKeysByMethod');
 
-function checkKeysOf(ext: CheckedExt, table: keyof CheckedExt['checker'], name: string): readonly string[] {
-  const { keys } = ext.checker[table].configs[name]!;
+function checkKeysOf(
+  ext: CheckedExt,
+  table: keyof CheckedExt['checker'],
+  name: string,
+  caller = `${table}Check`,
+): readonly string[] {
+  const { configs } = ext.checker[table];
+  if (!Object.hasOwn(configs, name)) throw new Error(`[${caller}]: ${name} not found`);
+  const { keys } = configs[name]!;
   return typeof keys === 'function' ? keys(ext as never) : keys;
 }
 
@@ -110,10 +118,34 @@ export async function checkDeviceAvailability(
   ext: CheckedExt,
   keys: readonly string[],
 ): Promise<Availability> {
-  const refusal = await runCheckChain(ext, mergeCheckRules({ keys, rules: rulesOf(ext) }));
-  return refusal ? { available: false, failedKey: refusal.key } : { available: true };
+  const [available, failedKey] = await runCheckChain(ext, mergeCheckRules({ keys, rules: rulesOf(ext) }));
+  return available ? { available } : { available, failedKey };
 }
 
-export async function runDeviceChecks(ext: CheckedExt, keys: readonly string[]): Promise<boolean> {
-  return (await checkDeviceAvailability(ext, keys)).available;
+/** Whether every check lets the machine go. With codes nobody is told, and a refusal is answered by its code. */
+export function runDeviceChecks(ext: CheckedExt, keys: readonly string[]): Promise<boolean>;
+export function runDeviceChecks(
+  ext: CheckedExt,
+  keys: readonly string[],
+  codes: Readonly<Partial<Record<string, string>>>,
+): Promise<true | string>;
+export async function runDeviceChecks(
+  ext: CheckedExt,
+  keys: readonly string[],
+  codes?: Readonly<Partial<Record<string, string>>>,
+): Promise<boolean | string> {
+  if (!codes) return (await checkDeviceAvailability(ext, keys)).available;
+  for (const [key, rule] of Object.entries(mergeCheckRules({ keys, rules: rulesOf(ext) }))) {
+    if (await refuses(ext, rule)) return codes[key] ?? key;
+  }
+  return true;
+}
+
+/** A check that fails has let nothing go. */
+async function refuses(ext: CheckedExt, rule: CheckRule<CheckedExt>): Promise<boolean> {
+  try {
+    return (await rule.check(ext, [])) === true;
+  } catch {
+    return true;
+  }
 }

@@ -1,22 +1,34 @@
 import type { DeviceExtBase } from '../base/device-ext-base';
-import { type CheckGuard, type CheckRefusal, mergeCheckRules, runCheckChain } from './check-chain';
+import { type CheckChainResult, type CheckGuard, mergeCheckRules, runCheckChain } from './check-chain';
 
 /** How a guarded action fails: -1 when a check refused it, -2 when a check itself failed. */
 export type CheckFailure = { code: -1; message: string; key: string } | { code: -2; message: string };
 
+interface CheckRefusal {
+  /** The name of the check. */
+  key: string;
+  message: string;
+  noNeedNativeToast: boolean;
+}
+
+function refusalOf([isPassed, key, text, noNeedNativeToast]: CheckChainResult): CheckRefusal | undefined {
+  if (isPassed) return undefined;
+  return { key, message: noNeedNativeToast ? '' : (text ?? `${key}检测失败`), noNeedNativeToast };
+}
+
 /**
- * Runs the action when every check lets it, and fails with a `CheckFailure` otherwise. A function as second
- * argument of the action is called first.
+ * Runs the action, if there is one, when every check lets it, and fails with a `CheckFailure` otherwise. A function
+ * as second argument of the action is called first.
  */
 export async function checkBeforeAction<E extends DeviceExtBase, A extends unknown[], R>(
   ext: E,
   guard: CheckGuard<E>,
-  action: (...args: A) => R,
+  action: (...args: A) => R = () => undefined as R,
   ...args: A
 ): Promise<Awaited<R>> {
   let refusal: CheckRefusal | undefined;
   try {
-    refusal = await runCheckChain(ext, mergeCheckRules(guard), args);
+    refusal = refusalOf(await runCheckChain(ext, mergeCheckRules(guard), args));
     const [, prepare] = args;
     if (!refusal && typeof prepare === 'function') await prepare();
   } catch (error) {
@@ -39,7 +51,7 @@ export async function checkBeforeActionSoft<E extends DeviceExtBase, A extends u
   onRefused: (key: string) => unknown,
   ...args: A
 ): Promise<(CheckRefusal & { code: -1 }) | undefined> {
-  const refusal = await runCheckChain(ext, mergeCheckRules(guard), args);
+  const refusal = refusalOf(await runCheckChain(ext, mergeCheckRules(guard), args));
   if (refusal) {
     await onRefused(refusal.key);
     return { code: -1, ...refusal };
@@ -56,10 +68,10 @@ export async function createCheckWithExecute<E extends DeviceExtBase, A extends 
   ...args: A
 ): Promise<['', Awaited<R>] | [false, string]> {
   try {
-    const refusal = await runCheckChain(ext, mergeCheckRules(guard));
-    if (!refusal) return ['', await action(...args)];
+    const [isPassed, key] = await runCheckChain(ext, mergeCheckRules(guard));
+    if (isPassed) return ['', await action(...args)];
     ext.log('check failed');
-    return [false, refusal.key];
+    return [false, key];
   } catch (error) {
     ext.log('createCheckWithExecute error', error);
     throw new Error('createCheckWithCallback error', { cause: error });

@@ -1,6 +1,7 @@
+import type { WorkArea } from '../../contract/definition';
 import type { ProcessMode } from '../../contract/processing';
 import type { DeviceExtBase } from '../base/device-ext-base';
-import { rectInsideArea } from './area-collision';
+import { checkAreaCollision } from './area-collision';
 import { askUser } from './ask-user';
 import type { CheckRule } from './check-chain';
 
@@ -30,7 +31,7 @@ export const preProcessChecks = {
   emptyElement: hasNoElements,
 
   boundary: {
-    check: (ext) => !ext.isIgnoreBoundary && !isJobInsideArea(ext),
+    check: (ext) => !ext.isIgnoreBoundary && checkAreaCollision({ ext, current: jobArea(ext) }),
     handler: tell('device.process.element_out_zoom'),
   },
 
@@ -95,8 +96,9 @@ export const preProcessChecks = {
   },
 } satisfies Record<string, CheckRule<JobCheckExt>>;
 
-function isJobInsideArea(ext: JobCheckExt): boolean {
-  const { dataParser, isRoller, centralAxis, config } = ext;
+/** Where the current job may lie: a rotary attachment begins where the user has placed it. */
+function jobArea(ext: JobCheckExt): WorkArea {
+  const { dataParser, isRoller, centralAxis } = ext;
   const mode = (dataParser?.processMode as ProcessMode | undefined) ?? ext.processingMode;
   const area = { ...ext.getCurrentArea(mode).current };
   if (mode === 'LASER_CYLINDER') {
@@ -104,5 +106,5 @@ function isJobInsideArea(ext: JobCheckExt): boolean {
     if (typeof axis === 'number') area.startX = axis;
     else if (axis) Object.assign(area, { startX: axis.startX ?? 0, startY: axis.startY ?? 0 });
   }
-  return rectInsideArea(dataParser!.boundingRect, area, mode && config.ignoreDirectionInCollision?.[mode]);
+  return area;
 }

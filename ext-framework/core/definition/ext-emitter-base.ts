@@ -3,7 +3,7 @@ import type { ExtDefinition, ProcessingArea, WorkArea } from '../../contract/def
 import type { ApiEntry } from '../../contract/device-api';
 import type { DeviceException } from '../../contract/device-exception';
 import type { ExtEventArgs } from '../../contract/ext-events';
-import type { ConnectionType } from '../../contract/platform';
+import { ConnectionType } from '../../contract/platform';
 
 /** The first class of every extension: an event emitter that reads its model's definition. */
 export class ExtEmitterBase extends EventEmitter<ExtEventArgs> {
@@ -25,6 +25,10 @@ export class ExtEmitterBase extends EventEmitter<ExtEventArgs> {
 
   get contentId(): ExtDefinition['firmwareContentId'] {
     return this.config.firmwareContentId;
+  }
+
+  get useSocket(): boolean {
+    return Boolean(this.config.canUseSocket);
   }
 
   get deviceExceptions(): ExtDefinition['deviceExceptions'] {
@@ -67,7 +71,8 @@ export class ExtEmitterBase extends EventEmitter<ExtEventArgs> {
   }
 
   getProtocolConfig(type: ConnectionType): ApiEntry[] | undefined {
-    return type === 'SERIAL' ? this.serialProtocols : this.networkProtocols;
+    if (type === 'SERIAL') return this.serialProtocols;
+    return type in ConnectionType ? this.networkProtocols : undefined;
   }
 
   /** Built at every read: tables depend on the state of the device. */

@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { DeviceException } from '../../contract/device-exception';
-import type { ModelTraits } from '../../contract/model-traits';
 import type { ExtMessageBase } from '../base/ext-message-base';
 import { DeviceErrorManager } from './device-error-manager';
 
@@ -13,10 +12,10 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-function createManager({ faqUrl, ...traits }: ModelTraits & { faqUrl?: string } = {}) {
+function createManager({ id = 'LR380', faqUrl }: { id?: string; faqUrl?: string } = {}) {
   const ext = {
-    id: 'LR380',
-    config: { supportUrls: faqUrl ? { faqUrl } : {}, ...traits },
+    id,
+    config: { supportUrls: faqUrl ? { faqUrl } : {} },
     ui: { showDeviceErrorModal },
     logInfo() {},
     logError() {},
@@ -68,7 +67,7 @@ test('ignored codes and errors without a code are dropped', () => {
   expect(codes(manager)).toEqual(['A']);
 });
 
-const strict: ModelTraits = { insistsOnAlarms: true, closableAlarms: ['M363 S3'] };
+const strict = { id: 'Brisel' };
 
 test.each<[string, Parameters<typeof createManager>[0], DeviceException, object]>([
   [

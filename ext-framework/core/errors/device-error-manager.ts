@@ -21,11 +21,14 @@ export interface DeviceErrorUiState {
 
 const identityOf = ({ identity, code }: DeviceException) => identity ?? code;
 
+/** By extension id, models whose alarms have to be dealt with, and the codes that the user may close all the same. */
+const strictModels: Readonly<Partial<Record<string, readonly string[]>>> = { Brisel: ['M363 S3'] };
+
 /** Shows the errors of a device one at a time, the newest first, until the user has dealt with each. */
 export class DeviceErrorManager {
   /** The first one is on screen. */
   errorModalList: DeviceException[] = [];
-  private readonly errorIgnoreList = new Set<string>();
+  errorIgnoreList: string[] = [];
   readonly newDeviceError = shallowRef<Partial<DeviceException>>({ msg: '', code: '' });
   readonly isShowDeviceErrorModal = ref(false);
   readonly uiState = shallowReactive<DeviceErrorUiState>({ close: false });
@@ -33,29 +36,71 @@ export class DeviceErrorManager {
   constructor(private readonly ext: ExtMessageBase) {}
 
   insertDeviceError(error: DeviceException): void {
-    if (!error.code || this.errorIgnoreList.has(identityOf(error))) return;
+    if (!error.code || this.errorIgnoreList.includes(identityOf(error))) return;
     this.newDeviceError.value = error;
+    this.insertErrorModalList(error);
+    if (!this.isShowDeviceErrorModal.value) this.openDeviceErrorModal();
+  }
+
+  /** An error that is queued already moves to the front as it was. */
+  insertErrorModalList(error: DeviceException): void {
     const queued = this.errorModalList.find((other) => identityOf(other) === identityOf(error));
     const others = this.errorModalList.filter((other) => other !== queued);
     this.errorModalList = [queued ?? error, ...others];
     this.updateUIState();
-    if (!this.isShowDeviceErrorModal.value) this.openDeviceErrorModal();
   }
+
+  // The queue.
+
+  get firstDeviceError(): DeviceException | undefined {
+    return this.errorModalList[0];
+  }
+
+  get hasError(): boolean {
+    return this.errorModalList.length > 0;
+  }
+
+  removeFirstDeviceError(): void {
+    this.errorModalList = this.errorModalList.slice(1);
+  }
+
+  /** The first error is dealt with: the next one shows, or the dialog closes. */
+  checkHasError(): void {
+    this.removeFirstDeviceError();
+    this.showFirstError();
+  }
+
+  /** The machine has told that its cause is gone. */
+  withdrawError(code: string): void {
+    const isShown = this.firstDeviceError?.code === code;
+    this.errorModalList = this.errorModalList.filter((error) => error.code !== code);
+    if (isShown) this.showFirstError();
+  }
+
+  addErrorIgnoreList(code: string): void {
+    if (code && !this.errorIgnoreList.includes(code)) this.errorIgnoreList.push(code);
+  }
+
+  clearErrorIgnoreList(): void {
+    this.errorIgnoreList = [];
+  }
+
+  // What the user does in the dialog.
 
   /** The user has read the error. */
   handleConfirmEvent(): void {
     (this.firstDeviceError?.confirmAction as (() => unknown) | undefined)?.();
-    this.showNext();
+    this.checkHasError();
   }
 
   /** It is not shown any more. */
   handleIgnoreEvent(): void {
-    if (this.firstDeviceError) this.errorIgnoreList.add(identityOf(this.firstDeviceError));
-    this.showNext();
+    if (this.firstDeviceError) this.addErrorIgnoreList(identityOf(this.firstDeviceError));
+    this.checkHasError();
   }
 
   handleCloseEvent(): void {
-    this.showNext();
+    this.checkHasError();
   }
 
   async handleHowResolveEvent(): Promise<void> {
@@ -69,16 +114,12 @@ export class DeviceErrorManager {
     }
   }
 
-  /** The machine has told that its cause is gone. */
-  withdrawError(code: string): void {
-    const isShown = this.firstDeviceError?.code === code;
-    const others = this.errorModalList.filter((error) => error.code !== code);
-    if (isShown) this.showOnly(others);
-    else this.errorModalList = others;
-  }
+  // The dialog.
 
-  clearErrorIgnoreList(): void {
-    this.errorIgnoreList.clear();
+  openDeviceErrorModal(): void {
+    hostPage.QoApi?.openNative.deviceWarning(true);
+    this.isShowDeviceErrorModal.value = true;
+    this.ext.ui.showDeviceErrorModal(this.ext);
   }
 
   closeDeviceErrorModal(): void {
@@ -92,42 +133,54 @@ export class DeviceErrorManager {
     if (this.isShowDeviceErrorModal.value) this.closeDeviceErrorModal();
   }
 
-  private get firstDeviceError(): DeviceException | undefined {
-    return this.errorModalList[0];
+  get currentErrorInfo(): DeviceException | undefined {
+    return this.uiState.errorInfo;
   }
 
-  private openDeviceErrorModal(): void {
-    hostPage.QoApi?.openNative.deviceWarning(true);
-    this.isShowDeviceErrorModal.value = true;
-    this.ext.ui.showDeviceErrorModal(this.ext);
-  }
-
-  private showNext(): void {
-    this.showOnly(this.errorModalList.slice(1));
-  }
-
-  private showOnly(errors: DeviceException[]): void {
-    this.errorModalList = errors;
-    if (this.firstDeviceError) this.updateUIState();
-    else this.closeDeviceErrorModal();
-  }
-
-  private updateUIState(): void {
-    const error = this.firstDeviceError!;
-    const { config } = this.ext;
-    const link = error.faqUrl || config.supportUrls?.faqUrl;
-    // Only the phone has the texts of those keys.
-    const isForPhone = error.useNativeI18n && error.msg;
+  updateUIState(): void {
+    const error = this.firstDeviceError;
+    if (!error) return;
     Object.assign(this.uiState, {
       errorInfo: error,
-      isShowHowToResolve: error.isShowHowToResolve ?? Boolean(link),
-      isShowIgnore: error.canBeIgnored ?? !config.insistsOnAlarms,
-      isShowClose: config.closableAlarms?.includes(error.code) ?? false,
-      headerMsg: (!isForPhone && error.title) || `${error.msg}.title`,
-      contentMsg: (!isForPhone && error.content) || `${error.msg}.content`,
-      link,
-      type: error.type,
+      isShowHowToResolve: this.isShowHowToResolve(error),
+      isShowIgnore: this.isShowIgnore(error),
+      isShowClose: this.isShowCloseBtn(error),
+      headerMsg: this.adapterMsg(error, 'title'),
+      contentMsg: this.adapterMsg(error, 'content'),
+      link: this.helpLinkOf(error),
+      type: this.getErrorType(error),
       close: false,
     } satisfies DeviceErrorUiState);
+  }
+
+  /** The key of a text. Those that only the phone has are passed over where the page has its own. */
+  adapterMsg(error: DeviceException, field: 'title' | 'content'): string {
+    const isForPhone = error.useNativeI18n && error.msg;
+    return (!isForPhone && error[field]) || `${error.msg}.${field}`;
+  }
+
+  getErrorType({ type }: DeviceException): string | undefined {
+    return type;
+  }
+
+  isShowHowToResolve(error: DeviceException): boolean {
+    return error.isShowHowToResolve ?? Boolean(this.helpLinkOf(error));
+  }
+
+  isShowIgnore({ canBeIgnored }: DeviceException): boolean {
+    return canBeIgnored ?? !strictModels[this.ext.id];
+  }
+
+  isShowCloseBtn({ code }: DeviceException): boolean {
+    return strictModels[this.ext.id]?.includes(code) ?? false;
+  }
+
+  private helpLinkOf({ faqUrl }: DeviceException): string | undefined {
+    return faqUrl || this.ext.config.supportUrls?.faqUrl;
+  }
+
+  private showFirstError(): void {
+    if (this.hasError) this.updateUIState();
+    else this.closeDeviceErrorModal();
   }
 }

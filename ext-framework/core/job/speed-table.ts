@@ -12,9 +12,10 @@ export interface SpeedElement {
   processingType: ProcessingType;
 }
 
+/** Open where nothing is known. */
 export interface SpeedScope {
-  min: number;
-  max: number;
+  min?: number;
+  max?: number;
 }
 
 const MAX_ROLLER_SPEED = 25;
@@ -39,12 +40,10 @@ export function findSpeedRange(
 }
 
 export function speedScope(
-  range: SpeedRange | undefined,
+  { min, max }: Partial<SpeedRange> = {},
   { rotaryAttachmentType, diameter }: SpeedQuery,
   { processingType }: SpeedElement,
-): SpeedScope | undefined {
-  if (!range) return undefined;
-  const { min, max } = range;
+): SpeedScope {
   if (processingType !== 'VECTOR_ENGRAVING') return { min, max };
   if (rotaryAttachmentType === 'roller') return { min, max: MAX_ROLLER_SPEED };
   if (rotaryAttachmentType !== 'catch') return { min, max };

@@ -7,7 +7,7 @@ const at =
   (...values: unknown[]): void => {
     try {
       console[level](...values);
-      if (level !== 'debug') hostPage.QoApi?.logger.emit(level, diskPayload(level, values));
+      if (level !== 'debug') hostPage.QoApi?.logger.emit(level, buildNativeLogPayload(values, level));
     } catch (error) {
       console.error(['=> write error', error, level, values]);
     }
@@ -23,7 +23,7 @@ export const extLogger: Logger = {
 };
 
 /** An error that does not begin with a text is written alone. */
-function diskPayload(level: LogLevel, values: unknown[]): unknown {
+function buildNativeLogPayload(values: unknown[], level: LogLevel): unknown {
   const [first] = values;
   if (level !== 'error' || typeof first === 'string') return sanitizeLogPayload(values);
   const { message, stack, reason } = (first ?? {}) as {

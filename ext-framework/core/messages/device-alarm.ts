@@ -23,9 +23,9 @@ export function toDeviceAlarm(
 ): DeviceAlarm {
   const translated = (field: 'title' | 'content') => (error.msg ? t(`${error.msg}.${field}`) : '');
   return {
-    deviceId: deviceInfo.id || deviceInfo.deviceId || '',
+    deviceId: String(deviceInfo.id || deviceInfo.deviceId || ''),
     deviceCode: extId,
-    deviceName: deviceInfo.name || deviceInfo.deviceName || '',
+    deviceName: String(deviceInfo.name || deviceInfo.deviceName || ''),
     title: error.title || translated('title'),
     message: error.content || translated('content'),
     level: toAlarmLevel(error.level),

@@ -23,7 +23,7 @@ export function releaseNotes(changeLog: readonly ChangeLogEntry[] = [], locale =
 }
 
 /** Some machines tell a version for each of their packages. */
-export function versionText(version: unknown): string {
+function versionText(version: unknown): string {
   if (!Array.isArray(version)) return String(version ?? '');
   return version.map(({ contentVersion }: PackageVersion) => contentVersion).join(',');
 }

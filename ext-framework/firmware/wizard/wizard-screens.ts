@@ -87,10 +87,10 @@ export const wizardScreens: Readonly<Record<FirmwareUpdateStep, (facts: WizardFa
   }),
   upload: installing,
   updating: installing,
-  success: ({ t, currentVersion }) => ({
+  success: ({ t }) => ({
     title: 'device.firmware.update_success',
     picture: firmwareStepImages.success,
-    content: `${t('ipad.firmware.succeeded')}\n${t('device.firmware.version')}${currentVersion}`,
+    content: t('ipad.firmware.succeeded'),
     primary: { text: 'device.firmware.done', action: 'close' },
   }),
   failed: ({ t, failType }) => ({

@@ -1,4 +1,4 @@
-import { watch } from 'vue';
+import { effectScope, watch } from 'vue';
 import type { Logger } from '@/common/log';
 import type { ExtDefinition } from '../../contract/definition';
 import type { TaskListManager } from '../../contract/processing-services';
@@ -69,7 +69,8 @@ export class JobClock<E extends ProcessingExt = ProcessingExt> extends JobState 
     this.timer ??= this.createTimer();
     const { timer } = this;
     this.destroyProcessingEvent();
-    this.stopTimerWatch = watch(timer.timeUse, (value) => this.showTime(value), { flush: 'sync' });
+    this.lastEffectScope = effectScope(true);
+    this.lastEffectScope.run(() => watch(timer.timeUse, (value) => this.showTime(value), { flush: 'sync' }));
     const elapsed = this.pauseTimeUse;
     if (!this.isShowCountTime.value) {
       timer.start(since);
@@ -130,8 +131,8 @@ export class JobClock<E extends ProcessingExt = ProcessingExt> extends JobState 
 
   /** The page no longer follows the timer. */
   destroyProcessingEvent(): void {
-    this.stopTimerWatch?.();
-    this.stopTimerWatch = undefined;
+    this.lastEffectScope?.stop();
+    this.lastEffectScope = undefined;
   }
 
   destroy(): void {

@@ -1,4 +1,4 @@
-import { isRef, type Ref, ref } from 'vue';
+import { type EffectScope, isRef, type Ref, ref } from 'vue';
 import { pageStages } from '../../contract/job-stages';
 import type { ProcessMode, ProcessStep } from '../../contract/processing';
 import type { ProcessTimer } from './process-timer';
@@ -10,8 +10,8 @@ export class JobState {
   /** The seconds that the countdown starts from, -1 without. */
   hasGenerateTotalTime = -1;
   timer?: ProcessTimer;
-  /** Ends the watch that shows the timer's value on the page. */
-  stopTimerWatch?: () => void;
+  /** Holds the watch that shows the timer's value on the page. */
+  lastEffectScope?: EffectScope;
   /** The seconds that a paused job had run when it was found again. */
   pauseTimeUse?: number;
   /** When the connection to the running job was lost. */
@@ -63,11 +63,17 @@ export class JobState {
   readonly isRepeatProcess = ref(false);
   readonly uploadChecking = ref(false);
 
+  /** All fields as they are before any job. */
+  readonly defaultState: Readonly<Record<string, unknown>> = Object.freeze(
+    Object.fromEntries(
+      Object.entries(this).map(([name, value]) => [name, isRef(value) ? ref(value.value) : value]),
+    ),
+  );
+
   resetState(): void {
-    const fresh = new JobState();
-    for (const [name, value] of Object.entries(fresh)) {
+    for (const [name, value] of Object.entries(this.defaultState)) {
       const current = this[name as keyof JobState];
-      if (isRef(current)) current.value = value.value;
+      if (isRef(current)) (current as Ref).value = (value as Ref).value;
       else Object.assign(this, { [name]: value });
     }
   }

@@ -100,6 +100,22 @@ describe('a cancel while the order is on its way', () => {
   });
 });
 
+test('a lost cancel, confirmed by the next one, leaves the next job alone', async () => {
+  let stop = () => Promise.reject(new Error('timeout'));
+  const { delivery, heard, order, pass, report } = createMachine({ stop: () => stop() });
+  report('START_PROCESS', 'T1');
+  expect(await settled(delivery.cancel())).toMatch('may still start');
+  report('FINISH_PROCESS', 'T1');
+  stop = async () => ({}) as never;
+  expect(await settled(delivery.cancel())).toBe('done');
+  order('T2');
+  await pass();
+  heard.length = 0;
+  // Its state may come ahead of its task.
+  report('BEFORE_START', 'T1');
+  expect(heard).toEqual([]);
+});
+
 test('nothing begins while firmware is written, and everything can be stopped', async () => {
   const { ext, delivery, heard, hear, order } = createMachine();
   ext.firmware = { lock: { isHeld: true } } as typeof ext.firmware;
@@ -125,6 +141,27 @@ describe('an order without an answer', () => {
     expect(heard).toEqual(['start', undo]);
     report('START_PROCESS', 'T1');
     expect(heard).toEqual(['start', undo, undo]);
+  });
+
+  it('does not cost the next job, whose state may come ahead of its task', async () => {
+    const { delivery, heard, hear, order, pass, report } = createMachine();
+    await settled(delivery.start(hear('start', () => Promise.reject(new Error('timeout')))));
+    await pass();
+    order('T2');
+    await pass();
+    heard.length = 0;
+    report('BEFORE_START');
+    report('BEFORE_START', 'T2');
+    expect(heard).toEqual([]);
+  });
+
+  it('does not cost the job that runs already', async () => {
+    const { delivery, heard, hear, pass, report } = createMachine();
+    report('START_PROCESS', 'T1');
+    await settled(delivery.start(hear('start', () => Promise.reject(new Error('timeout')))));
+    await pass();
+    expect(heard).toContain('pause');
+    expect(heard).not.toContain('stop');
   });
 
   it('is wanted again with the next order for its task', async () => {

@@ -1,4 +1,5 @@
 import { singleFlight } from '@/common/timing';
+import { begunStages } from '../../contract/job-stages';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { currentProcessingState } from '../../core/job/processing-state';
 import { isNotTaken, isRefusal, type JobRequests } from './job-requests';
@@ -79,7 +80,8 @@ export class JobDelivery {
     const { ext } = this;
     const state = () => currentProcessingState(ext);
     const signal = ext.orders.begin('job');
-    const undo = state() === 'PAUSE_PROCESS' ? 'pause' : 'stop';
+    // What is half burnt can be gone on with after a pause, and not after a stop.
+    const undo = begunStages.includes(state() ?? '') ? 'pause' : 'stop';
     try {
       await this.line.order({ kind: 'job', signal, undo, taskId: this.requests.taskAtWork() }, send);
     } catch (error) {

@@ -160,7 +160,7 @@ export class MachineLine {
       if (isRefusal(error)) throw error;
       // A later stop may have been confirmed, and what is at work since is wanted.
       const isOpen = halt === 'stop' && !this.isStopConfirmed;
-      if (isOpen) this.tasks.refuse({ kind, taskId: this.requests.taskAtWork() });
+      if (isOpen) this.tasks.refuse({ kind, taskId: this.requests.taskAtWork() }, { isAtWork: true });
       if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
       throw isNotSent(error) ? error : new UnansweredError(error);
     }
@@ -187,7 +187,10 @@ export class MachineLine {
     if (halt === 'stop') this.isStopConfirmed = false;
     try {
       const road = await askByEveryRoad(this.ext, name ?? requests[halt]);
-      if (halt === 'stop') this.isStopConfirmed = true;
+      if (halt === 'stop') {
+        this.isStopConfirmed = true;
+        this.tasks.noteStop();
+      }
       if (road === 'cloud') requests.onHaltedByCloud?.(halt);
     } catch (error) {
       // The answer to an earlier or later one still holds.

@@ -15,6 +15,18 @@ interface UnwantedWork extends Work {
   since: number;
   /** Ordered without an answer, so the machine may still begin it. */
   isAwaited: boolean;
+  /** The machine was at it when a stop got no answer: the next confirmed one has ended it. */
+  isAtWork: boolean;
+}
+
+interface Uploaded {
+  taskId: string;
+  isAnswered: boolean;
+  isSeen: boolean;
+  hasGivenWay: boolean;
+  /** The task that the machine had told until then, and what was unwanted. */
+  taskBefore: string;
+  unwantedBefore: ReadonlySet<UnwantedWork>;
 }
 
 /** Compares what the machine reports to be at work with what this app has sent and taken back. */
@@ -23,7 +35,7 @@ export class TaskWatch {
   private readonly unwanted = new Map<string, UnwantedWork>();
   private isEnding = false;
   private lastTask = '';
-  private uploaded?: { taskId: string; isAnswered: boolean; isSeen: boolean; hasGivenWay: boolean };
+  private uploaded?: Uploaded;
 
   constructor(
     private readonly ext: DeviceExtBase,
@@ -40,7 +52,14 @@ export class TaskWatch {
 
   /** The order is on its way: what the machine worked on before says nothing about it. */
   noteUpload(taskId: string): () => void {
-    const uploaded = { taskId, isAnswered: false, isSeen: false, hasGivenWay: false };
+    const uploaded: Uploaded = {
+      taskId,
+      isAnswered: false,
+      isSeen: false,
+      hasGivenWay: false,
+      taskBefore: this.requests.taskAtWork(),
+      unwantedBefore: new Set(this.unwanted.values()),
+    };
     this.uploaded = uploaded;
     return () => {
       uploaded.isAnswered = true;
@@ -55,8 +74,8 @@ export class TaskWatch {
   }
 
   /** From now on the machine is stopped as soon as it reports the work. */
-  refuse({ kind, taskId, undo }: Work, { isAwaited = false } = {}): void {
-    const work = { kind, taskId, undo, isAwaited, since: Date.now() };
+  refuse({ kind, taskId, undo }: Work, { isAwaited = false, isAtWork = false } = {}): void {
+    const work = { kind, taskId, undo, isAwaited, isAtWork, since: Date.now() };
     this.unwanted.set(keyOf(work), work);
     this.follow();
   }
@@ -65,6 +84,11 @@ export class TaskWatch {
   refuseUpload(): void {
     const { uploaded } = this;
     if (uploaded && !uploaded.isSeen) this.refuse({ kind: 'job', taskId: uploaded.taskId });
+  }
+
+  /** What is at work from now on was not meant by the stops before. */
+  noteStop(): void {
+    for (const [key, { isAtWork }] of this.unwanted) if (isAtWork) this.unwanted.delete(key);
   }
 
   /** It has come and gone, or the user wants it again. */
@@ -95,9 +119,13 @@ export class TaskWatch {
 
   private findUnwanted(state: string, taskId: string): UnwantedWork | undefined {
     const isFraming = this.requests.isFraming?.() ?? isFramingState(this.ext);
+    const { uploaded } = this;
+    // Some machines tell the state of a new job ahead of its task.
+    const isNewJob = uploaded && !uploaded.isSeen && taskId === uploaded.taskBefore;
     return [...this.unwanted.values()].find((work) => {
       const isNamed = work.kind === 'job' && taskId !== '';
       if (work.kind === 'frame' ? !isFraming : !dueStages.includes(state)) return false;
+      if (work.kind === 'job' && isNewJob && uploaded.unwantedBefore.has(work)) return false;
       if (work.undo === 'pause' && state !== 'START_PROCESS') return false;
       const age = Date.now() - work.since;
       return isNamed ? work.taskId === taskId && age < NAMED_MS : age < NAMELESS_MS;

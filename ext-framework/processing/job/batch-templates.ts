@@ -35,6 +35,9 @@ export class BatchTemplates {
   }
 
   async getBatchTemplateData(): Promise<void> {
+    // Without a table, those of the last batch must not run again.
+    this.originBatchTemplateData = [];
+    this.batchTemplateData = [];
     const table = Object.entries(await this.service.getProcessTableData());
     this.originBatchTemplateData = table.map(([templateId, template]) => ({ ...template, templateId }));
     this.batchTemplateData = [...this.originBatchTemplateData];

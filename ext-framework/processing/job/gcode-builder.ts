@@ -163,9 +163,14 @@ export class GcodeBuilder<E extends JobExt = JobExt> {
 
   async genCylSurfaceSync(input: Parameters<typeof genCylSurface>[1]): Promise<Surface> {
     const surface = await genCylSurface(this.platform, input);
+    await this.genUnfoldedViewSync();
+    return surface;
+  }
+
+  /** Draws the views of the measured body, which pages then read anew. */
+  async genUnfoldedViewSync(): Promise<void> {
     await genUnfoldedView(this.platform);
     await this.ext.curve?.updateCylCurveMeasureData();
-    return surface;
   }
 
   protected get platform(): ExtJobPlatform {

@@ -17,14 +17,14 @@ export class KeepAliveMessage {
     linkText,
     customCb,
     customCbParams,
-    duration = 3000,
+    duration,
     uniqueId,
     forbidClick,
     teleport,
     bckWhiteColor,
   }: KeepAliveMessageData): void {
     const form = hostPage.__APP_BUILD__
-      ? { duration, uniqueId }
+      ? { duration: duration || 3000, uniqueId }
       : { duration: 0, closeable: true, uniqueId: uniqueId || 'keep-alive-message-uniqueId' };
     this.show({
       ...form,

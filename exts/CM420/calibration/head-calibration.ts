@@ -23,11 +23,12 @@ function codeOf(failure: unknown): unknown {
   return isRecord(data) && data.code === NO_SUCH_FILE ? data.code : code;
 }
 
-/** Null when it could not be fetched. */
+/** Null when the machine has none, and when it could not be fetched. */
 export async function downloadCalibFile(ext: Cm420Ext, file: string): Promise<unknown> {
   const isShared = CAMERA_FILES.includes(file) && isOffsetHead(headOf(ext).type);
   try {
-    return await fetchConfig(ext, isShared ? DEFAULT_HEAD : headFolderOf(ext), file);
+    const answer = await fetchConfig(ext, isShared ? DEFAULT_HEAD : headFolderOf(ext), file);
+    return codeOf(answer) === NO_SUCH_FILE ? null : answer;
   } catch (error) {
     ext.logWarn('[calibration] not fetched', file, failureText(error));
     return null;
@@ -104,7 +105,7 @@ export async function loadHeadCalibration(ext: Cm420Ext): Promise<PlainRecord | 
     if (md5 === undefined) return null;
   }
   const record = parseRecord(await downloadCalibFile(ext, 'calib.json'));
-  if (record && codeOf(record) !== NO_SUCH_FILE) {
+  if (record) {
     await mirrorHeadCalibration(ext, folder, record, md5).catch((error) =>
       ext.logWarn('[calibration] not kept', failureText(error)),
     );

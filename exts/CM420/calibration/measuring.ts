@@ -71,7 +71,7 @@ export async function accurateMeasure(
   point: Point & { isCancel?: boolean } = DEFAULT_POINT,
   { manageMeasureMode = true, signal }: { manageMeasureMode?: boolean; signal?: AbortSignal } = {},
 ): Promise<MeasureResult> {
-  requireProcessHead(ext);
+  await requireProcessHead(ext);
   if (point.isCancel) return { code: -1, distance: 0, thickness: 0, diagnosis: OK };
   return whileMeasuring(ext, manageMeasureMode, async () => {
     await ext.gotoPosition({ x: point.x, y: point.y, z: 0 });

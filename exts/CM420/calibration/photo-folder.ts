@@ -20,7 +20,7 @@ export type PhotoFile = keyof typeof photoFiles;
 export const localName = (serial: string) => serial.replace(/\.\.|[/\\]/g, '_');
 
 /** The same in the whole path and in the one that starts at the app data folder. */
-export function photoFolder({ deviceInfo }: Pick<Cm420Ext, 'deviceInfo'>): string {
+function photoFolder({ deviceInfo }: Pick<Cm420Ext, 'deviceInfo'>): string {
   return `CM420/${localName(deviceInfo.snCode || deviceInfo.sn || 'unknown')}/photo`;
 }
 

@@ -65,7 +65,7 @@ export class Cm420Camera {
 
   async setBackGroundImg(showToast = true): Promise<string | undefined> {
     const { ext } = this;
-    requireProcessHead(ext);
+    await requireProcessHead(ext);
     if (!(await checkCameraCalibData(ext, 'global'))) {
       if (showToast) refuse(ext, 'device.cm420.cameraNotCalibrated', 'info');
       return undefined;
@@ -203,7 +203,7 @@ export class Cm420Camera {
   }
 
   private async requireNearCamera(): Promise<void> {
-    requireProcessHead(this.ext);
+    await requireProcessHead(this.ext);
     if (await checkCameraCalibData(this.ext, 'local')) return;
     refuse(this.ext, 'device.cm420.cameraNotCalibrated', 'info');
   }

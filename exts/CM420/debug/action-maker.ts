@@ -16,11 +16,17 @@ export interface Call extends ButtonLook {
 
 /** Makes rows of the page from what they call. */
 export function actionMaker(ext: Cm420Ext, history: CallHistory, values: DebugValues) {
-  const toButton = ({ text = '执行', name, type, args, run }: Call): DebugButton => ({
-    text,
-    type,
-    busyKey: name,
+  /** Text and name may follow what the page shows. */
+  const toButton = (call: Call): DebugButton => ({
+    get text() {
+      return call.text ?? '执行';
+    },
+    type: call.type,
+    get busyKey() {
+      return call.name;
+    },
     press() {
+      const { name, args, run } = call;
       const given = args?.();
       if (typeof given === 'string') return history.refuse(name, given);
       return history.run(name, given, () => run(given as never));

@@ -131,22 +131,19 @@ export function headGroup({ ext, history, values, make: { action, raw } }: Gavro
         [{ name: 'getLaserHeadInfo', run: () => ext.getLaserHeadInfo() }],
         { buttons: [raw('加工头温度', 'getLaserHeadTem'), raw('NTC 温度', 'getNtcTemperature')] },
       ),
-      action(
-        'setLaserHeadFan()',
-        '加工头散热风扇开关',
-        [
-          {
-            name: 'setLaserHeadFan',
-            text: '切换',
-            args: () => ({ enable: !isFanOn.value }),
-            async run({ enable }: { enable: boolean }) {
-              await ext.setLaserHeadFan(enable);
-              isFanOn.value = enable;
-            },
+      action('setLaserHeadFan()', '加工头散热风扇开关', [
+        {
+          name: 'setLaserHeadFan',
+          get text() {
+            return isFanOn.value ? '关闭' : '开启';
           },
-        ],
-        { text: () => (isFanOn.value ? '开启' : '关闭') },
-      ),
+          args: () => ({ enable: !isFanOn.value }),
+          async run({ enable }: { enable: boolean }) {
+            await ext.setLaserHeadFan(enable);
+            isFanOn.value = enable;
+          },
+        },
+      ]),
       action('clearCleanTime() / clearTouchCleanTime()', '清零加工头 / 触摸清洁维护计时', [
         { name: 'clearCleanTime', text: '清洁计时清零', type: 'warning', run: () => ext.clearCleanTime() },
         {
@@ -171,8 +168,17 @@ export function headGroup({ ext, history, values, make: { action, raw } }: Gavro
       {
         title: '标定门禁放行（调试期）',
         note: '开启后远近景拍照跳过“相机已标定”校验；不下发设备，刷新页面即恢复',
-        text: () => (isGateOpen.value ? '已放行' : undefined),
-        buttons: [{ text: '放行 / 恢复标定门禁', type: 'warning', press: toggleGate }],
+        buttons: [
+          {
+            get text() {
+              return isGateOpen.value ? '已放行 · 点击恢复门禁' : '放行标定门禁';
+            },
+            get type() {
+              return isGateOpen.value ? 'warning' : 'primary';
+            },
+            press: toggleGate,
+          },
+        ],
       },
       action(
         'gotoPosition(x, y, z)',

@@ -55,7 +55,9 @@ export function processingGroup(
         [
           {
             text: '模拟注入',
-            name: 'simulateStatus',
+            get name() {
+              return `simulateStatus(${values.simWorkStatus})`;
+            },
             args: () => ({ [cm420MqttTopics.DEVICE_STATE]: { mode: values.simWorkStatus } }),
             run: (data: object) => inject(ext, data),
           },

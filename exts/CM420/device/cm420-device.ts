@@ -86,8 +86,10 @@ export abstract class Cm420Device extends CloudReportExt<Cm420Info> {
     return configs;
   }
   /** Takes the values themselves, unlike the request of most machines. */
-  override setConfigs(kv: PlainRecord): Promise<void> {
-    return this.write('setConfigs', { data: kv }, { config: { ...this.deviceInfo.config, ...kv } });
+  override async setConfigs(kv: PlainRecord): Promise<void> {
+    await this.write('setConfigs', { data: kv });
+    // Other values may have been taken meanwhile.
+    this.updateDeviceInfo({ config: { ...this.deviceInfo.config, ...kv } });
   }
   setFillLight(name: string, brightness: number): Promise<void> {
     return this.write('setFillLight', { params: { name }, data: { brightness } });
@@ -142,7 +144,8 @@ export abstract class Cm420Device extends CloudReportExt<Cm420Info> {
     return lidState;
   }
   async getPalletState(): Promise<boolean> {
-    const palletState = isOpenIn(await this.apis!.getPalletState!(), 'palletState');
+    const answer = await this.apis!.getPalletState!();
+    const palletState = answer === true || (isRecord(answer) && Boolean(answer.palletState));
     this.updateDeviceInfo({ palletState });
     return palletState;
   }
@@ -168,6 +171,11 @@ export abstract class Cm420Device extends CloudReportExt<Cm420Info> {
     this.updateDeviceInfo({ laserHeadInfo });
     this.reportLaserHeadInfo(laserHeadInfo);
     return laserHeadInfo;
+  }
+  /** For what depends on the head: asks again when its answer got lost. */
+  async recallHead(): Promise<void> {
+    if (this.deviceInfo.laserHeadInfo) return;
+    await this.getLaserHeadInfo().catch((error) => this.logWarn('recallHead', failureText(error)));
   }
   /** The native side draws the work area by it. */
   reportLaserHeadInfo({ type, manufacture, sn }: HeadInfo): void {

@@ -44,6 +44,15 @@ test('in the middle of a job, idle counts only when nothing follows', async () =
   expect(ext.deviceInfo.currentStatus).toBe('FINISH_PROCESS');
 });
 
+test('a job whose machine is lost in a moment of idleness has not ended', async () => {
+  const { ext } = create();
+  ext.syncProcessingStatus('WorkPlay');
+  ext.syncProcessingStatus('Idle');
+  ext.onConnectStatusChange(false, false);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(ext.deviceInfo.currentStatus).not.toBe('IDLE');
+});
+
 test('the last reports of the cloud leave the id by which the cloud knows the machine', () => {
   const { ext } = create();
   ext.deviceInfo = { deviceId: 'cloud' };
@@ -65,6 +74,24 @@ test('the last reports of the cloud leave the id by which the cloud knows the ma
     status: { workStatus: 'WorkPlay' },
   });
   expect(ext.deviceInfo.palletState).toBeUndefined();
+});
+
+test('a head whose answer got lost is asked for again, and is not taken for the one before', async () => {
+  const getLaserHeadInfo = vi.fn<() => object>(() => ({ type: 'LASER_RED_3W' }));
+  getLaserHeadInfo.mockImplementationOnce(() => {
+    throw new Error('the link is gone');
+  });
+  const { ext } = create({ getLaserHeadInfo });
+  ext.updateDeviceInfo({ laserHeadInfo: { type: 'LASER_BLUE_40W' } });
+  await ext.events.onConnected();
+  expect(await ext.checker.device.rules.processHead.check(ext)).toBe(false);
+  expect(ext.deviceInfo.laserHeadInfo).toEqual({ type: 'LASER_RED_3W' });
+});
+
+test('two settings that are changed at once are both known', async () => {
+  const { ext } = create();
+  await Promise.all([ext.setConfigs({ beepEnable: true }), ext.setConfigs({ slantEnable: true })]);
+  expect(ext.deviceInfo.config).toEqual({ beepEnable: true, slantEnable: true });
 });
 
 test.each([
@@ -139,6 +166,18 @@ describe('a firmware update', () => {
       'success success 100',
     ]);
     expect(ext.deviceInfo.version).toBe('1.0.1');
+  });
+
+  test('fails at once when there is nothing newer', async () => {
+    const { ext, told } = create();
+    const download = vi.spyOn(ext.firmware, 'download');
+    vi.spyOn(ext.firmware, 'checkHasUpdate').mockResolvedValue(null);
+    await ext.startFirmwareUpdate({ ...found, shouldUpdate: false });
+    await vi.advanceTimersByTimeAsync(0);
+    const failure = { status: 'fail', progress: 0, step: 'failed', error: 'download' };
+    expect(told.mock.calls).toEqual([['ext:update:firmware', expect.objectContaining(failure)]]);
+    expect(download).not.toHaveBeenCalled();
+    expect(ext.firmware.lock.isHeld).toBe(false);
   });
 
   test.each([

@@ -110,7 +110,11 @@ export class Cm420Ext extends Cm420Speaker {
     super.onConnectStatusChange(local, cloud);
     if (!local) this.walkBorderSession.stop();
     const isConnected = local || cloud;
-    if (wasConnected && !isConnected) this.reportResetState(false);
+    if (wasConnected && !isConnected) {
+      this.reportResetState(false);
+      // What would have followed a moment's idleness is not heard.
+      this.statusSync.clear();
+    }
     if (!wasConnected && isConnected) void this.reseedStatus();
   }
   private async reseedStatus(): Promise<void> {

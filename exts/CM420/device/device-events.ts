@@ -17,6 +17,8 @@ export class Cm420DeviceEvents extends ExtEvents<Cm420Ext> {
       ext.runQuietly('probeCameraCalibration', () => probeCameraCalibration(ext));
     } catch (error) {
       ext.logError('onConnected: head not read', failureText(error));
+      // Another one may have been put in since the last connection.
+      ext.updateDeviceInfo({ laserHeadInfo: undefined });
     }
   }
 
@@ -25,7 +27,7 @@ export class Cm420DeviceEvents extends ExtEvents<Cm420Ext> {
     if (ext.instanceId === ext.appContext.instanceId && hostPage.KWS) {
       const { id: extId, deviceInfo, formatMsg: t } = ext;
       const { code, title = '', content = '', faqUrl = '', canBeIgnored = false } = error;
-      const errorInfo = { ...error, code: String(code), msg: error.msg ?? (content || title) };
+      const errorInfo = { ...error, code: String(code ?? ''), msg: error.msg || content || title };
       const { cola: _, ...alarm } = toDeviceAlarm({ ...error, msg: '' }, { extId, deviceInfo, t });
       const originData = { errorInfo, canBeIgnored, faqUrl };
       ext.emitExtMsg('ext:device:alarm', { ...alarm, originData });

@@ -1,17 +1,12 @@
-import { failureText } from '@/common/failure-text';
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
-import type { DownloadedFirmware } from '@/ext-framework/firmware/accessory-hooks';
-import { FirmwareService, type OnShare } from '@/ext-framework/firmware/firmware-service';
-import { uploadToMachine } from '@/ext-framework/firmware/machine-upload';
+import { PackageFirmware, type StateListener } from '@/ext-framework/firmware/package-firmware';
 import type { UpdateStatus } from '@/ext-framework/firmware/update-run';
 import { standardWay, type UpdateWay } from '@/ext-framework/firmware/update-ways';
 import type { Cm420Ext } from './cm420-ext';
 import type { Cm420Info } from './cm420-info';
 
-const UPLOAD_MS = 900_000;
-const POLL_MS = 3000;
-const LEAVE_MS = 300_000;
+const UPGRADING = 'Upgrade';
 /** From the end of the upload until the machine installs. */
 const INSTALLED = 98;
 
@@ -21,7 +16,7 @@ const way: UpdateWay = {
   ...standardWay,
   settleMs: 5000,
   oldAnswers: 3,
-  isInstalling: (ext) => stateOf(ext) === 'Upgrade',
+  isInstalling: (ext) => stateOf(ext) === UPGRADING,
   download: { from: 0, span: 50, most: 50 },
   upload: { from: 50, span: 48, most: INSTALLED },
 };
@@ -31,13 +26,18 @@ const outcomes: Readonly<Partial<Record<string, 'success' | 'fail'>>> = {
   failed: 'fail',
 };
 
-/** The machine installs the package by itself, and tells when it has left that state. */
-export class Cm420FirmwareUpdater extends FirmwareService {
+export class Cm420FirmwareUpdater extends PackageFirmware {
   declare readonly ext: Cm420Ext;
-  override useMultiPackages = true;
-  override downloadGuardOptions = {};
   override way = way;
-  firstMachineInfoDelay = 2000;
+  protected override readonly upgradeState = UPGRADING;
+  protected override readonly limits = { upload: 900_000, leave: 300_000, poll: 3000 };
+
+  protected override askForState(): Promise<unknown> {
+    return this.ext.apis!.deviceStateSync!();
+  }
+  protected override listenToStates(listener: StateListener | null): void {
+    this.ext.setFirmwareUpgradeDeviceStateListener(listener);
+  }
 
   /** The native screens follow the messages. */
   override publishStatus({ step, progress, error }: UpdateStatus): void {
@@ -64,53 +64,6 @@ export class Cm420FirmwareUpdater extends FirmwareService {
     return info?.version ?? '';
   }
 
-  override async uploadMainFirmware(
-    file: DownloadedFirmware,
-    offset: number,
-    total: number,
-    onProgress: OnShare,
-  ): Promise<void> {
-    const { ext, logger, clock } = this;
-    this.assertNoJob();
-    const onSent = (bytes: number) => onProgress((offset + bytes) / total);
-    await uploadToMachine(ext, file.blob, onSent, UPLOAD_MS);
-    this.assertNoJob();
-    const answer = await ext.apis!.notifyFirmwareUpgrade!({ data: { checksum: file.md5 } });
-    logger.info('fm:notify', answer);
-    if (!answer) throw new Error('notify firmware upgrade fail');
-    await clock.sleep(this.firstMachineInfoDelay);
-    await this.checkUpdateStatus();
-  }
-
-  /** Settles when the machine has left its upgrade; whether that went well, its version tells. */
-  checkUpdateStatus(): Promise<void> {
-    const { ext, logger } = this;
-    return new Promise((resolve) => {
-      let next: ReturnType<typeof setTimeout> | undefined;
-      let isOver = false;
-      const end = (...reason: unknown[]) => {
-        if (isOver) return;
-        isOver = true;
-        logger.info('fm:left the upgrade', ...reason);
-        clearTimeout(limit);
-        clearTimeout(next);
-        ext.setFirmwareUpgradeDeviceStateListener(null);
-        resolve();
-      };
-      const limit = setTimeout(() => end('no state in time'), LEAVE_MS);
-      ext.setFirmwareUpgradeDeviceStateListener((state) => {
-        if (state !== 'Upgrade') end(state);
-      });
-      const poll = async () => {
-        // It restarts with the new firmware, and the host connects it again.
-        if (!ext.connected) logger.info('fm:waiting for the machine');
-        else await ext.apis!.deviceStateSync!().catch((error) => logger.warn('fm:sync', failureText(error)));
-        if (!isOver) next = setTimeout(poll, POLL_MS);
-      };
-      void poll();
-    });
-  }
-
   /** Answers once the update has begun. */
   async begin(found?: FirmwareCheckResult | null): Promise<void> {
     const { ext, lock } = this;
@@ -118,11 +71,28 @@ export class Cm420FirmwareUpdater extends FirmwareService {
     const giveBack = lock.take();
     try {
       await ext.checkIdle({ allowUpgrading: true });
-    } finally {
+    } catch (error) {
       giveBack();
+      throw error;
     }
     if (found) this.checkResult = found;
-    ext.pendingFirmwareTargetVersion = this.checkResult?.latestVersion ?? null;
-    void this.run.start();
+    void this.install(giveBack);
+  }
+
+  private async install(giveBack: () => void): Promise<void> {
+    const isNewer = this.checkResult?.shouldUpdate || (await this.findAgain());
+    giveBack();
+    if (!isNewer) return this.publishStatus({ step: 'failed', progress: 0, error: 'download' });
+    this.ext.pendingFirmwareTargetVersion = this.checkResult?.latestVersion ?? null;
+    await this.run.start();
+  }
+
+  /** Whoever started the update may have asked long ago. */
+  private async findAgain(): Promise<boolean> {
+    try {
+      return (await this.checkHasUpdate())?.shouldUpdate === true;
+    } catch {
+      return false;
+    }
   }
 }

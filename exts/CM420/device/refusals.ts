@@ -10,6 +10,12 @@ export function refuse(ext: Speaker, key: string, type: 'info' | 'warning' | 'er
 
 export const refuseBusy = (ext: Speaker): never => refuse(ext, 'device.cm420.deviceBusy');
 
-export function requireProcessHead(ext: Speaker & { deviceInfo: { laserHeadInfo?: HeadInfo } }): void {
+interface HeadHolder extends Speaker {
+  deviceInfo: { laserHeadInfo?: HeadInfo };
+  recallHead(): Promise<void>;
+}
+
+export async function requireProcessHead(ext: HeadHolder): Promise<void> {
+  await ext.recallHead();
   if (isProcessHeadMissing(headOf(ext).type)) refuse(ext, 'device.cm420.installProcessHead', 'info');
 }

@@ -18,6 +18,7 @@ const STATUS_MS = 5000;
 const TAKE_UP_MS = 600;
 
 export type UploadCheckpoint =
+  | '设备前置校验期间'
   | '激光头归位前'
   | '激光头归位后'
   | '激光 gcode 文件上传前'
@@ -71,14 +72,47 @@ const unguarded: JobGuard<Cm420Ext> = {
   runSoft: async (_, action, onPass, __, options) => void (await onPass(() => action(options))),
 };
 
+const uploadChecks = withDeviceChecks('uploadGCode') as unknown as JobGuard<Cm420Ext>;
+
 /** A job of the Gavro: a file, and a record that tells the machine what to do with it. */
 export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420UploadOptions> {
-  protected readonly uploadChecks = withDeviceChecks('uploadGCode') as unknown as JobGuard<Cm420Ext>;
+  protected readonly uploadChecks: JobGuard<Cm420Ext> = {
+    run: async (ext, action, options) => {
+      const upload = this.unlessCancelled(action);
+      await ext.recallHead();
+      return uploadChecks.run(ext, upload, options);
+    },
+    runSoft: async (ext, action, ...rest) => {
+      const upload = this.unlessCancelled(action);
+      await ext.recallHead();
+      return uploadChecks.runSoft(ext, upload, ...rest);
+    },
+  };
   protected readonly startChecks = unguarded;
   private readonly continueChecks = withDeviceChecks('continueProcess');
 
   constructor(ext: Cm420Ext) {
     super(ext, '[CM420][加工状态机]');
+  }
+
+  /** A job that was cancelled while it was checked gets no task. */
+  private unlessCancelled<O>(upload: (options?: O) => Promise<unknown>): typeof upload {
+    const ordered = this.ext.orders.begin('job');
+    return (options) => {
+      if (!ordered.aborted) return upload(options);
+      return this.runCommand('uploadGCode', async () => throwIfUploadCanceled(ordered, '设备前置校验期间'));
+    };
+  }
+
+  protected override async runCommand<T>(name: string, command: () => Promise<T>): Promise<T> {
+    try {
+      return await super.runCommand(name, command);
+    } catch (error) {
+      if (name === 'uploadGCode') {
+        this.updateState({ lastError: `[CM420] uploadGCode failed: ${failureText(error)}` });
+      }
+      throw error;
+    }
   }
 
   protected async sendJob(
@@ -152,7 +186,8 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
   override doContinueProcess(): Promise<unknown> {
     return this.ext.delivery.start(() => this.ext.apis!.resumePrint!());
   }
-  override continueProcess(): Promise<unknown> {
+  override async continueProcess(): Promise<unknown> {
+    await this.ext.recallHead();
     return this.continueChecks.run(this.ext, () => super.continueProcess());
   }
 

@@ -31,7 +31,7 @@ const NUMBER = '(-?(?:\\d+\\.?\\d*|\\.\\d+))';
 const FIRST_MOVE = new RegExp(`G0?[01]\\s*X\\s*${NUMBER}\\s*Y\\s*${NUMBER}`, 'i');
 
 /** Where the program's first move leads, in mm. */
-export function findStartPoint(program: string): { x: number; y: number } | undefined {
+function findStartPoint(program: string): { x: number; y: number } | undefined {
   const [, x, y] = FIRST_MOVE.exec(program) ?? [];
   return x === undefined ? undefined : { x: Number(x), y: Number(y) };
 }

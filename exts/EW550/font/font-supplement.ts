@@ -1,4 +1,5 @@
 import { failureText } from '@/common/failure-text';
+import { AsyncQueue } from '@/common/queue';
 import type { ConfigWrite } from '../modes';
 import { charsOutsidePreset } from './characters';
 import type { FontPackageBackend, FontPackageResult } from './font-backend';
@@ -8,7 +9,7 @@ import { capCharsToBytes, type DeviceFont, type FontPlan, planFontSupplement } f
 import { diffMaterialNames, type NameChange, normalizeMaterialNameSpaces } from './material-names';
 import type { ResolvedPreset } from './preset';
 import { PresetCharsetResolver } from './preset-resolver';
-import { type FontReport, ReportWait } from './report-wait';
+import { type FontReport, type ReportTimes, ReportWait } from './report-wait';
 
 /** The service can draw none of the characters. */
 const ALL_UNRENDERABLE = 16_002;
@@ -44,10 +45,12 @@ export class FontSupplementManager {
   private activePreset?: ResolvedPreset;
   private activeSeq = 0;
   private wait?: ReportWait;
+  private readonly writes = new AsyncQueue();
 
   constructor(
     private readonly host: FontHost,
     private readonly backend: Pick<FontPackageBackend, 'buildFontPackage' | 'fetchPresetCharset'>,
+    private readonly times: ReportTimes = {},
   ) {
     this.presets = new PresetCharsetResolver(backend);
   }
@@ -64,10 +67,14 @@ export class FontSupplementManager {
     return this.activePreset ? charsOutsidePreset(text, this.activePreset) : [];
   }
 
-  /** One write at a time: the package of a second one would replace the glyphs of the first. */
-  async prepareConfigsWrite(write: ConfigWrite): Promise<ConfigWritePlan> {
-    const { host } = this;
+  /** One after the other: the package of a second write would replace the glyphs of the first. */
+  prepareConfigsWrite(write: ConfigWrite): Promise<ConfigWritePlan> {
     const payload = normalizeMaterialNameSpaces(write);
+    return this.writes.pushAsync(() => this.prepare(payload));
+  }
+
+  private async prepare(payload: ConfigWrite): Promise<ConfigWritePlan> {
+    const { host } = this;
     const change = diffMaterialNames(host.getConfigMirror(), payload);
     const { namesAfter, changed: namesChanged } = change;
     const plan = { payload, namesChanged, attached: false, namesAfter, truncated: false, truncatedChars: [] };
@@ -184,6 +191,7 @@ export class FontSupplementManager {
     const wait = new ReportWait(fontSeq, {
       askActiveSeq: async () => (await this.askDeviceFont()).activeSeq,
       logWarn: (text, data) => host.logWarn(text, data),
+      ...this.times,
     });
     this.wait = wait;
     try {

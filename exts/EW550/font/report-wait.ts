@@ -13,7 +13,16 @@ export interface FontReport {
   glyphCount?: number;
 }
 
-export interface ReportWaitOptions {
+/** In ms. */
+export interface ReportTimes {
+  reportTimeoutMs?: number;
+  /** When the machine is asked meanwhile. */
+  reportPollDelaysMs?: readonly number[];
+  setTimer?(run: () => void, ms: number): unknown;
+  clearTimer?(timer: unknown): void;
+}
+
+export interface ReportWaitOptions extends ReportTimes {
   /** Asks the machine which supplement is active. */
   askActiveSeq(): Promise<number>;
   logWarn(text: string, data: object): void;
@@ -25,7 +34,8 @@ export class ReportWait {
   isOver = false;
   private resolve!: (report: FontReport) => void;
   private reject!: (failure: FailureRecord) => void;
-  private readonly timers: ReturnType<typeof setTimeout>[];
+  private readonly timers: unknown[];
+  private readonly clearTimer: (timer: unknown) => void;
 
   constructor(
     readonly fontSeq: number,
@@ -37,13 +47,20 @@ export class ReportWait {
     });
     // It may fail before anybody waits for it.
     this.outcome.catch(() => undefined);
-    this.timers = [...POLL_MS, TIMEOUT_MS].map((ms) => setTimeout(() => this.ask(ms === TIMEOUT_MS), ms));
+    const { reportTimeoutMs: limit = TIMEOUT_MS, reportPollDelaysMs: polls = POLL_MS } = options;
+    const {
+      setTimer = (run: () => void, ms: number): unknown => setTimeout(run, ms),
+      clearTimer = (timer: unknown) => clearTimeout(timer as number),
+    } = options;
+    this.clearTimer = clearTimer;
+    const delays = [...polls.filter((ms) => ms > 0 && ms < limit), limit];
+    this.timers = delays.map((ms) => setTimer(() => this.ask(ms === limit), ms));
   }
 
   end(outcome: FontReport | FailureRecord): void {
     if (this.isOver) return;
     this.isOver = true;
-    for (const timer of this.timers) clearTimeout(timer);
+    for (const timer of this.timers) this.clearTimer(timer);
     if ('fontSeq' in outcome) this.resolve(outcome);
     else this.reject(outcome);
   }

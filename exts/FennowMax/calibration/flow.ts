@@ -6,7 +6,7 @@ import { askUser } from '@/ext-framework/core/checks/ask-user';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { HeadSnType, laserHeadTable, OFFSET_TYPE } from '../heads/head-table';
 import { track } from '../track';
-import { CALIB_ORIGIN, calibCrossProgram } from './calib-cross';
+import { CALIB_ORIGIN } from './calib-cross';
 import { offsetText } from './offsets';
 
 export const CalibLaserStep = {
@@ -104,7 +104,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
       currentPoint().z = height;
       state.overlayReady = false;
       state.mayBurn = true;
-      await ext.uploadGcodeByHTTP(calibCrossProgram(ext.page.driving, height), 'Laser');
+      await ext.uploadCalibLaserGcode(height);
       Object.assign(state.measure, { visible: true, status: CalibMeasureStatus.SUCCESS });
       return true;
     } catch (error) {

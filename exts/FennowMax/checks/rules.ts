@@ -5,7 +5,7 @@ import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { HeadSnType, headWattageByCode, laserHeadTable, processHeadTable } from '../heads/head-table';
 import { fileSize } from '../job/file-size';
 import type { RunningState } from '../states';
-import { supportRules } from './support-rules';
+import { partRule, supportRules } from './support-rules';
 
 export type Rule = CheckRule<FennowMaxExt>;
 
@@ -21,18 +21,31 @@ export const tell = (key: string, args?: Record<string, unknown>): Rule['handler
 
 const isFlat = ({ processingMode = 'LASER_PLANE' }: FennowMaxExt) => processingMode === 'LASER_PLANE';
 
-const askToUpdate: Rule['handler'] = ({ appContext }) => {
-  appContext.dialog.warning({
-    title: 'device.modal.tip',
-    content: 'device.firmware.force_update_tips',
-    positiveText: 'device.common.confirm',
-    closable: false,
-  });
+const askToUpdate = (options?: { closable: false }): Rule['handler'] => {
+  return ({ appContext }) =>
+    appContext.dialog.warning({
+      title: 'device.modal.tip',
+      content: 'device.firmware.force_update_tips',
+      positiveText: 'device.common.confirm',
+      ...options,
+    });
 };
 
+/** Whether the head is the right one, as the machine tells it. While it does not, no head is. */
+const headRule = ({ check, handler }: Rule): Rule => ({
+  async check(ext, args) {
+    await ext.recallHead();
+    return check(ext, args);
+  },
+  handler: (ext) => (ext.isHeadUnknown ? ext.emitError('t7k_app.failed_please_try') : handler?.(ext)),
+});
+
 const unlocked = tell('device.fennowmini.driving_unlock');
-const headIsLoose: Rule = { check: ({ page }) => !page.drivingLock, handler: unlocked };
-const headIsLooseForJob: Rule = { check: (ext) => isFlat(ext) && !ext.page.drivingLock, handler: unlocked };
+const headIsLoose = headRule({ check: ({ page }) => !page.drivingLock, handler: unlocked });
+const headIsLooseForJob = headRule({
+  check: (ext) => isFlat(ext) && !ext.page.drivingLock,
+  handler: unlocked,
+});
 
 /** What can keep the machine from an action. */
 export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
@@ -50,23 +63,23 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
     },
     handler: tell('device.measure.busy_tip'),
   },
-  gap: {
+  gap: partRule({
     check: ({ deviceInfo }) => deviceInfo.gapCover !== true,
     handler: tell('device.fennowmini.first_close_gap'),
-  },
+  }),
   gapByMode: {
     check: ({ processingMode, deviceInfo }) =>
       processingMode === 'PRESS_PRINT' && deviceInfo.gapCover !== true,
     handler: tell('device.fennowmini.first_close_gap'),
   },
-  usbKey: {
+  usbKey: partRule({
     check: ({ deviceInfo }) => deviceInfo.usbKeyIsLock !== true,
     handler(ext) {
       ext.deviceInfo = {};
       return ext.emitError('device.fennowmini.use_usb_key');
     },
-  },
-  isNeedSmokingFan: {
+  }),
+  isNeedSmokingFan: partRule({
     check(ext) {
       if (!isFlat(ext)) return false;
       const isMissing = ext.deviceInfo.smokingFan !== true;
@@ -74,7 +87,7 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
       return isMissing;
     },
     handler: tell('device.fennowmini.smoking_no_install'),
-  },
+  }),
   homing: { check: (ext) => ext.homingStatus(), handler: tell('device.fennowmini.reset_homing') },
   needResetHoming: { check: (ext) => ext.checkResetInterrupt() },
 
@@ -84,22 +97,22 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
   drivingLockTip: headIsLooseForJob,
   drivingLockUnMode: headIsLoose,
   calibDrivingLock: headIsLoose,
-  canMeasure: {
+  canMeasure: headRule({
     check({ page, processingMode = 'LASER_PLANE' }) {
       const head = laserHeadTable[page.driving];
       if (page.calibModalVisible && page.calibType) return head?.calibType !== page.calibType;
       return !head?.canMeasure || !head.supportMode.includes(processingMode);
     },
     handler: tell('device.fennowmini.head_is_not_correct'),
-  },
-  taskMeasure: {
+  }),
+  taskMeasure: headRule({
     check({ currentProcesses, page }) {
       const heads = currentProcesses.map(({ processHead }) => processHeadTable[processHead]);
       const last = heads.findLast((head) => head?.canMeasure);
       return !last?.checkHead.includes(page.driving);
     },
     handler: tell('device.fennowmini.head_is_not_correct'),
-  },
+  }),
   checkMeasureRange: {
     async check({ apis }) {
       const { X = 0, Y = 0 } = await apis!.getHeadPosition!<{ X?: number; Y?: number }>();
@@ -110,7 +123,7 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
     },
     handler: tell('device.fennowmini.red_range_work_area'),
   },
-  checkHeadProcess: {
+  checkHeadProcess: headRule({
     check: ({ currentProcesses, page }) => {
       const heads = currentProcesses.length > 0 ? currentProcesses : [undefined];
       return heads.some((process) => !canProcess(process, page));
@@ -123,7 +136,7 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
       const { headName } = processHeadTable[wrong?.processHead ?? 'LASER'] ?? processHeadTable.LASER!;
       return ext.emitError('device.fennowmini.not_valid_head', 'info', { head: ext.formatMsg(headName) });
     },
-  },
+  }),
   /** No head of this machine belongs to one mode alone. */
   checkHeadByMode: {
     async check(ext) {
@@ -131,13 +144,13 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
       return true;
     },
   },
-  calibCheckHead: {
-    check: ({ page }) =>
-      ![page.driving, page.drived].some((code) => laserHeadTable[code]?.calibType === page.calibType),
+  calibCheckHead: headRule({
+    check: ({ page: { driving, drived, calibType } }) =>
+      ![driving, drived].some((code) => code && laserHeadTable[code]?.calibType === calibType),
     handler: tell('device.fennowmini.no_install_header', {
       header: 'device.fennowmini.active_laser_head',
     }),
-  },
+  }),
   calibSnCode: {
     async check(ext) {
       const needsHead = ext.currentProcesses.some(
@@ -163,13 +176,13 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
   // Firmware and files.
   checkForceUpdate: {
     check: ({ deviceInfo }) => deviceInfo.deviceFirmware?.forceUpdate === true,
-    handler: askToUpdate,
+    handler: askToUpdate({ closable: false }),
   },
   forceUpdate: {
     check({ checkFirmwareUpdateResult: { mainForceUpdate, forceUpdate = false } }) {
       return mainForceUpdate ?? forceUpdate;
     },
-    handler: askToUpdate,
+    handler: askToUpdate(),
   },
   gCodeFileOverSize: {
     async check(ext, [options]) {

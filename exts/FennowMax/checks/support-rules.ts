@@ -13,6 +13,17 @@ async function refreshSupport(ext: FennowMaxExt): Promise<void> {
   ext.updateReactiveData(told.filter(([, isThere]) => isThere !== undefined));
 }
 
+/** Before a part counts as open or missing, a machine whose answer got lost is asked again. */
+export const partRule = ({ check, ...rule }: Rule): Rule => ({
+  ...rule,
+  async check(ext, args) {
+    const isRefused = await check(ext, args);
+    if (!isRefused || !ext.arePartsUnknown) return isRefused;
+    await refreshSupport(ext);
+    return check(ext, args);
+  },
+});
+
 /** A riser counts only with its door closed: light would get out. */
 const hasSupport = ({ page }: FennowMaxExt) =>
   page.drawerStatus || (page.heightenStatus && page.heightenDoorStatus);
@@ -21,7 +32,7 @@ const isRiserOpen = ({ page }: FennowMaxExt) => page.heightenStatus && !page.hei
 
 /** The material lies on the base board, or in a riser in its place. */
 export const supportRules: Readonly<Record<string, Rule>> = {
-  heightenOrDrawerCheck: {
+  heightenOrDrawerCheck: partRule({
     check: (ext) => !hasSupport(ext),
     handler(ext) {
       if (isRiserOpen(ext)) return ext.emitError('device.fennowmini.no_heighten_door');
@@ -29,7 +40,7 @@ export const supportRules: Readonly<Record<string, Rule>> = {
         boardOrHeighten: 'device.fennowmini.base_board_heighten',
       });
     },
-  },
+  }),
   drawer: {
     async check(ext) {
       await refreshSupport(ext);

@@ -1,4 +1,5 @@
 import { failureText } from '@/common/failure-text';
+import { isRecord } from '@/common/records';
 import type { ElementDefaults } from '@/ext-framework/contract/ext';
 import { askUser } from '@/ext-framework/core/checks/ask-user';
 import { calibCrossProgram, calibParamsOf } from '../calibration/calib-cross';
@@ -26,6 +27,9 @@ const userConfig = (kv: unknown) => ({ alias: 'config', type: 'user', kv });
 /** The exchangeable head: which one sits in the machine, its power and its calibration. */
 export abstract class FennowHeads extends FennowState {
   isSearchHeadType = false;
+  /** The machine was asked for its head and has not answered: the slots tell nothing until it does. */
+  isHeadUnknown = false;
+  private headQuery?: Promise<void>;
   private isAskingForCalibration = false;
 
   /** Raises the alarm of a head whose memory can't be read. */
@@ -89,11 +93,18 @@ export abstract class FennowHeads extends FennowState {
 
   async getHeadType({ checkHeadError = true } = {}): Promise<void> {
     if (this.isSearchHeadType) return;
+    this.headQuery = this.readHeadType(checkHeadError);
+    await this.headQuery;
+  }
+
+  private async readHeadType(checkHeadError: boolean): Promise<void> {
     this.isSearchHeadType = true;
     let slots = { driving: 0, drived: 0, drivingLock: false };
+    let isUnknown = true;
     try {
       const { driving = 0, drived = 0, drivingLock, drivingError } = await this.askHead();
       slots = { driving, drived, drivingLock: driving === 0 || drivingLock === 1 };
+      isUnknown = false;
       if (checkHeadError && drivingError === EEPROM_FAULT) this.checkHeadError(driving);
     } catch (error) {
       this.logError('getHeadType', failureText(error));
@@ -101,6 +112,19 @@ export abstract class FennowHeads extends FennowState {
       this.isSearchHeadType = false;
     }
     this.updateHeadInfo(slots);
+    this.isHeadUnknown = isUnknown;
+  }
+
+  /** For what depends on the head: waits for an answer that is on its way, and asks again when it got lost. */
+  async recallHead(): Promise<void> {
+    await this.headQuery;
+    if (this.isHeadUnknown) await this.getHeadType({ checkHeadError: false });
+  }
+
+  private async drivingHead(): Promise<number> {
+    await this.recallHead();
+    if (this.isHeadUnknown) throw new Error('The machine does not tell its head.');
+    return this.page.driving;
   }
 
   private askHead(): Promise<HeadAnswer> {
@@ -118,6 +142,8 @@ export abstract class FennowHeads extends FennowState {
 
   /** The machine has reported a change of its head. */
   async updateHeadParams(key: string): Promise<void> {
+    // An answer that is on its way may be older than the change.
+    if (this.isSearchHeadType) await this.headQuery;
     await this.getHeadType();
     if (key === 'driving') await this.checkLaserTip(this.page.driving);
     if (key === 'drivingLock') await this.checkHeadSnCode();
@@ -142,9 +168,14 @@ export abstract class FennowHeads extends FennowState {
   // Its serial number, by which the machine knows whether it was calibrated.
 
   async readHeadSerial(type: string): Promise<string | false> {
-    return (
-      (await this.apis!.getSnCode!<string | false>({ data: { action: 'getSN', sn: '', type } })) || false
-    );
+    try {
+      const data = { action: 'getSN', sn: '', type };
+      return (await this.apis!.getSnCode!<string | false>({ data })) || false;
+    } catch (error) {
+      // Old firmware refuses the question where the head has none.
+      if (!this.useNewProtocol && isRecord(error) && error.code) return false;
+      throw error;
+    }
   }
 
   /** Whether the job may go on with this head. */
@@ -219,6 +250,7 @@ export abstract class FennowHeads extends FennowState {
   }
 
   async writeLaserCalibSn(): Promise<boolean> {
+    await this.recallHead();
     const snType = laserHeadTable[this.page.driving]?.snType;
     if (snType) return this.writeSnCode(HeadSnType.LASER, snType);
     this.logError('writeLaserCalibSn: no laser head', this.page.driving);
@@ -227,8 +259,9 @@ export abstract class FennowHeads extends FennowState {
 
   // Its calibration.
 
-  uploadCalibLaserGcode(focalLen: number): Promise<unknown> {
-    const { driving } = this.page;
+  /** Another head's power could set the material on fire. */
+  async uploadCalibLaserGcode(focalLen: number): Promise<unknown> {
+    const driving = await this.drivingHead();
     const { power, speed } = calibParamsOf(driving);
     this.logInfo('calibration', {
       driving,

@@ -1,3 +1,4 @@
+import { failureText } from '@/common/failure-text';
 import { EstimatedTimeId } from '@/ext-framework/contract/algorithm';
 import type { ProcessMode } from '@/ext-framework/contract/processing';
 import { rectInsideArea } from '@/ext-framework/core/checks/area-collision';
@@ -16,11 +17,68 @@ const severalToolModes: readonly ProcessMode[] = [
   'PRESS_PRINT',
 ];
 
+const joinPath = (...parts: string[]) => parts.join('/').replace(/\/+/g, '/');
+
 /** What pages show of a job: its tasks, its files, and how long it takes. */
 export abstract class FennowJobs extends FennowSettings {
   get processWorkspaceData() {
     return taskFilesOf(this);
   }
+
+  // The programs for a viewer, which the job's page may show.
+
+  /** Of the last task: copies of its programs. */
+  taskFolderData: string[] = [];
+
+  getCurrentManifestPath(): string {
+    return 'task/originalData/manifest.json';
+  }
+  postOriginGcode2GcodeViewer(): string[][] {
+    const { gcodeRootPath, gcodePath } = this.processWorkspaceData;
+    const { processList } = this.page.processing;
+    if (processList.length === 0) return [[gcodePath]];
+    return processList.map(({ previewPath, gcode }) => [gcodeRootPath + (previewPath || gcode)]);
+  }
+  updatePreviewData(): void {
+    const { currentTask, data, page } = this;
+    const news = {
+      updateState: { onlyShowCurTask: data.onlyShowCurTask ?? false },
+      updateCurrentTask: [...currentTask],
+      updateShowOnly: page.processing.taskList.length > 1,
+    };
+    for (const [type, value] of Object.entries(news)) globalThis.window?.postMessage({ type, data: value });
+  }
+  onGcodePreviewShow(): void {
+    this.updatePreviewData();
+  }
+  async copyFileIfExists(from: string, to: string): Promise<boolean> {
+    const isThere = await this.fileHelper.exists(from);
+    if (isThere) await this.fileHelper.copy(from, to);
+    return isThere;
+  }
+  async beforeGenTaskId(root: string): Promise<void> {
+    this.taskFolderData = [];
+    for (const { previewPath } of this.page.processing.processList) {
+      const target = joinPath(root, previewPath);
+      const source = joinPath(this.appDataPath, 'task', previewPath);
+      if (await this.copyFileIfExists(source, target)) this.taskFolderData.push(target);
+    }
+  }
+  async beforeCreateTaskHook(): Promise<void> {
+    const { gcodeRootPath, currentTaskPreviewPath, processingSnapshotPath } = this.processWorkspaceData;
+    await this.beforeGenTaskId(gcodeRootPath);
+    await this.copyFileIfExists(currentTaskPreviewPath, processingSnapshotPath);
+  }
+  /** A job runs without its pictures, too. */
+  override async genTaskId(): Promise<string> {
+    await this.beforeCreateTaskHook().catch((error) =>
+      this.logError('beforeCreateTaskHook', failureText(error)),
+    );
+    return super.genTaskId();
+  }
+
+  // Its end.
+
   updateTaskFinish(): void {
     const { processList, taskList, processTaskId } = this.page.processing;
     const { currentTask } = this;
@@ -59,6 +117,7 @@ export abstract class FennowJobs extends FennowSettings {
   // How long it takes.
 
   override async estimatedTime(): Promise<number> {
+    this.updatePreviewData();
     const path = await prepareExclusively(() => this.programs.find(GcodeFileLayout.gcodePath));
     if (!path) return -1;
     const seconds = await this.estimatedTimeByGcodePath(path.replace(`${this.appDataPath}/`, ''));

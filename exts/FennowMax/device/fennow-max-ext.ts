@@ -56,6 +56,9 @@ export class FennowMaxExt extends FennowJobs implements JobMachine {
   readonly walkBorder = new FennowMaxWalkBorder(this);
   /** The job was cancelled since the last upload. */
   hasCancelProcess = false;
+  get walkBorderData() {
+    return this.walkBorder.data;
+  }
   /** What runs is a frame. */
   isWalkBorder = false;
   /** The next end that the machine reports is that of a cancel. */

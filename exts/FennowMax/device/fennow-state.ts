@@ -26,6 +26,8 @@ export abstract class FennowState extends DeviceExt<FennowInfo> {
   override processingTypes = processingTypes;
   override deviceDataValues = deviceDataValues;
   readonly reactive = new FennowMaxReactiveStore(this, fennowMaxDefaultReactiveData());
+  /** The machine was asked for its parts and has not answered: one that seems to be missing may be there. */
+  arePartsUnknown = false;
   /** The task that the machine has last reported to be at work. */
   protected reportedTaskId = '';
 
@@ -137,7 +139,9 @@ export abstract class FennowState extends DeviceExt<FennowInfo> {
   async updateConnectInfo(): Promise<void> {
     try {
       this.deviceInfo = await this.apis!.connectInfo!<FennowInfo>();
+      this.arePartsUnknown = false;
     } catch (error) {
+      this.arePartsUnknown = true;
       this.logError('updateConnectInfo', failureText(error));
     }
   }

@@ -76,7 +76,7 @@ export function prepareElements(
 
     const speed = (element.speed ?? 0) / 60;
     if (profile.needBacklash) element.backlashValue = interpolateBacklash(machine.backlash, speed);
-    element.overDist = overTravel(speed, machine.accel);
+    element.overDist = calcOverDist(speed, machine.accel);
     applyTabParams(element);
     element.head = headOf(profile, machine) + blockConfig(element, profile, machine.accel, offset);
     element.tail = profile.tail({ shakeTailConfig: SHAKE_TAIL });
@@ -84,7 +84,7 @@ export function prepareElements(
   }
 }
 
-export const overTravel = (speed: number, accel: number): number =>
+export const calcOverDist = (speed: number, accel: number): number =>
   Math.max(speed ** 2 / accel / 2, MIN_OVER_TRAVEL);
 
 function axisOffsets(transform: readonly AxisTransform[] = []): Record<string, number> {
@@ -92,13 +92,14 @@ function axisOffsets(transform: readonly AxisTransform[] = []): Record<string, n
 }
 
 /** How far the head goes down for the element. */
-export function setHeight(
-  element: ProcessElement,
-  { focalLen = 0, isWalkBorder }: Pick<ElementMachine, 'focalLen' | 'isWalkBorder'>,
-): void {
-  if (isWalkBorder) element.z = 0;
-  else element.z = focalLen;
-  if (element.cuttingDrop === true) sink(element, focalLen);
+function setHeight(element: ProcessElement, { focalLen = 0, isWalkBorder }: ElementMachine): void {
+  element.z = isWalkBorder ? 0 : focalLen;
+  applyCuttingDrop(element, focalLen);
+  applyDefocus(element, focalLen);
+}
+
+/** An engraving may be blurred on purpose. */
+function applyDefocus(element: ProcessElement, focalLen: number): void {
   const { defocus, defocus_distance: distance, processingType = '' } = element;
   const canDefocus = ['VECTOR_ENGRAVING', 'FILL_VECTOR_ENGRAVING'].includes(processingType);
   if (defocus === true && canDefocus) {
@@ -107,7 +108,8 @@ export function setHeight(
 }
 
 /** A deep cut begins lower, or goes down step by step. */
-function sink(element: ProcessElement, focalLen: number): void {
+function applyCuttingDrop(element: ProcessElement, focalLen: number): void {
+  if (element.cuttingDrop !== true) return;
   element.descent_sect_head = 'G0Z%.3f\n';
   const drop = (name: string) => commandNumber(element[name] ?? 0, name);
   if (element.sinkingMethod === 'one') element.z = focalLen + drop('cuttingDropValue');

@@ -1,10 +1,15 @@
 import { failureText } from '@/common/failure-text';
 import { jobStages } from '@/ext-framework/contract/job-stages';
+import type { TaskListManager } from '@/ext-framework/contract/processing-services';
 import type { ParseRequest } from '@/ext-framework/processing/controller/job-preparation';
 import { ProcessController } from '@/ext-framework/processing/controller/process-controller';
 import type { FennowInfo } from '../device/fennow-info';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import type { ProcessTaskEntry } from './process-tasks';
+
+interface TaskValues {
+  getValueByTaskId(taskId: string, key: string): unknown;
+}
 
 export class FennowMaxProcessing extends ProcessController<FennowMaxExt> {
   /** A frame ends where the head stands now. */
@@ -33,6 +38,18 @@ export class FennowMaxProcessing extends ProcessController<FennowMaxExt> {
     } catch (error) {
       this.logger.error('=> onActive error: ', failureText(error));
     }
+  }
+
+  /** The host's list of jobs. Where it keeps none, nothing is known and nothing is done. */
+  override get taskListManager() {
+    const host = super.taskListManager as Partial<TaskListManager & TaskValues>;
+    return {
+      getTaskById: async (taskId: string) => host.getTaskById?.(taskId),
+      getValueByTaskId: async (taskId: string, key: string) => host.getValueByTaskId?.(taskId, key),
+      moveTaskToHistory: async (taskId: string) => host.moveTaskToHistory?.(taskId),
+      updateProcessInfo: (info: Parameters<TaskListManager['updateProcessInfo']>[0]) =>
+        host.updateProcessInfo?.(info),
+    };
   }
 
   get taskList(): ProcessTaskEntry[] {

@@ -18,7 +18,7 @@ export interface UploadProgress {
   total?: number;
 }
 
-export const fractionOf = ({ progress, loaded = 0, total }: UploadProgress): number =>
+const fractionOf = ({ progress, loaded = 0, total }: UploadProgress): number =>
   Number((progress ?? (total ? loaded / total : 0)).toFixed(4));
 
 /** Brings a prepared job to the machine, which begins it by its own button. */

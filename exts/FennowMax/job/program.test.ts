@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { ProcessElement, ProcessParams } from '@/gcode/job/types';
 import { calibCrossTemplate } from '../calibration/calib-cross';
 import { interpolateCalibOffset, laserOffset } from '../calibration/offsets';
-import { type ElementMachine, overTravel, prepareElements } from './element-program';
+import { calcOverDist, type ElementMachine, prepareElements } from './element-program';
 import { buildProcessLists, groupProcessTasks } from './process-tasks';
 import { describeTasks } from './task-package';
 
@@ -74,7 +74,7 @@ test.each([
 });
 
 test('the head needs more room the faster it is', () => {
-  expect([overTravel(100, 2000), overTravel(300, 2000)]).toEqual([10, 22.5]);
+  expect([calcOverDist(100, 2000), calcOverDist(300, 2000)]).toEqual([10, 22.5]);
 });
 
 test('the laser’s offset follows its height, also beyond the calibrated ones', () => {

@@ -21,7 +21,7 @@ export function taskFilesOf({ taskManager }: Pick<FennowMaxExt, 'taskManager'>):
     gcodePath,
     currentTaskPreviewPath:
       task.currentTaskPreviewPath || task.currentTaskPreview || `${gcodeRootPath}currentTaskPreview.png`,
-    processingSnapshotPath: task.preview || `${gcodeRootPath}preview.png`,
+    processingSnapshotPath: (task as { previewPath?: string }).previewPath || `${gcodeRootPath}preview.png`,
   };
 }
 

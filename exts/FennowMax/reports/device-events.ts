@@ -1,9 +1,12 @@
 import { failureText } from '@/common/failure-text';
+import { singleFlight, sleep } from '@/common/timing';
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
 import { toDeviceAlarm } from '@/ext-framework/core/messages/device-alarm';
 import { ExtEvents } from '@/ext-framework/core/state/ext-events';
 import { RED_CROSS } from '../canvas/plugin-map';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
+
+const ASK_AGAIN_MS = 3000;
 
 /** What a Fennow Max does when it connects, leaves, becomes the current one or raises an alarm. */
 export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
@@ -12,15 +15,30 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
     await super.onConnected();
     await ext.updateConnectInfo();
     await ext.processing.onActive();
+    void this.askUntilStateIsKnown();
     await ext.getHeadType({ checkHeadError: false });
     ext.updateBoardInfo();
   }
+
+  /** With its answer lost, a machine that may be at work would pass for one that is not connected. */
+  private readonly askUntilStateIsKnown = singleFlight(async () => {
+    const { ext } = this;
+    const isUnknown = () => ext.connected && ext.deviceInfo.currentStatus === 'DISCONNECT';
+    while (isUnknown()) {
+      await sleep(ASK_AGAIN_MS);
+      if (isUnknown()) await ext.processing.onActive();
+    }
+  });
 
   override onDisconnect(reason: unknown = ''): void {
     const { ext } = this;
     super.onDisconnect(reason);
     ext.noteTask('');
+    // The end of the homing is not heard.
+    if (ext.deviceInfo.loadingResetHomeButton) ext.deviceInfo = { loadingResetHomeButton: false };
     ext.updateReactiveData('walkBorder.visible', false);
+    // The next end that is heard of may be that of somebody else's job.
+    ext.walkBorder.walkBorderGcode = '';
     if (ext.processingMode === 'LASER_PLANE') ext.setKeepAliveMsg('');
     this.showRedCross(false);
   }

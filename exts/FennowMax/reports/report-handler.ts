@@ -3,7 +3,7 @@ import { isRecord, ownEntry } from '@/common/records';
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
 import { type FennowInfo, normaliseConfig } from '../device/fennow-info';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
-import { boardIds } from '../settings';
+import { boardIds } from '../installation';
 import { track } from '../track';
 
 declare module '@/ext-framework/contract/ext-events' {

@@ -1,9 +1,9 @@
 import { copyText } from '@/ext-framework/widgets/copy-text';
 import { WidgetBuilder } from '@/ext-framework/widgets/form/widget-builder';
-import type { ButtonOption, LabelProps, WidgetRecord } from '@/ext-framework/widgets/form/widget-props';
+import type { WidgetRecord } from '@/ext-framework/widgets/form/widget-props';
 import { nameRow } from '@/ext-framework/widgets/settings-page/name-row';
 import type { DeviceSettingProps } from '@/ext-framework/widgets/settings-page/setting-page-props';
-import { ipLine } from '../../laser/settings/shown-info';
+import { firmwareRow, wifiRow } from '../../laser/settings/connection-rows';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 
 const models: Readonly<Partial<Record<number, string>>> = {
@@ -49,46 +49,8 @@ async function copySerial(ext: FennowMaxExt): Promise<void> {
   else ext.logError('the serial number could not be copied');
 }
 
-/** A title with a line below it and a button beside it. */
-const actionRow = (labelProps: LabelProps, button: ButtonOption) =>
-  WidgetBuilder.Group({ showLabelContent: true, labelProps }, [
-    WidgetBuilder.ButtonGroup({ options: [{ id: String(labelProps.title), size: 'small', ...button }] }),
-  ]);
-
 /** What the machine runs and where it is reached. */
-export function connectionRows(page: DeviceSettingProps<FennowMaxExt>): WidgetRecord[] {
-  const { ext, showFirmwareRedDot, checkUpdateFirmware } = page;
-  const { deviceInfo, appContext, firmware } = ext;
-  const isUpdating = firmware.isUpdatingFirmware;
-  return [
-    actionRow(
-      {
-        title: 'device.setting.firmware_version',
-        labelTips: deviceInfo.version,
-        showRedDot: showFirmwareRedDot,
-        testid: 'setting-firmware-version',
-      },
-      {
-        value: appContext.t(isUpdating ? 'app_v2_1_x.updating' : 'device.setting.check_firmware'),
-        testid: 'setting-update-firmware-btn',
-        click() {
-          if (ext.isInProcessing) ext.message.info('device.process.device_is_working');
-          else if (!isUpdating) return checkUpdateFirmware();
-          else {
-            // The update goes on while its dialog is hidden.
-            firmware.isShowFirmwareUpdate = true;
-            ext.showNewFirmwareDialog();
-          }
-        },
-      },
-    ),
-    actionRow(
-      {
-        title: 't7k_app.wifi_configuration',
-        labelTips: ipLine(deviceInfo),
-        testid: 'setting-wifi-config-ip',
-      },
-      { value: appContext.t('device.connect.wifi_config_button_label'), hidden: true, disabled: true },
-    ),
-  ];
-}
+export const connectionRows = (page: DeviceSettingProps<FennowMaxExt>): WidgetRecord[] => [
+  firmwareRow(page),
+  wifiRow(page.ext, { hidden: true, disabled: true }),
+];

@@ -2,7 +2,7 @@ import { failureText } from '@/common/failure-text';
 import type { Lr310Ext } from '../device/lr310-ext';
 
 /** Where the program may lie for the file service, whose paths begin in the app's data folder. */
-export function candidatePaths(path: string, appDataPath: string): string[] {
+function candidatePaths(path: string, appDataPath: string): string[] {
   const home = `${appDataPath}/`;
   const files = path.indexOf('/files/');
   return [

@@ -115,5 +115,3 @@ export function createDeviceCommandPort(ext: Lr310Ext) {
     resetFactory: () => command(wire.RESET_FACTORY),
   };
 }
-
-export type DeviceCommandPort = ReturnType<typeof createDeviceCommandPort>;

@@ -11,7 +11,7 @@ import type { Lr310Ext } from '../device/lr310-ext';
 const IDLE_MODES = ['idle', 'finish_process', 'cancel_process', 'mode_change'];
 const ERROR_MODE = 'error';
 
-export const isIdleMode = (mode: string) => IDLE_MODES.includes(mode);
+const isIdleMode = (mode: string) => IDLE_MODES.includes(mode);
 
 export interface GateOptions {
   /** Names the action in the log. */

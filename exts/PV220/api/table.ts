@@ -1,4 +1,7 @@
-import { platformAccessoryApis } from '@/ext-framework/accessories/command/accessory-apis';
+import {
+  accessoryNetworkNewApis,
+  platformAccessoryApis,
+} from '@/ext-framework/accessories/command/accessory-apis';
 import type { ApiEntry } from '@/ext-framework/contract/device-api';
 import { type PushTopic, SOCKET_MESSAGE_URL_MAP } from '../model/push-topics';
 import type { MachineRecord } from '../uv-info';
@@ -28,11 +31,21 @@ const answered = { mqtt: true };
 const SHORT = { timeout: 5000 };
 const HOUR = 3_600_000;
 
+type EndRule = NonNullable<ApiEntry['awaitEvents']>;
+
 /** The printer answers at once, and reports under the topic how it ended. */
 function reported(topic: PushTopic, timeoutMs: number): Fields {
   const path = SOCKET_MESSAGE_URL_MAP[topic];
   return { awaitEvents: { successEvents: [path], failedEvents: [path], timeoutMs } };
 }
+
+/** The answer is the end; a report can only tell of a failure. */
+const endsWithAnswer = (...failures: PushTopic[]): Fields => ({
+  awaitEvents: {
+    successEvents: [],
+    failedEvents: failures.map((topic) => SOCKET_MESSAGE_URL_MAP[topic]),
+  } as Partial<EndRule> as EndRule,
+});
 
 // Files, by their type.
 const JOB = 1;
@@ -105,6 +118,7 @@ const identity = (ext: UvPrinter): ApiEntry[] => [
   put('setDeviceName', '/platform/device/machine-info/name'),
   post('syncDeviceState', '/platform/device/state/sync'),
   get('getAllDeviceInfo', '/getAllDeviceInfo', {
+    method: 'get',
     isMQTTForGetAllDeviceInfo: true,
     transformResult: (answer: unknown) => ext.takeAllDeviceInfo(answer),
   }),
@@ -128,7 +142,11 @@ const identity = (ext: UvPrinter): ApiEntry[] => [
   get('getPeripheralStatus', '/project/device/peripheral-status', answered),
   get('getDeviceExtensionsConfig', '/project/device-extensions/config', { ...SHORT, ...answered }),
   get('version', '/platform/device/machine-info', { transformResult: readVersion }),
-  post('resetFactory', '/platform/device/reset-factory', { timeout: 10_000, ...answered }),
+  post('resetFactory', '/platform/device/reset-factory', {
+    method: 'post',
+    timeout: 10_000,
+    ...answered,
+  }),
 ];
 
 const upkeep = (ext: UvPrinter): ApiEntry[] => [
@@ -180,12 +198,15 @@ const motion: ApiEntry[] = [
   }),
   post('motionAbsoluteMove', '/project/control/absolute-move', move),
   post('motionRelativeMove', '/project/control/relative-move', move),
-  get('getAxisPosition', '/project/device/coordinate', answered),
-  post('stopMotion', '/project/control/stop-move', answered),
+  get('getAxisPosition', '/project/device/coordinate', {
+    ...answered,
+    ...endsWithAnswer('MOVEMENT_CONTROL_RESULT'),
+  }),
+  post('stopMotion', '/project/control/stop-move', { ...answered, ...endsWithAnswer() }),
   post('resetAxisPosition', '/project/device/reset-axis-pos'),
   post('scanStart', '/project/device/scan/start', reported('SCAN_RESULT', 60_000)),
   download('getScanImage', 'cis_photo_proc.jpeg', { method: 'GET' }),
-  post('stopScan', '/project/device/scan/stop'),
+  post('stopScan', '/project/device/scan/stop', endsWithAnswer()),
 ];
 
 const calibration: ApiEntry[] = [
@@ -237,6 +258,7 @@ const firmware: ApiEntry[] = [
     data: { filename: 'package.zip', fileCheckType: 1 },
   }),
   post('uploadMainFirmware', '/upload/file', {
+    method: 'post',
     upload: true,
     headers: { 'Content-Type': 'multipart/octet-stream' },
     ...packageFile,
@@ -249,11 +271,10 @@ const firmware: ApiEntry[] = [
   get('updateFirmWareProgress', '/parts/firmware/upgrade-progress', { transformResult: readBurnProgress }),
   get('customAccessoriesList', '/project/accessories/info'),
   readLog('downloadLog'),
-  get('log', '/log', { timeout: 60_000 }),
+  get('log', '/log', { method: 'get', timeout: 60_000 }),
   readLog('exportLog', { timeout: HOUR }),
   ...platformAccessoryApis,
-  post('setAccessoryInfo', '/parts/control', { ws: true, ...answered }),
-  post('setAccessoryInfoByPassthrough', '/passthrough', answered),
+  ...accessoryNetworkNewApis,
 ];
 
 /** All that a UV printer can be asked. */

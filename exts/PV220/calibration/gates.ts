@@ -3,6 +3,7 @@ import { isHeadSleeping } from '../gates/heads';
 import { areDoorsOpen, readPeripherals } from '../gates/peripherals';
 import { getCurrentPallet } from '../gates/plates';
 import { isLidOpen } from '../gates/supplies';
+import { WORKING_STATUSES } from '../model/device-states';
 import { type HeadSelector, PalletKind } from '../model/hardware';
 import type { UvPrinter } from '../uv-printer';
 import { LID_KEY } from './failures';
@@ -42,9 +43,7 @@ export const isConnected: Gate = (ext) => (ext.isDeviceDisconnected() ? 'DISCONN
 export const isInLan: Gate = ({ deviceInfo }) =>
   deviceInfo.localConnected === false ? NO_LAN_KEY : undefined;
 
-const workingStatuses: readonly unknown[] = ['BEFORE_START', 'START_PROCESS', 'PAUSE_PROCESS'];
-
-export const isPrinting = ({ deviceInfo }: UvPrinter) => workingStatuses.includes(deviceInfo.currentStatus);
+export const isPrinting = ({ deviceInfo }: UvPrinter) => WORKING_STATUSES.includes(deviceInfo.currentStatus);
 /** Neither prints nor is looked after already. */
 export const isFree: Gate = (ext) => (isPrinting(ext) || isRunUnderWay(ext) ? DEVICE_BUSY : undefined);
 

@@ -1,4 +1,5 @@
 import { absoluteMoveAndWait } from '../motion/absolute-move';
+import { unlessAborted } from '../motion/cancellation';
 import type { MotionResult, UvPrinter } from '../uv-printer';
 import { CalibrationFailure, LID_KEY } from './failures';
 import { wakeForRun } from './run-steps';
@@ -53,8 +54,7 @@ export async function homeAllAxes(
   failureOf: (reason: string) => Error,
 ): Promise<void> {
   signal.throwIfAborted();
-  // Without the signal: an abort ends the printer's calibration mode, and with it what the head is at.
-  const { success, reason, errCode } = await ext.deviceControl.homeAllAxes();
-  signal.throwIfAborted();
+  // An abort ends the printer's calibration mode, and with it what the head is at.
+  const { success, reason, errCode } = await unlessAborted(ext.deviceControl.homeAllAxes(), signal);
   if (!success) throw failureOf(String(reason || errCode || ''));
 }

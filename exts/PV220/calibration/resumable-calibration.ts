@@ -1,7 +1,7 @@
 import { motionSpeedLimits, Z_ZERO } from '../model/limits';
 import { absoluteMoveAndWait } from '../motion/absolute-move';
 import { CalibrationFailure } from './failures';
-import { type Gate, hasAlgorithm, isFree, isInLan, refusalToStart } from './gates';
+import { DEVICE_BUSY, type Gate, hasAlgorithm, isFree, isInLan, isPrinting, refusalToStart } from './gates';
 import { type HomingPrinter, homeAllAxes } from './head-moves';
 import { type CalibrationStep, runSteps } from './run-steps';
 import { SoleRun } from './sole-run';
@@ -38,7 +38,6 @@ export interface CalibrationPlan<Name extends string> {
 }
 
 const ALREADY_RUNNING = 'ALREADY_RUNNING';
-const gates: readonly Gate[] = [isInLan, isFree, hasAlgorithm];
 
 /** A calibration of several steps in the background. It can be taken up at any of them. */
 export class ResumableCalibration<Name extends string> {
@@ -57,10 +56,17 @@ export class ResumableCalibration<Name extends string> {
     });
   }
 
+  private readonly gates: readonly Gate[] = [
+    isInLan,
+    (ext) => (isPrinting(ext) ? DEVICE_BUSY : undefined),
+    () => (this.runs.isRunning ? ALREADY_RUNNING : undefined),
+    isFree,
+    hasAlgorithm,
+  ];
+
   /** From the first step on, or from one that has failed. */
   async launch(from?: Name): Promise<StartAck> {
-    if (this.runs.isRunning) return { accepted: false, code: ALREADY_RUNNING };
-    const code = await refusalToStart(this.ext, gates);
+    const code = await refusalToStart(this.ext, this.gates);
     if (code) return { accepted: false, code };
     void this.run({ from }).then(this.plan.onEnd);
     return { accepted: true };

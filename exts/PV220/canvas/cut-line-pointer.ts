@@ -24,7 +24,7 @@ export interface PointedLines {
   dragLine(index: number, position: number): void;
   /** Where it may not stay it goes back. */
   dropLine(index: number, from: number): void;
-  removeLine(index: number): void;
+  removeLine(line: { index: number }): void;
   /** Another line is marked. */
   draw(): void;
 }
@@ -153,7 +153,7 @@ export class CutLinePointer {
   private deleteHovered(): void {
     const { hovered } = this;
     this.hideButton();
-    if (hovered !== undefined) this.lines.removeLine(hovered);
+    if (hovered !== undefined) this.lines.removeLine({ index: hovered });
   }
 
   destroy(): void {

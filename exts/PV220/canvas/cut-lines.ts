@@ -27,13 +27,18 @@ export interface CutLineLimit {
   position: number | null;
 }
 
-const SINGLE_CUT = { minGap: 40, offsetFromTop: 20 };
+export interface SingleCutSpace {
+  /** Between two lines, for another to fit. */
+  minGap: number;
+  /** From the upper one. */
+  offsetFromTop: number;
+}
 
 /** Where one more line fits, seen from the top. The rest below the last line is none. */
 export function findSingleCut(
   lines: readonly number[],
   maxHeight: number,
-  { minGap, offsetFromTop } = SINGLE_CUT,
+  { minGap = 40, offsetFromTop = 20 }: Partial<SingleCutSpace> = {},
 ): { position: number; result: SingleCutResult } | { position?: undefined; result: SingleCutResult } {
   const ends = [0, ...lines].sort((a, b) => a - b);
   const start = ends.find((end, at) => at + 1 < ends.length && ends[at + 1]! - end > minGap);

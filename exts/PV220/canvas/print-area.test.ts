@@ -73,8 +73,10 @@ test('a roll is cut at its end, and where the user adds a line', async () => {
   add();
   add();
   expect(form.knifeCutPosition).toEqual([20, 40, 60, 416]);
-  plugin.removeLine(3);
-  expect(form.knifeCutPosition).toHaveLength(4);
+  expect(plugin.lineAt({ x: 0, y: 416 * plugin.scale })).toBeUndefined();
+  plugin.removeLine({ index: 1 });
+  expect(form.knifeCutPosition).toEqual([20, 60, 416]);
+  expect([...plugin.disabledLineIndices]).toEqual([2]);
 });
 
 test('a dragged line stays away from the others, and undo brings it back', () => {

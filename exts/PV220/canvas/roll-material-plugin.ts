@@ -14,6 +14,7 @@ import {
   findSingleCut,
   lastCutOf,
   type SingleCutResult,
+  type SingleCutSpace,
   withinEdges,
 } from './cut-lines';
 import { type PluginDisplay, scaleOf } from './view-drawing';
@@ -96,7 +97,7 @@ export class RollMaterialCanvasPlugin
     this.disabledLineIndices.clear();
     if (batchCutInterval > 0) this.replaceByBatch(batchCutInterval);
     else this.fixLastLine();
-    if (addSingleCut && !batchCutInterval) {
+    if (addSingleCut && !(batchCutInterval > 0)) {
       this.emit(CutLineEvent.ADD_SINGLE_CUT_RESULT, this.addSingleCutLine());
     }
     this.draw();
@@ -112,8 +113,7 @@ export class RollMaterialCanvasPlugin
 
   private replaceByBatch(interval: number): void {
     const before = this.linePositions;
-    this.linePositions = batchOfCuts(interval, this.size.height);
-    const { length: count } = this.linePositions;
+    const count = this.batchGenerateCutLines(interval);
     queueMicrotask(() => {
       this.emit(CutLineEvent.LINE_ADD, this.getDashLines());
       this.emit(CutLineEvent.BATCH_CUT_RESULT, { success: true, count });
@@ -121,26 +121,65 @@ export class RollMaterialCanvasPlugin
     this.onSettled(this.linePositions, before);
   }
 
-  addSingleCutLine(): SingleCutResult {
+  /** The lines get other numbers, so nothing may be under way with one of them. */
+  private replaceLines(change: (lines: readonly number[]) => readonly number[]): void {
+    this.pointer.end();
+    this.linePositions = [...change(this.linePositions)];
+    this.draw();
+  }
+
+  setLines({ positions }: { positions: readonly number[] }): void {
+    this.replaceLines(() => positions);
+  }
+
+  clearLines(): void {
+    this.disabledLineIndices.clear();
+    this.replaceLines(() => []);
+  }
+
+  addLine({ position, index = this.linePositions.length }: { position: number; index?: number }): void {
+    this.shiftDisabled(index, 1);
+    this.replaceLines((lines) => lines.toSpliced(index, 0, position));
+  }
+
+  /** In place of all others. Tells how many there are. */
+  batchGenerateCutLines(interval: number): number {
+    this.disabledLineIndices.clear();
+    this.replaceLines(() => batchOfCuts(interval, this.size.height));
+    return this.linePositions.length;
+  }
+
+  /** A disabled line can be neither dragged nor deleted by the user. */
+  setLineDisabled({ index }: { index: number }): void {
+    if (this.linePositions[index] === undefined) return;
+    if (this.pointer.marked === index) this.pointer.end();
+    this.disabledLineIndices.add(index);
+    this.draw();
+  }
+
+  setLineEnabled({ index }: { index: number }): void {
+    if (this.disabledLineIndices.delete(index)) this.draw();
+  }
+
+  addSingleCutLine(space: Partial<SingleCutSpace> = {}): SingleCutResult {
+    this.pointer.end();
     const before = this.linePositions;
-    const { position, result } = findSingleCut(before, this.size.height);
+    const { position, result } = findSingleCut(before, this.size.height, space);
     if (position === undefined) return result;
     const next = before.findIndex((line) => line > position);
-    const index = next < 0 ? before.length : next;
-    this.linePositions = before.toSpliced(index, 0, position);
-    this.shiftDisabled(index, 1);
-    this.draw();
+    this.addLine({ position, index: next < 0 ? before.length : next });
     this.emit(CutLineEvent.LINE_ADD, this.getDashLines());
     this.onSettled(this.linePositions, before);
     return result;
   }
 
-  removeLine(index: number): void {
+  removeLine({ index }: { index: number }): void {
+    this.pointer.end();
     const before = this.linePositions;
-    if (before[index] === undefined || this.disabledLineIndices.has(index)) return;
-    this.linePositions = before.toSpliced(index, 1);
+    if (before[index] === undefined) return;
+    this.disabledLineIndices.delete(index);
     this.shiftDisabled(index, -1);
-    this.draw();
+    this.replaceLines((lines) => lines.toSpliced(index, 1));
     this.emit(CutLineEvent.LINE_REMOVE, this.getDashLines());
     this.onSettled(this.linePositions, before);
   }

@@ -20,7 +20,7 @@ import {
 import { CUT_LINE_WIDTH, dashes, placeByMiddle, scaleOf } from './view-drawing';
 
 /** In pixels. */
-const SYMBOL_SIZE = 20;
+const BEARING_SYMBOL_SIZE = 20;
 const SYMBOL_GAP = 4;
 
 export interface RotaryRequest extends RotaryLabels {
@@ -72,12 +72,12 @@ export class RotaryAttachmentCanvasPlugin extends PageMarginPlugin {
 
     const symbol = bearingSymbols(request?.modelingType)[isTop ? 3 - at : at - 1];
     if (!symbol) return;
-    const size = SYMBOL_SIZE / scale;
+    const size = BEARING_SYMBOL_SIZE / scale;
     const icon = this.draw('PATH', { dPath: symbol.dPath, width: size, height: size, ...paint });
     if (!icon) return;
     placeByMiddle(icon);
     const { degreeLabelFontSize = DEGREE_LABEL_FONT_SIZE } = request ?? {};
-    const beside = (LABEL_GAP + degreeLabelFontSize + SYMBOL_GAP + SYMBOL_SIZE / 2) / scale;
+    const beside = (LABEL_GAP + degreeLabelFontSize + SYMBOL_GAP + BEARING_SYMBOL_SIZE / 2) / scale;
     if (isTop) icon.position.set(x + (width * at) / 4, y + height + beside);
     else icon.position.set(x + width + beside, y + (height * at) / 4);
     icon.angle = symbol.turn - (isTop ? 0 : 90);

@@ -51,15 +51,15 @@ export function assertFree(ext: UvPrinter): void {
 }
 
 /** Answers how the plate that lies there is scanned. */
-export async function resolveScanMode(
+export async function resolvePlateAndScanMode(
   ext: UvPrinter,
   { processingMode = 'UV_PRINT', meshSize, scanModeOverride }: CaptureOptions,
-): Promise<BoardScanMode> {
+): Promise<CisScanMode> {
   const allowed = ownEntry(palletsOf, processingMode);
   if (!allowed) {
     throw new CaptureFailure(ownEntry(refusedModes, processingMode) ?? code.unsupportedProcessingMode);
   }
-  if (scanModeOverride) return assertBoard(scanModeOverride);
+  if (scanModeOverride) return scanModeOverride;
   const pallet = await getCurrentPallet(ext);
   ext.logInfo('[pv220][capture] plate', { processingMode, meshSize, pallet });
   if (pallet === UNKNOWN) {
@@ -77,7 +77,7 @@ export async function resolveScanMode(
   return pallet === SMALL ? CisScanMode.SMALL_BOARD : CisScanMode.LARGE_BOARD;
 }
 
-function assertBoard(scanMode: CisScanMode): BoardScanMode {
+export function assertBoard(scanMode: CisScanMode): BoardScanMode {
   if (scanMode === CisScanMode.LARGE_BOARD || scanMode === CisScanMode.SMALL_BOARD) return scanMode;
   throw new CaptureFailure(code.unsupportedScanMode);
 }

@@ -1,6 +1,9 @@
-import { filesOf } from '../../printer-core/phone';
+import { filesOf, type PrinterFiles } from '../../printer-core/phone';
 import { CalibrationFailure, LID_KEY } from '../calibration/failures';
+import { withMeasureMode } from '../calibration/measure-mode';
 import { SoleRun } from '../calibration/sole-run';
+import { motionSpeedLimits } from '../model/limits';
+import { absoluteMoveAndWait } from '../motion/absolute-move';
 import { isCancellation } from '../motion/cancellation';
 import type { DeviceControl } from '../motion/device-control';
 import { stopByMode } from '../motion/stop-by-mode';
@@ -8,18 +11,19 @@ import type { CancellableTask } from '../scan/cancellable-task';
 import type { CisScanManager } from '../scan/cis-scan-manager';
 import { MessageKeyError } from '../scan/message-key-error';
 import { CisScanMode, CisScanStep } from '../scan/scan-modes';
+import { clearRangingScan } from '../state/device-state';
 import type { UvPrinter } from '../uv-printer';
 import { CAPTURE_BACKGROUND_CODE, type CaptureCode, CaptureFailure } from './capture-codes';
 import {
+  assertBoard,
   assertFree,
   assertReady,
   assertSafeToScan,
   type BoardScanMode,
   type CaptureOptions,
-  resolveScanMode,
+  resolvePlateAndScanMode,
 } from './capture-gates';
-import { withMeasureMode } from './measure-mode';
-import { showBehindDesign, turnAround } from './plate-picture';
+import { rotateForDtg, showBehindDesign } from './plate-picture';
 
 export type CapturingPrinter = UvPrinter & {
   readonly deviceControl: DeviceControl;
@@ -40,6 +44,8 @@ export interface CaptureReply {
 
 const code = CAPTURE_BACKGROUND_CODE;
 const TAG = '[pv220][capture]';
+/** Where the plate can be reached, in mm. */
+const PARKED_Y = -100;
 
 /** Takes the picture of the plate that lies behind the design. */
 export class CaptureService {
@@ -68,8 +74,9 @@ export class CaptureService {
     const { cisCancelSeq } = ext;
     const isCancelled = () => cisCancelSeq !== ext.cisCancelSeq;
     await assertReady(ext, isCancelled);
-    const scanMode = await resolveScanMode(ext, options);
+    const wantedMode = await resolvePlateAndScanMode(ext, options);
     await assertSafeToScan(ext);
+    const scanMode = assertBoard(wantedMode);
     if (isCancelled()) throw new CaptureFailure(code.userCancelled);
     assertFree(ext);
     const session = this.runs.run((signal) => this.takePicture(scanMode, options, signal));
@@ -95,13 +102,17 @@ export class CaptureService {
     const isDtg = processingMode === 'DTG_PRINT';
     try {
       await this.home(signal);
-      const picture = await withMeasureMode(ext, signal, () => this.scan(scanMode, !isDtg, signal));
-      return isDtg ? await turnAround(ext, picture) : picture;
+      ext.inMeasureSession = true;
+      const scan = () => this.scan(scanMode, !isDtg, signal);
+      const picture = await withMeasureMode(ext, signal, scan, () => this.park());
+      return isDtg ? await rotateForDtg(ext, picture) : picture;
     } catch (error) {
       // Somebody may have reached into the printer since.
       ext.deviceControl.clearLiftHeightData();
       throw error;
     } finally {
+      ext.inMeasureSession = false;
+      clearRangingScan(ext);
       ext.cisSessionAbort = null;
       ext.updateReactiveData('cameraLoading', false);
     }
@@ -119,6 +130,15 @@ export class CaptureService {
     signal.throwIfAborted();
     if (success) return;
     throw new CaptureFailure(code.cisScanFailed, { i18nKey: 'device.pv220.all_axis_reset_failed' });
+  }
+
+  private async park(): Promise<void> {
+    const { ext } = this;
+    try {
+      await absoluteMoveAndWait(ext, { y: PARKED_Y, f: motionSpeedLimits.LIMIT_SPEED_2400 });
+    } catch (error) {
+      ext.logWarn(`${TAG} the plate stays where it is`, error);
+    }
   }
 
   private async scan(scanMode: BoardScanMode, isMarginSeen: boolean, signal: AbortSignal): Promise<Blob> {
@@ -140,7 +160,9 @@ export class CaptureService {
     const { ext } = this;
     const path = `${ext.previewPath.replace(/\/+$/, '')}/cis_board_bg_${Date.now()}.jpg`;
     try {
-      await filesOf(ext).writeData(path, new Uint8Array(await picture.arrayBuffer()));
+      const files: Partial<PrinterFiles> = filesOf(ext);
+      if (files.writeData) await files.writeData(path, new Uint8Array(await picture.arrayBuffer()));
+      else await files.write!(path, picture);
       return path;
     } catch (error) {
       ext.logError(`${TAG} 写背景文件失败`, error);
@@ -172,7 +194,7 @@ export class CaptureService {
     ext.cisCancelSeq++;
     ext.logInfo(`${TAG} cancelScan mode=${currentDeviceMode} wasRunning=${wasRunning}`);
     (ext.activeCancellationTask as CancellableTask | null)?.cancel();
-    await stopByMode(ext, TAG);
+    await stopByMode(ext, TAG, ['stopScan', 'stopMotion', 'cancelMeasure']);
     if (wasRunning) await session?.catch(() => undefined);
     return wasRunning;
   }

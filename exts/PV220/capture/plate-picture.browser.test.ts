@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { CisScanMode } from '../scan/scan-modes';
 import type { UvPrinter } from '../uv-printer';
-import { showBehindDesign, turnAround } from './plate-picture';
+import { rotateForDtg, showBehindDesign } from './plate-picture';
 
 const MARGIN = 10;
 
@@ -52,7 +52,7 @@ test.each([
 });
 
 test('the plate for textiles is turned around', async () => {
-  const turned = await turnAround({} as UvPrinter, await photograph(330 - 2 * MARGIN, 420 - 2 * MARGIN));
+  const turned = await rotateForDtg({} as UvPrinter, await photograph(330 - 2 * MARGIN, 420 - 2 * MARGIN));
   const bitmap = await createImageBitmap(turned, 2 * MARGIN, 2 * MARGIN, 620, 800);
   const canvas = new OffscreenCanvas(620, 800);
   canvas.getContext('2d')!.drawImage(bitmap, 0, 0);

@@ -17,7 +17,7 @@ async function redraw(part: ImageBitmap, isTurned = false): Promise<Blob> {
 }
 
 /** The plate for textiles lies in the printer the other way round. */
-export async function turnAround(ext: UvPrinter, picture: Blob): Promise<Blob> {
+export async function rotateForDtg(ext: UvPrinter, picture: Blob): Promise<Blob> {
   try {
     return await redraw(await createImageBitmap(picture), true);
   } catch (error) {

@@ -1,10 +1,14 @@
 import { sleep } from '@/common/timing';
-import { CleanKind, UvSku } from '../model/hardware';
+import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
+import { CleanKind, type HeadSelector, UvSku } from '../model/hardware';
 import { setInkStackHeadCover } from '../motion/absolute-move';
 import { unlessAborted } from '../motion/cancellation';
+import { haltHead } from '../motion/halt-head';
+import type { UvPrinter } from '../uv-printer';
 import { guideHeadsOf, selectorOf } from './guide-heads';
 import { cleanForGuide, type GuideTask } from './guided-printer';
 
+const TAG = '[pv220][ink-guide]';
 export const WHITE_INK_CYCLE_MS = 90_000;
 /** With the cleaning that a garment head needs first. */
 const GARMENT_BUDGET_MS = 230_000;
@@ -26,13 +30,38 @@ export async function circulateWhiteInk(task: GuideTask<'moisturizing' | 'cyclin
   const end = Date.now() + (isGarment ? GARMENT_BUDGET_MS : WHITE_INK_CYCLE_MS);
   if (isGarment) {
     onPhase('moisturizing');
-    const head = selectorOf(guideHeadsOf(sku));
-    await cleanForGuide(task, { action: CleanKind.INITIALIZATION, head });
+    await moisturize(task, selectorOf(guideHeadsOf(sku)));
   }
   onPhase('cycling');
-  const order = { action: 'on', time: WHITE_INK_CYCLE_MS, inkRoad: whiteInkRoads[sku] };
+  const inkRoad = whiteInkRoads[sku];
+  const order = { action: 'on', time: WHITE_INK_CYCLE_MS, inkRoad };
   const rest = Math.max(end - Date.now(), WHITE_INK_CYCLE_MS);
-  // The printer may answer at once or when the pump has stopped.
-  const cycled = Promise.all([ext.apis!.whiteInkCycle({ data: order }), sleep(rest)]);
-  await unlessAborted(cycled, signal);
+  try {
+    // The printer may answer at once or when the pump has stopped.
+    await unlessAborted(Promise.all([ext.apis!.whiteInkCycle({ data: order }), sleep(rest)]), signal);
+  } catch (error) {
+    await stopPump(ext, inkRoad);
+    throw error;
+  }
+}
+
+/** The order that ends a calibration also ends a cleaning. */
+async function moisturize(task: GuideTask<never>, head: HeadSelector): Promise<void> {
+  const { ext, signal } = task;
+  const stop = () =>
+    haltHead(ext, 'cancelCalibration').catch((error) => ext.logError(`${TAG} the cleaning goes on`, error));
+  signal.addEventListener('abort', stop);
+  try {
+    await cleanForGuide(task, { action: CleanKind.INITIALIZATION, head });
+  } finally {
+    signal.removeEventListener('abort', stop);
+  }
+}
+
+async function stopPump(ext: UvPrinter, inkRoad: number): Promise<void> {
+  try {
+    await askByEveryRoad(ext, 'whiteInkCycle', { data: { action: 'off', inkRoad } });
+  } catch (error) {
+    ext.logError(`${TAG} the pump goes on until its time is over`, error);
+  }
 }

@@ -56,7 +56,7 @@ export function useFirmwareUpdate(ext: UvPrinterExt) {
     try {
       const result = await ext.checkFirmwareHasUpdate();
       const { shouldUpdate, latestVersion } = result ?? {};
-      log(`checkFirmwareHasUpdate 返回: ${JSON.stringify(result && { shouldUpdate, latestVersion })}`);
+      log(`checkFirmwareHasUpdate 返回: ${JSON.stringify(result ? { shouldUpdate, latestVersion } : null)}`);
       if (result && shouldUpdate) {
         found.value = result;
         state.value = AVAILABLE;

@@ -14,7 +14,7 @@ const LASER_SERVICE = 'main-board-laserservice';
 const skus: readonly unknown[] = Object.values(UvSku);
 
 /** Firmware that doesn't tell belongs to the printers with one head. */
-export function resolveSku(reported: unknown): UvSku {
+function resolveSku(reported: unknown): UvSku {
   const sku = typeof reported === 'string' && reported.trim() ? Number(reported) : reported;
   return skus.includes(sku) ? (sku as UvSku) : UvSku.SINGLE_UV;
 }

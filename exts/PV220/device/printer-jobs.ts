@@ -8,6 +8,7 @@ import type { CanvasHelper, ProcessingData } from '../job/canvas-helper';
 import { customizeOf, toDisplay } from '../job/element-context';
 import { isFilmMode } from '../job/print-settings';
 import type { Processing } from '../job/processing';
+import { InkModeGroup } from '../model/print-parameters';
 import type { ProcessManager } from '../process/process-manager';
 import type { TaskQueue } from '../queue/task-queue';
 import { PROCESSING_INDEX, type UvTask } from '../queue/uv-task';
@@ -66,7 +67,7 @@ export abstract class PrinterJobs extends PrinterGates {
       ids.flatMap((id) => {
         const display = displays.get(id);
         const { inkModeGroup, fluorInkMode, inkMode } = (display && customizeOf(toDisplay(display))) ?? {};
-        return (inkModeGroup === 'fluorescent' && fluorInkMode) || inkMode || [];
+        return (inkModeGroup === InkModeGroup.FLUORESCENT && fluorInkMode) || inkMode || [];
       }),
     );
     return inkModes.size > 1 ? 'MIXED' : String([...inkModes][0] ?? '');

@@ -1,9 +1,7 @@
 import { failureRecord } from '@/common/failure-text';
-import type { PlainRecord } from '@/common/records';
+import { isRecord, type PlainRecord } from '@/common/records';
 import { hostPage } from '@/ext-framework/contract/host-page';
 import { DeviceExt } from '@/ext-framework/device-ext';
-import { mergeCatalogues } from '@/ext-framework/messages/catalogue';
-import { sharedMessages } from '@/ext-framework/messages/shared-messages';
 import { withModeDefaults } from '../job/mode-defaults';
 import { uvMessages } from '../messages/uv-messages';
 import { sharedFolders, uvFolders } from '../model/files';
@@ -18,7 +16,7 @@ const PREVIEW_SLOTS = 2;
 /** What a UV printer is and what is known of it. */
 export abstract class PrinterState extends DeviceExt<UvInfo> {
   declare apis: UvApis | null;
-  override lang = mergeCatalogues(sharedMessages, uvMessages);
+  override lang = uvMessages;
   /** The native screens are there; refusals are shown by them. */
   readonly isKwsService: boolean = hostPage.KWS !== undefined;
 
@@ -101,7 +99,8 @@ export abstract class PrinterState extends DeviceExt<UvInfo> {
     statusInfo?: object;
   }): void {
     const { deviceInfo, configInfo, statusInfo } = report;
-    this.deviceInfo = { ...deviceInfo, ...configInfo, ...statusInfo };
+    const told = [deviceInfo, configInfo, statusInfo].filter(isRecord);
+    this.deviceInfo = Object.assign({}, ...told) as UvInfo;
   }
 
   /** Fails when the printer doesn't take the values. */

@@ -68,7 +68,7 @@ export class UvPrinterExt extends PrinterCare implements PreparingPrinter {
       power: 0,
       isPV220Device: true,
       rotaryOrient: 'top',
-      static: {},
+      static: { gratingExists: false },
     } as object as UvInfo;
     this.processManager = new ProcessManager(this);
     this.minimizedProcessManager = new MinimizedProcessManager(this);

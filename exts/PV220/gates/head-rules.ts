@@ -2,7 +2,13 @@ import { UvSku } from '../model/hardware';
 import { type CheckedPrinter, headTypeOf, PRECHECK_TAG, printInfoOf } from './checked-printer';
 import { isSwitchedOff } from './developer-switches';
 import { keepHeadProtectPlan, takeHeadProtectPlan } from './head-protect-plan';
-import { getHeadTempHighThreshold, hasReading, headTempLowRuleOf, readPrinterHeadParams } from './heads';
+import {
+  getHeadTempHighThreshold,
+  hasReading,
+  headTempLowRuleOf,
+  judgedHeads,
+  readPrinterHeadParams,
+} from './heads';
 import { planHeadProtect } from './plan-head-protect';
 import { currentPrintMode } from './plates';
 
@@ -69,9 +75,7 @@ export async function findColdHead(ext: CheckedPrinter): Promise<string | undefi
   const heads = await readPrinterHeadParams(ext);
   const rule = headTempLowRuleOf(currentPrintMode(ext), ext.deviceInfo.sku);
   if (!heads.length || !rule) return undefined;
-  const headType = headTypeOf(ext);
-  const chosen = rule.heads.filter((index) => ![1, 2].includes(headType) || index === headType - 1);
-  const isCold = chosen.some((index) => Number(heads[index]?.temp ?? 0) < rule.threshold);
+  const isCold = judgedHeads(rule, ext).some((index) => Number(heads[index]?.temp ?? 0) < rule.threshold);
   return isCold ? rule.key : undefined;
 }
 

@@ -74,6 +74,12 @@ export const headTempLowRules: readonly HeadTempLowRule[] = [
 export const headTempLowRuleOf = (mode: string, sku: unknown): HeadTempLowRule | undefined =>
   headTempLowRules.find((rule) => rule.sku === sku && rule.modes.includes(mode));
 
+/** Those of a rule that the print uses. */
+export function judgedHeads({ heads }: HeadTempLowRule, ext: Parameters<typeof headTypeOf>[0]) {
+  const headType = headTypeOf(ext);
+  return headType === 1 || headType === 2 ? heads.filter((index) => index === headType - 1) : heads;
+}
+
 export function heatingTargetOf(index: number, sku: unknown): number {
   if (index === 0 || sku === UvSku.DOUBLE_UV) return HEAT_TARGET_DOUBLE_UV;
   return sku === UvSku.DOUBLE_UV_DTG ? HEAT_TARGET_DTG : 0;
@@ -94,9 +100,7 @@ export async function computeHeadTempStatus(ext: UvPrinter): Promise<HeadTempSta
   const isIgnored = isSwitchedOff('IGNORE_DETECT_HEAD_TEMP_HIGH');
   const anyHigh = !isIgnored && params.some((head) => Number(head.temp) > threshold);
   const rule = headTempLowRuleOf(currentPrintMode(ext), sku);
-  const headType = headTypeOf(ext);
-  const chosen = rule?.heads.filter((index) => !headType || index === headType - 1) ?? [];
-  const heads = chosen.flatMap((index) => {
+  const heads = (rule ? judgedHeads(rule, ext) : []).flatMap((index) => {
     const head = params[index];
     if (!rule || !hasReading(head)) return [];
     const { temp } = head;

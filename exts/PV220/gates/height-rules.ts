@@ -1,21 +1,12 @@
 import { failureRecord } from '@/common/failure-text';
-import { cancelMeasureMode, finishMeasureMode, noteOpenMode } from '../calibration/open-mode';
+import { withMeasureMode } from '../calibration/measure-mode';
 import { SoleRun } from '../calibration/sole-run';
-import type { UvPrinter, UvRequest } from '../uv-printer';
+import { DeviceOperationCancelledError } from '../motion/cancellation';
 import { type CheckedPrinter, PRECHECK_TAG } from './checked-printer';
 import { waitMeasureFinishSettled } from './settle';
 
 const isMeasured = ({ deviceControl }: CheckedPrinter) =>
   deviceControl.getLiftHeightData()?.is_detect === true;
-
-/** Older firmware measures without being told. */
-export async function tell(ext: UvPrinter, request: UvRequest): Promise<void> {
-  try {
-    await ext.apis![request]();
-  } catch (error) {
-    ext.logWarn('[pv220][check]', request, failureRecord(error));
-  }
-}
 
 /** Ends at once when the user cancels the print, opens the lid or pulls the cable. */
 async function runMeasurement<T>(
@@ -40,33 +31,27 @@ export async function measureBoard(ext: CheckedPrinter): Promise<boolean> {
   const ordered = ext.orders.begin('job');
   const { currentStatus } = ext.deviceInfo;
   ext.updateDeviceInfo({ currentStatus: 'MEASURE' });
-  noteOpenMode(ext, 'Measure');
-  await tell(ext, 'startMeasure');
   try {
-    if (await runMeasurement(ext, ordered, (signal) => findBoardHeight(ext, signal))) {
-      await finishMeasureMode(ext);
-      await waitMeasureFinishSettled(ext);
-      // The lid may have been opened since.
-      if (isMeasured(ext)) return true;
-    }
+    await runMeasurement(ext, ordered, (signal) =>
+      withMeasureMode(ext, signal, () => findBoardHeight(ext, signal)),
+    );
+    await waitMeasureFinishSettled(ext);
+    // The lid may have been opened since.
+    if (isMeasured(ext)) return true;
   } catch (error) {
     ext.logError(PRECHECK_TAG, 'detectBigBoardHeight failed', failureRecord(error));
   }
-  await cancelMeasureMode(ext);
   // A printer that is lost meanwhile is not idle.
   if (ext.deviceInfo.currentStatus === 'MEASURE') ext.updateDeviceInfo({ currentStatus });
   return false;
 }
 
-async function findBoardHeight(ext: CheckedPrinter, signal: AbortSignal): Promise<boolean> {
+async function findBoardHeight(ext: CheckedPrinter, signal: AbortSignal): Promise<void> {
   const { cisCancelSeq } = ext;
-  const home = await ext.deviceControl.homeAllAxes(signal);
+  const { success, reason } = await ext.deviceControl.homeAllAxes(signal);
   signal.throwIfAborted();
-  if (cisCancelSeq !== ext.cisCancelSeq) return false;
-  if (!home.success) {
-    ext.logError(PRECHECK_TAG, 'detectBigBoardHeight homeAllAxes failed', home);
-    return false;
-  }
+  if (cisCancelSeq !== ext.cisCancelSeq) throw new DeviceOperationCancelledError('scan');
+  if (!success) throw new Error(`homeAllAxes: ${reason}`);
   const { mode, meshSize } = ext.currentModeData as { mode?: string; meshSize?: number };
   const found = await ext.cisScanManager.performBoardHeightMeasurementOnly({
     processingMode: mode,
@@ -74,9 +59,8 @@ async function findBoardHeight(ext: CheckedPrinter, signal: AbortSignal): Promis
     signal,
   });
   const { detect_code = 0 } = ext.deviceControl.getLiftHeightData() ?? {};
-  const isKnown = Boolean(found) && isMeasured(ext) && detect_code === 0;
-  if (!isKnown) ext.logError(PRECHECK_TAG, 'detectBigBoardHeight', { found, detect_code });
-  return isKnown;
+  if (found && isMeasured(ext) && detect_code === 0) return;
+  throw new Error(`no height was found, detect_code=${detect_code}`);
 }
 
 /** What turns or is rolled. */

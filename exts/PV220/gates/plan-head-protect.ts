@@ -20,7 +20,7 @@ export interface PlannedPrint {
 }
 
 /** The ink road that prints. */
-export function targetRoadOf({ mode, sku, headType }: PlannedPrint): number | undefined {
+function targetRoadOf({ mode, sku, headType }: PlannedPrint): number | undefined {
   if (sku !== UvSku.DOUBLE_UV) return inkRoadsForMode(mode, sku)[0];
   return headType === 1 || headType === 2 ? headType : undefined;
 }

@@ -75,8 +75,9 @@ const isDescription = (error: PlainRecord): error is PlainRecord & Description =
 
 function describe(error: unknown): Description {
   const record = (error !== null && typeof error === 'object' ? error : {}) as PlainRecord;
-  if (isRecord(error) && isDescription(error)) return error;
   const text = String(record.message || record.msg || '');
+  // It has been through here before.
+  if (isRecord(error) && isDescription(error)) return { ...error, text };
   const rule = typeof record.key === 'string' && record.key ? record.key : 'unknown';
   const isKey = looksLikeMessageKey(text);
   return {

@@ -2,7 +2,9 @@ import { nameSet, type ValueOf } from '@/common/value-set';
 import type { CheckRule, CheckRules } from '@/ext-framework/core/checks/check-chain';
 import { commonCheckRules } from '@/ext-framework/core/checks/common-check-rules';
 import { LINK_LOST_KEY } from '../calibration/failures';
+import { WORKING_STATUSES } from '../model/device-states';
 import { UvSku } from '../model/hardware';
+import { INK_GUIDE_DONE_STEP } from '../model/onboarding-steps';
 import type { UvInfo } from '../uv-info';
 import type { CheckedPrinter } from './checked-printer';
 import { findAbnormalHead, findColdHead, isAnyHeadHot, isRoomHot, needsHeadSwitch } from './head-rules';
@@ -81,15 +83,15 @@ const told =
   (ext: CheckedPrinter) =>
     ext.formatMsg(name) || otherwise;
 
-const workingStatuses: readonly unknown[] = ['BEFORE_START', 'START_PROCESS', 'PAUSE_PROCESS'];
-const INK_GUIDE_DONE_STEP = 6;
 const ERROR = key('preprinting_error');
 const NO_HEIGHT = told(key('height_measurement_failed'), 'height measurement failed');
 
 /** What has ended a measurement, if the user can mend it. */
-function whyNotMeasured({ deviceInfo: { lid, localConnected } }: CheckedPrinter): Finding {
+function whyNotMeasured({ deviceInfo: { lid, localConnected }, taskQueue }: CheckedPrinter): Finding {
   if (localConnected === false) return LINK_LOST_KEY;
-  return lid === true ? key('close_lid_to_process') : true;
+  if (lid === true) return key('close_lid_to_process');
+  // The head can't measure for the next print in the middle of one.
+  return taskQueue.deviceProTasks.length > 0 ? key('task_running_wait') : true;
 }
 
 /** What a new printer still lacks. */
@@ -106,7 +108,7 @@ export const uvPrecheckRules: CheckRules<CheckedPrinter> &
   isWorking: rule(
     // On a roll the next print waits behind this one.
     (ext) =>
-      workingStatuses.includes(ext.deviceInfo.currentStatus) && currentPrintMode(ext) !== 'ROLL_MATERIAL',
+      WORKING_STATUSES.includes(ext.deviceInfo.currentStatus) && currentPrintMode(ext) !== 'ROLL_MATERIAL',
     told('device.process.device_is_working', 'device is working'),
   ),
   detectDeviceWake: rule((ext) => {

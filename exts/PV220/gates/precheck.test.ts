@@ -164,6 +164,16 @@ const refusals: [rule: string, message: string, situation: Situation & { type?: 
       ext: { cisScanManager: { performHeightMeasurement: async () => null } },
     },
   ],
+  [
+    'detectHeight',
+    key('task_running_wait'),
+    {
+      mode: 'ROLL_MATERIAL',
+      tasks: [{ id: 'paused' }],
+      height: { is_detect: false },
+      ext: { cisScanManager: { performHeightMeasurement: async () => null } },
+    },
+  ],
 ];
 
 test.each(refusals)('%s refuses a print', async (rule, message, { type, ...situation }) => {

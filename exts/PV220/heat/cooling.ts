@@ -7,7 +7,7 @@ import { HeadHeat } from './head-heat';
 import { headReading, readTemperature } from './head-readings';
 
 /** Warm air has to get out: what must be open, with the key of its name. */
-const openParts = [
+const COOLING_PARTS = [
   ['front', 'device.pv220.front_door'],
   ['rear', 'device.pv220.rear_door'],
   ['lid', 'device.pv220.top_lid'],
@@ -38,7 +38,7 @@ export class HeadCooling extends HeadHeat {
 
   async startCooling(): Promise<{ ok: boolean; missingParts?: string[] }> {
     const doors = await this.refreshDoorStatus();
-    const closed = openParts.filter(([part]) => doors[part] !== true);
+    const closed = COOLING_PARTS.filter(([part]) => doors[part] !== true);
     if (closed.length) {
       const missingParts = closed.map(([, key]) => this.ext.formatMsg(key) || key);
       this.log.write('startCooling.blocked', { missingParts });

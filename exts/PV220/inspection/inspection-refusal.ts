@@ -1,7 +1,7 @@
 import { LID_KEY } from '../calibration/failures';
 import { ScanError, type ScanFault } from '../motion/motion-error';
 
-export const INSPECTION_FAILED = 'device.pv220.nozzle_inspection_failed';
+const INSPECTION_FAILED = 'device.pv220.nozzle_inspection_failed';
 export const CLOSE_LID = 'device.pv220.close_lid_before_nozzle';
 
 export interface RefusalDetails {

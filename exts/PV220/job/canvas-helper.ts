@@ -8,7 +8,7 @@ import {
 } from '../../printer-core/mode-data';
 import { filesOf, printKitOf } from '../../printer-core/phone';
 import { deviceFolderOf } from '../model/files';
-import { KitPictures, type Shot, scaleOf, TAG } from './kit-pictures';
+import { KitPictures, NothingDrawnError, type Shot, scaleOf, TAG } from './kit-pictures';
 import {
   type AlphaFilterOptions,
   binarizeAlphaToWhite,
@@ -109,12 +109,17 @@ export class CanvasHelper extends KitPictures {
 
   // What is on its canvas.
 
-  getObjShot(
+  async getObjShot(
     id: string | string[],
     { scaleNum: scale }: ExportOptions = {},
     maxArea?: number,
   ): Promise<Shot> {
-    return this.getSpecifiedDisplaysShotById({ query: [id].flat(), scale, maxArea });
+    try {
+      return await this.getSpecifiedDisplaysShotById({ query: [id].flat(), scale, maxArea });
+    } catch (cause) {
+      if (!(cause instanceof NothingDrawnError)) throw cause;
+      throw new Error(`对象不存在：${id}`, { cause });
+    }
   }
 
   /** An element as it is printed: its colours, and how high they lie. */

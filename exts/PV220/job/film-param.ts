@@ -34,10 +34,7 @@ export function filmLayersOf(settings: UvPrintSettings, hasRetainedWhite: boolea
 }
 
 /** A garment lies the other way round: the design is turned within the frame. */
-export function placeOfFilm(
-  { mode, frameWidth = 0, frameHeight = 0 }: UvPrintSettings,
-  pictures: FilmPictures,
-) {
+function placeOfFilm({ mode, frameWidth = 0, frameHeight = 0 }: UvPrintSettings, pictures: FilmPictures) {
   const { x, y, width, height } = pictures;
   const place = { x, y, width, height };
   if (mode !== 'DTG_PRINT') return roundRect(place);

@@ -1,6 +1,6 @@
 import { UvSku } from '../model/hardware';
 import { DEFAULT_WHITE_SHRINK, fluorInkLayers, inksWithGloss, printableInks, whiteInks } from '../model/inks';
-import { type GlossType, type PrintKind, SPOT_COLOR_MODE } from '../model/print-parameters';
+import { type GlossType, InkModeGroup, type PrintKind, SPOT_COLOR_MODE } from '../model/print-parameters';
 import { sliceHeightOf, slicesWithin } from '../model/slice-heights';
 import { type ElementSettings, numberOr, type PrintJob } from './print-settings';
 
@@ -27,7 +27,7 @@ export const DEFAULT_THICKNESS = 0.5;
 
 export const isRaisedKind = (kind: PrintKind): boolean => kind !== 'PLANE_PRINT';
 export const isFluorescent = ({ printType, inkModeGroup }: PrintedElement): boolean =>
-  !isRaisedKind(printType) && inkModeGroup === 'fluorescent';
+  !isRaisedKind(printType) && inkModeGroup === InkModeGroup.FLUORESCENT;
 
 export const repeatsOf = (element: ElementSettings, layer: number): number =>
   numberOr(element[`inkLayer-${layer + 1}`], 1);

@@ -16,10 +16,12 @@ function createControl({
   isTransferring = false,
   isLost = false,
   isBusy = false,
+  current = 'task',
 } = {}) {
   const ext = createFakeExt() as PrintingPrinter;
   const taskQueue = {
     deviceHisTasks: [{ id: 'ended' }],
+    getProcessingTask: () => ({ id: current }),
     getTaskDetail: async (id: string) => (id === 'task' ? { id, currentStatus: status } : undefined),
     isRipSourceTransferring: () => isTransferring,
     cancelUploadRipSource: vi.fn(async () => undefined),
@@ -62,9 +64,17 @@ describe('a refusal reaches who has asked', () => {
   });
 });
 
+test('the print of another phone is neither paused nor continued for a task that waits behind it', async () => {
+  const { control } = createControl({ current: 'theirs' });
+  await expect(control.pauseProcessing('task')).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  await expect(control.continueProcess('task')).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  expect(order).not.toHaveBeenCalled();
+});
+
 describe('a cancel', () => {
   test('tells the printer once', async () => {
-    await createControl().control.cancelProcessing('task');
+    const printing = createControl().control;
+    await Promise.all([printing.cancelProcessing('task'), printing.cancelProcessing('task')]);
     expect(order.mock.calls).toEqual([['cancelTask', { data: { id: 'task' } }]]);
     const { control, taskQueue } = createControl({ isTransferring: true });
     await control.cancelProcessing('task');

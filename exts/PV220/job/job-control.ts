@@ -1,4 +1,5 @@
 import type { Logger } from '@/common/log';
+import { singleFlightByKey } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isLidOpen } from '../gates/supplies';
 import { cancelTask, pausePrint } from '../queue/halt-print';
@@ -32,21 +33,30 @@ export class JobControl {
     return raiseCommonError({ ...CommonError.BUSY, msg });
   }
 
+  /** Pause and continue name no task: the printer would take them for the one that it is at, whoever's that is. */
+  private assertCurrent(taskId: string): void {
+    const current = this.ext.taskQueue.getProcessingTask();
+    if (current && current.id !== taskId) this.refuse(this.ext.formatMsg('device.pv220.task_running_wait'));
+  }
+
   async pauseProcessing(taskId: string): Promise<void> {
-    if (await this.taskPreCheck(taskId)) await pausePrint(this.ext, taskId);
+    if (!(await this.taskPreCheck(taskId))) return;
+    this.assertCurrent(taskId);
+    await pausePrint(this.ext, taskId);
   }
 
   /** Whoever has paused it, the head only moves below a closed lid. */
   async continueProcess(taskId: string): Promise<void> {
     const task = await this.taskPreCheck(taskId);
     if (!task) return;
+    this.assertCurrent(taskId);
     if (await isLidOpen(this.ext)) this.refuse(this.ext.formatMsg('device.pv220.close_lid_to_process'));
     const action = pausedStages.includes(task.currentStatus) ? 'RESUME' : 'START';
     await this.ext.apis!.processingControl({ params: { action } });
   }
 
-  /** Only a task that the printer has given up is cancelled. */
-  async cancelProcessing(taskId: string): Promise<void> {
+  /** Only a task that the printer has given up is cancelled. A second tap shares the outcome of the first one. */
+  readonly cancelProcessing = singleFlightByKey(async (taskId: string): Promise<void> => {
     const { ext, logger } = this;
     const { taskQueue } = ext;
     try {
@@ -71,5 +81,5 @@ export class JobControl {
       taskQueue.stopTaskRIP(taskId);
       void taskQueue.updateTaskData();
     }
-  }
+  });
 }

@@ -53,6 +53,9 @@ export const scaleOf = (wanted?: number) => (wanted && wanted > 0 ? wanted : DEF
 
 let renders = 0;
 
+/** The displays are not on the canvas. */
+export class NothingDrawnError extends Error {}
+
 /** What the phone's kit draws of the open project. */
 export class KitPictures {
   private readonly logger = createTaggedLogger(TAG);
@@ -100,7 +103,7 @@ export class KitPictures {
       const path = `${outputDir}/render_meta.json`;
       const entries = await filesOf(this.ext).read2JSON<RenderEntry[]>(path);
       if (!Array.isArray(entries) || !entries.length) {
-        throw new Error(`${TAG} render_meta.json 为空: ${path}`);
+        throw new NothingDrawnError(`${TAG} render_meta.json 为空: ${path}`);
       }
       const entry = entries.find((each) => each.pixel_width > 0 && each.pixel_height > 0) ?? entries[0]!;
       return take(entry, outputDir);

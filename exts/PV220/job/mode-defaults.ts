@@ -1,4 +1,6 @@
 import { ownEntry, type PlainRecord } from '@/common/records';
+import { ParamTemplate, RenderingIntent, WhiteInkLayer } from '../../printer-core/print-choices';
+import { StripPosition } from '../../printer-core/side-strips';
 import { MeshSize, meshFrameSize } from '../model/hardware';
 import {
   FILM_MATERIAL_ID,
@@ -7,22 +9,32 @@ import {
   UV_FRAME_HEIGHT,
   UV_FRAME_WIDTH,
 } from '../model/limits';
+import {
+  AutoCutMode,
+  CuringDirection,
+  HalftoneType,
+  InkLayerOrder,
+  PaperSetting,
+  PrintDirection,
+  WhiteShrinkReverse,
+} from '../model/print-parameters';
+import { STANDARD_RESOLUTION } from '../model/slice-heights';
 
 const uvDefaults = {
-  direction: 0,
-  curingDirection: 1,
+  direction: PrintDirection.unidirectional,
+  curingDirection: CuringDirection.FORWARD,
   curingPower: 50,
   whiteEdgeReduction: 0.05,
   whiteMixChannel: 'VW',
   whiteFixSliceNum: 1,
-  renderingIntent: 'PERCEPTION',
+  renderingIntent: RenderingIntent.PERCEPTION,
   optionalIccFileName: 'default',
-  dpiAndPassNum: '720_1440',
+  dpiAndPassNum: STANDARD_RESOLUTION,
   isSplit720dpi: true,
   feathering: 100,
   inkSavingMode: 'cmyk',
-  paramTemplate: 'official',
-  halfToningType: 'BLUE_FLOYD_TYPE',
+  paramTemplate: ParamTemplate.NORMAL,
+  halfToningType: HalftoneType.BLUE_FLOYD_TYPE,
 };
 
 const filmDefaults = {
@@ -30,33 +42,33 @@ const filmDefaults = {
   whiteInkAirTime: 0,
   stripDistance: 10,
   isSplit720dpi: true,
-  paramTemplate: 'official',
-  halfToningType: 'BLUE_FLOYD_TYPE',
+  paramTemplate: ParamTemplate.NORMAL,
+  halfToningType: HalftoneType.BLUE_FLOYD_TYPE,
   material: FILM_MATERIAL_ID,
   passNum: 6,
-  dpiAndPassNum: '720_1440',
-  whiteInkLayer: 'fill',
+  dpiAndPassNum: STANDARD_RESOLUTION,
+  whiteInkLayer: WhiteInkLayer.fill,
   imagePrinting: false,
   knifeType: 'frame',
-  renderingIntent: 'PERCEPTION',
+  renderingIntent: RenderingIntent.PERCEPTION,
   optionalIccFileName: 'default',
   feathering: 100,
   whiteInkShrink: 0.05,
-  direction: 0,
+  direction: PrintDirection.unidirectional,
   colorOfInkVolume: 1,
   whilehithOfInkVolume: 0.75,
   colorInkLayers: 1,
   whiteInkLayers: 1,
-  stripPosition: 'none',
+  stripPosition: StripPosition.none,
   frameHeight: UV_FRAME_HEIGHT,
   frameWidth: UV_FRAME_WIDTH,
   frameMarginTop: 0,
   frameMarginRight: 0,
   frameMarginBottom: 0,
   frameMarginLeft: 0,
-  papelSetting: 'NORMAL',
+  papelSetting: PaperSetting.NORMAL,
   meshSize: MeshSize.MESH_SIZE_BIG,
-  whiteInkShrinkReverse: 'none',
+  whiteInkShrinkReverse: WhiteShrinkReverse.NONE,
 };
 
 /** How a project is printed that doesn't say, by its mode. */
@@ -87,12 +99,12 @@ export const defaultPrintParams: Readonly<Record<string, Readonly<PlainRecord>>>
     whiteInkType: 'W',
     frameNum: 1,
     imagePrinting: false,
-    autoCutMode: 'custom',
+    autoCutMode: AutoCutMode.CUSTOM,
     frameHeight: UV_FRAME_HEIGHT,
     frameWidth: UV_FRAME_WIDTH,
   },
-  DTF_PRINT: { ...filmDefaults, xPrecision: 360, yPrecision: 180, inkMode: 'CW' },
-  DTG_PRINT: { ...filmDefaults, xPrecision: 720, yPrecision: 1200, inkMode: 'C' },
+  DTF_PRINT: { ...filmDefaults, xPrecision: 360, yPrecision: 180, inkMode: InkLayerOrder.COLOR_WHITE },
+  DTG_PRINT: { ...filmDefaults, xPrecision: 720, yPrecision: 1200, inkMode: InkLayerOrder.COLOR },
 };
 
 /** What the project tells, on top of its mode's defaults. A null counts as told. */

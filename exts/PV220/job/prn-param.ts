@@ -1,7 +1,7 @@
 import { uvFiles } from '../model/files';
 import { UvSku } from '../model/hardware';
 import { ECLOSION_DEFAULT, PRINT_MODE_DEFAULT, PRINT_SPEED } from '../model/limits';
-import { readHalftone } from '../model/print-parameters';
+import { DpiPassMode, readHalftone } from '../model/print-parameters';
 import { readResolution, SLICE_HEIGHT, SLICES_BELOW_PLATE_STEP } from '../model/slice-heights';
 import type { UvInfo } from '../uv-info';
 import type { UvElementRecord } from './element-record';
@@ -109,7 +109,7 @@ function publicPart(request: PrnRequest, { isFilm, isSplit, rotateCenter }: Look
 }
 
 function dataPart({ settings, printer }: PrnRequest, { isFilm, isSplit, eclosion, sliceHeight }: Look) {
-  const [x, y] = readResolution(settings.dpiAndPassNum ?? '720_720');
+  const [x, y] = readResolution(settings.dpiAndPassNum ?? DpiPassMode.DPI16);
   const { whiteMixChannel, whiteFixSliceNum } = settings;
   return {
     precision: { x, y },

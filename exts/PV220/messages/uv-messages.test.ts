@@ -39,6 +39,19 @@ test('each alarm has a title and a text, and each refusal has one', () => {
   expect(t(key('white_stir_cooldown_toast'), { remainSec: 12 })).toContain('12 seconds');
 });
 
+test('each key that the code names has a text', () => {
+  const sources = import.meta.glob<string>('../**/*.{ts,vue}', {
+    query: '?raw',
+    import: 'default',
+    eager: true,
+  });
+  const named = Object.values(sources).flatMap(
+    (source) => source.match(/(?<=')device\.pv220\.[\w.]+(?=')/g) ?? [],
+  );
+  expect(named.length).toBeGreaterThan(50);
+  expect(named.filter((name) => !texts[name])).toEqual([]);
+});
+
 test('every language has the same texts', () => {
   const { en, ...others } = uvMessages;
   const keys = Object.keys(en!).sort();

@@ -1,13 +1,5 @@
-import { catalogueOf, type MessageCatalogue, mergeCatalogues } from '@/ext-framework/messages/catalogue';
-import { inkAlarmTexts } from './ink-alarms';
+import type { MessageCatalogue } from '@/ext-framework/messages/catalogue';
+import { everyLine } from '../../messages/every-line';
 
-const texts = catalogueOf(
-  import.meta.glob(['./*/*.json', '!./*/ink-alarms.json'], { eager: true, import: 'default' }),
-);
-const inkAlarms = catalogueOf(import.meta.glob('./*/ink-alarms.json', { eager: true, import: 'default' }));
-
-/** The texts of the UV printer. Alarms have theirs under their codes. */
-export const uvMessages: MessageCatalogue = mergeCatalogues(
-  texts,
-  Object.fromEntries(Object.entries(inkAlarms).map(([locale, table]) => [locale, inkAlarmTexts(table)])),
-);
+/** What the UV printer brings along: the texts of every line of machines. */
+export const uvMessages: MessageCatalogue = everyLine;

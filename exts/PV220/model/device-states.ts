@@ -63,3 +63,21 @@ export const deviceTaskStatusMap: Readonly<Partial<Record<string, MachineState>>
   FINISHED: 'FINISH_PROCESS',
   WAIT_START: 'WAIT_START',
 };
+
+/** What has happened to a task. */
+export const ProcessEventAction = {
+  START: 'start',
+  READY: 'ready',
+  PAUSE: 'pause',
+  RESUME: 'resume',
+  CANCEL: 'cancel',
+  FINISH: 'finish',
+  DRYING: 'drying',
+} as const;
+
+/** With a print under way. */
+export const WORKING_STATUSES: readonly unknown[] = [
+  'BEFORE_START',
+  'START_PROCESS',
+  'PAUSE_PROCESS',
+] satisfies MachineState[];

@@ -16,10 +16,8 @@ export const UV_FRAME_WIDTH = 330;
 export const UV_FRAME_HEIGHT = 420;
 export const ROTARY_FRAME_WIDTH = 314;
 export const ROTARY_FRAME_HEIGHT = 150;
-export const STRIP_WIDTH = 8;
 export const DTG_INSET = 15;
 export const INSET_TOLERANCE = 0.0001;
-export const TRIM_MAX_SPACE = 10;
 
 // Degrees Celsius.
 export const HEAT_TARGET_DOUBLE_UV = 30;
@@ -54,4 +52,3 @@ export const ECLOSION_DEFAULT = 100;
 export const FILM_MATERIAL_ID = 3666;
 export const DISK_RESERVE_BYTES = 500 * 1024 * 1024;
 export const SECONDS_PER_HOUR = 3600;
-export const MS_PER_SECOND = 1000;

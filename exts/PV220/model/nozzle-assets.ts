@@ -23,7 +23,7 @@ interface GratingFlags {
   readonly reactiveData: Record<string, unknown>;
 }
 
-/** Whether this printer has no grating to find its way by. One that has not told yet counts as usual. */
+/** Whether this printer has no grating to find its way by. */
 export function isGratingless({ deviceInfo, reactiveData }: GratingFlags): boolean {
   const { noRasterEnable } = (reactiveData.deviceInfo ?? {}) as { noRasterEnable?: unknown };
   return deviceInfo.static?.gratingExists === false || noRasterEnable === true;

@@ -1,16 +1,9 @@
 import { ownEntry } from '@/common/records';
-import type { ValueOf } from '@/common/value-set';
+import { nameSet, type ValueOf } from '@/common/value-set';
 
 // Parameters of a print, as projects hold them.
 
-export const ParamTemplate = { NORMAL: 'official', CUSTOM: 'customize' } as const;
-export type ParamTemplate = ValueOf<typeof ParamTemplate>;
-
-export const HalftoneType = {
-  FLOYD_TYPE: 'FLOYD_TYPE',
-  BLUE_NOISE_TYPE: 'BLUE_NOISE_TYPE',
-  BLUE_FLOYD_TYPE: 'BLUE_FLOYD_TYPE',
-} as const;
+export const HalftoneType = nameSet('FLOYD_TYPE', 'BLUE_NOISE_TYPE', 'BLUE_FLOYD_TYPE');
 export type HalftoneType = ValueOf<typeof HalftoneType>;
 
 const halftones: Readonly<Record<string, HalftoneType>> = {
@@ -22,10 +15,13 @@ const halftones: Readonly<Record<string, HalftoneType>> = {
 export const readHalftone = (stored: unknown): HalftoneType =>
   ownEntry(halftones, String(stored)) ?? 'FLOYD_TYPE';
 
+/** Where white ink stays as wide as what covers it. */
+export const WhiteShrinkReverse = { SPOT_W2: 'spot-W2', NONE: 'none' } as const;
+
 export const PrintDirection = { unidirectional: 0, bidirectional: 1 } as const;
 export const CuringDirection = { BIDIRECTIONAL: 0, FORWARD: 1, BACKWARD: 2 } as const;
 
-/** Dots per inch across and along. */
+/** Dots an inch, across and along. */
 export const DpiPassMode = {
   DPI7: '360_180',
   DPI8: '360_360',
@@ -41,21 +37,10 @@ export const DpiPassMode = {
   DPI18: '720_1080',
   DPI19: '720_1440',
 } as const;
-export type DpiPassMode = ValueOf<typeof DpiPassMode>;
 
-export const PaperSetting = { NORMAL: 'NORMAL', A3: 'A3' } as const;
+export const PaperSetting = nameSet('NORMAL', 'A3');
 
-export const RenderingIntent = {
-  PERCEPTION: 'PERCEPTION',
-  REL_COLORIMETRIC: 'REL_COLORIMETRIC',
-  ABS_COLORIMETRIC: 'ABS_COLORIMETRIC',
-  STATURATION: 'STATURATION',
-} as const;
-
-export const StripPosition = { none: 'none', left: 'left', right: 'right', bilateral: 'left-right' } as const;
-export type StripPosition = ValueOf<typeof StripPosition>;
-
-/** Layers from the bottom: C is the colours, W white, V gloss. */
+/** From the bottom: C the process colours, W white, V gloss. */
 export const InkLayerOrder = {
   COLOR: 'C',
   WHITE: 'W',
@@ -69,16 +54,15 @@ export const InkLayerOrder = {
   WHITE_COLOR_WHITE_COLOR: 'WCWC',
   WHITE_WHITE_COLOR: 'WWC',
 } as const;
-export type InkLayerOrder = ValueOf<typeof InkLayerOrder>;
-
-/** The element brings a list of layers of its own. */
-export const SPOT_COLOR_MODE = 'SPOT_COLOR_MODE';
 
 export const InkModeGroup = {
   NORMAL: 'normal',
   FLUORESCENT: 'fluorescent',
   SPOT_COLOR: 'spotColor',
 } as const;
+
+/** The element brings a list of layers of its own. */
+export const SPOT_COLOR_MODE = 'SPOT_COLOR_MODE';
 
 export const GlossType = {
   MIRROR_SURFACE: 'mirrorSurface',
@@ -99,9 +83,6 @@ export const chamferCurveType: Readonly<Record<EdgeChamfer, string>> = {
   cut: 'linear',
 };
 
-export const WhiteInkLayer = { fill: 'fill', color: 'color', full: 'full', w1: 'w1', none: 'none' } as const;
-export type WhiteInkLayer = ValueOf<typeof WhiteInkLayer>;
-
 /** Of the pictures of a film print. */
 export function whiteRangeToken(layer: string | undefined): string {
   const tokens: Record<string, string> = { fill: 'content', full: 'bounds', w1: 'spot-W1' };
@@ -118,7 +99,7 @@ const whiteKinds: Readonly<Record<string, WhiteInkKind>> = {
 export const readWhiteKind = (stored: unknown): WhiteInkKind | undefined =>
   ownEntry(whiteKinds, String(stored));
 
-export const WhiteShrinkReverse = { SPOT_W2: 'spot-W2', NONE: 'none' } as const;
+/** Where a roll is cut: at the user's lines, or after each print. */
 export const AutoCutMode = { CUSTOM: 'custom', TASK: 'task' } as const;
 
 // Ways of printing an element.

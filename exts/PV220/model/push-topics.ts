@@ -34,13 +34,3 @@ export const SOCKET_MESSAGE_URL_MAP = {
 } as const;
 
 export type PushTopic = keyof typeof SOCKET_MESSAGE_URL_MAP;
-
-export const ProcessEventAction = {
-  START: 'start',
-  READY: 'ready',
-  PAUSE: 'pause',
-  RESUME: 'resume',
-  CANCEL: 'cancel',
-  FINISH: 'finish',
-  DRYING: 'drying',
-} as const;

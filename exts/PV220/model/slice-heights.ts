@@ -1,4 +1,4 @@
-import type { PrintKind } from './print-parameters';
+import { DpiPassMode, type PrintKind } from './print-parameters';
 
 // What printer and app have to agree on: how high the ink grows.
 
@@ -10,12 +10,15 @@ const COLOUR_EVERY_MM = 0.8;
 export const SLICES_BELOW_PLATE_STEP = 25;
 
 const STANDARD_DPI = 720;
-const STANDARD_RESOLUTION = '720_1440';
+export const STANDARD_RESOLUTION = DpiPassMode.DPI19;
 /** Along the roll. */
-export const ROLL_RESOLUTION = '720_540';
+export const ROLL_RESOLUTION = DpiPassMode.DPI15;
 
 /** Numbers of dots an inch, across and along. */
-export function readResolution(text = STANDARD_RESOLUTION, fallback = STANDARD_DPI): [x: number, y: number] {
+export function readResolution(
+  text: string = STANDARD_RESOLUTION,
+  fallback = STANDARD_DPI,
+): [x: number, y: number] {
   const [x = fallback, y = fallback] = text
     .split('_')
     .map((part) => (part.trim() === '' || Number.isNaN(Number(part)) ? fallback : Number(part)));

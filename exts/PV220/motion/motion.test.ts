@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createMovingPrinter } from '../fake-moving-printer';
+import { createFakeUvPrinter } from '../fake-printer';
 import type { UvInfo } from '../uv-info';
 import { absoluteMoveAndWait, type MoveTarget } from './absolute-move';
 import { getLiftHeightData, printZAxisLiftHeight, scanZAxisLiftHeight } from './lift-height';
@@ -118,4 +119,20 @@ test('a stop also goes through the cloud while the LAN keeps silent', async () =
   ext.connector = { isLocalConnected: true, isCloudConnected: true, requestByCloud } as never;
   expect(await ended(ext.deviceCtrlStopMove())).toEqual({ success: true });
   expect(requestByCloud).toHaveBeenCalledWith(expect.objectContaining({ name: 'stopMotion' }), {});
+});
+
+test.each<[string, string[]]>([
+  // A scan may have been ordered a moment ago.
+  ['Idle', ['stopScan', 'stopMotion', 'cancelMeasure']],
+  ['Scan', ['stopScan']],
+  ['WorkPlay', []],
+])('a scan that is cancelled in %s is stopped by %o', async (currentDeviceMode, stops) => {
+  const heard: string[] = [];
+  const names = ['stopScan', 'stopMotion', 'cancelMeasure'];
+  const { ext } = createFakeUvPrinter(
+    Object.fromEntries(names.map((name) => [name, () => void heard.push(name)])),
+  );
+  ext.updateDeviceInfo({ currentDeviceMode });
+  expect(await ended(ext.cancelCisScan())).toBe(false);
+  expect(heard).toEqual(stops);
 });

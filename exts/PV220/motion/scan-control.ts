@@ -199,13 +199,14 @@ export class ScanControl {
     return { sta: (info?.sta as DeviceResultCode | undefined) ?? DeviceResultCode.FAILED };
   }
 
-  async startScanAndAwaitResult(name: string, data: object): Promise<ScanOutcome> {
+  async startScanAndAwaitResult(name: string, data: object, signal?: AbortSignal): Promise<ScanOutcome> {
     try {
-      const outcome = await this.scan(data);
+      const outcome = await this.scan(data, signal);
       this.log.info(`${name} result`, outcome);
       await settle();
       return outcome;
     } catch (error) {
+      if (isCancellation(error)) throw error;
       this.log.error(`${name} failed`, error);
       return FAILED;
     }
@@ -213,19 +214,33 @@ export class ScanControl {
 
   async scanParallelLightX({
     x = BESIDE_PLATE_X,
-    speed = motionSpeedLimits.LIMIT_SPEED_2400 as number,
+    speed = motionSpeedLimits.LIMIT_SPEED_2400,
     dpi = DEFAULT_SCAN_DPI,
+    signal,
+  }: {
+    x?: number;
+    speed?: number;
+    dpi?: number;
+    signal?: AbortSignal;
   } = {}): Promise<ScanOutcome> {
     if (!this.isDeviceAvailable()) return FAILED;
-    return this.startScanAndAwaitResult('scanParallelLightX', { mode: 'x-imaging-ext', x, speed, dpi });
+    const order = { mode: 'x-imaging-ext', x, speed, dpi };
+    return this.startScanAndAwaitResult('scanParallelLightX', order, signal);
   }
 
   scanStaticImage({
     dpi = DEFAULT_SCAN_DPI,
     isLinearOn = true,
     times = STATIC_IMAGES,
+    signal,
+  }: {
+    dpi?: number;
+    isLinearOn?: boolean;
+    times?: number;
+    signal?: AbortSignal;
   } = {}): Promise<ScanOutcome> {
-    return this.startScanAndAwaitResult('scanStaticImage', { mode: 'static-image', dpi, isLinearOn, times });
+    const order = { mode: 'static-image', dpi, isLinearOn, times };
+    return this.startScanAndAwaitResult('scanStaticImage', order, signal);
   }
 
   async getScanImage(): Promise<Blob | null> {

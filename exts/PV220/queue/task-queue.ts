@@ -2,6 +2,7 @@ import { failureRecord } from '@/common/failure-text';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { filesOf } from '../../printer-core/phone';
 import { cutLinesOf } from '../canvas/cut-lines';
+import { AutoCutMode } from '../model/print-parameters';
 import type { PowerDownRecord } from './interrupted-job';
 import { PowerDownResume, type ResumePreparation, type ResumeStart } from './power-down-resume';
 import type { PrintingPrinter } from './printing-parts';
@@ -112,8 +113,9 @@ export class TaskQueue extends SourceTransfers {
       processingMode: mode ?? '',
       pdFileNum: info.totalPdFileNum ?? 0,
       totalPdFileSize: info.totalPdFileSize ?? 0,
-      autoCutMode: autoCutMode ?? 'task',
-      knifeCutPosition: autoCutMode === 'custom' ? cutLinesOf(currentModeData).sort((a, b) => a - b) : [],
+      autoCutMode: autoCutMode ?? AutoCutMode.TASK,
+      knifeCutPosition:
+        autoCutMode === AutoCutMode.CUSTOM ? cutLinesOf(currentModeData).sort((a, b) => a - b) : [],
       headType: info.headType ?? 0,
       highSpeedPrint: highSpeedPrint ?? false,
       // The project that is open now is another one.

@@ -42,7 +42,7 @@ export async function enhancePicture(
     };
     const bytes = await session.withTempConfigs(parameters, async () => {
       await session.cancellable.guard(() => session.invokeCisAlgo());
-      return files.read2Buffer(`${output}/${await resolveOutputName(ext, session, output)}`);
+      return files.read2Buffer(`${output}/${await resolveAcbsOutputName(ext, session, output)}`);
     });
     await files.writeData(stitchedAbs, bytes).catch((err) => {
       ext.logWarn(`${TAG} ACBS 写回失败（增强图仍生效，仅落盘未同步）`, { stitchedAbs, err });
@@ -59,7 +59,7 @@ export async function enhancePicture(
 }
 
 /** Some kits give their picture a name of their own. */
-async function resolveOutputName(
+async function resolveAcbsOutputName(
   ext: UvPrinter,
   { fileStorage }: ScanSession,
   folder: string,

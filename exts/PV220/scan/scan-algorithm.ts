@@ -18,24 +18,26 @@ interface KitAnswer {
 export const SCAN_TAG = '[pv220][cis-scan][CisScanManager]';
 const FAILED_KEY = 'device.pv220.get_final_scan_image_failed';
 
-const fail = (text: string): never => {
-  throw new MessageKeyError(`${SCAN_TAG} algo ${text}`, { key: FAILED_KEY });
-};
+const scanFailure = (text: string): Error =>
+  new MessageKeyError(`${SCAN_TAG} algo ${text}`, { key: FAILED_KEY });
 
 /** Has the phone's kit read the pictures in the folder for scans, as the parameter file there says. */
-export async function runScanAlgorithm(ext: UvPrinter): Promise<AlgorithmPayload> {
+export async function runScanAlgorithm(
+  ext: UvPrinter,
+  failureOf: (text: string) => Error = scanFailure,
+): Promise<AlgorithmPayload> {
   const work = { dir: `${ext.cisScanResPath.replace(/\/$/, '')}/`, cisParaConfig: CIS_PARAMETER_FILE };
   ext.logInfo(`${SCAN_TAG} algo params`, work);
   const answer = (await printKitOf(ext).dtfCisGetResultSync?.(work)) as KitAnswer | undefined;
   ext.logInfo(`${SCAN_TAG} algo result`, answer);
   const { code, message = '', data } = answer ?? {};
-  if (code !== CIS_SUCCESS) fail(`code=${code} message=${message}`);
+  if (code !== CIS_SUCCESS) throw failureOf(`code=${code} message=${message}`);
   const payload = readPayload(ext, data?.result);
   if (payload?.resultCode !== CIS_SUCCESS) {
-    fail(`resultCode=${payload?.resultCode} payload=${JSON.stringify(payload)}`);
+    throw failureOf(`resultCode=${payload?.resultCode} payload=${JSON.stringify(payload)}`);
   }
   ext.logInfo(`${SCAN_TAG} algo payload parsed`, payload);
-  return payload!;
+  return payload;
 }
 
 function readPayload(ext: UvPrinter, rawResult?: string): AlgorithmPayload | undefined {

@@ -68,7 +68,7 @@ test('the page follows the printer, and says nothing of one out of reach', async
       'Device status': 'Paused',
       'Printhead 1': 'Not installed',
       'Printhead 2(30°C)': 'Sleep',
-      'device.pv210.humidity': '--',
+      Humidity: '--',
       'Ink · Print head 1': 'Missing: Cyan\nLow: Magenta, White\nInsufficient: Yellow',
       'Ink · Print head 2': 'Normal',
       'Moisturizer · Print head 1': 'Insufficient',

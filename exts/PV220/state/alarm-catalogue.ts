@@ -2,7 +2,7 @@ import type { PlainRecord } from '@/common/records';
 import { expectedInkSlots, type InkRoad, inkColorKey } from '../gates/ink-slots';
 
 /** Warnings about what is used up or has to be replaced, and the stem of their texts on the native screens. */
-export const consumableKinds = {
+const consumableKinds = {
   InkInsufficient: 'ink_insufficient',
   InkLow: 'ink_low',
   InkAbsent: 'ink_absent',

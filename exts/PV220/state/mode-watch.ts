@@ -6,7 +6,7 @@ const CONFIRM_MS = 1500;
 type Confirmation = 'pause' | 'idle';
 
 /** What is not settled yet about a printer's state. */
-export class ModeWatch {
+class ModeWatch {
   /** While a height is measured, the head also stands still. */
   isRanging = false;
   private readonly timers = new Map<Confirmation, ReturnType<typeof setTimeout>>();

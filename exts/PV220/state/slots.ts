@@ -1,5 +1,5 @@
 /** A printer has fewer of everything, and a wrong number must not fill the memory. */
-export const LAST_SLOT = 31;
+const LAST_SLOT = 31;
 
 /** A whole number of a slot, also as a text. */
 export function slotOf(value: unknown): number | undefined {

@@ -1,6 +1,7 @@
 import { isRecord, type PlainRecord } from '@/common/records';
 import { sleep } from '@/common/timing';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
+import { ProcessEventAction } from '../model/device-states';
 import { logPushHandler, traceStatus } from '../push/trace';
 import { mapDeviceTaskStatus, terminalTaskStatuses } from '../queue/task-status';
 import type { UvTask } from '../queue/uv-task';
@@ -130,13 +131,15 @@ function showTaskStatus(ext: UvPrinter, taskId: string, currentStatus: MachineSt
 
 // What has happened to it.
 
+const { START, RESUME, PAUSE, DRYING, FINISH, CANCEL } = ProcessEventAction;
+
 const statusOfAction: Readonly<Partial<Record<string, MachineState>>> = {
-  start: 'START_PROCESS',
-  resume: 'START_PROCESS',
-  pause: 'PAUSE_PROCESS',
-  drying: 'DRYING_PROCESS',
-  finish: 'FINISH_PROCESS',
-  cancel: 'CANCEL_PROCESS',
+  [START]: 'START_PROCESS',
+  [RESUME]: 'START_PROCESS',
+  [PAUSE]: 'PAUSE_PROCESS',
+  [DRYING]: 'DRYING_PROCESS',
+  [FINISH]: 'FINISH_PROCESS',
+  [CANCEL]: 'CANCEL_PROCESS',
 };
 
 export function processHandler(ext: UvPrinter, data: PushData): void {
@@ -146,7 +149,7 @@ export function processHandler(ext: UvPrinter, data: PushData): void {
   const status = typeof action === 'string' ? statusOfAction[action] : undefined;
   const isShown = !id || ext.taskQueue.shouldExposeTaskStatus(id);
   if (!status || !isShown || isStale(ext, id, status)) return;
-  if (action === 'cancel') ext.message.warning('device.pv220.cancel_printing');
+  if (action === CANCEL) ext.message.warning('device.pv220.cancel_printing');
   showTaskStatus(ext, id, status);
 }
 

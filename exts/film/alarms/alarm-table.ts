@@ -1,7 +1,7 @@
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
 import type { DeviceReport, ReportMap } from '@/ext-framework/core/reports/report-map';
+import { printerHelp } from '../installation';
 import { pv210DarkRes, pv210LightRes } from '../pictures/film-pictures';
-import { printerHelp } from '../support';
 import { type AlarmRow, alarmRows } from './alarm-rows';
 
 export interface FilmAlarmRecord extends DeviceException {

@@ -21,12 +21,14 @@ function readFirmware(
   firmware: NonNullable<PrinterRecord['firmware']>,
   { boards, firmwareContentId }: Pick<FilmDefinition, 'boards' | 'firmwareContentId'>,
 ): FilmInfo {
-  const accessoriesFirmware = getAccessoriesFirmware(firmware, String(firmwareContentId));
   const versions = { ...firmware.version };
   const { [boards.laserService]: service } = versions;
+  const [main] = getAccessoriesFirmware(firmware, String(firmwareContentId));
+  // Old firmware tells only the versions of its boards.
+  const version = main!.contentVersion || service || '';
   return {
-    version: accessoriesFirmware[0]!.contentVersion,
-    accessoriesFirmware,
+    version,
+    accessoriesFirmware: [{ ...main!, contentVersion: version }],
     sub_version: { ...versions, ...(service && { [boards.mainService]: service }) },
   };
 }
@@ -37,6 +39,7 @@ export function readPrinter(record: PrinterRecord | undefined, definition: FilmD
     deviceId: record?.id || record?.deviceId || '',
     name: deviceName,
     deviceName,
+    connectIp: '',
     snCode: record?.sn ?? '',
     mac,
     power: 0,

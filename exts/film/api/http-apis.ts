@@ -3,7 +3,7 @@ import type { ApiEntry } from '@/ext-framework/contract/device-api';
 import type { FilmPrinter } from '../film-printer';
 import { type PrinterRecord, readOldConfigs, readPrinter } from './answers';
 import { ask, post, sharedApis, unhurried } from './shared-apis';
-import { readTaskList } from './task-answers';
+import { readWholeTaskList } from './task-answers';
 
 const FIRMWARE_PORT = 8087;
 
@@ -49,7 +49,7 @@ export const filmHttpApis = ({ config }: FilmPrinter): ApiEntry[] => [
   ...sharedApis,
 
   // Jobs.
-  ask('getDeviceTasks', '/task/list', { noLog: true, transformResult: readTaskList }),
+  ask('getDeviceTasks', '/task/list', { noLog: true, transformResult: readWholeTaskList }),
   ask('startTask', '/task/start'),
   ask('pausePrint', '/processing/pause', { isUrgent: true }),
   ask('cancelPrint', '/processing/stop', { isUrgent: true }),

@@ -53,6 +53,12 @@ export function readTaskList(answer: TaskListAnswer = {}): DeviceTaskList {
   return { ...answer, tasks, historyTasks: historyTasks.map(toEnded) };
 }
 
+/** Older firmware always tells its queue. */
+export function readWholeTaskList(answer: TaskListAnswer): DeviceTaskList {
+  if (!answer.printTasks) throw new Error('the printer tells no queue');
+  return readTaskList(answer);
+}
+
 export const readHistory = (answer: { tasks: ReportedTask[] }) => ({
   ...answer,
   tasks: answer.tasks.map(toEnded),

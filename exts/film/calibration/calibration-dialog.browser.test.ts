@@ -9,7 +9,7 @@ beforeEach(() => {
 afterEach(() => leavePage());
 
 const SHEET = '.film-calibration';
-const BUTTONS = `${SHEET}__buttons button`;
+const BUTTONS = `${SHEET} .popup-footer button`;
 const press = (index: number) => findAll(BUTTONS)[index]!.click();
 const shows = (text: string) => vi.waitFor(() => expect(find(SHEET)?.textContent).toContain(text));
 const isGone = () => vi.waitFor(() => expect(findAll(SHEET)).toHaveLength(0));

@@ -42,17 +42,16 @@ export class CalibrationRequests {
     await this.ext.apis!.workHead!({ data: { action: 'clean', value, head, source } });
   }
 
-  /** Answers whether the printer has taken the values. */
-  async store(action: string, value: unknown): Promise<boolean> {
-    let isStored = true;
+  /** The printer's answer; nothing when it hasn't taken the values. */
+  async store(action: string, value: unknown): Promise<{ answer: unknown } | undefined> {
+    let stored: { answer: unknown } | undefined;
     try {
-      await this.ext.apis!.updateCalibData!({ data: { action, version: 'V2', value } });
+      stored = { answer: await this.ext.apis!.updateCalibData!({ data: { action, version: 'V2', value } }) };
     } catch (error) {
       this.ext.logError('calibration error', error);
-      isStored = false;
     }
     setTimeout(() => void this.updateFile(), CALIB_FILE_UPDATE_DELAY);
-    return isStored;
+    return stored;
   }
 
   /** What can't be read leaves the file as it is. */

@@ -1,13 +1,18 @@
 import type { FilmPictures } from '../pictures/film-pictures';
 import { CalibAction, CalibFailure, CalibSubStatus } from './calibration-terms';
 
-const { DETECTING, CALIBRATING, RETRY, CLEANING } = CalibSubStatus;
+const { DETECTING, CALIBRATING, RETRY, CLEANING, FINISHED, SKIPED, NONE } = CalibSubStatus;
 
-export const calibSubStatusLabels: Readonly<Partial<Record<string, string>>> = {
+/** Only a step at work shows its text; the others show a sign. */
+export const calibSubStatusLabels: Readonly<Record<string, string>> = {
   [DETECTING]: 'device.pv210.detecting',
   [CALIBRATING]: 'device.pv210.calibrating_2',
   [RETRY]: 'device.pv210.redetecting',
   [CLEANING]: 'device.pv210.cleaning_2',
+  [FINISHED]: 'FINISHED',
+  [SKIPED]: 'skipping_automatically',
+  [NONE]: '',
+  all: '',
 };
 export { calibSubStatusLabels as CalibrationStatusText };
 

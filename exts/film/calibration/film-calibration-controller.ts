@@ -237,14 +237,14 @@ export class FilmCalibrationController {
   /** Values that the printer has not kept end the run: it would go on printing with the old ones. */
   async storeValues(action: string, value: object): Promise<boolean> {
     const signal = this.calibAbortController?.signal;
-    const isStored = await this.requests.store(action, value);
+    const isStored = Boolean(await this.requests.store(action, value));
     if (signal?.aborted) return false;
     if (!isStored) this.fail(CalibFailure.NOT_STORED);
     return isStored;
   }
 
-  updateCalibParams(action: string, value?: object): Promise<boolean> {
-    return this.requests.store(action, value ?? this.ext.reactiveData.calibValue);
+  async updateCalibParams(action: string, value?: object): Promise<unknown> {
+    return (await this.requests.store(action, value ?? this.ext.reactiveData.calibValue))?.answer;
   }
 
   updateCalibFile(): Promise<void> {

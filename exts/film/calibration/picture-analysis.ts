@@ -1,4 +1,5 @@
 import type { CalibrationAnalysis } from '@/ext-framework/contract/algorithm-kit';
+import { parseJsonOr } from '../../printer-core/parse-json';
 import type { CalibratedPrinter } from './calibrated-printer';
 import type { CalibErrorCode } from './calibration-terms';
 
@@ -29,11 +30,7 @@ const failure = (error: unknown, fallback: string): PictureAnalysis => {
 };
 
 export function readFindings({ calibResultInfo }: PictureAnalysis): CalibrationFindings {
-  try {
-    return JSON.parse(calibResultInfo || '{}') ?? {};
-  } catch {
-    return { result: 'failed', detectStatus: UNREADABLE };
-  }
+  return parseJsonOr(calibResultInfo || '{}', { result: 'failed', detectStatus: UNREADABLE }) ?? {};
 }
 
 /** Where the pictures of a step go. */

@@ -3,7 +3,7 @@ import { computed, ref } from 'vue';
 import { openLink } from '@/ext-framework/widgets/open-link';
 import { translate } from '@/ext-framework/widgets/translate';
 import { copyToClipboard } from '../../printer-core/setting-rows';
-import { printerHelp, SUPPORT_EMAIL } from '../support';
+import { printerHelp, SUPPORT_EMAIL } from '../installation';
 import type { CalibratedPrinter } from './calibrated-printer';
 import { CalibAction, CalibFailure, CalibModalStep, CalibSubStatus } from './calibration-terms';
 import { failureTexts, progressRows } from './dialog-texts';

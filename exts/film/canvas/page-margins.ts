@@ -1,16 +1,16 @@
 import type { CanvasPluginEntry } from '@/ext-framework/contract/definition';
 import { registerPluginOnce } from '@/ext-framework/core/base/canvas-plugin';
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
+import { stripWidths } from '../../printer-core/side-strips';
 import { PageMarginPlugin } from './page-margin-plugin';
 
-const STRIP_WIDTH = 8;
 const STRIP_ALPHA = 0.5;
 
 /** Where the printer puts its colour strips, beside the design. */
-export const stripOf = (position: unknown, side: 'left' | 'right') => ({
-  width: String(position).split('-').includes(side) ? STRIP_WIDTH : 0,
-  alpha: STRIP_ALPHA,
-});
+export function stripOf(position: unknown, side: 'left' | 'right') {
+  const [left, right] = stripWidths(String(position));
+  return { width: side === 'left' ? left : right, alpha: STRIP_ALPHA };
+}
 
 /** Shows the strips of the current design; called again when its settings change. */
 export function showPageMargins(ext: DeviceExtBase): void {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { ColorConverter, toBytes } from './color-converter';
 
 test('print images are shown in the colours of a screen', async () => {
-  const converter = ColorConverter.getInstance();
+  const converter = new ColorConverter();
   const white = new Uint8Array(4);
   expect(() => converter.convertProfile2sRGBICC(white, 1, 1, 4, undefined, 'cmyk')).toThrow('未初始化');
   await converter.initialize();

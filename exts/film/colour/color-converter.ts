@@ -1,6 +1,7 @@
 import type { Lcms } from 'lcms-wasm';
 import { ENGINE_FILE, PROFILE_FILE, readFile } from '@/canvas/displays/bitmap/effects/ink-profile';
 import { createTaggedLogger } from '@/common/log';
+import { singleFlight } from '@/common/timing';
 
 type Samples = Uint8Array | Uint8ClampedArray | Uint16Array;
 
@@ -26,7 +27,7 @@ export class ColorConverter {
     return ColorConverter.instance;
   }
 
-  async initialize(): Promise<void> {
+  readonly initialize = singleFlight(async (): Promise<void> => {
     if (this.initialized) {
       logger.error('初始化完成');
       return;
@@ -45,7 +46,7 @@ export class ColorConverter {
       logger.error('颜色转换器初始化失败:', error);
       throw error;
     }
-  }
+  });
 
   /** Three bytes for each pixel. The image's own profile counts, where it has one; opacity does not. */
   convertProfile2sRGBICC(

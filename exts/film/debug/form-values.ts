@@ -4,7 +4,7 @@ import { StripPosition } from '../../printer-core/side-strips';
 import type { FilmPrinter } from '../film-printer';
 import { DEFAULT_PROFILE, DpiMode } from '../rip-files/colour-profiles';
 import { PrintFile } from '../rip-files/file-names';
-import type { PrintSettings } from '../rip-files/print-settings';
+import type { DeviceModeData } from '../rip-files/print-settings';
 import { FilmMaterial, FRAME, filmDefaultPrintParams } from '../tables/print-defaults';
 
 /** The parameters of the prepared files with which a developer tries a print. */
@@ -42,8 +42,8 @@ export async function loadFixturePrnParam(
 export { loadFixturePrnParam as readPrnParam };
 
 /** What is printed with while the debug page gives the files. */
-export function debugFormValues(ext: Storing): PrintSettings {
-  const params: PrintSettings = fixturePrnParam
+export function debugFormValues(ext: Storing): DeviceModeData {
+  const params: DeviceModeData = fixturePrnParam
     ? printParamsFromPrnParam(fixturePrnParam)
     : { ...filmDefaultPrintParams.LASER_PLANE, material: FilmMaterial.OFFICIAL };
   return { ...params, dpiAndPassNum: getDebugDpi(ext), optionalIccFileName: DEFAULT_PROFILE };
@@ -61,7 +61,7 @@ const part = (value: unknown): PlainRecord => (isRecord(value) ? value : {});
 const toNumber = (value: unknown, fallback: number) => Number(value) || fallback;
 
 /** The settings that lead to these parameters. */
-export function printParamsFromPrnParam(param: PlainRecord): PrintSettings {
+export function printParamsFromPrnParam(param: PlainRecord): DeviceModeData {
   const precision = part(param.printingPrecision);
   const data = part(param.printDataPara);
   const [colorInk, whiteInk] = Array.isArray(data.multipleInk) ? data.multipleInk : [];

@@ -21,6 +21,8 @@ export interface PageState extends Omit<ProcessingStateSnapshot, 'stage'> {
   stage: string;
   /** The machine's own. */
   normalizedStatus: string;
+  /** A printer frames nothing. */
+  isWalkBordering: false;
   canStart: boolean;
   canPause: boolean;
   canCancel: boolean;
@@ -32,6 +34,7 @@ export function toPageState(state: ProcessingStateSnapshot): PageState {
     ...state,
     stage,
     normalizedStatus: state.stage,
+    isWalkBordering: false,
     canStart: ['waitingStart', 'paused'].includes(stage),
     canPause: ['processing', 'cutting'].includes(stage),
     canCancel: !['idle', 'finished', 'canceled', 'error', 'cutting'].includes(stage),
@@ -45,6 +48,7 @@ const trackedFields = [
   'isConnected',
   'isProcessing',
   'isMinimized',
+  'isWalkBordering',
   'uploadProgress',
   'taskId',
   'estimatedTimeSec',

@@ -130,6 +130,10 @@ export function useProcessDebug(ext: DebuggedPrinter) {
         show('controlPanel');
         return 'navigated';
       }),
+    mark: (taskId?: string) =>
+      run(taskId ? `setFocusTask(${taskId})` : 'clearFocusTask()', () =>
+        ext.taskController.setFocusTask(taskId),
+      ),
     /** From the page's canvas. */
     printDesign: () => run('createPVTask()', () => processManager.createPVTask()),
     copyFixture: () => run('copyFixtureToCommon()', () => copyFixtureToCommon(ext, fixtureFolder.value, log)),

@@ -3,8 +3,8 @@ import { filmHttpApis } from '../api/http-apis';
 import { filmMcodeApis } from '../api/mcode-apis';
 import { filmNewProtocolApis } from '../api/new-protocol-apis';
 import { filmCanvasPlugins } from '../canvas/page-margins';
+import { printerHelp } from '../installation';
 import { pv210CommonRes } from '../pictures/film-pictures';
-import { printerHelp } from '../support';
 import { FRAME } from '../tables/print-defaults';
 import type { FilmDefinition } from './film-definition';
 

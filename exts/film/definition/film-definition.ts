@@ -15,6 +15,8 @@ export interface FilmDefinition extends ExtDefinition<never> {
   uploadMs: number;
   /** Its texts lie below this key. */
   textKey: string;
+  /** After each look for firmware, also when native screens surround the page. */
+  looksForFirstCalibration: boolean;
   logName: string;
   smartComposingMode: string;
 }

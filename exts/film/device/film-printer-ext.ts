@@ -61,6 +61,8 @@ export class FilmPrinterExt extends PrinterOrders implements FilmPrinter {
   readonly processingTaskBridge: ProcessingTaskBridge = new ProcessingTaskBridge(this);
   override processManager: FilmProcessManager;
   override minimizedProcessManager: MinimizedProcessManager = new MinimizedProcessManager(this);
+  /** Found out ahead of the native screens, which are told once. */
+  private firstCalibration?: Promise<boolean>;
   override commonApp = commonApp;
   override uiApp = { DeviceSetting: DeviceSettings, Debug: FilmDebug };
 
@@ -138,8 +140,12 @@ export class FilmPrinterExt extends PrinterOrders implements FilmPrinter {
   async cancelCalibration(): Promise<void> {
     this.calibration.completePrintCalib('failed');
   }
-  checkFirstCalibration(): Promise<boolean> {
-    return this.calibration.checkFirstCalibration();
+
+  async checkFirstCalibration(): Promise<boolean> {
+    if (!this.connected) return false;
+    const { firstCalibration } = this;
+    this.firstCalibration = undefined;
+    return (await firstCalibration) || this.calibration.checkFirstCalibration();
   }
 
   async resetFactory(): Promise<true> {
@@ -193,6 +199,24 @@ export class FilmPrinterExt extends PrinterOrders implements FilmPrinter {
     return undefined;
   }
 
+  // A print is no program, and its tasks are in a list of their own.
+  override async generateProcessingTask(): Promise<void> {}
+  override async killGcodeWorker(): Promise<void> {}
+
+  // The pictures of the design that the page has drawn last.
+  get previewImagePath(): string {
+    return this.processUtils.previewImagePath;
+  }
+  get previewThumbImagePath(): string {
+    return this.processUtils.previewThumbImagePath;
+  }
+  get previewColorStripPath(): string {
+    return this.processUtils.previewColorStripPath;
+  }
+  get whiteLayerImagePath(): string {
+    return this.processUtils.whiteLayerImagePath;
+  }
+
   computeInkVolume(): Promise<void> {
     return computeInkVolume(this);
   }
@@ -208,10 +232,10 @@ export class FilmPrinterExt extends PrinterOrders implements FilmPrinter {
   override ensureAccessoryUpgradeAllowed(): void {
     this.assertNotBusy('upgrade');
   }
-  /** Native screens ask for themselves, and get the answer once. */
   override async checkFirmwareShouldUpdate(isManual = false, isDelayed = false): Promise<unknown> {
     const result = await super.checkFirmwareShouldUpdate(isManual, isDelayed);
-    if (!this.isKwsService) void this.checkFirstCalibration();
+    const isWanted = !this.isKwsService || this.config.looksForFirstCalibration;
+    if (isWanted && this.connected) this.firstCalibration = this.checkFirstCalibration();
     return result;
   }
 

@@ -1,6 +1,7 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { createFakePrinter } from '../fake-printer';
 import type { FilmOperation } from '../tables/operations';
+import { FilmPrinterExt } from './film-printer-ext';
 import { estimateInk } from './ink-estimate';
 
 afterEach(() => {
@@ -67,6 +68,28 @@ it('tells how long its own job has been running, and fails when nobody knows', a
   expect(await ext.correctionProcessingTime()).toEqual({ time: 755 });
   tasks[1] = { ...own, currentStatus: 'WAIT_PRINT' };
   await expect(ext.correctionProcessingTime()).rejects.toThrow('processingTime 不可用');
+});
+
+it('keeps what a look for firmware finds out of the first calibration until the native screens ask', async () => {
+  const { ext } = createFakePrinter();
+  vi.spyOn(Object.getPrototypeOf(FilmPrinterExt.prototype), 'checkFirmwareShouldUpdate').mockResolvedValue(
+    {},
+  );
+  const isDue = vi.spyOn(ext.calibration, 'checkFirstCalibration').mockResolvedValue(false);
+  isDue.mockResolvedValueOnce(true);
+  await ext.checkFirmwareShouldUpdate();
+  await ext.checkFirmwareShouldUpdate();
+  expect([await ext.checkFirstCalibration(), await ext.checkFirstCalibration()]).toEqual([true, false]);
+});
+
+it('has the version of its main service when its firmware names no package', () => {
+  const { ext } = createFakePrinter();
+  const { laserService, mainService } = ext.config.boards;
+  expect(ext.handleDeviceInfo({ firmware: { version: { [laserService]: '1.2.3' } } })).toMatchObject({
+    version: '1.2.3',
+    accessoriesFirmware: [{ contentVersion: '1.2.3' }],
+    sub_version: { [mainService]: '1.2.3' },
+  });
 });
 
 it('shows a setting only once the printer has taken it', async () => {

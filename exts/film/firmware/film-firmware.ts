@@ -9,6 +9,10 @@ import type { FilmPrinterExt } from '../device/film-printer-ext';
 import { assertAwake } from '../device/wake';
 import type { FilmInfo } from '../film-info';
 
+/** After an update the printer is asked again and again. */
+export const FIRMWARE_VERIFY_POLL_MS = 2000;
+export const FIRMWARE_VERIFY_TIMEOUT_MS = 300_000;
+
 /** The firmware of a film printer, which renews each of its boards. */
 export class FilmPrinterFirmware extends FirmwareService {
   override useMultiPackages = true;
@@ -17,8 +21,8 @@ export class FilmPrinterFirmware extends FirmwareService {
   override way = {
     ...standardWay,
     settleMs: 6000,
-    pauseMs: 2000,
-    limitMs: 300_000,
+    pauseMs: FIRMWARE_VERIFY_POLL_MS,
+    limitMs: FIRMWARE_VERIFY_TIMEOUT_MS,
     attempts: Number.POSITIVE_INFINITY,
     oldAnswers: Number.POSITIVE_INFINITY,
     needsLan: true,

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { createI18n } from 'vue-i18n';
 import { resolveMessage } from '@/common/messages';
+import { SUPPORT_EMAIL } from '../installation';
 import { filmMessages } from './film-messages';
 
 const texts = filmMessages.en!;
@@ -8,22 +9,16 @@ const options = { legacy: false, locale: 'en', messages: filmMessages, messageRe
 const t = createI18n(options as object).global.t as unknown as (key: string, args?: object) => string;
 
 it('has a text for every name, which the translator reads as it is written', () => {
-  const args = {
-    second: 20,
-    X: 'Cyan',
-    maxnum: 3,
-    day: 30,
-    deviceName: 'A',
-    mask: 'B',
-    filter: 'C',
-    power: 4,
-  };
   for (const [key, text] of Object.entries(texts)) {
-    const filled = text
-      .replace("{'@'}", '@')
-      .replace(/\{ ?(\w+) ?\}/g, (_, name: keyof typeof args) => String(args[name]));
-    expect(t(key, args), key).toBe(filled);
+    const names = [...text.matchAll(/\{ ?(\w+) ?\}/g)].map(([, name]) => name);
+    const filled = text.replace("{'@'}", '@').replace(/\{ ?(\w+) ?\}/g, '<$1>');
+    expect(t(key, Object.fromEntries(names.map((name) => [name, `<${name}>`]))), key).toBe(filled);
   }
+});
+
+it('brings the texts of machines that have no extension of their own', () => {
+  expect(t('device.lr340-class-4.wobble')).toBe('Wobble');
+  expect(t('device.marrels.qx31_2_4.content')).toContain(SUPPORT_EMAIL);
 });
 
 it('finds an alarm under its older names too', () => {

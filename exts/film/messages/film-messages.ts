@@ -1,24 +1,5 @@
-import {
-  catalogueOf,
-  type MessageCatalogue,
-  type MessageTable,
-  mergeCatalogues,
-} from '@/ext-framework/messages/catalogue';
-import { accessoryMessages } from '@/ext-framework/messages/shared-messages';
-import { SUPPORT_EMAIL } from '../support';
-import { underOlderNames } from './older-names';
-import { textsByRule } from './texts-by-rule';
+import type { MessageCatalogue } from '@/ext-framework/messages/catalogue';
+import { everyLine } from '../../messages/every-line';
 
-const files = catalogueOf(import.meta.glob('./*/*.json', { eager: true, import: 'default' }));
-
-/** What the files leave out is made from them. */
-function complete(table: MessageTable): MessageTable {
-  const texts = textsByRule(table, ['pv210', 'pv230'], SUPPORT_EMAIL);
-  return { ...texts, ...underOlderNames(texts) };
-}
-
-/** The texts of the film printers and their accessories that the host's own packs lack. */
-export const filmMessages: MessageCatalogue = mergeCatalogues(
-  accessoryMessages,
-  Object.fromEntries(Object.entries(files).map(([locale, table]) => [locale, complete(table)])),
-);
+/** What the film printers bring along: the texts of every line of machines. */
+export const filmMessages: MessageCatalogue = everyLine;

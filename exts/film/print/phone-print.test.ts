@@ -33,6 +33,7 @@ function startPrinting(files: Map<string, number>) {
     processUtils: { generatePrnSync: generate },
     taskController: {
       getTaskDetail: async () => record,
+      findTask: async () => record,
       getDeviceTasks: async () => ({ tasks: [record], historyTasks: [] }),
       updadeTaskInfo: async (_: string, fields: object) => void Object.assign(record, fields),
       cancelTask: async (taskId: string) => apis.cancelTask!({ params: { taskId } }),

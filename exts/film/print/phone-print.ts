@@ -2,7 +2,7 @@ import { sleep } from '@/common/timing';
 import { filesOf } from '../../printer-core/phone';
 import { PrintFile } from '../rip-files/file-names';
 import { type PrintTaskFiles, printTasksOf } from '../task-list/task-files';
-import { HEAD_PASS, newPasses, passNumberOf } from './pass-files';
+import { HEAD_PASS, newPasses, passIndexOfFile } from './pass-files';
 import { PhoneRip } from './phone-rip';
 import { CANCELLED, failed, type RunResult, SUCCESS } from './run-result';
 
@@ -142,8 +142,9 @@ export abstract class PhonePrint extends PhoneRip {
   /** Waits for something that the phone still makes, and keeps the printer waiting too. */
   private async lookFor(taskId: string, look: () => Promise<boolean>): Promise<boolean> {
     for (let count = 1; !(await look()); count++) {
-      if (this.isStopped(taskId) || count > MAX_LOOKS) return false;
+      if (this.isStopped(taskId)) return false;
       if (count % LOOKS_BETWEEN_RESETS === 0) this.keepWaiting(taskId);
+      if (count >= MAX_LOOKS) return false;
       await sleep(LOOK_MS);
     }
     return true;
@@ -188,7 +189,7 @@ export abstract class PhonePrint extends PhoneRip {
   async uploadPassData(path: string, taskId: string, dataType: DataType): Promise<RunResult> {
     const { ext } = this;
     const files = filesOf(ext);
-    const pass = dataType === 'head' ? HEAD_PASS : passNumberOf(path);
+    const pass = dataType === 'head' ? HEAD_PASS : passIndexOfFile(path);
     for (let attempt = 1; attempt <= MAX_ATTEMPTS; ) {
       if (this.isStopped(taskId)) return { ...CANCELLED, data: -1 };
       const content = await files.read2Buffer(path);

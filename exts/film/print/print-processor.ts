@@ -1,4 +1,4 @@
-import { withTimeout } from '@/common/timing';
+import { singleFlightByKey, withTimeout } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { trackProcessingResult } from '@/ext-framework/core/log/track-usage';
 import { orderFailure } from '@/ext-framework/processing/delivery/job-requests';
@@ -126,7 +126,7 @@ export class FilmPrintProcessor extends PhonePrint {
       pdFileSize,
       estimateTime,
       totalPdFileNum,
-      currentStatus: task.index ? 'WAIT_PRINT' : 'WAIT_START',
+      currentStatus: task.index === 0 ? 'WAIT_START' : 'WAIT_PRINT',
       total,
       projectId: ext.appContext.projectId ?? '',
       clientId: ext.clientId,
@@ -202,7 +202,7 @@ export class FilmPrintProcessor extends PhonePrint {
   }
 
   /** Without an answer the printer may still take it up when the link returns. */
-  private command(name: 'startTask' | 'pausePrint'): Promise<unknown> {
+  private command(name: 'startTask' | 'pausePrint' | 'cancelPrint'): Promise<unknown> {
     return this.ext.apis![name]().catch((error) => {
       throw orderFailure(error);
     });
@@ -229,28 +229,35 @@ export class FilmPrintProcessor extends PhonePrint {
    * Takes the task from the printer, and then from the list. A task that the printer does not give up stays as it is,
    * and the call fails.
    */
-  async cancelPVProcessing(taskId = this.shownTaskId, source: CancelSource = 'task'): Promise<void> {
-    const { ext } = this;
+  cancelPVProcessing(taskId = this.shownTaskId, source: CancelSource = 'task'): Promise<void> {
     // The printer has given it up by itself.
     if (source === 'socket') return this.closeTask(taskId, true);
-    const task = await ext.taskController.getTaskDetail(taskId);
-    if (!task) throw new Error('task id not found');
-    if (task.currentStatus === 'FINISH_PROCESS') return;
-    if (task.currentStatus === 'CANCEL_PROCESS') return this.closeTask(taskId);
-    trackProcessingResult({ result: 'cancel', taskId });
-    if (!ext.connected || task.snCode !== ext.deviceInfo.snCode) {
-      // What the phone still sends can end all the same.
-      this.stopTaskRIP(taskId);
-      raiseCommonError(CommonError.DISCONNECTED);
-    }
-    try {
-      if (await this.takeFromPrinter(task)) await this.closeTask(taskId, source === 'task');
-      else await ext.taskController.updateTaskData();
-    } catch (error) {
-      this.logger.error('cancelPVProcessing', error);
-      throw error;
-    }
+    return this.cancelOnce(taskId, source);
   }
+
+  /** A stop names no task: that of a second tap would meet the next one. */
+  private readonly cancelOnce = singleFlightByKey(
+    async (taskId: string, source: CancelSource): Promise<void> => {
+      const { ext } = this;
+      const task = await ext.taskController.findTask(taskId);
+      if (!task) throw new Error('task id not found');
+      if (task.currentStatus === 'FINISH_PROCESS') return;
+      if (task.currentStatus === 'CANCEL_PROCESS') return this.closeTask(taskId);
+      trackProcessingResult({ result: 'cancel', taskId });
+      if (!ext.connected || task.snCode !== ext.deviceInfo.snCode) {
+        // What the phone still sends can end all the same.
+        this.stopTaskRIP(taskId);
+        raiseCommonError(CommonError.DISCONNECTED);
+      }
+      try {
+        if (await this.takeFromPrinter(task)) await this.closeTask(taskId, source === 'task');
+        else await ext.taskController.updateTaskData();
+      } catch (error) {
+        this.logger.error('cancelPVProcessing', error);
+        throw error;
+      }
+    },
+  );
 
   private get shownTaskId(): string {
     const shown = this.ext.reactiveData.processingTaskDetail as FilmTaskRecord | undefined;
@@ -283,7 +290,7 @@ export class FilmPrintProcessor extends PhonePrint {
       raiseCommonError({ ...CommonError.BUSY, msg: ext.getBusyDescTips('BUSY_GAP_OPEN') });
     }
     this.stopTaskRIP(taskId);
-    const answer = await ext.apis!.cancelPrint();
+    const answer = await this.command('cancelPrint');
     if (source === 'task') ext.showToast('warning', 'device.pv210.cancel_3');
     return answer;
   }

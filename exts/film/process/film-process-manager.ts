@@ -221,19 +221,19 @@ export class FilmProcessManager extends BaseProcessManager<FilmPrinter> {
   /** Starts the task that is shown, or goes on with it. */
   async startProcess(): Promise<void> {
     const { ext, logger } = this;
-    const taskId = this.shownTask.id || this.activeTaskId || this.state.taskId;
+    const taskId = (await this.findTaskId()) || this.state.taskId;
     if (!taskId) {
       logger.warn('startProcess: 无 taskId');
       return;
     }
     const { currentStatus = 'WAIT_START' } = this.shownTask;
-    assertLidsClosed(this.ext);
+    await assertLidsClosed(this.ext);
     if (ext.isKwsService) assertReady(ext, logger, '中止启动/恢复');
     await this.runCommand('startProcess', () => ext.processor.startProcessing(taskId, currentStatus, true));
   }
 
   override async doPauseProcess(): Promise<unknown> {
-    const taskId = this.shownTask.id || this.getCurrentTaskId();
+    const taskId = await this.findTaskId();
     if (taskId) return this.ext.processor.pauseProcessing(taskId, true);
     return this.logger.log('pauseProcessing skip: 无 taskId');
   }
@@ -242,13 +242,18 @@ export class FilmProcessManager extends BaseProcessManager<FilmPrinter> {
   override async cancelProcessing(taskId?: string): Promise<unknown> {
     const isAtWork = !endStages.includes(this.state.stage);
     if (!taskId && this.isTransferring && !isAtWork) return this.cancelRipTransfer();
-    assertLidsClosed(this.ext);
+    await assertLidsClosed(this.ext);
     return super.cancelProcessing(taskId);
   }
 
-  override doCancelProcess(taskId?: string): Promise<unknown> {
-    const cancelled = taskId || this.shownTask.id || this.getCurrentTaskId();
+  override async doCancelProcess(taskId?: string): Promise<unknown> {
+    const cancelled = taskId || (await this.findTaskId());
     return this.ext.processor.cancelPVProcessing(cancelled || undefined, 'processing');
+  }
+
+  private async findTaskId(): Promise<string | undefined> {
+    const known = this.shownTask.id || this.getCurrentTaskId();
+    return known || (await this.ext.taskController.findTask(''))?.id;
   }
 }
 

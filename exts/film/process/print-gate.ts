@@ -9,8 +9,12 @@ function raiseBusy(ext: FilmPrinter, tip: string): never {
   raiseCommonError({ ...CommonError.BUSY, msg: ext.formatMsg(tip) });
 }
 
-export function assertLidsClosed(ext: FilmPrinter): void {
-  if (ext.deviceInfo.gapState?.includes(OPEN)) raiseBusy(ext, ext.getBusyDescTips('BUSY_GAP_OPEN'));
+const hasOpenLid = ({ deviceInfo }: FilmPrinter) => deviceInfo.gapState?.includes(OPEN);
+
+export async function assertLidsClosed(ext: FilmPrinter): Promise<void> {
+  // Somebody has just closed it, and the printer is asked only now and then.
+  if (hasOpenLid(ext)) await ext.taskController.refreshRunningStatus();
+  if (hasOpenLid(ext)) raiseBusy(ext, ext.getBusyDescTips('BUSY_GAP_OPEN'));
 }
 
 export function assertReady(ext: FilmPrinter, logger: Logger, consequence: string): void {

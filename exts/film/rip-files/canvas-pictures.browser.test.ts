@@ -3,7 +3,7 @@ import { KCanvas } from '@/canvas';
 import type { FilmPrinter } from '../film-printer';
 import { createListedPrinter } from '../task-list/listed-printer';
 import { PrintProcessUtils } from './print-process-utils';
-import type { PrintSettings } from './print-settings';
+import type { DeviceModeData } from './print-settings';
 
 let canvas: KCanvas;
 beforeEach(async () => {
@@ -18,7 +18,7 @@ beforeEach(async () => {
 afterEach(() => canvas.destroy());
 
 test('the design of the page becomes the pictures of a print', async () => {
-  const settings: PrintSettings = {
+  const settings: DeviceModeData = {
     frameWidth: 356,
     frameHeight: 460,
     stripPosition: 'left-right',

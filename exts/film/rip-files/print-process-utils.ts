@@ -1,11 +1,11 @@
 import type { PrintImageOptions, PrintImageResult } from '@/canvas/io/print/print-image';
 import type { ProjectCanvas } from '@/ext-framework/contract/project-data';
 import { printKitOf } from '../../printer-core/phone';
-import { canvasPrintOptions, MAX_BLANK_SPACE, marginsOf } from '../../printer-core/print-image';
+import { canvasPrintOptions, marginsOf, TRIM_MAX_SPACE } from '../../printer-core/print-image';
 import { stripWidths } from '../../printer-core/side-strips';
 import { BASE_PROFILE, chooseProfile } from './colour-profiles';
 import { PrintFile, UNNAMED_PROJECT } from './file-names';
-import type { PrintSettings } from './print-settings';
+import type { DeviceModeData } from './print-settings';
 import { PrinterInput } from './printer-input';
 import { phonePrnParam } from './prn-param';
 
@@ -69,12 +69,12 @@ export class PrintProcessUtils extends PrinterInput {
     return this.prnRuns > 0;
   }
 
-  private get settings(): PrintSettings {
-    return this.ext.getDeviceFormValuesResolved() as PrintSettings;
+  private get settings(): DeviceModeData {
+    return this.ext.getDeviceFormValuesResolved() as DeviceModeData;
   }
 
-  private get modeSettings(): PrintSettings {
-    return (this.ext.dataSource?.currentDeviceModeData ?? {}) as PrintSettings;
+  private get modeSettings(): DeviceModeData {
+    return (this.ext.dataSource?.currentDeviceModeData ?? {}) as DeviceModeData;
   }
 
   private common(name: string): string {
@@ -91,7 +91,7 @@ export class PrintProcessUtils extends PrinterInput {
   }
 
   getJumpWhiteData() {
-    return { jumpWhite: this.settings.jumpWhite, maxSpace: MAX_BLANK_SPACE };
+    return { jumpWhite: this.settings.jumpWhite, maxSpace: TRIM_MAX_SPACE };
   }
 
   get getCustomAreaData() {

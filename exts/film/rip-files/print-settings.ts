@@ -1,7 +1,7 @@
 import type { PrintImageSettings } from '../../printer-core/print-image';
 
 /** What the user has chosen for a print, as the project keeps it. */
-export interface PrintSettings extends PrintImageSettings {
+export interface DeviceModeData extends PrintImageSettings {
   mode?: string;
   material?: number;
   xPrecision?: number;
@@ -34,7 +34,7 @@ export interface PrintSettings extends PrintImageSettings {
 }
 
 /** For what an older project does not tell. */
-export const defaultPrintSettings = {
+const defaultPrintSettings = {
   whiteInkLayer: 'fill',
   xPrecision: 720,
   yPrecision: 1200,
@@ -63,11 +63,11 @@ export const defaultPrintSettings = {
   whiteShadow: 0.75,
   whiteCentral: 0.6,
   whiteBright: 0.45,
-} satisfies PrintSettings;
+} satisfies DeviceModeData;
 
-export type KnownPrintSettings = PrintSettings & typeof defaultPrintSettings;
+export type KnownPrintSettings = DeviceModeData & typeof defaultPrintSettings;
 
-export function withDefaults(settings: PrintSettings): KnownPrintSettings {
+export function withDefaults(settings: DeviceModeData): KnownPrintSettings {
   const told = Object.entries(settings).filter(([, value]) => value !== undefined && value !== null);
   return { ...defaultPrintSettings, ...Object.fromEntries(told) };
 }

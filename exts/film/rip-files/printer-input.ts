@@ -10,7 +10,7 @@ import type { FilmPrinter } from '../film-printer';
 import { BASE_PROFILE, chooseProfile, printerProfileName } from './colour-profiles';
 import { defaultFilmPrinterCali } from './default-calibration';
 import { PrintFile } from './file-names';
-import { type PrintSettings, withDefaults } from './print-settings';
+import { type DeviceModeData, withDefaults } from './print-settings';
 import { type DesignImage, type PrintHost, printerPrnParam } from './prn-param';
 
 export interface ExportRequest {
@@ -45,7 +45,7 @@ export class PrinterInput {
   }
 
   /** The settings of the open project's canvas. */
-  getCurrentModeData(): Promise<PrintSettings> {
+  getCurrentModeData(): Promise<DeviceModeData> {
     return readModeData(this.ext.canvasId, this.logger('getCurrentModeData'));
   }
 

@@ -3,7 +3,7 @@ import { placeOnFilm, stripWidths } from '../../printer-core/side-strips';
 import { BASE_PROFILE, chooseProfile, printerProfileName } from './colour-profiles';
 import { PrintFile } from './file-names';
 import { inkVolume } from './ink-volume';
-import { type PrintSettings, withDefaults } from './print-settings';
+import { type DeviceModeData, withDefaults } from './print-settings';
 import type { RipDialect } from './rip-dialect';
 
 /** The pictures of a design, and where it lies on the film, in mm. */
@@ -41,7 +41,7 @@ interface PrintJob {
 const SPOT_LAYER = 'w1';
 
 /** What the raster image processor is told. The order of the fields is that of older files. */
-function prnParam(settings: PrintSettings, image: DesignImage | undefined, host: PrintHost, job: PrintJob) {
+function prnParam(settings: DeviceModeData, image: DesignImage | undefined, host: PrintHost, job: PrintJob) {
   const { whiteInkLayer, stripPosition, frameWidth = 0 } = settings;
   const place = placeOnFilm({ frameWidth, imageWidth: image?.canvasWidth, stripPosition });
   return {
@@ -88,7 +88,7 @@ function prnParam(settings: PrintSettings, image: DesignImage | undefined, host:
 
 /** For the printer's own raster image processor. */
 export function printerPrnParam(
-  told: PrintSettings,
+  told: DeviceModeData,
   image: DesignImage,
   host: PrintHost,
   { version, hasInkVolumes }: RipDialect,
@@ -118,7 +118,7 @@ export function printerPrnParam(
 
 /** For the phone's own. */
 export function phonePrnParam(
-  settings: PrintSettings,
+  settings: DeviceModeData,
   image: DesignImage | undefined,
   host: PrintHost,
   job: Pick<PrintJob, 'taskType' | 'isPRN' | 'whiteInkVolume'> & { onlyWorkDes?: boolean },

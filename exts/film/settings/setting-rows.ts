@@ -16,7 +16,7 @@ export interface SetUpPrinter extends CalibratedPrinter {
 
 type Page = DeviceSettingProps<SetUpPrinter>;
 
-export function headsLine({ printHead, colorHeadSN, whiteHeadSN }: SetUpPrinter['deviceInfo']): string {
+function headsLine({ printHead, colorHeadSN, whiteHeadSN }: SetUpPrinter['deviceInfo']): string {
   return `${printHead || '--'}(C:${colorHeadSN || '--'} ｜ W:${whiteHeadSN || '--'})`;
 }
 

@@ -9,15 +9,16 @@ import { calibrationRow, connectionCard, identityCard, type SetUpPrinter } from 
 
 const { BASE, CALIBRATION_PV210, CALIBRATION_PV230 } = SettingPageKey;
 
+/** The menu names the calibration of each model by a key of its own. */
+const calibrationKeys: Readonly<Record<string, SettingPageKey>> = { PV230: CALIBRATION_PV230 };
+
 /** The rows of a film printer's settings page, which follow the printer. */
 export function useFilmPrinterDeviceSettings(props: DeviceSettingProps<SetUpPrinter>) {
   const listData = computed((): SettingList => {
-    const calibration = [card([calibrationRow(props)])];
+    const calibration = calibrationKeys[props.ext.id] ?? CALIBRATION_PV210;
     return {
       [BASE]: [identityCard(props), connectionCard(props)],
-      // Each model's page has one of them.
-      [CALIBRATION_PV210]: calibration,
-      [CALIBRATION_PV230]: calibration,
+      [calibration]: [card([calibrationRow(props)])],
     };
   });
   return { listData };

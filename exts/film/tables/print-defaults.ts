@@ -1,6 +1,8 @@
 import type { ElementDefaults } from '@/ext-framework/contract/ext';
 import type { ProcessMode } from '@/ext-framework/contract/processing';
 import type { DeviceFormValues, ProcessingTypeEntry } from '@/ext-framework/contract/project-data';
+import { ParamTemplate, RenderingIntent, WhiteInkLayer } from '../../printer-core/print-choices';
+import { StripPosition } from '../../printer-core/side-strips';
 
 /** The largest print, in mm. */
 export const FRAME = { width: 356, height: 460 };
@@ -14,13 +16,13 @@ export const filmDefaultPrintParams: Partial<Record<ProcessMode, DeviceFormValue
     xPrecision: 720,
     yPrecision: 900,
     dpiAndPassNum: '720_1200_8',
-    paramTemplate: 'official',
+    paramTemplate: ParamTemplate.NORMAL,
     passNum: 6,
-    whiteInkLayer: 'fill',
+    whiteInkLayer: WhiteInkLayer.fill,
     imagePrinting: true,
     knifeType: 'frame',
     jumpWhite: false,
-    renderingIntent: 'PERCEPTION',
+    renderingIntent: RenderingIntent.PERCEPTION,
     /** The profile that belongs to the resolution. */
     optionalIccFileName: 'default',
     frameNum: 1,
@@ -29,7 +31,7 @@ export const filmDefaultPrintParams: Partial<Record<ProcessMode, DeviceFormValue
     direction: 1,
     colorOfInkVolume: 1,
     whilehithOfInkVolume: 0.75,
-    stripPosition: 'none',
+    stripPosition: StripPosition.none,
     stripDistance: 10,
     frameHeight: FRAME.height,
     frameWidth: FRAME.width,

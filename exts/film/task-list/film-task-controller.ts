@@ -87,6 +87,9 @@ export class FilmTaskController {
     const shownTasks = news.head ? [...news.ended, news.head] : news.ended;
     if (shownTasks.length > 0) this.logger.info('[PV-FLOW] notify', shownTasks.map(shortText).join(', '));
     for (const task of shownTasks) setTimeout(() => this.show(task), SHOW_MS);
+    // The printer is back, and has nothing to do for this phone.
+    const isIdle = shownTasks.length === 0 && news.vanished.length === 0;
+    if (isIdle && ext.deviceInfo.currentStatus === 'DISCONNECT') ext.deviceInfo = { currentStatus: 'IDLE' };
     ext.processingTaskBridge.notifyTaskListChange();
   }
 
@@ -134,7 +137,7 @@ export class FilmTaskController {
     const { id, currentStatus = '' } = task;
     this.ext.updateReactiveData('processingTaskDetail', task);
     const shown = `${id} ${currentStatus}`;
-    const isNew = shown !== this.lastShown;
+    const isNew = shown !== this.lastShown || this.ext.deviceInfo.currentStatus === 'DISCONNECT';
     this.lastShown = shown;
     if (currentStatus === 'CANCEL_PROCESS') {
       const failed = (error: unknown) => this.logger.error('cancelPVProcessing', error);
@@ -160,6 +163,14 @@ export class FilmTaskController {
   }
   getTaskDetail(id: string): Promise<FilmTaskRecord | undefined> {
     return this.ext.processingTaskBridge.getTaskDetail(id);
+  }
+  /** Right after a new start of the app only the printer knows its tasks. Without an id: the one that it is at. */
+  async findTask(id: string): Promise<FilmTaskRecord | undefined> {
+    const known = id ? await this.getTaskDetail(id) : undefined;
+    if (known) return known;
+    await this.updateTaskData();
+    const wanted = id || this.firstTaskId;
+    return wanted ? this.getTaskDetail(wanted) : undefined;
   }
   updadeTaskInfo(id: string, fields: TaskPatch): Promise<void> {
     return this.updatePVTasks([{ ...fields, id }]);
@@ -237,6 +248,13 @@ export class FilmTaskController {
 
   private get shownTask(): FilmTaskRecord | undefined {
     return this.ext.reactiveData.processingTaskDetail as FilmTaskRecord | undefined;
+  }
+
+  /** Marks a task for the pages, or none without an id. */
+  async setFocusTask(id?: string): Promise<void> {
+    const listed = this.deviceTasks.find((task) => task.id === id);
+    const task = listed ?? (id ? await this.getTaskDetail(id) : undefined);
+    this.ext.updateReactiveData('focusTaskDetail', task);
   }
 
   setFirstTaskId(id: string): void {

@@ -1,5 +1,3 @@
-import { nameSet } from '@/common/value-set';
-
 /** A job that this app has given to a printer. Whoever writes it adds what it knows. */
 export interface FilmTaskRecord {
   id: string;
@@ -45,10 +43,8 @@ export interface FilmTaskRecord {
 export type TaskPatch = Partial<FilmTaskRecord>;
 
 /** The task has ended. */
-export const endedStates: readonly string[] = ['FINISH_PROCESS', 'CANCEL_PROCESS'];
+const endedStates: readonly string[] = ['FINISH_PROCESS', 'CANCEL_PROCESS'];
 export const isEnded = ({ currentStatus = '' }: TaskPatch) => endedStates.includes(currentStatus);
-
-export const TaskType = nameSet('RIP_PROCESSING', 'RIP');
 
 export interface LocalTaskListSnapshot {
   processingTasks: FilmTaskRecord[];

@@ -190,7 +190,7 @@ export class ProcessingTaskListHost {
     this.notify();
   }
 
-  /** The framework also reports jobs that are no tasks of a printer: these have no id. */
+  /** A job without an id is no task of a printer. */
   async updateProcessInfo(info: FilmTaskRecord): Promise<void> {
     if (!info.id) return;
     const news = pending(info);

@@ -1,5 +1,5 @@
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
-import { holeModel } from '../settings';
+import { holeModel } from '../installation';
 import type { CalibrationRecord } from './calibration-record';
 import { lr390Focus, lr390FocusBorder, sabloMaxFocus, sabloMaxFocusBorder } from './programs/focus-programs';
 import { lr360RedBlue, lr390Light, lr390RedBlue, sabloMaxRedBlue } from './programs/red-blue-programs';
@@ -28,6 +28,7 @@ export const lr360Calibration = {
   IMAGE_DST_W_H: 1150,
   photoOffset: { x: 5, y: 0 },
   supportFocus: false,
+  MAX_THICKNESS: 120,
 } satisfies Partial<CalibrationRecord>;
 
 const DEFAULT_FRAME_POWER = 35;

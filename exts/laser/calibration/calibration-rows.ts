@@ -1,7 +1,7 @@
 import { WidgetBuilder } from '@/ext-framework/widgets/form/widget-builder';
 import type { WidgetRecord } from '@/ext-framework/widgets/form/widget-props';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
-import { redBlueTexts } from './wizard/red-blue-pages';
+import { getRedBlueModelTexts } from './wizard/red-blue-pages';
 import { showRedBlueModal } from './wizard/show-red-blue-modal';
 
 /** The rows of the settings page that lead to the calibrations of the model. */
@@ -17,7 +17,7 @@ export function calibrationRows(ext: SabloMaxDevice): WidgetRecord[] {
     });
   const isAllowed = (action: string) => md?.checkCanOperate(action) ?? true;
   return [
-    row(redBlueTexts(ext).title, 'setting-start-calibration-btn', () => {
+    row(getRedBlueModelTexts(ext).title, 'setting-start-calibration-btn', () => {
       if (isAllowed('redBlue')) showRedBlueModal(ext);
     }),
     ...(config.supportFocus

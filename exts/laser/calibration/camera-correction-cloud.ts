@@ -1,7 +1,7 @@
 import { failureRecord } from '@/common/failure-text';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { storeFile } from '../device/store-file';
-import { cameraCorrections, storeService } from '../settings';
+import { cameraCorrections, storeService } from '../installation';
 
 /*
  * The correction of a machine's camera, as it lies on the phone and in the cloud. Beside it lies a hash: that of the
@@ -13,7 +13,7 @@ const LOG = '[consistencyCali][cloud]';
 const NO_RECORD = 30_002;
 const LOCAL = 'local-';
 
-interface CloudRecord {
+interface ConsistencyCloudRecord {
   /** The address of the file. */
   calibrationFile: string;
   fileHash?: string;
@@ -41,7 +41,8 @@ const report = (sn: string, calibrationFile: string) =>
     body: JSON.stringify({ sn, calibrationFile }),
   });
 
-const query = (sn: string) => callCloud<CloudRecord>('query', { search: `?${new URLSearchParams({ sn })}` });
+const query = (sn: string) =>
+  callCloud<ConsistencyCloudRecord>('query', { search: `?${new URLSearchParams({ sn })}` });
 
 const localMark = () => `${LOCAL}${Date.now()}-${Math.random().toString(36).slice(2, 10).padEnd(8, '0')}`;
 
@@ -55,7 +56,7 @@ async function stage<T>(name: string, run: () => Promise<T>): Promise<T> {
   }
 }
 
-function upload(ext: SabloMaxDevice, content: ArrayBuffer, sn: string): Promise<string> {
+function uploadConsistencyJson(ext: SabloMaxDevice, content: ArrayBuffer, sn: string): Promise<string> {
   const { scene, appKeys } = cameraCorrections;
   const name = `${sn}.json`;
   const file = new File([content], name, { type: 'application/json' });
@@ -73,7 +74,7 @@ export async function syncConsistencyToCloud(ext: SabloMaxDevice): Promise<void>
   if (!sn) ext.logInfo(`${LOG} 缺少 sn，跳过云同步（本地已保存）`);
   else {
     try {
-      const address = await stage('oss-upload', () => upload(ext, content, sn));
+      const address = await stage('oss-upload', () => uploadConsistencyJson(ext, content, sn));
       const { fileHash } = (await stage('report', () => report(sn, address))) ?? {};
       ext.logInfo(`${LOG} 云同步完成`, { fileHash });
       if (fileHash) await fileHelper.writeData(paths.consistencyHashPath, fileHash);

@@ -1,3 +1,4 @@
+import { failureText } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import type { ResourceFile } from '../definition/resource-path';
@@ -42,14 +43,19 @@ export class ConsistencyCalibration {
 
   /** Answers whether the head has found its zero. */
   zReset(): Promise<boolean> {
-    const failure = { logger: this.logger, step: 'zReset', error: CommonError.OPERATION_FAIL };
+    const failure = { logger: this.logger, line: 'zReset error:', error: CommonError.OPERATION_FAIL };
     return failAs(failure, () => this.steps.home());
   }
 
   /** Answers the photo's full path. An older correction must not have touched it. */
   capture(): Promise<string> {
     const { ext, logger, steps } = this;
-    const failure = { logger, step: 'capture', error: seriesErrors.TAKE_PHOTO_FAIL, keepsCodes: true };
+    const failure = {
+      logger,
+      line: 'capture: setBackGroundImg 执行失败',
+      error: seriesErrors.TAKE_PHOTO_FAIL,
+      keepsCodes: true,
+    };
     return failAs(failure, async () => {
       await this.photographing;
       const take = () => {
@@ -81,7 +87,7 @@ export class ConsistencyCalibration {
 
   /** The result is a temporary one until it is accepted. */
   runAlgo(): Promise<ConsistencyResult> {
-    const failure = { logger: this.logger, step: 'runAlgo', error: CommonError.OPERATION_FAIL };
+    const failure = { logger: this.logger, line: 'runAlgo: 算法执行异常', error: CommonError.OPERATION_FAIL };
     return failAs(failure, async () => {
       await this.computing;
       const modelUrl = await this.ensureModel();
@@ -111,7 +117,7 @@ export class ConsistencyCalibration {
     } catch (error) {
       this.logger.error('syncToCloud error:', error);
       const { code, msg } = CommonError.OPERATION_FAIL;
-      raiseCommonError({ code, msg: `${msg}: syncToCloud ${(error as Error).message}` });
+      raiseCommonError({ code, msg: `${msg}: syncToCloud ${failureText(error)}` });
     }
   }
 

@@ -7,8 +7,8 @@ import {
 
 interface FailingStep {
   logger: Logger;
-  /** For the log. */
-  step: string;
+  /** What the log says before the reason. */
+  line: string;
   error: CommonErrorEntry;
   /** Failures that say by a code of their own what was the matter stay as they are. */
   keepsCodes?: boolean;
@@ -16,13 +16,13 @@ interface FailingStep {
 
 /** Has every failure of the step end with its code; the reason stands in the log. */
 export async function failAs<T>(
-  { logger, step, error: entry, keepsCodes }: FailingStep,
+  { logger, line, error: entry, keepsCodes }: FailingStep,
   run: () => Promise<T>,
 ): Promise<T> {
   try {
     return await run();
   } catch (error) {
-    logger.error(`${step} error:`, error);
+    logger.error(line, error);
     if (keepsCodes && isCommonError(error)) throw error;
     raiseCommonError(entry);
   }

@@ -48,7 +48,7 @@ export class FocusCalibration {
     run: () => Promise<T>,
     error = CommonError.OPERATION_FAIL as Failure,
   ): Promise<T> {
-    return failAs({ logger: this.logger, step, error }, run);
+    return failAs({ logger: this.logger, line: `${step} error:`, error }, run);
   }
 
   /** Answers whether the head has found its zero. */

@@ -2,7 +2,7 @@ import { watch } from 'vue';
 import { CheckCode, type CommonErrorEntry } from '@/ext-framework/core/checks/common-error';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
-export const lidOpened: CommonErrorEntry = { code: 'LR_GAP_OPEN', msg: 'the lid was opened' };
+const lidOpened: CommonErrorEntry = { code: 'LR_GAP_OPEN', msg: 'the lid was opened' };
 export const linkLost: CommonErrorEntry = { code: CheckCode.connect!, msg: 'device not connected' };
 
 /** Calls back once the lid is opened, where the machine has it closed for its work, or the link is lost. */

@@ -1,4 +1,5 @@
 import type { Logger } from '@/common/log';
+import { resolveFlCalibBigBlueAbsPath } from '../device/calibration-files';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { seriesErrors } from '../series/errors';
 import { failAs } from './failures';
@@ -25,7 +26,7 @@ export class PassThroughProgram {
   ensure(): Promise<string> {
     const failure = {
       logger: this.logger,
-      step: 'ensureWalkBorderGcode',
+      line: 'ensureWalkBorderGcode failed:',
       error: seriesErrors.CALIB_WALK_BORDER_FAIL,
     };
     this.made ??= failAs(failure, () => this.make());
@@ -53,10 +54,10 @@ export class PassThroughProgram {
 
   /** Some kits can't write frames. */
   private async makeFrame(): Promise<string | undefined> {
-    const { zqm, deviceInfo } = this.ext;
+    const { zqm } = this.ext;
     if (!zqm.genBorderGCode) return undefined;
     try {
-      await this.writeInputs(deviceInfo.flCalibBigBluePath ?? '');
+      await this.writeInputs(resolveFlCalibBigBlueAbsPath(this.ext));
       await zqm.genBorderGCode({ inputDir: FOLDER, outputFile: PROGRAM, manifestName: MANIFEST });
       return await this.read();
     } catch (error) {

@@ -96,7 +96,7 @@ export class RedBlueCalibrationV2 {
       const program = await this.ensureWalkBorderGcode();
       const failure = {
         logger,
-        step: 'takeBluePassThroughPhoto',
+        line: 'takeBluePassThroughPhoto failed:',
         error: seriesErrors.TAKE_PHOTO_FAIL,
         keepsCodes: true,
       };
@@ -135,10 +135,10 @@ export class RedBlueCalibrationV2 {
   }
 
   /** Where the mark is, and how far from its place, in mm. */
-  autoAlign(substep: Substep): Promise<Place & { offsetX: number; offsetY: number }> {
+  async autoAlign(substep: Substep): Promise<Place & { offsetX: number; offsetY: number }> {
     const { ext, logger } = this;
     const { cross } = SUBSTEP_BASE.substeps[substep];
-    const failure = { logger, step: `autoAlign ${substep}`, error: seriesErrors.CALIB_ALIGN_FAIL };
+    const failure = { logger, line: `autoAlign ${substep} failed:`, error: seriesErrors.CALIB_ALIGN_FAIL };
     return linkChecks.run(ext, () =>
       failAs(failure, async () => {
         const [found] = await detectMarks(ext, [{ ...detections[substep], near: cross }]);

@@ -45,7 +45,7 @@ export class RedBlueCalibration {
   resetToReady(): Promise<true> {
     return resetChecks.run(this.ext, () =>
       failAs(
-        { logger: this.logger, step: 'resetToReady', error: seriesErrors.CALIB_RESET_FAIL },
+        { logger: this.logger, line: 'resetToReady error:', error: seriesErrors.CALIB_RESET_FAIL },
         async () => {
           await this.steps.storeOffsetsAndPark(undefined, PAPER);
           return true as const;
@@ -56,7 +56,7 @@ export class RedBlueCalibration {
 
   async startEngraving(program = this.ext.config.redBlueCalibrationTxt()): Promise<true> {
     const { ext, logger, flameAlarm, engraving } = this;
-    const failure = { logger, step: 'startEngraving', error: seriesErrors.CALIB_ENGRAVE_FAIL };
+    const failure = { logger, line: 'startEngraving upload failed:', error: seriesErrors.CALIB_ENGRAVE_FAIL };
     await engraving.start(program, (send) =>
       engravingChecks.run(ext, async () => {
         if (ext.deviceInfo.currentStatus === 'FRAME_WORKING') await ext.stopWalkBorder();
@@ -76,7 +76,7 @@ export class RedBlueCalibration {
   /** Answers the photo's full path. */
   takePhoto(): Promise<string> {
     const { ext, logger, steps } = this;
-    const failure = { logger, step: 'takePhoto', error: seriesErrors.TAKE_PHOTO_FAIL };
+    const failure = { logger, line: 'takePhoto error:', error: seriesErrors.TAKE_PHOTO_FAIL };
     return photoChecks.run(ext, () =>
       failAs(failure, async () => {
         await steps.run(() => ext.camera.calibrationCompose(undefined, false));
@@ -89,7 +89,7 @@ export class RedBlueCalibration {
   autoAlign(): Promise<LaserOffsets> {
     const { ext, logger } = this;
     const { BASE_POSITIONS, markDetection } = ext.config;
-    const failure = { logger, step: 'autoAlign', error: seriesErrors.CALIB_ALIGN_FAIL };
+    const failure = { logger, line: 'autoAlign error:', error: seriesErrors.CALIB_ALIGN_FAIL };
     return linkChecks.run(ext, () =>
       failAs(failure, async () => {
         const sought = [BASE_POSITIONS.blue, BASE_POSITIONS.red].map((near) => ({ ...markDetection, near }));

@@ -1,14 +1,13 @@
 import { sleep, TimeoutError, withTimeout } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { withCheckKeys, withDeviceChecks } from '../checks/guard';
+import type { PhotoSize } from '../definition/laser-definition';
 import type { ResourceFile } from '../definition/resource-path';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { seriesErrors } from '../series/errors';
 import { CameraLights } from './camera-lights';
 import { PhotoProgress } from './photo-progress';
 
-/** What the kit corrects. */
-const CAPTURE_SIZE = { width: '2592', height: '1944' };
 const CORRECTION_MS = 60_000;
 /** Smoke stays for a while after a job. */
 const SMOKE_MS = 8000;
@@ -16,11 +15,6 @@ const RELIGHT_MS = 3000;
 
 const backgroundChecks = withCheckKeys('cloudOnlyBlocked', 'connect', 'focus', 'measure', 'isWorking');
 const materialChecks = withDeviceChecks('takePhotoForSmartPaper');
-
-interface PhotoSize {
-  width: string;
-  height: string;
-}
 
 export interface PhotoOptions extends Partial<PhotoSize> {
   stream?: string;
@@ -131,8 +125,8 @@ export class BedPhotos extends CameraLights {
   }
 
   private get captureSize(): PhotoSize {
-    const { PHOTO_RATIO_NORMAL, halvesPhotos } = this.ext.config;
-    if (this.ext.isCostReduction || !halvesPhotos) return CAPTURE_SIZE;
+    const { PHOTO_RATIO_NORMAL, PHOTO_RATIO_REDUCTION } = this.ext.config;
+    if (!this.ext.needHalfResolution) return PHOTO_RATIO_REDUCTION;
     const half = (length: string) => String(Number(length) / 2);
     return { width: half(PHOTO_RATIO_NORMAL.width), height: half(PHOTO_RATIO_NORMAL.height) };
   }
@@ -155,7 +149,7 @@ export class BedPhotos extends CameraLights {
         this.logger.error('ResizeRoteImgSync 失败，降级为直接 resize（背景图将偏移）', error);
       }
     }
-    const { width, height } = CAPTURE_SIZE;
+    const { width, height } = config.PHOTO_RATIO_REDUCTION;
     await fileHelper.resizeAndSaveImage(imgPath, imgPath, Number(width), Number(height));
   }
 
@@ -262,7 +256,7 @@ export class BedPhotos extends CameraLights {
 
   private async prepareBackground(): Promise<void> {
     const { ext } = this;
-    if (ext.deviceInfo.currentStatus === 'SLEEP') await ext.control.changeMode('P_IDLE');
+    if (ext.isSleep) await ext.control.changeMode('P_IDLE');
     await ext.downLoadConfig();
     await ext.control.switchLaser(false);
     await sleep(Number(ext.deviceInfo.hardwareVersion) === 1 ? 200 : 100);

@@ -6,12 +6,12 @@ import { network } from '../api/network';
 import { networkNew } from '../api/network-new';
 import { sabloMaxCalibration } from '../calibration/calibration-records';
 import { laserCanvasPlugins } from '../canvas/canvas-plugins';
+import { HELP_CENTRE, helpLink, safetyKeySkus } from '../installation';
 import { machinePictures } from '../pictures/pictures';
 import { cloudTopics } from '../reports/cloud-topics';
 import { laserReports } from '../reports/laser-reports';
 import { moduleReports } from '../reports/module-reports';
 import { deviceModeStateMap, workEventStateMap } from '../series/states';
-import { HELP_CENTRE, helpLink, safetyKeySkus } from '../settings';
 import type { LaserDefinition } from './laser-definition';
 import { resourcePath } from './resource-path';
 import { speed } from './speeds';
@@ -74,6 +74,7 @@ export const sabloMaxBaseDefinition: LaserDefinition = {
   fillLightNumber: 1,
   cameraNumber: 1,
   PHOTO_RATIO_NORMAL: { width: '4656', height: '3496' },
+  PHOTO_RATIO_REDUCTION: { width: '2592', height: '1944' },
   halvesPhotos: true,
   turnsReducedPhotos: true,
   calibrationLight: { fillLightBrightFront: 0, fillLightBrightBack: 50 },

@@ -12,9 +12,16 @@ import type { usePermissions } from './use-permissions';
 
 /** A setting whose form in the machine differs from the one that pages show. */
 export type SettingConverter = readonly [
-  toDevice: ((value: number) => string) | undefined,
+  /** An empty record for what is sent as it is. */
+  toDevice: ((value: number) => string) | Readonly<Record<string, never>>,
   fromDevice: (value: unknown) => unknown,
 ];
+
+/** In pixels. */
+export interface PhotoSize {
+  readonly width: string;
+  readonly height: string;
+}
 
 /** The record of one laser model: everything in which the models differ. */
 export interface LaserDefinition
@@ -49,7 +56,9 @@ export interface LaserDefinition
   fillLightPercentMapping?: LightMapping;
   cameraNumber: 1 | 2;
   /** Of a photo, in pixels. */
-  PHOTO_RATIO_NORMAL: { readonly width: string; readonly height: string };
+  PHOTO_RATIO_NORMAL: PhotoSize;
+  /** What the cheaper camera takes, and what the kit corrects. */
+  PHOTO_RATIO_REDUCTION: PhotoSize;
   /** Photos of the bed are taken at half their size. */
   halvesPhotos?: boolean;
   /** The cheaper camera hangs upside down. */

@@ -41,5 +41,5 @@ export const processingTypes: ProcessingTypeEntry[] = [
   { ...offer('VECTOR_CUTTING', 'device.processing_type.line_cut', 'VECTOR', ['LASER_PLANE']), isFill: false },
   offer('BITMAP_ENGRAVING', 'device.processing_type.engrave', 'BITMAP', flat),
   offer('RELIEF', 'device.sablomax.relief', 'BITMAP', relief),
-  offer('INTAGLIO', 'device.sablomax.incise', 'BITMAP', relief),
+  offer('INTAGLIO', 'device.common.incise', 'VECTOR', relief),
 ];

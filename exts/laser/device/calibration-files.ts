@@ -20,6 +20,19 @@ export async function downLoadConfig(ext: SabloMaxDevice, shouldSkipExisting: bo
   );
 }
 
+/** The camera's own file, fetched when the phone has none yet. */
+export async function getCalibJsonPath(ext: SabloMaxDevice): Promise<string> {
+  const { calibJsonPath } = ext.snResourcePath;
+  if (!(await ext.fileHelper.exists(calibJsonPath))) await ext.downLoadConfig();
+  return calibJsonPath;
+}
+
+/** Where the correction of the blue light lies, as the phone's kit takes it. */
+export function resolveFlCalibBigBlueAbsPath({ appDataPath, snResourcePath }: SabloMaxDevice): string {
+  const folder = appDataPath.replace('localhost//', '').replace(/^\//, '');
+  return `/${folder}/${snResourcePath.flCalibForBigBluePath}`;
+}
+
 export async function downLoadConfigFile(
   ext: SabloMaxDevice,
   filename: string,

@@ -3,7 +3,10 @@ import type { SabloMaxDevice } from './sablo-max-device';
 
 /** What is said of a machine that has not told anything yet. */
 export function defaultDeviceInfo({ id, config }: Pick<SabloMaxDevice, 'id' | 'config'>): LaserInfo {
-  const { ConveyorURate, ConveyorAngleCompensate } = config.calibration;
+  const toDevice = (setting: string, value: number) => {
+    const convert = config.calibration[setting]?.[0];
+    return typeof convert === 'function' ? convert(value) : undefined;
+  };
   return {
     originCalibrationModalVisible: false,
     shouldUpdate: false,
@@ -42,8 +45,8 @@ export function defaultDeviceInfo({ id, config }: Pick<SabloMaxDevice, 'id' | 'c
     flameAlarm: false,
     snCode: '',
     secondOffsetFlag: undefined,
-    ConveyorURate: ConveyorURate?.[0]?.(100),
-    ConveyorAngleCompensate: ConveyorAngleCompensate?.[0]?.(0),
+    ConveyorURate: toDevice('ConveyorURate', 100),
+    ConveyorAngleCompensate: toDevice('ConveyorAngleCompensate', 0),
     delayTimeData: { blue: { laserOffJumpSpeed: 3000 } },
     workFileStatus: { backup: false, videoBaseImage: null, processingImage: null },
     gapCheck: false,

@@ -1,8 +1,9 @@
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
+import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
 import { ssidOf, stripStaleCloudWlan } from './cloud-wifi';
 import type { SabloMaxDevice } from './sablo-max-device';
 
-interface CloudAnswer {
+export interface CloudRecord {
   deviceInfo?: LaserInfo;
   configInfo?: LaserInfo;
 }
@@ -36,7 +37,7 @@ async function readFromMachine(ext: SabloMaxDevice) {
 
 async function readFromCloud(ext: SabloMaxDevice) {
   const { getAllDeviceInfo, getMotionDelayTimeData } = ext.apis!;
-  const { deviceInfo = {}, configInfo = {} } = await getAllDeviceInfo!<CloudAnswer>();
+  const { deviceInfo = {}, configInfo = {} } = await getAllDeviceInfo!<CloudRecord>();
   const isStale = ext.cloudWifi.isStale(deviceInfo);
   if (isStale) {
     const facts = { cloudSsid: ssidOf(deviceInfo), currentSsid: ssidOf(ext.deviceInfo) };
@@ -59,6 +60,19 @@ async function fetchRunningStatusForCloud(ext: SabloMaxDevice): Promise<LaserInf
     ext.logInfo('initDeviceInfo: 补拉 runtime-infos 失败，保持原状态', String(error));
     return {};
   }
+}
+
+/** For tests of the first calibration: the machine forgets it, or takes it for done. */
+export async function debugSetFirstCalibrationFlag(
+  ext: SabloMaxDevice,
+  isNeeded: boolean,
+): Promise<boolean | undefined> {
+  if (isCloudOnlyLink(ext)) {
+    throw new Error('仅云连接下无法读写首次校准标记，请在同一局域网直连设备后重试');
+  }
+  await ext.apis!.setUserConfigs!({ data: { kv: { secondOffsetFlag: !isNeeded } } });
+  ext.deviceInfo = { secondOffsetFlag: undefined };
+  return ext.ensureSecondOffsetFlag();
 }
 
 /** Whether the lasers have been aligned; nothing while nobody knows. */

@@ -136,3 +136,13 @@ it.each([
   expect(failure?.code).toBe(code);
   expect(resetFactory).toHaveBeenCalledTimes(code ? 0 : 1);
 });
+
+it('the machine takes its flame notice away even when the alarm on the page cannot be closed', () => {
+  const displayControl = vi.fn();
+  const ext = createFakeLaser(SabloMaxExt, { apis: { displayControl } });
+  vi.spyOn(ext.deviceErrorManager, 'handleConfirmEvent').mockImplementation(() => {
+    throw new Error('gone');
+  });
+  ext.continueProcessingAfterFlame();
+  expect(displayControl).toHaveBeenCalledWith({ data: { action: 'flameClear' } });
+});

@@ -1,8 +1,8 @@
 import { failureRecord } from '@/common/failure-text';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
-import { flamePhotos } from '../settings';
+import { flamePhotos } from '../installation';
+import type { LaserState } from './laser-state';
 import { timeHexId } from './laser-texts';
-import type { SabloMaxDevice } from './sablo-max-device';
 import { storeFile } from './store-file';
 
 const EVENT = { type: 'SC' };
@@ -11,7 +11,7 @@ const EVENT = { type: 'SC' };
 export class FlamePhotos {
   private isUploading = false;
 
-  constructor(private readonly ext: SabloMaxDevice) {}
+  constructor(private readonly ext: LaserState) {}
 
   /** Never fails. Old firmware keeps its photos to itself. */
   async upload(): Promise<void> {

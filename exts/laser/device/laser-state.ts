@@ -1,6 +1,7 @@
 import { jobStages } from '@/ext-framework/contract/job-stages';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { machineFolder } from '@/ext-framework/core/files/machine-folder';
+import { ModeDataMap } from '@/ext-framework/core/state/mode-data-map';
 import { defaultPageViewConfig } from '@/ext-framework/core/state/ui-state';
 import { DeviceExt } from '@/ext-framework/device-ext';
 import type { JobDesign } from '@/ext-framework/processing/job/own-programs';
@@ -18,7 +19,7 @@ import type { ResourceFile } from '../definition/resource-path';
 import { laserMessages } from '../messages/laser-messages';
 import type { LaserPictures } from '../pictures/pictures';
 import { convertingLight, convertLightFromeConfig } from '../series/fill-light';
-import { axesOf, lightsOf, type Usage, usageOf } from '../series/usage';
+import { getAxisUsed, lightsOf, type Usage, usageOf } from '../series/usage';
 import { CloudWifi } from './cloud-wifi';
 
 /** What alarms have told of the machine since it was connected. */
@@ -38,6 +39,7 @@ export abstract class LaserState extends DeviceExt<LaserInfo> {
   declare config: LaserDefinition;
   override lang = laserMessages;
   checker: LaserChecker = sabloMaxChecker;
+  override customData = new ModeDataMap();
   errorStatus: ErrorStatus = {};
   readonly cloudWifi = new CloudWifi();
 
@@ -99,6 +101,10 @@ export abstract class LaserState extends DeviceExt<LaserInfo> {
     return currentStatus === 'FRAME_READY' || currentStatus === 'FRAME_WORKING';
   }
 
+  get isSleep(): boolean {
+    return this.deviceInfo.currentStatus === 'SLEEP';
+  }
+
   override get isInProcessing(): boolean {
     return this.isInGrave || this.isFrame;
   }
@@ -120,7 +126,7 @@ export abstract class LaserState extends DeviceExt<LaserInfo> {
   }
 
   get axisUsed(): Usage {
-    return axesOf(this.config, this.programs.design, this.processingMode);
+    return getAxisUsed(this.config, this.programs.design, this.processingMode);
   }
 
   get workingType(): number {
@@ -136,6 +142,7 @@ export abstract class LaserState extends DeviceExt<LaserInfo> {
     this.logInfo('setTaskLightUsage', lights);
     this.takeLights(lights);
     this.taskLightInjected = true;
+    this.logInfo('setTaskLightUsage done', this.lightUsed);
   }
 
   consumeTaskLightInjection(): boolean {

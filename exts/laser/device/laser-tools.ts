@@ -1,5 +1,14 @@
 import { ref } from 'vue';
+import type { WalkBorderParams } from '@/ext-framework/contract/ext-events';
+import type { LaserInfo } from '@/ext-framework/contract/laser-info';
+import type { WalkBorderMode } from '@/ext-framework/contract/planning';
+import {
+  type Availability,
+  checkDeviceAvailability,
+  getCheckKeysByMethod,
+} from '@/ext-framework/core/checks/guard';
 import type { LaserCamera } from '../camera/laser-camera';
+import type { DeviceCheckKey } from '../checks/check-keys';
 import type { LaserDeviceControl } from '../control/laser-device-control';
 import { LaserSettings } from './laser-settings';
 
@@ -22,6 +31,10 @@ export abstract class LaserTools extends LaserSettings {
   /** The cheaper camera. */
   get isCostReduction(): boolean {
     return this.deviceInfo.cameraType === 1;
+  }
+  /** Photos of the bed are taken at half their size. */
+  get needHalfResolution(): boolean {
+    return !this.isCostReduction && Boolean(this.config.halvesPhotos);
   }
 
   reset(): Promise<void> {
@@ -51,5 +64,34 @@ export abstract class LaserTools extends LaserSettings {
   }
   setFillLight(...light: Parameters<LaserCamera['setFillLight']>): Promise<void> {
     return this.camera.setFillLight(...light);
+  }
+
+  updateWorkFileStatus(status: LaserInfo['workFileStatus']): void {
+    this.deviceInfo = { workFileStatus: { ...this.deviceInfo.workFileStatus, ...status } };
+  }
+
+  // The frame that is drawn next.
+
+  setWalkBorderMode(mode: WalkBorderMode): void {
+    this.updateWalkBorderParams({ mode, speed: this.config.process.walkBorder.defaultSpeedByMode[mode] });
+  }
+  updateWalkBorderParams(params: Partial<WalkBorderParams>): void {
+    this.walkBorderParams = { ...this.walkBorderParams, ...params };
+  }
+
+  // Whether a job may be sent now. What is in the way is told to the user.
+
+  async checkUploadGCodeResult(
+    ignored: readonly DeviceCheckKey[] = [],
+  ): Promise<{ canUpload: boolean } & Pick<Availability, 'failedKey'>> {
+    const keys = getCheckKeysByMethod(this, 'uploadGCode').filter((key) => !ignored.includes(key as never));
+    const { available: canUpload, failedKey } = await checkDeviceAvailability(this, keys);
+    return { canUpload, failedKey };
+  }
+  async checkUploadGCode(ignored?: readonly DeviceCheckKey[]): Promise<boolean> {
+    return (await this.checkUploadGCodeResult(ignored)).canUpload;
+  }
+  async uploadGCodeWithoutFlameCheck(run: () => unknown): Promise<void> {
+    if (await this.checkUploadGCode(['flammability'])) await run();
   }
 }

@@ -42,14 +42,17 @@ import { SabloMaxProcessing } from '../job/processing';
 import { SabloMaxProcessor } from '../job/processor';
 import { showGapModal } from '../lid/show-gap-modal';
 import type { MdModeManager } from '../safety-key/md-mode-manager';
-import { isFlammable } from '../series/flammability';
 import { describeMachine } from '../series/machine-info';
 import { commonApp, uiApp } from '../settings/setting-pages';
-import { downLoadConfig } from './calibration-files';
+import { downLoadConfig, getCalibJsonPath } from './calibration-files';
 import { defaultDeviceInfo } from './device-defaults';
-import { ensureSecondOffsetFlag, readDevice } from './device-reader';
-import { FlamePhotos } from './flame-photos';
-import { LaserTools } from './laser-tools';
+import {
+  type CloudRecord,
+  debugSetFirstCalibrationFlag,
+  ensureSecondOffsetFlag,
+  readDevice,
+} from './device-reader';
+import { LaserFlames } from './laser-flames';
 
 /** The host's contexts, with the record of a model that derives from this one. */
 export interface LaserContexts extends ExtContexts {
@@ -59,6 +62,7 @@ export interface LaserContexts extends ExtContexts {
 /** How long the machine may take to report what it was told to do. */
 const REPORT_MS = 10_000;
 
+const linkChecks = withCheckKeys('connect');
 const whenIdle = withCheckKeys('connect', 'isWorking');
 const jobChecks = withDataChecks('process');
 const restartChecks = withDeviceChecks('restartProcessing');
@@ -66,7 +70,7 @@ const processingChecks = withDeviceChecks('checkProcessing');
 const updateChecks = withDeviceChecks('startFirmwareUpdate');
 
 /** One laser of the series. Models derive from it with a record of their own and replace single parts. */
-export class SabloMaxDevice extends LaserTools implements JobMachine {
+export class SabloMaxDevice extends LaserFlames implements JobMachine {
   declare gcodeBuilder: SabloMaxGcodeBuilder;
   declare firmware: LaserFirmware;
   override events: SabloMaxDeviceEvents = new SabloMaxDeviceEvents(this);
@@ -90,7 +94,6 @@ export class SabloMaxDevice extends LaserTools implements JobMachine {
   declare readonly focusCalibration: LaserCalibrations['focusCalibration'];
   declare readonly consistencyCalibration: LaserCalibrations['consistencyCalibration'];
   declare readonly flameAlarmPause: LaserCalibrations['flameAlarmPause'];
-  private readonly flamePhotos = new FlamePhotos(this);
 
   constructor({ config = sabloMaxBaseDefinition, ...contexts }: LaserContexts, platform: Platform) {
     super(config, contexts, platform, {
@@ -144,9 +147,27 @@ export class SabloMaxDevice extends LaserTools implements JobMachine {
     return ensureSecondOffsetFlag(this);
   }
 
+  debugSetFirstCalibrationFlag(isNeeded: boolean): Promise<boolean | undefined> {
+    return linkChecks.run(this, () => debugSetFirstCalibrationFlag(this, isNeeded));
+  }
+
+  /** Takes a record that the cloud has given to the host. */
+  override updateMqttDeviceInfo({ deviceInfo = {}, configInfo }: CloudRecord): LaserInfo {
+    this.logInfo('lr系列 updateMqttDeviceInfo');
+    const version = deviceInfo.firmware?.package_version ?? '1.0.0';
+    const contentId = String(this.config.firmwareContentId);
+    const accessoriesFirmware = [{ contentId, contentVersion: version }];
+    this.deviceInfo = { ...deviceInfo, ...configInfo, accessoriesFirmware, version };
+    return this.deviceInfo;
+  }
+
   /** What is plugged in or open; a machine that only the cloud reaches does not tell. */
   async getAddonStatus(): Promise<LaserInfo> {
-    if (isCloudOnlyLink(this)) return {};
+    if (isCloudOnlyLink(this)) {
+      const { isLocalConnected, isCloudConnected } = this.connector!;
+      this.logInfo('getAddonStatus:', { isLocalConnected, isCloudConnected });
+      return {};
+    }
     const { purifierInfo, gapStatus, machineLock } = this.apis!;
     const questions = [purifierInfo!, gapStatus!, machineLock!];
     return mergeInfos(await Promise.all(questions.map((ask) => ask<LaserInfo>())));
@@ -164,6 +185,10 @@ export class SabloMaxDevice extends LaserTools implements JobMachine {
 
   downLoadConfig(shouldSkipExisting = true): Promise<void> {
     return downLoadConfig(this, shouldSkipExisting);
+  }
+
+  getCalibJsonPath(): Promise<string> {
+    return getCalibJsonPath(this);
   }
 
   // What it reports by itself.
@@ -245,6 +270,15 @@ export class SabloMaxDevice extends LaserTools implements JobMachine {
   correctionProcessingTime(): Promise<unknown> {
     return this.apis!.processing!();
   }
+  startProcess(...args: Parameters<SabloMaxProcessor['startProcess']>) {
+    return this.processor.startProcess(...args);
+  }
+  async mdStartProcess(): Promise<void> {
+    await this.md?.startProcessForBridge();
+  }
+  writeProjectReportData(...args: Parameters<SabloMaxProcessor['writeProjectReportData']>) {
+    return this.processor.writeProjectReportData(...args);
+  }
   uploadProjectPackage(...args: Parameters<SabloMaxProcessor['uploadProjectPackage']>) {
     return this.processor.uploadProjectPackage(...args);
   }
@@ -269,6 +303,9 @@ export class SabloMaxDevice extends LaserTools implements JobMachine {
   }
   updateWalkBorderGcode(program: string): void {
     this.processor.updateWalkBorderGcode(program);
+  }
+  stopWalkBorderInProcess(): Promise<void> {
+    return this.processor.stopWalkBorderInProcess();
   }
   /** While the machine frames, its own report counts. */
   override async stopWalkBorder(): Promise<void> {
@@ -298,33 +335,6 @@ export class SabloMaxDevice extends LaserTools implements JobMachine {
     showGapModal(this, gapBreak);
   }
 
-  // Flames.
-
-  override checkIsFlammability(): boolean {
-    return isFlammable(this.programs.design?.elementsData ?? []);
-  }
-  override checkIsFlameAlarmOpen(): boolean {
-    return Boolean(this.deviceInfo.flameAlarm);
-  }
-  uploadFlames(): Promise<void> {
-    return this.flamePhotos.upload();
-  }
-  /** The user has seen to the alarm; the machine takes its own notice away. */
-  confirmAfterFlame(): void {
-    this.deviceErrorManager.handleConfirmEvent();
-    this.apis!.displayControl!({ data: { action: 'flameClear' } }).catch((error) =>
-      this.logError('sendFlameClear error', error),
-    );
-  }
-  continueProcessingAfterFlame(): void {
-    this.confirmAfterFlame();
-  }
-  /** While the job burns on, alarm and notice stay. */
-  async cancelProcessingAfterFlame(): Promise<void> {
-    await this.processManager.cancelProcessing();
-    this.confirmAfterFlame();
-  }
-
   // Firmware.
 
   override checkFirmwareHasUpdate(): Promise<FirmwareCheckResult | null> {
@@ -340,7 +350,7 @@ export class SabloMaxDevice extends LaserTools implements JobMachine {
     if (this.isInProcessing) raiseCommonError(CommonError.BUSY);
   }
   override ensureAccessoryUpgradeAllowed(): void {
-    if (this.deviceInfo.currentStatus === 'SLEEP') raiseCommonError(CommonError.DEVICE_SLEEPING);
+    if (this.isSleep) raiseCommonError(CommonError.DEVICE_SLEEPING);
     this.ensureIdle();
   }
   /** A finished job is still shown by the machine. */
@@ -349,8 +359,11 @@ export class SabloMaxDevice extends LaserTools implements JobMachine {
   }
   async resetFactory(): Promise<true> {
     await resetFactory(this);
-    this.deviceInfo = { thickness: undefined };
+    this.clearDeviceInfo();
     return true;
+  }
+  clearDeviceInfo(): void {
+    this.deviceInfo = { thickness: undefined };
   }
 
   override dispose(): void {

@@ -1,5 +1,5 @@
 import { StoreUploader } from '@/common/cloud-upload/store-uploader';
-import type { SabloMaxDevice } from './sablo-max-device';
+import type { LaserState } from './laser-state';
 
 interface StorePlace {
   scene: string;
@@ -9,7 +9,7 @@ interface StorePlace {
 
 /** Puts a file into the maker's store and answers its public address. */
 export function storeFile(
-  { appContext: { utils }, logger }: SabloMaxDevice,
+  { appContext: { utils }, logger }: LaserState,
   file: Blob,
   { scene, appKey, path }: StorePlace,
 ): Promise<string> {

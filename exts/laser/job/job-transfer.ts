@@ -33,6 +33,7 @@ export async function sendJob(
 ): Promise<void> {
   const { fileHelper } = ext;
   const apis = ext.apis!;
+  logger.log('[processor] uploadGCodeNew start', { path: packagePath(ext), autoStart, taskId });
   const data = new Blob([await fileHelper.read2Buffer(packagePath(ext))]);
   logger.log('[processor] uploadGCodeNew readBlob success', data.size);
   await apis.uploadGcode!({
@@ -47,6 +48,7 @@ export async function sendJob(
   logger.log('[processor] uploadGCodeNew uploadGcodeConfig start', taskId);
   const order = { gcodeType: 'processing', fileType: 'xf', autoStart, taskId: taskId ?? '' };
   await ext.delivery.orderJob(upload, order.taskId, () => apis.uploadGcodeConfig!({ data: order }));
+  logger.log('[processor] uploadGCodeNew success', taskId);
 }
 
 /** Has the phone send the package. The order stands in its address, so the machine takes it at its last byte. */

@@ -22,6 +22,10 @@ export function onLongPress(ext: SabloMaxDevice, { type, info }: DeviceReport): 
   ext.emit('LONG_PRESS', ext.config.buttonTypeMap[String(info)] ?? '');
 }
 
+export function onPressDown(ext: SabloMaxDevice, report: DeviceReport): undefined {
+  ext.logInfo('PRESS_DOWN', report);
+}
+
 /** The buttons with which the user focuses by hand. */
 const FOCUS_BUTTONS = ['3', '4'];
 const MESSAGE_PAUSE_MS = 5000;

@@ -2,7 +2,7 @@ import { AccessoryBoard } from '@/ext-framework/accessories/purifier/purifier-wa
 import type { ReportMap } from '@/ext-framework/core/reports/report-map';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { deviceErrorDescriptors } from '../series/alarms';
-import { onLongPress, onPressUp, onShortPress } from './button-reports';
+import { onLongPress, onPressDown, onPressUp, onShortPress } from './button-reports';
 import { handleFlameDetected } from './flame';
 import { fieldsOf } from './report-fields';
 
@@ -121,6 +121,7 @@ export const laserReports: ReportMap<SabloMaxDevice> = {
     BUTTON: {
       SHOERT_PRESS: onShortPress,
       LONG_PRESS: onLongPress,
+      PRESS_DOWN: onPressDown,
       PRESS_UP: onPressUp,
     },
   },

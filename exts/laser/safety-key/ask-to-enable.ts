@@ -2,7 +2,7 @@ import { showDialog } from '@ovd/ui';
 import { h } from 'vue';
 import { translate } from '@/ext-framework/widgets/translate';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
-import { helpLink } from '../settings';
+import { helpLink } from '../installation';
 import { KEY_NAME } from './start-refusals';
 
 /** Also the key of its translations. */

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { SabloMaxExt } from '../device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '../fake-laser';
-import { safetyKeySkus } from '../settings';
+import { safetyKeySkus } from '../installation';
 
 useFakePage({ isNative: true });
 

@@ -42,7 +42,7 @@ export function mapMachineInfoStatistics({ worktime, worktimes, standbyTime }: S
 
 function versionsOf(firmware: Record<string, string>, contentId: string): LaserInfo {
   const accessoriesFirmware = getAccessoriesFirmware(firmware, contentId);
-  return { version: accessoriesFirmware[0]!.contentVersion, accessoriesFirmware };
+  return { version: accessoriesFirmware[0]?.contentVersion ?? '', accessoriesFirmware };
 }
 
 const addressesOf = (ip: Record<string, string>): LaserInfo => ({

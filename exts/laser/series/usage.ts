@@ -13,7 +13,7 @@ const valuesOf = (design: JobDesign | undefined, field: string) =>
 export const lightsOf = (design?: JobDesign) => usageOf(valuesOf(design, 'processingLightSource'));
 
 /** The axes that the job moves beside those of the plane; without a design those of the mode. */
-export function axesOf(
+export function getAxisUsed(
   { usePermissions: { uAxisMode, zAxisMode } }: Pick<LaserDefinition, 'usePermissions'>,
   design?: JobDesign,
   mode = '',

@@ -2,11 +2,11 @@ import { showDialog } from '@ovd/ui';
 import { hostPage } from '@/ext-framework/contract/host-page';
 import { copyText } from '@/ext-framework/widgets/copy-text';
 import { WidgetBuilder } from '@/ext-framework/widgets/form/widget-builder';
-import type { ButtonOption, LabelProps } from '@/ext-framework/widgets/form/widget-props';
 import { nameRow } from '@/ext-framework/widgets/settings-page/name-row';
 import type { DeviceSettingProps } from '@/ext-framework/widgets/settings-page/setting-page-props';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
-import { ipLine, isWired, modelLine } from './shown-info';
+import { firmwareRow, wifiRow } from './connection-rows';
+import { isWired, modelLine } from './shown-info';
 
 type Page = DeviceSettingProps<SabloMaxDevice>;
 
@@ -48,56 +48,19 @@ async function copySerial(ext: SabloMaxDevice, serial: string) {
   else ext.logError('复制snCode到剪贴板失败:');
 }
 
-/** A title with a line below it and a button beside it. */
-const actionRow = (labelProps: LabelProps, button: ButtonOption) =>
-  WidgetBuilder.Group({ showLabelContent: true, labelProps }, [
-    WidgetBuilder.ButtonGroup({ options: [{ id: String(labelProps.title), size: 'small', ...button }] }),
-  ]);
-
 /** What the machine runs and where it is reached. */
-export function connectionRows({ ext, showFirmwareRedDot, checkUpdateFirmware }: Page) {
-  const { deviceInfo, appContext, firmware } = ext;
-  const isUpdating = firmware.isUpdatingFirmware;
+export function connectionRows(page: Page) {
+  const { ext } = page;
   return [
-    actionRow(
-      {
-        title: 'device.setting.firmware_version',
-        labelTips: deviceInfo.version,
-        showRedDot: showFirmwareRedDot,
-        testid: 'setting-firmware-version',
+    firmwareRow(page),
+    wifiRow(ext, {
+      testid: 'setting-wifi-config-button',
+      click() {
+        if (!isWired(ext.deviceInfo)) return offerCable(ext);
+        ext.deviceInfo = { configWifiShow: true };
       },
-      {
-        value: appContext.t(isUpdating ? 'app_v2_1_x.updating' : 'device.setting.check_firmware'),
-        testid: 'setting-update-firmware-btn',
-        click() {
-          if (isUpdating) showUpdate(ext);
-          else if (ext.isInProcessing) ext.message.info('device.process.device_is_working');
-          else return checkUpdateFirmware();
-        },
-      },
-    ),
-    actionRow(
-      {
-        title: 't7k_app.wifi_configuration',
-        labelTips: ipLine(deviceInfo),
-        testid: 'setting-wifi-config-ip',
-      },
-      {
-        value: appContext.t('device.connect.wifi_config_button_label'),
-        testid: 'setting-wifi-config-button',
-        click() {
-          if (!isWired(deviceInfo)) return offerCable(ext);
-          ext.deviceInfo = { configWifiShow: true };
-        },
-      },
-    ),
+    }),
   ];
-}
-
-/** The update goes on while its dialog is hidden, or without one. */
-function showUpdate(ext: SabloMaxDevice) {
-  ext.firmware.isShowFirmwareUpdate = true;
-  ext.showNewFirmwareDialog();
 }
 
 /** The machine learns a new Wi-Fi by cable only. */

@@ -1,5 +1,4 @@
 import { commandNumber } from '../../command-number';
-import { PositioningLight } from '../../device-config';
 import { accessoryGcode } from '../../job/accessories';
 import { interpolateBacklash } from '../../job/element-values';
 import type { ProcessElement } from '../../job/types';
@@ -7,6 +6,7 @@ import { fillElements, rasterConfig, vectorConfig } from '../../strategies/eleme
 import { axes, fillProcessParams } from '../../strategies/process-params';
 import type { SeriesTransforms, TransformOptions } from '../../strategies/transforms';
 import { compileTemplate } from '../../template';
+import { PositioningLight } from '../../vocabulary';
 import type { BriselGcodeConfig } from './config';
 import {
   airAssistOf,

@@ -1,9 +1,9 @@
-import { PositioningLight } from '../../device-config';
 import type { ModeSettings } from '../../job/types';
 import { fillElements, rasterConfig, vectorConfig } from '../../strategies/elements';
 import { axes, fillProcessParams } from '../../strategies/process-params';
 import type { DeviceInfo, SeriesTransforms } from '../../strategies/transforms';
 import { compileTemplate } from '../../template';
+import { PositioningLight, StartPointMode } from '../../vocabulary';
 import { type Point, rectAnchorPoint } from './anchor-point';
 import type { CalderGcodeConfig } from './config';
 
@@ -70,7 +70,7 @@ function crossOffset(
 ): Point {
   const isPlacedByCross = gMode === PositioningLight.RED_CROSS && !isRedLight;
   const laser = powerMapOffset[Number(power)];
-  if (!isPlacedByCross || processStartPoint === 'absolute' || !laser) return { x: 0, y: 0 };
+  if (!isPlacedByCross || processStartPoint === StartPointMode.ABSOLUTE || !laser) return { x: 0, y: 0 };
   const beside = (cross: unknown, offset: number) => (cross == null ? 0 : Number(cross) - offset || 0);
   return { x: beside(redCrossOffsetX, laser.x), y: beside(redCrossOffsetY, laser.y) };
 }

@@ -3,10 +3,9 @@ import { applyTabParams } from '../../job/element-fields';
 import type { ProcessElement, ProcessParams } from '../../job/types';
 import { isRasterElement, powerFactor } from '../../strategies/elements';
 import { compileTemplate } from '../../template';
+import { BITMAP_PROCESSING_TYPES } from '../../vocabulary';
 import type { LrTransformOptions } from './config';
 import { laserOffJumpFeed, zMove } from './z-move';
-
-const BITMAP_PROCESSING_TYPES = ['BITMAP_ENGRAVING', 'RELIEF'];
 
 export interface ElementPasses {
   /** All passes run alike, so that the machine may repeat them by itself. */

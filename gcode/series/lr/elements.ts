@@ -3,14 +3,10 @@ import { pixelCount } from '../../job/density';
 import { workingTypeOf } from '../../job/element-values';
 import type { ProcessElement, ProcessParams } from '../../job/types';
 import { overScanOf, setPeakPower } from '../../strategies/elements';
+import { AngleType, COLOR_PROCESSING_TYPES } from '../../vocabulary';
 import type { LrTransformOptions } from './config';
 import { elementCommands } from './element-commands';
 import { passThroughOf } from './pass-through';
-
-const COLOR_PROCESSING_TYPES = ['COLOR_ENGRAVE', 'COLOR_FILL_ENGRAVE'];
-
-/** The `angleType` of elements that turn by their angle at every pass. */
-const INCREMENTAL_ANGLE = 2;
 
 /** Gives every element of the manifest its motion and its commands and answers the job's working type. */
 export function transformElements(
@@ -38,7 +34,7 @@ export function transformElements(
     const powerRange = element.powerMinMaxRange;
     count(type);
     if (COLOR_PROCESSING_TYPES.includes(type)) {
-      prepareColorElement(element, mergeIds.draw());
+      prepareColorElement(element, mergeIds.generateMergeId());
       count('FILL_VECTOR_ENGRAVING');
     }
     const isStraight = setDirection(element, params);
@@ -80,7 +76,7 @@ function setDirection(element: ProcessElement, { processDirection, processMode }
   }
   const angle = Number(element.scanAngle ?? 0);
   element.processDirection = { direct, angle };
-  if (element.angleType !== INCREMENTAL_ANGLE) return !isTurned;
+  if (element.angleType !== AngleType.incremental) return !isTurned;
   element.increaseAngle = angle;
   return !isTurned && angle === 0;
 }

@@ -5,6 +5,7 @@ import { fillElements } from '../../strategies/elements';
 import { axes, fillProcessParams } from '../../strategies/process-params';
 import type { SeriesTransforms } from '../../strategies/transforms';
 import { compileTemplate } from '../../template';
+import { MotionColor } from '../../vocabulary';
 import type { MarrelGcodeConfig } from './config';
 import { withConfig } from './element-config';
 import { marrelFocalLength } from './focal-length';
@@ -13,8 +14,7 @@ import { marrelFocalLength } from './focal-length';
 const ROLLER_FACTOR = -0.6;
 const CONVEYOR_FACTOR = -3.02;
 
-/** The colour by which the kit knows paths that are engraved. */
-const CURVE_MOTION = '{"color": 16421416}';
+const CURVE_MOTION = `{"color": ${MotionColor.VECTOR_ENGRAVING}}`;
 
 export const marrelTransforms: SeriesTransforms<MarrelGcodeConfig> = {
   processParams(parser, options) {

@@ -33,10 +33,10 @@ const endpointGroups = [
   registerPmEndpoints,
   registerLaserEndpoints,
   registerPrinterEndpoints,
-  registerLr310Endpoints,
+  registerHeatPressEndpoints,
   registerFennowMaxEndpoints,
   registerCm420Endpoints,
-  registerHeatPressEndpoints,
+  registerLr310Endpoints,
 ];
 
 /** Opens the page to calls of the native side. */

@@ -106,7 +106,7 @@ function createEndpoint<Request extends z.ZodType, Response extends z.ZodType>(
 type Operation = (...args: unknown[]) => unknown;
 
 function findOperation(target: object, path: string, guard?: 'optional' | 'none'): Operation {
-  if (!guard) return requireMethod(target, path);
+  if (!guard) return assertExtMethod(target, path);
   const missing = () => {
     if (guard === 'none') throw new TypeError(`${path} is not a function`);
   };
@@ -114,7 +114,7 @@ function findOperation(target: object, path: string, guard?: 'optional' | 'none'
 }
 
 /** The method at a dotted path below the target, bound to its owner. */
-export function requireMethod(target: object, path: string): Operation {
+export function assertExtMethod(target: object, path: string): Operation {
   const method = findMethod(target, path);
   if (!method) throw new BusinessError('METHOD_NOT_AVAILABLE', `${path} is not available on current ext`);
   return method;

@@ -1,10 +1,9 @@
 import * as z from 'zod';
 import { isBusinessError } from '@/common/business-error';
-import { failureRecord } from '@/common/failure-text';
 import { createTaggedLogger } from '@/common/log';
 import { isRecord } from '@/common/records';
 import { failureEnvelope, ProtocolErrorCode, successEnvelope, type ValidationIssue } from './envelope';
-import { maskedFailure, normalizeBridgeError } from './errors';
+import { bridgeErrorText, maskedFailure, normalizeBridgeError } from './errors';
 import { type BridgeEndpoint, endpointRegistry, handlerRegistry } from './registry';
 
 const logger = createTaggedLogger('[BridgeRpc]');
@@ -68,5 +67,5 @@ function failed(url: string, thrown: unknown): string {
     return failureEnvelope(error.code, error.message ?? '', { handlers: error.handlers });
   }
   logger.error('uncaught exception in handler', url, maskedFailure(error));
-  return failureEnvelope('HANDLER_EXCEPTION', failureRecord(error));
+  return failureEnvelope('HANDLER_EXCEPTION', bridgeErrorText(error));
 }

@@ -1,4 +1,5 @@
 import { type BridgeUiHandler, BusinessError, isBusinessError, TOAST_TYPES } from '@/common/business-error';
+import { failureRecord } from '@/common/failure-text';
 import { maskedJson } from '@/common/masked-json';
 import { isOrderWithdrawn } from '@/ext-framework/contract/orders';
 
@@ -43,6 +44,11 @@ export function normalizeBridgeError(thrown: unknown): unknown {
   if (!toast && typeof key === 'string' && key) toast = { text: message, type: 'warning' };
   const handlers: BridgeUiHandler[] | undefined = toast && [{ type: 'toast', data: toast }];
   return new BusinessError(pickBusinessCode(refusal), message || toast?.text || '', handlers);
+}
+
+/** What the native side reads of a fault that has no code. */
+export function bridgeErrorText(thrown: unknown): string {
+  return thrown instanceof Error ? thrown.message : failureRecord(thrown);
 }
 
 /** For log lines: the requests that some errors carry hold credentials. */

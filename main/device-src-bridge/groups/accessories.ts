@@ -1,6 +1,6 @@
 import * as z from 'zod';
 import { requireExtBySn } from '@/main/device-src-bridge/core/device-access';
-import { callEndpoint, requireMethod, workEndpoint } from '../core/call';
+import { assertExtMethod, callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { accessoryHostSn } from '../core/schemas';
 import { asText, flag, list, number, numberOr, numberOrNull, record, text, textOrNull } from '../core/shapes';
@@ -114,7 +114,7 @@ export const accessoryEndpoints: BridgeEndpoint[] = [
     }),
     async run(payload) {
       const ext = target(payload);
-      await requireMethod(ext, 'getAccessories')();
+      await assertExtMethod(ext, 'getAccessories')();
       const fan = linked(ext.deviceInfo.FAN_INFO_KEY);
       const purifier = linked(ext.deviceInfo.PURIFIER_INFO_KEY);
       return {
@@ -192,7 +192,7 @@ export const accessoryEndpoints: BridgeEndpoint[] = [
     target(payload) {
       const ext = target(payload);
       // Without the service the extension would do nothing, and not fail.
-      requireMethod(ext, 'accessories.firmwareUpgrade.start');
+      assertExtMethod(ext, 'accessories.firmwareUpgrade.start');
       return ext;
     },
     method: 'startAccessoryFirmwareUpdate',

@@ -1,12 +1,12 @@
 import { requireExt } from '@/main/device-src-bridge/core/device-access';
-import { requireMethod } from '../core/call';
+import { assertExtMethod } from '../core/call';
 
 /** How long the given program takes, or that of the job; null when nobody can tell. */
 export async function estimateSeconds(gcodePath?: string): Promise<{ seconds: number | null }> {
   const ext = requireExt();
   const method = gcodePath ? 'estimatedTimeByGcodePath' : 'estimatedTime';
   const seconds = await Promise.resolve()
-    .then(() => requireMethod(ext, method)(...(gcodePath ? [gcodePath] : [])))
+    .then(() => assertExtMethod(ext, method)(...(gcodePath ? [gcodePath] : [])))
     .catch(() => null);
   const isTold = typeof seconds === 'number' && Number.isFinite(seconds) && seconds > 0;
   return { seconds: isTold ? Math.ceil(seconds) : null };

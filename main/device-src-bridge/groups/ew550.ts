@@ -155,6 +155,10 @@ export const ew550Endpoints: BridgeEndpoint[] = [
     response: z.object({
       supported: z.boolean(),
       reason: z.string().optional(),
+      presetFingerprint: z.string().optional(),
+      localFingerprint: z.string().optional(),
+      activeSeq: z.number().optional(),
+      glyphCount: z.number().optional(),
       firmwareVersion: z.string().optional(),
       minFirmwareVersion: z.string().optional(),
       ...fontSize,
@@ -163,6 +167,10 @@ export const ew550Endpoints: BridgeEndpoint[] = [
     shape: record({
       supported: Boolean,
       reason: optionalText,
+      presetFingerprint: optionalText,
+      localFingerprint: optionalText,
+      activeSeq: optionalNumber,
+      glyphCount: optionalNumber,
       firmwareVersion: optionalText,
       minFirmwareVersion: optionalText,
       ...fontSizeShape,

@@ -4,6 +4,7 @@ import { bleEndpoints } from './ble';
 import { deviceEndpoints } from './device';
 import { ew550Endpoints } from './ew550';
 import { fennowMaxEndpoints } from './fennow';
+import { fennowCalibrationEndpoints } from './fennow-calibration';
 import { filmEndpoints } from './film';
 import { gavroEndpoints } from './gavro';
 import { laserEndpoints } from './laser';
@@ -37,6 +38,6 @@ export const registerPrinterEndpoints = family(
   uvHeatEndpoints,
 );
 export const registerLr310Endpoints = family(sabloEndpoints);
-export const registerFennowMaxEndpoints = family(fennowMaxEndpoints);
+export const registerFennowMaxEndpoints = family(fennowMaxEndpoints, fennowCalibrationEndpoints);
 export const registerCm420Endpoints = family(gavroEndpoints);
 export const registerHeatPressEndpoints = family(ew550Endpoints);

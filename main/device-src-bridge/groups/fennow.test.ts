@@ -6,6 +6,7 @@ vi.resetModules();
 const access = await import('@/main/device-src-bridge/core/device-access');
 const needReset = await import('../core/need-reset');
 const { fennowMaxEndpoints } = await import('./fennow');
+const { fennowCalibrationEndpoints } = await import('./fennow-calibration');
 const push = vi.spyOn(needReset, 'pushNeedReset').mockResolvedValue();
 vi.spyOn(console, 'log').mockReturnValue();
 
@@ -22,7 +23,9 @@ function load(ext: object): void {
   access.setExtGetter(() => current as unknown as Ext);
 }
 const call = async (url: string, payload?: unknown) => {
-  const endpoint = fennowMaxEndpoints.find((known) => known.url === `fennowm/${url}`)!;
+  const endpoint = [...fennowMaxEndpoints, ...fennowCalibrationEndpoints].find(
+    (known) => known.url === `fennowm/${url}`,
+  )!;
   return (await endpoint.handler(endpoint.request.parse(payload)))?.data;
 };
 const failing = (error: unknown) => async () => {

@@ -98,7 +98,7 @@ const estimatedInk = z.object({ color: z.number(), white: z.number() });
 const readInk: Shape<z.infer<typeof estimatedInk> | undefined> = (value) =>
   isRecord(value) ? record({ color: number, white: number })(value) : undefined;
 
-const whole: Shape<number> = (value) => Math.trunc(Number(value)) || 0;
+const whole: Shape<number> = (value) => Math.trunc(reading(value) ?? 0);
 const counts = [
   'frameIndex',
   'printNum',

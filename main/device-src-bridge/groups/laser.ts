@@ -6,7 +6,7 @@ import {
   requireExtBySnStrict,
   requireProcessingService,
 } from '@/main/device-src-bridge/core/device-access';
-import { callEndpoint, requireMethod, workEndpoint } from '../core/call';
+import { assertExtMethod, callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { anyValue, bySerial, bySerialOrNothing, connectionGuard } from '../core/schemas';
 import { asText, list, numberOrNull, text, textOrNull, wrapped } from '../core/shapes';
@@ -27,13 +27,13 @@ const borderEndpoints: BridgeEndpoint[] = [
     async run({ source }) {
       const ext = currentExt();
       const cancelled = ext.orders.begin('frame');
-      const generate = requireMethod(ext, 'gcodeBuilder.reGeneralWalkBorderGcode');
+      const generate = assertExtMethod(ext, 'gcodeBuilder.reGeneralWalkBorderGcode');
       const { measureSvgPathBBox } = await import('@/canvas/geometry/path-data');
       const box = measureSvgPathBBox(source);
       const isEmpty = box.width === 0 && box.height === 0;
       const program = !isEmpty && (await generate({ ...box, path: source }));
       if (!program || cancelled.aborted) return { replaced: false };
-      await requireMethod(ext, 'replaceWalkBorder')(program);
+      await assertExtMethod(ext, 'replaceWalkBorder')(program);
       return { replaced: true };
     },
   }),
@@ -58,8 +58,8 @@ const safetyKeyEndpoints: BridgeEndpoint[] = [
     response: z.object({ mdMode: z.boolean() }),
     async run({ snCode }) {
       const ext = requireExtBySnStrict(snCode);
-      const getConfigs = requireMethod(ext, 'apis.getConfigs');
-      const updateMode = requireMethod(ext, 'md.updateMode');
+      const getConfigs = assertExtMethod(ext, 'apis.getConfigs');
+      const updateMode = assertExtMethod(ext, 'md.updateMode');
       const configs = (await getConfigs()) as { mdMode?: unknown } | undefined;
       const mdMode = Boolean(configs?.mdMode);
       await updateMode(mdMode);
@@ -135,7 +135,7 @@ const wifiEndpoints: BridgeEndpoint[] = [
     response: z.object({ ip: z.string(), hotspot: anyValue, wlan: anyValue }),
     async run() {
       const ext = currentExt();
-      const readIp = requireMethod(ext, 'apis.ip');
+      const readIp = assertExtMethod(ext, 'apis.ip');
       const orNothing = async (read: () => unknown) => {
         try {
           return (await read()) ?? null;
@@ -170,7 +170,7 @@ const powerLossEndpoints: BridgeEndpoint[] = [
     }),
     async run({ snCode }) {
       const ext = requireExtBySn(snCode);
-      const query = requireMethod(ext, 'apis.getPowerResume');
+      const query = assertExtMethod(ext, 'apis.getPowerResume');
       const answer = (await query({ params: { action: 'query' } })) ?? null;
       const status = (answer as { status?: unknown } | null)?.status === true;
       // With the safety key on, no job goes on by itself; a first calibration comes before any job.

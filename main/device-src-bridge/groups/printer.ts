@@ -2,7 +2,7 @@ import * as z from 'zod';
 import { BusinessError } from '@/common/business-error';
 import { createTaggedLogger } from '@/common/log';
 import { requireExtBySn } from '@/main/device-src-bridge/core/device-access';
-import { callEndpoint, requireMethod, workEndpoint } from '../core/call';
+import { assertExtMethod, callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { nameRunningUpdate } from '../core/running-update';
 import { freeFormAnswer, freeFormRecord, LONG_WORK_MS } from '../core/schemas';
@@ -95,7 +95,7 @@ const settingEndpoints: BridgeEndpoint[] = [
     response: z.object({ success: z.literal(true) }),
     async run({ kv: values }) {
       const ext = currentExt();
-      await requireMethod(ext, 'apis.setConfigs')({ data: values });
+      await assertExtMethod(ext, 'apis.setConfigs')({ data: values });
       const { updateDeviceInfo } = ext as { updateDeviceInfo?(fields: object): void };
       updateDeviceInfo?.call(ext, values);
       return { success: true as const };
@@ -190,7 +190,7 @@ const plateEndpoints: BridgeEndpoint[] = [
       const ext = requireExtBySn(snCode);
       const found = String(ext.deviceInfo.snCode ?? '');
       logger.log('[pv/setBackgroundImg] 寻址', snCode ?? '(未传)', found || '(空)', matchOf(found, snCode));
-      return readScan(await requireMethod(ext, 'setBackgroundImg')({ processingMode }));
+      return readScan(await assertExtMethod(ext, 'setBackgroundImg')({ processingMode }));
     },
   }),
   callEndpoint({

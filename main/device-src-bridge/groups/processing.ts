@@ -23,14 +23,14 @@ import { checkDeviceConfig, debugUploadChecks } from './device-checks';
 import { uploadGuarded } from './guarded-upload';
 import { currentExt, localTaskId } from './surface-ext';
 
-const uploadChecks: CheckKey[] = [
-  ...connectionGuard,
+const jobChecks: CheckKey[] = [
   'COMMON_FILE_TOO_LARGE',
   'COMMON_NO_KEY_LOCK',
   'COMMON_FLAMMABILITY',
   'LR_GAP_OPEN',
   ...laserMotionGuard,
 ];
+const uploadChecks: CheckKey[] = [...connectionGuard, ...jobChecks];
 
 const target = requireProcessingService;
 
@@ -247,7 +247,7 @@ const checkedEndpoints: BridgeEndpoint[] = [
   workEndpoint({
     url: 'checkDeviceConfig',
     description: 'Runs the checks of an action, such as "uploadGCode", without the action',
-    throws: [...uploadChecks, 'COMMON_CLOUD_ONLY', 'LR_NO_BACKGROUND'],
+    throws: [...connectionGuard, 'COMMON_CLOUD_ONLY', ...jobChecks, 'LR_NO_BACKGROUND'],
     request: z.object({ configKey: z.string().min(1), ignoredKeys: checkKeys }),
     response: z.object({ canUpload: z.int(), failedKey: z.string(), code: z.string().optional() }),
     run: ({ configKey, ignoredKeys }) => checkDeviceConfig(currentExt(), configKey, ignoredKeys),

@@ -1,7 +1,7 @@
 import * as z from 'zod';
 import { isBusinessError } from '@/common/business-error';
 import { createTaggedLogger } from '@/common/log';
-import { callEndpoint, extMember, requireMethod, workEndpoint } from '../core/call';
+import { assertExtMethod, callEndpoint, extMember, workEndpoint } from '../core/call';
 import { maskedFailure } from '../core/errors';
 import type { BridgeEndpoint } from '../core/registry';
 import { flag, number, numberOr, record, type Shape, text } from '../core/shapes';
@@ -36,7 +36,7 @@ const initialCalibrationEndpoints: BridgeEndpoint[] = [
     description: 'Moves the head out of the way, so that the plate can be looked at',
     response: parking,
     async run() {
-      const park = requireMethod(initial.target(), 'parkPrintHead');
+      const park = assertExtMethod(initial.target(), 'parkPrintHead');
       try {
         const { ok, code } = readGate('blockKey')(await park());
         return { success: ok, code };
@@ -120,7 +120,7 @@ const alignmentEndpoints: BridgeEndpoint[] = [
     async run() {
       const service = alignment.target();
       const { running, lastErrorCode } = service as { running?: unknown; lastErrorCode?: unknown };
-      const failedStep = await requireMethod(service, 'getFailedStep')();
+      const failedStep = await assertExtMethod(service, 'getFailedStep')();
       return { running: flag(running), failedStep: text(failedStep), errorCode: text(lastErrorCode) };
     },
   }),

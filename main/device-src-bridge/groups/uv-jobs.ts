@@ -1,7 +1,7 @@
 import * as z from 'zod';
 import { BusinessError } from '@/common/business-error';
 import { requireExtWithCapability } from '@/main/device-src-bridge/core/device-access';
-import { callEndpoint, requireMethod, workEndpoint } from '../core/call';
+import { assertExtMethod, callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { connectionGuard, LONG_WORK_MS } from '../core/schemas';
 import {
@@ -144,7 +144,7 @@ const designEndpoints: BridgeEndpoint[] = [
     response: z.object({ baseDir: z.string(), elements: z.array(previewElement) }),
     async run(request) {
       const ext = await requireExtWithCapability('preview3d.prepare', ['PV220']);
-      const prepare = requireMethod(ext, 'preview3d.prepare');
+      const prepare = assertExtMethod(ext, 'preview3d.prepare');
       const { ok, code, msg, data } = ((await prepare(request)) ?? {}) as PreviewAnswer;
       if (!ok)
         throw new BusinessError(code || 'PV220_PREVIEW_EXPORT_FAILED', msg || 'preview3d prepare failed');

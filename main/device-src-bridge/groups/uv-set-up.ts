@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { callEndpoint, extMember, requireMethod, workEndpoint } from '../core/call';
+import { assertExtMethod, callEndpoint, extMember, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { flag, list, number, record, text, wrapped } from '../core/shapes';
 import { ackUnlessBusy, parking, startAck } from './uv-tasks';
@@ -63,8 +63,8 @@ const inkGuideEndpoints: BridgeEndpoint[] = [
     async run() {
       const guide = inkGuide.target();
       return {
-        retryCount: number(await requireMethod(guide, 'getRetryCount')()),
-        heads: list((head) => head as 'head1')(await requireMethod(guide, 'getCurrentHeads')()),
+        retryCount: number(await assertExtMethod(guide, 'getRetryCount')()),
+        heads: list((head) => head as 'head1')(await assertExtMethod(guide, 'getCurrentHeads')()),
       };
     },
   }),

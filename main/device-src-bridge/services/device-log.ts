@@ -36,12 +36,7 @@ export class DeviceLog {
   constructor(private readonly services: DeviceLogServices) {}
 
   updateDeviceLogStatus({ status, progress, url = '', failReason }: DeviceLogStatus): void {
-    const record = {
-      status,
-      progress,
-      url,
-      failReason: failReason === undefined ? '' : failureText(failReason),
-    };
+    const record = { status, progress, url, failReason: failureText(failReason ?? '') };
     logger.log('日志上传状态', record);
     void tellNative((to) => to.deviceLogStatus(record));
   }
@@ -61,7 +56,7 @@ export class DeviceLog {
       logger.log('获取设备日志成功（ext 直接返回 File）:', log.name);
       return log;
     }
-    logger.log('设备日志的 Url 是:', log);
+    logger.log('设备的日志 Url 是:', log);
     const content = await this.services.download(log);
     const name = new URL(log).pathname.split('/').at(-1) || 'device-log.txt';
     logger.log('获取设备日志成功');

@@ -4,10 +4,11 @@ import type { WifiNetwork } from '../../device/provisioning/run/run-state';
  * One entry for each network name, in the order of the names' first appearance: of several access points the
  * strongest.
  */
-export function dedupeWifiListBySsid(list: readonly Partial<WifiNetwork>[] | undefined): WifiNetwork[] {
+export function dedupeWifiListBySsid(list: unknown): WifiNetwork[] {
   const byName = new Map<string, WifiNetwork>();
-  for (const network of list ?? []) {
-    if (typeof network.name !== 'string') continue;
+  const networks: Partial<WifiNetwork>[] = Array.isArray(list) ? list : [];
+  for (const network of networks) {
+    if (typeof network?.name !== 'string') continue;
     const held = byName.get(network.name);
     const signal = Number.parseInt(network.signal ?? '', 10);
     // A strength that is no number gives way to any other.

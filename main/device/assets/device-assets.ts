@@ -4,7 +4,7 @@ import { DarkModeManager } from '@/main/shell/theme/dark-mode-manager';
 import { machineModels, namesOf } from '../models';
 import { drawPicture, type Look } from './draw-picture';
 import type { Scene } from './drawings';
-import { guideScenes, modelScenes, statusScenes } from './scenes';
+import { guideScenes, modelScenes, searchScenes, statusScenes } from './scenes';
 
 type Pictures<T> = { readonly [K in keyof T]: string };
 
@@ -18,7 +18,14 @@ function drawAll<T extends Record<string, Scene>>(scenes: T, look: Look): Pictur
 export const commonDeviceIcons = computed(() => {
   const isDark = DarkModeManager.isDarkMode.value;
   console.log('==>isDarkMode', isDark);
-  return drawAll(statusScenes, { machine: 'laser', tint: '#3b77f4', isDark });
+  return drawAll(statusScenes, { isDark });
+});
+
+/** Pictures of the device list's own states. */
+export const deviceListImage = computed(() => {
+  const { netErrorImageIcon: netErrorImage, noDeviceFoundIcon: emptyImage } = commonDeviceIcons.value;
+  const searches = drawAll(searchScenes, { isDark: DarkModeManager.isDarkMode.value });
+  return { netErrorImage, emptyImage, ...searches };
 });
 
 /** The pictures of one model beside the common ones. Which guides there are depends on the model. */

@@ -14,15 +14,15 @@ const MOVEMENT =
 
 /** Whose picture it is, and for which theme. */
 export interface Look {
-  machine: 'laser' | 'printer';
-  tint: string;
-  isDark: boolean;
+  machine?: 'laser' | 'printer';
+  tint?: string;
+  isDark?: boolean;
 }
 
 const place = (x: number, y: number, drawing: string) => `<g transform="translate(${x} ${y})">${drawing}</g>`;
 
 /** The address of a picture of the scene. */
-export function drawPicture(scene: Scene, { machine, tint, isDark }: Look): string {
+export function drawPicture(scene: Scene, { machine = 'laser', tint = '#3b77f4', isDark }: Look): string {
   const colors: Record<string, string> = { tint, ...INKS[isDark && !scene.isThemeless ? 'dark' : 'light'] };
   const last = scene.shapes.length - 1;
   const centre = (index: number) => (index + 0.5) * SPACING;

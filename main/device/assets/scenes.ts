@@ -17,6 +17,12 @@ export const statusScenes = {
   bindWifiFailedIcon: { shapes: ['wifi'], badge: 'failed' },
 } satisfies Record<string, Scene>;
 
+/** The search for machines: in a popup, and on a page, which has more room. */
+export const searchScenes = {
+  wifiSearchingAnimation: { shapes: ['wifi', 'glass'], isMoving: true },
+  wifiSearchingAnimationNormal: { shapes: ['machine', 'wifi', 'glass'], isMoving: true },
+} satisfies Record<string, Scene>;
+
 /** Pictures in which a model shows itself. */
 export const modelScenes = {
   cover: { shapes: ['machine'], isThemeless: true },

@@ -14,7 +14,7 @@ const TIMEOUT = 5000;
 const RETRY_DELAYS = [2000, 5000, 15_000];
 
 interface TokenRecord {
-  deviceId?: string | number;
+  deviceId?: string | number | null;
   permanentToken?: string;
 }
 
@@ -78,8 +78,7 @@ export class CloudTokens {
   /** A machine that was bound anew has another id than its record, but the same serial number. */
   private async queryBy(parameter: 'deviceId' | 'sn', value?: string): Promise<string | undefined> {
     if (!value) return undefined;
-    const isAsked = ({ deviceId }: TokenRecord) =>
-      parameter === 'sn' || deviceId === undefined || String(deviceId) === value;
+    const isAsked = ({ deviceId }: TokenRecord) => parameter === 'sn' || String(deviceId ?? value) === value;
     try {
       const data = await this.call<TokenRecord[] | TokenRecord | null>({ params: { [parameter]: value } });
       const records = [data ?? []].flat();

@@ -1,7 +1,7 @@
 import { failureRecord } from '@/common/failure-text';
 import type { HttpRequest } from '@/common/http-client';
 import { createLogger } from '@/main/bridge/logger';
-import { callDeviceCloud, type DeviceCloud } from './device-cloud';
+import { callDeviceCloud, type DeviceCloud, findObstacle } from './device-cloud';
 import type { SecureStorageSource } from './secure-storage';
 
 const logger = createLogger('[ConnectSignClient]');
@@ -26,7 +26,10 @@ export class ConnectSignClient {
     private readonly storage: SecureStorageSource,
   ) {}
 
-  httpsRequest<T>(request: HttpRequest): Promise<T> {
+  /** Without a login or a host the failure is a plain text. */
+  async httpsRequest<T>(request: HttpRequest): Promise<T> {
+    const obstacle = findObstacle(this.cloud);
+    if (obstacle) throw obstacle;
     return callDeviceCloud<T>(this.cloud, { ...request, timeout: TIMEOUT });
   }
 

@@ -11,12 +11,18 @@ export interface DeviceCloud {
 export const NO_TOKEN = 'uToken is null';
 export const NO_HOST = 'baseURL is null';
 
+/** What keeps the app from asking the cloud at all. */
+export function findObstacle(cloud: DeviceCloud): string | undefined {
+  if (!cloud.getToken()) return NO_TOKEN;
+  return cloud.getHost() ? undefined : NO_HOST;
+}
+
 /** The data of the reply; a reply with a code other than 0 is the failure. */
 export async function callDeviceCloud<T>(cloud: DeviceCloud, request: HttpRequest): Promise<T> {
+  const obstacle = findObstacle(cloud);
+  if (obstacle) throw new Error(obstacle);
   const uToken = cloud.getToken();
   const baseURL = cloud.getHost();
-  if (!uToken) throw new Error(NO_TOKEN);
-  if (!baseURL) throw new Error(NO_HOST);
   const { data: body } = await cloud.http.send<{ code: number; data: T }>({
     ...request,
     baseURL,

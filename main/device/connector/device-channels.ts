@@ -53,7 +53,7 @@ export class DeviceChannels
   }
 
   get logPrefix(): string {
-    return this.activeConnector?.logPrefix ?? '[DeviceConnector]';
+    return this.activeConnector?.logPrefix ?? 'DeviceConnector';
   }
 
   get ip(): string {

@@ -206,7 +206,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
       this.logger.error('当前设备 ws 连接失败', failureRecord(error));
       if (!isAuthBlockedError(error)) return;
       this.dispatch({ type: 'AUTH_BLOCKED' });
-      account.markCloudBlockedByParity(id);
+      if (id) account.markCloudBlockedByParity(id);
     }
   }
 

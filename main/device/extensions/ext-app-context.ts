@@ -61,7 +61,7 @@ export class ExtAppContext implements Contract {
 
   constructor(private readonly options: ExtAppContextOptions) {
     this.version = options.version;
-    this.appType = options.appType ?? 'kws';
+    this.appType = options.appType || 'kws';
     for (const name of UNSUPPORTED) Object.assign(this, { [name]: () => undefined });
   }
 
@@ -130,6 +130,15 @@ export class ExtAppContext implements Contract {
 
   checkUSBDevice(): Promise<boolean> {
     return this.options.onlineDeviceManager.checkUSBDevice();
+  }
+
+  /** Other hosts count in units of their own. */
+  transformNumber<T>(value: T): T {
+    return value;
+  }
+
+  recoverNumber<T>(value: T): T {
+    return value;
   }
 
   /** The phone keeps its own time. */

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { computed } from 'vue';
 import { buildInstanceId } from '@/common/instance-id';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { ExtConstructor } from '@/ext-framework/contract/ext';
@@ -49,6 +50,14 @@ test.each([
   const { manager, addMessages } = createManager();
   expect((await manager.load(id)).id).toBe(extId);
   expect(addMessages).toHaveBeenCalledOnce();
+});
+
+test('a list that was shown before the registry was read gets the names', async () => {
+  const { manager } = createManager();
+  const name = computed(() => manager.getTagNameById('LR360'));
+  expect(name.value).toBeUndefined();
+  await manager.init();
+  expect(name.value).toBe('Tarvo');
 });
 
 test('fails with a text', async () => {

@@ -24,13 +24,14 @@ const serialOf = (ext: Ext) => splitInstanceId(ext.instanceId).snCode;
 export class ExtensionManager {
   /** In load order. */
   readonly exts: Ext[] = shallowReactive([]);
-  extConfigList: ExtConfig[] = [];
+  /** A page that shows machines may be there before it. */
+  readonly extConfigList: ExtConfig[] = shallowReactive([]);
   private readonly loading = new Map<string, Promise<Ext>>();
 
   constructor(private readonly services: ExtensionServices) {}
 
   async init(): Promise<void> {
-    if (!this.extConfigList.length) this.extConfigList = this.services.readExtConfigs();
+    if (!this.extConfigList.length) this.extConfigList.push(...this.services.readExtConfigs());
   }
 
   /** A loaded extension; without a serial number in the key the likeliest one of the model. */
@@ -55,7 +56,7 @@ export class ExtensionManager {
   /** Fails with a text. */
   async load(id: string, snCode = ''): Promise<Ext> {
     logger.log('[加载] 开始加载', id);
-    await this.init();
+    await this.init().catch((error) => failLoad(id, error));
     const config = this.findConfig(id);
     if (!config) {
       logger.error('[加载] 未找到扩展配置', id);
@@ -79,14 +80,16 @@ export class ExtensionManager {
       logger.log('[加载] 加载完成', { extId: id, 版本: ext.version });
       return ext;
     } catch (error) {
-      logger.error('[加载] 加载失败', { extId: id, error });
-      throw `load ext '${id}' error. ${error}`;
+      return failLoad(id, error);
     }
   }
 
   async loadExt(instanceId: string): Promise<Ext> {
     const { extId, snCode } = splitInstanceId(instanceId);
-    return this.load(extId, snCode);
+    const known = this.ext(instanceId);
+    if (!known) return this.load(extId, snCode);
+    logger.log('[加载] 复用已加载扩展', instanceId);
+    return claimFor(known, snCode);
   }
 
   getTagNameById(id: string): string | undefined {
@@ -124,6 +127,11 @@ export class ExtensionManager {
     const { extId, snCode } = splitInstanceId(instanceId);
     return buildInstanceId(this.modelOf(extId), snCode);
   }
+}
+
+function failLoad(extId: string, error: unknown): never {
+  logger.error('[加载] 加载失败', { extId, error });
+  throw `load ext '${extId}' error. ${error}`;
 }
 
 /** From its load on an extension belongs to one machine: a second one of the model must not get it as well. */

@@ -11,6 +11,7 @@ import { FileTransferCode } from './transfer-codes';
 const HOST = '127.0.0.1';
 let machine: FakeMachine;
 let connector: ProtocolConnector;
+let fileStream: WebSocket;
 
 const connect = async () => {
   const options = { useNewProtocol: true, aoa: true, aoaPort: machine.port };
@@ -18,7 +19,11 @@ const connect = async () => {
   connector = createLanConnector(HOST, options, {
     http: { send: vi.fn() },
     auth,
-    createSocket: openNodeSocket,
+    createSocket(url) {
+      const socket = openNodeSocket(url);
+      if (url.includes('file_stream')) fileStream = socket;
+      return socket;
+    },
   });
   await connector.connect();
 };
@@ -185,6 +190,10 @@ test('an upload gives the machine up only when all data has left', async () => {
     code: FileTransferCode.ReceiveDataTimeout,
   });
   await vi.waitFor(() => expect(machine.requests.at(-1)?.url).toBe('/v1/filetransfer/upload'));
+  // Else the clock would also run out for its first pong.
+  await vi.waitFor(() => expect(stream.isSupportPing).toBe(true));
+  // The first of these answers may come together with that to the upload, which then is not handled yet.
+  await afterAnswer();
   await afterAnswer();
   vi.advanceTimersByTime(30_000);
   await afterAnswer();
@@ -193,6 +202,17 @@ test('an upload gives the machine up only when all data has left', async () => {
   buffered.mockReturnValue(0);
   vi.advanceTimersByTime(30_000);
   await given;
+});
+
+test('a transfer ends with its connection, also while the file stream is just closing', async () => {
+  machine.intercept = () => true;
+  const broken = expect(upload(new Blob([someBytes(5000)]))).rejects.toMatchObject({
+    code: FileTransferCode.Disconnected,
+  });
+  await vi.waitFor(() => expect(machine.requests.at(-1)?.url).toBe('/v1/filetransfer/upload'));
+  fileStream.close();
+  connector.disconnect(DisconnectReason.UserInitiated);
+  await broken;
 });
 
 test('an upload that broke off is finished at the next connect', async () => {

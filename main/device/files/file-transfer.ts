@@ -9,7 +9,7 @@ import { FileTransferCode, type TransferResult } from './transfer-codes';
 import type { TransferConnector } from './transfer-connector';
 import type { WSManager } from './ws-manager';
 
-export const DEFAULT_PACKET_SIZE = 64 * 1024;
+const DEFAULT_PACKET_SIZE = 64 * 1024;
 const DIGEST_MD5 = 1;
 const MAX_CHANNEL_ATTEMPTS = 5;
 

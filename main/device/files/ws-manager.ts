@@ -27,7 +27,7 @@ export class WSManager extends StreamSocket {
   }
 
   disconnect(): void {
-    const wasOpened = this.isConnected || this.isConnecting;
+    const wasOpened = this.hasSocket;
     const error = new Error(`${this.prefix} websocket disconnected`);
     this.release(error);
     if (wasOpened) this.emit('disconnect', error);

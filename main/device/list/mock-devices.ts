@@ -4,7 +4,7 @@ import { coverOf } from '../assets/device-assets';
 import type { DeviceItem } from './device-item';
 
 /** Holds development entries: a JSON list of records with an `id`, an `ip` and what else is known. */
-export const MOCK_DEVICES_STORAGE_KEY = 'mock_devices';
+const MOCK_DEVICES_STORAGE_KEY = 'mock_devices';
 
 const logger = createLogger('[MockDevices]');
 

@@ -83,6 +83,10 @@ export class ConnectionManager {
     return this.deviceConnections.get(connectorKey(device));
   }
 
+  isDeviceConnectable({ isOnline, isLocalOnline }: Pick<DeviceItem, 'isOnline' | 'isLocalOnline'>): boolean {
+    return Boolean(isOnline || isLocalOnline);
+  }
+
   /** Whether a connection to the machine is wanted, also when it was at another address then. */
   isWanted(device: Pick<DeviceItem, 'id' | 'ip'>): boolean {
     const connector = this.getDeviceConnection(device) ?? this.connectorsOf(device.id)[0]?.[1];
@@ -132,18 +136,19 @@ export class ConnectionManager {
       logger.log('复用已有 mqtt 连接器', id);
       return known;
     }
-    logger.log('创建新的 mqtt 连接器');
-    const connector = this.services.createMqttConnector(device);
-    this.mqttConnections.set(id, connector);
-    connector.once(ConnectorEvent.MQTT_DISCONNECTED, () => {
-      logger.log('mqtt 连接断开，删除已创建的 mqtt 连接器', id);
-      this.mqttConnections.delete(id);
-    });
-    return connector;
+    return this.createMqttConnection(device);
+  }
+
+  deleteMqttConnection(deviceId: string): void {
+    this.mqttConnections.delete(deviceId);
   }
 
   getConnectedConnection(address: string): ProtocolConnector | undefined {
     return this.connectedConnections.get(address);
+  }
+
+  removeConnection(address: string): void {
+    this.connectedConnections.delete(address);
   }
 
   async getOrCreateConnection(address: string, options: LanOptions = {}): Promise<ProtocolConnector> {
@@ -241,10 +246,23 @@ export class ConnectionManager {
     this.deviceConnections.delete(key);
   }
 
+  private createMqttConnection(device: DeviceItem): ProtocolConnector {
+    logger.log('创建新的 mqtt 连接器');
+    const { id } = device;
+    const connector = this.services.createMqttConnector(device);
+    this.mqttConnections.set(id, connector);
+    connector.once(ConnectorEvent.MQTT_DISCONNECTED, () => {
+      logger.log('mqtt 连接断开，删除已创建的 mqtt 连接器', id);
+      this.deleteMqttConnection(id);
+    });
+    return connector;
+  }
+
   private async createConnection(
     address: string,
     { interactiveAuth = false }: LanOptions,
   ): Promise<ProtocolConnector> {
+    logger.log('创建新的 ws 连接器');
     const { aoaIp, aoaPort } = this.services.usbLink;
     const aoa = address !== '' && address === aoaIp;
     const useNewProtocol = aoa || (await this.useNewProtocol(address));
@@ -283,7 +301,7 @@ export class ConnectionManager {
     this.connectedConnections.set(address, connector);
     connector.once(ConnectorEvent.DISCONNECTED, () => {
       logger.log('连接断开', address);
-      this.connectedConnections.delete(address);
+      this.removeConnection(address);
     });
     return connector;
   }

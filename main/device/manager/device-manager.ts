@@ -79,6 +79,18 @@ export class DeviceManager extends CurrentDeviceHolder {
     return this.sessionRegistry.latestConnectStatus;
   }
 
+  addConnectedExt(key: string, ext: Ext): void {
+    this.sessionRegistry.register(key, ext);
+  }
+
+  delConnectedExt(key: string): void {
+    this.sessionRegistry.remove(key);
+  }
+
+  removeConnectedExtsByDeviceId(deviceId: string): void {
+    this.sessionRegistry.removeByDeviceId(deviceId);
+  }
+
   getExt(instanceId: string): Ext | undefined {
     return this.services.extensions.ext(instanceId);
   }
@@ -111,6 +123,10 @@ export class DeviceManager extends CurrentDeviceHolder {
   /** Changes the current device; the empty text leaves the app without one. */
   activateInstance(instanceId: string): void {
     this.switcher.switchTo(instanceId);
+  }
+
+  updateCurrentInstanceId(instanceId: string): void {
+    this.activateInstance(instanceId);
   }
 
   /** Ends the connection, or the attempts to get it back. */
@@ -204,14 +220,14 @@ export class DeviceManager extends CurrentDeviceHolder {
   /** Forgets a device that has left the account. */
   forgetDevice(deviceId: string): void {
     this.services.connections.removeDeviceConnectionsByDeviceId(deviceId);
-    this.sessionRegistry.removeByDeviceId(deviceId);
+    this.removeConnectedExtsByDeviceId(deviceId);
   }
 
   /** Ends every connection, made or on its way: the user has gone. */
   leaveAccount(): void {
     this.clearDevice();
     this.services.connections.closeAll();
-    for (const key of [...this.connectedExts.keys()]) this.sessionRegistry.remove(key);
+    for (const key of [...this.connectedExts.keys()]) this.delConnectedExt(key);
   }
 
   private isCurrent(ext: Ext): boolean {

@@ -4,6 +4,7 @@ import type { RequestRecord } from './connector-context';
 import { type Bytes, buildFrame } from './frame';
 import { FrameBuffer, splitFrames } from './frame-buffer';
 import type { ChannelMessage, MessageCodec } from './message-codec';
+import { binaryOf } from './web-socket';
 
 const logger = createLogger('[FrameCodec]');
 
@@ -18,9 +19,10 @@ export class FrameCodec implements MessageCodec {
   }
 
   decode(raw: unknown): ChannelMessage[] {
-    if (!(raw instanceof ArrayBuffer)) return [];
+    const bytes = binaryOf(raw);
+    if (!bytes) return [];
     try {
-      return splitFrames(this.buffer, new Uint8Array(raw))
+      return splitFrames(this.buffer, bytes)
         .map((payload) => JSON.parse(this.decoder.decode(payload)))
         .filter(isRecord);
     } catch (error) {

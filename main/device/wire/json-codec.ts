@@ -3,14 +3,14 @@ import { isRecord } from '@/common/records';
 import { createLogger } from '@/main/bridge/logger';
 import { HEADER_LENGTH } from './frame';
 import type { ChannelMessage, MessageCodec } from './message-codec';
+import { binaryOf } from './web-socket';
 
 const logger = createLogger('[JsonCodec]');
 
 /** The old firmware sends its JSON after a header of the frame's size, which nothing reads. */
 function textOf(raw: unknown): string {
-  return raw instanceof ArrayBuffer
-    ? byteText(new Uint8Array(raw).subarray(HEADER_LENGTH))
-    : String(raw ?? '');
+  const bytes = binaryOf(raw);
+  return bytes ? byteText(bytes.subarray(HEADER_LENGTH)) : String(raw ?? '');
 }
 
 /** The socket of the old protocol, which brings reports only. */

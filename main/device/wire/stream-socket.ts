@@ -3,7 +3,7 @@ import type { Logger } from '@/common/log';
 import { IntervalTimer, withTimeout } from '@/common/timing';
 import { type Bytes, buildFrame, FrameType } from './frame';
 import { FrameBuffer, splitFrames } from './frame-buffer';
-import { isOpen, openWebSocket, type SocketFactory } from './web-socket';
+import { binaryOf, isOpen, openWebSocket, type SocketFactory } from './web-socket';
 
 const CONNECT_TIMEOUT = 5000;
 const BUFFER_CAPACITY = 5 * 1024 * 1024;
@@ -47,6 +47,11 @@ export abstract class StreamSocket extends EventEmitter<{ disconnect: [error: Er
 
   get isConnecting(): boolean {
     return this.websocket !== undefined && this.websocket.readyState === this.websocket.CONNECTING;
+  }
+
+  /** Also while it closes: its end is still to be told. */
+  protected get hasSocket(): boolean {
+    return this.websocket !== undefined;
   }
 
   /** Bytes that were sent and have not left yet. */
@@ -124,10 +129,11 @@ export abstract class StreamSocket extends EventEmitter<{ disconnect: [error: Er
   }
 
   private receive(data: unknown): void {
-    if (!(data instanceof ArrayBuffer)) return;
+    const bytes = binaryOf(data);
+    if (!bytes) return;
     let payloads: Bytes[];
     try {
-      payloads = splitFrames(this.frameBuffer, new Uint8Array(data));
+      payloads = splitFrames(this.frameBuffer, bytes);
     } catch (error) {
       this.logger.error(`${this.prefix} 帧解析失败（跳过）`, (error as Error).message);
       return;

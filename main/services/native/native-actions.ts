@@ -10,7 +10,9 @@ type Values = (...values: unknown[]) => unknown;
 /** Sends the values as a list of `length`, in which the last ones have defaults. */
 function padded(length: number, defaults: unknown[]) {
   return (...values: unknown[]) =>
-    Array.from({ length }, (_, at) => values[at] ?? defaults[at - length + defaults.length]);
+    Array.from({ length }, (_, at) =>
+      values[at] === undefined ? defaults[at - length + defaults.length] : values[at],
+    );
 }
 
 const calls = {

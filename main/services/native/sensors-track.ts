@@ -4,9 +4,14 @@ import { nativeClient } from '../native-client';
 
 const logger = createLogger('[SensorsTrack]');
 
-/** Usage events of the native screens. */
+interface Tracker {
+  nativeSensorsTrack?(eventName: string, data: unknown): void;
+}
+
+/** Usage events of the native screens, for whoever has set a tracker in the facade. */
 export class SensorsTrackClient extends nativeClient('vyxSensorsTrack', {}) {
   override processEvent(event: BridgeEvent): void {
     logger.log('原生埋点事件: ', JSON.stringify(event));
+    (globalThis.QoApi as Tracker | undefined)?.nativeSensorsTrack?.(event.eventName, event.data);
   }
 }

@@ -20,7 +20,11 @@ export class ProcessTaskApi {
   }
 
   getByOrderId(orderId: Id): Promise<TaskRecord[]> {
-    return this.ask('getByOrderId', [], (store) => store.getByOrderId(orderId));
+    return this.ask('getByOrderId', [], async (store) =>
+      store.getByOrderId
+        ? store.getByOrderId(orderId)
+        : (await this.getAll()).filter((task) => task.orderId === orderId),
+    );
   }
 
   save(task: TaskRecord): Promise<void> {
@@ -36,7 +40,12 @@ export class ProcessTaskApi {
   }
 
   deleteByOrderId(orderId: Id): Promise<boolean> {
-    return this.ask('deleteByOrderId', false, (store) => store.deleteByOrderId(orderId));
+    return this.ask('deleteByOrderId', false, async (store) => {
+      if (store.deleteByOrderId) return store.deleteByOrderId(orderId);
+      const tasks = await this.getByOrderId(orderId);
+      await Promise.all(tasks.map(({ id }) => this.delete(id)));
+      return tasks.length > 0;
+    });
   }
 
   deleteAll(): Promise<void> {

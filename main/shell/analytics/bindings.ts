@@ -12,7 +12,7 @@ declare global {
 }
 
 /** The identity bindings that are in force. */
-export const analyticsBindings = new Map<string, string>();
+const analyticsBindings = new Map<string, string>();
 
 const kit = globalThis.sensors;
 if (kit) {

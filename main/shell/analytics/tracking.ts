@@ -49,7 +49,7 @@ export function registerAnalyticsDevice(device?: AnalyticsDevice): void {
       extVersion: device.extVersion,
     },
   });
-  bindAnalyticsIdentity(device.snCode ?? device.id ?? '');
+  bindAnalyticsIdentity(device.snCode || device.id || '');
   currentDevice = device;
 }
 

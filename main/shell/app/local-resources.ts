@@ -8,7 +8,7 @@ const logger = createLogger('[LocalResources]');
 
 const phoneHost = localStorage.getItem('remote_device_ip') || 'localhost';
 
-export function getStoreFolder(storeId: string): string {
+function getStoreFolder(storeId: string): string {
   return `threnwick/${storeId}`;
 }
 

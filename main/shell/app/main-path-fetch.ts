@@ -6,7 +6,8 @@ const ABSOLUTE = ['https://', 'http://', 'data:image', 'blob:file:///', 'data:ap
 
 /**
  * Sends relative requests to the native app's main path on Android, and makes a missing file a failure: a
- * page that answers "not found" must not pass for a language pack.
+ * page that answers "not found" must not pass for a language pack. Every failure is the text "error", but
+ * for that of a request which its own caller has ended.
  */
 export function patchFetchToAppMainPath(): void {
   const original = globalThis.fetch;
@@ -19,7 +20,7 @@ export function patchFetchToAppMainPath(): void {
       reply = await original(target, init);
     } catch (error) {
       logger.error('index.html fetch error', error);
-      throw error;
+      throw init?.signal?.aborted ? error : 'error';
     }
     if (reply.status === 404) throw 'error';
     return reply;

@@ -1,6 +1,11 @@
 import { showDialog, showToast } from '@ovd/ui';
-import { ModuleService } from '../modules/module-service';
+import { createLogger } from '@/main/bridge/logger';
+import { QoApi } from '@/main/services/facade';
+import type { AppStores } from '../modules/app-stores';
+import { StoreServiceLocator } from '../modules/module-service';
 import { translateViaHost } from './translate';
+
+const logger = createLogger('[ModalService]');
 
 type ToastOptions = Exclude<Parameters<typeof showToast>[0], string | number | undefined>;
 
@@ -68,6 +73,8 @@ class HostModalService {
   }
 
   showToast({ message, msg, params, ...options }: ModalToastOptions) {
+    // Callers pass on what they were given, also nothing.
+    const given = Object.fromEntries(Object.entries(options).filter(([, value]) => value !== undefined));
     return showToast({
       icon: 'info',
       size: 'large',
@@ -78,8 +85,8 @@ class HostModalService {
       forbidClick: false,
       loadingType: 'spinner',
       uniqueId: '',
-      ...options,
-      message: this.i18nStr(message ?? msg, params),
+      ...given,
+      message: this.i18nStr(message || msg, params),
     });
   }
 
@@ -122,8 +129,13 @@ class HostModalService {
     );
   }
 
+  /** A popup of the update module; where that is missing the phone updates the app in its own way. */
   updateT7kAppVersion(): void {
-    ModuleService.appUpdateService().showFirwareAppUpdateModal();
+    const updates = StoreServiceLocator.getService('appUpdateService') as
+      | AppStores['appUpdateService']
+      | undefined;
+    if (updates) updates.showFirwareAppUpdateModal();
+    else QoApi.updateAppVersion('').catch((error) => logger.error('updateAppVersion', error));
   }
 
   async showConfirmDialog(_options?: unknown): Promise<boolean> {

@@ -1,4 +1,4 @@
-export function rootFontSize(width: number): string {
+function rootFontSize(width: number): string {
   if (width >= 1080) return `${(width * 16) / 600}px`;
   return width > 1000 ? '20px' : '16px';
 }

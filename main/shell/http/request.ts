@@ -55,7 +55,10 @@ export async function request<T = unknown>(
     }
     return (transformResult ? transformResult(result) : result) as T;
   } catch (error) {
-    if (error === refusal || !returnError) throw error;
+    if (error === refusal) throw error;
+    // Extensions know these errors without a name of their own.
+    if (error instanceof Error) delete (error as { name?: string }).name;
+    if (!returnError) throw error;
     return error as T;
   }
 }

@@ -1,7 +1,7 @@
 export const DEFAULT_LANGUAGE = 'en';
 
 /** Codes of web views that one of our packs serves. */
-export const LANGUAGE_ALIASES: Record<string, string> = {
+const LANGUAGE_ALIASES: Record<string, string> = {
   'zh-TW': 'zh',
   'zh-HK': 'zh',
   'zh-MO': 'zh',

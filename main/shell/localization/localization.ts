@@ -4,7 +4,7 @@ import {
   type MessageTree,
   mergeMessages,
   removeEmptyStringValues,
-  removeMessages,
+  removeKeysFromBuiltInData,
   resolveMessage,
 } from '@/common/messages';
 import { createLogger } from '@/main/bridge/logger';
@@ -147,7 +147,7 @@ class Localization {
   }
 
   cleanMessages(lang: string, pack: MessageTree): void {
-    this.setMessages(lang, removeMessages(this.getMessages(lang), pack));
+    this.setMessages(lang, removeKeysFromBuiltInData(this.getMessages(lang), pack));
   }
 
   setHtmlLang(lang = ''): void {

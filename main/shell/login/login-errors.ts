@@ -27,39 +27,38 @@ export const LoginErrorKey = {
   CAPTCHA_FREQUENCY: 'error_code.captcha_frequency',
 } as const;
 
-type ErrorName = keyof typeof LoginErrorKey;
-
-const NAMES_BY_CODE: Record<number, ErrorName> = {
-  1: 'IGNORE',
-  1000: 'NETWORK',
-  1001: 'EMAIL_HAS_TAKEN',
-  1002: 'NETWORK_TIMEOUT',
-  1003: 'PASSWORD_INCONSISTENCY',
-  1004: 'EMAIL_NO_ACCOUNT',
-  10000: 'SYSTEM',
-  10001: 'SYSTEM',
-  10002: 'SYSTEM',
-  10003: 'SYSTEM',
-  10101: 'INVALID_EMAIL',
-  10102: 'HAS_ACCOUNT',
-  10103: 'NO_ACCOUNT',
-  10104: 'INCORRECT_CODE',
-  10105: 'INCORRECT_ACCOUNT',
-  10106: 'RESTRICTED',
-  10109: 'SYSTEM',
-  10110: 'INCORRECT_PASSWORD',
-  10113: 'EMAIL_HAS_CONNECTED',
-  10116: 'ACCOUNT_BAN',
-  10117: 'IP_BAN',
-  10118: 'SOCIAL_AUTHORIZATION_FAILED',
-  10119: 'CAPTCHA_FREQUENCY',
-  10120: 'INFORMATION_OUT',
-  20100: 'SYSTEM',
-  20101: 'EXPIRED',
-  20102: 'AUTHORITY',
-  30002: 'INVALID_REDEMPTION_CODE',
-  30004: 'USED_REDEMPTION_CODE',
-  30005: 'EXPIRED_REDEMPTION_CODE',
+/** By the code of a failure. */
+export const loginErrorKeys: Readonly<Record<number, string>> = {
+  1: LoginErrorKey.IGNORE,
+  1000: LoginErrorKey.NETWORK,
+  1001: LoginErrorKey.EMAIL_HAS_TAKEN,
+  1002: LoginErrorKey.NETWORK_TIMEOUT,
+  1003: LoginErrorKey.PASSWORD_INCONSISTENCY,
+  1004: LoginErrorKey.EMAIL_NO_ACCOUNT,
+  10000: LoginErrorKey.SYSTEM,
+  10001: LoginErrorKey.SYSTEM,
+  10002: LoginErrorKey.SYSTEM,
+  10003: LoginErrorKey.SYSTEM,
+  10101: LoginErrorKey.INVALID_EMAIL,
+  10102: LoginErrorKey.HAS_ACCOUNT,
+  10103: LoginErrorKey.NO_ACCOUNT,
+  10104: LoginErrorKey.INCORRECT_CODE,
+  10105: LoginErrorKey.INCORRECT_ACCOUNT,
+  10106: LoginErrorKey.RESTRICTED,
+  10109: LoginErrorKey.SYSTEM,
+  10110: LoginErrorKey.INCORRECT_PASSWORD,
+  10113: LoginErrorKey.EMAIL_HAS_CONNECTED,
+  10116: LoginErrorKey.ACCOUNT_BAN,
+  10117: LoginErrorKey.IP_BAN,
+  10118: LoginErrorKey.SOCIAL_AUTHORIZATION_FAILED,
+  10119: LoginErrorKey.CAPTCHA_FREQUENCY,
+  10120: LoginErrorKey.INFORMATION_OUT,
+  20100: LoginErrorKey.SYSTEM,
+  20101: LoginErrorKey.EXPIRED,
+  20102: LoginErrorKey.AUTHORITY,
+  30002: LoginErrorKey.INVALID_REDEMPTION_CODE,
+  30004: LoginErrorKey.USED_REDEMPTION_CODE,
+  30005: LoginErrorKey.EXPIRED_REDEMPTION_CODE,
 };
 
 const CAPTCHA_CODES = [10107, 10108];
@@ -70,5 +69,5 @@ export type LoginFailure = { captcha: true } | { captcha: false; key: string };
 export function readLoginFailure(failure: unknown): LoginFailure {
   const code = (failure as { code?: number } | undefined)?.code;
   if (code !== undefined && CAPTCHA_CODES.includes(code)) return { captcha: true };
-  return { captcha: false, key: LoginErrorKey[NAMES_BY_CODE[code ?? -1] ?? 'SYSTEM'] };
+  return { captcha: false, key: loginErrorKeys[code ?? -1] ?? LoginErrorKey.SYSTEM };
 }

@@ -49,6 +49,10 @@ export function createCalibration({ switches, isFree, tell, setTesting }: Calibr
   }
 
   return {
+    /** The plug was pulled. */
+    abort(): void {
+      run++;
+    },
     take(order: VacuumCalibrationRequest): object {
       if (order.action === 'start') {
         if (!isFree()) throw new MachineRefusal(503, 'device is busy');

@@ -10,21 +10,22 @@ const STALL_MS = 5000;
 /** A press fetches its firmware by itself, and tells how far it is. */
 export function createUpgrade(machine: Machine, tell: (upgrade?: UpgradeProgress) => void) {
   let isRunning = false;
+  let link = new AbortController();
 
   const progress = (status: UpgradeProgress['status'], share: number) =>
     tell({ status, progressPercent: Math.round(share * 100), totalCount: 1, currentCount: 1 });
 
   async function download(url: string): Promise<string> {
-    const stall = new AbortController();
-    const reply = await fetch(url, { signal: stall.signal });
+    const { signal } = link;
+    const reply = await fetch(url, { signal });
     const total = Number(reply.headers.get('content-length'));
     const decoder = new TextDecoder();
     let text = '';
     let loaded = 0;
-    let timer = setTimeout(() => stall.abort(), STALL_MS);
+    let timer = setTimeout(() => link.abort(), STALL_MS);
     for await (const piece of reply.body!) {
       clearTimeout(timer);
-      timer = setTimeout(() => stall.abort(), STALL_MS);
+      timer = setTimeout(() => link.abort(), STALL_MS);
       if (!loaded) text = decoder.decode(piece);
       loaded += piece.length;
       progress('running', loaded / total);
@@ -35,6 +36,7 @@ export function createUpgrade(machine: Machine, tell: (upgrade?: UpgradeProgress
 
   async function install(url: string): Promise<void> {
     isRunning = true;
+    link = new AbortController();
     progress('running', 0);
     try {
       machine.firmware.version = await download(url);
@@ -48,6 +50,8 @@ export function createUpgrade(machine: Machine, tell: (upgrade?: UpgradeProgress
   }
 
   return {
+    /** The plug was pulled: half a package is none. */
+    abort: () => link.abort(),
     start(url: unknown): void {
       if (isRunning) throw new MachineRefusal(ALREADY_RUNS, 'Failed to start upgrade');
       void install(String(url));

@@ -46,6 +46,8 @@ const HEIGHT_TOLERANCE = 1;
 export interface UvQueueReports {
   /** Of what lies there now, in mm of the Z axis. */
   plateTop(): number;
+  /** It measures, moves or cleans for somebody: the next print waits for its end. */
+  isOccupied(): boolean;
   onWork(work: UvWork, taskId: string): void;
   onTask(task: UvPrintTask): void;
   onList(): void;
@@ -217,9 +219,10 @@ export class UvPrintQueue {
     this.reports.onList();
   }
 
-  private begin(): void {
-    const { current, machine } = this;
-    if (!current || this.isAtWork || !this.ready.delete(current.id)) return;
+  /** Also when the printer has come to rest. */
+  begin(): void {
+    const { current, machine, reports } = this;
+    if (!current || this.isAtWork || reports.isOccupied() || !this.ready.delete(current.id)) return;
     this.worked = 0;
     this.setWork('WorkReady');
     clearInterval(this.timer);

@@ -11,9 +11,15 @@ interface Reports {
 const SLEEP = 1;
 const FAILED = 1;
 
+interface Work {
+  timer: NodeJS.Timeout;
+  /** Under which it tells its end; the pump tells nothing. */
+  topic?: string;
+}
+
 /** Cleanings and what else the printer does for its heads, one at a time. */
 export class UvUpkeep {
-  private running?: NodeJS.Timeout;
+  private running?: Work;
 
   constructor(
     private readonly machine: Machine,
@@ -32,7 +38,7 @@ export class UvUpkeep {
     ),
     'POST /project/maintain/ink-prime': command(() => this.run('project/maintain/ink-prime/result')),
     'POST /project/maintain/ink-stack-water': command(() => this.run('project/maintain/add-water/result')),
-    'POST /project/maintain/white-pump': command(() => ({})),
+    'POST /project/maintain/white-pump': command((_, { data }) => this.pump(data)),
     'POST /project/maintain/white-stire': command(() => ({})),
     'POST /project/device/ink-stack': command(() => this.run('project/device/move/result')),
     'POST /project/device/thermal/start': command((_, { data }) => {
@@ -48,25 +54,36 @@ export class UvUpkeep {
     return answer;
   }
 
-  private run(result: string, onDone = () => {}, ms = this.machine.times.job / 50): object {
+  private pump({ action, time }: { action?: string; time?: number }): object {
+    const { job } = this.machine.times;
+    if (action === 'on') return this.run(undefined, undefined, Math.min(Number(time) || job, job));
+    if (this.running && !this.running.topic) this.interrupt();
+    return {};
+  }
+
+  private run(topic?: string, onDone = () => {}, ms = this.machine.times.job / 50): object {
     this.reports.assertReady();
     if (this.running) throw new MachineRefusal(503, 'the printer is busy');
-    this.running = setTimeout(() => {
-      this.running = undefined;
+    const timer = setTimeout(() => {
       onDone();
-      this.reports.onCleaning();
-      this.reports.tell(result, { info: { code: 0 } });
+      this.end({ code: 0 });
     }, ms);
+    this.running = { timer, topic };
     this.reports.onCleaning();
     return {};
   }
 
-  /** The power is gone, or somebody has opened the lid. */
-  interrupt(): void {
+  private end(info: object): void {
     if (!this.running) return;
-    clearTimeout(this.running);
+    const { timer, topic } = this.running;
+    clearTimeout(timer);
     this.running = undefined;
     this.reports.onCleaning();
-    this.reports.tell('project/clean/result', { info: { code: FAILED, message: 'interrupted' } });
+    if (topic) this.reports.tell(topic, { info });
+  }
+
+  /** The power is gone, somebody has opened the lid or wants nothing of it any more. */
+  interrupt(): void {
+    this.end({ code: FAILED, message: 'interrupted' });
   }
 }

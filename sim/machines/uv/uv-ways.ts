@@ -66,7 +66,14 @@ export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): Machine
     if (['Sleep', 'LowPower', 'Initial', 'Upgrade'].includes(mode())) {
       throw new MachineRefusal(503, `the printer is at ${mode()}`);
     }
+    if (queue.isAtWork) throw new MachineRefusal(503, 'the printer is printing');
     if (machine.switches.lidOpen) throw new MachineRefusal(409, 'the lid is open');
+  }
+
+  /** What it was at has begun or ended. */
+  function onOccupation(): void {
+    tellMode();
+    queue.begin();
   }
 
   function start(ms: number): void {
@@ -85,6 +92,7 @@ export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): Machine
     onTask: (task) => tell('project/task/printing-task-update', { info: { ...task } }),
     onList: () => machine.ways && tell('project/task/task-list-update', {}),
     plateTop: () => plateTopOf(switches),
+    isOccupied: () => Boolean(session || activity || upkeep.isCleaning),
   });
   const heads = new PrintHeads(machine, () => (switches.sku === UvSku.SINGLE_UV ? 1 : 2));
   const sensor = new ImageSensor(machine, switches, () => calibrationPrinter.film !== undefined);
@@ -99,17 +107,18 @@ export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): Machine
     photograph: (...scan) => sensor.photograph(...scan),
     onActivity(next) {
       activity = next;
-      tellMode();
+      onOccupation();
     },
   });
-  const upkeep = new UvUpkeep(machine, heads, { tell, assertReady, onCleaning: () => tellMode() });
+  const upkeep = new UvUpkeep(machine, heads, { tell, assertReady, onCleaning: onOccupation });
   const alarms = new Alarms((list) => tell('platform/device/alarm', list));
   const heat = new HeatGuard(machine, heads, alarms, { tell, onOverheat: () => queue.pause() });
 
   const setSession = (next: typeof session) =>
     command(() => {
+      if (next && queue.isAtWork) throw new MachineRefusal(503, 'the printer is printing');
       session = next;
-      tellMode();
+      onOccupation();
       return {};
     });
   const doors = () => [
@@ -168,6 +177,7 @@ export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): Machine
     'POST /project/calibration/cancel': command((...request) => {
       carriage.stop();
       calibrationPrinter.interrupt();
+      upkeep.interrupt();
       return setSession(undefined)(...request);
     }),
     ...accessoryPlatform(tell),

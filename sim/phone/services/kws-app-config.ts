@@ -6,11 +6,17 @@ export function kwsAppConfigService(phone: PhoneContext): NativeService {
     phone.notices.push({ service: 'kwsAppConfigService', method, value: undefined, time: Date.now() });
     return true;
   };
+  /** The logins that the page had from here. It repeats them later, when another one may hold already. */
+  const ownLogins = new Set<string>();
   return {
-    getUToken: () => phone.login.token,
+    getUToken: () => {
+      ownLogins.add(phone.login.token);
+      return phone.login.token;
+    },
     /** The message of a sign-out is empty. */
     updateToken: ([message]: [string]) => {
-      phone.login.token = JSON.parse(message).token;
+      const { token } = JSON.parse(message);
+      if (!token || !ownLogins.has(token)) phone.login.token = token;
       return true;
     },
     getEnv: answer('production'),

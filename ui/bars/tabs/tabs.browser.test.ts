@@ -39,7 +39,7 @@ test('a closed tab has no title, and panels are built when they are first needed
 
 test('dividers keep away from the active segment and the end', async () => {
   await mount({ type: 'segment' });
-  const hasDivider = titles().map((title) => !title.classList.contains('ovd-tab--hideDivider'));
+  const hasDivider = titles().map((title) => getComputedStyle(title, '::after').display !== 'none');
   expect(hasDivider).toEqual([false, false, true, false]);
 });
 

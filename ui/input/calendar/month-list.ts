@@ -7,7 +7,7 @@ const WEEK_HEIGHT = 44;
 const WEEK_GAP = 7;
 const YEARS_AROUND = 100;
 
-export function monthHeight(weeks: number): number {
+function monthHeight(weeks: number): number {
   return TITLE_HEIGHT + weeks * WEEK_HEIGHT + (weeks - 1) * WEEK_GAP;
 }
 

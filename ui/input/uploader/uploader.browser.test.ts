@@ -39,6 +39,17 @@ test('no more files are taken than there is room for', async () => {
   await vi.waitFor(() => expect(page.find('.ovd-uploader__upload')!.style.display).toBe('none'));
 });
 
+test('of two picks for the last place the second is not handed on', async () => {
+  const afterRead = vi.fn();
+  const { names } = mount([], { maxCount: 1, afterRead });
+  pick(file('a'));
+  await vi.waitFor(() => expect(names()).toEqual(['a']));
+  pick(file('b'));
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(names()).toEqual(['a']);
+  expect(afterRead).toHaveBeenCalledOnce();
+});
+
 test('files that are too large are reported, the others taken', async () => {
   const oversize = vi.fn();
   const { names } = mount([], { maxSize: 20, multiple: true, onOversize: oversize });

@@ -111,5 +111,3 @@ export function sizeStrategy({ count, itemHeight, estimate, onReset }: SizeSourc
     },
   };
 }
-
-export type SizeStrategy = ReturnType<typeof sizeStrategy>;

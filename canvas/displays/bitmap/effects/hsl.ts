@@ -4,7 +4,7 @@ import type { PixelImage } from './pixel-image';
 export type Hsl = [hue: number, saturation: number, lightness: number];
 
 /** Writes into the given list: pictures have millions of pixels. */
-export function toHsl(data: ArrayLike<number>, at: number, out: Hsl): void {
+function toHsl(data: ArrayLike<number>, at: number, out: Hsl): void {
   const r = data[at]! / 255;
   const g = data[at + 1]! / 255;
   const b = data[at + 2]! / 255;

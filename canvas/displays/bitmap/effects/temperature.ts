@@ -11,7 +11,7 @@ export const applyTemperature: PixelEffect<number> = ({ data }, value) => {
 };
 
 /** A curve through the colours that the CIE gives for glowing bodies; good between 1000 and 40000 K. */
-export function blackBodyColor(kelvin: number): [number, number, number] {
+function blackBodyColor(kelvin: number): [number, number, number] {
   const heat = kelvin / 100;
   const red = heat <= 66 ? 255 : 329.698727446 * (heat - 60) ** -0.1332047592;
   const green =

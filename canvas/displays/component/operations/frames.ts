@@ -1,6 +1,7 @@
 import { isRecord } from '@/common/records';
 import { interleaveLists } from '../../../components/wrap-layout';
 import type { Display } from '../../display';
+import { componentLog } from '../component-log';
 import { displaysToRecords, makeDisplay, rectOfDisplays } from '../frame';
 import { type OperationContext, operation, readParams } from '../operation';
 
@@ -37,7 +38,10 @@ export function createKComponent(
   context: OperationContext,
   { x = 0, y = 0, operations = [] as unknown[], isFill = false } = {},
 ): Display[] {
-  if (input.length === 0) return [];
+  if (input.length === 0) {
+    componentLog.warn('[createKComponent] No input objects provided');
+    return [];
+  }
   const { width, height } = rectOfDisplays(input);
   const template = displaysToRecords(input);
   const content = { template, operations, props: {}, meta: {}, variable: {} };

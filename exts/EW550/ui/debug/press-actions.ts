@@ -201,7 +201,10 @@ export function pressGroups(ext: Ew550Ext, history: CallHistory, values: DebugVa
     {
       title: 'vacuumCalibrationInfo',
       note: '来自 NOTIFY /device/vacuum-distance-calibration 的最新一帧（含同帧去重）；会话终态后保留供「上次结果」展示，下一轮 startVacuumCalibration 才会被重置为 null。终态语义请订阅 EXT_VACUUM_CALIB_RESULT 事件。',
-      text: () => (ext.vacuumCalibrationInfo ? dump(ext.vacuumCalibrationInfo) : '(尚未发起会话或已重置)'),
+      text() {
+        const { value } = ext.vacuumCalibrationInfo;
+        return value ? dump(value) : '(尚未发起会话或已重置)';
+      },
     },
     action({
       method: 'startVacuumCalibration',

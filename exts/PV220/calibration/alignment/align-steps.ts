@@ -9,7 +9,7 @@ import { CisProcessMode, CisScanMode } from '../../scan/scan-modes';
 import type { ScanEntry } from '../../scan/scan-positions';
 import { failAs } from '../failures';
 import { parkHeadIfPossible } from '../head-moves';
-import { printChart } from '../print-chart';
+import { printCalibrationImage } from '../print-calibration-image';
 import { ScanAlignError, ScanAlignErrorCode } from './align-errors';
 
 export const ALIGN_TAG = '[pv220][scan-align]';
@@ -39,7 +39,7 @@ async function print(ext: AlignPrinter, signal: AbortSignal, chart: string, prin
   if (!getLiftHeightData(ext)) await measure(ext, signal);
   await printZAxisLiftHeight(ext, { signal });
   const failureOf = (detail: string) => new ScanAlignError(ScanAlignErrorCode.PRINT_FAILED, detail);
-  await printChart(ext, chart, { signal, printNum, failureOf });
+  await printCalibrationImage(ext, chart, { signal, printNum, failureOf });
   await sleep(INK_SETTLE_MS);
 }
 

@@ -1,6 +1,6 @@
 import { HeadSelector, PalletKind } from '../../model/hardware';
 import { CancelledByPrinter, cancelCalibrationMode } from '../calibration-mode';
-import { CANCELLED } from '../failures';
+import { CANCELLED, LID_KEY } from '../failures';
 import {
   firstRefusal,
   type Gate,
@@ -11,6 +11,7 @@ import {
   isHeadAwake,
   isInLan,
   isLidClosed,
+  NO_LAN_KEY,
 } from '../gates';
 import { type CalibrationEnd, ResumableCalibration, type StartAck } from '../resumable-calibration';
 import { isRunUnderWay } from '../sole-run';
@@ -26,6 +27,15 @@ const gates: readonly Gate[] = [
   hasPlate(ScanAlignErrorCode.CIS_BOARD_NOT_DETECTED, PalletKind.BIG),
   isLidClosed,
 ];
+
+/** By the texts that tell the user what to do. */
+const refusalCodes: Readonly<Partial<Record<string, string>>> = {
+  [NO_LAN_KEY]: 'LOCAL_CONNECTION_REQUIRED',
+  'device.pv220.printhead_1_sleeping_wake': 'HEAD_SLEEPING',
+  'device.pv220.device_peripheral_error': 'PERIPHERAL_ERROR',
+  'device.pv220.please_open_doors_before_calibration': 'DOORS_NOT_OPEN',
+  [LID_KEY]: 'LID_OPEN',
+};
 
 const noValues = (): AlignValues => ({ smallBoard: [], largeBoard: [], publicPerspectiveMatrix: [] });
 
@@ -66,7 +76,8 @@ export class ScanAlignService {
   async prepare(): Promise<{ ok: boolean; code?: string; i18nKey?: string }> {
     const refusal = await firstRefusal(this.ext, gates);
     if (!refusal) return { ok: true };
-    return { ok: false, code: refusal, ...(refusal.includes('.') && { i18nKey: refusal }) };
+    const isText = refusal.includes('.');
+    return { ok: false, code: refusalCodes[refusal] ?? refusal, ...(isText && { i18nKey: refusal }) };
   }
 
   async startCalibration(): Promise<StartAck> {

@@ -78,7 +78,10 @@ export class InitCalibrationService {
       : await firstRefusal(this.ext, [isFree, isLidClosed]);
     if (blockKey) return { ok: false, blockKey };
     const end = await moveHeadAside(this.ext, new SoleRun(this.ext, TAG), InitCaliErrorCode.UNKNOWN);
-    return end.success ? { ok: true } : { ok: false, blockKey: end.code };
+    if (end.success) return { ok: true };
+    if (end.code === InitCaliErrorCode.UNKNOWN)
+      throw new InitCaliError(end.code, `${TAG} the head was not moved`);
+    return { ok: false, blockKey: end.code };
   }
 
   /** The large plate would run into a closed door. */

@@ -73,7 +73,7 @@ class LightTuner {
     const { ext, signal, states } = this;
     await setExposure(ext, { ...this.exposure, [light]: power });
     signal.throwIfAborted();
-    const { sta } = await ext.deviceControl.scanStaticImage();
+    const { sta } = await ext.deviceControl.scanStaticImage({ signal });
     signal.throwIfAborted();
     if (sta !== DeviceResultCode.SUCCESS) {
       const text = `${TAG} static scan failed at ${light}=${power}`;
@@ -98,7 +98,7 @@ async function judge(
   regions: Record<Light, unknown[]>,
 ): Promise<void> {
   await clearScans(ext);
-  const { sta } = await ext.deviceControl.scanStaticImage({ times: JUDGED_PICTURES });
+  const { sta } = await ext.deviceControl.scanStaticImage({ times: JUDGED_PICTURES, signal });
   signal.throwIfAborted();
   if (sta !== DeviceResultCode.SUCCESS) {
     throw new InitCaliError(InitCaliErrorCode.HDR_DETECT_FAILED, `${TAG} detect static scan failed`);

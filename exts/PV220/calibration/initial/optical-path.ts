@@ -34,7 +34,7 @@ export async function runOpticalPathPhase(
     await absoluteMoveAndWait(ext, { x: PARALLEL_LIGHT.x, f: PARALLEL_LIGHT.speed }, signal);
     await setExposure(ext, DEFAULT_EXPOSURE);
     signal.throwIfAborted();
-    const { sta } = await ext.deviceControl.scanParallelLightX();
+    const { sta } = await ext.deviceControl.scanParallelLightX({ signal });
     signal.throwIfAborted();
     if (sta !== DeviceResultCode.SUCCESS) {
       throw new InitCaliError(InitCaliErrorCode.OPTICAL_SCAN_FAILED, `${TAG} parallel light X scan failed`);

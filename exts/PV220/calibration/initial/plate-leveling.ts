@@ -8,6 +8,7 @@ import {
   SCREW_SETTLE_MS,
 } from '../../model/calibration-constants';
 import { absoluteMoveAndWait } from '../../motion/absolute-move';
+import { unlessAborted } from '../../motion/cancellation';
 import { MotionErrorCode } from '../../motion/device-control';
 import { resolveComScanConfig } from '../../scan/com-scan-config';
 import { CisProcessMode } from '../../scan/scan-modes';
@@ -87,8 +88,7 @@ export async function runBasePlateLevelingPhase(
     const text = `${TAG} motionCaliZPlaneDegree ${degree} out of range ${range}`;
     throw new InitCaliError(InitCaliErrorCode.LEVELING_OUT_OF_RANGE, text);
   }
-  const { success, reason, errCode } = await ext.deviceControl.homeAxis('z');
-  signal.throwIfAborted();
+  const { success, reason, errCode } = await unlessAborted(ext.deviceControl.homeAxis('z'), signal);
   if (!success && errCode !== MotionErrorCode.AT_RESET_POSITION) {
     throw new InitCaliError(InitCaliErrorCode.UNKNOWN, `${TAG} Z home failed: ${reason}`);
   }

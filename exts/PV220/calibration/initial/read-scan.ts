@@ -1,9 +1,9 @@
 import { filesOf } from '../../../printer-core/phone';
-import { formatErrorDetail } from '../../motion/motion-error';
 import { CIS_PARAMETER_FILE, DEFAULT_INPUT_PATH, DEFAULT_OUTPUT_PATH } from '../../scan/config-manager';
 import { FileStorage } from '../../scan/file-storage';
 import { runScanAlgorithm } from '../../scan/scan-algorithm';
 import { type CisProcessMode, CisScanMode } from '../../scan/scan-modes';
+import { failAs } from '../failures';
 import { InitCaliError, InitCaliErrorCode } from './init-errors';
 import type { InitPrinter } from './init-printer';
 
@@ -41,9 +41,6 @@ export async function invokeInitCalibrationAlgo<T extends object>(
     cisCalibDataPath: ext.calibDataManager.getRelativePath(),
     ...extra,
   });
-  try {
-    return (await runScanAlgorithm(ext)) as T;
-  } catch (error) {
-    throw new InitCaliError(errorCode, `${TAG}[algo] ${processMode} ${formatErrorDetail(error)}`);
-  }
+  const failureOf = (text: string) => new InitCaliError(errorCode, `${TAG}[algo] ${processMode} ${text}`);
+  return failAs(failureOf, async () => (await runScanAlgorithm(ext, failureOf)) as T);
 }

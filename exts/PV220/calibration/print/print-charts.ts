@@ -3,7 +3,7 @@ import { CleanKind, HeadSelector } from '../../model/hardware';
 import { printZAxisLiftHeight, scanZAxisLiftHeight } from '../../motion/lift-height';
 import { failAs } from '../failures';
 import { type HomingPrinter, homeAllAxes } from '../head-moves';
-import { printChart } from '../print-chart';
+import { printCalibrationImage } from '../print-calibration-image';
 import type { CalibrationStep } from '../run-steps';
 import { PrintCaliError, PrintCaliErrorCode, printFailure } from './print-errors';
 
@@ -27,7 +27,7 @@ async function printCharts(ext: PrintCaliPrinter, signal: AbortSignal): Promise<
   const tooLow = printFailure(PrintCaliErrorCode.Z_COMPENSATION_FAILED);
   await failAs(tooLow, () => printZAxisLiftHeight(ext, { signal }));
   const failureOf = printFailure(PrintCaliErrorCode.PRINT_FAILED);
-  for (const chart of charts) await printChart(ext, chart, { signal, failureOf });
+  for (const chart of charts) await printCalibrationImage(ext, chart, { signal, failureOf });
 }
 
 /** Both heads print scales, on which the user reads by how much one is off. */
@@ -42,8 +42,11 @@ export const printSteps = (ext: PrintCaliPrinter): CalibrationStep<PrintPhase>[]
   { name: 'cleaning', run: () => clean(ext) },
   {
     name: 'measuring',
-    run: (signal) =>
-      failAs(printFailure(PrintCaliErrorCode.Z_HEIGHT_FAILED), () => scanZAxisLiftHeight(ext, { signal })),
+    async run(signal) {
+      const { z_coord } = await scanZAxisLiftHeight(ext, { signal });
+      if (!Number.isFinite(z_coord))
+        throw new PrintCaliError(PrintCaliErrorCode.Z_HEIGHT_FAILED, 'z-measure');
+    },
   },
   { name: 'printing', run: (signal) => printCharts(ext, signal) },
 ];

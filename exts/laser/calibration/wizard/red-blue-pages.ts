@@ -57,17 +57,17 @@ type Laser = Pick<SabloMaxDevice, 'config'>;
 
 export const hasUv = ({ config }: Laser) => config.laserType.includes('UV');
 
-export const redBlueTexts = (ext: Laser) => (hasUv(ext) ? uvTexts : infraredTexts);
+export const getRedBlueModelTexts = (ext: Laser) => (hasUv(ext) ? uvTexts : infraredTexts);
 
 /** As they stand beside the crosses. */
 export const lightNames = (ext: Laser): Record<Light, string> => ({
-  red: translate(hasUv(ext) ? 'device.lr320.uv_light' : 'device.lr320.infrared_light'),
-  blue: translate('device.lr320.blue_light'),
+  red: translate(hasUv(ext) ? 'device.lr320.uv_light' : 'device.lr320.red_blue_calibration_tile.red_light'),
+  blue: translate('device.lr320.red_blue_calibration_tile.blue_light'),
 });
 
 export const redBlueStepTitles = (ext: Laser): Record<PageContent['step'], string> => ({
   preparations: 'preparations',
-  align: redBlueTexts(ext).title,
+  align: getRedBlueModelTexts(ext).title,
   ...((hasUv(ext) && { measure: 't7k_distance_measurement_calibration' }) as { measure: string }),
   compare: 'caibration_feedback_guidance',
 });

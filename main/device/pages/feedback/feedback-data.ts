@@ -22,12 +22,22 @@ export interface FeedbackData {
   contact?: string;
 }
 
+/** All fields have their place from the start: whatever is filled in first, the report keeps this order. */
 export const emptyFeedbackData = (): FeedbackData => ({
   enterpriseId: 0,
   storeId: 0,
   appVersion: '',
   appLogUrl: '',
+  deviceCode: undefined,
+  deviceSN: undefined,
+  firmwareVersion: undefined,
+  firmwareLogUrl: undefined,
   eventType: '',
+  errorPage: undefined,
+  feedBackExperience: undefined,
+  feedBackMedias: undefined,
+  feedBack: undefined,
+  contact: undefined,
 });
 
 const isEmpty = (value: unknown) =>

@@ -14,7 +14,7 @@ import { feedbackUtils } from './feedback-utils';
 
 const logger = createLogger('[Feedback]');
 
-export const UsbState = { UNKNOWN: 0, CONNECTED: 1, MISSING: 2 } as const;
+const UsbState = { UNKNOWN: 0, CONNECTED: 1, MISSING: 2 } as const;
 export type UsbState = (typeof UsbState)[keyof typeof UsbState];
 
 type ReportFields = Pick<

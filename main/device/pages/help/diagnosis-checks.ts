@@ -16,7 +16,7 @@ export interface DiagnosisCheckItem {
 }
 
 /** In the order in which they run. */
-export const diagnosisChecks: readonly Omit<DiagnosisCheckItem, 'status'>[] = [
+const diagnosisChecks: readonly Omit<DiagnosisCheckItem, 'status'>[] = [
   {
     type: 'wifi',
     label: 't7k_app.network_consistency_wlan',
@@ -68,7 +68,7 @@ const PINGS = 3;
 const PING_TIMEOUT = 1500;
 const SLOWEST_MEAN = 1000;
 /** A result can be read before the next check begins. */
-export const RESULT_PAUSE = 300;
+const RESULT_PAUSE = 300;
 
 async function isOnSameWifi(device: DiagnosedDevice, phone: DiagnosisPhone): Promise<boolean> {
   if (device.usbIp || !device.isBind || !(await phone.mayReadWifiName())) return true;

@@ -45,6 +45,5 @@ export type GuidePicture = keyof typeof guideScenes;
 /** The address of a picture, in which the model shows itself. */
 export function drawGuidePicture(name: GuidePicture, deviceCode: string, isDark: boolean): string {
   const model = machineModels.find((candidate) => namesOf(candidate).includes(deviceCode));
-  const { machine = 'laser', tint = '#3b77f4' } = model?.picture ?? {};
-  return drawPicture(guideScenes[name], { machine, tint, isDark });
+  return drawPicture(guideScenes[name], { ...model?.picture, isDark });
 }

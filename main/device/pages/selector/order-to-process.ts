@@ -2,7 +2,7 @@ import { QoApi } from '@/main/services/facade';
 import { ModuleService } from '@/main/shell/modules/module-service';
 
 /** Makes the web view load a picture anew that may have changed under the same address. */
-export function withTimestamp(url: string, time: number): string {
+function withTimestamp(url: string, time: number): string {
   return `${url}${url.includes('?') ? '&' : '?'}timestamp=${time}`;
 }
 

@@ -16,5 +16,10 @@ export const ConfigWifiPopupStep = {
   DONE_STEP: 13,
   SELECT_DEVICE_STEP: 14,
   START_BLE_CONFIG_REQUEST_STEP: 15,
+  /** Has a number but no screen: a machine that refuses the request is asked again. */
+  BLE_CONFIG_REQUEST_FAILED_STEP: 16,
 } as const;
-export type ConfigWifiPopupStep = (typeof ConfigWifiPopupStep)[keyof typeof ConfigWifiPopupStep];
+export type ConfigWifiPopupStep = Exclude<
+  (typeof ConfigWifiPopupStep)[keyof typeof ConfigWifiPopupStep],
+  typeof ConfigWifiPopupStep.BLE_CONFIG_REQUEST_FAILED_STEP
+>;

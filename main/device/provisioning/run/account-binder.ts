@@ -76,11 +76,7 @@ export class AccountBinder {
   async onLegacyBound(): Promise<void> {
     this.bindDeviceTimer.stop();
     const { signal } = this.binding;
-    try {
-      await this.parts.account.checkBindSuccess(this.run.uiState.connectedDeviceSn);
-    } catch (error) {
-      logger.error('查询绑定结果失败', failureRecord(error));
-    }
+    await this.parts.account.checkBindSuccess(this.run.uiState.connectedDeviceSn);
     if (!signal.aborted) this.run.sendEffect({ bindSuccess: {}, tokenInitSettled: { outcome: 'skipped' } });
   }
 

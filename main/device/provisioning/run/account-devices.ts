@@ -1,7 +1,11 @@
+import { failureRecord } from '@/common/failure-text';
 import type { HttpRequest } from '@/common/http-client';
 import { sleep } from '@/common/timing';
+import { createLogger } from '@/main/bridge/logger';
 import { callDeviceCloud, type DeviceCloud } from '../../auth/device-cloud';
 import type { BindDevice } from './run-state';
+
+const logger = createLogger('[蓝牙-wifi-绑定设备]');
 
 const ROOT = '/kelto-api/v1/device/user';
 const TIMEOUT = 60_000;
@@ -44,13 +48,18 @@ export class AccountDevices {
     return (reply?.list ?? []).map(readDevice);
   }
 
-  /** Asks until the cloud knows where the machine is. */
-  async checkBindSuccess(sn: string | undefined): Promise<boolean> {
-    for (let query = 0; query < LISTING_QUERIES; query++) {
-      if ((await this.list()).find((device) => device.sn === sn)?.domain) return true;
-      await sleep(LISTING_INTERVAL);
+  /** Asks until the cloud knows where the machine is. Nothing when the cloud does not answer. */
+  async checkBindSuccess(sn: string | undefined): Promise<boolean | undefined> {
+    try {
+      for (let query = 0; query < LISTING_QUERIES; query++) {
+        if ((await this.list()).find((device) => device.sn === sn)?.domain) return true;
+        await sleep(LISTING_INTERVAL);
+      }
+      return false;
+    } catch (error) {
+      logger.error('查询绑定结果失败', failureRecord(error));
+      return undefined;
     }
-    return false;
   }
 
   private async request<T>({ url, ...request }: HttpRequest): Promise<T> {

@@ -15,8 +15,8 @@ const logger = createLogger('[蓝牙-wifi-绑定设备]');
 const REPLY = 0x80;
 const START_TIMEOUT = 3000;
 const WIFI_SCAN_SECONDS = 4;
-const PAIRING_END_RESEND = 1000;
-const PAIRING_END_TIMEOUT = 2000;
+const BLE_DISCONNECT_ACK_RESEND_MS = 1000;
+const BLE_DISCONNECT_ACK_TIMEOUT_MS = 2000;
 
 /** In the order in which the machine reports them, by number. */
 const WIFI_STEPS: readonly SetWifiStep[] = [
@@ -99,8 +99,8 @@ export class CurrentDialect implements Dialect {
   async endPairing(): Promise<void> {
     if (this.onPairingEnd) return;
     const send = () => void this.send(BleCommand.END_PAIRING);
-    const resend = setTimeout(send, PAIRING_END_RESEND);
-    const limit = setTimeout(() => this.releasePairingEnd(), PAIRING_END_TIMEOUT);
+    const resend = setTimeout(send, BLE_DISCONNECT_ACK_RESEND_MS);
+    const limit = setTimeout(() => this.releasePairingEnd(), BLE_DISCONNECT_ACK_TIMEOUT_MS);
     await new Promise<void>((resolve) => {
       this.onPairingEnd = resolve;
       send();

@@ -37,7 +37,7 @@ function solve(rows: number[][]): number[] | undefined {
   return rows.map((row, at) => row[size]! / row[at]!);
 }
 
-export function applyPerspective(p: Perspective, { x, y }: Point): Point {
+function applyPerspective(p: Perspective, { x, y }: Point): Point {
   const depth = p[6]! * x + p[7]! * y + p[8]!;
   return { x: (p[0]! * x + p[1]! * y + p[2]!) / depth, y: (p[3]! * x + p[4]! * y + p[5]!) / depth };
 }

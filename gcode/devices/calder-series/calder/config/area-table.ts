@@ -1,8 +1,9 @@
 import type { ProcessingAreaTable } from '../../../../device-config';
 import type { ProcessingArea } from '../../../../job/types';
+import { LaserPower } from '../../../../vocabulary';
 
-/** The columns: the laser's power in watts. */
-const POWERS = [0, 2, 5, 10, 20, 40];
+/** The columns. */
+const POWERS = Object.values(LaserPower);
 
 /**
  * Reads a table with a row for each mode and positioning light. A cell is a width and a height in mm, with "w"

@@ -21,14 +21,14 @@ export const LR_SERIES_CALIBRATION = {
   ConveyorAngleCompensate: [String, (value: unknown) => rounded(Number(value))],
   // The red laser's first axis points the other way.
   laserOffsetRed: [
-    undefined,
+    {},
     (text: unknown) => {
       const { x, y } = parseOffset(text);
       return { x: 0 - x, y };
     },
   ],
-  laserOffsetBlue: [undefined, parseOffset],
-  laserOffsetUv: [undefined, parseOffset],
+  laserOffsetBlue: [{}, parseOffset],
+  laserOffsetUv: [{}, parseOffset],
 } as const;
 
 /** Without what the way to the machine and back adds behind the point. */

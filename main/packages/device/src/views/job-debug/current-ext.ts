@@ -49,7 +49,7 @@ export function methodOf(target: object | undefined, name: string): Call | undef
   return typeof method === 'function' ? (method.bind(target) as Call) : undefined;
 }
 
-export const DEBUG_JOB = { autoStart: 0, gcode: gcodeTxt };
+const DEBUG_JOB = { autoStart: 0, gcode: gcodeTxt };
 /** The job as the log shows it. */
 export const DEBUG_JOB_TEXT = JSON.stringify({ ...DEBUG_JOB, gcode: '(gcode.txt)' });
 

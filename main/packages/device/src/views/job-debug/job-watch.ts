@@ -15,6 +15,8 @@ export interface JobListeners {
   time(elapsedMs: number, state: JobSnapshot): void;
   step(step: string, state: JobSnapshot): void;
   progress(percent: number, state: JobSnapshot): void;
+  /** Hears of what could not be released at the end. */
+  releaseFailed?(error: unknown): void;
 }
 
 /** Follows a job until the result is called. Every listener hears of the present at once. */
@@ -26,6 +28,12 @@ export function watchJob(manager: DebugProcessManager, listeners: JobListeners):
     manager.onUploadProgressChange?.(listeners.progress),
   ];
   return () => {
-    for (const remove of removers) remove?.();
+    for (const remove of removers) {
+      try {
+        remove?.();
+      } catch (error) {
+        listeners.releaseFailed?.(error);
+      }
+    }
   };
 }

@@ -5,7 +5,7 @@
 const CLOUD = import.meta.env.VITE_CLOUD_URL;
 
 /** Short links to the help of each machine. */
-export const HELP_LINKS = `${CLOUD}/links`;
+const HELP_LINKS = `${CLOUD}/links`;
 
 /** Release notes and articles. */
 export const HELP_CENTRE = `${CLOUD}/help`;

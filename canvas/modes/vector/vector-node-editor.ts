@@ -32,7 +32,7 @@ export type Hit = { id: string; slot?: HandleSlot } | SegmentHit;
 export const isSegment = (hit: Hit): hit is SegmentHit => 'later' in hit;
 
 /** What pen and node editor have in common: one state, how it shows, and its way into the history. */
-export class VectorEditor {
+export class VectorNodeEditor {
   readonly graphics: AnchorGraphics;
   isCutting = false;
   private shown: VectorState;
@@ -165,7 +165,7 @@ export class VectorEditor {
   }
 
   /** Joins the selected anchors with those that they were put on. */
-  merge(): string[] {
+  mergeOverlappingPoint(): string[] {
     const { lists, selection } = this.shown;
     if (selection.slot !== undefined) return [];
     const reach = MERGE_REACH / this.context.view.zoom;
@@ -174,7 +174,7 @@ export class VectorEditor {
     return merged;
   }
 
-  removeSelected(): void {
+  removeSelectedGraphics(): void {
     const { lists, selection } = this.shown;
     const [first] = selection.ids;
     const place = first === undefined ? undefined : findAnchor(lists, first);
@@ -205,7 +205,7 @@ export class VectorEditor {
     const { lists, selection } = this.shown;
     if (selection.ids.length === 0) return;
     this.show({ lists: placeSelected({ lists, selection }, position) });
-    if (needRecord) this.record('UPDATE', { mergedNodes: this.merge() });
+    if (needRecord) this.record('UPDATE', { mergedNodes: this.mergeOverlappingPoint() });
   }
 
   align(type: AlignType): void {

@@ -11,7 +11,7 @@ import { pointsBounds } from '../../geometry/rects';
 import type { Bounds, Point, Size } from '../../geometry/types';
 import { defaultTransformerConfig } from '../../vocab/defaults';
 import type { DisplayPatch } from '../../vocab/display-json';
-import { transformableDisplays } from '../transform';
+import { filterTransformDisplays } from '../transform';
 import { BoxGraphics } from './box-graphics';
 import {
   defaultHandleStyle,
@@ -42,7 +42,7 @@ const BELOW = 1;
 const LEVEL = 1e-6;
 
 /** The box around the selection. Lies above the viewport, so that its lines keep their width at every zoom. */
-export class TransformerBox extends Container {
+export class Transformer extends Container {
   worldBox = new OrientedBounds();
   limitSize: Readonly<Size> = { width: 0, height: 0 };
   private settings: TransformerOptions;
@@ -135,7 +135,7 @@ export class TransformerBox extends Container {
     const box = calculateSelectedBox([...this.group], rotation);
     this.worldBox = mapBox(box, (point) => view.toWorld(point), 1 / view.zoom);
     this.wantedSide = isUpsideDown(this.group, this.worldBox) ? BELOW : ABOVE;
-    this.isLocked = transformableDisplays(this.context).length === 0;
+    this.isLocked = filterTransformDisplays(this.context).length === 0;
     this.graphics.setMembers(this.group);
     this.isOutdated = true;
   }

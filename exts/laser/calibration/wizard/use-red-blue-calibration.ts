@@ -15,7 +15,7 @@ const REACH = 7;
 const UV_SUBSTEPS = { red: 'uv', blue: 'blue' } as const;
 
 /** The alignment of both lights on the page. With `looksTwice` each of them is looked for on a photo of its own. */
-export function useRedBlueWizard(
+export function useRedBlueCalibration(
   ext: SabloMaxDevice,
   { looksTwice, close }: { looksTwice: boolean; close(): void },
 ) {
@@ -168,8 +168,6 @@ export function useRedBlueWizard(
 
   const buttons = computed((): WizardButton[] => {
     const goBack = back[page.value];
-    const isLast = page.value === 'done';
-    const confirms = isLast || page.value === 'compare';
     return [
       ...(goBack
         ? [
@@ -181,7 +179,7 @@ export function useRedBlueWizard(
           ]
         : []),
       {
-        text: confirms ? 'device.common.confirm' : 'device.common.next_step',
+        text: page.value === 'done' ? 'device.common.confirm' : 'device.common.next_step',
         isPrimary: true,
         isLoading: isBusy.value,
         isDisabled: !isTestMode() && Boolean(waitsFor[page.value]?.()),

@@ -12,7 +12,7 @@ export interface ChartPrint {
 }
 
 /** With the head at its height above the plate. */
-export async function printChart(
+export async function printCalibrationImage(
   ext: UvPrinter,
   chart: string,
   { signal, printNum, failureOf }: ChartPrint,

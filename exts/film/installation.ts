@@ -1,4 +1,4 @@
-/** What belongs to an installation: whom the users of film printers turn to. */
+/** What belongs to an installation: whom users turn to for help. */
 const CLOUD = import.meta.env.VITE_CLOUD_URL;
 
 export const SUPPORT_EMAIL = 'support@orvel.test';

@@ -1,0 +1,46 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { KCanvas } from '../../index';
+
+const PATH = 'M0,0L20,0L20,10Z';
+let canvas: KCanvas;
+
+/** 40 x 20 pixels on 20 x 10 mm, far from the middle of what is seen. */
+beforeEach(async () => {
+  canvas = new KCanvas({
+    appConfig: { width: 300, height: 300, resolution: 1 },
+    viewportConfig: { worldWidth: 100, worldHeight: 100 },
+  });
+  await canvas.ready;
+  const picture = Object.assign(document.createElement('canvas'), { width: 40, height: 20 });
+  picture.getContext('2d')!.fillRect(0, 0, 40, 20);
+  const record = { type: 'BITMAP', base64: picture.toDataURL(), x: 10, y: 10, scale: { x: 0.5, y: 0.5 } };
+  const displays = canvas.addDisplayToContainerByJSON([record]);
+  await displays[0]!.asyncRenderComputeTask();
+  canvas.recordOperationLog(displays, { needRecord: false });
+  canvas.selected = displays;
+  canvas.setZoom(5);
+});
+afterEach(() => canvas.destroy());
+
+const seen = () => [canvas.viewport.x, canvas.viewport.y, canvas.viewport.zoom];
+
+test.each(['#ff8000', 'rgb(255, 128, 0)', '255,128,0'])(
+  'what was traced lies over its picture: %s',
+  async (color) => {
+    const before = seen();
+    await canvas.setImageTracingMode();
+    // All of the preview can be seen.
+    expect(canvas.viewport.zoom).toBeLessThanOrEqual(3);
+    expect(canvas.getTracingDisplayImageData()).toMatchObject({ width: 40, height: 20 });
+    canvas.addPathToContainer(PATH, '#000000', color);
+    canvas.addPathToContainer('M0,0', '#000000', color);
+    expect(canvas.saveImageTracing()).toHaveLength(1);
+    expect(seen()).toEqual(before);
+    const [traced, ...others] = canvas.getMultiDisplayJSON('selected');
+    expect(others).toEqual([]);
+    expect(traced).toMatchObject({ x: 10, y: 10, layerTag: '#ff8000', layerColor: '#ff8000' });
+    expect(canvas.getDisplaysBounds('selected').width).toBeCloseTo(10);
+    canvas.undo();
+    expect(canvas.getMultiDisplayJSON('all').map(({ type }) => type)).toEqual(['BITMAP']);
+  },
+);

@@ -1,0 +1,114 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { DeviceApis } from '@/ext-framework/contract/device-api';
+import { fakeContexts } from '@/ext-framework/core/fake-ext';
+import { FennowMaxExt } from './fennow-max-ext';
+
+beforeEach(() => vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} }));
+afterEach(() => vi.unstubAllGlobals());
+
+/** Connected, closed and free, with a probe that measures 25 mm. */
+function create(readHead: () => Promise<object>) {
+  const utils = {
+    storage: () => ({}),
+    gtmDeviceException() {},
+    taskManager: { getTask: () => ({ id: '' }) },
+  };
+  const ext = new FennowMaxExt(fakeContexts({ appContext: { utils } }), 'Mobile');
+  const getProcessHeadType = vi.fn(readHead);
+  const apis: Record<string, () => Promise<unknown>> = {
+    getProcessHeadType,
+    getStatus: async () => ({ curMode: { mode: 'P_IDLE' } }),
+    isResetInterrupt: async () => false,
+    measure: async () => ({ value: 250 }),
+  };
+  ext.apis = new Proxy(apis, {
+    get: (known, name: string) => known[name] ?? (async () => ({})),
+  }) as unknown as DeviceApis;
+  ext.connected = true;
+  ext.deviceInfo = { connected: true, usbKeyIsLock: true, gapCover: true };
+  ext.updateReactiveData('drawerStatus', true);
+  return { ext, getProcessHeadType };
+}
+
+test('a head whose answer got lost is asked for again, and refuses nothing for good', async () => {
+  let isLost = true;
+  const { ext, getProcessHeadType } = create(async () => {
+    if (isLost) throw new Error('the link is gone');
+    return { driving: 3, drivingLock: 1 };
+  });
+  await ext.getHeadType();
+  await expect(ext.measure()).rejects.toMatchObject({
+    key: 'drivingLock',
+    message: 't7k_app.failed_please_try',
+  });
+  // A calibration for another head could set the paper on fire.
+  await expect(ext.uploadCalibLaserGcode(5)).rejects.toThrow('does not tell its head');
+  isLost = false;
+  expect(await ext.measure()).toBe(18.2);
+  getProcessHeadType.mockClear();
+  expect(await ext.measure()).toBe(18.2);
+  expect(getProcessHeadType).not.toHaveBeenCalled();
+});
+
+test('a head that changes while the machine answers is not taken for the one before', async () => {
+  const answers: ((head: object) => void)[] = [];
+  const { ext } = create(() => new Promise((resolve) => void answers.push(resolve)));
+  const first = ext.getHeadType();
+  const change = ext.updateHeadParams('driving');
+  answers[0]!({ driving: 2, drivingLock: 1 });
+  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  answers[1]!({ driving: 3, drivingLock: 1 });
+  await Promise.all([first, change]);
+  expect(ext.page.driving).toBe(3);
+  expect(ext.deviceInfo).toMatchObject({ power: 20, laserPower: 'laser_20W' });
+});
+
+test('a calibration needs a head, also when nobody has named its kind', async () => {
+  const { ext } = create(async () => ({ driving: 0 }));
+  Object.assign(ext.apis!, { connectInfo: async () => ({ drawerStatus: true }) });
+  ext.deviceInfo = { smokingFan: true };
+  expect(await ext.calibCheck()).toEqual([false, 'calibCheckHead']);
+});
+
+test('a lid does not count as open because the machine’s answer got lost', async () => {
+  const { ext } = create(async () => ({ driving: 3, drivingLock: 1 }));
+  const connectInfo = vi.fn(async () => ({ gapCover: true, usbKeyIsLock: true, drawerStatus: true }));
+  Object.assign(ext.apis!, { connectInfo });
+  connectInfo.mockRejectedValueOnce(new Error('the link is gone'));
+  ext.deviceInfo = { usbKeyIsLock: undefined, gapCover: undefined };
+  await ext.updateConnectInfo();
+  ext.updateBoardInfo();
+  await ext.getHeadType();
+  expect(await ext.measure()).toBe(18.2);
+  ext.deviceInfo = { gapCover: false };
+  await expect(ext.measure()).rejects.toMatchObject({ key: 'gap' });
+  expect(connectInfo).toHaveBeenCalledTimes(2);
+});
+
+test('a frame whose sheet has gone with the link is not framed again', async () => {
+  const { ext } = create(async () => ({ driving: 3, drivingLock: 1 }));
+  const uploadGcode = vi.fn(async () => ({}));
+  Object.assign(ext.apis!, { uploadGcode });
+  await ext.startWalkBorder('G0X1');
+  ext.handleProcessingStatusChange('WORK_FINISHED');
+  await vi.waitFor(() => expect(uploadGcode).toHaveBeenCalledTimes(2));
+  ext.events.onDisconnect();
+  ext.connected = true;
+  ext.handleProcessingStatusChange('WORK_FINISHED');
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(uploadGcode).toHaveBeenCalledTimes(2);
+});
+
+test('a machine that is back and at first does not tell its state is asked again', async () => {
+  const { ext } = create(async () => ({ driving: 3, drivingLock: 1 }));
+  const getStatus = vi.fn(async () => ({ curMode: { mode: 'Work', subMode: 'working' } }));
+  getStatus.mockRejectedValueOnce(new Error('the link is gone'));
+  Object.assign(ext.apis!, { getStatus });
+  ext.events.onDisconnect();
+  vi.useFakeTimers();
+  await ext.events.onConnected();
+  expect(ext.deviceInfo.currentStatus).toBe('DISCONNECT');
+  await vi.advanceTimersByTimeAsync(3000);
+  vi.useRealTimers();
+  expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
+});

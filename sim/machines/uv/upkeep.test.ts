@@ -1,0 +1,32 @@
+import { expect, test, vi } from 'vitest';
+import { after, startTestPrinter } from './test-printer';
+
+const { machine, turn, connect } = await startTestPrinter({ job: 60_000 });
+const phase = () => machine.ways.phase?.();
+
+test('leaving the ink guide stops the cleaning or the pump that it has begun', async () => {
+  const { ext, next } = await connect({ sku: 3 });
+  for (const step of ['moisturizing', 'cycling']) {
+    const reached = next('ext:inkGuide:state', { phase: step });
+    expect(await ext.inkGuide.startWhiteInkCycle(false)).toEqual({ accepted: true });
+    await reached;
+    await vi.waitFor(() => expect(phase()).toBe('clean'));
+    const ended = next('ext:inkGuide:result');
+    const start = Date.now();
+    ext.inkGuide.invalidate();
+    expect(await ended).toEqual({ op: 'whiteInkCycle', success: false, code: 'CANCELLED' });
+    expect(phase()).toBe('idle');
+    expect(Date.now() - start).toBeLessThan(3000);
+  }
+});
+
+test('the print of another phone waits until the plate has been measured', async () => {
+  const { ext } = await connect();
+  await ext.apis!.startMeasure();
+  turn({ otherPhonePrints: true });
+  await after(10_000);
+  expect(phase()).toBe('measure');
+  await ext.apis!.finishMeasure();
+  expect(phase()).toBe('workready');
+  await expect(ext.apis!.startMeasure()).rejects.toBeDefined();
+});
