@@ -10,7 +10,13 @@ import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { mergeCatalogues } from '@/ext-framework/messages/catalogue';
 import { sharedMessages } from '@/ext-framework/messages/shared-messages';
-import type { CloudFrames, CloudReportInfo, IdleOptions } from '../cloud-reports/cloud-frames';
+import type {
+  CloudFrames,
+  CloudReportInfo,
+  CloudStatus,
+  IdleOptions,
+  UpgradeProgress,
+} from '../cloud-reports/cloud-frames';
 import { CloudReportExt } from '../cloud-reports/cloud-report-ext';
 import { VacuumCalibration, type VacuumCalibrationMode, type VacuumCalibrationStep } from './calibration';
 import { type Ew550Definition, ew550Definition } from './definition';
@@ -75,6 +81,7 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
       getUtoken: () => this.utoken,
     }),
   );
+  private lastUpgrade?: UpgradeProgress;
   /** The firmware can take glyphs that its own font lacks. */
   fontSupportDeclared = false;
   private hasNewerStatus = false;
@@ -100,6 +107,7 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
   override async initDeviceInfo(): Promise<Ew550Info> {
     this.hasNewerStatus = false;
     await this.apis!.getAllDeviceInfo!();
+    this.endLostUpdate();
     // Nothing else tells that the connection is back.
     if (this.deviceInfo.currentStatus === 'DISCONNECT') this.deviceInfo = { currentStatus: undefined };
     const { instanceId, deviceInfo } = this;
@@ -125,6 +133,7 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     this.hasNewerStatus = true;
     if (status?.workStatus === 'P_UPGRADE') this.handleOtaUpgrade(status);
     this.deviceInfo = { status };
+    this.endLostUpdate();
     this.calibration.maybeCloseVacuumCalibrationSession(status?.workStatus);
   }
 
@@ -275,6 +284,21 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
   }
   startFirmwareUpdate(update?: FirmwareCheckResult): Promise<void> {
     return this.updateFirmware(update);
+  }
+
+  override handleOtaUpgrade(status: CloudStatus): void {
+    super.handleOtaUpgrade(status);
+    if (status.upgrade) this.lastUpgrade = status.upgrade;
+  }
+
+  /** A press that loses its power during an update comes back without a word of how that ended. */
+  private endLostUpdate(): void {
+    const { status, version } = this.deviceInfo;
+    const { workStatus } = status ?? {};
+    if (this.lastUpgrade?.status !== 'running' || !workStatus) return;
+    if (workStatus === 'P_UPGRADE' || workStatus === 'P_BOOT') return;
+    const isInstalled = Boolean(version) && version === this.pendingFirmwareTargetVersion;
+    this.handleOtaUpgrade({ upgrade: { ...this.lastUpgrade, status: isInstalled ? 'success' : 'fail' } });
   }
 
   // Its data.

@@ -183,3 +183,18 @@ test.each([
   await update;
   expect(ext.firmware.run.status).toMatchObject(status);
 });
+
+test.each([
+  { version: '1.0.12', status: 'fail' },
+  { version: '1.0.13', status: 'success' },
+])('an update that the press has not ended itself is told as $status', async ({ version, status }) => {
+  const { ext, machine, offer, payloads } = await connectOutdated();
+  await ext.updateFirmware(offer);
+  await vi.waitFor(() => expect(payloads('ext:update:firmware').length).toBeGreaterThan(1));
+  ext.connected = false;
+  ext.onDisconnect();
+  await vi.waitFor(() => expect(machine.firmware.version).toBe('1.0.13'), 10_000);
+  machine.firmware.version = version;
+  await ext.initDeviceInfo();
+  expect(payloads('ext:update:firmware').at(-1)).toMatchObject({ status });
+});
