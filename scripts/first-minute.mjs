@@ -42,11 +42,13 @@ await jobs.getByText('is open in the app').waitFor({ state: 'hidden' });
 const phone = await open(app);
 await press(phone, '打开设备列表');
 await phone.getByText('Tarvo', { exact: true }).click();
-const told = phone.getByText('Connected');
-await told.waitFor();
-await told.waitFor({ state: 'hidden' });
+// A machine that has answered shows its settings.
+await phone.getByText('Basic information').waitFor();
+await phone.getByText('Connecting', { exact: true }).waitFor({ state: 'hidden' });
 const connected = await phone.screenshot();
 
+await phone.goBack();
+await phone.getByText('Tarvo', { exact: true }).waitFor();
 await phone.goBack();
 await press(phone, 'Tarvo 接口验证');
 await press(phone, '打开加工调试页');
