@@ -6,7 +6,7 @@ import { keepCertificate } from './certificate';
 import { joinCloud } from './cloud-link';
 import { type ControlServer, MACHINES_PORT, startControlServer } from './control-server';
 import { type JobTimes, shortenedTimes } from './job';
-import { newModels, simulatedModels } from './models';
+import { newModels, simulatedModels, twinOf } from './models';
 import { joinPhone } from './phone-link';
 import { SimulatedMachine } from './simulated-machine';
 
@@ -26,6 +26,8 @@ export interface MachinesOptions {
   phone?: Pick<Phone, 'neighbours' | 'push'>;
   /** The cloud in which the first account owns the machines. */
   cloud?: Cloud;
+  /** Serial numbers of machines beside which a second one of the model stands. */
+  twins?: readonly string[];
 }
 
 export interface Machines {
@@ -43,10 +45,11 @@ export async function startMachines({
   times = shortenedTimes,
   phone,
   cloud,
+  twins = [],
 }: MachinesOptions = {}): Promise<Machines> {
   const network = address.slice(0, address.lastIndexOf('.'));
   // New machines wait beside the others until somebody sets them up.
-  const models = phone && cloud ? [...simulatedModels, ...newModels] : simulatedModels;
+  const models = [...simulatedModels, ...(phone && cloud ? newModels : []), ...twins.map(twinOf)];
   const addresses = models.map((_, index) => `${network}.${index + 2}`);
   const certificate = keepCertificate(join(dataFolder, 'certificate.json'), addresses);
   const list = models.map(

@@ -15,3 +15,12 @@ export const simulatedModels = all.filter(({ outOfTheBox }) => !outOfTheBox);
 
 /** The nearer one is found first; once it has an owner, the next one's turn comes. */
 export const newModels = all.filter(({ outOfTheBox }) => outOfTheBox);
+
+/** The serial number of the second machine of a model. */
+export const twinSerial = (sn: string): string => sn.replace('SIM0', 'SIM1');
+
+/** Another machine of the same model and owner. */
+export function twinOf(sn: string): SimulatedModel {
+  const model = all.find((candidate) => candidate.sn === sn)!;
+  return { ...model, sn: twinSerial(sn), cloudId: `${model.cloudId}1`, name: `${model.name} 2` };
+}

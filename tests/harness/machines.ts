@@ -7,9 +7,19 @@ import type { Phone } from '@/sim/phone';
 import { cleanUp } from './clean-up';
 
 /** Machines of their own in the phone's network and in the cloud. */
-export async function startMachines(phone: Phone, cloud: Cloud): Promise<Machines> {
+export async function startMachines(
+  phone: Phone,
+  cloud: Cloud,
+  options: { twins?: readonly string[] } = {},
+): Promise<Machines> {
   const dataFolder = await mkdtemp(join(tmpdir(), 'machines-'));
-  const machines = await startSimulatedMachines({ address: phone.address, dataFolder, phone, cloud });
+  const machines = await startSimulatedMachines({
+    ...options,
+    address: phone.address,
+    dataFolder,
+    phone,
+    cloud,
+  });
   cleanUp(async () => {
     await machines.stop();
     await rm(dataFolder, { recursive: true, force: true });

@@ -8,12 +8,19 @@ import { startPhone } from './phone';
 
 type Payload = Record<string, unknown>;
 
+interface NativeScreens {
+  speed?: number;
+  contentId?: string;
+  /** Serial numbers of machines beside which a second one of the model stands. */
+  twins?: readonly string[];
+}
+
 /** The app beside a phone, a cloud and machines of its own, as the phone's native screens drive it. */
-export async function startNativeScreens(options: { speed?: number; contentId?: string } = {}) {
+export async function startNativeScreens(options: NativeScreens = {}) {
   const phone = await startPhone();
   if (options.contentId) phone.host.contentId = options.contentId;
   const cloud = await startCloud(phone.address);
-  const machines = await startMachines(phone, cloud);
+  const machines = await startMachines(phone, cloud, options);
   const { page, errors } = await openPage(phone.address, cloud.url, options);
   const isReady = () =>
     page.waitForFunction(() => globalThis.__orvelBridgeDispatch && document.querySelector('#app > *'));

@@ -1,0 +1,28 @@
+import type { ProcessingStateSnapshot } from './processing-state';
+
+/**
+ * The jobs of one machine. Whoever starts, holds or ends one does it here, from whatever page or screen; what the
+ * machine has not confirmed fails.
+ */
+export interface MachineJob {
+  readonly state: Readonly<ProcessingStateSnapshot>;
+  /** Calls the listener at once and at every change; returns the function that removes it. */
+  onStateChange(listener: (state: ProcessingStateSnapshot) => void): () => void;
+  /** Starts the task that the caller shows, or goes on with it. Fails when the machine has another one by now. */
+  start(taskId?: string): Promise<unknown>;
+  pause(taskId?: string): Promise<unknown>;
+  /** Withdraws what is being checked, made or sent, then stops the machine. */
+  cancel(taskId?: string): Promise<unknown>;
+  /** The same for the last upload of this app alone: nobody else's job ends. */
+  cancelUpload(): Promise<unknown>;
+}
+
+/** The frame of one machine: the outline of a job, traced before the job itself. */
+export interface MachineFrame {
+  /** Takes the program or its path. */
+  start(source: string): Promise<unknown>;
+  /** Frames another outline; a frame that runs gives way to it. */
+  replace(source: string): Promise<unknown>;
+  /** Withdraws what is being checked, made or sent, then ends the frame on the machine. */
+  end(): Promise<unknown>;
+}
