@@ -51,6 +51,13 @@ const PAGES: Record<string, string[]> = {
 /** A view model finds the handler of an event by the name of its class: no two may be shortened to one. */
 const minify = { compress: true, codegen: true, mangle: { keepNames: { class: true, function: false } } };
 
+/** Left open, these keep code in the build that nobody runs. */
+const UNUSED_OF_I18N = {
+  __VUE_I18N_FULL_INSTALL__: 'false',
+  __VUE_I18N_LEGACY_API__: 'false',
+  __INTLIFY_PROD_DEVTOOLS__: 'false',
+};
+
 function importMap(): Plugin {
   return {
     name: 'import-map',
@@ -108,7 +115,10 @@ export default defineConfig(({ mode, command }) => {
   return {
     root,
     base: './',
-    define: { 'process.env.NODE_ENV': JSON.stringify(command === 'build' ? 'production' : 'development') },
+    define: {
+      'process.env.NODE_ENV': JSON.stringify(command === 'build' ? 'production' : 'development'),
+      ...UNUSED_OF_I18N,
+    },
     plugins: [vue(), ...(command === 'build' && mode === 'host' ? [importMap()] : [])],
     resolve: {
       alias: [

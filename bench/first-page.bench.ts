@@ -22,7 +22,7 @@ function watchFirstPage(): void {
 
 export const bench: SizeBench = {
   title: 'script and style that the first page needs, gzip',
-  limit: 200,
+  limit: 150,
   async weigh() {
     execFileSync('node', ['scripts/build.mjs']);
     const { page, close } = await openBuiltApp((opened) => opened.addInitScript(watchFirstPage));

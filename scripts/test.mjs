@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { closingLine } from './closing-line.mjs';
 import { installChromium, installPackages } from './install.mjs';
 import { whenNpmEnds } from './when-npm-ends.mjs';
 
@@ -24,14 +25,21 @@ async function check([name, [tool, ...args]]) {
   return status === 0 ? [] : [name];
 }
 
-const failed = (await Promise.all(Object.entries(CHECKS).map(check))).flat();
+// They run beside the tests, which mostly wait.
+const checking = Promise.all(Object.entries(CHECKS).map(check));
 
-// The tests run in any case; a failed check counts as one failure in their closing line.
 const vitest = spawn('node_modules/.bin/vitest', ['run', ...process.argv.slice(2)], {
-  stdio: ['ignore', 'inherit', 'inherit'],
-  env: { ...process.env, FAILED_CHECKS: failed.join(' ') },
+  stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
 });
 whenNpmEnds(() => vitest.kill());
-vitest.on('close', (status) => {
+let total;
+vitest.on('message', (message) => {
+  total = message;
+});
+vitest.on('close', async (status) => {
+  // A failed check counts as one failure.
+  const failed = (await checking).flat();
+  if (failed.length) console.log(`\nFailed beside the tests: ${failed.join(', ')}`);
+  if (total) console.log(closingLine({ ...total, failed: total.failed + failed.length }));
   process.exitCode = status || (failed.length ? 1 : 0);
 });

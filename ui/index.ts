@@ -7,7 +7,7 @@ import DividerComponent from './basics/divider/Divider.vue';
 import CellComponent from './choice/cell/Cell.vue';
 import { makeInstallable } from './foundation/installable';
 import IconComponent from './icons/Icon.vue';
-import NumberKeyboardComponent from './input/number-keyboard/NumberKeyboard.vue';
+import { NumberKeyboard as NumberKeyboardComponent } from './input';
 import PopupComponent from './layers/popup/Popup.vue';
 import ImageComponent from './media/image/Image.vue';
 
@@ -20,6 +20,8 @@ export const Image = makeInstallable(ImageComponent);
 export const NumberKeyboard = makeInstallable(NumberKeyboardComponent);
 export const Popup = makeInstallable(PopupComponent);
 
+export { latinFontFile } from './foundation/font-file';
+export { loadRest } from './foundation/load-later';
 export { Locale } from './foundation/locale';
 export { kitInstaller as stdin_default$17 } from './installer';
 export { showConfirmDialog, showDialog } from './layers/dialog/show-dialog';

@@ -1,7 +1,11 @@
 import { type Component, createApp, h } from 'vue';
 import './foundation/tokens.css';
 import './foundation/base.css';
+import { loadRest } from './foundation/load-later';
 import { kitInstaller } from './installer';
+
+// A page that the user sees has all of the kit.
+await loadRest();
 
 /** Puts a component on the page in an application with the kit, as a page of the host would. */
 export function mountForTest(component: Component, props: Record<string, unknown> = {}, slots?: unknown) {

@@ -3,7 +3,7 @@ import './analytics/bindings';
 import '../services/start';
 import './app/publish';
 import './session/publish';
-import { stdin_default$17 as kit, Lazyload } from '@ovd/ui';
+import { stdin_default$17 as kit, Lazyload, loadRest } from '@ovd/ui';
 import { createPinia } from 'pinia';
 import { createApp } from 'vue';
 import { createRouter, createWebHashHistory } from 'vue-router';
@@ -54,6 +54,7 @@ async function start(): Promise<void> {
   document.getElementById('first-loading')?.remove();
   await modules.appShown();
   await mountCallSurface();
+  void loadRest();
   // From now on the native side calls the page.
   QoApi.kwsAppConfigService.serviceDidSetup().catch((error) => logger.warn('serviceDidSetup', error));
 }

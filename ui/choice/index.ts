@@ -1,24 +1,17 @@
 import type { Component } from 'vue';
-import Cascader from './cascader/Cascader.vue';
+import { loadLater } from '../foundation/load-later';
 import Cell from './cell/Cell.vue';
-import CheckboxGroup from './checkbox-group/CheckboxGroup.vue';
-import { Checkbox, Radio, RadioButton } from './choices';
-import Collapse from './collapse/Collapse.vue';
-import CollapseItem from './collapse/CollapseItem.vue';
-import RadioGroup from './radio-group/RadioGroup.vue';
-import Select from './select/Select.vue';
-import Switch from './switch/Switch.vue';
 
 export const components: Component[] = [
-  Cascader,
+  loadLater('ovd-cascader', () => import('./cascader/Cascader.vue')),
   Cell,
-  Checkbox,
-  CheckboxGroup,
-  Collapse,
-  CollapseItem,
-  Radio,
-  RadioButton,
-  RadioGroup,
-  Select,
-  Switch,
+  loadLater('ovd-checkbox', async () => (await import('./choices')).Checkbox),
+  loadLater('ovd-checkbox-group', () => import('./checkbox-group/CheckboxGroup.vue')),
+  loadLater('ovd-collapse', () => import('./collapse/Collapse.vue')),
+  loadLater('ovd-collapse-item', () => import('./collapse/CollapseItem.vue')),
+  loadLater('ovd-radio', async () => (await import('./choices')).Radio),
+  loadLater('ovd-radio-button', async () => (await import('./choices')).RadioButton),
+  loadLater('ovd-radio-group', () => import('./radio-group/RadioGroup.vue')),
+  loadLater('ovd-select', () => import('./select/Select.vue')),
+  loadLater('ovd-switch', () => import('./switch/Switch.vue')),
 ];

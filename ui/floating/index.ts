@@ -1,5 +1,7 @@
 import type { Component } from 'vue';
-import Popover from './popover/Popover.vue';
-import Tooltip from './tooltip/Tooltip.vue';
+import { loadLater } from '../foundation/load-later';
 
-export const components: Component[] = [Popover, Tooltip];
+export const components: Component[] = [
+  loadLater('ovd-popover', () => import('./popover/Popover.vue')),
+  loadLater('ovd-tooltip', () => import('./tooltip/Tooltip.vue')),
+];

@@ -14,6 +14,8 @@ export interface MountPolicy {
 export interface MountedPopup {
   /** What the component exposes. */
   readonly exposed: Record<string, unknown> | null;
+  /** Lets one that ends on `hide` leave as if it had closed by itself. */
+  hide(): void;
   unmount(): void;
 }
 
@@ -80,6 +82,7 @@ export function mountPopup(
     get exposed() {
       return instance.value;
     },
+    hide: () => (listeners['onUpdate:show'] as (show: boolean) => void)(false),
     unmount,
   };
 }

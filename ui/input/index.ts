@@ -1,19 +1,18 @@
 import type { Component } from 'vue';
 import { loadLater } from '../foundation/load-later';
-import Input from './input/Input.vue';
-import InputNumber from './input-number/InputNumber.vue';
-import NumberKeyboard from './number-keyboard/NumberKeyboard.vue';
-import Picker from './picker/Picker.vue';
-import PickerToolbar from './picker/PickerToolbar.vue';
-import Slider from './slider/Slider.vue';
+
+export const NumberKeyboard = loadLater(
+  'ovd-number-keyboard',
+  () => import('./number-keyboard/NumberKeyboard.vue'),
+);
 
 export const components: Component[] = [
-  Input,
-  InputNumber,
+  loadLater('ovd-input', () => import('./input/Input.vue')),
+  loadLater('ovd-input-number', () => import('./input-number/InputNumber.vue')),
   NumberKeyboard,
-  Picker,
-  PickerToolbar,
-  Slider,
+  loadLater('ovd-picker', () => import('./picker/Picker.vue')),
+  loadLater('ovd-picker-toolbar', () => import('./picker/PickerToolbar.vue')),
+  loadLater('ovd-slider', () => import('./slider/Slider.vue')),
   loadLater('ovd-calendar', () => import('./calendar/Calendar.vue')),
   loadLater('ovd-calendar-header', () => import('./calendar/CalendarHeader.vue')),
   loadLater('ovd-calendar-month', () => import('./calendar/CalendarMonth.vue')),

@@ -21,6 +21,7 @@ function mountWithModel(component: object, props: Record<string, unknown>, slots
 
 test.each([
   ['a comma for a point', { type: 'number' }, '1,5', '1.5'],
+  ['the points and digits of an input method', { type: 'number' }, '２。5', '2.5'],
   ['letters into a number', { type: 'number' }, '1a2', '12'],
   ['more than fits', { maxlength: 3, modelValue: 'ab' }, 'cd', 'abc'],
   ['with a formatter', { formatter: (text: string) => text.toUpperCase() }, 'ab', 'AB'],

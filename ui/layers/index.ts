@@ -1,8 +1,8 @@
 import type { Component } from 'vue';
 import ConfigProvider from '../foundation/config-provider/ConfigProvider.vue';
 import { loadLater } from '../foundation/load-later';
-import Dialog from './dialog/Dialog.vue';
-import Notification from './notification/Notification.vue';
+import { Dialog } from './dialog/show-dialog';
+import { Notification } from './notification/notification-host';
 import Overlay from './overlay/Overlay.vue';
 import Popup from './popup/Popup.vue';
 import Toast from './toast/Toast.vue';

@@ -1,5 +1,4 @@
 import { createLogger } from '@/main/bridge/logger';
-import { getStoreResourceUrl } from '../app/local-resources';
 import { ThemeStyle } from './theme-style';
 
 const logger = createLogger('[FontFaceLoader]');
@@ -132,7 +131,8 @@ class FontFaceLoader {
     return name.replace(/\.(ttf|otf|woff2?|ttc)$/i, '');
   }
 
-  generateCustomFontFaces(family: string): FontFaceRecord[] {
+  async generateCustomFontFaces(family: string): Promise<FontFaceRecord[]> {
+    const { getStoreResourceUrl } = await import('../app/local-resources');
     return this.customFonts.slice(0, CUSTOM_WEIGHTS.length).flatMap(({ url }, index) => {
       if (!url) return [];
       const address = getStoreResourceUrl(this.getStoreId(), url) || url;

@@ -4,11 +4,11 @@
  */
 
 import interItalic from '@fontsource-variable/inter/files/inter-latin-wght-italic.woff2?url';
-import inter from '@fontsource-variable/inter/files/inter-latin-wght-normal.woff2?url';
+import { latinFontFile } from '@ovd/ui';
 import type { FontFaceRecord } from './font-face-loader';
 
 function face(family: string, weight: number, extra: Partial<FontFaceRecord> = {}): FontFaceRecord {
-  return { family, style: 'normal', weight, src: `url(${inter})`, ...extra };
+  return { family, style: 'normal', weight, src: `url(${latinFontFile})`, ...extra };
 }
 
 const VEREL = 'CS Verel Sans';

@@ -26,7 +26,16 @@ interface Crossing {
 
 /** Blackens every pixel whose middle lies inside of the outlines, which are in pixels. */
 export function fillBlack(image: GreyImage, outlines: readonly Polyline[], fillRule: string): void {
-  const rows = crossingsByRow(image.height, outlines);
+  for (const [start, end] of spansWithin(image, outlines, fillRule)) image.data.fill(0, start, end);
+}
+
+/** From which pixel up to which one each piece of a row lies inside. */
+export function* spansWithin(
+  { width, height }: Pick<GreyImage, 'width' | 'height'>,
+  outlines: readonly Polyline[],
+  fillRule: string,
+): Iterable<[start: number, end: number]> {
+  const rows = crossingsByRow(height, outlines);
   const isInside = fillRule === 'evenodd' ? (winding: number) => winding % 2 !== 0 : Boolean;
   for (const [y, crossings] of rows) {
     crossings.sort((a, b) => a.x - b.x);
@@ -36,8 +45,8 @@ export function fillBlack(image: GreyImage, outlines: readonly Polyline[], fillR
       const next = crossings[at + 1];
       if (!next || !isInside(winding)) continue;
       const start = Math.max(0, Math.ceil(x - 0.5));
-      const end = Math.min(image.width, Math.ceil(next.x - 0.5));
-      if (start < end) image.data.fill(0, y * image.width + start, y * image.width + end);
+      const end = Math.min(width, Math.ceil(next.x - 0.5));
+      if (start < end) yield [y * width + start, y * width + end];
     }
   }
 }

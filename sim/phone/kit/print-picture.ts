@@ -1,8 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { Bounds, boxOfRect } from '@/gcode/job/bounds';
 import type { Box, CanvasElement } from '@/gcode/job/types';
-import { fillBlack } from './fill';
-import { blankImage } from './grey-image';
+import { spansWithin } from './fill';
 import type { Pixels } from './png';
 import { type Point, polylinesOf } from './polylines';
 
@@ -47,11 +46,11 @@ function drawPath(picture: Pixels, display: CanvasElement, box: Box, scale: numb
   );
   const isFilled = display.isFill || fill?.visible;
   const outlines = isFilled ? lines : lines.flatMap((line) => thickLine(line, LINE_WIDTH * scale));
-  const mask = blankImage(picture.width, picture.height);
-  fillBlack(mask, outlines, isFilled ? fillRule : 'nonzero');
   const color = (isFilled ? fill?.color : stroke?.color) ?? 0;
   const pixel = [(color >> 16) & 255, (color >> 8) & 255, color & 255, 255];
-  for (const [at, level] of mask.data.entries()) if (level === 0) picture.data.set(pixel, at * RGBA);
+  for (const [start, end] of spansWithin(picture, outlines, isFilled ? fillRule : 'nonzero')) {
+    for (let at = start; at < end; at++) picture.data.set(pixel, at * RGBA);
+  }
 }
 
 /** One box for each part of the line. */

@@ -8,13 +8,14 @@ import {
   render,
   type VNode,
 } from 'vue';
+import { addStyles } from '../../foundation/add-styles';
 import { kitContext } from '../../foundation/installable';
 import { topZIndex } from '../../foundation/layer-order';
 import { kitNamespace } from '../../foundation/naming';
 import { followTouch } from '../../foundation/touch-tracker';
 import { anchorTo, loadPlacing } from '../anchor';
 import { DEFAULT_PRESS_MS, pressTimer } from './press-timer';
-import './tooltip.css';
+import styles from './tooltip.css?inline';
 
 export interface TooltipOptions {
   /** False at mount means that the element never has a tooltip. */
@@ -74,6 +75,7 @@ class PressTooltip {
     private readonly element: HTMLElement,
     private options: Options,
   ) {
+    addStyles(styles);
     this.bubble.setAttribute('role', 'tooltip');
     this.bubble.append(block(bem('arrow')), this.content);
     this.apply(options);

@@ -1,15 +1,21 @@
 import { kitContext } from '../../foundation/installable';
+import { loadLater } from '../../foundation/load-later';
 import { mountPopup } from '../../foundation/mount-popup';
-import Dialog from './Dialog.vue';
 import type { DialogAction, DialogOptions } from './dialog-props';
+
+export const Dialog = loadLater('ovd-dialog', () => import('./Dialog.vue'));
 
 /**
  * Asks the user. Fulfilled on "confirm"; every other way out (another button, the close icon, the overlay,
- * navigation) rejects with its name, so callers catch.
+ * navigation, the signal) rejects with its name, so callers catch.
  */
-export function showDialog(options: DialogOptions): Promise<DialogAction> {
+export function showDialog({
+  signal,
+  ...options
+}: DialogOptions & { signal?: AbortSignal }): Promise<DialogAction> {
   return new Promise((resolve, reject) => {
-    mountPopup(
+    if (signal?.aborted) return reject('close');
+    const { hide } = mountPopup(
       Dialog,
       {
         ...options,
@@ -24,6 +30,7 @@ export function showDialog(options: DialogOptions): Promise<DialogAction> {
       },
       { appContext: kitContext() },
     );
+    signal?.addEventListener('abort', hide, { once: true });
   });
 }
 

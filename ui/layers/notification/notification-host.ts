@@ -1,11 +1,17 @@
 import { type App, createApp, h } from 'vue';
-import NotificationMask from './NotificationMask.vue';
-import NotificationStackContainer from './NotificationStackContainer.vue';
+import { loadLater } from '../../foundation/load-later';
 import {
   type NotificationHandle,
   type NotificationOptions,
   notificationManager,
 } from './notification-manager';
+
+export const Notification = loadLater('ovd-notification', () => import('./Notification.vue'));
+const NotificationMask = loadLater('ovd-notification-mask', () => import('./NotificationMask.vue'));
+const NotificationStackContainer = loadLater(
+  'ovd-notification-stack',
+  () => import('./NotificationStackContainer.vue'),
+);
 
 let host: { app: App; element: HTMLElement } | undefined;
 

@@ -1,0 +1,1 @@
+export function closingLine(total: { passed: number; failed: number; skipped: number }): string;
