@@ -1,0 +1,23 @@
+/**
+ * A state of a machine that a run changes for its own time, such as its mode, a light or an alarm. The line of machines
+ * describes each once, so that it can also be given back by an app that was started anew.
+ */
+export interface Borrowed<T = unknown> {
+  readonly name: string;
+  /** What to give back: read from the machine, or its state at rest. */
+  former(): T | Promise<T>;
+  /** Fails when the machine refuses. */
+  write(value: T): Promise<unknown>;
+  /**
+   * What the machine has now; nothing when it does not tell. What somebody has changed since the run set it is not
+   * given back.
+   */
+  current?(): T | undefined | Promise<T | undefined>;
+  /** Given back whatever the machine is at. Anything else waits for the end of its job. */
+  readonly isUrgent?: boolean;
+  /** For a mode: no run takes longer, in ms. One that is older may have been begun anew by another phone. */
+  readonly longestMs?: number;
+}
+
+/** Only the name is asked of a state whose value nobody looks at. */
+export const borrowed = <T>(state: Borrowed<T>): Borrowed<T> => state;

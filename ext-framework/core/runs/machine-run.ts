@@ -1,0 +1,58 @@
+import type { Borrowed } from './borrowed';
+
+/** What a run asks of the machine's runs. */
+export interface Lender {
+  lend<T>(state: Borrowed<T>, value: T, signal: AbortSignal): Promise<void>;
+  takeBack(name: string): Promise<void>;
+  forget(name: string): void;
+  leave(run: MachineRun): void;
+}
+
+/**
+ * A calibration, a measurement or a photo, from its first change of the machine to its last. Begun and ended by calls of
+ * its own, since native screens lead some of them step by step.
+ */
+export class MachineRun {
+  private readonly controller = new AbortController();
+  private readonly held: string[] = [];
+
+  constructor(
+    readonly kind: string,
+    private readonly lender: Lender,
+  ) {}
+
+  /** Aborts with a cancel, a lost link, an opened lid, or when the user turns to another machine. */
+  get signal(): AbortSignal {
+    return this.controller.signal;
+  }
+
+  holds(name: string): boolean {
+    return this.held.includes(name);
+  }
+
+  /** Changes the machine's state until the end of the run. */
+  async borrow<T>(state: Borrowed<T>, value: T): Promise<void> {
+    this.signal.throwIfAborted();
+    if (!this.holds(state.name)) this.held.push(state.name);
+    await this.lender.lend(state, value, this.signal);
+  }
+
+  /** What the run has measured stays in the machine. */
+  keep(name: string): void {
+    this.lender.forget(name);
+  }
+
+  cancel(reason: unknown): void {
+    this.controller.abort(reason);
+  }
+
+  /** Gives the rest back, the last change first. What fails is given back later, and fails this call. */
+  async end(): Promise<void> {
+    const failures: unknown[] = [];
+    for (const name of this.held.splice(0).reverse()) {
+      await this.lender.takeBack(name).catch((error) => failures.push(error));
+    }
+    this.lender.leave(this);
+    if (failures.length > 0) throw failures[0];
+  }
+}

@@ -1,0 +1,137 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createFakeExt } from '../fake-ext';
+import { type Borrowed, borrowed } from './borrowed';
+import { MachineRuns } from './machine-runs';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  return () => vi.useRealTimers();
+});
+
+/** A machine with a light and a mode, and a phone that keeps its notes when the app is started anew. */
+function setUp() {
+  const stored = new Map<string, unknown>();
+  const storage = {
+    get: (name: string, fallback: unknown) => stored.get(name) ?? fallback,
+    set: (name: string, value: unknown) => void stored.set(name, value),
+  };
+  const machine = { light: 40, mode: 'idle', refuses: false };
+  const take = (change: object) => async () => {
+    if (machine.refuses) throw { code: 503 };
+    Object.assign(machine, change);
+  };
+  const light: Borrowed<number> = borrowed({
+    name: 'light',
+    former: () => machine.light,
+    current: () => machine.light,
+    write: (value) => take({ light: value })(),
+  });
+  const mode: Borrowed<string> = borrowed({
+    name: 'mode',
+    former: () => 'idle',
+    current: () => machine.mode,
+    write: (value) => take({ mode: value })(),
+    longestMs: 120_000,
+  });
+  const startApp = () => {
+    const ext = createFakeExt({ appContext: { utils: { storage: () => storage, gtmDeviceException() {} } } });
+    ext.deviceInfo = { snCode: 'A1' };
+    ext.connected = true;
+    return { ext, runs: new MachineRuns(ext, { states: [light, mode] }) };
+  };
+  return { machine, light, mode, startApp, ...startApp() };
+}
+type Scene = ReturnType<typeof setUp>;
+
+/** A run with both states borrowed. */
+async function borrowBoth({ runs, light, mode }: Pick<Scene, 'runs' | 'light' | 'mode'>) {
+  const run = runs.begin('measure');
+  await run.borrow(mode, 'measuring');
+  await run.borrow(light, 0);
+  return run;
+}
+
+test.each<[string, (scene: Scene, run: Awaited<ReturnType<typeof borrowBoth>>) => unknown]>([
+  ['its end', (_, run) => run.end()],
+  [
+    'a cancel',
+    ({ runs }, run) => {
+      runs.cancel(new Error('cancelled'));
+      return run.end();
+    },
+  ],
+  [
+    'a lost link',
+    async ({ ext, runs }, run) => {
+      ext.connected = false;
+      await run.end().catch(() => undefined);
+      ext.connected = true;
+      await runs.settle();
+    },
+  ],
+  ['a new start of the app', ({ startApp }) => startApp().runs.settle()],
+  [
+    'a refusal',
+    async ({ machine }, run) => {
+      machine.refuses = true;
+      await expect(run.end()).rejects.toEqual({ code: 503 });
+      machine.refuses = false;
+      await vi.advanceTimersByTimeAsync(5000);
+    },
+  ],
+])('after %s the machine is as it was', async (_, leave) => {
+  const scene = setUp();
+  const run = await borrowBoth(scene);
+  expect(scene.machine).toMatchObject({ light: 0, mode: 'measuring' });
+  await leave(scene, run);
+  expect(scene.machine).toMatchObject({ light: 40, mode: 'idle' });
+});
+
+test('what the run has measured and what the user has set since stay', async () => {
+  const scene = setUp();
+  const run = await borrowBoth(scene);
+  run.keep('light');
+  await run.end();
+  expect(scene.machine.light).toBe(0);
+
+  const second = await borrowBoth(scene);
+  scene.machine.light = 90;
+  await second.end();
+  expect(scene.machine.light).toBe(90);
+});
+
+test('a run that follows one that was cut off gives back what was there before both', async () => {
+  const scene = setUp();
+  await borrowBoth(scene);
+  const next = { ...scene, ...scene.startApp() };
+  const run = await borrowBoth(next);
+  await run.end();
+  expect(scene.machine).toMatchObject({ light: 40, mode: 'idle' });
+});
+
+test('a job of the machine and a newer run of another phone are not disturbed', async () => {
+  const scene = setUp();
+  await borrowBoth(scene);
+  const { ext, runs } = scene.startApp();
+  ext.deviceInfo = { currentStatus: 'START_PROCESS' };
+  await runs.settle();
+  expect(scene.machine).toMatchObject({ light: 0, mode: 'measuring' });
+
+  ext.deviceInfo = { currentStatus: 'IDLE' };
+  vi.setSystemTime(Date.now() + 600_000);
+  await runs.settle();
+  expect(scene.machine).toMatchObject({ light: 40, mode: 'measuring' });
+  await vi.advanceTimersByTimeAsync(130_000);
+  expect(scene.machine.mode).toBe('idle');
+});
+
+test('a cancelled run changes nothing more, and a second one is refused until the first has ended', async () => {
+  const { runs, light, machine } = setUp();
+  const run = runs.begin('measure');
+  expect(() => runs.begin('measure')).toThrow();
+  runs.cancel(new Error('cancelled'));
+  await expect(run.borrow(light, 0)).rejects.toThrow('cancelled');
+  expect(machine.light).toBe(40);
+  await run.end();
+  await runs.begin('measure').end();
+});

@@ -1,0 +1,169 @@
+import { failureText } from '@/common/failure-text';
+import { isSameData } from '@/common/plain-data';
+import { AsyncQueue } from '@/common/queue';
+import type { DeviceExtBase } from '../base/device-ext-base';
+import { CommonError, raiseCommonError } from '../checks/common-error';
+import type { Borrowed } from './borrowed';
+import { type Loan, Loans } from './loans';
+import { type Lender, MachineRun } from './machine-run';
+
+/** Between two attempts to give something back. */
+const RETRY_MS = 5000;
+
+export interface RunTraits {
+  /** All that runs of this line of machines borrow. */
+  readonly states?: readonly Borrowed[];
+  /** Calls back with the reason when something ends every run, such as an opened lid. Answers what ends the watch. */
+  watchDanger?(kind: string, onDanger: (reason: unknown) => void): () => void;
+}
+
+export interface RunOptions {
+  /** What is already under way of this kind: it refuses the new run, is ended by it, or goes on beside it. */
+  second?: 'refuses' | 'ends' | 'beside';
+}
+
+/**
+ * The runs of one machine, and what they have borrowed from it. Whatever cuts a run off, the machine is given back as it
+ * was found, at the latest after the next connection. A stop never waits for anything here.
+ */
+export class MachineRuns implements Lender {
+  private readonly underWay = new Map<MachineRun, () => void>();
+  private readonly loans: Loans;
+  private readonly states: Map<string, Borrowed>;
+  /** Each state changes in order, or an older change would be the last. */
+  private readonly queues = new Map<string, AsyncQueue>();
+  /** When a mode was first seen that is older than its run can be. */
+  private readonly doubtfulSince = new Map<string, number>();
+  private retry?: ReturnType<typeof setTimeout>;
+
+  constructor(
+    private readonly ext: DeviceExtBase,
+    private readonly traits: RunTraits = {},
+  ) {
+    this.loans = new Loans(ext);
+    this.states = new Map((traits.states ?? []).map((state) => [state.name, state]));
+  }
+
+  isUnderWay(kind?: string): boolean {
+    return [...this.underWay.keys()].some((run) => kind === undefined || run.kind === kind);
+  }
+
+  begin(kind: string, { second = 'refuses' }: RunOptions = {}): MachineRun {
+    if (second === 'refuses' && this.isUnderWay(kind)) raiseCommonError(CommonError.BUSY);
+    if (second === 'ends') this.cancel(new Error(`replaced by a newer ${kind}`), kind);
+    const run = new MachineRun(kind, this);
+    const stopWatching = this.traits.watchDanger?.(kind, (reason) => run.cancel(reason));
+    this.underWay.set(run, stopWatching ?? (() => undefined));
+    return run;
+  }
+
+  /** Ends the runs at once; each then gives back what it has borrowed. */
+  cancel(reason: unknown, kind?: string): void {
+    for (const run of this.underWay.keys()) if (kind === undefined || run.kind === kind) run.cancel(reason);
+  }
+
+  leave(run: MachineRun): void {
+    this.underWay.get(run)?.();
+    this.underWay.delete(run);
+  }
+
+  lend<T>(state: Borrowed<T>, value: T, signal: AbortSignal): Promise<void> {
+    const { name } = state;
+    this.states.set(name, state);
+    return this.inOrder(name, async () => {
+      signal.throwIfAborted();
+      const loan = this.loans.find(name);
+      // What an earlier run has left is not what the machine is to have.
+      const isStillLent = loan && (await this.isAsSet(state, loan));
+      const from = isStillLent ? loan.from : await state.former();
+      signal.throwIfAborted();
+      this.loans.note(name, { from, to: value, at: Date.now() });
+      await state.write(value);
+    });
+  }
+
+  /** The user has changed the state himself: it stays as it is now. */
+  forget(name: string): void {
+    this.loans.forget(name);
+    this.doubtfulSince.delete(name);
+  }
+
+  takeBack(name: string): Promise<void> {
+    return this.inOrder(name, async () => {
+      const loan = this.loans.find(name);
+      const state = this.states.get(name);
+      if (!loan || !state) return this.forget(name);
+      if (this.isHeld(name)) return;
+      try {
+        if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
+        if (await this.isAsSet(state, loan)) await this.giveBack(state, loan);
+        this.forget(name);
+      } catch (error) {
+        this.tryAgainLater();
+        throw error;
+      }
+    });
+  }
+
+  private isHeld(name: string): boolean {
+    return [...this.underWay.keys()].some((run) => run.holds(name));
+  }
+
+  private async giveBack({ write }: Borrowed, { from }: Loan): Promise<void> {
+    await write(from).catch(() => write(from));
+  }
+
+  /**
+   * Belongs behind each connection: the last one may have been lost in the middle of a run, or the app closed. Nothing is
+   * taken from a run that is under way, nor from what another phone may be doing.
+   */
+  async settle(): Promise<void> {
+    clearTimeout(this.retry);
+    this.retry = undefined;
+    for (const name of this.loans.names) {
+      if (this.isHeld(name) || !this.ext.connected) continue;
+      try {
+        if (await this.mayTakeBack(name)) await this.takeBack(name);
+        else this.tryAgainLater();
+      } catch (error) {
+        this.ext.logError('runs: not given back yet', name, failureText(error));
+      }
+    }
+  }
+
+  private async mayTakeBack(name: string): Promise<boolean> {
+    const loan = this.loans.find(name);
+    const state = this.states.get(name);
+    if (!loan || !state) return true;
+    if (!state.isUrgent && this.ext.isInProcessing) return false;
+    const { longestMs } = state;
+    if (longestMs === undefined || Date.now() - loan.at <= longestMs) return true;
+    if (!(await this.isAsSet(state, loan))) return true;
+    const since = this.doubtfulSince.get(name) ?? Date.now();
+    this.doubtfulSince.set(name, since);
+    return Date.now() - since > longestMs;
+  }
+
+  private async isAsSet({ current }: Borrowed, { to }: Loan): Promise<boolean> {
+    const value = await current?.();
+    return value === undefined || isSameData(value, to);
+  }
+
+  private tryAgainLater(): void {
+    this.retry ??= setTimeout(() => {
+      this.retry = undefined;
+      void this.settle();
+    }, RETRY_MS);
+  }
+
+  private inOrder<T>(name: string, change: () => Promise<T>): Promise<T> {
+    const queue = this.queues.get(name) ?? new AsyncQueue();
+    this.queues.set(name, queue);
+    return queue.pushAsync(change);
+  }
+
+  dispose(): void {
+    clearTimeout(this.retry);
+    this.cancel(new Error('the extension is gone'));
+  }
+}
