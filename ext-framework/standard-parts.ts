@@ -11,7 +11,7 @@ import type { ProcessingExt } from './processing/controller/processing-ext';
 import { BatchTemplates } from './processing/job/batch-templates';
 import { GcodeBuilder } from './processing/job/gcode-builder';
 import { JobTasks } from './processing/job/job-tasks';
-import { OwnPrograms } from './processing/job/own-programs';
+import { PreparedJobs } from './processing/job/prepared-jobs';
 import { SegmentedProcess } from './processing/job/segmented-process';
 import { extUi } from './widgets/ext-ui';
 
@@ -33,7 +33,7 @@ export const standardParts: ExtParts = {
   gcodeBuilder: (ext) => new GcodeBuilder(ext),
   accessoryControl: (ext) => new Accessories(ext),
   tasks: (ext) => new JobTasks(ext),
-  programs: (ext) => new OwnPrograms(ext),
+  programs: (ext) => new PreparedJobs(ext),
   batchTemplates(ext) {
     const { batchTemplateService } = ext.appContext;
     return batchTemplateService && new BatchTemplates(ext, batchTemplateService);

@@ -55,3 +55,9 @@ test('the processing data of the chosen canvas is taken from the project', async
   expect(platform.kitCalls).toEqual([]);
   expect(context).toMatchObject({ deviceType: 'LR360', deviceData });
 });
+
+test('a project that the kit can not convert fails, and leaves nothing of the last one', async () => {
+  const { platform } = await read({ canvasId: 'one' });
+  platform.zqm.parseVyx2CanvasData = async () => ({ code: -1 });
+  await expect(prepareVyxContext(platform, '/data/design.vyx', {})).rejects.toThrow("can't be converted");
+});

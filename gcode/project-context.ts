@@ -28,7 +28,10 @@ export async function prepareVyxContext(
   options: VyxOptions,
 ): Promise<GenerateContext> {
   GeneratorLogger.info('vyxFile', vyxPath);
-  const { canvasId, device, extId } = await readJsonWithMaps<VyxProject>(vyxPath, platform.fs);
+  const reading = readJsonWithMaps<VyxProject>(vyxPath, platform.fs);
+  const { canvasId, device, extId } = await reading.catch((cause) => {
+    throw new Error(`The project can't be read: ${vyxPath}`, { cause });
+  });
   const activeCanvasId = options.processingOptions?.canvasInfo?.activeCanvasId || canvasId;
   const canvasData = options.canvasData ?? (await convertCanvas(platform, vyxPath, activeCanvasId));
   const data = device?.data;
@@ -50,7 +53,10 @@ async function convertCanvas(
 ): Promise<CanvasElement[]> {
   const { canvasDataPath: folder, canvasDataFile } = GcodeFileLayout;
   const canvasDataPath = `${appDataPath}/${folder}${canvasDataFile}`;
+  // The kit tells a failure only by writing nothing, and the last project must not be made in place of this one.
+  await fs.emptyAppDirSync(canvasDataPath, true);
   await zqm.parseVyx2CanvasData({ vyxPath, canvasDataPath, activeCanvasId });
+  if (!(await fs.exists(canvasDataPath))) throw new Error(`The project can't be converted: ${vyxPath}`);
   return readJsonWithMaps(canvasDataPath, fs);
 }
 

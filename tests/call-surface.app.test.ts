@@ -9,7 +9,8 @@ import { startPhone } from './harness/phone';
 const phone = await startPhone();
 const cloud = await startCloud(phone.address);
 const machines = await startMachines(phone, cloud);
-const sablo = machines.list[0]!;
+const machineOf = (sn: string) => machines.list.find(({ model }) => model.sn === sn)!;
+const sablo = machineOf('LR320SIM0001');
 const { page, errors } = await openPage(phone.address, cloud.url);
 await page.waitForFunction(() => globalThis.__orvelBridgeDispatch && document.querySelector('#app > *'));
 
@@ -125,4 +126,17 @@ test.each([
 ])('%s payload is refused with its envelope', async (_, payload) => {
   expect(await call('setDeviceName', payload)).toMatchObject({ code: 'INVALID_PAYLOAD', data: null });
   expect(errors).toEqual([]);
+});
+
+test('what can’t be made or told is said so', async () => {
+  const vyxPath = '/AppData/none.vyx';
+  const msg = `The project can't be read: ${vyxPath}`;
+  expect(await call('generateGcodeByVyx', { vyxPath })).toMatchObject({ code: 'HANDLER_EXCEPTION', msg });
+  expect((await call('setDeviceName', { name: '  ' })).code).toBe('COMMON_OPERATION_FAIL');
+  expect(await call('connectExtSimple', { ip: machineOf('CM420SIM0042').address })).toEqual(done);
+  expect((await call('estimatedTime')).data).toEqual({ seconds: null });
+  const { code } = await call('pv/deviceCtrlStepMove', { axis: 'x', dir: 0, distance: 5 });
+  expect(code).toBe('INVALID_PAYLOAD');
+  expect(await call('connectExtSimple', { ip: machineOf('LR310SIM0008').address })).toEqual(done);
+  expect((await call('uploadGCodeWithCheck')).code).toBe('METHOD_NOT_AVAILABLE');
 });

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { openDesign } from '@/sim/machines/film/test-phone';
 import { startNativeScreens } from './harness/native-screens';
 
-const { phone, errors, call, lastPush, connect } = await startNativeScreens();
+const { phone, errors, ask, call, lastPush, connect, machineOf } = await startNativeScreens();
 
 const state = () => call('pm/getProcessingState');
 
@@ -31,5 +31,20 @@ test.each(['PV210SIM0030', 'PV230SIM0031'])('the native screens print on %s', as
   });
   await call('pm/cancelProcessing', { taskId: second.taskId });
   await expect.poll(() => call('pv/hasDeviceProcessingTask')).toBe(false);
+
+  for (const url of ['uploadGcode', 'uploadGCodeWithCheck']) {
+    expect(await ask(url)).toMatchObject({ code: 'METHOD_NOT_AVAILABLE' });
+  }
+
+  // The app has not noticed yet that the LAN is dead.
+  await call('pm/generateGcodeFromVyx', { vyxPath: path, canvasId: id, isWalkBorder: false });
+  await call('pv/startRipProcessForKws', {});
+  await call('pm/startProcess', {});
+  await expect.poll(state).toMatchObject({ stage: 'START_PROCESS' });
+  const printer = machineOf(sn);
+  printer.setSwitches({ lan: false });
+  await call('pm/cancelProcessing', {});
+  expect(printer.ways.phase!()).toBe('idle');
+  printer.setSwitches({ lan: true });
   expect(errors).toEqual([]);
 });

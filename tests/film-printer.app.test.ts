@@ -31,12 +31,27 @@ test.each(['PV210SIM0030', 'PV230SIM0031'])('the native screens look after %s', 
   printer.setSwitches({ lan: false });
   await expect.poll(async () => (await info()).localConnected, { timeout: 30_000 }).toBe(false);
   expect(await call('pv/hasDeviceProcessingTask')).toBe(false);
+  expect(await ask('pv/startAutoCalibration')).toMatchObject({ code: 'COMMON_CLOUD_ONLY' });
   printer.setSwitches({ HEATER_FILM_JAMMED: true } as object);
   await expect
     .poll(() => lastPush('deviceAlarm'))
     .toMatchObject({ deviceCode: sn.slice(0, 5), level: 'error' });
   printer.setSwitches({ lan: true });
   await expect.poll(async () => (await info()).localConnected, { timeout: 30_000 }).toBe(true);
+
+  await call('setDeviceName', { name: 'Shirts' });
+  await expect.poll(info).toMatchObject({ name: 'Shirts', snCode: sn });
+
+  const { accessories } = printer;
+  accessories.times.burn = 1000;
+  const [purifier] = await call<{ id: string }[]>('searchAccessory');
+  await call('connectAccessory', { macAddress: purifier!.id });
+  printer.setSwitches({ newAccessoryFirmware: true });
+  expect(await call('checkAccessoryFirmwareHasUpdate')).toMatchObject({ shouldUpdate: true });
+  await call('startAccessoryFirmwareUpdate');
+  await expect
+    .poll(() => call('getAccessoryFirmwareUpdateStatus'), { timeout: 30_000 })
+    .toMatchObject({ step: 'success' });
 
   printer.setSwitches({ newFirmware: true });
   const old = printer.firmware.version;

@@ -10,6 +10,7 @@ test('the native editor sees the bed and runs its job, and the pages drive the m
   await expect.poll(() => lastPush('currentDeviceConnected')).toBe(true);
   await expect.poll(() => lastPush('cm420LaserHeadInfo')).toMatchObject({ type: 'LASER_BLUE_10W' });
 
+  expect(await call('searchAccessory', {})).toEqual([]);
   expect(await call('cm420/accurateMeasure', {})).toMatchObject({ code: 0, thickness: 3 });
   const { path } = (await call('cm420/setBackGroundImg', {})) as { path: string };
   expect(path).toContain(`CM420/${machine.model.sn}/photo/global_correct.jpg`);
@@ -32,4 +33,13 @@ test('the native editor sees the bed and runs its job, and the pages drive the m
   await page.getByRole('button', { name: '执行' }).first().click();
   await page.getByText('舱盖状态： 已关闭').waitFor();
   expect(errors).toEqual([]);
+});
+
+test('a cancel is confirmed through the cloud while the local network keeps silent', async () => {
+  await call('uploadGCodeWithCheck', { autoStart: 1 });
+  await expect.poll(() => call('pm/getProcessingState')).toMatchObject({ stage: 'START_PROCESS' });
+  machine.setSwitches({ lan: false });
+  await call('pm/cancelProcessing', {});
+  expect(machine.job.phase).toBe('idle');
+  machine.setSwitches({ lan: true });
 });

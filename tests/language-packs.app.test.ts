@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { strToU8, zipSync } from 'fflate';
@@ -10,14 +11,15 @@ const phone = await startPhone();
 const { page } = await openPage(phone.address);
 await page.getByRole('button').first().waitFor();
 
-/** Serves an archive of language packs and answers its address. */
-async function serveArchive(files: Record<string, unknown>): Promise<string> {
+/** Serves an archive of language packs, as the maker announces it. */
+async function serveArchive(files: Record<string, unknown>): Promise<{ fileUrl: string; fileMd5: string }> {
   const entries = Object.entries(files).map(([name, content]) => [name, strToU8(JSON.stringify(content))]);
   const archive = zipSync(Object.fromEntries(entries));
   const server = createServer((_, reply) => reply.end(archive));
   await new Promise<void>((resolve) => server.listen(0, phone.address, resolve));
   cleanUp(async () => void server.close());
-  return `http://${phone.address}:${(server.address() as AddressInfo).port}/packs.zip`;
+  const fileUrl = `http://${phone.address}:${(server.address() as AddressInfo).port}/packs.zip`;
+  return { fileUrl, fileMd5: createHash('md5').update(archive).digest('hex') };
 }
 
 test('the texts of every loaded extension stay when the language changes', async () => {
@@ -33,7 +35,7 @@ test('the texts of every loaded extension stay when the language changes', async
 });
 
 test('newer language packs take the place of the old ones and show at once', async () => {
-  const fileUrl = await serveArchive({
+  const archive = await serveArchive({
     'manifest.json': {
       version: '1.10.0',
       supportLangs: { en: { name: 'English' }, de: { name: 'Deutsch' } },
@@ -42,11 +44,15 @@ test('newer language packs take the place of the old ones and show at once', asy
     'en/customizable.json': {},
   });
   const appVersion = String(await page.evaluate(() => QoApi.app.getAppVersion()));
+  const announced = { ...archive, version: '1.10.0' };
   await page.route('**/i18n-upload/**', (route) =>
-    route.fulfill({
-      json: { [appVersion]: { version: '1.9.0', fileUrl }, '0.0.0': { version: '1.10.0', fileUrl } },
-    }),
+    route.fulfill({ json: { [appVersion]: { ...archive, version: '1.9.0' }, '0.0.0': announced } }),
   );
+  const title = await page.evaluate(() => _localization.text('business.title'));
+  announced.fileMd5 = 'that of another archive';
+  expect(await page.evaluate(() => _localization.update())).toBe(false);
+  expect(await page.evaluate(() => _localization.text('business.title'))).toBe(title);
+  announced.fileMd5 = archive.fileMd5;
   expect(await page.evaluate(() => _localization.update())).toBe(true);
   await page.waitForFunction(() => _localization.text('business.title') === 'Good to see you');
   expect(await page.evaluate(() => _localization.supportLangs.map(({ lang }) => lang))).toEqual(['en', 'de']);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { startNativeScreens } from './harness/native-screens';
 
-const { phone, errors, machineOf, call, lastPush, connect } = await startNativeScreens();
+const { phone, errors, machineOf, call, lastPush, connect } = await startNativeScreens({ speed: 20 });
 
 test.each(['LR310SIM0008', 'LR350SIM0009'])(
   'the native screens focus %s and run their own program',
@@ -39,3 +39,16 @@ test.each(['LR310SIM0008', 'LR350SIM0009'])(
     expect(errors).toEqual([]);
   },
 );
+
+test.each(['LR350SIM0009', 'CM420SIM0042'])('the native screens update the firmware of %s', async (sn) => {
+  const machine = machineOf(sn);
+  const { firmware } = machine;
+  firmware.times = { burn: 300, restart: 300 };
+  const before = firmware.version;
+  machine.setSwitches({ newFirmware: true });
+  await connect(sn);
+  const updateInfo = await call<{ shouldUpdate: boolean }>('checkFirmwareHasUpdate');
+  expect(updateInfo.shouldUpdate).toBe(true);
+  await call('updateFirmware', { updateInfo });
+  await expect.poll(() => firmware.version, { timeout: 40_000 }).not.toBe(before);
+});

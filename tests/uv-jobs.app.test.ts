@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { strFromU8, unzipSync } from 'fflate';
 import { afterEach, expect, test } from 'vitest';
 import { EMPTY_PLATE_Z } from '@/exts/PV220/model/open-constants';
+import { MachineRefusal } from '@/sim/machines/request';
 import type { SimulatedMachine } from '@/sim/machines/simulated-machine';
 import { openUvDesign } from '@/sim/machines/uv/test-design';
 import { startNativeScreens } from './harness/native-screens';
@@ -125,6 +126,30 @@ test('a cancel ends the measurement ahead of a print, and the next print is for 
   const { zValue } = JSON.parse(strFromU8(source['prn_param.json']!)).public;
   expect(zValue).toBe(EMPTY_PLATE_Z - 50);
   await call('pv/cancelProcessing', {});
+  expect(queue()).toEqual([]);
+});
+
+test('after a new start of the app a print is held and stopped, though the printer does not tell its queue', async () => {
+  printer.times.job = 60_000;
+  await connect(SN);
+  await prepare('UV_PRINT');
+  const { taskId } = await start();
+  await expect.poll(state).toMatchObject({ stage: 'START_PROCESS', taskId });
+
+  const calls = printer.ways.calls!.new!;
+  const { 'GET /project/task/list': list } = calls;
+  calls['GET /project/task/list'] = () => {
+    throw new MachineRefusal(503, 'busy');
+  };
+  await page.reload();
+  await isReady();
+  await connect(SN);
+  const phase = () => printer.ways.phase!();
+  await call('pv/pauseProcessing', { id: taskId });
+  await expect.poll(phase).toBe('workpause');
+  await call('pm/cancelProcessing', {});
+  await expect.poll(phase).toBe('idle');
+  calls['GET /project/task/list'] = list!;
   expect(queue()).toEqual([]);
 });
 

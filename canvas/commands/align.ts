@@ -18,6 +18,8 @@ export interface AlignOptions {
   isFrameSelectMode?: boolean;
 }
 
+type Transformed = Display & { transformCommit?(kind: string): void };
+
 /** Also for what is no part of a design: the nodes of a path. */
 export const alignCommand = {
   /** Answers whether anything has moved. A single item is aligned in the work area. */
@@ -68,6 +70,7 @@ export function alignSelection(context: CanvasContext, type: AlignType): void {
       viewport: view,
       withShiftKey: selection.isPickedOneByOne,
     });
+    for (const display of selection.displays as Transformed[]) display.transformCommit?.('translate');
     changes.step('matrix');
   });
   selection.isPickedOneByOne = false;

@@ -13,6 +13,8 @@ import { LayerOrderChanger } from './layer-order-changer';
 import { type FitOptions, fitWithinBox, type ScaleOptions, scaleDisplaysAboutAnchor } from './scale-together';
 import { updateDisplays } from './update-attributes';
 
+type Transformed = Display & { transformCommit?(kind: string): void };
+
 interface EffectAction {
   record?: {
     needRecord?: boolean;
@@ -103,11 +105,12 @@ export function arrangeApi(context: CanvasContext) {
       const displays = resolveDisplays(context, query);
       const byId = new Map(matrices.map((matrix) => [matrix.displayId, matrix]));
       const work = () => {
-        for (const display of displays) {
+        for (const display of displays as Transformed[]) {
           const matrix = byId.get(display.id);
           if (!matrix) continue;
           display.updateLocalTransform();
           setTransformFromMatrix(display, multiplyMatrices(matrix, display.localTransform));
+          display.transformCommit?.('matrix');
         }
       };
       if (needRecord) changes.run({ displays, attributes: 'matrix', transform: 'matrix' }, work);

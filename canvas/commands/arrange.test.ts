@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { GraphicRecord } from '../displays/k-graphic';
+import type { Matrix } from '../geometry/types';
 import { CanvasDriver } from '../testing/driver';
 import type { AlignType } from '../vocab/tools';
 
@@ -97,4 +98,21 @@ test('the transformer takes sizes and places in millimetres, and the history one
   canvas.transformer.commit();
   expect(corners()).toMatchObject({ a: [100, 0], b: [124, 80] });
   expect(canvas.operationStack.undoStack.length).toBe(steps + 1);
+});
+
+test.each<[string, (canvas: CanvasDriver['canvas'], matrix: Matrix) => void]>([
+  ['its own', (canvas, matrix) => canvas.updateDisplaysMatrix(['path'], [{ ...matrix, displayId: 'path' }])],
+  [
+    'that of a record',
+    (canvas, matrixByViewport) =>
+      canvas.updateDisplayObjectsAttributes({ matrixByViewport }, { displayObjectsQuery: ['path'] }),
+  ],
+])('a stroke keeps its width when the display is scaled by a matrix, %s', (_name, scale) => {
+  const { canvas } = driver;
+  const stroke = { visible: true, width: 72 / 25.4 };
+  canvas.updateDisplayConfig({ viewType: 'print' });
+  driver.load([{ type: 'PATH', id: 'path', dPath: 'M0,0H10V10H0Z', x: 0, y: 0, stroke }]);
+  scale(canvas, { a: 2.5, b: 0, c: 0, d: 2.5, tx: 0, ty: 0 });
+  const [path] = canvas.getViewportDisplayObjects(['path']);
+  expect(path!.getStrokeBounds().width / canvas.viewport.zoom).toBeCloseTo(26);
 });

@@ -1,7 +1,7 @@
 import { createTaggedLogger } from '@/common/log';
 import type { CanvasContext, CanvasDisplayConfig } from '../core/canvas-context';
 import type { DisplayQueryOptions } from '../core/canvas-options';
-import { rebuildLayers } from '../core/layers';
+import { layerTagsOf, rebuildLayers } from '../core/layers';
 import { type DisplayQuery, resolveDisplays } from '../core/resolve-displays';
 import type { GroupMap, LayerMap } from '../core/tables';
 import type { Display } from '../displays/display';
@@ -157,13 +157,12 @@ export function attributesApi(context: CanvasContext) {
       for (const display of scene.query()) display.parseJSON(config.displayConfig);
     },
     updateLayerMapByInteractiveElements(): void {
-      const tags = scene.query().map(({ layerTag }) => layerTag);
       const create = (tag: string, order: number) => ({
         name: scene.layerNames[tag] ?? tag,
         order,
         visible: true,
       });
-      scene.layerMap = rebuildLayers(scene.layerMap, tags, create);
+      scene.layerMap = rebuildLayers(scene.layerMap, layerTagsOf(scene.all()), create);
     },
   };
 }

@@ -1,6 +1,7 @@
 import type { CanvasContext } from '../core/canvas-context';
 import type { DisplayQueryOptions } from '../core/canvas-options';
 import { orderAddedDisplays } from '../core/display-order';
+import { readFinishedDesign } from '../core/finished-design';
 import type { GroupEntry, GroupMap } from '../core/tables';
 import type { Display } from '../displays/display';
 import type { DisplayPatch } from '../vocab/display-json';
@@ -27,7 +28,8 @@ export function layersApi(context: CanvasContext) {
   const { scene, selection } = context;
   const find = (ids: readonly string[]) => scene.query({ scope: 'all', ids });
   context.events.on('SELECT_OBJECT', () => refreshLockStyle(context));
-  const tree = (options?: DisplayQueryOptions) => treeOf(context, scene.query(options));
+  const tree = (options?: DisplayQueryOptions) =>
+    readFinishedDesign(context, () => treeOf(context, scene.query(options)));
   const refresh = (displays: readonly Display[], options: RefreshOptions = { visible: {}, lock: {} }) => {
     scene.refreshAttributes(displays, options);
     if (options.lock) refreshLockStyle(context);
@@ -112,8 +114,8 @@ export function layersApi(context: CanvasContext) {
     exportCanvasJSONTree: ({ queryOpts }: { queryOpts?: DisplayQueryOptions } = {}) => tree(queryOpts),
     exportCanvasJSONTreeWithComponent: ({ queryOpts }: { queryOpts?: DisplayQueryOptions } = {}) => ({
       treeData: tree(queryOpts),
-      componentData: componentParts(
-        scene.query(queryOpts).filter(({ type }) => type === DisplayType.COMPONENT),
+      componentData: readFinishedDesign(context, () =>
+        componentParts(scene.query(queryOpts).filter(({ type }) => type === DisplayType.COMPONENT)),
       ),
     }),
     exportComponentMap: componentParts,

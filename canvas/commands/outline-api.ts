@@ -33,13 +33,13 @@ export function outlineApi(context: CanvasContext) {
   const compute = (options: OutlineOptions) => getOutlinePath({ ...options, boolService: boolService() });
 
   async function computeOnce(options: OutlineOptions): Promise<Outlines> {
-    const { offset, keepInner, join, cap, miter_limit, dir, dataSource } = options;
-    const key = JSON.stringify({ offset, keepInner, join, cap, miter_limit, dir, dataSource });
+    const { pathOrigin: _origin, ...own } = options;
+    const key = JSON.stringify(own);
     const known = results.get(key);
     if (known) return known;
     const result = await compute(options);
     // After a failure there are fewer, and the next time may do better.
-    if (result.outlinePath.length === (dir?.length ?? 1)) results.set(key, result);
+    if (result.outlinePath.length === (options.dir?.length ?? 1)) results.set(key, result);
     return result;
   }
 
@@ -67,17 +67,17 @@ export function outlineApi(context: CanvasContext) {
     turn++;
     const own = turn;
     let found: Omit<GeneratedOutlines, 'outlinePath'> = {};
-    let { pathOrigin } = options;
+    let { fillRules, pathOrigin } = options;
     if (!options.dataSource) {
       const displays = resolveDisplays(context, options.query ?? 'selected');
       await Promise.all(displays.map((display) => display.asyncRenderComputeTask()));
-      const { pathStrings, hasBitmap, hasVector, pathOrigin: origin } = displaysToPathString(displays);
+      const { pathStrings, hasBitmap, hasVector, ...sources } = displaysToPathString(displays);
       options.dataSource = pathStrings;
-      pathOrigin = origin;
+      ({ fillRules, pathOrigin } = sources);
       found = { hasBitmap, hasVector };
     }
     const { query: _query, toSaveResult, ...outline } = options;
-    const result = await (toSaveResult ? computeOnce : compute)({ ...outline, pathOrigin });
+    const result = await (toSaveResult ? computeOnce : compute)({ ...outline, fillRules, pathOrigin });
     if (own === turn) drawOutline(result.outlinePath);
     return { ...result, ...found };
   }

@@ -51,7 +51,7 @@ export function addCopies(
     scene.renumber();
     scene.dropUnusedGroups();
   }
-  return displays;
+  return displays.filter(({ destroyed }) => !destroyed);
 }
 
 /** Pastes the records of a clipboard. With a point of the page their box begins there. */
@@ -118,8 +118,10 @@ export function importRecords(
   changes.run({ type: 'add', displays: () => displays, needRecord }, () => {
     const built = buildDisplays(context, { ...options, displayJSONs: records });
     displays = removeInvalidDisplays(built).validDisplays;
-    if (container === TargetContainer.viewport) scene.add(displays, { ...options, autoSelected: false });
-    else {
+    if (container === TargetContainer.viewport) {
+      scene.add(displays, { ...options, autoSelected: false });
+      displays = displays.filter(({ destroyed }) => !destroyed);
+    } else {
       scene.prepare(displays, options.beforeActions);
       for (const display of displays) view.tempLayer.addChild(display);
     }

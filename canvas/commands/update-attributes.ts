@@ -1,7 +1,8 @@
+import { pickFields } from '@/common/plain-data';
 import { applyDisplayJSON } from '../core/apply-display';
 import type { CanvasContext } from '../core/canvas-context';
 import type { DisplayQueryOptions } from '../core/canvas-options';
-import { createLayer, rebuildLayers } from '../core/layers';
+import { createLayer, layerTagsOf, rebuildLayers } from '../core/layers';
 import { type DisplayQuery, resolveDisplays } from '../core/resolve-displays';
 import type { LayerMap } from '../core/tables';
 import type { Display } from '../displays/display';
@@ -37,7 +38,10 @@ type Updated = Display & {
   applyTextAnchorFixup?(): void;
   /** The component that the display is a part of. */
   getRoot?():
-    | (Display & { setComponentProcessConfig(processId: string, record: DisplayPatch): void })
+    | (Display & {
+        setComponentProcessConfig(processId: string, record: DisplayPatch): void;
+        gatherParts(): void;
+      })
     | undefined;
 };
 
@@ -125,7 +129,19 @@ function setAttributes(context: CanvasContext, displays: Updated[], attributes: 
   }
   const { isFillChanged, displaysChanged } = updateDisplayProcessParams(context, displays, plain);
   if (!isFillChanged) for (const display of displays) applyDisplayJSON(display, plain, view);
+  keepPartLayers(displays, plain);
   return displaysChanged;
+}
+
+/** A component makes its parts anew: it keeps the layers that they are on, until it goes to another one as a whole. */
+function keepPartLayers(displays: readonly Updated[], attributes: Attributes): void {
+  const layer = pickFields(attributes, ['layerTag', 'layerColor']);
+  if (Object.keys(layer).length === 0) return;
+  for (const display of displays) {
+    const root = display.getRoot?.();
+    if (root === display) root.gatherParts();
+    else root?.setComponentProcessConfig(display.processId!, layer);
+  }
 }
 
 /** Fills the displays or not. Answers what has changed by it: a component in place of its part. */
@@ -148,8 +164,7 @@ export function updateDisplayProcessParams(
 
 /** Layers that no display carries any longer go, new ones come. */
 function followLayers({ scene }: CanvasContext, displays: Display[]): void {
-  const tags = scene.all().map(({ layerTag }) => layerTag);
-  scene.layerMap = rebuildLayers(scene.layerMap, tags, (tag, order) =>
+  scene.layerMap = rebuildLayers(scene.layerMap, layerTagsOf(scene.all()), (tag, order) =>
     createLayer(tag, order, scene.layerNames),
   );
   scene.refreshAttributes(displays);

@@ -4,12 +4,17 @@ import { matrixIn, setTransformFromMatrix } from '../displays/transforms';
 import { invertMatrix, multiplyMatrices } from '../geometry/matrix';
 import type { Matrix } from '../geometry/types';
 import type { DisplayPatch } from '../vocab/display-json';
+import { ViewType } from '../vocab/display-types';
+
+type Stroked = Display & { redrawStroke?(): void; reDraw?(): void };
 
 /** Gives a display the state of a record, and exactly its place when the record says it. */
-export function applyDisplayJSON(display: Display, record: DisplayPatch, view: Container): void {
+export function applyDisplayJSON(display: Stroked, record: DisplayPatch, view: Container): void {
   const { matrixByViewport, ...attributes } = record as DisplayPatch & { matrixByViewport?: Matrix };
   display.parseJSON(attributes);
   if (!matrixByViewport || !display.parent) return;
   const parent = matrixIn(display.parent, view);
   setTransformFromMatrix(display, multiplyMatrices(invertMatrix(parent), matrixByViewport));
+  // A stroke keeps its width, and was drawn for the transform of before.
+  if (display.viewType === ViewType.PRINT) (display.redrawStroke ?? display.reDraw)?.call(display);
 }

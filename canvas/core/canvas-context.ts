@@ -349,6 +349,8 @@ export interface SubEditModeObject {
   selectAll?(): void;
   /** Records what the mode has kept back, since undo and redo are about to begin. */
   settle?(): void;
+  /** Makes the design what it would be if the mode ended now, unseen and unheard: the answer takes that back at once. */
+  layDown?(): () => void;
   afterUndo?: (stack: HistoryStack, record: OperationRecord) => void;
   afterRedo?: (stack: HistoryStack, record: OperationRecord) => void;
 }

@@ -85,12 +85,17 @@ export function displaysApi(context: CanvasContext) {
       scene.remove([display], { deepDestroy });
       if (needEmit) events.emit('DISPLAYS_REMOVED', [record]);
     },
-    removeElements: (
+    removeElements(
       query: DisplayQuery = 'selected',
       needRecord = false,
       needEmit = true,
       options?: RemoveOptions,
-    ) => removeDisplays(context, resolveDisplays(context, query), { needRecord, needEmit, ...options }),
+    ) {
+      // First: what is edited lies outside of the design, and would come back into it.
+      if (query === 'all' && context.modes.curSubEditMode)
+        context.modes.updateSubEditMode(null, { willRecord: needRecord, autoSelected: false });
+      return removeDisplays(context, resolveDisplays(context, query), { needRecord, needEmit, ...options });
+    },
     /** In a sub-edit mode what that has selected. */
     removeSelected({ needEmit = true, needRecord = true } = {}): void {
       const { curSubEditMode } = context.modes;
@@ -117,7 +122,7 @@ export function displaysApi(context: CanvasContext) {
         scene.prepare(displays);
         for (const display of displays) view.tempLayer.addChild(display);
       }
-      return displays;
+      return displays.filter(({ destroyed }) => !destroyed);
     },
     replaceKComponentProcessId: (record: DisplayPatch) => replaceKComponentProcessId(record, services.newId),
 

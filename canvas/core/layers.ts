@@ -1,3 +1,5 @@
+import type { ComposedDisplay } from '../displays/component/composed-display';
+import type { Display } from '../displays/display';
 import type { LayerEntry, LayerMap } from './tables';
 
 /** The names of the layers that a host offers; it translates what stands in braces. */
@@ -17,6 +19,16 @@ export const nextLayerOrder = (layers: LayerMap) =>
 
 export function createLayer(tag: string, order: number, names: Record<string, string>): LayerEntry {
   return { name: names[tag] ?? layerColorNames[tag], order, visible: true };
+}
+
+/** With those of a component's parts, which may lie on layers of their own. */
+export function layerTagsOf(displays: readonly Display[]): Set<string | undefined> {
+  const tags = new Set<string | undefined>();
+  for (const display of displays as (Display & Partial<Pick<ComposedDisplay, 'getFlattenDisplay'>>)[]) {
+    tags.add(display.layerTag);
+    for (const part of display.getFlattenDisplay?.() ?? []) tags.add(part.layerTag);
+  }
+  return tags;
 }
 
 /** The layers that the tags name: those that exist as they are, all new ones with the same order above them. */

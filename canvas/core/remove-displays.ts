@@ -1,7 +1,7 @@
 import { createTaggedLogger } from '@/common/log';
 import type { Display } from '../displays/display';
 import type { CanvasContext } from './canvas-context';
-import { createLayer, rebuildLayers } from './layers';
+import { createLayer, layerTagsOf, rebuildLayers } from './layers';
 
 const log = createTaggedLogger('[canvas]');
 
@@ -32,10 +32,8 @@ export function removeDisplays(
   changes.run({ type: 'delete', displays: [], needRecord, record }, () => {
     const removed = new Set(displays);
     const left = scene.all().filter((display) => !removed.has(display));
-    scene.layerMap = rebuildLayers(
-      scene.layerMap,
-      left.map(({ layerTag }) => layerTag),
-      (tag, order) => createLayer(tag, order, scene.layerNames),
+    scene.layerMap = rebuildLayers(scene.layerMap, layerTagsOf(left), (tag, order) =>
+      createLayer(tag, order, scene.layerNames),
     );
     scene.refreshAttributes(left);
     scene.remove(displays, { deepDestroy });

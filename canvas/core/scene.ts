@@ -1,4 +1,5 @@
 import type { Container } from 'pixi.js';
+import { createTaggedLogger } from '@/common/log';
 import type { Display } from '../displays/display';
 import type { DisplayJSON, DisplayPatch } from '../vocab/display-json';
 import { DisplayType } from '../vocab/display-types';
@@ -12,6 +13,8 @@ import { completeLateText } from './late-text';
 import { createLayer, nextLayerOrder } from './layers';
 import { prepareDisplay } from './prepare-display';
 import { createGroupEntry, type GroupEntry, type GroupMap, type LayerMap } from './tables';
+
+const log = createTaggedLogger('[canvas]');
 
 /** Displays with pictures write them only when asked. */
 interface Recordable {
@@ -53,13 +56,10 @@ export class Scene implements CanvasScene {
     return (display as Recordable).toJSON(this.context.view, options);
   }
 
-  add(displays: Display[], options: AddOptions = {}): void {
-    const { selection, view } = this.context;
-    if (!options.ignoreBeforeHook) this.prepare(displays, options.beforeActions);
-    for (const display of displays) {
-      view.displayLayer.addChild(display);
-      this.connectToCanvas(display);
-    }
+  add(given: Display[], options: AddOptions = {}): void {
+    const { selection } = this.context;
+    if (!options.ignoreBeforeHook) this.prepare(given, options.beforeActions);
+    const displays = given.filter((display) => this.enter(display));
     if (!options.ignoreUpdateZOrder) {
       const all = this.query();
       orderAddedDisplays(all, selection.displays, selection.groupTags);
@@ -67,6 +67,19 @@ export class Scene implements CanvasScene {
     }
     if (options.autoSelected ?? true) selection.select(displays.filter(({ interactive }) => interactive));
     if (!options.ignoreAfterHook) this.announceAdded(displays, options);
+  }
+
+  /** One that can't be shown costs nobody but itself: it is destroyed. */
+  private enter(display: Display): boolean {
+    this.context.view.displayLayer.addChild(display);
+    try {
+      this.connectToCanvas(display);
+      return true;
+    } catch (error) {
+      log.warn('A display could not enter the canvas:', display.id, error);
+      display.destroy({ children: true });
+      return false;
+    }
   }
 
   /** What a display needs before it enters any container of the canvas. */
@@ -163,5 +176,9 @@ export class Scene implements CanvasScene {
   dropUnusedGroups(): void {
     const used = new Set(this.all().map(({ groupTag }) => groupTag));
     for (const tag of Object.keys(this.groupMap)) if (!used.has(tag)) delete this.groupMap[tag];
+    const { selection } = this.context;
+    // Switched on or off, a group that is gone would come back.
+    if (selection.groupTags.some((tag) => !used.has(tag)))
+      selection.groupTags = selection.groupTags.filter((tag) => used.has(tag));
   }
 }

@@ -1,4 +1,5 @@
 import type { Container } from 'pixi.js';
+import type { FillRule } from '../geometry/fill-rule';
 import { DisplayType } from '../vocab/display-types';
 import type { BitmapDisplay } from './bitmap/bitmap-display';
 import type { Display } from './display';
@@ -10,35 +11,57 @@ export interface OutlineTexts {
   pathStrings: string[];
   /** The display that each text came from. */
   pathOrigin: Display[];
+  /** Of each text: a component's parts have their own. */
+  fillRules: (FillRule | undefined)[];
   hasBitmap: boolean;
   hasVector: boolean;
 }
 
 /** The outlines of displays as path texts, in the coordinates of the container: one for each sign of a text. */
 export function collectDisplayPathStrings(displays: readonly Display[], container: Container): OutlineTexts {
-  const texts: OutlineTexts = { pathStrings: [], pathOrigin: [], hasBitmap: false, hasVector: false };
+  const texts: OutlineTexts = {
+    pathStrings: [],
+    pathOrigin: [],
+    fillRules: [],
+    hasBitmap: false,
+    hasVector: false,
+  };
   for (const display of displays) {
     if (display.type === DisplayType.BITMAP) texts.hasBitmap = true;
     else texts.hasVector = true;
-    for (const path of outlineTextsOf(display, container)) {
+    for (const { path, fillRule } of outlineTextsOf(display, container)) {
       if (!path) continue;
       texts.pathStrings.push(path);
+      texts.fillRules.push(fillRule);
       texts.pathOrigin.push(display);
     }
   }
   return texts;
 }
 
-function outlineTextsOf(display: Display, container: Container): string[] {
+interface OutlineText {
+  path: string;
+  fillRule?: FillRule;
+}
+
+function outlineTextsOf(display: Display, container: Container): OutlineText[] {
   if (display.type === DisplayType.BITMAP) {
     const path = (display as BitmapDisplay).getOutlinePathData();
-    return [path.transform(matrixIn(display, container)).toString()];
+    return [{ path: path.transform(matrixIn(display, container)).toString() }];
   }
   if (display.type === DisplayType.TEXT) {
-    return (display as TextDisplay).computedSVG.map((part) => displayPathStringRelative(part, container));
+    return (display as TextDisplay).computedSVG.map((part) => outlineText(part, container));
   }
   if (display.displays.length > 0) {
     return display.displays.flatMap((child) => outlineTextsOf(child, container));
   }
-  return [displayPathStringRelative(display as OutlinedDisplay, container)];
+  return [outlineText(display as OutlinedDisplay, container)];
 }
+
+const outlineText = (
+  display: OutlinedDisplay & { fillRule?: FillRule },
+  container: Container,
+): OutlineText => ({
+  path: displayPathStringRelative(display, container),
+  fillRule: display.fillRule,
+});

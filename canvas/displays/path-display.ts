@@ -12,6 +12,7 @@ import { type DashPattern, dashContour } from '../path/dashes';
 import { areContoursClosed, type Contour, isOutlineWithoutArea } from '../path/outline';
 import type { DisplayPatch } from '../vocab/display-json';
 import { DisplayType, ViewType } from '../vocab/display-types';
+import { DisplayEvent } from '../vocab/events';
 import { registerDisplay } from './factory';
 import { type GraphicRecord, KGraphic, withoutZeroSide } from './k-graphic';
 import { combinePoints, pointsInContainer } from './real-points';
@@ -137,7 +138,8 @@ export class PathDisplay extends KGraphic {
   }
 
   override transformCommit(type?: string): void {
-    if (type !== 'translate') super.transformCommit(type);
+    if (type === 'translate') this.emit(DisplayEvent.ATTRS_CHANGED, 'matrix');
+    else super.transformCommit(type);
   }
 
   override hasVisiblePaintArea(): boolean {

@@ -41,6 +41,16 @@ export function setTransformFromMatrix(display: Container, matrix: Matrix): void
   decomposeMatrixToTransform(display, matrix);
 }
 
+/** The answer sets the display's transform back to the last bit. */
+export function rememberTransform(display: Container): () => void {
+  const { position, pivot, rotation, scale, skew } = display;
+  const points = [position, pivot, scale, skew].map((point) => ({ point, x: point.x, y: point.y }));
+  return () => {
+    for (const { point, x, y } of points) point.set(x, y);
+    display.rotation = rotation;
+  };
+}
+
 /** Moves, turns or scales the display by a matrix of the stage's coordinates. */
 export function applyWorldMatrix(display: Container, matrix: Matrix): void {
   const parent = worldMatrix(display.parent);

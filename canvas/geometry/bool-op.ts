@@ -1,6 +1,7 @@
 import type { KitEnum, KitPath } from 'pathkit-wasm';
 import { computed, type KitCommand, kitPathFromCommands, pathKit, withKitPaths } from '../kit/path-kit';
 import { FillRule } from './fill-rule';
+import { kitPathText } from './kit-path-text';
 import { type KitTransform, setKitFillRule, toFillRule } from './kit-paths';
 import { log } from './log';
 
@@ -44,7 +45,7 @@ export function boolOp({ op, pathInfos, matrix }: BoolOperation): BoolResult {
     );
     if (!result) return { dPath: '', fillRule: FillRule.EVENODD };
     if (matrix) result.transform(...matrix);
-    return { dPath: result.toSVGString(), fillRule: toFillRule(result) };
+    return { dPath: kitPathText(result), fillRule: toFillRule(result) };
   });
 }
 

@@ -1,3 +1,4 @@
+import { reverseContour } from './contour-direction';
 import { commandEndPoint, type PathCommand } from './path-command';
 import type { PathData } from './path-data';
 import { pointsNear } from './points';
@@ -97,20 +98,5 @@ class EndsNearby {
 }
 
 function reversePiece(piece: Piece): Piece {
-  const { commands, start, end } = piece;
-  const reversed: PathCommand[] = [{ type: 'M', values: [end.x, end.y] }];
-  for (let at = commands.length - 1; at > 0; at--) {
-    const { type, values } = commands[at]!;
-    const before = commandEndPoint(commands[at - 1]!)!;
-    if (type === 'A') {
-      const [rx, ry, rotation, large, sweep] = values as [number, number, number, number, number];
-      reversed.push({ type, values: [rx, ry, rotation, large, 1 - sweep, before.x, before.y] });
-      continue;
-    }
-    const handles: number[] = [];
-    for (let index = values.length - 4; index >= 0; index -= 2)
-      handles.push(values[index]!, values[index + 1]!);
-    reversed.push({ type, values: [...handles, before.x, before.y] });
-  }
-  return { ...piece, commands: reversed, start: end, end: start };
+  return { ...piece, commands: reverseContour(piece.commands), start: piece.end, end: piece.start };
 }

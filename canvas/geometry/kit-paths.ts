@@ -1,6 +1,7 @@
 import type { KitBox, KitPath, KitStrokeOptions } from 'pathkit-wasm';
 import { computed, kitPathFromCommands, pathKit, withKitPaths } from '../kit/path-kit';
 import { FillRule } from './fill-rule';
+import { kitPathText } from './kit-path-text';
 import { log } from './log';
 import type { PathData } from './path-data';
 import type { Matrix, Rect } from './types';
@@ -119,13 +120,13 @@ export function offsetPathString(
     const source = keep(typeof path === 'string' ? kit.FromSVGString(path) : pathDataToKitPath(path));
     const area = computed(source, 'path from text');
     if (matrix) area.transform(...matrix);
-    if (offset === 0) return area.toSVGString();
+    if (offset === 0) return kitPathText(area);
     const stroke = keep(area.copy());
     computed(stroke.stroke({ ...strokeOptions, width: 2 * Math.abs(offset) }), 'stroke');
     // Not needed for the result, but with fewer crossings the last step is faster.
     stroke.simplify();
     if (offset < 0) computed(area.simplify(), 'simplify');
     computed(area.op(stroke, offset > 0 ? kit.PathOp.UNION : kit.PathOp.DIFFERENCE), 'offset');
-    return area.toSVGString();
+    return kitPathText(area);
   });
 }

@@ -1,5 +1,6 @@
 import { computed, type KitCommand, kitPathFromCommands, PathVerb, withKitPaths } from '../kit/path-kit';
 import type { CurveOptions } from './curve-settings';
+import { kitPathText } from './kit-path-text';
 import {
   offsetPathString,
   pathDataToKitPath,
@@ -247,7 +248,7 @@ export class PathData {
   }
 
   fromPathKitCmds(list: KitCommand[]): this {
-    return this.addString(withKitPaths((keep) => keep(kitPathFromCommands(list)).toSVGString()));
+    return this.addString(withKitPaths((keep) => kitPathText(keep(kitPathFromCommands(list)))));
   }
 
   runOn(walker: PathCommandWalker | WalkerOptions): PathCommandWalker {
@@ -338,7 +339,7 @@ export class PathData {
       const path = keep(pathDataToKitPath(this));
       computed(path.stroke(this._toSkStrokeOpts(options)), 'stroke');
       if (simplifyIntersect) computed(path.simplify(), 'simplify');
-      return path.toSVGString();
+      return kitPathText(path);
     });
     this.clear();
     return this.addString(text);

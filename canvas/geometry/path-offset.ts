@@ -2,6 +2,7 @@ import type { KitStrokeOptions } from 'pathkit-wasm';
 import { withKitPaths } from '../kit/path-kit';
 import { BoolOp, type BoolOperation, type BoolResult, type BoolService, boolOp } from './bool-op';
 import { FillRule } from './fill-rule';
+import { kitPathText } from './kit-path-text';
 import { type PathRecord, toFillRule, toKitPath, toKitTransform } from './kit-paths';
 import { log } from './log';
 import { scaling } from './matrix';
@@ -12,6 +13,7 @@ import type { Size } from './types';
 /** What the choice of the route asks of the display that a path came from. */
 export interface PathOrigin extends Size {
   type: string;
+  fillRule?: FillRule;
   /** Set for texts in a font whose glyphs are bare lines. */
   isSingleLine?: boolean;
 }
@@ -142,5 +144,5 @@ function* getPotraceStroke(
 }
 
 function toResult(path: Parameters<typeof toFillRule>[0]): BoolResult {
-  return { dPath: path.toSVGString(), fillRule: toFillRule(path) };
+  return { dPath: kitPathText(path), fillRule: toFillRule(path) };
 }

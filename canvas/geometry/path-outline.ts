@@ -1,4 +1,5 @@
 import { BoolOp, type BoolOperation, type BoolResult, type BoolService, boolOp } from './bool-op';
+import { windHoles } from './contour-direction';
 import { FillRule } from './fill-rule';
 import { toKitStrokeOptions } from './kit-paths';
 import { log } from './log';
@@ -11,6 +12,8 @@ export interface OutlineOptions {
   dataSource?: string | unknown[];
   /** The display of the path text with the same index. */
   pathOrigin?: (PathOrigin | undefined)[];
+  /** Of the path text with the same index, where it isn't that of its display. */
+  fillRules?: (FillRule | undefined)[];
   /** The distance; `dir` gives the direction. */
   offset?: number;
   dir?: ('inner' | 'external')[];
@@ -73,7 +76,8 @@ function* outlineSteps(
         op: BoolOp.UNION,
         pathInfos: results.map(({ dPath, fillRule }) => [dPath, null, fillRule]),
       };
-      outlinePath.push((yield* settled(compute(union))).dPath);
+      const outline = yield* settled(compute(union));
+      outlinePath.push(outline.fillRule === FillRule.EVENODD ? windHoles(outline.dPath) : outline.dPath);
     }
   } catch (error) {
     log.error(failure, error);
@@ -81,11 +85,12 @@ function* outlineSteps(
   return { outlinePath };
 }
 
-function toPathObjects({ dataSource = [], pathOrigin = [] }: OutlineOptions): PathObject[] {
+function toPathObjects({ dataSource = [], pathOrigin = [], fillRules = [] }: OutlineOptions): PathObject[] {
   const sources = typeof dataSource === 'string' ? [dataSource] : dataSource;
-  return sources.flatMap((text, index) =>
-    typeof text === 'string'
-      ? [{ data: parsePathString(text), fillRule: FillRule.NONZERO, originDisplay: pathOrigin[index] }]
-      : [],
-  );
+  return sources.flatMap((text, index) => {
+    if (typeof text !== 'string') return [];
+    const originDisplay = pathOrigin[index];
+    const fillRule = fillRules[index] ?? originDisplay?.fillRule ?? FillRule.NONZERO;
+    return [{ data: parsePathString(text), fillRule, originDisplay }];
+  });
 }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { CanvasDriver } from '../testing/driver';
+import type { DisplayJSON } from '../vocab/display-json';
 
 let driver: CanvasDriver;
 beforeEach(() => {
@@ -37,4 +38,36 @@ test('a new beginning that tells of one display forgets nothing of the others', 
   expect(driver.records()).not.toEqual(before);
   canvas.undo();
   expect(driver.records()).toEqual(before);
+});
+
+test('steps in which displays were only moved share all but their places', () => {
+  const path = { id: 'path', type: 'PATH', dPath: 'M0,0H10V10Z', x: 0, y: 0, customData: { note: 'a' } };
+  const { canvas } = driver.load([path, square('b', 20)]);
+  const told: DisplayJSON[][] = [];
+  canvas.on('HISTORY_ADD', ({ displaysInfo }) => told.push(displaysInfo as DisplayJSON[]));
+  const states = [driver.records()];
+  const moves = [
+    () => canvas.translateSelected({ deltaX: 7 }),
+    () => canvas.translateSelected({ deltaX: 1, deltaY: 4 }),
+    () => canvas.updateSelectedAttributes({ customData: { note: 'b' } }),
+    () => canvas.translateSelected({ deltaY: 5 }),
+  ];
+  canvas.selectAll();
+  for (const move of moves) {
+    move();
+    states.push(driver.records());
+  }
+  // The host keeps whole records.
+  expect(told.map((records) => records.length)).toEqual([2, 2, 2, 2]);
+  expect(told.map(([first]) => first)).toMatchObject(states.slice(1).map(([first]) => first));
+  const notes = canvas.operationStack.undoStack.map((step) => step.curAttributes!.get('path')!.customData);
+  expect(new Set(notes).size).toBe(2);
+  for (const state of states.slice(0, -1).reverse()) {
+    canvas.undo();
+    expect(driver.records()).toEqual(state);
+  }
+  for (const state of states.slice(1)) {
+    canvas.redo();
+    expect(driver.records()).toEqual(state);
+  }
 });

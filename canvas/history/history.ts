@@ -8,9 +8,11 @@ import type {
   RecordProps,
   ReplayRecord,
 } from '../core/operation-record';
+import type { ComponentPart } from '../displays/component/component-leaves';
 import type { Display } from '../displays/display';
+import { keepSnapshots } from './moved-snapshots';
 import { OperationStack } from './operation-stack';
-import { type RedrawResult, redraw } from './redraw';
+import { type RedrawResult, redraw, restoreStanding } from './redraw';
 import { captureOrder } from './scene-order';
 import { snapshotDisplays } from './snapshot';
 
@@ -39,8 +41,12 @@ export class History implements CanvasHistory {
     return this.heldTag;
   }
 
+  /** Parts of a component come together with it: only it can bring them back. */
   snapshot(displays: readonly Display[], options?: { texture?: boolean }): DisplaysSnapshot {
-    return snapshotDisplays(displays, this.context.view, options);
+    const components = displays.flatMap((display: ComponentPart) =>
+      display.rootComponentId ? (display.getRoot?.() ?? []) : [],
+    );
+    return snapshotDisplays([...new Set([...components, ...displays])], this.context.view, options);
   }
 
   record(displays: readonly Display[], props: RecordProps = {}, options: RecordOptions = {}): void {
@@ -59,7 +65,7 @@ export class History implements CanvasHistory {
     const isStep = options.needRecord !== false;
     let logID: Promise<string> | undefined;
     if (isStep) {
-      this.stack.push(record);
+      this.stack.push(this.keep(record));
       logID = this.announce(record, actionTag, options.callback);
     } else {
       this.beginWith(record);
@@ -68,6 +74,18 @@ export class History implements CanvasHistory {
     const data = { curIDs: [...curIDs], type, logID, actionTag, ...options.effectData };
     this.context.plugins.notify({ eventName: 'RECORD_ADD', data });
     this.heldTag = undefined;
+  }
+
+  /** Steps share what they have in common with earlier ones: a long history of a large design stays small. */
+  private keep(record: OperationRecord): OperationRecord {
+    const { curAttributes, curIDs } = record;
+    const { undoStack, initOperation, top } = this.stack;
+    if (!curAttributes || !curIDs) return record;
+    const isSame = top?.curIDs?.size === curIDs.size && [...curIDs].every((id) => top.curIDs!.has(id));
+    const findEarlier = (id: string) =>
+      (undoStack.findLast((step) => step.curAttributes?.has(id)) ?? initOperation)?.curAttributes;
+    const kept = keepSnapshots(curAttributes, findEarlier);
+    return { ...record, curIDs: isSame ? top.curIDs : curIDs, curAttributes: kept };
   }
 
   /** A later beginning may tell of some displays only: what the history knew of the others is still needed. */
@@ -83,7 +101,8 @@ export class History implements CanvasHistory {
   private complete(props: RecordProps, options: RecordOptions): OperationRecord {
     const { modes, scene, selection } = this.context;
     const { selectedIDs = selection.ids, selectedGroupTags = [...selection.groupTags], ...own } = props;
-    const order = captureOrder(scene.all(), own.curIDs ?? new Set(), this.stack.top);
+    const touched = [...(own.curIDs ?? [])].filter((id) => !own.curAttributes?.get(id)?.rootComponentId);
+    const order = captureOrder(scene.all(), touched, this.stack.top);
     const fills = Object.fromEntries(scene.elementsFillMap);
     scene.elementsFillMap.clear();
     return {
@@ -172,6 +191,7 @@ export class History implements CanvasHistory {
       if (target?.subMode !== modes.curSubEditModeName) modes.updateSubEditMode(target?.subMode, record.data);
       skipRedraw = record.data?.skipRedraw;
     }
+    if (!own && skipRedraw && target) restoreStanding(this.context, this.stack, record);
     if (skipRedraw === true || !record.curIDs) return undefined;
     return redraw(this.context, this.stack, record, isRedo);
   }

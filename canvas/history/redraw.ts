@@ -1,5 +1,5 @@
 import { createTaggedLogger } from '@/common/log';
-import { copyData } from '@/common/plain-data';
+import { copyData, pickFields } from '@/common/plain-data';
 import { applyDisplayJSON } from '../core/apply-display';
 import { buildDisplays } from '../core/build-displays';
 import type { CanvasContext } from '../core/canvas-context';
@@ -13,6 +13,7 @@ import { isSameOrder } from './scene-order';
 
 const log = createTaggedLogger('[history]');
 
+const STANDING = ['visible', 'visibleState', 'enableTransform', 'lockState'];
 const NO_DIFFERENCES = { extra: [], missing: [] };
 
 /** Ids of the displays that came back, were set, and left. */
@@ -60,7 +61,8 @@ export function redraw(
   const [selectedIDs, selectedTags] = isRedo
     ? [record.nextSelectedIDs, record.nextSelectedGroupTags]
     : [record.prevSelectedIDs, record.prevSelectedGroupTags];
-  const selected = selectedIDs.length > 0 ? scene.query({ scope: 'all', ids: selectedIDs }) : [];
+  const searched = { ...context.modes.curSubEditMode?.modeConfig, scope: 'all', ids: selectedIDs } as const;
+  const selected = selectedIDs.length > 0 ? scene.query(searched) : [];
   selection.select(selected, selectedTags);
 
   const records = () => [...added.map((display) => scene.record(display)), ...removed, ...updated()];
@@ -196,10 +198,27 @@ function recreateDisplays(
     scene.add(displays, { autoSelected: false, ignoreUpdateZOrder: true, formHistory: true });
   }
   const byId = new Map(records.map((record) => [record.id, record]));
-  for (const display of displays) applyDisplayJSON(display, byId.get(display.id)!, view);
+  for (const display of displays) {
+    if (!display.destroyed) applyDisplayJSON(display, byId.get(display.id)!, view);
+  }
   const invalid = displays.filter((display) => !display.isVaild());
   scene.remove(invalid);
   return displays.filter(({ destroyed }) => !destroyed);
+}
+
+/** What entering and leaving a mode change of displays that needn't be drawn anew: their order, and whether they show. */
+export function restoreStanding(
+  context: CanvasContext,
+  stack: HistoryStack,
+  { curIDs = new Set() }: OperationRecord,
+): void {
+  const { scene } = context;
+  scene.groupMap = copyData(stack.top!.groupData);
+  restoreOrder(context, stack.top!.zOrderImage);
+  for (const [id, [display]] of findTouched(scene.all(), curIDs)) {
+    const known = findAttributes(stack, id);
+    if (known) display?.parseJSON(pickFields(known, STANDING));
+  }
 }
 
 function restoreOrder({ scene }: CanvasContext, image: ReadonlyMap<string, number>): void {

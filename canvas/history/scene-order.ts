@@ -24,10 +24,10 @@ export function isSameOrder(displays: readonly Display[], { allIDs, zOrderImage 
  */
 export function captureOrder(
   displays: readonly Display[],
-  curIDs: ReadonlySet<string>,
+  curIDs: readonly string[],
   last: SceneOrder | undefined,
 ): SceneOrder {
-  if (last && isSameOrder(displays, last) && [...curIDs].every((id) => last.allIDs.has(id))) return last;
+  if (last && isSameOrder(displays, last) && curIDs.every((id) => last.allIDs.has(id))) return last;
   const zOrderImage = new Map(displays.map(({ id, zOrder }) => [id, zOrder]));
   return { allIDs: new Set([...zOrderImage.keys(), ...curIDs]), zOrderImage };
 }

@@ -2,11 +2,12 @@ import init, { type KitPath, type PathKit } from 'pathkit-wasm';
 import { createTaggedLogger } from '@/common/log';
 import { safeCall } from '@/common/safe-call';
 
-/** The numbers of the kit's command lists; 3 is its conic, which nobody writes here. */
+/** The numbers of the kit's command lists. Nobody writes conics here, but the kit answers with them. */
 export const PathVerb = {
   moveTo: 0,
   lineTo: 1,
   quadraticCurveTo: 2,
+  conicTo: 3,
   bezierCurveTo: 4,
   closePath: 5,
 } as const;

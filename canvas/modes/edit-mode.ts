@@ -91,6 +91,7 @@ export abstract class EditMode extends StateNode implements SubEditModeObject {
 
   selectAll?(): void;
   settle?(): void;
+  layDown?(): () => void;
   afterUndo?(stack: HistoryStack, record: OperationRecord): void;
   afterRedo?(stack: HistoryStack, record: OperationRecord): void;
   onPointerOverTarget?(display: Display): void;

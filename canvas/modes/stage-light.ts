@@ -6,12 +6,23 @@ import { reparentDisplay } from '../displays/display-tree';
 
 const DIMMED = 0.3;
 
+/** The answer gives the display its place in the order, its group and its visibility back. */
+export function rememberStanding(display: Display): () => void {
+  const { groupTag, zOrder, visible, visibleState, enableTransform, lockState } = display;
+  return () => {
+    Object.assign(display, { groupTag, zOrder });
+    if (display.visible !== visible || display.enableTransform !== enableTransform)
+      display.parseJSON({ visible, visibleState, enableTransform, lockState });
+  };
+}
+
 /**
  * What a sub-edit mode does to the canvas around the display that it edits: that one is lifted above the rest, which is
  * dimmed, and some of the box's tools are off. `restore` puts everything back as it was.
  */
 export class StageLight {
   private undo: (() => void)[] = [];
+  private readonly lifted: { display: Display; zOrder: number }[] = [];
 
   constructor(private readonly context: CanvasContext) {}
 
@@ -28,18 +39,45 @@ export class StageLight {
   /** Into the layer above the design. It comes back to its place in the order. */
   lift(display: Display, zOrder = display.zOrder): this {
     const { scene, view } = this.context;
-    const { displayLayer, tempLayer } = view;
-    this.moveTo(tempLayer, display);
+    this.moveTo(view.tempLayer, display);
+    this.lifted.push({ display, zOrder });
     this.undo.push(() => {
+      this.lifted.length = 0;
       if (display.destroyed) return;
-      this.moveTo(displayLayer, display);
-      // The others may have been numbered without it.
-      display.zOrder = zOrder - 0.5;
+      this.putBack(display, zOrder);
       scene.renumber();
-      // So may its group or layer have been hidden.
-      scene.refreshAttributes([display]);
     });
     return this;
+  }
+
+  private putBack(display: Display, zOrder: number): void {
+    const { scene, view } = this.context;
+    this.moveTo(view.displayLayer, display);
+    // The others may have been numbered without it.
+    display.zOrder = zOrder - 0.5;
+    // Its group or layer may have been hidden.
+    scene.refreshAttributes([display]);
+  }
+
+  /** Puts what is lifted back into the design for a moment: the answer lifts it again. The numbers stay with the caller. */
+  lower(): () => void {
+    const { scene, view } = this.context;
+    const { tempLayer } = view;
+    const steps = this.lifted.flatMap(({ display, zOrder }) => {
+      if (display.destroyed) return [];
+      const restoreStanding = rememberStanding(display);
+      const at = tempLayer.getChildIndex(display);
+      this.putBack(display, zOrder);
+      return () => {
+        this.moveTo(tempLayer, display);
+        tempLayer.setChildIndex(display, at);
+        restoreStanding();
+      };
+    });
+    scene.renumber();
+    return () => {
+      for (const step of steps.reverse()) step();
+    };
   }
 
   switchTransformer(options: Partial<TransformerOptions>): this {

@@ -1,5 +1,6 @@
 import { createTaggedLogger } from '@/common/log';
 import type { FillRule } from '../geometry/fill-rule';
+import { kitPathText } from '../geometry/kit-path-text';
 import { setKitFillRule, toFillRule } from '../geometry/kit-paths';
 import { parsePathString } from '../geometry/path-data';
 import {
@@ -11,6 +12,7 @@ import {
   withKitPaths,
 } from '../kit/path-kit';
 import { type Triangles, tessellateContours } from '../kit/tessellator';
+import { bunchContours } from './bunches';
 import { fanTriangles } from './fan';
 import { type Contour, CURVE_TOLERANCE, outlineOf } from './outline';
 
@@ -24,11 +26,33 @@ export interface DrawnTriangles extends Triangles {
 const NO_TRIANGLES: Triangles = { elements: new Uint32Array(0), vertices: new Float32Array(0) };
 
 export function fillTriangles(contours: Contour[], fillRule: FillRule): DrawnTriangles {
+  // Most displays are one plain shape.
   const fan = contours.length === 1 && fanTriangles(contours[0]!);
   if (fan) return fan;
   const readable = contours.filter((contour) => !contour.some(Number.isNaN));
   if (readable.length === 0) return NO_TRIANGLES;
-  return tessellateContours({ contours: readable, fillRule }) ?? simplifiedTriangles(readable, fillRule);
+  return joinTriangles(bunchContours(readable).map((bunch) => bunchTriangles(bunch, fillRule)));
+}
+
+function bunchTriangles(contours: Contour[], fillRule: FillRule): DrawnTriangles {
+  const fan = contours.length === 1 && fanTriangles(contours[0]!);
+  if (fan) return fan;
+  return tessellateContours({ contours, fillRule }) ?? simplifiedTriangles(contours, fillRule);
+}
+
+function joinTriangles(parts: DrawnTriangles[]): DrawnTriangles {
+  if (parts.length === 1) return parts[0]!;
+  const count = (list: keyof Triangles) => parts.reduce((sum, part) => sum + part[list].length, 0);
+  const elements = new Uint32Array(count('elements'));
+  const vertices = new Float32Array(count('vertices'));
+  let element = 0;
+  let vertex = 0;
+  for (const part of parts) {
+    vertices.set(part.vertices, vertex);
+    for (const corner of part.elements) elements[element++] = corner + vertex / 2;
+    vertex += part.vertices.length;
+  }
+  return { elements, vertices, isMakeshift: parts.some(({ isMakeshift }) => isMakeshift) };
 }
 
 /** The tessellator fails at some outlines that cross themselves; without the crossings it doesn't. */
@@ -38,7 +62,7 @@ function simplifiedTriangles(contours: Contour[], fillRule: FillRule): DrawnTria
       const path = keep(kitPathFromCommands(contours.flatMap(kitCommands)));
       setKitFillRule(path, fillRule);
       computed(path.simplify(), 'simplify');
-      return { text: path.toSVGString(), fillRule: toFillRule(path) };
+      return { text: kitPathText(path), fillRule: toFillRule(path) };
     });
     const outline = outlineOf(parsePathString(simple.text), CURVE_TOLERANCE);
     return tessellateContours({ contours: outline.contours, fillRule: simple.fillRule }) ?? NO_TRIANGLES;

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
+import { IDENTITY } from '../geometry/matrix';
 import { parsePathString } from '../geometry/path-data';
 import { polygonArea } from '../geometry/segments';
 import { loadPathGeometryKit } from '../kit/path-kit';
 import type { Triangles } from '../kit/tessellator';
+import { MM_PER_PT } from '../vocab/constants';
 import { defaultDisplayStyle } from '../vocab/defaults';
 import { dashContour } from './dashes';
 import { fanTriangles } from './fan';
@@ -131,6 +133,39 @@ test('fills follow their rule, with a fan where one is enough', () => {
   expect(areaOf(fanTriangles(square(0, 10))!)).toBeCloseTo(100);
   expect(areaOf(fillTriangles([eight], 'nonzero'))).toBeCloseTo(50);
   expect(areaOf(fillTriangles([[0, 0, Number.NaN, 5, 5, 5], square(0, 2)], 'nonzero'))).toBeCloseTo(4);
+});
+
+test('islands are filled with their holes, however many there are, and each as it would be alone', () => {
+  const moved = (contour: Contour, x: number, y: number) =>
+    contour.map((number, at) => number + (at % 2 === 0 ? x : y));
+  const islands = Array.from({ length: 400 }, (_, at) => [11 * (at % 20), 11 * Math.floor(at / 20)] as const);
+  const contours = islands.flatMap(([x, y]) => [moved(square(0, 10), x, y), moved(square(2, 8), x, y)]);
+  // Two of them overlap where a third one lies over both.
+  contours.push(moved(square(0, 4), 8.5, 3));
+  expect(areaOf(fillTriangles(contours, 'evenodd'))).toBeCloseTo(400 * 64 + 16 - 2 * (1.5 + 1.5) * 4, 2);
+  expect(areaOf(fillTriangles(contours, 'nonzero'))).toBeCloseTo(400 * 100 + 4, 2);
+});
+
+test('a stroke beside the line of a frame covers no more than its own width', async () => {
+  await loadPathGeometryKit();
+  const wrong: number[] = [];
+  for (let at = 1; at <= 300; at++) {
+    // No round numbers.
+    const size = (factor: number) => 20 + 40 * ((at * factor) % 1);
+    const [width, height] = [size(0.618034), size(0.414214)];
+    const [x, y] = [width * 0.31, height * 0.27];
+    const rect = (left: number, top: number, right: number, bottom: number) =>
+      `M${left},${top}L${right},${top}L${right},${bottom}L${left},${bottom}Z`;
+    const path = parsePathString(rect(0, 0, width, height) + rect(x, y, width - x, height - y));
+    const stroked = { path, contours: outlineOf(path, 0.01).contours, fillRule: 'evenodd' } as const;
+    const alignment = at % 2;
+    const paint = { ...defaultDisplayStyle.stroke, width: 1 / MM_PER_PT, join: 'miter', alignment } as const;
+    const area = areaOf(strokeTriangles(stroked, IDENTITY, paint));
+    const around = 2 * (width + height) + 2 * (width - 2 * x + height - 2 * y);
+    // The corners of the one contour take what those of the other one add.
+    if (Math.abs(area - around) > 0.05) wrong.push(at);
+  }
+  expect(wrong).toEqual([]);
 });
 
 test('a fill that the tessellator gives up on is there all the same', async () => {

@@ -217,3 +217,46 @@ test('a font that arrives late completes the component and all that was computed
   await expect.poll(() => component.problems).toEqual([]);
   expect(rectOfDisplays(component.resultDisplay).width).toBeGreaterThan(width);
 });
+
+test('whatever is done to a part goes back and forth with its component, and is there after loading', () => {
+  load({ template: [RECT, { ...RECT, id: 'other', offsetX: 60 }] });
+  const { canvas } = driver;
+  // A part that were taken for a display of its own would be here, too.
+  const design = () => canvas.getMultiDisplayJSON('all', undefined, { scope: 'all', includeChildren: false });
+  const states = [design()];
+  const change = (work: () => void) => {
+    work();
+    states.push(design());
+  };
+  const red = { layerTag: '#fe0002', layerColor: '#fe0002' };
+  canvas.updateSubEditMode('COMPONENT_EDIT', { target: 'component', willRecord: true });
+  const top = canvas.operationStack.top!;
+  expect(top.curIDs!.size).toBe(3);
+  const [part] = canvas.modeManager.curSubEditMode!.selectScope as KComponent[];
+  canvas.selected = [part!];
+  change(() => canvas.updateSelectedAttributes(red));
+  change(() => canvas.updateSelectedAttributes({ x: 150 }));
+  change(() => canvas.align('alignToTop'));
+  change(() => canvas.toggleVisibleState());
+  canvas.onEsc();
+  const after = driver.records();
+  expect(after).toMatchObject([{ childrenJSON: [{ ...red, visible: false }, { layerTag: '#000000' }] }]);
+  expect(Object.keys(canvas.getLayerMapData()).sort()).toEqual(['#000000', '#fe0002']);
+
+  canvas.undo();
+  for (const state of states.slice(0, -1).reverse()) {
+    canvas.undo();
+    expect(design()).toEqual(state);
+  }
+  while (canvas.canRedo) canvas.redo();
+  expect(driver.records()).toEqual(after);
+
+  const loaded = new CanvasDriver();
+  loaded.canvas.importCanvasProjectJSON(canvas.exportCanvasProjectJSON());
+  expect(loaded.records()).toMatchObject([{ childrenJSON: [{ ...red, visible: false }, {}] }]);
+  loaded.destroy();
+  // The component as a whole takes its parts along.
+  canvas.selectAll();
+  canvas.updateSelectedAttributes({ layerTag: '#2366ff', layerColor: '#2366ff' });
+  expect(Object.keys(canvas.getLayerMapData())).toEqual(['#2366ff']);
+});

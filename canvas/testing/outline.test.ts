@@ -1,4 +1,6 @@
 import { beforeAll, expect, it } from 'vitest';
+import type { PathRecord } from '../displays/path-display';
+import { pathArea } from '../geometry/path-area';
 import { loadPathGeometryKit } from '../kit/path-kit';
 import { CanvasDriver } from './driver';
 
@@ -52,3 +54,24 @@ it('hands the outline worker what it can put together again', () => {
   expect(closePathPointsList![0]![1]).toEqual({ x: expect.closeTo(50), y: expect.closeTo(40) });
   driver.destroy();
 });
+
+it.each(['evenodd', 'nonzero'] as const)(
+  'an outline leaves the holes of a shape open (%s)',
+  async (fillRule) => {
+    // The hole runs against the square: so it is one for either rule.
+    const dPath = 'M0,0H100V100H0ZM20,20V80H80V20Z';
+    const driver = new CanvasDriver().load([{ type: 'PATH', id: 'frame', dPath, fillRule, x: 0, y: 0 }]);
+    const { canvas } = driver;
+    const options = { query: 'all', offset: 5, keepInner: true, join: 'miter' } as const;
+    const { outlinePath } = await canvas.generateOutline({ ...options, dir: ['inner', 'external'] });
+    // As any path that comes without a rule.
+    expect(outlinePath.map((text) => Math.round(pathArea(text)))).toEqual([
+      90 ** 2 - 70 ** 2,
+      110 ** 2 - 50 ** 2,
+    ]);
+    canvas.confirmOutline();
+    const added = driver.records().slice(1) as PathRecord[];
+    expect(added.map(({ dPath, fillRule }) => Math.round(pathArea(dPath, fillRule)))).toEqual([3200, 9600]);
+    driver.destroy();
+  },
+);

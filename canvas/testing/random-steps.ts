@@ -5,10 +5,8 @@ import { writePath } from '../geometry/path-text';
 import { simplifyPath } from '../geometry/simplify-path';
 import type { DisplayPatch } from '../vocab/display-json';
 import { AlignType, LayerOrderAction, ToolMode } from '../vocab/tools';
+import type { Roll } from './dice';
 import type { CanvasDriver } from './driver';
-
-/** A number below the sides. */
-export type Roll = (sides: number) => number;
 
 export const LAYERS = ['#000000', '#fe0002', '#2366ff'];
 const DRAWN = ['RECT', 'CIRCLE', 'LINE', 'STAR', 'REGULAR_POLYGON'] as const;
@@ -146,10 +144,21 @@ export function createSteps(driver: CanvasDriver, roll: Roll): Record<string, ()
     },
     delete: () => {
       if (roll(3) === 0 && canvas.selected.length > 0) canvas.removeSelected();
+      canvas.modeManager.curSubEditMode?.settle?.();
     },
     'edit the contours': () => {
       const target = one(driver.records().filter(({ type }) => type === 'PATH'));
       if (target) canvas.updateSubEditMode('COMPOUND_PATH_EDIT', { target: target.id });
+    },
+    'edit the parts': () => {
+      const target = one(driver.records().filter(({ type }) => type === 'COMPONENT'));
+      const isThere = canvas.modeManager.curSubEditModeName === 'COMPONENT_EDIT';
+      if (target && !isThere)
+        canvas.updateSubEditMode('COMPONENT_EDIT', { target: target.id, willRecord: true });
+    },
+    'select in the edit': () => {
+      const scope = canvas.modeManager.curSubEditMode?.selectScope;
+      if (typeof scope === 'object' && scope.length > 0) canvas.selected = [one(scope)];
     },
     'edit the nodes': () => {
       const target = one(driver.records().filter(({ type }) => type !== 'TEXT'));

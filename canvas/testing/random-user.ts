@@ -1,21 +1,14 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { OperationRecord } from '../core/operation-record';
 import type { DisplayPatch } from '../vocab/display-json';
+import { createDice } from './dice';
 import { CanvasDriver } from './driver';
-import { createSteps, LAYERS, layered, type Roll, START } from './random-steps';
-
-/** The same steps at every run. */
-function createDice(seed: number): Roll {
-  let state = seed;
-  return (sides) => {
-    state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
-    return Math.floor((state / 2 ** 32) * sides);
-  };
-}
+import { createSteps, LAYERS, layered, START } from './random-steps';
 
 /** All that undo has to bring back. */
 function stateOf({ canvas }: CanvasDriver) {
-  const records = canvas.getMultiDisplayJSON('all', undefined, { scope: 'all' });
+  // The parts of a component are in its record.
+  const records = canvas.getMultiDisplayJSON('all', undefined, { scope: 'all', includeChildren: false });
   const byId = Object.fromEntries(records.map((record) => [record.id, record]));
   const nodes = canvas.getCurEditorPathInfo()?.points;
   return structuredClone({
@@ -94,6 +87,22 @@ const LOADED = 1e-3;
 const asSaved = (records: DisplayPatch[]) =>
   JSON.parse(JSON.stringify(records), (key, value) => (key === 'zOrder' ? undefined : value));
 
+/** What is saved in the middle of an edit is the design as the end of that edit leaves it. */
+function findSavingFaults({ canvas }: CanvasDriver): string[] {
+  const ids = new Set(canvas.getMultiDisplayJSON('all', undefined, { scope: 'all' }).map(({ id }) => id));
+  // A new drawing has no id of its own yet.
+  const save = () => {
+    const { displays, groupData, layerData } = canvas.exportCanvasProjectJSON();
+    const known = displays.map((record) =>
+      ids.has(record.id) ? record : { ...record, id: undefined, groupTag: undefined },
+    );
+    return JSON.parse(JSON.stringify({ displays: known, groupData, layerData }));
+  };
+  const saved = save();
+  canvas.finishCurMode();
+  return differences(saved, save(), 'saved in the middle');
+}
+
 export interface RandomUserOptions {
   seed: number;
   steps: number;
@@ -138,12 +147,20 @@ export function runRandomUser({ seed, steps, checkEvery = 100 }: RandomUserOptio
   for (let count = 1; count <= steps; count++) {
     const [name, run] = possible[roll(possible.length)]!;
     done.push(name);
+    let faults: string[] = [];
     try {
       run();
       driver.frame();
+      if (canvas.modeManager.curSubEditMode && roll(3) === 0) {
+        done.push('save');
+        canvas.exportCanvasProjectJSON();
+        check();
+        if (roll(8) === 0) faults = findSavingFaults(driver);
+      }
     } catch (error) {
       fail([String((error as Error).stack)]);
     }
+    if (faults.length > 0) fail(faults);
     check();
     if (count % checkEvery === 0 && !canvas.modeManager.curSubEditModeName) {
       const faults = findFaults(driver);

@@ -157,4 +157,35 @@ describe('a font', () => {
     expect(plain(driver.records())).toEqual(before);
     driver.destroy();
   });
+
+  it.each([true, false])(
+    'that loads late places a text with its size, unless it was moved (%s)',
+    async (isMoved) => {
+      const own = createTestFonts();
+      const uninstall = own.install();
+      const { canvas } = new CanvasDriver().load([]);
+      const text = { type: 'TEXT', text: 'A', style: { ...style, fontFamily: 'Late' } };
+      canvas.addTextToViewport({ offsetX: 'center', offsetY: 'center' }, text);
+      const [placed] = canvas.selected as TextDisplay[];
+      const shape = { type: 'RECT', id: 'shape', x: 0, y: 0, width: 1, height: 1 };
+      canvas.importCanvasJSONAsTemplate({
+        canvasData: { displays: [{ ...text, id: 'text', x: 0, y: 0 }, shape] },
+        placeOption: { width: 100, offsetX: 50 },
+      });
+      if (isMoved) canvas.updateDisplayObjectsAttributes({ x: 9 }, { displayObjectsQuery: [placed!] });
+      own.letGo();
+      await vi.waitFor(() => expect(signsOf(placed!)).toEqual(['A']));
+      const { x, width } = placed!.toJSON(canvas.viewport);
+      expect(x + (isMoved ? 0 : width / 2)).toBeCloseTo(isMoved ? 9 : 388 / 2);
+      const template = canvas.getViewportDisplayObjects().filter((display) => display !== placed);
+      await vi.waitFor(() =>
+        expect(canvas.viewport.getGroupBounds(template, true)).toMatchObject({
+          x: expect.closeTo(50),
+          width: expect.closeTo(100),
+        }),
+      );
+      canvas.destroy();
+      uninstall();
+    },
+  );
 });

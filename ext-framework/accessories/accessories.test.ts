@@ -8,7 +8,12 @@ import type { AccessoryService } from './accessory-service';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-const purifier = { id: 'AA:01', infoKey: 'PURIFIER_INFO_KEY', connectedStatus: 'success' };
+const purifier = {
+  id: 'AA:01',
+  name: 'device.plugin.purifierName AA01',
+  infoKey: 'PURIFIER_INFO_KEY',
+  connectedStatus: 'success',
+};
 const dongle = (isThere: boolean) => ({ 1: { dev_id: '71', status: isThere } });
 
 /** A machine with a dongle whose answers a test can change. */
@@ -41,6 +46,7 @@ function createMachine({ link = 'lan' }: { link?: 'lan' | 'cloud' } = {}) {
     },
     logError() {},
     logInfo() {},
+    formatMsg: (key: string, { mask }: { mask?: string } = {}) => `${key} ${mask}`,
     get accessInfo() {
       return this.accessories?.accessInfo;
     },
@@ -136,10 +142,11 @@ test('a purifier is read, unlinked and forgotten, but not while the machine inst
     curMode: { mode: 'P_IDLE' },
     deviceBusyState: { busyDescription: 'BUSY_DOOR, BUSY_UPGRADE' },
   };
-  apis.runningStatus.mockResolvedValueOnce(busy);
-  expect(await settled(accessories.deletePurifier())).toMatchObject({
-    failure: { code: 'COMMON_FIRMWARE_UPGRADING' },
-  });
+  const failure = { code: 'COMMON_FIRMWARE_UPGRADING' };
+  apis.runningStatus.mockResolvedValueOnce(busy).mockResolvedValueOnce(busy);
+  expect(await settled(accessories.deletePurifier())).toMatchObject({ failure });
+  expect(await settled(accessories.setPurifierGear(1))).toMatchObject({ failure });
+  expect(commands.setPurifierGear).not.toHaveBeenCalled();
   await accessories.deletePurifier();
   expect(commands.deletePart).toHaveBeenCalledWith('AA:01');
   expect(record()).toBeNull();

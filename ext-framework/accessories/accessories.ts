@@ -20,12 +20,21 @@ import {
   PURIFIER_INFO_KEY,
 } from './accessory-timing';
 import { isFirmwareUpgradingState, type RunningStatus } from './firmware-upgrading';
+import { accessoryName } from './purifier/parsers';
 import { clearPurifierInfo, mergePurifierInfo, purifierOf } from './purifier/purifier-record';
 import { isDongleOnline, type PlatformAccessories } from './upgrade/presence';
 
 type AccessoryExt = Pick<
   DeviceExtBase,
-  'accessInfo' | 'accessories' | 'apis' | 'connector' | 'deviceInfo' | 'firmware' | 'logError' | 'logInfo'
+  | 'accessInfo'
+  | 'accessories'
+  | 'apis'
+  | 'connector'
+  | 'deviceInfo'
+  | 'firmware'
+  | 'formatMsg'
+  | 'logError'
+  | 'logInfo'
 >;
 
 /** How the dongle takes a command. */
@@ -44,10 +53,14 @@ export class Accessories {
 
   /** Known accessories stay in the list, as not linked, when the dongle is gone. */
   async getConnectedList(): Promise<AccessoryEntry[]> {
-    const list = await this.commands.getConnectedList();
+    const list = this.named(await this.commands.getConnectedList());
     if (list.length > 0) this.lastList = list;
     if (list.length > 0 || !this.lastList || (await this.isDongleConnected())) return list;
     return this.lastList.map((entry) => ({ ...entry, connectedStatus: AccessoryConnectStatus.DEFAULT }));
+  }
+
+  private named(list: readonly AccessoryEntry[]): AccessoryEntry[] {
+    return list.map((entry) => ({ ...entry, name: accessoryName(entry, this.ext.formatMsg) }));
   }
 
   /** A platform that cannot tell counts as having the dongle. */
@@ -75,7 +88,7 @@ export class Accessories {
       this.scanStart = Date.now();
       await sleep(ACCESSORY_SCAN_SETTLE_MS);
     }
-    return commands.getPartList();
+    return this.named(await commands.getPartList());
   }
 
   async stopSearchAccessory(): Promise<void> {
@@ -124,6 +137,7 @@ export class Accessories {
 
   /** 0 is off, 1 to 4 are fixed levels, from 5 on the purifier chooses. */
   async setPurifierGear(level: number): Promise<true> {
+    await this.assertNoUpdate();
     if (level >= 5) {
       await this.sendGear('C-1');
       const { defaultPurifierGear = 2 } = purifierOf(this.ext) ?? {};
@@ -151,11 +165,15 @@ export class Accessories {
       raiseCommonError(CommonError.OPERATION_FAIL);
   }
 
+  /** What is being written into the purifier or its machine would be cut off. */
+  private async assertNoUpdate(): Promise<void> {
+    if (!this.ext.firmware?.lock.isHeld && !(await this.isDeviceFirmwareUpgrading())) return;
+    this.ext.logError('accessory command blocked: firmware upgrading');
+    raiseCommonError(CommonError.FIRMWARE_UPGRADING);
+  }
+
   async deletePurifier(): Promise<void> {
-    if (this.ext.firmware?.lock.isHeld || (await this.isDeviceFirmwareUpgrading())) {
-      this.ext.logError('deletePurifier blocked: device firmware upgrading');
-      raiseCommonError(CommonError.FIRMWARE_UPGRADING);
-    }
+    await this.assertNoUpdate();
     const id = purifierOf(this.ext)?.id || (await this.findConnectedPurifier())?.id;
     if (!id) return raiseCommonError(CommonError.OPERATION_FAIL);
     const answer = await this.commands.deletePart(id);

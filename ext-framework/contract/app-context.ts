@@ -26,8 +26,11 @@ export interface TipDialogOptions {
   supplyTxt?: string;
   supplyClass?: string;
   zIndex?: number;
+  /** Takes the dialog away again. */
+  signal?: AbortSignal;
   onPositiveClick?(): void;
-  onNegativeClick?(): void;
+  /** Also when the dialog was left otherwise than by the button, which is "cancel". */
+  onNegativeClick?(way: string): void;
   onSupply?(): void;
   onClose?(): void;
 }

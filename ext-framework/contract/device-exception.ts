@@ -18,7 +18,13 @@ export interface DeviceException {
   /** The definition's `supportUrls.faqUrl` when absent. */
   faqUrl?: string;
   type?: string;
+  /** Is told whichever machine is the current one, and shows ahead of the others. */
+  important?: boolean;
+  /** Of a flame: the graver, the higher. All levels are one alarm, which tells the gravest. */
+  fireLevel?: number;
   canBeIgnored?: boolean;
+  /** "Ignore" closes it, but the next one shows again. */
+  isNeverSilenced?: boolean;
   /** When absent: whether there is a help link. */
   isShowHowToResolve?: boolean;
   isShowCode?: boolean;

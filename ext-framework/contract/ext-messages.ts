@@ -131,7 +131,7 @@ export interface ExtMessagePayloads {
     /** Only when homed away from the base height. */
     atBase?: false;
   };
-  'ext:md:safetyAlert': { kind: string };
+  'ext:md:safetyAlert': { kind: string; deviceId: string; deviceName: string };
   'ext:md:startError': { code: string };
   'ext:processing:state': ProcessingStateSnapshot;
   'ext:processing:upload-progress': { instanceId: string; progress: number; taskId: string; stage: string };

@@ -9,6 +9,7 @@ import type { DeviceException } from './device-exception';
 import type { DeviceInfo } from './device-info';
 import type { ExtEventArgs, WalkBorderParams } from './ext-events';
 import type { FirmwareCheckResult } from './firmware';
+import type { MachineFrame, MachineJob } from './machine-job';
 import type { Orders } from './orders';
 import type { ConnectionType, Platform } from './platform';
 import type { ImageType, ProcessingType, ProcessMode } from './processing';
@@ -108,6 +109,9 @@ export interface Ext extends EventEmitter<ExtEventArgs> {
   ): { min?: number; max?: number };
   getCurrentArea(mode: ProcessMode): { base: WorkArea; current: WorkArea };
 
+  /** Its jobs and its frame; the press has neither. Whoever has a `processManager` has it as its `job`, too. */
+  readonly job?: MachineJob;
+  readonly frame?: MachineFrame;
   readonly orders: Orders;
   readonly processing: ExtProcessing;
   /**
@@ -129,6 +133,8 @@ export interface Ext extends EventEmitter<ExtEventArgs> {
     /** The last error accepted. */
     readonly newDeviceError: Ref<Partial<DeviceException>>;
     readonly isShowDeviceErrorModal: Ref<boolean>;
+    /** Nobody has dealt with the flame that the device has reported. */
+    readonly hasFlame: boolean;
     insertDeviceError(error: DeviceException): void;
     closeDeviceErrorModal(): void;
   };
@@ -139,7 +145,8 @@ export interface Ext extends EventEmitter<ExtEventArgs> {
   /** The log as a file, or its address. */
   getDeviceLog(onProgress?: (fraction: number) => void): Promise<File | string>;
   checkFirmwareHasUpdate(): Promise<FirmwareCheckResult | null | undefined>;
-  startFirmwareUpdate?(): Promise<unknown>;
+  /** Some models need what the check has found. */
+  startFirmwareUpdate?(found?: FirmwareCheckResult | null): Promise<unknown>;
   /** The safety key switch of the laser models. */
   readonly md?: { readonly isSupport: boolean; readonly supportAndEnable: boolean };
 }

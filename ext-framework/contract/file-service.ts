@@ -4,6 +4,9 @@ export interface FileHelper {
   copyFileToNewFile(options: { oldFile: string; newFile: string }): Promise<unknown>;
   resizeAndSaveImage(source: string, target: string, width: number, height: number): Promise<unknown>;
   exists(path: string): Promise<boolean>;
+  /** The names in a folder. */
+  readdirSync(folder: string): Promise<string[]>;
+  calculateMd5(path: string): Promise<string>;
   read2Str(path: string): Promise<string>;
   read2Buffer(path: string): Promise<ArrayBuffer>;
   read2String(path: string): Promise<string>;
@@ -24,8 +27,8 @@ export interface FileHelper {
   zipDir(folder: string, archive: string): Promise<unknown>;
   /** Unpacks a gzipped tar archive. */
   unzipGzToDir(archive: string, folder: string): Promise<unknown>;
-  /** When the file was written last; nothing for a missing one. */
-  statFile(path: string): Promise<{ mtimeMs: number } | undefined>;
+  /** The size in bytes; nothing for a missing file. */
+  statFile(path: string): Promise<{ size: number } | undefined>;
   deleteDictory(area: string, path: string): Promise<unknown>;
   /** A file that is not there counts as removed. */
   removeSync(path: string): Promise<unknown>;

@@ -15,14 +15,15 @@ export interface MachineJob {
   cancel(taskId?: string): Promise<unknown>;
   /** The same for the last upload of this app alone: nobody else's job ends. */
   cancelUpload(): Promise<unknown>;
+  /** The user has gone: what he has ordered or taken back does not reach the machine any more. */
+  forget(): void;
 }
 
 /** The frame of one machine: the outline of a job, traced before the job itself. */
 export interface MachineFrame {
-  /** Takes the program or its path. */
-  start(source: string): Promise<unknown>;
-  /** Frames another outline; a frame that runs gives way to it. */
-  replace(source: string): Promise<unknown>;
+  start(program: string): Promise<unknown>;
+  /** Frames another outline from now on. */
+  replace(program: string): Promise<unknown>;
   /** Withdraws what is being checked, made or sent, then ends the frame on the machine. */
   end(): Promise<unknown>;
 }

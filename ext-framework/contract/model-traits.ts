@@ -1,18 +1,12 @@
 /** Where a model differs from most machines. Its definition names what holds; everything else is absent. */
 export interface ModelTraits {
   // Jobs.
-  /** An upload takes over all files of the prepared task, not only its program: Fennow Max. */
-  takesWholeTask?: boolean;
   /** The task keeps how long its job takes: Fennow Max. */
   keepsTaskTimes?: boolean;
   /** The user has to enter the focal length ahead of a laser job: Fennow Max. */
   needsFocalLength?: boolean;
   /** The frame's dialog stays when the frame ends: Fennow Max. */
   keepsFrameDialog?: boolean;
-  /** The job's package lies in its task, for the time when it is repeated: Sablo Max. */
-  keepsJobPackage?: boolean;
-  /** The picture of a relief lies in its task: Sablo Max series. */
-  keepsReliefPreview?: boolean;
   /** Has an ultraviolet laser beside the red and the blue one: LR390. */
   hasUvLaser?: boolean;
   /** The page of a job stays as it is while the connection is lost: PV210. */

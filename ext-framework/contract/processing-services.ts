@@ -14,12 +14,14 @@ export interface ExtProcessing {
   estimatedTime(): Promise<number | undefined>;
   /**
    * Uploads the job. `onCheckResult` gets "success" or the key of the check that refused; the call may
-   * end without any callback when the user has left the processing page.
+   * end without any callback when the user has left the processing page. The user's answers to checks hold for
+   * this upload alone.
    */
   uploadGCode(
     onProgress: (fraction: number) => void,
     onSuccess: () => void,
     onCheckResult: (result: string) => void,
+    answers?: { ignoreKeys?: readonly string[] },
   ): Promise<unknown>;
   updateTotalTime(seconds: number): void;
   cancelUploadGCode(): Promise<unknown>;

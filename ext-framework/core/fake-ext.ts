@@ -35,7 +35,7 @@ export function fakeContexts({ appContext, deviceContext }: FakeExtOptions = {})
     handleArgs: <T>(args: T) => args,
     correctTime: async () => undefined,
     router: { currentRoute: ref({ name: 'editor' }) },
-    utils: { storage: () => ({}), gtmDeviceException: quiet, taskManager: {} },
+    utils: { storage: () => ({ get() {}, set() {} }), gtmDeviceException: quiet, taskManager: {} },
     ...appContext,
   };
   const device = {

@@ -17,6 +17,8 @@ import { standardWay, type UpdateWay } from './update-ways';
 const PLAIN_DOWNLOAD_MS = 600_000;
 /** A machine needs a moment after each file. */
 const FILE_PAUSE_MS = 20_000;
+/** So long a machine that restarts may be away. */
+const RESTART_MS = 120_000;
 
 /** From 0 to 1, of the whole update. */
 export type OnShare = (share: number) => void;
@@ -137,10 +139,31 @@ export class FirmwareService extends FirmwareChecks {
       await uploadToMachine(ext, file.blob, (sent) => onProgress((offset + sent) / total));
     } catch (error) {
       logger.error('fm:uploadMainFirmware=> failed', error);
+      if (await this.isInstalledByOthers()) return;
       throw error;
     }
     this.assertNoJob();
     await this.burn();
+  }
+
+  /**
+   * Another phone may have been faster: the upload fails, and the machine runs the new firmware all the same. While it
+   * installs or restarts it does not tell.
+   */
+  private async isInstalledByOthers(): Promise<boolean> {
+    const { clock, logger, way } = this;
+    const deadline = clock.now() + RESTART_MS;
+    for (;;) {
+      try {
+        if (await this.checkFirmwareVersion()) return true;
+        if (!(await this.run.isForeign())) return false;
+      } catch (error) {
+        logger.error('fm:no version after a failed upload', error);
+        if (error instanceof FirmwareVerifyDataMissingError) return false;
+      }
+      if (clock.now() >= deadline) return false;
+      await clock.sleep(way.pauseMs);
+    }
   }
 
   /** Somebody may have started one since the update began, and it must not end in a restart. */

@@ -68,7 +68,10 @@ function createMachine({ versions = ['40.52.021.00.ht0'], info, apis, accessorie
     definition: { firmwareContentId: MAIN },
     appContext: {
       getDeviceInfo: firmwareOf,
-      utils: { storage: () => ({}), getDomain: () => ({ domain: { commonApi: 'http://cloud/common' } }) },
+      utils: {
+        storage: () => ({ get() {}, set() {} }),
+        getDomain: () => ({ domain: { commonApi: 'http://cloud/common' } }),
+      },
     },
     parts: {
       firmware: (owner) => new FirmwareService(owner),
@@ -185,8 +188,11 @@ describe('an update', () => {
     { fault: 'the machine stays away', machine: { versions: [undefined] }, questions: 100 },
     {
       fault: 'the machine refuses the file',
-      machine: { apis: { updateFirmware: async () => Promise.reject({ code: 7 }) } },
-      questions: 0,
+      machine: {
+        versions: ['40.52.020.00.ht0'],
+        apis: { updateFirmware: async () => Promise.reject({ code: 7 }) },
+      },
+      questions: 1,
     },
   ])('fails when $fault, and can begin anew', async ({ machine, questions }) => {
     offered = [mainPackage()];
@@ -205,9 +211,20 @@ describe('an update', () => {
       onUploadProgress!({ loaded: sent });
       throw new Error('Network Error');
     };
-    const made = createMachine({ apis: { updateFirmware, version: async () => '40.52.021.00.ht0' } });
+    const version = async () => (sent === 12 ? '40.52.021.00.ht0' : '40.52.020.00.ht0');
+    const made = createMachine({ apis: { updateFirmware, version } });
     made.ext.useNewProtocol = false;
     expect(await install(made)).toMatchObject({ step });
+  });
+
+  test('that another phone has been faster with ends well, too', async () => {
+    offered = [mainPackage()];
+    const updateFirmware = async () => Promise.reject({ code: 503 });
+    // The machine restarts, and then runs what the other phone has sent.
+    const versions = [undefined, undefined, '40.52.021.00.ht0'];
+    const made = createMachine({ versions, apis: { updateFirmware } });
+    expect(await install(made)).toMatchObject({ step: 'success' });
+    expect(made.machine.updateFirmwareBurn).not.toHaveBeenCalled();
   });
 
   test('lets a job that was started meanwhile go on', async () => {

@@ -28,7 +28,7 @@ export const isUnlistedAlarm = ({ title }: Pick<MappedAlarm, 'title'>) => title 
 const canBeIgnored = (code: string) => !(code >= '5020' && code <= '5028');
 const isNumber = (text: string) => text.trim() !== '' && Number.isFinite(Number(text));
 
-export interface MappedAlarm {
+export interface MappedAlarm extends Pick<DeviceException, 'important' | 'fireLevel' | 'isNeverSilenced'> {
   hostCode: string;
   emitLevel: AlarmLevel;
   title: string;
@@ -37,16 +37,22 @@ export interface MappedAlarm {
   useNativeI18n: true;
 }
 
+/** By level: the first is only a risk, and what the machine calls otherwise is the third. */
+const FLAMES = ['flame_risk_notice', 'flame_one_level', 'flame_two_level', 'flame_three_level'];
+
 function flameAlarm(level: string): MappedAlarm {
-  const isRisk = level === 'notice';
-  const step = { warning: 'one', fatal: 'three' }[level] ?? 'two';
-  const name = key(isRisk ? 'flame_risk_notice' : `flame_${step}_level`);
+  const fireLevel = { notice: 0, warning: 1, fatal: 3 }[level] ?? 2;
+  const isRisk = fireLevel === 0;
+  const name = key(FLAMES[fireLevel]!);
   return {
     hostCode: isRisk ? 'FIRE_RISK_NOTICE' : 'FIRE_RECOGNITION',
-    emitLevel: isRisk || level === 'warning' ? 'warning' : 'error',
+    emitLevel: fireLevel < 2 ? 'warning' : 'error',
     title: `${name}_title`,
     content: `${name}_content`,
     canBeIgnored: !isRisk,
+    important: !isRisk,
+    fireLevel,
+    isNeverSilenced: fireLevel === FLAMES.length - 1,
     useNativeI18n: true,
   };
 }

@@ -1,6 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { commonCheckRules } from '@/ext-framework/core/checks/common-check-rules';
 import { guardsOf } from '@/ext-framework/core/checks/guard';
+import { isInTheWay } from '@/ext-framework/core/checks/last-report';
 import type { Cm420Ext } from './device/cm420-ext';
 import type { RunningStatus } from './device/cm420-info';
 import { refuse } from './device/refusals';
@@ -15,16 +16,6 @@ export type LaserTempVerdict = 'tooHigh' | 'preheat';
 
 const typeOf = (ext: Cm420Ext) => headOf(ext).type;
 
-/** What the machine does not tell keeps nobody from anything. */
-async function passUnread(ext: Cm420Ext, name: string, check: () => Promise<boolean>): Promise<boolean> {
-  try {
-    return await check();
-  } catch (error) {
-    ext.logWarn(`check ${name} skipped`, failureText(error));
-    return false;
-  }
-}
-
 async function isBusy(ext: Cm420Ext): Promise<boolean> {
   try {
     const running = await ext.apis!.getRunningStatus!<RunningStatus | undefined>();
@@ -35,9 +26,13 @@ async function isBusy(ext: Cm420Ext): Promise<boolean> {
   }
 }
 
+/** A head that does not tell its temperature is not kept from its work. */
 async function judgeLaserTemperature(ext: Cm420Ext): Promise<LaserTempVerdict | undefined> {
   const type = typeOf(ext);
-  const answer = await ext.apis!.getLaserHeadTem!<{ temp?: unknown } | undefined>();
+  const answer = await ext.apis!.getLaserHeadTem!<{ temp?: unknown } | undefined>().catch((error) => {
+    ext.logWarn('the temperature is not read', failureText(error));
+    return undefined;
+  });
   const degrees = Math.round(Number.parseFloat(String(answer?.temp)) * 10) / 10;
   if (!Number.isFinite(degrees)) ext.logWarn('the head tells no temperature', answer);
   if (degrees > (isRedHead(type) ? TOO_HOT.red : TOO_HOT.blue)) return 'tooHigh';
@@ -53,11 +48,19 @@ interface Rule {
 const table = {
   gapClose: {
     message: 'device.cm420.closeLid',
-    check: (ext) => passUnread(ext, 'gapClose', () => ext.getLidState()),
+    check: (ext) =>
+      isInTheWay(
+        () => ext.getLidState(),
+        () => ext.deviceInfo.lidState,
+      ),
   },
   palletState: {
     message: 'device.cm420.palletNotInstalled',
-    check: (ext) => passUnread(ext, 'palletState', () => ext.getPalletState()),
+    check: (ext) =>
+      isInTheWay(
+        () => ext.getPalletState(),
+        () => ext.deviceInfo.palletState,
+      ),
   },
   idle: { message: 'device.cm420.deviceBusy', check: isBusy },
   processHead: {
@@ -97,12 +100,12 @@ const table = {
   laserTemperature: {
     message: ({ lastLaserTempVerdict }) =>
       lastLaserTempVerdict === 'preheat' ? 'device.cm420.redLaserPreHeat' : 'device.cm420.laserTempTooHigh',
-    check: (ext) =>
-      passUnread(ext, 'laserTemperature', async () => {
-        const verdict = isLaserHead(typeOf(ext)) ? await judgeLaserTemperature(ext) : undefined;
-        if (verdict) ext.lastLaserTempVerdict = verdict;
-        return verdict !== undefined;
-      }),
+    async check(ext) {
+      if (!isLaserHead(typeOf(ext))) return false;
+      const verdict = await judgeLaserTemperature(ext);
+      if (verdict) ext.lastLaserTempVerdict = verdict;
+      return verdict !== undefined;
+    },
   },
 } satisfies Record<string, Rule>;
 export type Cm420Check = keyof typeof table;

@@ -24,6 +24,7 @@ export const cm420Definition: Cm420Definition = {
   cover: drawMachine({ tint: '#2b8fc4' }),
   firmwareContentId: 'vyx-cm420-firmware',
   canUseSocket: true,
+  runsOwnUpdate: true,
   // Its lasers tell their power by their type.
   showUndetectedPower: false,
   processingArea: {

@@ -3,11 +3,11 @@ import { failureText } from '@/common/failure-text';
 import type { PlainRecord } from '@/common/records';
 import { installAccessoryService } from '@/ext-framework/accessories/install-accessory-service';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
-import type { ExtMessagePayload } from '@/ext-framework/contract/ext-messages';
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
 import type { Platform } from '@/ext-framework/contract/platform';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { toDeviceAlarm } from '@/ext-framework/core/messages/device-alarm';
 import { mergeCatalogues } from '@/ext-framework/messages/catalogue';
 import { sharedMessages } from '@/ext-framework/messages/shared-messages';
 import type {
@@ -151,9 +151,15 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     this.fontSupportDeclared = 'fontSizeLatched' in info;
   }
 
-  handleDeviceAlarm(alarm: object): void {
+  /** The native screens get the machine's own record, and what every alarm tells beside it. */
+  handleDeviceAlarm(alarm: PlainRecord): void {
     this.logInfo('alarm', alarm);
-    this.emitExtMsg('ext:device:alarm', alarm as ExtMessagePayload<'ext:device:alarm'>);
+    const { code = alarm.type, isRaised } = infoRecord(alarm) ?? {};
+    const error = { code: String(code ?? 'ALARM'), msg: 'device.ew550.alarm', isShowCode: true };
+    const { id: extId, deviceInfo, formatMsg: t } = this;
+    this.emitExtMsg('ext:device:alarm', { ...toDeviceAlarm(error, { extId, deviceInfo, t }), ...alarm });
+    if (isRaised === false) this.deviceErrorManager.withdrawError(error.code);
+    else this.onReceiveError(error);
   }
 
   // Whether it is free.

@@ -1,12 +1,13 @@
 import { failureText } from '@/common/failure-text';
 import { AsyncQueue } from '@/common/queue';
 import { isRecord } from '@/common/records';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { findNameMismatches, mirrorWrite } from './config-mirror';
 import type { Ew550Ext } from './ew550-ext';
 import { fontFailure, numericCode } from './font/font-errors';
 import type { ConfigWritePlan } from './font/font-supplement';
 import { extractConfigMirror } from './font/material-names';
-import type { ConfigWrite, ModeConfigs } from './modes';
+import { type ConfigWrite, deletionMode, isMode, type ModeConfigs, materialsOf } from './modes';
 
 /** Later the native caller would no longer hear of a second attempt. */
 const RETRY_MS = 25_000;
@@ -16,6 +17,9 @@ function isFontNotReadyError(error: unknown): boolean {
   const { code, status, message } = (error ?? {}) as Record<'code' | 'status' | 'message', unknown>;
   return numericCode({ code: code ?? status }) === 428 || /font supplement not ready/i.test(String(message));
 }
+
+const changesMaterials = (write: ConfigWrite) =>
+  Object.keys(write).some((key) => deletionMode(key) || (isMode(key) && materialsOf(write, key)));
 
 /** What the press does in each of its modes, and with which materials. */
 export class ProcessConfigs {
@@ -62,6 +66,7 @@ export class ProcessConfigs {
   private async send(configs: ConfigWrite, calledAt: number): Promise<ConfigWritePlan> {
     const { ext } = this;
     const attempt = async () => {
+      if (ext.fontSupportDeclared && changesMaterials(configs)) await this.readAnew();
       const plan = await ext.fontSupplement.prepareConfigsWrite(configs);
       ext.logInfo('setConfigs', Object.keys(plan.payload), plan.payload);
       const refusal = await this.refusalOf(plan.payload);
@@ -84,6 +89,13 @@ export class ProcessConfigs {
     const second = await attempt();
     if (second.refusal) throw second.refusal.error;
     return second.plan;
+  }
+
+  /** The new font covers all names of the press: one that this phone has not read would turn into boxes. */
+  private async readAnew(): Promise<void> {
+    const read = extractConfigMirror(await this.ext.apis!.getConfigs!());
+    if (!Object.keys(read).length) raiseCommonError(CommonError.OPERATION_FAIL);
+    this.keep(read);
   }
 
   private async refusalOf(data: ConfigWrite): Promise<{ error: unknown } | undefined> {

@@ -120,7 +120,6 @@ export const fennowMaxDefinition: FennowDefinition = {
   gCodeMaxSize: 2 * 1024 ** 3,
   modeMsgTip: {},
   canvasPluginMap,
-  takesWholeTask: true,
   keepsTaskTimes: true,
   needsFocalLength: true,
   keepsFrameDialog: true,

@@ -41,8 +41,8 @@ type Row = [module: string, type: string, info: string, msg: string, more?: Part
 
 const own = (name: string) => `device.fennowmini.error.${name}`;
 const help = (path: string) => ({ faqUrl: resolveSupportLink(path) });
-const fire = { ...help('doc/fire-flasealarm-troubleshooting'), type: 'fire' };
-const flame = { ...fire, toMessageCenter: true, important: true };
+const fire = { ...help('doc/fire-flasealarm-troubleshooting'), type: 'fire', fireLevel: 0 };
+const flame = (fireLevel: number) => ({ ...fire, toMessageCenter: true, important: true, fireLevel });
 
 const LIMIT_FAILED = ['MOTOR_LIMIT', 'OPERATION_FAILED'] as const;
 const DRIVER = ['MOTOR_DRIVER', 'ELEMENT_ABNORMAL'] as const;
@@ -77,8 +77,8 @@ const rows: Record<string, Row> = {
   Qx31_2: ['AIRPUMP', 'CUR_ABNORMAL', '', 'qx31_2'],
   Qx_incline: ['GYRO_SENSOR', 'MACHINE_TILTED', '', own('err_incline')],
   Qx_move: ['GYRO_SENSOR', 'MACHINE_MOVING', '', own('err_device_moving')],
-  Qx_flame1: ['FIRE_RECOGNITION', 'FIND_EXCEPTION', '1', own('err_flame_check_error'), flame],
-  Qx_flame2: ['FIRE_RECOGNITION', 'FIND_EXCEPTION', '2', own('err_flame_check_fatal'), flame],
+  Qx_flame1: ['FIRE_RECOGNITION', 'FIND_EXCEPTION', '1', own('err_flame_check_error'), flame(1)],
+  Qx_flame2: ['FIRE_RECOGNITION', 'FIND_EXCEPTION', '2', own('err_flame_check_fatal'), flame(2)],
   Qx_laser_head: ['LASER_HEAD', 'FIND_EXCEPTION', '', own('err_laser_head')],
   Qx_gyro: ['GYRO_SENSOR', 'ELEMENT_ABNORMAL', '', own('err_gyro')],
   Qx_heighten_disconnect: ['US_HEIGHT', 'DISCONNECT', 'not work', own('err_heighten')],

@@ -25,6 +25,10 @@ const PROBE_ZERO = 6.83;
 /** The head in the slot by its code; 0 is none. */
 const watts: Record<number, number> = { 1: 5, 2: 10, 3: 20 };
 
+/** The first firmware has one call for what moves the head and for what asks it. */
+const isHeadQuestion = ({ action }: Body) =>
+  ['is_homeing', 'getResetInterrupt', 'get_coord'].includes(String(action));
+
 const onOff = (isOn: unknown) => (isOn ? 'on' : 'off');
 const wait = () => new Promise((resolve) => setTimeout(resolve, MOVE_MS));
 
@@ -169,7 +173,13 @@ function fennowWays(machine: Machine): MachineWays {
 
   const oldParts: MachineCalls = Object.fromEntries(
     Object.keys(parts).flatMap((type) => [
-      [`POST /peripheral/${type}`, (_, { data }) => part(type, data)] satisfies [string, MachineCall],
+      [
+        `POST /peripheral/${type}`,
+        command(
+          (_, { data }) => part(type, data),
+          ({ data }) => data.action === 'write',
+        ),
+      ] satisfies [string, MachineCall],
       [`GET /peripheral/${type}`, () => part(type)] satisfies [string, MachineCall],
     ]),
   );
@@ -220,10 +230,10 @@ function fennowWays(machine: Machine): MachineWays {
         ...oldParts,
         'GET /device/workingInfo': statistics,
         'POST /config/get': (_, { data }) => readConfigs(machine, data.kv),
-        'POST /peripheral/laser_head': (_, { data }) => {
-          const isQuestion = ['is_homeing', 'getResetInterrupt', 'get_coord'].includes(data.action);
-          return isQuestion ? head.ask(data) : head.move(data);
-        },
+        'POST /peripheral/laser_head': command(
+          (_, { data }) => (isHeadQuestion(data) ? head.ask(data) : head.move(data)),
+          ({ data }) => !isHeadQuestion(data),
+        ),
         'GET /setprintToolType': chooseTool,
       },
     },

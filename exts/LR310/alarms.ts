@@ -52,6 +52,7 @@ export const alarmRecords: Readonly<Partial<Record<string, AlarmRecord>>> = {
     msg: 'err_flame_check',
     toMessageCenter: true,
     important: true,
+    fireLevel: 2,
     type: 'fire',
   },
 };

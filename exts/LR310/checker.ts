@@ -1,6 +1,7 @@
+import { isInTheWay } from '@/ext-framework/core/checks/last-report';
 import type { Lr310Ext } from './device/lr310-ext';
 
-/** The lid stops the machine only while its check is on. */
+/** The lid stops a job unless its check is switched off. One of which nothing is known may be open. */
 export function evaluateGapCheck({
   gapCheckEnabled,
   lidOpen,
@@ -8,18 +9,29 @@ export function evaluateGapCheck({
   gapCheckEnabled?: unknown;
   lidOpen?: unknown;
 }): { passed: true } | { passed: false; failedKey: 'gapClose' } {
-  if (gapCheckEnabled === true && lidOpen === true) return { passed: false, failedKey: 'gapClose' };
-  return { passed: true };
+  if (gapCheckEnabled === false || lidOpen === false) return { passed: true };
+  return { passed: false, failedKey: 'gapClose' };
 }
 
-export const gapCheckOf = ({ deviceInfo, addonStatus }: Pick<Lr310Ext, 'deviceInfo' | 'addonStatus'>) =>
-  evaluateGapCheck({ gapCheckEnabled: deviceInfo.gapCheck, lidOpen: addonStatus.gapStatus });
+/** By what the machine reports of its lid. It is asked where it has told nothing yet. */
+export async function isLidInTheWay({
+  deviceInfo,
+  addonStatus,
+  deviceCommandPort,
+}: Pick<Lr310Ext, 'deviceInfo' | 'addonStatus' | 'deviceCommandPort'>): Promise<boolean> {
+  const ask = async () => {
+    const answer = addonStatus.gapStatus ?? (await deviceCommandPort.getPeripheralStatus())?.gapStatus;
+    return typeof answer === 'boolean' ? answer : undefined;
+  };
+  const lidOpen = deviceInfo.gapCheck !== false && (await isInTheWay(ask, () => undefined));
+  return !evaluateGapCheck({ gapCheckEnabled: deviceInfo.gapCheck, lidOpen }).passed;
+}
 
 export const checker = {
   device: {
     rules: {
       connect: { check: (ext: Lr310Ext) => ext.connected !== true },
-      gapClose: { check: (ext: Lr310Ext) => !gapCheckOf(ext).passed },
+      gapClose: { check: (ext: Lr310Ext) => isLidInTheWay(ext) },
       usbKeyLock: { check: ({ addonStatus }: Lr310Ext) => addonStatus.UsbKeyLockStatus === false },
     },
     configs: { restartProcessing: { keys: ['connect', 'gapClose', 'usbKeyLock'] } },

@@ -37,6 +37,7 @@ export const lr310Definition: SabloDefinition = {
   supportUrls: { guide: '', fire: helpLink('/support/Sablo/Flame_false') },
   process: {},
   canvasPluginMap: {},
+  runsOwnUpdate: true,
   hasIRLaser: true,
   hasHallSwitchCloudCheck: true,
 };

@@ -78,6 +78,7 @@ export function sabloWays(machine: Machine): MachineWays {
   const alarm = (module: string) => machine.report({ level: 'warnning', module, type: 'ALARM' });
   return {
     info: { laserPower: [2, 10] },
+    reach: 115,
     configs,
     switches,
     workInfo: ({ kind }) => (kind === 'frame' ? 'framing' : 'working'),

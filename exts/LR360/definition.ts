@@ -46,6 +46,7 @@ export const lr360Definition: LaserDefinition = {
   firmwareContentId: contentIdPair('lr360-firmware'),
   productID: 'LR360',
   defaultPower: 5,
+  laserTypeAlias: { BLUE: '455', RED: '1064' },
   cover: pictures.cover,
   protocols: {
     network: (ext) => [...network(ext), ...oldEntries(ext)],

@@ -7,6 +7,7 @@ const helpOnly = { canBeIgnored: false, canBeIgnoredHref: true };
 export const uvLaserErrors = {
   uvLaserTempHigh: {
     code: 'LASER_HEAD',
+    identity: 'LASER_HEAD_HOT',
     title: 't7k_uv_laser_overtemperature',
     content: 't7k_wait_until_device',
     img: pictures.uvLaserTempHighImg,

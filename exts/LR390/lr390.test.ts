@@ -112,6 +112,7 @@ test('a machine without its exhaust fan warns, and burns all the same', async ()
   const ext = createLaser('CLASS-1', { uploadGcodeConfig });
   const raise = vi.spyOn(ext, 'onReceiveError').mockReturnValue();
   vi.spyOn(ext.processor, 'createTarFile').mockResolvedValue();
+  ext.programs.sent = { folder: 'task/T1/' };
   ext.useNewProtocol = true;
   for (const type of ['DEVICE_ADD', 'DEVICE_REMOVE']) {
     ext.deviceCmdParsing({ data: { level: 'notice', module: 'SMOKING_FAN', type } });

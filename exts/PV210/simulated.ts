@@ -10,6 +10,7 @@ export const simulated: SimulatedModel[] = [
     cloudId: '880210',
     firmware: '40.100.024.00.ht0',
     protocol: 'new',
+    takesAccessoryFirmwareByHttp: true,
     createWays: (machine) => filmWays(machine, pv210Boards),
   },
 ];

@@ -10,6 +10,7 @@ export const simulated: SimulatedModel[] = [
     cloudId: '880230',
     firmware: '40.102.001.00.ht0',
     protocol: 'new',
+    takesAccessoryFirmwareByHttp: true,
     createWays: (machine) => filmWays(machine, pv230Boards),
   },
 ];

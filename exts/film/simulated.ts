@@ -1,12 +1,16 @@
 import { simulateCalibration } from '@/sim/machines/film/calibration';
+import { createCarriage } from '@/sim/machines/film/motion';
 import { PrintQueue } from '@/sim/machines/film/print-queue';
 import { createUpkeep } from '@/sim/machines/film/upkeep';
 import type { Machine, Report } from '@/sim/machines/machine';
 import { readConfigs } from '@/sim/machines/operations';
 import { command, type MachineCalls, MachineRefusal } from '@/sim/machines/request';
 import type { MachineWays } from '@/sim/machines/simulated-model';
+import { findBlockingState } from '../printer-core/busy-gate';
 import { alarmRows } from './alarms/alarm-rows';
 import type { FilmBoards } from './definition/boards';
+import { busyBlockingTable } from './tables/busy-states';
+import type { FilmOperation } from './tables/operations';
 
 /** From switching on until it takes orders. */
 const STARTUP_MS = 3000;
@@ -65,14 +69,15 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
   const calibration = simulateCalibration(machine, machine.times.job / 25);
   const queue = new PrintQueue(machine, tell);
   const upkeep = createUpkeep(machine, tell);
-  const switches: Record<string, boolean | number> = {
-    ...calibration.switches,
+  const carriage = createCarriage();
+  // The calibration reads and changes its own.
+  const switches: Record<string, boolean | number> = Object.assign(calibration.switches, {
     roaster: true,
     asleep: false,
     otherPhonePrints: false,
     inkLevel: 80,
     ...Object.fromEntries(Object.keys(switchedAlarms).map((name) => [name, false])),
-  };
+  });
   let isStarting = false;
 
   function mode() {
@@ -134,10 +139,20 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
       return {};
     });
 
+  /** It refuses by itself what the app should not have asked. */
+  function assertReady(operation: FilmOperation): void {
+    const isBlocked = findBlockingState(busyStates(), operation, busyBlockingTable);
+    if (isStarting || switches.asleep || isBlocked) throw new MachineRefusal(503, 'the printer is busy');
+  }
+  const begin = (operation: FilmOperation, name: Parameters<typeof upkeep.begin>[0]) => {
+    assertReady(operation);
+    return upkeep.begin(name);
+  };
+
   const care: MachineCalls[string] = command((_, { data }) => {
-    if (data.action === 'home') return upkeep.begin('home');
+    if (data.action === 'home') return begin('resetPrintHead', 'home');
     if (data.action !== 'clean') return {};
-    return data.source === 'calibration' ? calibration.clean() : upkeep.begin('clean');
+    return data.source === 'calibration' ? calibration.clean() : begin('clean', 'clean');
   });
 
   const shared: MachineCalls = {
@@ -146,35 +161,38 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
     'GET /task/list': () => queue.list(),
     'GET /task/history': () => ({ tasks: queue.history }),
     'GET /task/start': command(() => {
-      if (calibration.isRunning || upkeep.current) throw new MachineRefusal(503, 'the printer is busy');
+      assertReady('print');
       return queue.start();
     }),
     'GET /task/rip': command((_, { params }) => queue.takeData(params.taskId, false)),
     'POST /task/upload': command((_, { params }) => queue.takeData(params.taskId, false)),
     'GET /task/transfered': command((_, { params }) => queue.takeData(params.taskId, true)),
-    'POST /task/resetWaitCount': accept,
+    'POST /task/resetWaitCount': command(() => queue.awaitData()),
     'POST /device/sleep': sleepOrWake(true),
     'POST /device/wakeup': sleepOrWake(false),
-    'POST /device/selfTest': command(() => upkeep.begin('film')),
+    'POST /device/selfTest': command(() => begin('deviceSelfCheck', 'film')),
     'GET /device/workingInfo': ({ statistics }) => ({
       timeModeWorking: statistics.worktime,
       timeSystemWork: statistics.standbyTime,
       numWorking: statistics.worktimes,
     }),
     'GET /device/roaster': roaster,
-    'POST /motion/always_go': accept,
-    'POST /motion/stop': accept,
-    'GET /motion/position': () => ({ X: 120, Y: 0 }),
+    'POST /motion/always_go': command((_, { data }) => {
+      if (queue.isAtWork) throw new MachineRefusal(503, 'the printer is busy');
+      return carriage.go(data);
+    }),
+    'POST /motion/stop': command(carriage.stop),
+    'GET /motion/position': carriage.position,
     'POST /peripheral/work_head': care,
     'POST /peripheral/ink_extraction': command((_, { data }) => {
-      if (data.action !== 'stop') return upkeep.begin('ink');
+      if (data.action !== 'stop') return begin('inkExtraction', 'ink');
       upkeep.end();
       return {};
     }),
     'POST /peripheral/powder_loop': accept,
     'POST /peripheral/fill_light': accept,
     'POST /peripheral/speaker': accept,
-    'POST /processing/knifeReset': command(() => upkeep.begin('knife')),
+    'POST /processing/knifeReset': command(() => begin('cutting', 'knife')),
   };
 
   return {

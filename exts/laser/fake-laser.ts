@@ -30,7 +30,7 @@ export function createFakeLaser<L extends SabloMaxDevice = SabloMaxDevice>(
 ): L {
   const appContext = {
     utils: {
-      storage: () => ({}),
+      storage: () => ({ get() {}, set() {} }),
       gtmDeviceException() {},
       getVYXStorage: () => '',
       taskManager: { tempTask: { gcode: 'task/gcode.txt' }, getTask: () => ({ id: '' }) },

@@ -63,6 +63,7 @@ export function laserWays(machine: Machine, { plane = 8, ...bed }: LaserBuild = 
   return {
     info: { laserPower: [20, 2], laserType: ['RED', 'BLUE'] },
     configs,
+    reach: bed.side,
     photograph,
     switches: head.switches,
     onSwitch: (name) => name === 'lidOpen' && head.onLid(),

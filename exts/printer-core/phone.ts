@@ -38,6 +38,8 @@ export interface PrintKit extends AlgorithmKit {
     vyxUrl: string;
     outputDir: string;
     scale: number;
+    /** The project's active one without it. */
+    canvasId?: string;
     /** All of them when empty. */
     elementIds: string[];
     maskContent?: string;

@@ -1,4 +1,11 @@
-import type { BoundingRect, Box, ElementGroup, ParameterRecord, ProcessElement } from './types';
+import type {
+  BoundingRect,
+  Box,
+  CanvasElement,
+  ElementGroup,
+  ParameterRecord,
+  ProcessElement,
+} from './types';
 
 /** The rectangle around all boxes added; its edges are infinite until the first one. */
 export class Bounds {
@@ -48,6 +55,13 @@ export function canvasBox({ x, y, width = 0, height = 0, cWidth, cHeight }: Proc
 
 export const isBitmap = (element: { type: string }) => element.type.toUpperCase() === 'BITMAP';
 
+/** Their head follows the line of a shape, also of a filled one. */
+const LINE_TYPES: readonly unknown[] = ['VECTOR_CUTTING', 'VECTOR_ENGRAVING'];
+
+/** Whether a path is burnt as an area. */
+export const isArea = ({ isFill }: CanvasElement, { processingType }: ParameterRecord) =>
+  Boolean(isFill) && !LINE_TYPES.includes(processingType);
+
 /** Counts the elements of a job and widens the boxes by them. */
 export function calculateElementsCheckData(
   groups: readonly ElementGroup[],
@@ -59,7 +73,7 @@ export function calculateElementsCheckData(
   for (const { elementConfig, processingParams } of groups) {
     for (const element of elementConfig) {
       if (element.nonCanvas) continue;
-      if (isBitmap(element) || element.isFill) {
+      if (isBitmap(element) || isArea(element, processingParams)) {
         bitmapCount++;
         bounds.add(element);
         bitmapBounds.add(element);

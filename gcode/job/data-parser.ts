@@ -2,7 +2,7 @@ import { type ArrangeOptions, LIGHT_SOURCE_WEIGHTS, mergeAndGroupData } from './
 import { BitmapProcessor } from './bitmap';
 import type { BitmapResizer } from './bitmap-resize';
 import { addBorderOutline, type BorderElementParams, createBorderElement } from './border';
-import { Bounds, calculateElementsCheckData, type EdgeList, isBitmap } from './bounds';
+import { Bounds, calculateElementsCheckData, type EdgeList, isArea, isBitmap } from './bounds';
 import { GcodeFileLayout } from './file-layout';
 import { FileProcessor } from './files';
 import { ProcessManifest } from './manifest';
@@ -181,7 +181,7 @@ export class JobDataParser {
       this.lightUsed[String(params.processingLightSource)] = true;
 
       if (isBitmap(first)) await this.bitmaps.parseBitmapData(elementConfig, params);
-      else if (first.isFill && !params.importVector) await vectors.parseFill(elementConfig, params);
+      else if (isArea(first, params) && !params.importVector) await vectors.parseFill(elementConfig, params);
       else vectors.parseOutline(elementConfig, params);
     }
     platform.logger.info('save element end');

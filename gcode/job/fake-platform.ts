@@ -36,7 +36,15 @@ export class FakePlatform implements GeneratorPlatform {
     read2Str: async (path: string) => String(this.read(path)),
     read2Buffer: async (path: string) => new TextEncoder().encode(String(this.read(path))).buffer,
     read2JSON: async (path: string) => JSON.parse(String(this.read(path))),
-    exists: async (path: string) => this.files.has(this.local(path)),
+    exists: async (path: string) => this.files.has(this.local(path)) || this.below(path).length > 0,
+    readdirSync: async (folder: string) => [
+      ...new Set(this.below(folder).map((file) => file.split('/')[0]!)),
+    ],
+    removeSync: (path: string) => this.fs.emptyAppDirSync(path),
+    statFile: async (path: string) =>
+      this.files.has(path) ? { size: String(this.files.get(path)).length } : undefined,
+    /** As good as a checksum for telling two contents apart. */
+    calculateMd5: async (path: string) => String(this.read(path)),
   };
 
   readonly zqm: Kit = {
@@ -79,6 +87,11 @@ export class FakePlatform implements GeneratorPlatform {
     this.kitCalls.push([name, ...args]);
     this.files.set(this.local(output), `pixels by ${name}`);
     return output;
+  }
+
+  private below(folder: string): string[] {
+    const start = `${this.local(folder)}/`;
+    return [...this.files.keys()].flatMap((file) => (file.startsWith(start) ? file.slice(start.length) : []));
   }
 
   private read(path: string): unknown {

@@ -74,6 +74,11 @@ test.each([
     ],
   },
   {
+    design: 'a cut follows the line of a filled shape, too',
+    items: [cut('a', { isFill: true }), cut('b', { x: 20 })],
+    elements: [{ id: 'a', filename: 'a.svg', type: 'Vector', width: 30 }],
+  },
+  {
     design: 'a closed path with kerf is never merged',
     items: [
       cut('a', { isClosePath: true }, { enableKerf: true }),

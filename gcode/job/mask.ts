@@ -64,15 +64,17 @@ export class MaskProcessor {
     const { platform, source, files } = this.job;
     const { size } = source.params;
     if (source.elements.length === 0) throw new Error('No elements found for mask cutting');
+    // The layers of an engraved shape share one file, which would be cropped again for each of them.
+    const cropped = [...new Map(source.elements.map((element) => [element.filename!, element])).values()];
 
     // The kit overwrites the element files, so every copy has to be there first.
-    for (const { filename } of source.elements) files.addImgProcessTask(() => this.backUp(filename!));
+    for (const { filename } of cropped) files.addImgProcessTask(() => this.backUp(filename!));
     await files.finishImgSave();
 
     const config = {
       canvas: { width: size.w, height: size.h, background: WHITE },
       mask: { file: this.folder + MASK_FILE, transform: placement(mask, mask.angle) },
-      inputs: source.elements.map((element) => this.inputOf(element)),
+      inputs: cropped.map((element) => this.inputOf(element)),
     };
     await files.write(this.prefix + this.folder + MASK_FILE, svgText);
     await this.step('Failed to save mask cut data:', 'Failed to save mask cut configuration', () =>
@@ -138,9 +140,10 @@ export class MaskProcessor {
       logger.error('outputInfo is not an array:', typeof output, output);
       throw new Error(`Expected outputInfo to be an array, but got ${typeof output}`);
     }
-    const cutElements = new Map(output.elements.map((cut) => [cut.id, cut]));
+    const files = new Map(source.elements.map(({ id, filename }) => [id, filename]));
+    const cuts = new Map(output.elements.map((cut) => [files.get(cut.id), cut]));
     for (const element of source.elements) {
-      const cut = cutElements.get(element.id!);
+      const cut = cuts.get(element.filename);
       if (cut?.valid) applyCut(element, cut);
     }
     logger.info('maskCut output info:', output);

@@ -49,6 +49,7 @@ export const controlPage = `<!doctype html>
   const labels = {
     power: 'Power plug', lan: 'Network cable', cloud: 'In the cloud', usb: 'USB cable to the phone', lidOpen: 'Lid open',
     keyInserted: 'Key inserted', emergencyStop: 'Emergency stop pressed', refuses: 'Refuses commands',
+    refusesQuestions: 'Refuses questions',
     sessionFails: 'Fails to open sessions', silent: 'Hears and answers nothing',
     answerDelay: 'Answers after (ms)', orderDelay: 'Begins late (ms)', transferDelay: 'Takes each piece of a file in (ms)',
     newFirmware: 'New firmware is out', damagedPackage: 'New firmware: arrives damaged',

@@ -11,6 +11,7 @@ import { freeAddress } from '@/tests/harness/free-address';
 import { startMachines } from '.';
 import type { Certificate } from './certificate';
 import { joinExtension } from './join-extension';
+import { MachineRefusal } from './request';
 import { SimulatedMachine } from './simulated-machine';
 
 const folder = await mkdtemp(join(tmpdir(), 'fennow-'));
@@ -58,13 +59,9 @@ function createPhone() {
   const local = (path: string) => path.replace('/data/', '');
   const bytes = (content: unknown) =>
     content instanceof Uint8Array ? content : Buffer.from(String(content));
-  let written = 0;
-  const times = new Map<string, number>();
-  phone.onWrite = (path) => void times.set(local(path), ++written);
   const fileHelper = {
     ...phone.fs,
-    statFile: async (path: string) =>
-      phone.files.has(local(path)) ? { mtimeMs: phone.files.size, size: 10 } : undefined,
+    statFile: async (path: string) => (phone.files.has(local(path)) ? { size: 10 } : undefined),
     zipDir: async (source: string, archive: string) => {
       const members = [...phone.files].filter(([path]) => path.startsWith(`${source}/`));
       const names = members.map(([path, content]) => [path.slice(source.length + 1), bytes(content)]);
@@ -96,7 +93,7 @@ async function connect(sn = NEW) {
       return current;
     },
   };
-  const utils = { storage: () => ({}), gtmDeviceException() {}, taskManager };
+  const utils = { storage: () => ({ get() {}, set() {} }), gtmDeviceException() {}, taskManager };
   const zqm = { ...phone.zqm, activeGcodeGenerate: async () => undefined };
   const contexts = fakeContexts({
     appContext: { utils, appType: 'kws' },
@@ -155,7 +152,7 @@ async function prepare(ext: FennowMaxExt): Promise<void> {
 }
 
 /** Answers the check that refuses the job. */
-async function send(ext: FennowMaxExt): Promise<string> {
+async function send(ext: FennowMaxExt, answers?: { ignoreKeys: string[] }): Promise<string> {
   let result = '';
   await ext.processing
     .uploadGCode(
@@ -164,6 +161,7 @@ async function send(ext: FennowMaxExt): Promise<string> {
       (check) => {
         result ||= check;
       },
+      answers,
     )
     .catch((error) => {
       if (!result || result === 'success') throw error;
@@ -227,6 +225,11 @@ function onSteps({ apis, fileHelper }: FennowMaxExt, call: () => void): void {
 }
 
 const frame = (ext: FennowMaxExt) => ext.startWalkBorder(FRAME);
+const cancels = {
+  cancelWork: (ext: FennowMaxExt) => ext.cancelWork(),
+  cancelUploadGCode: (ext: FennowMaxExt) => ext.processing.cancelUploadGCode(),
+  stopWalkBorder: (ext: FennowMaxExt) => ext.stopWalkBorder(),
+};
 const burnCross = (ext: FennowMaxExt) => ext.uploadCalibLaserGcode(3);
 
 test.each([
@@ -245,7 +248,7 @@ test.each([
   let left = 0;
   let cancelled: Promise<unknown> | undefined;
   onSteps(ext, () => {
-    if (--left === 0) cancelled = ext[row.cancel]();
+    if (--left === 0) cancelled = cancels[row.cancel](ext);
   });
   let step = 0;
   do {
@@ -301,6 +304,14 @@ test('a job that may set its material on fire, and one for a machine at work, ar
   expect(ext.checkIsFlammability()).toBe(false);
   await ext.setFlameAlarm(0);
   expect(await sendDesign(ext)).toBe('flammability');
+  // "Go on all the same" is said for one call.
+  const answers = { ignoreKeys: ['flammability'] };
+  await ext.checkDataBeforeProcess(answers);
+  expect(await send(ext)).toBe('flammability');
+  expect(await send(ext, answers)).toBe('success');
+  machine.job.stop();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('IDLE'));
+  expect(await send(ext)).toBe('flammability');
   await ext.setFlameAlarm(1);
   expect(await sendDesign(ext)).toBe('success');
   machine.pressButton();
@@ -364,6 +375,40 @@ describe('the calibration', () => {
     expect(await ext.getLaserCalibStatus()).toBe(true);
   });
 
+  test('is no good with two crosses at one height', async () => {
+    const phone = await connect();
+    const { flow } = await startCalibration(phone, 3);
+    Object.assign(flow.state, { current: 2, points: { first: { x: 0, y: 0, z: 3 }, second: {} } });
+    const told = vi.spyOn(phone.ext, 'emitError');
+    expect(await flow.process()).toBe(false);
+    expect(told).toHaveBeenLastCalledWith('device.fennowmax.calibration_same_height', 'warning');
+    expect(phone.machine.job.phase).toBe('idle');
+  });
+
+  test('keeps both points or none, and one that can’t be read is not the same as none', async () => {
+    const phone = await connect();
+    const { ext, machine, set } = phone;
+    const { flow } = await startCalibration(phone, 3);
+    const before = await ext.getLaserCalibPoints();
+    const calls = machine.ways.calls!.new!;
+    const { 'PUT /peripheral/param': write } = calls;
+    onTestFinished(() => void Object.assign(calls, { 'PUT /peripheral/param': write }));
+    calls['PUT /peripheral/param'] = (own, request) => {
+      if (request.data.offset === 'R2X2Y2Z9') throw new MachineRefusal(500, 'refused');
+      return write!(own, request);
+    };
+    flow.state.points = { first: { x: 1, y: 1, z: 7 }, second: { x: 2, y: 2, z: 9 } };
+    await flow.uploadCalibValue();
+    expect(flow.state.step).toBe('fail');
+    expect(await ext.getLaserCalibPoints()).toMatchObject(before.map(({ X, Y, Z }) => ({ X, Y, Z })));
+
+    set({ refusesQuestions: true });
+    await expect(ext.getLaserCalibPoints()).rejects.toBeDefined();
+    await expect(ext.getOffsetDataForCorrect(3)).rejects.toBeDefined();
+    await expect(prepare(ext)).rejects.toBeDefined();
+    set({ refusesQuestions: false });
+  });
+
   test('tells why no cross is burnt', async () => {
     const phone = await connect();
     const { ext, set } = phone;
@@ -395,6 +440,14 @@ describe('the calibration', () => {
   });
 });
 
+test('a frame that the machine refuses fails', async () => {
+  const { ext, set } = await connect();
+  set({ refuses: true });
+  const told = vi.spyOn(ext, 'emitError');
+  await expect(ext.startWalkBorder(FRAME)).rejects.toBeDefined();
+  expect(told).toHaveBeenCalledExactlyOnceWith('device.process.gcode_upload_fail');
+});
+
 test('a frame that does not stop keeps the button that ends it', async () => {
   const { ext, set } = await connect();
   await ext.startWalkBorder(FRAME);
@@ -418,7 +471,7 @@ test('settings reach the machine, and show its own value when it refuses', async
   });
   expect(ext.deviceInfo.fillLight).toBe(50);
   set({ refuses: true });
-  await ext.setBeepEnable(false);
+  await expect(ext.setBeepEnable(false)).rejects.toBeDefined();
   await expect(ext.setFlameAlarm(0)).rejects.toBeDefined();
   expect(ext.deviceInfo).toMatchObject({ beepEnable: true, flameLevelHLSelect: 3 });
 });

@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { access, mkdtemp, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { strToU8, zipSync } from 'fflate';
@@ -14,6 +14,7 @@ import { decodePng } from '../phone/kit/png';
 import { gavroKit } from '../phone/services/xwasm-gavro';
 import { startMachines } from '.';
 import { joinExtension } from './join-extension';
+import { MachineRefusal } from './request';
 import type { SimulatedMachine } from './simulated-machine';
 
 const folder = await mkdtemp(join(tmpdir(), 'gavro-'));
@@ -40,13 +41,21 @@ const HEADS = { blue: 1, red: 4, inkjet: 5 };
 const JOB = 'G90\nG0X190Y150\nG1X210Y150S1000F6000\nG0X200Y140\nG1X200Y160S1000\n';
 
 const fileHelper = {
-  exists: (path: string) => readFile(phone.onDisk(path)).then(Boolean, () => false),
+  exists: (path: string) =>
+    access(phone.onDisk(path)).then(
+      () => true,
+      () => false,
+    ),
   readBlob: async (path: string) => new Blob([new Uint8Array(await readFile(phone.onDisk(path)))]),
   read2JSON: async (path: string) => JSON.parse(await readFile(phone.onDisk(path), 'utf8')),
   writeData: async (path: string, data: string | Blob) =>
     phone.write(path, data instanceof Blob ? new Uint8Array(await data.arrayBuffer()) : data),
   copy: async (from: string, to: string) => phone.write(to, await readFile(phone.onDisk(from))),
   emptyAppDirSync: (path: string) => phone.remove(path),
+  removeSync: (path: string) => phone.remove(path),
+  readdirSync: (path: string) => readdir(phone.onDisk(path)),
+  statFile: (path: string) => stat(phone.onDisk(path)).catch(() => undefined),
+  calculateMd5: (path: string) => readFile(phone.onDisk(path), 'base64'),
 };
 const kit = gavroKit({ files: phone }) as Record<string, (params: unknown[]) => Promise<unknown>>;
 const zqm = {
@@ -64,7 +73,7 @@ async function connect(head: keyof typeof HEADS = 'blue') {
   let made = 0;
   const task = () => ({ id: `T${made}` });
   const taskManager = { tempTask: {}, getTask: task, createTask: () => ({ id: `T${++made}` }) };
-  const utils = { storage: () => ({}), gtmDeviceException() {}, taskManager };
+  const utils = { storage: () => ({ get() {}, set() {} }), gtmDeviceException() {}, taskManager };
   const contexts = fakeContexts({
     appContext: { utils },
     deviceContext: { fileHelper, zqm, appDataPath: '/AppData' },
@@ -167,6 +176,15 @@ describe('a job', () => {
     }
   });
 
+  test('is sent as it was when the order came, whatever is written while the head goes home', async () => {
+    const { ext } = await connect();
+    vi.spyOn(ext, 'gotoPosition').mockImplementation(() =>
+      phone.write('task/gcode.txt', 'of another machine'),
+    );
+    await ext.processManager.uploadGCode();
+    expect(machine.program?.motion).toBe(JOB);
+  });
+
   test('warns of an open lid while the laser works', async () => {
     const { ext, messages } = await connect();
     Object.assign(ext.appContext, { instanceId: ext.instanceId });
@@ -182,6 +200,29 @@ describe('a job', () => {
     expect(ext.deviceErrorManager.isShowDeviceErrorModal.value).toBe(true);
     switchTo({ lidOpen: false });
     await vi.waitFor(() => expect(ext.deviceErrorManager.isShowDeviceErrorModal.value).toBe(false));
+  });
+
+  test('that does not go on after a flame is no success, and the alarm is dealt with all the same', async () => {
+    const { ext } = await connect();
+    Object.assign(ext.appContext, { instanceId: ext.instanceId });
+    await ext.processManager.uploadGCode({ autoStart: 1 });
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    const answer = () =>
+      ext.continueProcessingAfterFlame().then(
+        () => 'goes on',
+        () => 'fails',
+      );
+    onTestFinished(() => switchTo({ refuses: false, flame: false }));
+    switchTo({ flame: true, refuses: true });
+    await vi.waitFor(() => expect(ext.deviceErrorManager.hasFlame).toBe(true));
+    machine.job.start();
+    await vi.waitFor(() => expect(ext.deviceInfo.status?.workStatus).toBe('WorkPlay'));
+    expect([await answer(), ext.deviceErrorManager.hasFlame]).toEqual(['goes on', false]);
+    machine.job.pause();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('PAUSE_PROCESS'));
+    expect(await answer()).toBe('fails');
+    switchTo({ refuses: false });
+    expect(await answer()).toBe('goes on');
   });
 
   test('is refused for what stands in its way', async () => {
@@ -200,6 +241,35 @@ describe('a job', () => {
     switchTo({ palletMissing: false, lidOpen: false });
     expect(await refused()).toBe('passed');
     expect(await refused()).toBe('COMMON_BUSY');
+  });
+
+  test.each([
+    { part: 'lid', open: { lidOpen: true }, shut: { lidOpen: false }, code: 'CM420_LID_OPEN' },
+    {
+      part: 'pallet',
+      open: { palletMissing: true },
+      shut: { palletMissing: false },
+      code: 'CM420_PALLET_NOT_INSTALLED',
+    },
+  ])('is refused by the last word of the $part when that is not told anew', async (row) => {
+    const { ext } = await connect();
+    const read = () => (row.part === 'lid' ? ext.getLidState() : ext.getPalletState());
+    const { new: calls } = machine.ways.calls!;
+    const name = `GET /project/peripheral/${row.part}`;
+    const { [name]: ask } = calls!;
+    onTestFinished(() => {
+      switchTo(row.shut);
+      calls![name] = ask!;
+    });
+    switchTo(row.open);
+    await read();
+    calls![name] = () => {
+      throw new MachineRefusal(503, 'busy');
+    };
+    const { processManager: manager } = ext;
+    await expect(manager.uploadGCode({})).rejects.toMatchObject({ code: row.code });
+    await expect(manager.continueProcess()).rejects.toMatchObject({ code: row.code });
+    await expect(manager.startProcess()).rejects.toMatchObject({ code: row.code });
   });
 });
 

@@ -5,6 +5,8 @@ import { MachineRefusal } from './request';
 export interface Program {
   /** Its moves, as G-code. */
   motion: string;
+  /** What its own button for framing traces. */
+  frame?: string;
   /** What the app says about the job; frames come without. */
   description?: { mode?: string; light?: string; time?: string };
 }
@@ -30,7 +32,11 @@ export function readPackage(content: Buffer): Program {
   const members = readTar(content);
   const motion = members.get('motion.gcode');
   if (motion === undefined) throw new MachineRefusal(422, 'the job package holds no program');
-  return { motion, description: JSON.parse(members.get('description.json') ?? '{}') };
+  return {
+    motion,
+    frame: members.get('border.gcode'),
+    description: JSON.parse(members.get('description.json') ?? '{}'),
+  };
 }
 
 /** An archive of tasks lists its programs in "describe.json"; they run one behind the other. */

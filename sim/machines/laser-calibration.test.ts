@@ -196,6 +196,17 @@ test.each(cases)(
   },
 );
 
+test('a homing that is cancelled has met nothing in its way', async () => {
+  const { ext } = await connect(sablo!, SabloMaxExt as never);
+  const tell = vi.spyOn(ext, 'showMessage');
+  const homing = ext.focusCalibration.reset().catch(() => false);
+  await vi.waitFor(() => expect(ext.control.isMoving).toBe(true));
+  await ext.focusCalibration.abandon();
+  expect(await homing).toBe(false);
+  await vi.waitFor(() => expect(ext.control.isMoving).toBe(false));
+  expect(tell.mock.calls.map(([{ key }]) => key)).not.toContain('resetZFail');
+});
+
 test('after a lost link the next one restores the flame alarm', async () => {
   const { ext, part } = await connect(sablo!, SabloMaxExt as never);
   const tell = vi.spyOn(ext, 'showMessage');
@@ -209,6 +220,14 @@ test('after a lost link the next one restores the flame alarm', async () => {
   await vi.waitFor(() => expect(sablo!.configs.flameAlarm).toBe(true));
 });
 
+async function correctCamera({ consistencyCalibration: service }: SabloMaxDevice) {
+  lr390!.burnt = undefined;
+  expect(await service.zReset()).toBe(true);
+  await service.capture();
+  await service.runAlgo();
+  await service.syncToCloud();
+}
+
 test('a corrected camera is corrected on the next phone, too', async () => {
   const ownFetch = fetch;
   vi.stubGlobal('fetch', (address: string, init: RequestInit) =>
@@ -221,10 +240,7 @@ test('a corrected camera is corrected on the next phone, too', async () => {
     return findHoles(await decodePng(await readFile(phone.files.onDisk(path!)))).shift;
   };
   expect((await shift()).x).toBeCloseTo(-8);
-  expect(await ext.consistencyCalibration.zReset()).toBe(true);
-  await ext.consistencyCalibration.capture();
-  await ext.consistencyCalibration.runAlgo();
-  await ext.consistencyCalibration.syncToCloud();
+  await correctCamera(ext);
   expect(await shift()).toEqual({ x: 0, y: 0 });
 
   part();
@@ -255,10 +271,11 @@ test('a focus is stored once the machine has kept it', async () => {
   expect(ext.deviceInfo.zPositionSecondCompensate).toBe(2);
 });
 
-test('a camera that looks through the lenses sees where the blue light goes', async () => {
+test('both lights meet below a camera that is corrected and looks through the lenses', async () => {
   lr390!.setSwitches({ costDown: true } as object);
   onTestFinished(() => lr390!.setSwitches({ costDown: false } as object));
   const { ext } = await connect(lr390!, Lr390Ext as never);
+  await correctCamera(ext);
   const { redBlueCalibrationV2: service } = ext;
   expect(service.getPlan().version).toBe('v2');
   await service.resetToReady();
@@ -270,11 +287,15 @@ test('a camera that looks through the lenses sees where the blue light goes', as
   await vi.waitFor(() => expect(ext.redBlueCalibration.engraving.state.value).toBe('finished'));
   await service.takePhoto('uv');
   const uv = await service.autoAlign('uv');
-  expect(uv.offsetX).toBeCloseTo(0.4 - 0.8, 0);
   await service.takePhoto('blue');
   expect(lr390!.job.phase).toBe('idle');
   const blue = await service.autoAlign('blue');
   const offsets = ({ offsetX, offsetY }: typeof uv) => ({ x: offsetX, y: offsetY });
+  // By so much the simulated lights miss; the photo has whole pixels.
+  expect([offsets(uv), offsets(blue)]).toEqual([
+    { x: 0.4, y: -0.25 },
+    { x: -0.2, y: 0.5 },
+  ]);
   await service.save({ uv: offsets(uv), blue: offsets(blue) });
   expect(lr390!.configs.laserOffsetUv).toBe(`M531X${-uv.offsetX}Y${-uv.offsetY}P`);
   await service.finish();

@@ -148,3 +148,11 @@ test.each([
   machine.setSwitches({ lidOpen: true });
   await vi.waitFor(() => expect(ext.deviceInfo.gapClose).toBe(false));
 });
+
+test('a closed lid stays known when only one of its sensors reports', async () => {
+  const ext = await connect(lr330!, LR330Ext);
+  lr330!.notice('GAP', 'OPEN', 'MCU');
+  await vi.waitFor(() => expect(ext.deviceInfo.gapClose).toBe(false));
+  lr330!.notice('GAP', 'CLOSE', 'MCU');
+  await vi.waitFor(() => expect(ext.deviceInfo.gapClose).toBe(true));
+});

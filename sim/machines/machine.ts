@@ -5,6 +5,7 @@ import { MachineFirmware } from './firmware';
 import { type Job, JobRunner, type JobTimes } from './job';
 import type { Program } from './job-package';
 import { MachineFiles } from './machine-files';
+import type { MachineRequest } from './request';
 import type { MachineWays, SimulatedModel } from './simulated-model';
 import type { BeamShift } from './workpiece';
 
@@ -32,6 +33,8 @@ const initialSwitches = {
   emergencyStop: false,
   /** Commands are refused; questions are still answered. */
   refuses: false,
+  /** Questions are refused; commands are still carried out. */
+  refusesQuestions: false,
   /** The machine can't make session tokens. */
   sessionFails: false,
   /** Calls are neither carried out nor answered. */
@@ -80,7 +83,12 @@ export interface MachineOptions {
 }
 
 /** One machine: what it is, what it holds and what it is doing. The roads to it are other files' subject. */
-export class Machine extends EventEmitter<{ report: [Report]; switched: [string] }> {
+export class Machine extends EventEmitter<{
+  report: [Report];
+  switched: [string];
+  /** Somebody has given it a command, which it may refuse. */
+  command: [MachineRequest];
+}> {
   readonly address: string;
   readonly usbAddress: string;
   readonly times: JobTimes;

@@ -8,7 +8,7 @@ import { topicOf } from './cloud-link';
 import { encodeFrame, FrameReader, STREAM } from './frames';
 import type { Machine, Report } from './machine';
 import { newCallsOf } from './new-calls';
-import { type MachineCalls, MachineRefusal, replyTo, runCall } from './request';
+import { command, type MachineCalls, MachineRefusal, replyTo, runCall } from './request';
 import type { Road } from './road';
 import { Transfers } from './transfers';
 
@@ -30,7 +30,7 @@ class AppLink implements Visitor {
     'GET /user/ping': () => ({}),
     'GET /user/parity': ({ admission }, { data }) => admission.parity(this, data),
     'GET /user/auth-status': ({ admission }) => admission.waitForButton(this),
-    'PUT /filetransfer/upload': (_, { data }) => this.transfers.upload(data),
+    'PUT /filetransfer/upload': command((_, { data }) => this.transfers.upload(data)),
     'PUT /filetransfer/download': (_, { data }) => this.transfers.download(data),
     'PUT /filetransfer/finish': (_, { data }) => this.transfers.finish(data.channel),
   };

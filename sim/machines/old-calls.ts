@@ -45,7 +45,10 @@ const calls: MachineCalls = {
   'GET /file': ({ files }, { params }) => files.read(CALIBRATION_FILE, params.filename),
 
   'GET /processing/progress': (machine) => progress(machine),
-  'GET /processing/powerResume': (machine, { params }) => powerResume(machine, params.action),
+  'GET /processing/powerResume': command(
+    (machine, { params }) => powerResume(machine, params.action),
+    ({ params }) => params.action !== 'query',
+  ),
   'POST /processing/start': command((machine) => takeStart(machine)),
   'GET /processing/pause': command((machine) => pauseJob(machine)),
   'GET /processing/stop': stop,

@@ -107,7 +107,7 @@ async function answer(machine: Machine, request: IncomingMessage): Promise<Machi
   });
 }
 
-function createHttpServer(machine: Machine): Server {
+function createHttpServer(machine: Machine, served?: readonly string[]): Server {
   async function handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { origin } = request.headers;
     if (!isLocalOrigin(origin)) {
@@ -121,6 +121,7 @@ function createHttpServer(machine: Machine): Server {
     );
     response.setHeader('connection', 'close');
     if (request.method === 'OPTIONS') response.writeHead(204).end();
+    else if (served && !served.includes(request.url!.split('?')[0]!)) response.writeHead(404).end();
     else if (request.url === '/dev/log')
       response.end('The simulated machine has nothing to complain about.\n');
     else if (/^\/(camera\/)?snap/.test(request.url ?? '') && machine.ways.photograph)
@@ -140,6 +141,11 @@ function createHttpServer(machine: Machine): Server {
       response.destroy();
     });
   });
+}
+
+/** Some machines of the new protocol still take the firmware of their accessories in the old way. */
+export function serveAccessoryFirmware(machine: Machine, road: Road): void {
+  road.serve(OLD_HTTP_PORT, createHttpServer(machine, ['/upload', '/parts', '/partsProgress']));
 }
 
 /** Serves the old protocol to apps that come over `road`. */

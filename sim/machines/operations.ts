@@ -1,5 +1,7 @@
 import { isRecord } from '@/common/records';
 import { sleep } from '@/common/timing';
+import type { Program } from './job-package';
+import { assertInReach } from './laser-reach';
 import type { Machine } from './machine';
 import { MachineRefusal } from './request';
 
@@ -106,13 +108,19 @@ export interface JobOrder {
   taskId?: string;
 }
 
+async function loadProgram({ files, ways }: Machine, path: string): Promise<Program> {
+  const program = await files.load(path);
+  if (ways.reach) assertInReach(program, ways.reach);
+  return program;
+}
+
 /** Takes a program that has arrived for the next job, and starts it when the app wants that. */
 export async function prepareJob(machine: Machine, path: string, order: JobOrder): Promise<void> {
   const { job } = machine;
   if (machine.switches.orderDelay) await sleep(machine.switches.orderDelay);
   assertFree(machine);
   const { stops } = job;
-  const program = await machine.files.load(path);
+  const program = await loadProgram(machine, path);
   // Meanwhile another app may have been faster, or the user may have changed his mind.
   assertFree(machine);
   if (job.stops !== stops) throw new MachineRefusal(409, 'stopped before the start');
@@ -128,7 +136,7 @@ export async function prepareJob(machine: Machine, path: string, order: JobOrder
 
 export async function replaceFrame(machine: Machine, path: string): Promise<void> {
   if (machine.job.current?.kind !== 'frame') throw new MachineRefusal(409, 'no frame is running');
-  const program = await machine.files.load(path);
+  const program = await loadProgram(machine, path);
   if (machine.job.current?.kind === 'frame') machine.program = program;
 }
 

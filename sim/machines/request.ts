@@ -31,13 +31,27 @@ export type MachineCall = (machine: Machine, request: MachineRequest) => unknown
 /** By "METHOD /path". */
 export type MachineCalls = Record<string, MachineCall>;
 
-/** Marks a call that changes something: the machine may be told to refuse those. */
-export function command(call: MachineCall): MachineCall {
-  return (machine, request) => {
+type Test = (request: MachineRequest) => boolean;
+
+const commands = new WeakMap<MachineCall, Test>();
+
+/**
+ * Marks a call that changes something: the machine may be told to refuse those. All others are questions, and so are some
+ * requests of a call that does both.
+ */
+export function command(call: MachineCall, isCommand: Test = () => true): MachineCall {
+  const refusable: MachineCall = (machine, request) => {
+    if (!isCommand(request)) return call(machine, request);
+    machine.emit('command', request);
     if (machine.switches.refuses) throw new MachineRefusal(500, 'refused');
     return call(machine, request);
   };
+  commands.set(refusable, isCommand);
+  return refusable;
 }
+
+/** What keeps the connection and its transfers going is neither a command nor a question. */
+const UPKEEP = /^\/(user|filetransfer\/finish)\b/;
 
 /** Settles every call as a reply; only faults of the simulation itself fail. */
 export async function replyTo(machine: Machine, call: () => unknown): Promise<MachineReply> {
@@ -58,7 +72,10 @@ export function runCall(
 ): Promise<MachineReply> {
   const name = `${request.method} ${request.path}`;
   return replyTo(machine, () => {
-    if (!calls[name]) throw new MachineRefusal(404, `the machine knows no ${name}`);
-    return calls[name](machine, request);
+    const { [name]: call } = calls;
+    if (!call) throw new MachineRefusal(404, `the machine knows no ${name}`);
+    const isQuestion = !commands.get(call)?.(request) && !UPKEEP.test(request.path);
+    if (isQuestion && machine.switches.refusesQuestions) throw new MachineRefusal(503, 'busy');
+    return call(machine, request);
   });
 }

@@ -6,9 +6,11 @@ import type { Platform } from '@/ext-framework/contract/platform';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { Lr310Ext } from '@/exts/LR310/device/lr310-ext';
 import { Ext as Lr350Ext } from '@/exts/LR350';
+import { FakePlatform } from '@/gcode/job/fake-platform';
 import { freeAddress } from '@/tests/harness/free-address';
 import { startMachines } from '.';
 import { joinExtension } from './join-extension';
+import { MachineRefusal } from './request';
 import type { SimulatedMachine } from './simulated-machine';
 
 const folder = await mkdtemp(join(tmpdir(), 'sablos-'));
@@ -33,14 +35,15 @@ const JOB = 'G90\nG0X10Y10\nG1X20Y20S500\n';
 
 async function connect(code = 'QB7', Model: typeof Lr310Ext = Lr310Ext) {
   const machine = machineOf(code);
-  const programs: Record<string, string> = { 'task/gcode.txt': JOB, 'task/warm.txt': `G22\n${JOB}` };
-  const fileHelper = {
-    readString: async (path: string) => programs[path] ?? '',
-    readBlob: async () => new Blob(),
-  };
+  const phone = new FakePlatform();
+  phone.files.set('task/gcode.txt', JOB).set('task/warm.txt', `G22\n${JOB}`);
+  const fileHelper = { ...phone.fs, readString: phone.fs.read2Str, readBlob: async () => new Blob() };
   const taskManager = { tempTask: {}, getTask: () => undefined };
-  const utils = { storage: () => ({}), gtmDeviceException() {}, taskManager };
-  const contexts = fakeContexts({ appContext: { utils }, deviceContext: { fileHelper } });
+  const utils = { storage: () => ({ get() {}, set() {} }), gtmDeviceException() {}, taskManager };
+  const contexts = fakeContexts({
+    appContext: { utils },
+    deviceContext: { fileHelper, appDataPath: phone.appDataPath },
+  });
   const ext = new Model(contexts, 'Mobile' as Platform);
   const told = vi.spyOn(ext, 'emitExtMsg');
   const part = await joinExtension(ext, machine);
@@ -55,7 +58,7 @@ async function connect(code = 'QB7', Model: typeof Lr310Ext = Lr310Ext) {
     told.mock.calls.flatMap(([type, payload]) =>
       type === 'ext:lr310:originInitStatus' ? (payload as { state: string }).state : [],
     );
-  return { ext, machine, told, origins };
+  return { ext, machine, phone, told, origins };
 }
 
 test.each([
@@ -101,7 +104,34 @@ describe('the head', () => {
   });
 });
 
+test('the head homes on its way to a first thickness', async () => {
+  const { ext, origins } = await connect('LR350', Lr350Ext as never);
+  await ext.focus.focusToThickness(5);
+  expect(await ext.deviceCommandPort.getFocusCoord()).toBe(28.5);
+  expect(origins().slice(-2)).toEqual(['homing', 'homed']);
+  await ext.focus.focusToThickness(6);
+});
+
 describe('a job', () => {
+  test('is refused while nobody knows of the lid, unless its check is off', async () => {
+    const machine = machineOf('QB7');
+    const { calls } = machine.ways;
+    const ask = calls!.new!['GET /peripheral/param'];
+    calls!.new!['GET /peripheral/param'] = () => {
+      throw new MachineRefusal(503, 'busy');
+    };
+    onTestFinished(() => {
+      if (ask) calls!.new!['GET /peripheral/param'] = ask;
+      else delete calls!.new!['GET /peripheral/param'];
+    });
+    const { ext } = await connect();
+    const job = { gcodePath: 'task/gcode.txt' };
+    expect(await ext.processingJob.uploadJob(job)).toMatchObject({ failedKey: 'gapClose' });
+    await ext.deviceSettings.setSwitch('gapCheck', false);
+    onTestFinished(() => void Object.assign(machine.configs, { gapCheck: true }));
+    expect(await ext.processingJob.uploadJob(job)).toEqual({ success: true });
+  });
+
   test('is refused for what stands in its way', async () => {
     const { ext, machine } = await connect();
     machine.setSwitches({ lidOpen: true });
@@ -123,10 +153,15 @@ describe('a job', () => {
   });
 
   test('waits, runs, pauses, goes on and ends; a frame gives way to it', async () => {
-    const { ext, machine } = await connect();
+    const { ext, machine, phone } = await connect();
     await ext.processingJob.startWalkBorder({ gcode: JOB });
     await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('FRAME_WORKING'));
-    await ext.processingJob.uploadJob({ gcodePath: '/app/task/warm.txt', taskId: 'T1' });
+    const { stopWalkBorder } = ext.deviceCommandPort;
+    vi.spyOn(ext.deviceCommandPort, 'stopWalkBorder').mockImplementation(() => {
+      phone.files.set('task/warm.txt', 'of another machine');
+      return stopWalkBorder();
+    });
+    await ext.processingJob.uploadJob({ gcodePath: '/data/task/warm.txt', taskId: 'T1' });
     expect(machine.program?.motion).toBe(`G22\n${JOB}`);
     expect(machine.configs.needPreheat).toBe(true);
     await vi.waitFor(() =>

@@ -3,7 +3,7 @@ import { createServer as createSecureServer } from 'node:https';
 import type { Certificate } from './certificate';
 import { Machine, type MachineOptions } from './machine';
 import { serveNewProtocol } from './new-protocol';
-import { serveOldProtocol } from './old-protocol';
+import { serveAccessoryFirmware, serveOldProtocol } from './old-protocol';
 import { Road } from './road';
 import type { SimulatedModel } from './simulated-model';
 
@@ -32,6 +32,7 @@ export class SimulatedMachine extends Machine {
       );
       serveNewProtocol(this, this.lan, server);
       serveNewProtocol(this, this.usb, createServer(), { isCable: true });
+      if (model.takesAccessoryFirmwareByHttp) serveAccessoryFirmware(this, this.lan);
     }
   }
 

@@ -13,6 +13,8 @@ export interface SimulatedModel {
   firmware: string;
   /** What it speaks in the LAN. Without one only the cloud reaches it. */
   protocol?: 'new' | 'old';
+  /** It has a port of the old protocol for the firmware of its accessories. */
+  takesAccessoryFirmwareByHttp?: boolean;
   /** Where several sensors watch the lid, their names; each reports for itself. */
   lidSensors?: string[];
   /** Made for each machine, which can keep its state there. */
@@ -35,6 +37,8 @@ export interface MachineWays {
   files?: Record<string, string>;
   /** By protocol; the cloud uses the calls of the new one. */
   calls?: { new?: MachineCalls; old?: MachineCalls };
+  /** The side of the bed that its head reaches, in mm. */
+  reach?: number;
   /** How it stands, in the firmware's words. */
   status?(): object;
   /** What a report of its work names; by default the task, or "framing". */

@@ -1,6 +1,6 @@
 import type { AxisTransform } from '@/gcode/job/types';
 import { machineAxes } from '../phone/kit/axes';
-import { type Move, readMoves, secondsOf } from '../phone/kit/program-reader';
+import { type Move, type Position, readMoves, secondsOf } from '../phone/kit/program-reader';
 
 /** A line that the laser burns: its ends in mm, its power up to 1, and the share of the job after which it is done. */
 export type Burn = [x1: number, y1: number, x2: number, y2: number, power: number, until: number];
@@ -36,23 +36,37 @@ function axesOf({ keys = ['x', 'y'], rm = 1, start = { x: 0, y: 0 } }: ProgramNo
 /** How far each light hits from where the program has it, in mm. */
 export type BeamShift = Record<Move['light'], { x: number; y: number }>;
 
-/** What the program leaves on the material, as it lay on the canvas. */
-export function workpieceOf(program: string, shift?: BeamShift): Workpiece {
-  const note = readNote(program);
-  const [first, second] = machineAxes(axesOf(note));
-  const burns: Burn[] = [];
+/** A move as it lies on the canvas. */
+export interface PlacedMove extends Move {
+  start: Place;
+  end: Place;
+  /** Since the program began. */
+  seconds: number;
+}
+type Place = readonly [x: number, y: number];
+
+export function* placedMoves(program: string): Generator<PlacedMove> {
+  const [first, second] = machineAxes(axesOf(readNote(program)));
+  const onCanvas = (at: Position): Place => [first.toDesign(at[first.key]), second.toDesign(at[second.key])];
   let seconds = 0;
   for (const move of readMoves(program)) {
     seconds += secondsOf(move);
-    if (!move.power) continue;
-    const [x1, y1, x2, y2] = [move.from, move.to].flatMap((at) => [
-      first.toDesign(at[first.key]),
-      second.toDesign(at[second.key]),
-    ]) as [number, number, number, number];
-    const { x, y } = shift?.[move.light] ?? { x: 0, y: 0 };
-    burns.push([x1 + x, y1 + y, x2 + x, y2 + y, move.power / 1000, seconds]);
+    yield { ...move, start: onCanvas(move.from), end: onCanvas(move.to), seconds };
   }
-  for (const burn of burns) burn[5] /= seconds;
+}
+
+/** What the program leaves on the material, as it lay on the canvas. */
+export function workpieceOf(program: string, shift?: BeamShift): Workpiece {
+  const note = readNote(program);
+  const burns: Burn[] = [];
+  let total = 0;
+  for (const { start, end, power, light, seconds } of placedMoves(program)) {
+    total = seconds;
+    if (!power) continue;
+    const { x, y } = shift?.[light] ?? { x: 0, y: 0 };
+    burns.push([start[0] + x, start[1] + y, end[0] + x, end[1] + y, power / 1000, seconds]);
+  }
+  for (const burn of burns) burn[5] /= total;
   const { w: width, h: height } = note.size ?? { w: 220, h: 220 };
   return { width, height, burns };
 }

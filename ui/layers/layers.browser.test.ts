@@ -50,6 +50,13 @@ test.each<[string, DialogOptions, () => void]>([
   expect(await ended).toBe(expected);
 });
 
+test('a dialog that nobody has to answer any more goes', async () => {
+  const over = new AbortController();
+  const ended = outcome(showDialog({ title: 'Stop?', signal: over.signal }));
+  over.abort();
+  expect(await ended).toBe('no: close');
+});
+
 test('a key typed into a field, or for a button that is not there or disabled, answers nothing', async () => {
   const onEnd = vi.fn();
   const ended = outcome(

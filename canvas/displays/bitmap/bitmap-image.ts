@@ -1,5 +1,6 @@
 import { matrixIn } from '../transforms';
 import type { BitmapDisplay } from './bitmap-display';
+import { applyDotScreen } from './effects/dot-screen';
 import { createCanvas } from './image-conversion';
 
 /** What one sees of a picture, cut out by its mask, in stored pixels. */
@@ -20,5 +21,10 @@ export function getMaskedImage(bitmap: BitmapDisplay): HTMLCanvasElement {
   }
   const whole = bitmap.getLocalBounds();
   context.drawImage(image, 0, 0, whole.width, whole.height);
+  if (bitmap.filterList.includes('dot')) {
+    const pixels = context.getImageData(0, 0, canvas.width, canvas.height);
+    applyDotScreen(pixels);
+    context.putImageData(pixels, 0, 0);
+  }
   return canvas;
 }

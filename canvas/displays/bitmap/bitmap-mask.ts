@@ -1,5 +1,6 @@
 import type { Container } from 'pixi.js';
 import type { FillRule } from '../../geometry/fill-rule';
+import { kitPathText } from '../../geometry/kit-path-text';
 import { getPathDataBounds, toKitPath, toKitTransform } from '../../geometry/kit-paths';
 import { type PathData, parsePathString } from '../../geometry/path-data';
 import type { Rect } from '../../geometry/types';
@@ -75,7 +76,7 @@ export function maskedPath(path: PathData, display: Display): PathData {
     const area = keep(toKitPath({ path: { data: path } }));
     const cut = keep(toKitPath({ path: { data: mask.toPathData(), matrix, fillRule: mask.fillRule } }));
     computed(area.op(cut, kit.PathOp.INTERSECT), 'mask');
-    return parsePathString(area.toSVGString());
+    return parsePathString(kitPathText(area));
   });
 }
 

@@ -31,6 +31,9 @@ import { isOperationKey, runOperation } from './operation-table';
 
 const CONTENT_KEYS = ['template', 'operations', 'propsFolders', 'meta', 'variable', 'effectData'] as const;
 
+/** Damaged records have null where something is missing. */
+const isGiven = (value: unknown) => value !== undefined && value !== null;
+
 const NO_SIZE: Size = { width: 0, height: 0 };
 
 interface OperationCall {
@@ -121,7 +124,7 @@ export class KComponent extends ComposedDisplay {
       const { x, y } = scale ?? this.scale;
       this.size = { width: Number(width) / Math.abs(x), height: Number(height) / Math.abs(y) };
     }
-    const isRefresh = this._triggetRefresh.some((key) => record[key] !== undefined);
+    const isRefresh = this._triggetRefresh.some((key) => isGiven(record[key]));
     const isForced = isRefresh && !childrenJSON?.length;
     this.takeContent(record, isForced);
     if (!this.getRelativeContainer) return;
@@ -141,7 +144,7 @@ export class KComponent extends ComposedDisplay {
       const entries = Object.entries(merged).filter(([, prop]) => prop !== null);
       this.originData.props = Object.fromEntries(entries);
     }
-    for (const key of CONTENT_KEYS) if (record[key] !== undefined) content[key] = copyData(record[key]);
+    for (const key of CONTENT_KEYS) if (isGiven(record[key])) content[key] = copyData(record[key]);
     if (isForced) this.clearChildrenJSON();
     else if (childrenJSON?.length) this.originData.childrenJSON = childrenJSON;
   }
@@ -205,6 +208,8 @@ export class KComponent extends ComposedDisplay {
 
   private readonly noteChange = (): void => {
     this.areChildrenNew = true;
+    // The component around this one keeps its record, too.
+    if (!this.rootNode) this.emit(DisplayEvent.ATTRS_CHANGED, 'children');
   };
 
   // The content.
@@ -363,6 +368,16 @@ export class KComponent extends ComposedDisplay {
       if (leaf.processId === processId) applyChanges(leaf, config);
     }
     this.areChildrenNew = true;
+  }
+
+  /** All parts lie on the component's layer again. */
+  gatherParts(): void {
+    const { effectData } = this.originData;
+    const settings = Object.entries(effectData.displayProcessConfigMap ?? {}).map(
+      ([processId, { layerTag: _tag, layerColor: _color, ...others }]) => [processId, others],
+    );
+    effectData.displayProcessConfigMap = Object.fromEntries(settings);
+    this.shareLook();
   }
 
   getComponentProcessConfig(processId: string): DisplayPatch | undefined {

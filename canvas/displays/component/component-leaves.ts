@@ -72,10 +72,12 @@ interface Recordable {
 /** A leaf as a display of its own, which lies in the container as it shows now. */
 export function leafRecord(
   leaf: Display,
-  { visible, lockState, groupTag, layerTag, layerColor }: Display,
+  component: Display,
   container: Container,
   { releaseComponent = false, texture = false },
 ): DisplayJSON {
+  const { visible, lockState, groupTag } = component;
+  const { layerTag = component.layerTag, layerColor = component.layerColor } = leaf;
   const record: DisplayPatch = {
     ...(leaf as Recordable).toJSON(container, { texture }),
     ...{ visible, lockState, groupTag, layerTag, layerColor },

@@ -2,6 +2,7 @@ import { Container } from 'pixi.js';
 import { createTaggedLogger } from '@/common/log';
 import { mergeRecords } from '@/common/records';
 import type { CanvasContext } from '../../core/canvas-context';
+import { byOrder } from '../../core/display-order';
 import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import type { Display } from '../../displays/display';
 import { getDisplayPathString, type OutlinedDisplay } from '../../displays/display-paths';
@@ -99,11 +100,14 @@ export async function getCanvasData(
   if (options.autoEndEditMode) modes.finishCurMode();
   const { ids, excludeIds, excludeOutSide, outSideRange, excludeNoVisiblePainted, excludeHidden } = options;
   const query = { ids, excludeIds, excludeOutSide, outSideRange, excludeNoVisiblePainted, excludeHidden };
-  const found = scene.query(query);
+  // The mode that ended now has put its displays on top of the scene graph, which orders them with the next frame.
+  const found = scene.query(query).sort(byOrder);
   if (options.clearSelected) selection.clear();
   const invalid = found.filter((display) => !display.isVaild());
   if (invalid.length > 0) scene.remove(invalid);
-  const displays = flattenOutputElements(found).filter((display) => display.isVaild());
+  const displays = flattenOutputElements(found).filter(
+    (display) => display.isVaild() && (display.visible || !excludeHidden),
+  );
 
   const copies = options.prependMatrix && moveCopies(context, displays, options.prependMatrix);
   try {

@@ -148,3 +148,95 @@ test('the place that is reported moves, the picture does not', async () => {
   expect(await print({ moveWholePositionTo: { x: 5, y: 6 } })).toMatchObject({ x: 5, y: 6 });
   await expect(canvas.exportPrintImg({ query: [] })).rejects.toThrow('nothing to print');
 });
+
+/** Square millimetres, as much as the ink covers. */
+function inkOf(picture: HTMLCanvasElement): number {
+  const { data } = picture.getContext('2d')!.getImageData(0, 0, picture.width, picture.height);
+  let alpha = 0;
+  for (let at = 3; at < data.length; at += 4) alpha += data[at]!;
+  return alpha / 255 / 100;
+}
+
+const MODES = ['pixi', 'svg-canvas', 'svg', 'svg-canvas-new'] as const;
+const PRINTED = { type: 'PATH', x: 20, y: 20, viewType: 'print', fill: { visible: false } };
+const FRAME = { ...PRINTED, dPath: 'M0,0L80,0L80,50L0,50ZM20,10L60,10L60,40L20,40Z', fillRule: 'evenodd' };
+
+test.each(MODES)('hidden shapes get no ink of any colour (%s)', async (mode) => {
+  canvas.getViewportDisplayObjects(['blue'])[0]!.parseJSON({ visible: false, visibleState: false });
+  const hidden = {
+    type: 'RECT',
+    id: 'hidden',
+    x: 60,
+    y: 20,
+    width: 20,
+    height: 20,
+    isFill: true,
+    visible: false,
+  };
+  canvas.addDisplayToContainerByJSON([
+    { type: 'COMPONENT', offsetX: 0, offsetY: 80, template: [{ ...hidden, id: 'part' }] },
+    { ...hidden, visibleState: false },
+  ]);
+  const query = canvas.getViewportDisplayObjects('all').map(({ id }) => id);
+  const binaryImg = { enabled: true, bitmapAreaType: 'bounds' };
+  const printed = await print({ query: [...query].slice(0, 2), objShot: { mode }, binaryImg });
+  expect(inkOf(printed.canvas)).toBeCloseTo(600, -1);
+  expect(printed).toMatchObject({ x: 40, y: 20, width: 60, height: 10 });
+  expect(inkOf((await print({ objShot: { mode } })).canvas)).toBeCloseTo(600, -1);
+});
+
+test.each([
+  ['inside', 0, 1400],
+  ['centred', 0.5, 1400],
+  ['outside', 1, 1400],
+])('a stroke %s lies on that side of a hole, too', async (_name, alignment, ink) => {
+  canvas.removeElements('all');
+  canvas.updateDisplayConfig({ viewType: 'print' });
+  const stroke = { visible: true, width: 10, color: 0xff0000, alignment };
+  canvas.addDisplayToContainerByJSON([{ ...FRAME, fillRule: 'evenodd', stroke }]);
+  for (const mode of ['pixi', 'svg-canvas', 'svg'] as const) {
+    const { canvas: picture } = await print({ objShot: { mode } });
+    expect(Math.abs(inkOf(picture) - ink), mode).toBeLessThan(60);
+  }
+});
+
+test('a gradient is as strong in print as on the canvas', async () => {
+  canvas.removeElements('all');
+  canvas.updateDisplayConfig({ viewType: 'print' });
+  const stops = [0, 1].map((offset) => ({ offset, color: 0xff0000, alpha: 1 }));
+  const gradient = { type: 'linear', stops } as const;
+  const fill = { visible: true, paintType: 'gradient', alpha: 0.5, gradient } as const;
+  canvas.addDisplayToContainerByJSON([{ ...FRAME, fill, stroke: { visible: false } }]);
+  for (const mode of ['pixi', 'svg-canvas', 'svg'] as const) {
+    expect(colorsOf((await print({ objShot: { mode } })).canvas, [[5, 5]]), mode).toEqual(['red']);
+  }
+});
+
+test('a picture that is shown as dots is printed as dots', async () => {
+  canvas.removeElements('all');
+  const photo = Object.assign(document.createElement('canvas'), { width: 200, height: 100 });
+  const painter = photo.getContext('2d')!;
+  painter.fillStyle = 'rgb(160, 120, 100)';
+  painter.fillRect(0, 0, 200, 100);
+  const record = { type: 'BITMAP', base64: photo.toDataURL(), x: 0, y: 0, filterList: ['dot'] };
+  const [picture] = canvas.addDisplayToContainerByJSON([record]);
+  await picture!.asyncRenderComputeTask();
+  for (const mode of ['pixi', 'svg-canvas', 'svg', 'svg-canvas-new'] as const) {
+    const { canvas: printed } = await print({ objShot: { mode, scaleNum: 1 } });
+    const { data } = printed.getContext('2d')!.getImageData(0, 0, 200, 100);
+    const tones = Array.from({ length: 200 * 100 }, (_, at) => data[4 * at]!);
+    const share = (isTone: (tone: number) => boolean) => tones.filter(isTone).length / tones.length;
+    expect(
+      share((tone) => tone < 20),
+      mode,
+    ).toBeGreaterThan(0.25);
+    expect(
+      share((tone) => tone > 235),
+      mode,
+    ).toBeGreaterThan(0.25);
+    expect(
+      data.every((value, at) => at % 4 === 3 || Math.abs(value - data[at - (at % 4)]!) < 3),
+      mode,
+    ).toBe(true);
+  }
+});

@@ -94,9 +94,14 @@ export function kCanvasShotObject(
 /** The design as one picture for a printer, perhaps with one for its white ink. */
 export async function exportPrintImg(
   context: CanvasContext,
-  options: PrintImageOptions = {},
+  given: PrintImageOptions = {},
 ): Promise<PrintImageResult> {
-  const { query = 'all', objShot, binaryImg } = options;
+  const { objShot, binaryImg } = given;
+  // Nobody expects ink where nothing shows, nor white ink below it.
+  const query = resolveDisplays(context, given.query ?? 'all').filter(
+    ({ visible }) => visible || objShot?.showHidden,
+  );
+  const options = { ...given, query };
   const shotRes = await kCanvasShotObject(context, query, objShot);
   if (!shotRes) throw new Error('There is nothing to print');
   const { canvas: shotImg, scaleNum, x, y, width, height } = shotRes;

@@ -1,9 +1,13 @@
 import { moveDisplays, resizeDisplays } from '../../commands/transform-units';
 import type { CanvasContext, CanvasView } from '../../core/canvas-context';
+import { completeLateText } from '../../core/late-text';
 import { type DisplayQuery, resolveDisplays } from '../../core/resolve-displays';
 import type { Display } from '../../displays/display';
+import { matrixIn } from '../../displays/transforms';
+import { approxEqual } from '../../geometry/numbers';
 import { alignModeTopLeft, alignOffset, fitWithin, limitSize, type SizeLimits } from '../../geometry/sizes';
 import type { Point, Size } from '../../geometry/types';
+import { DrawEvent } from '../../vocab/events';
 import { displaysRect } from '../shots/shot-rects';
 
 export interface PlaceOptions {
@@ -53,11 +57,41 @@ export function placeDisplay(
     }
     selection.transformer.updateGroupBounds();
   });
+  placeAgainWithFonts(context, displays, options);
   // The host shows the place and size of what is selected.
   events.emit('SELECT_OBJECT', selection.payload());
   if (!afterPlaced) return;
   const { x, y } = displaysRect(displays, view);
   afterPlaced({ deltaX: x - before.x, deltaY: y - before.y });
+}
+
+/** Where the corner of the display's box lies, and how it is turned and scaled. */
+function placeOf(display: Display, view: CanvasView): number[] {
+  const { x, y } = display.getPointToRelativeElement(view);
+  const { a, b, c, d } = matrixIn(display, view);
+  return [x, y, a, b, c, d];
+}
+
+/** A text without its font has no size yet: all are placed anew when that arrives, unless somebody has moved them. */
+function placeAgainWithFonts(
+  context: CanvasContext,
+  displays: Display[],
+  { afterPlaced: _afterPlaced, ...options }: PlaceOptions,
+): void {
+  const late = displays.filter((display: Display & { isFontMissing?: boolean }) => display.isFontMissing);
+  if (late.length === 0) return;
+  const { view } = context;
+  const places = displays.map((display) => placeOf(display, view));
+  const hasStayed = (display: Display, at: number) =>
+    !display.destroyed &&
+    placeOf(display, view).every((value, index) => approxEqual(value, places[at]![index]!));
+  const placeAgain = () => {
+    for (const text of late) text.off(DrawEvent.CONTENT_UPDATED, placeAgain);
+    if (!displays.every(hasStayed)) return;
+    placeDisplay(context, { ...options, query: displays, needRecord: false });
+    for (const display of displays) completeLateText(context, display);
+  };
+  for (const text of late) text.on(DrawEvent.CONTENT_UPDATED, placeAgain);
 }
 
 function contentSize({ worldWidth, worldHeight, worldPadding }: CanvasView): Size {

@@ -1,10 +1,13 @@
 import { copyData } from '@/common/plain-data';
+import { isRecord } from '@/common/records';
 import { importRecords } from '../../commands/paste';
 import type { CanvasContext } from '../../core/canvas-context';
 import { byOrder } from '../../core/display-order';
+import { readFinishedDesign } from '../../core/finished-design';
 import type { GroupMap, LayerMap } from '../../core/tables';
 import type { DisplayJSON, DisplayPatch } from '../../vocab/display-json';
 import { CanvasJsonAdapter } from './json-adapter';
+import { joinFilters } from './update-project';
 
 /** How the parts of components are worked on, by process id. */
 export type ProcessConfigMap = Record<string, unknown>;
@@ -53,12 +56,23 @@ const rulerOf = ({ plugins }: CanvasContext) => plugins.find('ruler') as unknown
 
 const displaysFromTop = ({ scene }: CanvasContext) => scene.query().sort((one, other) => byOrder(other, one));
 
+const recordsFromTop = (context: CanvasContext, options: { texture: boolean }) =>
+  displaysFromTop(context).map((display) => context.scene.record(display, options));
+
 export function displayRecords(context: CanvasContext, options = { texture: true }): DisplayJSON[] {
-  return displaysFromTop(context).map((display) => context.scene.record(display, options));
+  return readFinishedDesign(context, () => recordsFromTop(context, options));
 }
 
-/** Nothing in it changes with the canvas. */
+/** Nothing in it changes with the canvas. What is being edited is in it as if the edit ended now. */
 export function exportProject(
+  context: CanvasContext,
+  state: ProjectState,
+  options?: ProjectExportOptions,
+): ProjectRecord {
+  return readFinishedDesign(context, () => projectRecord(context, state, options));
+}
+
+function projectRecord(
   context: CanvasContext,
   state: ProjectState,
   { texture = true, version = '', isConvertCanvasJSON = true }: ProjectExportOptions = {},
@@ -69,7 +83,7 @@ export function exportProject(
     if (version === OLDER_FORMAT) {
       return adapter.adaptToVyxData(displaysFromTop(context), { relativeEle: view });
     }
-    const current = displayRecords(context, { texture });
+    const current = recordsFromTop(context, { texture });
     return isConvertCanvasJSON ? adapter.convertCanvasJSON(current) : current;
   };
   const ruler = rulerOf(context);
@@ -88,6 +102,9 @@ export function exportProject(
   });
 }
 
+const soundEntries = <T>(table: Record<string, T> | null | undefined): Record<string, T> =>
+  isRecord(table) ? Object.fromEntries(Object.entries(table).filter(([, entry]) => isRecord(entry))) : {};
+
 /** The canvas becomes that of the project, and takes nothing from the record but copies. */
 export function importProject(
   context: CanvasContext,
@@ -102,18 +119,21 @@ export function importProject(
     sourceCanvasId = '',
   }: ProjectImportOptions = {},
 ): void {
-  const { events, history, scene } = context;
-  const { id, title, layerData, groupData, displays, extendInfo = {} } = copyData(project);
+  const { events, history, modes, scene } = context;
+  // What it has lifted out of the old design would come back into the new one.
+  if (modes.curSubEditMode) modes.updateSubEditMode(null, { willRecord: needRecord, autoSelected: false });
+  const { id, title, layerData, groupData, displays, extendInfo } = copyData(project);
   Object.assign(context, { id });
   Object.assign(events, { id, name: title });
-  scene.layerMap = layerData ?? {};
-  scene.groupMap = groupData ?? {};
+  scene.layerMap = soundEntries(layerData);
+  scene.groupMap = soundEntries(groupData);
   if (Array.isArray(displays)) {
+    for (const record of displays) if (record?.filterList_V2) joinFilters(record);
     const notice = { needEmit, fromProjectInit, formHistory, sourceCanvasId };
     const places = { createNewGroupTag: false, autoSelected: false, ignoreUpdateZOrder: true };
     importRecords(context, displays, { ...notice, ...places, createNewID, needRecord });
   }
-  const { rulerPluginData, displayProcessConfigMap } = extendInfo;
+  const { rulerPluginData, displayProcessConfigMap } = extendInfo ?? {};
   if (rulerPluginData !== undefined) rulerOf(context)?.importData?.(rulerPluginData);
   if (displayProcessConfigMap) state.processConfigs = displayProcessConfigMap;
   // Undo leads back to the project as it was opened.

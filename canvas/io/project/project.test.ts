@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { copyData } from '@/common/plain-data';
+import { loadPathGeometryKit } from '../../kit/path-kit';
 import { CanvasDriver } from '../../testing/driver';
 import type { DisplayPatch } from '../../vocab/display-json';
 import { checkAndPreprocessDisplays, type StoredCanvas } from './update-project';
@@ -189,4 +190,103 @@ test.each<[string, object, number[]]>([
   expect(afterPlaced.mock.calls[0]![0].deltaX).toBeCloseTo(x! - 10);
   canvas.undo();
   expect(canvas.getMultiDisplayJSON()[0]).toMatchObject({ x: 10, y: 10, width: 50 });
+});
+
+test.each<[string, (canvas: CanvasDriver['canvas']) => void]>([
+  ['contours', (canvas) => canvas.updateSubEditMode('COMPOUND_PATH_EDIT', { target: 'path' })],
+  ['nodes', (canvas) => canvas.updateSubEditMode('VECTOR_EDITOR', { display: 'path' })],
+  ['a text', (canvas) => canvas.updateSubEditMode('TEXT_EDIT', { target: 'text' })],
+  ['parts', (canvas) => canvas.updateSubEditMode('COMPONENT_EDIT', { target: 'component' })],
+  [
+    'a mask',
+    (canvas) => {
+      canvas.selectSpecDisplays(['photo', 'star']);
+      canvas.selectedBuildAndStartEditMaskAction();
+    },
+  ],
+])('a project that is saved while %s are edited lacks nothing, and the edit goes on', async (_name, edit) => {
+  await loadPathGeometryKit();
+  const component = {
+    id: 'component',
+    type: 'COMPONENT',
+    x: 20,
+    y: 60,
+    template: [{ ...DESIGN[0]!, id: 'p' }],
+  };
+  const photo = {
+    id: 'photo',
+    type: 'BITMAP',
+    originWidth: 90,
+    originHeight: 60,
+    x: 60,
+    y: 5,
+    base64: 'data:,',
+  };
+  const { canvas } = open([
+    ...DESIGN,
+    { ...component, zOrder: 4 },
+    { id: 'text', type: 'TEXT', text: 'A', x: 9, y: 90, zOrder: 5 },
+    { ...photo, zOrder: 6 },
+  ]);
+  edit(canvas);
+  const state = () => canvas.getMultiDisplayJSON('all', undefined, { scope: 'all' });
+  const before = copyData(state());
+  const saved = canvas.exportCanvasProjectJSON();
+  const tree = canvas.exportCanvasJSONTree().map(({ zOrder }) => zOrder);
+  expect(state()).toEqual(before);
+  canvas.onEsc();
+  expect(canvas.exportCanvasProjectJSON()).toEqual(saved);
+  expect(canvas.exportCanvasJSONTree().map(({ zOrder }) => zOrder)).toEqual(tree);
+});
+
+const COMPONENT = {
+  id: 'component',
+  type: 'COMPONENT',
+  zOrder: 9,
+  template: [{ ...DESIGN[0]!, id: 'part' }],
+};
+
+test.each([
+  [{ effectData: null }, true],
+  [{ layerColor: 'no colour' }, false],
+  [{ childrenJSON: [null] }, false],
+  [{ template: null, operations: null, props: null, meta: null }, true],
+])('a record with %j costs at most its own display', (damage, isKept) => {
+  const { canvas } = open([...DESIGN, COMPONENT]);
+  const saved = canvas.exportCanvasProjectJSON();
+  Object.assign(saved.displays[0]!, damage);
+  // A damaged record comes first, and tables may be damaged too.
+  const project = { ...saved, extendInfo: null, layerData: null, groupData: { broken: null } };
+  const { canvas: loaded } = open();
+  loaded.importCanvasProjectJSON(project as never);
+  const ids = loaded.exportCanvasProjectJSON().displays.map(({ id }) => id);
+  expect(ids).toEqual([...(isKept ? ['component'] : []), 'path', 'star', 'rect']);
+});
+
+test('a picture keeps all its filters when it is saved and loaded, each once', () => {
+  const filterList = ['sketch', 'halftone'];
+  const { canvas } = open([{ id: 'photo', type: 'BITMAP', originWidth: 9, originHeight: 6, filterList }]);
+  const saved = canvas.exportCanvasProjectJSON();
+  for (const isPrepared of [false, true]) {
+    if (isPrepared) checkAndPreprocessDisplays([saved], undefined, undefined);
+    const { canvas: loaded } = open();
+    loaded.importCanvasProjectJSON(saved);
+    expect(loaded.exportCanvasJSON()[0]).toMatchObject({ filterList });
+  }
+});
+
+test.each<[string, (canvas: CanvasDriver['canvas']) => void]>([
+  ['contours', (canvas) => canvas.updateSubEditMode('COMPOUND_PATH_EDIT', { target: 'path' })],
+  ['nodes', (canvas) => canvas.updateSubEditMode('VECTOR_EDITOR', { display: 'path' })],
+])('a project that is loaded while %s are edited takes the place of the old one', (_name, edit) => {
+  const { canvas } = open(DESIGN);
+  const saved = canvas.exportCanvasProjectJSON();
+  const load = () => canvas.importCanvasProjectJSON(saved);
+  edit(canvas);
+  canvas.removeElements('all');
+  canvas.operationStack.clear();
+  load();
+  canvas.onEsc();
+  expect(canvas.exportCanvasProjectJSON()).toEqual(saved);
+  expect(canvas.canUndo).toBe(false);
 });

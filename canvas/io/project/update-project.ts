@@ -128,8 +128,13 @@ function adaptText(text: StoredText, texts: TextAdapter | undefined, check: Proj
   if (text.style) text.style.fontSource ||= 'system';
 }
 
+/** Project files keep the filters that older versions don't know in a list of their own. */
+export function joinFilters(picture: DisplayPatch): void {
+  const { filterList, filterList_V2 } = picture as Record<string, unknown>;
+  picture.filterList = [...new Set([filterList, filterList_V2].filter(Array.isArray).flat())];
+}
+
 function updatePicture(picture: DisplayPatch, version: string): void {
-  const { filterList = [], filterList_V2 = [] } = picture as Record<string, string[] | undefined>;
-  picture.filterList = [...filterList, ...filterList_V2];
+  joinFilters(picture);
   if (version === CENTRED_SHARPNESS_VERSION) picture.sharpness = Number(picture.sharpness ?? 0) + 50;
 }

@@ -21,10 +21,11 @@ const tintRules = (color: string) => [
 
 export function svgOptions(
   displays: readonly Display[],
-  { area, scale, padding, withStroke, look: { tintColor } }: Painting,
+  { area, scale, padding, withStroke, look: { showHidden, tintColor } }: Painting,
 ): SvgGenerationOptions {
   return {
     query: displays,
+    excludeHidden: !showHidden,
     autoEndEditMode: false,
     unit: 'px',
     frame: { box: area, scale, padding },

@@ -66,7 +66,7 @@ const group = (children: (SvgElementRecord | undefined)[]): SvgElementRecord => 
 });
 
 function partElements(display: Display, options: SvgDataOptions): SvgElementRecord | undefined {
-  const parts = isComposed(display) ? display.getOutputElements() : [];
+  const parts = isComposed(display) ? display.getOutputElements().filter(({ visible }) => visible) : [];
   return parts.length > 0 ? group(parts.map((part) => displayToSvg(part, options))) : undefined;
 }
 

@@ -1,4 +1,5 @@
 import type { Display } from '../../displays/display';
+import type { FillRule } from '../../geometry/fill-rule';
 import { measureSvgPathBBox } from '../../geometry/path-data';
 import type { Rect, Size } from '../../geometry/types';
 import { isGradientPaint, isStrokePaintVisible } from '../../paint/display-style';
@@ -54,16 +55,18 @@ function printAttributes(display: Display, options: PaintAttributeOptions): Attr
       height: box.height + 2 * reach,
     };
     const id = `obj-${display.id}-stroke-mask`;
-    mask = strokeAlignmentMask({ style: stroke, id, path: pathForStrokeMask, boundsRect, defsChildren });
+    const { fillRule } = display as Display & { fillRule?: FillRule };
+    const outline = { path: pathForStrokeMask, fillRule };
+    mask = strokeAlignmentMask({ style: stroke, id, ...outline, boundsRect, defsChildren });
     if (mask) width *= 2;
   }
   const value = (paint: Paint | undefined, name: string, box: Rect) =>
     paint?.visible ? svgPaintValue(paint, `obj-${display.id}-${name}`, box, defsChildren) : 'none';
   const attributes: Attributes = {
     fill: value(fill, 'fill', bounds),
-    'fill-opacity': fill?.alpha,
+    'fill-opacity': opacityOf(fill),
     stroke: value(stroke, 'stroke', strokeBounds ?? bounds),
-    'stroke-opacity': stroke?.alpha,
+    'stroke-opacity': opacityOf(stroke),
     'stroke-width': width,
     'stroke-linecap': stroke?.cap,
     'stroke-linejoin': stroke?.join,
@@ -75,6 +78,9 @@ function printAttributes(display: Display, options: PaintAttributeOptions): Attr
     Object.entries(attributes).filter(([name, written]) => written !== SVG_DEFAULT_PAINT_ATTRS[name]),
   );
 }
+
+/** A gradient has the opacity of its stops alone, as on the canvas: its paint may have that of an earlier colour. */
+const opacityOf = (paint: Paint | undefined) => (isGradientPaint(paint) ? undefined : paint?.alpha);
 
 function laserAttributes(
   { isFill, layerColor: color = '#000000' }: Display,
@@ -152,12 +158,14 @@ export function strokeAlignmentMask({
   style,
   id,
   path,
+  fillRule,
   boundsRect,
   defsChildren,
 }: {
   style: Pick<StrokePaint, 'alignment'>;
   id: string;
   path: string;
+  fillRule?: FillRule;
   boundsRect: Rect;
   defsChildren: SvgElementRecord[];
 }): string | undefined {
@@ -165,7 +173,7 @@ export function strokeAlignmentMask({
   const isOutside = style.alignment === 1;
   const maskId = `${id}-${isOutside ? 'outside' : 'inside'}`;
   const { x, y, width, height } = boundsRect;
-  const outline: SvgElementRecord = { tag: 'path', attrs: { d: path } };
+  const outline: SvgElementRecord = { tag: 'path', attrs: { d: path, 'fill-rule': fillRule } };
   const all: SvgElementRecord = { tag: 'rect', attrs: { x, y, width, height, fill: 'white' } };
   defsChildren.push({
     tag: 'mask',

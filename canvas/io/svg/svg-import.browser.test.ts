@@ -133,3 +133,30 @@ test('texts keep their place, size and alignment, and the fonts they ask for are
   expect(displays[0]).toMatchObject({ type: 'TEXT', text: 'Hi', style: { align: 'center' } });
   expect((displays[0] as unknown as { style: { fontSize: number } }).style.fontSize).toBeCloseTo(mmToPT(16));
 });
+
+test.each([
+  ['width="100mm" height="100mm" viewBox="0 0 377.95 377.95"', 377.95, 100],
+  ['width="10cm" height="10cm" viewBox="-5 -5 283.46 283.46"', 283.46, 100],
+  ['width="3.937in" height="3.937in" viewBox="0 0 3937 3937"', 3937, 100],
+  ['width="283.46pt" height="283.46pt" viewBox="0 0 283.46 283.46"', 283.46, 100],
+  ['width="100mm" height="100mm" viewBox="0 0 100 100"', 100, 100],
+  // Nobody has said how long a pixel is.
+  ['width="400" height="400px" viewBox="0 0 200 200"', 200, 200],
+  ['width="100%" height="100%" viewBox="0 0 200 200"', 200, 200],
+  // As drawings of other formats arrive.
+  ['width="50mm" height="50mm"', 200, 200],
+])('a drawing is as large as it says: %s', async (attributes, side, size) => {
+  const square = `<g><path stroke="red" stroke-width="${side / 100}" d="M0 0h${side}v${side}h-${side}z"/></g>`;
+  const source = parseSvg(`<svg xmlns="http://www.w3.org/2000/svg" ${attributes}>${square}</svg>`);
+  const { result } = await loadSvg({ source });
+  const { x, y, width, height } = result!.getBounds();
+  const [display] = leavesOf(result!);
+  for (const [value, wanted] of [
+    [x, 0],
+    [y, 0],
+    [width, size],
+    [height, size],
+  ])
+    expect(value).toBeCloseTo(wanted!, 1);
+  expect(display!.displayStyle!.stroke!.width).toBeCloseTo(mmToPT(size / 100), 1);
+});

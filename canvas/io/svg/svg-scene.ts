@@ -19,7 +19,7 @@ import {
 } from './element-style';
 import { type PaintedArea, toMatrix } from './read-gradients';
 import { readTextStyle } from './svg-fonts';
-import { imageMatrix, innerSvgMatrix } from './view-boxes';
+import { documentMatrix, imageMatrix, innerSvgMatrix } from './view-boxes';
 
 const log = createTaggedLogger('[svg]');
 
@@ -60,7 +60,8 @@ export class SVGScene {
   /** Moves the drawing to the origin. Frames that show nothing, as icons have, don't count. */
   fitToParent(): void {
     const { minX, minY } = calcObjsBounds(leavesOf(this.root).filter((display) => display.isVaild()));
-    if (Number.isFinite(minX) && Number.isFinite(minY)) this.root.position.set(-minX, -minY);
+    const { x, y } = this.root;
+    if (Number.isFinite(minX) && Number.isFinite(minY)) this.root.position.set(x - minX, y - minY);
   }
 
   private populateSceneRecursive(element: SVGGraphicsElement, around: Surroundings): Container | undefined {
@@ -170,7 +171,7 @@ export class SVGScene {
   }
 
   private transformOf(element: SVGGraphicsElement, style: CSSStyleDeclaration): Matrix {
-    if (element === this.content) return IDENTITY;
+    if (element === this.content) return documentMatrix(this.content);
     if (this.hasCssTransforms || element.getAttribute('style')?.includes('transform')) {
       const found = cssMatrix(element, style);
       if (found) return found;

@@ -1,3 +1,4 @@
+import { IDENTITY } from '../../geometry/matrix';
 import type { Matrix, Rect, Size } from '../../geometry/types';
 
 /** Where `preserveAspectRatio` puts what has a size of its own. */
@@ -32,6 +33,33 @@ type Boxed = SVGSVGElement | SVGImageElement;
 export function elementBox({ x, y, width, height }: Boxed): Rect {
   const [left, top, across, down] = [x, y, width, height].map((length) => length.baseVal.value);
   return { x: left!, y: top!, width: across!, height: down! };
+}
+
+const MM_PER_INCH = 25.4;
+const MM_PER_UNIT: Partial<Record<string, number>> = {
+  mm: 1,
+  cm: 10,
+  in: MM_PER_INCH,
+  pt: MM_PER_INCH / 72,
+  pc: MM_PER_INCH / 6,
+};
+
+function lengthInMm(text: string | null): number | undefined {
+  const [, number, unit = ''] = text?.trim().match(/^([\d.]+(?:e[+-]?\d+)?)\s*([a-z]+)$/i) ?? [];
+  const length = Number(number) * (MM_PER_UNIT[unit.toLowerCase()] ?? Number.NaN);
+  return length > 0 ? length : undefined;
+}
+
+/**
+ * Makes a drawing as large as it says to be, when it says so in a unit of real lengths; otherwise one of its own units is a
+ * millimetre. Without a view box its lengths are millimetres already, whatever the unit: so they come from other formats.
+ */
+export function documentMatrix(svg: SVGSVGElement): Matrix {
+  const width = lengthInMm(svg.getAttribute('width'));
+  const height = lengthInMm(svg.getAttribute('height'));
+  const view = svg.hasAttribute('viewBox') ? svg.viewBox.baseVal : undefined;
+  if (!width || !height || !view?.width || !view.height) return IDENTITY;
+  return fitIntoBox(view, { x: 0, y: 0, width, height }, svg.preserveAspectRatio.baseVal);
 }
 
 /** From the coordinates inside of a drawing to those of the one around it. */

@@ -4,9 +4,10 @@ import type { ChannelMessage } from '../../core/channels';
 import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { getMaskObject, type Outlined } from '../../displays/bitmap/bitmap-mask';
 import type { Display } from '../../displays/display';
+import { rememberTransform } from '../../displays/transforms';
 import { ToolMode } from '../../vocab/tools';
 import { EditMode, type ModeOptions } from '../edit-mode';
-import { StageLight } from '../stage-light';
+import { rememberStanding, StageLight } from '../stage-light';
 import { MaskPreview } from './mask-preview';
 import { canBeMask, embedMask, isBitmap, isMaskOverlap, sharedGroupTag, takeMaskOut } from './masks';
 
@@ -93,7 +94,7 @@ export class BitmapMaskMode extends EditMode {
   }
 
   override endMode({ willRecord = true, autoSelected = true, isReleased }: BitmapMaskOptions = {}): void {
-    const { bitmapMaskEditing: editing, context, standing } = this;
+    const { bitmapMaskEditing: editing, context } = this;
     if (!editing) return;
     const { changes, modes, plugins, selection } = context;
     // A drag that is under way is taken back while the mask still lies where it began.
@@ -113,15 +114,7 @@ export class BitmapMaskMode extends EditMode {
     }
     let isFree = false;
     const work = () => {
-      embedMask(bitmap, mask);
-      // A mask beside the picture would hide all of it.
-      isFree = isReleased ?? !isMaskOverlap(bitmap);
-      if (isFree) this.release(bitmap);
-      this.light.restore();
-      Object.assign(bitmap, standing.bitmap);
-      if (isFree) Object.assign(mask, standing.mask);
-      context.scene.refreshAttributes(isFree ? [bitmap, mask] : [bitmap]);
-      context.scene.renumber();
+      isFree = this.putTogether(editing, () => this.light.restore(), isReleased);
       if (autoSelected) selection.show([bitmap], []);
     };
     const displays = () => (isFree ? [bitmap, mask] : [bitmap]);
@@ -136,9 +129,43 @@ export class BitmapMaskMode extends EditMode {
     changes.run({ displays, attributes: 'all', needRecord: willRecord, record }, work);
   }
 
-  private release(bitmap: BitmapDisplay): void {
-    const mask = takeMaskOut(bitmap);
-    if (mask) this.context.view.displayLayer.addChild(mask);
+  /** The mask goes into the picture. Beside it, it would hide all of it: then it becomes a display of its own. */
+  private putTogether(
+    { bitmap, mask }: BitmapMaskEditing,
+    putBack: () => void,
+    isReleased?: boolean,
+  ): boolean {
+    const { scene, view } = this.context;
+    embedMask(bitmap, mask);
+    const isFree = isReleased ?? !isMaskOverlap(bitmap);
+    if (isFree && takeMaskOut(bitmap)) view.displayLayer.addChild(mask);
+    putBack();
+    Object.assign(bitmap, this.standing.bitmap);
+    if (isFree) Object.assign(mask, this.standing.mask);
+    scene.refreshAttributes(isFree ? [bitmap, mask] : [bitmap]);
+    scene.renumber();
+    // The two may have been grouped meanwhile.
+    scene.dropUnusedGroups();
+    return isFree;
+  }
+
+  override layDown(): () => void {
+    const { bitmapMaskEditing: editing } = this;
+    if (!editing || editing.bitmap.destroyed || editing.mask.destroyed) return () => {};
+    const { bitmap, mask } = editing;
+    const { tempLayer } = this.context.view;
+    const restore = [rememberTransform(mask), rememberStanding(mask), rememberStanding(bitmap)];
+    const at = tempLayer.getChildIndex(mask);
+    let lift = () => {};
+    const isFree = this.putTogether(editing, () => {
+      lift = this.light.lower();
+    });
+    return () => {
+      if (!isFree) takeMaskOut(bitmap);
+      lift();
+      tempLayer.addChildAt(mask, at);
+      for (const step of restore) step();
+    };
   }
 
   /** With this undo and redo enter and leave the mode again. */

@@ -122,3 +122,12 @@ test.each(['create', 'update'] as const)('a mask beside the picture is released 
   ).toEqual(['below', 'photo', 'shape']);
   expectReplay(states);
 });
+
+test('a group that is made of picture and mask ends with the edit', () => {
+  const { canvas } = driver;
+  canvas.selectSpecDisplays(['photo', 'shape']);
+  canvas.selectedBuildAndStartEditMaskAction();
+  canvas.createGroup(['photo', 'shape']);
+  canvas.endEditMaskAction();
+  expect(canvas.getGroupMap()).toEqual({});
+});

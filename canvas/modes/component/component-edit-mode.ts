@@ -18,7 +18,11 @@ type Highlighted = Display & { highlightBound?(): void; reset?(): void };
 /** Selects the parts of a component, always all that one process has made. */
 export class ComponentEditMode extends EditMode {
   override readonly takesPointer = false;
-  override readonly curPlugin = new ComponentEditPlugin(this.context, () => this.onEsc());
+  override readonly curPlugin = new ComponentEditPlugin(
+    this.context,
+    () => this.onEsc(),
+    () => this.followParts(),
+  );
   override selectScope: Display[] = [];
   curPointerOverTarget: Highlighted[] = [];
 
@@ -35,6 +39,13 @@ export class ComponentEditMode extends EditMode {
     if (entered) this.setSelected([entered]);
   }
 
+  private followParts(): void {
+    this.selectScope = this.curPlugin.children;
+    this.resetPointerOverTarget();
+    const left = this.selected.filter((part) => this.selectScope.includes(part));
+    if (left.length < this.selected.length) this.setSelected(left);
+  }
+
   override endMode(options?: ModeOptions): void {
     this.resetPointerOverTarget();
     this.curPlugin.endEditModeAction(options);
@@ -43,6 +54,10 @@ export class ComponentEditMode extends EditMode {
     this.selectScope = [];
     this.selected = [];
     this.context.selection.show([], []);
+  }
+
+  override layDown(): () => void {
+    return this.curPlugin.layDown();
   }
 
   /** Guide lines, and the handle that bends texts. */

@@ -4,6 +4,7 @@ import type { PointerInput } from '../../core/pointer-input';
 import type { Display } from '../../displays/display';
 import { hitTestDisplaysAtPoint } from '../../selection/picking';
 import { DisplayType } from '../../vocab/display-types';
+import { DrawEvent } from '../../vocab/events';
 import type { ModeOptions } from '../edit-mode';
 import { StageLight } from '../stage-light';
 
@@ -22,6 +23,7 @@ export class ComponentEditPlugin implements CanvasPlugin {
   constructor(
     private readonly context: CanvasContext,
     private readonly onLeave: () => void,
+    private readonly onNewParts: () => void,
   ) {
     this.light = new StageLight(context);
   }
@@ -36,27 +38,39 @@ export class ComponentEditPlugin implements CanvasPlugin {
     if (component?.type !== DisplayType.COMPONENT) throw new Error('Target is not a KComponent');
     this.actComponent = component as Component;
     this.children = this.actComponent.getFlattenDisplay();
+    component.on(DrawEvent.CONTENT_UPDATED, this.followParts);
     this.light
       .lift(component)
       .dim()
       .switchTransformer({ dragEnabled: false, rotateEnabled: false, scaleEnabled: false });
-    if (willRecord) this.record(component);
+    if (willRecord) this.record([component, ...this.children]);
   }
+
+  /** Undo, and another prop, make the parts anew. */
+  private readonly followParts = (): void => {
+    this.children = this.actComponent?.getFlattenDisplay() ?? [];
+    this.onNewParts();
+  };
 
   endEditModeAction({ willRecord = true }: ModeOptions = {}): void {
     const { actComponent } = this;
     if (!actComponent) return;
+    actComponent.off(DrawEvent.CONTENT_UPDATED, this.followParts);
     this.light.restore();
     this.actComponent = null;
     this.children = [];
-    if (willRecord) this.record(actComponent);
+    if (willRecord) this.record([actComponent]);
+  }
+
+  layDown(): () => void {
+    return this.light.lower();
   }
 
   /** Entering and leaving change nothing that undo would have to draw anew. */
-  private record(component: Display): void {
+  private record([component, ...parts]: [Display, ...Display[]]): void {
     const flags = { willRecord: false, autoSelected: false, isByHistory: true, skipRedraw: true };
     const record = { data: Object.freeze({ ...flags, target: component.id }) };
-    this.context.changes.run({ displays: [component], record }, () => {});
+    this.context.changes.run({ displays: [component, ...parts], record }, () => {});
   }
 
   isChildObject({ id }: Display): boolean {

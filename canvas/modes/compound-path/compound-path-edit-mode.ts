@@ -29,6 +29,10 @@ export class CompoundPathEditMode extends EditMode {
     this.selected = [];
   }
 
+  override layDown(): () => void {
+    return this.curPlugin.layDown();
+  }
+
   override setSelected(displays: Display[]): void {
     this.selected = displays.filter(isPath);
     this.context.selection.show(this.selected, []);

@@ -145,6 +145,18 @@ export class CompoundPathEditPlugin implements CanvasPlugin {
     });
   }
 
+  layDown(): () => void {
+    const { target, paths } = this;
+    if (!target) return () => {};
+    const { dPath } = target;
+    this.render(true);
+    const lift = paths.length > 0 && target.isVaild() ? this.light.lower() : undefined;
+    return () => {
+      lift?.();
+      if (target.dPath !== dPath) target.updatePath({ dPath });
+    };
+  }
+
   addPaths(displays: readonly Display[], { willRecord = true }: ModeOptions = {}): void {
     const { target, paths } = this;
     const added = displays.filter(isPath);

@@ -40,6 +40,10 @@ export class TextEditMode extends EditMode {
     modes.updateEditMode(ToolMode.SELECT);
   }
 
+  override layDown(): () => void {
+    return this.curPlugin.layDown();
+  }
+
   override getCurModeEditDisplayId(): string | null {
     return this.displayId;
   }

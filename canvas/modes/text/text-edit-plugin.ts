@@ -156,6 +156,22 @@ export class TextEditPlugin extends TextCaret implements CanvasPlugin {
     changes.announce('text', () => selection.displays.map((display) => scene.record(display)));
   }
 
+  /** A text that is blank would go with the end of the edit. */
+  layDown(): () => void {
+    // What was typed last.
+    this.writer.finish();
+    const { text } = this;
+    const parent = text?.parent;
+    if (!text || !parent) return () => {};
+    text.isEditing = false;
+    const isValid = text.isVaild();
+    text.isEditing = true;
+    if (isValid) return () => {};
+    const at = parent.getChildIndex(text);
+    text.removeFromParent();
+    return () => void parent.addChildAt(text, at);
+  }
+
   private selectUnder(press: PointerInput, text: TextDisplay | undefined): void {
     const isRight = press.button === RIGHT_BUTTON;
     // The mode is over, and the next one hasn't said yet what can be pressed.

@@ -1,5 +1,6 @@
 import { copyData, pickFields } from '@/common/plain-data';
 import type { CanvasContext } from '../../core/canvas-context';
+import { topOrder } from '../../core/display-order';
 import type { OperationRecord } from '../../core/operation-record';
 import { removeDisplays } from '../../core/remove-displays';
 import type { Display } from '../../displays/display';
@@ -49,6 +50,44 @@ const keptOf = (display: Display): DisplayPatch => ({
   ...copyData(display.displayStyle),
 });
 
+/** The path that the contours make, as it takes the place of the display or enters the current layer; nothing without contours. */
+function createPath(
+  { config, view }: CanvasContext,
+  old: Display | undefined,
+  lists: AnchorLists,
+): Display | undefined {
+  const dPath = pathTextOf(lists.filter((list) => isDrawn(list, view.zoom)));
+  if (!dPath) return undefined;
+  const own = old ? keptOf(old) : pickFields(config.displayConfig, ['layerTag', 'layerColor']);
+  const path = createDisplayFn(DisplayType.PATH, { ...own, dPath });
+  if (path && old) path.id = old.id;
+  return path;
+}
+
+/** The same for a moment, unseen and unheard: the answer puts the display back. */
+export function swapForPath(
+  context: CanvasContext,
+  old: Display | undefined,
+  lists: AnchorLists,
+): () => void {
+  const { scene, view } = context;
+  const { displayLayer } = view;
+  const path = createPath(context, old, lists);
+  const at = old?.parent ? displayLayer.getChildIndex(old) : undefined;
+  const order = old?.zOrder ?? topOrder(scene.query()) + 1;
+  old?.removeFromParent();
+  if (path) {
+    scene.prepare([path]);
+    path.zOrder = order;
+    displayLayer.addChild(path);
+    if (!old) scene.renumber();
+  }
+  return () => {
+    path?.destroy({ children: true });
+    if (old && at !== undefined) displayLayer.addChildAt(old, at);
+  };
+}
+
 /**
  * Puts a path with the contours in the place of the display, or into the current layer when there was none. Part of a change.
  * Without contours nothing stays.
@@ -58,17 +97,13 @@ export function replaceByPath(
   old: Display | undefined,
   lists: AnchorLists,
 ): Display | undefined {
-  const { config, events, id: canvasId, plugins, scene, view } = context;
-  const dPath = pathTextOf(lists.filter((list) => isDrawn(list, view.zoom)));
-  if (!dPath) {
+  const { events, id: canvasId, plugins, scene } = context;
+  const path = createPath(context, old, lists);
+  if (!path) {
     if (old) removeDisplays(context, [old], { forceUploadCloud: true });
     return undefined;
   }
-  const own = old ? keptOf(old) : pickFields(config.displayConfig, ['layerTag', 'layerColor']);
-  const path = createDisplayFn(DisplayType.PATH, { ...own, dPath });
-  if (!path) return old;
   if (old) {
-    path.id = old.id;
     // Its layer and group go on with the path: nothing but the display leaves.
     const removed = scene.record(old);
     scene.remove([old]);

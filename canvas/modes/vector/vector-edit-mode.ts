@@ -5,7 +5,7 @@ import { AnchorType } from '../../geometry/path-contours';
 import { SubEditMode, ToolMode, VectorEditModel, VectorOperatorKind } from '../../vocab/tools';
 import { EditMode, type ModeOptions } from '../edit-mode';
 import { AnchorPointGraphic } from './anchor-point-graphic';
-import { readContours, replaceByPath } from './edited-display';
+import { readContours, replaceByPath, swapForPath } from './edited-display';
 import { EditorStage } from './editor-stage';
 import {
   countAnchors,
@@ -123,6 +123,12 @@ export class VectorEditMode extends EditMode implements VectorHost {
       if (saved && autoSelected) selection.show([saved], []);
     });
     if (isPen) editor.track('exitVectorDraw');
+  }
+
+  override layDown(): () => void {
+    const { context, editor, stage } = this;
+    const { lists } = editor.state;
+    return lists === editor.session.initial ? () => {} : swapForPath(context, stage.display, lists);
   }
 
   override exit(): void {

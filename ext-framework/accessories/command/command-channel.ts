@@ -93,7 +93,9 @@ export class CommandChannel {
     const { usePassthrough, passthroughLink = 'linkMotion' } = ext.config;
     const frame = frameOfCommand(command, route);
     accLog(ext, TAG, 'passthrough send', command, toHex(frame));
-    const send = usePassthrough ? ext.apis!.setAccessoryInfoByPassthrough! : ext.apis!.setAccessoryInfo!;
+    const send = usePassthrough ? ext.apis!.setAccessoryInfoByPassthrough : ext.apis!.setAccessoryInfo;
+    // Some machines have nothing that leads to an accessory.
+    if (!send) return '';
     const link = usePassthrough ? passthroughLink : 'uart485';
     const reply = await send<{ data_b64?: string } | undefined>({
       data: { link, data_b64: toBase64(frame) },

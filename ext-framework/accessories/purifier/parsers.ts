@@ -1,3 +1,4 @@
+import type { Translate } from '../../contract/app-context';
 import { AccessoryConnectStatus, type AccessoryEntry, type PurifierRecord } from '../accessory-service';
 import { PURIFIER_INFO_KEY } from '../accessory-timing';
 import { accessoryImages } from '../pictures/accessory-images';
@@ -24,7 +25,7 @@ export function parsePartList(text: string): AccessoryEntry[] {
     if (type.length <= 4 || !type.startsWith(PURIFIER_TYPE)) return [];
     return {
       id,
-      name: 'device.plugin.purifierName',
+      name: '',
       cover: accessoryImages.devicePurifier,
       type: AccessoryType.PURIFIER,
       infoKey: PURIFIER_INFO_KEY,
@@ -33,6 +34,10 @@ export function parsePartList(text: string): AccessoryEntry[] {
     };
   });
 }
+
+/** The last characters of its address tell one purifier from another. */
+export const accessoryName = ({ id = '' }: Partial<AccessoryEntry>, translate: Translate): string =>
+  translate('device.plugin.purifierName', { mask: id.replaceAll(':', '').slice(-4) });
 
 /** The number behind the letter. */
 export function parseTaggedNumber(text: string, letter: string): number | undefined {

@@ -7,7 +7,7 @@ import { card } from '../../widgets/settings-page/card';
 import { translate } from '../../widgets/translate';
 import { AccessoryConnectStatus, type AccessoryEntry, type PurifierRecord } from '../accessory-service';
 import { getAccessoryDocUrl } from '../doc-links';
-import { faultsOf } from '../purifier/parsers';
+import { accessoryName, faultsOf } from '../purifier/parsers';
 import { purifierOf } from '../purifier/purifier-record';
 import { purifierFirmwareRow } from './purifier-firmware-row';
 import { useAccessorySearch } from './use-accessory-search';
@@ -28,9 +28,7 @@ const AUTO = 5;
 /** What a search needs. */
 const HINTS = ['device.plugin.machine_connection_machine', 'device.plugin.connectionReminder'];
 
-/** The last characters of its address tell one purifier from another. */
-const nameOf = ({ id = '' }: Partial<AccessoryEntry>) =>
-  translate('device.plugin.purifierName', { mask: id.replaceAll(':', '').slice(-4) });
+const nameOf = (entry: Partial<AccessoryEntry>) => accessoryName(entry, translate);
 
 /** The rows of a settings page about what is paired with the machine. */
 export function useAccessoryRows(ext: DeviceExtBase) {

@@ -160,7 +160,7 @@ describe('the connection', () => {
     await ext.init(link, 'WIFI');
     await connect(ext, link);
     const remember = vi.spyOn(ext, 'updateUsedDevice');
-    await ext.setDeviceName('  ');
+    await expect(ext.setDeviceName('  ')).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
     expect(setDeviceName).not.toHaveBeenCalled();
     expect(toast).toHaveBeenCalledWith({ icon: 'info', message: 'device.setting.name_is_empty' });
     await ext.setDeviceName('Mine');

@@ -8,9 +8,11 @@ import type { DeviceLink, Ext, ExtConnector } from '../../contract/ext';
 import type { ExtEventArgs } from '../../contract/ext-events';
 import type { ExtMessagePayload, ExtMessageType } from '../../contract/ext-messages';
 import { busyStages } from '../../contract/job-stages';
+import type { MachineFrame, MachineJob } from '../../contract/machine-job';
 import { Orders } from '../../contract/orders';
 import type { ConnectionType, Platform } from '../../contract/platform';
 import type { MinimizedProcesses, ProcessManager } from '../../contract/processing-services';
+import { CommonError, raiseCommonError } from '../checks/common-error';
 import { type ApiOverride, applyApiOverrides } from '../definition/api-overrides';
 import { mapProcessingState } from '../job/processing-state';
 import { usedDeviceTime } from '../job/used-device-time';
@@ -138,6 +140,15 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
     this.waiters.arrived(command);
   }
 
+  get frame(): MachineFrame | undefined {
+    return undefined;
+  }
+
+  /** Models without a `processManager` bring another one. */
+  get job(): MachineJob | undefined {
+    return this.processManager as (ProcessManager & MachineJob) | undefined;
+  }
+
   get connected(): boolean {
     return this.data.connected ?? false;
   }
@@ -189,8 +200,11 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
   }
 
   async setDeviceName(name: string): Promise<void> {
-    if (name.trim()) await this.apis!.setDeviceName({ data: { deviceName: name } });
-    else this.ui.showOvdToast({ icon: 'info', message: 'device.setting.name_is_empty' });
+    if (!name.trim()) {
+      this.ui.showOvdToast({ icon: 'info', message: 'device.setting.name_is_empty' });
+      raiseCommonError(CommonError.OPERATION_FAIL);
+    }
+    await this.apis!.setDeviceName({ data: { deviceName: name } });
   }
 
   saveUsedDevice(): void {

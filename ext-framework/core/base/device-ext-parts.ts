@@ -13,11 +13,13 @@ import type { ProcessController } from '../../processing/controller/process-cont
 import type { BatchTemplates } from '../../processing/job/batch-templates';
 import type { GcodeBuilder } from '../../processing/job/gcode-builder';
 import type { JobTasks } from '../../processing/job/job-tasks';
-import type { OwnPrograms } from '../../processing/job/own-programs';
+import type { PreparedJobs } from '../../processing/job/prepared-jobs';
 import type { SegmentedProcess } from '../../processing/job/segmented-process';
 import type { EstimateOptions } from '../../processing/job/time-estimate';
 import type { WifiConfig } from '../ap-wifi/wifi-config';
+import { assertWithinBed } from '../checks/bed-limits';
 import type { SpeedElement } from '../job/speed-table';
+import { MachineRuns } from '../runs/machine-runs';
 import { DataManager, type ExtData } from '../state/data-manager';
 import {
   type CanvasChange,
@@ -39,6 +41,8 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
   util: ExtUtil;
   dataManager: DataManager;
   events: ExtEvents;
+  /** Calibrations, measurements and photos: what changes the machine for its own time. */
+  readonly runs: MachineRuns;
   processing: ProcessController;
   segmentedProcess: SegmentedProcess;
   firmware?: FirmwareService;
@@ -46,7 +50,7 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
   gcodeBuilder: GcodeBuilder;
   accessoryControl: Accessories;
   tasks: JobTasks;
-  readonly programs: OwnPrograms;
+  readonly programs: PreparedJobs;
   batchTemplates?: BatchTemplates;
 
   constructor(
@@ -59,6 +63,7 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
     this.util = new ExtUtil(ext);
     this.dataManager = new DataManager(ext);
     this.events = new ExtEvents(ext);
+    this.runs = parts.runs?.(ext) ?? new MachineRuns(ext);
     this.processing = parts.processing(ext);
     this.segmentedProcess = parts.segmentedProcess(ext);
     this.firmware = parts.firmware?.(ext);
@@ -146,10 +151,20 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
   }
   /** Has a generator make the programs of a project, or its frame alone, as this machine's own. */
   generatePrograms(isFrameOnly: boolean, make: () => Promise<GenerateResult>): Promise<GenerateResult> {
-    return this.programs.generate(isFrameOnly, make);
+    return this.programs.generate(isFrameOnly, async () => {
+      const result = await make();
+      assertWithinBed(this, result.dataParser);
+      return result;
+    });
   }
-  genTaskId(): Promise<string> {
-    return this.tasks.genTaskId();
+  /** Makes the device's next task of the job that was prepared for it, or of the task that is run once more. */
+  async genTaskIdApp(taskId?: string): Promise<void> {
+    await this.tasks.begin({ repeated: taskId });
+  }
+  async genTaskId(): Promise<string> {
+    const own = () => this.taskManager.getTask(this.deviceInfo.snCode ?? '').id;
+    await this.genTaskIdApp(this.againProcess ? own() : '');
+    return own();
   }
   estimateProcessingTime(options: EstimateOptions & { gcodePath?: string }): Promise<number> {
     return this.tasks.estimateProcessingTime(options);
@@ -241,5 +256,10 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
   /** A model fails it while its machine can't take an upgrade of its accessories. */
   ensureAccessoryUpgradeAllowed(): unknown {
     return undefined;
+  }
+
+  override dispose(): void {
+    this.runs.dispose();
+    super.dispose();
   }
 }

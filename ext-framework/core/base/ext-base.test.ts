@@ -5,7 +5,7 @@ const task = { id: 'T1' };
 
 function uploadedJob(postMessageToMain: (name: string, payload?: unknown) => Promise<unknown>) {
   const taskManager = { getTask: () => task };
-  const utils = { storage: () => ({}), taskManager };
+  const utils = { storage: () => ({ get() {}, set() {} }), taskManager };
   const ext = createFakeExt({ appContext: { utils }, deviceContext: { postMessageToMain } });
   ext.hasUploadGcode = true;
   ext.deviceInfo = { taskId: task.id, snCode: 'A1' };

@@ -177,14 +177,6 @@ export abstract class ExtBase extends ExtProjectBase {
     return this.supportTaskId;
   }
 
-  /** Makes the device's task from the prepared program, or from that of the given task. */
-  async genTaskIdApp(taskId?: string): Promise<void> {
-    const source = this.taskManager.tempTask;
-    if (taskId) source.id = taskId;
-    const { gcode } = this.taskManager.createTask(this.id, this.deviceInfo.snCode ?? '');
-    await this.fileHelper.copy(source.gcode, gcode);
-  }
-
   get taskDetails(): TaskDetails {
     return taskDetailsOf(this);
   }

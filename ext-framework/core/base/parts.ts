@@ -4,10 +4,11 @@ import type { ProcessController } from '../../processing/controller/process-cont
 import type { BatchTemplates } from '../../processing/job/batch-templates';
 import type { GcodeBuilder } from '../../processing/job/gcode-builder';
 import type { JobTasks } from '../../processing/job/job-tasks';
-import type { OwnPrograms } from '../../processing/job/own-programs';
+import type { PreparedJobs } from '../../processing/job/prepared-jobs';
 import type { SegmentedProcess } from '../../processing/job/segmented-process';
 import type { WifiConfig } from '../ap-wifi/wifi-config';
 import type { DeviceErrorManager } from '../errors/device-error-manager';
+import type { MachineRuns } from '../runs/machine-runs';
 import type { DeviceExtBase } from './device-ext-base';
 import type { ExtMessageBase } from './ext-message-base';
 import type { ExtUi } from './ext-ui';
@@ -29,6 +30,8 @@ export interface ExtParts {
   allFeatureSupports(ext: DeviceExtBase): Record<string, boolean>;
 
   errors(ext: ExtMessageBase): DeviceErrorManager;
+  /** For lines whose runs borrow something from their machine. */
+  runs?(ext: DeviceExtBase): MachineRuns;
   processing(ext: DeviceExtBase): ProcessController;
   segmentedProcess(ext: DeviceExtBase): SegmentedProcess;
   firmware?(ext: DeviceExtBase): FirmwareService;
@@ -36,7 +39,7 @@ export interface ExtParts {
   gcodeBuilder(ext: DeviceExtBase): GcodeBuilder;
   accessoryControl(ext: DeviceExtBase): Accessories;
   tasks(ext: DeviceExtBase): JobTasks;
-  programs(ext: DeviceExtBase): OwnPrograms;
+  programs(ext: DeviceExtBase): PreparedJobs;
   /** Only on hosts that have templates for batches. */
   batchTemplates(ext: DeviceExtBase): BatchTemplates | undefined;
 }

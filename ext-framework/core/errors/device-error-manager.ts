@@ -19,15 +19,32 @@ export interface DeviceErrorUiState {
   close: boolean;
 }
 
-const identityOf = ({ identity, code }: DeviceException) => identity ?? code;
+const isFlame = ({ fireLevel }: DeviceException) => fireLevel !== undefined;
+
+function identityOf({ identity, code, fireLevel }: DeviceException): string {
+  return identity ?? (fireLevel === undefined ? code : `${code} ${fireLevel}`);
+}
+
+const isSameAlarm = (a: DeviceException, b: DeviceException) =>
+  (isFlame(a) && isFlame(b)) || identityOf(a) === identityOf(b);
+
+/** A flame is always a record of its own: the answer to an earlier one must not count for it. */
+function merge(queued: DeviceException, error: DeviceException): DeviceException {
+  if (!isFlame(error)) return queued;
+  return queued.fireLevel! > error.fireLevel! ? { ...queued } : error;
+}
+
+const confirm = (error?: DeviceException) => (error?.confirmAction as (() => unknown) | undefined)?.();
 
 /** By extension id, models whose alarms have to be dealt with, and the codes that the user may close all the same. */
 const strictModels: Readonly<Partial<Record<string, readonly string[]>>> = { Brisel: ['M363 S3'] };
 
-/** Shows the errors of a device one at a time, the newest first, until the user has dealt with each. */
+/**
+ * Shows the errors of a device one at a time until the user has dealt with each: the important ones first, and of
+ * these as of the others the newest.
+ */
 export class DeviceErrorManager {
-  /** The first one is on screen. */
-  errorModalList: DeviceException[] = [];
+  private readonly queue = shallowRef<readonly DeviceException[]>([]);
   errorIgnoreList: string[] = [];
   readonly newDeviceError = shallowRef<Partial<DeviceException>>({ msg: '', code: '' });
   readonly isShowDeviceErrorModal = ref(false);
@@ -40,20 +57,43 @@ export class DeviceErrorManager {
     this.newDeviceError.value = error;
     this.insertErrorModalList(error);
     if (!this.isShowDeviceErrorModal.value) this.openDeviceErrorModal();
+    else if (error.important) this.bringToFront();
+  }
+
+  /** The dialog of another device, which came later, may cover this one. */
+  private bringToFront(): void {
+    this.uiState.close = true;
+    this.uiState.close = false;
+    this.ext.ui.showDeviceErrorModal(this.ext);
   }
 
   /** An error that is queued already moves to the front as it was. */
   insertErrorModalList(error: DeviceException): void {
-    const queued = this.errorModalList.find((other) => identityOf(other) === identityOf(error));
+    const queued = this.errorModalList.find((other) => isSameAlarm(other, error));
     const others = this.errorModalList.filter((other) => other !== queued);
-    this.errorModalList = [queued ?? error, ...others];
+    const next = queued ? merge(queued, error) : error;
+    const isAhead = (other: DeviceException) => Boolean(other.important && !next.important);
+    this.errorModalList = [...others.filter(isAhead), next, ...others.filter((other) => !isAhead(other))];
     this.updateUIState();
   }
 
   // The queue.
 
+  /** Observable. The first one is on screen. */
+  get errorModalList(): readonly DeviceException[] {
+    return this.queue.value;
+  }
+
+  private set errorModalList(errors: readonly DeviceException[]) {
+    this.queue.value = errors;
+  }
+
   get firstDeviceError(): DeviceException | undefined {
     return this.errorModalList[0];
+  }
+
+  get hasFlame(): boolean {
+    return this.errorModalList.some(isFlame);
   }
 
   get hasError(): boolean {
@@ -72,9 +112,13 @@ export class DeviceErrorManager {
 
   /** The machine has told that its cause is gone. */
   withdrawError(code: string): void {
-    const isShown = this.firstDeviceError?.code === code;
-    this.errorModalList = this.errorModalList.filter((error) => error.code !== code);
-    if (isShown) this.showFirstError();
+    this.drop((error) => error.code === code);
+  }
+
+  private drop(isOver: (error: DeviceException) => boolean): void {
+    const { firstDeviceError: shown } = this;
+    this.errorModalList = this.errorModalList.filter((error) => !isOver(error));
+    if (shown !== this.firstDeviceError) this.showFirstError();
   }
 
   addErrorIgnoreList(code: string): void {
@@ -89,13 +133,20 @@ export class DeviceErrorManager {
 
   /** The user has read the error. */
   handleConfirmEvent(): void {
-    (this.firstDeviceError?.confirmAction as (() => unknown) | undefined)?.();
+    confirm(this.firstDeviceError);
     this.checkHasError();
+  }
+
+  /** The user has dealt with the flame elsewhere, whatever shows here. */
+  confirmFlame(): void {
+    confirm(this.errorModalList.find(isFlame));
+    this.drop(isFlame);
   }
 
   /** It is not shown any more. */
   handleIgnoreEvent(): void {
-    if (this.firstDeviceError) this.addErrorIgnoreList(identityOf(this.firstDeviceError));
+    const { firstDeviceError: error } = this;
+    if (error && !error.isNeverSilenced) this.addErrorIgnoreList(identityOf(error));
     this.checkHasError();
   }
 
@@ -123,14 +174,14 @@ export class DeviceErrorManager {
   }
 
   closeDeviceErrorModal(): void {
+    if (!this.isShowDeviceErrorModal.value) return;
     hostPage.QoApi?.openNative.deviceWarning(false);
     this.isShowDeviceErrorModal.value = false;
     this.uiState.close = true;
   }
 
-  /** Leaves the native side's warning alone when it is another device's. */
   onDestroy(): void {
-    if (this.isShowDeviceErrorModal.value) this.closeDeviceErrorModal();
+    this.closeDeviceErrorModal();
   }
 
   get currentErrorInfo(): DeviceException | undefined {

@@ -16,23 +16,44 @@ export function toAlarmLevel(level: unknown): AlarmLevel {
   }
 }
 
+/** An alarm's text may name several, one on each line. */
+export function translateLines(text: string, t: Translate): string {
+  return text
+    .split('\n')
+    .map((line) => line && t(line))
+    .join('\n');
+}
+
+/** Which device a message tells of. */
+export function nameOf(deviceInfo: DeviceInfo): Pick<DeviceAlarm, 'deviceId' | 'deviceName'> {
+  return {
+    deviceId: String(deviceInfo.id || deviceInfo.deviceId || ''),
+    deviceName: String(deviceInfo.name || deviceInfo.deviceName || ''),
+  };
+}
+
 /** The payload of "ext:device:alarm" for an error that a device reported. */
 export function toDeviceAlarm(
   error: Partial<DeviceException>,
   { extId, deviceInfo, t }: { extId: string; deviceInfo: DeviceInfo; t: Translate },
 ): DeviceAlarm {
-  const translated = (field: 'title' | 'content') => (error.msg ? t(`${error.msg}.${field}`) : '');
+  const { useNativeI18n = false } = error;
+  // Native screens with texts of their own want the names.
+  const textOf = (field: 'title' | 'content') => {
+    const own = error[field];
+    if (own) return useNativeI18n ? own : translateLines(own, t);
+    return error.msg ? t(`${error.msg}.${field}`) : '';
+  };
   return {
-    deviceId: String(deviceInfo.id || deviceInfo.deviceId || ''),
+    ...nameOf(deviceInfo),
     deviceCode: extId,
-    deviceName: String(deviceInfo.name || deviceInfo.deviceName || ''),
-    title: error.title || translated('title'),
-    message: error.content || translated('content'),
+    title: textOf('title'),
+    message: textOf('content'),
     level: toAlarmLevel(error.level),
     ignore: error.canBeIgnored ?? false,
     code: error.code ?? '',
     cola: error.cola,
-    useNativeI18n: error.useNativeI18n ?? false,
+    useNativeI18n,
     originData: { errorInfo: error },
   };
 }

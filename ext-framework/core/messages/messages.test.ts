@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { createFakeExt } from '../fake-ext';
 import { toAlarmLevel, toDeviceAlarm } from './device-alarm';
 import { errorHelpHtml } from './error-help';
 
@@ -16,7 +17,7 @@ test('an alarm takes its texts from the error, else from its message key', () =>
   const device = {
     extId: 'PV210',
     deviceInfo: { deviceId: '7', name: 'Mine' },
-    t: (key: string) => `<${key}>`,
+    t: (key: string) => (key === 'Lid' ? key : `<${key}>`),
   };
   expect(toDeviceAlarm({ code: 'E1', msg: 'device.e1', title: 'Lid' }, device)).toMatchObject({
     deviceId: '7',
@@ -29,6 +30,25 @@ test('an alarm takes its texts from the error, else from its message key', () =>
     code: 'E1',
   });
   expect(toDeviceAlarm({}, device)).toMatchObject({ title: '', message: '', code: '' });
+
+  const named = { title: 't7k_hot', content: 'a\nb' };
+  expect(toDeviceAlarm(named, device)).toMatchObject({ title: '<t7k_hot>', message: '<a>\n<b>' });
+  expect(toDeviceAlarm({ ...named, useNativeI18n: true }, device)).toMatchObject({ message: 'a\nb' });
+});
+
+test('what names no device is told of the current one only', () => {
+  const appContext = { instanceId: '' };
+  const ext = createFakeExt({ appContext });
+  const heard = vi.fn();
+  ext.on('EXTENSION_MESSAGE', heard);
+  const counts = ['', ext.instanceId, 'PV210:other'].map((instanceId) => {
+    Object.assign(ext.appContext, { instanceId });
+    ext.emitExtMsg('ext:laserHead:z', { z: 1, thickness: 0 });
+    return heard.mock.calls.length;
+  });
+  expect(counts).toEqual([1, 2, 2]);
+  ext.emitExtMsg('ext:md:safetyAlert', { kind: 'machineLock', deviceId: '', deviceName: '' });
+  expect(heard).toHaveBeenCalledTimes(3);
 });
 
 test.each([

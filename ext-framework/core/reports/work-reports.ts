@@ -36,11 +36,15 @@ function statusAfter(ext: ReportingExt, type: string, info: unknown): MachineSta
   return ownEntry(ext.config.workEvents, type);
 }
 
+/** What a machine is at without a job: nothing else tells that it is over. */
+const PASSING: readonly unknown[] = ['DISCONNECT', 'SLEEP', 'UPGRADE', 'error', 'AUTOFOCUS', 'MEASURE'];
+
 /** Between the steps of a job the machine reports itself idle. A job whose id is known ends by its own report. */
 function statusOfMode(ext: ReportingExt, mode: string): MachineState | undefined {
   if (mode !== 'P_IDLE') return ownEntry(ext.config.workModes, mode);
-  const isJobOver = !ext.realtimeTaskId && ext.isInProcessing;
-  return ext.deviceInfo.currentStatus === 'DISCONNECT' || isJobOver ? 'IDLE' : undefined;
+  const { currentStatus } = ext.deviceInfo;
+  const isJobOver = !ext.realtimeTaskId && (ext.isInProcessing || currentStatus === 'HEAT_STARTED');
+  return PASSING.includes(currentStatus) || isJobOver ? 'IDLE' : undefined;
 }
 
 /** Stands in for the report of a machine that has confirmed the end or the pause of its work on another road. */

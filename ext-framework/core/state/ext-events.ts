@@ -1,6 +1,7 @@
 import type { Logger } from '@/common/log';
 import type { DeviceException } from '../../contract/device-exception';
 import type { DeviceLink } from '../../contract/ext';
+import type { DeviceAlarm } from '../../contract/ext-messages';
 import { hostPage } from '../../contract/host-page';
 import type { RotaryAttachmentType } from '../../contract/planning';
 import type { ProcessMode } from '../../contract/processing';
@@ -8,6 +9,7 @@ import { ProcessMode as processModes } from '../../contract/processing';
 import type { DeviceExtBase } from '../base/device-ext-base';
 import { ACCESS_POINT_IP } from '../definition/device-address';
 import { usedDeviceTime } from '../job/used-device-time';
+import { toDeviceAlarm } from '../messages/device-alarm';
 import { isLearningGuideRecent, rememberLearningGuide } from './learning-guide';
 
 export interface DeviceValues {
@@ -75,6 +77,7 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
       rememberLearningGuide();
     }
     ext.emit('connected');
+    void ext.runs.settle();
   }
 
   onDisconnect(reason: unknown = ''): void {
@@ -90,21 +93,38 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
       currentStatus: 'DISCONNECT',
     };
     ext.firstStartProcess = true;
+    ext.runs.cancel(new Error('the device is disconnected'));
     this.logger.info('设备断连', instanceId, reason);
   }
 
-  /** Errors show only while their device is the host's current one. */
+  /** Of a device that is not the host's current one only the important errors are told. */
   onReceiveError(error: DeviceException): void {
     const { ext } = this;
     const { appContext, deviceInfo, instanceId } = ext;
-    if (appContext.instanceId !== instanceId) {
+    if (appContext.instanceId !== instanceId && !error.important) {
       this.logger.info('当前不是正在连接的设备，不展示异常信息', instanceId, appContext.instanceId);
       return;
     }
-    const own = { ...error };
+    this.tellNativeSide({ ...error });
+    const own = this.forPage({ ...error });
+    ext.deviceErrorManager.insertDeviceError(own);
     if (own.receiveHandler) own.receiveHandler(ext as never, own as never);
     else appContext.utils.gtmDeviceException({ ...own, snCode: deviceInfo.snCode }, deviceInfo);
-    ext.deviceErrorManager.insertDeviceError(own);
+  }
+
+  protected tellNativeSide(error: DeviceException): void {
+    this.ext.emitExtMsg('ext:device:alarm', this.nativeAlarmOf(error));
+  }
+
+  /** Lines of machines add to it. */
+  protected nativeAlarmOf(error: DeviceException): DeviceAlarm {
+    const { id: extId, deviceInfo, formatMsg: t } = this.ext;
+    return toDeviceAlarm(error, { extId, deviceInfo, t });
+  }
+
+  /** Some have texts that only the phone knows. */
+  protected forPage(error: DeviceException): DeviceException {
+    return error;
   }
 
   /** The extension becomes the host's current device. */
@@ -122,6 +142,8 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
 
   onInactivate(): void {
     this.logger.info('切换为非加工设备', this.ext.instanceId);
+    // Nobody could end it any more.
+    this.ext.runs.cancel(new Error('another device was chosen'));
     const plugins = this.ext.canvas?.plugins ?? [];
     this.removePlugins(plugins.filter(({ type }) => type !== 'build-in').map(({ name }) => name));
   }

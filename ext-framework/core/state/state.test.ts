@@ -78,7 +78,7 @@ describe('events of an extension', () => {
     const insertDeviceError = vi.fn();
     const gtmDeviceException = vi.fn();
     const options = (instanceId: string): FakeExtOptions => ({
-      appContext: { instanceId, utils: { storage: () => ({}), gtmDeviceException } },
+      appContext: { instanceId, utils: { storage: () => ({ get() {}, set() {} }), gtmDeviceException } },
       parts: { errors: () => ({ insertDeviceError }) as never },
     });
     createFakeExt(options('PV210:other')).onReceiveError({ code: 'E1' });

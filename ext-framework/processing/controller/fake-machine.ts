@@ -1,5 +1,9 @@
 import { vi } from 'vitest';
 import { createFakeExt, type FakeExtOptions } from '../../core/fake-ext';
+import { JobTasks } from '../job/job-tasks';
+import { PreparedJobs } from '../job/prepared-jobs';
+import { BaseProcessManager } from '../process-manager/process-manager';
+import { runGuarded } from './machine-requests';
 import { ProcessController } from './process-controller';
 import type { GuardedRequest, JobMachine, ProcessingExt } from './processing-ext';
 
@@ -32,9 +36,25 @@ class TaskFiles {
   }
 }
 
+/** What the fake machine is asked for, behind its checks. */
+interface FakeRequests {
+  cancelUploadGCode(): Promise<unknown>;
+  cancelProcessing: GuardedRequest;
+  pauseProcessing: GuardedRequest;
+  startWalkBorder(program: string): Promise<unknown>;
+  replaceWalkBorder(program: string): Promise<unknown>;
+  stopWalkBorder(): Promise<void>;
+}
+
 export interface FakeMachineOptions extends FakeExtOptions {
   files?: Record<string, string>;
-  machine?: Partial<JobMachine>;
+  machine?: Partial<JobMachine & FakeRequests>;
+}
+
+class FakeJob extends BaseProcessManager<ProcessingExt & FakeRequests> {
+  override doPauseProcess = () => runGuarded(this.ext.pauseProcessing);
+  override doCancelProcess = () => runGuarded(this.ext.cancelProcessing);
+  override doCancelUpload = () => this.ext.cancelUploadGCode();
 }
 
 /** An extension with its controller, on a phone whose files lie in a map. Its machine allows and does everything. */
@@ -42,6 +62,13 @@ export function createFakeMachine({ files = {}, machine, definition, ...options 
   const disk = new Map(Object.entries(files));
   const fileHelper = {
     exists: async (path: string) => disk.has(path),
+    statFile: async (path: string) => {
+      const text = disk.get(`/app/${path}`);
+      return text === undefined ? undefined : { size: text.length };
+    },
+    calculateMd5: async (path: string) => disk.get(path),
+    writeData: async (path: string, text: string) => void disk.set(path, text),
+    read2JSON: async (path: string) => JSON.parse(disk.get(path)!),
     copy: async (source: string, target: string) => void disk.set(target, disk.get(source)!),
     readGcode: async (path: string) => disk.get(path) ?? path,
     read2Str: async (path: string) => disk.get(path)!,
@@ -62,18 +89,19 @@ export function createFakeMachine({ files = {}, machine, definition, ...options 
     checkTaskExist: vi.fn(),
   };
   const ext = createFakeExt({
-    definition: { id: 'SabloMax', keepsJobPackage: true, keepsReliefPreview: true, ...definition },
+    definition: { id: 'SabloMax', ...definition },
     deviceContext: {
       fileHelper,
       zqm: { activeGcodeGenerate: async () => undefined },
       messageEventNames: { SendToMessageCenter: 'SendToMessageCenter' },
     },
-    appContext: { utils: { storage: () => ({}), taskManager }, t: (key: string) => key },
+    appContext: { utils: { storage: () => ({ get() {}, set() {} }), taskManager }, t: (key: string) => key },
+    parts: { tasks: (owner) => new JobTasks(owner), programs: (owner) => new PreparedJobs(owner) },
     ...options,
-  }) as ProcessingExt;
+  }) as ProcessingExt & FakeRequests;
   Object.assign(ext, {
     uploadGCode: allowed,
-    cancelUploadGCode: vi.fn(),
+    cancelUploadGCode: vi.fn(async () => undefined),
     cancelProcessing: allowed,
     pauseProcessing: allowed,
     restartProcessing: allowed,
@@ -82,6 +110,17 @@ export function createFakeMachine({ files = {}, machine, definition, ...options 
     stopWalkBorder: vi.fn(async () => undefined),
     ...machine,
   });
+  ext.processManager = new FakeJob(ext);
+  const frame: ProcessingExt['frame'] = {
+    start: (program) => ext.startWalkBorder(program),
+    replace: (program) => ext.replaceWalkBorder(program),
+    makeRoom: () => ext.stopWalkBorder(),
+    end() {
+      ext.orders.withdraw('frame');
+      return ext.stopWalkBorder();
+    },
+  };
+  Object.defineProperty(ext, 'frame', { value: frame });
   const controller = new ProcessController(ext);
   ext.processing = controller as never;
   ext.initDeviceInfo = async () => ext.deviceInfo;

@@ -70,7 +70,7 @@ export class JobPreparation<E extends ProcessingExt = ProcessingExt> extends Job
     this.updateTimeDisplay();
     ext.taskDeviceInfo = { processingMode };
 
-    const reply = await prepareExclusively(async () => {
+    const reply = await ext.programs.prepare(async () => {
       const program = await ext.gcodeBuilder.processGcode({ isExportGcode });
       if (program?.code !== 0) throw new Error('calculateGCode error', { cause: program });
       await ext.gcodeBuilder.walkBorderGcode();

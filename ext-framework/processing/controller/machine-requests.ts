@@ -1,5 +1,15 @@
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
-import type { GuardedRequest } from './processing-ext';
+import type { GuardedRequest, ProcessingExt } from './processing-ext';
+
+/** What every laser has. Printers share the controller, and have their own way to print. */
+export function partOf<K extends 'frame' | 'uploadGCode'>(
+  ext: ProcessingExt,
+  name: K,
+): NonNullable<ProcessingExt[K]> {
+  const part = ext[name];
+  if (part) return part;
+  throw { code: 'METHOD_NOT_AVAILABLE', message: `${name} is not available on ${ext.id}` };
+}
 
 /**
  * Runs a request behind the model's checks. A refusal fails it: the extension itself only names the check, and

@@ -9,7 +9,7 @@ afterEach(() => {
 const prepared = {
   '/app/task/gcode.txt': 'program',
   '/app/task/border.txt': 'frame',
-  '/app/task/orvel.xf': 'package',
+  '/app/task/preview.png': 'picture',
 };
 
 /** A machine to whose transfer the test holds the ends. */
@@ -49,7 +49,7 @@ describe('an upload', () => {
     expect(calls.onCheckResult).toHaveBeenCalledWith('success');
     expect(calls.onUploaded).toHaveBeenCalledOnce();
     expect([controller.taskId, ext.deviceInfo.taskId, ext.hasUploadGcode]).toEqual(['T1', 'T1', true]);
-    for (const name of ['gcode.txt', 'border.txt', 'orvel.xf']) {
+    for (const name of ['gcode.txt', 'border.txt', 'preview.png']) {
       expect(disk.get(`/app/task/T1/${name}`)).toBe(disk.get(`/app/task/${name}`));
     }
   });
@@ -58,6 +58,7 @@ describe('an upload', () => {
     const { controller, disk, transfer, start } = createUpload();
     transfer.resolve(true);
     await start();
+    disk.set('/app/task/T1/orvel.xf', 'package');
     disk.set('/app/task/gcode.txt', 'other').set('/app/task/border.txt', 'other');
     await controller.repeatProcess();
     await start();

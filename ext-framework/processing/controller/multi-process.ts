@@ -5,9 +5,9 @@ import { isProcessingState } from '../../core/job/processing-state';
 import { trackEvent } from '../../core/log/track-event';
 import { UnansweredError } from '../delivery/job-requests';
 import { type UploadAttempt, UploadAttempts } from '../delivery/upload-attempt';
-import { copyProcessSource, SideFiles, taskFilesOf } from './job-files';
+import { copyProcessSource } from './job-files';
 import { JobPreparation } from './job-preparation';
-import { runGuarded, whileConnected } from './machine-requests';
+import { partOf, runGuarded, whileConnected } from './machine-requests';
 import { postJobMessage } from './message-center';
 import type { MachineRequest, ProcessingExt } from './processing-ext';
 import { raceTimeout } from './race-timeout';
@@ -22,8 +22,10 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     onProgress: (fraction: number) => void,
     onUploaded: () => void,
     onCheckResult: (result: string) => unknown,
+    answers: { ignoreKeys?: readonly string[] } = {},
   ): Promise<void> {
     const { ext } = this;
+    partOf(ext, 'uploadGCode');
     const { ip } = ext.deviceInfo;
     const job = ext.dataParser;
     const ordered = ext.orders.begin('job');
@@ -46,7 +48,11 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
             failure = checkName;
             return onCheckResult(checkName);
           },
-          { processStartPoint: '', onProgress: (fraction) => this.showProgress(fraction, onProgress) },
+          {
+            ...answers,
+            processStartPoint: '',
+            onProgress: (fraction) => this.showProgress(fraction, onProgress),
+          },
         ),
       );
     } catch (error) {
@@ -88,13 +94,8 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     this.currentProcessStatus.value = 'Sending';
     this.uploadChecking.value = false;
 
-    const source = taskFilesOf(ext, this.taskId);
-    await (ext.config.takesWholeTask ? ext.genTaskId() : ext.genTaskIdApp(this.taskId));
+    await ext.genTaskIdApp(this.taskId);
     const task = ext.taskManager.getTask(snCode);
-    const sideFiles = new SideFiles(ext, source, task);
-    await sideFiles.copyWalkBorder();
-    const isAgain = ext.againProcess;
-    if (isAgain) await sideFiles.copyPackage();
     if (this.isRouterBack) return;
     upload.throwIfCancelled();
 
@@ -110,8 +111,6 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     // The model may have made the task anew for the transfer.
     ext.deviceInfo = { taskId: ext.taskManager.getTask(snCode).id };
     onUploaded();
-    if (this.isReliefProcess.value) void sideFiles.copyReliefPreview();
-    if (!isAgain) await sideFiles.copyPackage();
     ext.hasUploadGcode = true;
     this.setIsRepeatProcess(false);
     this.setCanvasSnapshotImg();
@@ -126,7 +125,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
 
   /** The cancel came too late for the transfer: the machine has the job and may start it. */
   private async endOnMachine(upload: UploadAttempt): Promise<never> {
-    if (upload.isNewest) await this.ext.cancelUploadGCode();
+    if (upload.isNewest) await this.ext.job!.cancelUpload();
     throw upload.signal.reason;
   }
 
@@ -151,9 +150,8 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
   async cancelUploadGCode(): Promise<void> {
     const { ext } = this;
     this.isCancelUpload = true;
-    ext.orders.withdraw('job');
     try {
-      await raceTimeout(Promise.resolve(ext.cancelUploadGCode()), REQUEST_TIMEOUT_MS);
+      await raceTimeout(ext.job!.cancelUpload(), REQUEST_TIMEOUT_MS);
     } catch (error) {
       this.logger.error('cancelUploadGCode', error);
       if (!isProcessingState(ext)) this.updateStepName('PREVIEW');
@@ -167,14 +165,10 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
    * a failure or no answer the page goes on as it was.
    */
   async cancelProcess(): Promise<void> {
-    const { ext } = this;
-    ext.orders.withdraw('job', 'frame');
     const noAnswer = new TimeoutError('Timed out');
-    const cancelling = runGuarded(ext.cancelProcessing.bind(ext), () => {
-      this.cancelProcessingLoading.value = true;
-    });
+    this.cancelProcessingLoading.value = true;
     try {
-      await withTimeout(cancelling, REQUEST_TIMEOUT_MS, noAnswer);
+      await withTimeout(this.ext.job!.cancel(), REQUEST_TIMEOUT_MS, noAnswer);
     } catch (error) {
       this.logger.error('cancelProcess', error);
       this.isMachineSilent.value = error === noAnswer || error instanceof UnansweredError;
@@ -199,10 +193,9 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
   }
 
   async pauseProcess(): Promise<void> {
-    const { ext } = this;
     this.pauseProcessingLoading.value = true;
     try {
-      await raceTimeout(runGuarded(ext.pauseProcessing.bind(ext)), REQUEST_TIMEOUT_MS);
+      await raceTimeout(this.ext.job!.pause(), REQUEST_TIMEOUT_MS);
     } catch (error) {
       this.logger.error('pauseProcess', error);
       throw error;
@@ -213,9 +206,11 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
 
   async restartProcess(): Promise<void> {
     const { ext } = this;
+    const { restartProcessing } = ext;
     await ext.checkProcessing?.();
+    if (!restartProcessing) return void (await ext.job!.start());
     try {
-      await runGuarded(ext.restartProcessing.bind(ext), () => this.updateReadyPopState(true));
+      await runGuarded(restartProcessing.bind(ext), () => this.updateReadyPopState(true));
     } catch (error) {
       this.updateReadyPopState(false);
       throw error;

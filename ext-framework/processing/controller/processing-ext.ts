@@ -1,3 +1,4 @@
+import type { MachineFrame } from '../../contract/machine-job';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 
 /** Sends the request to the machine. */
@@ -21,14 +22,13 @@ export interface UploadOptions {
 /** What the processing of jobs needs of a model, beyond what the base of all extensions has. */
 export interface JobMachine {
   uploadGCode(...args: [...Parameters<GuardedRequest>, options: UploadOptions]): Promise<unknown>;
-  /** Ends the upload and the job that has come of it, and nobody else's. */
-  cancelUploadGCode(): unknown;
-  cancelProcessing: GuardedRequest;
-  pauseProcessing: GuardedRequest;
-  restartProcessing: GuardedRequest;
+  /** For machines whose paused job goes on by their own button alone: what stands in its way. */
+  restartProcessing?: GuardedRequest;
   checkProcessing?(): Promise<unknown>;
-  startWalkBorder(program: string): Promise<unknown>;
-  replaceWalkBorder(program: string): Promise<unknown>;
+  readonly frame?: MachineFrame & {
+    /** Ends the frame that runs, for another one that has been ordered already. */
+    makeRoom(): Promise<unknown>;
+  };
   changeWalkBorderModal?(isVisible: boolean): void;
 
   /** The machine is measuring: what it reports is no job. */
@@ -40,9 +40,6 @@ export interface JobMachine {
   filterByMode?(elements: Record<string, unknown>[], mode: string): Record<string, unknown>[] | undefined;
   /** Where the user has put the axis of a rotary attachment; a number is its x. */
   readonly centralAxis?: { readonly centralAxisPosition?: number | { startX: number; startY: number } };
-  /** The framing program that models keep at hand. */
-  readonly walkBorderGcode?: string;
-  updateWalkBorderGcode?(program: string): void;
   readonly snResourcePath?: { readonly previewPath: string };
   readonly md?: { blockWalkBorder(): boolean };
 }

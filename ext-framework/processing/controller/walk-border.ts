@@ -2,7 +2,7 @@ import type { Logger } from '@/common/log';
 import { prepareExclusively } from '@/gcode/job/preparation-queue';
 import { isFramingState } from '../../core/job/processing-state';
 import { taskFilesOf } from './job-files';
-import { whileConnected } from './machine-requests';
+import { partOf, whileConnected } from './machine-requests';
 import type { ProcessingExt } from './processing-ext';
 import { raceTimeout } from './race-timeout';
 
@@ -21,39 +21,41 @@ export class WalkBorderAbility {
   async walkBorder(taskId?: string, isGenerateOnly = false): Promise<void> {
     const { ext } = this;
     if (ext.md?.blockWalkBorder()) return;
+    const frame = partOf(ext, 'frame');
     const ordered = ext.orders.begin('frame');
-    if (isFramingState(ext)) await ext.stopWalkBorder();
+    if (isFramingState(ext)) await frame.makeRoom();
     if (!ext.dataParser) return;
     const program = await prepareExclusively(async () => {
       await ext.gcodeBuilder.walkBorderGcode();
       return isGenerateOnly ? undefined : this.readProgram(taskFilesOf(ext, taskId).border);
     });
-    if (program) await this.frame(ordered, () => ext.startWalkBorder(program));
+    if (program) await this.frame(ordered, () => frame.start(program));
   }
 
   /** Takes the program or its path. */
   async startWalkBorder(source: string): Promise<void> {
     const { ext } = this;
+    const frame = partOf(ext, 'frame');
     const ordered = ext.orders.begin('frame');
     const program = await this.readProgram(source);
-    await this.frame(ordered, () => ext.startWalkBorder(program));
+    await this.frame(ordered, () => frame.start(program));
   }
 
   /** Frames the job as it is now, without a stop in between. */
   async replaceWalkBorder(taskId?: string): Promise<void> {
     const { ext } = this;
+    const frame = partOf(ext, 'frame');
     const ordered = ext.orders.begin('frame');
     if (!ext.dataParser) return;
     const program = await prepareExclusively(async () => {
       await ext.gcodeBuilder.walkBorderGcode();
       return this.readProgram(taskFilesOf(ext, taskId).border);
     });
-    await this.frame(ordered, () => ext.replaceWalkBorder(program));
+    await this.frame(ordered, () => frame.replace(program));
   }
 
   /** The dialog closes once the machine has stopped, also when that takes longer than the call waits. */
   async stopWalkBorder(): Promise<void> {
-    this.ext.orders.withdraw('frame');
     try {
       await raceTimeout(this.stopAndClose(), STOP_TIMEOUT_MS);
     } catch (error) {
@@ -64,7 +66,7 @@ export class WalkBorderAbility {
 
   private async stopAndClose(): Promise<void> {
     const { ext } = this;
-    await ext.stopWalkBorder();
+    await partOf(ext, 'frame').end();
     if (!ext.config.keepsFrameDialog) ext.changeWalkBorderModal?.(false);
   }
 
@@ -74,7 +76,7 @@ export class WalkBorderAbility {
     await whileConnected(ext, 'disConnect', start);
     if (!ordered.aborted) return;
     // The stop may have reached the machine before the program did.
-    await ext.stopWalkBorder();
+    await partOf(ext, 'frame').end();
     throw ordered.reason;
   }
 

@@ -277,3 +277,65 @@ test('a second tap on start shares the first, and a job that runs has been start
   await delivery.start(hear('start', () => Promise.reject(refusal)));
   expect(heard).toEqual(['start', 'start']);
 });
+
+describe('whoever leaves a machine', () => {
+  const leave = (ext: ReturnType<typeof createMachine>['ext']) => {
+    ext.emit('disconnect');
+    ext.onDisconnect();
+  };
+
+  it('breaks off what the phone still sends, and a job that comes of it all the same is stopped', async () => {
+    const { ext, delivery, heard, hear, pass, report } = createMachine();
+    const upload = delivery.beginJob();
+    const sent = settled(
+      delivery.transferJob(upload, 'T1', (onWhole) => {
+        const transfer = new PhoneTransfer(upload.signal, onWhole);
+        transfer.onCancel(hear('phone stops'));
+        transfer.follow(40);
+        return transfer.settle(never());
+      }),
+    );
+    await pass();
+    leave(ext);
+    expect(await sent).toBe('disconnect');
+    expect(heard).toEqual(['phone stops']);
+    ext.connected = true;
+    report('START_PROCESS', 'T1');
+    expect(heard).toEqual(['phone stops', 'stop']);
+  });
+
+  it.each([
+    ['for good', true, []],
+    ['for a while', false, ['stop']],
+  ])('%s has what he cancelled without an answer stopped later: %s', async (_, isForgotten, later) => {
+    let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
+    const { ext, delivery, heard, pass, report } = createMachine({ stop: () => stop() });
+    report('START_PROCESS', 'T1');
+    expect(await settled(delivery.cancel())).toMatch('may still');
+    leave(ext);
+    if (isForgotten) delivery.forget();
+    // The next user's screens know the machine, too.
+    if (isForgotten) expect(await settled(delivery.cancel())).toBe('device not connected');
+    stop = async () => ({});
+    heard.length = 0;
+    ext.connected = true;
+    ext.emit('connected');
+    report('START_PROCESS', 'T1');
+    await pass(3000);
+    expect(heard).toEqual(later);
+  });
+});
+
+test('a start is for the task that the user is shown, whatever else the machine has by now', async () => {
+  const { ext, delivery, heard, hear, report } = createMachine();
+  const start = () => settled(delivery.start(hear('start'), 'T1'));
+  const configs: { taskId?: string } = { taskId: 'T2' };
+  Object.assign(ext.apis!, { getConfigs: async () => configs });
+  report('BEFORE_START', 'T2');
+  expect(await start()).toBe('the machine has another job by now');
+  configs.taskId = undefined;
+  expect(await start()).toBe('the machine has another job by now');
+  report('BEFORE_START', 'T1');
+  expect(await start()).toBe('done');
+  expect(heard).toEqual(['start']);
+});

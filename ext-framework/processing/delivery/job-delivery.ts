@@ -1,10 +1,18 @@
-import { singleFlight } from '@/common/timing';
+import type { Logger } from '@/common/log';
+import { singleFlight, withTimeout } from '@/common/timing';
 import { begunStages } from '../../contract/job-stages';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { currentProcessingState } from '../../core/job/processing-state';
 import { isNotTaken, isRefusal, type JobRequests } from './job-requests';
 import { MachineLine } from './machine-line';
+import { readMachineTask } from './machine-task';
+import { TransferLeft } from './phone-transfer';
 import { type UploadAttempt, UploadAttempts } from './upload-attempt';
+
+/** How long a start waits to hear of the task. */
+const TASK_MS = 2000;
+const otherJob = { code: CommonError.BUSY.code, msg: 'the machine has another job by now' };
 
 /**
  * Jobs and frames on their way to one machine, and the user's commands for them. No check stands before a cancel,
@@ -12,14 +20,18 @@ import { type UploadAttempt, UploadAttempts } from './upload-attempt';
  */
 export class JobDelivery {
   private readonly line: MachineLine;
+  private readonly logger: Logger;
   private readonly jobs = new UploadAttempts();
   private readonly frames = new UploadAttempts();
+  /** This app's last job, whichever page has sent it, and what the machine was at until then. */
+  private sent?: { taskId: string; taskBefore: string };
 
   constructor(
     private readonly ext: DeviceExtBase,
     private readonly requests: JobRequests,
   ) {
     this.line = new MachineLine(ext, requests);
+    this.logger = ext.createLogger('[jobDelivery]');
   }
 
   /** A job that the checks have let through takes the place of the one before. */
@@ -45,15 +57,17 @@ export class JobDelivery {
   }
 
   /** The same for an order that comes with the program, from whose last byte on the machine may start. */
-  transferJob<T>(
-    { signal }: UploadAttempt,
+  async transferJob<T>(
+    upload: UploadAttempt,
     taskId: string,
     send: (onWhole: () => void) => Promise<T>,
   ): Promise<T> {
-    return this.line.transfer({ kind: 'job', signal, taskId }, async (onWhole) => {
+    const order = { kind: 'job', signal: upload.signal, taskId } as const;
+    const delivered = this.line.transfer(order, async (onWhole) => {
       let noteAnswer: (() => void) | undefined;
       try {
         const answer = await send(() => {
+          if (!noteAnswer) this.sent = { taskId, taskBefore: this.taskAtWork };
           noteAnswer ??= this.line.tasks.noteUpload(taskId);
           onWhole();
         });
@@ -64,31 +78,70 @@ export class JobDelivery {
         throw error;
       }
     });
+    try {
+      return await delivered;
+    } catch (error) {
+      upload.cancel(new TransferLeft(error));
+      throw error;
+    }
   }
 
-  orderFrame<T>({ signal }: UploadAttempt, send: () => Promise<T>): Promise<T> {
-    return this.line.order({ kind: 'frame', signal }, send);
+  orderFrame<T>(frame: Pick<UploadAttempt, 'signal'>, send: () => Promise<T>): Promise<T> {
+    return this.transferFrame(frame, (onWhole) => {
+      onWhole();
+      return send();
+    });
   }
 
   /** The same for an order that comes with the program. */
-  transferFrame<T>({ signal }: UploadAttempt, send: (onWhole: () => void) => Promise<T>): Promise<T> {
-    return this.line.transfer({ kind: 'frame', signal }, send);
+  transferFrame<T>(
+    { signal }: Pick<UploadAttempt, 'signal'>,
+    send: (onWhole: () => void) => Promise<T>,
+  ): Promise<T> {
+    return this.line.transfer({ kind: 'frame', signal }, (onWhole) =>
+      send(() => {
+        this.line.tasks.noteFrame();
+        onWhole();
+      }),
+    );
   }
 
-  /** Starts the job that waits on the machine, or goes on with a paused one. A second tap shares the first's end. */
-  readonly start = singleFlight(async (send: () => Promise<unknown>): Promise<void> => {
-    const { ext } = this;
-    const state = () => currentProcessingState(ext);
-    const signal = ext.orders.begin('job');
-    // What is half burnt can be gone on with after a pause, and not after a stop.
-    const undo = begunStages.includes(state() ?? '') ? 'pause' : 'stop';
-    try {
-      await this.line.order({ kind: 'job', signal, undo, taskId: this.requests.taskAtWork() }, send);
-    } catch (error) {
-      // There is nothing to start, as it runs already.
-      if (!isRefusal(error) || state() !== 'START_PROCESS') throw error;
-    }
-  });
+  /** The task that the machine has last reported to be at work. */
+  get taskAtWork(): string {
+    return this.requests.taskAtWork();
+  }
+
+  /**
+   * Starts the job that waits on the machine, or goes on with a paused one: the task that the user is shown. A second
+   * tap shares the first's end.
+   */
+  readonly start = singleFlight(
+    async (send: () => Promise<unknown>, taskId: string | undefined = this.ext.job?.state.taskId) => {
+      const { ext } = this;
+      const state = () => currentProcessingState(ext);
+      const signal = ext.orders.begin('job');
+      await this.assertAtWork(taskId);
+      signal.throwIfAborted();
+      // What is half burnt can be gone on with after a pause, and not after a stop.
+      const undo = begunStages.includes(state() ?? '') ? 'pause' : 'stop';
+      try {
+        await this.line.order({ kind: 'job', signal, undo, taskId: this.taskAtWork }, send);
+      } catch (error) {
+        // There is nothing to start, as it runs already.
+        if (!isRefusal(error) || state() !== 'START_PROCESS') throw error;
+      }
+    },
+  );
+
+  /** Another phone may have given the machine another job since. */
+  private async assertAtWork(taskId?: string): Promise<void> {
+    if (!taskId) return;
+    const { sent, taskAtWork } = this;
+    const told = await withTimeout(readMachineTask(this.ext, this.logger), TASK_MS).catch(() => '');
+    // Not every machine tells its task, or tells a new one at once.
+    const another = [told, taskAtWork].find((id) => id && id !== sent?.taskBefore);
+    if (another && another !== taskId && another !== sent?.taskId) raiseCommonError(otherJob);
+  }
 
   pause(): Promise<void> {
     return this.line.halt('pause');
@@ -110,6 +163,24 @@ export class JobDelivery {
 
   /** Ends the frame that runs or is on its way. */
   stopFrame(): Promise<void> {
+    this.ext.orders.withdraw('frame');
+    return this.makeRoomForFrame();
+  }
+
+  /** The same for one that has been ordered already. */
+  makeRoomForFrame(): Promise<void> {
     return this.line.halt('stop', 'frame');
+  }
+
+  /** Ends this app's frame, and leaves a machine alone that has begun nothing of it. */
+  dropFrame(): void {
+    this.ext.orders.withdraw('frame');
+    this.line.tasks.refuseUnseen('frame');
+  }
+
+  /** The user has gone, and with him what was ordered and what was taken back. */
+  forget(): void {
+    this.ext.orders.withdraw('job', 'frame');
+    this.line.tasks.forget();
   }
 }

@@ -94,6 +94,8 @@ export class MachineLine {
       const isCertain = !open.isWhole || isNotTaken(error);
       open.settle(isCertain);
       if (!signal.aborted) {
+        // Whoever leaves a machine breaks the transfer off, and may be too late.
+        if (!this.ext.connected && !isNotTaken(error)) this.tasks.refuse(order);
         if (isCertain) throw error;
         this.open.delete(open);
         this.tasks.refuse(order, { isAwaited: true });
@@ -177,8 +179,8 @@ export class MachineLine {
       if (!(await requests.isStopped())) throw new Error('the machine keeps its job');
     }
     this.isStopConfirmed = true;
-    // It may take the job up later still.
-    this.tasks.refuseUpload();
+    // It may take them up later still.
+    this.tasks.refuseUnseen('job', 'frame');
   }
 
   private async ask(halt: Halt, kind: OrderKind): Promise<void> {

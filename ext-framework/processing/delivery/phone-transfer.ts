@@ -4,6 +4,15 @@ import { NotOrderedError } from './job-requests';
 /** How long the phone may take to end what it was told to. */
 const BREAK_OFF_MS = 3000;
 
+/** Nobody waits any more for what becomes of a transfer: even its last bytes are not wanted. */
+export class TransferLeft extends Error {
+  override readonly name = 'TransferLeft';
+
+  constructor(cause: unknown) {
+    super('nobody waits for the transfer', { cause });
+  }
+}
+
 /**
  * A job that the phone sends, with the order in its address. Up to the last byte a cancel breaks it off; from then
  * on the machine has the order, and its answer is waited for.
@@ -49,7 +58,9 @@ export class PhoneTransfer {
   }
 
   private breakOff(): void {
-    if (!this.signal.aborted || this.isWhole || !this.cancel) return;
+    const { aborted, reason } = this.signal;
+    const isTooLate = this.isWhole && !(reason instanceof TransferLeft);
+    if (!aborted || isTooLate || !this.cancel) return;
     this.cancel();
     this.onBrokenOff();
   }

@@ -10,6 +10,11 @@ const LAN_SILENCE_MS = 1000;
 
 export type Road = 'own' | 'cloud';
 
+interface Reply<T> {
+  road: Road;
+  answer: T;
+}
+
 /**
  * Sends the named request on the machine's own line and, when that keeps silent, through the cloud too. Answers by
  * which of them the machine has confirmed it; a refusal counts as its answer.
@@ -19,20 +24,37 @@ export async function askByEveryRoad(
   name: string,
   request?: DeviceRequest,
 ): Promise<Road> {
+  return (await replyByEveryRoad(ext, name, request)).road;
+}
+
+/** The same for a question: gives what the machine has told. */
+export async function answerByEveryRoad<T>(
+  ext: DeviceExtBase,
+  name: string,
+  request?: DeviceRequest,
+): Promise<T> {
+  return (await replyByEveryRoad<T>(ext, name, request)).answer;
+}
+
+async function replyByEveryRoad<T>(
+  ext: DeviceExtBase,
+  name: string,
+  request?: DeviceRequest,
+): Promise<Reply<T>> {
   const { connector } = ext;
   const hasCloud = Boolean(connector?.isCloudConnected && connector.requestByCloud);
-  const askCloud = async (): Promise<Road> => {
+  const askCloud = async (): Promise<Reply<T>> => {
     try {
-      await connector!.requestByCloud!(cloudEntry(ext, name), request);
+      const answer = await connector!.requestByCloud!<T>(cloudEntry(ext, name), request);
+      return { road: 'cloud', answer };
     } catch (error) {
       // It may be the cloud that refuses, not the machine.
       throw new Error(failureText(error), { cause: error });
     }
-    return 'cloud';
   };
-  if (hasCloud && !connector!.isLocalConnected) return askCloud().then(() => 'own');
+  if (hasCloud && !connector!.isLocalConnected) return { ...(await askCloud()), road: 'own' };
 
-  const own = askOwn(ext, name, request);
+  const own = askOwn<T>(ext, name, request);
   if (!hasCloud) return own;
   const isAnswered = own.then(() => true, isRefusal);
   if (await Promise.race([isAnswered, sleep(LAN_SILENCE_MS)])) return own;
@@ -41,15 +63,14 @@ export async function askByEveryRoad(
   });
 }
 
-async function askOwn(
+async function askOwn<T>(
   { apis, connector }: DeviceExtBase,
   name: string,
   request?: DeviceRequest,
-): Promise<Road> {
+): Promise<Reply<T>> {
   const isCut = connector && !connector.isLocalConnected && !connector.isCloudConnected;
   if (isCut || !apis?.[name]) raiseCommonError(CommonError.DISCONNECTED);
-  await apis[name](request);
-  return 'own';
+  return { road: 'own', answer: await apis[name]<T>(request) };
 }
 
 /** Through the cloud every firmware speaks the new protocol. Of two entries with one name the later one counts. */

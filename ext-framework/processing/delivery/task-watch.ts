@@ -1,4 +1,5 @@
 import { dueStages } from '../../contract/job-stages';
+import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { currentProcessingState, isFramingState } from '../../core/job/processing-state';
 import type { JobRequests, Work } from './job-requests';
@@ -36,6 +37,10 @@ export class TaskWatch {
   private isEnding = false;
   private lastTask = '';
   private uploaded?: Uploaded;
+  /** The last frame that the machine was told to begin. */
+  private frame?: { isSeen: boolean; since: number };
+  /** The user has gone. */
+  private isForgotten = false;
 
   constructor(
     private readonly ext: DeviceExtBase,
@@ -43,6 +48,19 @@ export class TaskWatch {
     private readonly end: (work: Work) => Promise<unknown>,
   ) {
     ext.on('UPDATE_DEVICE_INFO', this.follow, this);
+    ext.on('connected', this.remember, this);
+  }
+
+  /** Nothing that was taken back is ended for the next user, whose machine it may not even be. */
+  forget(): void {
+    this.isForgotten = true;
+    this.unwanted.clear();
+    this.uploaded = undefined;
+    this.frame = undefined;
+  }
+
+  private remember(): void {
+    this.isForgotten = false;
   }
 
   /** The machine may have the job of this app's last upload. */
@@ -66,6 +84,10 @@ export class TaskWatch {
     };
   }
 
+  noteFrame(): void {
+    this.frame = { isSeen: false, since: Date.now() };
+  }
+
   /** The machine may still begin what it was ordered to. */
   get isAwaiting(): boolean {
     return [...this.unwanted.values()].some(
@@ -75,15 +97,20 @@ export class TaskWatch {
 
   /** From now on the machine is stopped as soon as it reports the work. */
   refuse({ kind, taskId, undo }: Work, { isAwaited = false, isAtWork = false } = {}): void {
+    if (this.isForgotten) return;
     const work = { kind, taskId, undo, isAwaited, isAtWork, since: Date.now() };
     this.unwanted.set(keyOf(work), work);
     this.follow();
   }
 
-  /** The last upload was stopped before the machine has told of it. */
-  refuseUpload(): void {
-    const { uploaded } = this;
-    if (uploaded && !uploaded.isSeen) this.refuse({ kind: 'job', taskId: uploaded.taskId });
+  /** What was sent last was stopped before the machine has told of it. */
+  refuseUnseen(...kinds: OrderKind[]): void {
+    const { uploaded, frame } = this;
+    if (kinds.includes('job') && uploaded && !uploaded.isSeen) {
+      this.refuse({ kind: 'job', taskId: uploaded.taskId });
+    }
+    const isFrameDue = frame && !frame.isSeen && Date.now() - frame.since < LATE_MS;
+    if (kinds.includes('frame') && isFrameDue) this.refuse({ kind: 'frame' });
   }
 
   /** What is at work from now on was not meant by the stops before. */
@@ -100,6 +127,7 @@ export class TaskWatch {
     const taskId = this.requests.taskAtWork();
     const state = currentProcessingState(this.ext) ?? '';
     this.followUpload(state, taskId);
+    if (this.frame && this.isFraming) this.frame.isSeen = true;
     const work = this.isEnding ? undefined : this.findUnwanted(state, taskId);
     if (work) void this.endWork(work);
   }
@@ -117,9 +145,12 @@ export class TaskWatch {
     if (isEnd && uploaded.isSeen && this.lastTask === uploaded.taskId) this.uploaded = undefined;
   }
 
+  private get isFraming(): boolean {
+    return this.requests.isFraming?.() ?? isFramingState(this.ext);
+  }
+
   private findUnwanted(state: string, taskId: string): UnwantedWork | undefined {
-    const isFraming = this.requests.isFraming?.() ?? isFramingState(this.ext);
-    const { uploaded } = this;
+    const { isFraming, uploaded } = this;
     // Some machines tell the state of a new job ahead of its task.
     const isNewJob = uploaded && !uploaded.isSeen && taskId === uploaded.taskBefore;
     return [...this.unwanted.values()].find((work) => {

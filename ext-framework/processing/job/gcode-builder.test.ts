@@ -3,7 +3,7 @@ import { createDesign, type DesignItem, FakePlatform } from '@/gcode/job/fake-pl
 import type { ProcessTaskFiles } from '../../contract/task-manager';
 import { GcodeBuilder, type ManifestOptions } from './gcode-builder';
 import type { JobExt, LayerInfo } from './job-ext';
-import { OwnPrograms } from './own-programs';
+import { PreparedJobs } from './prepared-jobs';
 import { SegmentedProcess } from './segmented-process';
 
 class PlaneBuilder extends GcodeBuilder {
@@ -42,10 +42,7 @@ function createExt({ isLayered = false, item }: { isLayered?: boolean; item?: De
     config: { process: { walkBorder: { defaultWalkBorderParams: {} } } },
     deviceContext: { appDataPath: '/data', fileHelper: phone.fs, zqm: phone.zqm, version: '2.1' },
     appDataPath: '/data',
-    fileHelper: {
-      ...phone.fs,
-      statFile: async (path: string) => (phone.files.has(path) ? { mtimeMs: phone.files.size } : undefined),
-    },
+    fileHelper: phone.fs,
     deviceInfo: { snCode: 'S1' },
     dataSource: { canvasId: 'c1', currentDeviceData: { mode }, currentModeData: settings },
     taskManager: { tempTask: task(''), getTask: () => task('S1') },
@@ -64,7 +61,7 @@ function createExt({ isLayered = false, item }: { isLayered?: boolean; item?: De
   const jobExt = ext as unknown as { -readonly [K in keyof JobExt]: JobExt[K] };
   const builder = new PlaneBuilder(jobExt);
   const segmented = new SegmentedProcess(jobExt);
-  const programs = new OwnPrograms(ext as never);
+  const programs = new PreparedJobs(ext as never);
   Object.assign(ext, { gcodeBuilder: builder, segmentedProcess: segmented, programs });
 
   const layers = { a: '3', b: '1', c: '3', d: '2' };

@@ -40,13 +40,6 @@ export class GcodeBuilder<E extends JobExt = JobExt> {
 
   /** The kit's reply; whoever runs the job fails it when the code is not 0. */
   async processGcode(options: GcodeOptions = {}): Promise<GcodeReply | undefined> {
-    const { programs } = this.ext;
-    const paths = [GcodeFileLayout.gcodePath];
-    await programs.clear(paths);
-    return programs.take(paths, this.makeProgram(options), (reply) => reply?.code === 0);
-  }
-
-  private async makeProgram(options: GcodeOptions): Promise<GcodeReply | undefined> {
     const { config, dataParser } = this.ext;
     if (!dataParser) return undefined;
     await dataParser.saveElements();
@@ -91,10 +84,8 @@ export class GcodeBuilder<E extends JobExt = JobExt> {
    */
   async walkBorderGcode(): Promise<void> {
     const { dataParser, programs } = this.ext;
-    const paths = [GcodeFileLayout.borderPath];
-    await programs.clear(paths);
+    await removeBorderProgram(this.platform);
     if (!dataParser) return;
-    await removeBorderProgram(dataParser.platform);
     const { source } = dataParser;
     const jobParams = { ...source.params };
     dataParser.isWalkBorder = true;
@@ -108,7 +99,7 @@ export class GcodeBuilder<E extends JobExt = JobExt> {
       // The job may be made after its frame.
       source.updateProcessParams(jobParams);
     }
-    await programs.keep(paths);
+    await programs.noteFrame();
   }
 
   async buildBorderManifest(): Promise<void> {

@@ -7,7 +7,7 @@ import type { ProjectDataSource } from '../../contract/project-data';
 import type { TaskManager } from '../../contract/task-manager';
 import type { ExtJobPlatform } from './data-parser';
 import type { GcodeBuilder } from './gcode-builder';
-import type { OwnPrograms } from './own-programs';
+import type { PreparedJobs } from './prepared-jobs';
 import type { SegmentedProcess } from './segmented-process';
 
 /** One layer of a job that runs layer by layer, as pages show it. */
@@ -56,7 +56,7 @@ export interface JobExt {
   readonly curve?: { updateCylCurveMeasureData(): unknown };
   readonly gcodeBuilder: GcodeBuilder;
   readonly segmentedProcess: SegmentedProcess;
-  readonly programs: OwnPrograms;
+  readonly programs: PreparedJobs;
 }
 
 export function createJobPlatform({ deviceContext }: JobExt, logger: Logger): ExtJobPlatform {

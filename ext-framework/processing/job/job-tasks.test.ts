@@ -1,46 +1,55 @@
 import { expect, test, vi } from 'vitest';
+import { FakePlatform } from '@/gcode/job/fake-platform';
 import { JobTasks } from './job-tasks';
+import { PreparedJobs } from './prepared-jobs';
 
-const task = (id: string) => {
-  const gcodeRootPath = id ? `/data/task/${id}/` : '/data/task/';
-  return { id, gcodeRootPath, gcodePath: `${gcodeRootPath}gcode.txt` };
-};
-
-function createTasks({ isLayered = false, againProcess = false } = {}) {
-  const copies: string[] = [];
+/** A device whose last task is "T1". */
+function createTasks(isLayered = false) {
+  const phone = new FakePlatform();
+  for (const name of ['gcode.txt', 'currentTaskPreview.png']) {
+    phone.files.set(`task/${name}`, 'prepared').set(`task/T1/${name}`, 'last');
+  }
+  phone.files.set('task/T1/tail.txt', 'last').set('task/T1/orvel.xf', 'last');
   const zqmHandle = vi.fn(async (): Promise<Record<string, unknown>> => ({ code: 0, time: 90 }));
   const ext = {
     id: 'LR380',
-    againProcess,
+    appDataPath: '/data',
     deviceInfo: { snCode: 'S1' },
+    fileHelper: phone.fs,
     isScreenPrintLayerProcess: isLayered,
-    segmentedProcess: { beforeGenTaskId: async () => void copies.push('layers') },
-    taskManager: { tempTask: task(''), getTask: () => task('old'), createTask: () => task('new') },
-    fileHelper: {
-      exists: async (path: string) => !path.includes('head'),
-      copy: async (source: string, target: string) =>
-        void copies.push(`${source} > ${target}`.replaceAll('/data/task/', '')),
+    segmentedProcess: { beforeGenTaskId: async () => void phone.files.set('task/T2/layer', 'layers') },
+    taskManager: {
+      getTask: () => ({ id: 'T1' }),
+      createTask: () => ({ id: 'T2' }),
     },
     taskDeviceInfo: {},
     zqm: { zqmHandle },
   };
-  return { ext, copies, zqmHandle, tasks: new JobTasks(ext as never) };
+  Object.assign(ext, { programs: new PreparedJobs(ext as never) });
+  return { ext, phone, zqmHandle, tasks: new JobTasks(ext as never) };
 }
 
-const rest = (from: string) => [
-  `${from}border.txt > new/border.txt`,
-  `${from}currentTaskPreview.png > new/currentTaskPreview.png`,
-  'old/tail.txt > new/tail.txt',
-];
+const common = { 'tail.txt': 'last' };
 
-test.each([
-  ['a prepared job', {}, ['gcode.txt > new/gcode.txt', ...rest('')]],
-  ['a repeated job', { againProcess: true }, ['old/gcode.txt > new/gcode.txt', ...rest('old/')]],
-  ['a layered job', { isLayered: true }, ['layers', ...rest('')]],
-])('the next task gets the files of %s', async (_case, options, copied) => {
-  const { tasks, copies } = createTasks(options);
-  expect(await tasks.genTaskId()).toBe('new');
-  expect(copies).toEqual(copied);
+test.each<[string, { isLayered?: boolean; repeated?: string }, object]>([
+  ['a prepared job', {}, { 'gcode.txt': 'prepared', 'currentTaskPreview.png': 'prepared', ...common }],
+  [
+    'a repeated job',
+    { repeated: 'T1' },
+    { 'gcode.txt': 'last', 'currentTaskPreview.png': 'last', 'orvel.xf': 'last', ...common },
+  ],
+  [
+    'a layered job',
+    { isLayered: true },
+    { layer: 'layers', 'currentTaskPreview.png': 'prepared', ...common },
+  ],
+])('the next task gets the files of %s', async (_case, { isLayered, ...request }, files) => {
+  const { tasks, phone } = createTasks(isLayered);
+  expect(await tasks.begin(request)).toBe('T2');
+  const copied = [...phone.files].filter(([path]) => path.startsWith('task/T2/'));
+  expect(Object.fromEntries(copied.map(([path, text]) => [path.slice('task/T2/'.length), text]))).toEqual(
+    files,
+  );
 });
 
 test.each([
@@ -53,7 +62,7 @@ test.each([
   expect(await tasks.estimateProcessingTime({ id: 6, useNewMotionVersion: true })).toBe(seconds);
   expect(ext.taskDeviceInfo).toEqual({ totalTime });
   expect(zqmHandle).toHaveBeenCalledWith('GCodeTimeEstimateSync', {
-    paths: [{ attributeName: 'gcodePath', isAbsolutePath: false, value: '/data/task/gcode.txt' }],
+    paths: [{ attributeName: 'gcodePath', isAbsolutePath: false, value: 'task/gcode.txt' }],
     settingType: 6,
     motionVersion: 1,
   });

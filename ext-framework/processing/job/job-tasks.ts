@@ -1,47 +1,99 @@
+import { isSafePathPart } from '@/common/ids';
+import { prepareExclusively } from '@/gcode/job/preparation-queue';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
-import { copyFilesIfPresent } from './task-files';
+import { JobFile, NO_PROGRAM, type PreparedJob } from './prepared-job';
+import { JOB_FILES } from './prepared-jobs';
+import { copyFilesIfPresent, removeOldFiles } from './task-files';
 import { type EstimateOptions, estimateProgram } from './time-estimate';
 
 type TaskExt = Pick<
   DeviceExtBase,
   | 'id'
-  | 'againProcess'
+  | 'appDataPath'
   | 'deviceInfo'
   | 'fileHelper'
   | 'isScreenPrintLayerProcess'
+  | 'programs'
   | 'segmentedProcess'
   | 'taskDeviceInfo'
   | 'taskManager'
   | 'zqm'
 >;
 
-/** Every uploaded job is a task of its device, with files of its own. */
+export interface TaskRequest {
+  /** The task that is run once more, in place of the job that was prepared last. */
+  repeated?: string;
+  /** The names of the job's files, the program first. */
+  names?: readonly string[];
+}
+
+const folderOf = (taskId: string) => (taskId ? `task/${taskId}/` : 'task/');
+
+/** Every job that is sent is a task of its device, with files of its own. */
 export class JobTasks {
   constructor(private readonly ext: TaskExt) {}
 
-  /** Makes the device's next task from the prepared files and answers its id. */
-  async genTaskId(): Promise<string> {
-    const { id, deviceInfo, taskManager, segmentedProcess } = this.ext;
-    const { snCode = '' } = deviceInfo;
-    const current = taskManager.getTask(snCode);
-    const prepared = this.ext.againProcess ? current : taskManager.tempTask;
-    const next = taskManager.createTask(id, snCode);
+  /** Makes the device's next task, and answers its id. */
+  begin({ repeated = '', names = JOB_FILES }: TaskRequest): Promise<string> {
+    if (!isSafePathPart(repeated)) throw new Error(`task id cannot name a folder: ${repeated}`);
+    return prepareExclusively(async () => {
+      const { id, deviceInfo, taskManager, programs, segmentedProcess } = this.ext;
+      const { snCode = '' } = deviceInfo;
+      const current = taskManager.getTask(snCode);
+      const isLayered = this.ext.isScreenPrintLayerProcess;
+      const source: PreparedJob = isLayered
+        ? { folder: folderOf(repeated) }
+        : await (repeated ? this.findTask(repeated, names[0]!) : programs.take(names));
+      const next = taskManager.createTask(id, snCode);
+      const folder = folderOf(next.id);
 
-    const copy = (names: string[], { gcodeRootPath }: typeof current) =>
-      copyFilesIfPresent(this.ext.fileHelper, names, gcodeRootPath, next.gcodeRootPath);
-    if (this.ext.isScreenPrintLayerProcess) await segmentedProcess.beforeGenTaskId(current, next);
-    else await copy(['gcode.txt'], prepared);
-    await copy(['border.txt', 'currentTaskPreview.png'], prepared);
-    await copy(['head.txt', 'tail.txt'], current);
-    return next.id;
+      if (isLayered) await segmentedProcess.beforeGenTaskId(current, next);
+      await this.copy(isLayered ? names.slice(1) : names, source.folder, folder);
+      if (!isLayered) await this.requireFile(folder + names[0]);
+      // A repeated job is sent as it was.
+      if (repeated) await this.copy([JobFile.package], source.folder, folder);
+      await this.copy(['currentTaskPreview.png'], folderOf(repeated), folder);
+      await this.copy(['head.txt', 'tail.txt'], folderOf(current.id), folder);
+      programs.sent = { folder, design: source.design };
+      await this.removeEnded(next.id, [current.id, repeated]);
+      return next.id;
+    });
   }
 
-  /** Seconds, -1 when there is no estimate. */
+  private async findTask(taskId: string, program: string): Promise<PreparedJob> {
+    const folder = folderOf(taskId);
+    await this.requireFile(folder + program);
+    return { folder, design: this.ext.programs.sent?.design };
+  }
+
+  private async requireFile(path: string): Promise<void> {
+    const { appDataPath, fileHelper } = this.ext;
+    if (!(await fileHelper.exists(`${appDataPath}/${path}`))) throw new Error(NO_PROGRAM);
+  }
+
+  private copy(names: readonly string[], source: string, target: string): Promise<void> {
+    const { fileHelper, appDataPath } = this.ext;
+    return copyFilesIfPresent(fileHelper, names, `${appDataPath}/${source}`, `${appDataPath}/${target}`);
+  }
+
+  /** The device has one job at a time. Its last one stays, which can be run again. */
+  private async removeEnded(next: string, used: string[]): Promise<void> {
+    const { appDataPath, fileHelper, deviceInfo } = this.ext;
+    const kept = [next, deviceInfo.taskId, ...used];
+    // The ids of a device's tasks differ by their time alone.
+    const nameOf = (taskId: string) => taskId.slice(0, taskId.lastIndexOf('_'));
+    const isOld = (name: string) => nameOf(name) === nameOf(next) && !kept.includes(name);
+    await removeOldFiles(fileHelper, `${appDataPath}/task`, isOld);
+  }
+
+  /** Seconds, -1 when there is no estimate. By default that of the job which is sent next. */
   async estimateProcessingTime({
-    gcodePath = this.ext.taskManager.tempTask.gcodePath,
+    gcodePath,
     ...options
   }: EstimateOptions & { gcodePath?: string }): Promise<number> {
-    const { isDone, time } = await estimateProgram(this.ext.zqm, gcodePath, options);
+    const path = await this.ext.programs.find(gcodePath);
+    if (!path) return -1;
+    const { isDone, time } = await estimateProgram(this.ext.zqm, path, options);
     this.ext.taskDeviceInfo = { totalTime: time };
     return isDone ? time : -1;
   }

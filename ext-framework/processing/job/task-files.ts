@@ -11,3 +11,19 @@ export async function copyFilesIfPresent(
     if (await files.exists(source + name)) await files.copy(source + name, target + name);
   }
 }
+
+/** Removes what lies in the folder and nobody needs any more. What can't be removed now goes another time. */
+export async function removeOldFiles(
+  files: Pick<FileHelper, 'exists' | 'readdirSync' | 'removeSync'>,
+  folder: string,
+  isOld: (name: string) => boolean,
+): Promise<void> {
+  try {
+    if (!(await files.exists(folder))) return;
+    for (const name of (await files.readdirSync(folder)).filter(isOld)) {
+      await files.removeSync(`${folder}/${name}`);
+    }
+  } catch {
+    // It only takes room.
+  }
+}

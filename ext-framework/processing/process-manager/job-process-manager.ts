@@ -1,17 +1,9 @@
-import type { DeviceExtBase } from '../../core/base/device-ext-base';
-import type { JobDelivery } from '../delivery/job-delivery';
+import type { DeliveringExt } from '../delivery/delivering-ext';
 import type { UploadAttempt } from '../delivery/upload-attempt';
-import { BaseProcessManager } from './process-manager';
-
-/** An extension whose jobs go to the machine by its `delivery`. */
-export interface DeliveringExt extends DeviceExtBase {
-  readonly delivery: JobDelivery;
-}
+import { DeliveryProcessManager } from './delivery-process-manager';
 
 export interface JobUploadOptions {
   onProgress?(progress: number): void;
-  /** Where the job's preview lies, in the app data folder. */
-  previewPath?: string;
 }
 
 type OnPass = (action: () => Promise<unknown>) => unknown;
@@ -36,15 +28,13 @@ export interface JobGuard<E> {
 export abstract class JobProcessManager<
   E extends DeliveringExt,
   O extends JobUploadOptions = JobUploadOptions,
-> extends BaseProcessManager<E> {
+> extends DeliveryProcessManager<E> {
   protected abstract readonly uploadChecks: JobGuard<E>;
   protected abstract readonly startChecks: JobGuard<E>;
 
   /** Brings the prepared job to the machine. */
   protected abstract sendJob(upload: UploadAttempt, options: O): Promise<unknown>;
-  protected abstract startJob(): Promise<unknown>;
-  /** Until the machine has reported the pause. */
-  protected abstract pauseJob(): Promise<unknown>;
+  protected abstract startJob(taskId?: string): Promise<unknown>;
   /** The task that was made last for the machine. */
   protected abstract ownTaskId(): string;
 
@@ -74,7 +64,7 @@ export abstract class JobProcessManager<
           if (upload.isNewest) this.updateUploadProgress(progress);
           options.onProgress?.(progress);
         };
-        await this.sendJob(upload, { previewPath: 'task/preview.png', ...options, onProgress });
+        await this.sendJob(upload, { ...options, onProgress });
       } catch (error) {
         this.logger.log('uploadGCode failed before throw', error);
         if (upload.isNewest) {
@@ -112,25 +102,18 @@ export abstract class JobProcessManager<
     });
   }
 
-  /** Fails when the machine has the job already and does not give it up; the page then goes on showing it. */
-  async cancelUploadGCode(): Promise<void> {
-    await this.runCommand('cancelUploadGCode', () => this.ext.delivery.cancelUpload());
-    this.setIsLocalTask(false, 'cancelUploadGCode');
-    this.updateState({ uploadProgress: 0, lastError: null });
-  }
-
-  async startProcess(): Promise<void> {
+  override async start(taskId?: string): Promise<void> {
+    const ordered = this.ext.orders.begin('job');
     await this.startChecks.run(this.ext, () => {
+      ordered.throwIfAborted();
       this.updateState({ lastError: null });
-      return this.runCommand('startProcess', () => this.startJob());
+      return super.start(taskId);
     });
   }
-
-  override doPauseProcess(): Promise<unknown> {
-    return this.pauseJob();
+  startProcess(): Promise<void> {
+    return this.start();
   }
-
-  override doCancelProcess(): Promise<unknown> {
-    return this.ext.delivery.cancel();
+  override doStartProcess(taskId?: string): Promise<unknown> {
+    return this.startJob(taskId);
   }
 }

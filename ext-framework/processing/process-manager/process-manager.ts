@@ -3,24 +3,27 @@ import { singleFlight } from '@/common/timing';
 import { isValueOf } from '@/common/value-set';
 import type { DeviceInfo } from '../../contract/device-info';
 import { endStages, unrelatedStages, waitingStages, workingStages } from '../../contract/job-stages';
+import type { MachineJob } from '../../contract/machine-job';
 import { MachineState } from '../../contract/machine-state';
+import type { OrderKind } from '../../contract/orders';
 import type { ProcessManager } from '../../contract/processing-services';
 import type { ProcessingStateSnapshot } from '../../contract/processing-state';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
-import { readDeviceTaskId } from './device-task-id';
+import { readMachineTask } from '../delivery/machine-task';
 import { ProcessState } from './process-state';
-import type { UploadingTask } from './task-store';
+import type { ProcessingTaskRecord, UploadingTask } from './task-store';
 import { changeTasks } from './task-writes';
 
 const RESYNC_RETRY_MS = 5000;
 
 /**
- * Follows the job of one machine by what the machine reports, and finds it again after a lost connection or a
- * new start of the app. A model derives its own and fills the hooks.
+ * The jobs of one machine, an extension's `job`: it follows them by what the machine reports, finds them again
+ * after a lost connection or a new start of the app, and carries out the user's commands. A model derives its own
+ * and fills the hooks.
  */
 export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   extends ProcessState<E>
-  implements ProcessManager
+  implements ProcessManager, MachineJob
 {
   private resyncArmed = false;
   private resyncRetryAt = 0;
@@ -40,7 +43,10 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
 
   // What a model fills.
 
-  async doPauseProcess(): Promise<unknown> {
+  async doStartProcess(_taskId?: string): Promise<unknown> {
+    return this.doContinueProcess();
+  }
+  async doPauseProcess(_taskId?: string): Promise<unknown> {
     return this.refuse('doPauseProcess');
   }
   async doContinueProcess(): Promise<unknown> {
@@ -48,6 +54,13 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   }
   async doCancelProcess(_taskId?: string): Promise<unknown> {
     return this.refuse('doCancelProcess');
+  }
+  async doCancelUpload(): Promise<unknown> {
+    return this.refuse('doCancelUpload');
+  }
+  /** What a cancel withdraws. With a queue, another task may be on its way than the one that is cancelled. */
+  protected ordersOf(_taskId?: string): OrderKind[] {
+    return ['job', 'frame'];
   }
   /** A command that nobody carries out must not pass for done. */
   private refuse(command: string): never {
@@ -57,6 +70,8 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   async doEstimatedTime(_gcodePath?: string): Promise<number> {
     return this.state.estimatedTimeSec ?? 0;
   }
+  /** The machine does not seem to work on the last job of this app any more. */
+  protected onJobMissing(_job: ProcessingTaskRecord): void {}
   /** Whether what the device reports belongs to the job of this app. */
   shouldApplyDeviceStatus(_info: DeviceInfo): boolean {
     return true;
@@ -177,12 +192,17 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
 
   // A job that this app has started earlier.
 
+  /** A machine that does not answer is still at what it has last reported. */
   async fetchDeviceTaskId(): Promise<string> {
-    const { activeTaskId } = this;
-    const taskId = await readDeviceTaskId(this.ext, this.logger);
+    const { activeTaskId, ext } = this;
+    const taskId = (await readMachineTask(ext, this.logger)) ?? this.reportedTaskId;
     // An upload that has begun since made a task that the machine did not know when it answered.
     if (taskId && this.activeTaskId === activeTaskId) this.state.taskId = taskId;
     return taskId;
+  }
+
+  protected get reportedTaskId(): string {
+    return String(this.ext.deviceInfo.taskId ?? '');
   }
 
   /** Only a connected machine can tell whether it still works on it. */
@@ -220,8 +240,11 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     if (latest.stage === 'CANCEL_PROCESS' || latest.stage === 'FINISH_PROCESS') {
       return refuse('latest db task is terminal');
     }
-    if (!deviceTaskId || deviceTaskId !== latest.taskId) return refuse('deviceTaskId mismatch');
-    if (stage === 'IDLE' || stage === 'CANCEL_PROCESS') return refuse('device stage is idle or canceled');
+    const isElsewhere = !deviceTaskId || deviceTaskId !== latest.taskId;
+    if (isElsewhere || stage === 'IDLE' || stage === 'CANCEL_PROCESS') {
+      this.onJobMissing(latest);
+      return refuse(isElsewhere ? 'deviceTaskId mismatch' : 'device stage is idle or canceled');
+    }
 
     const { taskId, elapsedTimeMs, estimatedTimeSec, updatedAt } = latest;
     this.setIsLocalTask(true, 'resumeLocalTask:matched latest db task');
@@ -233,16 +256,42 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     return this.getProcessingState();
   }
 
-  // Commands.
+  // Commands. Each withdraws what stands against it before anything else happens: nobody outside has to think of it.
 
-  pauseProcessing(): Promise<unknown> {
-    return this.runCommand('pauseProcessing', () => this.doPauseProcess());
+  /** Starts the task that waits, or goes on with a paused one. */
+  start(taskId?: string): Promise<unknown> {
+    return this.runCommand('startProcess', () => this.doStartProcess(taskId));
+  }
+
+  pause(taskId?: string): Promise<unknown> {
+    return this.runCommand('pauseProcessing', () => this.doPauseProcess(taskId));
+  }
+
+  cancel(taskId?: string): Promise<unknown> {
+    this.ext.orders.withdraw(...this.ordersOf(taskId));
+    return this.runCommand('cancelProcessing', () => this.doCancelProcess(taskId));
+  }
+
+  /** Ends the last upload of this app alone. */
+  cancelUpload(): Promise<unknown> {
+    this.ext.orders.withdraw('job');
+    return this.runCommand('cancelUploadGCode', () => this.doCancelUpload());
+  }
+
+  // The same as the native screens call them.
+
+  pauseProcessing(taskId?: string): Promise<unknown> {
+    return this.pause(taskId);
   }
   continueProcess(): Promise<unknown> {
     return this.runCommand('continueProcess', () => this.doContinueProcess());
   }
   cancelProcessing(taskId?: string): Promise<unknown> {
-    return this.runCommand('cancelProcessing', () => this.doCancelProcess(taskId));
+    return this.cancel(taskId);
+  }
+
+  forget(): void {
+    this.ext.orders.withdraw('job', 'frame');
   }
 
   /** Fails as the command does, and leaves the failure's text in the state until another command succeeds. */

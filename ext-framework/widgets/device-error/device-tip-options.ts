@@ -5,4 +5,6 @@ export interface DeviceTipOptions {
   content?: string;
   confirmTxt?: string;
   onConfirm?: () => void;
+  /** Observable: what it tells of is over, and it closes. */
+  isOver?: () => boolean;
 }

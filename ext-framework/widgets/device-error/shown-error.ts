@@ -1,5 +1,6 @@
 import type { DeviceException } from '../../contract/device-exception';
 import type { DeviceErrorUiState } from '../../core/errors/device-error-manager';
+import { translateLines } from '../../core/messages/device-alarm';
 import { translate } from '../translate';
 import type { ErrorModalItem } from './error-modal-item';
 import exceptionDefault from './exception-default.svg?inline';
@@ -37,7 +38,7 @@ export function shownError(state: DeviceErrorUiState): ShownError {
   const confirmKey = (error?.showNewConfirmText && error.confirmLabelKey) || 'device.modal.confirm';
   return {
     title: translate(state.headerMsg),
-    content: translate(state.contentMsg) + code,
+    content: translateLines(state.contentMsg ?? '', translate) + code,
     pictures: error ?? {},
     confirmText: translate(confirmKey),
     cancelText: isFlame || state.isShowIgnore ? translate(cancelKey) : undefined,

@@ -33,6 +33,7 @@ function typeText(text: string): void {
 test.each([
   { props: { scale: 10 }, stored: 1.5, text: '17', expected: 1.7, shown: '17' },
   { props: { min: 10, max: 50 }, stored: 20, text: '4', expected: 10, shown: '10' },
+  { props: { min: 10, max: 50, keepsOutside: true }, stored: 20, text: '4', expected: 4, shown: '4' },
   { props: { fractionDigits: 1 }, stored: 2, text: '2.55', expected: 2, shown: '2' },
   { props: {}, stored: 2, text: '', expected: 2, shown: '2' },
   { props: { allowNull: true }, stored: 2, text: '', expected: null, shown: '' },

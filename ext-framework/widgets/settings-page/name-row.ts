@@ -25,7 +25,8 @@ function rename(ext: DeviceExtBase): void {
         await ext.setDeviceName(name);
       } catch (error) {
         ext.logError('setDeviceName', error);
-        ext.message.error('t7k_app.failed_please_try');
+        // What is wrong with an empty one has been told.
+        if (name.trim()) ext.message.error('t7k_app.failed_please_try');
       }
     },
   });

@@ -24,16 +24,11 @@ export function raiseAlarms(ext: DeviceExtBase, alarms: unknown): void {
   }
 }
 
-/** The user has seen the flame: what he chose follows, and its failure leaves the alarm's end alone. */
-export async function settleFlame(ext: DeviceExtBase, then?: () => Promise<unknown>): Promise<void> {
+/** The user has seen the flame. */
+export function settleFlame(ext: DeviceExtBase): void {
   try {
-    if (ext.deviceErrorManager.errorModalList.length) ext.deviceErrorManager.handleConfirmEvent();
+    ext.deviceErrorManager.confirmFlame();
   } catch (error) {
     ext.logError('confirmAfterFlame', failureText(error));
-  }
-  try {
-    await then?.();
-  } catch (error) {
-    ext.logError('after a flame', failureText(error));
   }
 }

@@ -17,7 +17,7 @@ afterEach(() => {
 /** Without a machine: requests that are not given are answered with an empty record. */
 function create(apis: Record<string, (request?: never) => unknown> = {}) {
   const taskManager = { getTask: () => ({ id: '' }) };
-  const utils = { storage: () => ({}), gtmDeviceException() {}, taskManager };
+  const utils = { storage: () => ({ get() {}, set() {} }), gtmDeviceException() {}, taskManager };
   const ext = new Cm420Ext(fakeContexts({ appContext: { utils } }), 'Mobile');
   ext.apis = new Proxy(apis, {
     get: (known, name: string) => async (request: never) => (known[name] ? known[name](request) : {}),

@@ -1,11 +1,12 @@
 import type { PlainRecord } from '@/common/records';
 import { installAccessoryService } from '@/ext-framework/accessories/install-accessory-service';
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
+import { dueStages } from '@/ext-framework/contract/job-stages';
 import type { Platform } from '@/ext-framework/contract/platform';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
 import { mergeCatalogues } from '@/ext-framework/messages/catalogue';
 import { sharedMessages } from '@/ext-framework/messages/shared-messages';
-import type { GuardedRequest, JobMachine } from '@/ext-framework/processing/controller/processing-ext';
+import type { JobMachine } from '@/ext-framework/processing/controller/processing-ext';
 import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
 import { isCameraCalibrated } from '../calibration/camera-calibration';
@@ -15,14 +16,16 @@ import { type Area, Cm420Camera, type PhotoOptions, type PhotoPoint } from '../c
 import { checker, codeOfCheck, type LaserTempVerdict } from '../checks';
 import { type Cm420Definition, cm420Definition } from '../definition';
 import { type HeadTestResult, testInkjetHead } from '../inkjet/head-test';
+import { jobFilesOf } from '../job/job-files';
 import { Cm420ProcessManager } from '../job/process-manager';
 import { reseedRunningStatus } from '../job/reseed';
 import { maxSmokeFanSpeed } from '../job/smoke-fan';
-import { startFrame, stopFrame, WalkBorderTracker, type WeakLaserAnswer } from '../job/walk-border';
+import { Cm420Frame, WalkBorderTracker, type WeakLaserAnswer } from '../job/walk-border';
 import { cm420Messages } from '../messages/cm420-messages';
 import { Cm420MqttRouter } from '../reports/mqtt-router';
 import type { MqttReport } from '../reports/normalize-report';
 import { commonApp, uiApp } from '../settings/setting-pages';
+import { stageOfWorkState } from '../states';
 import { settleFlame } from './alarm-reports';
 import type { Cm420Info } from './cm420-info';
 import { Cm420Speaker } from './cm420-speaker';
@@ -50,6 +53,7 @@ export class Cm420Ext extends Cm420Speaker {
   readonly checker = checker;
   lastLaserTempVerdict?: LaserTempVerdict;
   readonly walkBorderSession = new WalkBorderTracker();
+  private readonly walkBorder = new Cm420Frame(this);
   /** Of the job that is prepared. */
   taskProcessingTypes: string[] = [];
   firmwareUpgradeDeviceStateListener: StateListener | null = null;
@@ -58,6 +62,8 @@ export class Cm420Ext extends Cm420Speaker {
     pause: 'pausePrint',
     isStopped: () => this.processManager.isDeviceReleased(),
     taskAtWork: () => this.reportedTaskId,
+    // The machine tells of a frame as of a job, but names no task.
+    isFraming: () => this.isNamelessWork && dueStages.includes(this.deviceInfo.currentStatus ?? ''),
   });
   override events = new Cm420DeviceEvents(this);
   readonly socketHandler = new Cm420MqttRouter(this);
@@ -67,6 +73,7 @@ export class Cm420Ext extends Cm420Speaker {
   private readonly statusSync = new StatusSync(this);
   /** The task that the machine itself has named last. */
   private reportedTaskId = '';
+  private isNamelessWork = false;
   private isReseeding = false;
 
   constructor({ config = cm420Definition, ...contexts }: Cm420Contexts, platform: Platform) {
@@ -101,6 +108,8 @@ export class Cm420Ext extends Cm420Speaker {
   }
   applyDeviceProcessEvent(action: string, taskId: string): void {
     if (taskId) this.reportedTaskId = taskId;
+    // Nor does some firmware name the task of a job.
+    if (action === 'ready') this.isNamelessWork = !taskId && !this.processManager.state.isLocalTask;
     this.processManager.ensureTaskId(taskId);
     this.statusSync.takeAction(action);
   }
@@ -141,16 +150,23 @@ export class Cm420Ext extends Cm420Speaker {
 
   // Flames.
 
-  confirmAfterFlame(): Promise<void> {
-    return settleFlame(this);
+  confirmAfterFlame(): void {
+    settleFlame(this);
   }
-  continueProcessingAfterFlame(): Promise<void> {
-    return settleFlame(this, () => this.processManager.continueProcess());
+  async continueProcessingAfterFlame(): Promise<void> {
+    this.confirmAfterFlame();
+    try {
+      await this.processManager.continueProcess();
+    } catch (error) {
+      // It stops for a grave flame only.
+      const state = await this.processManager.readDeviceRunningState();
+      if (stageOfWorkState(state ?? '') !== 'START_PROCESS') throw error;
+    }
   }
   /** While the job burns on, the alarm stays. */
   async cancelProcessingAfterFlame(): Promise<void> {
     await this.processManager.cancelProcessing();
-    await this.confirmAfterFlame();
+    this.confirmAfterFlame();
   }
 
   // The inkjet head.
@@ -164,9 +180,8 @@ export class Cm420Ext extends Cm420Speaker {
 
   // Jobs and frames.
 
-  /** The native editor has made the job's files already. */
-  override async genTaskIdApp(): Promise<void> {
-    this.taskManager.createTask(this.id, this.deviceInfo.snCode ?? '');
+  override async genTaskIdApp(taskId?: string): Promise<void> {
+    await this.tasks.begin({ repeated: taskId, names: jobFilesOf(this) });
   }
   syncProcessingTypes(types: unknown): void {
     this.taskProcessingTypes = Array.isArray(types) ? [...types] : [];
@@ -177,27 +192,18 @@ export class Cm420Ext extends Cm420Speaker {
   // As the pages of the host call them.
   readonly uploadGCode: JobMachine['uploadGCode'] = (onAllowed, onRefused, { onProgress }) =>
     this.processManager.uploadGCode(onAllowed, onRefused, { onProgress });
-  cancelUploadGCode(): Promise<void> {
-    return this.processManager.cancelUploadGCode();
-  }
-  readonly cancelProcessing: GuardedRequest = (send) => send(() => this.processManager.cancelProcessing());
-  readonly pauseProcessing: GuardedRequest = (send) => send(() => this.processManager.pauseProcessing());
-  /** Starts a job that waits, or goes on with a paused one. */
-  readonly restartProcessing: GuardedRequest = (send) => {
-    const isWaiting = this.deviceInfo.currentStatus === 'BEFORE_START';
-    return send(() =>
-      isWaiting ? this.processManager.startProcess() : this.processManager.continueProcess(),
-    );
-  };
 
   get isWalkBorder(): boolean {
     return this.walkBorderSession.active;
   }
+  override get frame(): Cm420Frame {
+    return this.walkBorder;
+  }
   startWalkBorder(program: string): Promise<void> {
-    return startFrame(this, program);
+    return this.frame.start(program);
   }
   override stopWalkBorder(): Promise<void> {
-    return stopFrame(this);
+    return this.frame.end();
   }
   applyWalkBorderWeakLaser(answer: WeakLaserAnswer): void {
     if (answer) this.runQuietly('weakLaser', () => this.weakLaser(answer === 'enable'));

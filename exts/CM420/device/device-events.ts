@@ -1,7 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
+import type { DeviceAlarm } from '@/ext-framework/contract/ext-messages';
 import { hostPage } from '@/ext-framework/contract/host-page';
-import { toDeviceAlarm } from '@/ext-framework/core/messages/device-alarm';
 import { ExtEvents } from '@/ext-framework/core/state/ext-events';
 import { invalidateCameraCalibration, probeCameraCalibration } from '../calibration/camera-calibration';
 import type { Cm420Ext } from './cm420-ext';
@@ -22,17 +22,15 @@ export class Cm420DeviceEvents extends ExtEvents<Cm420Ext> {
     }
   }
 
-  override onReceiveError(error: DeviceException): void {
-    const { ext } = this;
-    if (ext.instanceId === ext.appContext.instanceId && hostPage.KWS) {
-      const { id: extId, deviceInfo, formatMsg: t } = ext;
-      const { code, title = '', content = '', faqUrl = '', canBeIgnored = false } = error;
-      const errorInfo = { ...error, code: String(code ?? ''), msg: error.msg || content || title };
-      const { cola: _, ...alarm } = toDeviceAlarm({ ...error, msg: '' }, { extId, deviceInfo, t });
-      const originData = { errorInfo, canBeIgnored, faqUrl };
-      ext.emitExtMsg('ext:device:alarm', { ...alarm, originData });
-    }
-    // The page finds its own texts by the title; the message is the machine's.
-    super.onReceiveError({ ...error, msg: undefined });
+  protected override nativeAlarmOf(error: DeviceException): DeviceAlarm {
+    const { code, title = '', content = '', faqUrl = '', canBeIgnored = false } = error;
+    const errorInfo = { ...error, code: String(code ?? ''), msg: error.msg || content || title };
+    const { cola: _, ...alarm } = super.nativeAlarmOf({ ...error, msg: '' });
+    return { ...alarm, originData: { errorInfo, canBeIgnored, faqUrl } as DeviceAlarm['originData'] };
+  }
+
+  /** The page finds its own texts by the title; the message is the machine's. */
+  protected override forPage(error: DeviceException): DeviceException {
+    return { ...error, msg: undefined };
   }
 }

@@ -3,6 +3,7 @@ import { isRecord } from '@/common/records';
 import { EstimatedTimeId } from '@/ext-framework/contract/algorithm';
 import type { Cm420Ext } from '../device/cm420-ext';
 import { headOf, isInkjetHead } from '../heads';
+import { JobFile } from './job-files';
 
 interface GavroKit {
   calcProcessTimeCM420Sync?(path: string): Promise<unknown>;
@@ -38,7 +39,8 @@ export async function fallbackGenericEstimate(ext: Cm420Ext, gcodePath: string):
 /** In seconds, 0 when nobody can tell. The laws of a laser's motion say nothing of a print. */
 export async function estimateJob(ext: Cm420Ext, gcodePath?: string): Promise<number> {
   const isPrint = isInkjetHead(headOf(ext).type);
-  const path = gcodePath || (isPrint ? 'task/print_gcode.txt' : 'task/gcode.txt');
+  const path = await ext.programs.find(gcodePath || `task/${isPrint ? JobFile.printText : JobFile.program}`);
+  if (!path) return 0;
   const dedicated = await tryDedicatedEstimate(ext, path);
   return dedicated ?? (isPrint ? 0 : fallbackGenericEstimate(ext, path));
 }

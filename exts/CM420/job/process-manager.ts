@@ -1,5 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { sleep, withTimeout } from '@/common/timing';
+import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import {
   type JobGuard,
@@ -12,6 +13,7 @@ import type { RunningStatus } from '../device/cm420-info';
 import { headOf, isInkjetHead, workheadOf } from '../heads';
 import { taskStates } from '../states';
 import { estimateJob } from './gcode-estimate';
+import { JobFile } from './job-files';
 
 const STATUS_MS = 5000;
 /** So long the machine may take from a program to the state in which it has one. */
@@ -46,30 +48,24 @@ export interface Cm420UploadOptions extends JobUploadOptions {
   ignoreKeys?: string[];
 }
 
-interface JobFile {
-  path: string;
+interface JobKind {
+  name: string;
   upload: string;
   before: [file: UploadCheckpoint, parameter: UploadCheckpoint];
   parameter: { filetype: string; filename: string };
 }
 
-const laserJob: JobFile = {
-  path: 'task/gcode.txt',
+const laserJob: JobKind = {
+  name: JobFile.program,
   upload: 'uploadGcodeFile',
   before: ['激光 gcode 文件上传前', '激光加工参数下发前'],
   parameter: { filetype: 'TXT', filename: 'gcode.txt' },
 };
-const inkjetJob: JobFile = {
-  path: 'task/print_gcode.zip',
+const inkjetJob: JobKind = {
+  name: JobFile.print,
   upload: 'uploadInkjetGcodeFile',
   before: ['喷墨产物上传前', '喷墨加工参数下发前'],
   parameter: { filetype: 'ZIP', filename: 'gcode.zip' },
-};
-
-/** The machine itself refuses a start that it can't carry out. */
-const unguarded: JobGuard<Cm420Ext> = {
-  run: async (_, action, options) => action(options),
-  runSoft: async (_, action, onPass, __, options) => void (await onPass(() => action(options))),
 };
 
 const uploadChecks = withDeviceChecks('uploadGCode') as unknown as JobGuard<Cm420Ext>;
@@ -88,7 +84,8 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
       return uploadChecks.runSoft(ext, upload, ...rest);
     },
   };
-  protected readonly startChecks = unguarded;
+  /** Since it was checked for its upload, somebody may have opened the lid. */
+  protected readonly startChecks = withDeviceChecks('continueProcess') as unknown as JobGuard<Cm420Ext>;
   private readonly continueChecks = withDeviceChecks('continueProcess');
 
   constructor(ext: Cm420Ext) {
@@ -122,6 +119,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     const { ext } = this;
     const { signal } = upload;
     const taskId = this.ownTaskId();
+    const { folder } = ext.programs.sent!;
     await ext.delivery.settleLastStop();
     throwIfUploadCanceled(signal, '激光头归位前');
     await this.goHomeBeforeUpload();
@@ -129,8 +127,8 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
 
     const { type } = headOf(ext);
     const isPrint = isInkjetHead(type);
-    const { path, upload: request, before, parameter } = isPrint ? inkjetJob : laserJob;
-    const file = await ext.fileHelper.readBlob(path);
+    const { name, upload: request, before, parameter } = isPrint ? inkjetJob : laserJob;
+    const file = await ext.fileHelper.readBlob(folder + name);
     throwIfUploadCanceled(signal, before[0]);
     const onUploadProgress = ({ loaded = 0, total = 0 }: { loaded?: number; total?: number }) =>
       onProgress?.(total > 0 ? loaded / total : 0);
@@ -149,7 +147,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     await ext.delivery.orderJob(upload, taskId, () => ext.apis!.uploadGcodeParameter!({ data }));
     if (!autoStart) return;
     throwIfUploadCanceled(signal, 'startProcess 前');
-    await this.startJob();
+    await this.startJob('');
   }
 
   async goHomeBeforeUpload(): Promise<void> {
@@ -177,18 +175,24 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
 
   // Commands.
 
-  protected startJob(): Promise<unknown> {
-    return this.ext.delivery.start(() => this.ext.apis!.startProcess!());
+  /** Starts a job that waits, or goes on with a paused one. */
+  override async start(taskId?: string): Promise<void> {
+    if (this.state.stage === 'PAUSE_PROCESS') await this.continueProcess();
+    else await super.start(taskId);
   }
-  protected pauseJob(): Promise<unknown> {
-    return this.ext.delivery.pause();
+  protected startJob(taskId?: string): Promise<unknown> {
+    return this.ext.delivery.start(() => this.ext.apis!.startProcess!(), taskId);
   }
   override doContinueProcess(): Promise<unknown> {
     return this.ext.delivery.start(() => this.ext.apis!.resumePrint!());
   }
   override async continueProcess(): Promise<unknown> {
+    const ordered = this.ext.orders.begin('job');
     await this.ext.recallHead();
-    return this.continueChecks.run(this.ext, () => super.continueProcess());
+    return this.continueChecks.run(this.ext, () => {
+      ordered.throwIfAborted();
+      return super.continueProcess();
+    });
   }
 
   // What the machine is at.
@@ -196,7 +200,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
   /** Nothing when it does not tell. */
   async readDeviceRunningState(): Promise<string | undefined> {
     try {
-      const asked = this.ext.apis!.getRunningStatus!<RunningStatus | undefined>();
+      const asked = answerByEveryRoad<RunningStatus | undefined>(this.ext, 'getRunningStatus');
       return (await withTimeout(asked, STATUS_MS))?.state ?? '';
     } catch (error) {
       this.logger.warn('readDeviceRunningState', failureText(error));
@@ -217,7 +221,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     const taskId = await super.fetchDeviceTaskId();
     if (taskId) return taskId;
     const state = await this.readDeviceRunningState();
-    return state && taskStates.includes(state) ? this.state.taskId : '';
+    return state === undefined || taskStates.includes(state) ? this.state.taskId : '';
   }
 
   override doEstimatedTime(gcodePath?: string): Promise<number> {

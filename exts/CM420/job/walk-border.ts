@@ -1,4 +1,5 @@
 import type { MachineState } from '@/ext-framework/contract/machine-state';
+import { DeliveredFrame } from '@/ext-framework/processing/delivery/delivered-frame';
 import { checker } from '../checks';
 import type { Cm420Ext } from '../device/cm420-ext';
 import { refuse } from '../device/refusals';
@@ -37,41 +38,43 @@ function findStartPoint(program: string): { x: number; y: number } | undefined {
 }
 
 /** The head goes to the start of the outline and then follows it, with the aiming laser on. */
-export async function startFrame(ext: Cm420Ext, program: string): Promise<void> {
-  const ordered = ext.orders.begin('frame');
-  const frame = ext.delivery.beginFrame(ordered);
-  await ext.checkIdle();
-  if (await checker.device.rules.palletState.check(ext))
-    refuse(ext, 'device.cm420.palletNotInstalled', 'info');
-  const workhead = workheadOf(headOf(ext).type);
-  const start = findStartPoint(program);
-  frame.throwIfCancelled();
-  if (start) await ext.gotoPosition({ ...start, z: 0 });
-  else ext.logInfo('startWalkBorder: no start point', program.slice(0, 120));
-  frame.throwIfCancelled();
-  await ext.apis!.uploadWalkBorderGcode!({ data: new Blob([program]), signal: frame.signal });
-  const data = {
-    filetype: 'TXT',
-    filename: 'border.txt',
-    mode: 'MOTOR',
-    type: 'FRAME',
-    workhead,
-    processMode: 'PLANE',
-    frameWeakLaser: true,
-  };
-  await ext.delivery.orderFrame(frame, () => ext.apis!.setWalkBorderParam!({ data }));
-  ext.walkBorderSession.start();
-  ext.applyWalkBorderWeakLaser('enable');
-}
+export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
+  protected async send(program: string, ordered: AbortSignal): Promise<void> {
+    const { ext } = this;
+    const frame = ext.delivery.beginFrame(ordered);
+    await ext.checkIdle();
+    if (await checker.device.rules.palletState.check(ext))
+      refuse(ext, 'device.cm420.palletNotInstalled', 'info');
+    const workhead = workheadOf(headOf(ext).type);
+    const start = findStartPoint(program);
+    frame.throwIfCancelled();
+    if (start) await ext.gotoPosition({ ...start, z: 0 });
+    else ext.logInfo('startWalkBorder: no start point', program.slice(0, 120));
+    frame.throwIfCancelled();
+    await ext.apis!.uploadWalkBorderGcode!({ data: new Blob([program]), signal: frame.signal });
+    const data = {
+      filetype: 'TXT',
+      filename: 'border.txt',
+      mode: 'MOTOR',
+      type: 'FRAME',
+      workhead,
+      processMode: 'PLANE',
+      frameWeakLaser: true,
+    };
+    await ext.delivery.orderFrame(frame, () => ext.apis!.setWalkBorderParam!({ data }));
+    ext.walkBorderSession.start();
+    ext.applyWalkBorderWeakLaser('enable');
+  }
 
-/** Whatever becomes of the stop, the aiming laser does not stay on. */
-export async function stopFrame(ext: Cm420Ext): Promise<void> {
-  if (ext.dataParser) ext.dataParser.isWalkBorder = false;
-  ext.orders.withdraw('frame');
-  try {
-    await ext.delivery.stopFrame();
-  } finally {
-    ext.walkBorderSession.stop();
-    ext.applyWalkBorderWeakLaser('disable');
+  /** Whatever becomes of the stop, the aiming laser does not stay on. */
+  protected override async halt(stop: () => Promise<void>): Promise<void> {
+    const { ext } = this;
+    if (ext.dataParser) ext.dataParser.isWalkBorder = false;
+    try {
+      await stop();
+    } finally {
+      ext.walkBorderSession.stop();
+      ext.applyWalkBorderWeakLaser('disable');
+    }
   }
 }

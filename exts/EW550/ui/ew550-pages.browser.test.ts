@@ -13,7 +13,7 @@ beforeEach(() => {
 afterEach(() => leavePage());
 
 function createPress() {
-  const utils = { storage: () => ({}), getLocalUToken: () => '' };
+  const utils = { storage: () => ({ get() {}, set() {} }), getLocalUToken: () => '' };
   const ext = new Ew550Ext(fakeContexts({ appContext: { utils } }), 'Mobile');
   const apis = { setDeviceInfo: vi.fn(), setConfigs: vi.fn() };
   Object.assign(ext, { apis });

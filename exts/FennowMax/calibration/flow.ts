@@ -101,6 +101,13 @@ export function calibLaserFlow(ext: FennowMaxExt) {
         state.loading = false;
         return false;
       }
+      if (state.current === 2 && height === state.points.first.z) {
+        // The offset could not be told from the height.
+        ext.emitError('device.fennowmax.calibration_same_height', 'warning');
+        if (state.measure.status === CalibMeasureStatus.MEASURING) hideMeasure();
+        state.loading = false;
+        return false;
+      }
       currentPoint().z = height;
       state.overlayReady = false;
       state.mayBurn = true;
@@ -148,18 +155,29 @@ export function calibLaserFlow(ext: FennowMaxExt) {
     }
   }
 
-  async function uploadCalibValue(): Promise<void> {
+  const storePoint = (index: 1 | 2, point: { x: number; y: number; z: number }) =>
+    ext.setCalibData(offsetText(index, point), OFFSET_TYPE.drivingLaser);
+
+  /** Both or none: a new point does not belong to an old one. */
+  async function storePoints(): Promise<boolean> {
     const { first, second } = state.points;
+    const before = (await ext.getLaserCalibPoints()).map(({ X: x, Y: y, Z: z }) => ({ x, y, z }));
+    if ((await storePoint(1, first)) && (await storePoint(2, second))) return true;
+    await storePoint(1, before[0]!);
+    await storePoint(2, before[1]!);
+    return false;
+  }
+
+  async function uploadCalibValue(): Promise<void> {
     const head = laserHeadTable[ext.page.driving];
     try {
-      const isStored =
-        (await ext.setCalibData(offsetText(1, first), OFFSET_TYPE.drivingLaser)) &&
-        (await ext.setCalibData(offsetText(2, second), OFFSET_TYPE.drivingLaser));
-      if (!isStored) return end('fail');
+      if (!(await storePoints())) return end('fail');
       // A laser head works without its number, too.
       const isKnown = await ext.writeSnCode(HeadSnType.LASER, head?.snType);
       if (!isKnown && !head?.isLaserHead) return end('fail');
-      await ext.getRedCrossCalibData();
+      await ext
+        .getRedCrossCalibData()
+        .catch((error) => ext.logError('calibration: red cross', failureText(error)));
       end('success');
     } catch (error) {
       ext.logError('calibration: uploadCalibValue', failureText(error));

@@ -11,6 +11,12 @@ import { fennowMaxCheckRules, type Rule, tell } from './rules';
 
 type Keys = readonly string[] | ((ext: FennowMaxExt) => readonly string[]);
 
+/** What the user has answered to the checks, for the one action that it comes with. */
+export interface CheckAnswers {
+  /** Checks to pass over. */
+  ignoreKeys?: readonly string[];
+}
+
 interface GuardOptions {
   rules?: Readonly<Record<string, Rule>>;
   /** Runs ahead of the checks. */
@@ -21,10 +27,14 @@ interface GuardOptions {
 
 /** Stands before one action. Each runner serves another kind of caller. */
 function guardBy(keys: Keys, { rules = fennowMaxCheckRules, prepare, silentKeys = [] }: GuardOptions = {}) {
-  async function begin(base: DeviceExtBase): Promise<[FennowMaxExt, CheckGuard<FennowMaxExt>]> {
+  async function begin(
+    base: DeviceExtBase,
+    args: readonly unknown[],
+  ): Promise<[FennowMaxExt, CheckGuard<FennowMaxExt>]> {
     const ext = base as FennowMaxExt;
     await prepare?.(ext);
-    const list = typeof keys === 'function' ? keys(ext) : keys;
+    const ignored = args.flatMap((arg) => (arg as CheckAnswers | undefined)?.ignoreKeys ?? []);
+    const list = (typeof keys === 'function' ? keys(ext) : keys).filter((key) => !ignored.includes(key));
     const silent = list.filter((key) => silentKeys.includes(key));
     const overrides = Object.fromEntries(silent.map((key) => [key, { noNeedNativeToast: true }]));
     return [ext, { keys: list, rules, overrides }];
@@ -36,7 +46,7 @@ function guardBy(keys: Keys, { rules = fennowMaxCheckRules, prepare, silentKeys 
       action: (...args: A) => R,
       ...args: A
     ): Promise<Awaited<R>> {
-      return checkBeforeAction(...(await begin(ext)), action, ...args);
+      return checkBeforeAction(...(await begin(ext, args)), action, ...args);
     },
     /** Hands the allowed action to `onPass`, and the name of the check that refuses to `onFail`. */
     async runSoft<A extends unknown[], R>(
@@ -46,11 +56,11 @@ function guardBy(keys: Keys, { rules = fennowMaxCheckRules, prepare, silentKeys 
       onFail: (key: string) => unknown,
       ...args: A
     ) {
-      return checkBeforeActionSoft(...(await begin(ext)), action, onPass, onFail, ...args);
+      return checkBeforeActionSoft(...(await begin(ext, args)), action, onPass, onFail, ...args);
     },
     /** Answers the empty text and the result, or false and the check that refuses. */
     async runPaired<A extends unknown[], R>(ext: DeviceExtBase, action: (...args: A) => R, ...args: A) {
-      return createCheckWithExecute(...(await begin(ext)), action, ...args);
+      return createCheckWithExecute(...(await begin(ext, args)), action, ...args);
     },
   };
 }
@@ -163,7 +173,6 @@ export const actionGuards = {
     'heightenOrDrawerCheck',
   ]),
   pauseProcessing: guardBy(['connect']),
-  cancelProcessing: guardBy(['connect']),
   continueProcess: guardBy(['connect', 'drivingLockTip', 'isNeedSmokingFan']),
   walkBorder: guardBy(['connect', 'idle', 'needResetHoming', 'usbKey', 'gap', 'heightenOrDrawerCheck']),
 };

@@ -1,3 +1,4 @@
+import { assertWithinBed } from '@/ext-framework/core/checks/bed-limits';
 import { createGeneratorPlatform, type GeneratorHost } from '@/gcode/host';
 import { prepareVyxContext } from '@/gcode/project-context';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
@@ -10,14 +11,17 @@ async function parseProject(ext: FennowMaxExt, isWalkBorder: boolean): Promise<v
   const platform = createGeneratorPlatform({ appDataPath, fs, zqm } as unknown as GeneratorHost);
   const { canvasData, deviceData } = await prepareVyxContext(platform, `${appDataPath}/${OPEN_PROJECT}`, {});
   await ext.processing.parseData({ isWalkBorder, canvasData, deviceData });
+  assertWithinBed(ext, ext.dataParser!);
 }
 
 /** Makes the job of the open project, and sends it to the machine unless it is cancelled meanwhile. */
 export async function sendOpenProject(ext: FennowMaxExt, onProgress: (fraction: number) => void) {
   const ordered = ext.orders.begin('job');
   await parseProject(ext, false);
-  const program = await ext.gcodeBuilder.processGcode();
-  if (program?.code !== 0) throw new Error('The program could not be made.', { cause: program });
+  await ext.programs.prepare(async () => {
+    const program = await ext.gcodeBuilder.processGcode();
+    if (program?.code !== 0) throw new Error('The program could not be made.', { cause: program });
+  });
   ordered.throwIfAborted();
   let result = '';
   await ext.processing.uploadGCode(

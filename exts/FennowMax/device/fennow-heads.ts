@@ -276,15 +276,10 @@ export abstract class FennowHeads extends FennowState {
   /** Sends a program that belongs to no task. */
   abstract uploadGcodeByHTTP(gcode: string, toolType: string): Promise<unknown>;
 
+  /** A calibration that can't be read is not the same as none: a job would burn beside its place. */
   async getCalibData(query?: OffsetQuery): Promise<CalibPoint> {
     const read = this.apis?.getOffset;
-    if (!query || !read) return zeroPoint();
-    try {
-      return await read<CalibPoint>({ data: query });
-    } catch (error) {
-      this.logError('getCalibData', failureText(error));
-      return zeroPoint();
-    }
+    return query && read ? read<CalibPoint>({ data: query }) : zeroPoint();
   }
 
   async setCalibData(offset: string, type: string): Promise<boolean> {

@@ -3,8 +3,6 @@ import { EstimatedTimeId } from '@/ext-framework/contract/algorithm';
 import type { ProcessMode } from '@/ext-framework/contract/processing';
 import { rectInsideArea } from '@/ext-framework/core/checks/area-collision';
 import type { JobDataParser } from '@/gcode/job/data-parser';
-import { GcodeFileLayout } from '@/gcode/job/file-layout';
-import { prepareExclusively } from '@/gcode/job/preparation-queue';
 import { processGuards } from '../checks/guards';
 import { taskFilesOf } from '../job/task-package';
 import { FennowSettings } from './fennow-settings';
@@ -70,11 +68,11 @@ export abstract class FennowJobs extends FennowSettings {
     await this.copyFileIfExists(currentTaskPreviewPath, processingSnapshotPath);
   }
   /** A job runs without its pictures, too. */
-  override async genTaskId(): Promise<string> {
+  override async genTaskIdApp(taskId?: string): Promise<void> {
     await this.beforeCreateTaskHook().catch((error) =>
       this.logError('beforeCreateTaskHook', failureText(error)),
     );
-    return super.genTaskId();
+    await super.genTaskIdApp(taskId);
   }
 
   // Its end.
@@ -118,9 +116,7 @@ export abstract class FennowJobs extends FennowSettings {
 
   override async estimatedTime(): Promise<number> {
     this.updatePreviewData();
-    const path = await prepareExclusively(() => this.programs.find(GcodeFileLayout.gcodePath));
-    if (!path) return -1;
-    const seconds = await this.estimatedTimeByGcodePath(path.replace(`${this.appDataPath}/`, ''));
+    const seconds = await this.estimatedTimeByGcodePath();
     const { processList, taskList } = this.page.processing;
     if (seconds > 0 && processList.length === 1) {
       const estimatedTime = Math.ceil(seconds);
@@ -131,7 +127,7 @@ export abstract class FennowJobs extends FennowSettings {
     }
     return seconds;
   }
-  estimatedTimeByGcodePath(gcodePath: string): Promise<number> {
+  estimatedTimeByGcodePath(gcodePath?: string): Promise<number> {
     const id = EstimatedTimeId[this.id];
     return this.calCulateEstimatedTime({ id, useNewMotionVersion: true, gcodePath });
   }

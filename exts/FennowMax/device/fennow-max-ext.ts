@@ -8,14 +8,14 @@ import { FirmwareService } from '@/ext-framework/firmware/firmware-service';
 import type { GuardedRequest, JobMachine } from '@/ext-framework/processing/controller/processing-ext';
 import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
 import { parseReportFrame } from '../../LR310/reports';
-import { actionGuards, processGuards } from '../checks/guards';
+import { actionGuards, type CheckAnswers, processGuards } from '../checks/guards';
 import { type FennowDefinition, fennowMaxDefinition } from '../definition';
 import { deviceErrorKeys, deviceExceptions, reportKey } from '../device-errors';
 import { isLaserHeadCode } from '../heads/head-table';
+import { FennowJob } from '../job/fennow-job';
 import { FennowMaxGcodeBuilder } from '../job/gcode-builder';
 import { FennowMaxProcessing } from '../job/processing';
 import { FennowMaxProcessor, type UploadOptions } from '../job/processor';
-import { packTasks } from '../job/task-package';
 import { FennowMaxWalkBorder } from '../job/walk-border';
 import { FennowMaxEvents } from '../reports/device-events';
 import { FennowMaxCmdHandler } from '../reports/report-handler';
@@ -52,6 +52,7 @@ export class FennowMaxExt extends FennowJobs implements JobMachine {
     // The machine tells of a frame as of a job, but names no task.
     isFraming: () => !this.reportedTaskId && dueStages.includes(this.deviceInfo.currentStatus ?? ''),
   });
+  private readonly ownJob = new FennowJob(this);
   readonly processor = new FennowMaxProcessor(this);
   readonly walkBorder = new FennowMaxWalkBorder(this);
   /** The job was cancelled since the last upload. */
@@ -62,7 +63,7 @@ export class FennowMaxExt extends FennowJobs implements JobMachine {
   /** What runs is a frame. */
   isWalkBorder = false;
   /** The next end that the machine reports is that of a cancel. */
-  private isStopRequested = false;
+  isStopRequested = false;
 
   constructor(contexts: ExtContexts, platform: Platform) {
     super(fennowMaxDefinition, contexts, platform, {
@@ -146,13 +147,13 @@ export class FennowMaxExt extends FennowJobs implements JobMachine {
 
   private endFrame(): void {
     this.isWalkBorder = false;
-    this.walkBorder.stop().catch((error) => this.logError('the frame goes on', failureText(error)));
+    this.walkBorder.confirmEnd().catch((error) => this.logError('the frame goes on', failureText(error)));
   }
 
   /** Older firmware frames one round at a time. */
   private onWorkFinished(): void {
     if (this.isWalkBorder) {
-      this.walkBorder.start().catch((error) => {
+      this.walkBorder.repeat().catch((error) => {
         this.updateReactiveData('walkBorder.visible', false);
         this.logError('the frame is not repeated', failureText(error));
       });
@@ -168,6 +169,9 @@ export class FennowMaxExt extends FennowJobs implements JobMachine {
 
   // The job. No check keeps a cancel or the end of a frame from the machine.
 
+  override get job(): FennowJob {
+    return this.ownJob;
+  }
   uploadGCode(
     onPass: (transfer: () => Promise<true>) => unknown,
     onFail: (key: string) => unknown,
@@ -178,27 +182,14 @@ export class FennowMaxExt extends FennowJobs implements JobMachine {
       this.processor.uploadGCode({ ...job, upload: this.delivery.beginJob(ordered) });
     return actionGuards.uploadGCodeProcess.runSoft(this, send, onPass, onFail, options);
   }
-  checkDataBeforeProcess = () => actionGuards.uploadGCode.run(this, () => undefined);
-  cancelUploadGCode(): Promise<void> {
-    return this.processor.cancelUploadGCode();
-  }
-  taskDescription(): Promise<boolean> {
-    return packTasks(this);
-  }
-  cancelProcessing(onAllowed: GuardedCall[0], onRefused: GuardedCall[1]): Promise<unknown> {
-    const refuse = (key: string) => {
-      // Nobody can be told now: the machine is stopped as soon as it is heard of again.
-      this.cancelWork().catch((error) => this.logError('cancelProcessing', failureText(error)));
-      return onRefused(key);
-    };
-    return actionGuards.cancelProcessing.runSoft(this, () => this.cancelWork(), onAllowed, refuse);
-  }
+  checkDataBeforeProcess = (answers: CheckAnswers = {}) =>
+    actionGuards.uploadGCode.run(this, (_: CheckAnswers) => undefined, answers);
   /** Ends whatever the machine does or is about to do. */
   cancelWork(): Promise<void> {
-    return this.delivery.cancel();
+    return this.job.cancel();
   }
   pauseProcessing(...args: GuardedCall): Promise<unknown> {
-    return actionGuards.pauseProcessing.runSoft(this, () => this.delivery.pause(), ...args);
+    return actionGuards.pauseProcessing.runSoft(this, () => this.job.pause(), ...args);
   }
   /** A paused job goes on by the machine's own button. */
   restartProcessing(...args: GuardedCall): Promise<unknown> {
@@ -223,24 +214,14 @@ export class FennowMaxExt extends FennowJobs implements JobMachine {
   }
   // Framing.
 
-  async startWalkBorder(gcode: string): Promise<void> {
-    if (!gcode?.trim()) throw new Error('There is no framing program.');
-    this.isStopRequested = false;
-    await this.walkBorder.start(gcode);
+  override get frame(): FennowMaxWalkBorder {
+    return this.walkBorder;
   }
-  /** The machine takes no other frame while one runs. */
-  async replaceWalkBorder(gcode: string): Promise<void> {
-    await this.stopWalkBorder();
-    await this.startWalkBorder(gcode);
+  startWalkBorder(gcode: string): Promise<void> {
+    return this.frame.start(gcode);
   }
-  override async stopWalkBorder(): Promise<void> {
-    this.orders.withdraw('frame');
-    if (this.dataParser) this.dataParser.isWalkBorder = false;
-    this.updateReactiveData('walkBorder.tipModalVisible', false);
-    this.isWalkBorder = false;
-    this.isStopRequested = true;
-    this.walkBorder.walkBorderGcode = '';
-    await this.walkBorder.stop();
+  override stopWalkBorder(): Promise<void> {
+    return this.frame.end();
   }
   changeWalkBorderModal(isVisible: boolean): void {
     this.updateReactiveData('walkBorder.tipModalVisible', isVisible);

@@ -53,6 +53,8 @@ export abstract class FennowMotion extends FennowHeads {
   /** The last measuring was broken off at the machine. */
   breakMeasureStatus = false;
   isInMeasuring = false;
+  /** Of the material, as last focused on, in mm. */
+  focusedHeight?: number;
   /** "true" while a focus is set by hand. */
   readonly handFocusLoadingRef = ref('false');
 

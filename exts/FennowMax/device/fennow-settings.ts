@@ -68,17 +68,8 @@ export abstract class FennowSettings extends FennowMotion {
   }
 
   async handleControlFlame(flameLevelHLSelect: number = FlameLevel.LOW): Promise<void> {
-    const kv = { flameLevelHLSelect };
-    try {
-      await this.apis!.setConfigs({ data: { alias: 'config', type: 'user', kv } });
-    } catch (error) {
-      // The page's switch has moved already, and shows the machine's own value again.
-      this.emitError('device.fennowmax.set_config_fail', 'error');
-      this.deviceInfo = {};
-      throw error;
-    }
+    await updateDeviceConfig(this, { flameLevelHLSelect });
     track('fireAlarmSwitch', { type: flameLevelHLSelect === FlameLevel.CLOSE ? 'off' : 'on' });
-    this.deviceInfo = kv;
   }
   setFlameAlarm(level: number): Promise<void> {
     return this.handleControlFlame(level);
@@ -100,7 +91,7 @@ export abstract class FennowSettings extends FennowMotion {
   }
 
   override checkIsFlammability(): boolean {
-    if (!this.flameAlarmClosed || this.data.ignoreFlammability) return false;
+    if (!this.flameAlarmClosed) return false;
     const { nativeProcessingParams: given } = this;
     if (given.length > 0) return given.some(burns(FLAMMABLE));
     const { processListData } = this.page.processing;
@@ -113,8 +104,7 @@ export abstract class FennowSettings extends FennowMotion {
 
   async confirmAfterFlame(): Promise<void> {
     try {
-      if (this.deviceErrorManager.newDeviceError.value.code)
-        await this.deviceErrorManager.handleConfirmEvent();
+      this.deviceErrorManager.confirmFlame();
     } catch (error) {
       this.logError('confirmAfterFlame', error);
     }

@@ -29,7 +29,7 @@ export abstract class FennowState extends DeviceExt<FennowInfo> {
   /** The machine was asked for its parts and has not answered: one that seems to be missing may be there. */
   arePartsUnknown = false;
   /** The task that the machine has last reported to be at work. */
-  protected reportedTaskId = '';
+  reportedTaskId = '';
 
   override get instanceId(): string {
     const { deviceCode, id } = this.config;
@@ -103,7 +103,7 @@ export abstract class FennowState extends DeviceExt<FennowInfo> {
 
   // What the machine is at.
 
-  /** An option passes a failure on: a machine that does not answer is not idle. */
+  /** A machine that does not answer is still at what it has last reported. An option passes the failure on. */
   async getCurrentStatus({ mustAnswer = false } = {}): Promise<MachineState | undefined> {
     try {
       const status = await this.apis!.getStatus!<RunningState>();
@@ -112,7 +112,7 @@ export abstract class FennowState extends DeviceExt<FennowInfo> {
     } catch (error) {
       this.logError('getCurrentStatus', failureText(error));
       if (mustAnswer) throw error;
-      return 'IDLE';
+      return this.deviceInfo.currentStatus as MachineState | undefined;
     }
   }
 

@@ -9,7 +9,7 @@ afterEach(() => vi.unstubAllGlobals());
 /** Connected, closed and free, with a probe that measures 25 mm. */
 function create(readHead: () => Promise<object>) {
   const utils = {
-    storage: () => ({}),
+    storage: () => ({ get() {}, set() {} }),
     gtmDeviceException() {},
     taskManager: { getTask: () => ({ id: '' }) },
   };

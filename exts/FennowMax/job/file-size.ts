@@ -5,6 +5,5 @@ export async function fileSize(
   { fileHelper, appDataPath }: Pick<FennowMaxExt, 'fileHelper' | 'appDataPath'>,
   path: string,
 ): Promise<number> {
-  const stat = await fileHelper.statFile(path.replace(`${appDataPath}/`, ''));
-  return (stat as { size?: number } | undefined)?.size ?? 0;
+  return (await fileHelper.statFile(path.replace(`${appDataPath}/`, '')))?.size ?? 0;
 }

@@ -8,7 +8,6 @@ import {
 } from '@/ext-framework/processing/job/gcode-builder';
 import { manifestPower, manifestSpeed } from '@/gcode/job/element-fields';
 import { round3 } from '@/gcode/job/element-values';
-import { GcodeFileLayout } from '@/gcode/job/file-layout';
 import type { GcodeReply } from '@/gcode/job/platform';
 import { createBuildParams } from '@/gcode/job/program';
 import type { SetupResult } from '@/gcode/job/setup';
@@ -143,7 +142,6 @@ export class FennowMaxGcodeBuilder extends GcodeBuilder<FennowMaxExt> {
   // The programs.
 
   override async beforeGenGcode(options?: GcodeOptions): Promise<SetupResult | undefined> {
-    this.ext.data = { ignoreFlammability: false };
     await this.genProcessElements();
     this.generalGcodeHeadAndTail();
     return super.beforeGenGcode(options);
@@ -164,8 +162,10 @@ export class FennowMaxGcodeBuilder extends GcodeBuilder<FennowMaxExt> {
       this.generalGcodeHeadAndTail();
       await super.beforeGenGcode();
       const request = await createBuildParams(parser.platform, parser.processMode, ext.config.process);
-      const paths = [GcodeFileLayout.gcodePath];
-      await ext.programs.take(paths, this.genProcessGcode(request), (reply) => reply?.code === 0);
+      await ext.programs.prepare(async () => {
+        const reply = await this.genProcessGcode(request);
+        if (reply?.code !== 0) throw new Error('The program could not be made.', { cause: reply });
+      });
       this.gCodeFileSize = await this.calcGcodeFileSize();
       return true;
     } catch (error) {

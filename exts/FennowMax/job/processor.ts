@@ -1,8 +1,8 @@
 import { failureText } from '@/common/failure-text';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
-import { prepareExclusively } from '@/gcode/job/preparation-queue';
+import { NO_PROGRAM, type PreparedJob } from '@/ext-framework/processing/job/prepared-job';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
-import { archivePath } from './task-package';
+import { archivePath, packTasks } from './task-package';
 
 export interface UploadOptions {
   /** A fraction. */
@@ -25,14 +25,13 @@ const fractionOf = ({ progress, loaded = 0, total }: UploadProgress): number =>
 export class FennowMaxProcessor {
   constructor(private readonly ext: FennowMaxExt) {}
 
-  async beforeUploadGcode(): Promise<void> {
+  async beforeUploadGcode(job: PreparedJob): Promise<void> {
     const { ext } = this;
     ext.hasCancelProcess = false;
     // Whatever is reported from now on is no frame's.
     ext.isWalkBorder = false;
     ext.walkBorder.walkBorderGcode = '';
-    ext.data = { ignoreFlammability: false };
-    if (!(await ext.taskDescription())) throw new Error('taskDescription failed: taskList.zip 生成失败');
+    if (!(await packTasks(ext, job))) throw new Error('taskDescription failed: taskList.zip 生成失败');
   }
 
   async uploadGCode({
@@ -41,15 +40,15 @@ export class FennowMaxProcessor {
     taskId = this.ownTaskId(),
   }: UploadOptions = {}): Promise<true> {
     const { ext } = this;
-    ext.logInfo('=> uploadGCode start', archivePath(ext), taskId);
+    // Another job may be prepared before this one is on its way.
+    const job = ext.programs.sent;
+    ext.logInfo('=> uploadGCode start', job?.folder, taskId);
     try {
+      if (!job) throw new Error(NO_PROGRAM);
       await ext.delivery.settleLastStop();
       upload.throwIfCancelled();
-      // All machines have their jobs packed at the same place.
-      const data = await prepareExclusively(async () => {
-        await this.beforeUploadGcode();
-        return ext.fileHelper.readBlob(archivePath(ext));
-      });
+      await this.beforeUploadGcode(job);
+      const data = await ext.fileHelper.readBlob(archivePath(job));
       upload.throwIfCancelled();
       await ext.delivery.transferJob(upload, taskId, (onOrder) =>
         ext.apis!.uploadGcode!({
@@ -66,10 +65,6 @@ export class FennowMaxProcessor {
     }
     ext.logInfo('=> uploadGCode success');
     return true;
-  }
-
-  cancelUploadGCode(): Promise<void> {
-    return this.ext.delivery.cancelUpload();
   }
 
   private ownTaskId(): string {

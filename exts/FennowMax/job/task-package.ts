@@ -1,5 +1,5 @@
 import { failureText } from '@/common/failure-text';
-import { GcodeFileLayout } from '@/gcode/job/file-layout';
+import { JobFile, NO_PROGRAM, type PreparedJob } from '@/ext-framework/processing/job/prepared-job';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { PrintToolType, processHeadTable } from '../heads/head-table';
 
@@ -25,8 +25,7 @@ export function taskFilesOf({ taskManager }: Pick<FennowMaxExt, 'taskManager'>):
   };
 }
 
-export const archivePath = (ext: Pick<FennowMaxExt, 'taskManager'>) =>
-  taskFilesOf(ext).gcodeRootPath + ARCHIVE;
+export const archivePath = ({ folder }: PreparedJob) => folder + ARCHIVE;
 
 interface Program {
   toolType: string;
@@ -56,36 +55,24 @@ export function describeTasks(programs: readonly Program[]): object {
   };
 }
 
-/** A job that runs again has its program in its task; the others may have been made since. */
-async function findProgram(ext: FennowMaxExt): Promise<{ program?: string; ownCopy: string }> {
-  const { appDataPath, taskManager, deviceInfo, programs, againProcess, fileHelper } = ext;
-  const task = taskManager.getTask(deviceInfo.snCode ?? '');
-  const ownCopy = `${appDataPath}/${task.gcode}`;
-  if (!againProcess) return { program: await programs.find(GcodeFileLayout.gcodePath), ownCopy };
-  return { program: (await fileHelper.exists(ownCopy)) ? ownCopy : undefined, ownCopy };
-}
-
 /** Packs the job for the machine. False when that fails: nothing may be sent in its place. */
-export async function packTasks(ext: FennowMaxExt): Promise<boolean> {
+export async function packTasks(ext: FennowMaxExt, job: PreparedJob): Promise<boolean> {
   const { appDataPath, fileHelper } = ext;
-  const { gcodeRootPath } = taskFilesOf(ext);
-  const folder = `${gcodeRootPath}taskList`;
+  const folder = `${job.folder}taskList`;
   const fullFolder = `${appDataPath}/${folder}`;
   try {
-    // Programs and archive of the job before must not be taken for those of this one.
-    for (const path of [fullFolder, `${appDataPath}/${archivePath(ext)}`]) {
-      if (await fileHelper.exists(path)) await fileHelper.emptyAppDirSync(path, true);
-    }
-    const { program, ownCopy } = await findProgram(ext);
-    if (!program) throw new Error('there is no program to send');
     const programs = programsOf(ext);
-    for (const { fileName } of programs) await fileHelper.copy(program, `${fullFolder}/${fileName}`);
-    if (program !== ownCopy) await fileHelper.copy(program, ownCopy);
+    for (const { fileName } of programs) {
+      const copy = `${fullFolder}/${fileName}`;
+      await fileHelper.copy(`${appDataPath}/${job.folder}${JobFile.program}`, copy);
+      // The phone may answer as if it had copied it.
+      if (!(await fileHelper.exists(copy))) throw new Error(NO_PROGRAM);
+    }
     await fileHelper.writeData(`${fullFolder}/describe.json`, JSON.stringify(describeTasks(programs)));
     // The file service keeps its failures to itself.
-    if (!(await fileHelper.zipDir(folder, archivePath(ext))))
+    if (!(await fileHelper.zipDir(folder, archivePath(job))))
       throw new Error('the archive could not be made');
-    ext.programs.noteSent();
+    await fileHelper.removeSync(fullFolder);
     return true;
   } catch (error) {
     ext.logError('zip task error: ', failureText(error));

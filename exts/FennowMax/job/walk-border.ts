@@ -1,5 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { isOrderWithdrawn } from '@/ext-framework/contract/orders';
+import { DeliveredFrame } from '@/ext-framework/processing/delivery/delivered-frame';
 import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { actionGuards } from '../checks/guards';
@@ -11,11 +12,9 @@ import { PrintToolType } from '../heads/head-table';
 const FRAMES_BY_ITSELF_FROM = 9;
 
 /** The frame: the head walks along the border of a job with its laser off. */
-export class FennowMaxWalkBorder {
+export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
   /** What older firmware gets again after each round. */
   walkBorderGcode = '';
-
-  constructor(private readonly ext: FennowMaxExt) {}
 
   get default(): { power: number; speed: number } {
     return { ...DEFAULT_FRAME };
@@ -39,17 +38,18 @@ export class FennowMaxWalkBorder {
     return parts.length > 2 && Number(parts[2]) >= FRAMES_BY_ITSELF_FROM;
   }
 
-  async start(gcode = this.walkBorderGcode): Promise<void> {
+  protected async send(program: string, ordered: AbortSignal): Promise<void> {
     const { ext } = this;
-    if (!gcode || !ext.apis) {
-      ext.logInfo('walkBorder: nothing to frame');
-      return;
-    }
-    const ordered = ext.orders.begin('frame');
-    await actionGuards.walkBorder.run(ext, () => this.send(gcode, ext.delivery.beginFrame(ordered)));
+    ext.isStopRequested = false;
+    await actionGuards.walkBorder.run(ext, () => this.upload(program, ext.delivery.beginFrame(ordered)));
   }
 
-  private async send(gcode: string, frame: UploadAttempt): Promise<void> {
+  /** Older firmware frames one round at a time. */
+  async repeat(): Promise<void> {
+    if (this.walkBorderGcode && this.ext.apis) await this.start(this.walkBorderGcode);
+  }
+
+  private async upload(gcode: string, frame: UploadAttempt): Promise<void> {
     const { ext } = this;
     const apis = ext.apis!;
     const { signal } = frame;
@@ -72,17 +72,28 @@ export class FennowMaxWalkBorder {
       ext.updateReactiveData('walkBorder.visible', true);
     } catch (error) {
       ext.isWalkBorder = false;
-      // The user has ended it himself, or has to know that the machine may still begin.
-      if (isOrderWithdrawn(error) || error instanceof UnansweredError) throw error;
-      ext.logError('walkBorder failed', failureText(error));
-      ext.emitError('device.process.gcode_upload_fail');
+      // Of others the user knows: he has ended it himself, or hears that the machine may still begin.
+      if (!isOrderWithdrawn(error) && !(error instanceof UnansweredError)) {
+        ext.logError('walkBorder failed', failureText(error));
+        ext.emitError('device.process.gcode_upload_fail');
+      }
+      throw error;
     }
   }
 
-  /** The sheet stays while the machine has not confirmed it: it holds the button that ends the frame. */
-  async stop(): Promise<void> {
+  protected override halt(stop: () => Promise<void>): Promise<void> {
     const { ext } = this;
-    await ext.delivery.stopFrame();
-    ext.updateReactiveData('walkBorder.visible', false);
+    if (ext.dataParser) ext.dataParser.isWalkBorder = false;
+    ext.updateReactiveData('walkBorder.tipModalVisible', false);
+    ext.isWalkBorder = false;
+    ext.isStopRequested = true;
+    this.walkBorderGcode = '';
+    return this.confirmEnd(stop);
+  }
+
+  /** The sheet stays while the machine has not confirmed it: it holds the button that ends the frame. */
+  async confirmEnd(stop = () => this.ext.delivery.stopFrame()): Promise<void> {
+    await stop();
+    this.ext.updateReactiveData('walkBorder.visible', false);
   }
 }

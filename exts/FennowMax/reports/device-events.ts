@@ -1,7 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { singleFlight, sleep } from '@/common/timing';
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
-import { toDeviceAlarm } from '@/ext-framework/core/messages/device-alarm';
+import type { DeviceAlarm } from '@/ext-framework/contract/ext-messages';
 import { ExtEvents } from '@/ext-framework/core/state/ext-events';
 import { RED_CROSS } from '../canvas/plugin-map';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
@@ -55,7 +55,9 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
   /** The project now works with this machine's laser. */
   private async takeOver(): Promise<void> {
     const { ext } = this;
-    await ext.getRedCrossCalibData();
+    await ext
+      .getRedCrossCalibData()
+      .catch((error) => this.logger.error('getRedCrossCalibData', failureText(error)));
     await ext.checkResetInterrupt();
     const { customData = {} } = ext as { customData?: Record<string, unknown> };
     this.showRedCross(Boolean(customData[`${ext.canvasId}.showCoord`]));
@@ -83,13 +85,8 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
     if (ext.canvas) ext.canvasPlugin[RED_CROSS]?.update({ ext: ext as never, platform: 'Mobile', isOpen });
   }
 
-  override onReceiveError(error: DeviceException): void {
-    const { ext } = this;
-    if (ext.instanceId === ext.appContext.instanceId) {
-      const { deviceInfo, formatMsg: t, config } = ext;
-      const alarm = toDeviceAlarm({ ...error }, { extId: config.deviceCode, deviceInfo, t });
-      ext.emitExtMsg('ext:device:alarm', { ...alarm, type: error.type });
-    }
-    super.onReceiveError(error);
+  protected override nativeAlarmOf(error: DeviceException): DeviceAlarm {
+    const { deviceCode } = this.ext.config;
+    return { ...super.nativeAlarmOf(error), deviceCode, type: error.type };
   }
 }

@@ -5,6 +5,7 @@ import { nameRow } from '@/ext-framework/widgets/settings-page/name-row';
 import type { DeviceSettingProps } from '@/ext-framework/widgets/settings-page/setting-page-props';
 import { firmwareRow, wifiRow } from '../../laser/settings/connection-rows';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
+import { laserHeadTable } from '../heads/head-table';
 
 const models: Readonly<Partial<Record<number, string>>> = {
   10: 'device.fennowmax.laser_blue_10w',
@@ -15,7 +16,9 @@ const models: Readonly<Partial<Record<number, string>>> = {
 export function identityRows(ext: FennowMaxExt): WidgetRecord[] {
   const { deviceInfo, config, appContext } = ext;
   const { t } = appContext;
-  const model = models[Number(deviceInfo.power)];
+  const mounted = laserHeadTable[ext.page.driving];
+  // Jobs go by the last power that has parameters, while this row tells the head.
+  const model = models[mounted?.power ?? Number(deviceInfo.power)];
   return [
     nameRow(ext),
     WidgetBuilder.Label({

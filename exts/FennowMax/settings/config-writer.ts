@@ -9,7 +9,10 @@ export interface ConfigWriteOptions {
   deviceInfo?: FennowInfo;
 }
 
-/** Tells the machine new settings. Whoever has shown them ahead gets the machine's own back when it refuses. */
+/**
+ * Tells the machine new settings. When it refuses, the user is told, whoever has shown them ahead gets the machine's own back,
+ * and the change fails.
+ */
 export async function updateDeviceConfig(
   ext: FennowState,
   kv: FennowInfo,
@@ -21,7 +24,7 @@ export async function updateDeviceConfig(
     ext.logError('updateDeviceConfig', kv, failureText(error));
     ext.emitError('device.fennowmax.set_config_fail', 'error');
     ext.deviceInfo = {};
-    return;
+    throw error;
   }
   ext.deviceInfo = deviceInfo;
 }

@@ -10,12 +10,12 @@ import { updateDeviceConfig } from './config-writer';
 const DEFAULT_FAN_SPEED = 200;
 const DEFAULT_EXHAUST_SECONDS = 5;
 
-/** The machine's own failure has been shown already. */
-async function setFlameLevel(ext: FennowMaxExt, level: number): Promise<void> {
-  await ext
-    .handleControlFlame(level)
-    .catch((error) => ext.logError('handleControlFlame', failureText(error)));
+/** A refusal has been shown already, and the row has the machine's own value again. */
+async function settled(ext: FennowMaxExt, change: Promise<void>): Promise<void> {
+  await change.catch((error) => ext.logError('settings', failureText(error)));
 }
+
+const setFlameLevel = (ext: FennowMaxExt, level: number) => settled(ext, ext.handleControlFlame(level));
 
 async function confirmed(ext: FennowMaxExt, question: Question): Promise<boolean> {
   return (await askUser(ext, question)) === 'confirm';
@@ -56,7 +56,7 @@ export function safetyRows(ext: FennowMaxExt): WidgetRecord[] {
       labelProps: { title: 'device.setting.stop_move' },
       value: workingMode === 'NORMAL',
       testid: 'setting-stop-move-switch',
-      change: (isOn) => ext.setStopMove(isOn),
+      change: (isOn) => settled(ext, ext.setStopMove(isOn)),
     }),
     WidgetBuilder.Switch({
       labelProps: {
@@ -65,7 +65,7 @@ export function safetyRows(ext: FennowMaxExt): WidgetRecord[] {
       },
       value: Boolean(gapCheck),
       testid: 'setting-open-gap-stop-switch',
-      change: (isOn) => updateDeviceConfig(ext, { gapCheck: isOn }),
+      change: (isOn) => settled(ext, updateDeviceConfig(ext, { gapCheck: isOn })),
     }),
   ];
 }
@@ -82,7 +82,7 @@ export function comfortRows(ext: FennowMaxExt): WidgetRecord[] {
       },
       value: Boolean(beepEnable),
       testid: 'setting-beep-enable-switch',
-      change: (isOn) => ext.setBeepEnable(isOn),
+      change: (isOn) => settled(ext, ext.setBeepEnable(isOn)),
     }),
     WidgetBuilder.Slider({
       ...slider,
@@ -91,7 +91,7 @@ export function comfortRows(ext: FennowMaxExt): WidgetRecord[] {
       ...{ min: 0, max: 100, suffix: '%', value: fillLight },
       customId: 'number-keyboard-fill-light',
       testid: 'setting-fill-light-slider',
-      change: (value) => (typeof value === 'number' ? ext.setFillLight(value) : undefined),
+      change: (value) => (typeof value === 'number' ? settled(ext, ext.setFillLight(value)) : undefined),
     }),
     WidgetBuilder.Slider({
       ...slider,
@@ -100,7 +100,8 @@ export function comfortRows(ext: FennowMaxExt): WidgetRecord[] {
       ...{ min: 1, max: 600, suffix: 'S', value: purifierTimeout ?? DEFAULT_EXHAUST_SECONDS },
       customId: 'number-keyboard-purifier-timeout',
       testid: 'setting-purifier-timeout-slider',
-      change: (value) => (typeof value === 'number' ? ext.setPurifierTimeout(value) : undefined),
+      change: (value) =>
+        typeof value === 'number' ? settled(ext, ext.setPurifierTimeout(value)) : undefined,
     }),
     WidgetBuilder.RadioGroup({
       labelProps: { title: 'device.fennowmax.smoking_fan_gear' },
@@ -108,7 +109,10 @@ export function comfortRows(ext: FennowMaxExt): WidgetRecord[] {
       options: FAN_SPEEDS.map((value, at) => ({ value, name: String(at + 1) })),
       testid: 'setting-fan-gear',
       change: (speed) =>
-        ext.setPurifierSpeed(FAN_SPEEDS.indexOf(Number(speed) as (typeof FAN_SPEEDS)[number]) + 1),
+        settled(
+          ext,
+          ext.setPurifierSpeed(FAN_SPEEDS.indexOf(Number(speed) as (typeof FAN_SPEEDS)[number]) + 1),
+        ),
     }),
   ];
 }

@@ -7,8 +7,12 @@ const MOVE_WAIT = 3000;
 const MIN_DISTANCE = 8;
 export const DEFAULT_STEP = 2;
 
-/** What was measured or typed becomes the height of the job. */
-export function backfillFocalLen(ext: Pick<FennowMotion, 'dataSource' | 'logError'>, z: number): void {
+/** What was measured or typed becomes the height of the job. The native screens have no page that would keep it. */
+export function backfillFocalLen(
+  ext: Pick<FennowMotion, 'dataSource' | 'logError' | 'focusedHeight'>,
+  z: number,
+): void {
+  ext.focusedHeight = z;
   try {
     ext.dataSource?.setDeviceFormValues('focalLen', z, true);
   } catch (error) {

@@ -1,21 +1,15 @@
 import { failureText } from '@/common/failure-text';
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
-import { toDeviceAlarm } from '@/ext-framework/core/messages/device-alarm';
+import type { DeviceAlarm } from '@/ext-framework/contract/ext-messages';
 import { ExtEvents } from '@/ext-framework/core/state/ext-events';
 import { toState } from '../states';
 import type { Lr310Ext } from './lr310-ext';
 
 /** What a Sablo does when it connects, leaves, changes its road or raises an alarm. */
 export class Lr310DeviceEvents extends ExtEvents<Lr310Ext> {
-  override onReceiveError(error: DeviceException): void {
-    const { ext } = this;
-    if (ext.instanceId === ext.appContext.instanceId) {
-      const { id: extId, deviceInfo, formatMsg: t } = ext;
-      const alarm = toDeviceAlarm({ ...error }, { extId, deviceInfo, t });
-      const isFire = error.code === 'FIRE_RECOGNITION';
-      ext.emitExtMsg('ext:device:alarm', isFire ? { ...alarm, level: 'error' } : alarm);
-    }
-    super.onReceiveError(error);
+  protected override nativeAlarmOf(error: DeviceException): DeviceAlarm {
+    const alarm = super.nativeAlarmOf(error);
+    return error.code === 'FIRE_RECOGNITION' ? { ...alarm, level: 'error' } : alarm;
   }
 
   override async onConnected(): Promise<void> {

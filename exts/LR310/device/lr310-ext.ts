@@ -17,6 +17,7 @@ import { checker, seriesCheckCodeMap } from '../checker';
 import { lr310Definition, type SabloDefinition } from '../definition';
 import type { Lr310FocusCoordinator } from '../focus/focus-coordinator';
 import { Lr310Origin, type OriginState } from '../focus/origin';
+import { Lr310Frame } from '../job/frame';
 import { Lr310ProcessManager } from '../job/process-manager';
 import { Lr310Processing } from '../job/processing';
 import { Lr310ProcessingJob } from '../job/processing-job';
@@ -68,6 +69,7 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
   readonly deviceSettings = new Lr310DeviceSettings(this);
   readonly origin = new Lr310Origin(this);
   readonly processingJob = new Lr310ProcessingJob(this);
+  readonly walkBorder = new Lr310Frame(this);
   readonly factoryReset = new Lr310FactoryReset(this);
   readonly firmwareUpdate = new Lr310FirmwareUpdateRunner(this);
   override processManager: Lr310ProcessManager;
@@ -204,6 +206,9 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
 
   // Its job.
 
+  override get frame(): Lr310Frame {
+    return this.walkBorder;
+  }
   estimatedTimeByGcodePath(gcodePath: string): Promise<number> {
     return this.estimateProcessingTime({
       id: EstimatedTimeId.LR310,
@@ -213,7 +218,7 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
   }
 
   confirmAfterFlame(): void {
-    this.deviceErrorManager.handleConfirmEvent();
+    this.deviceErrorManager.confirmFlame();
   }
   continueProcessingAfterFlame(): void {
     this.confirmAfterFlame();

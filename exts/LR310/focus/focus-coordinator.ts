@@ -116,6 +116,11 @@ export class Lr310FocusCoordinator {
     this.wait?.settle('aborted');
   }
 
+  /** The head is on its way to where the app has sent it. */
+  get isMoving(): boolean {
+    return this.wait !== undefined;
+  }
+
   isInitOriginInFlight(): boolean {
     return this.wait?.isInitOrigin ?? false;
   }

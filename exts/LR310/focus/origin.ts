@@ -39,17 +39,10 @@ export class Lr310Origin {
     this.isInitiating = homing;
   }
 
-  /** The host shows one machine at a time. */
   publish(state = this.state, atBase?: false): void {
     const { ext } = this;
-    const { instanceId } = ext;
-    const { instanceId: current } = ext.appContext;
-    if (current && current !== instanceId) {
-      ext.logInfo('[lr310] origin state of another device not published', state);
-      return;
-    }
     ext.emitExtMsg('ext:lr310:originInitStatus', {
-      instanceId,
+      instanceId: ext.instanceId,
       state,
       ...(atBase === false && { atBase }),
     });
@@ -75,6 +68,9 @@ export class Lr310Origin {
       // The head still has to rise to the plane.
       this.update(false, true);
       this.focus.noteHomeFinished();
+    } else if (this.focus.isMoving) {
+      // It was homed on the way to a height of the app's, and what follows is the end of that move.
+      this.settle(false, true);
     } else {
       this.follower.noteFirstStageFinished();
     }
@@ -85,7 +81,10 @@ export class Lr310Origin {
   }
 
   followEnd(outcome: 'finished' | 'stopped'): void {
-    if (!this.follower.noteSecondStageDone(outcome)) this.focus.resolveFocusCmd(outcome);
+    if (this.follower.noteSecondStageDone(outcome)) return;
+    const isLost = outcome === 'stopped' && this.isInitiating && !this.follower.isFollowing;
+    if (isLost && !this.focus.isInitOriginInFlight()) this.settle(false, false);
+    this.focus.resolveFocusCmd(outcome);
   }
 
   private beginHoming(): void {

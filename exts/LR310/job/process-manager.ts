@@ -1,24 +1,26 @@
-import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
+import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { DeliveryProcessManager } from '@/ext-framework/processing/process-manager/delivery-process-manager';
+import { isLidInTheWay, seriesCheckCodeMap } from '../checker';
 import type { Lr310Ext } from '../device/lr310-ext';
 
 /** A job as the native screens follow and command it. */
-export class Lr310ProcessManager extends BaseProcessManager<Lr310Ext> {
+export class Lr310ProcessManager extends DeliveryProcessManager<Lr310Ext> {
   constructor(readonly lr310Ext: Lr310Ext) {
     super(lr310Ext, '[lr310-加工状态机]');
   }
 
-  override doPauseProcess(): Promise<void> {
-    return this.lr310Ext.deviceCommandPort.pauseProcessing();
-  }
   /** It also starts a job that was uploaded to wait. */
   override doContinueProcess(): Promise<void> {
-    return this.lr310Ext.deviceCommandPort.startProcessing();
+    return this.doStartProcess();
   }
-  override doCancelProcess(): Promise<void> {
-    return this.lr310Ext.deviceCommandPort.cancelProcessing();
-  }
-  cancelUploadGCode(): Promise<unknown> {
-    return this.cancelProcessing();
+  override async doStartProcess(taskId?: string): Promise<void> {
+    const { lr310Ext: ext } = this;
+    const ordered = ext.orders.begin('job');
+    if (await isLidInTheWay(ext)) {
+      raiseCommonError({ code: seriesCheckCodeMap.gapClose, msg: 'the lid may be open' });
+    }
+    ordered.throwIfAborted();
+    await ext.deviceCommandPort.startProcessing(taskId);
   }
   override doEstimatedTime(gcodePath?: string): Promise<number> {
     return gcodePath ? this.lr310Ext.estimatedTimeByGcodePath(gcodePath) : super.doEstimatedTime();

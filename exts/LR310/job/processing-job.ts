@@ -6,11 +6,11 @@ import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/commo
 import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { LR310_BRIDGE_ERRORS } from '../bridge-errors';
-import { gapCheckOf, seriesCheckCodeMap } from '../checker';
+import { isLidInTheWay, seriesCheckCodeMap } from '../checker';
 import type { Lr310Ext } from '../device/lr310-ext';
 import type { FrameProgram } from '../wire/command-port';
 import { deviceGate, probeDeviceReadiness } from '../wire/device-gate';
-import { needsPreheat, readGcodeText } from './gcode-text';
+import { needsPreheat, readJob } from './gcode-text';
 
 const FRAMING = 'frame_working';
 const FRAME_STOP_POLL_MS = 500;
@@ -63,11 +63,11 @@ export class Lr310ProcessingJob {
     if (!ready && mode !== FRAMING) {
       return refuse(mode === 'error' ? LR310_BRIDGE_ERRORS.DEVICE_ERROR : LR310_BRIDGE_ERRORS.DEVICE_BUSY);
     }
-    return this.isLidInTheWay(ignoredKeys) ? lidRefusal : { success: true };
+    return (await this.refusesLid(ignoredKeys)) ? lidRefusal : { success: true };
   }
 
-  private isLidInTheWay(ignoredKeys: readonly string[]): boolean {
-    return !ignoredKeys.includes('gapClose') && !gapCheckOf(this.ext).passed;
+  private async refusesLid(ignoredKeys: readonly string[]): Promise<boolean> {
+    return !ignoredKeys.includes('gapClose') && (await isLidInTheWay(this.ext));
   }
 
   /** A newer upload or a cancel ends it at whatever step it is. */
@@ -81,11 +81,12 @@ export class Lr310ProcessingJob {
     const upload = ext.delivery.beginJob();
     this.inflight = upload;
     try {
+      // Whatever is prepared from now on is another job.
+      const gcode = await readJob(ext, gcodePath);
       await this.stopFramingFirst(upload);
       upload.throwIfCancelled();
       await deviceGate(ext, { tag: 'processing-upload', requiresLocal: true, checkUsbKeyLock: true });
-      if (this.isLidInTheWay(ignoredKeys)) return lidRefusal;
-      const gcode = await readGcodeText(ext, gcodePath);
+      if (await this.refusesLid(ignoredKeys)) return lidRefusal;
       if (!gcode) raiseCommonError(LR310_BRIDGE_ERRORS.GCODE_FILE_UNAVAILABLE);
       upload.throwIfCancelled();
       await this.applyPreheat(gcode);
@@ -134,12 +135,8 @@ export class Lr310ProcessingJob {
     return inflight !== undefined;
   }
 
-  async startWalkBorder(frame: FrameProgram): Promise<void> {
-    const { ext } = this;
-    const ordered = ext.orders.begin('frame');
-    await deviceGate(ext, { tag: 'walk-border-start', requiresLocal: true, checkUsbKeyLock: true });
-    const { delivery, deviceCommandPort } = ext;
-    await delivery.orderFrame(delivery.beginFrame(ordered), () => deviceCommandPort.startWalkBorder(frame));
+  startWalkBorder({ gcode, loop }: FrameProgram): Promise<void> {
+    return this.ext.frame.start(gcode, { loop });
   }
 
   /** When the frame does not end in time, the gate decides. */

@@ -102,13 +102,13 @@ export function createDeviceCommandPort(ext: Lr310Ext) {
         onUploadProgress: onProgress && ((event) => onProgress(shareOf(event))),
       }),
     /** Starts the job that waits on the machine, or goes on with a paused one. */
-    startProcessing: () => ext.delivery.start(() => command(wire.START_PROCESS)),
+    startProcessing: (taskId?: string) => ext.delivery.start(() => command(wire.START_PROCESS), taskId),
     pauseProcessing: () => ext.delivery.pause(),
     /** Also ends an upload that is on its way. */
     cancelProcessing: () => ext.delivery.cancel(),
     startWalkBorder: (frame: FrameProgram) => command(wire.UPLOAD_WALK_BORDER, frameRequest(frame)),
     replaceWalkBorder: (frame: FrameProgram) => command(wire.REPLACE_WALK_BORDER, frameRequest(frame)),
-    stopWalkBorder: () => ext.delivery.stopFrame(),
+    stopWalkBorder: () => ext.frame.end(),
     getProcessingProgress: async () => objectOrNull(await ask(wire.PROCESSING_PROGRESS)),
 
     getPeripheralStatus: async () => objectOrNull(await ask(wire.ADDON_STATUS)),

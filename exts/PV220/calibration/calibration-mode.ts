@@ -1,9 +1,13 @@
 import { failureText } from '@/common/failure-text';
+import { sleep } from '@/common/timing';
+import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import { DeviceOperationCancelledError } from '../motion/cancellation';
 import type { UvPrinter } from '../uv-printer';
-import { cancelOpenMode, forgetOpenMode, noteOpenMode } from './open-mode';
+import { cancelModeLater, cancelOpenMode, forgetOpenMode, noteOpenMode } from './open-mode';
 
 const TAG = '[pv220][calibration-mode]';
+const CANCEL_ATTEMPTS = 3;
+const CANCEL_PAUSE_MS = 1000;
 
 /** The printer has stopped by itself and need not be told at once. */
 export class CancelledByPrinter extends DeviceOperationCancelledError {
@@ -33,19 +37,33 @@ export async function cancelCalibrationMode(ext: UvPrinter): Promise<void> {
   await cancelOpenMode(ext, 'Calibration');
 }
 
+/** The printer goes on until it has heard of the end. Who hears that it is cancelled also has to hear that it isn't. */
+async function leaveCalibrationMode(ext: UvPrinter): Promise<void> {
+  for (let attempt = 1; attempt <= CANCEL_ATTEMPTS; attempt++) {
+    try {
+      return await cancelCalibrationMode(ext);
+    } catch (error) {
+      ext.logError(TAG, 'cancelCalibration failed', error);
+      // The next connection ends it.
+      if (ext.isDeviceDisconnected()) return;
+      if (error instanceof UnansweredError) break;
+    }
+    await sleep(CANCEL_PAUSE_MS);
+  }
+  ext.message.error('device.pv220.calibration_not_stopped');
+  cancelModeLater(ext);
+}
+
 export async function finishCalibrationMode(ext: UvPrinter): Promise<void> {
   try {
     await ext.apis!.finishCalibration();
   } catch (error) {
     ext.logError(TAG, 'finishCalibration failed, falling back to cancel', failureText(error));
-    return cancelCalibrationMode(ext);
+    return leaveCalibrationMode(ext);
   }
   ext.inCalibrationSession = false;
   forgetOpenMode(ext);
 }
-
-const cancelQuietly = (ext: UvPrinter) =>
-  cancelCalibrationMode(ext).catch((error) => ext.logError(TAG, 'cancelCalibration failed', error));
 
 /**
  * Runs what only a printer in calibration mode does, and leaves the mode however that ends. An abort reaches the printer
@@ -58,7 +76,8 @@ export async function withCalibrationMode<T>(
 ): Promise<T> {
   signal.throwIfAborted();
   const onAbort = () => {
-    if (!(signal.reason instanceof CancelledByPrinter)) void cancelQuietly(ext);
+    if (signal.reason instanceof CancelledByPrinter) return;
+    cancelCalibrationMode(ext).catch((error) => ext.logError(TAG, 'cancelCalibration failed', error));
   };
   signal.addEventListener('abort', onAbort);
   let result: T;
@@ -68,7 +87,7 @@ export async function withCalibrationMode<T>(
     result = await run();
     signal.throwIfAborted();
   } catch (error) {
-    await cancelQuietly(ext);
+    await leaveCalibrationMode(ext);
     throw error;
   } finally {
     signal.removeEventListener('abort', onAbort);

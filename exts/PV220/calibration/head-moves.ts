@@ -2,6 +2,7 @@ import { absoluteMoveAndWait } from '../motion/absolute-move';
 import { unlessAborted } from '../motion/cancellation';
 import type { MotionResult, UvPrinter } from '../uv-printer';
 import { CalibrationFailure, LID_KEY } from './failures';
+import { DEVICE_BUSY, isPrinting } from './gates';
 import { wakeForRun } from './run-steps';
 import type { RunEnd, SoleRun } from './sole-run';
 
@@ -15,10 +16,11 @@ const home = [
   { x: 0, f: FAST },
 ] as const;
 
-/** Also for who may have the lid open: then it stays where it is. */
+/** Also for who may have the lid open, or beside whom somebody prints by now: then it stays where it is. */
 export async function parkHead(ext: UvPrinter, signal: AbortSignal): Promise<void> {
   for (const way of home) {
-    if (ext.deviceInfo.lid === true) throw new CalibrationFailure(LID_KEY, 'the lid is open');
+    if (ext.deviceInfo.lid !== false) throw new CalibrationFailure(LID_KEY, 'the lid is open');
+    if (isPrinting(ext)) throw new CalibrationFailure(DEVICE_BUSY, 'the printer prints');
     await absoluteMoveAndWait(ext, way, signal);
   }
 }

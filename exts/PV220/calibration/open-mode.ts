@@ -20,6 +20,7 @@ const passing: readonly string[] = [
 
 const TAG = '[pv220][calibration-mode]';
 const STATE_MS = 5000;
+const RETRY_MS = 5000;
 
 const keyOf = ({ instanceId }: UvPrinter) => `openMode:${instanceId}`;
 
@@ -33,9 +34,26 @@ export async function cancelOpenMode(ext: UvPrinter, mode: OpenMode): Promise<vo
   forgetOpenMode(ext);
 }
 
+const retries = new WeakMap<object, ReturnType<typeof setTimeout>>();
+
+/** A printer that stays in the mode refuses everything else. */
+export function cancelModeLater(ext: UvPrinter): void {
+  clearTimeout(retries.get(ext));
+  retries.set(
+    ext,
+    setTimeout(() => endAbandonedMode(ext), RETRY_MS),
+  );
+}
+
 /** Older firmware doesn't know the mode. */
-export const cancelMeasureMode = (ext: UvPrinter): Promise<void> =>
-  cancelOpenMode(ext, 'Measure').catch((error) => ext.logWarn(TAG, 'cancelMeasure failed', error));
+export async function cancelMeasureMode(ext: UvPrinter): Promise<void> {
+  try {
+    await cancelOpenMode(ext, 'Measure');
+  } catch (error) {
+    ext.logWarn(TAG, 'cancelMeasure failed', error);
+    cancelModeLater(ext);
+  }
+}
 
 export async function finishMeasureMode(ext: UvPrinter): Promise<void> {
   try {
@@ -47,11 +65,11 @@ export async function finishMeasureMode(ext: UvPrinter): Promise<void> {
   }
 }
 
-/** After a connection, when the last one was lost in the middle of a calibration or a scan. */
+/** When the link was lost in the middle of a calibration or a scan, or the printer has refused to end it. */
 export async function endAbandonedMode(ext: UvPrinter): Promise<void> {
   const mode = ext.storage.get<OpenMode | ''>(keyOf(ext), '');
   const isInUse = () => isRunUnderWay(ext) || ext.inCalibrationSession || ext.inMeasureSession;
-  if (!mode || !Object.hasOwn(endings, mode) || isInUse()) return;
+  if (!mode || !Object.hasOwn(endings, mode) || isInUse() || ext.isDeviceDisconnected()) return;
   try {
     await ext.apis!.syncDeviceState();
     const isTold = await waitForMode(ext, Boolean, STATE_MS);
@@ -64,5 +82,6 @@ export async function endAbandonedMode(ext: UvPrinter): Promise<void> {
     ext.logInfo(TAG, 'abandoned mode', { mode, current, isLeftBehind });
   } catch (error) {
     ext.logError(TAG, 'the abandoned mode could not be ended', error);
+    cancelModeLater(ext);
   }
 }

@@ -1,12 +1,13 @@
+import { orderFailure } from '@/ext-framework/processing/delivery/job-requests';
 import { filesOf, type PrinterFiles } from '../../printer-core/phone';
 import { CalibrationFailure, LID_KEY } from '../calibration/failures';
 import { withMeasureMode } from '../calibration/measure-mode';
-import { SoleRun } from '../calibration/sole-run';
+import { isRunUnderWay, SoleRun } from '../calibration/sole-run';
 import { motionSpeedLimits } from '../model/limits';
 import { absoluteMoveAndWait } from '../motion/absolute-move';
 import { isCancellation } from '../motion/cancellation';
 import type { DeviceControl } from '../motion/device-control';
-import { stopByMode } from '../motion/stop-by-mode';
+import { isHeadAtWork, stopByMode } from '../motion/stop-by-mode';
 import type { CancellableTask } from '../scan/cancellable-task';
 import type { CisScanManager } from '../scan/cis-scan-manager';
 import { MessageKeyError } from '../scan/message-key-error';
@@ -185,17 +186,20 @@ export class CaptureService {
 
   /**
    * Ends whatever has the head scan, also the measurement ahead of a print. Answers whether a capture was running, once
-   * the printer has come to rest.
+   * the printer has come to rest, and fails when it has not confirmed the stop.
    */
   async cancelScan(): Promise<boolean> {
     const { ext, runs, session } = this;
     const { currentDeviceMode = '' } = ext.deviceInfo;
+    const isAtWork = isHeadAtWork(ext) || isRunUnderWay(ext);
     const wasRunning = runs.cancel();
     ext.cisCancelSeq++;
     ext.logInfo(`${TAG} cancelScan mode=${currentDeviceMode} wasRunning=${wasRunning}`);
     (ext.activeCancellationTask as CancellableTask | null)?.cancel();
-    await stopByMode(ext, TAG, ['stopScan', 'stopMotion', 'cancelMeasure']);
+    const stopped = stopByMode(ext, TAG, ['stopScan', 'stopMotion', 'cancelMeasure']).catch((error) => error);
     if (wasRunning) await session?.catch(() => undefined);
+    const failure = await stopped;
+    if (failure && isAtWork) throw orderFailure(failure);
     return wasRunning;
   }
 }

@@ -20,7 +20,7 @@ export async function runMove<T>(ext: UvPrinter, move: (signal: AbortSignal) => 
   return new SoleRun(ext, TAG).run(async (signal) => {
     let stopped: Promise<void> | undefined;
     signal.addEventListener('abort', () => {
-      stopped = stopByMode(ext, TAG);
+      stopped = stopByMode(ext, TAG).catch(() => undefined);
     });
     try {
       return await move(signal);

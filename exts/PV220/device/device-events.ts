@@ -1,7 +1,7 @@
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
 import { hostPage } from '@/ext-framework/contract/host-page';
-import { toDeviceAlarm } from '@/ext-framework/core/messages/device-alarm';
 import { ExtEvents } from '@/ext-framework/core/state/ext-events';
+import { endAbandonedTrial } from '../calibration/initial/trial-exposure';
 import { endAbandonedMode } from '../calibration/open-mode';
 import { cancelRuns, isRunUnderWay } from '../calibration/sole-run';
 import { showPrintArea } from '../canvas/print-area';
@@ -16,7 +16,12 @@ import type { UvPrinterExt } from './uv-printer-ext';
 const RESUME = '[PV220断电续打]';
 
 /** The phone has texts of its own for alarms; the page finds them by the number. */
-function forPage({ title: _title, msg: _msg, content = '', ...error }: DeviceException): DeviceException {
+function withPageTexts({
+  title: _title,
+  msg: _msg,
+  content = '',
+  ...error
+}: DeviceException): DeviceException {
   const key = `device.pv220.${error.code}`;
   const isKnown = Object.hasOwn(uvMessages.en!, key);
   const message = content.split('\n').slice(1).join('\n') || String(error.code);
@@ -60,11 +65,18 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     const { ext } = this;
     await super.onConnected();
     this.resetConnectionState();
-    void endAbandonedMode(ext);
+    this.endAbandoned();
     this.syncState();
     void ext.taskQueue.updateTaskData();
+    void ext.taskQueue.cleanUpUnseen();
     this.checkResume('onConnected');
     ext.services.headTemp.onConnectionChanged(true);
+  }
+
+  /** Gives back what a run has borrowed that the link or the app has cut off. */
+  private endAbandoned(): void {
+    void endAbandonedMode(this.ext);
+    void endAbandonedTrial(this.ext);
   }
 
   /** Has the printer report what it is at. */
@@ -76,9 +88,11 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
   onLocalChange(isLocal: boolean): void {
     const { ext } = this;
     if (isLocal) {
-      void endAbandonedMode(ext);
+      this.endAbandoned();
       this.syncState();
     } else {
+      // Nobody hears of a lid that is opened meanwhile.
+      ext.deviceControl.clearLiftHeightData();
       // What a run of the app has begun has ended with the LAN.
       ext.socketHandler.onLocalLost(!isRunUnderWay(ext));
     }
@@ -99,12 +113,7 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     showPrintArea(this.ext);
   }
 
-  override onReceiveError(error: DeviceException): void {
-    const { ext } = this;
-    if (ext.instanceId === ext.appContext.instanceId && hostPage.KWS) {
-      const { id: extId, deviceInfo, formatMsg: t } = ext;
-      ext.emitExtMsg('ext:device:alarm', toDeviceAlarm({ ...error }, { extId, deviceInfo, t }));
-    }
-    super.onReceiveError(error.useNativeI18n ? forPage(error) : error);
+  protected override forPage(error: DeviceException): DeviceException {
+    return error.useNativeI18n ? withPageTexts(error) : error;
   }
 }

@@ -85,25 +85,21 @@ export abstract class PrinterJobs extends PrinterGates {
     return this.taskQueue.startPowerDownResume();
   }
 
-  private taskFor(command: string, taskId?: string): string | undefined {
-    const id = taskId || this.taskQueue.getCommandedTaskId();
-    if (!id) this.logInfo(`${command}: no processing task`);
-    return id;
-  }
-
   async cancelProcessing(taskId?: string): Promise<void> {
-    const id = this.taskFor('cancelProcessing', taskId);
-    if (id) await this.processing.cancelProcessing(id);
+    if (taskId) await this.processing.cancelProcessing(taskId);
+    else await this.processManager.cancelCurrent();
   }
 
   async pauseProcessing(taskId?: string): Promise<void> {
-    const id = this.taskFor('pauseProcessing', taskId);
-    if (id) await this.processing.pauseProcessing(id);
+    if (taskId) await this.processing.pauseProcessing(taskId);
+    else await this.processManager.pauseCurrent();
   }
 
-  async continueProcess(taskId?: string): Promise<void> {
-    const id = this.taskFor('continueProcess', taskId);
-    if (!id) return;
+  async continueProcess(id?: string): Promise<void> {
+    if (!id) {
+      await this.processManager.continueCurrent();
+      return;
+    }
     const { headTemp } = this.services;
     if (await headTemp.shouldBlockContinueFresh()) {
       const code = START_CODE_HEAD_TEMP_HIGH;

@@ -125,7 +125,11 @@ export const uvPrecheckRules: CheckRules<CheckedPrinter> &
   detectInkTank: rule(findInkIssue, ERROR),
   detectWasteTank: rule(findWasteFault),
   detectTaskQueue: rule(async (ext) => {
-    await ext.taskQueue.updateTaskData();
+    try {
+      await ext.taskQueue.readTasks();
+    } catch {
+      return ERROR;
+    }
     return ext.taskQueue.deviceProTasks.length > 0 && currentPrintMode(ext) !== 'ROLL_MATERIAL';
   }, key('task_running_wait')),
   detectSku: rule(

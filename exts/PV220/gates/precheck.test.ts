@@ -63,7 +63,7 @@ function createPrinter(situation: Situation = {}) {
     isDeviceAvailable: () => true,
     resolveActionBlockReason: () => null,
     wake: async () => true,
-    taskQueue: { deviceProTasks: tasks, updateTaskData: async () => undefined },
+    taskQueue: { deviceProTasks: tasks, readTasks: async () => undefined },
     deviceControl: { getLiftHeightData: () => height, homeAllAxes: async () => ({ success: true }) },
     cisScanManager: { performBoardHeightMeasurementOnly: measure, performHeightMeasurement: measure },
     services: { headTemp: { getOverheatThresholdForCheck: () => 45 } },
@@ -226,7 +226,7 @@ describe('the height of what lies on the plate', () => {
 
 test('a cancel during the checks wins', async () => {
   const { ext, measure } = createPrinter({ height: { is_detect: false } });
-  Object.assign(ext.taskQueue, { updateTaskData: async () => ext.orders.withdraw('job') });
+  Object.assign(ext.taskQueue, { readTasks: async () => ext.orders.withdraw('job') });
   const create = vi.fn();
   await expect(prePrintingCheck(ext, create)).rejects.toMatchObject({ code: -2 });
   expect(create).not.toHaveBeenCalled();

@@ -6,7 +6,7 @@ import { computeHeadTempStatus, isHeadSleeping } from './heads';
 import { buildInkGuideSummary, buildInkIssueMessage, firstInkIssueKey } from './ink-messages';
 import { getCurrentPallet, isRollPlateReady } from './plates';
 import { waitForSettledIdle } from './settle';
-import { getInkNotInPlaceMessage, isWhiteStirCooldownBlocking } from './supplies';
+import { getInkNotInPlaceMessage, isLidOpen, isWhiteStirCooldownBlocking } from './supplies';
 
 afterEach(() => {
   vi.useRealTimers();
@@ -86,6 +86,22 @@ test('a printer that does not answer keeps nobody from anything but its waste ta
   expect(await isWhiteStirCooldownBlocking(ext)).toEqual({ blocked: false, remainSec: 0 });
   expect(await getCurrentPallet(ext)).toBe(0);
 });
+
+test.each([
+  [true, true],
+  [false, false],
+  [undefined, true],
+])(
+  'a lid that was last reported open: %s, and can not be asked for, counts as open: %s',
+  async (lid, isOpen) => {
+    const getPeripheralStatus = () => {
+      throw new Error('busy');
+    };
+    const { ext } = createFakeUvPrinter({ getPeripheralStatus });
+    ext.updateDeviceInfo({ lid });
+    expect(await isLidOpen(ext)).toBe(isOpen);
+  },
+);
 
 test('a printer has settled once it stays idle', async () => {
   vi.useFakeTimers();

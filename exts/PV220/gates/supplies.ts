@@ -1,4 +1,5 @@
 import { isRecord, type PlainRecord } from '@/common/records';
+import { isInTheWay } from '@/ext-framework/core/checks/last-report';
 import type { HeadSelector } from '../model/hardware';
 import type { InkTank } from '../uv-info';
 import type { UvPrinter } from '../uv-printer';
@@ -99,14 +100,11 @@ export async function findWasteFault(ext: UvPrinter): Promise<string | undefined
   return waste.pass ? undefined : wasteTankMessageKeys[waste.reason];
 }
 
-export async function isLidOpen(ext: Pick<UvPrinter, 'apis' | 'logError'>): Promise<boolean> {
-  try {
-    return (await ext.apis!.getPeripheralStatus<{ lid?: unknown }>())?.lid === true;
-  } catch (error) {
-    ext.logError('[PV220_PROCESS_PRECHECK]', 'isLidOpen error', error);
-    return false;
-  }
-}
+export const isLidOpen = (ext: Pick<UvPrinter, 'apis' | 'deviceInfo'>): Promise<boolean> =>
+  isInTheWay(
+    async () => (await ext.apis!.getPeripheralStatus<{ lid?: unknown }>())?.lid === true,
+    () => ext.deviceInfo.lid,
+  );
 
 export const isLidOpenForScan = async (ext: UvPrinter): Promise<boolean> =>
   !isSwitchedOff('IGNORE_DETECT_LID') && isLidOpen(ext);

@@ -21,6 +21,8 @@ function longestCooling(): number {
 /** Has the printer cool its heads, with all its doors open. */
 export class HeadCooling extends HeadHeat {
   private stoppingCooling = false;
+  /** The printer may be at a cooling from before the link was lost or the app was closed. */
+  protected mayStillCool = true;
 
   async refreshDoorStatus(): Promise<DoorStatus> {
     try {
@@ -53,6 +55,7 @@ export class HeadCooling extends HeadHeat {
       return { ok: false };
     }
     this.cooling = true;
+    this.mayStillCool = false;
     this.pushState('startCooling');
     return { ok: true };
   }
@@ -65,13 +68,14 @@ export class HeadCooling extends HeadHeat {
       return { ok: false };
     }
     this.cooling = false;
+    this.mayStillCool = false;
     this.pushState('stopCooling');
     return { ok: true };
   }
 
   /** Ahead of a print, and when one goes on. */
   async ensureCoolingStopped(reason: string): Promise<void> {
-    if (!this.cooling || this.stoppingCooling) return;
+    if (!(this.cooling || this.mayStillCool) || this.stoppingCooling) return;
     this.stoppingCooling = true;
     this.log.write('ensureCoolingStopped', { reason });
     const { ok } = await this.stopCooling();
@@ -84,6 +88,7 @@ export class HeadCooling extends HeadHeat {
     const result = isRecord(push.info) ? push.info : push;
     const { cooling: isOwn } = this;
     this.cooling = false;
+    this.mayStillCool = false;
     const heads = [result.temp1, result.temp2].flatMap((temp, at) =>
       typeof temp === 'number' ? headReading(deviceInfo, at + 1, temp) : [],
     );

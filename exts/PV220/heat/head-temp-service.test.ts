@@ -104,6 +104,16 @@ test('heads are cooled with all doors open; only an end that the app has not ask
   expect(sent).toEqual([order, 'stop cooling', order]);
 });
 
+test('a print also ends a cooling that the app has forgotten with the link', async () => {
+  const { headTemp, doors, sent } = createHotPrinter();
+  doors.lid = true;
+  await headTemp.startCooling();
+  headTemp.onConnectionChanged(false);
+  headTemp.onConnectionChanged(true);
+  for (let print = 0; print < 2; print++) await headTemp.ensureCoolingStopped('beforePrint');
+  expect(sent.slice(1)).toEqual(['stop cooling']);
+});
+
 test.each<[(number | null)[], boolean]>([
   [[44.9, null], false],
   [[45, 40], true],

@@ -66,7 +66,7 @@ export class HeadTempService extends HeadCooling {
   private onTaskRunning(id: string, hasStarted: boolean): void {
     const isSettled = this.quota.settlePending(id);
     if (isSettled) this.pushState('quotaConsumed');
-    void this.ensureCoolingStopped('taskResumed');
+    if (this.cooling) void this.ensureCoolingStopped('taskResumed');
     if (!hasStarted || !this.overheatActive) return;
     const isHandled = isSettled || this.quota.hasQuota(id);
     const note = isHandled
@@ -157,6 +157,7 @@ export class HeadTempService extends HeadCooling {
     if (!isConnected) {
       this.overheatActive = false;
       this.cooling = false;
+      this.mayStillCool = true;
       this.polling.forgetAll('disconnected');
     }
     this.pushState(isConnected ? 'connected' : 'disconnected');

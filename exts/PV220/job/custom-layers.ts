@@ -1,12 +1,5 @@
 import { loadImage } from '@/canvas/displays/bitmap/image-conversion';
-import {
-  applyRgbaTo255Filter,
-  canvasToPng,
-  drawOver,
-  flipCanvas,
-  multiplyAlphaByMask,
-  stretchTo,
-} from './print-images';
+import { applyRgbaTo255Filter, drawOver, flipCanvas, multiplyAlphaByMask, stretchTo } from './print-images';
 import type { CustomInkLayer } from './print-settings';
 import type { LayerImages } from './slice-param';
 
@@ -16,6 +9,7 @@ interface CustomLayers {
   flipEach: string;
   /** Of the element, in mm. */
   size: { width: number; height: number };
+  toPng(picture: HTMLCanvasElement): Promise<Blob>;
   write(name: string, content: Blob | string): Promise<unknown>;
 }
 
@@ -25,6 +19,7 @@ export async function geneCustomLayeredImgs({
   colorImg,
   flipEach,
   size,
+  toPng,
   write,
 }: CustomLayers): Promise<LayerImages[]> {
   const files: LayerImages[] = [];
@@ -35,8 +30,8 @@ export async function geneCustomLayeredImgs({
     if (inkType !== 'C') onWhite ??= drawOver(colorImg, 'white');
     const picture = multiplyAlphaByMask(inkType === 'C' ? colorImg : onWhite!, placed);
     const [img, maskName] = [`inkLayer_${at}_img.png`, `inkLayer_${at}_mask.png`];
-    await write(img, await canvasToPng(picture));
-    await write(maskName, await canvasToPng(placed));
+    await write(img, await toPng(picture));
+    await write(maskName, await toPng(placed));
     await write(`inkLayer_${at}_svgPath.svg`, outlineOf(size));
     files.push({ img, mask: maskName });
   }

@@ -55,12 +55,15 @@ export function createDrawingKit(files: MemoryFiles, displays: readonly FakeDisp
   }
   const kit: Partial<PrintKit> = {
     parseVyx2CanvasData: ({ canvasDataPath }) => files.writeJSON(canvasDataPath, displays),
-    async renderVyxCanvases({ outputDir, elementIds, scale }) {
+    async renderVyxCanvases({ outputDir, canvasId, elementIds, scale }) {
+      // The project's active canvas is another one.
+      if (!canvasId) return false;
       const { canvas, x, y, width, height } = await draw(elementIds, scale);
       await files.write(`${outputDir}/canvas.png`, await canvasToPng(canvas));
       const size = { pixel_width: canvas.width, pixel_height: canvas.height, width, height };
       const entry = { image_file: 'canvas.png', ...size, scale, origin_x: x, origin_y: y };
       await files.writeJSON(`${outputDir}/render_meta.json`, [entry]);
+      return true;
     },
     async slicePV220ProSync({ json, dst }) {
       for (const { input_dir, output_dir } of await files.read2JSON(json)) {

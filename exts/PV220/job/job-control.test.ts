@@ -22,7 +22,7 @@ function createControl({
   const taskQueue = {
     deviceHisTasks: [{ id: 'ended' }],
     getProcessingTask: () => ({ id: current }),
-    getTaskDetail: async (id: string) => (id === 'task' ? { id, currentStatus: status } : undefined),
+    findTask: async (id: string) => (id === 'task' ? { id, currentStatus: status } : undefined),
     isRipSourceTransferring: () => isTransferring,
     cancelUploadRipSource: vi.fn(async () => undefined),
     stopTaskRIP: vi.fn(),

@@ -4,7 +4,7 @@ import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/commo
 import { isLidOpen } from '../gates/supplies';
 import { cancelTask, pausePrint } from '../queue/halt-print';
 import type { PrintingPrinter } from '../queue/printing-parts';
-import type { UvTask } from '../queue/uv-task';
+import { PROCESSING_INDEX, type UvTask } from '../queue/uv-task';
 
 const pausedStages: readonly unknown[] = ['PAUSE_PROCESS', 'DRYING_PROCESS'];
 
@@ -15,13 +15,15 @@ export class JobControl {
     private readonly logger: Logger,
   ) {}
 
-  /** Nothing for a task that the printer does not have. */
+  /** Nothing for a task that the printer does not have. Fails when nobody knows. */
   async taskPreCheck(taskId: string): Promise<UvTask | undefined> {
     const { ext } = this;
     if (ext.isDeviceDisconnected()) raiseCommonError(CommonError.DISCONNECTED);
-    const task = await ext.taskQueue.getTaskDetail(taskId);
+    const task = await ext.taskQueue.findTask(taskId);
     if (!task) {
       this.logger.warn('Task check, Task not found', taskId);
+      // Who commands it must not believe that it was for the one that the printer is at.
+      if (ext.taskQueue.getProcessingTask()) this.refuse(ext.formatMsg('device.pv220.task_running_wait'));
       return undefined;
     }
     if (ext.isDeviceAvailable({ action: 'print' })) return task;
@@ -34,14 +36,15 @@ export class JobControl {
   }
 
   /** Pause and continue name no task: the printer would take them for the one that it is at, whoever's that is. */
-  private assertCurrent(taskId: string): void {
-    const current = this.ext.taskQueue.getProcessingTask();
-    if (current && current.id !== taskId) this.refuse(this.ext.formatMsg('device.pv220.task_running_wait'));
+  private assertCurrent({ id, index }: UvTask): void {
+    const current = index === PROCESSING_INDEX ? undefined : this.ext.taskQueue.getProcessingTask();
+    if (current && current.id !== id) this.refuse(this.ext.formatMsg('device.pv220.task_running_wait'));
   }
 
   async pauseProcessing(taskId: string): Promise<void> {
-    if (!(await this.taskPreCheck(taskId))) return;
-    this.assertCurrent(taskId);
+    const task = await this.taskPreCheck(taskId);
+    if (!task) return;
+    this.assertCurrent(task);
     await pausePrint(this.ext, taskId);
   }
 
@@ -49,7 +52,7 @@ export class JobControl {
   async continueProcess(taskId: string): Promise<void> {
     const task = await this.taskPreCheck(taskId);
     if (!task) return;
-    this.assertCurrent(taskId);
+    this.assertCurrent(task);
     if (await isLidOpen(this.ext)) this.refuse(this.ext.formatMsg('device.pv220.close_lid_to_process'));
     const action = pausedStages.includes(task.currentStatus) ? 'RESUME' : 'START';
     await this.ext.apis!.processingControl({ params: { action } });

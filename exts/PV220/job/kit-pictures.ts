@@ -95,9 +95,10 @@ export class KitPictures {
       );
     }
     const vyxUrl = this.projectPath;
+    const { canvasId } = this.ext;
     const maskContent = await this.readMask();
     return this.inRenderFolder(async (outputDir) => {
-      const design = { vyxUrl, outputDir, scale, elementIds };
+      const design = { vyxUrl, outputDir, scale, ...(canvasId && { canvasId }), elementIds };
       const isDone = await kit.renderVyxCanvases!({ ...design, ...(maskContent && { maskContent }) });
       if (isDone === false) throw new Error(`${TAG} renderVyxCanvases 调用失败`);
       const path = `${outputDir}/render_meta.json`;

@@ -1,7 +1,6 @@
 import type { Logger } from '@/common/log';
 import { UvSku } from '../model/hardware';
 import { SPOT_COLOR_MODE } from '../model/print-parameters';
-import type { CanvasHelper } from './canvas-helper';
 import type { UvElementContext } from './element-context';
 import { getCommonInkLayers, isRaisedKind } from './ink-layers';
 import type { Place } from './kit-pictures';
@@ -27,7 +26,8 @@ export type MergeIdsMap = Record<string, string | string[]>;
 
 interface MergeRequest {
   job: PrintJob;
-  canvasHelper: Pick<CanvasHelper, 'getObjPlace'>;
+  /** Where an element lies with all that is seen of it. */
+  placeOf(id: string): Promise<Place>;
   spacing?: Spacing;
   /** Only neighbours are merged. */
   shouldIntersect?: boolean;
@@ -55,9 +55,10 @@ export async function getUVElementMergedContexts(
     else groups.set(name, [context]);
   }
   const items = new Map<UvElementContext, string[]>();
+  const everywhere = { x: Number.POSITIVE_INFINITY, y: Number.POSITIVE_INFINITY };
+  const spacing = request.shouldIntersect === false ? everywhere : (request.spacing ?? DEFAULT_SPACING);
   for (const group of groups.values()) {
-    const isWhole = group.length === 1 || request.shouldIntersect === false;
-    const parts = isWhole ? [group] : await splitByPlace(group, request);
+    const parts = group.length === 1 ? [group] : await splitByPlace(group, contexts, { ...request, spacing });
     for (const part of parts) {
       items.set(
         part[0]!,
@@ -104,11 +105,15 @@ function signatureOf({ printType, uvCustomize }: UvElementContext, job: PrintJob
 /** Members belong together when their places touch each other, also by way of a third one. */
 async function splitByPlace(
   group: readonly UvElementContext[],
-  { canvasHelper, spacing = DEFAULT_SPACING, logger }: MergeRequest,
+  contexts: readonly UvElementContext[],
+  { placeOf, spacing, logger }: MergeRequest & { spacing: Spacing },
 ): Promise<UvElementContext[][]> {
+  // With what lies between them.
+  const stack = contexts.slice(contexts.indexOf(group[0]!), contexts.indexOf(group.at(-1)!) + 1);
   const places: Place[] = [];
-  for (const { key } of group) places.push(await canvasHelper.getObjPlace(key));
-  const parts = joinNeighbours(places, spacing).map((part) => part.map((at) => group[at]!));
+  for (const { key } of stack) places.push(await placeOf(key));
+  const members = group.map((context) => stack.indexOf(context));
+  const parts = joinNeighbours(places, spacing, members).map((part) => part.map((at) => stack[at]!));
   logger.log(
     'UVMergeDiag',
     places,
@@ -118,16 +123,37 @@ async function splitByPlace(
   return parts;
 }
 
-/** Lists of positions, each beginning with its first member. Every place is larger by the spacing on all sides. */
-export function joinNeighbours(places: readonly Place[], { x, y }: Spacing): number[][] {
-  const isClose = (a: Place, b: Place) =>
+/**
+ * Lists of positions, each beginning with its first member, with which the others are printed. The places are those of a
+ * stack, from its bottom: nobody joins who lies on something that is printed only after the first one. Every place is
+ * larger by the spacing on all sides.
+ */
+export function joinNeighbours(
+  places: readonly Place[],
+  spacing: Spacing,
+  members: readonly number[] = [...places.keys()],
+): number[][] {
+  const isClose = (a: Place, b: Place, { x, y }: Spacing) =>
     Math.max(a.x, b.x) - Math.min(a.x + a.width, b.x + b.width) < 2 * x &&
     Math.max(a.y, b.y) - Math.min(a.y + a.height, b.y + b.height) < 2 * y;
+  const touches = (part: number[], at: number) =>
+    part.some((other) => isClose(places[other]!, places[at]!, spacing));
+  const isOnOther = (part: number[], member: number) =>
+    places.some(
+      (place, at) =>
+        at > part[0]! && at < member && !part.includes(at) && isClose(place, places[member]!, { x: 0, y: 0 }),
+    );
   let parts: number[][] = [];
-  for (const [at, place] of places.entries()) {
-    const isTouched = (part: number[]) => part.some((other) => isClose(places[other]!, place));
-    const joined = [...parts.filter(isTouched).flat(), at].sort((a, b) => a - b);
-    parts = [...parts.filter((part) => !isTouched(part)), joined];
+  for (const at of members) {
+    let joined = [at];
+    const others: number[][] = [];
+    for (const part of parts) {
+      const both = [...part, ...joined].sort((a, b) => a - b);
+      const isOne = touches(part, at) && !both.some((member) => isOnOther(both, member));
+      if (isOne) joined = both;
+      else others.push(part);
+    }
+    parts = [...others, joined];
   }
   return parts;
 }

@@ -10,6 +10,7 @@ import type { FilmElement } from './film-checks';
 import { getDTFParam } from './film-param';
 import { exportFilmPictures } from './film-pictures';
 import type { MergeIdsMap } from './merge-elements';
+import { createParseDataError } from './parse-data-error';
 import { isFilmMode, numberOr, type UvPrintSettings } from './print-settings';
 import { type CanvasOffsets, type PrnParam, prnParam } from './prn-param';
 import { migrateUserConfigIfNeeded } from './user-config-file';
@@ -112,14 +113,16 @@ export class PreparedJob {
     await this.clearPreviewDir(folder);
     const options = { textureAndReliefDpiRatio: 0.5, textureUpperNormalize: true };
     const drawn = await getUVParam(this.ext, design, folder, options);
-    if (drawn.code < 0 || !drawn.data?.length) {
+    // All of it lies beyond the frame.
+    if (drawn.code === 0 && !drawn.data.length) throw createParseDataError('NO_PROCESSABLE_ELEMENT');
+    if (drawn.code !== 0) {
       this.logger.error('getUVParam 未产出可用 UV 元素，中止本轮出图', drawn.msg);
-      return { code: -1, msg: drawn.code < 0 ? drawn.msg : 'no UV element exported' };
+      return { code: -1, msg: drawn.msg };
     }
     const { code } = await this.getSlicePicture(folder);
     if (code < 0) return { code: -1, msg: 'create slice picture failed' };
     this.uvElements = drawn.data;
-    if (drawn.code === 0) this.mergeIdsMap = drawn.mergeIdsMap;
+    this.mergeIdsMap = drawn.mergeIdsMap;
     return { code: 0, msg: 'success' };
   }
 

@@ -62,6 +62,42 @@ test('neighbours are printed together, also by way of a third one', () => {
   expect(joinNeighbours([at(0), at(300), at(150)], spacing)).toEqual([[0, 1, 2]]);
 });
 
+test('what lies on another print stays on it', () => {
+  const at = (x: number) => ({ x, y: 0, width: 10, height: 10 });
+  const spacing = { x: 75, y: 5 };
+  const [under, between, above] = [at(0), at(5), at(8)];
+  expect(joinNeighbours([under, between, above], spacing, [0, 2])).toEqual([[0], [2]]);
+  expect(joinNeighbours([under, at(20), above], spacing, [0, 2])).toEqual([[0, 2]]);
+
+  let seed = 41;
+  const below = (limit: number) => {
+    seed = (seed * 16_807) % 2_147_483_647;
+    return seed % limit;
+  };
+  for (let design = 0; design < 200; design++) {
+    const places = Array.from({ length: 12 }, () => {
+      return { x: below(60), y: below(60), width: 1 + below(30), height: 1 + below(30) };
+    });
+    const kinds = places.map(() => below(3));
+    const printedWith = places.map((_, element) => element);
+    for (const kind of [0, 1, 2]) {
+      const members = [...places.keys()].filter((element) => kinds[element] === kind);
+      for (const part of joinNeighbours(places, spacing, members)) {
+        for (const element of part) printedWith[element] = part[0]!;
+      }
+    }
+    const isOver = (upper: number, lower: number) => {
+      const [a, b] = [places[upper]!, places[lower]!];
+      return a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;
+    };
+    for (const [upper] of places.entries()) {
+      for (let lower = 0; lower < upper; lower++) {
+        if (isOver(upper, lower)) expect(printedWith[upper]).toBeGreaterThanOrEqual(printedWith[lower]!);
+      }
+    }
+  }
+});
+
 test.each([
   ['stretched to full height', [0, 64, 128], false, 128, [0, 128, 255]],
   ['upside down', [255, 191, 127], true, 128, [255, 128, 0]],

@@ -37,6 +37,44 @@ describe('a design that can not be printed', () => {
   });
 });
 
+describe('on the plate', () => {
+  const thick = { inkMode: 'WC', 'inkLayer-1': 2 };
+
+  async function print(elements: FakeElement[], settings = {}) {
+    const { ext, files, processing } = await openOnPrinter({ mode: 'UV_PRINT', elements, settings });
+    await processing.parseData(parse);
+    const printed = processing.uvElements.map(({ id, printPos, reliefPara }) => ({
+      id,
+      ...printPos,
+      picture: `${ext.previewPath}/${reliefPara.imgName}`,
+    }));
+    const read = async (path: string) => createImageBitmap(await files.read2Blob(path));
+    return { printed, read };
+  }
+
+  test('a mirrored design is turned over as a whole, and stays where it lies', async () => {
+    const elements = [box('a'), box('b', { x: 50, width: 40, zOrder: 1, customize: thick })];
+    const { printed } = await print(elements, { imagePrinting: true });
+    expect(printed).toMatchObject([
+      { id: 'a', x: 80, width: 10 },
+      { id: 'b', x: 20, width: 40 },
+    ]);
+  });
+
+  test('what lies beyond it is cut off', async () => {
+    const far = { x: 430, zOrder: 2, customize: thick };
+    const elements = [box('a', { x: 325, y: -1 }), box('b', far)];
+    const { printed, read } = await print(elements);
+    expect(printed).toMatchObject([{ id: 'a', x: 325 }]);
+    const [{ x, y, width, height, picture }] = printed as [(typeof printed)[0]];
+    expect([y, x + width, height].map(Math.round)).toEqual([0, 330, 4]);
+    expect([y >= 0, x + width <= 330]).toEqual([true, true]);
+    const pixels = await read(picture);
+    expect(pixels.width / pixels.height).toBeCloseTo(width / height, 1);
+    await expect(print([box('b', far)])).rejects.toMatchObject({ code: 'NO_PROCESSABLE_ELEMENT' });
+  });
+});
+
 test('a garment may reach to the edge of the printable area', async () => {
   const settings = { frameWidth: 50, frameHeight: 40 };
   const elements = [box('a', { x: 15, y: 15, width: 20, height: 10 })];

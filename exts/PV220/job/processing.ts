@@ -284,7 +284,10 @@ export class Processing extends ProcessController {
       this.flow.warn('画布无可加工元素，或元素级加工参数尚未就绪', chosen.reason);
       return { code: 0, data: [] };
     }
-    const drawn = await getUVParam(this.printer, chosen.design, folder, { shotMaxArea: PREVIEW_AREA });
+    const drawn = await getUVParam(this.printer, chosen.design, folder, {
+      shotMaxArea: PREVIEW_AREA,
+      trimImg: false,
+    });
     return drawn.code < 0
       ? { code: -1, msg: drawn.msg || 'getUVParam failed' }
       : { code: 0, data: drawn.data ?? [] };

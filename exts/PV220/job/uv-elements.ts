@@ -9,6 +9,7 @@ import { textureDepthUpperNormalize } from './depth-pictures';
 import { type DesignChoice, getUVElementContext, type UvElementContext } from './element-context';
 import { toElementRecord, type UvElementRecord } from './element-record';
 import { clampExportScaleByFrame, MM_PER_INCH } from './export-scale';
+import { cutToFrame, type FrameCut } from './frame-cut';
 import { isRaisedKind } from './ink-layers';
 import type { Place } from './kit-pictures';
 import {
@@ -34,6 +35,8 @@ export interface UvParamOptions {
   exportImgDPI?: number;
   mergeIntersectSpacing?: MergeSpacing;
   shouldIntersect?: boolean;
+  /** What lies beyond the frame is left out, unless it is false. */
+  trimImg?: boolean;
   worldScale?: number;
 }
 
@@ -45,7 +48,20 @@ export type UvParamResult =
 const MERGE_SPACING = { x: 75, y: 5 };
 const FULL = 255;
 
-type Pictures = Pick<Awaited<ReturnType<CanvasHelper['exportColorAndDepthImgs']>>, 'colorImg' | 'depthImg'>;
+type Pictures = Pick<Awaited<ReturnType<CanvasHelper['exportColorAndDepthImgs']>>, 'colorImg' | 'depthImg'> &
+  FrameCut;
+
+interface Edges {
+  left: number;
+  right: number;
+}
+
+interface ItemExport {
+  index: number;
+  /** Pixels for each mm, as the frame allows. */
+  frameScale: number;
+  edges?: Edges;
+}
 
 const scaleRect = ({ x, y, width, height }: Place, scale: number): Place => ({
   x: x * scale,
@@ -75,6 +91,7 @@ export function getUVParam(
 class ElementExport {
   private readonly job: PrintJob;
   private readonly logger: Logger;
+  private readonly places = new Map<string, Promise<Place>>();
 
   constructor(
     private readonly ext: UvPrinter,
@@ -91,10 +108,11 @@ class ElementExport {
     const { frameWidth = 0, frameHeight = 0 } = job.settings;
     const clampLogger = ext.createLogger('[降低DPI]');
     const scaleNum = clampExportScaleByFrame(this.fullScale, frameWidth, frameHeight, clampLogger);
-    const { outputItems, mergeIdsMap } = await getUVElementMergedContexts(await this.readContexts(), {
+    const contexts = await this.readContexts();
+    const { outputItems, mergeIdsMap } = await getUVElementMergedContexts(contexts, {
       job,
       logger,
-      canvasHelper: ext.canvasHelper,
+      placeOf: this.placeOf,
       spacing: spacingOf(options.mergeIntersectSpacing, MERGE_SPACING),
       shouldIntersect: options.shouldIntersect,
     });
@@ -106,10 +124,12 @@ class ElementExport {
 
     const data: UvElementRecord[] = [];
     const slices: SliceParam[] = [];
-    for (const [index, item] of outputItems.entries()) {
-      const { record, sliceParam } = await this.exportItem(item, index, scaleNum);
-      data.push(record);
-      slices.push(sliceParam);
+    const edges = await this.readEdges(contexts);
+    for (const item of outputItems) {
+      const exported = await this.exportItem(item, { index: data.length, frameScale: scaleNum, edges });
+      if (!exported) continue;
+      data.push(exported.record);
+      slices.push(exported.sliceParam);
     }
     await filesOf(ext).writeJSON(`${folder}/${uvFiles.sliceParam}`, slices);
     logger.log('write slice params json success');
@@ -133,7 +153,26 @@ class ElementExport {
       .sort((a, b) => (a.canvasData.zOrder ?? 0) - (b.canvasData.zOrder ?? 0));
   }
 
-  private async exportItem(item: ExportItem, index: number, frameScale: number) {
+  /** Each is drawn for it once. */
+  private readonly placeOf = (id: string): Promise<Place> => {
+    const place = this.places.get(id) ?? this.ext.canvasHelper.getObjPlace(id);
+    this.places.set(id, place);
+    return place;
+  };
+
+  /** The left and the right edge of a design that is mirrored. */
+  private async readEdges(contexts: readonly UvElementContext[]): Promise<Edges | undefined> {
+    if (!this.flipEach || !contexts.length) return undefined;
+    const places: Place[] = [];
+    for (const { key } of contexts) places.push(await this.placeOf(key));
+    return {
+      left: Math.min(...places.map(({ x }) => x)),
+      right: Math.max(...places.map(({ x, width }) => x + width)),
+    };
+  }
+
+  /** Nothing for what lies beyond the frame. */
+  private async exportItem(item: ExportItem, { index, frameScale, edges }: ItemExport) {
     const { representativeCtx: context, idsToExport: ids } = item;
     const { key, uvCustomize: settings, printType } = context;
     const {
@@ -154,9 +193,16 @@ class ElementExport {
     }
 
     const worldScale = Math.max(0, scale);
-    const rect = scaleRect(pictures.rect, worldScale);
+    // The pictures are turned over already, each by itself.
+    const { rect: place } = pictures;
+    const x = edges ? edges.left + edges.right - place.x - place.width : place.x;
+    const { frameWidth: width, frameHeight: height } = this.job.settings;
+    const frame = this.options.trimImg === false ? {} : { width, height };
+    const shown = cutToFrame(scaleRect({ ...place, x }, worldScale), frame, pictures.colorImg);
+    if (!shown) return undefined;
+    const { rect } = shown;
     const folder = `uv/${index}_${key.slice(0, 8)}`;
-    const ownImages = await this.writePictures(context, folder, pictures, rect);
+    const ownImages = await this.writePictures(context, folder, { ...pictures, ...shown });
     const { sliceParam, layerCount } = await this.orderSlices(context, folder, {
       ...ownImages,
       mmToPx: scaleNum / (worldScale || 1),
@@ -175,20 +221,21 @@ class ElementExport {
   private async writePictures(
     { uvCustomize: settings, printType }: UvElementContext,
     folder: string,
-    { colorImg, depthImg }: Pictures,
-    size: Place,
+    { colorImg, depthImg, rect: size, cut }: Pictures,
   ): Promise<Pick<SliceRequest, 'reliefWhiteBaseImg' | 'customLayeredImgs'>> {
     const write = (name: string, content: Blob | string) => this.write(folder, name, content);
-    await write('source.png', await canvasToPng(colorImg));
-    await write('depth.png', await canvasToPng(depthImg));
+    // Cut last: masks are stretched over the whole picture.
+    const toPng = (picture: HTMLCanvasElement) => canvasToPng(cut(picture));
+    await write('source.png', await toPng(colorImg));
+    await write('depth.png', await toPng(depthImg));
     if (settings.inkMode === SPOT_COLOR_MODE) {
       const { inkLayers: layers } = settings.customLayered!;
-      const { flipEach } = this;
-      return { customLayeredImgs: await geneCustomLayeredImgs({ layers, colorImg, flipEach, size, write }) };
+      const picture = { colorImg, flipEach: this.flipEach, size };
+      return { customLayeredImgs: await geneCustomLayeredImgs({ layers, ...picture, toPng, write }) };
     }
     if (!isRaisedKind(printType)) return {};
     const base = this.ext.canvasHelper.applyPrintAlphaBinaryFilter(colorImg, { bgStyle: 'black' });
-    await write(uvFiles.reliefWhiteBase, await canvasToPng(base));
+    await write(uvFiles.reliefWhiteBase, await toPng(base));
     return { reliefWhiteBaseImg: uvFiles.reliefWhiteBase };
   }
 

@@ -70,9 +70,13 @@ export class DeviceControl extends ScanControl {
       if (stops !== this.stops) return { success: true };
       const coor = { [axis]: dir === 1 ? limits.max : limits.min };
       const data = { coor, speed: AXIS_MOVE_SPEED[axis] };
-      this.awaitMotionComplete(() => this.ext.apis!.motionAbsoluteMove({ data })).catch((error) =>
-        this.log.info('startMoveToBoundary ended', error),
-      );
+      let ordered: Promise<unknown> | undefined;
+      const order = () => {
+        ordered = this.ext.apis!.motionAbsoluteMove({ data });
+        return ordered;
+      };
+      this.awaitMotionComplete(order).catch((error) => this.log.info('startMoveToBoundary ended', error));
+      await ordered;
       return { success: true };
     } catch (error) {
       return this.normalizeMotionError(error, MOVE_FAILED);
@@ -99,7 +103,7 @@ export class DeviceControl extends ScanControl {
       await haltHead(this.ext, 'stopMotion');
       return { success: true };
     } catch (error) {
-      return this.normalizeMotionError(error);
+      return this.normalizeMotionError(error, 'device.pv220.motion_not_stopped');
     }
   }
 

@@ -9,13 +9,21 @@ const stops: Readonly<Partial<Record<string, readonly Halt[]>>> = {
   Measure: ['cancelMeasure'],
 };
 
-/** Never fails: who cancels has more to do. `atRest` stops what was ordered and doesn't show in its state yet. */
+/** The head moves in them, and nothing is printed. */
+export const isHeadAtWork = ({ deviceInfo }: Pick<UvPrinter, 'deviceInfo'>): boolean =>
+  Object.hasOwn(stops, deviceInfo.currentDeviceMode ?? '');
+
+/**
+ * Fails when the printer has confirmed none of the stops. `atRest` stops what was ordered and doesn't show in its state
+ * yet: older firmware knows only some of them.
+ */
 export async function stopByMode(ext: UvPrinter, tag: string, atRest: readonly Halt[] = []): Promise<void> {
   const { currentDeviceMode = UvDeviceState.IDLE } = ext.deviceInfo;
   const { [currentDeviceMode]: halts = currentDeviceMode === UvDeviceState.IDLE ? atRest : [] } = stops;
-  for (const halt of halts) {
-    await haltHead(ext, halt).catch((error) =>
-      ext.logError(`${tag} stop command during cancel failed (ignored)`, error),
-    );
-  }
+  if (!halts.length) return;
+  const asked = halts.map((halt) => haltHead(ext, halt));
+  for (const stop of asked) stop.catch((error) => ext.logError(`${tag} the printer has not stopped`, error));
+  await Promise.any(asked).catch(({ errors }: AggregateError) => {
+    throw errors[0];
+  });
 }

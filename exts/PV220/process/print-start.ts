@@ -1,13 +1,15 @@
 import { failureRecord, failureText } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
 import { isRecord } from '@/common/records';
+import { watchForSleep } from '@/common/sleep-watch';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import { changeTasks } from '@/ext-framework/processing/process-manager/task-writes';
+import { endAbandonedMode } from '../calibration/open-mode';
 import type { HeadProtectPlan } from '../gates/head-protect-plan';
 import { START_CODE_HEATING_STARTED } from '../gates/precheck-failure';
-import { UvDeviceState } from '../model/device-states';
 import type { PrintingPrinter } from '../queue/printing-parts';
 import type { CreatedTask, UvTask } from '../queue/uv-task';
+import { CheckHalt } from './check-halt';
 import {
   endHeadProtectPending,
   startHeadProtectPending,
@@ -23,9 +25,8 @@ export interface StartRequest {
   headProtectAction?: string;
 }
 
-/** Without a print the head moves in them. */
-const movingModes: readonly string[] = [UvDeviceState.MEASURE, UvDeviceState.SCAN, UvDeviceState.MOTION];
 const TAG = '[PV220_PROCESS_PRECHECK]';
+const SLEPT = 'device.pv220.start_dropped_asleep';
 const CANCELLED: StartTaskResult = { code: -1, msg: 'CANCEL', taskId: null };
 
 export function readStartRequest(params: unknown, options: unknown): StartRequest {
@@ -47,11 +48,26 @@ export class PrintStart {
   private lastHeadProtectPlan: HeadProtectPlan | null = null;
   /** Of the start that is under way. */
   private ordered?: AbortSignal;
+  /** The phone has, and not the user has cancelled it. */
+  private hasSlept = false;
+  private readonly halt: CheckHalt;
 
   constructor(
     private readonly ext: PrintingPrinter,
     private readonly logger: Logger,
-  ) {}
+  ) {
+    this.halt = new CheckHalt(ext, logger);
+  }
+
+  /** Also after its cancel, until the last check has come back. */
+  get isUnderWay(): boolean {
+    return this.ordered !== undefined;
+  }
+
+  /** For who has cancelled it: fails when the printer may still move for its checks. */
+  settleCancel(): Promise<void> {
+    return this.halt.settle();
+  }
 
   async heat(): Promise<StartTaskResult> {
     const { headType = 0 } = (this.ext.reactiveData.printInfo ?? {}) as { headType?: number };
@@ -78,13 +94,20 @@ export class PrintStart {
     }
     const ordered = ext.orders.begin('job');
     this.ordered = ordered;
+    this.hasSlept = false;
+    // Nothing has been printed yet, and by now somebody may have a hand in the printer.
+    const endWatch = watchForSleep(() => {
+      this.hasSlept = true;
+      ext.orders.withdraw('job');
+    });
     return new Promise((resolve, reject) => {
       const start = async () => {
-        let result = CANCELLED;
+        let result: StartTaskResult;
         try {
           if (!ordered.aborted) await prepare?.();
-          if (!ordered.aborted) result = await this.createPrint(request, ordered);
+          result = ordered.aborted ? this.cancel() : await this.createPrint(request, ordered);
         } finally {
+          endWatch();
           if (this.ordered === ordered) this.ordered = undefined;
         }
         resolve(result);
@@ -97,18 +120,15 @@ export class PrintStart {
   private async createPrint(request: StartRequest, ordered: AbortSignal): Promise<StartTaskResult> {
     const { ext, logger } = this;
     // A cancel also ends what the checks have set in motion.
-    const stop = () => {
-      if (!movingModes.includes(ext.deviceInfo.currentDeviceMode ?? '')) return;
-      const onFailure = (error: unknown) => logger.error(TAG, 'cancel of the checks', failureRecord(error));
-      ext.cancelCisScan?.().catch(onFailure);
-      ext.deviceCtrlStopMove?.().catch(onFailure);
-    };
+    const stop = () => this.halt.begin();
     ordered.addEventListener('abort', stop);
     try {
+      // An earlier cancel may have left the printer in its measuring mode, in which it takes no print.
+      await endAbandonedMode(ext);
       if (isPreparedForAnother(ext)) throw { key: 'prepared', message: 'device.pv220.image_handle_error' };
       await ext.services.headTemp.ensureCoolingStopped('beforePrint');
       await ext.taskQueue.forgetRollHeight();
-      this.takeAnswers(request);
+      this.giveAnswers(request);
       if (ordered.aborted) return this.cancel();
       const created = (await ext.startPrintingCheck(request.type!)) as CreatedTask;
       const { code, msg, taskId } = created;
@@ -128,10 +148,12 @@ export class PrintStart {
       return ordered.aborted ? this.cancel() : this.refuse(error);
     } finally {
       ordered.removeEventListener('abort', stop);
+      this.giveAnswers({});
     }
   }
 
   private cancel(): StartTaskResult {
+    if (this.hasSlept) return this.refuse({ key: 'sleep', message: SLEPT });
     endHeadProtectPending(this.ext, 'startFailed');
     return CANCELLED;
   }
@@ -144,13 +166,15 @@ export class PrintStart {
     return result;
   }
 
-  /** Each counts until the check that asks for it has passed. */
-  private takeAnswers({ headTempAction, headProtectAction }: StartRequest): void {
+  /** To the checks of this start alone, whether they come to ask for them or not. */
+  private giveAnswers({ headTempAction, headProtectAction }: StartRequest): void {
     const { ext } = this;
-    if (headTempAction === 'skip') ext.updateReactiveData('suppressHeadTempCheckOnce', true);
-    if (headTempAction === 'skipHigh') ext.updateReactiveData('suppressHeadTempHighOnce', true);
+    ext.updateReactiveData([
+      ['suppressHeadTempCheckOnce', headTempAction === 'skip'],
+      ['suppressHeadTempHighOnce', headTempAction === 'skipHigh'],
+      ['suppressHeadProtectCheckOnce', headProtectAction === 'skip'],
+    ]);
     if (headProtectAction !== 'skip') return;
-    ext.updateReactiveData('suppressHeadProtectCheckOnce', true);
     if (!this.lastHeadProtectPlan) {
       const reason = 'web reloaded or skip sent without a prior block?';
       this.logger.warn('[PV220HeadProtect]', `startTask.skip without cached plan (${reason})`);

@@ -2,6 +2,7 @@ import { failureRecord } from '@/common/failure-text';
 import { singleFlight } from '@/common/timing';
 import { endStages } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
+import type { OrderKind } from '@/ext-framework/contract/orders';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import type { UvTaskList } from '../api/task-answers';
 import type { PrintingPrinter } from '../queue/printing-parts';
@@ -102,8 +103,11 @@ export class ProcessManager extends BaseProcessManager<PrintingPrinter> {
     return this.print.run(readStartRequest(undefined, undefined), prepare);
   }
 
-  async uploadGCode(): Promise<void> {
-    await this.startTask();
+  /** Answers as all machines do: with the check that has refused, or nothing. */
+  async uploadGCode(): Promise<{ code: -1; key: string; message: string } | undefined> {
+    const result = await this.startTask();
+    if (result.code === 0) return undefined;
+    return { code: -1, key: 'checkKey' in result ? result.checkKey : '', message: result.msg };
   }
 
   /** Whole per cent. */
@@ -160,34 +164,89 @@ export class ProcessManager extends BaseProcessManager<PrintingPrinter> {
 
   // Commands.
 
-  /** Unnamed, a command is for this app's own print: the printer may be at that of another phone. */
-  private get ownTaskId(): string | undefined {
+  /** The printer may be at the print of another phone. */
+  private findOwnTask(): string | undefined {
     const { taskQueue } = this.ext;
+    const { id: reported } = taskQueue.reportedTask ?? {};
     const listed = taskQueue.deviceProTasks.map(({ id }) => id);
-    const candidates = [taskQueue.getProcessingTask()?.id, this.activeTaskId, ...listed];
-    const isThere = (id: string) => listed.includes(id) || taskQueue.isRipSourceTransferring(id);
+    const candidates = [taskQueue.getProcessingTask()?.id, reported, this.activeTaskId, ...listed];
+    const isThere = (id: string) =>
+      id === reported || listed.includes(id) || taskQueue.isRipSourceTransferring(id);
     const own = candidates.find((id) => id && this.isOwnTask(id) && isThere(id));
     return own ?? (endStages.includes(this.state.stage) ? undefined : this.activeTaskId);
   }
 
+  /** Unnamed, a command is for this app's own print, or for the one that the printer is at, whoever's that is. */
   private async command(
     name: 'pauseProcessing' | 'continueProcess' | 'cancelProcessing',
-    taskId = this.ownTaskId,
+    find: () => string | undefined,
   ): Promise<unknown> {
+    const { taskQueue } = this.ext;
+    let taskId = find();
+    if (!taskId && !this.print.isUnderWay) {
+      await this.ledger.isRead;
+      taskId = find();
+      // Only a queue that was read has no task.
+      if (!taskId) {
+        await taskQueue.readTasks();
+        taskId = find();
+      }
+    }
     if (taskId) return this.ext[name](taskId);
     return this.logger.log(`${name}: no processing task`);
   }
 
-  override doPauseProcess(): Promise<unknown> {
-    return this.command('pauseProcessing');
+  private readonly own = () => this.findOwnTask();
+  private readonly current = () => this.ext.taskQueue.getCommandedTaskId() ?? this.findOwnTask();
+
+  override async doStartProcess(taskId?: string): Promise<unknown> {
+    return taskId ? this.ext.continueProcess(taskId) : this.command('continueProcess', this.own);
+  }
+
+  override async doPauseProcess(taskId?: string): Promise<unknown> {
+    return taskId ? this.ext.pauseProcessing(taskId) : this.command('pauseProcessing', this.own);
   }
 
   override doContinueProcess(): Promise<unknown> {
-    return this.command('continueProcess');
+    return this.command('continueProcess', this.own);
   }
 
-  override doCancelProcess(taskId?: string): Promise<unknown> {
-    if (!taskId) this.ext.orders.withdraw('job');
-    return this.command('cancelProcessing', taskId || undefined);
+  /** A named task waits in the queue, beside the one that is being started. */
+  protected override ordersOf(taskId?: string): OrderKind[] {
+    return taskId ? [] : ['job'];
+  }
+
+  override async doCancelProcess(taskId?: string): Promise<unknown> {
+    return taskId ? this.ext.cancelProcessing(taskId) : this.cancelUnnamed(this.own);
+  }
+
+  override doCancelUpload(): Promise<unknown> {
+    return this.cancelUnnamed(this.own);
+  }
+
+  /** Also ends a start whose checks still run. */
+  private async cancelUnnamed(find: () => string | undefined): Promise<unknown> {
+    const ends = await Promise.allSettled([
+      this.command('cancelProcessing', find),
+      this.print.settleCancel(),
+    ]);
+    const failed = ends.find((end) => end.status === 'rejected');
+    if (failed) throw failed.reason;
+    return undefined;
+  }
+
+  // The same for the print that the printer is at, whoever has started it.
+
+  pauseCurrent(): Promise<unknown> {
+    return this.runCommand('pauseProcessing', () => this.command('pauseProcessing', this.current));
+  }
+
+  continueCurrent(): Promise<unknown> {
+    return this.runCommand('continueProcess', () => this.command('continueProcess', this.current));
+  }
+
+  cancelCurrent(): Promise<unknown> {
+    this.ext.orders.withdraw(...this.ordersOf());
+    return this.runCommand('cancelProcessing', () => this.cancelUnnamed(this.current));
   }
 }

@@ -1,7 +1,7 @@
 import { failureRecord } from '@/common/failure-text';
-import { isSafePathPart } from '@/common/ids';
 import type { Logger } from '@/common/log';
 import { writePrinterCalibration } from '../../printer-core/calibration-file';
+import { ownFolderName } from '../../printer-core/own-folder';
 import { filesOf } from '../../printer-core/phone';
 import { uvFiles } from '../model/files';
 import { UvSku } from '../model/hardware';
@@ -23,8 +23,7 @@ async function download(ext: UvPrinter, request: 'getPrinterCaliFile' | 'getWave
 
 /** A print by another printer's calibration, or by none, comes out shifted: each one's last is kept. */
 export async function ensurePrinterCali(ext: UvPrinter, logger: Logger): Promise<void> {
-  const { snCode = '', sku = UvSku.DOUBLE_UV } = ext.deviceInfo;
-  const owner = isSafePathPart(snCode) ? snCode : '';
+  const { sku = UvSku.DOUBLE_UV } = ext.deviceInfo;
   await writePrinterCalibration({
     files: filesOf(ext),
     logger,
@@ -33,7 +32,7 @@ export async function ensurePrinterCali(ext: UvPrinter, logger: Logger): Promise
       return file && JSON.parse(await file.text());
     },
     target: calibrationFile(ext, uvFiles.printerCali),
-    cache: calibrationFile(ext, `${owner || 'unknown'}/${uvFiles.printerCali}`),
+    cache: calibrationFile(ext, `${ownFolderName(ext.deviceInfo)}/${uvFiles.printerCali}`),
     fallback: { ...defaultPrinterCali(), updateTime: localTime(), sku },
   });
 }

@@ -108,9 +108,14 @@ export function createQueuePrinter() {
   });
   BaseProcessManager.setTaskStore(new ProcessingTaskStore());
 
+  const stored = new Map<string, unknown>();
+  const storage = {
+    get: (name: string, fallback: unknown) => stored.get(name) ?? fallback,
+    set: (name: string, value: unknown) => void stored.set(name, value),
+  };
   const ext = createFakeExt({
     definition: { id: 'PV220' },
-    appContext: { projectName: 'Sign' },
+    appContext: { projectName: 'Sign', utils: { storage: () => storage, taskManager: {} } },
     deviceContext: { fileHelper: fakeFiles(files) },
   }) as unknown as PrintingPrinter;
   const runs = new AsyncQueue();
@@ -141,6 +146,7 @@ export function createQueuePrinter() {
       return ext.taskQueue.createTask(type);
     },
     cancelProcessing: (id: string) => new JobControl(ext, ext.createLogger('')).cancelProcessing(id),
+    pauseProcessing: (id: string) => new JobControl(ext, ext.createLogger('')).pauseProcessing(id),
   });
   ext.deviceInfo = { connected: true, snCode: 'SN1' };
   ext.connected = true;

@@ -1,5 +1,5 @@
 import type { Processing } from '../job/processing';
-import type { UvPrinter } from '../uv-printer';
+import type { MotionResult, UvPrinter } from '../uv-printer';
 
 /** What the printer has found of what lies in it. In mm. */
 export interface LiftHeight {
@@ -29,5 +29,5 @@ export interface PrintingPrinter extends UvPrinter {
   startPrintingCheck(type: string): Promise<unknown>;
   /** Ends what a check has the printer do, such as measuring a height. */
   cancelCisScan?(): Promise<unknown>;
-  deviceCtrlStopMove?(): Promise<unknown>;
+  deviceCtrlStopMove?(): Promise<MotionResult>;
 }

@@ -4,6 +4,7 @@ import { isRecord } from '@/common/records';
 import { sleep } from '@/common/timing';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import type { UvTaskList } from '../api/task-answers';
+import { WORKING_STATUSES } from '../model/device-states';
 import { cancelTask } from './halt-print';
 import type { PrintingPrinter } from './printing-parts';
 import { isTaskId } from './task-folders';
@@ -49,6 +50,27 @@ export abstract class QueueLists {
     return this.deviceProTasks.find(({ id }) => id === taskId);
   }
 
+  /** What the printer itself reports to print; nothing while it doesn't print. */
+  get reportedTask(): UvTask | undefined {
+    const { currentStatus, taskId: id } = this.ext.deviceInfo;
+    if (!id || !WORKING_STATUSES.includes(currentStatus)) return undefined;
+    const task = { id, currentStatus, index: PROCESSING_INDEX };
+    return { ...task, status: 'PRINTING', timeUse: 0, finishTime: undefined };
+  }
+
+  /** For who commands a task: without a queue the printer's own report has to do, and without that it fails. */
+  async findTask(taskId: string): Promise<UvTask | undefined> {
+    const failure = await this.readTasks().then(
+      () => undefined,
+      (error) => ({ error }),
+    );
+    const listed = failure ? undefined : this.deviceProTasks.find(({ id }) => id === taskId);
+    const { reportedTask } = this;
+    if (listed || reportedTask?.id === taskId) return listed ?? reportedTask;
+    if (failure) throw failure.error;
+    return undefined;
+  }
+
   /** Comes before the task in the queue, whoever has ordered it. */
   findTaskAhead(taskId: string): UvTask | undefined {
     const task = this.deviceProTasks.find(({ id }) => id === taskId);
@@ -62,19 +84,28 @@ export abstract class QueueLists {
 
   /** Never fails: without an answer the lists stay as they are. */
   async updateTaskData(): Promise<void> {
-    await this.readInTurn();
-    void this.resendInterrupted().catch((error) => this.logger.error('step:resend', failureRecord(error)));
-    await this.alignProcessingStageFromDeviceTask();
+    await this.readTasks().catch(() => undefined);
+  }
+
+  /** Fails without an answer: that there is no task is only known from a queue that was read. */
+  async readTasks(): Promise<void> {
+    try {
+      await this.readInTurn();
+    } finally {
+      void this.resendInterrupted().catch((error) => this.logger.error('step:resend', failureRecord(error)));
+      await this.alignProcessingStageFromDeviceTask();
+    }
   }
 
   /** An older answer must not replace a newer one. Who asks while a reading waits for its turn shares it. */
   private readInTurn(): Promise<void> {
     this.nextReading ??= this.reading.then(() => {
       this.nextReading = undefined;
-      this.reading = this.readLists().catch((error) =>
+      const reading = this.readLists();
+      this.reading = reading.catch((error) =>
         this.logger.error('updateTaskData error', failureRecord(error)),
       );
-      return this.reading;
+      return reading;
     });
     return this.nextReading;
   }
@@ -83,7 +114,9 @@ export abstract class QueueLists {
     const { ext } = this;
     const answer = await ext.apis!.getDeviceTasks<UvTaskList | undefined>();
     // A printer that says nothing of its tasks has not lost them.
-    if (!isRecord(answer) || !(answer.print_tasks || answer.history_tasks)) return;
+    if (!isRecord(answer) || !(answer.print_tasks || answer.history_tasks)) {
+      throw new Error('the printer does not tell its tasks');
+    }
     const before = this.deviceProTasks;
     this.deviceProTasks = answer.deviceProTasks ?? [];
     this.deviceHisTasks = answer.deviceHisTasks ?? [];
@@ -97,7 +130,9 @@ export abstract class QueueLists {
       else void this.goBackCanvasAfterTime(id, 0);
     }
     this.cancelAbandoned(listed);
-    ext.updateDeviceInfo({ ...answer });
+    // After years there are thousands of old prints, and each message about the printer would carry them.
+    const { history_tasks: _history, ...told } = answer;
+    ext.updateDeviceInfo(told);
     this.showProcessingTask(this.getProcessingTask());
   }
 

@@ -63,6 +63,44 @@ describe('a cancel wins', () => {
   });
 });
 
+test('what the user has answered to a refusal ends with his start, also when that one fails', async () => {
+  const { ext } = createQueuePrinter();
+  const flags = ['suppressHeadTempCheckOnce', 'suppressHeadTempHighOnce', 'suppressHeadProtectCheckOnce'];
+  const seen: unknown[][] = [];
+  ext.startPrintingCheck = async () => {
+    seen.push(flags.map((flag) => ext.reactiveData[flag]));
+    throw { key: 'detectLid', message: 'open' };
+  };
+  await ext.processManager.startTask({ headTempAction: 'skipHigh', headProtectAction: 'skip' });
+  await ext.processManager.startTask({ headTempAction: 'skip' });
+  await ext.processManager.startTask();
+  expect(seen).toEqual([
+    [false, true, true],
+    [true, false, false],
+    [false, false, false],
+  ]);
+});
+
+test('what is told of the printer does not grow with its history', async () => {
+  const { ext, history } = createQueuePrinter();
+  const sizeOf = async () => {
+    await ext.taskQueue.updateTaskData();
+    return JSON.stringify(ext.deviceInfo).length;
+  };
+  const add = (id: string) => history.push({ id, status: 'FINISHED' });
+  for (const id of ['a', 'b']) add(id);
+  const size = await sizeOf();
+  for (let count = 0; count < 100; count++) add('c');
+  expect(await sizeOf()).toBe(size);
+});
+
+test('an upload that comes to no print is answered as a failure', async () => {
+  const { ext } = createQueuePrinter();
+  ext.apis!.createTask = async () => Promise.reject(new Error('refused'));
+  const message = 'device.pv220.create_task_failed';
+  expect(await ext.processManager.uploadGCode()).toMatchObject({ code: -1, message });
+});
+
 test('of two quick starts one prints', async () => {
   const { ext, tasks } = createQueuePrinter();
   const results = await Promise.all([ext.processManager.startTask(), ext.processManager.startTask()]);
@@ -103,6 +141,45 @@ test('a transfer that the end of the app has cut off is made up for', async () =
   release();
   await vi.waitFor(() => expect(steps).toContain('notifyTaskInfo'));
   expect(tasks).toMatchObject([{ id: 'T1' }]);
+});
+
+describe('what a print was made of, that has ended while the app was closed', () => {
+  async function printUnseen() {
+    const fake = createQueuePrinter();
+    const { ext, startApp, end, files } = fake;
+    await ext.processManager.startTask();
+    await vi.waitFor(() => expect(fake.statuses.at(-1)).toBe('success'));
+    files.set(snapshotOf('X1'), "another printer's");
+    startApp();
+    end('T1', 'FINISHED');
+    const isKept = () => ['T1', 'X1'].map((id) => files.has(snapshotOf(id)));
+    return { ...fake, isKept };
+  }
+
+  test('goes', async () => {
+    const { ext, isKept } = await printUnseen();
+    await ext.taskQueue.cleanUpUnseen();
+    expect(isKept()).toEqual([false, true]);
+    expect(ext.processManager.isOwnTask('T1')).toBe(false);
+  });
+
+  test('stays for a print that a power loss has cut off, until that is given up', async () => {
+    const { ext, printer, isKept, startApp } = await printUnseen();
+    printer.interrupted = { id: 'T1' };
+    await ext.taskQueue.cleanUpUnseen();
+    expect(isKept()).toEqual([true, true]);
+    startApp();
+    printer.interrupted = {};
+    await ext.taskQueue.cleanUpUnseen();
+    expect(isKept()).toEqual([false, true]);
+  });
+
+  test.each(['getDeviceTasks', 'powerDownInfo'])('stays while the printer refuses %s', async (question) => {
+    const { ext, isKept } = await printUnseen();
+    Object.assign(ext.apis!, { [question]: async () => Promise.reject(new Error('busy')) });
+    await ext.taskQueue.cleanUpUnseen();
+    expect(isKept()).toEqual([true, true]);
+  });
 });
 
 test('a job of another phone is neither shown nor touched', async () => {
@@ -153,6 +230,39 @@ test('a second cancel is for the job that comes next', async () => {
     await ext.taskQueue.updateTaskData();
     expect(tasks.map(({ id }) => id)).toEqual(left);
   }
+});
+
+describe('after a new start of the app, while the printer does not tell its queue', () => {
+  const commands = ['pause', 'cancel'] as const;
+
+  async function begin() {
+    const fake = createQueuePrinter();
+    const { ext, print, startApp, tasks } = fake;
+    await ext.processManager.startTask();
+    await vi.waitFor(() => expect(fake.statuses.at(-1)).toBe('success'));
+    print();
+    startApp();
+    const { getDeviceTasks } = ext.apis!;
+    ext.apis!.getDeviceTasks = async () => Promise.reject(new Error('busy'));
+    const recover = () => void Object.assign(ext.apis!, { getDeviceTasks });
+    return { ...fake, recover, isStopped: () => fake.steps.includes('processingControl') || !tasks.length };
+  }
+
+  test.each(commands)('%s ends what it reports to print', async (command) => {
+    const { ext, isStopped } = await begin();
+    ext.updateDeviceInfo({ currentStatus: 'START_PROCESS', taskId: 'T1' });
+    await ext.processManager[command]();
+    expect(isStopped()).toBe(true);
+  });
+
+  test.each(commands)('%s fails as long as nobody knows of a print', async (command) => {
+    const { ext, isStopped, recover } = await begin();
+    await expect(ext.processManager[command]()).rejects.toThrow('busy');
+    expect(isStopped()).toBe(false);
+    recover();
+    await ext.processManager[command]();
+    expect(isStopped()).toBe(true);
+  });
 });
 
 describe('a job that a power loss has cut off', () => {

@@ -4,6 +4,7 @@ import { filesOf } from '../../printer-core/phone';
 import { cutLinesOf } from '../canvas/cut-lines';
 import { AutoCutMode } from '../model/print-parameters';
 import type { PowerDownRecord } from './interrupted-job';
+import { forgetSource, ownSources } from './own-sources';
 import { PowerDownResume, type ResumePreparation, type ResumeStart } from './power-down-resume';
 import type { PrintingPrinter } from './printing-parts';
 import { repeatTask } from './repeat-task';
@@ -153,25 +154,54 @@ export class TaskQueue extends SourceTransfers {
   }
 
   /** A job that a power loss has cut off is made of it once more. */
-  private async cleanResumeSourceDir(taskId: string): Promise<void> {
-    this.keptSources.add(taskId);
+  private async cleanResumeSourceDir(...taskIds: string[]): Promise<void> {
+    for (const taskId of taskIds) this.keptSources.add(taskId);
+    let interrupted: PowerDownRecord | undefined;
     try {
-      const record = await this.ext.apis!.powerDownInfo<PowerDownRecord | undefined>();
-      if (record?.id === taskId) return;
+      interrupted = await this.ext.apis!.powerDownInfo<PowerDownRecord | undefined>();
     } catch {
       return;
     }
-    this.keptSources.delete(taskId);
-    this.resumeSourceDirByTaskId.delete(taskId);
-    await this.remove('resume', taskId, 'cleanResumeSourceDir');
+    for (const taskId of taskIds) {
+      if (interrupted?.id === taskId) continue;
+      this.keptSources.delete(taskId);
+      this.resumeSourceDirByTaskId.delete(taskId);
+      if (await this.remove('resume', taskId, 'cleanResumeSourceDir')) forgetSource(this.ext, taskId);
+    }
   }
 
-  private async remove(kind: 'task' | 'resume', taskId: string, reason: string): Promise<void> {
+  /** Prints take hours: most end while the app is closed. */
+  async cleanUpUnseen(): Promise<void> {
+    const { ledger } = this.ext.processManager;
+    await ledger.isRead;
+    const own = new Set([...ownSources(this.ext), ...ledger.localTaskIds]);
+    if (!own.size) return;
     try {
-      await filesOf(this.ext).removeSync(taskFolder(this.ext, kind, taskId));
+      await this.readTasks();
+    } catch {
+      return;
+    }
+    const isThere = (taskId: string) =>
+      this.isRipSourceTransferring(taskId) || this.deviceProTasks.some(({ id }) => id === taskId);
+    const ended = [...own].filter((taskId) => !isThere(taskId));
+    for (const taskId of ended) {
+      ledger.forget(taskId);
+      await this.cleanRipWorkDir(taskId, 'endedUnseen');
+    }
+    if (ended.length) await this.cleanResumeSourceDir(...ended);
+  }
+
+  /** Answers whether it is gone. */
+  private async remove(kind: 'task' | 'resume', taskId: string, reason: string): Promise<boolean> {
+    try {
+      const files = filesOf(this.ext);
+      const folder = taskFolder(this.ext, kind, taskId);
+      if (await files.exists(folder)) await files.removeSync(folder);
       this.logger.log('phase:cleanUp', 'step:done', { kind, taskId, reason });
+      return true;
     } catch (error) {
       this.logger.warn('phase:cleanUp', 'step:failed', { kind, taskId, reason }, failureRecord(error));
+      return false;
     }
   }
 

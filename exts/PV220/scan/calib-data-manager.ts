@@ -1,4 +1,5 @@
 import type { PlainRecord } from '@/common/records';
+import { readForChange } from '@/ext-framework/core/files/machine-document';
 import { defaultCisCalibration } from '../model/sensor-calibration';
 import type { UvPrinter } from '../uv-printer';
 import { CALIB_TAG, CommonCalibration, findScanEntry, toBlob, toText } from './common-calibration';
@@ -51,6 +52,16 @@ export class CalibDataManager extends CommonCalibration {
   async loadFromBlob(blob?: Blob | null): Promise<void> {
     if (!blob) throw new Error(`${CALIB_TAG} loadFromBlob: empty blob`);
     await this.writeAndParse(new Uint8Array(await blob.arrayBuffer()), 'loadFromBlob');
+  }
+
+  /** For who changes the document and sends it back: fails when the printer's own can't be read. */
+  async loadForChange(): Promise<void> {
+    const own = await readForChange(() => this.ext.apis!.getCISCaliFile<Blob | undefined>()).catch(
+      (cause) => {
+        throw new Error('CIS_CALIB_DATA_UNAVAILABLE', { cause });
+      },
+    );
+    await this.writeCisDoc(own ?? defaultCisCalibration(), 'loadForChange');
   }
 
   generateDefault(): Promise<void> {
@@ -160,10 +171,7 @@ export class CalibDataManager extends CommonCalibration {
       const text = `${CALIB_TAG} updateCisCalibData: comCalibData unavailable, skip com sync`;
       ext.logWarn(text, { hasDoc: common !== null });
     }
-    await Promise.all([
-      updateCISCaliFile({ data: toBlob(bytes) }),
-      isCommonSent && this.sendComDoc(toText(common)),
-    ]);
+    await Promise.all([updateCISCaliFile({ data: toBlob(bytes) }), isCommonSent && this.sendComDoc(common)]);
     ext.logInfo(`${CALIB_TAG} updateCisCalibData done`, bytes.byteLength, isCommonSent);
   }
 }

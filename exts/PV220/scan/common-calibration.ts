@@ -1,5 +1,6 @@
 import { formatTime } from '@/common/local-time';
 import { isRecord, type PlainRecord } from '@/common/records';
+import { readForChange } from '@/ext-framework/core/files/machine-document';
 import { filesOf, type PrinterFiles } from '../../printer-core/phone';
 import type { CanvasOffsets } from '../job/prn-param';
 import { COM_CALIB_VERSION } from '../model/sensor-calibration';
@@ -76,11 +77,15 @@ export class CommonCalibration {
     } catch (error) {
       ext.logWarn(`${CALIB_TAG} ensureComDoc: device fetch failed, fallback local`, error);
     }
+    return this.readComCopy();
+  }
+
+  private async readComCopy(): Promise<PlainRecord | null> {
     try {
       if (!(await this.hasOwnCopy(this.comAbsolutePath))) return null;
       return this.parseSnapshot(await this.files.read2Buffer(this.comAbsolutePath));
     } catch (error) {
-      ext.logWarn(`${CALIB_TAG} ensureComDoc: local read failed`, error);
+      this.ext.logWarn(`${CALIB_TAG} ensureComDoc: local read failed`, error);
       return null;
     }
   }
@@ -106,25 +111,34 @@ export class CommonCalibration {
     return this.change({ initHeightMeasureZ });
   }
 
-  /** What the printer holds, with the changes that it doesn't know of. */
+  /**
+   * What the printer holds, with the changes that it doesn't know of. Fails when it can't be read: the copy of this phone
+   * may be older than what another one has written.
+   */
   protected async readComDocToSend(): Promise<PlainRecord | null> {
-    const doc = await this.ensureComDoc();
+    const own = await readForChange(() => this.ext.apis!.getComCaliFile<Blob | undefined>()).catch(
+      (cause) => {
+        throw new Error(UNAVAILABLE, { cause });
+      },
+    );
+    const doc = own ?? (await this.readComCopy());
     return doc && { ...doc, ...this.unsent };
   }
 
-  protected async sendComDoc(content: BlobPart): Promise<void> {
-    await this.ext.apis!.updateComCaliFile({ data: toBlob(content) });
+  protected async sendComDoc(doc: PlainRecord): Promise<void> {
+    await this.ext.apis!.updateComCaliFile({ data: toBlob(toText(doc)) });
     this.unsent = {};
   }
 
   async syncComCalibDataToDevice(): Promise<void> {
-    if (!(await this.hasOwnCopy(this.comAbsolutePath))) throw new Error(UNAVAILABLE);
     if (!this.ext.apis?.updateComCaliFile) {
       throw new Error(`${CALIB_TAG} ext.apis.updateComCaliFile unavailable`);
     }
-    const bytes = await this.files.read2Buffer(this.comAbsolutePath);
-    await this.sendComDoc(bytes);
-    this.ext.logInfo(`${CALIB_TAG} syncComCalibDataToDevice done`, bytes.byteLength);
+    const doc = await this.readComDocToSend();
+    if (!doc) throw new Error(UNAVAILABLE);
+    await this.writeComDoc(doc);
+    await this.sendComDoc(doc);
+    this.ext.logInfo(`${CALIB_TAG} syncComCalibDataToDevice done`);
   }
 
   // What it says.

@@ -89,11 +89,13 @@ export class ScanSession {
     }
   }
 
-  /** While it looked for a height the printer's rests didn't count: it has to tell once more what it is at. */
+  /** However the search for a height has ended. */
   private async endRanging(): Promise<void> {
     const { ext } = this;
-    if (!modeWatchOf(ext).isRanging) return;
+    const watch = modeWatchOf(ext);
     clearRangingScan(ext);
+    if (!watch.hasRanged) return;
+    watch.hasRanged = false;
     if (ext.isDeviceDisconnected()) return;
     await ext.apis!.syncDeviceState().catch((error) => ext.logError(`${SCAN_TAG} syncDeviceState`, error));
   }

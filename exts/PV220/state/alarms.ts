@@ -52,6 +52,8 @@ export function alarmHandler(ext: ReportingPrinter, data: unknown): void {
     headTemp.onOverheatCleared();
     return;
   }
+  // It is shown when the user comes back to the printer, which goes on reporting it.
+  const isHeard = ext.instanceId === ext.appContext.instanceId;
   let isTooHot = false;
   for (const alarm of alarms) {
     const { code, message } = isRecord(alarm.info) ? alarm.info : {};
@@ -60,7 +62,7 @@ export function alarmHandler(ext: ReportingPrinter, data: unknown): void {
     else if (code === OVERHEAT_ALARM_CODE) {
       if (!isTooHot) headTemp.onOverheatAlarm(readOverheat(text));
       isTooHot = true;
-    } else if (!isRepeated(ext, `${code}:${alarm.timestamp ?? 'na'}`)) {
+    } else if (isHeard && !isRepeated(ext, `${code}:${alarm.timestamp ?? 'na'}`)) {
       ext.onReceiveError(toException(ext, code, text));
     }
   }

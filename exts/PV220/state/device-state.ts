@@ -42,7 +42,7 @@ export function markRangingScanStarted(ext: UvPrinter): void {
     traceDeviceState(ext, `branch=ranging_skip_for_${session}`);
     return;
   }
-  modeWatchOf(ext).isRanging = true;
+  Object.assign(modeWatchOf(ext), { isRanging: true, hasRanged: true });
   ext.updateDeviceInfo({ currentStatus: 'MEASURE' });
   traceDeviceState(ext, 'branch=ranging_scan_start_accepted -> currentStatus=MEASURE');
 }

@@ -9,6 +9,8 @@ type Confirmation = 'pause' | 'idle';
 class ModeWatch {
   /** While a height is measured, the head also stands still. */
   isRanging = false;
+  /** Its rests didn't count meanwhile, so that it has to tell once more what it is at. */
+  hasRanged = false;
   private readonly timers = new Map<Confirmation, ReturnType<typeof setTimeout>>();
 
   isPending(name: Confirmation): boolean {

@@ -51,6 +51,14 @@ export function readPrinter(record: PrinterRecord | undefined, definition: FilmD
   };
 }
 
+/** A report names what has changed, so what it leaves out stays as it was. */
+export const readPrinterChanges = (record: PrinterRecord, definition: FilmDefinition): FilmInfo =>
+  Object.fromEntries(
+    Object.entries(readPrinter(record, definition)).filter(
+      ([, value]) => value !== undefined && value !== '',
+    ),
+  );
+
 export interface CloudCopy {
   deviceInfo: FilmInfo;
   configInfo: FilmInfo;
@@ -81,7 +89,7 @@ export function readCloudCopy(answer: CloudAnswer, definition: FilmDefinition): 
     console.error('getAllDeviceInfo: Missing expected keys in attribute', Object.keys(attribute));
     return undefined;
   }
-  return { deviceInfo: readPrinter(info, definition), configInfo: config, statusInfo: status };
+  return { deviceInfo: readPrinterChanges(info, definition), configInfo: config, statusInfo: status };
 }
 
 const toHours = (seconds: number) => (seconds / 3600).toFixed(1);

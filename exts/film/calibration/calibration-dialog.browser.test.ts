@@ -58,7 +58,6 @@ test('a cancel ends the calibration, but not one whose result is there already',
   await vi.waitFor(() => expect(findAll('.ovd-dialog__cancel')).toHaveLength(1));
   calibration.calibResCard('success', 'success');
   await shows('device.pv210.calibration_succeeded');
-  find('.ovd-dialog__cancel').click();
   await vi.waitFor(() => expect(findAll('.ovd-dialog')).toHaveLength(0));
   await shows('device.pv210.calibration_succeeded');
   expect(orders.filter((order) => order.startsWith('end'))).toEqual(['end success']);

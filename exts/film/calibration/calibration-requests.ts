@@ -20,7 +20,7 @@ export class CalibrationRequests {
   constructor(
     private readonly ext: CalibratedPrinter,
     /** The printer's calibration as the jobs use it. */
-    private readonly file: string,
+    private readonly file: () => string,
   ) {}
 
   /** Printers that don't know the call begin with the first order. */
@@ -56,26 +56,28 @@ export class CalibrationRequests {
 
   /** What can't be read leaves the file as it is. */
   async updateFile(): Promise<void> {
-    const { ext, file } = this;
+    const { ext } = this;
+    const file = this.file();
     const printerCali = (await ext.getDeviceConfig({ kv: 'printerCali' }))?.printerCali;
     if (!printerCali) return;
     const text = typeof printerCali === 'string' ? printerCali : JSON.stringify(printerCali);
     await ext.fileHelper.write(file, text).catch((error) => ext.logError('updateCalibFile', error));
   }
 
-  /** The printer goes on until it has heard of the end. */
-  async stop(result: CalibOutcome, isNewer: () => boolean): Promise<void> {
+  /** The printer goes on until it has heard of the end. Answers whether it has. */
+  async stop(result: CalibOutcome, isNewer: () => boolean): Promise<boolean> {
     const { ext } = this;
     for (let attempt = 1; attempt <= STOP_ATTEMPTS; attempt++) {
       try {
         await ext.apis!.completePrintCalib!({ data: { action: 'stop', result } });
-        return;
+        return true;
       } catch (error) {
         ext.logError('completePrintCalib', error);
       }
       await sleep(STOP_PAUSE);
-      if (!ext.connected || isNewer()) return;
+      if (!ext.connected || isNewer()) return false;
     }
     ext.message.error('t7k_app.calibration_not_stopped');
+    return false;
   }
 }

@@ -1,6 +1,7 @@
 import { uuid } from '@/common/ids';
 import { createRestartableTimeout } from '@/common/timing';
 import { abortOnDisconnect } from '@/ext-framework/core/base/abort-on-disconnect';
+import { ownFolderName } from '../../printer-core/own-folder';
 import type { CalibratedPrinter } from './calibrated-printer';
 import { calibrationDismiss, calibrationResult, calibrationState } from './calibration-messages';
 import { type CalibrationPrint, CalibrationRequests } from './calibration-requests';
@@ -16,6 +17,7 @@ import {
   STATE_KEYS,
   STORAGE_KEYS,
 } from './calibration-terms';
+import { keepFailedPictures } from './failed-pictures';
 import { checkFirstCalibration } from './first-calibration';
 import { finishCompensationPass, printCompensationPass } from './nozzle-compensation';
 import { analysePictures, fetchPictures, type PictureAnalysis } from './picture-analysis';
@@ -39,17 +41,26 @@ export class FilmCalibrationController {
   calibAbortController?: AbortController;
   calibSessionId = '';
   calibResultCallback: CalibResultCallback = () => undefined;
-  readonly calibPath = 'temp_project/calib';
-  readonly calibCommonPath: string;
   readonly requests: CalibrationRequests;
+  /** When the printer has taken the last order, or its refusal has ended the run. */
+  answered: Promise<void> = Promise.resolve();
+  /** Whether the printer has confirmed the end of the last run. */
+  stopped: Promise<boolean> = Promise.resolve(true);
   /** Of the run whose pictures are being read: a notice that comes twice changes nothing. */
   private reading?: AbortSignal;
   private stopWatching?: () => void;
   private readonly silence = createRestartableTimeout(() => this.fail(CalibFailure.SILENT), SILENCE_MS);
 
   constructor(readonly ext: CalibratedPrinter) {
-    this.calibCommonPath = `${ext.basePath}/${this.calibPath}`;
-    this.requests = new CalibrationRequests(ext, `${this.calibCommonPath}/printerCali.json`);
+    this.requests = new CalibrationRequests(ext, () => `${this.calibCommonPath}/printerCali.json`);
+  }
+
+  /** In the app's folder. Two printers may be calibrated at the same time. */
+  get calibPath(): string {
+    return `temp_project/calib/${ownFolderName(this.ext.deviceInfo)}`;
+  }
+  get calibCommonPath(): string {
+    return `${this.ext.basePath}/${this.calibPath}`;
   }
 
   /** The running step. */
@@ -130,13 +141,13 @@ export class FilmCalibrationController {
       ['calibAction', undefined],
       ['isCompensation', false],
     ]);
-    void this.requests.stop(outcome, () => calibAbortController !== this.calibAbortController);
+    this.stopped = this.requests.stop(outcome, () => calibAbortController !== this.calibAbortController);
     const { connectedRoaster, autoKnifeCut } = ext.deviceInfo;
     ext.isCuttingFlag = Boolean(connectedRoaster || autoKnifeCut);
     if (outcome === 'success' && ext.isCuttingFlag) void this.updateCalibFile();
   }
 
-  // Orders, each of which ends with a notice.
+  // Orders, each of which ends with a notice. A refused one ends the run.
 
   order(print: CalibrationPrint): void {
     this.expectNotice(this.requests.print(print));
@@ -150,7 +161,7 @@ export class FilmCalibrationController {
     const signal = this.calibAbortController?.signal;
     this.reading = undefined;
     this.silence.start(true);
-    order.catch((error) => {
+    this.answered = order.catch((error) => {
       this.ext.logError('[PV210Calib] order refused', error);
       if (!signal?.aborted) this.fail(error?.code || CalibFailure.SILENT);
     });
@@ -221,11 +232,9 @@ export class FilmCalibrationController {
     const place = { archive: `${this.calibCommonPath}/${name}.zip`, folder };
     const analysis = (await fetchPictures(ext, place)) ?? (await this.getCalibData(folder, action));
     if (analysis.code !== 0 || analysis.calibResultInfo.includes('failed')) {
-      // For the maker's support.
-      const kept = `logs/calibrate/${name}_${Date.now()}.zip`;
-      ext.fileHelper
-        .zipDir(`${this.calibPath}/${name}`, kept)
-        .catch((error) => ext.logError('zipDir error', error));
+      keepFailedPictures(ext, name, `${this.calibPath}/${name}`).catch((error) =>
+        ext.logError('zipDir error', error),
+      );
     }
     return analysis;
   }

@@ -38,7 +38,7 @@ export function printCompensationPass(calibration: FilmCalibrationController): v
 
 export async function finishCompensationPass(calibration: FilmCalibrationController): Promise<void> {
   const { ext, calibCleanNum } = calibration;
-  const folder = `${ext.commonPath}/${CalibAction.COMPENSATION}`;
+  const folder = `${calibration.calibCommonPath}/${CalibAction.COMPENSATION}`;
   const pass = calibCleanNum < 1 ? 'first' : 'second';
   const analysis = await readPictures(calibration, CalibAction.COMPENSATION, `${folder}/${pass}`);
   if (!analysis) return;

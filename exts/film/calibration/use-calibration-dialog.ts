@@ -1,5 +1,5 @@
 import { showDialog } from '@ovd/ui';
-import { computed, ref } from 'vue';
+import { computed, ref, watch } from 'vue';
 import { openLink } from '@/ext-framework/widgets/open-link';
 import { translate } from '@/ext-framework/widgets/translate';
 import { copyToClipboard } from '../../printer-core/setting-rows';
@@ -71,6 +71,9 @@ export function useCalibrationDialog(ext: CalibratedPrinter) {
 
   async function cancel() {
     const asked = step.value;
+    // The calibration may end while the question is open: its result stays to be read.
+    const answered = new AbortController();
+    const stopWatching = watch(step, () => answered.abort(), { flush: 'sync' });
     const isKept = await showDialog({
       icon: 'msg-warning-colorful',
       title: translate(modelText('cancel_calibration_hint')),
@@ -81,12 +84,13 @@ export function useCalibrationDialog(ext: CalibratedPrinter) {
       buttonDirection: 'horizontal',
       buttonTheme: 'round-button',
       gauss: true,
+      signal: answered.signal,
     }).then(
       () => true,
       () => false,
     );
+    stopWatching();
     ext.logInfo(isKept ? '==>cancelCalibration 继续校准' : '==>cancelCalibration 取消校准');
-    // The calibration may have ended while the question was open: its result stays to be read.
     if (isKept || step.value !== asked) return;
     if (asked === CALIBRATING) calibration.completePrintCalib('failed');
     close();

@@ -134,11 +134,17 @@ export class FilmPrinterExt extends PrinterOrders implements FilmPrinter {
   /** How the calibration goes on comes as messages. */
   async startAutoCalibration(): Promise<void> {
     if (!this.connected) raiseCommonError(CommonError.DISCONNECTED);
+    if (this.isCloudOnly) raiseCommonError(CommonError.CLOUD_ONLY);
     this.assertNotBusy('calibration');
-    void this.calibration.startAutoCalibrationForNative();
+    const { calibration } = this;
+    await calibration.startAutoCalibrationForNative();
+    await calibration.answered;
+    const isRefused = calibration.calibrationAbort && this.reactiveData.calibErrorCode;
+    if (isRefused) raiseCommonError(CommonError.OPERATION_FAIL);
   }
   async cancelCalibration(): Promise<void> {
     this.calibration.completePrintCalib('failed');
+    if (!(await this.calibration.stopped)) raiseCommonError(CommonError.OPERATION_FAIL);
   }
 
   async checkFirstCalibration(): Promise<boolean> {

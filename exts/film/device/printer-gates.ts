@@ -21,6 +21,10 @@ const lidNameKeys = [
 const CLOSE_LID = busyMessageKeys.BUSY_GAP_OPEN;
 const OPEN = 1;
 
+/** What the phone makes of pictures that the printer takes. */
+const needsPictures: readonly FilmOperation[] = ['calibration', 'nozzleCompensate'];
+const NO_LAN = 't7k_app.available_processing_equipment';
+
 /** One hint at a time of what is in the way. */
 const HINT_ID = 'deviceBusy';
 
@@ -37,6 +41,11 @@ export abstract class PrinterGates extends PrinterState {
 
   get isInPVProcessing(): boolean {
     return this.connected && this.deviceInfo.curStatus === FilmDeviceStatus.P_WORK;
+  }
+
+  /** The cloud carries no files, neither to the printer nor from it. */
+  get isCloudOnly(): boolean {
+    return Boolean(this.connector?.isMqttConnected);
   }
 
   isDeviceDisConnected(): boolean {
@@ -83,6 +92,10 @@ export abstract class PrinterGates extends PrinterState {
   }: AvailabilityOptions): boolean {
     if (!this.connected) return false;
     if (action && !this.validateDeviceStatus(action, isShowBusyTips)) return false;
+    if (action && needsPictures.includes(action) && this.isCloudOnly) {
+      if (isShowBusyTips) this.showToast('info', NO_LAN);
+      return false;
+    }
     if (isMaterialCheck && this.materialCheck()) return false;
     if (!isStartUpCheck || !this.isDeviceStartup) return true;
     if (isShowBusyTips) this.showToast('info', 'device.pv210.occupied');

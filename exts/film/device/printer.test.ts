@@ -39,6 +39,11 @@ describe('a busy printer', () => {
     expect(ext.isDeviceAvailable({ action: 'print' })).toBe(false);
     expect(toasts).toHaveBeenCalledWith('info', key('occupied'));
     expect(ext.isDeviceAvailable({ action: 'print', isStartUpCheck: false })).toBe(true);
+    ext.deviceInfo = { curStatus: 'P_IDLE' };
+    ext.connector = { isMqttConnected: true } as never;
+    expect(ext.isDeviceAvailable({ action: 'clean' })).toBe(true);
+    // The cloud carries no pictures.
+    expect(ext.isDeviceAvailable({ action: 'calibration' })).toBe(false);
     toasts.mockClear();
     ext.connected = false;
     expect(ext.isDeviceAvailable({ action: 'print' })).toBe(false);
@@ -90,6 +95,14 @@ it('has the version of its main service when its firmware names no package', () 
     accessoriesFirmware: [{ contentVersion: '1.2.3' }],
     sub_version: { [mainService]: '1.2.3' },
   });
+});
+
+it('stays the printer that it is when it reports a new name alone', () => {
+  const { ext } = createFakePrinter();
+  const known = { snCode: 'SN1', mac: '02:00', machineType: 'PV230', printHead: 'I3200', ip: '10.0.0.2' };
+  ext.deviceInfo = known;
+  ext.deviceCmdParsing({ url: '/device/info', data: { info: { deviceName: 'Shirts' } } });
+  expect(ext.deviceInfo).toMatchObject({ ...known, name: 'Shirts', deviceName: 'Shirts' });
 });
 
 it('shows a setting only once the printer has taken it', async () => {

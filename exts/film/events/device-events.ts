@@ -1,7 +1,5 @@
 import { AccessoryType } from '@/ext-framework/accessories/purifier/parsers';
 import { mergePurifierInfo } from '@/ext-framework/accessories/purifier/purifier-record';
-import type { DeviceException } from '@/ext-framework/contract/device-exception';
-import { toDeviceAlarm } from '@/ext-framework/core/messages/device-alarm';
 import {
   type DeviceValueChange,
   ExtEvents,
@@ -62,14 +60,5 @@ export class FilmPrinterEvents extends ExtEvents<FilmPrinterExt> {
     if (type !== AccessoryType.PURIFIER) return;
     this.ext.accessories!.purifier.autoGear.setPurifierGearDebounced('C-1');
     mergePurifierInfo(this.ext, { purifierGear: 'C0', defaultPurifierGear: 2 });
-  }
-
-  override onReceiveError(error: DeviceException): void {
-    const { ext } = this;
-    if (ext.instanceId === ext.appContext.instanceId) {
-      const { id: extId, deviceInfo, formatMsg: t } = ext;
-      ext.handleDeviceAlarm(toDeviceAlarm({ ...error }, { extId, deviceInfo, t }));
-    }
-    super.onReceiveError(error);
   }
 }

@@ -41,25 +41,19 @@ export class FilmPrinterProcessing extends ProcessController {
     return task;
   }
 
-  /** A print that the printer does not give up stays on the page. */
+  /** Nothing while no print is known. */
+  override async estimatedTime(): Promise<number | undefined> {
+    return (await this.printer.processManager.getEstimatedTime()) || undefined;
+  }
+
+  /**
+   * A print that the printer does not give up stays on the page. To find out which print is meant may take longer than
+   * lasers have.
+   */
   override async cancelProcess(): Promise<void> {
-    await this.printer.processor.cancelPVProcessing(undefined, 'processing');
+    await this.printer.processManager.cancel();
     if (this.currentStatus.value === 'CANCEL_PROCESS') return;
     this.logger.log('resetProcessStatus');
     this.handleDeviceEvents('CANCEL_PROCESS');
-  }
-
-  override async cancelUploadGCode(): Promise<void> {
-    if (this.printer.processManager.isTransferring) this.printer.processManager.cancelRipTransfer();
-    else await this.cancelProcess();
-  }
-
-  override async restartProcess(): Promise<void> {
-    const { id = '', currentStatus = '' } = this.taskDetail ?? {};
-    await this.printer.processor.startProcessing(id, currentStatus, false);
-  }
-
-  override async pauseProcess(): Promise<void> {
-    await this.printer.processor.pauseProcessing(this.taskDetail?.id ?? '', true);
   }
 }

@@ -3,6 +3,7 @@ import { sleep } from '@/common/timing';
 import { filesOf } from '../../printer-core/phone';
 import { PrintFile } from '../rip-files/file-names';
 import { isKitSuccess } from '../rip-files/print-process-utils';
+import { shownPrintOf } from '../task-list/shown-print';
 import type { PrintTaskFiles } from '../task-list/task-files';
 import { PrintDataRuns } from './print-data-runs';
 import { CANCELLED, failed, type RunResult, SUCCESS } from './run-result';
@@ -34,8 +35,8 @@ export abstract class PhoneRip extends PrintDataRuns {
       this.logger.error('startRIP', error);
       return failed('startRip error');
     }
-    const shown = ext.reactiveData.processingTaskDetail as { id: string; currentStatus?: string } | undefined;
-    if (shown?.id === taskId && shown.currentStatus === 'CANCEL_PROCESS') return CANCELLED;
+    const shown = shownPrintOf(ext);
+    if (shown.id === taskId && shown.currentStatus === 'CANCEL_PROCESS') return CANCELLED;
     void this.generatePrnOrPd('prx', prnPath, gcodeRootPath).then(({ code }) => {
       if (code !== 0) this.giveUp(taskId);
     });

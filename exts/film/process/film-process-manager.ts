@@ -5,11 +5,14 @@ import { AsyncQueue } from '@/common/queue';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { endStages, workingStages } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
+import type { OrderKind } from '@/ext-framework/contract/orders';
 import type { ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import { TransferReports, type UploadStatus } from '../../printer-core/rip-transfer';
 import type { FilmPrinter } from '../film-printer';
-import type { FilmTaskRecord } from '../task-list/film-task';
+import { type FilmTaskRecord, isEnded } from '../task-list/film-task';
+import { findMeantTask } from '../task-list/printer-queue';
+import { shownPrintOf } from '../task-list/shown-print';
 import { assertLidsClosed, assertPrintable, assertReady } from './print-gate';
 import { CANCELLED_START, type RipStartResult, startRip } from './rip-start';
 
@@ -17,8 +20,8 @@ import { CANCELLED_START, type RipStartResult, startRip } from './rip-start';
 export class FilmProcessManager extends BaseProcessManager<FilmPrinter> {
   /** All jobs are prepared and packed in the same folder. */
   private readonly staging = new AsyncQueue();
-  /** Each start has its own: one that is cancelled must not take the next one's place, nor escape by it. */
-  private readonly transfers = new Set<AbortController>();
+  /** Jobs that are being prepared or sent. */
+  private underWay = 0;
   private readonly ripLogger: Logger;
   private readonly reports: TransferReports;
   private readonly stopWatching: (() => void)[];
@@ -37,7 +40,7 @@ export class FilmProcessManager extends BaseProcessManager<FilmPrinter> {
 
   /** The task that the pages show. */
   private get shownTask(): Partial<FilmTaskRecord> {
-    return (this.ext.reactiveData.processingTaskDetail ?? {}) as Partial<FilmTaskRecord>;
+    return shownPrintOf(this.ext);
   }
 
   startTransformProgressWatch(): () => void {
@@ -102,6 +105,17 @@ export class FilmProcessManager extends BaseProcessManager<FilmPrinter> {
 
   // A job that the printer makes itself.
 
+  /** From here on a cancel withdraws the job. */
+  private async order<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T> {
+    const signal = this.ext.orders.begin('job');
+    this.underWay++;
+    try {
+      return await work(signal);
+    } finally {
+      this.underWay--;
+    }
+  }
+
   /** Fails when the design gives nothing to print: the one before it must not be printed in its place. */
   async generateGcodeFromVyx(
     vyxPath: string,
@@ -113,12 +127,16 @@ export class FilmProcessManager extends BaseProcessManager<FilmPrinter> {
     const logger = ext.createLogger(`[${ext.id}-generateGcodeFromVyx调试]`);
     logger.log('入口', vyxPath, canvasId, displayIds);
     try {
-      await this.staging.pushAsync(async () => {
-        ext.vyxFilePath = vyxPath;
-        ext.canvasId = canvasId;
-        const request = { isWalkBorder: false, ...(displayIds.length > 0 && { displayIds }) };
-        await ext.parseData(request);
-      });
+      await this.order((signal) =>
+        this.staging.pushAsync(async () => {
+          ext.vyxFilePath = vyxPath;
+          ext.canvasId = canvasId;
+          const request = { isWalkBorder: false, ...(displayIds.length > 0 && { displayIds }) };
+          await ext.parseData(request);
+          if (signal.aborted) await ext.processUtils.folder.discard();
+          signal.throwIfAborted();
+        }),
+      );
     } catch (error) {
       logger.error('失败', failureText(error));
       throw error;
@@ -133,17 +151,12 @@ export class FilmProcessManager extends BaseProcessManager<FilmPrinter> {
       logger.warn('非 isKwsService，忽略');
       return null;
     }
-    const transfer = new AbortController();
-    const { signal } = transfer;
-    this.transfers.add(transfer);
-    try {
+    return this.order(async (signal) => {
       await assertPrintable(ext, logger);
       if (signal.aborted) return CANCELLED_START;
       void ext.accessories?.purifier.autoGear.autoPurifierGearOnProcessStart();
-      return await this.staging.pushAsync(() => this.runRip({ reuseExistingZip, signal, reports, logger }));
-    } finally {
-      this.transfers.delete(transfer);
-    }
+      return this.staging.pushAsync(() => this.runRip({ reuseExistingZip, signal, reports, logger }));
+    });
   }
 
   private async runRip(start: Parameters<typeof startRip>[1]): Promise<RipStartResult | null> {
@@ -164,13 +177,13 @@ export class FilmProcessManager extends BaseProcessManager<FilmPrinter> {
   }
 
   get isTransferring(): boolean {
-    return this.transfers.size > 0;
+    return this.underWay > 0;
   }
 
   /** Also of a job that still waits for its turn. */
   cancelRipTransfer(): void {
     this.ripLogger.log('cancelRipTransfer 触发');
-    for (const transfer of this.transfers) transfer.abort();
+    if (this.isTransferring) void this.cancelUpload();
   }
 
   reportUploadStatusForKws(status: UploadStatus, percentage: number): void {
@@ -213,49 +226,64 @@ export class FilmProcessManager extends BaseProcessManager<FilmPrinter> {
     logger.log('[PV-FLOW] createPVTask → WAIT_START', taskId.slice(-6));
     const { elapsedTimeMs } = this.state;
     await this.startUploadingTask({ ...task, elapsedTimeMs, estimatedTimeSec });
-    this.updateState({ stage: 'WAIT_START' });
+    const record = await ext.taskController.getTaskDetail(taskId);
+    ext.taskController.shown.take({ ...created, ...record, currentStatus: 'WAIT_START' });
   }
 
-  // Commands.
+  // Commands. Without a task each is meant for the one that the printer is at.
 
-  /** Starts the task that is shown, or goes on with it. */
-  async startProcess(): Promise<void> {
+  /** With a task, another one may be on its way to the queue. */
+  protected override ordersOf(taskId?: string): OrderKind[] {
+    return taskId ? [] : ['job'];
+  }
+
+  startProcess(): Promise<unknown> {
+    return this.start();
+  }
+
+  /** Starts the task, or goes on with it. */
+  override async doStartProcess(taskId?: string): Promise<unknown> {
     const { ext, logger } = this;
-    const taskId = (await this.findTaskId()) || this.state.taskId;
-    if (!taskId) {
-      logger.warn('startProcess: 无 taskId');
-      return;
-    }
+    const meant = taskId || (await this.findMeantTask());
+    if (!meant) return logger.warn('startProcess: 无 taskId');
     const { currentStatus = 'WAIT_START' } = this.shownTask;
-    await assertLidsClosed(this.ext);
+    await assertLidsClosed(ext);
     if (ext.isKwsService) assertReady(ext, logger, '中止启动/恢复');
-    await this.runCommand('startProcess', () => ext.processor.startProcessing(taskId, currentStatus, true));
+    return ext.processor.startProcessing(meant, currentStatus, true);
   }
 
-  override async doPauseProcess(): Promise<unknown> {
-    const taskId = await this.findTaskId();
-    if (taskId) return this.ext.processor.pauseProcessing(taskId, true);
+  /** A print that waits for its start is none to go on with. */
+  override async doContinueProcess(): Promise<unknown> {
+    if (this.state.stage !== 'PAUSE_PROCESS') throw new Error('no print is paused');
+    return this.doStartProcess();
+  }
+
+  override async doPauseProcess(taskId?: string): Promise<unknown> {
+    const meant = taskId || (await this.findMeantTask());
+    if (meant) return this.ext.processor.pauseProcessing(meant, true);
     return this.logger.log('pauseProcessing skip: 无 taskId');
   }
 
-  /** Without a task it is meant for the one that the printer is at, or else for the job on its way there. */
-  override async cancelProcessing(taskId?: string): Promise<unknown> {
-    const isAtWork = !endStages.includes(this.state.stage);
-    if (!taskId && this.isTransferring && !isAtWork) return this.cancelRipTransfer();
-    await assertLidsClosed(this.ext);
-    return super.cancelProcessing(taskId);
-  }
-
   override async doCancelProcess(taskId?: string): Promise<unknown> {
-    const cancelled = taskId || (await this.findTaskId());
-    return this.ext.processor.cancelPVProcessing(cancelled || undefined, 'processing');
+    const { shownTask, isTransferring, ext } = this;
+    // What was on its way is withdrawn by now.
+    if (!taskId && isTransferring && !isAlive(shownTask)) return undefined;
+    await assertLidsClosed(ext);
+    const meant = taskId || (await this.findMeantTask()) || shownTask.id;
+    return ext.processor.cancelPVProcessing(meant, 'processing');
   }
 
-  private async findTaskId(): Promise<string | undefined> {
-    const known = this.shownTask.id || this.getCurrentTaskId();
-    return known || (await this.ext.taskController.findTask(''))?.id;
+  override async doCancelUpload(): Promise<unknown> {
+    return this.isTransferring ? undefined : this.doCancelProcess();
+  }
+
+  private async findMeantTask(): Promise<string | undefined> {
+    const { shownTask, ext } = this;
+    return isAlive(shownTask) ? shownTask.id : findMeantTask(ext);
   }
 }
+
+const isAlive = (task: Partial<FilmTaskRecord>) => Boolean(task.id) && !isEnded(task);
 
 function estimateOf(task: Partial<FilmTaskRecord> = {}): number | undefined {
   return [task.estimatedTime, task.estimateTime].find((seconds) => Number.isFinite(seconds));

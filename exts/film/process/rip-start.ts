@@ -3,6 +3,8 @@ import type { Logger } from '@/common/log';
 import { type TransferReports, uploadArchive } from '../../printer-core/rip-transfer';
 import type { FilmPrinter } from '../film-printer';
 import { PrintFile, UNNAMED_PROJECT } from '../rip-files/file-names';
+import { previewsOf, whileNew } from '../rip-files/task-previews';
+import { createTask } from '../task-list/create-task';
 import type { FilmTaskRecord } from '../task-list/film-task';
 
 /** What has become of a job that the printer makes itself. */
@@ -36,9 +38,7 @@ const JOB_FILE = 1;
 export async function startRip(ext: FilmPrinter, start: RipStart): Promise<RipStartResult | null> {
   const { reuseExistingZip, signal, reports, logger } = start;
   const { processUtils } = ext;
-  const zipPath = reuseExistingZip
-    ? `${ext.ripPreviewPath}/${PrintFile.ARCHIVE}`
-    : await processUtils.packageRipInput();
+  const zipPath = reuseExistingZip ? processUtils.folder.lastArchive : await processUtils.packageRipInput();
   if (signal.aborted) {
     logger.log('打包后检测到取消，中止（不创建任务）');
     return CANCELLED_START;
@@ -58,21 +58,23 @@ export async function startRip(ext: FilmPrinter, start: RipStart): Promise<RipSt
 }
 
 async function createRipTask(ext: FilmPrinter, { signal, logger }: RipStart): Promise<RipStartResult> {
-  const { apis, appContext, clientId, taskController } = ext;
+  const { appContext, clientId, taskController } = ext;
   const name = appContext.projectName || UNNAMED_PROJECT;
   const params = { name, type: TYPE, clientId, ripMode: 'device' };
-  const answer = await apis!.createTask<{ task?: FilmTaskRecord; total?: number }>({ params });
+  const answer = await createTask(ext, { params });
   const taskId = answer?.task?.id ?? '';
   const index = typeof answer?.task?.index === 'number' ? answer.task.index : 0;
   logger.log('createTask → taskId=', taskId, index, answer);
   // It becomes the name of a folder.
   if (!taskId || !isSafePathPart(taskId)) throw new Error('createTask 无 taskId，中止');
 
-  if (!signal.aborted) await ext.processUtils.migrateRipTask(taskId);
   const isQueued = index !== 0;
   if (!isQueued) taskController.setFirstTaskId(taskId);
-  await registerTask(ext, { ...answer.task!, index }, answer.total).catch((error) => {
-    logger.warn('AddPVTask 本地登记失败（不阻断）: ', error);
+  await whileNew(taskId, async () => {
+    if (!signal.aborted) await ext.processUtils.migrateRipTask(taskId);
+    await registerTask(ext, { ...answer!.task!, index }, answer!.total).catch((error) => {
+      logger.warn('AddPVTask 本地登记失败（不阻断）: ', error);
+    });
   });
   if (signal.aborted && (await isWithdrawn(ext, taskId, logger))) return CANCELLED_START;
   const status = isQueued ? 'WAIT_PRINT' : 'WAIT_START';
@@ -81,8 +83,8 @@ async function createRipTask(ext: FilmPrinter, { signal, logger }: RipStart): Pr
 }
 
 async function registerTask(ext: FilmPrinter, task: FilmTaskRecord, total = 0): Promise<void> {
-  const { taskController, processor, appContext, basePath, id } = ext;
-  const thumb = `file://${basePath}/${id}/task-preview/${task.id}/${PrintFile.THUMB}`;
+  const { taskController, processor, appContext } = ext;
+  const thumb = `file://${previewsOf(ext)}/${task.id}/${PrintFile.THUMB}`;
   const record = await taskController.getTaskInfo({
     ...processor.describeNewTask(task, TYPE, total),
     name: appContext.projectName || task.name || UNNAMED_PROJECT,
@@ -91,7 +93,7 @@ async function registerTask(ext: FilmPrinter, task: FilmTaskRecord, total = 0): 
   });
   await taskController.AddPVTask(record);
   // What is started next is this one, also ahead of the printer's next report.
-  if (!task.index) ext.updateReactiveData('processingTaskDetail', record);
+  if (!task.index) taskController.shown.take(record);
 }
 
 /** The user has cancelled while the printer made the task. One that it keeps stands in the list. */

@@ -1,6 +1,6 @@
 import { isRecord, ownEntry } from '@/common/records';
 import type { CloudMessage } from '@/ext-framework/core/reports/machine-reports';
-import type { PrinterRecord, PrinterStatus } from '../api/answers';
+import { type PrinterRecord, type PrinterStatus, readPrinterChanges } from '../api/answers';
 import type { FilmPrinterExt } from '../device/film-printer-ext';
 import { isRoasterConnected } from '../device/readings';
 import type { FilmInfo } from '../film-info';
@@ -35,7 +35,7 @@ const topics: Readonly<Record<string, TopicHandler>> = {
     ext.deviceInfo = { ...status.tempHumidty, curStatus, subMode, ...readStatus(status) };
   },
   [FilmPushTopic.DEVICE_INFO](ext, info) {
-    ext.deviceInfo = ext.handleDeviceInfo(info as PrinterRecord);
+    ext.deviceInfo = readPrinterChanges((info ?? {}) as PrinterRecord, ext.config);
   },
   [FilmPushTopic.WORK_MODE](ext, info) {
     const { mode: curStatus, subMode } = (info ?? {}) as NonNullable<PrinterStatus['curMode']>;

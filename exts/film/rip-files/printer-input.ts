@@ -9,7 +9,9 @@ import { readZipPath } from '../../printer-core/rip-transfer';
 import type { FilmPrinter } from '../film-printer';
 import { BASE_PROFILE, chooseProfile, printerProfileName } from './colour-profiles';
 import { defaultFilmPrinterCali } from './default-calibration';
+import { readDesignImage } from './design-image';
 import { PrintFile } from './file-names';
+import { copyFile, listFolder, PrintFolder } from './print-folders';
 import { type DeviceModeData, withDefaults } from './print-settings';
 import { type DesignImage, type PrintHost, printerPrnParam } from './prn-param';
 
@@ -23,14 +25,18 @@ const DEFAULT_HALFTONE = 'FLOYD_TYPE';
 const FULL_PATH_HOST = /^localhost\//;
 
 /**
- * Puts together what the printer needs to make the print itself: all files lie in one folder, which is packed then.
- * A step that fails is logged and left out; without its pictures and parameters a job is not packed.
+ * Puts together what the printer needs to make the print itself: all files go to the printer's own folder, which is
+ * packed then. A step that fails is logged and left out; without its pictures and parameters a job is not packed.
  */
 export class PrinterInput {
   /** The pictures of the design that was prepared last. */
   designImageData?: DesignImage;
 
-  constructor(readonly ext: FilmPrinter) {}
+  readonly folder: PrintFolder;
+
+  constructor(readonly ext: FilmPrinter) {
+    this.folder = new PrintFolder(ext);
+  }
 
   protected get files(): PrinterFiles {
     return filesOf(this.ext);
@@ -50,12 +56,16 @@ export class PrinterInput {
   }
 
   /** Answers what the phone has told of the pictures, or nothing when there are none to print. */
-  async exportPrintImgForRip({ displayIds }: ExportRequest = {}): Promise<PlainRecord | undefined> {
+  exportPrintImgForRip(request: ExportRequest = {}): Promise<PlainRecord | undefined> {
+    return this.folder.prepare(() => this.makeInput(request));
+  }
+
+  private async makeInput({ displayIds }: ExportRequest): Promise<PlainRecord | undefined> {
     const { ext } = this;
     const logger = this.logger('exportPrintImg');
     this.designImageData = undefined;
     await this.removeOldInput(logger);
-    const { print, preview } = kitPrintOptions(await this.getCurrentModeData(), {
+    const { print, preview } = kitPrintOptions(withDefaults(await this.getCurrentModeData()), {
       canvasId: ext.canvasId,
       displayIds,
     });
@@ -81,21 +91,15 @@ export class PrinterInput {
     return answer;
   }
 
-  /** What is left of the design before must not be printed. Its archive stays, to be printed again. */
+  /** What is left of the design before must not be printed. */
   private async removeOldInput(logger: Logger): Promise<void> {
     for (const path of await this.listStaged()) {
-      if (path.endsWith(`/${PrintFile.ARCHIVE}`)) continue;
       await this.files.removeSync(path).catch((error) => logger.error('清理旧文件失败', path, error));
     }
   }
 
-  /** Full paths. */
-  private async listStaged(): Promise<string[]> {
-    const { ripPreviewPath: folder } = this.ext;
-    // There is none before the first print.
-    if (!(await this.files.exists(folder))) return [];
-    const names = await this.files.readdirSync(folder).catch(() => []);
-    return names.map((name) => (name.includes('/') ? name : this.staged(name)));
+  private listStaged(): Promise<string[]> {
+    return listFolder(this.ext, this.ext.ripPreviewPath);
   }
 
   private async exportImages(
@@ -158,7 +162,10 @@ export class PrinterInput {
     };
   }
 
-  /** The printer takes whatever profile it finds, so those of the job before go first. */
+  /**
+   * The printer takes whatever profile it finds, so those of the job before go first. Without the one that the phone
+   * has, the print would come out in wrong colours.
+   */
   async copyIccToPreview(profile?: string): Promise<void> {
     const { ext, files } = this;
     const logger = this.logger('ICC');
@@ -175,12 +182,8 @@ export class PrinterInput {
         continue;
       }
       const source = `${ext.ripIccPath}/${name}`;
-      try {
-        if (await files.exists(source)) await files.copy(source, this.staged(name));
-        else logger.warn('ICC 源不存在(原生未同步?)，跳过', source);
-      } catch (error) {
-        logger.error('ICC 拷贝失败', name, error);
-      }
+      if (await files.exists(source)) await copyFile(ext, source, this.staged(name));
+      else logger.warn('ICC 源不存在(原生未同步?)，跳过', source);
     }
   }
 
@@ -232,14 +235,17 @@ export class PrinterInput {
       logger.error('中止：kwsProcessingService.packageRipInputZip 不存在(原生桥未接入)');
       return null;
     }
-    if (!(await this.files.exists(this.staged(PrintFile.PARAMS)))) {
+    const { folder } = this;
+    const sourceDir = folder.prepared;
+    if (!(await this.files.exists(`${sourceDir}/${PrintFile.PARAMS}`))) {
       logger.error('中止：prn_param.json 不存在（需先出图）');
       return null;
     }
-    const sourceDir = this.ext.ripPreviewPath;
     logger.log('开始打包 output.zip(无taskid)', { sourceDir });
     try {
-      return this.parseNativeZipResult(await native.packageRipInputZip({ sourceDir }), '打包');
+      const path = this.parseNativeZipResult(await native.packageRipInputZip({ sourceDir }), '打包');
+      if (path) await folder.keepArchive(path).catch((error) => logger.error('无法再次打印', error));
+      return path;
     } catch (error) {
       logger.error('packageRipInputZip 调用异常', error);
       return null;
@@ -254,7 +260,7 @@ export class PrinterInput {
       logger.error('中止：kwsProcessingService.migrateRipTaskFiles 不存在(原生桥未接入)');
       return null;
     }
-    const request = { taskId, sourceDir: this.ext.ripPreviewPath };
+    const request = { taskId, sourceDir: this.folder.prepared };
     logger.log('迁移 output.zip → task 目录', request);
     try {
       return this.parseNativeZipResult(await native.migrateRipTaskFiles(request), '打包');
@@ -267,32 +273,4 @@ export class PrinterInput {
   parseNativeZipResult(answer: unknown, step: string): string | null {
     return readZipPath(answer, this.logger(step));
   }
-}
-
-interface ImageNames {
-  rawColor?: string;
-  thumb?: string;
-  whiteLayer?: string;
-  retainedWhite?: string;
-  width?: number;
-  height?: number;
-  x?: number;
-  y?: number;
-}
-
-function readDesignImage({ data }: PlainRecord): DesignImage {
-  const told = (data as { data?: unknown } | undefined)?.data ?? {};
-  const names: ImageNames = typeof told === 'string' ? JSON.parse(told) : told;
-  const imgName = names.rawColor || PrintFile.IMAGE;
-  return {
-    imgName,
-    thumbImgName: names.thumb || PrintFile.THUMB,
-    imgNameList: [imgName],
-    whiteLayerImgName: names.whiteLayer || '',
-    retainedWhiteImgName: names.retainedWhite || '',
-    canvasWidth: names.width,
-    canvasHeight: names.height,
-    x: names.x,
-    y: names.y,
-  };
 }

@@ -1,11 +1,14 @@
 import type { Logger } from '@/common/log';
 import { isSameData } from '@/common/plain-data';
 import { IntervalTimer, singleFlight } from '@/common/timing';
-import { filesOf, printKitOf } from '../../printer-core/phone';
+import { orderFailure } from '@/ext-framework/processing/delivery/job-requests';
+import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
+import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
-import { type RunningStatus, runningFields, toMachineState } from './device-status';
+import { type RunningStatus, runningFields } from './device-status';
 import type { FilmTaskRecord, LocalTaskListSnapshot, TaskPatch } from './film-task';
 import { compareTasks, type PrinterTasks } from './reconcile';
+import { ShownPrint, shownPrintOf } from './shown-print';
 import { describeTask, keepTaskFiles, type PrintTaskFiles, prepareTask, printTasksOf } from './task-files';
 
 const POLL_MS = 1000;
@@ -19,16 +22,17 @@ export class FilmTaskController {
   /** The printer's queue with the tasks of all phones, and the ended ones of this phone. */
   deviceTasks: FilmTaskRecord[] = [];
   historyTasks: FilmTaskRecord[] = [];
+  readonly shown: ShownPrint;
   private readonly logger: Logger;
   private readonly pendingRemoveTasks = new Set<string>();
   private readonly loop = new IntervalTimer(POLL_MS, () => void this.updateTaskData());
   private isLooping = false;
   private lastTaskQueueSignature = '';
-  private lastShown = '';
   private creating = 0;
 
   constructor(private readonly ext: FilmPrinter) {
     this.logger = ext.createLogger('[任务]');
+    this.shown = new ShownPrint(ext, this.logger);
   }
 
   // The loop.
@@ -49,21 +53,27 @@ export class FilmTaskController {
     this.loop.stop();
   }
 
-  /** A slow printer is not asked again before it has answered: its answers would come in the wrong order. */
-  readonly updateTaskData = singleFlight(async (): Promise<void> => {
+  /**
+   * Answers whether the printer has told its queue. A slow one is not asked again before it has answered: its answers
+   * would come in the wrong order.
+   */
+  readonly updateTaskData = singleFlight(async (): Promise<boolean> => {
     const { ext } = this;
-    if (!ext.connected) return;
+    if (!ext.connected) return false;
+    let isTold = false;
     try {
       const [local, printer] = await Promise.all([
         this.getLocalTasks(),
         this.getDeviceTasks() as Promise<PrinterTasks>,
       ]);
-      if (printer.noTaskData) return;
+      if (printer.noTaskData) return false;
       await this.reconcile(local, printer);
+      isTold = true;
     } catch (error) {
       this.logger.error('update task data error', error);
     }
     await this.refreshRunningStatus();
+    return isTold;
   });
 
   private async reconcile(local: LocalTaskListSnapshot, printer: PrinterTasks): Promise<void> {
@@ -76,11 +86,11 @@ export class FilmTaskController {
 
     for (const task of news.vanished) {
       this.logger.info('noTask', news.queue, known, news.history, task);
-      if (task.id === this.shownTask?.id) ext.message.warning('device.pv210.cancel_3');
+      if (task.id === shownPrintOf(ext).id) ext.message.warning('device.pv210.cancel_3');
       void this.moveTaskToHistory(task.id);
     }
     void this.updatePVTasks(news.changes.map((task) => ({ ...task })));
-    const shown = news.changes.find(({ id }) => id === this.shownTask?.id);
+    const shown = news.changes.find(({ id }) => id === shownPrintOf(ext).id);
     if (shown?.currentStatus) this.updateCurrentTaskStatus(shown.id, shown.currentStatus);
 
     if (news.head) this.setFirstTaskId(news.head.id);
@@ -89,7 +99,7 @@ export class FilmTaskController {
     for (const task of shownTasks) setTimeout(() => this.show(task), SHOW_MS);
     // The printer is back, and has nothing to do for this phone.
     const isIdle = shownTasks.length === 0 && news.vanished.length === 0;
-    if (isIdle && ext.deviceInfo.currentStatus === 'DISCONNECT') ext.deviceInfo = { currentStatus: 'IDLE' };
+    if (isIdle && ext.deviceInfo.currentStatus === 'DISCONNECT') this.shown.setMachineState('IDLE');
     ext.processingTaskBridge.notifyTaskListChange();
   }
 
@@ -134,15 +144,10 @@ export class FilmTaskController {
 
   /** Also without a report: the phone may have slept through it. */
   private show(task: FilmTaskRecord): void {
-    const { id, currentStatus = '' } = task;
-    this.ext.updateReactiveData('processingTaskDetail', task);
-    const shown = `${id} ${currentStatus}`;
-    const isNew = shown !== this.lastShown || this.ext.deviceInfo.currentStatus === 'DISCONNECT';
-    this.lastShown = shown;
-    if (currentStatus === 'CANCEL_PROCESS') {
-      const failed = (error: unknown) => this.logger.error('cancelPVProcessing', error);
-      this.ext.processor.cancelPVProcessing(id).catch(failed);
-    } else if (isNew && currentStatus) this.updateDeviceInfoStatus(currentStatus);
+    this.shown.take(task);
+    if (task.currentStatus !== 'CANCEL_PROCESS') return;
+    const failed = (error: unknown) => this.logger.error('cancelPVProcessing', error);
+    this.ext.processor.cancelPVProcessing(task.id).catch(failed);
   }
 
   async refreshRunningStatus(): Promise<void> {
@@ -164,13 +169,12 @@ export class FilmTaskController {
   getTaskDetail(id: string): Promise<FilmTaskRecord | undefined> {
     return this.ext.processingTaskBridge.getTaskDetail(id);
   }
-  /** Right after a new start of the app only the printer knows its tasks. Without an id: the one that it is at. */
+  /** Right after a new start of the app only the printer knows its tasks. */
   async findTask(id: string): Promise<FilmTaskRecord | undefined> {
-    const known = id ? await this.getTaskDetail(id) : undefined;
+    const known = await this.getTaskDetail(id);
     if (known) return known;
     await this.updateTaskData();
-    const wanted = id || this.firstTaskId;
-    return wanted ? this.getTaskDetail(wanted) : undefined;
+    return this.getTaskDetail(id);
   }
   updadeTaskInfo(id: string, fields: TaskPatch): Promise<void> {
     return this.updatePVTasks([{ ...fields, id }]);
@@ -194,7 +198,9 @@ export class FilmTaskController {
     return this.ext.apis!.getDeviceTasks();
   }
   async cancelTask(taskId: string, source?: string): Promise<unknown> {
-    const answer = await this.ext.apis!.cancelTask({ params: { taskId } });
+    const answer = await askByEveryRoad(this.ext, 'cancelTask', { params: { taskId } }).catch((error) => {
+      throw orderFailure(error);
+    });
     if (source === 'task') this.ext.message.warning('device.pv210.cancel_3');
     return answer;
   }
@@ -246,10 +252,6 @@ export class FilmTaskController {
 
   // What is shown.
 
-  private get shownTask(): FilmTaskRecord | undefined {
-    return this.ext.reactiveData.processingTaskDetail as FilmTaskRecord | undefined;
-  }
-
   /** Marks a task for the pages, or none without an id. */
   async setFocusTask(id?: string): Promise<void> {
     const listed = this.deviceTasks.find((task) => task.id === id);
@@ -262,21 +264,11 @@ export class FilmTaskController {
   }
 
   updateCurrentTaskStatus(id: string, status: string): void {
-    const { shownTask } = this;
-    this.logger.info('[PV-FLOW] taskStatus', id, shownTask?.currentStatus, '→', status);
-    if (!shownTask || id !== shownTask.id) return;
-    this.ext.updateReactiveData('processingTaskDetail', { ...shownTask, currentStatus: status });
-    this.updateDeviceInfoStatus(status);
+    this.shown.setStage(id, status);
   }
 
   updateDeviceInfoStatus(status: string): void {
-    const { ext } = this;
-    if (status === 'CANCEL_PROCESS') {
-      if (ext.deviceInfo.currentStatus === status) return;
-      const kit = printKitOf(ext);
-      kit.terminatePVFileProcess?.().catch((error) => this.logger.warn('terminatePVFileProcess', error));
-    }
-    ext.deviceInfo = { currentStatus: toMachineState(status) };
+    this.shown.setMachineState(status);
   }
 
   async moveTaskToHistory(id: string): Promise<void> {

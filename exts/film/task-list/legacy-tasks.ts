@@ -17,23 +17,17 @@ function markMigrated(): void {
   }
 }
 
-/** Nothing when it can't be opened, also while an other page changes it. */
-async function openLegacy(factory: IDBFactory): Promise<IDBDatabase | undefined> {
-  try {
-    const request = factory.open(LEGACY_DATABASE);
-    const opened = settle(request);
-    const blocked = new Promise<undefined>((resolve) => {
-      request.onblocked = () => resolve(undefined);
-    });
-    return await Promise.race([opened, blocked]);
-  } catch {
-    return undefined;
-  }
+/** Fails also while another page changes it. */
+function openLegacy(factory: IDBFactory): Promise<IDBDatabase> {
+  const request = factory.open(LEGACY_DATABASE);
+  const blocked = new Promise<never>((_, reject) => {
+    request.onblocked = () => reject(new Error('another page changes the older tasks'));
+  });
+  return Promise.race([settle(request), blocked]);
 }
 
 async function readLegacy(factory: IDBFactory): Promise<FilmTaskRecord[]> {
   const database = await openLegacy(factory);
-  if (!database) return [];
   try {
     if (!database.objectStoreNames.contains(STORE)) return [];
     return await settle(database.transaction(STORE, 'readonly').objectStore(STORE).getAll());
@@ -42,19 +36,24 @@ async function readLegacy(factory: IDBFactory): Promise<FilmTaskRecord[]> {
   }
 }
 
-/** Copies the tasks that earlier versions kept elsewhere, once. What has been written since is newer. */
+/**
+ * Copies the tasks that earlier versions kept elsewhere, once. What has been written since is newer. Answers whether
+ * they are all here; after a failure the next start tries again.
+ */
 export async function migrateLegacyTasks(
   factory: IDBFactory,
   openTarget: () => Promise<IDBDatabase>,
   logger: Logger,
-): Promise<void> {
-  if (keyValues()?.getItem(MIGRATED_KEY) === DONE) return;
+): Promise<boolean> {
+  if (keyValues()?.getItem(MIGRATED_KEY) === DONE) return true;
   try {
     const records = await readLegacy(factory);
     if (records.length > 0) await insertMissing(await openTarget(), records, logger);
     markMigrated();
+    return true;
   } catch (error) {
     logger.info('TaskListStore migrate failed', error);
+    return false;
   }
 }
 

@@ -1,5 +1,6 @@
 import type { Logger } from '@/common/log';
 import type { FilmPrinter } from '../film-printer';
+import { removeOldPreviews } from '../rip-files/task-previews';
 import { type FilmTaskRecord, isEnded, type LocalTaskListSnapshot, type TaskPatch } from './film-task';
 import { mergeTask } from './merge-task';
 import { TaskListStore } from './task-list-store';
@@ -21,6 +22,16 @@ const pending = <T extends TaskPatch>(task: T): T => ({
   ...task,
   order: { ...task.order, status: 'pending' },
 });
+
+/** First what has not ended, then the newest; where a printer has told no time, the ids grow with it. */
+function compareAge(one: FilmTaskRecord, other: FilmTaskRecord): number {
+  const timeOf = ({ updateAt }: FilmTaskRecord) => Number(updateAt) || 0;
+  return (
+    Number(isEnded(one)) - Number(isEnded(other)) ||
+    timeOf(other) - timeOf(one) ||
+    other.id.localeCompare(one.id, 'en', { numeric: true })
+  );
+}
 
 /** The tasks of this app: those that a printer has, and those that have ended. */
 export class ProcessingTaskListHost {
@@ -54,9 +65,9 @@ export class ProcessingTaskListHost {
       // A task may have begun while they were read.
       if (records.length === 0 || this.hasTasks) return;
       this.processingTasks = records.filter((record) => this.isTaskInProcessingView(record));
-      this.historyTasks = records
-        .filter((record) => !this.isTaskInProcessingView(record))
-        .slice(0, MAX_HISTORY_TASKS);
+      this.historyTasks = records.filter((record) => !this.isTaskInProcessingView(record)).sort(compareAge);
+      this.trimHistory();
+      void this.removeOldPreviews();
     } catch (error) {
       this.logger.info('ProcessingTaskListHost hydrate', error);
     }
@@ -165,19 +176,12 @@ export class ProcessingTaskListHost {
       at < 0
         ? this.mergeTaskData(endedAt, historyTasks, patch)
         : this.mergeTaskData(at, processingTasks, patch);
-    if (at >= 0 && isEnded(patch)) {
-      const dropped = this.moveToHistory(at);
-      if (dropped) void this.removePersistedTask(dropped.id);
-    }
+    if (at >= 0 && isEnded(patch)) this.moveToHistory(at);
     void this.persistTask(record);
   }
 
-  /** Answers the task that had to leave for it. */
-  private moveToHistory(at: number): FilmTaskRecord | undefined {
-    const [record] = this.processingTasks.splice(at, 1);
-    const dropped = this.historyTasks.length >= MAX_HISTORY_TASKS ? this.historyTasks.pop() : undefined;
-    this.historyTasks.unshift(record!);
-    return dropped;
+  private moveToHistory(at: number): void {
+    this.historyTasks.unshift(...this.processingTasks.splice(at, 1));
   }
 
   /** A new start of the app has put these among the ended ones, but a printer still works on them. */
@@ -209,7 +213,31 @@ export class ProcessingTaskListHost {
     this.notify();
   }
 
+  /** The last ones of each printer stay, and all that have not ended. */
   trimHistory(): void {
-    this.historyTasks.splice(MAX_HISTORY_TASKS);
+    const counts = new Map<string, number>();
+    const isDropped = (task: FilmTaskRecord) => {
+      if (!isEnded(task)) return false;
+      const { snCode = '' } = task;
+      const count = (counts.get(snCode) ?? 0) + 1;
+      counts.set(snCode, count);
+      return count > MAX_HISTORY_TASKS;
+    };
+    const dropped = this.historyTasks.filter(isDropped);
+    if (dropped.length === 0) return;
+    this.historyTasks = this.historyTasks.filter((task) => !dropped.includes(task));
+    void Promise.all(dropped.map(({ id }) => this.removePersistedTask(id))).then(() =>
+      this.removeOldPreviews(),
+    );
+  }
+
+  private async removeOldPreviews(): Promise<void> {
+    const { ext, store } = this;
+    try {
+      if (!(await store.ensureLegacyMigration())) return;
+      await removeOldPreviews(ext, async () => (await store.getAll()).map(({ id }) => id));
+    } catch (error) {
+      this.logger.info('ProcessingTaskListHost removeOldPreviews', error);
+    }
   }
 }

@@ -9,7 +9,7 @@ const STORE = 'task_list';
 /** Keeps the tasks of all film printers beyond the page. */
 export class TaskListStore {
   private opening?: Promise<IDBDatabase>;
-  private migration?: Promise<void>;
+  private migration?: Promise<boolean>;
 
   constructor(
     private readonly logger: Logger,
@@ -26,7 +26,8 @@ export class TaskListStore {
     return this.opening;
   }
 
-  ensureLegacyMigration(): Promise<void> {
+  /** Answers whether the tasks of earlier versions are here, too. */
+  ensureLegacyMigration(): Promise<boolean> {
     this.migration ??= migrateLegacyTasks(this.databases, () => this.openDB(), this.logger);
     return this.migration;
   }

@@ -73,12 +73,33 @@ test('after a new start of the app, a task that the printer still works on is ta
   await before.host.addPVTask(task('running', { currentStatus: 'START_PROCESS' }));
 
   const { host } = startApp(factory);
-  expect(idsOf((await host.getLocalTasks()).historyTasks)).toEqual(['done', 'running']);
+  expect(idsOf((await host.getLocalTasks()).historyTasks)).toEqual(['running', 'done']);
   await host.resumeTasks(['done', 'running']);
   expect(await host.getLocalTasks()).toMatchObject({
     processingTasks: [{ id: 'running' }],
     historyTasks: [{ id: 'done' }],
   });
+});
+
+test('after many prints and a new start, the running one and the last ones are there, with their pictures', async () => {
+  const factory = new IDBFactory();
+  const { store } = startApp(factory);
+  const ended = Array.from({ length: 30 }, (_, at) => `T${at}`);
+  for (const id of ended) await store.putTask(task(id, { currentStatus: 'FINISH_PROCESS' }));
+  await store.putTask(task('T30', { currentStatus: 'START_PROCESS' }));
+  await store.putTask(task('other', { currentStatus: 'FINISH_PROCESS', snCode: 'SN2' }));
+
+  const pictures = new Set([...ended, 'T30', 'other', 'forgotten']);
+  Object.assign(ext, { basePath: '/app' });
+  Object.assign(ext.fileHelper, {
+    exists: async () => true,
+    readdirSync: async () => [...pictures],
+    removeSync: async (path: string) => pictures.delete(path.replace(`/app/${ext.id}/task-preview/`, '')),
+  });
+  const { historyTasks } = await startApp(factory).host.getLocalTasks();
+  const last = ended.slice(10).reverse();
+  expect(idsOf(historyTasks)).toEqual(['T30', ...last, 'other']);
+  await vi.waitFor(() => expect([...pictures].sort()).toEqual(['T30', 'other', ...last].sort()));
 });
 
 test('older tasks are copied once, and never over newer ones', async () => {
@@ -95,6 +116,11 @@ test('older tasks are copied once, and never over newer ones', async () => {
       resolve();
     };
   });
+  const open = vi.spyOn(factory, 'open');
+  open.mockImplementationOnce(() => {
+    throw new Error('not now');
+  });
+  await startApp(factory).store.ensureLegacyMigration();
   const { store } = startApp(factory);
   await store.putTask(task('a', { name: 'new' }));
   expect((await store.getAll()).map(({ id, name }) => [id, name])).toEqual([

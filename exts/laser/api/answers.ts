@@ -21,10 +21,11 @@ export const readState = (isOn: boolean, field: string) => (answer: { state?: st
 export const readLidSensors = (ext: SabloMaxDevice) => (answer: Record<string, unknown>) => {
   const { stateMCU, stateRK3562 } = answer;
   const supportMD = ext.md?.isSupport;
-  const seenClosed = [stateMCU, stateRK3562].filter((state) => state === 'off').length;
-  const gapClose = seenClosed >= (supportMD ? 2 : 1);
+  // Later each sensor reports for itself alone.
+  const [gapMCU, gapRK3562] = [stateMCU === 'off', stateRK3562 === 'off'];
+  const gapClose = supportMD ? gapMCU && gapRK3562 : gapMCU || gapRK3562;
   ext.logInfo('====gapStatus', { stateMCU, stateRK3562, supportMD, gapClose });
-  return { gapClose };
+  return { gapMCU, gapRK3562, gapClose };
 };
 
 export const readPurifier = ({ exist }: { exist?: boolean }) => ({ purifierExist: exist });

@@ -85,9 +85,11 @@ export async function syncConsistencyToCloud(ext: SabloMaxDevice): Promise<void>
   await fileHelper.removeSync(paths.consistencyTmpJsonPath).catch(() => undefined);
 }
 
+/** Fails when the mark is there and can't be read: it may be all that keeps the cloud's older file away. */
 async function readLocal({ fileHelper, snResourcePath: paths }: SabloMaxDevice) {
-  const hash = await fileHelper.readString(paths.consistencyHashPath).catch(() => '');
-  return { hash: String(hash ?? '').trim(), exists: await fileHelper.exists(paths.consistencyJsonPath) };
+  const { consistencyHashPath: mark, consistencyJsonPath: correction } = paths;
+  const hash = (await fileHelper.exists(mark)) ? await fileHelper.readString(mark) : '';
+  return { hash: String(hash ?? '').trim(), exists: await fileHelper.exists(correction) };
 }
 
 /** What another phone has found out, unless this one has a result that the cloud never got. Never fails. */

@@ -104,6 +104,7 @@ export class FocusCalibration {
   /** Ends whatever the machine is at for it. */
   async abandon(): Promise<void> {
     this.steps.cancel();
+    await this.ext.processor.endFraming();
     await this.engraving.abandon();
   }
 

@@ -103,12 +103,13 @@ export class RedBlueCalibration {
     return idleChecks.run(this.ext, () => this.steps.storeOffsetsAndPark(offsets, 0));
   }
 
-  /** From now on the machine counts as calibrated. */
+  /** From now on the machine counts as calibrated. When it does not keep that, this step alone can be repeated. */
   async finishCalibration(): Promise<void> {
-    await this.flameAlarm.close();
-    if (!(await this.ext.updateDeviceConfigKV({ secondOffsetFlag: true }))) {
-      this.logger.error('finishCalibration error: the machine has not kept secondOffsetFlag');
-    }
+    const keep = () => this.ext.updateDeviceConfigKV({ secondOffsetFlag: true });
+    if ((await keep()) || (await keep())) return this.flameAlarm.close();
+    this.logger.error('finishCalibration error: the machine has not kept secondOffsetFlag');
+    await this.flameAlarm.end();
+    raiseCommonError(CommonError.OPERATION_FAIL);
   }
 
   /** Ends whatever the machine is at for it. Offsets that it has got stay. */

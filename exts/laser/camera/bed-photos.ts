@@ -353,7 +353,8 @@ export class BedPhotos extends CameraLights {
     try {
       await this.alterFillLight();
       this.progress.start();
-      const path = await this.onlyGetBgImg({ waitTime: 1000, useSharpness: true, forceOldAlgo: true });
+      // Corrected as the photo under a design is, or the lights would be aligned to another place.
+      const path = await this.onlyGetBgImg({ waitTime: 1000, useSharpness: true });
       if (showsMessages) message.success('device.lr320.take_photo_success');
       return path;
     } catch (error) {

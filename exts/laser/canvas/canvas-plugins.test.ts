@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import type { Display } from '@/canvas/displays/display';
 import { CanvasDriver } from '@/canvas/testing/driver';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { createFakeLaser, useFakePage } from '../fake-laser';
@@ -6,6 +7,12 @@ import type { ConveyorMaskPlugin } from './conveyor-mask-plugin';
 import type { LaserCylinderAxisPlugin } from './laser-cylinder-axis-plugin';
 
 useFakePage();
+
+/** Shows its colour, and no outline. */
+const isShade = (part: unknown) => {
+  const display = part as Display;
+  return display.hasVisibleFill() && !display.hasVisibleStroke();
+};
 
 function open(mode: string) {
   const { canvas } = new CanvasDriver();
@@ -52,4 +59,13 @@ it('the strip of the conveyor before the laser is shaded', () => {
   const { canvas } = open('CONVEYOR_EXTENSION');
   const { container } = canvas.getPluginByName('CONVEYOR_EXTENSION') as unknown as ConveyorMaskPlugin;
   expect(container!.children.map(({ x, width, height }) => [x, width, height])).toEqual([[0, 110, 220]]);
+  expect(isShade(container!.children[0])).toBe(true);
+});
+
+it('the rotary axis is a green line of two pixels', () => {
+  const { canvas } = open('LASER_CYLINDER');
+  const { axis } = canvas.getPluginByName('LASER_CYLINDER') as unknown as LaserCylinderAxisPlugin;
+  expect(axis!.getBounds().height).toBe(2);
+  expect(isShade(axis)).toBe(true);
+  expect((axis as unknown as Display).displayStyle?.fill).toMatchObject({ color: 0x28be44, alpha: 1 });
 });

@@ -66,7 +66,7 @@ export class CentralAxisPlugin implements CanvasPlugin {
     }
     const rect = (name: string, width: number, height: number, color: number, alpha: number) =>
       create('RECT', {
-        ...{ name, x: 0, y: 0, width, height },
+        ...{ name, x: 0, y: 0, width, height, viewType: 'print' },
         fill: { visible: true, color, alpha },
         stroke: { visible: false },
       });

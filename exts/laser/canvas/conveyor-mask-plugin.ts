@@ -27,7 +27,7 @@ export class ConveyorMaskPlugin implements CanvasPlugin {
   updateMask({ fillColor, fillAlpha, width, height }: ConveyorMask): void {
     for (const strip of this.container?.removeChildren() ?? []) strip.destroy({ children: true });
     const strip = this.createDisplay?.('RECT', {
-      ...{ x: 0, y: 0, width, height },
+      ...{ x: 0, y: 0, width, height, viewType: 'print' },
       fill: { visible: true, color: fillColor, alpha: fillAlpha },
       stroke: { visible: false },
     });

@@ -77,6 +77,7 @@ it.each([
 ])('a job of %i bytes may be sent: %s', async (size, isSmall) => {
   const fileHelper = { statFile: async () => ({ size }) };
   const ext = createFakeLaser(SabloMaxExt, { deviceContext: { fileHelper } });
+  vi.spyOn(ext.programs, 'find').mockResolvedValue('task/gcode.txt');
   const { check } = ext.checker.device.rules.checkSize!;
   expect(await check(ext, [])).toBe(!isSmall);
 });

@@ -62,16 +62,11 @@ export const deviceCheckRules: Readonly<Partial<Record<DeviceCheckKey, Rule>>> =
   hasBackGround: { check: ({ appContext }) => !appContext.isBackgroundDisplay },
 };
 
-/** The phone's file service can do more than the extensions' contract names. */
-interface FileSizes {
-  statFile(path: string): Promise<{ size: number } | undefined>;
-}
-
 /** A size that cannot be read does not keep a job from the machine. */
 async function jobSize(ext: SabloMaxDevice): Promise<number> {
-  const files = ext.fileHelper as unknown as FileSizes;
   try {
-    return (await files.statFile(ext.taskManager.tempTask.gcode))?.size ?? 0;
+    const program = await ext.programs.find();
+    return (program && (await ext.fileHelper.statFile(program))?.size) || 0;
   } catch (error) {
     ext.logError('checkSize', error);
     return 0;

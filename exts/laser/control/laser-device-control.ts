@@ -135,7 +135,9 @@ export class LaserDeviceControl extends ZAxis {
     } catch (error) {
       this.logger.error('resetZ error', error);
       ext.deviceInfo = { zResetFail: true };
-      if (showsFeedback) {
+      // One that was stopped has met nothing in its way.
+      const isStopped = isCommonError(error) && error.code === seriesErrors.FOCUS_INTERRUPT.code;
+      if (showsFeedback && !isStopped) {
         const text = 'device.lr320.z_reset_fail';
         ext.showMessage({ key: 'resetZFail', contentI18nKey: text, type: 'warning' });
       }

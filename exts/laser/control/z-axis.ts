@@ -3,6 +3,7 @@ import type { Logger } from '@/common/log';
 import { withTimeout } from '@/common/timing';
 import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
+import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { fieldsOf } from '../reports/report-fields';
 import { seriesErrors } from '../series/errors';
@@ -103,6 +104,8 @@ export class ZAxis {
       const { info } = await doUntilEvents(this.ext, send, [arrived, lostLink]);
       return Number(reachedZ(info));
     } catch (error) {
+      // The head may stand there without having found its zero.
+      if (isRefusal(error)) throw error;
       // The report may have been lost.
       const actualZ = this.ext.connected ? await this.queryZForVerify() : undefined;
       if (actualZ === undefined || Math.abs(actualZ - target) > TOLERANCE) throw error;

@@ -68,7 +68,6 @@ export const sabloMaxBaseDefinition: LaserDefinition = {
   showEstimateTime: true,
   countTime: true,
   countTimeModes: timedModes,
-  keepsReliefPreview: true,
 
   // Lights, cameras and sensors.
   fillLightNumber: 1,

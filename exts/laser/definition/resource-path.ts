@@ -1,4 +1,4 @@
-/** Files that belong to one machine; the folders end with a slash. */
+/** Files that belong to one machine. */
 export const resourcePath = {
   capture: 'capture.png',
   calibImgPath: 'background.jpg',
@@ -13,8 +13,6 @@ export const resourcePath = {
   consistencyJsonPath: 'consistency.json',
   consistencyTmpJsonPath: 'consistency.tmp.json',
   consistencyHashPath: 'consistency.hash',
-  tarDir: 'tar/',
-  tarXf: 'orvel.xf',
   reportDataPath: 'reportData.json',
 } as const;
 

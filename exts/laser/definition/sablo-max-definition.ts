@@ -17,6 +17,5 @@ export const emergencyStopReport: ReportMap<SabloMaxDevice> = {
 export const sabloMaxDefinition: LaserDefinition = {
   ...sabloMaxBaseDefinition,
   version: '1.3.0',
-  keepsJobPackage: true,
   socketInfo: withReports(emergencyStopReport),
 };

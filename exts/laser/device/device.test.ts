@@ -57,7 +57,7 @@ it.each([
 ])('after a cancel that %s the flame alarm is confirmed %#', async (_, cancelPrint, times) => {
   const displayControl = vi.fn();
   const ext = createFakeLaser(SabloMaxExt, { apis: { cancelPrint, displayControl } });
-  const confirm = vi.spyOn(ext.deviceErrorManager, 'handleConfirmEvent').mockReturnValue();
+  const confirm = vi.spyOn(ext.deviceErrorManager, 'confirmFlame').mockReturnValue();
   await ext.cancelProcessingAfterFlame().catch(() => undefined);
   expect([confirm, displayControl].map(({ mock }) => mock.calls.length)).toEqual([times, times]);
 });
@@ -140,7 +140,7 @@ it.each([
 it('the machine takes its flame notice away even when the alarm on the page cannot be closed', () => {
   const displayControl = vi.fn();
   const ext = createFakeLaser(SabloMaxExt, { apis: { displayControl } });
-  vi.spyOn(ext.deviceErrorManager, 'handleConfirmEvent').mockImplementation(() => {
+  vi.spyOn(ext.deviceErrorManager, 'confirmFlame').mockImplementation(() => {
     throw new Error('gone');
   });
   ext.continueProcessingAfterFlame();

@@ -40,9 +40,9 @@ export abstract class LaserFlames extends LaserTools {
 
   private endFlameAlarm(answer: string): void {
     try {
-      this.deviceErrorManager.handleConfirmEvent();
+      this.deviceErrorManager.confirmFlame();
     } catch (error) {
-      this.logError(`${answer} handleConfirmEvent error`, error);
+      this.logError(`${answer} confirmFlame error`, error);
     }
     this.sendFlameClear();
   }

@@ -4,7 +4,7 @@ import { machineFolder } from '@/ext-framework/core/files/machine-folder';
 import { ModeDataMap } from '@/ext-framework/core/state/mode-data-map';
 import { defaultPageViewConfig } from '@/ext-framework/core/state/ui-state';
 import { DeviceExt } from '@/ext-framework/device-ext';
-import type { JobDesign } from '@/ext-framework/processing/job/own-programs';
+import type { JobDesign } from '@/ext-framework/processing/job/prepared-job';
 import { laserCheckCodes } from '../checks/check-keys';
 import { type LaserChecker, sabloMaxChecker } from '../checks/checker';
 import { sabloMaxPictures } from '../definition/base-definition';

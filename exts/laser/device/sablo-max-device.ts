@@ -20,10 +20,10 @@ import {
 import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
 import { reportHalt } from '@/ext-framework/core/reports/work-reports';
 import type { GuardedRequest, JobMachine } from '@/ext-framework/processing/controller/processing-ext';
+import type { DeliveredFrame } from '@/ext-framework/processing/delivery/delivered-frame';
 import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
 import type { GenerateResult } from '@/gcode/context';
-import { GcodeFileLayout } from '@/gcode/job/file-layout';
 import type { WalkBorderParams } from '@/gcode/job/types';
 import { startCommands } from '@/gcode/series/lr/head-tail';
 import { mergeInfos } from '../api/answers';
@@ -32,6 +32,7 @@ import { LaserCamera } from '../camera/laser-camera';
 import { rotaryStart } from '../canvas/canvas-plugins';
 import { withCheckKeys, withDataChecks, withDeviceChecks } from '../checks/guard';
 import { LaserDeviceControl } from '../control/laser-device-control';
+import { answerPowerResume } from '../control/power-resume';
 import { sabloMaxBaseDefinition } from '../definition/base-definition';
 import type { LaserDefinition } from '../definition/laser-definition';
 import { SabloMaxDeviceEvents } from '../events/device-events';
@@ -115,7 +116,9 @@ export class SabloMaxDevice extends LaserFlames implements JobMachine {
     this.overrideApis({
       // An interrupted job goes on with it.
       setPowerResume: (send, { delivery }, request) =>
-        request?.params?.action === 'start' ? delivery.start(() => send!(request)) : send!(request),
+        answerPowerResume(this, () =>
+          request?.params?.action === 'start' ? delivery.start(() => send!(request)) : send!(request),
+        ),
     });
     return answer;
   }
@@ -224,22 +227,22 @@ export class SabloMaxDevice extends LaserFlames implements JobMachine {
     }
   }
 
-  // The job. The requests of pages name the check that refuses them.
+  // The job.
 
   uploadGCode(...args: Parameters<JobMachine['uploadGCode']>): Promise<unknown> {
     return this.processor.uploadGCode(...args);
   }
   cancelUploadGCode(): Promise<void> {
-    return this.delivery.cancelUpload();
+    return this.processManager.cancelUpload();
   }
   cancelProcessing(onAllowed: Parameters<GuardedRequest>[0]): Promise<unknown> {
-    return onAllowed(() => this.cancelProcessingCore());
+    return onAllowed(() => this.processManager.cancel());
   }
   cancelProcessingCore(): Promise<void> {
     return this.delivery.cancel();
   }
   pauseProcessing(onAllowed: Parameters<GuardedRequest>[0]): Promise<unknown> {
-    return onAllowed(() => this.pauseProcessingCore());
+    return onAllowed(() => this.processManager.pause());
   }
   pauseProcessingCore(): Promise<unknown> {
     const paused = { name: 'WORK_PAUSED', timeout: REPORT_MS } as const;
@@ -295,11 +298,14 @@ export class SabloMaxDevice extends LaserFlames implements JobMachine {
 
   // Framing.
 
+  override get frame(): DeliveredFrame<SabloMaxDevice> {
+    return this.processor;
+  }
   startWalkBorder(program: string): Promise<void> {
-    return this.processor.startWalkBorder(program);
+    return this.frame.start(program);
   }
   replaceWalkBorder(program: string): Promise<void> {
-    return this.processor.replaceWalkBorder(program);
+    return this.frame.replace(program);
   }
   updateWalkBorderGcode(program: string): void {
     this.processor.updateWalkBorderGcode(program);
@@ -307,11 +313,8 @@ export class SabloMaxDevice extends LaserFlames implements JobMachine {
   stopWalkBorderInProcess(): Promise<void> {
     return this.processor.stopWalkBorderInProcess();
   }
-  /** While the machine frames, its own report counts. */
-  override async stopWalkBorder(): Promise<void> {
-    if (this.dataParser) this.dataParser.isWalkBorder = false;
-    const ends = (['WORK_FINISHED', 'WORK_STOPED'] as const).map((name) => ({ name, timeout: REPORT_MS }));
-    await doUntilEvents(this, () => this.delivery.stopFrame(), this.isFrame ? ends : []);
+  override stopWalkBorder(): Promise<void> {
+    return this.frame.end();
   }
   /** The frame goes ahead of its job to machines that have a button for it. */
   override async generatePrograms(
@@ -322,7 +325,7 @@ export class SabloMaxDevice extends LaserFlames implements JobMachine {
     await processor.beforeGenerate();
     processor.updateWalkBorderGcode('');
     const result = await super.generatePrograms(isFrameOnly, make);
-    processor.updateWalkBorderGcode(await programs.read(GcodeFileLayout.borderPath));
+    processor.updateWalkBorderGcode(await programs.read(result.border!));
     return result;
   }
   /** From the power that the user sets to the one that the laser needs. */

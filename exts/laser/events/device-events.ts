@@ -1,14 +1,14 @@
 import { formatTime } from '@/common/local-time';
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
 import type { WalkBorderParams } from '@/ext-framework/contract/ext-events';
+import type { DeviceAlarm } from '@/ext-framework/contract/ext-messages';
 import { hostPage } from '@/ext-framework/contract/host-page';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { ProcessMode } from '@/ext-framework/contract/processing';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
-import { toDeviceAlarm } from '@/ext-framework/core/messages/device-alarm';
 import { ExtEvents, type ModeChangeOptions } from '@/ext-framework/core/state/ext-events';
 import { showRedBlueModal } from '../calibration/wizard/show-red-blue-modal';
-import type { PowerResume } from '../control/power-resume';
+import { type PowerResume, withdrawPowerResume } from '../control/power-resume';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
 const BACKDROP_MS = 1000;
@@ -75,7 +75,11 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     if ((await ext.ensureSecondOffsetFlag()) === false) {
       if (hostPage.KWS) ext.emitExtMsg('ext:need:calibration', { type: 'redBlue', firstCalibration: true });
       else showRedBlueModal(ext);
-    } else if (interrupted?.status && !ext.deviceInfo.mdMode) ext.control.powerResume();
+    } else if (interrupted?.status && !ext.deviceInfo.mdMode) {
+      ext.control.powerResume();
+      return;
+    }
+    withdrawPowerResume(ext);
   }
 
   override onDeviceModeChange(next?: ProcessMode, previous?: ProcessMode, options?: ModeChangeOptions): void {
@@ -96,25 +100,15 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
   override onDisconnect(reason?: unknown): void {
     const { ext } = this;
     super.onDisconnect(reason);
+    withdrawPowerResume(ext);
     ext.deviceInfo = { focusShow: false, consistencyShow: false };
     if (!ext.deviceInfo.autoFocusLoading) return;
     ext.emit('FOCUS_STOPED');
     ext.deviceInfo = { autoFocusLoading: false };
   }
 
-  override onReceiveError(error: DeviceException): void {
-    const { ext } = this;
-    if (hostPage.KWS && ext.instanceId === ext.appContext.instanceId) this.tellNativeSide({ ...error });
-    super.onReceiveError(error);
-  }
-
-  private tellNativeSide(error: DeviceException): void {
-    const { id: extId, deviceInfo, formatMsg } = this.ext;
+  protected override nativeAlarmOf(error: DeviceException): DeviceAlarm {
     this.logger.info('====errorInfo', error);
-    const level = error.fireLevel === 1 ? 'warning' : 'error';
-    this.ext.emitExtMsg('ext:device:alarm', {
-      ...toDeviceAlarm(error, { extId, deviceInfo, t: formatMsg }),
-      level,
-    });
+    return { ...super.nativeAlarmOf(error), level: error.fireLevel === 1 ? 'warning' : 'error' };
   }
 }

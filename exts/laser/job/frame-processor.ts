@@ -1,5 +1,7 @@
 import type { Logger } from '@/common/log';
 import { rectInsideArea } from '@/ext-framework/core/checks/area-collision';
+import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
+import { DeliveredFrame } from '@/ext-framework/processing/delivery/delivered-frame';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { boxOfRect } from '@/gcode/job/bounds';
 import { rectPathData } from '@/gcode/job/svg';
@@ -13,13 +15,17 @@ const OUTSIDE = 'device.process.element_out_zoom';
 const designChecks = withDataChecks('walkBorder');
 const frameChecks = withDeviceChecks('startWalkBorder');
 
+/** How long the machine may take to report the end of a frame. */
+const REPORT_MS = 10_000;
+
 /** Framing: the machine traces the outline of the job with little light before it burns. */
-export class FrameProcessor {
+export class FrameProcessor extends DeliveredFrame<SabloMaxDevice> {
   /** The framing program of the last prepared job. */
   walkBorderGcode = '';
   protected readonly logger: Logger;
 
-  constructor(protected readonly ext: SabloMaxDevice) {
+  constructor(ext: SabloMaxDevice) {
+    super(ext);
     this.logger = ext.createLogger('[加工]');
   }
 
@@ -27,12 +33,20 @@ export class FrameProcessor {
     this.walkBorderGcode = program;
   }
 
-  /** A program may also come without a design, which then needs no check. */
   startWalkBorder(program: string): Promise<void> {
+    return this.start(program);
+  }
+  replaceWalkBorder(program: string): Promise<void> {
+    return this.replace(program);
+  }
+  stopWalkBorder(): Promise<void> {
+    return this.end();
+  }
+
+  /** A program may also come without a design, which then needs no check. */
+  protected send(program: string, ordered: AbortSignal): Promise<void> {
     const { ext } = this;
-    const ordered = ext.orders.begin('frame');
-    const start = () =>
-      frameChecks.run(ext, () => this.startWalkBorderCore(program, ext.delivery.beginFrame(ordered)));
+    const start = () => frameChecks.run(ext, () => this.order(program, ext.delivery.beginFrame(ordered)));
     return ext.dataParser ? designChecks.run(ext, start) : start();
   }
 
@@ -40,20 +54,11 @@ export class FrameProcessor {
   startCalibrationFrame(program: string): Promise<void> {
     const { ext } = this;
     const ordered = ext.orders.begin('frame');
-    return frameChecks.run(ext, () =>
-      this.startWalkBorderCore(program, ext.delivery.beginFrame(ordered), {
-        loopPrint: '1',
-        gcodeType: 'frame',
-      }),
-    );
+    const frame = { loopPrint: '1', gcodeType: 'frame' };
+    return frameChecks.run(ext, () => this.order(program, ext.delivery.beginFrame(ordered), frame));
   }
 
-  private async startWalkBorderCore(
-    program: string,
-    frame: UploadAttempt,
-    order = this.frameOrder,
-  ): Promise<void> {
-    if (!program.trim()) throw new Error('There is no framing program.');
+  private async order(program: string, frame: UploadAttempt, order = this.frameOrder): Promise<void> {
     frame.throwIfCancelled();
     const { signal } = frame;
     const { delivery, useNewProtocol } = this.ext;
@@ -67,23 +72,29 @@ export class FrameProcessor {
     }
   }
 
-  /** Swaps the program of a frame that is running. */
-  async replaceWalkBorder(program: string): Promise<void> {
+  protected override async sendInPlace(program: string, signal: AbortSignal): Promise<void> {
+    const { delivery, useNewProtocol } = this.ext;
     const apis = this.ext.apis!;
-    if (this.ext.useNewProtocol) {
-      await apis.replaceWalkBorder!({ data: new Blob([program], PLAIN_TEXT) });
-      await apis.replaceWalkBorderConfig!({ data: { gcodeType: 'frame', loopPrint: 1 } });
+    if (useNewProtocol) {
+      await apis.replaceWalkBorder!({ data: new Blob([program], PLAIN_TEXT), signal });
+      const data = { gcodeType: 'frame', loopPrint: 1 };
+      await delivery.orderFrame({ signal }, () => apis.replaceWalkBorderConfig!({ data }));
     } else {
-      await apis.replaceWalkBorder!({ data: { gcode: program }, params: { fileType: 'txt', loopPrint: 1 } });
+      const request = { data: { gcode: program }, params: { fileType: 'txt', loopPrint: 1 } };
+      await delivery.orderFrame({ signal }, () => apis.replaceWalkBorder!(request));
     }
   }
 
-  stopWalkBorder(): Promise<void> {
-    return this.ext.stopWalkBorder();
+  /** While the machine frames, its own report counts. */
+  protected override async halt(stop: () => Promise<void>): Promise<void> {
+    const { ext } = this;
+    if (ext.dataParser) ext.dataParser.isWalkBorder = false;
+    const ends = (['WORK_FINISHED', 'WORK_STOPED'] as const).map((name) => ({ name, timeout: REPORT_MS }));
+    await doUntilEvents(ext, stop, ext.isFrame ? ends : []);
   }
 
   async stopWalkBorderInProcess(): Promise<void> {
-    if (this.ext.deviceInfo.currentStatus === 'FRAME_WORKING') await this.stopWalkBorder();
+    if (this.ext.deviceInfo.currentStatus === 'FRAME_WORKING') await this.end();
   }
 
   /** How the machine takes a frame: round and round, unless that would turn the workpiece on and on. */
@@ -99,6 +110,7 @@ export class FrameProcessor {
   /** While the machine frames, the frame follows what the user selects. */
   async walkBorderInRealTime(): Promise<void> {
     const { ext } = this;
+    const ordered = ext.orders.begin('frame');
     if (this.isFrameFixed || !this.canFrameInRealTime) return this.logger.log('no framing');
     const selection = await selectionToFrame(ext);
     if (!selection) return;
@@ -108,7 +120,7 @@ export class FrameProcessor {
       return;
     }
     const program = await this.frameOf(selection);
-    if (program) await this.replaceWalkBorder(program);
+    if (program && !ordered.aborted) await this.replace(program);
   }
 
   /** With its safety key on, the machine does not frame at all. */

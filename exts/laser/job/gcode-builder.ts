@@ -1,4 +1,5 @@
 import type { ProcessMode } from '@/ext-framework/contract/processing';
+import { assertWithinBed } from '@/ext-framework/core/checks/bed-limits';
 import type { GcodeOptions, ManifestOptions } from '@/ext-framework/processing/job/gcode-builder';
 import { GcodeBuilder } from '@/ext-framework/processing/job/gcode-builder';
 import { loadConfig } from '@/gcode/config-loader';
@@ -28,10 +29,10 @@ export class SabloMaxGcodeBuilder extends GcodeBuilder<SabloMaxDevice> {
 
   // The manifest.
 
-  /** A page without a project, as under the native screens, works with the settings of the last job. */
+  /** A page without a canvas, as under the native screens, works with the settings of the last job. */
   private get deviceData(): CanvasDeviceData {
-    const { dataSource } = this.ext;
-    if (dataSource) return dataSource.currentDeviceData as CanvasDeviceData;
+    const settings = this.ext.dataSource?.currentDeviceData as CanvasDeviceData | undefined;
+    if (settings?.mode) return settings;
     const { processMode: mode, processingModeData } = this.parser;
     return { mode, data: { [mode]: processingModeData }, displays: new Map() };
   }
@@ -74,7 +75,6 @@ export class SabloMaxGcodeBuilder extends GcodeBuilder<SabloMaxDevice> {
   override async beforeGenGcode(options?: GcodeOptions): Promise<SetupResult | undefined> {
     const { ext, parser } = this;
     parser.workingType = this.genProcessElements().workingType;
-    ext.data = { ignoreFlammability: false };
     if (parser.processMode === 'RELIEF_PROCESS') await ext.processor.processingReliefData();
     await this.generalGcodeHeadAndTail();
     return super.beforeGenGcode(options);
@@ -86,26 +86,31 @@ export class SabloMaxGcodeBuilder extends GcodeBuilder<SabloMaxDevice> {
     const { ext } = this;
     const reply = await super.processGcode(options);
     const { previewPath } = ext.snResourcePath;
+    const inApp = (path: string) => `${ext.appDataPath}/${path}`;
     const previewData = await ext.getProcessPreviewShot(PREVIEW_SCALE, previewPath);
+    // The machine shows the job as the page has drawn it.
+    if (previewData) await ext.fileHelper.copy(inApp(previewPath), inApp(GcodeFileLayout.previewPath));
     if (!options.isExportGcode) ext.deviceInfo = { previewData };
     return (
       reply && {
         ...reply,
         noPreview: ext.hasRelief,
-        gcodePreViewPath: `file://${ext.appDataPath}/${previewPath}`,
+        gcodePreViewPath: `file://${inApp(previewPath)}`,
         snapShotScale: PREVIEW_SCALE,
       }
     );
   }
 
   /** A frame that can't be built leaves none: that of an earlier design must not be framed in its place. */
-  override walkBorderGcode(): Promise<void> {
+  override async walkBorderGcode(): Promise<void> {
+    this.ext.processor.updateWalkBorderGcode('');
+    await removeBorderProgram(this.platform);
     return frameChecks.run(this.ext, () => this.buildWalkBorder());
   }
 
   private async buildWalkBorder(): Promise<void> {
-    const { processor, programs } = this.ext;
-    processor.updateWalkBorderGcode('');
+    const { processor, programs, dataParser } = this.ext;
+    if (dataParser) assertWithinBed(this.ext, dataParser);
     await super.walkBorderGcode();
     processor.updateWalkBorderGcode(await programs.read(GcodeFileLayout.borderPath));
   }

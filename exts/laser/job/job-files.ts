@@ -1,14 +1,8 @@
 import type { FileHelper } from '@/ext-framework/contract/file-service';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
-interface FileStat {
-  mtimeMs: number;
-}
-
 /** What jobs use of the phone's file service beyond what all extensions do. Paths are relative to the app data folder. */
 export interface JobFiles extends FileHelper {
-  /** Nothing for a missing file. */
-  statFile(path: string): Promise<FileStat | undefined>;
   copyFileToNewFile(options: {
     oldFile: string;
     newFile: string;

@@ -1,61 +1,58 @@
 import { formatTime } from '@/common/local-time';
 import type { Logger } from '@/common/log';
-import { GcodeFileLayout } from '@/gcode/job/file-layout';
-import { prepareExclusively } from '@/gcode/job/preparation-queue';
+import { JobFile, NO_PROGRAM, type PreparedJob } from '@/ext-framework/processing/job/prepared-job';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
-import { type JobFiles, jobFiles } from './job-files';
+import { jobFiles } from './job-files';
 import { type CanvasFacts, resolveCurrentCanvas } from './project-canvas';
 
 const PREVIEW_SIZE = { width: 200, height: 200 };
 
-export interface PackageOptions {
-  /** Relative to the app data folder; by default the one that the page has drawn. */
-  previewPath?: string;
-  /** Seconds. */
-  estimate?: number;
-}
+export const packagePath = ({ appDataPath }: SabloMaxDevice, { folder }: PreparedJob) =>
+  `${appDataPath}/${folder}${JobFile.package}`;
 
-/** Packs the prepared job into the machine's "orvel.xf". */
+/** Packs the job into its "orvel.xf". The estimate is in seconds. */
 export async function packJob(
   ext: SabloMaxDevice,
   logger: Logger,
-  { previewPath = ext.snResourcePath.previewPath, estimate = storedEstimate(ext) }: PackageOptions,
+  job: PreparedJob,
+  estimate = storedEstimate(ext),
 ): Promise<void> {
   const files = jobFiles(ext);
-  const { programs } = ext;
-  const { tarDir, tarXf } = ext.snResourcePath;
-  const folder = `${ext.appDataPath}/${tarDir}`;
-  await prepareExclusively(async () => {
-    const program = await programs.find(GcodeFileLayout.gcodePath);
-    if (!program) throw new Error('There is no program to send.');
-    const facts = await canvasFacts(ext, logger);
-    const description = describeJob(ext, facts, estimate);
-    logger.log('[processor] createTarFile', description.mode, description.light, previewPath);
-    await files.writeData(`${folder}description.json`, JSON.stringify(description));
-    await files.copy(program, `${folder}motion.gcode`);
-    programs.noteSent();
-    // The task was made of what lay on the phone then, which may be another machine's program.
-    const task = ext.taskManager.getTask(ext.deviceInfo.snCode ?? '');
-    if (task.id) await files.copy(program, task.gcode);
-    const frame = await programs.find(GcodeFileLayout.borderPath);
-    if (frame) await files.copy(frame, `${folder}border.gcode`);
-    else await files.writeData(`${folder}border.gcode`, '');
+  const { appDataPath } = ext;
+  const parts = `${job.folder}tar/`;
+  const description = describeJob(ext, await canvasFacts(ext, job, logger), estimate);
+  logger.log('[processor] createTarFile', description.mode, description.light, job.folder);
+  const source = (name: string) => `${appDataPath}/${job.folder}${name}`;
+  const target = (name: string) => `${appDataPath}/${parts}${name}`;
+  await files.writeData(target('description.json'), JSON.stringify(description));
+  await files.copy(source(JobFile.program), target('motion.gcode'));
+  // The phone may answer as if it had copied it.
+  if (!(await files.exists(target('motion.gcode')))) throw new Error(NO_PROGRAM);
+  if (await files.exists(source(JobFile.frame))) {
+    await files.copy(source(JobFile.frame), target('border.gcode'));
+  } else await files.writeData(target('border.gcode'), '');
 
-    const members = ['border.gcode', 'motion.gcode', 'description.json'];
-    if (await isPreviewFresh(files, previewPath, logger)) {
-      const newFile = `${tarDir}preview.jpg`;
-      await files.copyFileToNewFile({ oldFile: previewPath, newFile, isResizeImg: true, size: PREVIEW_SIZE });
-      members.unshift('preview.jpg');
-    }
-    // The file service keeps its failures to itself, and the package of the job before would be sent.
-    if (!(await files.createTarFile(members, tarDir, tarXf))) throw new Error('The job could not be packed.');
-  });
+  const members = ['border.gcode', 'motion.gcode', 'description.json'];
+  if (await files.exists(source(JobFile.preview))) {
+    const oldFile = job.folder + JobFile.preview;
+    const newFile = `${parts}preview.jpg`;
+    await files.copyFileToNewFile({ oldFile, newFile, isResizeImg: true, size: PREVIEW_SIZE });
+    members.unshift('preview.jpg');
+  }
+  // The file service keeps its failures to itself.
+  const isPacked = await files.createTarFile(members, parts, job.folder + JobFile.package);
+  if (!isPacked) throw new Error('The job could not be packed.');
+  await files.removeSync(`${appDataPath}/${parts}`);
 }
 
 /** What is known of the job's design; for the rest the native screens are asked. */
-async function canvasFacts(ext: SabloMaxDevice, logger: Logger): Promise<CanvasFacts> {
-  const { programs, lightUsed, canvasId } = ext;
-  const mode = programs.design?.processMode ?? ext.processingMode;
+async function canvasFacts(
+  ext: SabloMaxDevice,
+  { design }: PreparedJob,
+  logger: Logger,
+): Promise<CanvasFacts> {
+  const { lightUsed, canvasId } = ext;
+  const mode = design?.processMode ?? ext.processingMode;
   const lights = Object.keys(lightUsed);
   if (mode && lights.length > 0) return { mode, lights };
   const found = await resolveCurrentCanvas(canvasId, logger);
@@ -77,14 +74,4 @@ function describeJob({ axisUsed, config }: SabloMaxDevice, { mode, lights }: Can
 function storedEstimate({ appContext }: SabloMaxDevice): number | undefined {
   const seconds = Number.parseFloat(String(appContext.generateTotalTime));
   return Number.isNaN(seconds) ? undefined : seconds;
-}
-
-/** A preview that is older than the program shows the job before. */
-async function isPreviewFresh(files: JobFiles, previewPath: string, logger: Logger): Promise<boolean> {
-  const preview = (await files.statFile(previewPath))?.mtimeMs;
-  const program = (await files.statFile(GcodeFileLayout.gcodePath))?.mtimeMs;
-  const isFresh = preview !== undefined && !(program !== undefined && program > preview);
-  const times = { preview, program, isFresh };
-  logger.log('[processor] createTarFile preview gate', previewPath, preview !== undefined, times);
-  return isFresh;
 }

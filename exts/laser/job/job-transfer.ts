@@ -15,6 +15,8 @@ interface JobTransfer {
   upload: UploadAttempt;
   /** Nothing for a job that belongs to no task. */
   taskId?: string;
+  /** The full path of the package. */
+  path: string;
   logger: Logger;
 }
 
@@ -22,19 +24,16 @@ interface JobTransfer {
 export const currentTaskId = ({ taskManager, deviceInfo }: SabloMaxDevice) =>
   taskManager.getTask(deviceInfo.snCode ?? '').id;
 
-const packagePath = ({ appDataPath, snResourcePath }: SabloMaxDevice) =>
-  `${appDataPath}/${snResourcePath.tarXf}`;
-
 /** The machine gets the package first and then the order to take it. */
 export async function sendJob(
   ext: SabloMaxDevice,
-  { upload, taskId, logger }: JobTransfer,
+  { upload, taskId, path, logger }: JobTransfer,
   { autoStart = 0, onProgress }: TransferOptions,
 ): Promise<void> {
   const { fileHelper } = ext;
   const apis = ext.apis!;
-  logger.log('[processor] uploadGCodeNew start', { path: packagePath(ext), autoStart, taskId });
-  const data = new Blob([await fileHelper.read2Buffer(packagePath(ext))]);
+  logger.log('[processor] uploadGCodeNew start', { path, autoStart, taskId });
+  const data = new Blob([await fileHelper.read2Buffer(path)]);
   logger.log('[processor] uploadGCodeNew readBlob success', data.size);
   await apis.uploadGcode!({
     data,
@@ -54,7 +53,7 @@ export async function sendJob(
 /** Has the phone send the package. The order stands in its address, so the machine takes it at its last byte. */
 export async function sendJobByPhone(
   ext: SabloMaxDevice,
-  { upload, taskId, logger }: JobTransfer,
+  { upload, taskId, path, logger }: JobTransfer,
   { autoStart = 0, isFullPath = false, onProgress }: TransferOptions,
 ): Promise<void> {
   const apis = ext.apis!;
@@ -63,7 +62,6 @@ export async function sendJobByPhone(
   const address = `${baseUrl}${url}?${Object.entries(query)
     .map((pair) => pair.join('='))
     .join('&')}`;
-  const path = packagePath(ext);
   logger.log('uploadGcode', path, address);
   await orderByPhone(ext, upload, { url: address, path, taskId, onProgress, options: { isFullPath } });
 }

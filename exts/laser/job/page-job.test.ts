@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { GenerateResult } from '@/gcode/context';
+import { Bounds } from '@/gcode/job/bounds';
 import { createDesign, FakePlatform } from '@/gcode/job/fake-platform';
 import { prepareExclusively } from '@/gcode/job/preparation-queue';
 import { LR330Ext } from '../../LR330/lr330-ext';
@@ -31,15 +32,12 @@ function createLaser<L extends SabloMaxDevice>(Laser: Parameters<typeof createFa
     deviceContext: {
       appDataPath: '/data',
       version: '1.0',
-      fileHelper: {
-        ...phone.fs,
-        statFile: async (path: string) => (phone.files.has(path) ? { mtimeMs: phone.files.size } : undefined),
-      },
+      fileHelper: phone.fs,
       zqm: { ...phone.zqm, activeGcodeGenerate: async () => undefined },
     },
     appContext: {
       utils: {
-        storage: () => ({}),
+        storage: () => ({ get() {}, set() {} }),
         taskManager: { tempTask: { gcode: 'task/gcode.txt', originalDataPath: '/data/task/originalData' } },
       },
     },
@@ -76,6 +74,23 @@ test('a frame that can not be built leaves none of an earlier design', async () 
   expect(ext.processor.walkBorderGcode).toBe('');
   await expect(ext.startWalkBorder(ext.processor.walkBorderGcode)).rejects.toThrow('no framing program');
 });
+
+test.each([true, false])(
+  'a design beyond the bed is not framed, nor an earlier one; on a pad: %s',
+  async (isPad) => {
+    vi.stubGlobal('__PAD_CUSTOM_BUILD__', isPad);
+    const ext = createLaser(SabloMaxExt);
+    await ext.processing.parseData({ isWalkBorder: false });
+    await ext.gcodeBuilder.walkBorderGcode();
+    ext.getCanvasData = async () =>
+      createDesign([outline, { ...outline, element: { id: 'b', x: 600 } }]).canvasData;
+    ext.dataSource!.currentDeviceData.displays.set('b', ext.dataSource!.currentDeviceData.displays.get('a')!);
+    await ext.processing.parseData({ isWalkBorder: false });
+    await expect(ext.gcodeBuilder.walkBorderGcode()).rejects.toMatchObject({ key: 'boundary' });
+    expect(ext.processor.walkBorderGcode).toBe('');
+    expect(await ext.programs.read('task/border.txt')).toBe('');
+  },
+);
 
 test.each([true, false])(
   'any outline is framed as the job is processed; with a project: %s',
@@ -132,7 +147,9 @@ test.each([
     const make = (file: string, processingParams: object) => () =>
       prepareExclusively(async () => {
         phone.files.set(file, 'G0').set(`${file}.log`, '');
-        const dataParser = { processMode, elementsData: [{ processingParams }] };
+        const { rect: boundingRect } = new Bounds();
+        const source = { params: {} };
+        const dataParser = { processMode, elementsData: [{ processingParams }], boundingRect, source };
         return { code: 0, dataParser } as unknown as GenerateResult;
       });
     await ext.generatePrograms(false, make('task/gcode.txt', flammable));

@@ -6,6 +6,7 @@ import type { GenerateResult } from '@/gcode/context';
 import { createGeneratorPlatform, type GeneratorHost } from '@/gcode/host';
 import { GcodeGeneratorService } from '@/gcode/service';
 import { withDeviceChecks } from '../checks/guard';
+import { isPowerResumeOpen } from '../control/power-resume';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { currentTaskId } from './job-transfer';
 import type { UploadOptions } from './processor';
@@ -37,6 +38,10 @@ export class SabloMaxProcessManager extends JobProcessManager<SabloMaxDevice, Up
   /** The error of the last job goes when the next one is prepared. */
   handlePreparingStep(): void {
     if (!errorStages.includes(this.state.stage)) this.updateState({ lastError: null });
+  }
+
+  protected override canJobGoOn(): boolean {
+    return isPowerResumeOpen(this.ext);
   }
 
   override async resumeLocalTask(snCode: string): Promise<ProcessingStateSnapshot | undefined> {
@@ -90,10 +95,11 @@ export class SabloMaxProcessManager extends JobProcessManager<SabloMaxDevice, Up
   protected sendJob(upload: UploadAttempt, options: UploadOptions): Promise<unknown> {
     return this.ext.processor.uploadGCodeCore({ ...options, upload });
   }
-  protected startJob(): Promise<unknown> {
-    return this.ext.processor.startProcessCore();
+  protected startJob(taskId?: string): Promise<unknown> {
+    return this.ext.processor.startProcessCore(taskId);
   }
-  protected pauseJob(): Promise<unknown> {
+  /** Until the machine has reported it. */
+  override doPauseProcess(): Promise<unknown> {
     return this.ext.pauseProcessingCore();
   }
   protected ownTaskId(): string {
@@ -108,7 +114,6 @@ export class SabloMaxProcessManager extends JobProcessManager<SabloMaxDevice, Up
   }
 
   async stopWalkBorder(): Promise<void> {
-    this.ext.orders.withdraw('frame');
     await this.runCommand('stopWalkBorder', () => this.ext.processor.stopWalkBorder());
     this.stopElapsedTimer();
     this.updateState({ lastError: null });

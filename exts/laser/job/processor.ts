@@ -1,13 +1,13 @@
 import { EstimatedTimeId } from '@/ext-framework/contract/algorithm';
-import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
+import { isNotSent, UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
+import { JobFile, NO_PROGRAM, type PreparedJob } from '@/ext-framework/processing/job/prepared-job';
 import { GcodeFileLayout } from '@/gcode/job/file-layout';
-import { prepareExclusively } from '@/gcode/job/preparation-queue';
 import { genReliefData, type SliceTools } from '@/gcode/series/lr/relief-slicer';
 import { withDataChecks, withDeviceChecks } from '../checks/guard';
 import { exportJob } from './export-job';
 import { FrameProcessor } from './frame-processor';
-import { type PackageOptions, packJob } from './job-package';
+import { packagePath, packJob } from './job-package';
 import { currentTaskId, sendJob, sendJobByPhone, type TransferOptions } from './job-transfer';
 import {
   type PackageResult,
@@ -20,7 +20,6 @@ import {
 export interface UploadOptions extends TransferOptions {
   /** The job belongs to a task, whose id the machine reports; true by default. */
   hasTaskId?: boolean;
-  previewPath?: string;
   /** Begun by the caller. */
   upload?: UploadAttempt;
 }
@@ -42,31 +41,41 @@ export class SabloMaxProcessor extends FrameProcessor {
     return uploadChecks.runSoft(this.ext, send, onPass, onFail, options);
   }
 
-  /** Fails with false when the transfer fails or the user cancels it, unless the machine may have the job. */
+  /**
+   * Fails with false when the transfer fails or the user cancels it, unless the machine may have the job or a code
+   * says what has kept it.
+   */
   async uploadGCodeCore({
     upload = this.ext.delivery.beginJob(),
     ...options
   }: UploadOptions = {}): Promise<true> {
     const { ext, logger } = this;
-    const { hasTaskId = true, previewPath } = options;
+    const { hasTaskId = true } = options;
+    // Another job may be prepared and another task begun before this one is on its way.
+    const job = ext.programs.sent;
+    const taskId = hasTaskId ? currentTaskId(ext) : undefined;
+    if (!job) throw new Error(NO_PROGRAM);
     await this.beforeUploadGcode();
     await this.endFraming();
     await ext.delivery.settleLastStop();
     if (upload.isCancelled) throw false;
-    if (this.isUploadWalkBorderBeforeProcess && ext.dataParser && this.walkBorderGcode) {
+    const frame =
+      this.isUploadWalkBorderBeforeProcess && (await ext.programs.read(job.folder + JobFile.frame));
+    if (frame) {
       const params = { ...this.frameOrder, operate: 'upload' };
-      await ext.apis!.uploadWalkBorder!({ data: { gcode: this.walkBorderGcode }, params });
+      await ext.apis!.uploadWalkBorder!({ data: { gcode: frame }, params });
     }
-    if (!ext.againProcess) await this.createTarFile(undefined, { previewPath });
+    const path = packagePath(ext, job);
+    const isPacked = ext.againProcess && (await ext.fileHelper.exists(path));
+    if (!isPacked) await this.createTarFile(undefined, job);
 
-    const taskId = hasTaskId ? currentTaskId(ext) : undefined;
     const send = ext.useNewProtocol ? sendJob : sendJobByPhone;
     try {
       upload.throwIfCancelled();
-      await send(ext, { upload, taskId, logger }, options);
+      await send(ext, { upload, taskId, path, logger }, options);
     } catch (error) {
       logger.error('uploadGcode by builder error', error, { taskId, reported: ext.deviceInfo.taskId });
-      throw error instanceof UnansweredError ? error : false;
+      throw error instanceof UnansweredError || isNotSent(error) ? error : false;
     }
     return true;
   }
@@ -82,8 +91,8 @@ export class SabloMaxProcessor extends FrameProcessor {
     return !this.ext.useNewProtocol && this.ext.config.hasFrameButton;
   }
 
-  createTarFile(estimate?: number, options: Omit<PackageOptions, 'estimate'> = {}): Promise<void> {
-    return packJob(this.ext, this.logger, { ...options, estimate });
+  createTarFile(estimate: number | undefined, job: PreparedJob): Promise<void> {
+    return packJob(this.ext, this.logger, job, estimate);
   }
 
   // The run.
@@ -92,14 +101,14 @@ export class SabloMaxProcessor extends FrameProcessor {
     return startChecks.runSoft(this.ext, () => this.startProcessCore(), onPass, onFail);
   }
 
-  async startProcessCore(): Promise<void> {
+  async startProcessCore(taskId?: string): Promise<void> {
     const { ext, logger } = this;
     logger.log('startProcess');
     try {
-      if (!ext.md?.supportAndEnable) await ext.delivery.start(() => ext.apis!.startPrint!());
+      if (!ext.md?.supportAndEnable) await ext.delivery.start(() => ext.apis!.startPrint!(), taskId);
       else {
         logger.log('startProcess via MD');
-        await ext.md.startProcess();
+        await ext.md.startProcess(taskId);
       }
     } catch (error) {
       logger.error('startProcess error:', error);
@@ -107,13 +116,11 @@ export class SabloMaxProcessor extends FrameProcessor {
     }
   }
 
-  /** Seconds, -1 without an estimate. By default that of the machine's own program. */
-  async estimatedTime(path?: string): Promise<number> {
+  /** Seconds, -1 without an estimate. */
+  async estimatedTime(gcodePath: string = GcodeFileLayout.gcodePath): Promise<number> {
     const { ext, logger } = this;
     const id = EstimatedTimeId[ext.id];
-    const gcodePath = path ?? (await this.findOwnProgram());
     const { workingType } = ext;
-    if (!gcodePath) return -1;
     const input = { extId: ext.id, estimatedTimeId: id, workingType, gcodePath };
     const pairs = Object.entries(input).map((pair) => pair.join('='));
     logger.log(`[estimatedTime] input: ${pairs.join(', ')}`);
@@ -126,12 +133,6 @@ export class SabloMaxProcessor extends FrameProcessor {
     });
     logger.log(`[estimatedTime] result: ${seconds}s (calc took ${Date.now() - start}ms)`);
     return seconds;
-  }
-
-  /** The kit takes paths within the app data folder. */
-  private async findOwnProgram(): Promise<string | undefined> {
-    const path = await prepareExclusively(() => this.ext.programs.find(GcodeFileLayout.gcodePath));
-    return path?.replace(`${this.ext.appDataPath}/`, '');
   }
 
   // What belongs to the job.
@@ -156,8 +157,7 @@ export class SabloMaxProcessor extends FrameProcessor {
   }
 
   /** The machine has one job at a time: framing ends before one is sent. */
-  async endFraming(): Promise<void> {
-    this.ext.orders.withdraw('frame');
-    await this.stopWalkBorderInProcess();
+  endFraming(): Promise<void> {
+    return this.drop();
   }
 }

@@ -1,6 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { packagePath } from './job-package';
 
 export interface ReportData {
   evaluateData?: unknown;
@@ -91,8 +92,9 @@ export async function uploadProjectPackage(
         },
       });
     }
-    const xfPath = `${ext.appDataPath}/${ext.snResourcePath.tarXf}`;
-    if (includeXf && (await ext.fileHelper.exists(xfPath))) {
+    const { sent } = ext.programs;
+    const xfPath = sent && packagePath(ext, sent);
+    if (includeXf && xfPath && (await ext.fileHelper.exists(xfPath))) {
       steps.push({
         name: 'xf',
         async send() {

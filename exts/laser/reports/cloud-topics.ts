@@ -3,7 +3,7 @@ import { handleSocketInfo, noteTask } from '@/ext-framework/core/reports/machine
 import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
 import { parseStatusControllerModule } from '@/ext-framework/core/reports/work-reports';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
-import { fieldsOf } from './report-fields';
+import { fieldsOf, numberOf } from './report-fields';
 
 type TopicHandler = (ext: SabloMaxDevice, report: DeviceReport) => void;
 
@@ -43,8 +43,8 @@ export const cloudTopics: Readonly<Record<string, TopicHandler>> = {
     ext.deviceInfo = { globalOffsetZ: Number(fieldsOf(info).globalOffsetZ ?? 0) };
   },
   '/laser_head/value': (ext, { info }) => {
-    const z = Number(fieldsOf(info).z);
-    if (!Number.isFinite(z)) return;
+    const z = numberOf(fieldsOf(info).z);
+    if (z === undefined) return;
     const thickness = Math.max(0, Math.round((z - ext.config.PLANE_LOW_LIMIT) * 10) / 10);
     ext.deviceInfo = { thickness };
     ext.emit('LASER_HEAD_MODE_CHANGE', { info });

@@ -4,7 +4,7 @@ import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { deviceErrorDescriptors } from '../series/alarms';
 import { onLongPress, onPressDown, onPressUp, onShortPress } from './button-reports';
 import { handleFlameDetected } from './flame';
-import { fieldsOf } from './report-fields';
+import { fieldsOf, numberOf } from './report-fields';
 
 /** Boards by the ids that the firmware gives them. */
 const MOTION_BOARDS: readonly unknown[] = ['MOTION_CTRL_XY', 'MOTION_CTRL_ZU'];
@@ -68,8 +68,8 @@ export const laserReports: ReportMap<SabloMaxDevice> = {
   notice: {
     CAMERA: {
       VALUE_CHANGE(ext, { info }) {
-        const globalOffsetZ = Number(fieldsOf(info).globalOffsetZ);
-        if (globalOffsetZ) ext.deviceInfo = { globalOffsetZ };
+        const globalOffsetZ = numberOf(fieldsOf(info).globalOffsetZ);
+        if (globalOffsetZ !== undefined) ext.deviceInfo = { globalOffsetZ };
       },
     },
     FILL_LIGHT: {
@@ -113,8 +113,12 @@ export const laserReports: ReportMap<SabloMaxDevice> = {
     },
     LASER_HEAD: {
       MODE_CHANGE(ext, { info }) {
-        const z = Number(fieldsOf(info).z);
-        if (Number.isFinite(z)) ext.deviceInfo = { thickness: Math.max(0, z - ext.config.PLANE_LOW_LIMIT) };
+        const z = numberOf(fieldsOf(info).z);
+        if (z !== undefined) {
+          // Only the noise of the difference goes.
+          const thickness = Number(Math.max(0, z - ext.config.PLANE_LOW_LIMIT).toFixed(3));
+          ext.deviceInfo = { thickness };
+        }
         ext.emit('LASER_HEAD_MODE_CHANGE', { info });
       },
     },

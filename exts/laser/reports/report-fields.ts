@@ -12,4 +12,8 @@ export interface ReportFields {
   cola?: unknown;
 }
 
+/** Nothing for what is no number; 0 is one. */
+export const numberOf = (value: unknown): number | undefined =>
+  value != null && value !== '' && Number.isFinite(Number(value)) ? Number(value) : undefined;
+
 export const fieldsOf = (info: unknown) => (info ?? {}) as ReportFields;

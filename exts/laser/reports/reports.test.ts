@@ -42,10 +42,22 @@ describe('the state follows the machine', () => {
     if (after !== before) expect(ext.deviceInfo.isInProcessing).toBe(ext.isInProcessing);
   });
 
+  it.each(['SLEEP', 'MEASURE', 'AUTOFOCUS', 'UPGRADE', 'error', 'HEAT_STARTED'])(
+    '%s gives way to an idle machine',
+    (currentStatus) => {
+      ext.deviceInfo = { currentStatus };
+      hear(ext, notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' }));
+      expect(ext.deviceInfo.currentStatus).toBe('IDLE');
+    },
+  );
+
   it('a job whose id is known does not end with an idle machine', () => {
     hear(ext, notice('STATUS_CONTROLLER', 'WORK_STARTED', { taskId: ' t1 ' }));
     hear(ext, notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' }));
     expect([ext.deviceInfo.currentStatus, ext.realtimeTaskId]).toEqual(['START_PROCESS', 't1']);
+    hear(ext, notice('STATUS_CONTROLLER', 'HEAT_STARTED', {}));
+    hear(ext, notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' }));
+    expect(ext.deviceInfo.currentStatus).toBe('HEAT_STARTED');
     hear(ext, notice('STATUS_CONTROLLER', 'WORK_FINISHED', { taskId: 't1' }));
     expect([ext.deviceInfo.currentStatus, ext.realtimeTaskId]).toEqual(['FINISH_PROCESS', '']);
   });
@@ -66,6 +78,7 @@ describe('what reports change', () => {
     [notice('FILL_LIGHT', 'VALUE_CHANGE', 138), { fillLight: 51 }],
     [notice('LASER_HEAD', 'MODE_CHANGE', { z: 10.25 }), { thickness: 2.25 }],
     [notice('LASER_HEAD', 'MODE_CHANGE', { z: 3 }), { thickness: 0 }],
+    [notice('LASER_HEAD', 'MODE_CHANGE', { z: 10.1 }), { thickness: 2.1 }],
     [notice('GAP', 'CLOSE'), { gapClose: true }],
     [notice('MACHINE_LOCK', 'OPEN'), { UsbKeyLockStatus: false }],
     [notice('LASER_HEAD', 'PREPARED'), { laserReady: true }],
@@ -77,6 +90,16 @@ describe('what reports change', () => {
   ])('%s', (report, info) => {
     hear(ext, report);
     expect(ext.deviceInfo).toMatchObject(info);
+  });
+
+  it.each([
+    [{ globalOffsetZ: 0 }, 0],
+    [{ globalOffsetZ: null }, 1.2],
+    [{}, 1.2],
+  ])('after the camera reports %o the offset is %d', (info, globalOffsetZ) => {
+    ext.deviceInfo = { globalOffsetZ: 1.2 };
+    hear(ext, notice('CAMERA', 'VALUE_CHANGE', info));
+    expect(ext.deviceInfo.globalOffsetZ).toBe(globalOffsetZ);
   });
 
   it('the cloud rounds the height and tells the native side', () => {

@@ -133,11 +133,11 @@ export class MdModeManager {
   // The start of a job.
 
   /** Fails with the code of the refusal, after the user has been told. */
-  startProcess(): Promise<void> {
+  startProcess(taskId?: string): Promise<void> {
     return this.requestStart(({ code, icon, text }) => {
       if (hostPage.KWS) this.ext.emitExtMsg('ext:md:startError', { code });
       else this.ext.message[icon](text);
-    });
+    }, taskId);
   }
 
   /** For the native side, which tells its user by the code. */
@@ -145,7 +145,7 @@ export class MdModeManager {
     return this.requestStart();
   }
 
-  private requestStart(onRefused?: (refusal: StartRefusal) => void): Promise<void> {
+  private requestStart(onRefused?: (refusal: StartRefusal) => void, taskId?: string): Promise<void> {
     const { apis, delivery } = this.ext;
     return delivery.start(async () => {
       try {
@@ -156,7 +156,7 @@ export class MdModeManager {
         onRefused?.(refusal);
         raiseCommonError(refusal);
       }
-    });
+    }, taskId);
   }
 
   // What the machine reports.

@@ -1,5 +1,6 @@
 import { showDialog } from '@ovd/ui';
 import { hostPage } from '@/ext-framework/contract/host-page';
+import { nameOf } from '@/ext-framework/core/messages/device-alarm';
 import { translate } from '@/ext-framework/widgets/translate';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { KEY_NAME } from './start-refusals';
@@ -30,12 +31,12 @@ export type SafetyAlert = keyof typeof alerts;
 /** The native side has screens of its own for these. */
 export function showSafetyAlert(ext: SabloMaxDevice, kind: SafetyAlert): void {
   if (hostPage.KWS) {
-    ext.emitExtMsg('ext:md:safetyAlert', { kind });
+    ext.emitExtMsg('ext:md:safetyAlert', { kind, ...nameOf(ext.deviceInfo) });
     return;
   }
   const { title, message, confirmButtonText } = alerts[kind];
   showDialog({
-    title: translate(title),
+    title: `${ext.deviceInfo.name ?? ''}: ${translate(title)}`,
     message: translate(message),
     confirmButtonText: translate(confirmButtonText),
     showCancelButton: false,

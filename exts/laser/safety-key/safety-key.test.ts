@@ -22,7 +22,10 @@ it('the open door is told once, until it closes again', () => {
     return emit.mock.calls.length;
   });
   expect(told).toEqual([0, 0, 1, 1, 1, 1, 2]);
-  expect(emit).toHaveBeenLastCalledWith('ext:md:safetyAlert', { kind: 'safetyDoor' });
+  expect(emit).toHaveBeenLastCalledWith(
+    'ext:md:safetyAlert',
+    expect.objectContaining({ kind: 'safetyDoor' }),
+  );
 });
 
 it.each([
@@ -74,5 +77,5 @@ it('an emergency stop is shown by machines without the key too', () => {
   const ext = createFakeLaser(SabloMaxExt);
   const emit = vi.spyOn(ext, 'emitExtMsg').mockReturnValue();
   ext.deviceCmdParsing({ data: { level: 'notice', module: 'EMERGENCY_STOP', type: 'PRESS_DOWN' } });
-  expect(emit).toHaveBeenCalledWith('ext:md:safetyAlert', { kind: 'emergencyStop' });
+  expect(emit).toHaveBeenCalledWith('ext:md:safetyAlert', expect.objectContaining({ kind: 'emergencyStop' }));
 });

@@ -3,8 +3,6 @@ import type { SabloMaxDevice } from '../device/sablo-max-device';
 
 /** A flame alarm as the machine's reports fill it in. */
 export interface FireAlarm extends DeviceException {
-  /** From 2 on the machine has stopped by itself. */
-  fireLevel?: number;
   cola?: unknown;
   isProcessAutoStopped?: boolean;
 }

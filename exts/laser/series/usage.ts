@@ -1,4 +1,4 @@
-import type { JobDesign } from '@/ext-framework/processing/job/own-programs';
+import type { JobDesign } from '@/ext-framework/processing/job/prepared-job';
 import type { LaserDefinition } from '../definition/laser-definition';
 
 /** Lasers or axes by name. */

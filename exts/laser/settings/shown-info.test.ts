@@ -5,7 +5,7 @@ import { hasFlameAlarm, modelLine } from './shown-info';
 
 test.each([
   [sabloMaxDefinition, [20, 2], ['RED', 'BLUE'], '455-20W / 1064-2W'],
-  [lr360Definition, [20, 2], ['RED', 'BLUE'], '1064-2W / 455-20W'],
+  [lr360Definition, [20, 2], ['RED', 'BLUE'], '455-2W / 1064-20W'],
   [sabloMaxDefinition, [20, 0], ['RED', 'BLUE'], undefined],
   [sabloMaxDefinition, [], ['RED'], undefined],
   [sabloMaxDefinition, [20], undefined, undefined],

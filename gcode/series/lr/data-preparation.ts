@@ -30,7 +30,7 @@ function transformDisplay(display: DisplayProcessing): DisplayProcessing {
   if (type === 'RELIEF') return { ...display, keepAlpha: true };
   if (type !== 'FILL_VECTOR_ENGRAVING' && type !== 'BITMAP_ENGRAVING') return display;
   const set = data[type];
-  const chosen = set?.materialType === 'official' ? 'official' : 'customize';
+  const chosen = set?.materialType === 'official' && set.parameter.official ? 'official' : 'customize';
   const parameters = set?.parameter[chosen];
   if (!parameters) throw new Error(`A display has no ${chosen} parameters for ${type}.`);
   const parameter = { [chosen]: normalizeRasterParameter(parameters, type) };

@@ -223,6 +223,35 @@ test('further passes follow the displays, and blue comes first in this job alone
   expect(next.program.elements.map(summary)).toEqual(['blue 500 22', 'red 200 11']);
 });
 
+/** The material offers values of its own, as far as they are known. */
+function onOfficialMaterial(items: DesignItem[], official?: object) {
+  const design = createDesign(items);
+  for (const { data } of design.deviceData.displays.values()) {
+    const [set] = Object.values(data);
+    set!.materialType = 'official';
+    if (official) set!.parameter.official = { ...set!.parameter.customize!, ...official };
+  }
+  return design;
+}
+
+test('while the values of a material are missing, those of the user count', async () => {
+  const design = onOfficialMaterial([cut, fill]);
+  const { program } = await generate('SabloMax', [], { type: 'process', design });
+  expect(program.elements).toMatchObject([{ power: 500 }, { power: 200 }]);
+});
+
+test('each further pass has its own values, whatever the material offers', async () => {
+  const design = onOfficialMaterial([cut], { power: 10 });
+  const score = [
+    {},
+    { power: 70, processingLightSource: 'blue' },
+    { power: 80, processingLightSource: 'blue' },
+  ];
+  const job = { type: 'process', design, options: { multiParameter: { score } } };
+  const { program } = await generate('SabloMax', [], job);
+  expect(program.elements).toMatchObject([{ power: 100 }, { power: 700 }, { power: 800 }]);
+});
+
 test('what the extensions do differently is passed in', () => {
   const parser = new GeneratorDataParser(new FakePlatform());
   const { deviceData } = createDesign([]);

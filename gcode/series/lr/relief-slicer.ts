@@ -80,10 +80,16 @@ function makeSliceElementsData(
     };
     if (zAxisMove && slice > 1 && (slice - 1) % Number(relief.zLayers) === 0) {
       descent += step;
-      element.head += zMove(['G91', `G0Z-${step}F600`, 'G90'], jumpFeed);
+      element.head = goDown(head, zMove(['G91', `G0Z-${step}F600`, 'G90'], jumpFeed));
     }
     if (slice === count) element.tail += zMove(['G91', `G0Z${round3(descent)}F600`, 'G90'], jumpFeed);
     slices.push(element);
   }
   return slices;
+}
+
+/** Behind the head, but ahead of what the machine repeats by itself. */
+function goDown(head: string, move: string): string {
+  const block = head.indexOf('G104 P');
+  return block < 0 ? head + move : head.slice(0, block) + move + head.slice(block);
 }

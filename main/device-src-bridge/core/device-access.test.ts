@@ -27,20 +27,17 @@ describe('with three devices loaded', () => {
   test.each<[string, (a: Access) => unknown, unknown]>([
     ['the active extension', (a) => a.requireExt(), active],
     ['a serial in other letter case', (a) => a.requireExtBySn('abc'), other],
-    ['an unknown serial', (a) => a.requireExtBySn('nope'), active],
-    ['a strict serial in other letter case', (a) => a.requireExtBySnStrict('abc'), other],
-    ['a strict call without serial', (a) => a.requireExtBySnStrict(''), active],
-    ['a process manager by serial', (a) => a.requirePmBySn('ABC'), other.processManager],
-    ['a process manager by serial in other letter case', (a) => a.requirePmBySn('abc'), manager],
-    ['a process manager of a model without one', (a) => a.requirePmBySn('XYZ'), manager],
+    ['a call without serial', (a) => a.requireExtBySn(''), active],
+    ['a process manager by serial', (a) => a.requirePmBySn('abc'), other.processManager],
+    ['a process manager without serial', (a) => a.requirePmBySn(), manager],
   ])('%s is found', (_, find, expected) => {
     load(active, active, other, plain);
     expect(find(access)).toBe(expected);
   });
 
-  test('a strict serial never falls back to another machine', () => {
+  test.each(['requireExtBySn', 'requirePmBySn'] as const)('%s never falls back to another one', (find) => {
     load(active, active);
-    expect(() => access.requireExtBySnStrict('ABC')).toThrow(
+    expect(() => access[find]('ABC')).toThrow(
       expect.objectContaining({ code: 'COMMON_DISCONNECTED', message: 'no loaded ext matches snCode=ABC' }),
     );
   });

@@ -46,21 +46,23 @@ function findBySn(sn: string): Ext | undefined {
   return extsGetter?.().find((ext) => serialOf(ext).toLowerCase() === wanted);
 }
 
-/** The loaded extension of that device, else the active one. */
-export function requireExtBySn(sn?: string): Ext {
-  return (sn && findBySn(sn)) || requireExt();
+/** Whoever answers a flame means the machine of the model that has reported it, whichever is the active one. */
+export function requireExtOnFire(extId: string): Ext {
+  const loaded = extsGetter?.().filter(({ connected }) => connected) ?? [];
+  const ofModel = [extGetter?.(), ...loaded].filter((ext) => ext?.id === extId);
+  return ofModel.find((ext) => ext?.deviceErrorManager.hasFlame) ?? ofModel[0] ?? requireExt();
 }
 
-/** The loaded extension of that device; only without a serial number the active one. */
+/** The loaded extension of that device, and no other; only without a serial number the active one. */
 export function requireExtBySnStrict(sn?: string): Ext {
   if (!sn) return requireExt();
   const ext = findBySn(sn);
   if (!ext) throw new BusinessError('COMMON_DISCONNECTED', `no loaded ext matches snCode=${sn}`);
   return ext;
 }
+export const requireExtBySn = requireExtBySnStrict;
 
-export function requirePm(): ProcessManager {
-  const { processManager } = requireExt();
+function managerOf({ processManager }: Ext): ProcessManager {
   if (!processManager) {
     throw new BusinessError(
       'PROCESS_MANAGER_UNAVAILABLE',
@@ -70,10 +72,16 @@ export function requirePm(): ProcessManager {
   return processManager;
 }
 
-/** Unlike the extensions, process managers are matched with letter case. */
+export const requirePm = (): ProcessManager => managerOf(requireExt());
+
+/**
+ * Of the machine that a command is for. A current one that has not told its serial number yet may be the one that is
+ * named, and must be stoppable.
+ */
 export function requirePmBySn(sn?: string): ProcessManager {
-  const ext = sn ? extsGetter?.().find((loaded) => serialOf(loaded) === sn) : undefined;
-  return ext?.processManager ?? requirePm();
+  const active = extGetter?.();
+  const isNameless = active !== undefined && !serialOf(active);
+  return managerOf((sn && findBySn(sn)) || (isNameless ? active : requireExtBySnStrict(sn)));
 }
 
 /** The function at a dotted path below `target`, bound to its owner. */

@@ -22,10 +22,10 @@ export function codeOfCheck(ext: SurfaceExt, key: string): string | undefined {
   return code;
 }
 
-/** Lasts until the next job, for which the extension asks anew. */
-export function ignoreFlammability(ext: SurfaceExt): void {
-  ext.data = { ignoreFlammability: true };
-}
+/** The only answer of the user's that models without a process manager know. */
+export const knownAnswers = (keys: readonly string[]) => ({
+  ignoreKeys: keys.filter((key) => key === 'flammability'),
+});
 
 function blockedBy(ext: SurfaceExt, failedKey: string): CheckOutcome {
   return { canUpload: 0, failedKey, code: codeOfCheck(ext, failedKey) };
@@ -45,11 +45,10 @@ async function checkByExt(ext: SurfaceExt, action: string, ignoredKeys: string[]
     checkLogger.log(`${action}: 检查推迟到执行时进行`);
     return PASSED;
   }
-  if (ignoredKeys.includes('flammability')) ignoreFlammability(ext);
   const kept = ignoredKeys.filter((key) => key !== 'flammability');
   if (kept.length) checkLogger.warn(`${action}: 无法跳过的检查项`, kept);
   try {
-    await ext.checkDataBeforeProcess();
+    await ext.checkDataBeforeProcess(knownAnswers(ignoredKeys));
     return PASSED;
   } catch (failure) {
     const { code, key } = (failure ?? {}) as { code?: unknown; key?: unknown };

@@ -2,7 +2,7 @@ import * as z from 'zod';
 import { BusinessError } from '@/common/business-error';
 import { failureText } from '@/common/failure-text';
 import { getAppDataPath } from '@/main/bridge/app-home';
-import { requireExtBySnStrict, requireExtService } from '@/main/device-src-bridge/core/device-access';
+import { requireExtBySn, requireExtService } from '@/main/device-src-bridge/core/device-access';
 import { callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { anyValue, bySerialOrNothing, freeFormAnswer, freeFormRecord } from '../core/schemas';
@@ -179,7 +179,7 @@ const maintenanceEndpoints: BridgeEndpoint[] = [
     request: bySerialOrNothing,
     target,
     method: 'uploadDeviceLog',
-    args: ({ snCode }) => (snCode ? [requireExtBySnStrict(snCode)] : []),
+    args: ({ snCode }) => (snCode ? [requireExtBySn(snCode)] : []),
   }),
 ];
 

@@ -42,7 +42,7 @@ function able(members: object = {}, result?: unknown): object {
 }
 
 function load(current?: object, ...others: object[]): void {
-  for (const ext of [current, ...others]) if (ext) Object.assign(ext, { orders: new Orders() });
+  for (const ext of [current, ...others]) if (ext) Object.assign(ext, { orders: new Orders(), ...ext });
   access.setExtGetter(() => current as Ext | undefined);
   access.setExtsGetter(() => [current, ...others].filter(Boolean) as Ext[]);
 }
@@ -87,6 +87,7 @@ describe.each([...endpointRegistry.values()])('$url', ({ url, request, response 
     const parts = { apis, md: service, gcodeBuilder: service, processManager: service, accessories };
     const sablo = {
       focus: service,
+      frame: service,
       processingJob: service,
       deviceCommandPort: service,
       deviceSettings: service,
@@ -170,15 +171,16 @@ describe('an upload that the checks still hold back', () => {
     const checks = new Promise<void>((resolve) => {
       allow = resolve;
     });
+    const orders = new Orders();
     const processManager = {
       async uploadGCode(run: (start: typeof upload) => Promise<unknown>) {
         await checks;
         await run(upload);
       },
-      cancelProcessing: async () => {},
-      cancelUploadGCode: async () => {},
+      cancelProcessing: async () => orders.withdraw('job'),
+      cancelUploadGCode: async () => orders.withdraw('job'),
     };
-    load({ id: 'X', deviceInfo: { snCode: 'S1' }, processManager });
+    load({ id: 'X', deviceInfo: { snCode: 'S1' }, orders, processManager });
     return allow;
   };
 
@@ -216,7 +218,6 @@ describe('a job of a model without process manager', () => {
     id: 'LR310',
     instanceId: 'LR310:S1',
     deviceInfo: { snCode: 'S1' } as Record<string, unknown>,
-    data: {},
     processing: { uploadGCode },
     taskManager: { getTask: () => ({ id: 'job-1' }) },
     resolveCheckCode: (key: string) => (key === 'isWorking' ? 'COMMON_BUSY' : undefined),
@@ -254,11 +255,11 @@ describe('a job of a model without process manager', () => {
     ],
     ['whose page the user has left', async () => {}, { success: 0, message: '' }],
   ])('an upload %s', async (_, upload, outcome) => {
-    const ext = laser(upload);
-    load(ext);
+    const uploadGCode = vi.fn(upload);
+    load(laser(uploadGCode));
     const { data } = await call('uploadGCodeWithCheck', { ignoreKeys: ['flammability'] });
     expect(data).toEqual(outcome);
-    expect(ext.data).toEqual({ ignoreFlammability: true });
+    expect(uploadGCode.mock.lastCall).toContainEqual({ ignoreKeys: ['flammability'] });
   });
 
   test('is seen by its upload, then by the state of the machine', async () => {
@@ -394,4 +395,25 @@ test('credentials stay out of the log', async () => {
   await call('lr/configWifi', { ssid: 7, password: 'hunter2' });
   expect(configWifi).toHaveBeenCalledExactlyOnceWith({ data: { username: 'home', passwd: 'hunter2' } });
   expect(JSON.stringify(log.mock.calls)).not.toContain('hunter2');
+});
+
+describe('with a serial number of a machine that is not loaded', () => {
+  const naming = [...endpointRegistry.values()].filter(({ request }) => {
+    const { properties = {} } = z.toJSONSchema(request, {
+      io: 'input',
+      unrepresentable: 'any',
+    }) as JsonSchema;
+    return 'snCode' in properties;
+  });
+  // It answers that the current machine has no such job.
+  const asksOnly = 'pm/resumeLocalTask';
+  test.each(naming.filter(({ url }) => url !== asksOnly))(
+    '$url leaves the current one alone',
+    async ({ url, request }) => {
+      load(able({ deviceInfo: { snCode: 'ACT' } }));
+      access.setExtService(able() as never);
+      const payload = { ...(sampleOf(request) as object), snCode: 'GONE' };
+      expect((await call(url, payload)).code).toBe('COMMON_DISCONNECTED');
+    },
+  );
 });

@@ -1,6 +1,7 @@
 import * as z from 'zod';
-import type { CheckKey } from '@/common/business-error';
-import { callEndpoint } from '../core/call';
+import { BusinessError, type CheckKey } from '@/common/business-error';
+import { assertExtMethod, callEndpoint, workEndpoint } from '../core/call';
+import { requireExt } from '../core/device-access';
 import type { BridgeEndpoint } from '../core/registry';
 import { nameRunningUpdate } from '../core/running-update';
 import { freeFormRecord } from '../core/schemas';
@@ -49,11 +50,15 @@ export const ew550Endpoints: BridgeEndpoint[] = [
     method: 'cancelVacuumCalibration',
   }),
 
-  callEndpoint({
+  workEndpoint({
     url: 'ew/clearDeviceData',
     description: 'Brings the machine back to how it left the factory',
-    throws,
-    method: 'clearDeviceData',
+    throws: [...throws, 'COMMON_RESET_FAIL'],
+    async run() {
+      const isDone = await assertExtMethod(requireExt(), 'clearDeviceData')();
+      if (!isDone) throw new BusinessError('COMMON_RESET_FAIL', 'the machine has not forgotten everything');
+      return null;
+    },
   }),
   callEndpoint({
     url: 'ew/setDeviceInfo',

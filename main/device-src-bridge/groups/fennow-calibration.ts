@@ -17,6 +17,7 @@ const openSheet = (values: [string, unknown][]) => () => {
 /** Nothing of it needs the machine to be there. */
 async function readPhotoAlignParams() {
   const ext = requireExt();
+  const { focusedHeight } = ext as { focusedHeight?: number };
   const orNull = async (read: () => unknown) => {
     try {
       return (await read()) ?? null;
@@ -29,7 +30,7 @@ async function readPhotoAlignParams() {
   const calibrated = await orNull(() => findMethod(ext, 'getLaserCalibStatus')?.());
   return {
     photoCalibrationValue: textOrNull(configs?.photoCalibrationValue),
-    focalLen: numberOrNull(await orNull(() => ext.dataSource?.currentModeData.focalLen)),
+    focalLen: numberOrNull(await orNull(() => ext.dataSource?.currentModeData.focalLen ?? focusedHeight)),
     laserCalibrated: typeof calibrated === 'boolean' ? calibrated : null,
   };
 }

@@ -81,6 +81,9 @@ test('what aligns a photo is told without the machine, too', async () => {
     focalLen: null,
     laserCalibrated: null,
   });
+  // Without a canvas the form keeps nothing.
+  load({ dataSource: { currentModeData: {} }, focusedHeight: 3 });
+  expect(await call('getPhotoAlignParams')).toMatchObject({ focalLen: 3 });
   load({ apis: { getHeadPosition: async () => ({ X: 1 }) } });
   await expect(call('getHeadPosition')).rejects.toThrow('device returned no position');
 });

@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import { BusinessError } from '@/common/business-error';
 import { type CallEndpoint, callEndpoint } from '../core/call';
+import { requireExtOnFire } from '../core/device-access';
 import type { BridgeEndpoint } from '../core/registry';
 import { nameRunningUpdate } from '../core/running-update';
 import { freeFormRecord, LONG_WORK_MS } from '../core/schemas';
@@ -295,7 +296,14 @@ const deviceEndpoints: BridgeEndpoint[] = [
       ['continueProcessingAfterFlame', 'The same, and the job goes on'],
       ['cancelProcessingAfterFlame', 'Ends the job, and then the alarm'],
     ] as const
-  ).map(([method, description]) => callEndpoint({ url: `cm420/${method}`, description, method })),
+  ).map(([method, description]) =>
+    callEndpoint({
+      url: `cm420/${method}`,
+      description,
+      method,
+      target: () => requireExtOnFire('CM420'),
+    }),
+  ),
 ];
 
 /** The Gavro: the native editor makes its jobs, and lays its pictures under the design. */

@@ -1,6 +1,7 @@
 import { isBusinessError } from '@/common/business-error';
 import { failureText } from '@/common/failure-text';
-import { checkLogger, codeOfCheck, ignoreFlammability } from './device-checks';
+import { assertExtMethod } from '../core/call';
+import { checkLogger, codeOfCheck, knownAnswers } from './device-checks';
 import { type GuardedUpload, localTaskId, type SurfaceExt } from './surface-ext';
 import { beginUploadSnapshot, clearUploadSnapshot, updateUploadSnapshot } from './upload-snapshot';
 
@@ -26,7 +27,7 @@ export async function uploadGuarded(ext: SurfaceExt, wishes: UploadWishes): Prom
   const { autoStart, ignoreKeys } = wishes;
   checkLogger.log('uploadGCode: 入口', { autoStart, ignoreKeys, hasProcessManager: Boolean(manager) });
   const outcome = manager
-    ? await uploadByManager(ext, manager as { uploadGCode: GuardedUpload }, wishes)
+    ? await uploadByManager(ext, assertExtMethod(ext, 'processManager.uploadGCode') as GuardedUpload, wishes)
     : await uploadWithPrecheck(ext, ignoreKeys);
   if (outcome.success) checkLogger.log('uploadGCode: 成功');
   else checkLogger.log('uploadGCode: 未通过', outcome);
@@ -35,16 +36,16 @@ export async function uploadGuarded(ext: SurfaceExt, wishes: UploadWishes): Prom
 
 async function uploadByManager(
   ext: SurfaceExt,
-  manager: { uploadGCode: GuardedUpload },
+  upload: GuardedUpload,
   wishes: UploadWishes,
 ): Promise<UploadOutcome> {
   const cancelled = ext.orders.begin('job');
   let isReplaced = false;
-  const result = await manager.uploadGCode(
-    async (upload) => {
+  const result = await upload(
+    async (send) => {
       cancelled.throwIfAborted();
       try {
-        isReplaced = (await upload()) === false;
+        isReplaced = (await send()) === false;
       } catch (error) {
         cancelled.throwIfAborted();
         // Some extensions tell no more of a transfer that has failed.
@@ -57,14 +58,15 @@ async function uploadByManager(
   if (isReplaced) return { success: 0, message: 'replaced by a newer upload' };
   if (result?.code !== -1) return { success: 1 };
   const failKey = typeof result.key === 'string' ? result.key : '';
-  return { success: 0, failKey, code: codeOfCheck(ext, failKey) };
+  const code = codeOfCheck(ext, failKey);
+  // The native screens have texts of their own for the codes that they know.
+  return { success: 0, failKey, ...(code ? { code } : { message: result.message }) };
 }
 
 /** For models without a process manager. The first outcome counts. */
 export async function uploadWithPrecheck(ext: SurfaceExt, ignoreKeys: string[]): Promise<UploadOutcome> {
   const { processing } = ext;
   if (!processing) return { success: 0, message: 'ext.processing unavailable' };
-  if (ignoreKeys.includes('flammability')) ignoreFlammability(ext);
 
   const snapshot = beginUploadSnapshot(String(ext.instanceId));
   try {
@@ -80,6 +82,7 @@ export async function uploadWithPrecheck(ext: SurfaceExt, ignoreKeys: string[]):
             if (result === 'success') return;
             resolve({ success: 0, failKey: result, code: codeOfCheck(ext, result), message: '' });
           },
+          knownAnswers(ignoreKeys),
         )
         // It ends without a word when the user has left the page.
         .then(() => resolve({ success: 0, message: '' }), reject);

@@ -58,11 +58,13 @@ async function snapshotFromDeviceStatus(
   activeStages: readonly string[],
 ): Promise<ProcessingStateSnapshot | null> {
   const snCode = serialOf(ext);
-  let stage = '';
+  let stage: string;
   try {
     stage = asText(await ext.getCurrentStatus!());
   } catch (error) {
     pmLogger.warn('[nopm-fallback]', operation, failureText(error));
+    // A machine that does not answer may burn on.
+    stage = asText(ext.deviceInfo.currentStatus);
   }
   if (!activeStages.includes(stage)) {
     pmLogger.log('[nopm-fallback]', operation, '设备不在加工中', { snCode, stage, activeStages });
@@ -82,7 +84,7 @@ export async function fetchDeviceTaskIdFallback(ext: SurfaceExt): Promise<string
     return textOrNull(await (ext.getDeviceTaskId ? ext.getDeviceTaskId() : ext.apis?.getTaskId?.()));
   } catch (error) {
     pmLogger.warn('[nopm-fallback] 设备任务号查询失败', failureText(error));
-    return null;
+    return textOrNull(ext.deviceInfo.taskId);
   }
 }
 

@@ -1,11 +1,7 @@
 import * as z from 'zod';
 import { maskedJson } from '@/common/masked-json';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
-import {
-  requireExtBySn,
-  requireExtBySnStrict,
-  requireProcessingService,
-} from '@/main/device-src-bridge/core/device-access';
+import { requireExtBySn, requireProcessingService } from '@/main/device-src-bridge/core/device-access';
 import { assertExtMethod, callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { anyValue, bySerial, bySerialOrNothing, connectionGuard } from '../core/schemas';
@@ -57,7 +53,7 @@ const safetyKeyEndpoints: BridgeEndpoint[] = [
     request: bySerialOrNothing,
     response: z.object({ mdMode: z.boolean() }),
     async run({ snCode }) {
-      const ext = requireExtBySnStrict(snCode);
+      const ext = requireExtBySn(snCode);
       const getConfigs = assertExtMethod(ext, 'apis.getConfigs');
       const updateMode = assertExtMethod(ext, 'md.updateMode');
       const configs = (await getConfigs()) as { mdMode?: unknown } | undefined;
@@ -86,7 +82,7 @@ const informationEndpoints: BridgeEndpoint[] = [
       snCode: z.string().nullable(),
     }),
     run({ snCode }) {
-      const { deviceInfo: info } = requireExtBySnStrict(snCode);
+      const { deviceInfo: info } = requireExtBySn(snCode);
       return {
         workTime: numberOrNull(info.workTime),
         workTimes: numberOrNull(info.workTimes),
@@ -99,7 +95,7 @@ const informationEndpoints: BridgeEndpoint[] = [
     url: 'lr/refreshDeviceInfo',
     description: 'Reads everything from the device anew',
     request: bySerialOrNothing,
-    target: ({ snCode }) => requireExtBySnStrict(snCode),
+    target: ({ snCode }) => requireExtBySn(snCode),
     method: 'initDeviceInfo',
   }),
 ];

@@ -13,7 +13,7 @@ const logger = createTaggedLogger('[pv-bridge]');
 
 const axis = z.enum(['x', 'y', 'z']);
 /** Forward and back. */
-const dir = z.int();
+const dir = z.literal([1, -1]);
 
 const motionResult = z.object({
   success: z.boolean(),

@@ -1,6 +1,5 @@
 import * as z from 'zod';
-import { BusinessError } from '@/common/business-error';
-import { requireExtBySn, requirePm } from '@/main/device-src-bridge/core/device-access';
+import { requirePm, requirePmBySn } from '@/main/device-src-bridge/core/device-access';
 import { callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { bySerial, freeFormRecord, LONG_WORK_MS } from '../core/schemas';
@@ -12,34 +11,15 @@ import {
   processingStateFallback,
   resumeLocalTaskFallback,
 } from './job-by-status';
-import { currentExt, type SurfaceExt, serialOf } from './surface-ext';
+import { currentExt } from './surface-ext';
 
-function withManager(ext: SurfaceExt): SurfaceExt {
-  if (ext.processManager) return ext;
-  throw new BusinessError('PROCESS_MANAGER_UNAVAILABLE', 'ext.processManager is undefined on current device');
+/** Fails for a model without a process manager. */
+function current() {
+  requirePm();
+  return currentExt();
 }
 
-const current = () => withManager(currentExt());
-
-/**
- * The machine whose job a command is for: the one that is named, and no other. A current machine that has not
- * told its serial number yet may be the one, and must be stoppable.
- */
-function commanded({ snCode = '' }: { snCode?: string }): SurfaceExt {
-  const ext = requireExtBySn(snCode) as SurfaceExt;
-  const own = serialOf(ext);
-  if (snCode && own && own.toLowerCase() !== snCode.toLowerCase()) {
-    throw new BusinessError('COMMON_DISCONNECTED', `no loaded ext matches snCode=${snCode}`);
-  }
-  return withManager(ext);
-}
-
-/** The same for a cancel, which also counts for what its process manager does not know of yet. */
-function cancelled(payload: { snCode?: string }): SurfaceExt {
-  const ext = commanded(payload);
-  ext.orders.withdraw('frame', 'job');
-  return ext;
-}
+const commanded = ({ snCode }: { snCode?: string }) => requirePmBySn(snCode);
 
 const processingState = z
   .object({
@@ -117,7 +97,7 @@ const commandEndpoints: BridgeEndpoint[] = [
     throws: ['COMMON_DISCONNECTED'],
     request: bySerial,
     target: commanded,
-    method: 'processManager.startProcess',
+    method: 'startProcess',
   }),
   callEndpoint({
     url: 'pm/pauseProcessing',
@@ -125,7 +105,7 @@ const commandEndpoints: BridgeEndpoint[] = [
     throws: ['COMMON_DISCONNECTED'],
     request: bySerial,
     target: commanded,
-    method: 'processManager.pauseProcessing',
+    method: 'pauseProcessing',
   }),
   callEndpoint({
     url: 'pm/continueProcess',
@@ -133,15 +113,15 @@ const commandEndpoints: BridgeEndpoint[] = [
     throws: ['COMMON_DISCONNECTED'],
     request: bySerial,
     target: commanded,
-    method: 'processManager.continueProcess',
+    method: 'continueProcess',
   }),
   callEndpoint({
     url: 'pm/cancelProcessing',
     description: 'Cancels the job; a task that is still in the queue must be named',
     throws: ['COMMON_DISCONNECTED'],
     request: bySerial.extend({ taskId: z.string().optional() }),
-    target: cancelled,
-    method: 'processManager.cancelProcessing',
+    target: commanded,
+    method: 'cancelProcessing',
     args: ({ taskId }) => [taskId],
   }),
 ];
@@ -150,11 +130,7 @@ const preparationEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'pm/cancelUploadGCode',
     description: 'Ends the upload',
-    target() {
-      const ext = current();
-      ext.orders.withdraw('job');
-      return ext;
-    },
+    target: current,
     method: 'processManager.cancelUploadGCode',
   }),
   callEndpoint({

@@ -41,7 +41,6 @@ const switchEndpoint = (url: string, name: string, description: string): BridgeE
   });
 
 const frame = z.object({ gcode: z.string().min(1), loop: z.boolean().optional() });
-const frameArgs = ({ gcode, loop }: z.output<typeof frame>) => [{ gcode, loop }];
 
 /** A command of the machine itself, without an answer. */
 const commandEndpoint = (url: string, method: string, description: string): BridgeEndpoint =>
@@ -95,15 +94,15 @@ export const sabloEndpoints: BridgeEndpoint[] = [
     request: frame,
     method: 'processingJob.startWalkBorder',
     guard: 'none',
-    args: frameArgs,
+    args: ({ gcode, loop }) => [{ gcode, loop }],
   }),
   callEndpoint({
     url: 'lr310/replaceWalkBorder',
     description: 'Puts another program in the place of the one that frames',
     request: frame,
-    method: 'deviceCommandPort.replaceWalkBorder',
+    method: 'frame.replace',
     guard: 'none',
-    args: frameArgs,
+    args: ({ gcode, loop }) => [gcode, { loop }],
   }),
   commandEndpoint('lr310/stopWalkBorder', 'deviceCommandPort.stopWalkBorder', 'Ends framing'),
   commandEndpoint(

@@ -26,7 +26,7 @@ export type GuardedUpload = (
   run: (upload: () => Promise<unknown>) => Promise<unknown>,
   onBlocked: (key: string) => void,
   options: { autoStart: number; ignoreKeys: string[] },
-) => Promise<{ code?: number; key?: unknown } | undefined>;
+) => Promise<{ code?: number; key?: unknown; message?: string } | undefined>;
 
 /** Members of extensions that only the call surface uses; many models lack some of them. */
 export interface SurfaceExt extends Ext {
@@ -36,7 +36,7 @@ export interface SurfaceExt extends Ext {
   readonly processManager?: ProcessManager & { uploadGCode?: GuardedUpload };
   readonly checker?: { device?: DeviceChecker };
   readonly snResourcePath?: { readonly previewPath?: string };
-  checkDataBeforeProcess?(): Promise<unknown>;
+  checkDataBeforeProcess?(answers: { ignoreKeys: readonly string[] }): Promise<unknown>;
   getCurrentStatus?(): unknown;
   getDeviceTaskId?(): unknown;
 }

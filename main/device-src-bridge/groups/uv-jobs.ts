@@ -16,7 +16,6 @@ import {
   text,
   wrapped,
 } from '../core/shapes';
-import { currentExt } from './surface-ext';
 
 const named = z.object({ id: z.string().optional() });
 
@@ -42,11 +41,6 @@ const commandEndpoints: BridgeEndpoint[] = [
     description: 'Cancels a job, by default the one that the printer is at and any that is being started',
     throws: connectionGuard,
     request: named,
-    target({ id }) {
-      const ext = currentExt();
-      if (!id) ext.orders.withdraw('job');
-      return ext;
-    },
     method: 'cancelProcessing',
     args: ({ id }) => [id],
   }),

@@ -67,6 +67,8 @@ export const messagePushes: Partial<Record<ExtMessageType, Publish>> = {
   }),
   'ext:md:safetyAlert': event('mdSafetyAlert', 'lr', 'The safety key switch has stopped the machine', {
     kind: text,
+    deviceId: text,
+    deviceName: text,
   }),
   'ext:md:startError': event('mdStartError', 'lr', 'The safety key switch refuses a start', { code: text }),
   'ext:powerDown:resume': event('pvPowerDownResume', 'pv', 'A job that a power loss cut off can go on', {

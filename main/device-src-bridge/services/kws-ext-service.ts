@@ -122,11 +122,11 @@ export class KwsExtService implements ExtService {
     return this.ext()?.checkFirmwareHasUpdate();
   }
 
-  async updateFirmware({ files }: Pick<FirmwareCheckResult, 'files'>): Promise<void> {
+  async updateFirmware(found: FirmwareCheckResult): Promise<void> {
     const ext = this.ext();
     if (ext?.config?.runsOwnUpdate && ext.startFirmwareUpdate) {
       // It takes as long as it takes.
-      ext.startFirmwareUpdate().catch((error) => logger.error('the firmware update failed', error));
+      ext.startFirmwareUpdate(found).catch((error) => logger.error('the firmware update failed', error));
       return;
     }
     // A laser takes the file itself: it would burn the address.
@@ -135,8 +135,9 @@ export class KwsExtService implements ExtService {
     }
     const update = ext?.apis?.updateFirmware;
     if (!update) throw new Error('the current device cannot be updated');
-    if (!files[0]) throw new Error('there is no firmware to install');
-    await update({ data: { url: files[0].url } });
+    const [file] = found.files;
+    if (!file) throw new Error('there is no firmware to install');
+    await update({ data: { url: file.url } });
   }
 
   getDeviceLog(ext?: Ext): Promise<File> {

@@ -8,17 +8,18 @@ type UploadGCode = (
   onCheck: (status: string) => void,
 ) => Promise<unknown>;
 
+const orders = new Orders();
 const processing = {
   estimatedTime: async () => 90,
   updateTotalTime: vi.fn(),
   uploadGCode: vi.fn<UploadGCode>(),
-  cancelUploadGCode: vi.fn(),
-  cancelProcess: vi.fn(),
+  cancelUploadGCode: vi.fn(async () => orders.withdraw('job')),
+  cancelProcess: vi.fn(async () => orders.withdraw('job', 'frame')),
   startWalkBorder: vi.fn(),
-  stopWalkBorder: vi.fn(),
+  stopWalkBorder: vi.fn(async () => orders.withdraw('frame')),
 };
 const ext = {
-  orders: new Orders(),
+  orders,
   deviceInfo: { power: 20 },
   processing,
   generatePrograms: vi.fn((_isFrameOnly: boolean, make: () => Promise<unknown>) => make()),

@@ -71,13 +71,19 @@ export class KwsProcessingService implements ProcessingService {
   }
 
   async stopWalkBorder(): Promise<void> {
-    const { ext } = this;
-    ext.orders.withdraw('frame');
-    await ext.processing.stopWalkBorder();
+    await this.ext.processing.stopWalkBorder();
   }
 
+  /** Nothing when nobody can tell, as without a job. */
   async estimatedTime(): Promise<number | undefined> {
-    return this.parts.device.ext.value?.processing.estimatedTime();
+    try {
+      const seconds = await this.parts.device.ext.value?.processing.estimatedTime();
+      // Below 0 it is not known.
+      return Number(seconds) >= 0 ? seconds : undefined;
+    } catch (error) {
+      logger.error('estimatedTime error', failureRecord(error));
+      return undefined;
+    }
   }
 
   /** Completes when the job is on the device. */
@@ -92,9 +98,7 @@ export class KwsProcessingService implements ProcessingService {
   }
 
   async cancelUploadGCode(): Promise<void> {
-    const { ext } = this;
-    ext.orders.withdraw('job');
-    await ext.processing.cancelUploadGCode();
+    await this.ext.processing.cancelUploadGCode();
   }
 
   async pauseProcess(): Promise<void> {
@@ -106,9 +110,7 @@ export class KwsProcessingService implements ProcessingService {
   }
 
   async cancelProcess(): Promise<void> {
-    const { ext } = this;
-    ext.orders.withdraw('frame', 'job');
-    await ext.processing.cancelProcess();
+    await this.ext.processing.cancelProcess();
   }
 }
 

@@ -77,6 +77,9 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
   messageHandler?: (message: ChannelMessage) => void;
   disconnectHandler?: (close: CloseRecord) => void;
 
+  /** When the machine last gave a sign of life here. */
+  heardAt = 0;
+
   private readonly pipeline: RequestPipeline;
   private readonly disconnectEventType: ConnectorEvent;
   private connectPromise: Promise<void> | undefined;
@@ -194,6 +197,7 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
   }
 
   handleMessage(raw: unknown): void {
+    this.heardAt = Date.now();
     this.parts.heartbeat.notifyMessage();
     for (const message of this.parts.codec.decode(raw)) {
       this.fileManager?.processFileTransferData(message);

@@ -160,6 +160,36 @@ test('follows the machine to a new address; until then the cloud brings its repo
   expect(takeLog()).not.toContain('cloud report');
 });
 
+test('what only the cloud has brought while the LAN was dead is told once, ahead of everything else', async () => {
+  const { device, connector, takeLog } = await createFakeDevice();
+  await connector.connect();
+  const lan = device.lan.get('10.0.0.7')!;
+  const told: unknown[] = [];
+  connector.mqttMessageHandler = ({ data }) => {
+    device.log.push('told');
+    told.push((data as { info: string }).info);
+  };
+  const reportOf = (info: string) => ({ level: 'warning', module: 'FIRE_RECOGNITION', info });
+  const byLan = (info: string) =>
+    lan.handleMessage({ type: 'request', method: 'REPORT', data: reportOf(info) });
+  const byCloud = (info: string) => device.report({ url: '/fire/alarm', data: reportOf(info) });
+
+  byCloud('brought before by the cloud');
+  await vi.advanceTimersByTimeAsync(10);
+  byLan('flame');
+  await vi.advanceTimersByTimeAsync(500);
+  // The LAN has died by now.
+  byCloud('flame');
+  byCloud('flame');
+  byCloud('grave flame');
+  takeLog();
+  await vi.advanceTimersByTimeAsync(12_000);
+  expect(told).toEqual([]);
+  device.unplug();
+  expect(told).toEqual(['flame', 'grave flame']);
+  expect(takeLog()).toEqual(['reconnect', 'told', 'told', 'status false true']);
+});
+
 test('another machine at the same address never gets the commands', async () => {
   const { device, connector } = await createFakeDevice();
   device.serialNumber = 'SN8';

@@ -11,6 +11,7 @@ import type { ConnectIntent, ConnectIntentEvent } from './connect-intent';
 import { ConnectStateHost } from './connect-state-host';
 import { DeviceChannels } from './device-channels';
 import { LocalRecoveryWatch, type RecoveringConnection } from './local-recovery-watch';
+import { MissedReports } from './missed-reports';
 import { reportedAddress } from './reported-address';
 
 /** Where a device connector gets its channels; machines at one address share one. */
@@ -51,6 +52,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
 
   readonly stateHost: ConnectStateHost;
   private readonly recoveryWatch = new LocalRecoveryWatch(this);
+  private readonly missedReports = new MissedReports();
   /** The owner knows that the machine is gone. */
   private hasClosed = false;
   /** The machine has told a new address, and the LAN channel does not lead there yet. */
@@ -224,7 +226,9 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     const previous = this.wsConnector;
     this.wsConnector = connector;
     connector.messageHandler = (message) => {
-      if (connector.isConnected) this.messageHandler?.(message);
+      if (!connector.isConnected) return;
+      this.missedReports.noteLan(message);
+      this.messageHandler?.(message);
     };
     connector.disconnectHandler = this.handleLocalDisconnect;
     if (!previous || previous === connector) return;
@@ -270,7 +274,16 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
       message.method === 'NOTIFY-RECORD' && modelOf(this.deviceInfo?.extId)?.link?.sendsRecords;
     if (!this.isLocalConnected || this.staleLocalWsAfterIpChange || isRecord) {
       this.mqttMessageHandler?.(message);
+    } else {
+      this.missedReports.keep(message);
     }
+  }
+
+  /** While the lost LAN channel still passed for alive, a flame may have been reported through the cloud alone. */
+  private handOverMissedReports(): void {
+    const missed = this.missedReports.takeSince(this.wsConnector?.heardAt ?? 0);
+    if (!this.isWanted()) return;
+    for (const message of missed) this.mqttMessageHandler?.(message);
   }
 
   private followAddress(message: ChannelMessage): void {
@@ -289,6 +302,8 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
 
   private readonly handleLocalDisconnect = (close: CloseRecord): void => {
     this.dispatch({ type: 'LOCAL_DOWN' });
+    // Older than the state that is read from now on.
+    this.handOverMissedReports();
     this.notifyStatus();
     this.wsDisconnectHandler?.(close);
     this.notifyDeviceDisconnectedOnce(close);

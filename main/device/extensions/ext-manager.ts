@@ -45,7 +45,9 @@ export class ExtensionManager {
     if (!snCode)
       return candidates.find(({ connected }) => connected) ?? candidates.find(serialOf) ?? candidates[0];
     const own = candidates.filter((ext) => serialOf(ext) === snCode);
-    return own.find(({ connected }) => connected) ?? own[0] ?? candidates.find((ext) => !serialOf(ext));
+    // A connected one belongs to its machine, also while that has not told its serial number.
+    const isFree = (ext: Ext) => !serialOf(ext) && !ext.connected;
+    return own.find(({ connected }) => connected) ?? own[0] ?? candidates.find(isFree);
   }
 
   /** Whether two keys name one device instance, under whatever of its ids the model appears. */

@@ -351,13 +351,15 @@ test('fifty plug cycles leave as many timers and listeners as one', async () => 
 test('with the user all machines go, connected or on their way, and none comes back', async () => {
   const machines = twoMachines();
   const { rows, manager, connections, tap, wait } = await createWorld(machines);
-  await tap(rows[0]);
+  const job = { forget: vi.fn() };
+  Object.assign(await tap(rows[0]), { job });
   machines[B]!.delay = 1000;
   const late = expect(tap(rows[1])).rejects.toThrow();
   await wait(500);
   manager.leaveAccount();
   await wait(60_000);
   await late;
+  expect(job.forget).toHaveBeenCalledOnce();
   expect([manager.currentInstanceId.value, manager.connectedExts.size]).toEqual(['', 0]);
   for (const [address, machine] of Object.entries(machines)) {
     expect(machine.connector!.isConnected, address).toBe(false);

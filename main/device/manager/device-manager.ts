@@ -17,7 +17,7 @@ const logger = createLogger('[设备管理]');
 
 export interface DeviceManagerServices {
   connections: ConnectionManager;
-  extensions: LoadedExtensions;
+  extensions: LoadedExtensions & { readonly exts: readonly Ext[] };
   devices: KnownDevices;
   scanner: Pick<WifiDeviceScanner, 'wifiList' | 'stopWifiList'>;
   account: { isDeviceBound(deviceId: string): boolean; isCloudChannelBlocked(): boolean };
@@ -61,9 +61,9 @@ export class DeviceManager extends CurrentDeviceHolder {
     });
   }
 
-  /** Follows the current device's job from now on. */
+  /** Follows the jobs of all devices from now on. */
   init(): void {
-    watchProcessing(this, this.services.restoreTask);
+    watchProcessing(this, { findExt: (id) => this.getExt(id), restoreTask: this.services.restoreTask });
   }
 
   /** By address, "-" and cloud id of the device. */
@@ -228,6 +228,8 @@ export class DeviceManager extends CurrentDeviceHolder {
     this.clearDevice();
     this.services.connections.closeAll();
     for (const key of [...this.connectedExts.keys()]) this.delConnectedExt(key);
+    // A cancel of his that got no answer would end the next user's job.
+    for (const { job } of this.services.extensions.exts) job?.forget();
   }
 
   private isCurrent(ext: Ext): boolean {

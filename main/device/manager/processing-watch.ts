@@ -7,16 +7,30 @@ const logger = createLogger('[设备管理]');
 
 const ENDED: readonly string[] = ['CANCEL_PROCESS', 'FINISH_PROCESS'];
 
-/** Reports how the job that this app has uploaded goes on. */
-export function watchProcessing(device: CurrentDeviceHolder, restoreTask: (ext: Ext) => void): void {
-  watch(device.currentStatus, (currentStatus) => {
-    logger.log('[初始化] 当前状态变化', currentStatus);
-    const ext = device.ext.value;
-    if (!ext?.hasUploadGcode || !currentStatus) return;
-    const status = ext.handleProcessingTaskStatus?.(currentStatus) ?? currentStatus;
-    restoreTask(ext);
-    void reportTask(ext, status);
-    ext.pushProcessingStatusToMessageCenter(status);
+export interface ProcessingWatchOptions {
+  findExt(instanceId: string): Ext | undefined;
+  restoreTask(ext: Ext): void;
+}
+
+/** Reports how the jobs that this app has uploaded go on, on whichever machine. */
+export function watchProcessing(
+  { deviceData }: Pick<CurrentDeviceHolder, 'deviceData'>,
+  { findExt, restoreTask }: ProcessingWatchOptions,
+): void {
+  const known = new WeakMap<Ext, string | undefined>();
+  watch(deviceData, (machines) => {
+    for (const instanceId of Object.keys(machines)) {
+      const ext = findExt(instanceId);
+      const currentStatus = ext?.deviceInfo.currentStatus;
+      if (!ext || currentStatus === known.get(ext)) continue;
+      known.set(ext, currentStatus);
+      logger.log('[初始化] 当前状态变化', instanceId, currentStatus);
+      if (!ext.hasUploadGcode || !currentStatus) continue;
+      const status = ext.handleProcessingTaskStatus?.(currentStatus) ?? currentStatus;
+      restoreTask(ext);
+      void reportTask(ext, status);
+      ext.pushProcessingStatusToMessageCenter(status);
+    }
   });
 }
 

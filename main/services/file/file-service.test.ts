@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { MiddleCenter } from '../../bridge/hub';
 import { VyxFileHelper } from './file-service';
 
@@ -244,4 +244,46 @@ test('tells downloads of the same moment apart, and cancels the one that is mean
   await expect(downloads[1]).rejects.toThrow('cancel');
   await expect(downloads[2]).rejects.toThrow('networkError');
   expect(await downloads[0]).toBe('/first');
+});
+
+describe('two programs for two machines', () => {
+  const send = (files: VyxFileHelper, url: string) => {
+    let cancel!: () => void;
+    const end = files
+      .uploadGcode(url, '', '', 'a', false, undefined, (it) => {
+        cancel = it;
+      })
+      .catch(({ message }) => message);
+    return { end, cancel: () => cancel() };
+  };
+  const turn = () => new Promise((resolve) => setTimeout(resolve));
+
+  test('are sent one after the other', async () => {
+    const { files, requests, push } = connect();
+    const [first, second] = [send(files, 'first'), send(files, 'second')];
+    await turn();
+    expect(requests.map(([, url]) => url)).toEqual(['first']);
+    push('uploadGcode', '{"code":0}');
+    expect(await first.end).toEqual({ code: 0 });
+    await turn();
+    push('uploadGcode', '{"code":1}');
+    expect(await second.end).toEqual({ code: 1 });
+    first.cancel();
+    expect(requests.map(([, url]) => url)).toEqual(['first', 'second']);
+  });
+
+  test('are cancelled one by one', async () => {
+    const { files, requests, push } = connect();
+    const [first, second, third] = ['first', 'second', 'third'].map((url) => send(files, url));
+    second!.cancel();
+    expect(await second!.end).toBe('canceled');
+    expect(requests).toHaveLength(1);
+    first!.cancel();
+    push('uploadGcode', -1);
+    expect(await first!.end).toBe('uploadGcode error');
+    await turn();
+    expect(requests.map(([method, url]) => url ?? method)).toEqual(['first', 'cancelUploadGcode', 'third']);
+    push('uploadGcode', '{}');
+    expect(await third!.end).toEqual({});
+  });
 });

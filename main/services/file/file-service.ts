@@ -23,6 +23,11 @@ interface TransferCallbacks {
 export class VyxFileHelper extends ProjectFiles implements FileHelper, FileSystem {
   private readonly transfers = new Transfers();
 
+  constructor(...args: ConstructorParameters<typeof ProjectFiles>) {
+    super(...args);
+    globalThis.window?.addEventListener('pagehide', () => this.transfers.stopOrders());
+  }
+
   override processEvent({ eventName, data }: BridgeEvent): void {
     this.transfers.report(eventName, data);
   }
@@ -116,8 +121,9 @@ export class VyxFileHelper extends ProjectFiles implements FileHelper, FileSyste
     taskId?: string,
   ): Promise<T> {
     const start = () => this.request(name, params, 5000);
-    const result = this.transfers.follow<T>(name, start, { onProgress, taskId });
-    onCancel?.(() => this.notify(transferKinds[name].cancelMethod, taskId ? [taskId] : [], 5000));
+    const stop = () => this.notify(transferKinds[name].cancelMethod, taskId ? [taskId] : [], 5000);
+    const { result, cancel } = this.transfers.follow<T>(name, { start, stop, onProgress, taskId });
+    onCancel?.(cancel);
     return result;
   }
 }

@@ -14,6 +14,8 @@ interface TransferKind {
   endsWithStart?: boolean;
   /** Several can run at a time: their events carry the id that they were started with. */
   hasTaskId?: boolean;
+  /** A machine begins what it brings: the next one waits, and none goes on without its page. */
+  isOrder?: boolean;
   read(data: unknown): Report;
 }
 
@@ -38,7 +40,12 @@ const downloadErrors: Record<number, string> = { [-2]: 'networkError', [-3]: 'ca
 
 /** The transfers that the phone accepts at once and then reports by events of the same name. */
 export const transferKinds = {
-  uploadGcode: { cancelMethod: 'cancelUploadGcode', refusal: 'upload error', read: readGcodeUpload },
+  uploadGcode: {
+    cancelMethod: 'cancelUploadGcode',
+    refusal: 'upload error',
+    isOrder: true,
+    read: readGcodeUpload,
+  },
   uploadVyx: {
     cancelMethod: 'cancelUploadVyx',
     refusal: 'upload error',
@@ -84,6 +91,9 @@ export const transferKinds = {
 
 export type TransferName = keyof typeof transferKinds;
 
+/** How long the phone may take to confirm a cancel. Some never do. */
+const CANCEL_MS = 3000;
+
 interface Transfer {
   onProgress?: (progress: never) => void;
   resolve(result: unknown): void;
@@ -91,26 +101,76 @@ interface Transfer {
 }
 
 interface FollowOptions extends Pick<Transfer, 'onProgress'> {
+  start(): Promise<unknown>;
+  /** Has the phone end it. */
+  stop(): unknown;
   taskId?: string;
+}
+
+export interface FollowedTransfer<T> {
+  readonly result: Promise<T>;
+  cancel(): void;
 }
 
 /** Follows the running transfers from their start to the event that ends them. */
 export class Transfers {
-  private readonly running = new Map<string, Transfer>();
+  private readonly running = new Map<string, Transfer & Pick<FollowOptions, 'stop'>>();
+  /** The end of the last order of each kind, while there is one. */
+  private readonly lastOrders = new Map<string, Promise<unknown>>();
 
-  /** A later transfer without an id takes the place of the earlier one of its kind. */
-  follow<T>(
+  /**
+   * A later transfer without an id takes the place of the earlier one of its kind. An order waits for it instead: the
+   * phone tells all by one event, and ends whichever runs.
+   */
+  follow<T>(name: TransferName, options: FollowOptions): FollowedTransfer<T> {
+    const { isOrder }: TransferKind = transferKinds[name];
+    if (!isOrder) return this.begin<T>(name, options);
+    const before = this.lastOrders.get(name);
+    if (!before) return this.keepAsLast(name, this.begin<T>(name, options));
+
+    let cancel!: () => void;
+    const result = new Promise<T>((resolve, reject) => {
+      let isCancelled = false;
+      cancel = () => {
+        isCancelled = true;
+        reject(new Error('canceled'));
+      };
+      void before.then(() => {
+        if (isCancelled) return;
+        const begun = this.begin<T>(name, options);
+        cancel = begun.cancel;
+        begun.result.then(resolve, reject);
+      });
+    });
+    return this.keepAsLast(name, { result, cancel: () => cancel() });
+  }
+
+  private keepAsLast<T>(name: TransferName, transfer: FollowedTransfer<T>): FollowedTransfer<T> {
+    const end = Promise.allSettled([this.lastOrders.get(name), transfer.result]).then(() => {
+      if (this.lastOrders.get(name) === end) this.lastOrders.delete(name);
+    });
+    this.lastOrders.set(name, end);
+    return transfer;
+  }
+
+  private begin<T>(
     name: TransferName,
-    start: () => Promise<unknown>,
-    { onProgress, taskId = '' }: FollowOptions,
-  ): Promise<T> {
-    const { refusal, endsWithStart }: TransferKind = transferKinds[name];
+    { start, stop, onProgress, taskId = '' }: FollowOptions,
+  ): FollowedTransfer<T> {
+    const { refusal, endsWithStart, isOrder }: TransferKind = transferKinds[name];
     const key = name + taskId;
-    return new Promise<unknown>((resolve, reject) => {
-      const transfer = { onProgress, resolve, reject };
+    let cancel!: () => void;
+    const result = new Promise<unknown>((resolve, reject) => {
+      const transfer = { onProgress, resolve, reject, stop };
+      const isRunning = () => this.running.get(key) === transfer;
       const fail = (error: unknown) => {
-        if (this.running.get(key) === transfer) this.running.delete(key);
+        if (isRunning()) this.running.delete(key);
         reject(error);
+      };
+      cancel = () => {
+        if (isOrder && !isRunning()) return;
+        stop();
+        if (isOrder) setTimeout(fail, CANCEL_MS, new Error('canceled'));
       };
       this.running.set(key, transfer);
       start().then((isAccepted) => {
@@ -118,6 +178,14 @@ export class Transfers {
         else if (endsWithStart) resolve(true);
       }, fail);
     }) as Promise<T>;
+    return { result, cancel };
+  }
+
+  /** The page goes: nobody could stop any more what a machine is being sent. */
+  stopOrders(): void {
+    for (const [name, { isOrder }] of Object.entries<TransferKind>(transferKinds)) {
+      if (isOrder) this.running.get(name)?.stop();
+    }
   }
 
   /** Takes the events of the file service; those that belong to no running transfer are ignored. */

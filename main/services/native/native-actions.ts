@@ -40,6 +40,8 @@ function postAction(method: string, values: Record<string, unknown> = {}): void 
 
 /** What the native app does for the page. Actions that answer nothing are posted, and only iOS takes them. */
 export class NativeActionsClient extends nativeClient('xnative', calls) {
+  private openWarnings = 0;
+
   openSafari(url: string): void {
     postAction('openUrl', { url });
   }
@@ -52,8 +54,10 @@ export class NativeActionsClient extends nativeClient('xnative', calls) {
     postAction('needBackgroundTask', { isNeed });
   }
 
+  /** Several devices may warn at once: it lasts until the last of their dialogs has closed. */
   deviceWarning(isWarning: boolean): void {
-    postAction('deviceWarning', { isWarning });
+    this.openWarnings = Math.max(0, this.openWarnings + (isWarning ? 1 : -1));
+    postAction('deviceWarning', { isWarning: this.openWarnings > 0 });
   }
 
   mainWindowLoaded(): void {

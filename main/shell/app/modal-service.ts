@@ -27,8 +27,11 @@ export interface TipModalOptions {
   overlayClass?: string;
   width?: string | number;
   gauss?: boolean;
+  /** Takes the dialog away again. */
+  signal?: AbortSignal;
   onConfirm?: () => void;
-  onCancel?: () => void;
+  /** Hears in which way the dialog was left, "cancel" or another. */
+  onCancel?: (way: string) => void;
 }
 
 /** Dialogs that the native screens show; a caller of this host may ask for them, and nothing happens. */
@@ -95,7 +98,7 @@ class HostModalService {
   }
 
   showTipModal(options: TipModalOptions): void {
-    const { className, overlayClass, width, gauss } = options;
+    const { className, overlayClass, width, gauss, signal } = options;
     this.ask(
       {
         icon: options.iconName,
@@ -110,6 +113,7 @@ class HostModalService {
         overlayClass,
         width,
         gauss,
+        signal,
       },
       options,
     );
@@ -154,7 +158,7 @@ class HostModalService {
   ): void {
     showDialog({ buttonTheme: 'round-button', ...dialog }).then(
       () => onConfirm?.(),
-      () => onCancel?.(),
+      (way) => onCancel?.(way),
     );
   }
 }

@@ -11,7 +11,7 @@ const logger = createLogger('[i18n]');
 export interface PackVersion {
   version: string;
   fileUrl: string;
-  fileMd5: string;
+  fileMd5?: string;
 }
 
 const ANY_APP_VERSION = '0.0.0';
@@ -81,6 +81,11 @@ export class PackUpdater {
       } finally {
         this.latestVersionInfo = undefined;
         this.downloadCancelable = undefined;
+      }
+      // A damaged one must not take the place of the good texts.
+      const { fileMd5 } = latest;
+      if (fileMd5 && fileMd5.toLowerCase() !== (await QoApi.fileHelper.calculateMd5(archive)).toLowerCase()) {
+        throw new Error('the archive arrived damaged');
       }
       const folder = await this.unZip(archive);
       await QoApi.fileHelper.copy(folder, toAppPath(LANGUAGE_FOLDER));

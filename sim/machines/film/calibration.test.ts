@@ -2,6 +2,7 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import { createCalibratedPrinter } from '@/exts/film/calibration/fake-calibration';
 import { extractTarGz } from '../../phone/archives';
 import { PhoneFiles } from '../../phone/files';
@@ -12,30 +13,34 @@ import { runCall } from '../request';
 import type { SimulatedModel } from '../simulated-model';
 import { simulateCalibration } from './calibration';
 
+/** How long the phone looks at pictures. */
+const LOOK_MS = 20;
+
 let folder: string;
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'printer-'));
 });
 afterEach(() => rm(folder, { recursive: true }));
 
-/** The app's calibration, and a simulated printer and phone. */
-async function connect(blockedNozzles: number) {
+/** The app's calibration, and a simulated printer beside a simulated phone. */
+async function connect(blockedNozzles: number, sn = 'PV210SIM30') {
   let printer!: ReturnType<typeof simulateCalibration>;
   const model = {
-    ...{ name: 'PV210', sn: 'PV210SIM', firmware: '1' },
+    ...{ name: 'PV210', sn, firmware: '1' },
     createWays(machine: Machine) {
       printer = simulateCalibration(machine, 5);
       return { switches: printer.switches };
     },
   } as unknown as SimulatedModel;
   const times = {} as never;
-  const machine = new Machine(model, { address: '', dataFolder: join(folder, 'printer'), times });
+  const machine = new Machine(model, { address: '', dataFolder: join(folder, sn), times });
   await machine.files.create();
   machine.setSwitches({ blockedNozzles } as never);
 
   const files = new PhoneFiles(join(folder, 'phone'));
   const kit = calibrationKit({ files } as PhoneContext);
   const { ext, calibration, apis, messages } = createCalibratedPrinter();
+  ext.deviceInfo = { snCode: sn };
   const call = (path: string) => async (request: { data: object }) => {
     const { code, data } = await runCall(machine, printer.calls, {
       ...{ method: 'POST', path, params: {} },
@@ -59,8 +64,10 @@ async function connect(blockedNozzles: number) {
     writeData: (path: string, data: ArrayBuffer) => files.write(path, new Uint8Array(data)),
     unzipGzToDir: (archive: string, target: string) => extractTarGz(files.onDisk(archive), files, target),
   });
-  ext.deviceContext.zqm.getDtfCameraCalibResultSync = async ({ calibAction, imgPath }) =>
-    (await kit.getDtfCameraCalibResultSync!([calibAction, imgPath] as never, {} as never)) as object;
+  ext.deviceContext.zqm.getDtfCameraCalibResultSync = async ({ calibAction, imgPath }) => {
+    await sleep(LOOK_MS);
+    return (await kit.getDtfCameraCalibResultSync!([calibAction, imgPath] as never, {} as never)) as object;
+  };
   machine.on('report', ({ module, type }) => {
     if (module === 'CALIBRATE') void calibration.handleCalibrationSocketInfo(type);
   });
@@ -84,6 +91,16 @@ it.each([
   const stored = machine.configs.printerCali as object;
   expect(Object.keys(stored)).toHaveLength(result === 'success' ? 5 : 1);
   await vi.waitFor(() => expect(printer.isRunning).toBe(false));
+});
+
+it('gives each of two printers its own values, also when they are calibrated together', async () => {
+  const printers = [await connect(0, 'PV210SIM100'), await connect(0, 'PV230SIM200')];
+  for (const { calibration } of printers) await calibration.startAutoCalibrationForNative();
+  for (const { result } of printers) expect(await result()).toMatchObject({ result: 'success' });
+  expect(printers.map(({ machine }) => machine.configs.printerCali)).toMatchObject([
+    { CamCali: { X: 0.12 * 1.1 }, WhiteYCali: { dirY: 0.1 * 1.1 } },
+    { CamCali: { X: 0.12 * 1.2 }, WhiteYCali: { dirY: 0.1 * 1.2 } },
+  ]);
 });
 
 it('ends the calibration when somebody opens the lid', async () => {

@@ -9,7 +9,7 @@ const PICTURES = 'caliPic.tar.gz';
 const MARKS = 'marks.json';
 
 /** By step: how the printer says that the pattern is on film and photographed, and how far off its marks are. */
-const patterns: Record<string, { notice: string; marks: object }> = {
+const patterns: Record<string, { notice: string; marks: Record<string, number> }> = {
   CamCali: { notice: 'CALI_CAM_FINISHED', marks: { X: 0.12, Y: -0.05 } },
   nozzle: { notice: 'CALI_NOZ_FINISHED', marks: {} },
   StepCali: { notice: 'CALI_STEP_DIR_FINISHED', marks: { stepper: 0.998 } },
@@ -37,6 +37,12 @@ export function simulateCalibration(machine: Machine, orderMs = 1200) {
     return {};
   }
 
+  /** No two printers are assembled alike. */
+  function marksOf(marks: Record<string, number>) {
+    const share = Number(/\d+$/.exec(machine.model.sn)?.[0] ?? 0) / 1000;
+    return Object.fromEntries(Object.entries(marks).map(([name, value]) => [name, value * (1 + share)]));
+  }
+
   async function photograph(marks: object) {
     const [picture, tar, archive] = [MARKS, 'caliPic.tar', PICTURES].map((name) =>
       machine.files.path(3, name),
@@ -60,7 +66,7 @@ export function simulateCalibration(machine: Machine, orderMs = 1200) {
       const pattern = patterns[data.action];
       if (!pattern) return {};
       return order(pattern.notice, () =>
-        photograph({ ...pattern.marks, isBlocked: switches.blockedNozzles > 0 }),
+        photograph({ ...marksOf(pattern.marks), isBlocked: switches.blockedNozzles > 0 }),
       );
     }),
     'POST /calibration/update': command((_, { data: { action, value } }) => {

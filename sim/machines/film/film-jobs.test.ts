@@ -1,102 +1,11 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { IDBFactory } from 'fake-indexeddb';
+import { readFile } from 'node:fs/promises';
 import { strFromU8, unzipSync } from 'fflate';
-import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
-import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
-import { fakeContexts } from '@/ext-framework/core/fake-ext';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
-import { Ext as Pv210 } from '@/exts/PV210';
-import { Ext as Pv230 } from '@/exts/PV230';
-import { COMMON_VIEW_EVENT, MESSAGE_VIEW_EVENT } from '@/main/bridge/view-events';
-import { TaskManager } from '@/main/services/tasks/task-manager';
-import { freeAddress } from '@/tests/harness/free-address';
-import { startMachines } from '..';
-import { joinExtension } from '../join-extension';
-import type { SimulatedMachine } from '../simulated-machine';
-import { openDesign, startTestPhone } from './test-phone';
+import { type Model, models, printSettings as settings, startFilmPrinters } from './test-app';
+import { openDesign } from './test-phone';
 
-const folder = await mkdtemp(join(tmpdir(), 'film-'));
-const phone = await startTestPhone();
-const machines = await startMachines({
-  address: await freeAddress(),
-  dataFolder: folder,
-  times: { job: 2000, frame: 60_000, done: 20 },
-});
-afterAll(async () => {
-  await machines.stop();
-  await phone.close();
-  await rm(folder, { recursive: true });
-});
-
-let databases: IDBFactory;
-let stored: Map<string, unknown>;
-beforeEach(() => {
-  databases = new IDBFactory();
-  stored = new Map([['macAddress', 'this-phone']]);
-  vi.stubGlobal('appDataPath', '/AppData');
-  vi.stubGlobal('indexedDB', databases);
-  vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined });
-  vi.stubGlobal('QoApi', { kwsProcessingService: phone.kwsProcessingService });
-  vi.spyOn(console, 'debug').mockImplementation(() => undefined);
-  return () => vi.unstubAllGlobals();
-});
-
-const models = { PV210: Pv210, PV230: Pv230 };
-type Model = keyof typeof models;
-
-const machineOf = (model: Model) =>
-  machines.list.find((machine) => machine.model.deviceCode === model) as SimulatedMachine;
-
-const settings = {
-  frameWidth: 356,
-  frameHeight: 460,
-  whiteInkLayer: 'spot-W1',
-  stripPosition: 'left',
-  dpiAndPassNum: '720_900_6',
-  optionalIccFileName: 'default',
-  imagePrinting: true,
-  colorInkMode: 'free',
-  colorC: 0.8,
-  whiteInkMode: 'professional',
-  whiteInkCurvePoints: [10, 20, 30, 40, 50, 60, 70],
-};
-
-/** A new start of the app beside the printer, which goes on with what it is at. */
-async function startApp(model: Model): Promise<FilmPrinterExt> {
-  const storage = {
-    get: (name: string, fallback: unknown) => stored.get(name) ?? fallback,
-    set: (name: string, value: unknown) => void stored.set(name, value),
-  };
-  const contexts = fakeContexts({
-    appContext: {
-      projectName: 'Shirt',
-      projectId: '1',
-      isDarkMode: { value: false },
-      utils: { storage: () => storage, gtmDeviceException() {}, taskManager: new TaskManager() },
-    },
-    deviceContext: {
-      appDataPath: '/AppData',
-      fileHelper: phone.fileHelper,
-      zqm: phone.zqm,
-      commonEventNames: COMMON_VIEW_EVENT,
-      messageEventNames: MESSAGE_VIEW_EVENT,
-    },
-  }) as ExtContexts;
-  const ext = new models[model](contexts, 'Mobile');
-  const part = await joinExtension(ext, machineOf(model));
-  onTestFinished(() => {
-    part();
-    ext.dispose();
-  });
-  return ext;
-}
-
-async function prepare(ext: FilmPrinterExt) {
-  const { path, id } = await openDesign(phone, settings);
-  await ext.processManager.generateGcodeFromVyx(path, id);
-}
+const { phone, startApp, prepare, jobOf } = await startFilmPrinters();
 
 describe.each(Object.keys(models) as Model[])('%s', (model) => {
   test('prints a design, and has it in its history after a new start of the app', async () => {
@@ -167,6 +76,29 @@ describe.each(Object.keys(models) as Model[])('%s', (model) => {
     });
     expect(sent).not.toHaveBeenCalled();
   });
+});
+
+test('a design that does not say how it is printed is mirrored, on white ink', async () => {
+  const ext = await startApp('PV210');
+  await prepare(ext, { imagePrinting: null, whiteInkLayer: undefined });
+  const { taskId } = (await ext.processManager.startRipProcessForKws())!;
+  const { options, params } = await jobOf('PV210', taskId);
+  expect(params).toMatchObject({ imagePrinting: true, whiteInkLayer: 'fill' });
+  expect(options).toMatchObject({ mirrorFlip: 'x', binaryImg: { bitmapAreaType: 'content' } });
+  await ext.processManager.cancel(taskId);
+});
+
+test('a job without its colour profile or its pictures is not sent', async () => {
+  const ext = await startApp('PV230');
+  await phone.files.write('/AppData/PV230/icc/720x900.icm', 'profile');
+  for (const lost of ['icm', 'preLook.png']) {
+    const { copy } = ext.fileHelper;
+    const spy = vi.spyOn(ext.fileHelper, 'copy');
+    spy.mockImplementation(async (source, target) => (source.endsWith(lost) ? false : copy(source, target)));
+    await expect(prepare(ext)).rejects.toThrow(lost);
+    spy.mockRestore();
+    expect(await ext.processManager.startRipProcessForKws()).toBeNull();
+  }
 });
 
 /** A page whose canvas holds a design. */

@@ -10,6 +10,8 @@ const JOB_FILE = 1;
 const PICTURE = 'preLook.png';
 const PASSES = 20;
 const HISTORY = 20;
+/** A print whose data does not come is given up. */
+const PATIENCE_MS = 30_000;
 /** The shares of a print's time that its film is cut, and then heated. */
 const CUTTING = 0.1;
 const HEATING = 0.3;
@@ -56,6 +58,7 @@ export class PrintQueue {
   private readonly impatient = new Set<string>();
   private isOrdered = false;
   private timer?: NodeJS.Timeout;
+  private patience?: NodeJS.Timeout;
   private count = 0;
 
   constructor(
@@ -136,8 +139,18 @@ export class PrintQueue {
   takeData(taskId: unknown, isWhole: boolean): object {
     const task = this.find(taskId);
     if (isWhole) this.withoutData.delete(task.id);
+    this.awaitData();
     if (isWhole && this.isOrdered && task === this.current) this.print();
     return { taskId };
+  }
+
+  /** Waits anew for the print data of the next print. */
+  awaitData(): object {
+    clearTimeout(this.patience);
+    const { current } = this;
+    if (!current || !this.withoutData.has(current.id)) return {};
+    this.patience = setTimeout(() => this.end(current, 'CANCELED', 'WORK_FAILED'), PATIENCE_MS).unref();
+    return {};
   }
 
   // The task at the head of the queue.
@@ -244,6 +257,7 @@ export class PrintQueue {
         clientId: current.clientId,
       });
     }
+    this.awaitData();
     if (current && this.impatient.delete(current.id)) this.print();
     this.onChange();
   }

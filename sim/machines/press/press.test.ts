@@ -3,12 +3,13 @@ import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
 import { fakeContexts, fakeLink } from '@/ext-framework/core/fake-ext';
 import { ew550ApiTable } from '@/exts/EW550/api';
 import { Ew550Ext } from '@/exts/EW550/ew550-ext';
-import type { Ew550Mode, ModeConfig } from '@/exts/EW550/modes';
+import { type Ew550Mode, ew550Modes, type ModeConfig } from '@/exts/EW550/modes';
 import { simulated } from '@/exts/EW550/simulated';
 import { startCloud } from '@/sim/cloud';
 import { freeAddress } from '@/tests/harness/free-address';
 import { joinCloud } from '../cloud-link';
 import { Machine } from '../machine';
+import { MachineRefusal } from '../request';
 
 const cloud = await startCloud({ address: await freeAddress() });
 afterAll(() => cloud.stop());
@@ -28,7 +29,8 @@ async function connect() {
   joinCloud(machine, cloud.state.devices, owner!);
   const { device } = cloud.state.devices.find(owner!, model!.cloudId)!;
   const utils = {
-    storage: () => ({}),
+    storage: () => ({ get() {}, set() {} }),
+    gtmDeviceException() {},
     getDomain: () => ({ domain: { orvel: `${cloud.url}/orvel` } }),
     getLocalUToken: () => 'desktop-user-token',
   };
@@ -108,6 +110,38 @@ test('a press that has forgotten its glyphs takes the next write all the same', 
     select: 2,
     material: [{ index: 0, name: 'Mug' }, {}, {}, {}],
   });
+});
+
+test('a name is refused while the names that the press has can not be read', async () => {
+  const { ext, machine, namesOf } = await connect();
+  await ext.setSelectAndConfig('hotpress', 11, [cup]);
+  const before = cloud.state.objects.size;
+  // As after a connect that could not read them.
+  for (const mode of ew550Modes) ext.deviceInfo = { [mode]: undefined };
+  const { 'POST /device/configs': answer } = machine.ways.calls!.new!;
+  machine.ways.calls!.new!['POST /device/configs'] = () => {
+    throw new MachineRefusal(503, 'busy');
+  };
+  const tea = { index: 11, id: 'tea', name: '茶壶' };
+  await expect(ext.setSelectAndConfig('vacuum', 11, [tea])).rejects.toMatchObject({ code: 503 });
+  expect([cloud.state.objects.size, namesOf('vacuum').includes('茶壶')]).toEqual([before, false]);
+
+  machine.ways.calls!.new!['POST /device/configs'] = answer!;
+  await ext.setSelectAndConfig('vacuum', 11, [tea]);
+  const glyphs = Buffer.from([...cloud.state.objects.values()].at(-1)!).toString();
+  for (const character of '咖啡茶壶') expect(glyphs).toContain(character);
+});
+
+test('an alarm is told with the name of the press and a sentence, until it is over', async () => {
+  const { ext, machine, payloads } = await connect();
+  Object.assign(ext.appContext, { instanceId: ext.instanceId });
+  machine.setSwitches({ overheated: true } as never);
+  await vi.waitFor(() => expect(ext.deviceErrorManager.uiState.headerMsg).toBe('device.ew550.alarm.title'));
+  expect(payloads('ext:device:alarm')).toMatchObject([
+    { deviceName: 'EW550', title: 'device.ew550.alarm.title', code: 'P_OVERHEAT', module: 'PRESS_ALARM' },
+  ]);
+  machine.setSwitches({ overheated: false } as never);
+  await vi.waitFor(() => expect(ext.deviceErrorManager.hasError).toBe(false));
 });
 
 test('names without a glyph in the world are written, and the user is told', async () => {

@@ -1,3 +1,4 @@
+import { sleep } from '@/common/timing';
 import { PalletKind } from '@/exts/PV220/model/hardware';
 import { AxisLimits } from '@/exts/PV220/model/limits';
 import { EMPTY_DTG_PLATE_Z, EMPTY_PLATE_Z } from '@/exts/PV220/model/open-constants';
@@ -8,6 +9,8 @@ type Axis = 'x' | 'y' | 'z';
 type Position = Record<Axis, number>;
 
 const MS_PER_MM = 1;
+/** It rests before it knows what its sensor has seen. */
+const RESULT_MS = 200;
 const LEAST_MS = 40;
 const STOPPED = 1;
 const BLOCKED = 1;
@@ -133,6 +136,7 @@ export class Carriage {
   /** The sensor looks for the top of what lies there, or along the plate. */
   private scan({ mode = '', z = AxisLimits.Z_AXIS.max }: { mode?: string; z?: number }): object {
     return this.run('Scan', this.machine.times.job / 50, async (_, isStopped) => {
+      if (!isStopped) await sleep(RESULT_MS);
       const { sensorDirty, nothingFound } = this.switches;
       const top = plateTopOf(this.switches);
       const isHeight = mode === 'z-measure';

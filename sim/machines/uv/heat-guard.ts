@@ -1,6 +1,6 @@
 import { OVERHEAT_ALARM_CODE } from '@/exts/PV220/model/limits';
 import type { Machine } from '../machine';
-import { command, type MachineCalls } from '../request';
+import { command, type MachineCalls, MachineRefusal } from '../request';
 import type { Alarms } from './alarms';
 import type { PrintHeads } from './print-heads';
 
@@ -9,6 +9,9 @@ const CHECK_MS = 500;
 interface Reports {
   tell(path: string, info: object): void;
   onOverheat(): void;
+  isPrinting(): boolean;
+  /** A print may wait for it. */
+  onCooled(): void;
 }
 
 /** Raises an alarm when a head is too hot, and cools the heads on request. */
@@ -24,8 +27,13 @@ export class HeatGuard {
     setInterval(() => this.check(), CHECK_MS).unref();
   }
 
+  get isCooling(): boolean {
+    return this.cooling !== undefined;
+  }
+
   readonly calls: MachineCalls = {
     'POST /project/device/print-head/cooling/start': command((_, { data }) => {
+      if (this.reports.isPrinting()) throw new MachineRefusal(503, 'the printer is printing');
       const { target_temp: target = 40, max_duration_s: seconds = 600 } = data;
       this.heads.heat([]);
       const ms = Math.min(seconds * 1000, this.machine.times.job / 5);
@@ -53,5 +61,6 @@ export class HeatGuard {
     this.cooling = undefined;
     const info = { reason, target_temp, duration_ms: 0 };
     this.reports.tell('project/device/print-head/cooling/result', { info });
+    this.reports.onCooled();
   }
 }

@@ -43,6 +43,10 @@ test('a known height is measured anew only when something else may lie there', a
       turn({ plate: SMALL });
       await vi.waitFor(() => expect(ext.deviceInfo.pallet).toBe(SMALL));
     },
+    lan: async () => {
+      // The cloud is there all the time.
+      for (const isLocal of [true, false, true]) ext.onConnectStatusChange(isLocal, true);
+    },
     cable: async () => {
       pullCable();
       await join();
@@ -81,3 +85,23 @@ test.each(['cancel', 'lid', 'cable'])(
     expect(await measureBoard(ext)).toBe(true);
   },
 );
+
+test('after a measurement whose end nobody waits for the printer is known to be idle', async () => {
+  const { ext } = await connect({ plate: LARGE });
+  ext.currentModeData = { mode: 'ROTATE_ATTACHMENT' };
+  const hasScanned = new Promise<void>((resolve) => {
+    const modes: unknown[] = [];
+    machine.on('report', ({ info }) => {
+      modes.push((info as { mode?: string } | undefined)?.mode);
+      if (modes.includes('Scan') && modes.at(-1) === 'Idle') resolve();
+    });
+  });
+  const measured = measureHeight(ext);
+  await hasScanned;
+  // The app has heard of it, and not yet of what was found.
+  await after(100);
+  ext.orders.withdraw('job');
+  expect(await measured).toBe(false);
+  await after(3000);
+  expect(ext.deviceInfo).toMatchObject({ currentDeviceMode: 'Idle', currentStatus: 'IDLE' });
+});

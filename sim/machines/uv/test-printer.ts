@@ -145,7 +145,10 @@ export async function startTestPrinter({ job = 5000, isFast = true } = {}) {
   /** What the head does from now on. */
   function watchHead(): string[] {
     const moves: string[] = [];
-    const listen = ({ module }: Report) => /move\/start|scan\/result/.test(module) && moves.push(module);
+    const listen = ({ module, info }: Report) => {
+      const isScan = (info as { mode?: string } | undefined)?.mode === 'Scan';
+      if (isScan || module.includes('move/start')) moves.push(module);
+    };
     machine.on('report', listen);
     onTestFinished(() => void machine.off('report', listen));
     return moves;

@@ -62,10 +62,10 @@ export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): Machine
     tell('platform/device/state', { mode: told, taskId: queue.current?.id ?? '' });
   }
 
+  const isAway = () => ['Sleep', 'LowPower', 'Initial', 'Upgrade'].includes(mode());
+
   function assertReady(): void {
-    if (['Sleep', 'LowPower', 'Initial', 'Upgrade'].includes(mode())) {
-      throw new MachineRefusal(503, `the printer is at ${mode()}`);
-    }
+    if (isAway()) throw new MachineRefusal(503, `the printer is at ${mode()}`);
     if (queue.isAtWork) throw new MachineRefusal(503, 'the printer is printing');
     if (machine.switches.lidOpen) throw new MachineRefusal(409, 'the lid is open');
   }
@@ -79,7 +79,7 @@ export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): Machine
   function start(ms: number): void {
     startsUntil = Date.now() + ms;
     tellMode();
-    setTimeout(() => tellMode(), ms + 1).unref();
+    setTimeout(onOccupation, ms + 1).unref();
   }
 
   const queue = new UvPrintQueue(machine, {
@@ -92,7 +92,8 @@ export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): Machine
     onTask: (task) => tell('project/task/printing-task-update', { info: { ...task } }),
     onList: () => machine.ways && tell('project/task/task-list-update', {}),
     plateTop: () => plateTopOf(switches),
-    isOccupied: () => Boolean(session || activity || upkeep.isCleaning),
+    isOccupied: (): boolean =>
+      Boolean(session || activity) || upkeep.isCleaning || heat.isCooling || isAway(),
   });
   const heads = new PrintHeads(machine, () => (switches.sku === UvSku.SINGLE_UV ? 1 : 2));
   const sensor = new ImageSensor(machine, switches, () => calibrationPrinter.film !== undefined);
@@ -112,7 +113,12 @@ export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): Machine
   });
   const upkeep = new UvUpkeep(machine, heads, { tell, assertReady, onCleaning: onOccupation });
   const alarms = new Alarms((list) => tell('platform/device/alarm', list));
-  const heat = new HeatGuard(machine, heads, alarms, { tell, onOverheat: () => queue.pause() });
+  const heat = new HeatGuard(machine, heads, alarms, {
+    tell,
+    onOverheat: () => queue.pause(),
+    isPrinting: () => queue.work === 'WorkPlay',
+    onCooled: () => queue.begin(),
+  });
 
   const setSession = (next: typeof session) =>
     command(() => {

@@ -7,8 +7,7 @@ export async function estimateTime(file: string, signal: AbortSignal): Promise<n
   const reader = new ProgramReader();
   let seconds = 0;
   for await (const line of createInterface({ input: createReadStream(file, { signal }) })) {
-    const move = reader.read(line);
-    if (move) seconds += secondsOf(move);
+    for (const move of reader.read(line)) seconds += secondsOf(move);
   }
   signal.throwIfAborted();
   return seconds;

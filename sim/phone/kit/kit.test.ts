@@ -8,6 +8,7 @@ import type { Box, ModeSettings } from '@/gcode/job/types';
 import { GcodeGeneratorService } from '@/gcode/service';
 import { decodeGrey } from './grey-image';
 import { polylinesOf } from './polylines';
+import { readMoves } from './program-reader';
 import { boxOfStrokes, type Stroke, strokesOf } from './strokes';
 import { readSvg } from './svg-document';
 import { startTestPlatform } from './test-platform';
@@ -77,7 +78,7 @@ function expectBox(strokes: Stroke[], { x, y, width, height }: Box, tolerance = 
 }
 
 const settingsOf = (strokes: Stroke[]) => [
-  ...new Set(strokes.map(({ power, feed, light, passes }) => `S${power} F${feed} ${light} x${passes}`)),
+  ...new Set(strokes.map(({ power, feed, light }) => `S${power} F${feed} ${light}`)),
 ];
 
 /** Burnt lengths by power. */
@@ -94,18 +95,19 @@ test.each(lasers)('%s cuts and frames a rectangle at its place', async (deviceTy
   const { job, frame } = await generate(cut(), { deviceType });
   expect(job.strokes).toHaveLength(4);
   expectBox(job.strokes, rect);
-  expect(settingsOf(job.strokes)).toEqual(['S500 F600 blue x1']);
+  expect(settingsOf(job.strokes)).toEqual(['S500 F600 blue']);
   expect(frame.strokes).toHaveLength(4);
   expectBox(frame.strokes, rect);
 });
 
 test.each([
-  { deviceType: 'SabloMax', by: 'the program', lines: 12, settings: 'S500 F600 second x1' },
-  { deviceType: 'LR390', by: 'the machine', lines: 4, settings: 'S500 F600 second x3' },
-])('$deviceType: repeats are done by $by', async ({ deviceType, lines, settings }) => {
+  { deviceType: 'SabloMax', by: 'the program', written: 12 },
+  { deviceType: 'LR390', by: 'the machine', written: 4 },
+])('$deviceType: repeats are done by $by', async ({ deviceType, written }) => {
   const { job } = await generate(cut({ repeat: 3, processingLightSource: 'red' }), { deviceType });
-  expect(job.strokes).toHaveLength(lines);
-  expect(settingsOf(job.strokes)).toEqual([settings]);
+  expect(job.program.match(/^G1[XY]/gm)).toHaveLength(written);
+  expect(job.strokes).toHaveLength(12);
+  expect(settingsOf(job.strokes)).toEqual(['S500 F600 second']);
 });
 
 test('curves are followed closely, and the inner one is cut first', async () => {
@@ -128,7 +130,7 @@ test.each([
   const { job, frame } = await generate(fill(rectPathData(rect) + rectPathData(hole)), { mode });
   const gap = 0.2;
   expectBox(job.strokes, rect, gap);
-  expect(settingsOf(job.strokes)).toEqual(['S500 F600 blue x1']);
+  expect(settingsOf(job.strokes)).toEqual(['S500 F600 blue']);
   expect(lengthsOf(job.strokes)[500]! * gap).toBeCloseTo(50 * 30 - 10 * 10, 0);
   expect(job.program).toMatch(new RegExp(`^G0.*${axis}\\d`, 'm'));
   expectBox(frame.strokes, rect, 2);
@@ -169,6 +171,19 @@ test('a relief is deepest where it is darkest', async () => {
   expect(lengthsOf(job.strokes)[600]).toBeCloseTo(150 * (4 * 25 + 2 * 25), 0);
 });
 
+test.each(lasers)(
+  '%s: a relief goes down one step for each layer, whatever its passes',
+  async (deviceType) => {
+    const depth = { sliceNumber: 6, zAxisMove: true, zLayers: 2, zDecline: 0.3, processAngle: 0 };
+    const item = fill(rectPathData(rect), { density: 10, repeat: 3, ...depth });
+    const relief = { ...item, processingType: 'INTAGLIO' };
+    const { job } = await generate(relief, { deviceType, mode: 'RELIEF_PROCESS' });
+    const heights = [...readMoves(job.program)].filter(({ power }) => power).map(({ to }) => to.Z);
+    expect([...new Set(heights)].map((height) => Number(height.toFixed(3)))).toEqual([0, -0.3, -0.6]);
+    expect([...readMoves(job.program)].at(-1)!.to.Z).toBeCloseTo(0);
+  },
+);
+
 test('a preview at ten pixels to the millimetre shows what the job burns, and its frame leaves it alone', async () => {
   await generate(picture((x) => (x < 50 ? 100 : 255)));
   const preview = await decodeGrey(await readFile(platform.files.onDisk('task/preview.png')));
@@ -189,6 +204,17 @@ test.each([
   const { job } = await generate(item, { processingOptions: { canvasInfo: { maskInfo: mask } } });
   if (left) expectBox(job.strokes, left, 0.2);
   else expect(job.strokes).toEqual([]);
+});
+
+test('a mask cuts each layer of an engraved shape alike', async () => {
+  const item = {
+    ...fill(rectPathData(rect), { sliceNumber: 3, processAngle: 0 }),
+    processingType: 'INTAGLIO',
+  };
+  const options = { mode: 'RELIEF_PROCESS', processingOptions: { canvasInfo: { maskInfo: mask } } };
+  const { job } = await generate(item, options);
+  expectBox(job.strokes, { x: 30, y: 30, width: 20, height: 20 }, 0.2);
+  expect(lengthsOf(job.strokes)[500]! * 0.2).toBeCloseTo(3 * 20 * 20, -2);
 });
 
 test('kerf makes a shape larger and its hole smaller', async () => {

@@ -10,11 +10,12 @@ export interface Move {
   feed: number;
   /** The second laser is the red or the UV one. */
   light: 'blue' | 'second';
-  /** How often the machine runs the block that the move is in. */
-  passes: number;
 }
 
 const AXES = ['X', 'Y', 'Z', 'U'] as const;
+const NO_MOVES: readonly Move[] = [];
+
+type Words = Partial<Record<string, number>>;
 
 /** Follows a program line by line, as a machine does. */
 export class ProgramReader {
@@ -24,20 +25,42 @@ export class ProgramReader {
   private power = 0;
   private light: Move['light'] = 'blue';
   private isRelative = false;
-  private passes = 1;
+  /** What the machine runs several times, which it does by itself. */
+  private block: { passes: number; commands: string[] } | undefined;
 
-  /** The move that the line makes, if any. */
-  read(line: string): Move | undefined {
-    const [command, ...values] = line.replace(/#.*/, '').matchAll(/([A-Z])\s*(-?[\d.]+)/g);
-    if (command?.[1] !== 'G') return undefined;
-    const words: Partial<Record<string, number>> = {};
-    for (const [, letter, value] of values) words[letter!] = Number(value);
-    switch (Number(command[2])) {
+  /** The moves that the line makes. The end of a block makes all of its further passes. */
+  read(line: string): readonly Move[] {
+    const command = line.replace(/#.*/, '').trim();
+    if (!command.startsWith('G')) return NO_MOVES;
+    const code = Number.parseInt(command.slice(1), 10);
+    if (code === 105) return this.repeatBlock();
+    if (code === 104) {
+      this.block = { passes: wordsOf(command).P ?? 1, commands: [] };
+      return NO_MOVES;
+    }
+    this.block?.commands.push(command);
+    const move = this.run(code, command);
+    return move ? [move] : NO_MOVES;
+  }
+
+  private repeatBlock(): readonly Move[] {
+    const { passes = 1, commands = [] } = this.block ?? {};
+    this.block = undefined;
+    const further = Array.from({ length: passes - 1 }, () =>
+      commands.flatMap((command) => this.read(command)),
+    );
+    return further.flat();
+  }
+
+  private run(code: number, command: string): Move | undefined {
+    switch (code) {
       case 0:
-        return this.move(words, 0);
-      case 1:
+        return this.move(wordsOf(command), 0);
+      case 1: {
+        const words = wordsOf(command);
         this.power = words.S ?? this.power;
         return this.move(words, 1);
+      }
       case 21:
         this.light = 'blue';
         break;
@@ -49,17 +72,11 @@ export class ProgramReader {
         break;
       case 91:
         this.isRelative = true;
-        break;
-      case 104:
-        this.passes = words.P ?? 1;
-        break;
-      case 105:
-        this.passes = 1;
     }
     return undefined;
   }
 
-  private move(words: Partial<Record<string, number>>, kind: 0 | 1): Move | undefined {
+  private move(words: Words, kind: 0 | 1): Move | undefined {
     this.feeds[kind] = words.F ?? this.feeds[kind]!;
     if (!AXES.some((axis) => axis in words)) return undefined;
     const from = this.position;
@@ -67,21 +84,24 @@ export class ProgramReader {
       this.isRelative ? from[axis] + (words[axis] ?? 0) : (words[axis] ?? from[axis]);
     const to = { X: at('X'), Y: at('Y'), Z: at('Z'), U: at('U') };
     this.position = to;
-    const { light, passes } = this;
-    return { from, to, power: kind ? this.power : 0, feed: this.feeds[kind]!, light, passes };
+    return { from, to, power: kind ? this.power : 0, feed: this.feeds[kind]!, light: this.light };
   }
+}
+
+/** The values of a command by their letters. */
+function wordsOf(command: string): Words {
+  const words: Words = {};
+  for (const [, letter, value] of command.matchAll(/([A-Z])\s*(-?[\d.]+)/g)) words[letter!] = Number(value);
+  return words;
 }
 
 export function* readMoves(program: string): Generator<Move> {
   const reader = new ProgramReader();
-  for (const line of program.split('\n')) {
-    const move = reader.read(line);
-    if (move) yield move;
-  }
+  for (const line of program.split('\n')) yield* reader.read(line);
 }
 
-export function secondsOf({ from, to, feed, passes }: Move): number {
+export function secondsOf({ from, to, feed }: Move): number {
   if (!feed) return 0;
   const length = Math.hypot(...AXES.map((axis) => to[axis] - from[axis]));
-  return (length / feed) * 60 * passes;
+  return (length / feed) * 60;
 }

@@ -5,7 +5,7 @@ import type { Point } from './polylines';
 import { type Move, readMoves } from './program-reader';
 
 /** A move with the laser on, as it lies on the design. */
-export interface Stroke extends Pick<Move, 'power' | 'feed' | 'light' | 'passes'> {
+export interface Stroke extends Pick<Move, 'power' | 'feed' | 'light'> {
   start: Point;
   end: Point;
 }
@@ -13,8 +13,8 @@ export interface Stroke extends Pick<Move, 'power' | 'feed' | 'light' | 'passes'
 export function* strokesOf(program: string, transform: readonly AxisTransform[]): Generator<Stroke> {
   const [first, second] = machineAxes(transform);
   const place = (at: Move['from']): Point => [first.toDesign(at[first.key]), second.toDesign(at[second.key])];
-  for (const { from, to, power, feed, light, passes } of readMoves(program)) {
-    if (power > 0) yield { start: place(from), end: place(to), power, feed, light, passes };
+  for (const { from, to, power, feed, light } of readMoves(program)) {
+    if (power > 0) yield { start: place(from), end: place(to), power, feed, light };
   }
 }
 

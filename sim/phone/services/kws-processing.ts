@@ -46,10 +46,12 @@ export function kwsProcessingService({ files, notices }: PhoneContext): NativeSe
       return pack(sourceDir, `${workDir}/input.zip`, own);
     },
     packageRipInputZip: ([{ sourceDir }]: [RipTask]) => pack(sourceDir, `${sourceDir}/output.zip`),
+    /** Moves them to where the task's preview is looked for: in the folder of the printer's model. */
     migrateRipTaskFiles: async ([{ taskId, sourceDir }]: [RipTask]) => {
-      // Where the task's preview is looked for, beside the folder in which it was made.
-      const folder = files.fullPath(`${sourceDir}/../task-preview/${taskId}`);
+      const [model] = files.fullPath(sourceDir).slice(`${APP_FOLDER}/`.length).split('/');
+      const folder = `${APP_FOLDER}/${model}/task-preview/${taskId}`;
       await cp(files.onDisk(sourceDir), files.onDisk(folder), { recursive: true });
+      await files.remove(sourceDir);
       return { zipPath: `${folder}/output.zip` };
     },
     updateUploadGcodeStatus: ([value]: [unknown]) => {

@@ -14,6 +14,7 @@ interface Project {
 
 const SUCCESS = { code: 0 };
 const CANCELLED = { code: 1, message: 'cancelled' };
+const FAILED = { code: -1 };
 
 /** Work of one kind; a cancel from outside ends all of it that is under way. */
 class CancellableWork {
@@ -74,11 +75,11 @@ export function programKit({ files }: PhoneContext): NativeService {
       return SUCCESS;
     },
 
-    /** Writes the displays of one canvas out of a project file. */
+    /** Writes the displays of one canvas out of a project file. What it can't convert it leaves unwritten. */
     parseVyx2CanvasData: async ([project, output, canvasId]: [string, string, string]) => {
-      const { canvas }: Project = JSON.parse(await readFile(files.onDisk(project), 'utf8'));
-      const displays = canvas.find(({ id }) => id === canvasId)?.displays;
-      if (!displays) throw new Error(`the project has no canvas ${canvasId}`);
+      const { canvas }: Partial<Project> = JSON.parse(await readFile(files.onDisk(project), 'utf8'));
+      const displays = canvas?.find(({ id }) => id === canvasId)?.displays;
+      if (!displays) return FAILED;
       await files.write(output, JSON.stringify(displays));
       return SUCCESS;
     },

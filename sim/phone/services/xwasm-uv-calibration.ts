@@ -14,6 +14,8 @@ const MAX_LIFT_STEP = 2;
 const LEVEL_ENOUGH = 0.01;
 const DEGREES_PER_STEP = 0.01;
 const STRAIGHT = [1, 0, 0, 0, 1, 0, 0, 0, 1];
+/** The sensor hangs a little aside. */
+const MOVED = [1, 0, 0.5, 0, 1, 0.2, 0, 0, 1];
 
 interface Parameters {
   processMode: string;
@@ -75,7 +77,7 @@ const findings: Readonly<Record<string, (facts: SensorFacts, parameters: Paramet
     [CisProcessMode.BASE_PLATE_LEVELING_CALIBRATION]: findTilt,
     [CisProcessMode.PRINT_PLANE_HEIGHT_CALIBRATION]: findSharpness,
     [CisProcessMode.GET_PRINT_HEAD_Y]: onChart({ printheadYPos: 36.2 }),
-    [CisProcessMode.GET_PUBLIC_MATRIX]: onChart({ publicPerspectiveMatrix: STRAIGHT }),
+    [CisProcessMode.GET_PUBLIC_MATRIX]: onChart({ publicPerspectiveMatrix: MOVED }),
     [CisProcessMode.GET_BOARD_MATRIX]: onChart({ perspectiveMatrix: STRAIGHT }),
   };
 

@@ -15,10 +15,11 @@ export const offset = operation(
     usePotrace: false,
   },
   (input, { offset, join, cap, miter_limit, keepInner, dir, reserveOneSelf, usePotrace }) => {
-    const { pathStrings } = collectDisplayPathStrings(input, FRAME);
+    const { pathStrings, fillRules } = collectDisplayPathStrings(input, FRAME);
     if (pathStrings.length === 0) return input;
     const { outlinePath } = getOutlinePathSync({
       dataSource: pathStrings,
+      fillRules,
       offset,
       join: join as CanvasLineJoin,
       cap: cap as CanvasLineCap,

@@ -25,6 +25,7 @@ export class ScanAlignError extends CalibrationFailure<ScanAlignErrorCode> {}
 /** The calibration documents have words of their own for what they lack. */
 const documentFaults = {
   CIS_FINAL_MATRIX_EMPTY: ScanAlignErrorCode.CIS_FINAL_MATRIX_EMPTY,
+  CIS_CALIB_DATA_UNAVAILABLE: ScanAlignErrorCode.CIS_CALIB_DATA_INVALID,
   COM_CALIB_DATA_UNAVAILABLE: ScanAlignErrorCode.CIS_CALIB_DATA_INVALID,
 } as const;
 

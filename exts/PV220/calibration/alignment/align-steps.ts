@@ -47,7 +47,8 @@ async function print(ext: AlignPrinter, signal: AbortSignal, chart: string, prin
 const findPrinthead: RunStep = async (ext, signal, values) => {
   const { cisScanManager, calibDataManager } = ext;
   await measure(ext, signal);
-  await ext.deviceControl.fetchCisCalibFile();
+  // At its end the alignment changes this document.
+  await calibDataManager.loadForChange();
   const entry: ScanEntry = calibDataManager.getImgListByMode(CisScanMode.PRINT_HEAD_Y) ?? PRINTHEAD_SCAN;
   const { scanPosition, yMoveSpeed = PRINTHEAD_SCAN.movePos.yMoveSpeed } = entry.movePos ?? {};
   const y = typeof scanPosition === 'object' ? scanPosition.y : undefined;
@@ -76,8 +77,15 @@ async function measure(ext: AlignPrinter, signal: AbortSignal): Promise<void> {
   );
 }
 
+/** The next reading goes by it. */
+async function usePublicMatrix(ext: AlignPrinter, { publicPerspectiveMatrix }: AlignValues): Promise<void> {
+  if (!publicPerspectiveMatrix.length) return;
+  await ext.calibDataManager.updatePublicPerspectiveMatrix(publicPerspectiveMatrix);
+  ext.logInfo(ALIGN_TAG, 'public matrix applied');
+}
+
 const alignSmallBoard: RunStep = async (ext, signal, values) => {
-  const { cisScanManager, calibDataManager } = ext;
+  const { cisScanManager } = ext;
   await print(ext, signal, 'small-board-cis');
   if (!(await cisScanManager.getSmallBoardBgImg({ signal }))) {
     throw new ScanAlignError(ScanAlignErrorCode.CIS_SMALL_BG_SCAN_FAILED, 'no picture of the small board');
@@ -85,11 +93,7 @@ const alignSmallBoard: RunStep = async (ext, signal, values) => {
   const read = (mode: CisProcessMode) => cisScanManager.runScanAlignAlgo(CisScanMode.SMALL_BOARD, mode);
   const shared = await read(CisProcessMode.GET_PUBLIC_MATRIX);
   values.publicPerspectiveMatrix = listOf(shared.publicPerspectiveMatrix);
-  if (values.publicPerspectiveMatrix.length) {
-    // The next reading goes by it.
-    await calibDataManager.updatePublicPerspectiveMatrix(values.publicPerspectiveMatrix);
-    ext.logInfo(ALIGN_TAG, 'public matrix applied');
-  }
+  await usePublicMatrix(ext, values);
   values.smallBoard = listOf((await read(CisProcessMode.GET_BOARD_MATRIX)).perspectiveMatrix);
   ext.logInfo(ALIGN_TAG, 'small board matrix cached');
 };
@@ -100,6 +104,8 @@ const alignLargeBoard: RunStep = async (ext, signal, values) => {
   if (!(await cisScanManager.getBigBoardBgImg({ signal }))) {
     throw new ScanAlignError(ScanAlignErrorCode.CIS_LARGE_BG_SCAN_FAILED, 'no picture of the large board');
   }
+  // For the scan the printer's old document has been brought to the phone again.
+  await usePublicMatrix(ext, values);
   const { perspectiveMatrix } = await cisScanManager.runScanAlignAlgo(
     CisScanMode.LARGE_BOARD,
     CisProcessMode.GET_BOARD_MATRIX,
@@ -109,7 +115,8 @@ const alignLargeBoard: RunStep = async (ext, signal, values) => {
 };
 
 /** Hands what has been found to the printer. */
-const finalize: RunStep = async (ext, signal, { printheadYPos, smallBoard, largeBoard }) => {
+const finalize: RunStep = async (ext, signal, values) => {
+  const { printheadYPos, smallBoard, largeBoard } = values;
   const { calibDataManager } = ext;
   if (!largeBoard.length || !smallBoard.length) {
     const text = `largeBoard.len=${largeBoard.length}, smallBoard.len=${smallBoard.length}`;
@@ -117,6 +124,8 @@ const finalize: RunStep = async (ext, signal, { printheadYPos, smallBoard, large
   }
   await parkHeadIfPossible(ext, signal, `${ALIGN_TAG} finalize soft axes reset failed`);
   if (printheadYPos) await calibDataManager.setPrintheadYPos(printheadYPos);
+  await calibDataManager.loadForChange();
+  await usePublicMatrix(ext, values);
   await calibDataManager.updateRoi('largeBoard', { perspectiveMatrix: largeBoard });
   await calibDataManager.updateRoi('smallBoard', { perspectiveMatrix: smallBoard });
   signal.throwIfAborted();

@@ -1,3 +1,4 @@
+import { UvDeviceState } from '../../model/device-states';
 import { HeadSelector, PalletKind } from '../../model/hardware';
 import { CancelledByPrinter, cancelCalibrationMode } from '../calibration-mode';
 import { CANCELLED, LID_KEY } from '../failures';
@@ -116,7 +117,12 @@ export class ScanAlignService {
   async cancel(): Promise<void> {
     const { ext, calibration } = this;
     if (calibration.runs.cancel() || isRunUnderWay(ext)) return;
-    await cancelCalibrationMode(ext).catch((error) => ext.logError(ALIGN_TAG, 'cancel failed', error));
+    try {
+      await cancelCalibrationMode(ext);
+    } catch (error) {
+      ext.logError(ALIGN_TAG, 'cancel failed', error);
+      if (ext.deviceInfo.currentDeviceMode === UvDeviceState.CALIBRATION) throw error;
+    }
   }
 
   /** The printer has stopped already. */

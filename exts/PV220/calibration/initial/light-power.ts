@@ -13,8 +13,8 @@ import { CisProcessMode } from '../../scan/scan-modes';
 import { InitCaliError, InitCaliErrorCode } from './init-errors';
 import type { HdrProgress } from './init-phases';
 import type { InitPrinter } from './init-printer';
-import { restoreExposure, setExposure } from './optical-path';
 import { clearScans, invokeInitCalibrationAlgo, saveInitCalibrationImage } from './read-scan';
+import { beginTrial, endTrial, keepTrial, setExposure } from './trial-exposure';
 
 /** What the algorithm has found out of a light; it wants it back with the next picture. */
 interface LightState {
@@ -123,6 +123,7 @@ export async function runHdrPhase(
   onProgress: (progress: HdrProgress) => void,
 ): Promise<Record<string, unknown>> {
   const { cisLinearExposureDpi300: before, measureXPos = 0 } = ext.deviceInfo;
+  if (before) beginTrial(ext, before);
   try {
     await clearScans(ext);
     await absoluteMoveAndWait(ext, { x: measureXPos, f: AXIS_MOVE_SPEED.x }, signal);
@@ -137,9 +138,10 @@ export async function runHdrPhase(
       bBestRegions: JSON.stringify(regions.b),
     };
     ext.logInfo(`${TAG} done`, values);
+    keepTrial(ext);
     return values;
   } catch (error) {
-    if (before) await restoreExposure(ext, before, TAG);
+    await endTrial(ext);
     throw error;
   }
 }

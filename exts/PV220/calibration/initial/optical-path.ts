@@ -1,4 +1,4 @@
-import { DEFAULT_EXPOSURE, type Exposure, PARALLEL_LIGHT } from '../../model/calibration-constants';
+import { DEFAULT_EXPOSURE, PARALLEL_LIGHT } from '../../model/calibration-constants';
 import { DeviceResultCode } from '../../model/hardware';
 import { absoluteMoveAndWait } from '../../motion/absolute-move';
 import { rasterParameters } from '../../scan/scan-algorithm';
@@ -6,29 +6,16 @@ import { CisProcessMode } from '../../scan/scan-modes';
 import { InitCaliError, InitCaliErrorCode } from './init-errors';
 import type { InitPrinter } from './init-printer';
 import { clearScans, invokeInitCalibrationAlgo, saveInitCalibrationImage } from './read-scan';
+import { beginTrial, endTrial, setExposure } from './trial-exposure';
 
 const TAG = '[pv220][init-calibration][optical]';
-
-/** The power of the sensor's lights, as the printer keeps it: a text. */
-export const setExposure = (ext: InitPrinter, exposure: Exposure | string): Promise<void> =>
-  ext.setDeviceConfig({
-    cisLinearExposureDpi300: typeof exposure === 'string' ? exposure : JSON.stringify(exposure),
-  });
-
-export async function restoreExposure(ext: InitPrinter, exposure: string, tag: string): Promise<void> {
-  try {
-    await setExposure(ext, exposure);
-  } catch (error) {
-    ext.logError(`${tag} rollback cisLinearExposureDpi300 failed`, error);
-  }
-}
 
 /** Finds where the sensor sees the light beside the plate. */
 export async function runOpticalPathPhase(
   ext: InitPrinter,
   signal: AbortSignal,
 ): Promise<Record<string, unknown>> {
-  const before = ext.deviceInfo.cisLinearExposureDpi300 || JSON.stringify(DEFAULT_EXPOSURE);
+  beginTrial(ext, ext.deviceInfo.cisLinearExposureDpi300 || JSON.stringify(DEFAULT_EXPOSURE));
   try {
     await clearScans(ext);
     await absoluteMoveAndWait(ext, { x: PARALLEL_LIGHT.x, f: PARALLEL_LIGHT.speed }, signal);
@@ -52,6 +39,6 @@ export async function runOpticalPathPhase(
     ext.logInfo(`${TAG} done`, { measureXPos, noiseFloor });
     return { measureXPos };
   } finally {
-    await restoreExposure(ext, before, TAG);
+    await endTrial(ext);
   }
 }

@@ -1,7 +1,7 @@
+import { readForChange } from '@/ext-framework/core/files/machine-document';
 import { filesOf, printKitOf } from '../../../printer-core/phone';
 import { uvFiles } from '../../model/files';
 import { UvSku } from '../../model/hardware';
-import { formatErrorDetail } from '../../motion/motion-error';
 import { FileStorage } from '../../scan/file-storage';
 import type { UvPrinter } from '../../uv-printer';
 import { failAs } from '../failures';
@@ -22,20 +22,19 @@ const MISSING = /nomatch|未实现|not implemented/i;
 /** The kit changes the file that it finds: the printer's own, or none. */
 export async function seedCalibrationBase(ext: UvPrinter, path: string): Promise<void> {
   const storage = new FileStorage(ext);
-  try {
-    const file = await ext.apis!.getPrinterCaliFile<Blob | undefined>();
-    if (file?.size) {
-      await storage.writeJSON(path, JSON.parse(await file.text()));
-      const text = 'seedCalibrationBase: device printerCali.json used as base';
-      ext.logInfo(PRINT_CALI_TAG, text, path, file.size);
-      return;
-    }
-  } catch (error) {
-    const text = 'seedCalibrationBase: fetch failed, fallback to generate-from-scratch';
-    ext.logWarn(PRINT_CALI_TAG, text, formatErrorDetail(error));
-  }
+  const { FILE_READ_FAILED, FILE_GENERATE_FAILED } = PrintCaliErrorCode;
+  const own = await failAs(printFailure(FILE_READ_FAILED), () =>
+    readForChange(() => ext.apis!.getPrinterCaliFile<Blob | undefined>()),
+  );
+  ext.logInfo(
+    PRINT_CALI_TAG,
+    own ? "the printer's own file is the base" : 'the printer has no file yet',
+    path,
+  );
   // The one of another printer must not become the base.
-  await failAs(printFailure(PrintCaliErrorCode.FILE_GENERATE_FAILED), () => storage.delete(path));
+  await failAs(printFailure(FILE_GENERATE_FAILED), () =>
+    own ? storage.writeJSON(path, own) : storage.delete(path),
+  );
 }
 
 async function generate(ext: UvPrinter, inputPath: string, outputPath: string): Promise<void> {

@@ -30,6 +30,7 @@ export function useFocusCalibration(ext: SabloMaxDevice, close: () => void) {
   const selectedNumber = ref<number | null>(null);
   const hasReset = ref(false);
   const isBusy = ref(false);
+  let hasLeft = false;
   const isFraming = computed(() => service.isFraming);
   const hasProgram = computed(() => engraving.state.value === 'armed');
   const isHomed = computed(
@@ -44,7 +45,8 @@ export function useFocusCalibration(ext: SabloMaxDevice, close: () => void) {
       await act();
     } catch (error) {
       ext.logError('focus calibration:', error);
-      ext.message.warning(failure);
+      // Who has left has ended it himself.
+      if (!hasLeft) ext.message.warning(failure);
     } finally {
       isBusy.value = false;
     }
@@ -127,6 +129,7 @@ export function useFocusCalibration(ext: SabloMaxDevice, close: () => void) {
   });
 
   onBeforeUnmount(() => {
+    hasLeft = true;
     if (!ext.connected) return;
     const end = async () => {
       if (isFraming.value) await service.walkBorder();

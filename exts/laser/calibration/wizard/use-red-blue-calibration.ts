@@ -57,7 +57,8 @@ export function useRedBlueCalibration(
       await act();
     } catch (error) {
       ext.logError('red blue calibration:', error);
-      ext.message.warning(FAILED);
+      // Who has left has ended it himself.
+      if (!hasLeft) ext.message.warning(FAILED);
     } finally {
       isBusy.value = false;
     }

@@ -19,8 +19,9 @@ function frameOf(svg: string) {
 
 test.each([
   [4, [50, 20, 'translate(-10,25) scale(1,-1)']],
-  [10, [50, 20, 'translate(-10,25) scale(1,-1)']],
+  [99, [50, 20, 'translate(-10,25) scale(1,-1)']],
   [1, [1270, 508, 'translate(-254,635) scale(25.4,-25.4)']],
+  [9, [1.27, 0.508, 'translate(-0.254,0.635) scale(0.0254,-0.0254)']],
 ])('a drawing in units %i fills a document in millimetres', (units, frame) => {
   expect(frameOf(toSvg({ units, entities: [line(10, 5, 60, 25)] }))).toEqual(frame);
 });
@@ -57,6 +58,11 @@ test.each<[string, SampleEntity, string[]]>([
     'an arc from 350 to 10 degrees',
     ['ARC', 8, '0', 10, 0, 20, 0, 40, 1, 50, 350, 51, 10],
     ['M 0.98481 -0.17365 A 1.00000 1.00000 0 0 1 0.98481 0.17365'],
+  ],
+  [
+    'an arc from 0 to 360 degrees',
+    ['ARC', 8, '0', 10, 0, 20, 0, 40, 5, 50, 0, 51, 360],
+    ['M 5.00000 0.00000 A 5.00000 5.00000 0 0 1 -5.00000 0.00000 A 5.00000 5.00000 0 0 1 5.00000 0.00000'],
   ],
   ['a circle', ['CIRCLE', 8, '0', 10, 5, 20, 5, 40, 2], ['M3 5a2 2 0 1 0 4 0a2 2 0 1 0 -4 0z']],
   ['a solid with three corners', ['SOLID', 8, '0', 10, 0, 20, 0, 11, 1, 21, 0, 12, 0, 22, 1], ['']],

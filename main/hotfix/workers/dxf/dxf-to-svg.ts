@@ -31,6 +31,8 @@ const WHITE = 0xffffff;
 const BLACK = '#000000';
 const LINE_WIDTH = 0.5;
 const SAME_ANGLE = 1e-9;
+/** Of the places in the paths. */
+const LAST_DIGIT = 1e-5;
 /** Splines with as many control points take fewer samples a span. */
 const MANY_POINTS = 40;
 
@@ -140,7 +142,8 @@ export class DxfToSvgConverter {
       x: side * (center.x + radius * Math.cos(angle)),
       y: center.y + radius * Math.sin(angle),
     });
-    const length = Math.abs(angleLength + FULL_TURN) % FULL_TURN;
+    const turn = Math.abs(angleLength + FULL_TURN) % FULL_TURN;
+    const length = angleLength && turn < SAME_ANGLE ? FULL_TURN : turn;
     this.checkArc({
       center: { x: side * center.x, y: center.y },
       u: { x: side * radius, y: 0 },
@@ -148,8 +151,13 @@ export class DxfToSvgConverter {
       start: startAngle,
       sweep: length,
     });
-    const flags = `0 ${length > Math.PI ? 1 : 0} ${side < 0 ? 0 : 1}`;
-    return `M ${fixedTokens(at(startAngle))} A ${fixed(radius)} ${fixed(radius)} ${flags} ${fixedTokens(at(endAngle))}`;
+    const arcTo = (angle: number, large = 0) =>
+      `A ${fixed(radius)} ${fixed(radius)} 0 ${large} ${side < 0 ? 0 : 1} ${fixedTokens(at(angle))}`;
+    const start = fixedTokens(at(startAngle));
+    // An arc that ends where it starts is none.
+    const isWhole = radius * (FULL_TURN - length) < LAST_DIGIT;
+    if (isWhole) return `M ${start} ${arcTo(startAngle + Math.PI)} ${arcTo(startAngle)}`;
+    return `M ${start} ${arcTo(endAngle, length > Math.PI ? 1 : 0)}`;
   }
 
   private circle(entity: CircleEntity): string {

@@ -4,6 +4,8 @@ const MILLIMETRES: Record<number, number> = {
   2: 304.8,
   5: 10,
   6: 1000,
+  9: 0.0254,
+  10: 914.4,
   13: 0.001,
   14: 100,
 };

@@ -5,24 +5,28 @@ interface TaskConfigs {
   taskId?: unknown;
 }
 
-/** The task that the device works on, or the empty text. Over the cloud alone not every device tells it at once. */
-export async function readDeviceTaskId(
+/**
+ * The task that the machine works on, the empty text without one, or nothing when it does not answer. Over the cloud
+ * alone not every machine tells it at once.
+ */
+export async function readMachineTask(
   { apis, connector }: Pick<DeviceExtBase, 'apis' | 'connector'>,
   logger: Logger,
-): Promise<string> {
+): Promise<string | undefined> {
+  let taskId: string | undefined;
   try {
     const configs = await apis!.getConfigs!<TaskConfigs | undefined>();
-    if (configs?.taskId) return String(configs.taskId);
+    taskId = String(configs?.taskId ?? '');
   } catch (error) {
     logger.warn('fetchDeviceTaskId getConfigs failed', error);
   }
-  if (!connector?.isMqttConnected || !apis?.getAllDeviceInfo) return '';
+  if (taskId || !connector?.isMqttConnected || !apis?.getAllDeviceInfo) return taskId;
   try {
     const info = await apis.getAllDeviceInfo<{ configInfo?: TaskConfigs } | undefined>();
     logger.log('fetchDeviceTaskId getAllDeviceInfo', info?.configInfo);
     return String(info?.configInfo?.taskId ?? '');
   } catch (error) {
     logger.warn('fetchDeviceTaskId getAllDeviceInfo fallback failed', error);
-    return '';
+    return taskId;
   }
 }

@@ -1,0 +1,123 @@
+import { isSameData } from '@/common/plain-data';
+import type { DisplaySnapshot } from '../core/operation-record';
+
+type Snapshots = ReadonlyMap<string, DisplaySnapshot>;
+
+/** Where a display lies: all that dragging it changes. */
+const PLACE = ['x', 'y', 'offsetX', 'offsetY'] as const;
+const NUMBERS = PLACE.length + 2;
+/** Paths have their offset under older names, too. */
+const OLDER_PLACE: Partial<Record<string, 'offsetX' | 'offsetY'>> = {
+  graphicX: 'offsetX',
+  graphicY: 'offsetY',
+};
+const PLACE_FIELDS: ReadonlySet<string> = new Set([...PLACE, 'matrixByViewport']);
+
+function isOnlyMoved(before: DisplaySnapshot, after: DisplaySnapshot): boolean {
+  const { a, b, c, d } = before.matrixByViewport;
+  const matrix = after.matrixByViewport;
+  if (matrix.a !== a || matrix.b !== b || matrix.c !== c || matrix.d !== d) return false;
+  const isSame = (key: string) => {
+    if (PLACE_FIELDS.has(key)) return true;
+    const value = after[key as keyof DisplaySnapshot];
+    const place = OLDER_PLACE[key];
+    return place ? value === after[place] : isSameData(before[key as keyof DisplaySnapshot], value);
+  };
+  const keys = Object.keys(after);
+  return keys.length === Object.keys(before).length && keys.every(isSame);
+}
+
+/**
+ * Of displays that were only moved, a step keeps the places, and all else as an earlier step has it: whole records of
+ * thousands of displays at every drag would be more than many a phone gives a page.
+ */
+class MovedSnapshots implements ReadonlyMap<string, DisplaySnapshot> {
+  private readonly places: Float64Array;
+  /** What has become known since, such as the outlines of a late font. */
+  private readonly replaced = new Map<string, DisplaySnapshot>();
+
+  constructor(
+    /** The index of each display's place and earlier record. Steps that move the same displays share it. */
+    readonly index: ReadonlyMap<string, number>,
+    private readonly earlier: readonly DisplaySnapshot[],
+    snapshots: Snapshots,
+  ) {
+    this.places = new Float64Array(NUMBERS * index.size);
+    let at = 0;
+    for (const { matrixByViewport, ...record } of snapshots.values()) {
+      for (const field of PLACE) this.places[at++] = record[field] as number;
+      this.places[at++] = matrixByViewport.tx;
+      this.places[at++] = matrixByViewport.ty;
+    }
+  }
+
+  get size(): number {
+    return this.index.size;
+  }
+
+  has(id: string): boolean {
+    return this.index.has(id);
+  }
+
+  /** The earlier record that stands for all but the place. */
+  baseOf(id: string): DisplaySnapshot | undefined {
+    return this.replaced.get(id) ?? this.earlier[this.index.get(id) ?? -1];
+  }
+
+  get(id: string): DisplaySnapshot | undefined {
+    const index = this.index.get(id);
+    if (index === undefined) return undefined;
+    const replaced = this.replaced.get(id);
+    if (replaced) return replaced;
+    const base = this.earlier[index]!;
+    const [x, y, offsetX, offsetY, tx, ty] = this.places.subarray(NUMBERS * index) as unknown as number[];
+    const matrixByViewport = { ...base.matrixByViewport, tx: tx!, ty: ty! };
+    const older = 'graphicX' in base ? { graphicX: offsetX, graphicY: offsetY } : {};
+    return { ...base, x, y, offsetX, offsetY, ...older, matrixByViewport } as DisplaySnapshot;
+  }
+
+  set(id: string, snapshot: DisplaySnapshot): this {
+    this.replaced.set(id, snapshot);
+    return this;
+  }
+
+  keys() {
+    return this.index.keys();
+  }
+
+  *values(): MapIterator<DisplaySnapshot> {
+    for (const id of this.index.keys()) yield this.get(id)!;
+  }
+
+  *entries(): MapIterator<[string, DisplaySnapshot]> {
+    for (const id of this.index.keys()) yield [id, this.get(id)!];
+  }
+
+  [Symbol.iterator](): MapIterator<[string, DisplaySnapshot]> {
+    return this.entries();
+  }
+
+  forEach(callback: (value: DisplaySnapshot, key: string, map: Snapshots) => void): void {
+    for (const [id, snapshot] of this) callback(snapshot, id, this);
+  }
+}
+
+/** The snapshots as a step keeps them; `findEarlier` gives those of the steps before. */
+export function keepSnapshots(
+  snapshots: Snapshots,
+  findEarlier: (id: string) => Snapshots | undefined,
+): Snapshots {
+  const earlier: DisplaySnapshot[] = [];
+  let shared: ReadonlyMap<string, number> | undefined;
+  for (const [id, snapshot] of snapshots) {
+    const known = findEarlier(id);
+    const base = known instanceof MovedSnapshots ? known.baseOf(id) : known?.get(id);
+    if (!base || !isOnlyMoved(base, snapshot)) return snapshots;
+    if (known instanceof MovedSnapshots) shared ??= known.index;
+    earlier.push(base);
+  }
+  const ids = [...snapshots.keys()];
+  const isShared = shared?.size === ids.length && ids.every((id, at) => shared!.get(id) === at);
+  const index = isShared ? shared! : new Map(ids.map((id, at) => [id, at]));
+  return new MovedSnapshots(index, earlier, snapshots);
+}

@@ -1,0 +1,18 @@
+import { readdir, readFile } from 'node:fs/promises';
+import { expect, test } from 'vitest';
+
+/** What owns the jobs and the frame of a machine. */
+const owners = /^(ext-framework\/processing\/(delivery|process-manager)|exts\/[^/]+\/process)\//;
+
+test('only the owner of a job withdraws its orders: whoever stops a machine need not think of it', async () => {
+  const root = new URL('../../', import.meta.url);
+  const found: string[] = [];
+  for (const folder of ['common', 'ext-framework', 'exts', 'main']) {
+    for (const name of await readdir(new URL(folder, root), { recursive: true })) {
+      const path = `${folder}/${name.replaceAll('\\', '/')}`;
+      if (!/\.(ts|vue)$/.test(path) || /\.test\.ts$|\/fake-/.test(path) || owners.test(path)) continue;
+      if (/orders\.withdraw\(/.test(await readFile(new URL(path, root), 'utf8'))) found.push(path);
+    }
+  }
+  expect(found).toEqual([]);
+});

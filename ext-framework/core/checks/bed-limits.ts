@@ -1,0 +1,28 @@
+import type { JobDataParser } from '@/gcode/job/data-parser';
+import type { DeviceExtBase } from '../base/device-ext-base';
+import { type AreaSide, rectInsideArea } from './area-collision';
+import type { CheckFailure } from './guarded-action';
+
+/** By the axis of the design. */
+const SIDES: readonly AreaSide[][] = [
+  ['left', 'right'],
+  ['top', 'bottom'],
+];
+
+/**
+ * Fails a job or a frame that leads the head beyond its bed, where it runs against its stop. An axis that an
+ * attachment turns has none.
+ */
+export function assertWithinBed(
+  { config, formatMsg }: Pick<DeviceExtBase, 'config' | 'formatMsg'>,
+  { boundingRect, source }: Pick<JobDataParser, 'boundingRect' | 'source'>,
+): void {
+  const { left, top, right, bottom } = boundingRect;
+  const isEmpty = right < left;
+  const isDamaged = ![left, top, right, bottom].every(Number.isFinite);
+  const { transform = [] } = source.params;
+  const open = transform.flatMap(({ targetKey }, axis) => (targetKey === 'U' ? SIDES[axis]! : []));
+  if (isEmpty || (!isDamaged && rectInsideArea(boundingRect, config.processingArea.base, open))) return;
+  const message = formatMsg('device.process.element_out_zoom');
+  throw { code: -1, key: 'boundary', message } satisfies CheckFailure;
+}

@@ -1,0 +1,29 @@
+import { isRecord, type PlainRecord } from '@/common/records';
+
+/** By these codes machines say that they have no such file. */
+const NO_SUCH_FILE: readonly unknown[] = [404, -7];
+
+export function isMissingFile(failure: unknown): boolean {
+  const { code, data } = (failure ?? {}) as { code?: unknown; data?: unknown };
+  return NO_SUCH_FILE.includes(code) || (isRecord(data) && NO_SUCH_FILE.includes(data.code));
+}
+
+/**
+ * A document of the machine, for who is going to change it and to send it back: another phone may have written to it. Nothing
+ * when the machine has none; one that can't be read must not be replaced, and fails.
+ */
+export async function readForChange(
+  download: () => Promise<Blob | undefined>,
+): Promise<PlainRecord | undefined> {
+  let file: Blob | undefined;
+  try {
+    file = await download();
+  } catch (error) {
+    if (isMissingFile(error)) return undefined;
+    throw error;
+  }
+  if (!file?.size) return undefined;
+  const document: unknown = JSON.parse(await file.text());
+  if (!isRecord(document)) throw new Error('the document of the machine is no record');
+  return document;
+}

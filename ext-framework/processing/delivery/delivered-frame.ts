@@ -1,0 +1,55 @@
+import type { MachineFrame } from '../../contract/machine-job';
+import { isFramingState } from '../../core/job/processing-state';
+import type { DeliveringExt } from './delivering-ext';
+
+export interface FrameOptions {
+  /** Goes round until it is stopped, by default. Not every model can do otherwise. */
+  loop?: boolean;
+}
+
+/** The frame of a machine that gets it by its `delivery`. A model brings its checks and what sends a program. */
+export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> implements MachineFrame {
+  constructor(protected readonly ext: E) {}
+
+  /** The signal belongs into every request, and is asked behind every check. */
+  protected abstract send(program: string, ordered: AbortSignal, options: FrameOptions): Promise<unknown>;
+  /** The same for a program that takes the place of the one that frames. Not every machine can change it. */
+  protected async sendInPlace(
+    program: string,
+    ordered: AbortSignal,
+    options: FrameOptions,
+  ): Promise<unknown> {
+    await this.makeRoom();
+    ordered.throwIfAborted();
+    return this.send(program, ordered, options);
+  }
+  /** For models with more to end. */
+  protected halt(stop: () => Promise<void>): Promise<void> {
+    return stop();
+  }
+
+  async start(program: string, options: FrameOptions = {}): Promise<void> {
+    const ordered = this.ext.orders.begin('frame');
+    if (!program?.trim()) throw new Error('There is no framing program.');
+    await this.send(program, ordered, options);
+  }
+
+  async replace(program: string, options: FrameOptions = {}): Promise<void> {
+    await this.sendInPlace(program, this.ext.orders.begin('frame'), options);
+  }
+
+  end(): Promise<void> {
+    return this.halt(() => this.ext.delivery.stopFrame());
+  }
+
+  /** Ends the frame that runs, for another one that has been ordered already. */
+  makeRoom(): Promise<void> {
+    return this.halt(() => this.ext.delivery.makeRoomForFrame());
+  }
+
+  /** For whoever has another job for the machine, or leaves. One that is at something else is left alone. */
+  async drop(): Promise<void> {
+    this.ext.delivery.dropFrame();
+    if (isFramingState(this.ext)) await this.end();
+  }
+}

@@ -1,0 +1,112 @@
+import { pageState } from '@/common/page-state';
+import type { FileHelper } from '../../contract/file-service';
+import { JobFile } from './prepared-job';
+
+const RECORD = 'task/prepared.json';
+
+/** What is known of the files that lie in "task/" itself. */
+interface Known {
+  /** By name: the contents that the app's preparations have left. */
+  left: Partial<Record<string, string>>;
+  /** The folder of the job that they belong to, whichever machine's it is. */
+  job?: string;
+  /** The last program of the native side, and the machine that was asked to send it. */
+  native?: { content?: string; machine: string };
+}
+
+/** By the phone's file service, which all machines share. */
+const knownFiles = pageState('fixed-job-files', () => new WeakMap<FileHelper, Promise<Known>>());
+
+/**
+ * The files of a job where the phone's kit and the native screens know them: in "task/" itself. The programs of all
+ * machines are made there, and the native side writes some by itself.
+ */
+export class FixedFiles {
+  constructor(private readonly ext: { readonly fileHelper: FileHelper; readonly appDataPath: string }) {}
+
+  path(name: string): string {
+    return `${this.ext.appDataPath}/task/${name}`;
+  }
+
+  /** The name of a file that lies there, by any form of its path. */
+  nameOf(path: string): string | undefined {
+    const { appDataPath } = this.ext;
+    const local = path.startsWith(`${appDataPath}/`) ? path.slice(appDataPath.length + 1) : path;
+    return /^task\/([^/]+)$/.exec(local)?.[1];
+  }
+
+  /** Belongs ahead of a preparation and behind one that has failed. */
+  async clear(names: readonly string[]): Promise<void> {
+    const { fileHelper } = this.ext;
+    for (const name of names) {
+      if (await fileHelper.exists(this.path(name))) await fileHelper.emptyAppDirSync(this.path(name), true);
+    }
+    await this.note(names);
+  }
+
+  /** Remembers what a preparation has left, also beyond this page. Answers the names of what is there. */
+  async note(names: readonly string[], job?: string): Promise<string[]> {
+    const known = await this.known();
+    for (const name of names) known.left[name] = await this.contentOf(name);
+    if (names.includes(JobFile.program)) known.job = job;
+    const { fileHelper, appDataPath } = this.ext;
+    await fileHelper.writeData(`${appDataPath}/${RECORD}`, JSON.stringify(known));
+    return names.filter((name) => known.left[name] !== undefined);
+  }
+
+  async lastJob(): Promise<string | undefined> {
+    return (await this.known()).job;
+  }
+
+  /**
+   * Which of the files the native side has written itself; none without the first one, the program. They are meant
+   * for the machine that is asked to send them, and not for another one that has a job of its own.
+   */
+  async findNative(names: readonly string[], machine: string, hasOwnJob: boolean): Promise<string[]> {
+    const known = await this.known();
+    const [program = '', ...others] = names;
+    const content = await this.contentOf(program);
+    if (content === undefined || content === known.left[program]) return [];
+    const isTaken = known.native?.content === content && known.native.machine !== machine;
+    if (isTaken && hasOwnJob) return [];
+    const found = [program];
+    for (const name of others) {
+      const beside = await this.contentOf(name);
+      if (beside !== undefined && beside !== known.left[name]) found.push(name);
+    }
+    return found;
+  }
+
+  /** The machine is asked to send the program, which the native side has written. */
+  async noteTaken(program: string, machine: string): Promise<void> {
+    (await this.known()).native = { content: await this.contentOf(program), machine };
+  }
+
+  /** Size and checksum. Times don't tell two files apart: some phones give whole seconds. */
+  private async contentOf(name: string): Promise<string | undefined> {
+    const { fileHelper } = this.ext;
+    const file = await fileHelper.statFile(`task/${name}`);
+    if (!file) return undefined;
+    // A program of several gigabytes may take the phone too long; then its size has to do.
+    const checksum = await fileHelper.calculateMd5(this.path(name)).catch(() => '');
+    return `${file.size} ${checksum}`;
+  }
+
+  private known(): Promise<Known> {
+    const { fileHelper } = this.ext;
+    let known = knownFiles.get(fileHelper);
+    if (!known) {
+      known = this.readRecord();
+      knownFiles.set(fileHelper, known);
+    }
+    return known;
+  }
+
+  private async readRecord(): Promise<Known> {
+    const { fileHelper, appDataPath } = this.ext;
+    const path = `${appDataPath}/${RECORD}`;
+    if (!(await fileHelper.exists(path))) return { left: {} };
+    // Without the record, what lies there counts for the native side's.
+    return fileHelper.read2JSON<Known>(path).catch(() => ({ left: {} }));
+  }
+}

@@ -1,0 +1,35 @@
+import type { JobDataParser } from '@/gcode/job/data-parser';
+import type { ElementGroup } from '@/gcode/job/types';
+
+/** The names of a job's files, in its own folder as in "task/". */
+export const JobFile = {
+  program: 'gcode.txt',
+  frame: 'border.txt',
+  preview: 'preview.png',
+  /** What some machines are sent in place of the bare program. */
+  package: 'orvel.xf',
+} as const;
+
+export const NO_PROGRAM = 'There is no program to send.';
+
+/** What is asked of a job once its program is made. The elements themselves may take much memory. */
+export interface JobDesign {
+  processMode: string;
+  /** A `WorkingType`. */
+  workingType?: number;
+  elementsData: readonly Pick<ElementGroup, 'processingParams'>[];
+}
+
+export const designOf = ({ processMode, workingType, elementsData }: JobDataParser): JobDesign => ({
+  processMode,
+  workingType,
+  elementsData: elementsData.map(({ processingParams }) => ({ processingParams })),
+});
+
+/** A job that was made of one design for one machine. Nobody changes it: another design is another job. */
+export interface PreparedJob {
+  /** Belongs to the job alone; relative to the app data folder, with a slash at its end. */
+  readonly folder: string;
+  /** Absent for a program that was made elsewhere. */
+  readonly design?: JobDesign;
+}

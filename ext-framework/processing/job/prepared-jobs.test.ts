@@ -1,0 +1,187 @@
+import { expect, test } from 'vitest';
+import type { GenerateResult } from '@/gcode/context';
+import { FakePlatform } from '@/gcode/job/fake-platform';
+import { prepareExclusively } from '@/gcode/job/preparation-queue';
+import { JobTasks } from './job-tasks';
+import { JobFile } from './prepared-job';
+import { PreparedJobs } from './prepared-jobs';
+
+const { program, frame } = JobFile;
+
+function createMachine(phone: FakePlatform, snCode: string) {
+  let current = { id: '' };
+  const ext = {
+    id: 'SabloMax',
+    appDataPath: '/data',
+    fileHelper: phone.fs,
+    deviceInfo: { snCode, currentStatus: '' },
+    processing: { setIsRepeatProcess() {} },
+    taskManager: {
+      getTask: () => current,
+      createTask: () => {
+        const count = Number(/\d+$/.exec(current.id) ?? 0);
+        current = { id: `SabloMax_${snCode}_${count + 1}` };
+        return current;
+      },
+    },
+  };
+  const programs = new PreparedJobs(ext as never);
+  const tasks = new JobTasks({ ...ext, programs } as never);
+
+  const make = (files: Record<string, string>) =>
+    prepareExclusively(async () => {
+      const [text] = Object.values(files);
+      for (const name of Object.keys(files)) phone.files.set(`task/${name}`, text);
+      return { code: 0, dataParser: { processMode: text, elementsData: [] } } as unknown as GenerateResult;
+    });
+  return {
+    programs,
+    info: ext.deviceInfo,
+    make,
+    prepare: (text: string) => programs.generate(false, () => make({ [program]: text, [frame]: text })),
+    makeFrame: (text: string) => programs.generate(true, () => make({ [frame]: text })),
+    /** Answers the program and the frame of the job that the machine gets. */
+    async send(repeated?: string) {
+      await tasks.begin({ repeated });
+      return [program, frame].map((name) => phone.files.get(programs.sent!.folder + name));
+    },
+  };
+}
+
+/** Two machines on one phone, where somebody else may write programs too. */
+function createMachines(phone = new FakePlatform()) {
+  const write = (text: string) => void phone.files.set(`task/${program}`, text);
+  return { phone, a: createMachine(phone, 'A'), b: createMachine(phone, 'B'), write };
+}
+
+type Machines = ReturnType<typeof createMachines>;
+
+/** The app starts anew: of the phone only its files are left. */
+function restart({ phone }: Machines): Machines {
+  const later = new FakePlatform();
+  for (const [path, text] of phone.files) later.files.set(path, text);
+  return createMachines(later);
+}
+
+const NOTHING = 'no program to send';
+
+test.each<[string, (machines: Machines) => unknown, string | undefined, string | undefined]>([
+  ['both are made at the same time', ({ a, b }) => Promise.all([a.prepare('A'), b.prepare('B')]), 'A', 'A'],
+  [
+    'another design was framed since',
+    async ({ a }) => {
+      await a.prepare('A');
+      await a.makeFrame('frame');
+    },
+    'A',
+    'A',
+  ],
+  [
+    'a value is changed and changed back',
+    async ({ a }) => {
+      for (const text of ['A', 'B', 'A']) await a.prepare(text);
+    },
+    'A',
+    'A',
+  ],
+  [
+    'the native side has written one since',
+    async ({ a, write }) => {
+      await a.prepare('A');
+      write('native');
+    },
+    'native',
+    undefined,
+  ],
+  [
+    'another machine was sent one of the native side since',
+    async ({ a, b, write }) => {
+      await a.prepare('A');
+      write('native');
+      await b.send();
+    },
+    'A',
+    'A',
+  ],
+  [
+    'another machine has its own made after that of the native side was sent',
+    async ({ a, b, write }) => {
+      write('native');
+      await a.send();
+      await b.prepare('B');
+    },
+    'native',
+    undefined,
+  ],
+])('a machine is sent its own job when %s', async (_, happen, job, framed) => {
+  const machines = createMachines();
+  await happen(machines);
+  expect(await machines.a.send()).toEqual([job, framed]);
+});
+
+test.each<[string, (machines: Machines) => unknown]>([
+  ['was made for another machine alone', ({ b }) => b.prepare('B')],
+  [
+    'was replaced by one that has failed half-way',
+    async ({ a, b }) => {
+      await b.prepare('B');
+      await a.prepare('old');
+      const failing = a.programs.generate(false, async () => {
+        await a.make({ [program]: 'half' });
+        throw new Error('no more');
+      });
+      await expect(failing).rejects.toThrow('no more');
+      expect(await b.send()).toEqual(['B', 'B']);
+    },
+  ],
+  [
+    'the phone has not copied',
+    async ({ a, phone }) => {
+      phone.fs.copy = async () => undefined;
+      await a.prepare('A');
+    },
+  ],
+])('a job that %s is not sent', async (_, happen) => {
+  const machines = createMachines();
+  await happen(machines);
+  await expect(machines.a.send()).rejects.toThrow(NOTHING);
+});
+
+test('after a new start of the app, too, a job is its own machine’s', async () => {
+  const machines = createMachines();
+  await machines.a.prepare('A');
+  const { a, b } = restart(machines);
+  await expect(b.send()).rejects.toThrow(NOTHING);
+  expect(await a.send()).toEqual(['A', 'A']);
+  expect(a.programs.design?.processMode).toBe('A');
+});
+
+test('the last job can be sent again, and no more of them are kept', async () => {
+  const { a, phone } = createMachines();
+  for (const text of ['1', '2', '3', '4']) {
+    await a.prepare(text);
+    await a.makeFrame(text);
+    await a.send();
+  }
+  await a.prepare('5');
+  expect(await a.send('SabloMax_A_4')).toEqual(['4', '4']);
+  expect(await a.send()).toEqual(['5', '5']);
+  const folders = new Set([...phone.files.keys()].map((path) => path.slice(0, path.lastIndexOf('/'))));
+  // In each place the last two, and what lies in "task/" itself.
+  expect(folders.size).toBeLessThanOrEqual(6);
+  await expect(a.send('SabloMax_A_1')).rejects.toThrow(NOTHING);
+});
+
+test('a job keeps its design when other frames and jobs are made', async () => {
+  const { a } = createMachines();
+  const mode = () => a.programs.design?.processMode;
+  await a.prepare('first job');
+  await a.makeFrame('frame');
+  expect(mode()).toBe('first job');
+  await a.send();
+  await a.prepare('second job');
+  a.info.currentStatus = 'BEFORE_START';
+  expect(mode()).toBe('first job');
+  a.info.currentStatus = 'IDLE';
+  expect(mode()).toBe('second job');
+});

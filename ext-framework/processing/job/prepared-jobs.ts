@@ -1,0 +1,192 @@
+import type { GenerateResult } from '@/gcode/context';
+import type { JobDataParser } from '@/gcode/job/data-parser';
+import { GcodeFileLayout } from '@/gcode/job/file-layout';
+import { prepareExclusively } from '@/gcode/job/preparation-queue';
+import type { DeviceInfo } from '../../contract/device-info';
+import type { FileHelper } from '../../contract/file-service';
+import { machineFolder } from '../../core/files/machine-folder';
+import { isProcessingState } from '../../core/job/processing-state';
+import { FixedFiles } from './fixed-files';
+import { designOf, type JobDesign, JobFile, NO_PROGRAM, type PreparedJob } from './prepared-job';
+import { removeOldFiles } from './task-files';
+
+const { program, frame, preview } = JobFile;
+const DESIGN = 'design.json';
+export const JOB_FILES: readonly string[] = [program, frame, preview];
+
+interface Machine {
+  readonly id: string;
+  readonly appDataPath: string;
+  readonly fileHelper: FileHelper;
+  readonly deviceInfo: DeviceInfo;
+  /** The last job is run once more. */
+  readonly againProcess?: boolean;
+  readonly processing: { setIsRepeatProcess(isRepeat: boolean): void };
+  /** The design that was parsed last. */
+  dataParser?: JobDataParser;
+}
+
+/**
+ * The jobs and frames that are made for one machine. The kit writes those of all machines to the same place. So each
+ * preparation clears it first, and gives what it has made a folder of its own before the next one begins.
+ */
+export class PreparedJobs {
+  /** The job that the machine is sent next. */
+  prepared?: PreparedJob;
+  /** That of its last task. */
+  sent?: PreparedJob;
+  private framed?: PreparedJob;
+  private count = 0;
+  private readonly fixed: FixedFiles;
+
+  constructor(private readonly ext: Machine) {
+    this.fixed = new FixedFiles(ext);
+  }
+
+  /**
+   * The design of the job that the machine is at, else of the one that is sent next. A frame that was made since
+   * has another. Absent for programs that were made elsewhere.
+   */
+  get design(): JobDesign | undefined {
+    const isSent = isProcessingState(this.ext) || this.ext.againProcess;
+    return ((isSent && this.sent) || this.prepared)?.design;
+  }
+
+  // What is made.
+
+  /** Makes the machine's next job. When that fails it has none, not even the one before. */
+  prepare<T>(make: () => Promise<T>): Promise<T> {
+    return prepareExclusively(async () => {
+      await this.clear(JOB_FILES);
+      const { result, job } = await this.keep(JOB_FILES, make());
+      this.prepared = job;
+      return result;
+    });
+  }
+
+  /** Runs a generator that queues itself, and keeps what it makes of a project: the job with its frame, or a frame. */
+  async generate(isFrameOnly: boolean, make: () => Promise<GenerateResult>): Promise<GenerateResult> {
+    const names = isFrameOnly ? [frame] : JOB_FILES;
+    // The queue runs the three one behind the other: no other machine's preparation comes between.
+    const clearing = prepareExclusively(() => this.clear(names));
+    const making = make().then((result) => {
+      this.ext.dataParser = result.dataParser;
+      return result;
+    });
+    const keeping = prepareExclusively(async () => {
+      const made = await this.keep(names, making);
+      this[isFrameOnly ? 'framed' : 'prepared'] = made.job;
+      return made;
+    });
+    const [{ result, job }] = await Promise.all([keeping, clearing]);
+    return { ...result, border: job.folder + frame };
+  }
+
+  /** A frame that was made by itself: it belongs to no job. */
+  async noteFrame(): Promise<void> {
+    await this.fixed.note([frame]);
+  }
+
+  private async clear(names: readonly string[]): Promise<void> {
+    if (names.includes(program)) {
+      this.prepared = undefined;
+      this.ext.processing.setIsRepeatProcess(false);
+    }
+    await this.fixed.clear(names);
+  }
+
+  private async keep<T>(names: readonly string[], making: Promise<T>) {
+    try {
+      const result = await making;
+      const { dataParser } = this.ext;
+      const folder = await this.makeRoom();
+      const made = await this.fixed.note(names, folder);
+      return { result, job: await this.store(made, folder, dataParser && designOf(dataParser)) };
+    } catch (error) {
+      await this.fixed.clear(names);
+      throw error;
+    }
+  }
+
+  /** The folder of another job. Those of earlier ones go: whoever sends a job has copied it into its task. */
+  private async makeRoom(): Promise<string> {
+    const { fileHelper, appDataPath } = this.ext;
+    const { root } = this;
+    const used = [await this.own(), this.framed].map((job) => job?.folder);
+    const isOld = (name: string) => !used.includes(`${root}/${name}/`);
+    await removeOldFiles(fileHelper, `${appDataPath}/${root}`, isOld);
+    return `${root}/${Date.now()}-${++this.count}/`;
+  }
+
+  private async store(names: readonly string[], folder: string, design?: JobDesign): Promise<PreparedJob> {
+    const { fileHelper, appDataPath } = this.ext;
+    // Writing makes the folder, which copying may not.
+    await fileHelper.writeData(`${appDataPath}/${folder}${DESIGN}`, JSON.stringify(design ?? null));
+    for (const name of names) {
+      await fileHelper.copy(this.fixed.path(name), `${appDataPath}/${folder}${name}`);
+    }
+    return { folder, design };
+  }
+
+  // What is sent.
+
+  /**
+   * The job that the machine is asked to send, by the names of its files: its own, or what the native side has
+   * written since. To be asked within the queue of preparations.
+   */
+  async take(names = JOB_FILES): Promise<PreparedJob> {
+    const native = await this.findNative(names);
+    if (native.length > 0) {
+      await this.fixed.noteTaken(native[0]!, this.root);
+      this.prepared = await this.store(native, await this.makeRoom());
+    }
+    const job = await this.own();
+    if (!job || !(await this.has(job, names[0]!))) throw new Error(NO_PROGRAM);
+    return job;
+  }
+
+  /**
+   * Where the file lies that the path means for this machine, if there is one: in "task/" that of another machine may
+   * lie by now.
+   */
+  async find(path: string = GcodeFileLayout.gcodePath): Promise<string | undefined> {
+    const name = this.fixed.nameOf(path);
+    if (!name) return path;
+    return prepareExclusively(async () => {
+      const [native] = await this.findNative([name]);
+      if (native) return path;
+      const job = await this.own();
+      return job && (await this.has(job, name)) ? job.folder + name : undefined;
+    });
+  }
+
+  /** The text of a file of the job; empty without one. */
+  async read(path: string): Promise<string> {
+    const { fileHelper, appDataPath } = this.ext;
+    const fullPath = `${appDataPath}/${path}`;
+    return (await fileHelper.exists(fullPath)) ? fileHelper.read2Str(fullPath) : '';
+  }
+
+  private async findNative(names: readonly string[]): Promise<string[]> {
+    const own = await this.own();
+    return this.fixed.findNative(names, this.root, Boolean(own?.design));
+  }
+
+  private has({ folder }: PreparedJob, name: string): Promise<boolean> {
+    return this.ext.fileHelper.exists(`${this.ext.appDataPath}/${folder}${name}`);
+  }
+
+  /** After a new start of the page, the job that was prepared last before it. */
+  private async own(): Promise<PreparedJob | undefined> {
+    const folder = this.prepared ? undefined : await this.fixed.lastJob();
+    if (folder?.startsWith(`${this.root}/`)) {
+      const design = JSON.parse((await this.read(folder + DESIGN)) || 'null') as JobDesign | null;
+      this.prepared = { folder, design: design ?? undefined };
+    }
+    return this.prepared;
+  }
+
+  private get root(): string {
+    return `${machineFolder(this.ext)}/jobs`;
+  }
+}

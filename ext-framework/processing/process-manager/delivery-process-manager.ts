@@ -1,0 +1,62 @@
+import { terminalStages } from '../../contract/job-stages';
+import type { DeliveringExt } from '../delivery/delivering-ext';
+import { BaseProcessManager } from './process-manager';
+import type { ProcessingTaskRecord } from './task-store';
+import { changeTasksQuietly } from './task-writes';
+import { tellUnseenEnd } from './unseen-end';
+
+/** The jobs of a machine that has one at a time, and gets it by its `delivery`. */
+export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcessManager<E> {
+  /** Fails when the machine has the job already and does not give it up; the page then goes on showing it. */
+  override async cancelUpload(): Promise<void> {
+    await super.cancelUpload();
+    this.setIsLocalTask(false, 'cancelUploadGCode');
+    this.updateState({ uploadProgress: 0, lastError: null });
+  }
+  cancelUploadGCode(): Promise<void> {
+    return this.cancelUpload();
+  }
+
+  override doPauseProcess(): Promise<unknown> {
+    return this.ext.delivery.pause();
+  }
+  override doCancelProcess(): Promise<unknown> {
+    return this.ext.delivery.cancel();
+  }
+  override doCancelUpload(): Promise<void> {
+    return this.ext.delivery.cancelUpload();
+  }
+
+  /** Of the jobs that have ended only the last one keeps its record. */
+  override async startUploadingTask(
+    task: Parameters<BaseProcessManager['startUploadingTask']>[0],
+  ): Promise<void> {
+    await super.startUploadingTask(task);
+    const store = BaseProcessManager.getTaskStore();
+    changeTasksQuietly(async () => {
+      for (const { snCode, stage, taskId } of await store.getAll()) {
+        const isOver = snCode === task.snCode && terminalStages.includes(stage);
+        if (isOver && taskId !== task.taskId) await store.delete(taskId);
+      }
+    });
+  }
+
+  protected override onJobMissing(job: ProcessingTaskRecord): void {
+    const store = BaseProcessManager.getTaskStore();
+    tellUnseenEnd(this.ext, job, store, () => this.canJobGoOn()).catch((error) =>
+      this.logger.error('tellUnseenEnd', error),
+    );
+  }
+  /** The machine keeps the job that it does not work on, and the user is asked what becomes of it. */
+  protected canJobGoOn(): boolean {
+    return false;
+  }
+
+  override forget(): void {
+    this.ext.delivery.forget();
+  }
+
+  protected override get reportedTaskId(): string {
+    return this.ext.delivery.taskAtWork || super.reportedTaskId;
+  }
+}

@@ -1,0 +1,28 @@
+import { IDBFactory } from 'fake-indexeddb';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { createFakeExt } from '../../core/fake-ext';
+import { type ProcessingTaskRecord, ProcessingTaskStore } from './task-store';
+import { tellUnseenEnd } from './unseen-end';
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));
+afterEach(() => void vi.useRealTimers());
+
+it.each([
+  ['is idle after a job that ran', 'START_PROCESS', 'IDLE', 1],
+  ['sleeps after a job that was paused', 'PAUSE_PROCESS', 'SLEEP', 1],
+  ['tells in time that it still works', 'START_PROCESS', 'START_PROCESS', 0],
+  ['never began the job', 'BEFORE_START', 'IDLE', 0],
+  ['is lost again', 'START_PROCESS', 'DISCONNECT', 0],
+] as const)('a machine that %s', async (_, stage, currentStatus, times) => {
+  const store = new ProcessingTaskStore(new IDBFactory());
+  const job = { taskId: 'T1', snCode: 'A1', stage } as ProcessingTaskRecord;
+  await store.put(job);
+  const ext = createFakeExt();
+  const told = vi.spyOn(ext, 'emitExtMsg');
+  ext.deviceInfo = { connected: true, currentStatus: 'IDLE', name: 'Mine' };
+  const telling = [tellUnseenEnd(ext, job, store), tellUnseenEnd(ext, job, store)];
+  ext.deviceInfo = { currentStatus, connected: currentStatus !== 'DISCONNECT' };
+  await vi.advanceTimersByTimeAsync(3000);
+  await Promise.all(telling);
+  expect(told).toHaveBeenCalledTimes(times);
+});

@@ -1,0 +1,59 @@
+import { activeProcessingStages } from '@/ext-framework/contract/job-stages';
+import type { MachineJob } from '@/ext-framework/contract/machine-job';
+import type { MachineState } from '@/ext-framework/contract/machine-state';
+import type { ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
+import { actionGuards } from '../checks/guards';
+import type { FennowMaxExt } from '../device/fennow-max-ext';
+
+/** The jobs of a Fennow Max. It has no record of them: what the machine reports is all that is known. */
+export class FennowJob implements MachineJob {
+  constructor(private readonly ext: FennowMaxExt) {}
+
+  get state(): ProcessingStateSnapshot {
+    const { deviceInfo, instanceId, reportedTaskId: taskId } = this.ext;
+    const { currentStatus: rawStatus = 'IDLE', connected, snCode = '' } = deviceInfo;
+    return {
+      stage: rawStatus as MachineState,
+      rawStatus,
+      isConnected: Boolean(connected),
+      isProcessing: activeProcessingStages.includes(rawStatus),
+      isMinimized: false,
+      uploadProgress: 0,
+      elapsedTimeMs: 0,
+      estimatedTimeSec: null,
+      taskId,
+      snCode,
+      instanceId,
+      updatedAt: Date.now(),
+      lastError: null,
+      isLocalTask: false,
+    };
+  }
+
+  onStateChange(listener: (state: ProcessingStateSnapshot) => void): () => void {
+    const { ext } = this;
+    const tell = () => listener(this.state);
+    ext.on('UPDATE_DEVICE_INFO', tell);
+    tell();
+    return () => ext.off('UPDATE_DEVICE_INFO', tell);
+  }
+
+  /** By the machine's own button only: here it is said what stands in the way. */
+  async start(): Promise<void> {
+    await actionGuards.continueProcess.run(this.ext, () =>
+      this.ext.logInfo('the machine waits for its button'),
+    );
+  }
+  pause(): Promise<void> {
+    return this.ext.delivery.pause();
+  }
+  cancel(): Promise<void> {
+    return this.ext.delivery.cancel();
+  }
+  cancelUpload(): Promise<void> {
+    return this.ext.delivery.cancelUpload();
+  }
+  forget(): void {
+    this.ext.delivery.forget();
+  }
+}

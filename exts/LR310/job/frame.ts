@@ -1,0 +1,22 @@
+import { DeliveredFrame, type FrameOptions } from '@/ext-framework/processing/delivery/delivered-frame';
+import type { Lr310Ext } from '../device/lr310-ext';
+import { deviceGate } from '../wire/device-gate';
+
+/** Framing with the programs of the native side. */
+export class Lr310Frame extends DeliveredFrame<Lr310Ext> {
+  protected async send(gcode: string, ordered: AbortSignal, { loop }: FrameOptions): Promise<void> {
+    const { ext } = this;
+    await deviceGate(ext, { tag: 'walk-border-start', requiresLocal: true, checkUsbKeyLock: true });
+    const { delivery, deviceCommandPort: port } = ext;
+    await delivery.orderFrame(delivery.beginFrame(ordered), () => port.startWalkBorder({ gcode, loop }));
+  }
+
+  protected override async sendInPlace(
+    gcode: string,
+    signal: AbortSignal,
+    { loop }: FrameOptions,
+  ): Promise<void> {
+    const { delivery, deviceCommandPort: port } = this.ext;
+    await delivery.orderFrame({ signal }, () => port.replaceWalkBorder({ gcode, loop }));
+  }
+}

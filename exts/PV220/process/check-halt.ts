@@ -1,0 +1,41 @@
+import { failureRecord } from '@/common/failure-text';
+import type { Logger } from '@/common/log';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { isRunUnderWay } from '../calibration/sole-run';
+import { isHeadAtWork } from '../motion/stop-by-mode';
+import type { PrintingPrinter } from '../queue/printing-parts';
+
+/** Ends what the checks ahead of a print have the printer do, such as measuring what lies on the plate. */
+export class CheckHalt {
+  private running?: Promise<void>;
+  private isOpen = false;
+
+  constructor(
+    private readonly ext: PrintingPrinter,
+    private readonly logger: Logger,
+  ) {}
+
+  /** As soon as the user has cancelled the print. */
+  begin(): void {
+    if (this.running || !(isHeadAtWork(this.ext) || isRunUnderWay(this.ext))) return;
+    this.isOpen = true;
+    this.running = this.send().finally(() => {
+      this.running = undefined;
+    });
+    this.running.catch((error) => this.logger.error('cancel of the checks', failureRecord(error)));
+  }
+
+  /** Fails unless the printer has confirmed it. Who asks again has it told again. */
+  async settle(): Promise<void> {
+    if (this.isOpen) this.begin();
+    await this.running;
+  }
+
+  private async send(): Promise<void> {
+    const { ext } = this;
+    const [, moved] = await Promise.all([ext.cancelCisScan?.(), ext.deviceCtrlStopMove?.()]);
+    if (moved?.success === false)
+      raiseCommonError({ ...CommonError.OPERATION_FAIL, msg: moved.reason ?? '' });
+    this.isOpen = false;
+  }
+}

@@ -1,0 +1,159 @@
+import { filesOf } from '../../printer-core/phone';
+import { UNNAMED_PROJECT } from '../rip-files/file-names';
+import { type CreatedTask, createTask } from '../task-list/create-task';
+import type { FilmTaskRecord } from '../task-list/film-task';
+import type { PrintTaskFiles } from '../task-list/task-files';
+import { PhonePrint } from './phone-print';
+
+const JOB_FILE = 1;
+
+/** Makes a task of the page's design, whose print data the phone makes then. */
+export abstract class NewPrint extends PhonePrint {
+  showTaskMessage(task?: FilmTaskRecord): boolean {
+    const { ext } = this;
+    if (!task) {
+      ext.showToast('warning', 'device.pv210.machine_current_task');
+      this.logger.error('Create Task Failed');
+      return false;
+    }
+    ext.showToast('success', 'device.pv210.task_created');
+    if (task.index === 0) ext.taskController.setFirstTaskId(task.id);
+    return true;
+  }
+
+  async preWorkForPrint(options: { ids?: string[]; useAutoPosition?: boolean } = {}): Promise<boolean> {
+    const { ext } = this;
+    const pictures = await ext.processUtils.checkElementInFrame(options);
+    if (!pictures) return false;
+    ext.taskController.initTaskLoop();
+    try {
+      if (await ext.processUtils.getPrintSourceImage(pictures)) return true;
+    } catch (error) {
+      ext.showToast('warning', 'device.pv210.image_generation_failed');
+      throw error;
+    }
+    ext.showToast('warning', 'device.pv210.progress_please_wait');
+    return false;
+  }
+
+  /** The printer's record of the task; false when something is in the way, which the user is told. */
+  async createPVTask(type: string): Promise<FilmTaskRecord | false | undefined> {
+    const { taskController } = this.ext;
+    if (!(await this.canCreateTask())) return false;
+    const files = await taskController.genTask(type);
+    return taskController.whileCreating(() => this.createTask(type, files));
+  }
+
+  private async createTask(type: string, files: PrintTaskFiles): Promise<FilmTaskRecord | undefined> {
+    const { ext } = this;
+    const { taskController } = ext;
+    const answer = await this.orderTask(type);
+    if (!answer) {
+      this.logger.error('Create Task Failed');
+      return undefined;
+    }
+    const { task, total = 0 } = answer;
+    if (!task) {
+      ext.showToast('warning', 'device.pv210.machine_current_task');
+      this.logger.error('Create Task Failed', answer);
+      throw answer;
+    }
+    try {
+      await this.takeIn(task, total, type, files);
+    } catch (error) {
+      // Without its files the printer would wait for it for ever.
+      await taskController.cancelTask(task.id).catch((refusal) => this.logger.error('cancelTask', refusal));
+      throw error;
+    }
+    return task;
+  }
+
+  private async takeIn(
+    task: FilmTaskRecord,
+    total: number,
+    type: string,
+    files: PrintTaskFiles,
+  ): Promise<void> {
+    const { taskController } = this.ext;
+    files.id = task.id;
+    taskController.setTaskById(task.id, files);
+    await taskController.saveTaskFiles(files);
+    await taskController.AddPVTask(
+      await taskController.getTaskInfo({
+        ...this.describeNewTask(task, type, total),
+        connectIdentify: '',
+        countTime: false,
+        totalTime: task.estimatedTime,
+        finishTime: '',
+        timeUse: 0,
+        imgUrl: `file://${files.preLook}`,
+        imgThumbUrl: `file://${files.preLookThumb}`,
+      }),
+    );
+  }
+
+  /** What the task list keeps of every new task. */
+  describeNewTask(task: FilmTaskRecord, type: string, total: number): FilmTaskRecord {
+    const { ext } = this;
+    const { feathering, passNum, direction, whiteInkLayer } = ext.getDeviceFormValuesResolved();
+    const { pdFileSize, estimateTime, totalPdFileNum } = (ext.reactiveData.printInfo ?? {}) as FilmTaskRecord;
+    return {
+      ...task,
+      extInstanceId: ext.instanceId,
+      type,
+      feathering,
+      passNum,
+      direction,
+      whiteInkLayer,
+      pdFileSize,
+      estimateTime,
+      totalPdFileNum,
+      currentStatus: task.index === 0 ? 'WAIT_START' : 'WAIT_PRINT',
+      total,
+      projectId: ext.appContext.projectId ?? '',
+      clientId: ext.clientId,
+      snCode: ext.deviceInfo.snCode,
+      isPVTask: true,
+      currentPrintPass: 0,
+      totalPrintPass: 0,
+    };
+  }
+
+  private async canCreateTask(): Promise<boolean> {
+    const { ext } = this;
+    const refuse = (key: string) => {
+      ext.showToast('warning', `device.pv210.${key}`);
+      return false;
+    };
+    if (!ext.isKwsService && (await ext.checkDeviceIsBusy())) return false;
+    if (ext.checkFirmwareUpdateResult.mainForceUpdate) return refuse('upgraded_firmware_version');
+    const { previewImagePath, previewThumbImagePath, whiteLayerImagePath } = ext.processUtils;
+    const isDrawn = previewImagePath && previewThumbImagePath && whiteLayerImagePath;
+    const { totalPdFileNum } = (ext.reactiveData.printInfo ?? {}) as FilmTaskRecord;
+    if (!isDrawn || !totalPdFileNum) return refuse('progress_please_wait');
+    const isFirst = ext.taskController.deviceTasks.every(
+      ({ currentStatus }) => currentStatus === 'FINISH_PROCESS',
+    );
+    const action = isFirst ? 'print' : 'batchPrint';
+    if (!ext.isDeviceAvailable({ action, isMaterialCheck: true })) return false;
+    const { filmBufferSta, filmPosStatus } = ext.deviceInfo;
+    return isFirst && (filmBufferSta || filmPosStatus) ? refuse('powder_powder_bin') : true;
+  }
+
+  private async orderTask(type: string): Promise<CreatedTask | undefined> {
+    const { ext } = this;
+    const { apis, clientId, useNewProtocol } = ext;
+    const data = new Blob([await filesOf(ext).read2Buffer(ext.preTaskPath)], { type: 'application/zip' });
+    const order = { name: ext.appContext.projectName || UNNAMED_PROJECT, type, clientId };
+    try {
+      if (!useNewProtocol) return await createTask(ext, { data, params: order });
+      const ts = String(Date.now());
+      const params = { filename: `test_${ts}.zip`, filetype: JOB_FILE };
+      await apis!.uploadFile!({ data, params }).catch((error) => this.logger.error('uploadFile', error));
+      return await createTask(ext, { params: { ...order, ts } });
+    } catch (error) {
+      this.logger.error('==> createTask', error);
+      throw error;
+    }
+  }
+}

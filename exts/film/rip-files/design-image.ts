@@ -1,0 +1,32 @@
+import type { PlainRecord } from '@/common/records';
+import { PrintFile } from './file-names';
+import type { DesignImage } from './prn-param';
+
+/** What the phone's kit tells of the pictures that it has drawn. */
+interface ImageNames {
+  rawColor?: string;
+  thumb?: string;
+  whiteLayer?: string;
+  retainedWhite?: string;
+  width?: number;
+  height?: number;
+  x?: number;
+  y?: number;
+}
+
+export function readDesignImage({ data }: PlainRecord): DesignImage {
+  const told = (data as { data?: unknown } | undefined)?.data ?? {};
+  const names: ImageNames = typeof told === 'string' ? JSON.parse(told) : told;
+  const imgName = names.rawColor || PrintFile.IMAGE;
+  return {
+    imgName,
+    thumbImgName: names.thumb || PrintFile.THUMB,
+    imgNameList: [imgName],
+    whiteLayerImgName: names.whiteLayer || '',
+    retainedWhiteImgName: names.retainedWhite || '',
+    canvasWidth: names.width,
+    canvasHeight: names.height,
+    x: names.x,
+    y: names.y,
+  };
+}

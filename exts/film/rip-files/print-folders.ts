@@ -1,0 +1,79 @@
+import { AsyncQueue } from '@/common/queue';
+import { ownFolderName } from '../../printer-core/own-folder';
+import { filesOf } from '../../printer-core/phone';
+import type { FilmPrinter } from '../film-printer';
+import { PrintFile } from './file-names';
+
+type Owner = Pick<FilmPrinter, 'basePath' | 'id' | 'deviceInfo' | 'fileHelper' | 'ripPreviewPath'>;
+
+/** The phone and its screens know one folder for all printers of a model, which takes one design at a time. */
+const staging = new AsyncQueue();
+
+/** Full paths, also from phones that answer names. */
+export async function listFolder(ext: Pick<FilmPrinter, 'fileHelper'>, folder: string): Promise<string[]> {
+  const files = filesOf(ext);
+  // There is none before the first print.
+  if (!(await files.exists(folder))) return [];
+  const names = await files.readdirSync(folder).catch(() => []);
+  return names.map((name) => (name.includes('/') ? name : `${folder}/${name}`));
+}
+
+export const lastPart = (path: string) => path.slice(path.lastIndexOf('/') + 1);
+
+/** What one printer gets: the print that is prepared for it, and its last one. */
+export class PrintFolder {
+  constructor(private readonly ext: Owner) {}
+
+  private get own(): string {
+    const { basePath, id, deviceInfo } = this.ext;
+    return `${basePath}/${id}/jobs/${ownFolderName(deviceInfo)}`;
+  }
+
+  get prepared(): string {
+    return `${this.own}/prepared`;
+  }
+
+  /** The archive of the last print, to be printed again. */
+  get lastArchive(): string {
+    return `${this.own}/${PrintFile.ARCHIVE}`;
+  }
+
+  /** `make` fills the common folder, and answers nothing when it could not. Until it has, nothing is prepared. */
+  prepare<T>(make: () => Promise<T | undefined>): Promise<T | undefined> {
+    return staging.pushAsync(async () => {
+      await this.discard();
+      const made = await make();
+      if (made === undefined) return undefined;
+      for (const path of await listFolder(this.ext, this.ext.ripPreviewPath)) {
+        await copyFile(this.ext, path, `${this.prepared}/${lastPart(path)}`);
+      }
+      return made;
+    });
+  }
+
+  discard(): Promise<void> {
+    return this.remove(this.prepared);
+  }
+
+  /** The phone takes a print's own files away as soon as the printer has a task of it. */
+  async keepArchive(path: string): Promise<void> {
+    await this.remove(this.lastArchive);
+    await copyFile(this.ext, path, this.lastArchive);
+  }
+
+  private async remove(path: string): Promise<void> {
+    const files = filesOf(this.ext);
+    if (await files.exists(path)) await files.removeSync(path);
+  }
+}
+
+/** A phone may answer a copy without having made one. */
+export async function copyFile(
+  ext: Pick<FilmPrinter, 'fileHelper'>,
+  source: string,
+  target: string,
+): Promise<void> {
+  const files = filesOf(ext);
+  await files.copy(source, target);
+  if (!(await files.exists(target))) throw new Error(`The phone has not copied ${lastPart(source)}.`);
+}

@@ -1,0 +1,33 @@
+import { filesOf } from '../../printer-core/phone';
+import type { FilmPrinter } from '../film-printer';
+import { lastPart, listFolder } from './print-folders';
+
+/** The phone has their files already, but no list has them yet. */
+const newTasks = new Set<string>();
+
+/** Where the phone puts the pictures of each task. */
+export const previewsOf = ({ basePath, id }: Pick<FilmPrinter, 'basePath' | 'id'>) =>
+  `${basePath}/${id}/task-preview`;
+
+export async function whileNew(taskId: string, register: () => Promise<void>): Promise<void> {
+  newTasks.add(taskId);
+  try {
+    await register();
+  } finally {
+    newTasks.delete(taskId);
+  }
+}
+
+/** Removes the pictures of tasks that are in no list any more. All printers of the model have theirs there. */
+export async function removeOldPreviews(
+  ext: Pick<FilmPrinter, 'basePath' | 'id' | 'fileHelper'>,
+  readListed: () => Promise<string[]>,
+): Promise<void> {
+  const paths = await listFolder(ext, previewsOf(ext));
+  // In this order no task escapes that is registered meanwhile.
+  const known = new Set(newTasks);
+  for (const id of await readListed()) known.add(id);
+  for (const path of paths) {
+    if (!known.has(lastPart(path.replace(/\/+$/, '')))) await filesOf(ext).removeSync(path);
+  }
+}

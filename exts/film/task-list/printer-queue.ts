@@ -1,0 +1,42 @@
+import { withTimeout } from '@/common/timing';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
+import type { FilmPrinter } from '../film-printer';
+import { type FilmTaskRecord, isEnded } from './film-task';
+import { isAtPrinter, type PrinterTasks } from './reconcile';
+
+/** No command waits longer for what it would be good to know. */
+const ANSWER_MS = 2000;
+
+/** What the printer tells of its queue now; nothing when it is slow. */
+export async function askQueue(ext: FilmPrinter): Promise<PrinterTasks | undefined> {
+  const params = { clientId: ext.clientId };
+  const asking = answerByEveryRoad<PrinterTasks>(ext, 'getDeviceTasks', { params });
+  const answer = await withTimeout(asking, ANSWER_MS).catch(() => undefined);
+  return answer?.noTaskData ? undefined : answer;
+}
+
+/** The printer is at the print of another phone, or won't say at whose. */
+export function refuseCommand(ext: FilmPrinter, isBusy: boolean): never {
+  if (isBusy) raiseCommonError({ ...CommonError.BUSY, msg: ext.formatMsg('device.pv210.processing') });
+  raiseCommonError({ ...CommonError.OPERATION_FAIL, msg: 'the printer does not tell its queue' });
+}
+
+/**
+ * Which task a command means that names none: the one that the printer is at. Nothing when the printer has none. Fails
+ * when that is another phone's, and when nobody can tell.
+ */
+export async function findMeantTask(ext: FilmPrinter): Promise<string | undefined> {
+  const { taskController, clientId, deviceInfo } = ext;
+  if (!ext.connected) raiseCommonError(CommonError.DISCONNECTED);
+  if ((await taskController.updateTaskData()) || (await taskController.updateTaskData())) {
+    const { deviceTasks } = taskController;
+    const current = deviceTasks.find(isAtPrinter);
+    if (current?.clientId === clientId) return current.id;
+    return deviceTasks.length > 0 ? refuseCommand(ext, true) : undefined;
+  }
+  const { processingTasks, historyTasks } = await taskController.getLocalTasks();
+  const isThere = (task: FilmTaskRecord) =>
+    task.isPVTask && task.snCode === deviceInfo.snCode && !isEnded(task);
+  return [...processingTasks, ...historyTasks].find(isThere)?.id ?? refuseCommand(ext, false);
+}

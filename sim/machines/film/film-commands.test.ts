@@ -1,0 +1,133 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
+import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
+import { MachineRefusal } from '../request';
+import { startFilmPrinters } from './test-app';
+
+const MODEL = 'PV230';
+const { machineOf, startApp, prepare } = await startFilmPrinters();
+
+const machine = machineOf(MODEL);
+const calls = machine.ways.calls!.new!;
+const { 'GET /task/list': list, 'POST /processing/stop': stop } = calls;
+
+type Tasks = { id: string; status: string }[];
+const queue = async () => (await list!(machine, {} as never)) as Record<'printTasks' | 'historyTasks', Tasks>;
+const tasks = async () => (await queue()).printTasks;
+const lastEnd = async () => (await queue()).historyTasks[0]?.status;
+const states = async () => (await tasks()).map(({ status }) => status);
+
+afterEach(async () => {
+  calls['GET /task/list'] = list!;
+  while ((await tasks()).length > 0) await stop!(machine, {} as never);
+});
+
+function hideQueue(): void {
+  calls['GET /task/list'] = () => {
+    throw new MachineRefusal(503, 'busy');
+  };
+}
+
+async function send(ext: FilmPrinterExt): Promise<string> {
+  await prepare(ext);
+  return (await ext.processManager.startRipProcessForKws())!.taskId;
+}
+
+test('a command without a task fails while nobody can tell which is meant', async () => {
+  hideQueue();
+  const { processManager } = await startApp(MODEL);
+  for (const command of ['start', 'pause', 'cancel'] as const) {
+    await expect(processManager[command]()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+  }
+});
+
+test('while the printer hides its queue, its print can be held and ended, but nothing begins', async () => {
+  const before = await startApp(MODEL);
+  await send(before);
+  await before.processManager.start();
+  await vi.waitFor(() => expect(before.processManager.getProcessingState().stage).toBe('START_PROCESS'));
+  hideQueue();
+  const { processManager } = await startApp(MODEL);
+  await processManager.pause();
+  await expect(processManager.start()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+  expect(await states()).toEqual(['PAUSED']);
+  await processManager.cancel();
+  expect(await states()).toEqual([]);
+});
+
+test('a print that waits behind that of another phone is not started, and the call says so', async () => {
+  const ext = await startApp(MODEL);
+  const order = { name: 'Theirs', type: 'RIP_PROCESSING', clientId: 'another phone' };
+  await ext.apis!.createTask({ params: order });
+  await send(ext);
+  await expect(ext.processManager.start()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  expect(await states()).toEqual(['WAIT_PRINT', 'WAIT_PRINT']);
+});
+
+test.each([
+  ['the machine', (ext: FilmPrinterExt) => ext.processManager.cancel()],
+  ['the page', (ext: FilmPrinterExt) => ext.processing.cancelProcess()],
+])('a cancel of %s ends the print on its way, also when the last one is still shown', async (_, cancel) => {
+  const ext = await startApp(MODEL);
+  await ext.processManager.cancel(await send(ext));
+  await prepare(ext);
+  const { uploadFile } = ext.apis!;
+  let cancelling: Promise<unknown> | undefined;
+  vi.spyOn(ext.apis!, 'uploadFile').mockImplementation(async (request) => {
+    cancelling = cancel(ext);
+    return uploadFile!(request);
+  });
+  expect(await ext.processManager.startRipProcessForKws()).toMatchObject({ cancelled: true });
+  await cancelling;
+  expect(await states()).toEqual([]);
+});
+
+test('a cancel also withdraws a print that the phone still draws', async () => {
+  const ext = await startApp(MODEL);
+  const preparing = prepare(ext);
+  await vi.waitFor(() => expect(ext.processManager.isTransferring).toBe(true));
+  await ext.processManager.cancel();
+  await expect(preparing).rejects.toThrow('cancelled');
+  expect(await ext.processManager.startRipProcessForKws()).toBeNull();
+});
+
+test('a print whose making was confirmed to nobody stands in the queue once', async () => {
+  const ext = await startApp(MODEL);
+  await prepare(ext);
+  const { createTask } = ext.apis!;
+  vi.spyOn(ext.apis!, 'createTask').mockImplementationOnce(async (request) => {
+    await createTask(request);
+    throw new Error('wsRequest timeout');
+  });
+  const start = await ext.processManager.startRipProcessForKws();
+  expect(await tasks()).toMatchObject([{ id: start!.taskId }]);
+  expect(await ext.taskController.getTaskDetail(start!.taskId)).toMatchObject({ name: 'Shirt' });
+});
+
+test('a print whose cancel was not confirmed is stopped when it goes on', async () => {
+  const ext = await startApp(MODEL);
+  await send(ext);
+  await ext.processManager.start();
+  await vi.waitFor(() => expect(ext.processManager.getProcessingState().stage).toBe('START_PROCESS'));
+  await ext.processManager.pause();
+  vi.spyOn(ext.apis!, 'cancelPrint').mockRejectedValueOnce(new Error('wsRequest timeout'));
+  await expect(ext.processManager.cancel()).rejects.toThrow('go on');
+  expect(await states()).toEqual(['PAUSED']);
+  await ext.apis!.startTask();
+  await vi.waitFor(async () => expect(await states()).toEqual([]));
+  expect(await lastEnd()).toBe('CANCELED');
+});
+
+test('a start that comes late, after the user has heard that it failed, is taken back', async () => {
+  const ext = await startApp(MODEL);
+  await send(ext);
+  const { startTask } = ext.apis!;
+  vi.spyOn(ext.apis!, 'startTask').mockRejectedValueOnce(new Error('wsRequest timeout'));
+  await expect(ext.processManager.start()).rejects.toThrow('it may still start');
+  await startTask();
+  await vi.waitFor(async () => expect(await states()).toEqual(['PAUSED']), { timeout: 3000 });
+  await ext.processManager.start();
+  await vi.waitFor(async () => expect(await states()).toEqual(['PRINTING']));
+  await sleep(300);
+  expect(await states()).toEqual(['PRINTING']);
+});

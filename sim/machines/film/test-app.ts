@@ -1,0 +1,118 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { IDBFactory } from 'fake-indexeddb';
+import { strFromU8, unzipSync } from 'fflate';
+import { afterAll, beforeEach, onTestFinished, vi } from 'vitest';
+import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
+import { fakeContexts } from '@/ext-framework/core/fake-ext';
+import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
+import { Ext as Pv210 } from '@/exts/PV210';
+import { Ext as Pv230 } from '@/exts/PV230';
+import { COMMON_VIEW_EVENT, MESSAGE_VIEW_EVENT } from '@/main/bridge/view-events';
+import { TaskManager } from '@/main/services/tasks/task-manager';
+import { freeAddress } from '@/tests/harness/free-address';
+import { startMachines } from '..';
+import { joinExtension } from '../join-extension';
+import type { SimulatedMachine } from '../simulated-machine';
+import { openDesign, startTestPhone } from './test-phone';
+
+export const models = { PV210: Pv210, PV230: Pv230 };
+export type Model = keyof typeof models;
+
+export const printSettings = {
+  frameWidth: 356,
+  frameHeight: 460,
+  whiteInkLayer: 'spot-W1',
+  stripPosition: 'left',
+  dpiAndPassNum: '720_900_6',
+  optionalIccFileName: 'default',
+  imagePrinting: true,
+  colorInkMode: 'free',
+  colorC: 0.8,
+  whiteInkMode: 'professional',
+  whiteInkCurvePoints: [10, 20, 30, 40, 50, 60, 70],
+};
+
+const JOB_FILE = 1;
+
+/** Film printers beside one phone, for the tests of a file. Each test begins with an app that knows nothing of them. */
+export async function startFilmPrinters({ twins = [] }: { twins?: readonly string[] } = {}) {
+  const folder = await mkdtemp(join(tmpdir(), 'film-'));
+  const phone = await startTestPhone();
+  const machines = await startMachines({
+    address: await freeAddress(),
+    dataFolder: folder,
+    times: { job: 2000, frame: 60_000, done: 20 },
+    twins,
+  });
+  afterAll(async () => {
+    await machines.stop();
+    await phone.close();
+    await rm(folder, { recursive: true });
+  });
+
+  let stored: Map<string, unknown>;
+  beforeEach(() => {
+    stored = new Map([['macAddress', 'this-phone']]);
+    vi.stubGlobal('appDataPath', '/AppData');
+    vi.stubGlobal('indexedDB', new IDBFactory());
+    vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined });
+    vi.stubGlobal('QoApi', { kwsProcessingService: phone.kwsProcessingService });
+    vi.spyOn(console, 'debug').mockImplementation(() => undefined);
+    return () => vi.unstubAllGlobals();
+  });
+
+  /** The first one of a model, or the one with a serial number. */
+  const machineOf = (name: string) =>
+    machines.list.find(({ model }) => model.deviceCode === name || model.sn === name) as SimulatedMachine;
+
+  /** A new start of the app beside the printer, which goes on with what it is at. */
+  async function startApp(name: string): Promise<FilmPrinterExt> {
+    const storage = {
+      get: (key: string, fallback: unknown) => stored.get(key) ?? fallback,
+      set: (key: string, value: unknown) => void stored.set(key, value),
+    };
+    const contexts = fakeContexts({
+      appContext: {
+        projectName: 'Shirt',
+        projectId: '1',
+        isDarkMode: { value: false },
+        utils: { storage: () => storage, gtmDeviceException() {}, taskManager: new TaskManager() },
+      },
+      deviceContext: {
+        appDataPath: '/AppData',
+        fileHelper: phone.fileHelper,
+        zqm: phone.zqm,
+        commonEventNames: COMMON_VIEW_EVENT,
+        messageEventNames: MESSAGE_VIEW_EVENT,
+      },
+    }) as ExtContexts;
+    const machine = machineOf(name);
+    const ext = new models[machine.model.deviceCode as Model](contexts, 'Mobile');
+    const part = await joinExtension(ext, machine);
+    onTestFinished(() => {
+      part();
+      ext.dispose();
+    });
+    return ext;
+  }
+
+  async function prepare(ext: FilmPrinterExt, settings: object = {}): Promise<void> {
+    const { path, id } = await openDesign(phone, { ...printSettings, ...settings });
+    await ext.processManager.generateGcodeFromVyx(path, id);
+  }
+
+  /** What the printer was given for a task. */
+  async function jobOf(name: string, taskId: string) {
+    const files = unzipSync(await readFile(machineOf(name).files.path(JOB_FILE, `${taskId}.zip`)));
+    const read = (file: string) => JSON.parse(strFromU8(files[file]!));
+    return {
+      options: read('optConfig.json'),
+      params: read('prn_param.json'),
+      calibration: read('printerCali.json'),
+    };
+  }
+
+  return { phone, machineOf, startApp, prepare, jobOf };
+}

@@ -1,0 +1,244 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { IDBFactory } from 'fake-indexeddb';
+import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
+import { fakeContexts } from '@/ext-framework/core/fake-ext';
+import type { ProcessingExt } from '@/ext-framework/processing/controller/processing-ext';
+import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
+import { ProcessingTaskStore } from '@/ext-framework/processing/process-manager/task-store';
+import { Cm420Ext } from '@/exts/CM420/device/cm420-ext';
+import { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
+import { Lr310Ext } from '@/exts/LR310/device/lr310-ext';
+import { LR330Ext } from '@/exts/LR330/lr330-ext';
+import { Ext as SabloMini } from '@/exts/LR350';
+import { LR360Ext } from '@/exts/LR360/lr360-ext';
+import { LR380Ext } from '@/exts/LR380/lr380-ext';
+import { Lr390Ext } from '@/exts/LR390/lr390-ext';
+import { Lr390Class4Ext } from '@/exts/LR390-CLASS-4/lr390-class-4-ext';
+import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
+import { freeAddress } from '@/tests/harness/free-address';
+import { startMachines } from '.';
+import { joinExtension } from './join-extension';
+import type { SimulatedMachine } from './simulated-machine';
+
+const folder = await mkdtemp(join(tmpdir(), 'commands-'));
+const machines = await startMachines({
+  address: await freeAddress(),
+  dataFolder: folder,
+  times: { job: 60_000, frame: 60_000, done: 20 },
+});
+afterAll(async () => {
+  await machines.stop();
+  await rm(folder, { recursive: true });
+});
+beforeEach(() => {
+  vi.stubGlobal('localStorage', { getItem: () => 'true', setItem: () => undefined });
+  vi.stubGlobal('KWS', {});
+  for (const name of ['debug', 'log', 'warn', 'error'] as const) vi.spyOn(console, name).mockReturnValue();
+  BaseProcessManager.setTaskStore(new ProcessingTaskStore(new IDBFactory()));
+  return () => vi.unstubAllGlobals();
+});
+
+const OWN = 'T1';
+const OTHERS = 'T2';
+const OTHER_FRAME = 'G90\nG0X70Y50\nG1X90Y50S40F60000\n';
+const FRAME = 'G90\nG0X60Y50\nG1X80Y50S40F60000\nG1X80Y60\n';
+
+const lines = [
+  { name: 'Sablo', sn: 'LR310SIM0008', Ext: Lr310Ext },
+  { name: 'Sablo Mini', sn: 'LR350SIM0009', Ext: SabloMini },
+  { name: 'Sablo Max', sn: 'LR320SIM0001', Ext: SabloMaxExt },
+  { name: 'Sablo Max, old firmware', sn: 'LR320SIM0002', Ext: SabloMaxExt },
+  { name: 'LR330', sn: 'LR330SIM0003', Ext: LR330Ext },
+  { name: 'LR360', sn: 'LR360SIM0004', Ext: LR360Ext },
+  { name: 'LR380', sn: 'LR380SIM0005', Ext: LR380Ext },
+  { name: 'LR390', sn: 'LR390SIM0090', Ext: Lr390Ext },
+  { name: 'LR390, old firmware', sn: 'LR390SIM0091', Ext: Lr390Ext },
+  { name: 'LR390-CLASS-4', sn: 'LR390SIM0094', Ext: Lr390Class4Ext },
+  { name: 'Gavro', sn: 'CM420SIM0042', Ext: Cm420Ext },
+  { name: 'Fennow Max', sn: 'HN690SIM0020', Ext: FennowMaxExt },
+];
+type Line = (typeof lines)[number];
+
+async function connect({ sn, Ext }: Line) {
+  const machine = machines.list.find(({ model }) => model.sn === sn) as SimulatedMachine;
+  const task = { id: OWN, gcode: 'task/gcode.txt' };
+  const taskManager = { tempTask: task, getTask: () => task, createTask: () => task };
+  const utils = {
+    storage: () => ({ get: () => undefined, set() {}, remove() {} }),
+    gtmDeviceException() {},
+    getVYXStorage: () => '',
+    taskManager,
+  };
+  const fileHelper = { exists: async () => false, writeData: async () => undefined };
+  const contexts = fakeContexts({ appContext: { utils }, deviceContext: { fileHelper } });
+  const Model = Ext as unknown as new (...args: unknown[]) => ProcessingExt & { deviceCmdParsing(): void };
+  const ext = new Model(contexts, 'Mobile');
+  vi.spyOn(ext, 'setKeepAliveMsg').mockReturnValue();
+  const part = await joinExtension(ext, machine);
+  onTestFinished(async () => {
+    part();
+    machine.setSwitches({ usb: false, orderDelay: 0, answerDelay: 0, refusesQuestions: false });
+    machine.job.stop();
+    await vi.waitFor(() => expect(machine.connections).toBe(0));
+  });
+
+  /** Gives the machine a job, as whichever phone. */
+  async function giveJob(taskId: string): Promise<void> {
+    machine.job.stop();
+    machine.program = { motion: '' };
+    machine.configs.taskId = taskId;
+    machine.notice('DEVICE_CONFIG', 'VALUE_CHANGE', { taskId });
+    machine.job.prepare({ kind: 'processing', taskId });
+    await becomes('BEFORE_START');
+  }
+  const becomes = (status: string) =>
+    vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe(status), 3000);
+
+  /** This phone shows its job, which waits on the machine. */
+  async function showOwnJob(): Promise<void> {
+    const { processManager: manager, instanceId } = ext as {
+      processManager?: BaseProcessManager;
+      instanceId: string;
+    };
+    await manager?.startUploadingTask({
+      ...{ taskId: OWN, instanceId, snCode: sn },
+      ...{ isConnected: true, elapsedTimeMs: 0, estimatedTimeSec: null },
+    });
+    await giveJob(OWN);
+    manager?.endUploadInFlight();
+  }
+  return { ext, job: ext.job!, frame: ext.frame!, machine, giveJob, showOwnJob, becomes };
+}
+
+type Laser = Awaited<ReturnType<typeof connect>>;
+
+/** Calls back ahead of each request to the machine. */
+function onRequests({ apis }: ProcessingExt, call: () => void): void {
+  for (const [name, run] of Object.entries(apis!)) {
+    if (typeof run !== 'function') continue;
+    Object.assign(apis!, {
+      [name]: (...args: never[]) => {
+        call();
+        return (run as (...args: never[]) => unknown)(...args);
+      },
+    });
+  }
+}
+
+const outcome = (running: Promise<unknown>) =>
+  running.then(
+    () => 'done',
+    (error) => error?.code ?? error?.message ?? error,
+  );
+
+describe.each(lines)('a $name', (line) => {
+  /** It is started by its own button alone. */
+  const hasButtonOnly = line.Ext === FennowMaxExt;
+
+  test('starts the job that the phone shows, and no other', async () => {
+    const { job, machine, giveJob, showOwnJob } = await connect(line);
+    await showOwnJob();
+    await giveJob(OTHERS);
+    for (const _ of ['the first tap', 'the second']) {
+      expect(await outcome(job.start())).toBe(hasButtonOnly ? 'done' : 'COMMON_BUSY');
+      expect(machine.job.phase).toBe('ready');
+    }
+    await giveJob(OWN);
+    expect(await outcome(job.start())).toBe('done');
+    expect(machine.job.phase).toBe(hasButtonOnly ? 'ready' : 'running');
+  });
+
+  test('is paused and cancelled by the page', async () => {
+    const { ext, machine, showOwnJob, becomes } = await connect(line);
+    await showOwnJob();
+    machine.pressButton();
+    await becomes('START_PROCESS');
+    expect(await outcome(ext.processing.pauseProcess())).toBe('done');
+    expect(machine.job.phase).toBe('paused');
+    expect(await outcome(ext.processing.cancelProcess())).toBe('done');
+    expect(machine.job.phase).toBe('idle');
+  });
+
+  test('keeps the job of another phone when an upload is cancelled', async () => {
+    const { ext, job, machine, giveJob, showOwnJob, becomes } = await connect(line);
+    await showOwnJob();
+    await giveJob(OTHERS);
+    machine.pressButton();
+    await becomes('START_PROCESS');
+    expect(await outcome(job.cancelUpload())).toBe('done');
+    expect(await outcome(ext.processing.cancelUploadGCode())).toBe('done');
+    expect(machine.job.phase).toBe('running');
+  });
+
+  test('is still at its job when it does not answer a question', async () => {
+    const { ext, job, machine, showOwnJob, becomes } = await connect(line);
+    await showOwnJob();
+    machine.pressButton();
+    await becomes('START_PROCESS');
+    machine.setSwitches({ refusesQuestions: true });
+    const { processManager } = ext;
+    if (processManager) expect(await processManager.resumeLocalTask(line.sn)).toMatchObject({ taskId: OWN });
+    else expect(await (ext as FennowMaxExt).getCurrentStatus()).toBe('START_PROCESS');
+    expect(job.state).toMatchObject({ stage: 'START_PROCESS', taskId: OWN });
+  });
+
+  const endings = [
+    ['end of the frame', ({ frame }: Laser) => frame.end()],
+    ['cancel', ({ job }: Laser) => job.cancel()],
+  ] as const;
+  test.each(endings)('does not frame behind the %s, at whatever step it comes', async (_, end) => {
+    const laser = await connect(line);
+    const { ext, frame, machine } = laser;
+    let left = 0;
+    let ended: Promise<string> | undefined;
+    onRequests(ext, () => {
+      if (--left === 0) ended = outcome(end(laser));
+    });
+    let step = 0;
+    let begun: string;
+    do {
+      ended = undefined;
+      left = ++step;
+      begun = await outcome(frame.start(FRAME));
+      const how = await ended;
+      if (how) expect({ step, how, phase: machine.job.phase }).toEqual({ step, how: 'done', phase: 'idle' });
+    } while (ended);
+    expect(step).toBeGreaterThan(1);
+    expect({ begun, kind: machine.job.current?.kind }).toEqual({ begun: 'done', kind: 'frame' });
+  });
+
+  test('does not frame another outline either', async () => {
+    const { ext, frame, machine } = await connect(line);
+    let left = 0;
+    let ended: Promise<string> | undefined;
+    onRequests(ext, () => {
+      if (--left === 0) ended = outcome(frame.end());
+    });
+    for (let step = 1; step === 1 || ended; step++) {
+      ended = undefined;
+      expect(await outcome(frame.start(FRAME))).toBe('done');
+      left = step;
+      const begun = await outcome(frame.replace(OTHER_FRAME));
+      const how = await ended;
+      if (how) expect({ step, how, phase: machine.job.phase }).toEqual({ step, how: 'done', phase: 'idle' });
+      else expect([begun, machine.program?.motion]).toEqual(['done', OTHER_FRAME]);
+    }
+  });
+
+  test.each(endings)('that begins late does not frame behind the %s', async (_, end) => {
+    const laser = await connect(line);
+    const { frame, machine } = laser;
+    machine.setSwitches({ orderDelay: 900 });
+    const takesUp = vi.spyOn(machine.job, 'prepare');
+    const framing = outcome(frame.start(FRAME));
+    await Promise.race([framing, sleep(300)]);
+    expect(await outcome(end(laser))).toBe('done');
+    await framing;
+    await sleep(1200);
+    if (line.Ext === Cm420Ext) expect(takesUp).toHaveBeenCalled();
+    expect(machine.job.phase).toBe('idle');
+  });
+});

@@ -1,0 +1,121 @@
+import { readFile, writeFile } from 'node:fs/promises';
+import { expect, test, vi } from 'vitest';
+import { after, startTestPrinter } from './test-printer';
+
+const { machine, turn, connect, watchHead } = await startTestPrinter();
+const CALIBRATION_FILES = 3;
+const pathOf = (name: string) => machine.files.path(CALIBRATION_FILES, name);
+const read = async (name: string) => JSON.parse(await readFile(pathOf(name), 'utf8'));
+
+const busy = async () => {
+  throw { code: 503, message: 'busy' };
+};
+const openDoors = { plate: 1, frontDoorOpen: true, rearDoorOpen: true };
+
+test("the readings of a print calibration are added to the printer's own file, or to none", async () => {
+  const { ext, next } = await connect(openDoors);
+  const before = await read('printerCali.json');
+  vi.spyOn(ext.apis!, 'getPrinterCaliFile').mockImplementationOnce(busy as never);
+  const ended = next('ext:printCali:result');
+  expect(await ext.printCali.apply(3, -4)).toEqual({ accepted: true });
+  expect(await ended).toMatchObject({ success: false, code: 'PRINT_FILE_READ_FAILED' });
+  expect(await read('printerCali.json')).toEqual(before);
+});
+
+test('the readings are applied beside a print of another phone, and the head stays with that', async () => {
+  const { ext, next } = await connect(openDoors);
+  turn({ otherPhonePrints: true });
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  const move = vi.spyOn(ext.apis!, 'motionAbsoluteMove');
+  const ended = next('ext:printCali:result');
+  await ext.printCali.apply(1, 1);
+  expect(await ended).toMatchObject({ success: true });
+  expect(move).not.toHaveBeenCalled();
+  await ext.cancelProcessing();
+});
+
+test('what another phone has written to the common calibration stays', async () => {
+  const { ext } = await connect();
+  const { calibDataManager: documents } = ext;
+  const name = 'comCalibData.json';
+  await writeFile(pathOf(name), JSON.stringify({ printheadYPos: 60 }));
+  await documents.setInitHeightMeasureZ(4);
+  await documents.syncComCalibDataToDevice();
+  const theirs = { printheadYPos: 70, xyAxisCalibrationA: 1 };
+  await writeFile(pathOf(name), JSON.stringify(theirs));
+
+  const download = vi.spyOn(ext.apis!, 'getComCaliFile').mockImplementation(busy as never);
+  await documents.setInitHeightMeasureZ(5);
+  await expect(documents.syncComCalibDataToDevice()).rejects.toThrow('COM_CALIB_DATA_UNAVAILABLE');
+  expect(await read(name)).toEqual(theirs);
+  download.mockRestore();
+  await documents.syncComCalibDataToDevice();
+  expect(await read(name)).toMatchObject({ ...theirs, initHeightMeasureZ: 5 });
+});
+
+test("an alignment changes the printer's own document, and only where it has measured", async () => {
+  const { ext, next } = await connect(openDoors);
+  const name = 'cisCalibData.json';
+  const before = { ...(await read(name)), note: 'by a technician' };
+  await writeFile(pathOf(name), JSON.stringify(before));
+
+  const download = vi.spyOn(ext.apis!, 'getCISCaliFile').mockImplementation(busy as never);
+  const failed = next('ext:scanAlign:result');
+  await ext.scanAlign.startCalibration();
+  expect(await failed).toMatchObject({ success: false, errorCode: 'device.pv220.onboarding.data_missing' });
+  expect(await read(name)).toEqual(before);
+  download.mockRestore();
+
+  const ended = next('ext:scanAlign:result');
+  await ext.scanAlign.retryCalibration();
+  expect(await ended).toEqual({ success: true });
+  const { publicPerspectiveMatrix } = ext.scanAlign.getCalibValue();
+  expect(publicPerspectiveMatrix).not.toEqual(before.publicPerspectiveMatrix);
+  const { getImgList, note } = before;
+  expect(await read(name)).toMatchObject({ publicPerspectiveMatrix, getImgList, note });
+});
+
+test('a calibration whose end the printer refuses is not told as ended, and ends later', async () => {
+  const { ext, next } = await connect({ newFromBox: true, plate: 2 });
+  const told = vi.spyOn(ext.message, 'error');
+  const reached = next('ext:initCali:state', { phase: 'hdr' });
+  await ext.initCalibration.startCalibration();
+  await reached;
+  await after(300);
+  const ended = next('ext:initCali:result');
+  turn({ refuses: true });
+  ext.initCalibration.reset();
+  await ended;
+  expect(told).toHaveBeenCalledWith('device.pv220.calibration_not_stopped');
+  turn({ refuses: false });
+  await vi.waitFor(() => expect(machine.ways.phase?.()).toBe('idle'));
+});
+
+test("the sensor's lights get their former power back after a trial that the link has cut off", async () => {
+  const former = JSON.stringify({ r: 18, g: 24, b: 30 });
+  machine.configs.cisLinearExposureDpi300 = former;
+  const { ext, join, pullCable, next } = await connect({ newFromBox: true, plate: 2 });
+  for (const phase of ['opticalPath', 'hdr']) {
+    const reached = next('ext:initCali:state', { phase });
+    expect(await ext.initCalibration.retryCalibration()).toEqual({ accepted: true });
+    await reached;
+    await vi.waitFor(() => expect(machine.configs.cisLinearExposureDpi300).not.toBe(former), { interval: 2 });
+    const ended = next('ext:initCali:result');
+    pullCable();
+    await ended;
+    expect(machine.configs.cisLinearExposureDpi300).not.toBe(former);
+    await join();
+    await vi.waitFor(() => expect(machine.configs.cisLinearExposureDpi300).toBe(former));
+    await vi.waitFor(() => expect(machine.ways.phase?.()).toBe('idle'));
+  }
+});
+
+test('a move that the printer refuses has not begun', async () => {
+  const { ext } = await connect();
+  const moves = watchHead();
+  turn({ refuses: true });
+  expect(await ext.deviceCtrlStartMove({ axis: 'x', dir: 1 })).toMatchObject({ success: false });
+  turn({ refuses: false });
+  expect(await ext.deviceCtrlStartMove({ axis: 'x', dir: 1 })).toEqual({ success: true });
+  await vi.waitFor(() => expect(moves).toHaveLength(1));
+});

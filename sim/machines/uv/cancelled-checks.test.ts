@@ -1,0 +1,103 @@
+import { expect, test, vi } from 'vitest';
+import { measureBoard } from '@/exts/PV220/gates/height-rules';
+import type { Report } from '../machine';
+import { after, startTestPrinter } from './test-printer';
+
+const { machine, turn, connect, watchHead } = await startTestPrinter();
+
+/** A printer whose checks ahead of a print measure what lies on its plate. */
+async function connectMeasuring() {
+  const { ext } = await connect({ plate: 1 });
+  ext.currentModeData = { mode: 'UV_PRINT', meshSize: 1 };
+  const startPrintingCheck = async () => {
+    if (!(await measureBoard(ext))) throw { key: 'detectBigBoardHeight', message: 'no height' };
+    return { code: -1, msg: 'measured' };
+  };
+  return Object.assign(ext, { startPrintingCheck });
+}
+
+const phase = () => machine.ways.phase?.();
+
+/** On this clock the printer is through with it within milliseconds. */
+function reach(mode: string): Promise<void> {
+  return new Promise((resolve) => {
+    const listen = ({ info }: Report) => {
+      if ((info as { mode?: string } | undefined)?.mode !== mode) return;
+      machine.off('report', listen);
+      resolve();
+    };
+    machine.on('report', listen);
+  });
+}
+
+test('a cancel of the checks fails until the printer has stopped, and the measurement ends all the same', async () => {
+  const ext = await connectMeasuring();
+  for (const moving of ['Motion', 'Scan']) {
+    const reached = reach(moving);
+    const started = ext.processManager.startTask();
+    await reached;
+    turn({ refuses: true });
+    await expect(ext.processManager.cancel()).rejects.toMatchObject({ code: expect.anything() });
+    expect(await started).toMatchObject({ code: -1, msg: 'CANCEL' });
+    turn({ refuses: false });
+    await vi.waitFor(() => expect(phase()).toBe('idle'));
+    await ext.processManager.cancel();
+    expect(await ext.processManager.startTask()).toMatchObject({ msg: 'measured' });
+    ext.deviceControl.clearLiftHeightData();
+  }
+});
+
+test('a cancel that the printer has confirmed leaves the head where it is', async () => {
+  const ext = await connectMeasuring();
+  const moves = watchHead();
+  const reached = reach('Scan');
+  const started = ext.processManager.startTask();
+  await reached;
+  await ext.processManager.cancel();
+  await started;
+  await after(300);
+  moves.length = 0;
+  await after(3000);
+  expect(moves).toEqual([]);
+});
+
+test('a phone that wakes goes on with no measurement ahead of a print, and says so', async () => {
+  const ext = await connectMeasuring();
+  const moves = watchHead();
+  for (const moving of ['Motion', 'Scan']) {
+    const reached = reach(moving);
+    const started = ext.processManager.startTask();
+    await reached;
+    vi.setSystemTime(Date.now() + 45_000);
+    expect(await started).toMatchObject({ code: -1, msg: 'device.pv220.start_dropped_asleep' });
+    await vi.waitFor(() => expect(phase()).toBe('idle'));
+    moves.length = 0;
+    await after(5000);
+    expect(moves).toEqual([]);
+  }
+});
+
+test('a scan whose stop is refused is not told as cancelled', async () => {
+  const { ext, next } = await connect({ plate: 1 });
+  const reached = next('ext:cisScan:step', { step: 'scanning' });
+  const picture = ext.setBackgroundImg();
+  await reached;
+  turn({ refuses: true });
+  await expect(ext.cancelCisScan()).rejects.toMatchObject({ message: 'refused' });
+  expect(await picture).toMatchObject({ success: false });
+  turn({ refuses: false });
+  await vi.waitFor(() => expect(phase()).toBe('idle'));
+  expect(await ext.cancelCisScan()).toBe(false);
+});
+
+test('a stop that the printer refuses or does not hear says so', async () => {
+  const { ext } = await connect();
+  const expected = { success: false, reason: 'device.pv220.motion_not_stopped' };
+  turn({ refuses: true });
+  expect(await ext.deviceCtrlStopMove()).toMatchObject(expected);
+  turn({ refuses: false, silent: true });
+  const asked = Date.now();
+  expect(await ext.deviceCtrlStopMove()).toMatchObject(expected);
+  expect(Date.now() - asked).toBeLessThan(10_000);
+  turn({ silent: false });
+});

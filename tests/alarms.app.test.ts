@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest';
+import { startNativeScreens } from './harness/native-screens';
+
+const LASER = 'LR320SIM0001';
+const PRINTER = 'PV210SIM0030';
+
+const { page, errors, machineOf, call, pushes, lastPush, connect } = await startNativeScreens({ speed: 4 });
+const laser = machineOf(LASER);
+
+const SHOTS = process.env.SHOTS;
+const shoot = async (name: string) => {
+  if (!SHOTS) return;
+  await page.waitForTimeout(500);
+  await page.screenshot({ path: `${SHOTS}/${name}.png` });
+};
+
+const alarm = page.locator('.device-error-modal').last();
+const sheet = page.locator('.tip-modal');
+const status = (type: string) => laser.notice('STATUS_CONTROLLER', type, { taskId: 'T1' });
+const flame = (level: 'warning' | 'fatal', info = {}) =>
+  laser.report({ level, module: 'FIRE_RECOGNITION', type: 'FIND_EXCEPTION', info });
+const alarms = () => pushes('deviceAlarm').length;
+
+test('a flame is heard whatever became of the one before, and whichever machine is the current one', async () => {
+  await connect(LASER);
+  status('WORK_STARTED');
+  await expect.poll(() => lastPush('currentDeviceStatus')).toBe('START_PROCESS');
+  flame('warning');
+  await alarm.waitFor();
+  await shoot('flame');
+  await alarm.locator('.cancel-button').click();
+  await sheet.waitFor();
+  await shoot('sheet');
+  flame('fatal', { level: 2 });
+  await sheet.waitFor({ state: 'detached' });
+  await alarm.locator('.confirm-button').click();
+  await alarm.waitFor({ state: 'detached' });
+
+  await connect(PRINTER);
+  const before = alarms();
+  flame('fatal', { level: 2 });
+  await alarm.waitFor();
+  await shoot('other-machine');
+  expect(await alarm.textContent()).toContain(laser.name);
+  await expect.poll(alarms).toBe(before + 1);
+  expect(lastPush('deviceAlarm')).toMatchObject({ deviceName: laser.name, code: 'FIRE_RECOGNITION' });
+  await alarm.locator('.confirm-button').click();
+  await alarm.waitFor({ state: 'detached' });
+});
+
+test('a flame is heard once when the LAN has died without a word', async () => {
+  await connect(LASER);
+  status('WORK_STARTED');
+  await expect.poll(() => lastPush('currentDeviceStatus')).toBe('START_PROCESS');
+  const before = alarms();
+  laser.setSwitches({ lan: false });
+  await laser.ready;
+  flame('fatal', { level: 2 });
+  await alarm.waitFor();
+  await alarm.locator('.confirm-button').click();
+  await alarm.waitFor({ state: 'detached' });
+  laser.setSwitches({ lan: true });
+  await laser.ready;
+  await expect
+    .poll(async () => (await call<{ localConnected: boolean }>('deviceInfo')).localConnected)
+    .toBe(true);
+  expect([alarms(), await alarm.count()]).toEqual([before + 1, 0]);
+  expect(errors).toEqual([]);
+});

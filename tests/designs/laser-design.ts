@@ -1,0 +1,120 @@
+import { createDice, type Roll } from '@/canvas/testing/dice';
+import { type Box, chain, type Line, type Point, place, shift, turn } from './plane';
+import { boxOfJob, type Drawing, ellipse, type Pen, randomDrawing, rectangle } from './random-shapes';
+
+/** How displays are burnt. Each pen of a design has a speed of its own, by which its lines are known. */
+export interface LaserPen extends Pen {
+  type: string;
+  speed: number;
+  params: Record<string, unknown>;
+  /** What the material offers in place of the user's own values. */
+  official?: Record<string, unknown>;
+  isOfficial: boolean;
+}
+
+export interface Mask {
+  at: Point;
+  width: number;
+  height: number;
+  degrees: number;
+  isRound: boolean;
+  /** Where it lies in the end. */
+  lines: Line[];
+}
+
+export interface LaserDesign extends Drawing<LaserPen> {
+  seed: number;
+  laser: string;
+  /** The side of its bed. */
+  bed: number;
+  mode: string;
+  settings: Record<string, unknown>;
+  mask?: Mask;
+}
+
+const BEDS: Record<string, number> = {
+  ...{ SabloMax: 220, LR330: 220, LR360: 115, LR380: 220, LR390: 200, 'LR390-CLASS-4': 200 },
+};
+const MODES = ['LASER_PLANE', 'LASER_PLANE', 'LASER_CYLINDER', 'CONVEYOR_EXTENSION', 'RELIEF_PROCESS'];
+/** The same design for the same seed. */
+export function randomLaserDesign(seed: number): LaserDesign {
+  // Neighbours would begin alike.
+  const roll = createDice(Math.imul(seed, 2_654_435_761));
+  const one = <T>(list: readonly T[]) => list[roll(list.length)]!;
+  const laser = one(Object.keys(BEDS));
+  const mode = laser === 'LR360' ? 'LASER_PLANE' : one(MODES);
+  const bed = BEDS[laser]!;
+  const pens = Array.from({ length: 2 + roll(4) }, (_, at) => randomPen(roll, mode, at));
+  const drawing = randomDrawing(roll, { bed, pens });
+  const design = { seed, laser, bed, mode, settings: randomSettings(roll, mode), ...drawing };
+  return roll(5) === 0 ? { ...design, mask: randomMask(roll, boxOfJob(drawing.shapes)) } : design;
+}
+
+/** What each mode offers, and what it makes of a shape. */
+const TYPES: Record<string, [type: string, draws: Pen['draws']][]> = {
+  LASER_PLANE: [
+    ['VECTOR_ENGRAVING', 'line'],
+    ['FILL_VECTOR_ENGRAVING', 'area'],
+    ['VECTOR_CUTTING', 'line'],
+    ['BITMAP_ENGRAVING', 'photo'],
+  ],
+  RELIEF_PROCESS: [
+    ['VECTOR_ENGRAVING', 'line'],
+    ['INTAGLIO', 'area'],
+    ['RELIEF', 'photo'],
+  ],
+};
+const ATTACHED = TYPES.LASER_PLANE!.filter(([type]) => type !== 'VECTOR_CUTTING');
+
+function randomPen(roll: Roll, mode: string, at: number): LaserPen {
+  const types = TYPES[mode] ?? ATTACHED;
+  const [type, draws] = types[roll(types.length)]!;
+  const speed = 10 + 13 * at + roll(10);
+  const values = () => ({
+    power: 10 + roll(80),
+    speed,
+    repeat: 1 + roll(3),
+    processingLightSource: ['blue', 'blue', 'red'][roll(3)],
+    density: [20, 30, 50][roll(3)],
+    ...(type === 'FILL_VECTOR_ENGRAVING' && { scanAngle: [0, 0, 30, 90][roll(4)], angleType: 1 + roll(2) }),
+    ...(draws === 'photo' && {
+      ...{ bitmapMode: type === 'RELIEF' ? 'grayscale' : ['grayscale', 'Floyd'][roll(2)] },
+      powerMinMaxRange: [1 + roll(9), 20 + roll(70)],
+    }),
+    ...(mode === 'RELIEF_PROCESS' && {
+      ...{ sliceNumber: 2 + roll(5), processAngle: [0, 15][roll(2)], zAxisMove: roll(3) > 0 },
+      ...{ zLayers: 1 + roll(3), zDecline: 0.1 + roll(5) / 10 },
+    }),
+  });
+  const pen = { type, draws, speed, params: values(), isOfficial: roll(4) === 0 };
+  return pen.isOfficial && roll(2) === 0 ? { ...pen, official: values() } : pen;
+}
+
+/** The values that count. */
+export const valuesOf = ({ isOfficial, official, params }: LaserPen): Record<string, unknown> =>
+  (isOfficial && official) || params;
+
+function randomMask(roll: Roll, { left, top, right, bottom }: Box): Mask {
+  const [width, height] = [5 + roll(right - left), 5 + roll(bottom - top)];
+  const at: Point = [left + roll(right - left), top + roll(bottom - top)];
+  const degrees = [0, 0, 30, 90][roll(4)]!;
+  const isRound = roll(2) === 0;
+  const line = isRound ? ellipse(width, height) : rectangle(width, height);
+  // It turns about its corner.
+  const move = chain(shift(...at), turn(degrees, at));
+  return { at, width, height, degrees, isRound, lines: [line.map((point) => place(move, point))] };
+}
+
+function randomSettings(roll: Roll, mode: string): Record<string, unknown> {
+  return {
+    pathPlanning: ['auto', 'custom', undefined][roll(3)],
+    fillPlanning: ['separate', 'group'][roll(2)],
+    processPath: ['layer', undefined][roll(2)],
+    isProcessByLayer: roll(2) === 0,
+    scanDirection: ['topToBottom', 'bottomToTop'][roll(2)],
+    ...(mode === 'LASER_CYLINDER' &&
+      (roll(2) === 0
+        ? { rotaryAttachmentType: 'roller' }
+        : { rotaryAttachmentType: 'catch', perimeter: 60 + roll(200) })),
+  };
+}

@@ -1,0 +1,204 @@
+import type { PlacedMove } from '@/sim/machines/workpiece';
+import { heightFaults, orderFaults } from './burning-order';
+import type { LaserJob } from './laser-bench';
+import { type LaserDesign, type LaserPen, valuesOf } from './laser-design';
+import { levelAt } from './photo';
+import {
+  boxAround,
+  distanceTo,
+  lengthOf,
+  type Point,
+  pointsOn,
+  type Stroke,
+  StrokeMap,
+  strokesOf,
+  windingAt,
+} from './plane';
+import { isInside, probesOf } from './probes';
+import { boxOfJob, outlinesOf, type Shape } from './random-shapes';
+
+/** In mm: machines are told three decimals, and curves are lines on both sides. */
+const LINE_TOLERANCE = 0.06;
+const WHITE = 255;
+
+interface Burn extends Stroke {
+  power: number;
+  light: PlacedMove['light'];
+}
+
+/** What the design asks for and the laser has not done, or the other way round, for a person to read. */
+export function differences(design: LaserDesign, job: LaserJob | string): string[] {
+  const expected = isBeyondBed(design) ? 'boundary' : undefined;
+  if (typeof job === 'string' || expected) {
+    return job === expected
+      ? []
+      : [`It should be ${expected ?? 'burnt'}, and was ${typeof job === 'string' ? job : 'burnt'}`];
+  }
+  const pens = [...new Set(design.shapes.filter(({ isIgnored }) => !isIgnored).map(({ pen }) => pen))];
+  return [
+    ...pens.flatMap((pen) => differencesOf(pen, design, job)),
+    ...orderFaults(pens, design, job),
+    ...heightFaults(pens, design, job),
+    ...strangeBurns(pens, job),
+    ...frameDifferences(design, job),
+  ];
+}
+
+/** An axis that an attachment turns has no end. */
+function isBeyondBed({ mode, bed, mask, shapes }: LaserDesign): boolean {
+  const { left, top, right, bottom } = mask ? boxAround(mask.lines.flat()) : boxOfJob(shapes);
+  const beyond = (low: number, high: number) => low < -0.01 || high > bed + 0.01;
+  return (
+    (mode !== 'CONVEYOR_EXTENSION' && beyond(left, right)) ||
+    (mode !== 'LASER_CYLINDER' && beyond(top, bottom))
+  );
+}
+
+function strangeBurns(pens: readonly LaserPen[], { burnt }: LaserJob): string[] {
+  const feeds = pens.map(({ speed }) => speed * 60);
+  const strange = burnt.filter(({ power, feed }) => power && !feeds.includes(feed));
+  return strange.length ? [`${strange.length} lines are burnt at speeds that nobody has set`] : [];
+}
+
+function frameDifferences({ shapes, mask }: LaserDesign, { framed }: LaserJob): string[] {
+  const lines = framed.filter(({ power }) => power);
+  const wanted = mask ? boxAround(mask.lines.flat()) : boxOfJob(shapes);
+  const seen = boxAround(lines.flatMap(({ start, end }) => [start, end]));
+  // A scanned frame is coarse.
+  const isOff = (['left', 'top', 'right', 'bottom'] as const).some(
+    (side) => Math.abs(wanted[side] - seen[side]) > 2.1,
+  );
+  return isOff ? [`The frame is ${JSON.stringify(seen)} in place of ${JSON.stringify(wanted)}`] : [];
+}
+
+function differencesOf(pen: LaserPen, design: LaserDesign, { burnt }: LaserJob): string[] {
+  const shapes = design.shapes.filter((shape) => shape.pen === pen && !shape.isIgnored);
+  const burns = burnt
+    .filter(({ power, feed }) => power && feed === pen.speed * 60)
+    .map(({ start: from, end: to, power, light }): Burn => ({ from, to, power, light }));
+  const light = valuesOf(pen).processingLightSource === 'blue' ? 'blue' : 'second';
+  const faults = burns.some((burn) => burn.light !== light) ? ['by the wrong light'] : [];
+  const isCut = (point: Point) => Boolean(design.mask) && !windingAt(point, design.mask!.lines);
+  const isAtCut = (point: Point, distance: number) => isNear(point, design.mask?.lines ?? [], distance);
+  const task: Task = { pen, shapes, burns, isCut, isAtCut };
+  if (pen.draws === 'photo') faults.push(...photoFaults(task));
+  else if (pen.draws === 'area') faults.push(...areaFaults(task));
+  else faults.push(...lineFaults(task));
+  return faults.map(
+    (fault) => `${pen.type} of ${shapes.map(({ id, kind }) => `${id} (${kind})`).join(', ')}: ${fault}`,
+  );
+}
+
+interface Task {
+  pen: LaserPen;
+  shapes: Shape[];
+  burns: Burn[];
+  /** Whether the mask hides the place. */
+  isCut(point: Point): boolean;
+  isAtCut(point: Point, distance: number): boolean;
+}
+
+function isNear(point: Point, lines: readonly (readonly Point[])[], distance: number): boolean {
+  return lines.some((line) =>
+    line.some((to, at) => at > 0 && distanceTo(point, line[at - 1]!, to) < distance),
+  );
+}
+
+const at = ([x, y]: Point) => `${x.toFixed(2)}, ${y.toFixed(2)}`;
+
+function lineFaults({ pen, shapes, burns, isCut, isAtCut }: Task): string[] {
+  const { power, repeat } = valuesOf(pen) as { power: number; repeat: number };
+  const wanted = shapes.flatMap((shape) => outlinesOf(shape).flatMap(strokesOf));
+  const map = new StrokeMap(burns);
+  const step = 0.5;
+  let length = 0;
+  for (const stroke of wanted) {
+    const points = pointsOn(stroke, step);
+    for (const point of points) {
+      if (isCut(point)) continue;
+      length += lengthOf(stroke) / points.length;
+      if (!isAtCut(point, 2 * LINE_TOLERANCE) && !map.near(point, LINE_TOLERANCE).length)
+        return [`nothing is burnt at ${at(point)}`];
+    }
+  }
+  const wantedMap = new StrokeMap(wanted);
+  const stray = burns
+    .flatMap((burn) => pointsOn(burn, 1))
+    .find((point) => !wantedMap.near(point, LINE_TOLERANCE).length);
+  if (stray) return [`it burns beside the line at ${at(stray)}`];
+  const burntLength = burns.reduce((sum, burn) => sum + lengthOf(burn), 0);
+  const slack = 1 + 0.01 * length * repeat;
+  if (Math.abs(burntLength - length * repeat) > slack * (length === 0 ? 1 : 2)) {
+    return [`${burntLength.toFixed(1)} mm are burnt in place of ${repeat} x ${length.toFixed(1)}`];
+  }
+  const wrong = burns.find((burn) => burn.power !== power * 10);
+  return wrong ? [`the power is ${wrong.power} in place of ${power * 10}`] : [];
+}
+
+/** How many times each place is burnt, from the lines that pass close to it. */
+function areaFaults({ pen, shapes, burns, isCut, isAtCut }: Task): string[] {
+  const { power, repeat, density, sliceNumber = 1 } = valuesOf(pen) as Record<string, number>;
+  const gap = 10 / density!;
+  const map = new StrokeMap(burns);
+  const outlines = shapes.flatMap(outlinesOf);
+  let probes = 0;
+  let passes = 0;
+  for (const point of probesOf(shapes)) {
+    if (isNear(point, outlines, 2 * gap) || isAtCut(point, 2 * gap)) continue;
+    const covering = isCut(point) ? 0 : shapes.filter((shape) => isInside(shape, point)).length;
+    const near = map.near(point, 0.75 * gap);
+    if (covering > 0 !== near.length > 0)
+      return [`${covering > 0 ? 'nothing' : 'something'} is burnt at ${at(point)}`];
+    if (near.some((burn) => burn.power !== power! * 10))
+      return [`the power is ${near[0]!.power} in place of ${power! * 10}`];
+    if (covering !== 1) continue;
+    probes++;
+    // Of each pass, one line is the closest.
+    passes += near.filter(({ from, to }) => distanceTo(point, from, to) <= gap / 2).length;
+  }
+  const wanted = repeat! * sliceNumber;
+  const isOff = probes > 20 && Math.abs(passes / probes - wanted) > 0.1 * wanted;
+  return isOff ? [`it is burnt ${(passes / probes).toFixed(2)} times in place of ${wanted}`] : [];
+}
+
+function photoFaults({ pen, shapes, burns, isCut, isAtCut }: Task): string[] {
+  const { power, powerMinMaxRange, bitmapMode, density } = valuesOf(pen) as {
+    power: number;
+    powerMinMaxRange: [number, number];
+    bitmapMode: string;
+    density: number;
+  };
+  const gap = 10 / density;
+  const map = new StrokeMap(burns);
+  const [low, high] = powerMinMaxRange;
+  const powerOf = (level: number) => {
+    if (bitmapMode !== 'grayscale') return power * 10;
+    // The layers of a relief are black or white.
+    return 10 * (low + (high - low) * (pen.type === 'RELIEF' ? 1 : 1 - level / WHITE));
+  };
+  const isEven = (shape: Shape, [x, y]: Point) => {
+    const levels = [-1, 0, 1].flatMap((dx) =>
+      [-1, 0, 1].map((dy) => levelAt(shape, [x + 2 * gap * dx, y + 2 * gap * dy]) ?? WHITE),
+    );
+    return new Set(levels).size === 1;
+  };
+  for (const point of probesOf(shapes)) {
+    if (isAtCut(point, 2 * gap) || !shapes.every((shape) => isEven(shape, point))) continue;
+    const levels = isCut(point)
+      ? []
+      : shapes.map((shape) => levelAt(shape, point) ?? WHITE).filter((level) => level !== WHITE);
+    // Dots may lie anywhere.
+    if (bitmapMode !== 'grayscale' && levels.some((level) => level !== 0)) continue;
+    const wanted = levels.map(powerOf);
+    const near = map.near(point, 0.75 * gap).map((burn) => burn.power);
+    const isSame = (a: number, b: number) => Math.abs(a - b) <= 6;
+    const missing = wanted.find((one) => !near.some((other) => isSame(one, other)));
+    const strange = near.find((one) => !wanted.some((other) => isSame(one, other)));
+    if (missing !== undefined || strange !== undefined) {
+      return [
+        `the powers at ${at(point)} are ${near.join(', ') || 'none'} in place of ${wanted.join(', ') || 'none'}`,
+      ];
+    }
+  }
+  return [];
+}

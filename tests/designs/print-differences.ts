@@ -1,0 +1,136 @@
+import { readFile } from 'node:fs/promises';
+import type { PhoneFiles } from '@/sim/phone/files';
+import { decodePng, type Pixels } from '@/sim/phone/kit/png';
+import { levelAt } from './photo';
+import { distanceTo, type Point, strokesOf } from './plane';
+import type { PrintDesign } from './print-design';
+import { isInside, probesOf } from './probes';
+import { boxOfJob, outlinesOf, type Shape } from './random-shapes';
+
+interface Place {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+/** What a film is made from, as the printer is told. */
+interface Film {
+  imagePrinting: boolean;
+  imgName: string;
+  whiteLayerImgName: string;
+  canvasWidth: number;
+  canvasHeight: number;
+  elements?: { printPos: Place }[];
+  x?: number;
+  y?: number;
+}
+
+interface PrintParameters extends Film {
+  uv?: { elements: { printPos: Place; reliefPara: { imgName: string } }[] };
+  dtf?: Film;
+}
+
+interface Picture {
+  place: Place;
+  pixels: Pixels;
+}
+
+/** What the printer makes of a design, from the bottom up. */
+export interface Print {
+  pictures: Picture[];
+  /** Below a film's colours. */
+  white?: Picture;
+  /** Whether the printer takes the film for a mirrored one. */
+  isMirrored?: boolean;
+}
+
+/** Reads what the app has left in the printer's preview folder. */
+export async function readPrint(files: PhoneFiles, folder: string): Promise<Print> {
+  const read = (name: string) => readFile(files.onDisk(`${folder}/${name}`));
+  const load = async (name: string, place: Place): Promise<Picture> => ({
+    place,
+    pixels: await decodePng(await read(name)),
+  });
+  const parameters: PrintParameters = JSON.parse(String(await read('prn_param.json')));
+  if (parameters.uv) {
+    const { elements } = parameters.uv;
+    return {
+      pictures: await Promise.all(
+        elements.map(({ printPos, reliefPara }) => load(reliefPara.imgName, printPos)),
+      ),
+    };
+  }
+  const film = parameters.dtf ?? parameters;
+  const { x = 0, y = 0, canvasWidth: width, canvasHeight: height } = film;
+  const place = film.elements?.[0]?.printPos ?? { x, y, width, height };
+  return {
+    pictures: [await load(film.imgName, place)],
+    white: await load(film.whiteLayerImgName, place),
+    isMirrored: film.imagePrinting,
+  };
+}
+
+/** The colour that a picture has at a place, if any. */
+function pixelAt({ place, pixels }: Picture, [x, y]: Point): number[] | undefined {
+  const column = Math.floor(((x - place.x) / place.width) * pixels.width);
+  const row = Math.floor(((y - place.y) / place.height) * pixels.height);
+  if (column < 0 || row < 0 || column >= pixels.width || row >= pixels.height) return undefined;
+  const start = (row * pixels.width + column) * pixels.channels;
+  return [...pixels.data.subarray(start, start + pixels.channels)];
+}
+
+const isSeen = (pixel: number[] | undefined) => pixel !== undefined && (pixel.length < 4 || pixel[3]! > 0);
+
+/** What the shape shows at the place: nothing where it is open or transparent. */
+function colourOf(shape: Shape, point: Point): number[] | undefined {
+  if (shape.photo) {
+    const level = levelAt(shape, point);
+    return level === undefined ? undefined : [level, level, level];
+  }
+  const { colour } = shape;
+  return isInside(shape, point) ? [colour >> 16, (colour >> 8) & 255, colour & 255] : undefined;
+}
+
+/** In mm, of what is drawn with pixels. */
+const EDGE = 0.5;
+
+const hasEdgeAt = (point: Point, shapes: readonly Shape[]) =>
+  shapes.some((shape) => {
+    const isOnLine = outlinesOf(shape)
+      .flatMap(strokesOf)
+      .some(({ from, to }) => distanceTo(point, from, to) < EDGE);
+    const [x, y] = point;
+    const around = [-EDGE, 0, EDGE].flatMap((dx) =>
+      [-EDGE, 0, EDGE].map((dy) => levelAt(shape, [x + dx, y + dy])),
+    );
+    return isOnLine || new Set(around).size > 1;
+  });
+
+/** Where the print doesn't look like the drawing, for a person to read. A design may also be refused. */
+export function printDifferences({ shapes, settings }: PrintDesign, print: Print | string): string[] {
+  const { frameWidth, frameHeight, imagePrinting } = settings;
+  const { left, top, right, bottom } = boxOfJob(shapes);
+  if (typeof print === 'string') {
+    const isOutside = right <= 0 || bottom <= 0 || left >= frameWidth || top >= frameHeight;
+    return isOutside ? [] : [`it is refused: ${print}`];
+  }
+  const { pictures, white, isMirrored = imagePrinting === true } = print;
+  if (typeof imagePrinting === 'boolean' && imagePrinting !== isMirrored) {
+    return [`the printer takes it for ${isMirrored ? 'mirrored' : 'upright'}`];
+  }
+  for (const point of probesOf(shapes)) {
+    if (hasEdgeAt(point, shapes)) continue;
+    const [x, y]: Point = isMirrored ? [left + right - point[0], point[1]] : point;
+    // Films are as large as what is on them.
+    const isCut = !white && (x < 0 || y < 0 || x > frameWidth || y > frameHeight);
+    const wanted = isCut ? undefined : shapes.map((shape) => colourOf(shape, point)).findLast(Boolean);
+    const seen = pictures.map((picture) => pixelAt(picture, [x, y])).findLast(isSeen);
+    const isSame = wanted?.every((value, channel) => Math.abs(value - (seen?.[channel] ?? -99)) < 9) ?? !seen;
+    const at = `${x.toFixed(1)}, ${y.toFixed(1)}`;
+    if (!isSame) return [`${seen ?? 'nothing'} is printed at ${at} in place of ${wanted ?? 'nothing'}`];
+    const hasWhite = white && pixelAt(white, [x, y])?.[0] === 0;
+    if (white && hasWhite !== Boolean(wanted)) return [`the white ink is wrong at ${at}`];
+  }
+  return [];
+}

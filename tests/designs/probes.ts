@@ -1,0 +1,19 @@
+import { boxAround, type Point, windingAt } from './plane';
+import { outlinesOf, type Shape } from './random-shapes';
+
+/** Points all over the shapes and around them; always the same ones. */
+export function* probesOf(shapes: readonly Shape[], count = 60): Generator<Point> {
+  for (const shape of shapes) {
+    const { left, top, right, bottom } = boxAround(outlinesOf(shape).flat());
+    for (let probe = 1; probe <= count; probe++) {
+      // Two numbers that never fall into step fill a box evenly.
+      const [x, y] = [(probe * 0.754878) % 1, (probe * 0.56984) % 1];
+      yield [left - 1 + x * (right - left + 2), top - 1 + y * (bottom - top + 2)];
+    }
+  }
+}
+
+export const isInside = (shape: Shape, point: Point) => {
+  const winding = windingAt(point, outlinesOf(shape));
+  return shape.fillRule === 'evenodd' ? winding % 2 !== 0 : winding !== 0;
+};

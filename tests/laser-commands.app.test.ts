@@ -1,0 +1,70 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { beforeEach, expect, test } from 'vitest';
+import { startNativeScreens } from './harness/native-screens';
+
+const { phone, page, errors, isReady, machineOf, ask, call, connect } = await startNativeScreens();
+
+/** With their firmware the phone sends the jobs, and the lasers begin with the last byte. */
+const OLD = 'LR320SIM0002';
+const OTHER_OLD = 'LR390SIM0091';
+const NEW = 'LR320SIM0001';
+
+const started = { autoStart: 1 };
+const burn = 'G1X20Y20S500F600\nG1X50Y20\n';
+/** Another program each time: one that the app knows already is some other machine's. */
+const writeProgram = (name: string, repeats = 1) =>
+  phone.files.write('task/gcode.txt', `# ${name}\nG90\nG0X10Y10S0\n${burn.repeat(repeats)}`);
+
+beforeEach(() => () => {
+  for (const sn of [OLD, OTHER_OLD, NEW]) {
+    machineOf(sn).setSwitches({ answerDelay: 0, transferDelay: 0 });
+    machineOf(sn).job.stop();
+  }
+  expect(errors).toEqual([]);
+});
+
+test('two lasers with older firmware get their jobs at the same time', async () => {
+  await connect(OTHER_OLD);
+  await connect(OLD);
+  machineOf(OLD).setSwitches({ transferDelay: 200 });
+  await writeProgram('first', 60_000);
+  const first = ask('uploadGCodeWithCheck', started);
+  await sleep(900);
+  await connect(OTHER_OLD);
+  await writeProgram('second');
+  expect(await call('uploadGCodeWithCheck', started)).toEqual({ success: 1 });
+  expect(await first).toMatchObject({ data: { success: 1 } });
+  expect([OLD, OTHER_OLD].map((sn) => machineOf(sn).program?.motion.split('\n')[0])).toEqual([
+    '# first',
+    '# second',
+  ]);
+});
+
+test.each([
+  ['disconnects it', () => call('clearDevice')],
+  ['has the app start anew', () => page.reload().then(isReady)],
+])('a laser does not begin a job that is still sent when the user %s', async (_, leave) => {
+  const machine = machineOf(OLD);
+  await connect(OLD);
+  await writeProgram(_, 60_000);
+  machine.setSwitches({ transferDelay: 150 });
+  void ask('uploadGCodeWithCheck', started).catch(() => undefined);
+  await sleep(1500);
+  await leave();
+  await sleep(5000);
+  expect(machine.job.phase).toBe('idle');
+});
+
+test('another outline takes the place of the one that is framed', async () => {
+  const machine = machineOf(NEW);
+  await connect(NEW);
+  const path = 'M10 20L60 20L60 50L10 50Z';
+  const displays = [{ id: 'a', type: 'PATH', x: 10, y: 20, width: 50, height: 30, path }];
+  await phone.files.write('design.vyx', JSON.stringify({ canvasId: 'one', canvas: [{ id: 'one', displays }] }));
+  await call('walkBorder', { vyxPath: '/AppData/design.vyx' });
+  expect(machine.program!.motion).toContain('X60.000');
+  const source = 'M100 100L120 100L120 120L100 120Z';
+  expect(await call('lr/replaceWalkBorder', { source })).toEqual({ replaced: true });
+  expect(machine.program!.motion).toContain('X120.000');
+  expect(machine.job.current?.kind).toBe('frame');
+});

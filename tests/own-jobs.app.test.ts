@@ -1,0 +1,111 @@
+import { readdir } from 'node:fs/promises';
+import { expect, test } from 'vitest';
+import { workpieceOf } from '@/sim/machines/workpiece';
+import { startNativeScreens } from './harness/native-screens';
+
+const { phone, page, errors, machineOf, ask, call, connect } = await startNativeScreens({ speed: 20 });
+
+const done = { code: 'SUCCESS' };
+/** Whose job is made meanwhile. */
+const otherThan = (sn: string) => (sn === 'LR380SIM0005' ? 'LR360SIM0004' : 'LR380SIM0005');
+
+const vyxPath = '/AppData/design.vyx';
+
+/** Saves a project with a square of 10 mm, and makes its job or its frame for the current machine. */
+async function make(x: number, isWalkBorder = false): Promise<void> {
+  const path = `M${x} 20L${x + 10} 20L${x + 10} 30L${x} 30Z`;
+  const displays = [{ id: 'a', type: 'PATH', x, y: 20, width: 10, height: 10, path }];
+  await phone.files.write(
+    'design.vyx',
+    JSON.stringify({ canvasId: 'one', canvas: [{ id: 'one', displays }] }),
+  );
+  await call('pm/generateGcodeFromVyx', { vyxPath, canvasId: 'one', isWalkBorder });
+}
+
+test.each([
+  'LR320SIM0001',
+  'LR320SIM0002',
+  'LR330SIM0003',
+  'LR360SIM0004',
+  'LR380SIM0005',
+  'LR390SIM0090',
+  'LR390SIM0091',
+  'LR390SIM0094',
+])('%s burns the job that was made for it, or none', async (sn) => {
+  const machine = machineOf(sn);
+  await connect(sn);
+  await make(20);
+  await make(90, true);
+  await connect(otherThan(sn));
+  await make(70);
+  await connect(sn);
+  expect(await call('uploadGCodeWithCheck')).toEqual({ success: 1 });
+  const { motion, frame } = machine.program!;
+  expect(Math.min(...workpieceOf(motion).burns.flatMap(([x1, , x2]) => [x1, x2]))).toBe(20);
+  expect(frame).toContain('X20.000');
+  expect(frame).not.toContain('X90.000');
+  machine.job.stop();
+  await expect.poll(() => call('pm/getProcessingState')).toMatchObject({ isProcessing: false });
+
+  // The phone's kit can't convert the next design.
+  expect(await ask('pm/generateGcodeFromVyx', { vyxPath, canvasId: 'none' })).not.toMatchObject(done);
+  expect(await ask('uploadGCodeWithCheck', { autoStart: 1 })).not.toMatchObject({
+    ...done,
+    data: { success: 1 },
+  });
+  expect(machine.job.phase).toBe('idle');
+  expect(errors).toEqual([]);
+});
+
+test.each([
+  { sn: 'CM420SIM0042', send: () => ask('uploadGCodeWithCheck') },
+  { sn: 'HN690SIM0020', send: () => ask('uploadGCodeWithCheck') },
+  { sn: 'LR310SIM0008', send: () => ask('lr310/uploadGcode', { gcodePath: '/AppData/task/gcode.txt' }) },
+  { sn: 'LR350SIM0009', send: () => ask('lr310/uploadGcode', { gcodePath: '/AppData/task/gcode.txt' }) },
+])(
+  '$sn burns what the native side has written for it, and no job of another machine',
+  async ({ sn, send }) => {
+    const machine = machineOf(sn);
+    const isSent = async () => Boolean(((await send()).data as { success?: unknown } | undefined)?.success);
+    await connect(otherThan(sn));
+    await make(70);
+    await connect(sn);
+    expect(await isSent()).toBe(false);
+    expect(machine.program).toBeUndefined();
+    const gcode = `G90\nG0X10Y10S0\nG1X40Y10S500F600\nG1X40Y30\n# ${sn}\n`;
+    await phone.files.write('task/gcode.txt', gcode);
+    expect(await isSent()).toBe(true);
+    expect(machine.program!.motion).toBe(gcode);
+    machine.job.stop();
+    expect(errors).toEqual([]);
+  },
+);
+
+test('of the jobs that have ended only the last ones stay on the phone', async () => {
+  const sn = 'LR320SIM0001';
+  const machine = machineOf(sn);
+  await connect(sn);
+  for (let count = 1; count <= 5; count++) {
+    await make(20 + count);
+    expect(await call('uploadGCodeWithCheck')).toEqual({ success: 1 });
+    machine.pressButton();
+    await expect.poll(() => call('pm/getProcessingState')).toMatchObject({ stage: 'START_PROCESS' });
+    machine.job.finish();
+    await expect.poll(() => call('pm/getProcessingState')).toMatchObject({ isProcessing: false });
+  }
+  const inFolder = async (path: string) => (await readdir(phone.files.onDisk(path))).length;
+  const tasks = (await readdir(phone.files.onDisk('task'))).filter((name) => name.includes(sn));
+  expect(tasks.length).toBeLessThanOrEqual(2);
+  expect(await inFolder(`SabloMax/${sn}/jobs`)).toBeLessThanOrEqual(2);
+  const records = await page.evaluate(async (snCode) => {
+    const settle = <T>(request: IDBRequest<T>) =>
+      new Promise<T>((resolve) => request.addEventListener('success', () => resolve(request.result)));
+    const database = await settle(indexedDB.open('vyx_processing_tasks'));
+    const all = await settle(
+      database.transaction('processing_tasks').objectStore('processing_tasks').getAll(),
+    );
+    database.close();
+    return all.filter((record) => record.snCode === snCode).length;
+  }, sn);
+  expect(records).toBeLessThanOrEqual(2);
+});
