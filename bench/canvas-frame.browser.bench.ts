@@ -1,3 +1,3 @@
 import { viewBench } from './canvas-view';
 
-export const bench = viewBench({ shapes: 10_000, isZoomed: true });
+export const bench = viewBench({ shapes: 10_000, isZoomed: true, share: 1 });

@@ -1,3 +1,3 @@
 import { viewBench } from './canvas-view';
 
-export const bench = viewBench({ shapes: 10_000, isZoomed: false, limit: 2 });
+export const bench = viewBench({ shapes: 10_000, isZoomed: false, share: 0.6 });

@@ -1,3 +1,3 @@
 import { viewBench } from './canvas-view';
 
-export const bench = viewBench({ shapes: 2000, isZoomed: true, limit: 4.5 });
+export const bench = viewBench({ shapes: 2000, isZoomed: true, share: 1 });

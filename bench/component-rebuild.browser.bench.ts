@@ -4,7 +4,7 @@ import { skipDrawing } from './shape-scenes';
 
 const COLUMNS = 25;
 const ROWS = 20;
-const LONGEST = 50;
+const LONGEST = 15;
 
 export const bench: Bench = {
   title: `another prop for a component of ${COLUMNS * ROWS} displays, and its frame, against ${LONGEST} ms`,
@@ -27,10 +27,7 @@ export const bench: Bench = {
     canvas.selected = canvas.addDisplayToContainerByJSON([component]);
     let width = 5;
     return {
-      baseline() {
-        const end = performance.now() + LONGEST;
-        while (performance.now() < end);
-      },
+      baseline: () => ({ ms: LONGEST }),
       subject() {
         width = width === 5 ? 6 : 5;
         const props = { width: { value: width } };

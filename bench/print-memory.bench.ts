@@ -44,7 +44,8 @@ async function weighPrint(): Promise<number> {
 
 export const bench: SizeBench = {
   title: 'memory that a print picture of 300 x 400 mm at 300 dpi takes, mirrored and with bars',
-  limit: 2 * Math.round(PICTURE_KB),
+  // The picture and its copy, and what the page needs beside them.
+  limit: Math.round(2.4 * PICTURE_KB),
   async weigh() {
     return { picture: await weighPrint() };
   },

@@ -1,7 +1,8 @@
+import { Container, Graphics, GraphicsPath } from 'pixi.js';
 import { canvasReady, KCanvas } from '@/canvas';
 import { parseSvg } from '@/canvas/io/svg/outside-uses';
 import type { Bench } from './measure';
-import { skipDrawing, smoothShapes } from './shape-scenes';
+import { createRenderer, skipDrawing, smoothShapes } from './shape-scenes';
 
 const PATHS = 10_000;
 const SIDE = 800;
@@ -14,13 +15,14 @@ function drawing(): string {
 }
 
 export const bench: Bench = {
-  title: `opening an SVG of ${PATHS.toLocaleString('en')} paths against the browser's own parsing and drawing`,
-  limit: 3,
+  title: `opening an SVG of ${PATHS.toLocaleString('en')} paths against bare Pixi`,
+  limit: 2.2,
   rounds: 5,
   async prepare() {
     await canvasReady;
     const text = drawing();
-    const paper = new OffscreenCanvas(SIDE, SIDE).getContext('2d', { willReadFrequently: true })!;
+    const renderer = await createRenderer();
+    skipDrawing(renderer);
     const canvas = new KCanvas({
       appConfig: { width: SIDE, height: SIDE, resolution: 1 },
       viewportConfig: { worldWidth: 300, worldHeight: 300 },
@@ -29,14 +31,13 @@ export const bench: Bench = {
     skipDrawing(canvas.renderer!);
     canvas.updateDisplayConfig({ viewType: 'print' });
     return {
-      async baseline() {
-        const image = new Image();
-        image.src = URL.createObjectURL(new Blob([text], { type: 'image/svg+xml' }));
-        await image.decode();
-        paper.drawImage(image, 0, 0);
-        // Drawing waits until somebody looks.
-        paper.getImageData(0, 0, 1, 1);
-        URL.revokeObjectURL(image.src);
+      baseline() {
+        const shapes = [...parseSvg(text).querySelectorAll('path')].map((path) =>
+          new Graphics().path(new GraphicsPath(path.getAttribute('d')!)).fill(path.getAttribute('fill')!),
+        );
+        const world = new Container({ isRenderGroup: true, children: shapes });
+        renderer.render(world);
+        world.destroy({ children: true });
       },
       async subject() {
         canvas.removeElements('all');

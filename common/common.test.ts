@@ -54,6 +54,19 @@ describe('timing', () => {
     await expect(withTimeout(sleep(50), 1, '连接超时 20s')).rejects.toBe('连接超时 20s');
   });
 
+  it.each([
+    ['waits', 500, 'answer'],
+    ['never comes', 2000, 'late'],
+  ])('after a sleep lets an answer that %s come first', async (_, delay, outcome) => {
+    vi.useFakeTimers();
+    const answer = sleep(10_000 + delay).then(() => 'answer');
+    const ended = withTimeout(answer, 10_000, 'late').catch((error) => error);
+    vi.setSystemTime(Date.now() + 70_000);
+    await vi.advanceTimersByTimeAsync(12_000);
+    expect(await ended).toBe(outcome);
+    vi.useRealTimers();
+  });
+
   it('fires a restarted time-out once, after the last start', () => {
     vi.useFakeTimers();
     const fired = vi.fn();

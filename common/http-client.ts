@@ -1,4 +1,5 @@
 import { isRecord } from './records';
+import { startLimit } from './timing';
 
 export interface HttpRequest {
   url?: string;
@@ -89,11 +90,11 @@ export class HttpClient {
     if (signal?.aborted) cancel();
     signal?.addEventListener('abort', cancel);
     let late = false;
-    const timer = timeout
-      ? setTimeout(() => {
+    const stopLimit = timeout
+      ? startLimit(timeout, () => {
           late = true;
           cancel();
-        }, timeout)
+        })
       : undefined;
     try {
       const reply = await fetch(requestAddress(request), {
@@ -122,7 +123,7 @@ export class HttpClient {
       if (aborter.signal.aborted) throw new HttpError('canceled', 'ERR_CANCELED', request);
       throw new HttpError(error instanceof Error ? error.message : String(error), 'ERR_NETWORK', request);
     } finally {
-      clearTimeout(timer);
+      stopLimit?.();
       signal?.removeEventListener('abort', cancel);
     }
   }

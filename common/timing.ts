@@ -8,6 +8,22 @@ export function sleep(ms: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, ms));
 }
 
+/** A timer that is so late has slept with the phone. */
+const LATE_MS = 1000;
+
+/**
+ * Calls back when the time is over, unless it is stopped before. After a sleep all timers run at once, ahead of the
+ * answers that wait: these come first. In a hidden page every timer is late, so they are waited for only once.
+ */
+export function startLimit(ms: number, onEnd: () => void): () => void {
+  const due = Date.now() + ms;
+  let timer = setTimeout(() => {
+    if (Date.now() - due > LATE_MS) timer = setTimeout(onEnd, LATE_MS);
+    else onEnd();
+  }, ms);
+  return () => clearTimeout(timer);
+}
+
 /**
  * Settles as the task does, or fails with `error` after `ms`. The task itself is not cancelled, only
  * no longer waited for.
@@ -18,9 +34,9 @@ export function withTimeout<T>(
   error: unknown = new TimeoutError('function did not complete within allowed time'),
 ): Promise<T> {
   return new Promise<T>((resolve, reject) => {
-    const timer = setTimeout(() => reject(error), ms);
+    const stopLimit = startLimit(ms, () => reject(error));
     const running = typeof task === 'function' ? Promise.resolve().then(task) : task;
-    running.then(resolve, reject).finally(() => clearTimeout(timer));
+    running.then(resolve, reject).finally(stopLimit);
   });
 }
 
@@ -31,20 +47,13 @@ export interface RestartableTimeout {
 }
 
 export function createRestartableTimeout(callback?: () => void, delayMs = 3000): RestartableTimeout {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const stop = () => {
-    clearTimeout(timer);
-    timer = undefined;
-  };
+  let stop = () => {};
   return {
     start(restart = false) {
       if (restart === true) stop();
-      timer = setTimeout(() => {
-        timer = undefined;
-        callback?.();
-      }, delayMs);
+      stop = startLimit(delayMs, () => callback?.());
     },
-    stop,
+    stop: () => stop(),
   };
 }
 

@@ -7,7 +7,7 @@ import { whenNpmEnds } from './when-npm-ends.mjs';
  */
 const [count = '1000', first = '1'] = process.argv.slice(2);
 
-const vitest = spawn('node_modules/.bin/vitest', ['run', '--silent', 'tests/designs'], {
+const vitest = spawn('node_modules/.bin/vitest', ['run', 'tests/designs', '--silent'], {
   stdio: ['ignore', 'inherit', 'inherit'],
   env: { ...process.env, DESIGNS: count, FIRST_DESIGN: first },
 });

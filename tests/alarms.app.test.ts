@@ -67,3 +67,24 @@ test('a flame is heard once when the LAN has died without a word', async () => {
   expect([alarms(), await alarm.count()]).toEqual([before + 1, 0]);
   expect(errors).toEqual([]);
 });
+
+test.each([
+  [LASER, 'uploadGCodeWithCheck', { autoStart: 1, ignoreKeys: ['flammability'] }],
+  ['LR310SIM0008', 'lr310/uploadGcode', { gcodePath: 'task/gcode.txt', autoStart: true, taskId: 'T1' }],
+])('a job of %s that ends while nobody is connected is told', async (sn, url, options) => {
+  const machine = machineOf(sn);
+  await connect(sn);
+  await page.evaluate(() =>
+    QoApi.fileHelper.writeData('task/gcode.txt', 'G90\nG0X10Y10\nG1X60Y10S400F6000\n'),
+  );
+  machine.times.job = 3000;
+  await call(url, options);
+  await expect.poll(() => lastPush('currentDeviceStatus')).toBe('START_PROCESS');
+  const before = pushes('nativeToast').length;
+  machine.setSwitches({ lan: false, cloud: false });
+  await expect.poll(() => machine.job.phase).toBe('idle');
+  await expect.poll(() => lastPush('currentDeviceStatus')).toBe('DISCONNECT');
+  machine.setSwitches({ lan: true, cloud: true });
+  await expect.poll(() => pushes('nativeToast').length).toBe(before + 1);
+  expect(lastPush('nativeToast')).toMatchObject({ text: expect.stringContaining(machine.name) });
+});

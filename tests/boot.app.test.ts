@@ -45,6 +45,21 @@ test('the phone calls the page', async () => {
   expect(answer).toEqual({ code: 'SUCCESS', data: ['pm/state', { a: 1 }] });
 });
 
+test('the page works with a web view that stores nothing', async () => {
+  await page.addInitScript(() => {
+    Storage.prototype.setItem = () => {
+      throw new DOMException('full', 'QuotaExceededError');
+    };
+  });
+  await page.reload();
+  await isBooted();
+  const kept = await page.evaluate(() => {
+    localStorage.setItem('a', '1');
+    return localStorage.getItem('a');
+  });
+  expect([kept, ...errors]).toEqual(['1']);
+});
+
 test('a phone that comes back starts the page anew', async () => {
   await page.evaluate(() => document.body.setAttribute('data-old', ''));
   await phone.close();

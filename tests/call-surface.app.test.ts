@@ -9,7 +9,7 @@ import { startPhone } from './harness/phone';
 const phone = await startPhone();
 const cloud = await startCloud(phone.address);
 const machines = await startMachines(phone, cloud);
-const machineOf = (sn: string) => machines.list.find(({ model }) => model.sn === sn)!;
+const { machineOf } = machines;
 const sablo = machineOf('LR320SIM0001');
 const { page, errors } = await openPage(phone.address, cloud.url);
 await page.waitForFunction(() => globalThis.__orvelBridgeDispatch && document.querySelector('#app > *'));

@@ -19,7 +19,7 @@ declare global {
 const phone = await startPhone();
 const cloud = await startCloud(phone.address);
 const machines = await startMachines(phone, cloud);
-const sablo = machines.list[0]!;
+const sablo = machines.machineOf('LR320SIM0001');
 const { page, errors } = await openPage(phone.address, cloud.url, { speed: 10 });
 
 const card = (name: string) =>
@@ -145,7 +145,7 @@ test('the log of the connected machine reaches the cloud', async () => {
 });
 
 test('a dead machine shows offline at the third missed answer', async () => {
-  const dead = machines.list[2]!;
+  const dead = machines.machineOf('LR330SIM0003');
   await page.evaluate((address) => {
     const { ping } = QoApi;
     const ask = ping.pingOnceCheck.bind(ping);

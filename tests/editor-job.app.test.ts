@@ -34,7 +34,7 @@ test('a design of the editor is burnt where it was drawn', async () => {
   await editor.getByRole('button', { name: 'Open in the app' }).click();
   await editor.getByText('2 displays are open in the app').waitFor();
 
-  const machine = machines.list[3]!;
+  const machine = machines.machineOf('LR360SIM0004');
   const { page } = await openPage(phone.address, cloud.url, { speed: 5 });
   await page.waitForFunction(() => globalThis.KWS && globalThis.QO?.onlineDeviceManager);
   await page.evaluate(() => KWS.kwsExtService.scanDevice());

@@ -13,7 +13,7 @@ declare global {
 const phone = await startPhone();
 const cloud = await startCloud(phone.address);
 const machines = await startMachines(phone, cloud);
-const [current, other] = [machines.list[0]!, machines.list[1]!];
+const [current, other] = [machines.machineOf('LR320SIM0001'), machines.machineOf('LR320SIM0002')];
 const sn = current.model.sn;
 const otherSn = other.model.sn;
 const { page, errors } = await openPage(phone.address, cloud.url);

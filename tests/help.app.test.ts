@@ -9,8 +9,14 @@ import { startPhone } from './harness/phone';
 const phone = await startPhone();
 const cloud = await startCloud(phone.address);
 const machines = await startMachines(phone, cloud);
-const laser = machines.list.find(({ model }) => model.sn === 'LR360SIM0004')!;
+const laser = machines.machineOf('LR360SIM0004');
 const { page, errors } = await openPage(phone.address, cloud.url, { speed: 10 });
+
+/** A photo of one pixel. */
+const PIXEL = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+);
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const text = (content: string) => page.getByText(content, { exact: true });
@@ -46,9 +52,25 @@ test('three failed connects lead to what is wrong with the network, each time an
   await button('Send a report').waitFor();
 });
 
+test('a report says when the machine on the cable gives no log', async () => {
+  laser.setSwitches({ usb: true });
+  await page.evaluate(() => {
+    const { feedbackManager: manager } = globalThis as unknown as Record<string, Record<string, unknown>>;
+    const { getFirmwareLogFile } = manager!;
+    manager!.getFirmwareLogFile = async () => {
+      Object.assign(manager!, { getFirmwareLogFile });
+      return null;
+    };
+  });
+  await button('Send a report').click();
+  await text('The log of the device could not be fetched').waitFor();
+  await page.locator('.feedback').getByRole('button', { name: 'Back' }).click();
+  await page.locator('.feedback').waitFor({ state: 'detached' });
+});
+
 test('a report takes photos, a video and the log of the machine on the cable, and is sent once', async () => {
   for (const name of ['bed.png', 'screen.png', 'clip.mp4']) {
-    await writeFile(phone.files.onDisk(`${USER_FOLDER}/${name}`), `content of ${name}`);
+    await writeFile(phone.files.onDisk(`${USER_FOLDER}/${name}`), name === 'bed.png' ? PIXEL : name);
   }
   laser.setSwitches({ usb: true });
   await button('Send a report').click();
@@ -56,6 +78,8 @@ test('a report takes photos, a video and the log of the machine on the cable, an
   await text('The device is switched on, but grey in the list').click();
   await page.locator('.ovd-uploader__upload').click();
   await button('Choose from the album').click();
+  const photo = page.locator('.ovd-uploader img').first();
+  await expect.poll(() => photo.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(1);
   await page.getByPlaceholder('Describe the problem').fill('It stays grey.');
 
   // The link is gone in the middle.

@@ -7,7 +7,7 @@ import { startPhone } from './harness/phone';
 const phone = await startPhone();
 const cloud = await startCloud(phone.address);
 const machines = await startMachines(phone, cloud);
-const laser = machines.list.find(({ model }) => model.sn === 'LR360SIM0004')!;
+const laser = machines.machineOf('LR360SIM0004');
 const { page, errors } = await openPage(phone.address, cloud.url);
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });

@@ -60,7 +60,10 @@ test('another outline takes the place of the one that is framed', async () => {
   await connect(NEW);
   const path = 'M10 20L60 20L60 50L10 50Z';
   const displays = [{ id: 'a', type: 'PATH', x: 10, y: 20, width: 50, height: 30, path }];
-  await phone.files.write('design.vyx', JSON.stringify({ canvasId: 'one', canvas: [{ id: 'one', displays }] }));
+  await phone.files.write(
+    'design.vyx',
+    JSON.stringify({ canvasId: 'one', canvas: [{ id: 'one', displays }] }),
+  );
   await call('walkBorder', { vyxPath: '/AppData/design.vyx' });
   expect(machine.program!.motion).toContain('X60.000');
   const source = 'M100 100L120 100L120 120L100 120Z';

@@ -72,13 +72,13 @@ beforeAll(async () => {
 describe.each([
   {
     protocol: 'new',
-    machine: machines.list[0]!,
+    machine: machines.machineOf('LR320SIM0001'),
     uploadSteps: ['uploadGcode', 'uploadGcodeConfig'],
     frameSteps: ['uploadWalkBorder', 'uploadWalkBorderConfig'],
   },
   {
     protocol: 'old',
-    machine: machines.list[1]!,
+    machine: machines.machineOf('LR320SIM0002'),
     uploadSteps: ['uploadGCodeByNative'],
     frameSteps: ['uploadWalkBorder'],
   },
@@ -289,7 +289,7 @@ describe.each([
 });
 
 test('what happens while a dead cable still passes for alive is shown as soon as it does not', async () => {
-  const machine = machines.list[0]!;
+  const machine = machines.machineOf('LR320SIM0001');
   machine.job.stop();
   await connectLaser(page, machine.address);
   await page.evaluate(async (job) => {
@@ -309,7 +309,7 @@ test('what happens while a dead cable still passes for alive is shown as soon as
 });
 
 test('each machine gets the job that was made for it, and burns the design', async () => {
-  const lasers = [machines.list[0]!, machines.list[2]!];
+  const lasers = [machines.machineOf('LR320SIM0001'), machines.machineOf('LR330SIM0003')];
   const left = [10, 100];
   for (const x of left) {
     const path = `M${x} 20L${x + 50} 20L${x + 50} 50L${x} 50Z`;
@@ -346,7 +346,7 @@ test('a design that is opened on the page of the jobs is burnt as it is drawn', 
   await jobs.getByRole('radio', { name: 'Photo' }).click();
   await jobs.getByRole('button', { name: 'Open in the app' }).click();
   await jobs.getByText('is open in the app').waitFor();
-  const lr360 = machines.list[3]!;
+  const lr360 = machines.machineOf('LR360SIM0004');
   await connectLaser(page, lr360.address);
   await page.evaluate(async () => {
     await laser.processManager.generateGcodeFromVyx('/AppData/vyxFile.vyx', '');
@@ -362,7 +362,7 @@ test('a design that is opened on the page of the jobs is burnt as it is drawn', 
 });
 
 test('after a new start the page finds its job with the time that it has run, without pauses', async () => {
-  const machine = machines.list[0]!;
+  const machine = machines.machineOf('LR320SIM0001');
   machine.job.stop();
   const { page: phonePage } = await openPage(phone.address, cloud.url);
   await connectLaser(phonePage, machine.address);

@@ -7,7 +7,7 @@ import { startPhone } from './harness/phone';
 const phone = await startPhone();
 const cloud = await startCloud(phone.address);
 const machines = await startMachines(phone, cloud);
-const laser = machines.list.find(({ model }) => model.sn === 'LR360SIM0004')!;
+const laser = machines.machineOf('LR360SIM0004');
 const { page, errors } = await openPage(phone.address, cloud.url);
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
@@ -23,8 +23,8 @@ test('the settings show what the machine has, also after it refuses', async () =
   await button('Device settings').click();
 
   await beeper.click();
-  await expect.poll(() => beeper.getAttribute('aria-checked')).toBe('false');
-  expect(laser.configs.beepEnable).toBe(false);
+  await expect.poll(() => laser.configs.beepEnable).toBe(false);
+  expect(await beeper.getAttribute('aria-checked')).toBe('false');
 
   laser.setSwitches({ refuses: true });
   await beeper.click();

@@ -15,7 +15,7 @@ const { page, errors } = await openPage(phone.address, cloud.url, { speed: 10 })
 const log: string[] = [];
 page.on('console', (line) => log.push(line.text()));
 
-const machineOf = (sn: string) => machines.list.find(({ model }) => model.sn === sn)!;
+const { machineOf } = machines;
 const tarvo = machineOf('LR360SIM0006');
 const olderTarvo = machineOf('LR360SIM0007');
 

@@ -48,7 +48,10 @@ test.each([
   await expect.poll(() => call('pm/getProcessingState')).toMatchObject({ isProcessing: false });
 
   // The phone's kit can't convert the next design.
-  expect(await ask('pm/generateGcodeFromVyx', { vyxPath, canvasId: 'none' })).not.toMatchObject(done);
+  await phone.files.write('design.vyx', JSON.stringify({ canvasId: 'none', canvas: [] }));
+  for (const url of ['walkBorder', 'pm/generateGcodeFromVyx']) {
+    expect(await ask(url, { vyxPath, canvasId: 'none' })).not.toMatchObject(done);
+  }
   expect(await ask('uploadGCodeWithCheck', { autoStart: 1 })).not.toMatchObject({
     ...done,
     data: { success: 1 },

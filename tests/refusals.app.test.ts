@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import * as z from 'zod';
+import { sleep } from '@/common/timing';
 import { initBridgeRpc } from '@/main/device-src-bridge/core/bridge-rpc';
 import { type BridgeEndpoint, endpointRegistry } from '@/main/device-src-bridge/core/registry';
 import type { MachineRequest } from '@/sim/machines/request';
@@ -7,8 +8,8 @@ import type { PageAnswer } from '@/sim/phone/call';
 import { startNativeScreens } from './harness/native-screens';
 
 /*
- * Every native call, on a machine that refuses. What needs a command must not tell a success, and what needs an answer must not
- * take it for granted.
+ * Every native call, on a machine that refuses. What needs a command must not tell a success, and what needs an answer
+ * must not take it for granted.
  */
 
 initBridgeRpc();
@@ -21,7 +22,7 @@ const project = { canvasId: 'one', canvas: [{ id: 'one', displays }] };
 await phone.files.write('design.vyx', JSON.stringify(project));
 await phone.files.write('task/gcode.txt', program);
 
-/** Parameters that lead somewhere, by their names. */
+/** Parameters that lead somewhere, by their names. One without a value is given, too, where a call need not have it. */
 const given: Readonly<Record<string, unknown>> = {
   vyxPath: '/AppData/design.vyx',
   canvasId: 'one',
@@ -139,8 +140,15 @@ function isSuccess({ code, data }: PageAnswer): boolean {
   return code === 'SUCCESS' && !isFailure;
 }
 
-/** How these end comes as a push, as a null in place of the result, or is of no interest. */
-const TOLD_LATER = ['pv/startRipProcessForKws', 'pv/inkGuide/startWhiteInkCycle', 'pv/enterLowPower'];
+/** How these end comes as a message or a push, as a null in place of the result, or is of no interest. */
+const TOLD_LATER = [
+  'pv/startRipProcessForKws',
+  'pv/inkGuide/startWhiteInkCycle',
+  'pv/enterLowPower',
+  'pv/scanAlign/cancel',
+  'pv/printCali/cancel',
+  'pv/initCali/cancel',
+];
 
 /** What begins a job, sends a head off or replaces a document, on any machine. */
 const RISKS = [
@@ -184,12 +192,15 @@ describe.each(lines)('$sn', (line) => {
     const wrong: unknown[] = [];
     for (const endpoint of calls) {
       if (TOLD_LATER.includes(endpoint.url)) continue;
-      const isWrong = (answer: Awaited<ReturnType<typeof call>>) =>
-        isSuccess(answer) && answer.commands.length > 0;
-      let answer = await call(endpoint);
-      // The end of an earlier call may have come in between.
-      for (let again = 0; again < 3 && isWrong(answer); again++) answer = await call(endpoint);
-      if (isWrong(answer)) wrong.push({ url: endpoint.url, ...answer });
+      const answer = await call(endpoint);
+      let isRight = !isSuccess(answer) || !answer.commands.length;
+      // What an earlier call goes on trying may have come in between.
+      for (let again = 0; again < 5 && !isRight; again++) {
+        await sleep(50 * again);
+        const next = await call(endpoint);
+        isRight = isSuccess(next) && !next.commands.length;
+      }
+      if (!isRight) wrong.push({ url: endpoint.url, ...answer });
     }
     machine.setSwitches({ refuses: false });
     expect(wrong).toEqual([]);

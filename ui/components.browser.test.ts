@@ -1,10 +1,12 @@
 import { expect, test, vi } from 'vitest';
-import { h, nextTick, reactive } from 'vue';
+import { type Component, h, nextTick, reactive } from 'vue';
 import TopBar from './bars/top-bar/TopBar.vue';
 import Button from './basics/button/Button.vue';
 import Gear from './feedback/gear/Gear.vue';
 import ConfigProvider from './foundation/config-provider/ConfigProvider.vue';
 import Icon from './icons/Icon.vue';
+import Picker from './input/picker/Picker.vue';
+import Preview from './media/preview/Preview.vue';
 import { mountForTest } from './mount-for-test';
 
 test('the config provider leaves one theme class and its own variables on the root, and nothing after it', async () => {
@@ -43,6 +45,14 @@ test.each([
   expect([icon.tagName, icon.getAttribute('class')]).toEqual([tag, classes]);
   if (name === 'arrow-down') expect(getComputedStyle(icon, '::before').content).toBe('"\uea16"');
   page.unmount();
+});
+
+test.each([
+  [Icon, { name: null }],
+  [Picker, { columns: null }],
+  [Preview, { show: true, files: null }],
+])('null stands for what was not given: %#', (component, props) => {
+  mountForTest(component as Component, props).unmount();
 });
 
 test.each([

@@ -41,15 +41,16 @@ test('a new beginning that tells of one display forgets nothing of the others', 
 });
 
 test('steps in which displays were only moved share all but their places', () => {
-  const path = { id: 'path', type: 'PATH', dPath: 'M0,0H10V10Z', x: 0, y: 0, customData: { note: 'a' } };
+  const path = { id: 'path', type: 'PATH', dPath: 'M0,0H10V10Z', x: 0, y: 0 };
   const { canvas } = driver.load([path, square('b', 20)]);
   const told: DisplayJSON[][] = [];
   canvas.on('HISTORY_ADD', ({ displaysInfo }) => told.push(displaysInfo as DisplayJSON[]));
   const states = [driver.records()];
+  const pathOf = (records: DisplayJSON[]) => records.find(({ id }) => id === 'path')!;
   const moves = [
     () => canvas.translateSelected({ deltaX: 7 }),
     () => canvas.translateSelected({ deltaX: 1, deltaY: 4 }),
-    () => canvas.updateSelectedAttributes({ customData: { note: 'b' } }),
+    () => canvas.updateSelectedAttributes({ stroke: { width: 7 } }),
     () => canvas.translateSelected({ deltaY: 5 }),
   ];
   canvas.selectAll();
@@ -59,9 +60,9 @@ test('steps in which displays were only moved share all but their places', () =>
   }
   // The host keeps whole records.
   expect(told.map((records) => records.length)).toEqual([2, 2, 2, 2]);
-  expect(told.map(([first]) => first)).toMatchObject(states.slice(1).map(([first]) => first));
-  const notes = canvas.operationStack.undoStack.map((step) => step.curAttributes!.get('path')!.customData);
-  expect(new Set(notes).size).toBe(2);
+  expect(told.map(pathOf)).toMatchObject(states.slice(1).map(pathOf));
+  const strokes = canvas.operationStack.undoStack.map((step) => step.curAttributes!.get('path')!.stroke);
+  expect(new Set(strokes).size).toBe(2);
   for (const state of states.slice(0, -1).reverse()) {
     canvas.undo();
     expect(driver.records()).toEqual(state);

@@ -13,9 +13,11 @@ export function isWholeGroup({ scene }: CanvasContext, displays: readonly Displa
 /** Puts the displays into a new group, right above the top one of them, in the order that they had. */
 export function createGroup(
   { changes, scene, selection, services }: CanvasContext,
-  displays: readonly Display[],
+  given: readonly Display[],
   { needRecord = true, autoSelected = true }: { needRecord?: boolean; autoSelected?: boolean } = {},
 ): string | undefined {
+  // The parts of a component are one already.
+  const displays = given.filter(({ rootComponentId }) => !rootComponentId);
   if (displays.length === 0) return undefined;
   const tag = `${GROUP_TAG_PREFIX}${services.newId()}`;
   const prevSelectedGroupTags = [...selection.groupTags];

@@ -12,8 +12,9 @@ export const LAYERS = ['#000000', '#fe0002', '#2366ff'];
 const DRAWN = ['RECT', 'CIRCLE', 'LINE', 'STAR', 'REGULAR_POLYGON'] as const;
 const ORDERS = Object.values(LayerOrderAction);
 
-/** Without a browser no picture arrives; all else of it is there. */
-const PICTURE = 'data:image/png;base64,AAAA';
+/** Three by two pixels. Without a browser no picture arrives; all else of it is there. */
+const PICTURE =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAMAAAACCAIAAAASFvFNAAAAGklEQVR42mNgYGBQZWDwAlIMpgyqptxepmIACz8Bn00xlcIAAAAASUVORK5CYII=';
 
 export const layered = (layerColor: string) => ({ layerTag: layerColor, layerColor });
 export const START: DisplayPatch[] = [
@@ -151,10 +152,9 @@ export function createSteps(driver: CanvasDriver, roll: Roll): Record<string, ()
       if (target) canvas.updateSubEditMode('COMPOUND_PATH_EDIT', { target: target.id });
     },
     'edit the parts': () => {
+      if (canvas.modeManager.curSubEditMode) return;
       const target = one(driver.records().filter(({ type }) => type === 'COMPONENT'));
-      const isThere = canvas.modeManager.curSubEditModeName === 'COMPONENT_EDIT';
-      if (target && !isThere)
-        canvas.updateSubEditMode('COMPONENT_EDIT', { target: target.id, willRecord: true });
+      if (target) canvas.updateSubEditMode('COMPONENT_EDIT', { target: target.id, willRecord: true });
     },
     'select in the edit': () => {
       const scope = canvas.modeManager.curSubEditMode?.selectScope;

@@ -1,5 +1,6 @@
-import { isDeepStrictEqual } from 'node:util';
+import { isSameData } from '@/common/plain-data';
 import type { OperationRecord } from '../core/operation-record';
+import { runLater, runNow, type Steps } from '../geometry/steps';
 import type { DisplayPatch } from '../vocab/display-json';
 import { createDice } from './dice';
 import { CanvasDriver } from './driver';
@@ -42,7 +43,7 @@ function isSamePath(one: unknown, other: unknown): boolean {
 
 /** The first places where two values differ, for a person to read. */
 function differences(one: unknown, other: unknown, path = '', tolerance = LAST_DIGITS): string[] {
-  if (isDeepStrictEqual(one, other)) return [];
+  if (isSameData(one, other)) return [];
   if (typeof one === 'number' && typeof other === 'number') {
     // A skew is an angle: whole turns don't count.
     const difference = /skew/i.test(path) ? 2 * Math.sin((one - other) / 2) : one - other;
@@ -114,7 +115,23 @@ export interface RandomUserOptions {
  * A user who does anything at any time. After every undo and redo the design must be what it was when that state was made, to
  * the last digits of its records. Throws with the steps that led to a difference.
  */
-export function runRandomUser({ seed, steps, checkEvery = 100 }: RandomUserOptions): void {
+export function runRandomUser(options: RandomUserOptions): void {
+  runNow(randomUser(options));
+}
+
+/** The same in a page, where pictures arrive: they have done so before the next step. */
+export function runRandomUserInPage(options: RandomUserOptions): Promise<void> {
+  return runLater(
+    randomUser(options, ({ canvas }) =>
+      Promise.all(canvas.getViewportDisplayObjects().map((display) => display.asyncRenderComputeTask())),
+    ),
+  );
+}
+
+function* randomUser(
+  { seed, steps, checkEvery = 100 }: RandomUserOptions,
+  waitForPictures?: (driver: CanvasDriver) => Promise<unknown>,
+): Steps<void> {
   const driver = new CanvasDriver();
   const { canvas } = driver;
   // Every host has a layer for new displays.
@@ -127,6 +144,13 @@ export function runRandomUser({ seed, steps, checkEvery = 100 }: RandomUserOptio
   const fail = (faults: string[]) => {
     const way = done.slice(-12).join(', ');
     throw new Error(`Seed ${seed}, step ${done.length} (… ${way}):\n${faults.join('\n')}`);
+  };
+  const attempt = (work: () => void) => {
+    try {
+      work();
+    } catch (error) {
+      fail([String((error as Error).stack)]);
+    }
   };
   const check = () => {
     const { top } = canvas.operationStack;
@@ -147,21 +171,20 @@ export function runRandomUser({ seed, steps, checkEvery = 100 }: RandomUserOptio
   for (let count = 1; count <= steps; count++) {
     const [name, run] = possible[roll(possible.length)]!;
     done.push(name);
-    let faults: string[] = [];
-    try {
+    attempt(() => {
       run();
       driver.frame();
-      if (canvas.modeManager.curSubEditMode && roll(3) === 0) {
-        done.push('save');
-        canvas.exportCanvasProjectJSON();
-        check();
-        if (roll(8) === 0) faults = findSavingFaults(driver);
-      }
-    } catch (error) {
-      fail([String((error as Error).stack)]);
-    }
-    if (faults.length > 0) fail(faults);
+    });
     check();
+    if (canvas.modeManager.curSubEditMode && roll(3) === 0) {
+      done.push('save');
+      attempt(() => canvas.exportCanvasProjectJSON());
+      check();
+      const faults = roll(8) === 0 ? findSavingFaults(driver) : [];
+      if (faults.length > 0) fail(faults);
+      check();
+    }
+    if (waitForPictures) yield waitForPictures(driver);
     if (count % checkEvery === 0 && !canvas.modeManager.curSubEditModeName) {
       const faults = findFaults(driver);
       if (faults.length > 0) fail(faults);

@@ -1,7 +1,7 @@
 import { createTaggedLogger } from '../log';
 import { encodeStrictly } from './object-path';
 import type { RequestSigner } from './request-signer';
-import { askStore, readStoredSize, splitFile } from './store-request';
+import { askStore, readStoredSize, StoreError, splitFile } from './store-request';
 
 const logger = createTaggedLogger('[upload]');
 
@@ -92,9 +92,20 @@ export class BucketObject {
     return reply;
   }
 
-  private send(method: string, { query = '', headers, body, signal }: BucketRequest): Promise<Response> {
+  private async send(
+    method: string,
+    { query = '', headers, body, signal }: BucketRequest,
+  ): Promise<Response> {
     const url = new URL(this.url);
     url.search = query;
-    return askStore(url, { method, headers: this.signer.sign({ method, url, headers }), body, signal });
+    const ask = () =>
+      askStore(url, { method, headers: this.signer.sign({ method, url, headers }), body, signal });
+    try {
+      return await ask();
+    } catch (error) {
+      if (!(error instanceof StoreError) || !error.storeTime) throw error;
+      this.signer.setClock(error.storeTime);
+      return ask();
+    }
   }
 }

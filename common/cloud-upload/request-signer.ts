@@ -78,7 +78,14 @@ const UNSIGNED = 'UNSIGNED-PAYLOAD';
 
 /** Signs requests to an object store. The web view has no `crypto.subtle`, hence the hash functions. */
 export class RequestSigner {
+  private clockError = 0;
+
   constructor(private readonly options: SignerOptions) {}
+
+  /** Requests are refused whose time isn't the store's, and the phone's clock may be wrong. */
+  setClock(storeTime: Date): void {
+    this.clockError = storeTime.getTime() - Date.now();
+  }
 
   /** The headers with which to send the request. */
   sign({ method, url, headers = {} }: SignedRequest): Record<string, string> {
@@ -122,7 +129,7 @@ export class RequestSigner {
   }
 
   private timestamp(): string {
-    const { now = () => new Date() } = this.options;
+    const { now = () => new Date(Date.now() + this.clockError) } = this.options;
     return now()
       .toISOString()
       .replace(/[-:]|\.\d+/g, '');

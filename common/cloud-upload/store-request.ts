@@ -1,5 +1,5 @@
 /** A refusal of an object store. */
-class StoreError extends Error {
+export class StoreError extends Error {
   override readonly name: string;
 
   constructor(
@@ -7,6 +7,8 @@ class StoreError extends Error {
     readonly code: number,
     { name = 'StoreError', reason = code }: { name?: string; reason?: string | number } = {},
     readonly requestId?: string | null,
+    /** The store's own time, told where that of the request is too far from it. */
+    readonly storeTime?: Date,
   ) {
     super(`upload error status ${reason}`);
     this.name = name;
@@ -17,10 +19,12 @@ class StoreError extends Error {
 export async function askStore(address: string | URL, request: RequestInit): Promise<Response> {
   const reply = await fetch(address, request);
   if (reply.ok) return reply;
-  const [, name] = /<Code>(.*?)<\/Code>/.exec(await reply.text()) ?? [];
+  const body = await reply.text();
+  const [, name] = /<Code>(.*?)<\/Code>/.exec(body) ?? [];
+  const [, time] = /<ServerTime>(.*?)<\/ServerTime>/.exec(body) ?? [];
   const reason = reply.headers.get('x-ms-error-code') ?? undefined;
   const requestId = reply.headers.get('x-amz-request-id') ?? reply.headers.get('x-oss-request-id');
-  throw new StoreError(reply.status, { name, reason }, requestId);
+  throw new StoreError(reply.status, { name, reason }, requestId, time ? new Date(time) : undefined);
 }
 
 export async function readStoredSize(

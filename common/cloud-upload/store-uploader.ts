@@ -1,5 +1,5 @@
 import type { Logger } from '../log';
-import { TimeoutError } from '../timing';
+import { startLimit, TimeoutError } from '../timing';
 import { AuthorizedUploader } from './authorized-uploader';
 import { writeToAzure } from './azure-store';
 import { writeToOss } from './oss-store';
@@ -104,7 +104,7 @@ export class StoreUploader extends AuthorizedUploader {
     const { signal } = aborter;
     callback.AbortController?.(() => aborter.abort());
     const timeoutError = new TimeoutError(`timeout of ${timeout}ms exceeded`);
-    const timer = timeout ? setTimeout(() => aborter.abort(timeoutError), timeout) : undefined;
+    const stopLimit = timeout ? startLimit(timeout, () => aborter.abort(timeoutError)) : undefined;
     let stored: StoredObject;
     try {
       const onProgress = (percent: number) => callback.onProgress?.(percent);
@@ -117,7 +117,7 @@ export class StoreUploader extends AuthorizedUploader {
       callback.onError?.(error);
       return;
     } finally {
-      clearTimeout(timer);
+      stopLimit?.();
     }
     logger?.log('Upload completed:', stored.details);
     callback.onSuccess?.(stored.url, givesReadAddress ? stored.readAddress() : undefined);

@@ -1,5 +1,5 @@
 import { strToU8, zipSync } from 'fflate';
-import { writeFile } from './phone-line';
+import { writeFile } from '../phone-line';
 
 export interface Point {
   x: number;

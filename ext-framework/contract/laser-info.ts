@@ -44,6 +44,7 @@ export type LaserInfo = DeviceInfo & {
   /** The lasers have been aligned to each other. */
   secondOffsetFlag?: boolean;
   laserOffsetRed?: Offset;
+  laserOffsetUv?: Offset;
   laserOffsetBlue?: Offset;
   globalOffsetZ?: number;
   zPositionCompensate?: number;

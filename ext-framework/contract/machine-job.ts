@@ -24,6 +24,10 @@ export interface MachineFrame {
   start(program: string): Promise<unknown>;
   /** Frames another outline from now on. */
   replace(program: string): Promise<unknown>;
+  /** Ends the frame that runs, for another one that has been ordered already. */
+  makeRoom(): Promise<unknown>;
   /** Withdraws what is being checked, made or sent, then ends the frame on the machine. */
   end(): Promise<unknown>;
+  /** The user has turned to another machine. What is no frame goes on. */
+  abandon(): Promise<unknown>;
 }

@@ -16,7 +16,7 @@ export interface MachineModel extends Omit<ExtConfig, 'indexPath'> {
   /** The model's code in the cloud and on the native screens, where it isn't the extension's id. */
   hostCode?: string;
   picture?: {
-    machine: 'laser' | 'printer';
+    machine: 'laser' | 'printer' | 'press' | 'craft';
     tint: string;
     guides: readonly GuideName[];
   };
@@ -47,8 +47,6 @@ export interface MachineModel extends Omit<ExtConfig, 'indexPath'> {
     /** Part of the name under which the machine is found. */
     bluetoothName: string;
     tip: string;
-    /** Whose picture it shows, when it has none. */
-    coverOf?: string;
     /** It may be slow to answer, but never speaks the older dialect. */
     isCurrentDialectOnly?: boolean;
   };

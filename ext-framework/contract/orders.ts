@@ -1,3 +1,5 @@
+import { type SleepWatch, watchForSleep } from '@/common/sleep-watch';
+
 /** What a machine can be told to begin. */
 export type OrderKind = 'job' | 'frame';
 
@@ -10,26 +12,92 @@ class OrderWithdrawn extends Error {
 export const isOrderWithdrawn = (error: unknown): error is OrderWithdrawn =>
   error instanceof Error && error.name === 'OrderWithdrawn';
 
+/** The phone has slept before the machine got the order: by now somebody may have a hand in it. */
+class OrderLapsed extends Error {
+  override readonly name = 'OrderLapsed';
+  readonly toast: { text: string; type: 'warning' };
+
+  constructor(text: string) {
+    super(text);
+    this.toast = { text, type: 'warning' };
+  }
+}
+
+interface StandingOrder {
+  controller: AbortController;
+  /** Whoever has begun it last has not come to the machine yet. */
+  isPrepared: boolean;
+  /** How many transfers to the machine are under way. */
+  transfers: number;
+}
+
 /** What is ordered of one machine, on whatever page or screen, and has not been withdrawn. */
 export class Orders {
-  private readonly standing = new Map<OrderKind, AbortController>();
+  private readonly standing = new Map<OrderKind, StandingOrder>();
+  private describeLapse?: () => string;
+  private watch?: SleepWatch;
+
+  /** From now on a longer sleep of the phone ends what has not reached the machine, and fails with the text. */
+  lapseInSleep(describe: () => string): void {
+    this.describeLapse = describe;
+  }
 
   /**
    * Belongs ahead of everything that an order takes, its checks and its preparation: the signal aborts when the
    * user withdraws the kind meanwhile. It ends no other order.
    */
   begin(kind: OrderKind): AbortSignal {
-    const controller = this.standing.get(kind) ?? new AbortController();
-    this.standing.set(kind, controller);
-    return controller.signal;
+    const order = this.standing.get(kind) ?? {
+      controller: new AbortController(),
+      isPrepared: true,
+      transfers: 0,
+    };
+    order.isPrepared = true;
+    this.standing.set(kind, order);
+    if (this.describeLapse) this.watch ??= watchForSleep(() => this.lapse());
+    return order.controller.signal;
+  }
+
+  /**
+   * Belongs right ahead of a transfer to the machine, and fails when the order has ended. What the machine is being
+   * sent goes on whatever the phone does, until the result is called.
+   */
+  send(kind: OrderKind, signal: AbortSignal): () => void {
+    this.watch?.check();
+    signal.throwIfAborted();
+    const order = this.standing.get(kind);
+    if (!order) return () => {};
+    order.isPrepared = false;
+    order.transfers++;
+    this.endIdleWatch();
+    return () => {
+      order.transfers--;
+    };
   }
 
   /** Belongs ahead of the stop that goes to the machine, which may not know of the order yet. */
   withdraw(...kinds: OrderKind[]): void {
+    this.end(kinds, (kind) => new OrderWithdrawn(`the ${kind} was cancelled`));
+  }
+
+  private lapse(): void {
+    const isDue = ({ isPrepared, transfers }: StandingOrder) => isPrepared && transfers === 0;
+    const kinds = [...this.standing].filter(([, order]) => isDue(order)).map(([kind]) => kind);
+    this.end(kinds, () => new OrderLapsed(this.describeLapse!()));
+  }
+
+  private end(kinds: OrderKind[], reason: (kind: OrderKind) => Error): void {
     for (const kind of kinds) {
-      const controller = this.standing.get(kind);
+      const order = this.standing.get(kind);
       this.standing.delete(kind);
-      controller?.abort(new OrderWithdrawn(`the ${kind} was cancelled`));
+      order?.controller.abort(reason(kind));
     }
+    this.endIdleWatch();
+  }
+
+  private endIdleWatch(): void {
+    if ([...this.standing.values()].some(({ isPrepared }) => isPrepared)) return;
+    this.watch?.end();
+    this.watch = undefined;
   }
 }

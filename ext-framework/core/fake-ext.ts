@@ -32,6 +32,7 @@ export function fakeContexts({ appContext, deviceContext }: FakeExtOptions = {})
     instanceId: '',
     t: (key: string) => key,
     formatMsg: (key: string) => key,
+    dialog: { error: quiet, info: quiet, success: quiet, warning: quiet },
     handleArgs: <T>(args: T) => args,
     correctTime: async () => undefined,
     router: { currentRoute: ref({ name: 'editor' }) },

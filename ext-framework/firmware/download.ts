@@ -2,6 +2,7 @@ import { md5 as createMd5 } from '@noble/hashes/legacy.js';
 import { createAbortHandle } from '@/common/abort-handle';
 import { toHex } from '@/common/bytes';
 import { requestAddress } from '@/common/http-client';
+import { startLimit } from '@/common/timing';
 
 export interface DownloadGuardOptions {
   /** The caller's own. */
@@ -30,21 +31,21 @@ export async function guardedFirmwareDownload<T>(
   };
   const onStall = endWith(`firmware download stalled: no progress in ${stallMs / 1000}s`);
   const onTimeout = endWith(`firmware download timeout: exceeded ${absoluteMaxMs / 60_000} mins`);
-  let stall = setTimeout(onStall, stallMs);
-  const limit = setTimeout(onTimeout, absoluteMaxMs);
+  let stopStall = startLimit(stallMs, onStall);
+  const stopLimit = startLimit(absoluteMaxMs, onTimeout);
   if (outerSignal?.aborted) cancel();
   outerSignal?.addEventListener('abort', cancel);
   const onProgress = () => {
-    clearTimeout(stall);
-    stall = setTimeout(onStall, stallMs);
+    stopStall();
+    stopStall = startLimit(stallMs, onStall);
   };
   try {
     return await run({ signal, onProgress });
   } catch (error) {
     throw reason ?? error;
   } finally {
-    clearTimeout(stall);
-    clearTimeout(limit);
+    stopStall();
+    stopLimit();
     outerSignal?.removeEventListener('abort', cancel);
   }
 }

@@ -1,3 +1,4 @@
+import { measureAwake } from '@/common/sleep-watch';
 import { sleep } from '@/common/timing';
 import type { DeviceInfo } from '../contract/device-info';
 import type { FirmwareFile } from '../contract/firmware';
@@ -38,7 +39,7 @@ export class FirmwareService extends FirmwareChecks {
   /** What the machine told at the end of the last update. */
   installedVersion?: string;
   /** Waits between the steps; tests drive it. */
-  clock = { now: () => Date.now(), sleep };
+  clock = { sleep };
 
   /** Tells the host and the native screens how the update goes. */
   publishStatus(fmUpdateStatus: UpdateStatus): void {
@@ -152,17 +153,21 @@ export class FirmwareService extends FirmwareChecks {
    */
   private async isInstalledByOthers(): Promise<boolean> {
     const { clock, logger, way } = this;
-    const deadline = clock.now() + RESTART_MS;
-    for (;;) {
-      try {
-        if (await this.checkFirmwareVersion()) return true;
-        if (!(await this.run.isForeign())) return false;
-      } catch (error) {
-        logger.error('fm:no version after a failed upload', error);
-        if (error instanceof FirmwareVerifyDataMissingError) return false;
+    const time = measureAwake(RESTART_MS);
+    try {
+      for (;;) {
+        try {
+          if (await this.checkFirmwareVersion()) return true;
+          if (!(await this.run.isForeign())) return false;
+        } catch (error) {
+          logger.error('fm:no version after a failed upload', error);
+          if (error instanceof FirmwareVerifyDataMissingError) return false;
+        }
+        if (time.elapsed >= RESTART_MS) return false;
+        await clock.sleep(way.pauseMs);
       }
-      if (clock.now() >= deadline) return false;
-      await clock.sleep(way.pauseMs);
+    } finally {
+      time.end();
     }
   }
 

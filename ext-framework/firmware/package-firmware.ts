@@ -1,4 +1,5 @@
 import { failureText } from '@/common/failure-text';
+import { startLimit } from '@/common/timing';
 import type { DownloadedFirmware } from './accessory-hooks';
 import { FirmwareService, type OnShare } from './firmware-service';
 import { uploadToMachine } from './machine-upload';
@@ -61,12 +62,12 @@ export abstract class PackageFirmware extends FirmwareService {
         if (isOver) return;
         isOver = true;
         logger.info('firmware upgrade status left Upgrade ->', ...reason);
-        clearTimeout(limit);
+        stopLimit();
         clearTimeout(next);
         this.listenToStates(null);
         resolve();
       };
-      const limit = setTimeout(() => end('checkUpdateStatus timeout'), limits.leave);
+      const stopLimit = startLimit(limits.leave, () => end('checkUpdateStatus timeout'));
       this.listenToStates((state) => {
         if (state !== this.upgradeState) end(state);
       });

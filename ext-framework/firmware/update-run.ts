@@ -1,5 +1,5 @@
 import { shallowReactive } from 'vue';
-import { withTimeout } from '@/common/timing';
+import { measureAwake } from '@/common/sleep-watch';
 import { abortOnDisconnect } from '../core/base/abort-on-disconnect';
 import type { DownloadedFirmware } from './accessory-hooks';
 import type { FirmwareService, OnShare } from './firmware-service';
@@ -61,7 +61,7 @@ export class UpdateRun {
     await firmware.upload({ files, onProgress: this.follow(way.upload) });
     this.show({ step: UPDATING });
     await clock.sleep(way.settleMs);
-    await withTimeout(() => this.verify(), way.limitMs, new Error('fm:checkUpdated timeout'));
+    await this.verify();
     this.finish();
     await firmware.ext.initDeviceInfo().catch((error) => firmware.logger.error('fm:initDeviceInfo', error));
   }
@@ -79,14 +79,30 @@ export class UpdateRun {
     }
   }
 
-  /** Only the machine's own word counts: it must tell the new version. */
+  /**
+   * Only the machine's own word counts: it must tell the new version. While the phone sleeps nobody asks it, so that
+   * time doesn't count.
+   */
   private async verify(): Promise<void> {
+    const { limitMs } = this.firmware.way;
+    let fail!: () => void;
+    const late = new Promise<never>((_, reject) => {
+      fail = () => reject(new Error('fm:checkUpdated timeout'));
+    });
+    const time = measureAwake(limitMs, fail);
+    try {
+      await Promise.race([this.askForVersion(() => time.elapsed < limitMs), late]);
+    } finally {
+      time.end();
+    }
+  }
+
+  private async askForVersion(isInTime: () => boolean): Promise<void> {
     const { firmware } = this;
     const { way, clock, ext, logger } = firmware;
-    const deadline = clock.now() + way.limitMs;
     let failure: unknown = new Error('固件验证超时');
     let oldAnswers = 0;
-    for (let attempt = 0; attempt < way.attempts && clock.now() < deadline; attempt++) {
+    for (let attempt = 0; attempt < way.attempts && isInTime(); attempt++) {
       if (attempt) await clock.sleep(way.pauseMs);
       logger.info('fm:checkUpdated checkFirmwareVersion', attempt);
       try {

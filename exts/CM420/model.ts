@@ -6,7 +6,7 @@ export const cm420: MachineModel = {
   versionId: '141',
   workspaceId: 'vyx-ext-cm420',
   tagName: 'Gavro',
-  picture: { machine: 'printer', tint: '#2b8fc4', guides: ['processHint'] },
+  picture: { machine: 'craft', tint: '#2b8fc4', guides: ['processHint'] },
   firmware: { newProtocolFrom: 0 },
   link: { plainReports: 'everywhere', sendsRecords: true },
   setUp: { type: 'CM420', place: 9, name: 'Gavro', bluetoothName: 'Gavro', tip: 't7k_please_turn_bluetooth' },

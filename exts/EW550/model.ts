@@ -6,7 +6,7 @@ export const ew550: MachineModel = {
   versionId: '101',
   workspaceId: 'vyx-ext-ew550',
   tagName: 'EW550',
-  picture: { machine: 'printer', tint: '#2b8fc4', guides: ['processHint'] },
+  picture: { machine: 'press', tint: '#2b8fc4', guides: ['processHint'] },
   link: { isCloudOnly: true },
   setUp: {
     type: 'EW550',
@@ -14,7 +14,6 @@ export const ew550: MachineModel = {
     name: 'EW550',
     bluetoothName: 'Pimo',
     tip: 't7k_app.bluetooth_icon_appears',
-    coverOf: 'PV210',
   },
   isManaged: true,
 };

@@ -66,7 +66,7 @@ export const lr360Definition: LaserDefinition = {
   halvesPhotos: false,
   turnsReducedPhotos: false,
   exposesByStream: true,
-  calibrationLight: { fillLightBrightBack: 0 },
+  calibrationLight: { fillLightBrightFront: 50, fillLightBrightBack: 0 },
   supportThicknessCalibration: true,
   cameraGeometry: {
     image_src_w: 4000,

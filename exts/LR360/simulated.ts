@@ -9,10 +9,14 @@ const lr360: SimulatedModel = {
   firmware: '40.56.022.00.ht0',
   protocol: 'new',
   lidSensors: ['MCU', 'RK3562'],
-  createWays: (machine) => ({
-    ...laserWays(machine, { side: 115, camera: { x: 0, y: 0 }, plane: 12 }),
-    files: { '3/local_ir.txt': '100 100 0.0\n' },
-  }),
+  createWays(machine) {
+    const ways = laserWays(machine, { side: 115, camera: { x: 0, y: 0 }, plane: 12 });
+    return {
+      ...ways,
+      configs: { ...ways.configs, fillLightBrightFront: 138, fillLightBrightBack: 138 },
+      files: { '3/local_ir.txt': '100 100 0.0\n' },
+    };
+  },
 };
 
 export const simulated: SimulatedModel[] = [

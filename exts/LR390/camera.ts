@@ -51,35 +51,33 @@ export class Lr390Camera extends LocalInfraredCamera {
     return this.ext.zqm.lr340MeasureLOCALSync(paths);
   }
 
-  /** By the spot of the blue laser. */
+  /** By the spot of the blue laser, which is a pointer again after a success, and off whatever else comes. */
   protected override async measureHeight(): Promise<number> {
-    const { control, deviceInfo } = this.ext;
-    await Promise.allSettled([control.setBlueLaserHeadPower(deviceInfo.customFocusPower)]);
-    return super.measureHeight();
+    const { runs, control, deviceInfo } = this.ext;
+    const log = (error: unknown) => this.logger.error('blue laser', error);
+    const run = runs.begin('blueSpot', { second: 'beside' });
+    try {
+      await run.borrow(this.states.blueLaser, deviceInfo.customFocusPower ?? 0).catch(log);
+      const height = await super.measureHeight();
+      await run.end().catch(log);
+      await control.lightBluePointer().catch(log);
+      return height;
+    } finally {
+      await run.end().catch(log);
+    }
   }
 
   // The blue frame on the bed.
 
   /** Takes the bed while the blue laser goes on framing. */
   async calibrationComposeForPassThrough({ exposure = 1 } = {}): Promise<true> {
-    const { control } = this.ext;
+    const photo = { waitTime: TRACE_MS, exposure, keepLaser: true };
     this.notifyTakePhotoProgress(0, true);
     try {
-      await this.turnLightAction(0);
-      await control
-        .controlRedLed(false)
-        .catch((error) =>
-          this.logger.error('[calibrationComposeForPassThrough] controlLed off failed:', error),
-        );
-      await this.onlyGetBgImg({ waitTime: TRACE_MS, exposure, keepLaser: true });
+      await this.inTurn(() => this.withView('trace', () => this.onlyGetBgImg(photo)));
       return true;
     } finally {
       this.notifyTakePhotoFinish();
-      await Promise.allSettled([
-        this.controlExposure(),
-        this.alterFillLight(false),
-        control.controlRedLed(true),
-      ]);
     }
   }
 }

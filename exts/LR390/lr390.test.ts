@@ -37,7 +37,9 @@ test.each<[Edition, object, boolean]>([
   ext.deviceInfo = info;
   ext.md?.checkSupportMD();
   const gapStatus = ext.config.protocols.networkNew(ext).findLast(({ name }) => name === 'gapStatus')!;
-  expect(gapStatus.transformResult!({ stateMCU: 'off', stateRK3562: 'on' })).toEqual({ gapClose: isClosed });
+  expect(gapStatus.transformResult!({ stateMCU: 'off', stateRK3562: 'on' })).toMatchObject({
+    gapClose: isClosed,
+  });
 
   const report = (type: string, sensor: string) => ({ level: 'notice', module: 'GAP', type, info: sensor });
   ext.deviceCmdParsing({ data: report('OPEN', 'RK3562') });

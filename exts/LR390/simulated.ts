@@ -1,13 +1,9 @@
 import type { Machine } from '@/sim/machines/machine';
 import { peripheral } from '@/sim/machines/operations';
-import { command } from '@/sim/machines/request';
 import type { MachineWays, SimulatedModel } from '@/sim/machines/simulated-model';
 import { laserWays } from '../laser/simulated';
 
 const lensDelays = () => ['small', 'big'].map((lensType) => ({ lensType, para: { openLaserDelay: 0 } }));
-
-/** Changes that show nowhere on a simulated machine. */
-const accept = command(() => ({}));
 
 /** An ultraviolet laser that frames with a blue one. `edition` is what its edition tells of itself beside the rest. */
 export function lr390Ways(machine: Machine, edition: object = {}): MachineWays {
@@ -48,14 +44,11 @@ export function lr390Ways(machine: Machine, edition: object = {}): MachineWays {
         'GET /peripheral/param': (_, { params }) =>
           params.type === 'smoking_fan' ? smokingFan() : peripheral(machine, params.type),
         'GET /laser-head/parameter': () => ({ data: { blue_laser_temp: 30 } }),
-        'POST /camera': accept,
-        'PUT /camera/params': accept,
       },
       old: {
         ...ways.calls?.old,
         'POST /peripheral/motion_control': lensDelays,
         'GET /peripheral/smoking_fan': smokingFan,
-        'POST /camera/all_param': accept,
       },
     },
   };

@@ -1,6 +1,7 @@
 import type { LaserBed } from '@/sim/machines/laser-bed';
 import { laserOptics } from '@/sim/machines/laser-camera';
 import { LaserHead } from '@/sim/machines/laser-head';
+import { LaserLights } from '@/sim/machines/laser-lights';
 import type { Machine } from '@/sim/machines/machine';
 import { command, type MachineCalls } from '@/sim/machines/request';
 import type { MachineWays } from '@/sim/machines/simulated-model';
@@ -56,43 +57,47 @@ interface LaserBuild extends Pick<LaserBed, 'side' | 'camera'> {
 
 /** Lasers with a red and a blue light. */
 export function laserWays(machine: Machine, { plane = 8, ...bed }: LaserBuild = sabloMaxBed): MachineWays {
-  const head = new LaserHead(machine, plane);
+  const lights = new LaserLights(machine);
+  const head = new LaserHead(machine, plane, lights);
   const { snap, photograph, beamShift } = laserOptics(machine, bed, head);
   const moveFocus: MachineCalls[string] = command((_, { data }) => head.control(data));
-  const fillLight: MachineCalls[string] = command((_, { data }) => head.setFillLight(data));
   return {
     info: { laserPower: [20, 2], laserType: ['RED', 'BLUE'] },
     configs,
     reach: bed.side,
     photograph,
     switches: head.switches,
-    onSwitch: (name) => name === 'lidOpen' && head.onLid(),
+    onSwitch(name) {
+      if (name === 'lidOpen') head.onLid();
+      if (name === 'power') lights.forget();
+    },
+    shines: () => lights.now,
     beamShift,
     calls: {
       new: {
         'GET /motion_control/paramter': motionDelays,
         'PUT /motion_control/paramter': accept,
         'GET /laser-head/parameter': () => ({ laserReady: true }),
-        'PUT /laser-head/parameter': accept,
+        'PUT /laser-head/parameter': lights.calls.laserHead,
         'GET /laser-head/focus/parameter': (_, { data }) => head.control({ action: 'coord', ...data }),
         'POST /laser-head/focus/control': moveFocus,
-        'PUT /peripheral/param': command((_, { params, data }) => {
-          if (params.type === 'fill_light') head.setFillLight(data);
-        }),
-        'PUT /camera/exposure': accept,
-        'POST /camera': accept,
+        'PUT /peripheral/param': lights.calls.part,
+        'PUT /camera/exposure': lights.calls.camera,
+        'PUT /camera/params': lights.calls.sharpness,
+        'POST /camera': lights.calls.camera,
         'GET /camera/snap': snap,
-        'POST /cnc/cmd': accept,
+        'POST /cnc/cmd': lights.calls.motion,
       },
       old: {
-        'POST /peripheral/fill_light': fillLight,
-        'POST /peripheral/ir_led': accept,
-        'POST /peripheral/laser_head': accept,
+        'POST /peripheral/fill_light': lights.calls.fillLight,
+        'POST /peripheral/ir_led': lights.calls.pointer,
+        'POST /peripheral/laser_head': lights.calls.laserHead,
         'POST /peripheral/motion_control': motionDelays,
         'POST /focus/control': moveFocus,
-        'GET /cmd': accept,
-        'GET /camera': accept,
-        'POST /camera/exposure': accept,
+        'GET /cmd': lights.calls.motion,
+        'GET /camera': lights.calls.camera,
+        'POST /camera/exposure': lights.calls.camera,
+        'POST /camera/all_param': lights.calls.sharpness,
       },
     },
     topics: {

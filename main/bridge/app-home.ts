@@ -1,3 +1,6 @@
+import { backoff, sleep } from '@/common/timing';
+import { logger } from './logger';
+
 declare global {
   var appDataPath: string | undefined;
 }
@@ -10,6 +13,21 @@ export function getAppDataPath(): string {
 /** Keeps the native answer; every path of the page is built on this one value. */
 export function setAppDataPath(path: string): void {
   globalThis.appDataPath = path.replace(/\/+$/, '');
+}
+
+const RETRY = { base: 1000, cap: 30_000 };
+
+/** Asks the phone for the folder until it tells one: without it no file can be written. */
+export async function findAppDataPath(ask: () => Promise<string>): Promise<void> {
+  for (let failures = 1; ; failures++) {
+    try {
+      const path = await ask();
+      if (path) return setAppDataPath(path);
+    } catch (error) {
+      logger.error('getAPPHomePath', error);
+    }
+    await sleep(backoff(failures, RETRY));
+  }
 }
 
 /** The full path of a file in the app data folder. */

@@ -93,11 +93,15 @@ it('starts the page anew when the phone comes back', async () => {
   expect(loadMainModule).toHaveBeenCalledOnce();
 });
 
-it('stays empty when the phone does not know its home path', async () => {
-  const [relay] = boot(() => Promise.reject('原生处理超时'));
+it('stays empty until the phone knows its home path', async () => {
+  const ask = vi.fn<() => Promise<string>>().mockRejectedValueOnce('原生处理超时').mockResolvedValueOnce('');
+  const [relay] = boot(ask.mockResolvedValue('/data/app'));
   relay.open();
   await vi.advanceTimersByTimeAsync(0);
   expect(loadMainModule).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(loadMainModule).toHaveBeenCalledOnce();
+  expect(globalThis.appDataPath).toBe('/data/app');
 });
 
 it('registers as executor at every open', async () => {

@@ -1,5 +1,5 @@
 import { uuid } from '@/common/ids';
-import { getAppDataPath, setAppDataPath } from './app-home';
+import { findAppDataPath, getAppDataPath } from './app-home';
 import { logger } from './logger';
 import { connectNative } from './native-transport';
 import { isNativeEnvironment } from './platform';
@@ -38,7 +38,7 @@ export function bootEntry({
       return reload();
     }
     reopened = true;
-    setAppDataPath(await getAPPHomePath());
+    await findAppDataPath(getAPPHomePath);
     logger.log('=> app 根目录:', getAppDataPath());
     await loadMainModule();
   }

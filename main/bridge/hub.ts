@@ -1,3 +1,4 @@
+import { startLimit } from '@/common/timing';
 import { logger } from './logger';
 import { gLinkGlobal } from './platform';
 
@@ -49,7 +50,7 @@ interface Call {
 interface PendingCall {
   resolve(data: unknown): void;
   reject(message: unknown): void;
-  timer?: ReturnType<typeof setTimeout>;
+  stopLimit?(): void;
 }
 
 const TIMEOUT_MESSAGE = '原生处理超时';
@@ -68,7 +69,7 @@ export class MiddleCenter {
       const call: PendingCall = { resolve, reject };
       this.gLinkMapRequest.set(id, call);
       if (timeout !== undefined) {
-        call.timer = setTimeout(() => this.responseTimeOut(id, TIMEOUT_MESSAGE), timeout);
+        call.stopLimit = startLimit(timeout, () => this.responseTimeOut(id, TIMEOUT_MESSAGE));
       }
       this.delegate?.request({ id, service, method, params });
     }) as Promise<T>;
@@ -112,7 +113,7 @@ export class MiddleCenter {
     if (id === undefined) return undefined;
     const call = this.gLinkMapRequest.get(id);
     this.gLinkMapRequest.delete(id);
-    clearTimeout(call?.timer);
+    call?.stopLimit?.();
     return call;
   }
 }

@@ -9,6 +9,7 @@ import { defaultHttpClient } from '../shell/http/request';
 import { localization } from '../shell/localization/localization';
 import { ModuleService } from '../shell/modules/module-service';
 import { DataSourceHolder } from '../shell/project-data/data-source-holder';
+import { LoginExpiryHandler } from '../shell/session/login-expiry';
 import { ModuleBridge } from '../shell/session/module-bridge';
 import { userManager } from '../shell/session/user-manager';
 import { CloudTokens } from './auth/cloud-tokens';
@@ -269,7 +270,7 @@ const provisioning: ProvisioningServices = {
   saveToken: (userId, deviceId, token) => deviceTokenStore.save(userId, deviceId, token),
   uploadCloudToken: uploadCloudDeviceToken,
   notifyLoginExpired: () => ModuleBridge.notifyUTokenExpired(),
-  logout: () => userManager.logout(),
+  logout: () => LoginExpiryHandler.logout(),
   translate: (key) => localization.text(key),
 };
 

@@ -2,7 +2,7 @@
  * Completes the link to the phone. The main module imports this before anything else: the modules after it
  * read the key-value storage and fetch files while they load.
  */
-import { getAppDataPath, setAppDataPath } from '../bridge/app-home';
+import { findAppDataPath, getAppDataPath, setAppDataPath } from '../bridge/app-home';
 import { setLocalServerPort } from '../bridge/local-server';
 import { createLogger } from '../bridge/logger';
 import { gLinkGlobal, isNativeEnvironment } from '../bridge/platform';
@@ -26,7 +26,7 @@ if (!isNativeEnvironment) {
   };
 }
 setAppDataPath(getAppDataPath());
-facade.fileHelper.getAPPHomePath().catch((error) => logger.error('getAPPHomePath', error));
+void findAppDataPath(() => facade.fileHelper.getAPPHomePath());
 facade.openFile.parseOpenFilePath();
 facade.openNative.hookLocalStorage();
 void askForLocalServerPort();

@@ -47,6 +47,8 @@ export class CloudState extends EventEmitter<{ switched: [] }> {
   readonly packages = new PackageCatalogue();
   /** Uploaded files by their place in the object store. */
   readonly objects = new Map<string, Uint8Array>();
+  /** How far the object store's clock is ahead of the phone's, in milliseconds. */
+  storeClockAhead = 0;
   /** The parts of objects that are still coming, by upload and part. */
   readonly objectParts = new Map<string, Map<string, Uint8Array>>();
   /** Of lasers, by their serial number. */

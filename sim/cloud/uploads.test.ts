@@ -97,6 +97,17 @@ describe.each([
   });
 });
 
+it.each([
+  ['OSS', StoreType.OSS],
+  ['S3', StoreType.S3],
+])('a phone whose clock is a day late stores a file at %s all the same', async (_, type) => {
+  cloud.state.storeClockAhead = 24 * 3600 * 1000;
+  const { url, error } = await upload(config(type), new Blob(['report']));
+  cloud.state.storeClockAhead = 0;
+  expect(error).toBeUndefined();
+  expect(url).toBeDefined();
+});
+
 describe('the S3 store', () => {
   it('takes exactly 5 MiB in one request, and one byte more in two parts', async () => {
     const fetch = sentRequests();

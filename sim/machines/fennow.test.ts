@@ -6,6 +6,7 @@ import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { calibLaserFlow } from '@/exts/FennowMax/calibration/flow';
 import { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
+import { identityRows } from '@/exts/FennowMax/settings/base-rows';
 import { createDesign, FakePlatform } from '@/gcode/job/fake-platform';
 import { freeAddress } from '@/tests/harness/free-address';
 import { startMachines } from '.';
@@ -24,7 +25,7 @@ const FIRST = 'HN690OLD';
 /** The first machines spoke the old protocol on the LAN. */
 const first = new SimulatedMachine(
   {
-    ...machines.list.find(({ model }) => model.sn === 'HN690SIM0021')!.model,
+    ...machines.machineOf('HN690SIM0021').model,
     sn: FIRST,
     protocol: 'old',
   },
@@ -48,7 +49,7 @@ beforeEach(() => {
   return () => vi.unstubAllGlobals();
 });
 
-const machineOf = (sn: string) => [...machines.list, first].find(({ model }) => model.sn === sn)!;
+const machineOf = (sn: string) => (sn === FIRST ? first : machines.machineOf(sn));
 const NEW = 'HN690SIM0020';
 const OLD = 'HN690SIM0021';
 const FRAME = 'G90\nG0X10Y10\n';
@@ -275,6 +276,13 @@ test('another laser changes the parameters, and a job for the one before is refu
   expect(ext.elementDataValues().BITMAP_ENGRAVING).toMatchObject({ laser: 'laser_20W', density: 60 });
   expect(await sendDesign(ext)).toBe('checkHeadProcess');
   expect(machine.job.phase).toBe('idle');
+
+  // A head without parameters changes none, and the settings show that it is not known.
+  const model = () => JSON.stringify(identityRows(ext).at(-1));
+  expect(model()).toContain('laser_blue_20w');
+  set({ head: 1 });
+  await vi.waitFor(() => expect(model()).toContain('unrecognized_laser_model'));
+  expect(ext.getLaserPowerCache()).toBe(20);
 });
 
 describe('what stands in the way of a job', () => {

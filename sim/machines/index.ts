@@ -34,6 +34,8 @@ export interface Machines {
   /** The control page. */
   url: string;
   list: SimulatedMachine[];
+  /** By its serial number. */
+  machineOf(sn: string): SimulatedMachine;
   stop(): Promise<void>;
 }
 
@@ -84,5 +86,10 @@ export async function startMachines({
     cloud?.state.packages.add(model.sn, () => [...firmware.offers, ...accessories.offers]);
   }
   if (phone) leavePhone = joinPhone(list, phone);
-  return { url: control.url, list, stop };
+  function machineOf(sn: string): SimulatedMachine {
+    const machine = list.find(({ model }) => model.sn === sn);
+    if (!machine) throw new Error(`There is no simulated machine ${sn}`);
+    return machine;
+  }
+  return { url: control.url, list, machineOf, stop };
 }

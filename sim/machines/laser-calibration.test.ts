@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { Lr390Ext } from '@/exts/LR390/lr390-ext';
+import { downloadConsistencyFromCloud } from '@/exts/laser/calibration/camera-correction-cloud';
 import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
 import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '@/exts/laser/fake-laser';
@@ -93,7 +94,9 @@ async function uploadGcode({ url, path }: { url: string; path: string }) {
   return response.json();
 }
 
-const [sablo, oldSablo, , , , lr390] = machines.list as SimulatedMachine[];
+const sablo = machines.machineOf('LR320SIM0001');
+const oldSablo = machines.machineOf('LR320SIM0002');
+const lr390 = machines.machineOf('LR390SIM0090');
 const armed = (machine: SimulatedMachine) => vi.waitFor(() => expect(machine.job.phase).toBe('ready'));
 
 async function engrave(ext: SabloMaxDevice, machine: SimulatedMachine) {
@@ -114,9 +117,9 @@ async function misses(ext: SabloMaxDevice) {
 }
 
 describe.each([
-  { name: 'Sablo Max', machine: sablo!, Laser: SabloMaxExt as never },
-  { name: 'Sablo Max with old firmware', machine: oldSablo!, Laser: SabloMaxExt as never },
-  { name: 'LR390', machine: lr390!, Laser: Lr390Ext as never },
+  { name: 'Sablo Max', machine: sablo, Laser: SabloMaxExt as never },
+  { name: 'Sablo Max with old firmware', machine: oldSablo, Laser: SabloMaxExt as never },
+  { name: 'LR390', machine: lr390, Laser: Lr390Ext as never },
 ])('the lights of a $name', ({ machine, Laser }) => {
   test('hit the same place once they are calibrated', { timeout: 30_000 }, async () => {
     const { ext } = await connect(machine, Laser);
@@ -140,22 +143,22 @@ const steps = {
     ext.redBlueCalibration.setLaserOffset({ redX: 1, redY: 1, blueX: 1, blueY: 1 }),
   'the engraving': async (ext: SabloMaxDevice) => {
     await ext.redBlueCalibration.startEngraving();
-    await armed(sablo!);
-    sablo!.pressButton();
+    await armed(sablo);
+    sablo.pressButton();
     await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
   },
 };
 test('a cancel that comes before the program keeps it from the machine', async () => {
-  const { ext } = await connect(sablo!, SabloMaxExt as never);
+  const { ext } = await connect(sablo, SabloMaxExt as never);
   const starting = expect(ext.redBlueCalibration.startEngraving()).rejects.toHaveProperty('code');
   await ext.redBlueCalibration.clearCalibration();
   await starting;
-  expect(sablo!.job.phase).toBe('idle');
-  expect(sablo!.configs.flameAlarm).toBe(true);
+  expect(sablo.job.phase).toBe('idle');
+  expect(sablo.configs.flameAlarm).toBe(true);
 });
 
 const interruptions = {
-  'an opened lid': async (_: SabloMaxDevice) => sablo!.setSwitches({ lidOpen: true }),
+  'an opened lid': async (_: SabloMaxDevice) => sablo.setSwitches({ lidOpen: true }),
   'a cancel': (ext: SabloMaxDevice) => ext.redBlueCalibration.clearCalibration(),
 };
 const cases = Object.entries(interruptions).flatMap(([by, interrupt]) =>
@@ -165,7 +168,7 @@ const cases = Object.entries(interruptions).flatMap(([by, interrupt]) =>
 test.each(cases)(
   '$by ends $name with the laser off and nothing half stored',
   async ({ name, step, interrupt }) => {
-    const { ext } = await connect(sablo!, SabloMaxExt as never);
+    const { ext } = await connect(sablo, SabloMaxExt as never);
     await ext.control.setLaserOffset();
     const pointer: unknown[] = [];
     const { controlLaserHead, command } = ext.apis!;
@@ -187,17 +190,17 @@ test.each(cases)(
     // The camera switches the pointers on again behind its photo.
     await Promise.allSettled(photos.mock.results.map(({ value }) => value));
     await vi.waitFor(() => {
-      expect(sablo!.job.phase).toBe('idle');
-      expect(sablo!.configs.flameAlarm).toBe(true);
+      expect(sablo.job.phase).toBe('idle');
+      expect(sablo.configs.flameAlarm).toBe(true);
       expect(ext.deviceInfo.flameAlarm).toBe(true);
       expect(pointer.at(-1) ?? 0).toBe(0);
-      expect(sablo!.configs).toMatchObject({ laserOffsetRed: 'M531X0Y0R', laserOffsetBlue: 'M531X0Y0B' });
+      expect(sablo.configs).toMatchObject({ laserOffsetRed: 'M531X0Y0R', laserOffsetBlue: 'M531X0Y0B' });
     });
   },
 );
 
 test('a homing that is cancelled has met nothing in its way', async () => {
-  const { ext } = await connect(sablo!, SabloMaxExt as never);
+  const { ext } = await connect(sablo, SabloMaxExt as never);
   const tell = vi.spyOn(ext, 'showMessage');
   const homing = ext.focusCalibration.reset().catch(() => false);
   await vi.waitFor(() => expect(ext.control.isMoving).toBe(true));
@@ -208,20 +211,20 @@ test('a homing that is cancelled has met nothing in its way', async () => {
 });
 
 test('after a lost link the next one restores the flame alarm', async () => {
-  const { ext, part } = await connect(sablo!, SabloMaxExt as never);
+  const { ext, part } = await connect(sablo, SabloMaxExt as never);
   const tell = vi.spyOn(ext, 'showMessage');
   await steps['the engraving'](ext);
   part();
   ext.onConnectStatusChange(false, false);
   expect(tell.mock.lastCall![0].key).toBe('device.lr320.calibration_may_go_on');
-  expect(sablo!.configs.flameAlarm).toBe(false);
-  const partAgain = await joinExtension(ext as never, sablo!);
+  expect(sablo.configs.flameAlarm).toBe(false);
+  const partAgain = await joinExtension(ext as never, sablo);
   onTestFinished(partAgain);
-  await vi.waitFor(() => expect(sablo!.configs.flameAlarm).toBe(true));
+  await vi.waitFor(() => expect(sablo.configs.flameAlarm).toBe(true));
 });
 
 async function correctCamera({ consistencyCalibration: service }: SabloMaxDevice) {
-  lr390!.burnt = undefined;
+  lr390.burnt = undefined;
   expect(await service.zReset()).toBe(true);
   await service.capture();
   await service.runAlgo();
@@ -233,8 +236,8 @@ test('a corrected camera is corrected on the next phone, too', async () => {
   vi.stubGlobal('fetch', (address: string, init: RequestInit) =>
     ownFetch(String(address).replace(import.meta.env.VITE_CLOUD_URL, cloud.url), init),
   );
-  lr390!.burnt = undefined;
-  const { ext, part } = await connect(lr390!, Lr390Ext as never);
+  lr390.burnt = undefined;
+  const { ext, part } = await connect(lr390, Lr390Ext as never);
   const shift = async ({ camera } = ext) => {
     const path = await camera.setBackGroundImg(undefined, false);
     return findHoles(await decodePng(await readFile(phone.files.onDisk(path!)))).shift;
@@ -246,25 +249,33 @@ test('a corrected camera is corrected on the next phone, too', async () => {
   part();
   const { consistencyJsonPath } = ext.snResourcePath;
   await phone.files.remove(consistencyJsonPath.replace(/[^/]*$/, ''));
-  const next = await connect(lr390!, Lr390Ext as never);
+  const next = await connect(lr390, Lr390Ext as never);
   await vi.waitFor(async () => expect(await next.ext.fileHelper.exists(consistencyJsonPath)).toBe(true));
   expect(await shift(next.ext)).toEqual({ x: 0, y: 0 });
+
+  // A mark that can't be read may say that the cloud has not got this one yet.
+  const { fileHelper } = next.ext;
+  await fileHelper.writeData(consistencyJsonPath, '{"shift":{"x":1,"y":1}}');
+  vi.spyOn(fileHelper, 'readString').mockRejectedValue(new Error('the disk is busy'));
+  await downloadConsistencyFromCloud(next.ext);
+  expect(await readFile(phone.files.onDisk(consistencyJsonPath), 'utf8')).toContain('"x":1');
+  await phone.files.remove(consistencyJsonPath.replace(/[^/]*$/, ''));
 });
 
 test('a focus is stored once the machine has kept it', async () => {
-  const { ext } = await connect(sablo!, SabloMaxExt as never);
+  const { ext } = await connect(sablo, SabloMaxExt as never);
   await ext.focusCalibration.focusMoveZ(3);
   await ext.focusCalibration.walkBorder();
-  await vi.waitFor(() => expect(sablo!.job.current?.kind).toBe('frame'));
+  await vi.waitFor(() => expect(sablo.job.current?.kind).toBe('frame'));
   await ext.focusCalibration.walkBorder();
   await ext.focusCalibration.uploadFocusGcode(10, 0, 3);
-  await armed(sablo!);
-  expect(sablo!.program!.motion).toContain('G0Z-5F600');
+  await armed(sablo);
+  expect(sablo.program!.motion).toContain('G0Z-5F600');
   await ext.focusCalibration.cancel();
-  expect(sablo!.job.phase).toBe('idle');
+  expect(sablo.job.phase).toBe('idle');
   expect(await ext.focusCalibration.saveZCompensate(2)).toBe(2);
-  expect(sablo!.configs.zPositionSecondCompensate).toBe(2);
-  sablo!.setSwitches({ refuses: true });
+  expect(sablo.configs.zPositionSecondCompensate).toBe(2);
+  sablo.setSwitches({ refuses: true });
   await expect(ext.focusCalibration.saveZCompensate(1)).rejects.toMatchObject({
     code: 'COMMON_OPERATION_FAIL',
   });
@@ -272,23 +283,23 @@ test('a focus is stored once the machine has kept it', async () => {
 });
 
 test('both lights meet below a camera that is corrected and looks through the lenses', async () => {
-  lr390!.setSwitches({ costDown: true } as object);
-  onTestFinished(() => lr390!.setSwitches({ costDown: false } as object));
-  const { ext } = await connect(lr390!, Lr390Ext as never);
+  lr390.setSwitches({ costDown: true } as object);
+  onTestFinished(() => lr390.setSwitches({ costDown: false } as object));
+  const { ext } = await connect(lr390, Lr390Ext as never);
   await correctCamera(ext);
   const { redBlueCalibrationV2: service } = ext;
   expect(service.getPlan().version).toBe('v2');
   await service.resetToReady();
   await service.startEngraving();
-  await armed(lr390!);
-  expect(lr390!.program!.motion).not.toContain('G21');
-  lr390!.pressButton();
-  lr390!.job.finish();
+  await armed(lr390);
+  expect(lr390.program!.motion).not.toContain('G21');
+  lr390.pressButton();
+  lr390.job.finish();
   await vi.waitFor(() => expect(ext.redBlueCalibration.engraving.state.value).toBe('finished'));
   await service.takePhoto('uv');
   const uv = await service.autoAlign('uv');
   await service.takePhoto('blue');
-  expect(lr390!.job.phase).toBe('idle');
+  expect(lr390.job.phase).toBe('idle');
   const blue = await service.autoAlign('blue');
   const offsets = ({ offsetX, offsetY }: typeof uv) => ({ x: offsetX, y: offsetY });
   // By so much the simulated lights miss; the photo has whole pixels.
@@ -297,6 +308,6 @@ test('both lights meet below a camera that is corrected and looks through the le
     { x: -0.2, y: 0.5 },
   ]);
   await service.save({ uv: offsets(uv), blue: offsets(blue) });
-  expect(lr390!.configs.laserOffsetUv).toBe(`M531X${-uv.offsetX}Y${-uv.offsetY}P`);
+  expect(lr390.configs.laserOffsetUv).toBe(`M531X${-uv.offsetX}Y${-uv.offsetY}P`);
   await service.finish();
 });

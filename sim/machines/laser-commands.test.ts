@@ -17,11 +17,11 @@ import { LR360Ext } from '@/exts/LR360/lr360-ext';
 import { LR380Ext } from '@/exts/LR380/lr380-ext';
 import { Lr390Ext } from '@/exts/LR390/lr390-ext';
 import { Lr390Class4Ext } from '@/exts/LR390-CLASS-4/lr390-class-4-ext';
+import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
 import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
 import { freeAddress } from '@/tests/harness/free-address';
 import { startMachines } from '.';
 import { joinExtension } from './join-extension';
-import type { SimulatedMachine } from './simulated-machine';
 
 const folder = await mkdtemp(join(tmpdir(), 'commands-'));
 const machines = await startMachines({
@@ -46,9 +46,19 @@ const OTHERS = 'T2';
 const OTHER_FRAME = 'G90\nG0X70Y50\nG1X90Y50S40F60000\n';
 const FRAME = 'G90\nG0X60Y50\nG1X80Y50S40F60000\nG1X80Y60\n';
 
-const lines = [
-  { name: 'Sablo', sn: 'LR310SIM0008', Ext: Lr310Ext },
-  { name: 'Sablo Mini', sn: 'LR350SIM0009', Ext: SabloMini },
+interface Line {
+  name: string;
+  sn: string;
+  Ext: unknown;
+  /** A paused job goes on without the machine's button. */
+  goesOn?: boolean;
+  /** Nothing else starts a job. */
+  startsByButton?: boolean;
+}
+
+const lines: Line[] = [
+  { name: 'Sablo', sn: 'LR310SIM0008', Ext: Lr310Ext, goesOn: true },
+  { name: 'Sablo Mini', sn: 'LR350SIM0009', Ext: SabloMini, goesOn: true },
   { name: 'Sablo Max', sn: 'LR320SIM0001', Ext: SabloMaxExt },
   { name: 'Sablo Max, old firmware', sn: 'LR320SIM0002', Ext: SabloMaxExt },
   { name: 'LR330', sn: 'LR330SIM0003', Ext: LR330Ext },
@@ -57,13 +67,12 @@ const lines = [
   { name: 'LR390', sn: 'LR390SIM0090', Ext: Lr390Ext },
   { name: 'LR390, old firmware', sn: 'LR390SIM0091', Ext: Lr390Ext },
   { name: 'LR390-CLASS-4', sn: 'LR390SIM0094', Ext: Lr390Class4Ext },
-  { name: 'Gavro', sn: 'CM420SIM0042', Ext: Cm420Ext },
-  { name: 'Fennow Max', sn: 'HN690SIM0020', Ext: FennowMaxExt },
+  { name: 'Gavro', sn: 'CM420SIM0042', Ext: Cm420Ext, goesOn: true },
+  { name: 'Fennow Max', sn: 'HN690SIM0020', Ext: FennowMaxExt, startsByButton: true },
 ];
-type Line = (typeof lines)[number];
 
 async function connect({ sn, Ext }: Line) {
-  const machine = machines.list.find(({ model }) => model.sn === sn) as SimulatedMachine;
+  const machine = machines.machineOf(sn);
   const task = { id: OWN, gcode: 'task/gcode.txt' };
   const taskManager = { tempTask: task, getTask: () => task, createTask: () => task };
   const utils = {
@@ -135,29 +144,29 @@ const outcome = (running: Promise<unknown>) =>
   );
 
 describe.each(lines)('a $name', (line) => {
-  /** It is started by its own button alone. */
-  const hasButtonOnly = line.Ext === FennowMaxExt;
-
   test('starts the job that the phone shows, and no other', async () => {
     const { job, machine, giveJob, showOwnJob } = await connect(line);
     await showOwnJob();
     await giveJob(OTHERS);
     for (const _ of ['the first tap', 'the second']) {
-      expect(await outcome(job.start())).toBe(hasButtonOnly ? 'done' : 'COMMON_BUSY');
+      expect(await outcome(job.start())).toBe(line.startsByButton ? 'done' : 'COMMON_BUSY');
       expect(machine.job.phase).toBe('ready');
     }
     await giveJob(OWN);
     expect(await outcome(job.start())).toBe('done');
-    expect(machine.job.phase).toBe(hasButtonOnly ? 'ready' : 'running');
+    expect(machine.job.phase).toBe(line.startsByButton ? 'ready' : 'running');
   });
 
-  test('is paused and cancelled by the page', async () => {
+  test('is paused, goes on and is cancelled by the page', async () => {
     const { ext, machine, showOwnJob, becomes } = await connect(line);
     await showOwnJob();
     machine.pressButton();
     await becomes('START_PROCESS');
     expect(await outcome(ext.processing.pauseProcess())).toBe('done');
     expect(machine.job.phase).toBe('paused');
+    await becomes('PAUSE_PROCESS');
+    expect(await outcome(ext.processing.restartProcess())).toBe('done');
+    expect(machine.job.phase).toBe(line.goesOn ? 'running' : 'paused');
     expect(await outcome(ext.processing.cancelProcess())).toBe('done');
     expect(machine.job.phase).toBe('idle');
   });
@@ -181,7 +190,7 @@ describe.each(lines)('a $name', (line) => {
     machine.setSwitches({ refusesQuestions: true });
     const { processManager } = ext;
     if (processManager) expect(await processManager.resumeLocalTask(line.sn)).toMatchObject({ taskId: OWN });
-    else expect(await (ext as FennowMaxExt).getCurrentStatus()).toBe('START_PROCESS');
+    else expect(await (ext as unknown as FennowMaxExt).getCurrentStatus()).toBe('START_PROCESS');
     expect(job.state).toMatchObject({ stage: 'START_PROCESS', taskId: OWN });
   });
 
@@ -242,3 +251,32 @@ describe.each(lines)('a $name', (line) => {
     expect(machine.job.phase).toBe('idle');
   });
 });
+
+test.each(lines.filter(({ sn }) => sn.startsWith('LR3') && !/SIM000[89]$/.test(sn)))(
+  'a $name ends the trace of a calibration whose page is left, and no job of another phone',
+  async (line) => {
+    const { ext, machine, giveJob, becomes } = await connect(line);
+    const { processor, focusCalibration } = ext as unknown as SabloMaxDevice;
+    let left = 0;
+    let abandoned: Promise<string> | undefined;
+    onRequests(ext, () => {
+      if (--left === 0) abandoned = outcome(focusCalibration.abandon());
+    });
+    do {
+      abandoned = undefined;
+      left++;
+      const step = left;
+      await outcome(processor.startCalibrationFrame(FRAME));
+      await abandoned;
+      if (abandoned) await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
+      left = step;
+    } while (abandoned);
+    expect(machine.job.current?.kind).toBe('frame');
+    await focusCalibration.abandon();
+    await giveJob(OTHERS);
+    machine.pressButton();
+    await becomes('START_PROCESS');
+    await focusCalibration.abandon();
+    expect(machine.job.phase).toBe('running');
+  },
+);

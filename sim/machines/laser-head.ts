@@ -1,5 +1,6 @@
 import { drawSpot } from '../phone/kit/height-spot';
 import { encodePng } from '../phone/kit/png';
+import type { LaserLights } from './laser-lights';
 import type { Machine } from './machine';
 import { MachineRefusal } from './request';
 
@@ -15,14 +16,17 @@ export class LaserHead {
   private height: number;
   private move?: ReturnType<typeof setTimeout>;
   private isFocusing = false;
-  private readonly lights = { front: true, back: true };
 
   constructor(
     private readonly machine: Machine,
     /** Where the focus lies on the bed, in mm from the zero of the axis. */
     private readonly plane: number,
+    private readonly lights: LaserLights,
   ) {
     this.height = plane;
+    machine.on('report', ({ type }) => {
+      if (type === 'WORK_FINISHED' || type === 'WORK_STOPED') this.follow();
+    });
   }
 
   private get surface(): number {
@@ -32,8 +36,12 @@ export class LaserHead {
   /** Moves the head, or tells its height. The end of a move is a notice. */
   control({ action, z, Z, autoHome }: Record<string, unknown>): object {
     if (action === 'coord') return { value: this.height };
-    if (action === 'stop' || action === 'auto_stop') this.stop();
-    else if (action === 'auto_start') this.focus();
+    if (action === 'stop' || action === 'auto_stop') {
+      this.stop();
+      return {};
+    }
+    this.machine.assertAtRest();
+    if (action === 'auto_start') this.focus();
     else if (action === 'goTo') this.goTo(Number(z ?? Z), !autoHome);
     return {};
   }
@@ -70,16 +78,26 @@ export class LaserHead {
     if (switches.lidOpen && this.isFocusing && model.lidSensors?.includes('H3')) this.stop('Gap');
   }
 
-  /** Machines with two lights are told of one of them or of both. */
-  setFillLight({ value, front = value, back = value }: Record<string, unknown>): void {
-    const { lights } = this;
-    if (front !== undefined) lights.front = Boolean(front);
-    if (back !== undefined) lights.back = Boolean(back);
+  /** A program moves it, too, and leaves it where it was broken off. */
+  private follow(): void {
+    const { program, job } = this.machine;
+    if (program) this.height = heightAfter(program.motion, job.progress, this.height);
   }
 
   /** Without the fill lights the camera sees nothing but the measuring light. */
   async photographSpot(): Promise<Uint8Array | undefined> {
-    const { lights } = this;
-    return !lights.front && !lights.back ? encodePng(drawSpot(this.surface - this.height)) : undefined;
+    return this.lights.isDark ? encodePng(drawSpot(this.surface - this.height)) : undefined;
   }
+}
+
+/** Of the distances between two G91 and G90 each counts from the one before. */
+function heightAfter(motion: string, share: number, start: number): number {
+  let height = start;
+  let isRelative = false;
+  for (const { 1: way, 2: z, index } of motion.matchAll(/^(?:G9([01])|G0?[01] ?Z(-?[\d.]+))/gm)) {
+    if (index >= share * motion.length) break;
+    if (way) isRelative = way === '1';
+    else height = isRelative ? height + Number(z) : Number(z);
+  }
+  return height;
 }

@@ -47,12 +47,18 @@ async function connect(machine: SimulatedMachine, Laser: typeof SabloMaxDevice):
   return ext;
 }
 
-const [sablo, oldSablo, lr330, lr360, lr380, lr390, oldLr390, lr390Class4] =
-  machines.list as SimulatedMachine[];
+const sablo = machines.machineOf('LR320SIM0001');
+const oldSablo = machines.machineOf('LR320SIM0002');
+const lr330 = machines.machineOf('LR330SIM0003');
+const lr360 = machines.machineOf('LR360SIM0004');
+const lr380 = machines.machineOf('LR380SIM0005');
+const lr390 = machines.machineOf('LR390SIM0090');
+const oldLr390 = machines.machineOf('LR390SIM0091');
+const lr390Class4 = machines.machineOf('LR390SIM0094');
 
 describe.each([
-  { protocol: 'new', machine: sablo! },
-  { protocol: 'old', machine: oldSablo! },
+  { protocol: 'new', machine: sablo },
+  { protocol: 'old', machine: oldSablo },
 ])('a Sablo Max of the $protocol protocol', ({ machine }) => {
   test('tells what it is and how it stands', async () => {
     const ext = await connect(machine, SabloMaxExt);
@@ -135,12 +141,12 @@ describe.each([
 });
 
 test.each([
-  { name: 'LR330', machine: lr330!, Laser: LR330Ext },
-  { name: 'LR360', machine: lr360!, Laser: LR360Ext },
-  { name: 'LR380', machine: lr380!, Laser: LR380Ext },
-  { name: 'LR390', machine: lr390!, Laser: Lr390Ext },
-  { name: 'LR390', machine: oldLr390!, Laser: Lr390Ext },
-  { name: 'LR390-CLASS-4', machine: lr390Class4!, Laser: Lr390Class4Ext },
+  { name: 'LR330', machine: lr330, Laser: LR330Ext },
+  { name: 'LR360', machine: lr360, Laser: LR360Ext },
+  { name: 'LR380', machine: lr380, Laser: LR380Ext },
+  { name: 'LR390', machine: lr390, Laser: Lr390Ext },
+  { name: 'LR390', machine: oldLr390, Laser: Lr390Ext },
+  { name: 'LR390-CLASS-4', machine: lr390Class4, Laser: Lr390Class4Ext },
 ])('an $name connects too', async ({ name, machine, Laser }) => {
   const ext = await connect(machine, Laser);
   expect(ext.instanceId).toBe(`${name}:${machine.model.sn}`);
@@ -150,9 +156,9 @@ test.each([
 });
 
 test('a closed lid stays known when only one of its sensors reports', async () => {
-  const ext = await connect(lr330!, LR330Ext);
-  lr330!.notice('GAP', 'OPEN', 'MCU');
+  const ext = await connect(lr330, LR330Ext);
+  lr330.notice('GAP', 'OPEN', 'MCU');
   await vi.waitFor(() => expect(ext.deviceInfo.gapClose).toBe(false));
-  lr330!.notice('GAP', 'CLOSE', 'MCU');
+  lr330.notice('GAP', 'CLOSE', 'MCU');
   await vi.waitFor(() => expect(ext.deviceInfo.gapClose).toBe(true));
 });

@@ -5,7 +5,7 @@ import { MachineFirmware } from './firmware';
 import { type Job, JobRunner, type JobTimes } from './job';
 import type { Program } from './job-package';
 import { MachineFiles } from './machine-files';
-import type { MachineRequest } from './request';
+import { MachineRefusal, type MachineRequest } from './request';
 import type { MachineWays, SimulatedModel } from './simulated-model';
 import type { BeamShift } from './workpiece';
 
@@ -63,6 +63,7 @@ export type MachineSwitches = typeof initialSwitches;
 const initialConfigs = { purifierTimeout: 30, purifierBeepEnable: true, taskId: '' };
 
 const BUTTON_PROCESS = '1';
+const IDLE = 'P_IDLE';
 
 /** The last job that the machine has begun to burn. */
 interface BurntJob {
@@ -102,6 +103,8 @@ export class Machine extends EventEmitter<{
   /** What its model adds to it. */
   readonly ways: MachineWays;
   readonly statistics = { worktime: 5400, standbyTime: 36_000, worktimes: 3 };
+  /** What an app has switched it to. It lasts until it is told otherwise, and refuses jobs. */
+  mode = IDLE;
   /** What the machine was given last. */
   program: Program | undefined;
   /** What lies on its bed. */
@@ -127,7 +130,7 @@ export class Machine extends EventEmitter<{
     this.accessories = new MachineAccessories(this);
     this.job = new JobRunner(times, {
       onEvent: (type, job) => this.reportWork(type, job),
-      onIdle: () => this.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' }),
+      onIdle: () => this.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: this.mode }),
     });
     this.ways = model.createWays(this);
     this.configs = { ...initialConfigs, ...this.ways.configs };
@@ -166,6 +169,21 @@ export class Machine extends EventEmitter<{
     return lidOpen && this.configs.gapCheck ? 'LOCK' : undefined;
   }
 
+  setMode(mode: unknown): void {
+    if (typeof mode !== 'string') throw new MachineRefusal(400, 'no mode');
+    this.mode = mode;
+    this.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode });
+  }
+
+  get isInMode(): boolean {
+    return this.mode !== IDLE;
+  }
+
+  /** While it works, nothing but its program moves its head. */
+  assertAtRest(): void {
+    if (this.job.isBusy) throw new MachineRefusal(503, 'device is working');
+  }
+
   /** The button on the machine: admits an app that waits for it, else starts, pauses or resumes the job. */
   pressButton(): void {
     if (this.admission.confirm()) return;
@@ -187,6 +205,7 @@ export class Machine extends EventEmitter<{
       const { isBusy, current, elapsed } = this.job;
       if (isBusy && current?.kind === 'processing') this.interrupted = { job: current, worked: elapsed };
       this.job.stop();
+      this.mode = IDLE;
       this.firmware.abort();
       this.admission.endSessions();
     }

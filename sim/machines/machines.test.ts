@@ -16,7 +16,6 @@ import { shortenedTimes } from './job';
 import { Machine } from './machine';
 import { runningStatus } from './operations';
 import { command } from './request';
-import type { SimulatedMachine } from './simulated-machine';
 import type { SimulatedModel } from './simulated-model';
 import { TestApp } from './test-app';
 
@@ -37,7 +36,8 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
-const [sablo, oldSablo] = machines.list as [SimulatedMachine, SimulatedMachine];
+const sablo = machines.machineOf('LR320SIM0001');
+const oldSablo = machines.machineOf('LR320SIM0002');
 const { uuid: owner } = cloud.state.users[0]!;
 
 const cloudCall = (path: string, body?: object) =>

@@ -33,7 +33,7 @@ const calls: MachineCalls = {
   'PUT /device/configs': command((machine, { data }) => writeConfigs(machine, data.kv)),
   'GET /device/statistics': (machine) => workingInfo(machine),
   'GET /device/alarms': () => ({ alarm: [] }),
-  'PUT /device/mode': accept,
+  'PUT /device/mode': command((machine, { data }) => machine.setMode(data.mode)),
   'PUT /device/upgrade-mode': command(({ firmware }, { params }) =>
     params.mode === 'upgrade' ? firmware.burn() : firmware.prepare(),
   ),

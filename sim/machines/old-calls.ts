@@ -25,7 +25,7 @@ const calls: MachineCalls = {
   'POST /device/machineInfo': command((machine, { data }) => rename(machine, data.deviceName)),
   'GET /device/runningStatus': (machine) => runningStatus(machine),
   'GET /device/workingInfo': (machine) => workingInfo(machine),
-  'POST /device/modeSwitch': accept,
+  'POST /device/modeSwitch': command((machine, { data }) => machine.setMode(data.state)),
   'POST /config/get': (machine, { data }) => readConfigs(machine, data.kv),
   'POST /config/set': command((machine, { data }) => writeConfigs(machine, data.kv)),
   'GET /alarm/getRecord': () => ({ alarm: [] }),

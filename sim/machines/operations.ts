@@ -40,7 +40,7 @@ export function rename(machine: Machine, deviceName: unknown): void {
 
 const SUB_MODES = { ready: 'workReady', running: 'working', paused: 'workPause' };
 
-export function runningStatus({ job, switches, firmware, ways }: Machine): object {
+export function runningStatus({ job, switches, firmware, ways, mode }: Machine): object {
   if (firmware.isBurning) {
     const curMode = { mode: 'P_UPGRADE', subMode: '', desc: '' };
     return { curMode, deviceBusyState: { busyDescription: 'BUSY_UPGRADE' } };
@@ -50,7 +50,7 @@ export function runningStatus({ job, switches, firmware, ways }: Machine): objec
   const desc = current?.kind === 'frame' ? 'frame' : '';
   const curMode =
     phase === 'idle' || phase === 'done'
-      ? { mode: phase === 'idle' ? 'P_IDLE' : 'P_WORK_DONE', subMode: '', desc }
+      ? { mode: phase === 'idle' ? mode : 'P_WORK_DONE', subMode: '', desc }
       : { mode: 'Work', subMode: SUB_MODES[phase], desc };
   return { curMode, taskId: current?.taskId ?? '', gapState: [Number(switches.lidOpen)] };
 }
@@ -170,7 +170,8 @@ export function pauseJob({ job }: Machine): void {
   job.pause();
 }
 
-function assertFree({ job, firmware }: Machine): void {
+function assertFree({ job, firmware, isInMode, mode }: Machine): void {
+  if (isInMode) throw new MachineRefusal(503, `device is in ${mode}`);
   if (firmware.isBurning) throw new MachineRefusal(503, 'device is upgrading');
   if (job.isBusy && job.current?.kind === 'processing') throw new MachineRefusal(503, 'device is busy');
 }

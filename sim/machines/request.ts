@@ -36,8 +36,8 @@ type Test = (request: MachineRequest) => boolean;
 const commands = new WeakMap<MachineCall, Test>();
 
 /**
- * Marks a call that changes something: the machine may be told to refuse those. All others are questions, and so are some
- * requests of a call that does both.
+ * Marks a call that changes something: the machine may be told to refuse those. All others are questions, and so are
+ * some requests of a call that does both.
  */
 export function command(call: MachineCall, isCommand: Test = () => true): MachineCall {
   const refusable: MachineCall = (machine, request) => {

@@ -45,6 +45,8 @@ export interface MachineWays {
   workInfo?(job: Job): unknown;
   /** What its camera sees, as a picture file. */
   photograph?(): Promise<Uint8Array>;
+  /** What it shines with, for whoever looks at it. */
+  shines?(): Record<string, unknown>;
   /** How its lights hit now, for a laser that can be calibrated. */
   beamShift?(): BeamShift;
   /** Under which topic the cloud passes a module's reports on. */

@@ -43,6 +43,7 @@ export const guidePage = `<!doctype html>
         socket.removeEventListener('message', take);
         const { code, msg, data: result } = fatal ? { msg: fatal } : JSON.parse(response);
         if (code === 'SUCCESS') resolve(result);
+        else if (/NO_ACTIVE_DEVICE|METHOD_NOT_AVAILABLE/.test(code)) reject(new Error('Connect the PV220 in the app first.'));
         else reject(new Error(msg || code));
       });
       socket.send(JSON.stringify({ type: 'rpc', requestId, url, payload }));

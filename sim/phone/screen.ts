@@ -54,7 +54,8 @@ function currentPrompt(notices: readonly Notice[]): Prompt | null {
   return {
     tone: state,
     sign: { waiting: String(Math.max(0, secondsLeft)), success: '✓' }[state] ?? '!',
-    title,
+    // Any machine may stop for safety.
+    title: payload.deviceName ? `${payload.deviceName}: ${title}` : title,
     text: text.replace('{device}', deviceNameOf(payload, notices)),
     time: notice.time,
   };

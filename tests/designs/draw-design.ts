@@ -15,7 +15,8 @@ export async function loadFonts(): Promise<void> {
   await fonts.load('Zoe HELLO AVATAR g8& B');
 }
 
-function recordOf({
+/** A shape as the canvas takes it, still where it is drawn at first. */
+export function recordOf({
   id,
   kind,
   at: [x, y],

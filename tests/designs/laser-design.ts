@@ -1,6 +1,6 @@
-import { createDice, type Roll } from '@/canvas/testing/dice';
+import type { Roll } from '@/canvas/testing/dice';
 import { type Box, chain, type Line, type Point, place, shift, turn } from './plane';
-import { boxOfJob, type Drawing, ellipse, type Pen, randomDrawing, rectangle } from './random-shapes';
+import { boxOfJob, type Drawing, diceOf, ellipse, type Pen, randomDrawing, rectangle } from './random-shapes';
 
 /** How displays are burnt. Each pen of a design has a speed of its own, by which its lines are known. */
 export interface LaserPen extends Pen {
@@ -28,25 +28,29 @@ export interface LaserDesign extends Drawing<LaserPen> {
   /** The side of its bed. */
   bed: number;
   mode: string;
+  /** The job is made from the canvas of a page, and not by the native screens. */
+  isOnPage: boolean;
   settings: Record<string, unknown>;
   mask?: Mask;
 }
 
 const BEDS: Record<string, number> = {
-  ...{ SabloMax: 220, LR330: 220, LR360: 115, LR380: 220, LR390: 200, 'LR390-CLASS-4': 200 },
+  ...{ SabloMax: 220, LR330: 220, LR360: 115, LR380: 220, LR390: 200, 'LR390-CLASS-4': 200, FennowMax: 300 },
 };
+/** They have no attachments, and no reliefs. */
+const FLAT_LASERS = ['LR360', 'FennowMax'];
 const MODES = ['LASER_PLANE', 'LASER_PLANE', 'LASER_CYLINDER', 'CONVEYOR_EXTENSION', 'RELIEF_PROCESS'];
 /** The same design for the same seed. */
 export function randomLaserDesign(seed: number): LaserDesign {
-  // Neighbours would begin alike.
-  const roll = createDice(Math.imul(seed, 2_654_435_761));
+  const roll = diceOf(seed);
   const one = <T>(list: readonly T[]) => list[roll(list.length)]!;
   const laser = one(Object.keys(BEDS));
-  const mode = laser === 'LR360' ? 'LASER_PLANE' : one(MODES);
+  const mode = FLAT_LASERS.includes(laser) ? 'LASER_PLANE' : one(MODES);
   const bed = BEDS[laser]!;
-  const pens = Array.from({ length: 2 + roll(4) }, (_, at) => randomPen(roll, mode, at));
+  const pens = Array.from({ length: 2 + roll(4) }, (_, at) => randomPen(roll, { laser, mode, at }));
   const drawing = randomDrawing(roll, { bed, pens });
-  const design = { seed, laser, bed, mode, settings: randomSettings(roll, mode), ...drawing };
+  const isOnPage = roll(3) === 0;
+  const design = { seed, laser, bed, mode, isOnPage, settings: randomSettings(roll, mode), ...drawing };
   return roll(5) === 0 ? { ...design, mask: randomMask(roll, boxOfJob(drawing.shapes)) } : design;
 }
 
@@ -66,7 +70,7 @@ const TYPES: Record<string, [type: string, draws: Pen['draws']][]> = {
 };
 const ATTACHED = TYPES.LASER_PLANE!.filter(([type]) => type !== 'VECTOR_CUTTING');
 
-function randomPen(roll: Roll, mode: string, at: number): LaserPen {
+function randomPen(roll: Roll, { laser, mode, at }: { laser: string; mode: string; at: number }): LaserPen {
   const types = TYPES[mode] ?? ATTACHED;
   const [type, draws] = types[roll(types.length)]!;
   const speed = 10 + 13 * at + roll(10);
@@ -74,7 +78,7 @@ function randomPen(roll: Roll, mode: string, at: number): LaserPen {
     power: 10 + roll(80),
     speed,
     repeat: 1 + roll(3),
-    processingLightSource: ['blue', 'blue', 'red'][roll(3)],
+    processingLightSource: laser === 'FennowMax' ? 'blue' : ['blue', 'blue', 'red'][roll(3)],
     density: [20, 30, 50][roll(3)],
     ...(type === 'FILL_VECTOR_ENGRAVING' && { scanAngle: [0, 0, 30, 90][roll(4)], angleType: 1 + roll(2) }),
     ...(draws === 'photo' && {

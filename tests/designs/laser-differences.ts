@@ -4,7 +4,9 @@ import type { LaserJob } from './laser-bench';
 import { type LaserDesign, type LaserPen, valuesOf } from './laser-design';
 import { levelAt } from './photo';
 import {
+  type Box,
   boxAround,
+  centreOf,
   distanceTo,
   lengthOf,
   type Point,
@@ -14,7 +16,7 @@ import {
   strokesOf,
   windingAt,
 } from './plane';
-import { isInside, probesOf } from './probes';
+import { hasEdgeAt, isInside, probesOf } from './probes';
 import { boxOfJob, outlinesOf, type Shape } from './random-shapes';
 
 /** In mm: machines are told three decimals, and curves are lines on both sides. */
@@ -60,9 +62,27 @@ function strangeBurns(pens: readonly LaserPen[], { burnt }: LaserJob): string[] 
   return strange.length ? [`${strange.length} lines are burnt at speeds that nobody has set`] : [];
 }
 
-function frameDifferences({ shapes, mask }: LaserDesign, { framed }: LaserJob): string[] {
+/** In mm: on a page these lasers frame what is smaller with arms. */
+const ARMS = 30;
+const isCrossed = ({ isOnPage, laser, mode }: LaserDesign) =>
+  isOnPage && ['LR330', 'LR380'].includes(laser) && ['LASER_PLANE', 'RELIEF_PROCESS'].includes(mode);
+
+function frameOf(design: LaserDesign): Box {
+  const { shapes, mask, bed } = design;
+  const box = mask ? boxAround(mask.lines.flat()) : boxOfJob(shapes);
+  if (!isCrossed(design)) return box;
+  const [x, y] = centreOf(box);
+  return {
+    left: Math.min(box.left, Math.max(0, x - ARMS / 2)),
+    top: Math.min(box.top, Math.max(0, y - ARMS / 2)),
+    right: Math.max(box.right, Math.min(bed, x + ARMS / 2)),
+    bottom: Math.max(box.bottom, Math.min(bed, y + ARMS / 2)),
+  };
+}
+
+function frameDifferences(design: LaserDesign, { framed }: LaserJob): string[] {
   const lines = framed.filter(({ power }) => power);
-  const wanted = mask ? boxAround(mask.lines.flat()) : boxOfJob(shapes);
+  const wanted = frameOf(design);
   const seen = boxAround(lines.flatMap(({ start, end }) => [start, end]));
   // A scanned frame is coarse.
   const isOff = (['left', 'top', 'right', 'bottom'] as const).some(
@@ -127,70 +147,71 @@ function lineFaults({ pen, shapes, burns, isCut, isAtCut }: Task): string[] {
     .find((point) => !wantedMap.near(point, LINE_TOLERANCE).length);
   if (stray) return [`it burns beside the line at ${at(stray)}`];
   const burntLength = burns.reduce((sum, burn) => sum + lengthOf(burn), 0);
-  const slack = 1 + 0.01 * length * repeat;
-  if (Math.abs(burntLength - length * repeat) > slack * (length === 0 ? 1 : 2)) {
+  if (Math.abs(burntLength - length * repeat) > 2 + 0.02 * length * repeat) {
     return [`${burntLength.toFixed(1)} mm are burnt in place of ${repeat} x ${length.toFixed(1)}`];
   }
   const wrong = burns.find((burn) => burn.power !== power * 10);
   return wrong ? [`the power is ${wrong.power} in place of ${power * 10}`] : [];
 }
 
-/** How many times each place is burnt, from the lines that pass close to it. */
+/** How many times places are burnt that only one shape covers. */
+class PassCount {
+  private probes = 0;
+  private passes = 0;
+
+  /** Of each pass, one line is the closest. */
+  add(point: Point, lines: readonly Stroke[], gap: number): void {
+    this.probes++;
+    this.passes += lines.filter(({ from, to }) => distanceTo(point, from, to) <= gap / 2).length;
+  }
+
+  faults(wanted: number): string[] {
+    const seen = this.passes / this.probes;
+    const isOff = this.probes > 20 && Math.abs(seen - wanted) > 0.1 * wanted;
+    return isOff ? [`it is burnt ${seen.toFixed(2)} times in place of ${wanted}`] : [];
+  }
+}
+
 function areaFaults({ pen, shapes, burns, isCut, isAtCut }: Task): string[] {
   const { power, repeat, density, sliceNumber = 1 } = valuesOf(pen) as Record<string, number>;
   const gap = 10 / density!;
   const map = new StrokeMap(burns);
-  const outlines = shapes.flatMap(outlinesOf);
-  let probes = 0;
-  let passes = 0;
+  const count = new PassCount();
   for (const point of probesOf(shapes)) {
-    if (isNear(point, outlines, 2 * gap) || isAtCut(point, 2 * gap)) continue;
+    if (hasEdgeAt(point, shapes, 2 * gap) || isAtCut(point, 2 * gap)) continue;
     const covering = isCut(point) ? 0 : shapes.filter((shape) => isInside(shape, point)).length;
     const near = map.near(point, 0.75 * gap);
     if (covering > 0 !== near.length > 0)
       return [`${covering > 0 ? 'nothing' : 'something'} is burnt at ${at(point)}`];
     if (near.some((burn) => burn.power !== power! * 10))
       return [`the power is ${near[0]!.power} in place of ${power! * 10}`];
-    if (covering !== 1) continue;
-    probes++;
-    // Of each pass, one line is the closest.
-    passes += near.filter(({ from, to }) => distanceTo(point, from, to) <= gap / 2).length;
+    if (covering === 1) count.add(point, near, gap);
   }
-  const wanted = repeat! * sliceNumber;
-  const isOff = probes > 20 && Math.abs(passes / probes - wanted) > 0.1 * wanted;
-  return isOff ? [`it is burnt ${(passes / probes).toFixed(2)} times in place of ${wanted}`] : [];
+  return count.faults(repeat! * sliceNumber);
 }
 
 function photoFaults({ pen, shapes, burns, isCut, isAtCut }: Task): string[] {
-  const { power, powerMinMaxRange, bitmapMode, density } = valuesOf(pen) as {
-    power: number;
-    powerMinMaxRange: [number, number];
-    bitmapMode: string;
-    density: number;
-  };
-  const gap = 10 / density;
+  const { bitmapMode, powerMinMaxRange } = valuesOf(pen);
+  const { power, density, repeat, sliceNumber = 1 } = valuesOf(pen) as Record<string, number>;
+  const gap = 10 / density!;
   const map = new StrokeMap(burns);
-  const [low, high] = powerMinMaxRange;
+  const [low, high] = powerMinMaxRange as [number, number];
+  const count = new PassCount();
   const powerOf = (level: number) => {
-    if (bitmapMode !== 'grayscale') return power * 10;
+    if (bitmapMode !== 'grayscale') return power! * 10;
     // The layers of a relief are black or white.
     return 10 * (low + (high - low) * (pen.type === 'RELIEF' ? 1 : 1 - level / WHITE));
   };
-  const isEven = (shape: Shape, [x, y]: Point) => {
-    const levels = [-1, 0, 1].flatMap((dx) =>
-      [-1, 0, 1].map((dy) => levelAt(shape, [x + 2 * gap * dx, y + 2 * gap * dy]) ?? WHITE),
-    );
-    return new Set(levels).size === 1;
-  };
   for (const point of probesOf(shapes)) {
-    if (isAtCut(point, 2 * gap) || !shapes.every((shape) => isEven(shape, point))) continue;
+    if (hasEdgeAt(point, shapes, 2 * gap) || isAtCut(point, 2 * gap)) continue;
     const levels = isCut(point)
       ? []
       : shapes.map((shape) => levelAt(shape, point) ?? WHITE).filter((level) => level !== WHITE);
     // Dots may lie anywhere.
     if (bitmapMode !== 'grayscale' && levels.some((level) => level !== 0)) continue;
     const wanted = levels.map(powerOf);
-    const near = map.near(point, 0.75 * gap).map((burn) => burn.power);
+    const lines = map.near(point, 0.75 * gap);
+    const near = lines.map((burn) => burn.power);
     const isSame = (a: number, b: number) => Math.abs(a - b) <= 6;
     const missing = wanted.find((one) => !near.some((other) => isSame(one, other)));
     const strange = near.find((one) => !wanted.some((other) => isSame(one, other)));
@@ -199,6 +220,7 @@ function photoFaults({ pen, shapes, burns, isCut, isAtCut }: Task): string[] {
         `the powers at ${at(point)} are ${near.join(', ') || 'none'} in place of ${wanted.join(', ') || 'none'}`,
       ];
     }
+    if (levels.length === 1 && levels[0] === 0) count.add(point, lines, gap);
   }
-  return [];
+  return count.faults(repeat! * sliceNumber);
 }

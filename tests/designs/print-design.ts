@@ -1,5 +1,4 @@
-import { createDice } from '@/canvas/testing/dice';
-import { type Drawing, type Pen, randomDrawing } from './random-shapes';
+import { type Drawing, diceOf, type Pen, randomDrawing } from './random-shapes';
 
 /** How an element is printed, in the words of the printer. */
 export interface PrintPen extends Pen {
@@ -19,7 +18,7 @@ export interface PrintDesign extends Drawing<PrintPen> {
 
 /** The same design for the same seed. */
 export function randomPrintDesign(seed: number): PrintDesign {
-  const roll = createDice(Math.imul(seed, 2_654_435_761));
+  const roll = diceOf(seed);
   const frame = 200 + roll(130);
   const pens = Array.from({ length: 2 + roll(3) }, (): PrintPen => {
     const draws = roll(3) === 0 ? 'photo' : 'area';

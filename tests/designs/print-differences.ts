@@ -2,10 +2,10 @@ import { readFile } from 'node:fs/promises';
 import type { PhoneFiles } from '@/sim/phone/files';
 import { decodePng, type Pixels } from '@/sim/phone/kit/png';
 import { levelAt } from './photo';
-import { distanceTo, type Point, strokesOf } from './plane';
+import type { Point } from './plane';
 import type { PrintDesign } from './print-design';
-import { isInside, probesOf } from './probes';
-import { boxOfJob, outlinesOf, type Shape } from './random-shapes';
+import { hasEdgeAt, isInside, probesOf } from './probes';
+import { boxOfJob, type Shape } from './random-shapes';
 
 interface Place {
   x: number;
@@ -91,21 +91,6 @@ function colourOf(shape: Shape, point: Point): number[] | undefined {
   const { colour } = shape;
   return isInside(shape, point) ? [colour >> 16, (colour >> 8) & 255, colour & 255] : undefined;
 }
-
-/** In mm, of what is drawn with pixels. */
-const EDGE = 0.5;
-
-const hasEdgeAt = (point: Point, shapes: readonly Shape[]) =>
-  shapes.some((shape) => {
-    const isOnLine = outlinesOf(shape)
-      .flatMap(strokesOf)
-      .some(({ from, to }) => distanceTo(point, from, to) < EDGE);
-    const [x, y] = point;
-    const around = [-EDGE, 0, EDGE].flatMap((dx) =>
-      [-EDGE, 0, EDGE].map((dy) => levelAt(shape, [x + dx, y + dy])),
-    );
-    return isOnLine || new Set(around).size > 1;
-  });
 
 /** Where the print doesn't look like the drawing, for a person to read. A design may also be refused. */
 export function printDifferences({ shapes, settings }: PrintDesign, print: Print | string): string[] {

@@ -1,4 +1,5 @@
-import { boxAround, type Point, windingAt } from './plane';
+import { levelAt } from './photo';
+import { boxAround, distanceTo, type Point, strokesOf, windingAt } from './plane';
 import { outlinesOf, type Shape } from './random-shapes';
 
 /** Points all over the shapes and around them; always the same ones. */
@@ -17,3 +18,16 @@ export const isInside = (shape: Shape, point: Point) => {
   const winding = windingAt(point, outlinesOf(shape));
   return shape.fillRule === 'evenodd' ? winding % 2 !== 0 : winding !== 0;
 };
+
+/** Whether two colours meet near the place, or a shape ends there. Pixels need half a millimetre. */
+export const hasEdgeAt = (point: Point, shapes: readonly Shape[], reach = 0.5) =>
+  shapes.some((shape) => {
+    const isOnLine = outlinesOf(shape)
+      .flatMap(strokesOf)
+      .some(({ from, to }) => distanceTo(point, from, to) < reach);
+    const [x, y] = point;
+    const around = [-reach, 0, reach].flatMap((dx) =>
+      [-reach, 0, reach].map((dy) => levelAt(shape, [x + dx, y + dy])),
+    );
+    return isOnLine || new Set(around).size > 1;
+  });

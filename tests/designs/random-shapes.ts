@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { parse } from 'opentype.js/dist/opentype.mjs';
-import type { Roll } from '@/canvas/testing/dice';
+import { createDice, type Roll } from '@/canvas/testing/dice';
 import {
   type Box,
   boxAround,
@@ -71,6 +71,13 @@ interface DrawingOptions<P> {
   /** Of the machine's bed, in mm. */
   bed: number;
   pens: P[];
+}
+
+/** Neighbours among the seeds have nothing in common. */
+export function diceOf(seed: number): Roll {
+  let state = seed;
+  for (let turn = 0; turn < 3; turn++) state = Math.imul(state ^ (state >>> 16), 0x45d9f3b);
+  return createDice(state);
 }
 
 /** Most drawings lie on the bed or at its edges, a few beyond them. */

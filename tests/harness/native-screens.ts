@@ -52,6 +52,6 @@ export async function startNativeScreens(options: NativeScreens = {}) {
     await expect.poll(() => call('deviceInfo')).toMatchObject({ snCode: sn });
   }
 
-  const machineOf = (sn: string) => machines.list.find(({ model }) => model.sn === sn)!;
+  const { machineOf } = machines;
   return { phone, page, errors, isReady, machineOf, ask, call, pushes, lastPush, connect };
 }

@@ -4,7 +4,7 @@ import type { Page } from 'playwright';
 declare global {
   /** Timers that are armed and sockets that are open, of the page itself. */
   var pageResources: { timers: { size: number }; sockets: Set<WebSocket> };
-  var pageClock: { advance(ms: number): Promise<void> };
+  var pageClock: { advance(ms: number): Promise<void>; sleep(ms: number, realMs: number): Promise<void> };
 }
 
 /** Real milliseconds between two steps of the page's clock. */
@@ -49,6 +49,14 @@ export async function passPageTime(page: Page, ms: number): Promise<void> {
   while ((await page.evaluate(() => Date.now())) < end) await sleep(STEP);
 }
 
+/**
+ * Has the phone sleep for so long by the page's clock. The page stands still for `realMs`, in which the rest of the
+ * world goes on; when it wakes, all timers that are due run at once, ahead of the messages that wait.
+ */
+export function sleepPage(page: Page, ms: number, realMs = 500): Promise<void> {
+  return page.evaluate(([time, real]) => pageClock.sleep(time!, real!), [ms, realMs]);
+}
+
 /** Runs in the page. */
 function installClock(): void {
   interface Timer {
@@ -90,7 +98,29 @@ function installClock(): void {
       port2.postMessage(undefined);
     });
 
+  const run = (timer: Timer) => {
+    try {
+      timer.run();
+    } catch (error) {
+      reportError(error);
+    }
+  };
+
   globalThis.pageClock = {
+    async sleep(ms, realMs) {
+      const end = performance.now() + realMs;
+      while (performance.now() < end);
+      now += ms;
+      const due = [...timers].filter(([, timer]) => timer.due <= now).sort(([, a], [, b]) => a.due - b.due);
+      for (const [id, timer] of due) {
+        if (!timers.has(id)) continue;
+        if (timer.every === undefined) timers.delete(id);
+        else timer.due = now + timer.every;
+        run(timer);
+        // What it has set going goes as far as it comes without a message.
+        for (let steps = 0; steps < 100; steps++) await undefined;
+      }
+    },
     async advance(ms) {
       const end = now + ms;
       for (;;) {
@@ -101,11 +131,7 @@ function installClock(): void {
         now = Math.max(now, timer.due);
         if (timer.every === undefined) timers.delete(id);
         else timer.due += timer.every;
-        try {
-          timer.run();
-        } catch (error) {
-          reportError(error);
-        }
+        run(timer);
         await turn();
       }
       now = end;

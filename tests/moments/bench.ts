@@ -62,7 +62,7 @@ export async function startBench({ sn, steps, isLocalOnly }: MachineUnderTest) {
   const phone = await startPhone();
   const cloud = await startCloud(phone.address);
   const machines = await startMachines(phone, cloud);
-  const machine = machines.list.find(({ model }) => model.sn === sn)!;
+  const machine = machines.machineOf(sn);
   const vyxPath = await phone.files
     .write('moments.vyx', JSON.stringify(PROJECT))
     .then(() => '/AppData/moments.vyx');

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type Component, h, KeepAlive, ref } from 'vue';
 import Select from '../choice/select/Select.vue';
+import Popover from '../floating/popover/Popover.vue';
 import Input from '../input/input/Input.vue';
 import NumberKeyboard from '../input/number-keyboard/NumberKeyboard.vue';
 import { mountForTest } from '../mount-for-test';
@@ -120,6 +121,28 @@ test('Escape closes an open menu first, then the popup around it', async () => {
   expect(update).toHaveBeenCalledExactlyOnceWith(false);
   popup.unmount();
 });
+
+test.each([false, true])(
+  'a popup closes once, and what stands open in it with it',
+  async (destroyOnClose) => {
+    const show = ref(true);
+    const closed = vi.fn();
+    const popup = mountForTest({
+      render: () =>
+        h(Popup, { show: show.value, destroyOnClose, onClosed: closed }, () =>
+          h(Popover, null, { reference: () => h('button', { id: 'more' }), default: () => 'Europe' }),
+        ),
+    });
+    popup.find('#more')!.click();
+    const box = await vi.waitUntil(() => document.querySelector<HTMLElement>('.ovd-popover'));
+    await vi.waitFor(() => expect(box.checkVisibility()).toBe(true));
+    show.value = false;
+    await vi.waitFor(() => expect([closed.mock.calls.length, box.checkVisibility()]).toEqual([1, false]));
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    expect(closed).toHaveBeenCalledOnce();
+    popup.unmount();
+  },
+);
 
 test('Escape closes the upper of two popups only', () => {
   const [inner, outer] = [vi.fn(), vi.fn()];

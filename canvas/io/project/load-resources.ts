@@ -1,11 +1,15 @@
-import type { Container } from 'pixi.js';
+import { Container } from 'pixi.js';
 import type { AddOptions, CanvasContext } from '../../core/canvas-context';
+import { prepareDisplay } from '../../core/prepare-display';
 import { removeDisplays } from '../../core/remove-displays';
 import { isGroupTag } from '../../core/tables';
 import { Display } from '../../displays/display';
-import { removeInvalidDisplays, reparentDisplay } from '../../displays/display-tree';
+import { removeInvalidDisplays } from '../../displays/display-tree';
+import { matrixIn, setTransformFromMatrix } from '../../displays/transforms';
+import type { Steps } from '../../geometry/steps';
 import { createGroup } from '../../selection/groups';
 import type { DisplayJSON, DisplayPatch } from '../../vocab/display-json';
+import { runInSlices } from '../slices';
 import {
   type LoadedResource,
   type LoaderOptions,
@@ -29,23 +33,57 @@ export interface Resource {
   options?: ResourceOptions;
 }
 
+type Transformed = Display & { transformCommit?(kind: string): void };
+
 function takeLeaves(root: Container): Display[] {
   return removeInvalidDisplays(root instanceof Display ? [root] : leavesOf(root)).validDisplays;
 }
 
-/** Puts the leaves onto the canvas where they lie in what was loaded, more than one as a group. Part of a change. */
+/**
+ * Draws the leaves where they lie in what was loaded, each in the world: the user goes on while a large drawing is drawn, and
+ * sees it when it is added as a whole.
+ */
+function* drawLeaves({ config, view }: CanvasContext, root: Container, leaves: Display[]): Steps<void> {
+  const stage = view.addChild(new Container({ visible: false, eventMode: 'none' }));
+  stage.addChild(root);
+  const places = leaves.map((leaf) => matrixIn(leaf, stage));
+  // All at once: taken out one by one, each would move all that come after it.
+  for (const parent of new Set(leaves.map((leaf) => leaf.parent))) parent?.removeChildren();
+  for (const [at, leaf] of (leaves as Transformed[]).entries()) {
+    yield;
+    if (view.destroyed) return;
+    setTransformFromMatrix(leaf, places[at]!);
+    stage.addChild(leaf);
+    prepareDisplay(leaf, config.displayConfig);
+    leaf.transformCommit?.('scale');
+  }
+  if (!leaves.includes(root as Display)) root.destroy({ children: true });
+}
+
+/** Answers whether there is still a canvas to add them to. */
+async function prepareLeaves(context: CanvasContext, root: Container, leaves: Display[]): Promise<boolean> {
+  const { modes, view } = context;
+  if (!view.destroyed) await runInSlices(drawLeaves(context, root, leaves));
+  if (!view.destroyed) {
+    // The user may have begun another edit meanwhile.
+    modes.finishCurMode();
+    return true;
+  }
+  for (const display of [...leaves, root]) if (!display.destroyed) display.destroy({ children: true });
+  return false;
+}
+
+/** Puts what was drawn onto the canvas, more than one as a group. Part of a change. */
 function addLeaves(
   context: CanvasContext,
-  root: Container,
   leaves: Display[],
   { displayJSON, resourceOrigin, ignoreUpdateZOrder }: ResourceOptions,
   add: AddOptions,
 ): void {
-  const { scene, view } = context;
-  const { displayLayer } = view;
-  displayLayer.addChild(root);
-  for (const leaf of leaves) reparentDisplay(leaf, displayLayer, { insertNear: false, clearEmpty: false });
-  if (!leaves.includes(root as Display)) root.destroy({ children: true });
+  const { scene } = context;
+  const stage = leaves[0]!.parent;
+  stage?.removeChildren();
+  stage?.destroy();
   const patch = { ...displayJSON, ...(resourceOrigin === undefined ? {} : { resourceOrigin }) };
   const action = (display: Display) => display.parseJSON(patch);
   scene.add(leaves, { autoSelected: false, ignoreUpdateZOrder, beforeActions: [{ action }], ...add });
@@ -75,10 +113,11 @@ export async function loadResource(
     return [];
   }
   await options.beforePlace?.({ lossFonts: 'lossFonts' in loaded ? loaded.lossFonts : undefined });
+  if (!(await prepareLeaves(context, root, leaves))) return [];
   const { width, height } = loaderOptions as { width?: number; height?: number };
   const { needRecord } = options;
   changes.run({ type: 'add', displays: leaves, needRecord }, () => {
-    addLeaves(context, root, leaves, options, {});
+    addLeaves(context, leaves, options, {});
     selection.select(leaves, groupTagsOf(leaves));
     placeDisplay(context, { width, height, ...options });
   });
@@ -87,15 +126,16 @@ export async function loadResource(
 
 type Loaded = { root: Container; leaves: Display[]; options: ResourceOptions };
 
-async function loadAll(resources: readonly Resource[]): Promise<Loaded[]> {
+async function loadAll(context: CanvasContext, resources: readonly Resource[]): Promise<Loaded[]> {
   const loaded: Loaded[] = [];
   for (const { sourceData, options = {} } of resources) {
     const resource: LoadedResource | undefined = await loadResourceBySource({
       source: sourceData,
     } as LoaderOptions);
-    if (resource?.result)
-      loaded.push({ root: resource.result, leaves: takeLeaves(resource.result), options });
-    else loaded.push({ root: new Display(), leaves: [], options });
+    const root = resource?.result ?? new Display();
+    const leaves = resource?.result ? takeLeaves(root) : [];
+    if (leaves.length > 0) await prepareLeaves(context, root, leaves);
+    loaded.push({ root, leaves, options });
   }
   return loaded;
 }
@@ -107,7 +147,7 @@ function addAll(context: CanvasContext, loaded: readonly Loaded[]): void {
       if (!root.destroyed) root.destroy({ children: true });
       continue;
     }
-    addLeaves(context, root, leaves, options, { needEmit: false });
+    addLeaves(context, leaves, options, { needEmit: false });
     placeDisplay(context, { query: leaves, needRecord: false, ...options });
   }
 }
@@ -118,7 +158,8 @@ export async function loadResources(
   resources: readonly Resource[],
 ): Promise<Display[][]> {
   context.modes.finishCurMode();
-  const loaded = await loadAll(resources);
+  const loaded = await loadAll(context, resources);
+  if (context.view.destroyed) return [];
   context.changes.run({ type: 'add', displays: [], needRecord: false, needEmit: false }, () =>
     addAll(context, loaded),
   );
@@ -132,7 +173,8 @@ export async function replaceWithResources(
 ): Promise<DisplayJSON[][]> {
   const { changes, events, id: canvasId, modes, scene, selection } = context;
   modes.finishCurMode();
-  const loaded = await loadAll(resArr);
+  const loaded = await loadAll(context, resArr);
+  if (context.view.destroyed) return [];
   const displays = loaded.flatMap(({ leaves }) => leaves);
   if (displays.length === 0) throw new Error('Nothing could be loaded in place of the old displays');
   changes.run({ type: 'add', displays }, () => {

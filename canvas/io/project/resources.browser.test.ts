@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { KCanvas } from '../../index';
+import { parseSvg } from '../svg/outside-uses';
 
 let canvas: KCanvas;
 
@@ -97,4 +98,44 @@ test('a turned display is exported upright, and stays turned', async () => {
   expect(canvas.getDisplayJSON(display!)).toEqual(before);
   const [info] = canvas.getDisplayCenterRotateBoundsInfo({ query: [display!] });
   expect([info!.rect.width, info!.rect.height, info!.angle].map(Math.round)).toEqual([40, 20, 30]);
+});
+
+const drawing = (count: number) =>
+  parseSvg(
+    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 300 300">${Array.from(
+      { length: count },
+      (_, at) => {
+        const [x, y] = [3 * (at % 90), 3 * Math.floor(at / 90)];
+        return `<path stroke="red" fill="none" d="M${x} ${y}c1 0 2 1 2 2s-1 2-2 2"/>`;
+      },
+    ).join('')}</svg>`,
+  );
+
+test('the user goes on while a large drawing is opened, and one undo takes it back', async () => {
+  const before = canvas.getViewportDisplayObjects().length;
+  let isOpen = false;
+  let turns = 0;
+  const opening = canvas.loadResToViewport('svg', { source: drawing(3000) }).then(() => {
+    isOpen = true;
+  });
+  while (!isOpen) {
+    await new Promise((resolve) => setTimeout(resolve));
+    // Nothing of it is there before all is.
+    if (!isOpen && canvas.getViewportDisplayObjects().length === before) turns++;
+    if (turns === 3) canvas.updateEditMode('PEN');
+  }
+  await opening;
+  expect(turns).toBeGreaterThan(5);
+  expect(canvas.modeManager.curSubEditMode).toBeNull();
+  expect(canvas.getViewportDisplayObjects()).toHaveLength(before + 3000);
+  canvas.undo();
+  expect(canvas.getViewportDisplayObjects()).toHaveLength(before);
+});
+
+test('a drawing that arrives when its canvas is gone is dropped', async () => {
+  const gone = new KCanvas({ viewportConfig: { worldWidth: 100, worldHeight: 100 } });
+  const opening = gone.loadResToViewport('svg', { source: drawing(3000) });
+  await new Promise((resolve) => setTimeout(resolve, 30));
+  gone.destroy();
+  expect(await opening).toEqual([]);
 });

@@ -29,7 +29,7 @@ export async function loadSvg({ source, fetchDocument, ...options }: SvgLoaderOp
     document.body.append(host);
     const { lossFonts } = await preloadSvgFonts(svg);
     const scene = new SVGScene(svg, options);
-    await scene.ready();
+    await scene.build();
     scene.fitToParent();
     return { result: scene.root, lossFonts };
   } catch (error) {

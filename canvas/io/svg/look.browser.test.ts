@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { KCanvas } from '../../index';
 import { parseSvg } from './outside-uses';
-import { compareLook, differenceOf, pictureOfSvg } from './testing/compare-look';
+import { compareDesign, compareLook, differenceOf, pictureOfSvg } from './testing/compare-look';
 
 /** Drawings of several editors: shapes, strokes, groups, copies, style sheets and gradients. */
 const files = import.meta.glob<string>(
@@ -23,6 +23,8 @@ test.each(Object.entries(files))('%s looks as in the browser', async (_path, tex
   // Otherwise an empty canvas would do.
   expect(shown).toBeGreaterThan(2 * SMALL);
   expect(difference).toBeLessThan(SMALL);
+  const { shown: onCanvas, saved, printed } = await compareDesign(text);
+  expect(Math.max(onCanvas, saved, printed), `${[onCanvas, saved, printed]}`).toBeLessThan(SMALL);
 });
 
 const DRAWING = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 100 100">

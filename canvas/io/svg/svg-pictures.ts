@@ -7,6 +7,7 @@ import type { OutlinedDisplay } from '../../displays/display-paths';
 import { matrixIn } from '../../displays/transforms';
 import type { FillRule } from '../../geometry/fill-rule';
 import { matrixToArray } from '../../geometry/matrix';
+import type { Size } from '../../geometry/types';
 import { isComposed } from '../output-displays';
 import { defsText, planSvg, type SvgGenerationOptions, type SvgPart, type SvgPlan } from './svg-generation';
 import { renderSvgDocument, type SvgElementRecord, serializeSvgNode } from './svg-writer';
@@ -45,6 +46,12 @@ export async function svgTextToCanvas(
   return canvas;
 }
 
+/** What is noise in the last digits makes no pixel. */
+const wholePixels = ({ width, height }: Size): Size => ({
+  width: Math.ceil(Number(width.toFixed(3))),
+  height: Math.ceil(Number(height.toFixed(3))),
+});
+
 interface Painted {
   data: HTMLCanvasElement;
 }
@@ -55,14 +62,15 @@ export async function generateSvgCanvas(
   options: SvgGenerationOptions,
 ): Promise<Painted> {
   const plan = planSvg(context, options);
-  const { canvas, context: painter } = createCanvas(plan.frame);
+  const { canvas, context: painter } = createCanvas(wholePixels(plan.frame));
   let pending: SvgElementRecord[] = [];
   const flush = async () => {
     if (pending.length === 0) return;
     const content = defsText(plan) + pending.map(serializeSvgNode).join('');
     pending = [];
     const image = await loadSvgAsImage(renderSvgDocument({ ...plan.props, content }, plan.template));
-    painter.drawImage(image, 0, 0, canvas.width, canvas.height);
+    // Not stretched to whole pixels: thin lines would lie beside their place.
+    painter.drawImage(image, 0, 0, plan.frame.width, plan.frame.height);
     URL.revokeObjectURL(image.src);
   };
   for (const part of plan.parts) {
@@ -126,7 +134,7 @@ export async function generatePlainCanvas(
   options: SvgGenerationOptions,
 ): Promise<Painted> {
   const plan = planSvg(context, options);
-  const { canvas, context: painter } = createCanvas(plan.frame);
+  const { canvas, context: painter } = createCanvas(wholePixels(plan.frame));
   showView(painter, plan);
   for (const part of plan.parts) {
     painter.save();

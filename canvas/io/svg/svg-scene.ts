@@ -7,9 +7,11 @@ import { parseSVGTextElement } from '../../displays/text/svg-text';
 import { setTransformFromMatrix } from '../../displays/transforms';
 import { applyMatrix, IDENTITY, invertMatrix, matrixOf, multiplyMatrices } from '../../geometry/matrix';
 import { isNonEmptyRect } from '../../geometry/rects';
+import type { Steps } from '../../geometry/steps';
 import type { Matrix } from '../../geometry/types';
 import { defaultDisplayStyle } from '../../vocab/defaults';
 import { ViewType } from '../../vocab/display-types';
+import { runInSlices } from '../slices';
 import { ELEMENT_KINDS } from './element-displays';
 import {
   assignLayerColor,
@@ -36,7 +38,7 @@ const NO_BOX = { x: 0, y: 0, width: 0, height: 0 };
 
 /** The displays of a drawing that lies in a page, as a tree like that of its elements. */
 export class SVGScene {
-  readonly root: Container;
+  root = new Container();
   private readonly pictures: Promise<void>[] = [];
   private readonly hasCssTransforms: boolean;
 
@@ -48,12 +50,12 @@ export class SVGScene {
     this.hasCssTransforms = sheets.some(({ textContent }) =>
       /transform|translate|rotate|scale/.test(textContent),
     );
-    const around = { opacity: 1, parentScale: 1, scale: 1, matrix: IDENTITY };
-    this.root = this.populateSceneRecursive(content, around) ?? new Container();
   }
 
   /** Done when its pictures are there; those that can't be read are gone. */
-  async ready(): Promise<void> {
+  async build(): Promise<void> {
+    const around = { opacity: 1, parentScale: 1, scale: 1, matrix: IDENTITY };
+    this.root = (await runInSlices(this.populateSceneRecursive(this.content, around))) ?? this.root;
     await Promise.all(this.pictures);
   }
 
@@ -64,7 +66,11 @@ export class SVGScene {
     if (Number.isFinite(minX) && Number.isFinite(minY)) this.root.position.set(x - minX, y - minY);
   }
 
-  private populateSceneRecursive(element: SVGGraphicsElement, around: Surroundings): Container | undefined {
+  private *populateSceneRecursive(
+    element: SVGGraphicsElement,
+    around: Surroundings,
+  ): Steps<Container | undefined> {
+    yield;
     const style = getComputedStyle(element);
     if (style.display === 'none') return undefined;
     const node = this.createNode(element, style);
@@ -85,7 +91,7 @@ export class SVGScene {
     }
     if (node instanceof Display || element.localName === 'text') return node;
     for (const child of element.children) {
-      const display = this.populateSceneRecursive(child as SVGGraphicsElement, own);
+      const display = yield* this.populateSceneRecursive(child as SVGGraphicsElement, own);
       if (display) this.addTo(node, display);
     }
     return node;

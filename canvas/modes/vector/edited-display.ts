@@ -60,8 +60,13 @@ function createPath(
   if (!dPath) return undefined;
   const own = old ? keptOf(old) : pickFields(config.displayConfig, ['layerTag', 'layerColor']);
   const path = createDisplayFn(DisplayType.PATH, { ...own, dPath });
-  if (path && old) path.id = old.id;
-  return path;
+  if (path?.isVaild()) {
+    if (old) path.id = old.id;
+    return path;
+  }
+  // All nodes lie at one point.
+  path?.destroy();
+  return undefined;
 }
 
 /** The same for a moment, unseen and unheard: the answer puts the display back. */

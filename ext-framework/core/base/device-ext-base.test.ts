@@ -165,6 +165,7 @@ describe('the connection', () => {
     expect(toast).toHaveBeenCalledWith({ icon: 'info', message: 'device.setting.name_is_empty' });
     await ext.setDeviceName('Mine');
     expect(setDeviceName).toHaveBeenCalledWith({ data: { deviceName: 'Mine' } });
+    expect(ext.deviceInfo).toMatchObject({ name: 'Mine', deviceName: 'Mine' });
     expect(ext.deviceInfo.name).toBe('Mine');
     expect(remember).toHaveBeenCalledExactlyOnceWith({ name: 'Mine' });
   });

@@ -42,7 +42,7 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
   // What only some models have.
   commonApp?: Ext['commonApp'];
   uiApp?: Ext['uiApp'];
-  processManager?: ProcessManager;
+  processManager?: ProcessManager & MachineJob;
   minimizedProcessManager?: MinimizedProcesses;
   md?: Ext['md'];
   accessories?: AccessoryService;
@@ -86,7 +86,7 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
         const name =
           typeof request === 'string' ? request : (request?.data as DeviceInfo | undefined)?.deviceName;
         this.updateUsedDevice({ name });
-        this.updateDeviceInfo({ name });
+        this.updateDeviceInfo({ name, deviceName: name });
       },
     });
     this.device = link;
@@ -146,7 +146,7 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
 
   /** Models without a `processManager` bring another one. */
   get job(): MachineJob | undefined {
-    return this.processManager as (ProcessManager & MachineJob) | undefined;
+    return this.processManager;
   }
 
   get connected(): boolean {

@@ -9,8 +9,8 @@ export function isMissingFile(failure: unknown): boolean {
 }
 
 /**
- * A document of the machine, for who is going to change it and to send it back: another phone may have written to it. Nothing
- * when the machine has none; one that can't be read must not be replaced, and fails.
+ * A document of the machine, for who is going to change it and to send it back: another phone may have written to it.
+ * Nothing when the machine has none; one that can't be read must not be replaced, and fails.
  */
 export async function readForChange(
   download: () => Promise<Blob | undefined>,

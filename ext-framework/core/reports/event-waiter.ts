@@ -1,4 +1,4 @@
-import { TimeoutError } from '@/common/timing';
+import { startLimit, TimeoutError } from '@/common/timing';
 
 /** What comes with an event that an extension emits under the name of a report. */
 export interface ReportPayload {
@@ -39,7 +39,7 @@ export function waitEvent<N extends string>(
   return listen(source, name, (resolve, reject) => {
     const error = new TimeoutError(`wait event ${name} timeout: ${timeout}ms`);
     return {
-      timer: setTimeout(() => reject(error), timeout),
+      stopLimit: startLimit(timeout, () => reject(error)),
       onEvent: (payload) => condition(payload) && resolve(payload),
     };
   });
@@ -80,7 +80,7 @@ export async function doUntilEvents<N extends string>(
 type Settle = (
   resolve: (payload: ReportPayload) => void,
   reject: (reason: unknown) => void,
-) => { timer?: ReturnType<typeof setTimeout>; onEvent(payload: ReportPayload): unknown };
+) => { stopLimit?(): void; onEvent(payload: ReportPayload): unknown };
 
 function listen<N extends string>(source: EventSource<N>, name: N, settle: Settle): EventWaiter {
   let clear = () => {};
@@ -91,10 +91,10 @@ function listen<N extends string>(source: EventSource<N>, name: N, settle: Settl
         clear();
         settled(value);
       };
-    const { timer, onEvent } = settle(end(resolve), end(reject));
+    const { stopLimit, onEvent } = settle(end(resolve), end(reject));
     const listener: Listener = (payload) => void onEvent((payload ?? {}) as ReportPayload);
     clear = () => {
-      clearTimeout(timer);
+      stopLimit?.();
       source.off(name, listener);
     };
     source.on(name, listener);

@@ -13,8 +13,10 @@ export interface Borrowed<T = unknown> {
    * given back.
    */
   current?(): T | undefined | Promise<T | undefined>;
-  /** Given back whatever the machine is at. Anything else waits for the end of its job. */
+  /** Given back whatever the machine is at, and whether or not it answers questions. */
   readonly isUrgent?: boolean;
+  /** Whether the machine is at something that must not lose the state under its hands; by default that is its job. */
+  isNeeded?(): boolean;
   /** For a mode: no run takes longer, in ms. One that is older may have been begun anew by another phone. */
   readonly longestMs?: number;
 }

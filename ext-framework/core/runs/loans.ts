@@ -13,21 +13,32 @@ interface Owner {
   readonly deviceInfo: { readonly snCode?: string };
 }
 
+type Notes = Record<string, Loan>;
+
 /** The loans of one machine. They lie on the phone, so that they outlast the page. */
 export class Loans {
+  /** Of phones that keep nothing. */
+  private readonly unkept = new Map<string, Notes>();
+
   constructor(private readonly ext: Owner) {}
 
   private get key(): string {
     return `borrowed:${this.ext.deviceInfo.snCode ?? ''}`;
   }
 
-  private get all(): Record<string, Loan> {
+  private get all(): Notes {
     const stored = this.ext.storage.get<unknown>(this.key, null);
-    return isRecord(stored) ? (stored as Record<string, Loan>) : {};
+    return isRecord(stored) ? (stored as Notes) : (this.unkept.get(this.key) ?? {});
   }
 
+  private set all(notes: Notes) {
+    this.unkept.set(this.key, notes);
+    this.ext.storage.set(this.key, notes);
+  }
+
+  /** The last change first: it is the first to be taken back. */
   get names(): string[] {
-    return Object.keys(this.all);
+    return Object.keys(this.all).reverse();
   }
 
   find(name: string): Loan | undefined {
@@ -36,11 +47,11 @@ export class Loans {
   }
 
   note(name: string, loan: Loan): void {
-    this.ext.storage.set(this.key, { ...this.all, [name]: loan });
+    this.all = { ...this.all, [name]: loan };
   }
 
   forget(name: string): void {
     const { [name]: gone, ...rest } = this.all;
-    if (gone) this.ext.storage.set(this.key, rest);
+    if (gone) this.all = rest;
   }
 }

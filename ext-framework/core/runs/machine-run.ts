@@ -14,7 +14,7 @@ export interface Lender {
  */
 export class MachineRun {
   private readonly controller = new AbortController();
-  private readonly held: string[] = [];
+  private held: string[] = [];
 
   constructor(
     readonly kind: string,
@@ -40,6 +40,12 @@ export class MachineRun {
   /** What the run has measured stays in the machine. */
   keep(name: string): void {
     this.lender.forget(name);
+  }
+
+  /** Gives one state back ahead of the end. */
+  async giveBack(name: string): Promise<void> {
+    this.held = this.held.filter((held) => held !== name);
+    await this.lender.takeBack(name);
   }
 
   cancel(reason: unknown): void {

@@ -7,8 +7,9 @@ import type { Borrowed } from './borrowed';
 import { type Loan, Loans } from './loans';
 import { type Lender, MachineRun } from './machine-run';
 
-/** Between two attempts to give something back. */
+/** Between two attempts to give something back; longer after each failure. */
 const RETRY_MS = 5000;
+const LONGEST_RETRY_MS = 60_000;
 
 export interface RunTraits {
   /** All that runs of this line of machines borrow. */
@@ -20,6 +21,11 @@ export interface RunTraits {
 export interface RunOptions {
   /** What is already under way of this kind: it refuses the new run, is ended by it, or goes on beside it. */
   second?: 'refuses' | 'ends' | 'beside';
+  /**
+   * For a run that calls from outside lead, so that nobody waits for its signal: what a cancel has to stop in the machine.
+   * Then everything is given back.
+   */
+  stop?(): Promise<unknown>;
 }
 
 /**
@@ -35,6 +41,7 @@ export class MachineRuns implements Lender {
   /** When a mode was first seen that is older than its run can be. */
   private readonly doubtfulSince = new Map<string, number>();
   private retry?: ReturnType<typeof setTimeout>;
+  private pause = RETRY_MS;
 
   constructor(
     private readonly ext: DeviceExtBase,
@@ -48,13 +55,20 @@ export class MachineRuns implements Lender {
     return [...this.underWay.keys()].some((run) => kind === undefined || run.kind === kind);
   }
 
-  begin(kind: string, { second = 'refuses' }: RunOptions = {}): MachineRun {
+  begin(kind: string, { second = 'refuses', stop }: RunOptions = {}): MachineRun {
     if (second === 'refuses' && this.isUnderWay(kind)) raiseCommonError(CommonError.BUSY);
     if (second === 'ends') this.cancel(new Error(`replaced by a newer ${kind}`), kind);
     const run = new MachineRun(kind, this);
     const stopWatching = this.traits.watchDanger?.(kind, (reason) => run.cancel(reason));
     this.underWay.set(run, stopWatching ?? (() => undefined));
+    if (stop) run.signal.addEventListener('abort', () => void this.leaveAfter(stop, run), { once: true });
     return run;
+  }
+
+  private async leaveAfter(stop: () => Promise<unknown>, run: MachineRun): Promise<void> {
+    const log = (error: unknown) => this.ext.logError('runs: the end of', run.kind, failureText(error));
+    await stop().catch(log);
+    await run.end().catch(log);
   }
 
   /** Ends the runs at once; each then gives back what it has borrowed. */
@@ -74,8 +88,7 @@ export class MachineRuns implements Lender {
       signal.throwIfAborted();
       const loan = this.loans.find(name);
       // What an earlier run has left is not what the machine is to have.
-      const isStillLent = loan && (await this.isAsSet(state, loan));
-      const from = isStillLent ? loan.from : await state.former();
+      const from = loan && (await this.isAsSet(state, loan)) ? loan.from : await state.former();
       signal.throwIfAborted();
       this.loans.note(name, { from, to: value, at: Date.now() });
       await state.write(value);
@@ -88,7 +101,7 @@ export class MachineRuns implements Lender {
     this.doubtfulSince.delete(name);
   }
 
-  takeBack(name: string): Promise<void> {
+  takeBack(name: string, isOwn = true): Promise<void> {
     return this.inOrder(name, async () => {
       const loan = this.loans.find(name);
       const state = this.states.get(name);
@@ -96,7 +109,9 @@ export class MachineRuns implements Lender {
       if (this.isHeld(name)) return;
       try {
         if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
-        if (await this.isAsSet(state, loan)) await this.giveBack(state, loan);
+        // Nobody else can have begun a mode that has refused him all the time: its end waits for no answer.
+        const isSure = isOwn && state.longestMs !== undefined;
+        if (isSure || (await this.isStillLent(state, loan))) await this.giveBack(state, loan);
         this.forget(name);
       } catch (error) {
         this.tryAgainLater();
@@ -117,16 +132,23 @@ export class MachineRuns implements Lender {
    * Belongs behind each connection: the last one may have been lost in the middle of a run, or the app closed. Nothing is
    * taken from a run that is under way, nor from what another phone may be doing.
    */
-  async settle(): Promise<void> {
+  settle(): Promise<void> {
+    this.pause = RETRY_MS;
+    return this.takeAllBack();
+  }
+
+  private async takeAllBack(): Promise<void> {
     clearTimeout(this.retry);
     this.retry = undefined;
     for (const name of this.loans.names) {
       if (this.isHeld(name) || !this.ext.connected) continue;
       try {
-        if (await this.mayTakeBack(name)) await this.takeBack(name);
+        if (await this.mayTakeBack(name)) await this.takeBack(name, false);
         else this.tryAgainLater();
       } catch (error) {
         this.ext.logError('runs: not given back yet', name, failureText(error));
+        this.pause = Math.min(2 * this.pause, LONGEST_RETRY_MS);
+        this.tryAgainLater();
       }
     }
   }
@@ -135,7 +157,7 @@ export class MachineRuns implements Lender {
     const loan = this.loans.find(name);
     const state = this.states.get(name);
     if (!loan || !state) return true;
-    if (!state.isUrgent && this.ext.isInProcessing) return false;
+    if (!state.isUrgent && (state.isNeeded?.() ?? this.ext.isInProcessing)) return false;
     const { longestMs } = state;
     if (longestMs === undefined || Date.now() - loan.at <= longestMs) return true;
     if (!(await this.isAsSet(state, loan))) return true;
@@ -144,16 +166,19 @@ export class MachineRuns implements Lender {
     return Date.now() - since > longestMs;
   }
 
+  /** An alarm that may be off is switched on, whoever answers. */
+  private isStillLent(state: Borrowed, loan: Loan): Promise<boolean> {
+    const answer = this.isAsSet(state, loan);
+    return state.isUrgent ? answer.catch(() => true) : answer;
+  }
+
   private async isAsSet({ current }: Borrowed, { to }: Loan): Promise<boolean> {
     const value = await current?.();
     return value === undefined || isSameData(value, to);
   }
 
   private tryAgainLater(): void {
-    this.retry ??= setTimeout(() => {
-      this.retry = undefined;
-      void this.settle();
-    }, RETRY_MS);
+    this.retry ??= setTimeout(() => void this.takeAllBack(), this.pause);
   }
 
   private inOrder<T>(name: string, change: () => Promise<T>): Promise<T> {

@@ -142,8 +142,9 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
 
   onInactivate(): void {
     this.logger.info('切换为非加工设备', this.ext.instanceId);
-    // Nobody could end it any more.
+    // Nobody could end them any more. A job goes on.
     this.ext.runs.cancel(new Error('another device was chosen'));
+    this.ext.frame?.abandon().catch((error) => this.logger.error('the frame goes on', error));
     const plugins = this.ext.canvas?.plugins ?? [];
     this.removePlugins(plugins.filter(({ type }) => type !== 'build-in').map(({ name }) => name));
   }

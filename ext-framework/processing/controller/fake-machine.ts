@@ -115,6 +115,7 @@ export function createFakeMachine({ files = {}, machine, definition, ...options 
     start: (program) => ext.startWalkBorder(program),
     replace: (program) => ext.replaceWalkBorder(program),
     makeRoom: () => ext.stopWalkBorder(),
+    abandon: () => ext.stopWalkBorder(),
     end() {
       ext.orders.withdraw('frame');
       return ext.stopWalkBorder();

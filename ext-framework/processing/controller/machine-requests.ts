@@ -1,7 +1,7 @@
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import type { GuardedRequest, ProcessingExt } from './processing-ext';
 
-/** What every laser has. Printers share the controller, and have their own way to print. */
+/** What every laser has; printers share their controller. */
 export function partOf<K extends 'frame' | 'uploadGCode'>(
   ext: ProcessingExt,
   name: K,

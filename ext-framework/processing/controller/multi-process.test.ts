@@ -231,6 +231,12 @@ describe('a command', () => {
   });
 });
 
+it('says of a printer, which prints in its own way, that it takes no programs', async () => {
+  const { controller } = createFakeMachine({ machine: { uploadGCode: undefined } });
+  const upload = controller.uploadGCode(vi.fn(), vi.fn(), vi.fn());
+  await expect(upload).rejects.toMatchObject({ code: 'METHOD_NOT_AVAILABLE' });
+});
+
 it.each([
   ['FINISH_PROCESS', 'T1', 'device.message.task_finish_title'],
   ['DISCONNECT', 'T1', 'device.message.device_disconnect_title'],

@@ -35,7 +35,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     let failure = '';
     try {
       await whileConnected(ext, 'disconnect', () =>
-        ext.uploadGCode(
+        ext.uploadGCode!(
           async (transfer) => {
             // The machine may have been lost while the checks still ran.
             if (failure) throw new Error(failure);

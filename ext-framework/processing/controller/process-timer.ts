@@ -28,7 +28,8 @@ export function useProcessTimer(onTick?: (timeUse: number) => void): ProcessTime
 
   const tick = () => {
     const now = Date.now();
-    const delta = now - lastTick;
+    // Somebody may have set the phone's clock back.
+    const delta = Math.max(now - lastTick, 0);
     lastTick = now;
     if (delta === 0) return;
     timeUse.value += isCountingDown ? -delta : delta;

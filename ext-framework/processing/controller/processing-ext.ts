@@ -1,4 +1,3 @@
-import type { MachineFrame } from '../../contract/machine-job';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 
 /** Sends the request to the machine. */
@@ -19,16 +18,17 @@ export interface UploadOptions {
   onProgress(progress: number): void;
 }
 
+export type PageUpload = (
+  ...args: [...Parameters<GuardedRequest>, options: UploadOptions]
+) => Promise<unknown>;
+
 /** What the processing of jobs needs of a model, beyond what the base of all extensions has. */
 export interface JobMachine {
-  uploadGCode(...args: [...Parameters<GuardedRequest>, options: UploadOptions]): Promise<unknown>;
+  /** Printers have their own way to print. */
+  uploadGCode?: PageUpload;
   /** For machines whose paused job goes on by their own button alone: what stands in its way. */
   restartProcessing?: GuardedRequest;
   checkProcessing?(): Promise<unknown>;
-  readonly frame?: MachineFrame & {
-    /** Ends the frame that runs, for another one that has been ordered already. */
-    makeRoom(): Promise<unknown>;
-  };
   changeWalkBorderModal?(isVisible: boolean): void;
 
   /** The machine is measuring: what it reports is no job. */
@@ -41,7 +41,7 @@ export interface JobMachine {
   /** Where the user has put the axis of a rotary attachment; a number is its x. */
   readonly centralAxis?: { readonly centralAxisPosition?: number | { startX: number; startY: number } };
   readonly snResourcePath?: { readonly previewPath: string };
-  readonly md?: { blockWalkBorder(): boolean };
+  readonly md?: { blockWalkBorder?(): boolean };
 }
 
 export type ProcessingExt = DeviceExtBase & JobMachine;

@@ -20,7 +20,7 @@ export class WalkBorderAbility {
 
   async walkBorder(taskId?: string, isGenerateOnly = false): Promise<void> {
     const { ext } = this;
-    if (ext.md?.blockWalkBorder()) return;
+    if (ext.md?.blockWalkBorder?.()) return;
     const frame = partOf(ext, 'frame');
     const ordered = ext.orders.begin('frame');
     if (isFramingState(ext)) await frame.makeRoom();

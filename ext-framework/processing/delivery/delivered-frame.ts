@@ -1,5 +1,5 @@
+import { FRAMING_STATES } from '../../contract/job-stages';
 import type { MachineFrame } from '../../contract/machine-job';
-import { isFramingState } from '../../core/job/processing-state';
 import type { DeliveringExt } from './delivering-ext';
 
 export interface FrameOptions {
@@ -42,14 +42,17 @@ export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> im
     return this.halt(() => this.ext.delivery.stopFrame());
   }
 
+  protected get isRunning(): boolean {
+    return FRAMING_STATES.includes(this.ext.deviceInfo.currentStatus ?? '');
+  }
+
+  async abandon(): Promise<void> {
+    if (this.isRunning) await this.end();
+    else this.ext.delivery.dropFrame();
+  }
+
   /** Ends the frame that runs, for another one that has been ordered already. */
   makeRoom(): Promise<void> {
     return this.halt(() => this.ext.delivery.makeRoomForFrame());
-  }
-
-  /** For whoever has another job for the machine, or leaves. One that is at something else is left alone. */
-  async drop(): Promise<void> {
-    this.ext.delivery.dropFrame();
-    if (isFramingState(this.ext)) await this.end();
   }
 }

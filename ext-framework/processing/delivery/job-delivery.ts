@@ -12,6 +12,7 @@ import { type UploadAttempt, UploadAttempts } from './upload-attempt';
 
 /** How long a start waits to hear of the task. */
 const TASK_MS = 2000;
+const LAPSED = 'device.message.order_lapsed_asleep';
 const otherJob = { code: CommonError.BUSY.code, msg: 'the machine has another job by now' };
 
 /**
@@ -32,6 +33,7 @@ export class JobDelivery {
   ) {
     this.line = new MachineLine(ext, requests);
     this.logger = ext.createLogger('[jobDelivery]');
+    ext.orders.lapseInSleep(() => ext.formatMsg(LAPSED));
   }
 
   /** A job that the checks have let through takes the place of the one before. */
@@ -172,7 +174,7 @@ export class JobDelivery {
     return this.line.halt('stop', 'frame');
   }
 
-  /** Ends this app's frame, and leaves a machine alone that has begun nothing of it. */
+  /** Withdraws a frame that the machine has not told of yet; one that is at something else is left alone. */
   dropFrame(): void {
     this.ext.orders.withdraw('frame');
     this.line.tasks.refuseUnseen('frame');
@@ -181,6 +183,7 @@ export class JobDelivery {
   /** The user has gone, and with him what was ordered and what was taken back. */
   forget(): void {
     this.ext.orders.withdraw('job', 'frame');
-    this.line.tasks.forget();
+    this.sent = undefined;
+    this.line.forget();
   }
 }

@@ -75,7 +75,7 @@ export class MachineLine {
     // A machine at work would cut off what is burnt into it or its accessories.
     if (this.ext.firmware?.lock.isHeld) raiseCommonError(CommonError.FIRMWARE_UPGRADING);
     await this.settleLastStop(kind);
-    signal.throwIfAborted();
+    const endSending = this.ext.orders.send(kind, signal);
     this.tasks.allow(order);
 
     const open = new OpenOrder(order);
@@ -103,11 +103,18 @@ export class MachineLine {
         throw new UnansweredError(error);
       }
     } finally {
+      endSending();
       this.open.delete(open);
       signal.removeEventListener('abort', onAbort);
     }
     await this.halting.get('stop');
     throw signal.reason;
+  }
+
+  /** The next user's orders have nothing to do with the stops of the last one. */
+  forget(): void {
+    this.isStopConfirmed = true;
+    this.tasks.forget();
   }
 
   /** Settles when the transfers that were broken off have come to their end. */

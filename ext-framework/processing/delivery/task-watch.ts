@@ -1,8 +1,11 @@
+import { type AwakeTime, measureAwake } from '@/common/sleep-watch';
 import { dueStages } from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { currentProcessingState, isFramingState } from '../../core/job/processing-state';
 import type { JobRequests, Work } from './job-requests';
+
+// Of all these limits a sleep of the phone takes nothing away.
 
 /** An order without an answer may be taken up for so long. */
 const LATE_MS = 30_000;
@@ -13,7 +16,7 @@ const NAMED_MS = 600_000;
 const RETRY_MS = 3000;
 
 interface UnwantedWork extends Work {
-  since: number;
+  age: AwakeTime;
   /** Ordered without an answer, so the machine may still begin it. */
   isAwaited: boolean;
   /** The machine was at it when a stop got no answer: the next confirmed one has ended it. */
@@ -38,7 +41,7 @@ export class TaskWatch {
   private lastTask = '';
   private uploaded?: Uploaded;
   /** The last frame that the machine was told to begin. */
-  private frame?: { isSeen: boolean; since: number };
+  private frame?: { isSeen: boolean; age: AwakeTime };
   /** The user has gone. */
   private isForgotten = false;
 
@@ -54,7 +57,7 @@ export class TaskWatch {
   /** Nothing that was taken back is ended for the next user, whose machine it may not even be. */
   forget(): void {
     this.isForgotten = true;
-    this.unwanted.clear();
+    for (const work of this.unwanted.values()) this.allow(work);
     this.uploaded = undefined;
     this.frame = undefined;
   }
@@ -85,20 +88,20 @@ export class TaskWatch {
   }
 
   noteFrame(): void {
-    this.frame = { isSeen: false, since: Date.now() };
+    this.frame?.age.end();
+    this.frame = { isSeen: false, age: measureAwake(LATE_MS) };
   }
 
   /** The machine may still begin what it was ordered to. */
   get isAwaiting(): boolean {
-    return [...this.unwanted.values()].some(
-      ({ isAwaited, since }) => isAwaited && Date.now() - since < LATE_MS,
-    );
+    return [...this.unwanted.values()].some(({ isAwaited, age }) => isAwaited && age.elapsed < LATE_MS);
   }
 
   /** From now on the machine is stopped as soon as it reports the work. */
   refuse({ kind, taskId, undo }: Work, { isAwaited = false, isAtWork = false } = {}): void {
     if (this.isForgotten) return;
-    const work = { kind, taskId, undo, isAwaited, isAtWork, since: Date.now() };
+    const work = { kind, taskId, undo, isAwaited, isAtWork, age: measureAwake(NAMED_MS) };
+    this.allow(work);
     this.unwanted.set(keyOf(work), work);
     this.follow();
   }
@@ -109,18 +112,20 @@ export class TaskWatch {
     if (kinds.includes('job') && uploaded && !uploaded.isSeen) {
       this.refuse({ kind: 'job', taskId: uploaded.taskId });
     }
-    const isFrameDue = frame && !frame.isSeen && Date.now() - frame.since < LATE_MS;
+    const isFrameDue = frame && !frame.isSeen && frame.age.elapsed < LATE_MS;
     if (kinds.includes('frame') && isFrameDue) this.refuse({ kind: 'frame' });
   }
 
   /** What is at work from now on was not meant by the stops before. */
   noteStop(): void {
-    for (const [key, { isAtWork }] of this.unwanted) if (isAtWork) this.unwanted.delete(key);
+    for (const work of this.unwanted.values()) if (work.isAtWork) this.allow(work);
   }
 
   /** It has come and gone, or the user wants it again. */
   allow(work: Work): void {
-    this.unwanted.delete(keyOf(work));
+    const key = keyOf(work);
+    this.unwanted.get(key)?.age.end();
+    this.unwanted.delete(key);
   }
 
   private follow(): void {
@@ -158,7 +163,7 @@ export class TaskWatch {
       if (work.kind === 'frame' ? !isFraming : !dueStages.includes(state)) return false;
       if (work.kind === 'job' && isNewJob && uploaded.unwantedBefore.has(work)) return false;
       if (work.undo === 'pause' && state !== 'START_PROCESS') return false;
-      const age = Date.now() - work.since;
+      const age = work.age.elapsed;
       return isNamed ? work.taskId === taskId && age < NAMED_MS : age < NAMELESS_MS;
     });
   }

@@ -12,7 +12,9 @@ export class UploadAttempt {
       previous.cancel(new Error('replaced by a newer upload'));
     }
     if (ordered.aborted) this.cancel(ordered.reason);
-    ordered.addEventListener('abort', () => this.cancel(ordered.reason), { once: true });
+    // The order may outlive many uploads.
+    const { signal } = this;
+    ordered.addEventListener('abort', () => this.cancel(ordered.reason), { once: true, signal });
   }
 
   get signal(): AbortSignal {

@@ -50,7 +50,8 @@ export class FixedFiles {
     for (const name of names) known.left[name] = await this.contentOf(name);
     if (names.includes(JobFile.program)) known.job = job;
     const { fileHelper, appDataPath } = this.ext;
-    await fileHelper.writeData(`${appDataPath}/${RECORD}`, JSON.stringify(known));
+    // Unwritten, it lasts as long as the page.
+    await fileHelper.writeData(`${appDataPath}/${RECORD}`, JSON.stringify(known)).catch(() => undefined);
     return names.filter((name) => known.left[name] !== undefined);
   }
 
@@ -105,8 +106,11 @@ export class FixedFiles {
   private async readRecord(): Promise<Known> {
     const { fileHelper, appDataPath } = this.ext;
     const path = `${appDataPath}/${RECORD}`;
-    if (!(await fileHelper.exists(path))) return { left: {} };
-    // Without the record, what lies there counts for the native side's.
-    return fileHelper.read2JSON<Known>(path).catch(() => ({ left: {} }));
+    try {
+      if (await fileHelper.exists(path)) return await fileHelper.read2JSON<Known>(path);
+    } catch {
+      // Without the record, what lies there counts for the native side's.
+    }
+    return { left: {} };
   }
 }

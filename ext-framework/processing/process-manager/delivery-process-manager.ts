@@ -1,4 +1,3 @@
-import { terminalStages } from '../../contract/job-stages';
 import type { DeliveringExt } from '../delivery/delivering-ext';
 import { BaseProcessManager } from './process-manager';
 import type { ProcessingTaskRecord } from './task-store';
@@ -27,21 +26,20 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
     return this.ext.delivery.cancelUpload();
   }
 
-  /** Of the jobs that have ended only the last one keeps its record. */
+  /** The jobs before this one are over: the machine takes none while it has another. */
   override async startUploadingTask(
     task: Parameters<BaseProcessManager['startUploadingTask']>[0],
   ): Promise<void> {
     await super.startUploadingTask(task);
     const store = BaseProcessManager.getTaskStore();
     changeTasksQuietly(async () => {
-      for (const { snCode, stage, taskId } of await store.getAll()) {
-        const isOver = snCode === task.snCode && terminalStages.includes(stage);
-        if (isOver && taskId !== task.taskId) await store.delete(taskId);
+      for (const { snCode, taskId } of await store.getAll()) {
+        if (snCode === task.snCode && taskId !== task.taskId) await store.delete(taskId);
       }
     });
   }
 
-  protected override onJobMissing(job: ProcessingTaskRecord): void {
+  protected override checkUnseenEnd(job: ProcessingTaskRecord): void {
     const store = BaseProcessManager.getTaskStore();
     tellUnseenEnd(this.ext, job, store, () => this.canJobGoOn()).catch((error) =>
       this.logger.error('tellUnseenEnd', error),

@@ -59,7 +59,7 @@ export abstract class JobProcessManager<
   private uploadJob(upload: UploadAttempt, options = {} as O): Promise<boolean> {
     return this.runCommand('uploadGCode', async () => {
       try {
-        await this.beginTask();
+        await this.beginTask(upload);
         const onProgress = (progress: number) => {
           if (upload.isNewest) this.updateUploadProgress(progress);
           options.onProgress?.(progress);
@@ -84,10 +84,12 @@ export abstract class JobProcessManager<
   }
 
   /** A repeated job has its program in its last task. */
-  private async beginTask(): Promise<void> {
+  private async beginTask(upload: UploadAttempt): Promise<void> {
     const { ext, state, logger } = this;
     const source = ext.againProcess ? state.taskId : undefined;
     await ext.genTaskIdApp(source);
+    // It may have waited for the preparation of another machine's job.
+    upload.throwIfCancelled();
     const taskId = this.ownTaskId();
     const { snCode = '', connected, taskId: reported } = ext.deviceInfo;
     logger.log('uploadGCode after genTaskIdApp', { source: source ?? '', taskId, reported });

@@ -70,8 +70,8 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   async doEstimatedTime(_gcodePath?: string): Promise<number> {
     return this.state.estimatedTimeSec ?? 0;
   }
-  /** The machine does not seem to work on the last job of this app any more. */
-  protected onJobMissing(_job: ProcessingTaskRecord): void {}
+  /** The last job of this app may have ended while the machine was not connected. */
+  protected checkUnseenEnd(_job: ProcessingTaskRecord): void {}
   /** Whether what the device reports belongs to the job of this app. */
   shouldApplyDeviceStatus(_info: DeviceInfo): boolean {
     return true;
@@ -240,11 +240,9 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     if (latest.stage === 'CANCEL_PROCESS' || latest.stage === 'FINISH_PROCESS') {
       return refuse('latest db task is terminal');
     }
-    const isElsewhere = !deviceTaskId || deviceTaskId !== latest.taskId;
-    if (isElsewhere || stage === 'IDLE' || stage === 'CANCEL_PROCESS') {
-      this.onJobMissing(latest);
-      return refuse(isElsewhere ? 'deviceTaskId mismatch' : 'device stage is idle or canceled');
-    }
+    this.checkUnseenEnd(latest);
+    if (!deviceTaskId || deviceTaskId !== latest.taskId) return refuse('deviceTaskId mismatch');
+    if (stage === 'IDLE' || stage === 'CANCEL_PROCESS') return refuse('device stage is idle or canceled');
 
     const { taskId, elapsedTimeMs, estimatedTimeSec, updatedAt } = latest;
     this.setIsLocalTask(true, 'resumeLocalTask:matched latest db task');

@@ -1,33 +1,39 @@
 /** Measures how long a machine has worked on a job, without its pauses. */
 export class WorkClock {
-  private past = 0;
-  private runningSince?: number;
+  private elapsed = 0;
+  /** When it was read last, of a machine that works. */
+  private last?: number;
 
   get isRunning(): boolean {
-    return this.runningSince !== undefined;
+    return this.last !== undefined;
   }
 
   get elapsedMs(): number {
-    return this.past + (this.runningSince === undefined ? 0 : Date.now() - this.runningSince);
+    if (this.last === undefined) return this.elapsed;
+    const now = Date.now();
+    // Somebody may have set the phone's clock back.
+    this.elapsed += Math.max(now - this.last, 0);
+    this.last = now;
+    return this.elapsed;
   }
 
   start(): void {
-    this.runningSince ??= Date.now();
+    this.last ??= Date.now();
   }
 
   stop(): void {
-    this.past = this.elapsedMs;
-    this.runningSince = undefined;
+    this.elapsed = this.elapsedMs;
+    this.last = undefined;
   }
 
   reset(): void {
-    this.past = 0;
-    this.runningSince = undefined;
+    this.elapsed = 0;
+    this.last = undefined;
   }
 
   /** Goes on from a known time. Of a machine that works, `since` tells when it had worked for so long. */
   takeUp(elapsedMs: number, since = Date.now()): void {
-    this.past = elapsedMs;
-    if (this.isRunning) this.runningSince = since;
+    this.elapsed = elapsedMs;
+    if (this.isRunning) this.last = since;
   }
 }

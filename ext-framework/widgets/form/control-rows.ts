@@ -14,6 +14,8 @@ export interface ControlRow {
   events: Readonly<Record<string, string>>;
   defaults?: Readonly<Record<string, unknown>>;
   controlClass?: (settings: Record<string, unknown>) => unknown;
+  /** Until the machine has answered, the control shows what its user wants, and that it is no more than this. */
+  showsWish?: boolean;
   /** The row takes `value` once and then follows its user. */
   keepsOwnValue?: boolean;
   /** The control stands below the label, which may be missing, in a block of this class. */
@@ -34,6 +36,7 @@ export const controlRows = {
     valueProp: 'modelValue',
     toValue: Boolean,
     events: { change: 'change', click: 'click' },
+    showsWish: true,
     controlClass: ({ reverse }) => ['switch-content', { 'switch-reverse': reverse }],
   },
   RadioGroup: {

@@ -3,6 +3,7 @@ import { translate } from '../translate';
 import type { ControlRow } from './control-rows';
 import { controlSettings } from './control-settings';
 import Label from './Label.vue';
+import { useDebouncedUpdate } from './use-debounced-update';
 import type { Choice, CommonWidgetProps } from './widget-props';
 
 type Callback = (...args: unknown[]) => unknown;
@@ -17,11 +18,19 @@ export function defineControlWidget(name: string, row: ControlRow) {
     inheritAttrs: false,
     setup(_, { attrs }) {
       const ownValue = shallowRef(attrs.value);
+      const call = (callback: string, ...args: unknown[]) =>
+        (attrs[callback] as Callback | undefined)?.(...args);
+      const wish = useDebouncedUpdate<unknown>(undefined, (value) => call('change', value));
+
+      function ask(value: unknown) {
+        wish.valueRef.value = value;
+        void wish.update();
+      }
 
       function listeners() {
         const entries = Object.entries(events).map(([event, callback]) => [
           `on${event[0]!.toUpperCase()}${event.slice(1)}`,
-          (...args: unknown[]) => (attrs[callback] as Callback | undefined)?.(...args),
+          row.showsWish && callback === 'change' ? ask : (...args: unknown[]) => call(callback, ...args),
         ]);
         if (row.keepsOwnValue) {
           const follow = (value: unknown) => {
@@ -36,13 +45,16 @@ export function defineControlWidget(name: string, row: ControlRow) {
         const { labelProps, options } = attrs as CommonWidgetProps & { options?: Choice[] };
         const { value, ...settings } = controlSettings(attrs);
         if (option) delete settings.options;
+        const isAsked = wish.running.value;
+        const shown = isAsked ? wish.valueRef.value : row.keepsOwnValue ? ownValue.value : value;
         return h(
           resolveComponent(control),
           {
             'aria-label': labelProps?.title ? translate(String(labelProps.title)) : undefined,
             ...defaults,
             ...settings,
-            [valueProp]: toValue(row.keepsOwnValue ? ownValue.value : value),
+            'aria-busy': isAsked || undefined,
+            [valueProp]: toValue(shown),
             class: controlClass?.(attrs),
             ...listeners(),
           },

@@ -125,6 +125,49 @@ test('a slider that the machine refuses shows what the machine has', async () =>
   await shown(() => knob.ariaValueNow, '40');
 });
 
+test.each([
+  ['slider', () => WidgetBuilder.Slider, [{ key: 'End' }, { key: 'Home' }, { key: 'ArrowRight' }], [100, 1]],
+  [
+    'switch',
+    () => WidgetBuilder.Switch,
+    [{ key: 'Enter' }, { key: 'Enter' }, { key: 'Enter' }],
+    [true, true],
+  ],
+] as const)('a slow machine gets the newest wish of a %s', async (role, builder, presses, asked) => {
+  const answers: (() => void)[] = [];
+  const change = vi.fn(() => new Promise<void>((resolve) => answers.push(resolve)));
+  const settings = { labelProps: { title: 'Light' }, value: 0, min: 0, max: 100, change };
+  show(() => [builder()(settings as never)]);
+  const control = find(`[role="${role}"]`);
+  for (const press of presses) {
+    control.dispatchEvent(new KeyboardEvent('keydown', { ...press, bubbles: true }));
+    await vi.advanceTimersByTimeAsync(10);
+  }
+  expect(change).toHaveBeenCalledOnce();
+  answers[0]!();
+  await vi.waitFor(() => expect(change.mock.calls).toEqual(asked.map((value) => [value])));
+});
+
+test('a text that may not be empty is never reported so', async () => {
+  const update = vi.fn();
+  const settings = {
+    labelProps: { title: 'Name' },
+    value: 'abc',
+    allowEmpty: false,
+    debounceTime: 500,
+    update,
+  };
+  show(() => [WidgetBuilder.Input(settings)]);
+  const field = find<HTMLInputElement>('input');
+  field.focus();
+  field.value = '';
+  field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  await vi.advanceTimersByTimeAsync(100);
+  field.blur();
+  await vi.advanceTimersByTimeAsync(500);
+  expect([field.value, ...update.mock.calls.flat()]).toEqual(['abc', 'abc']);
+});
+
 test('a slider’s number keyboard stands at its box', () => {
   const open = vi.spyOn(extUi, 'showNumberKeyboard').mockReturnValue(undefined);
   show(() => [WidgetBuilder.Slider({ labelProps: { title: 'Light level' }, value: 40, min: 0, max: 100 })]);

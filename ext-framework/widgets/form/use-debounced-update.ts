@@ -4,7 +4,7 @@ import { type Ref, ref } from 'vue';
 interface DebouncedUpdate<T> {
   /** What the widget shows. */
   valueRef: Ref<T>;
-  /** A promise that the callback returned is pending; further calls are dropped. */
+  /** The device has not answered yet. Of what is entered meanwhile it gets the newest. */
   running: Ref<boolean>;
   update: (value?: T) => Promise<void>;
   debouncedFn: (value?: T) => unknown;
@@ -22,9 +22,14 @@ export function useDebouncedUpdate<T>(
 ): DebouncedUpdate<T> {
   const valueRef = ref(initial) as Ref<T>;
   const running = ref(false);
+  let next: { value: T } | undefined;
 
-  async function update(...[value = valueRef.value]: [value?: T]) {
-    if (running.value || typeof callback !== 'function') return;
+  async function update(...[value = valueRef.value]: [value?: T]): Promise<void> {
+    if (typeof callback !== 'function') return;
+    if (running.value) {
+      next = { value };
+      return;
+    }
     const result = callback(value);
     if (!(result instanceof Promise)) return;
     running.value = true;
@@ -34,8 +39,11 @@ export function useDebouncedUpdate<T>(
       console.error('a setting was not taken', error);
     } finally {
       running.value = false;
-      onSettled?.();
     }
+    const newest = next;
+    next = undefined;
+    if (newest) return update(newest.value);
+    onSettled?.();
   }
 
   return { valueRef, running, update, debouncedFn: useDebounceFn(update, wait) };

@@ -6,7 +6,7 @@ import type { Platform } from '@/ext-framework/contract/platform';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
 import { mergeCatalogues } from '@/ext-framework/messages/catalogue';
 import { sharedMessages } from '@/ext-framework/messages/shared-messages';
-import type { JobMachine } from '@/ext-framework/processing/controller/processing-ext';
+import type { PageUpload } from '@/ext-framework/processing/controller/processing-ext';
 import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
 import { isCameraCalibrated } from '../calibration/camera-calibration';
@@ -190,7 +190,7 @@ export class Cm420Ext extends Cm420Speaker {
     return maxSmokeFanSpeed(this);
   }
   // As the pages of the host call them.
-  readonly uploadGCode: JobMachine['uploadGCode'] = (onAllowed, onRefused, { onProgress }) =>
+  readonly uploadGCode: PageUpload = (onAllowed, onRefused, { onProgress }) =>
     this.processManager.uploadGCode(onAllowed, onRefused, { onProgress });
 
   get isWalkBorder(): boolean {

@@ -1,7 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
 import type { DeviceAlarm } from '@/ext-framework/contract/ext-messages';
-import { hostPage } from '@/ext-framework/contract/host-page';
 import { ExtEvents } from '@/ext-framework/core/state/ext-events';
 import { invalidateCameraCalibration, probeCameraCalibration } from '../calibration/camera-calibration';
 import type { Cm420Ext } from './cm420-ext';

@@ -84,9 +84,8 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
       return uploadChecks.runSoft(ext, upload, ...rest);
     },
   };
-  /** Since it was checked for its upload, somebody may have opened the lid. */
+  /** Ahead of going on, too: since the last check somebody may have opened the lid. */
   protected readonly startChecks = withDeviceChecks('continueProcess') as unknown as JobGuard<Cm420Ext>;
-  private readonly continueChecks = withDeviceChecks('continueProcess');
 
   constructor(ext: Cm420Ext) {
     super(ext, '[CM420][加工状态机]');
@@ -189,7 +188,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
   override async continueProcess(): Promise<unknown> {
     const ordered = this.ext.orders.begin('job');
     await this.ext.recallHead();
-    return this.continueChecks.run(this.ext, () => {
+    return this.startChecks.run(this.ext, () => {
       ordered.throwIfAborted();
       return super.continueProcess();
     });

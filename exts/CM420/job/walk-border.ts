@@ -66,6 +66,10 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
     ext.applyWalkBorderWeakLaser('enable');
   }
 
+  protected override get isRunning(): boolean {
+    return this.ext.isWalkBorder;
+  }
+
   /** Whatever becomes of the stop, the aiming laser does not stay on. */
   protected override async halt(stop: () => Promise<void>): Promise<void> {
     const { ext } = this;

@@ -1,3 +1,4 @@
+import { startLimit } from '@/common/timing';
 import type { AwaitedTopic } from './topics';
 
 /** The user has ended what he waited for: no failure of the machine. */
@@ -35,14 +36,14 @@ export function waitForSocketEvent(
 ): Promise<unknown> {
   return new Promise((resolve, reject) => {
     const cancel = () => end(() => reject(new DeviceCancellation(key)));
-    const timer = setTimeout(() => {
+    const stopLimit = startLimit(timeoutMs, () => {
       end(() => reject(new Error(`waitForSocketEvent timeout: ${key}`)));
-    }, timeoutMs);
+    });
     const waiter: Waiter = { key, owner, release: (data) => end(() => resolve(data)) };
     const end = (settle: () => void) => {
       const at = waiters.indexOf(waiter);
       if (at >= 0) waiters.splice(at, 1);
-      clearTimeout(timer);
+      stopLimit();
       signal?.removeEventListener('abort', cancel);
       settle();
     };

@@ -6,7 +6,8 @@ import type { FennowMaxExt } from '../device/fennow-max-ext';
 /** Where the phone keeps the open project, in the app data folder. */
 export const OPEN_PROJECT = 'vyxFile.vyx';
 
-async function parseProject(ext: FennowMaxExt, isWalkBorder: boolean): Promise<void> {
+/** Fails for a design that lies beyond the bed. */
+export async function parseOpenProject(ext: FennowMaxExt, isWalkBorder: boolean): Promise<void> {
   const { appDataPath, fileHelper: fs, zqm } = ext;
   const platform = createGeneratorPlatform({ appDataPath, fs, zqm } as unknown as GeneratorHost);
   const { canvasData, deviceData } = await prepareVyxContext(platform, `${appDataPath}/${OPEN_PROJECT}`, {});
@@ -17,7 +18,7 @@ async function parseProject(ext: FennowMaxExt, isWalkBorder: boolean): Promise<v
 /** Makes the job of the open project, and sends it to the machine unless it is cancelled meanwhile. */
 export async function sendOpenProject(ext: FennowMaxExt, onProgress: (fraction: number) => void) {
   const ordered = ext.orders.begin('job');
-  await parseProject(ext, false);
+  await parseOpenProject(ext, false);
   await ext.programs.prepare(async () => {
     const program = await ext.gcodeBuilder.processGcode();
     if (program?.code !== 0) throw new Error('The program could not be made.', { cause: program });
@@ -36,7 +37,7 @@ export async function sendOpenProject(ext: FennowMaxExt, onProgress: (fraction: 
 
 export async function frameOpenProject(ext: FennowMaxExt): Promise<void> {
   const ordered = ext.orders.begin('frame');
-  await parseProject(ext, true);
+  await parseOpenProject(ext, true);
   ordered.throwIfAborted();
   await ext.processing.walkBorder();
 }

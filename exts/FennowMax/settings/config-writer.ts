@@ -10,8 +10,8 @@ export interface ConfigWriteOptions {
 }
 
 /**
- * Tells the machine new settings. When it refuses, the user is told, whoever has shown them ahead gets the machine's own back,
- * and the change fails.
+ * Tells the machine new settings. When it refuses, the user is told, whoever has shown them ahead gets the machine's
+ * own back, and the change fails.
  */
 export async function updateDeviceConfig(
   ext: FennowState,

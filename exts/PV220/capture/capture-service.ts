@@ -1,4 +1,3 @@
-import { orderFailure } from '@/ext-framework/processing/delivery/job-requests';
 import { filesOf, type PrinterFiles } from '../../printer-core/phone';
 import { CalibrationFailure, LID_KEY } from '../calibration/failures';
 import { withMeasureMode } from '../calibration/measure-mode';
@@ -7,7 +6,7 @@ import { motionSpeedLimits } from '../model/limits';
 import { absoluteMoveAndWait } from '../motion/absolute-move';
 import { isCancellation } from '../motion/cancellation';
 import type { DeviceControl } from '../motion/device-control';
-import { isHeadAtWork, stopByMode } from '../motion/stop-by-mode';
+import { failToStop, isHeadAtWork, stopByMode } from '../motion/stop-by-mode';
 import type { CancellableTask } from '../scan/cancellable-task';
 import type { CisScanManager } from '../scan/cis-scan-manager';
 import { MessageKeyError } from '../scan/message-key-error';
@@ -196,10 +195,12 @@ export class CaptureService {
     ext.cisCancelSeq++;
     ext.logInfo(`${TAG} cancelScan mode=${currentDeviceMode} wasRunning=${wasRunning}`);
     (ext.activeCancellationTask as CancellableTask | null)?.cancel();
-    const stopped = stopByMode(ext, TAG, ['stopScan', 'stopMotion', 'cancelMeasure']).catch((error) => error);
+    const isStopped = stopByMode(ext, TAG, ['stopScan', 'stopMotion', 'cancelMeasure']).then(
+      () => true,
+      () => !isAtWork,
+    );
     if (wasRunning) await session?.catch(() => undefined);
-    const failure = await stopped;
-    if (failure && isAtWork) throw orderFailure(failure);
+    if (!(await isStopped)) failToStop(ext);
     return wasRunning;
   }
 }

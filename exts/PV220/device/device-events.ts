@@ -1,5 +1,4 @@
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
-import { hostPage } from '@/ext-framework/contract/host-page';
 import { ExtEvents } from '@/ext-framework/core/state/ext-events';
 import { endAbandonedTrial } from '../calibration/initial/trial-exposure';
 import { endAbandonedMode } from '../calibration/open-mode';

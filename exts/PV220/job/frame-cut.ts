@@ -1,7 +1,8 @@
 import type { Place } from './kit-pictures';
 import { newCanvas } from './print-images';
 
-interface Size {
+/** From 0 on, in mm. An axis without a length has no end. */
+export interface Frame {
   width?: number;
   height?: number;
 }
@@ -32,11 +33,18 @@ function shareWithin(start: number, length: number, limit: number | undefined, p
   };
 }
 
-/** Prints may be meant to run over the edge of their frame. Nothing for one that lies wholly beyond it. */
+const reachesAxis = (start: number, length: number, limit = 0) =>
+  !(limit > 0) || (start < limit && start + length > 0);
+
+/** Whether something of it lies within the frame. */
+export const reachesFrame = ({ x, y, width, height }: Place, frame: Frame): boolean =>
+  reachesAxis(x, width, frame.width) && reachesAxis(y, height, frame.height);
+
+/** Prints may be meant to run over the edge of their frame. Nothing for one of which no pixel is left. */
 export function cutToFrame(
   rect: Place,
-  frame: Size,
-  { width, height }: Required<Size>,
+  frame: Frame,
+  { width, height }: Required<Frame>,
 ): FrameCut | undefined {
   const x = shareWithin(rect.x, rect.width, frame.width, width);
   const y = shareWithin(rect.y, rect.height, frame.height, height);

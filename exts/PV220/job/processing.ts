@@ -2,7 +2,6 @@ import type { PlainRecord } from '@/common/records';
 import type { ProcessMode } from '@/ext-framework/contract/processing';
 import type { CalculatedJob, ParseRequest } from '@/ext-framework/processing/controller/job-preparation';
 import { ProcessController } from '@/ext-framework/processing/controller/process-controller';
-import type { ProcessingExt } from '@/ext-framework/processing/controller/processing-ext';
 import { type CheckedPrinter, prePrintingCheck } from '../gates/pre-printing-check';
 import { readResolution } from '../model/slice-heights';
 import type { PrintingPrinter } from '../queue/printing-parts';
@@ -41,8 +40,7 @@ export class Processing extends ProcessController {
   private readonly flow;
 
   constructor(private readonly printer: PreparingPrinter) {
-    // The requests to its machine are those of the task, not of a program.
-    super(printer as unknown as ProcessingExt);
+    super(printer);
     this.flow = printer.createLogger(TAG);
     this.job = new PreparedJob(printer);
     this.control = new JobControl(printer, this.flow);

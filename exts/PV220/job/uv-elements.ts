@@ -6,10 +6,11 @@ import type { UvPrinter } from '../uv-printer';
 import type { CanvasDisplay, CanvasHelper } from './canvas-helper';
 import { geneCustomLayeredImgs } from './custom-layers';
 import { textureDepthUpperNormalize } from './depth-pictures';
+import { DesignPlaces } from './design-places';
 import { type DesignChoice, getUVElementContext, type UvElementContext } from './element-context';
 import { toElementRecord, type UvElementRecord } from './element-record';
 import { clampExportScaleByFrame, MM_PER_INCH } from './export-scale';
-import { cutToFrame, type FrameCut } from './frame-cut';
+import { cutToFrame, type Frame, type FrameCut } from './frame-cut';
 import { isRaisedKind } from './ink-layers';
 import type { Place } from './kit-pictures';
 import {
@@ -51,18 +52,6 @@ const FULL = 255;
 type Pictures = Pick<Awaited<ReturnType<CanvasHelper['exportColorAndDepthImgs']>>, 'colorImg' | 'depthImg'> &
   FrameCut;
 
-interface Edges {
-  left: number;
-  right: number;
-}
-
-interface ItemExport {
-  index: number;
-  /** Pixels for each mm, as the frame allows. */
-  frameScale: number;
-  edges?: Edges;
-}
-
 const scaleRect = ({ x, y, width, height }: Place, scale: number): Place => ({
   x: x * scale,
   y: y * scale,
@@ -91,7 +80,8 @@ export function getUVParam(
 class ElementExport {
   private readonly job: PrintJob;
   private readonly logger: Logger;
-  private readonly places = new Map<string, Promise<Place>>();
+  private readonly frame: Frame;
+  private readonly places: DesignPlaces;
 
   constructor(
     private readonly ext: UvPrinter,
@@ -101,6 +91,9 @@ class ElementExport {
   ) {
     this.job = printJobOf(ext);
     this.logger = ext.createLogger('[PV220][processing-flow]');
+    const { frameWidth: width, frameHeight: height } = this.job.settings;
+    this.frame = options.trimImg === false ? {} : { width, height };
+    this.places = new DesignPlaces(ext.canvasHelper, this.frame);
   }
 
   async run(): Promise<UvParamResult> {
@@ -108,11 +101,13 @@ class ElementExport {
     const { frameWidth = 0, frameHeight = 0 } = job.settings;
     const clampLogger = ext.createLogger('[降低DPI]');
     const scaleNum = clampExportScaleByFrame(this.fullScale, frameWidth, frameHeight, clampLogger);
-    const contexts = await this.readContexts();
+    const all = await this.readContexts();
+    if (this.flipEach && all.length) await this.places.mirror(all.map(({ key }) => key));
+    const contexts = await this.places.withinFrame(all);
     const { outputItems, mergeIdsMap } = await getUVElementMergedContexts(contexts, {
       job,
       logger,
-      placeOf: this.placeOf,
+      placeOf: this.places.placeOf,
       spacing: spacingOf(options.mergeIntersectSpacing, MERGE_SPACING),
       shouldIntersect: options.shouldIntersect,
     });
@@ -124,9 +119,8 @@ class ElementExport {
 
     const data: UvElementRecord[] = [];
     const slices: SliceParam[] = [];
-    const edges = await this.readEdges(contexts);
     for (const item of outputItems) {
-      const exported = await this.exportItem(item, { index: data.length, frameScale: scaleNum, edges });
+      const exported = await this.exportItem(item, data.length, scaleNum);
       if (!exported) continue;
       data.push(exported.record);
       slices.push(exported.sliceParam);
@@ -153,26 +147,8 @@ class ElementExport {
       .sort((a, b) => (a.canvasData.zOrder ?? 0) - (b.canvasData.zOrder ?? 0));
   }
 
-  /** Each is drawn for it once. */
-  private readonly placeOf = (id: string): Promise<Place> => {
-    const place = this.places.get(id) ?? this.ext.canvasHelper.getObjPlace(id);
-    this.places.set(id, place);
-    return place;
-  };
-
-  /** The left and the right edge of a design that is mirrored. */
-  private async readEdges(contexts: readonly UvElementContext[]): Promise<Edges | undefined> {
-    if (!this.flipEach || !contexts.length) return undefined;
-    const places: Place[] = [];
-    for (const { key } of contexts) places.push(await this.placeOf(key));
-    return {
-      left: Math.min(...places.map(({ x }) => x)),
-      right: Math.max(...places.map(({ x, width }) => x + width)),
-    };
-  }
-
   /** Nothing for what lies beyond the frame. */
-  private async exportItem(item: ExportItem, { index, frameScale, edges }: ItemExport) {
+  private async exportItem(item: ExportItem, index: number, frameScale: number) {
     const { representativeCtx: context, idsToExport: ids } = item;
     const { key, uvCustomize: settings, printType } = context;
     const {
@@ -194,11 +170,8 @@ class ElementExport {
 
     const worldScale = Math.max(0, scale);
     // The pictures are turned over already, each by itself.
-    const { rect: place } = pictures;
-    const x = edges ? edges.left + edges.right - place.x - place.width : place.x;
-    const { frameWidth: width, frameHeight: height } = this.job.settings;
-    const frame = this.options.trimImg === false ? {} : { width, height };
-    const shown = cutToFrame(scaleRect({ ...place, x }, worldScale), frame, pictures.colorImg);
+    const place = scaleRect(this.places.toPlate(pictures.rect), worldScale);
+    const shown = cutToFrame(place, this.frame, pictures.colorImg);
     if (!shown) return undefined;
     const { rect } = shown;
     const folder = `uv/${index}_${key.slice(0, 8)}`;

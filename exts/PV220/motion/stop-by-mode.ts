@@ -1,3 +1,4 @@
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { UvDeviceState } from '../model/device-states';
 import type { UvPrinter } from '../uv-printer';
 import { type Halt, haltHead } from './halt-head';
@@ -12,6 +13,14 @@ const stops: Readonly<Partial<Record<string, readonly Halt[]>>> = {
 /** The head moves in them, and nothing is printed. */
 export const isHeadAtWork = ({ deviceInfo }: Pick<UvPrinter, 'deviceInfo'>): boolean =>
   Object.hasOwn(stops, deviceInfo.currentDeviceMode ?? '');
+
+/** Who has cancelled it must know that the head may still move. */
+export function failToStop({ formatMsg }: Pick<UvPrinter, 'formatMsg'>): never {
+  return raiseCommonError({
+    ...CommonError.OPERATION_FAIL,
+    msg: formatMsg('device.pv220.motion_not_stopped'),
+  });
+}
 
 /**
  * Fails when the printer has confirmed none of the stops. `atRest` stops what was ordered and doesn't show in its state

@@ -1,8 +1,7 @@
 import { failureRecord } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
-import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isRunUnderWay } from '../calibration/sole-run';
-import { isHeadAtWork } from '../motion/stop-by-mode';
+import { failToStop, isHeadAtWork } from '../motion/stop-by-mode';
 import type { PrintingPrinter } from '../queue/printing-parts';
 
 /** Ends what the checks ahead of a print have the printer do, such as measuring what lies on the plate. */
@@ -17,8 +16,9 @@ export class CheckHalt {
 
   /** As soon as the user has cancelled the print. */
   begin(): void {
-    if (this.running || !(isHeadAtWork(this.ext) || isRunUnderWay(this.ext))) return;
-    this.isOpen = true;
+    if (this.running) return;
+    this.isOpen = isHeadAtWork(this.ext) || isRunUnderWay(this.ext);
+    if (!this.isOpen) return;
     this.running = this.send().finally(() => {
       this.running = undefined;
     });
@@ -34,8 +34,7 @@ export class CheckHalt {
   private async send(): Promise<void> {
     const { ext } = this;
     const [, moved] = await Promise.all([ext.cancelCisScan?.(), ext.deviceCtrlStopMove?.()]);
-    if (moved?.success === false)
-      raiseCommonError({ ...CommonError.OPERATION_FAIL, msg: moved.reason ?? '' });
+    if (moved?.success === false) failToStop(ext);
     this.isOpen = false;
   }
 }

@@ -96,7 +96,7 @@ export class PrintStart {
     this.ordered = ordered;
     this.hasSlept = false;
     // Nothing has been printed yet, and by now somebody may have a hand in the printer.
-    const endWatch = watchForSleep(() => {
+    const watch = watchForSleep(() => {
       this.hasSlept = true;
       ext.orders.withdraw('job');
     });
@@ -107,7 +107,7 @@ export class PrintStart {
           if (!ordered.aborted) await prepare?.();
           result = ordered.aborted ? this.cancel() : await this.createPrint(request, ordered);
         } finally {
-          endWatch();
+          watch.end();
           if (this.ordered === ordered) this.ordered = undefined;
         }
         resolve(result);

@@ -1,3 +1,4 @@
+import { startLimit } from '@/common/timing';
 import type { PushTopic } from '../model/push-topics';
 import type { PushData } from '../uv-printer';
 
@@ -25,7 +26,7 @@ export class SocketWaiters {
       }
       const end = <T>(settle: (value: T) => void) => {
         return (value: T) => {
-          clearTimeout(timer);
+          stopLimit();
           signal?.removeEventListener('abort', onAbort);
           const list = this.waiting.get(topic) ?? [];
           this.waiting.set(
@@ -37,7 +38,7 @@ export class SocketWaiters {
       };
       const waiter: Waiter = { resolve: end(resolve), fail: end(reject) };
       const onAbort = () => waiter.fail(aborted());
-      const timer = setTimeout(() => waiter.fail(new Error(`waitForSocketEvent timeout: ${topic}`)), ms);
+      const stopLimit = startLimit(ms, () => waiter.fail(new Error(`waitForSocketEvent timeout: ${topic}`)));
       signal?.addEventListener('abort', onAbort);
       this.waiting.set(topic, [...(this.waiting.get(topic) ?? []), waiter]);
     });

@@ -114,9 +114,7 @@ export abstract class QueueLists {
     const { ext } = this;
     const answer = await ext.apis!.getDeviceTasks<UvTaskList | undefined>();
     // A printer that says nothing of its tasks has not lost them.
-    if (!isRecord(answer) || !(answer.print_tasks || answer.history_tasks)) {
-      throw new Error('the printer does not tell its tasks');
-    }
+    if (!isRecord(answer) || !(answer.print_tasks || answer.history_tasks)) return;
     const before = this.deviceProTasks;
     this.deviceProTasks = answer.deviceProTasks ?? [];
     this.deviceHisTasks = answer.deviceHisTasks ?? [];

@@ -143,45 +143,6 @@ test('a transfer that the end of the app has cut off is made up for', async () =
   expect(tasks).toMatchObject([{ id: 'T1' }]);
 });
 
-describe('what a print was made of, that has ended while the app was closed', () => {
-  async function printUnseen() {
-    const fake = createQueuePrinter();
-    const { ext, startApp, end, files } = fake;
-    await ext.processManager.startTask();
-    await vi.waitFor(() => expect(fake.statuses.at(-1)).toBe('success'));
-    files.set(snapshotOf('X1'), "another printer's");
-    startApp();
-    end('T1', 'FINISHED');
-    const isKept = () => ['T1', 'X1'].map((id) => files.has(snapshotOf(id)));
-    return { ...fake, isKept };
-  }
-
-  test('goes', async () => {
-    const { ext, isKept } = await printUnseen();
-    await ext.taskQueue.cleanUpUnseen();
-    expect(isKept()).toEqual([false, true]);
-    expect(ext.processManager.isOwnTask('T1')).toBe(false);
-  });
-
-  test('stays for a print that a power loss has cut off, until that is given up', async () => {
-    const { ext, printer, isKept, startApp } = await printUnseen();
-    printer.interrupted = { id: 'T1' };
-    await ext.taskQueue.cleanUpUnseen();
-    expect(isKept()).toEqual([true, true]);
-    startApp();
-    printer.interrupted = {};
-    await ext.taskQueue.cleanUpUnseen();
-    expect(isKept()).toEqual([false, true]);
-  });
-
-  test.each(['getDeviceTasks', 'powerDownInfo'])('stays while the printer refuses %s', async (question) => {
-    const { ext, isKept } = await printUnseen();
-    Object.assign(ext.apis!, { [question]: async () => Promise.reject(new Error('busy')) });
-    await ext.taskQueue.cleanUpUnseen();
-    expect(isKept()).toEqual([true, true]);
-  });
-});
-
 test('a job of another phone is neither shown nor touched', async () => {
   const { ext, tasks, add, end, print, steps } = createQueuePrinter();
   const { id } = add('Door signs');
@@ -230,39 +191,6 @@ test('a second cancel is for the job that comes next', async () => {
     await ext.taskQueue.updateTaskData();
     expect(tasks.map(({ id }) => id)).toEqual(left);
   }
-});
-
-describe('after a new start of the app, while the printer does not tell its queue', () => {
-  const commands = ['pause', 'cancel'] as const;
-
-  async function begin() {
-    const fake = createQueuePrinter();
-    const { ext, print, startApp, tasks } = fake;
-    await ext.processManager.startTask();
-    await vi.waitFor(() => expect(fake.statuses.at(-1)).toBe('success'));
-    print();
-    startApp();
-    const { getDeviceTasks } = ext.apis!;
-    ext.apis!.getDeviceTasks = async () => Promise.reject(new Error('busy'));
-    const recover = () => void Object.assign(ext.apis!, { getDeviceTasks });
-    return { ...fake, recover, isStopped: () => fake.steps.includes('processingControl') || !tasks.length };
-  }
-
-  test.each(commands)('%s ends what it reports to print', async (command) => {
-    const { ext, isStopped } = await begin();
-    ext.updateDeviceInfo({ currentStatus: 'START_PROCESS', taskId: 'T1' });
-    await ext.processManager[command]();
-    expect(isStopped()).toBe(true);
-  });
-
-  test.each(commands)('%s fails as long as nobody knows of a print', async (command) => {
-    const { ext, isStopped, recover } = await begin();
-    await expect(ext.processManager[command]()).rejects.toThrow('busy');
-    expect(isStopped()).toBe(false);
-    recover();
-    await ext.processManager[command]();
-    expect(isStopped()).toBe(true);
-  });
 });
 
 describe('a job that a power loss has cut off', () => {

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { keepFailedPictures } from './failed-pictures';
 import { createCalibratedPrinter } from './fake-calibration';
 import { startNozzleCompensation } from './nozzle-compensation';
 
@@ -157,4 +158,21 @@ it('compensates blocked nozzles from the pictures before and after a cleaning', 
   expect(orders).toEqual(['nozzle  1', 'clean', 'nozzle  2', 'store nozzle {"nozzle":[4,9]}', 'end success']);
   expect(onResult).toHaveBeenCalledExactlyOnceWith('success', 'nozzle');
   expect(ext.deviceInfo.isNozzleCompensate).toBe(true);
+});
+
+it('keeps the pictures of the last few failures for the support', async () => {
+  const { ext } = createCalibratedPrinter();
+  const kept = new Set<string>();
+  Object.assign(ext.fileHelper, {
+    zipDir: async (_: string, archive: string) => kept.add(`/app/${archive}`),
+    exists: async () => true,
+    readdirSync: async () => [...kept],
+    removeSync: async (path: string) => kept.delete(path),
+  });
+  for (let time = 1; time <= 7; time++) {
+    vi.setSystemTime(time);
+    await keepFailedPictures(ext, time % 2 ? 'nozzle' : 'CamCali', 'pictures');
+  }
+  const times = [...kept].map((path) => Number(/_(\d+)\.zip$/.exec(path)?.[1]));
+  expect(times).toEqual([3, 4, 5, 6, 7]);
 });

@@ -1,6 +1,7 @@
+import type { CalibResultCallback } from './calibration-run';
 import { readPictures } from './calibration-steps';
 import { CalibAction, CalibrationType, CalibSubStatus } from './calibration-terms';
-import type { CalibResultCallback, FilmCalibrationController } from './film-calibration-controller';
+import type { FilmCalibrationController } from './film-calibration-controller';
 import { readFindings } from './picture-analysis';
 
 const DETECT_STATUS_UNCOMPENSATABLE = 29;

@@ -7,8 +7,10 @@ import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { registerTrackPage } from '@/ext-framework/core/log/track-usage';
 import type { CloudMessage } from '@/ext-framework/core/reports/machine-reports';
+import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
 import type { CloudCopy } from '../api/answers';
+import { calibrationMode } from '../calibration/calibration-mode';
 import { FilmCalibrationController } from '../calibration/film-calibration-controller';
 import type { FilmDefinition } from '../definition/film-definition';
 import { FilmPrinterEvents } from '../events/device-events';
@@ -70,6 +72,7 @@ export class FilmPrinterExt extends PrinterOrders implements FilmPrinter {
     super(config, contexts, platform, {
       firmware: (ext) => new FilmPrinterFirmware(ext),
       processing: (ext) => new FilmPrinterProcessing(ext as FilmPrinterExt),
+      runs: (ext) => new MachineRuns(ext, { states: [calibrationMode(ext)] }),
     });
     installAccessoryService(this);
     this.deviceInfo = { ...initialInfo };

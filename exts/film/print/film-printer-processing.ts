@@ -1,5 +1,4 @@
 import { ProcessController } from '@/ext-framework/processing/controller/process-controller';
-import type { ProcessingExt } from '@/ext-framework/processing/controller/processing-ext';
 import type { FilmPrinter } from '../film-printer';
 import type { ExportRequest } from '../rip-files/printer-input';
 import type { FilmTaskRecord } from '../task-list/film-task';
@@ -7,8 +6,7 @@ import type { FilmTaskRecord } from '../task-list/film-task';
 /** The page of a print: from the design to the task, which is followed then. */
 export class FilmPrinterProcessing extends ProcessController {
   constructor(private readonly printer: FilmPrinter) {
-    // The requests to its machine are those of the task, not of a program.
-    super(printer as unknown as ProcessingExt);
+    super(printer);
   }
 
   get taskDetail(): FilmTaskRecord | undefined {

@@ -1,57 +1,52 @@
 import { CommonError } from '@/ext-framework/core/checks/common-error';
+import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
-import type { LaserOffsets } from './calibration-record';
-import { whenOpenedOrLost } from './lid-and-link';
 
 /** A move of the head takes no longer, in ms. */
 const MOVE_MS = 40_000;
 /** Above the bed, in mm: the sheet of paper on which the lights mark. */
 export const PAPER = 0.3;
+/** A step is a run of its own, which an opened lid ends as well. */
+export const STEP = 'calibrationStep';
 
 /**
  * What a calibration has the machine do, step by step, for its pages and for the native screens. A cancel, an opened
  * lid or a lost link ends the step at once and leaves the head standing and both pointers off.
  */
 export class CalibrationSteps {
-  private readonly running = new Set<AbortController>();
-
   constructor(private readonly ext: SabloMaxDevice) {}
 
-  /** `undo` takes back what an interrupted step has left in the machine. */
-  async run<T>(work: (signal: AbortSignal) => Promise<T>, undo?: () => Promise<unknown>): Promise<T> {
-    const step = new AbortController();
+  async run<T>(work: (step: MachineRun) => Promise<T>): Promise<T> {
+    const step = this.ext.runs.begin(STEP, { second: 'beside' });
     const { signal } = step;
-    const stopWatching = whenOpenedOrLost(this.ext, ({ code, msg }) => step.abort({ code, message: msg }));
-    this.running.add(step);
     const aborted = new Promise<never>((_, reject) => {
       signal.addEventListener('abort', () => reject(signal.reason), { once: true });
     });
-    const working = work(signal);
+    aborted.catch(() => undefined);
+    const working = work(step);
     try {
       return await Promise.race([working, aborted]);
     } catch (error) {
-      if (signal.aborted) await this.clearUp(working, undo);
+      if (signal.aborted) await this.clearUp(working);
       throw error;
     } finally {
-      stopWatching();
-      this.running.delete(step);
+      await step.end().catch((error) => this.ext.logError('calibration: the end of a step', error));
     }
   }
 
   /** Ends the steps that run. */
   cancel(): void {
     const { code, msg } = CommonError.OPERATION_FAIL;
-    for (const step of this.running) step.abort({ code, message: `${msg}: cancelled` });
+    this.ext.runs.cancel({ code, message: `${msg}: cancelled` }, STEP);
   }
 
-  private async clearUp(working: Promise<unknown>, undo?: () => Promise<unknown>): Promise<void> {
+  private async clearUp(working: Promise<unknown>): Promise<void> {
     // A request on its way may still switch a pointer on.
     working.then(
       () => this.darken(),
       () => this.darken(),
     );
     await this.darken();
-    if (undo && this.ext.connected) await this.tryTo(undo);
   }
 
   async darken(): Promise<void> {
@@ -68,26 +63,16 @@ export class CalibrationSteps {
     }
   }
 
-  /**
-   * The machine gets both offsets at once, or forgets them, and then shows where its blue light is. When it is
-   * interrupted, none of them stays.
-   */
-  storeOffsetsAndPark(offsets: LaserOffsets | undefined, height: number): Promise<void> {
+  /** Changes something and then shows where the blue light is. */
+  changeAndPark(change: () => Promise<unknown>, height: number): Promise<void> {
     const { control } = this.ext;
-    let storing: Promise<unknown> | undefined;
-    const work = async (signal: AbortSignal) => {
-      storing = control.setLaserOffset(offsets && rounded(offsets));
-      await storing;
+    return this.run(async ({ signal }) => {
+      await change();
       signal.throwIfAborted();
       await control.resetZ(height, MOVE_MS);
       signal.throwIfAborted();
       await this.showBlueLight();
-    };
-    const forget = async () => {
-      await storing?.catch(() => undefined);
-      await control.setLaserOffset();
-    };
-    return this.run(work, offsets && forget);
+    });
   }
 
   moveZ(height: number): Promise<unknown> {
@@ -106,13 +91,3 @@ export class CalibrationSteps {
     return this.ext.control.setBlueLightPosition({ x: width / 2, y: height / 2 });
   }
 }
-
-/** To hundredths of a millimetre, and never "-0". */
-const toHundredths = (value: number) => Number(value.toFixed(2)) + 0;
-
-const rounded = ({ redX, redY, blueX, blueY }: LaserOffsets): LaserOffsets => ({
-  redX: toHundredths(redX),
-  redY: toHundredths(redY),
-  blueX: toHundredths(blueX),
-  blueY: toHundredths(blueY),
-});

@@ -86,7 +86,7 @@ export class Engraving {
       ),
       whenOpenedOrLost(ext, ({ code }) => {
         if (code === linkLost.code) {
-          warnOfLostMachine(ext);
+          warnOfLostMachine(ext, 'device.lr320.calibration_may_go_on');
           void this.endQuietly('none');
           return;
         }
@@ -114,7 +114,6 @@ export class Engraving {
 const LONG_ENOUGH = 20_000;
 
 /** It outlasts the page, which leaves with the machine. */
-function warnOfLostMachine(ext: SabloMaxDevice): void {
-  const text = 'device.lr320.calibration_may_go_on';
+export function warnOfLostMachine(ext: SabloMaxDevice, text: string): void {
   ext.showMessage({ key: text, contentI18nKey: text, type: 'warning', options: { duration: LONG_ENOUGH } });
 }

@@ -1,13 +1,16 @@
+import { watch } from 'vue';
 import type { Logger } from '@/common/log';
 import { sleep } from '@/common/timing';
 import { FRAMING_STATES } from '@/ext-framework/contract/job-stages';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { CommonError } from '@/ext-framework/core/checks/common-error';
+import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { withCheckKeys } from '../checks/guard';
+import { type LaserStates, laserStates } from '../control/borrowed-states';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { seriesErrors } from '../series/errors';
 import type { CalibrationSteps } from './calibration-steps';
-import { Engraving } from './engraving';
+import { Engraving, warnOfLostMachine } from './engraving';
 import { failAs } from './failures';
 import { fillFocusProgram } from './programs/focus-programs';
 import { engravingChecks } from './red-blue-calibration';
@@ -34,13 +37,20 @@ export interface FocusMaterial {
 export class FocusCalibration {
   readonly engraving: Engraving;
   private readonly logger: Logger;
+  private readonly states: LaserStates;
+  /** Of the frame or the engraving that the machine is at. */
+  private underWay?: MachineRun;
 
   constructor(
     private readonly ext: SabloMaxDevice,
     private readonly steps: CalibrationSteps,
   ) {
     this.logger = ext.createLogger('[焦点校准]');
-    this.engraving = new Engraving(ext, { path: 'task/focus_calibration.txt' });
+    this.states = laserStates(ext);
+    this.engraving = new Engraving(ext, {
+      path: 'task/focus_calibration.txt',
+      onEnd: () => this.release(),
+    });
   }
 
   private orFail<T>(
@@ -74,16 +84,62 @@ export class FocusCalibration {
     const { ext } = this;
     return this.orFail('walkBorder', async () => {
       if (this.isFraming) await ext.processor.stopWalkBorderInProcess();
-      else await ext.processor.startCalibrationFrame(ext.config.focusBorderTxt!(ext.deviceInfo));
+      else await this.frame(ext.config.focusBorderTxt!(ext.deviceInfo));
       return true as const;
     });
   }
 
+  private async frame(program: string): Promise<void> {
+    const { ext, states } = this;
+    const run = this.begin();
+    try {
+      await run.borrow(states.calibrationFrame, true);
+      await ext.processor.startCalibrationFrame(program);
+    } catch (error) {
+      await this.release();
+      throw error;
+    }
+    const stopWatching = watch(
+      () => run.signal.aborted || (ext.deviceInfo.connected !== false && !this.isFraming),
+      (isOver) => {
+        if (!isOver) return;
+        stopWatching();
+        if (run.signal.aborted) return;
+        run.keep(states.calibrationFrame.name);
+        void this.release();
+      },
+      { flush: 'sync' },
+    );
+  }
+
+  /** Native screens lead the calibration call by call. */
+  private begin(): MachineRun {
+    if (!this.underWay || this.underWay.signal.aborted) {
+      this.underWay = this.ext.runs.begin('focusCalibration', { second: 'ends', stop: () => this.abandon() });
+    }
+    return this.underWay;
+  }
+
+  private async release(): Promise<void> {
+    const { underWay, logger } = this;
+    this.underWay = undefined;
+    await underWay?.end().catch((error) => logger.error('the end of the frame', error));
+  }
+
+  /** Where the program counts its heights from the present one, a broken off pattern has left the head too low. */
   uploadFocusGcode(power: number, platformThickness: number, thickness: number): Promise<true> {
     const { ext, engraving } = this;
     return restChecks.run(ext, async () => {
       const program = this.programFor({ power, platformThickness, thickness });
-      const start = () => engraving.start(program, (send) => engravingChecks.run(ext, send));
+      const send = (deliver: () => Promise<void>) =>
+        engravingChecks.run(ext, async () => {
+          if (!ext.config.needPfThickness) await this.steps.moveZ(thickness);
+          await deliver();
+        });
+      const start = async () => {
+        this.begin();
+        await engraving.start(program, send);
+      };
       await this.orFail('uploadFocusGcode', start, seriesErrors.CALIB_ENGRAVE_FAIL);
       return true as const;
     });
@@ -97,15 +153,23 @@ export class FocusCalibration {
   }
 
   async cancel(): Promise<true> {
-    await this.orFail('cancel', () => this.engraving.cancel());
+    const cancelled = this.engraving.cancel();
+    this.steps.cancel();
+    await this.orFail('cancel', () => cancelled);
     return true;
   }
 
-  /** Ends whatever the machine is at for it. */
+  /** Ends whatever the machine is at for it, at the latest with the next connection. */
   async abandon(): Promise<void> {
+    const { ext, states, underWay } = this;
     this.steps.cancel();
-    await this.ext.processor.endFraming();
-    await this.engraving.abandon();
+    if (ext.connected) {
+      await ext.processor.endFraming();
+      await this.engraving.abandon();
+    } else if (underWay?.holds(states.calibrationFrame.name)) {
+      warnOfLostMachine(ext, 'device.lr320.frame_may_go_on');
+    }
+    await this.release();
   }
 
   /** Answers the height that the machine has kept for the mark with this number. */

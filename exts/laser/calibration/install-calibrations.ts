@@ -2,7 +2,6 @@ import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { type CalibrationCalls, calibrationCalls } from './calibration-calls';
 import { CalibrationSteps } from './calibration-steps';
 import { ConsistencyCalibration } from './consistency-calibration';
-import { FlameAlarmPause } from './flame-alarm-pause';
 import { FocusCalibration } from './focus-calibration';
 import { RedBlueCalibration } from './red-blue-calibration';
 import { RedBlueCalibrationV2 } from './red-blue-calibration-v2';
@@ -10,7 +9,6 @@ import { RedBlueCalibrationV2 } from './red-blue-calibration-v2';
 /** What every laser has of this folder. */
 export interface LaserCalibrations extends CalibrationCalls {
   readonly calibrationSteps: CalibrationSteps;
-  readonly flameAlarmPause: FlameAlarmPause;
   readonly redBlueCalibration: RedBlueCalibration;
   readonly redBlueCalibrationV2: RedBlueCalibrationV2;
   readonly focusCalibration: FocusCalibration;
@@ -20,11 +18,9 @@ export interface LaserCalibrations extends CalibrationCalls {
 /** Belongs behind control and camera. */
 export function installCalibrations(ext: SabloMaxDevice): void {
   const calibrationSteps = new CalibrationSteps(ext);
-  const flameAlarmPause = new FlameAlarmPause(ext);
-  const redBlueCalibration = new RedBlueCalibration(ext, calibrationSteps, flameAlarmPause);
+  const redBlueCalibration = new RedBlueCalibration(ext, calibrationSteps);
   const calibrations = {
     calibrationSteps,
-    flameAlarmPause,
     redBlueCalibration,
     redBlueCalibrationV2: new RedBlueCalibrationV2(ext, calibrationSteps, redBlueCalibration),
     focusCalibration: new FocusCalibration(ext, calibrationSteps),

@@ -1,7 +1,9 @@
 import type { Logger } from '@/common/log';
 import { sleep } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { withCheckKeys } from '../checks/guard';
+import { laserStates } from '../control/borrowed-states';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { seriesErrors } from '../series/errors';
 import type { MarkDetection, Place } from './calibration-record';
@@ -100,18 +102,17 @@ export class RedBlueCalibrationV2 {
         error: seriesErrors.TAKE_PHOTO_FAIL,
         keepsCodes: true,
       };
-      await failAs(failure, async () => {
-        try {
-          await steps.run(async (signal) => {
-            await ext.processor.startCalibrationFrame(program);
-            await sleep(TRACE_MS);
-            signal.throwIfAborted();
-            await this.photographTrace();
-          });
-        } finally {
-          await this.stopTrace();
-        }
-      });
+      const traceAndPhotograph = async (step: MachineRun) => {
+        const { signal } = step;
+        signal.addEventListener('abort', () => void this.stopTrace(), { once: true });
+        await step.borrow(laserStates(ext).calibrationFrame, true);
+        await ext.processor.startCalibrationFrame(program);
+        await sleep(TRACE_MS);
+        signal.throwIfAborted();
+        await this.photographTrace();
+      };
+      // The trace ends with its step.
+      await failAs(failure, () => steps.run(traceAndPhotograph));
     });
   }
 
@@ -150,9 +151,9 @@ export class RedBlueCalibrationV2 {
 
   /** The zero of the height has to be measured again afterwards. */
   save({ uv, blue }: LightOffsets): Promise<void> {
-    const { ext, steps } = this;
+    const { ext, first } = this;
     return saveChecks.run(ext, async () => {
-      await steps.storeOffsetsAndPark({ redX: -uv.x, redY: -uv.y, blueX: -blue.x, blueY: -blue.y }, 0);
+      await first.storeOffsets({ redX: -uv.x, redY: -uv.y, blueX: -blue.x, blueY: -blue.y });
       ext.deviceInfo = { autoFocusSuccess: false, isMesureCalibrate: true };
     });
   }

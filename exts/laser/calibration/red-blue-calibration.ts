@@ -4,12 +4,12 @@ import type { ActionGuard } from '@/ext-framework/core/checks/guard';
 import { withCheckKeys } from '../checks/guard';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { seriesErrors } from '../series/errors';
+import { AlignmentRun } from './alignment-run';
 import type { LaserOffsets } from './calibration-record';
 import { type CalibrationSteps, PAPER } from './calibration-steps';
 import { detectMarks, photoPath } from './detect-marks';
 import { Engraving } from './engraving';
 import { failAs } from './failures';
-import type { FlameAlarmPause } from './flame-alarm-pause';
 
 /** What must be right before the machine gets marks to engrave; paper is no risk to ask about. */
 export const engravingChecks: ActionGuard = withCheckKeys(
@@ -27,17 +27,18 @@ const linkChecks = withCheckKeys('connect');
  */
 export class RedBlueCalibration {
   readonly engraving: Engraving;
+  private readonly alignment: AlignmentRun;
   private readonly logger: Logger;
 
   constructor(
     private readonly ext: SabloMaxDevice,
     private readonly steps: CalibrationSteps,
-    private readonly flameAlarm: FlameAlarmPause,
   ) {
     this.logger = ext.createLogger('[红蓝光校准]');
+    this.alignment = new AlignmentRun(ext, () => this.abandon());
     this.engraving = new Engraving(ext, {
       path: 'task/red_blue_calibration.txt',
-      onEnd: () => flameAlarm.end(),
+      onEnd: () => this.alignment.resumeFlameAlarm(),
     });
   }
 
@@ -47,7 +48,7 @@ export class RedBlueCalibration {
       failAs(
         { logger: this.logger, line: 'resetToReady error:', error: seriesErrors.CALIB_RESET_FAIL },
         async () => {
-          await this.steps.storeOffsetsAndPark(undefined, PAPER);
+          await this.steps.changeAndPark(() => this.alignment.clearOffsets(), PAPER);
           return true as const;
         },
       ),
@@ -55,13 +56,13 @@ export class RedBlueCalibration {
   }
 
   async startEngraving(program = this.ext.config.redBlueCalibrationTxt()): Promise<true> {
-    const { ext, logger, flameAlarm, engraving } = this;
+    const { ext, logger, alignment, engraving } = this;
     const failure = { logger, line: 'startEngraving upload failed:', error: seriesErrors.CALIB_ENGRAVE_FAIL };
     await engraving.start(program, (send) =>
       engravingChecks.run(ext, async () => {
         if (ext.deviceInfo.currentStatus === 'FRAME_WORKING') await ext.stopWalkBorder();
         await failAs(failure, async () => {
-          await flameAlarm.begin();
+          await alignment.pauseFlameAlarm();
           await send();
         });
       }),
@@ -100,39 +101,64 @@ export class RedBlueCalibration {
   }
 
   setLaserOffset(offsets?: LaserOffsets): Promise<void> {
-    return idleChecks.run(this.ext, () => this.steps.storeOffsetsAndPark(offsets, 0));
+    return idleChecks.run(this.ext, () => this.storeOffsets(offsets));
+  }
+
+  /** The machine gets both at once, or forgets them. When that is interrupted, none of them stays. */
+  async storeOffsets(offsets?: LaserOffsets): Promise<void> {
+    const { alignment, steps, logger } = this;
+    try {
+      await steps.changeAndPark(() => alignment.tryOffsets(offsets && rounded(offsets)), 0);
+    } catch (error) {
+      await alignment.dropOffsets().catch((failure) => logger.error('half stored offsets', failure));
+      throw error;
+    }
+    await alignment.keepOffsets();
   }
 
   /** From now on the machine counts as calibrated. When it does not keep that, this step alone can be repeated. */
   async finishCalibration(): Promise<void> {
     const keep = () => this.ext.updateDeviceConfigKV({ secondOffsetFlag: true });
-    if ((await keep()) || (await keep())) return this.flameAlarm.close();
+    if ((await keep()) || (await keep())) return this.alignment.end();
     this.logger.error('finishCalibration error: the machine has not kept secondOffsetFlag');
-    await this.flameAlarm.end();
+    await this.alignment.resumeFlameAlarm();
     raiseCommonError(CommonError.OPERATION_FAIL);
   }
 
-  /** Ends whatever the machine is at for it. Offsets that it has got stay. */
+  /** Ends whatever the machine is at for it. New offsets that it has got stay, else it has those of before. */
   async abandon(): Promise<void> {
     this.steps.cancel();
     try {
-      await this.engraving.abandon();
+      if (this.ext.connected) await this.engraving.abandon();
     } finally {
-      await this.flameAlarm.end();
+      await this.alignment.release();
     }
     await this.steps.darken();
   }
 
-  /** Ends it wherever it is, with nothing kept. The zero of the height belongs to it on some models. */
-  async clearCalibration(forgetsHeight = this.ext.config.forgetsHeightZero): Promise<void> {
-    const { ext, flameAlarm } = this;
+  /** Ends it wherever it is, for the native screens. */
+  async clearCalibration(): Promise<void> {
     try {
       await this.abandon();
     } finally {
-      await flameAlarm.close();
+      await this.alignment.end();
     }
-    await ext.control.setLaserOffset();
-    if (!forgetsHeight) return;
-    if (!(await ext.updateDeviceConfigKV({ globalOffsetZ: 0 }))) raiseCommonError(CommonError.OPERATION_FAIL);
+  }
+
+  /** What the user has found wrong is forgotten by the machine, too: new marks follow. */
+  async startAgain(forgetsHeight: boolean): Promise<void> {
+    await this.clearCalibration();
+    await this.alignment.clearOffsets();
+    if (forgetsHeight) await this.alignment.clearHeightZero();
   }
 }
+
+/** To hundredths of a millimetre, and never "-0". */
+const toHundredths = (value: number) => Number(value.toFixed(2)) + 0;
+
+const rounded = ({ redX, redY, blueX, blueY }: LaserOffsets): LaserOffsets => ({
+  redX: toHundredths(redX),
+  redY: toHundredths(redY),
+  blueX: toHundredths(blueX),
+  blueY: toHundredths(blueY),
+});

@@ -1,3 +1,4 @@
+import { AsyncQueue } from '@/common/queue';
 import { sleep, TimeoutError, withTimeout } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { withCheckKeys, withDeviceChecks } from '../checks/guard';
@@ -12,6 +13,9 @@ const CORRECTION_MS = 60_000;
 /** Smoke stays for a while after a job. */
 const SMOKE_MS = 8000;
 const RELIGHT_MS = 3000;
+/** The user has ended it: no failure. */
+const CANCELLED = 'canceled';
+const PHOTO = 'photo';
 
 const backgroundChecks = withCheckKeys('cloudOnlyBlocked', 'connect', 'focus', 'measure', 'isWorking');
 const materialChecks = withDeviceChecks('takePhotoForSmartPaper');
@@ -23,10 +27,12 @@ export interface PhotoOptions extends Partial<PhotoSize> {
   showProgressToast?: boolean;
   /** For cameras that can sharpen. */
   useSharpness?: boolean;
+  /** Ends the photo at its next step. */
+  signal?: AbortSignal;
 }
 
 export interface BedPhotoOptions
-  extends Pick<PhotoOptions, 'timeOut' | 'useSharpness' | 'showProgressToast'> {
+  extends Pick<PhotoOptions, 'timeOut' | 'useSharpness' | 'showProgressToast' | 'signal'> {
   /** Relative to the app data folder. */
   inPath?: string;
   outPath?: string;
@@ -42,6 +48,8 @@ export interface BedPhotoOptions
 /** Photos of the bed: as backdrop of the design, for the recognition of material, and for calibrations. */
 export class BedPhotos extends CameraLights {
   takePhotoAbortController?: AbortController;
+  /** Lights and exposure are those of one photo at a time. */
+  private readonly turns = new AsyncQueue();
   private readonly progress: PhotoProgress;
   private relight?: ReturnType<typeof setTimeout>;
   private backdrop = '';
@@ -53,6 +61,15 @@ export class BedPhotos extends CameraLights {
 
   get takingPhoto(): boolean {
     return this.progress.isRunning;
+  }
+
+  protected inTurn<T>(use: () => Promise<T>): Promise<T> {
+    return this.turns.pushAsync(use);
+  }
+
+  /** Once no photo is being taken. */
+  protected whenFree(): Promise<void> {
+    return this.turns.drain();
   }
 
   notifyTakePhotoProgress(percent: number, isStart = false): void {
@@ -72,11 +89,15 @@ export class BedPhotos extends CameraLights {
     stream = '0',
     timeOut = 30_000,
     showProgressToast = true,
+    signal,
   }: PhotoOptions): Promise<Blob> {
     const { useNewProtocol, apis } = this.ext;
     const size = { width, height, stream };
     const filename = useNewProtocol ? await this.snap(size) : undefined;
+    signal?.throwIfAborted();
     const abort = new AbortController();
+    const cancel = () => abort.abort();
+    signal?.addEventListener('abort', cancel, { once: true });
     this.takePhotoAbortController = abort;
     try {
       const photo = await apis!.captureGlobalImage!<unknown>({
@@ -91,7 +112,9 @@ export class BedPhotos extends CameraLights {
     } catch (error) {
       this.logger.error('takeGlobalPhoto err', error);
       this.progress.finish();
-      throw abort.signal.aborted ? new Error('canceled') : error;
+      throw abort.signal.aborted ? new Error(CANCELLED) : error;
+    } finally {
+      signal?.removeEventListener('abort', cancel);
     }
   }
 
@@ -109,8 +132,9 @@ export class BedPhotos extends CameraLights {
     if (isShown && !this.ext.deviceInfo.autoFocusLoading) this.progress.report(percent);
   }
 
-  /** Of the photo that is downloaded now. */
+  /** Whatever step it is at. */
   cancelTakePhoto(): void {
+    this.ext.runs.cancel(new Error(CANCELLED), PHOTO);
     this.takePhotoAbortController?.abort();
     this.takePhotoAbortController = undefined;
   }
@@ -174,16 +198,22 @@ export class BedPhotos extends CameraLights {
     ...photo
   }: BedPhotoOptions = {}): Promise<string> {
     const { control, fileHelper } = this.ext;
+    const { signal } = photo;
     const start = Date.now();
     await this.controlExposure(exposure);
     if (!keepLaser) await control.switchLaser(false);
     if (waitTime) await sleep(waitTime);
+    signal?.throwIfAborted();
     this.logger.info('onlyGetBgImg 曝光到拍照耗时: ', Date.now() - start);
     const image = await this.takeSmartPaperPhoto(photo);
     if (!keepLaser) await control.switchLaser(true);
+    signal?.throwIfAborted();
     await fileHelper.writeData(this.fullPath(inPath), image);
     await this.resizeIfNeeded(inPath);
-    return this.correct(inPath, outPath, forceOldAlgo);
+    signal?.throwIfAborted();
+    const path = await this.correct(inPath, outPath, forceOldAlgo);
+    signal?.throwIfAborted();
+    return path;
   }
 
   private async correct(inPath: string, outPath: string, forceOldAlgo: boolean): Promise<string> {
@@ -237,16 +267,21 @@ export class BedPhotos extends CameraLights {
       if (ext.deviceInfo.cameraLoading) return undefined;
       ext.deviceInfo = { cameraLoading: true };
       if (showProgress) this.progress.start();
+      const run = ext.runs.begin(PHOTO, { second: 'beside' });
+      const { signal } = run;
+      const options = { timeOut: 60_000, waitTime, showProgressToast: showProgress, forceOldAlgo, signal };
       try {
-        await this.prepareBackground();
-        const options = { timeOut: 60_000, waitTime, showProgressToast: showProgress, forceOldAlgo };
-        const path = await this.onlyGetBgImg(options);
+        const path = await this.inTurn(async () => {
+          await this.prepareBackground(signal);
+          return this.onlyGetBgImg(options);
+        });
         await this.showBackdrop(path);
         if (showProgress) ext.message.success('device.lr320.take_photo_success');
         return path;
       } catch (error) {
         return this.raisePhotoFailure(error);
       } finally {
+        await run.end();
         ext.deviceInfo = { cameraLoading: false };
         this.progress.finish();
         this.relightLater();
@@ -254,10 +289,12 @@ export class BedPhotos extends CameraLights {
     });
   }
 
-  private async prepareBackground(): Promise<void> {
+  private async prepareBackground(signal: AbortSignal): Promise<void> {
     const { ext } = this;
+    signal.throwIfAborted();
     if (ext.isSleep) await ext.control.changeMode('P_IDLE');
     await ext.downLoadConfig();
+    signal.throwIfAborted();
     await ext.control.switchLaser(false);
     await sleep(Number(ext.deviceInfo.hardwareVersion) === 1 ? 200 : 100);
   }
@@ -272,7 +309,7 @@ export class BedPhotos extends CameraLights {
 
   private raisePhotoFailure(error: unknown): undefined {
     const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown };
-    if (message === 'canceled') {
+    if (message === CANCELLED) {
       this.logger.info('takePhoto canceled');
       return undefined;
     }
@@ -296,21 +333,30 @@ export class BedPhotos extends CameraLights {
   /** Answers the path of the photo as the camera took it. */
   takePhotoForSmartPaper({ fillLight = 50, thickness = 0 } = {}): Promise<string> {
     return materialChecks.run(this.ext, async () => {
+      const run = this.ext.runs.begin(PHOTO, { second: 'beside' });
+      const { signal } = run;
       try {
         await this.prepareMaterial(fillLight, thickness);
-        const path = this.fileOf('capture');
-        const photo = await this.takeSmartPaperPhoto({ useSharpness: true });
-        await this.ext.fileHelper.writeData(this.fullPath(path), photo);
-        await this.resizeIfNeeded(path);
-        return path;
+        signal.throwIfAborted();
+        return await this.inTurn(() => this.takeMaterialPhoto(signal));
       } catch (error) {
         this.logger.error('takePhotoForSmartPaper error', error);
         throw error;
       } finally {
+        await run.end();
         this.progress.finish();
         this.relightLater();
       }
     });
+  }
+
+  private async takeMaterialPhoto(signal: AbortSignal): Promise<string> {
+    const path = this.fileOf('capture');
+    const photo = await this.takeSmartPaperPhoto({ useSharpness: true, signal });
+    await this.ext.fileHelper.writeData(this.fullPath(path), photo);
+    await this.resizeIfNeeded(path);
+    signal.throwIfAborted();
+    return path;
   }
 
   private async prepareMaterial(fillLight: number, thickness: number): Promise<void> {
@@ -350,11 +396,11 @@ export class BedPhotos extends CameraLights {
 
   async calibrationCompose(_exposure?: unknown, showsMessages = true): Promise<string> {
     const { message } = this.ext;
+    // Corrected as the photo under a design is, or the lights would be aligned to another place.
+    const take = () => this.onlyGetBgImg({ waitTime: 1000, useSharpness: true });
+    this.progress.start();
     try {
-      await this.alterFillLight();
-      this.progress.start();
-      // Corrected as the photo under a design is, or the lights would be aligned to another place.
-      const path = await this.onlyGetBgImg({ waitTime: 1000, useSharpness: true });
+      const path = await this.inTurn(() => this.withView('marks', take));
       if (showsMessages) message.success('device.lr320.take_photo_success');
       return path;
     } catch (error) {
@@ -362,7 +408,6 @@ export class BedPhotos extends CameraLights {
       throw error;
     } finally {
       this.progress.finish();
-      await this.alterFillLight(false).catch((error) => this.logger.error('alterFillLight', error));
     }
   }
 }

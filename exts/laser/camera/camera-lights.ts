@@ -1,18 +1,81 @@
 import type { Logger } from '@/common/log';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { withCheckKeys } from '../checks/guard';
+import { type LaserStates, laserStates } from '../control/borrowed-states';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
 export type FillLight = 'fillLightBrightFront' | 'fillLightBrightBack';
+
+/**
+ * How the bed is lit: as the user has it, for marks that are looked for, or dark, so that nothing shows but the spot of
+ * the measuring light or the trace of a laser.
+ */
+export type BedView = 'user' | 'marks' | 'spot' | 'trace';
+
+/** How the camera looks at the spot of the measuring light. */
+export interface SpotView {
+  exp: number;
+  exp_time?: number;
+  stream: string;
+}
 
 const whileNotFocusing = withCheckKeys('focus');
 
 /** The lights by which the camera sees, and how long it looks. */
 export class CameraLights {
   protected readonly logger: Logger;
+  protected readonly states: LaserStates;
+  protected readonly spotView: SpotView = { exp: 10, stream: '0' };
 
   constructor(protected readonly ext: SabloMaxDevice) {
     this.logger = ext.createLogger('[相机]');
+    this.states = laserStates(ext);
+  }
+
+  // How the bed is seen. A run borrows it, so that nothing stays dark.
+
+  /** Changes the view until the work is done. */
+  async withView<T>(view: BedView, work: () => Promise<T>): Promise<T> {
+    const run = this.ext.runs.begin('view', { second: 'beside' });
+    try {
+      await run.borrow(this.states.bedView, view);
+      return await work();
+    } finally {
+      await run.end().catch((error) => this.logger.error('the bed is not lit again', error));
+    }
+  }
+
+  /** What is to be seen can be there without one of the changes; what the user has set comes back as a whole. */
+  async showBed(view: BedView): Promise<void> {
+    const changes = await Promise.allSettled(this.changesTo(view));
+    const refused = changes.find(({ status }) => status === 'rejected') as PromiseRejectedResult | undefined;
+    if (!refused) return;
+    this.logger.error('showBed', view, refused.reason);
+    if (view === 'user') throw refused.reason;
+  }
+
+  protected changesTo(view: BedView): Promise<unknown>[] {
+    const { control } = this.ext;
+    if (view === 'marks') return [this.alterFillLight()];
+    if (view === 'trace') return [this.turnLightAction(0), control.controlRedLed(false)];
+    if (view === 'user') return [this.resetExposure(), this.lightForUser(), control.controlRedLed(true)];
+    const { exp, stream, exp_time } = this.spotView;
+    return [
+      this.controlExposure(exp, stream, exp_time),
+      this.turnLightAction(0),
+      control.controlRedLed(false),
+    ];
+  }
+
+  private async resetExposure(): Promise<void> {
+    for (const stream of new Set(['0', this.spotView.stream])) await this.controlExposure(0, stream);
+  }
+
+  private lightForUser(): Promise<unknown> {
+    const { config, deviceInfo } = this.ext;
+    return config.fillLightNumber === 2
+      ? this.alterFillLight(false)
+      : this.turnLightAction(deviceInfo.fillLight ?? 0);
   }
 
   controlExposure(exp = 0, stream = '0', exp_time?: number): Promise<unknown> {

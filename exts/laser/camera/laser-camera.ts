@@ -1,6 +1,7 @@
 import type { KitMeasure } from '@/ext-framework/contract/camera-kit';
 import { isCommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
+import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { withDeviceChecks } from '../checks/guard';
 import { seriesErrors } from '../series/errors';
 import { BedPhotos } from './bed-photos';
@@ -27,8 +28,11 @@ export class LaserCamera extends BedPhotos {
       const { ext } = this;
       if (ext.deviceInfo.autoFocusLoading) raiseCommonError(seriesErrors.FOCUSING);
       ext.deviceInfo = { autoFocusLoading: true };
+      const run = ext.runs.begin('focus', { second: 'beside' });
+      run.signal.addEventListener('abort', () => this.stopFocus(), { once: true });
       try {
-        const thickness = await this.measureThickness();
+        await doUntilEvents(ext, () => this.whenFree(), interruptions);
+        const thickness = await this.inTurn(() => this.measureThickness(run));
         ext.deviceInfo = { thickness: Math.round(thickness * 10) / 10 };
         if (showsMessage) ext.control.tellMeasured('t7k_app.automatic_measurement_success');
         return thickness;
@@ -37,22 +41,26 @@ export class LaserCamera extends BedPhotos {
         return this.explain(error);
       } finally {
         ext.destroyMessage('loading');
-        await ext.control
-          .changeMode('P_IDLE')
-          .catch((error) => this.logger.error('autoFocus reset idle error', error));
+        await run.end().catch((error) => this.logger.error('autoFocus reset idle error', error));
         ext.deviceInfo = { autoFocusLoading: false };
       }
     });
   }
 
-  private async measureThickness(): Promise<number> {
-    const { subType, apis, control, useNewProtocol } = this.ext;
+  /** The user has turned to another machine. Of a lost link the focus hears by itself. */
+  private stopFocus(): void {
+    const { ext } = this;
+    if (ext.connected) ext.control.stopZ().catch((error) => this.logger.error('stopZ', error));
+  }
+
+  private async measureThickness(run: MachineRun): Promise<number> {
+    const { subType, apis, useNewProtocol } = this.ext;
     if (subType === '001') {
       await apis!.setUserConfigs!({ data: { kv: { halfAutoFocus: false } } }).catch((error) =>
         this.logger.error('halfAutoFocus', error),
       );
     }
-    await control.changeMode('P_AUTOFOCUS');
+    await run.borrow(this.states.focusMode, 'P_AUTOFOCUS');
     return useNewProtocol ? this.focusByMachine() : this.focusByPhotos();
   }
 
@@ -117,31 +125,16 @@ export class LaserCamera extends BedPhotos {
     if (!this.ext.deviceInfo.autoFocusLoading) throw new Error(STOPPED);
   }
 
-  /** The photo shows nothing but the spot of the measuring light. */
-  private async measureInTheDark(): Promise<number | undefined> {
-    const { control, config, deviceInfo } = this.ext;
-    await Promise.allSettled([
-      this.controlExposure(10),
-      this.turnLightAction(0),
-      control.controlRedLed(false),
-    ]);
-    try {
-      const photo = { ...config.PHOTO_RATIO_NORMAL, timeOut: 30_000 };
-      return await this.measure(photo, () =>
-        this.ext.zqm.lr320Measure({
-          measurePath: this.fileOf('measurePath'),
-          irJsonPata: this.fileOf('irJsonPata'),
-          floatGX: 110,
-          floatGY: 110,
-        }),
-      );
-    } finally {
-      void Promise.allSettled([
-        this.controlExposure(0),
-        this.turnLightAction(deviceInfo.fillLight ?? 0),
-        control.controlRedLed(true),
-      ]);
-    }
+  private measureInTheDark(): Promise<number | undefined> {
+    const photo = { ...this.ext.config.PHOTO_RATIO_NORMAL, timeOut: 30_000 };
+    const read = () =>
+      this.ext.zqm.lr320Measure({
+        measurePath: this.fileOf('measurePath'),
+        irJsonPata: this.fileOf('irJsonPata'),
+        floatGX: 110,
+        floatGY: 110,
+      });
+    return this.withView('spot', () => this.measure(photo, read));
   }
 
   /** Nothing after a failure of camera, files or kit. */
@@ -198,8 +191,9 @@ export class LaserCamera extends BedPhotos {
     if (ext.deviceInfo.autoFocusLoading) raiseCommonError(seriesErrors.FOCUSING);
     ext.deviceInfo = { autoFocusLoading: true };
     try {
-      const globalOffsetZ = await this.preciseFocus(true);
+      const globalOffsetZ = await this.inTurn(() => this.preciseFocus(true));
       await ext.apis!.setConfigs({ data: { alias: 'config', type: 'user', kv: { globalOffsetZ } } });
+      ext.runs.forget('globalOffsetZ');
       ext.deviceInfo = { globalOffsetZ };
       const { width, height } = ext.config.processingArea.base;
       await ext.control.setBlueLightPosition({ x: width / 2, y: height / 2 });

@@ -2,6 +2,7 @@ import { closeAllNotifications, openNotification } from '@ovd/ui';
 import { hostPage } from '@/ext-framework/contract/host-page';
 import type { CheckRule } from '@/ext-framework/core/checks/check-chain';
 import { commonCheckRules } from '@/ext-framework/core/checks/common-check-rules';
+import { offerToEnd } from '@/ext-framework/core/runs/offer-to-end';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { deviceErrorDescriptors } from '../series/alarms';
 import type { DeviceCheckKey } from './check-keys';
@@ -57,7 +58,10 @@ export const deviceCheckRules: Readonly<Partial<Record<DeviceCheckKey, Rule>>> =
 
   isWorking: { check: ({ isInProcessing }) => isInProcessing },
   isInGrave: { check: ({ isInGrave }) => isInGrave },
-  focus: { check: ({ deviceInfo }) => deviceInfo.currentStatus === 'AUTOFOCUS' },
+  focus: {
+    check: ({ deviceInfo }) => deviceInfo.currentStatus === 'AUTOFOCUS',
+    handler: (ext) => offerToEnd(ext, () => ext.control.endFocus()),
+  },
   measure: { check: ({ deviceInfo }) => deviceInfo.currentStatus === 'MEASURE' },
   hasBackGround: { check: ({ appContext }) => !appContext.isBackgroundDisplay },
 };

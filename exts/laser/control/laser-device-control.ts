@@ -126,8 +126,7 @@ export class LaserDeviceControl extends ZAxis {
     if (showsFeedback) ext.deviceInfo = { zResetLoading: true, zResetFail: false };
     try {
       if (ext.deviceInfo.currentStatus === 'AUTOFOCUS') {
-        await this.changeMode('P_IDLE');
-        await this.stopZ();
+        await this.endFocus();
         await sleep(SETTLE_MS);
       }
       await this.resetZ();
@@ -147,12 +146,22 @@ export class LaserDeviceControl extends ZAxis {
     }
   }
 
+  /** Whoever has begun it. */
+  async endFocus(): Promise<void> {
+    await this.stopZ();
+    await this.changeMode('P_IDLE');
+  }
+
   // Pointer lights.
 
   /** With the safety key in use the lights stay as they are. */
   async switchLaser(isOn: boolean): Promise<void> {
     if (this.ext.md?.supportAndEnable) return;
     await Promise.all([this.controlRedLed(isOn), this.setBlueLaserHeadPower(isOn ? this.pointerPower : 0)]);
+  }
+
+  lightBluePointer(): Promise<unknown> {
+    return this.setBlueLaserHeadPower(this.pointerPower);
   }
 
   setBlueLaserHeadPower(value = 0): Promise<unknown> {

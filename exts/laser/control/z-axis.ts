@@ -7,6 +7,7 @@ import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { fieldsOf } from '../reports/report-fields';
 import { seriesErrors } from '../series/errors';
+import { type LaserStates, laserStates } from './borrowed-states';
 
 /** The head goes no higher, in mm from the zero of the axis. */
 const MAX_Z = 158;
@@ -22,10 +23,12 @@ const stopped = { name: 'FOCUS_STOPED', isRejectEvent: true } as const;
 /** The height of the laser head. Each move ends by what the machine reports; a second one has to wait for it. */
 export class ZAxis {
   protected readonly logger: Logger;
+  protected readonly states: LaserStates;
   private abandon?: () => void;
 
   constructor(protected readonly ext: SabloMaxDevice) {
     this.logger = ext.createLogger('[控制]');
+    this.states = laserStates(ext);
   }
 
   get isMoving(): boolean {
@@ -65,8 +68,9 @@ export class ZAxis {
   async controlZ(thickness: number, timeout = MOVE_MS, keepsMode = false): Promise<void> {
     const z = this.targetFor(thickness);
     await this.exclusively(async (abandoned) => {
-      if (!keepsMode) await this.changeMode('P_AUTOFOCUS');
+      const run = this.ext.runs.begin('move', { second: 'beside' });
       try {
+        if (!keepsMode) await run.borrow(this.states.focusMode, 'P_AUTOFOCUS');
         // A stop may have come meanwhile, and the head would go all the same.
         await Promise.race([abandoned, undefined]);
         const order = { action: 'goTo', z, stopFirst: 1 };
@@ -74,7 +78,7 @@ export class ZAxis {
         const send = () => this.ext.apis!.focusControl!({ data: order });
         await Promise.race([doUntilEvents(this.ext, send, [arrived, stopped, lostLink]), abandoned]);
       } finally {
-        if (!keepsMode) await this.changeMode('P_IDLE').catch((error) => this.logger.error('P_IDLE', error));
+        await run.end().catch((error) => this.logger.error('P_IDLE', error));
       }
     });
   }

@@ -2,6 +2,7 @@ import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { writeSettings } from '@/ext-framework/core/base/write-settings';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { withCheckKeys } from '../checks/guard';
+import { noteFlameAlarm } from '../control/flame-alarm';
 import { LaserState } from './laser-state';
 
 const whileIdle = withCheckKeys('isWorking');
@@ -10,9 +11,13 @@ export const FlameLevel = { LOW: 0, HIGH: 2 } as const;
 
 /** The settings that a laser keeps in itself. What pages show changes once the machine has taken it. */
 export abstract class LaserSettings extends LaserState {
-  /** Answers whether the machine has taken the values. */
-  updateDeviceConfigKV(kv: LaserInfo): Promise<boolean> {
-    return writeSettings(this, kv, this.utils.convertLightFromeConfig);
+  /** Answers whether the machine has taken the values. What the user sets is not taken back by a run. */
+  async updateDeviceConfigKV(kv: LaserInfo): Promise<boolean> {
+    const isTaken = await writeSettings(this, kv, this.utils.convertLightFromeConfig);
+    if (!isTaken) return false;
+    for (const name of Object.keys(kv)) this.runs.forget(name);
+    if (kv.flameAlarm !== undefined) noteFlameAlarm(this, kv.flameAlarm);
+    return true;
   }
 
   private write(kv: LaserInfo): Promise<true> {

@@ -19,7 +19,12 @@ import {
 } from '@/ext-framework/core/reports/machine-reports';
 import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
 import { reportHalt } from '@/ext-framework/core/reports/work-reports';
-import type { GuardedRequest, JobMachine } from '@/ext-framework/processing/controller/processing-ext';
+import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
+import type {
+  GuardedRequest,
+  JobMachine,
+  PageUpload,
+} from '@/ext-framework/processing/controller/processing-ext';
 import type { DeliveredFrame } from '@/ext-framework/processing/delivery/delivered-frame';
 import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
@@ -28,6 +33,7 @@ import type { WalkBorderParams } from '@/gcode/job/types';
 import { startCommands } from '@/gcode/series/lr/head-tail';
 import { mergeInfos } from '../api/answers';
 import { installCalibrations, type LaserCalibrations } from '../calibration/install-calibrations';
+import { laserRuns } from '../calibration/laser-runs';
 import { LaserCamera } from '../camera/laser-camera';
 import { rotaryStart } from '../canvas/canvas-plugins';
 import { withCheckKeys, withDataChecks, withDeviceChecks } from '../checks/guard';
@@ -94,13 +100,13 @@ export class SabloMaxDevice extends LaserFlames implements JobMachine {
   declare readonly redBlueCalibrationV2: LaserCalibrations['redBlueCalibrationV2'];
   declare readonly focusCalibration: LaserCalibrations['focusCalibration'];
   declare readonly consistencyCalibration: LaserCalibrations['consistencyCalibration'];
-  declare readonly flameAlarmPause: LaserCalibrations['flameAlarmPause'];
 
   constructor({ config = sabloMaxBaseDefinition, ...contexts }: LaserContexts, platform: Platform) {
     super(config, contexts, platform, {
       processing: (ext) => new SabloMaxProcessing(ext as SabloMaxDevice),
       gcodeBuilder: (ext) => new SabloMaxGcodeBuilder(ext as SabloMaxDevice),
       firmware: (ext) => new LaserFirmware(ext),
+      runs: (ext) => new MachineRuns(ext, laserRuns(ext as SabloMaxDevice)),
     });
     installAccessoryService(this);
     this.deviceInfo = defaultDeviceInfo(this);
@@ -229,7 +235,7 @@ export class SabloMaxDevice extends LaserFlames implements JobMachine {
 
   // The job.
 
-  uploadGCode(...args: Parameters<JobMachine['uploadGCode']>): Promise<unknown> {
+  uploadGCode(...args: Parameters<PageUpload>): Promise<unknown> {
     return this.processor.uploadGCode(...args);
   }
   cancelUploadGCode(): Promise<void> {

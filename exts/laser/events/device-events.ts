@@ -8,6 +8,7 @@ import type { ProcessMode } from '@/ext-framework/contract/processing';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
 import { ExtEvents, type ModeChangeOptions } from '@/ext-framework/core/state/ext-events';
 import { showRedBlueModal } from '../calibration/wizard/show-red-blue-modal';
+import { checkFlameAlarm } from '../control/flame-alarm';
 import { type PowerResume, withdrawPowerResume } from '../control/power-resume';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
@@ -21,7 +22,6 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     await super.onConnected();
     void ext.downLoadConfig(false);
     void ext.getError();
-    void ext.flameAlarmPause.resume();
     void ext.consistencyCalibration.takeFromCloud();
     if (!ext.useNewProtocol) this.syncTime();
 
@@ -40,11 +40,22 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
       ...addons,
     };
     if (!ext.walkBorderParams.mode) this.takeDefaultFraming(ext.processingMode);
+    // What a run has left half done would pass for the machine's own state.
+    await ext.runs.settle();
     await this.checkCalibration(interrupted);
-    await ext.camera.controlExposure().catch((error) => this.logger.error('controlExposure error', error));
+    await this.lightBed();
+    void checkFlameAlarm(ext);
     setTimeout(() => this.renewBackdrop(), BACKDROP_MS);
     const screen = JSON.stringify({ ...statistics, goProcessing: statistics.workTimes });
     trackEvent('getFUscreen', { screen });
+  }
+
+  /** Whoever was cut off in the middle of a photo or a measurement has left it dark. Another phone may still be at it. */
+  private async lightBed(): Promise<void> {
+    const { ext } = this;
+    const isInUse = ext.isInProcessing || ext.deviceInfo.currentStatus === 'AUTOFOCUS';
+    const light = () => (isInUse ? ext.camera.controlExposure() : ext.camera.showBed('user'));
+    await light().catch((error) => this.logger.error('the bed is not lit', error));
   }
 
   /** What lies on the bed may have changed while nobody was connected. */

@@ -157,7 +157,8 @@ export class SabloMaxProcessor extends FrameProcessor {
   }
 
   /** The machine has one job at a time: framing ends before one is sent. */
-  endFraming(): Promise<void> {
-    return this.drop();
+  async endFraming(): Promise<void> {
+    this.ext.delivery.dropFrame();
+    await this.stopWalkBorderInProcess();
   }
 }

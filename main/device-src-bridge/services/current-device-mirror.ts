@@ -1,3 +1,4 @@
+import { useThrottleFn } from '@vueuse/core';
 import { toRaw, watch } from 'vue';
 import type { Ext } from '@/ext-framework/contract/ext';
 import { onAuthStateChange } from '../../device/auth/auth-state';
@@ -11,6 +12,8 @@ import { TaskListBridge } from '../pushes/task-list-bridge';
 
 /** As deep as the fields of the rows, and no deeper. */
 const ROW_FIELDS = 2;
+/** The whole list goes out whenever one of its machines answers, and there may be hundreds. */
+const LIST_INTERVAL = 500;
 
 export interface MirroredParts {
   deviceManager: Pick<
@@ -104,14 +107,11 @@ export function mirrorCurrentDevice(
     },
     { deep: true },
   );
-  watch(
-    () => list.deviceList,
-    tellWhenNew(
-      () => list.deviceList.map((row) => ({ ...row })),
-      (to, rows) => to.deviceList(rows),
-    ),
-    { deep: ROW_FIELDS },
+  const tellDeviceList = tellWhenNew(
+    () => list.deviceList.map((row) => ({ ...row })),
+    (to, rows) => to.deviceList(rows),
   );
+  watch(() => list.deviceList, useThrottleFn(tellDeviceList, LIST_INTERVAL, true), { deep: ROW_FIELDS });
   watch(
     () => mqttClient.mqttConnected,
     (isConnected) => tellNative((to) => to.mqttConnected(isConnected)),

@@ -53,9 +53,6 @@ export class KwsProcessingService implements ProcessingService {
     );
     cancelled.throwIfAborted();
     await ext.processing.startWalkBorder(result.border!);
-    // The cancel may have reached the machine before the program did.
-    if (cancelled.aborted) await ext.processing.stopWalkBorder();
-    cancelled.throwIfAborted();
     return result;
   }
 

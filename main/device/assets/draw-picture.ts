@@ -1,3 +1,4 @@
+import type { MachineModel } from '@/ext-framework/contract/machine-model';
 import { badges, type Scene, shapes } from './drawings';
 
 const INKS = {
@@ -14,7 +15,7 @@ const MOVEMENT =
 
 /** Whose picture it is, and for which theme. */
 export interface Look {
-  machine?: 'laser' | 'printer';
+  machine?: NonNullable<MachineModel['picture']>['machine'];
   tint?: string;
   isDark?: boolean;
 }

@@ -14,6 +14,16 @@ export const shapes = {
     <path d="M-50 2v-8a10 10 0 0 1 10-10h80a10 10 0 0 1 10 10v8z" fill="tint"/>
     <path d="M-30 18h60v28h-60z" fill="paper" stroke="edge"/>
     <path d="M-18 28h36M-18 37h20" stroke="tint"/>`,
+  press: `<path d="M-34 38v6M34 38v6" stroke="edge" stroke-width="8"/>
+    <path d="M42 24v-34" stroke="edge" stroke-width="8"/><rect x="-50" y="20" width="100" height="20" rx="8" fill="body"/>
+    <rect x="-42" y="11" width="74" height="9" rx="3" fill="paper" stroke="edge"/>
+    <path d="M-30-22v-12h36v12" stroke="edge" stroke-width="6"/>
+    <path d="M-48-8a14 14 0 0 1 14-14h76a8 8 0 0 1 8 8v6z" fill="tint"/><rect x="-42" y="-8" width="74" height="9" rx="3" fill="body"/>`,
+  craft: `<path d="M-42 38v6M42 38v6" stroke="edge" stroke-width="8"/>
+    <path d="M-44 20v-44M44 20v-44" stroke="edge" stroke-width="8"/><rect x="-50" y="16" width="100" height="24" rx="8" fill="body"/>
+    <rect x="-50" y="-38" width="100" height="18" rx="8" fill="tint"/>
+    <rect x="-26" y="-26" width="18" height="24" rx="3" fill="body" stroke="edge"/><path d="M-17 4v10" stroke="tint"/>
+    <rect x="6" y="-26" width="22" height="20" rx="3" fill="paper" stroke="edge"/><path d="M11-14v4M17-14v4M23-14v4" stroke="tint"/>`,
   phone: `<rect x="-25" y="-46" width="50" height="92" rx="10" fill="body" stroke="edge"/>
     <rect x="-18" y="-34" width="36" height="64" rx="3" fill="paper"/><path d="M-6 38H6" stroke="edge"/>`,
   bluetooth: `<circle r="30" fill="tint"/>

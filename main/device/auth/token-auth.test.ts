@@ -21,26 +21,39 @@ interface Setup {
   local?: (string | null)[];
   cloud?: string;
   deviceId?: string;
+  /** Who is signed in when the machine has answered. */
+  userAfter?: string;
 }
 
 let count = 0;
 
-async function authenticate({ parity, button, interactive = true, local = [null], cloud, deviceId }: Setup) {
+async function authenticate({
+  parity,
+  button,
+  interactive = true,
+  local = [null],
+  cloud,
+  deviceId,
+  userAfter = 'user',
+}: Setup) {
+  let user = 'user';
+  const upload = vi.fn(async () => true);
   const asked: unknown[] = [];
   const save = vi.fn(async () => {});
   const query = vi.fn(async () => cloud);
   const setSessionToken = vi.fn();
   const auth = new TokenAuth({
-    getUserId: async () => 'user',
+    getUserId: async () => user,
     signIn: async () => 'key',
     tokenStore: { getLocal: async () => (local.length > 1 ? local.shift()! : local[0]!), save },
-    cloudTokenApi: { query, upload: async () => true },
+    cloudTokenApi: { query, upload },
     resolveDeviceIdentity: () => ({ deviceId: deviceId ?? `device-${++count}` }),
   });
   const request = async ({ url, data }: { url?: string; data?: unknown }) => {
     asked.push(url);
     const reply = (url === '/user/parity' ? parity : button)!;
     if (url === '/user/parity') expect(data).toMatchObject({ userID: 'user', userKey: 'key' });
+    user = userAfter;
     if ('code' in reply) throw reply;
     return reply;
   };
@@ -50,10 +63,18 @@ async function authenticate({ parity, button, interactive = true, local = [null]
     (error) => error,
   );
   const saved = save.mock.calls.map((call: unknown[]) => call[2]);
-  return { failure, asked: asked.length, saved, session: setSessionToken.mock.lastCall?.[0], query };
+  return { failure, asked: asked.length, saved, session: setSessionToken.mock.lastCall?.[0], query, upload };
 }
 
 const admitted = { sessionToken: 'session', token: 'new' };
+
+test.each([
+  { userAfter: 'user', uploads: 1 },
+  { userAfter: 'another', uploads: 0 },
+])("a key goes into its own user's account only: $userAfter", async ({ userAfter, uploads }) => {
+  const { saved, upload } = await authenticate({ parity: refusal(406), button: admitted, userAfter });
+  expect([saved, upload.mock.calls.length]).toEqual([['new'], uploads]);
+});
 
 test.each<
   [string, Setup, { state?: string; blocked?: number; code?: number; saved?: string[]; session?: string }]

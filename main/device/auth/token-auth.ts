@@ -202,8 +202,11 @@ export class TokenAuth implements Authenticator {
       );
       return;
     }
-    await this.options.tokenStore.save(userId, deviceId, token);
-    void this.options.cloudTokenApi.upload({ sn, deviceId, permanentToken: token });
+    const { tokenStore, cloudTokenApi, getUserId } = this.options;
+    await tokenStore.save(userId, deviceId, token);
+    // While the machine waited for its button, somebody else may have signed in, whom the upload would give the key.
+    if ((await getUserId()) !== userId) return logger.log('登录已变更，放弃上传');
+    void cloudTokenApi.upload({ sn, deviceId, permanentToken: token });
   }
 
   /** Only who waits for the connection sees a prompt. */

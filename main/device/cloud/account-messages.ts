@@ -44,5 +44,5 @@ export function readNotice({ type, url, data }: ChannelMessage, deviceId: string
   // The cloud writes the flag as a number or as text.
   if (Number(isBind) === 1)
     return { type: 'bound', device: { deviceId: subject, deviceCode, sn, deviceName } };
-  return Number(isBind) === 0 ? { type: 'unbound', deviceId: subject } : undefined;
+  return isBind === 0 || isBind === '0' ? { type: 'unbound', deviceId: subject } : undefined;
 }

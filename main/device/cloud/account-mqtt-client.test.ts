@@ -165,6 +165,7 @@ test('an unbound machine is closed for good and forgotten; the native side hears
   const connector = {
     onlineDeviceId: '7',
     notifyConnectionChanged: (isOnline: boolean, { code }: { code: number }) => steps.push([isOnline, code]),
+    handleMessage() {},
   } as unknown as ProtocolConnector;
   const { account, link } = await startConnected({
     getMqttConnection: () => connector,
@@ -173,6 +174,7 @@ test('an unbound machine is closed for good and forgotten; the native side hears
   });
   setNotificationRoutes({ client: () => ({ bridgeNotify: ({ name }) => steps.push(name) }) });
   const bind = (data: object) => link.say('7', { type: 'request', url: '/v1/cloud/device/bind', data });
+  for (const isBind of [null, '', undefined]) bind({ isBind, deviceId: 6 });
   bind({ isBind: 0, deviceId: 7 });
   expect(account.isDeviceBound('7')).toBe(false);
   bind({ isBind: 1, deviceId: '8', deviceCode: 'LR330', sn: 'S', deviceName: 'N' });

@@ -174,20 +174,20 @@ test('what only the cloud has brought while the LAN was dead is told once, ahead
     lan.handleMessage({ type: 'request', method: 'REPORT', data: reportOf(info) });
   const byCloud = (info: string) => device.report({ url: '/fire/alarm', data: reportOf(info) });
 
-  byCloud('brought before by the cloud');
+  byCloud('brought before by the LAN');
+  byCloud('lid');
   await vi.advanceTimersByTimeAsync(10);
+  byLan('lid');
   byLan('flame');
   await vi.advanceTimersByTimeAsync(500);
   // The LAN has died by now.
-  byCloud('flame');
-  byCloud('flame');
-  byCloud('grave flame');
+  for (const info of ['flame', 'flame', 'lid', 'grave flame']) byCloud(info);
   takeLog();
   await vi.advanceTimersByTimeAsync(12_000);
   expect(told).toEqual([]);
   device.unplug();
-  expect(told).toEqual(['flame', 'grave flame']);
-  expect(takeLog()).toEqual(['reconnect', 'told', 'told', 'status false true']);
+  expect(told).toEqual(['flame', 'lid', 'grave flame']);
+  expect(takeLog()).toEqual(['reconnect', 'told', 'told', 'told', 'status false true']);
 });
 
 test('another machine at the same address never gets the commands', async () => {

@@ -275,7 +275,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     if (!this.isLocalConnected || this.staleLocalWsAfterIpChange || isRecord) {
       this.mqttMessageHandler?.(message);
     } else {
-      this.missedReports.keep(message);
+      this.missedReports.noteCloud(message);
     }
   }
 

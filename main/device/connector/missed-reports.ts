@@ -2,53 +2,49 @@ import type { ChannelMessage } from '../wire/message-codec';
 
 /** A LAN channel that has died without a word passes for alive for less than this. */
 const KEPT_MS = 30_000;
-/** So long the cloud may take to bring what the LAN has brought already. */
+/** So far apart the two channels bring the same report. */
 const ECHO_MS = 3000;
 
 interface Heard {
   message: ChannelMessage;
-  text: string;
   time: number;
 }
 
-const hear = (message: ChannelMessage): Heard => ({
-  message,
-  text: JSON.stringify(message.data),
-  time: Date.now(),
-});
-
 /** What a machine tells through the cloud while the LAN counts: only a lost LAN shows what it has not brought. */
 export class MissedReports {
-  private cloud: Heard[] = [];
-  /** Those that the cloud still has to repeat. */
   private lan: Heard[] = [];
+  private cloud: Heard[] = [];
 
-  /** The LAN has brought a report. */
   noteLan(message: ChannelMessage): void {
-    const report = hear(message);
-    this.lan = this.lan.filter(({ time }) => time > report.time - ECHO_MS);
-    if (!remove(this.cloud, report.text)) this.lan.push(report);
+    this.lan = keep(this.lan, message);
   }
 
-  keep(message: ChannelMessage): void {
-    const report = hear(message);
-    this.lan = this.lan.filter(({ time }) => time > report.time - ECHO_MS);
-    this.cloud = this.cloud.filter(({ time }) => time > report.time - KEPT_MS);
-    if (!remove(this.lan, report.text)) this.cloud.push(report);
+  noteCloud(message: ChannelMessage): void {
+    this.cloud = keep(this.cloud, message);
   }
 
   /** Those that came after the LAN's last sign of life, in their order. Until then it has brought everything. */
   takeSince(lastSign: number): ChannelMessage[] {
     const oldest = Math.max(lastSign, Date.now() - KEPT_MS);
-    const missed = this.cloud.filter(({ time }) => time >= oldest).map(({ message }) => message);
+    // Each report of the LAN has one echo in the cloud, which may also come first.
+    const echoes = new Set<Heard>();
+    const textOf = ({ message }: Heard) => JSON.stringify(message.data);
+    const cloud = this.cloud.map((heard) => ({ heard, text: textOf(heard) }));
+    for (const report of this.lan) {
+      const text = textOf(report);
+      const isEcho = ({ heard, text: other }: (typeof cloud)[number]) =>
+        other === text && !echoes.has(heard) && Math.abs(heard.time - report.time) < ECHO_MS;
+      const echo = cloud.find(isEcho);
+      if (echo) echoes.add(echo.heard);
+    }
+    const missed = this.cloud.filter((heard) => heard.time >= oldest && !echoes.has(heard));
     this.cloud = [];
     this.lan = [];
-    return missed;
+    return missed.map(({ message }) => message);
   }
 }
 
-function remove(reports: Heard[], text: string): boolean {
-  const at = reports.findIndex((report) => report.text === text);
-  if (at >= 0) reports.splice(at, 1);
-  return at >= 0;
+function keep(known: Heard[], message: ChannelMessage): Heard[] {
+  const time = Date.now();
+  return [...known.filter((heard) => heard.time > time - KEPT_MS), { message, time }];
 }

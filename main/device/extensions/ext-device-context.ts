@@ -15,7 +15,10 @@ export function createExtDeviceContext(): ExtDeviceContext {
     messageEventNames: MESSAGE_VIEW_EVENT,
     commonEventNames: COMMON_VIEW_EVENT,
     zqm: QoApi.wasmKit,
-    appDataPath: QoApi.appDataPath,
+    // The phone may tell it late.
+    get appDataPath() {
+      return QoApi.appDataPath;
+    },
     path: undefined,
     fs: QoApi.fileHelper,
     fileHelper: QoApi.fileHelper,

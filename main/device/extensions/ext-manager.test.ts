@@ -80,3 +80,10 @@ test('gives each machine an extension of its own, and takes one without a machin
   second.connected = true;
   expect(manager.ext('LR330')).toBe(second);
 });
+
+test('leaves a connected machine its extension, whatever it tells of itself', async () => {
+  const { manager } = createManager();
+  const first = await manager.load('PV230', '1');
+  Object.assign(first, { connected: true, deviceInfo: {} });
+  expect(await manager.load('PV230', '2')).not.toBe(first);
+});

@@ -1,4 +1,5 @@
 import type { Logger } from '@/common/log';
+import { startLimit } from '@/common/timing';
 import type { ApiEntry, ApiOperation } from '@/ext-framework/contract/device-api';
 import { createLogger } from '@/main/bridge/logger';
 import type { RequestRecord } from '../wire/connector-context';
@@ -75,7 +76,7 @@ export abstract class FileTransfer {
       this.end({ code: FileTransferCode.Disconnected, message: 'websocket disconnected' });
     };
     const onTimeout = () => this.end({ code: FileTransferCode.Timeout, message: 'timeout' });
-    const timer = timeout ? setTimeout(onTimeout, timeout) : undefined;
+    const stopLimit = timeout ? startLimit(timeout, onTimeout) : undefined;
     signal?.addEventListener('abort', onAbort);
     this.socket.on('disconnect', onDisconnect);
     if (signal?.aborted) onAbort();
@@ -83,7 +84,7 @@ export abstract class FileTransfer {
     try {
       return await result;
     } finally {
-      clearTimeout(timer);
+      stopLimit?.();
       signal?.removeEventListener('abort', onAbort);
       this.socket.off('disconnect', onDisconnect);
     }

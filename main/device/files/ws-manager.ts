@@ -1,3 +1,4 @@
+import { startLimit } from '@/common/timing';
 import { createLogger } from '@/main/bridge/logger';
 import type { Bytes } from '../wire/frame';
 import { PONG, StreamSocket } from '../wire/stream-socket';
@@ -16,7 +17,7 @@ export class WSManager extends StreamSocket {
   isSupportPing = false;
   private pingTimeoutCount = 0;
   private testPings = 0;
-  private pongTimer: ReturnType<typeof setTimeout> | undefined;
+  private stopPongLimit = () => {};
 
   constructor(
     private readonly connector: TransferConnector,
@@ -49,11 +50,11 @@ export class WSManager extends StreamSocket {
   protected override sendPing(): void {
     super.sendPing();
     this.logger.log(`${this.prefix} ping: sendPing`);
-    this.pongTimer = setTimeout(() => this.onPongMissed(), PONG_WAIT);
+    this.stopPongLimit = startLimit(PONG_WAIT, () => this.onPongMissed());
   }
 
   protected override release(error: Error): void {
-    clearTimeout(this.pongTimer);
+    this.stopPongLimit();
     super.release(error);
   }
 
@@ -63,7 +64,7 @@ export class WSManager extends StreamSocket {
   }
 
   private onPong(): void {
-    clearTimeout(this.pongTimer);
+    this.stopPongLimit();
     this.logger.log(`${this.prefix} ping: receivePong`);
     if (this.isSupportPing) return;
     this.isSupportPing = true;

@@ -39,7 +39,9 @@ export class LanWatch {
     const queue = new AsyncQueue(PINGS_AT_ONCE);
     const kill = () => queue.kill();
     signal.addEventListener('abort', kill);
-    for (const device of devices) void queue.pushAsync(() => this.check(device, signal));
+    // In a large account the last one waits for a minute.
+    const likelyFirst = [...devices].sort((a, b) => Number(b.isOnline) - Number(a.isOnline));
+    for (const device of likelyFirst) void queue.pushAsync(() => this.check(device, signal));
     logger.log('[扫描] 等待 ping 队列排空', devices.length);
     await queue.drain();
     // The signal is that of the whole scan.

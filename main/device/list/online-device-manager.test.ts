@@ -87,6 +87,16 @@ describe('while scanning', () => {
     expect([...history, shown('isLocalOnline')[0]]).toEqual([true, true, false, true]);
   });
 
+  it('asks those first that the cloud says are there', async () => {
+    for (let id = 10; id < 60; id++) {
+      world.cloud.push({ id: `${id}`, domain: `${NETWORK}${id}`, deviceCode: 'LR320', isOnline: id === 59 });
+    }
+    await scan();
+    const asked = world.services.ping.mock.calls.map(([address]) => address);
+    const machines = asked.filter((address) => address.startsWith(NETWORK));
+    expect(machines.slice(0, 2)).toEqual([`${NETWORK}1`, `${NETWORK}59`]);
+  });
+
   it('smooths the cloud too, also when two lists come together', async () => {
     await scan();
     world.cloud[0]!.isOnline = false;
@@ -160,6 +170,19 @@ describe('the filter', () => {
     expect(shown('id')).toEqual(ids);
     expect(world.manager.findDevice('2')).toBeDefined();
     expect(world.manager.findDevice('mock')?.deviceCode).toBe('PV210');
+  });
+
+  it('belongs to one list, and the scan to all of them', async () => {
+    await scan();
+    const { manager } = world;
+    const selector = manager.createList();
+    expect(selector.devices.value).toEqual([]);
+    await manager.scanDevice({ filterExtIds: ['PV210'] }, selector);
+    expect([shown('id'), selector.devices.value.map(({ id }) => id)]).toEqual([['1', '2'], ['2']]);
+    manager.stopScanDevice({}, selector);
+    world.answering.add(`${NETWORK}2`);
+    await vi.advanceTimersByTimeAsync(PASS);
+    expect(shown('isLocalOnline')).toEqual([true, true]);
   });
 });
 

@@ -1,14 +1,15 @@
-import { computed, shallowRef } from 'vue';
+import { computed, shallowReactive, shallowRef } from 'vue';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { createLogger } from '@/main/bridge/logger';
 import { coverOf } from '../assets/device-assets';
 import { type BindDevicesReply, BoundDevices } from './bound-devices';
 import type { DeviceConnections } from './device-connections';
-import { type DeviceFilter, isValidDevice, isValidDeviceType } from './device-filter';
+import { type DeviceFilter, isValidDeviceType } from './device-filter';
 import type { DeviceItem } from './device-item';
 import { createRow } from './device-rows';
 import { LanWatch } from './lan-watch';
 import { completeMockDevice } from './mock-devices';
+import { ShownList } from './shown-list';
 import { UsbLink, type UsbServices } from './usb-link';
 
 const logger = createLogger('[OnlineDeviceManager]');
@@ -27,7 +28,10 @@ export class OnlineDeviceManager {
   /** The row that the connection diagnosis is about. */
   curFailDeviceId = '';
 
-  private readonly filter = shallowRef<DeviceFilter>({});
+  /** That of the native screens, and of whoever else has none of his own. */
+  private readonly commonList: ShownList = this.createList({});
+  /** The lists that follow who is reachable. */
+  private readonly followed = shallowReactive(new Set<ShownList>());
   private readonly bound: BoundDevices;
   private readonly mockRows = shallowRef<readonly DeviceItem[]>([]);
   private readonly lan: LanWatch;
@@ -42,7 +46,7 @@ export class OnlineDeviceManager {
       onList: (devices) => connections.updateBindDeviceList(devices),
     });
     this.lan = new LanWatch(
-      () => this.wifiDeviceList.filter((device) => isValidDeviceType(device, this.filter.value)),
+      () => this.wifiDeviceList.filter((device) => this.isFollowed(device)),
       services.ping,
     );
     this.usb = new UsbLink({
@@ -55,9 +59,13 @@ export class OnlineDeviceManager {
     return this.scan !== undefined;
   }
 
-  /** What the list shows. */
   get deviceList(): readonly DeviceItem[] {
-    return this.shownDevices.value;
+    return this.commonList.devices.value;
+  }
+
+  /** A list beside the others, which don't change what it shows. Without a filter it shows nothing yet. */
+  createList(filter?: DeviceFilter): ShownList {
+    return new ShownList(() => this.listedDevices.value, filter);
   }
 
   /** Every known machine, shown or not. One that is on the USB port and in the account has both its rows. */
@@ -122,15 +130,16 @@ export class OnlineDeviceManager {
   }
 
   /** Completes when the account's machines are listed; the scan goes on until it is stopped. */
-  async scanDevice(filter: DeviceFilter = {}): Promise<void> {
+  async scanDevice(filter: DeviceFilter = {}, list = this.commonList): Promise<void> {
     if (this.isScanning) {
       logger.log('[扫描] 正在扫描设备,停止扫描');
-      this.stopScanDevice({ resetHysteresis: false });
+      this.endScan({ resetHysteresis: false });
     }
     logger.log('[扫描] 开始扫描设备');
     this.scan = new AbortController();
     const { signal } = this.scan;
-    this.filter.value = filter;
+    list.filter.value = filter;
+    this.followed.add(list);
     this.usb.startScan();
     this.listMockDevices();
     // Machines that are known already don't wait for the cloud.
@@ -141,7 +150,13 @@ export class OnlineDeviceManager {
     this.bound.start();
   }
 
-  stopScanDevice({ resetHysteresis = true } = {}): void {
+  /** The scan ends with the last list that follows it. */
+  stopScanDevice({ resetHysteresis = true } = {}, list = this.commonList): void {
+    this.followed.delete(list);
+    if (!this.followed.size) this.endScan({ resetHysteresis });
+  }
+
+  private endScan({ resetHysteresis }: { resetHysteresis: boolean }): void {
     this.scan?.abort();
     this.scan = undefined;
     logger.log('[扫描] 停止扫描');
@@ -182,13 +197,15 @@ export class OnlineDeviceManager {
     });
   });
 
-  private readonly shownDevices = computed(() => {
+  /** Each machine once. */
+  private readonly listedDevices = computed(() => {
     const usbRow = this.usbDeviceItem.value;
-    return this.allDevices.filter((device) => {
-      const isListedAsUsb = device !== usbRow && usbRow?.sn && device.sn === usbRow.sn;
-      return !isListedAsUsb && isValidDevice(device, this.filter.value);
-    });
+    return this.allDevices.filter((device) => device === usbRow || !usbRow?.sn || device.sn !== usbRow.sn);
   });
+
+  private isFollowed(device: DeviceItem): boolean {
+    return [...this.followed].some(({ filter }) => isValidDeviceType(device, filter.value ?? {}));
+  }
 
   private createRow(device: DeviceItem): DeviceItem {
     return createRow(device, (key) => this.services.connections.getConnectedInfo(key));

@@ -66,6 +66,12 @@ export class CurrentDeviceHolder {
     return { ...this.dataByInstance };
   });
 
+  /** The next user has machines of his own. */
+  protected forgetData(): void {
+    for (const instanceId of Object.keys(this.dataByInstance)) delete this.dataByInstance[instanceId];
+    this.announceChange();
+  }
+
   updateCurrentData(data: DeviceData, instanceId = this.currentInstanceId.value): void {
     if (instanceId && data.instanceId && data.instanceId !== instanceId) {
       const facts = { targetInstanceId: instanceId, instanceId: data.instanceId };
@@ -73,6 +79,10 @@ export class CurrentDeviceHolder {
       return;
     }
     if (instanceId) this.dataByInstance[instanceId] = data;
+    this.announceChange();
+  }
+
+  private announceChange(): void {
     this.changes.value = (this.changes.value + 1) % CHANGE_COUNT;
   }
 }

@@ -228,8 +228,12 @@ export class DeviceManager extends CurrentDeviceHolder {
     this.clearDevice();
     this.services.connections.closeAll();
     for (const key of [...this.connectedExts.keys()]) this.delConnectedExt(key);
-    // A cancel of his that got no answer would end the next user's job.
-    for (const { job } of this.services.extensions.exts) job?.forget();
+    for (const { job, minimizedProcessManager } of this.services.extensions.exts) {
+      // A cancel of his that got no answer would end the next user's job.
+      job?.forget();
+      minimizedProcessManager?.restore();
+    }
+    this.forgetData();
   }
 
   private isCurrent(ext: Ext): boolean {

@@ -126,7 +126,9 @@ export class ExtSession {
       Object.assign(info, { ip, usbIp, ethIp });
     }
     if (!info.usbIp && address && address === usbAddress) info.usbIp = address;
-    const { id, isLocalOnline, deviceName } = device;
+    const { id, isLocalOnline } = device;
+    // The machine may have been renamed since the cloud heard of its name.
+    const deviceName = info.name || device.deviceName;
     return { ...info, deviceId: id, id, connectIdentity: address, isLocalOnline, deviceName };
   }
 

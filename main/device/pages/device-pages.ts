@@ -12,7 +12,10 @@ export const devicePages: RouteRecordRaw[] = [
     meta: { name: 'device-setting' },
     component: () => import('./setting/DeviceSetting.vue'),
     // Not every extension has settings to show.
-    beforeEnter: async () => (await import('./setting/device-detail')).currentDetail() !== undefined,
+    async beforeEnter({ query }) {
+      const { detailOf, machineOf } = await import('./setting/device-detail');
+      return detailOf(machineOf(query.deviceId)) !== undefined;
+    },
   },
   {
     path: '/select-device-page',

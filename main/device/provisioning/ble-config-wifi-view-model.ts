@@ -130,9 +130,11 @@ export class BleConfigWifiViewModel
     this.on(events.OpenAppPermissionSettingsPageEvent, () => phone().permission.openAppPermissionPage());
   }
 
+  /** Its state stays as it was: a page that is still there would take the reset for the end of the link. */
   override onDestroy(): void {
     super.onDestroy();
-    this.resetState(false);
+    if (this.uiState.isScanning) void this.finder.stopScan();
+    this.endRun();
   }
 
   private get dialect(): Dialect {
@@ -236,6 +238,11 @@ export class BleConfigWifiViewModel
   }
 
   private resetState(isNeedResetPermission: boolean): void {
+    this.endRun();
+    this.updateState({ ...initialRun(), ...(isNeedResetPermission && initialReadiness()) });
+  }
+
+  private endRun(): void {
     this.currentConfigWifiStep = ConfigWifiStep.DEFAULT;
     this.bleProtocolVer = 0;
     this.startBleConfigWifiTimer.stop();
@@ -244,6 +251,5 @@ export class BleConfigWifiViewModel
     this.current.reset();
     this.binder.reset();
     this.bleTokenInit.reset();
-    this.updateState({ ...initialRun(), ...(isNeedResetPermission && initialReadiness()) });
   }
 }

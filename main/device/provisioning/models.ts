@@ -1,4 +1,4 @@
-import { deviceAssetsByModel } from '../assets/device-assets';
+import { coverOf } from '../assets/device-assets';
 import { machineModels } from '../models';
 
 /** A model that the app can set up over Bluetooth. */
@@ -16,11 +16,11 @@ const findRow = (type?: string) => rows.find((row) => row.type === type);
 
 /** In the order of the picker, with pictures of the current theme. */
 export function getConfigWifiModels(): ConfigWifiModel[] {
-  return rows.map(({ place, type, name, coverOf = type }) => ({
+  return rows.map(({ place, type, name }) => ({
     id: place,
     type,
     name,
-    cover: deviceAssetsByModel.value[coverOf]?.cover ?? '',
+    cover: coverOf(type),
   }));
 }
 

@@ -1,3 +1,4 @@
+import { startLimit } from '@/common/timing';
 import { createLogger } from '@/main/bridge/logger';
 import type { Transport } from './connector-context';
 import type { CloseRecord } from './disconnect';
@@ -30,7 +31,7 @@ export class WebSocketTransport implements Transport {
       let isSettled = false;
       const settle = (line: string, failure?: string) => {
         isSettled = true;
-        clearTimeout(timer);
+        stopLimit();
         if (!failure) {
           logger.log(line);
           return resolve();
@@ -39,7 +40,7 @@ export class WebSocketTransport implements Transport {
         if (failure !== 'close') socket.close();
         reject(new Error(failure));
       };
-      const timer = setTimeout(() => settle('连接超时', 'timeout'), CONNECT_TIMEOUT);
+      const stopLimit = startLimit(CONNECT_TIMEOUT, () => settle('连接超时', 'timeout'));
       socket.onopen = () => settle('websocket 连接成功');
       socket.onerror = () => {
         if (isSettled) logger.error('websocket 错误');

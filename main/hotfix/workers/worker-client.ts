@@ -1,5 +1,5 @@
 import { AsyncQueue } from '@/common/queue';
-import { createRestartableTimeout, TimeoutError } from '@/common/timing';
+import { createRestartableTimeout, startLimit, TimeoutError } from '@/common/timing';
 import type { PortReply, PortReplyRequest } from './port-reply-rpc';
 import type { ReqIdMessage, ReqIdRequest } from './req-id-rpc';
 
@@ -55,7 +55,7 @@ abstract class WorkerClient {
       this.worker ??= this.create();
       const { worker } = this;
       let takeDown = () => {};
-      let timer: ReturnType<typeof setTimeout> | undefined;
+      let stopLimit = () => {};
       const onError = ({ message }: ErrorEvent) =>
         this.fail?.(new Error(message || 'The worker did not start'));
       worker.addEventListener('error', onError as EventListener);
@@ -65,11 +65,11 @@ abstract class WorkerClient {
             this.end();
             reject(error);
           };
-          timer = setTimeout(() => this.fail?.(new TimeoutError('The worker took too long')), timeoutMs);
+          stopLimit = startLimit(timeoutMs, () => this.fail?.(new TimeoutError('The worker took too long')));
           takeDown = start(worker, { resolve, reject });
         });
       } finally {
-        clearTimeout(timer);
+        stopLimit();
         this.fail = undefined;
         worker.removeEventListener('error', onError as EventListener);
         takeDown();

@@ -124,9 +124,12 @@ test('writes Base64 as bytes and warns of options that it does not know', async 
 });
 
 test('fails a write that the phone did not make, and sends a blob once more as an image', async () => {
-  serveWrites(() => ({ result: false }));
   const { files, requests } = connect();
-  for (const write of ['write', 'writeData', 'saveData', 'writeDataToNative'] as const) {
+  const writes = ['write', 'writeData', 'saveData', 'writeDataToNative'] as const;
+  vi.stubGlobal('fetch', async () => Response.json({ message: 'no space left' }, { status: 507 }));
+  for (const write of writes) await expect(files[write]('/data/app/a', 'text')).rejects.toThrow('no space');
+  serveWrites(() => ({ result: false }));
+  for (const write of writes) {
     await expect(files[write]('/data/app/a', 'text')).rejects.toThrow('save file fail');
   }
   await files.writeData('/data/app/a.png', new Blob(['hi'], { type: 'image/png' }));

@@ -35,6 +35,9 @@ export async function postToLocalServer(
     headers: { ...HEADERS, 'Content-Type': 'application/octet-stream' },
     body,
   });
+  // What the answer's body says of it has no fixed form.
+  if (response.status >= 400)
+    throw new Error(`write file error. ${response.status}: ${await response.text()}`);
   return response.json();
 }
 

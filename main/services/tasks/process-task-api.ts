@@ -23,7 +23,7 @@ export class ProcessTaskApi {
     return this.ask('getByOrderId', [], async (store) =>
       store.getByOrderId
         ? store.getByOrderId(orderId)
-        : (await this.getAll()).filter((task) => task.orderId === orderId),
+        : (await this.getAll()).filter((task) => String(task.orderId) === String(orderId)),
     );
   }
 

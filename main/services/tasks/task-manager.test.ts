@@ -21,7 +21,8 @@ function manage(...tasks: TaskRecord[]) {
   const store = {
     getAll: async () => [...stored.values()],
     getById: async (id: string) => structuredClone(stored.get(id)),
-    getByOrderId: async (orderId: unknown) => [...stored.values()].filter((it) => it.orderId === orderId),
+    getByOrderId: async (orderId: unknown) =>
+      [...stored.values()].filter((it) => String(it.orderId) === String(orderId)),
     save: async (task: TaskRecord) => stored.set(task.id, structuredClone(task)),
     delete: async (id: string) => stored.delete(id),
   };
@@ -90,6 +91,13 @@ test('keeps one task for each side of an order, the one just started first', asy
   expect([...stored.keys()]).toEqual(['b', 'c', 'd']);
   expect((await manager.readTaskList()).map(({ id }) => id)).toEqual(['c', 'b', 'd']);
   expect(stored.get('d')?.manualSet).toBe(true);
+});
+
+test.each([5, '5'])('the tasks of order %o leave the list with it', async (orderId) => {
+  const { manager } = manage({ id: 'a', orderId: '5' }, { id: 'b', orderId: 6 });
+  await manager.readTaskList();
+  await manager.deleteByOrderId(orderId);
+  expect((await manager.readTaskList()).map(({ id }) => id)).toEqual(['b']);
 });
 
 test('answers as if nothing were stored while the store fails', async () => {

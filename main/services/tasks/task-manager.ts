@@ -91,7 +91,7 @@ export class TaskManager implements ExtTaskManager {
 
   async deleteByOrderId(orderId: string | number): Promise<boolean> {
     const isDeleted = await this.api.deleteByOrderId(orderId);
-    if (isDeleted) this.taskList = this.taskList?.filter((task) => task.orderId !== orderId);
+    if (isDeleted) this.taskList = this.taskList?.filter((task) => String(task.orderId) !== String(orderId));
     return isDeleted;
   }
 

@@ -16,12 +16,15 @@ export function getOrderFolder(shopId: string | number, orderId: string | number
   return `threnwick-order/shop_${shopId}/order_${orderId}`;
 }
 
+/** The address under which the page can load a file of the phone, by its whole path. */
+export function toFileUrl(path: string): string {
+  return QoApi.fileHelper.isAndroid ? path : readFileUrl(path, phoneHost);
+}
+
 /** The address under which the page can load a file of the app data folder. */
 export function toLocalFileUrl(path: string): string {
   const parts = [QoApi.fileHelper.homePath, path].map((part) => (part ?? '').replace(/^\/+|\/+$/g, ''));
-  const joined = parts.filter(Boolean).join('/');
-  if (QoApi.fileHelper.isAndroid) return joined;
-  return readFileUrl(joined, phoneHost);
+  return toFileUrl(parts.filter(Boolean).join('/'));
 }
 
 /** The local copy of a store's file that was downloaded from `url`. */

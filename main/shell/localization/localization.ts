@@ -12,6 +12,7 @@ import { QoApi } from '@/main/services/facade';
 import { kitLocalePacks } from './kit-locales';
 import { DEFAULT_LANGUAGE, mapToFullLanguageCode, resolveLanguage } from './language-codes';
 import { loadLanguagePack, loadSupportedLanguages, type SupportedLanguage } from './language-packs';
+import { toReadableMessage } from './message-syntax';
 import { PackUpdater, type PackVersion } from './pack-updater';
 
 const logger = createLogger('[i18n]');
@@ -33,7 +34,10 @@ function createInstance(locale: string, messages: Packs) {
     fallbackLocale: DEFAULT_LANGUAGE,
     missingWarn: false,
     fallbackWarn: false,
-    messageResolver: (tree, key) => resolveMessage(tree, key) as never,
+    messageResolver(tree, key) {
+      const found = resolveMessage(tree, key);
+      return (typeof found === 'string' ? toReadableMessage(found) : found) as never;
+    },
     messages: messages as never,
   });
 }

@@ -110,7 +110,7 @@ export function transformProcessParamValues(key: string, newValue: unknown, oldV
   if (key !== POWER_RANGE) return newValue;
   const old = [...((oldValue as number[] | undefined) ?? [])].sort((a, b) => a - b);
   const [low, high] = old as [number, number];
-  const [from, to] = newValue as [unknown, unknown];
+  const [from, to] = Array.isArray(newValue) ? newValue : [];
   if (typeof from === 'number' && typeof to === 'number') return newValue;
   if (typeof to === 'number' && to > low) return [low, to];
   if (typeof from === 'number' && from < high) return [from, high];

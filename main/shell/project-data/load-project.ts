@@ -1,4 +1,5 @@
-import { copyData } from '@/common/plain-data';
+import { copyData, ownValue } from '@/common/plain-data';
+import { isRecord } from '@/common/records';
 import { isValueOf } from '@/common/value-set';
 import { MaterialType } from '@/ext-framework/contract/planning';
 import type { DisplayProcessing, ProcessingTypeEntry } from '@/ext-framework/contract/project-data';
@@ -49,12 +50,13 @@ export function setProjectData(
   const copies: DisplayCopyRequest[] = [];
   const table = records.typeTable;
   const setIds = new Set(savedSets.map(({ id }) => id));
-  for (const [canvasId, { mode, data, displays: stored }] of copyData(projectData)) {
-    const values = data[mode] ?? {};
+  for (const [canvasId, canvasRecord] of copyData(projectData)) {
+    const { mode, data, displays: stored } = canvasRecord ?? {};
+    const values = ownValue(data ?? {}, mode) ?? {};
     normalizePathPlanning(values, model, mode);
     const live = new Map(canvases.find(({ id }) => id === canvasId)?.displays.map((item) => [item.id, item]));
     const displays: CanvasRecord['displays'] = {};
-    for (const [displayId, display] of stored) {
+    for (const [displayId, display] of readDisplays(stored)) {
       const liveDisplay = live.get(displayId);
       if (!liveDisplay) continue;
       const types = records.ext.getProcessingTypes({ mode, imageType: imageTypeOf(liveDisplay.type) });
@@ -66,7 +68,11 @@ export function setProjectData(
       }
       displays[displayId] = display;
     }
-    loaded[canvasId] = { mode, data: overlay(records.ext.defaultDeviceValues[mode], values), displays };
+    loaded[canvasId] = {
+      mode,
+      data: overlay(ownValue(records.ext.defaultDeviceValues, mode), values),
+      displays,
+    };
     const canvas = records.canvasById(canvasId);
     if (!canvas) continue;
     const unknown = canvas.exportCanvasJSON().filter(({ id }) => !displays[id]);
@@ -77,6 +83,12 @@ export function setProjectData(
   records.data = loaded;
   for (const request of copies) setDisplays(records, request);
   logger.log('=> dataSource set ProjectData', records.data);
+}
+
+/** What is left of them, when the project was damaged. */
+function readDisplays(stored: unknown): [string, DisplayProcessing][] {
+  const entries = stored instanceof Map ? [...stored] : Object.entries(stored ?? {});
+  return entries.filter(([, display]) => isRecord(display));
 }
 
 /** The official plan is named ahead: its values come with the material library. */

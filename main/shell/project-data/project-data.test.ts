@@ -341,6 +341,24 @@ describe('a stored project', () => {
     expect(entry().parameter.customize).toMatchObject({ power: 10, speed: 50 });
   });
 
+  it.each<[string, object | null]>([
+    ['a canvas', null],
+    ['its values', { mode: 'LASER_PLANE', displays: new Map() }],
+    ['a display', { mode: 'LASER_PLANE', data: {}, displays: new Map([['line', null]]) }],
+    ['the form of its displays', { mode: 'LASER_PLANE', data: {}, displays: { line: {} } }],
+    ['its mode', { mode: '__proto__', data: {}, displays: new Map() }],
+  ])('opens without %s, and changes nothing beyond itself', (_, canvas) => {
+    const canvasManager = fakeCanvas([line]);
+    start(fakeExt(), { canvas: canvasManager, canvasList: new Map([['c1', canvasManager]]) });
+    source.setProjectData(new Map([['c1', canvas]]) as never, [{ id: 'c1', displays: [line] }], [], 'LR320');
+    expect(Object.keys(source.data.c1!.displays)).toEqual(['line']);
+    expect(['pathPlanning', 'fillPlanning'].filter((name) => name in {})).toEqual([]);
+  });
+
+  it('takes no power range from nothing', () => {
+    source.setProcessDataValues('powerMinMaxRange', null);
+  });
+
   it.each(['__proto__', 'constructor'])(
     'changes nothing beyond itself with the type %s',
     (processingType) => {

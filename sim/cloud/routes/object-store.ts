@@ -2,8 +2,24 @@ import { createHash, randomUUID } from 'node:crypto';
 import { concatBytes } from '@/common/bytes';
 import { type CloudCall, type CloudRoutes, RawReply } from '../route';
 
-function refuse(status: number, code: string): RawReply {
-  return new RawReply('application/xml', `<Error><Code>${code}</Code></Error>`, status);
+const MOST_SKEW = 15 * 60_000;
+
+function refuse(status: number, code: string, details = ''): RawReply {
+  return new RawReply('application/xml', `<Error><Code>${code}</Code>${details}</Error>`, status);
+}
+
+/** A request that was signed at another time than the store's own is refused. */
+function inTime(answer: (call: CloudCall) => RawReply): (call: CloudCall) => RawReply {
+  return (call) => {
+    const signed = call.headers['x-amz-date'] ?? call.headers['x-oss-date'];
+    const [, year, month, day, hour, minute, second] =
+      /^(\d{4})(\d\d)(\d\d)T(\d\d)(\d\d)(\d\d)Z$/.exec(String(signed)) ?? [];
+    const now = Date.now() + call.cloud.storeClockAhead;
+    const sent = Date.parse(`${year}-${month}-${day}T${hour}:${minute}:${second}Z`);
+    if (Math.abs(now - sent) <= MOST_SKEW || !signed) return answer(call);
+    const details = `<ServerTime>${new Date(now).toISOString()}</ServerTime>`;
+    return refuse(403, 'RequestTimeTooSkewed', details);
+  };
 }
 
 function readObject({ cloud, path }: CloudCall): RawReply {
@@ -42,15 +58,15 @@ function joinParts(call: CloudCall, upload: string, tag: string): RawReply {
 /** The object store, in the protocols of the three kinds that the upload service may name. */
 export const objectStoreRoutes: CloudRoutes = {
   'GET objects/*': readObject,
-  'HEAD objects/*': readObject,
-  'POST objects/*': (call) => {
+  'HEAD objects/*': inTime(readObject),
+  'POST objects/*': inTime((call) => {
     const upload = call.query.get('uploadId');
     if (upload) return joinParts(call, upload, 'PartNumber');
     const uploadId = randomUUID();
     call.cloud.objectParts.set(uploadId, new Map());
     return new RawReply('application/xml', `<UploadId>${uploadId}</UploadId>`);
-  },
-  'PUT objects/*': (call) => {
+  }),
+  'PUT objects/*': inTime((call) => {
     const { cloud, path, query, content } = call;
     const upload = query.get('uploadId');
     if (upload) return storePart(call, upload, query.get('partNumber') ?? '');
@@ -59,7 +75,7 @@ export const objectStoreRoutes: CloudRoutes = {
     if (blocks !== 'block') return store(call, content);
     if (!cloud.objectParts.has(path)) cloud.objectParts.set(path, new Map());
     return storePart(call, path, query.get('blockid') ?? '');
-  },
+  }),
   'DELETE objects/*': ({ cloud, query }) => {
     const isKnown = cloud.objectParts.delete(query.get('uploadId') ?? '');
     return isKnown ? new RawReply('text/plain', '') : refuse(404, 'NoSuchUpload');

@@ -33,6 +33,15 @@ async function send(ext: FilmPrinterExt): Promise<string> {
   return (await ext.processManager.startRipProcessForKws())!.taskId;
 }
 
+test('a calibration that an app has left is ended by its next start', async () => {
+  const before = await startApp(MODEL);
+  await before.startAutoCalibration();
+  vi.spyOn(before.calibration, 'handleCalibrationSocketInfo').mockResolvedValue(undefined);
+  expect(machine.ways.status!()).toMatchObject({ curMode: { mode: 'P_CALIBRATIPON' } });
+  await startApp(MODEL);
+  await vi.waitFor(() => expect(machine.ways.status!()).toMatchObject({ curMode: { mode: 'P_IDLE' } }));
+});
+
 test('a command without a task fails while nobody can tell which is meant', async () => {
   hideQueue();
   const { processManager } = await startApp(MODEL);

@@ -6,6 +6,7 @@ import { APP_FOLDER, PhoneFiles } from '@/sim/phone/files';
 import type { NativeMethod, Notice, PhoneContext } from '@/sim/phone/service';
 import { kwsProcessingService } from '@/sim/phone/services/kws-processing';
 import { printKit } from '@/sim/phone/services/xwasm-prints';
+import { garmentDesign } from '../print-designs';
 
 type Call = (...params: unknown[]) => Promise<unknown>;
 
@@ -92,18 +93,8 @@ export async function openDesign(
   phone: Pick<TestPhone, 'files'>,
   settings: object,
 ): Promise<{ path: string; id: string }> {
-  const id = 'shirt';
-  const mode = 'LASER_PLANE';
-  const star = 'M100 40L112 76L150 76L119 98L131 134L100 112L69 134L81 98L50 76L88 76Z';
-  const displays = [
-    { id: 'star', type: 'PATH', isFill: true, path: star, x: 50, y: 40, width: 100, height: 94 },
-    {
-      ...{ id: 'line', type: 'PATH', path: 'M50 150L150 150', x: 50, y: 150, width: 100, height: 0 },
-      stroke: { visible: true, color: 0xd02040 },
-    },
-  ];
-  const device = { data: { value: [[id, { mode, data: { [mode]: settings } }]] } };
+  const design = garmentDesign(settings);
   const path = `${APP_FOLDER}/vyxFile.vyx`;
-  await phone.files.write(path, JSON.stringify({ canvasId: id, canvas: [{ id, displays }], device }));
-  return { path, id };
+  await phone.files.write(path, JSON.stringify(design));
+  return { path, id: design.canvasId };
 }

@@ -24,6 +24,8 @@ test("the readings of a print calibration are added to the printer's own file, o
 
 test('the readings are applied beside a print of another phone, and the head stays with that', async () => {
   const { ext, next } = await connect(openDoors);
+  const { job } = machine.times;
+  machine.times.job = 600_000;
   turn({ otherPhonePrints: true });
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
   const move = vi.spyOn(ext.apis!, 'motionAbsoluteMove');
@@ -32,6 +34,7 @@ test('the readings are applied beside a print of another phone, and the head sta
   expect(await ended).toMatchObject({ success: true });
   expect(move).not.toHaveBeenCalled();
   await ext.cancelProcessing();
+  machine.times.job = job;
 });
 
 test('what another phone has written to the common calibration stays', async () => {

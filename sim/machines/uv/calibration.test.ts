@@ -103,6 +103,18 @@ test.each(
   expect(await ended).toMatchObject({ success: true });
 });
 
+test('a printer that is calibrated once more finds what it has found before', async () => {
+  const { ext, next } = await connect({ newFromBox: true, plate: 2 });
+  const found: unknown[] = [];
+  for (let time = 0; time < 2; time++) {
+    const ended = next('ext:initCali:result');
+    await ext.initCalibration.startCalibration();
+    expect(await ended).toEqual({ success: true });
+    found.push(machine.configs.motionCaliZPlaneDegree);
+  }
+  expect(found).toEqual(['M2919 S0.120', 'M2919 S0.120']);
+});
+
 test('after a lost link the axes come home again: the power may have been off', async () => {
   const { ext, join, pullCable, next } = await connect({ newFromBox: true, plate: 2 });
   const { initCalibration: service } = ext;

@@ -16,6 +16,7 @@ async function connectMeasuring() {
   return Object.assign(ext, { startPrintingCheck });
 }
 
+const notStopped = { code: 'COMMON_OPERATION_FAIL', message: 'device.pv220.motion_not_stopped' };
 const phase = () => machine.ways.phase?.();
 
 /** On this clock the printer is through with it within milliseconds. */
@@ -37,7 +38,7 @@ test('a cancel of the checks fails until the printer has stopped, and the measur
     const started = ext.processManager.startTask();
     await reached;
     turn({ refuses: true });
-    await expect(ext.processManager.cancel()).rejects.toMatchObject({ code: expect.anything() });
+    await expect(ext.processManager.cancel()).rejects.toMatchObject(notStopped);
     expect(await started).toMatchObject({ code: -1, msg: 'CANCEL' });
     turn({ refuses: false });
     await vi.waitFor(() => expect(phase()).toBe('idle'));
@@ -83,7 +84,7 @@ test('a scan whose stop is refused is not told as cancelled', async () => {
   const picture = ext.setBackgroundImg();
   await reached;
   turn({ refuses: true });
-  await expect(ext.cancelCisScan()).rejects.toMatchObject({ message: 'refused' });
+  await expect(ext.cancelCisScan()).rejects.toMatchObject(notStopped);
   expect(await picture).toMatchObject({ success: false });
   turn({ refuses: false });
   await vi.waitFor(() => expect(phase()).toBe('idle'));

@@ -9,6 +9,8 @@ const CALIBRATION_FILES = 3;
 const PICTURE = 'cis_photo_proc.jpeg';
 /** How far a turn of a levelling screw tilts the plate, in degrees. */
 const DEGREES_PER_STEP = 0.01;
+/** Of the plane in which the motors move, in degrees. They follow what they are told of it. */
+const PLANE_TILT = 0.12;
 
 /** By plate, what the sensor sees in one scan, in mm. */
 const strips: Readonly<Record<number, { width: number; height: number; count: number }>> = {
@@ -30,8 +32,10 @@ export interface SensorFacts {
   /** Of the sensor's lights, as the app has set them. */
   exposure: unknown;
   z: number;
-  /** Degrees. */
+  /** Of the plate, in degrees. */
   tilt: number;
+  /** What the motors don't know of their own. */
+  planeTilt: number;
   /** At which height the plate's sensor meets what lies there, in mm of the Z axis. */
   plateZ: number;
   /** Something was printed to be calibrated by. */
@@ -69,6 +73,7 @@ export class ImageSensor {
       exposure: configs.cisLinearExposureDpi300,
       z,
       tilt: this.switches.plateTilt / 100,
+      planeTilt: PLANE_TILT - Number(/S(-?[\d.]+)/.exec(String(configs.motionCaliZPlaneDegree))?.[1] ?? 0),
       plateZ: plateTopOf(this.switches),
       hasChart: this.hasChart(),
     };

@@ -95,7 +95,7 @@ test('it installs new firmware by itself, and only its own word counts', async (
   };
   const blob = new Blob([`${JSON.stringify({ version })}\n`]);
   vi.spyOn(ext.firmware, 'download').mockResolvedValue([{ ...file, blob }]);
-  ext.firmware.clock = { now: Date.now, sleep: () => new Promise((resolve) => setTimeout(resolve, 20)) };
+  ext.firmware.clock = { sleep: () => new Promise((resolve) => setTimeout(resolve, 20)) };
   Object.assign(machine.firmware.times, { burn: 200, restart: 200 });
 
   await ext.startFirmwareUpdate();

@@ -42,11 +42,11 @@ function judgeLights({ exposure }: SensorFacts) {
   return { hdrPass: isBright ? 1 : 0 };
 }
 
-function findTilt({ tilt }: SensorFacts, { lastResult }: Parameters) {
+function findTilt({ tilt, planeTilt }: SensorFacts, { lastResult }: Parameters) {
   return {
     levelingFinish: Math.abs(tilt) < LEVEL_ENOUGH ? FINISHED : 0,
     // The first look at the plate finds out how far it is off.
-    motionCaliZPlaneDegreeChange: lastResult ? 0 : tilt,
+    motionCaliZPlaneDegreeChange: lastResult ? 0 : planeTilt,
     lastResult: 1,
     screwId: 1,
     levelingStep: Math.round(tilt / DEGREES_PER_STEP),

@@ -3,6 +3,7 @@ import { clickOnKey, useOutsideClick } from '../../foundation/dom-events';
 import { newElementId } from '../../foundation/element-id';
 import { useEscapeKey } from '../../foundation/escape-key';
 import { isMultiLine } from '../../foundation/measure';
+import { closeWithPopup } from '../../layers/popup/popup-shown';
 import { useAnchor } from '../anchor';
 
 const PLACE = { placement: 'bottom-start', offset: [0, 10] } as const;
@@ -52,6 +53,7 @@ export function useDropdownMenu({ root, trigger, menu, onOpen, onClose }: Dropdo
 
   const toggle = () => (isOpen.value ? close() : void open());
 
+  closeWithPopup(close);
   useEscapeKey(() => isOpen.value, close);
   useOutsideClick([root], close);
 

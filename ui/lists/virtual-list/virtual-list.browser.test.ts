@@ -42,6 +42,16 @@ test('an item that is scrolled to stands at the top, whatever lies before it', a
   expect(Math.abs(topOf(500) - 150)).toBeLessThan(2);
 });
 
+test('a list that was hidden when it was built fills its view once it shows', async () => {
+  const display = ref('none');
+  const items = Array.from({ length: 100 }, (_, id) => ({ id }));
+  const list = () => h(VirtualList as never, { items, height: 300, itemHeight: 10 }, () => 'Row');
+  page = mountForTest({ render: () => h('div', { style: { display: display.value } }, [list()]) });
+  await nextTick();
+  display.value = 'block';
+  await vi.waitFor(() => expect(item(29)?.textContent).toBe('Row'));
+});
+
 test('more items leave the first one in view where it is', async () => {
   const { list, props } = mount();
   list.value.scrollToIndex(500, { smooth: false });

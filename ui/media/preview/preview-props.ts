@@ -7,7 +7,7 @@ import type { MediaFile } from '../media-file/media-file';
 export const previewProps = {
   ...popupSharedProps,
   teleport: { type: popupSharedProps.teleport, default: 'body' },
-  files: { type: Array as PropType<MediaFile[]>, default: () => [] },
+  files: { type: Array as PropType<MediaFile[] | null>, default: () => [] },
   startPosition: { type: Number, default: 0 },
   loop: Boolean,
   vertical: Boolean,

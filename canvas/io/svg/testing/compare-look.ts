@@ -1,6 +1,6 @@
 import { autoDetectRenderer, Container, type Renderer } from 'pixi.js';
 import { removeInvalidDisplays, reparentDisplay } from '../../../displays/display-tree';
-import { canvasReady } from '../../../index';
+import { canvasReady, KCanvas } from '../../../index';
 import { loadSvg } from '../load-svg';
 import { parseSvg } from '../outside-uses';
 import { leavesOf } from '../svg-scene';
@@ -47,6 +47,76 @@ export async function compareLook(text: string): Promise<Look> {
   design.destroy({ children: true });
   const shown = differenceOf(paper(size).canvas, theirs);
   return { difference: differenceOf(ours, theirs), ours, theirs, shown };
+}
+
+type Way = 'shown' | 'saved' | 'printed';
+
+let canvases: Promise<[KCanvas, KCanvas]> | undefined;
+
+async function openCanvas(): Promise<KCanvas> {
+  const canvas = new KCanvas({
+    appConfig: { view: document.createElement('canvas'), width: SIDE, height: SIDE, resolution: 1 },
+    viewportConfig: { worldWidth: 300, worldHeight: 300 },
+  });
+  await canvas.ready;
+  canvas.updateDisplayConfig({ viewType: 'print' });
+  return canvas;
+}
+
+const settled = (canvas: KCanvas) =>
+  Promise.all(canvas.getViewportDisplayObjects().map((display) => display.asyncRenderComputeTask()));
+
+/** In which part of its pixels a drawing differs from the browser's own: on a canvas, saved and loaded again, and in print. */
+export async function compareDesign(text: string): Promise<Record<Way, number>> {
+  await canvasReady;
+  canvases ??= Promise.all([openCanvas(), openCanvas()]);
+  const [canvas, loaded] = await canvases;
+  const source = parseSvg(text);
+  const original = source.cloneNode(true) as Element;
+  original.setAttribute('preserveAspectRatio', 'none');
+  const { result } = await loadSvg({ source });
+  if (!result) throw new Error('The drawing could not be read');
+  result.position.set(0, 0);
+  for (const { removeElements } of [canvas, loaded]) removeElements('all');
+  const { displayLayer } = canvas.viewport;
+  displayLayer.addChild(result);
+  const { validDisplays } = removeInvalidDisplays(leavesOf(result));
+  for (const display of validDisplays) {
+    reparentDisplay(display, displayLayer, { insertNear: false, clearEmpty: false });
+  }
+  result.destroy({ children: true });
+  canvas.addToDisplayLayer(validDisplays, { autoSelected: false });
+  await settled(canvas);
+  loaded.importCanvasProjectJSON(canvas.exportCanvasProjectJSON());
+  await settled(loaded);
+
+  const frame = viewOf(original);
+  const differences = { shown: 1, saved: 1, printed: 1 };
+  for (const [way, from, mode] of [
+    ['shown', canvas, 'pixi'],
+    ['saved', loaded, 'pixi'],
+    ['printed', canvas, 'svg-canvas'],
+  ] as const) {
+    const { scale } = sizeOf(frame[2]!, frame[3]!);
+    const shot = await from.getSpecifiedDisplaysShotById({
+      ...{ query: 'all', mode, scaleNum: scale, padding: 0, withStroke: true },
+    });
+    if (!shot) continue;
+    const { canvas: picture, x, y, scaleNum } = shot;
+    const view = [x, y, picture.width / scaleNum, picture.height / scaleNum];
+    const theirs = await browserPicture(original, view, picture);
+    // The browser cuts a drawing off at its frame.
+    const corner = { x: (frame[0]! - x) * scaleNum, y: (frame[1]! - y) * scaleNum };
+    const cut = (image: HTMLCanvasElement) => {
+      const { canvas: inFrame, context } = paper(image);
+      context.rect(corner.x, corner.y, frame[2]! * scaleNum, frame[3]! * scaleNum);
+      context.clip();
+      context.drawImage(image, 0, 0);
+      return inFrame;
+    };
+    differences[way] = differenceOf(cut(picture), cut(theirs));
+  }
+  return differences;
 }
 
 /** What the browser shows of the document. */

@@ -109,7 +109,7 @@ export function useRedBlueCalibration(
 
   /** What is given up is forgotten by the machine, too. */
   async function startAgain(forgetsHeight: boolean) {
-    await service.clearCalibration(forgetsHeight);
+    await service.startAgain(forgetsHeight);
     ext.message.info('t7k_cleared_please_recalibrate');
     isOverlapped.value = null;
     goTo(firstPage);

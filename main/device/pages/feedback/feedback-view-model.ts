@@ -48,6 +48,8 @@ interface FeedbackState {
   checkUsbIng: boolean;
   isUsbConnected: UsbState;
   isNewProtocolDevice: boolean;
+  /** It lies over the page until it is closed, and the page makes room for it. */
+  hasLastingToast: boolean;
   uploadFirmwareLogLoading: boolean;
   uploadFirmwareLogProgress: number;
   uploadFirmwareLogOssUrl: string;
@@ -75,13 +77,29 @@ const done = (): Done => ({ status: true });
 /** For development: machines without a cable give their log over the Wi-Fi. */
 const getsLogByWifi = () => localStorage.getItem('getExtLogByWifi') === 'wifi';
 
-function toast(icon: 'warning' | 'error' | 'success', message: string, uniqueId: string, duration = 3000) {
-  // A tap takes away the one that stays.
-  vyxApp.modal?.showToast({ icon, message, uniqueId, duration, onClick: closeToast });
+interface Toast {
+  icon: 'warning' | 'error' | 'success';
+  message: string;
+  uniqueId: string;
+  duration?: number;
+  onClose?: () => void;
 }
 
-const askForCable = (duration?: number) =>
-  toast('warning', 't7k_app.device_log_fetch_1', 'device_log_warning', duration);
+function toast({ duration = 3000, ...options }: Toast) {
+  // A tap takes away the one that stays.
+  vyxApp.modal?.showToast({ ...options, duration, onClick: closeToast });
+}
+
+const CABLE_MISSING: Toast = {
+  icon: 'warning',
+  message: 't7k_app.device_log_fetch_1',
+  uniqueId: 'device_log_warning',
+};
+const OTHER_MACHINE: Toast = {
+  icon: 'warning',
+  message: 't7k_app.usb_connected_device',
+  uniqueId: 'usb_connected_warning',
+};
 
 /** A report from its first photo until support has it. The popup's screens share it. */
 export class FeedbackViewModel extends BaseViewModel<FeedbackState, FeedbackEffects> {
@@ -92,6 +110,7 @@ export class FeedbackViewModel extends BaseViewModel<FeedbackState, FeedbackEffe
       checkUsbIng: false,
       isUsbConnected: UsbState.UNKNOWN,
       isNewProtocolDevice: false,
+      hasLastingToast: false,
       uploadFirmwareLogLoading: false,
       uploadFirmwareLogProgress: 0,
       uploadFirmwareLogOssUrl: '',
@@ -122,11 +141,11 @@ export class FeedbackViewModel extends BaseViewModel<FeedbackState, FeedbackEffe
       });
       logger.info('日志上报数据：', this.uiState.feedbackData);
       await feedbackManager.feedbackToSupport(this.uiState.feedbackData);
-      toast('success', 't7k_app.possible_please_wait', 'feedback_success');
+      toast({ icon: 'success', message: 't7k_app.possible_please_wait', uniqueId: 'feedback_success' });
       this.sendEffect({ feedbackStatus: done() });
     } catch (error) {
       logger.error('feedback-日志上报数据失败', failureRecord(error));
-      toast('error', 't7k_app.failed_please_reconnect', 'feedback_error');
+      toast({ icon: 'error', message: 't7k_app.failed_please_reconnect', uniqueId: 'feedback_error' });
     } finally {
       this.updateState({ feedbackLoading: false });
     }
@@ -135,7 +154,7 @@ export class FeedbackViewModel extends BaseViewModel<FeedbackState, FeedbackEffe
   /** Whether a machine hangs on the cable; its log is then stored. */
   private async addConnectedMachine(): Promise<boolean> {
     if (!(await onlineDeviceManager.checkUSBDevice())) {
-      askForCable();
+      toast(CABLE_MISSING);
       return false;
     }
     const info = await feedbackManager.getDeviceInfo();
@@ -159,28 +178,34 @@ export class FeedbackViewModel extends BaseViewModel<FeedbackState, FeedbackEffe
       if (!this.uiState.uploadFirmwareLogLoading) await this.fetchFirmwareLog(checkType);
     } else if (!this.uiState.isNewProtocolDevice) {
       this.abortFirmwareLog();
-      if (appManager.isShowFeedbackModel) askForCable(0);
+      this.tellUntilClosed(CABLE_MISSING);
     }
+  }
+
+  private tellUntilClosed(message: Toast): void {
+    if (!appManager.isShowFeedbackModel) return;
+    this.updateState({ hasLastingToast: true });
+    toast({ ...message, duration: 0, onClose: () => this.updateState({ hasLastingToast: false }) });
   }
 
   /** The log of the machine that the report is about, and of no other one. */
   private async fetchFirmwareLog(checkType: Exclude<FeedbackKind, 'feedback'>): Promise<void> {
     this.updateState({ uploadFirmwareLogLoading: true });
+    this.sendEffect({ uploadFirmwareLogStart: done() });
     try {
       this.updateState({ isNewProtocolDevice: Boolean(await feedbackManager.isNewProtocolDevice()) });
       const { sn, address } = this.machineInQuestion(checkType);
       const info = await feedbackManager.getDeviceInfo(address);
       this.mergeMachine(info);
       if (info?.sn !== sn) {
-        if (appManager.isShowFeedbackModel) {
-          toast('warning', 't7k_app.usb_connected_device', 'usb_connected_warning', 0);
-        }
+        this.tellUntilClosed(OTHER_MACHINE);
         this.sendEffect({ uploadFirmwareLogFail: done() });
         return;
       }
       await this.uploadFirmwareLog(address, this.codeOf(info));
     } catch (error) {
       logger.error('the log of the machine could not be fetched', failureRecord(error));
+      this.sendEffect({ uploadFirmwareLogFail: done() });
     } finally {
       this.updateState({ uploadFirmwareLogLoading: false, isNewProtocolDevice: false });
     }
@@ -203,7 +228,11 @@ export class FeedbackViewModel extends BaseViewModel<FeedbackState, FeedbackEffe
       this.updateState({ uploadFirmwareLogOssUrl: url });
       this.setData({ firmwareLogUrl: url });
     };
-    await feedbackManager.uploadFirmwareLogToOss(
+    const fail = () => {
+      setAddress('');
+      this.sendEffect({ uploadFirmwareLogFail: done() });
+    };
+    const stored = await feedbackManager.uploadFirmwareLogToOss(
       address,
       code,
       (url) => {
@@ -211,15 +240,14 @@ export class FeedbackViewModel extends BaseViewModel<FeedbackState, FeedbackEffe
         this.sendEffect({ uploadFirmwareLogSuccess: done() });
       },
       (percent) => this.updateState({ uploadFirmwareLogProgress: percent }),
-      () => {
-        setAddress('');
-        this.sendEffect({ uploadFirmwareLogFail: done() });
-      },
+      fail,
       (abort) => {
         this.uiState.abortMap.set(FIRMWARE_LOG, abort);
         this.sendEffect({ uploadFirmwareLogStart: done() });
       },
     );
+    // The machine has given none.
+    if (!stored) fail();
   }
 
   abortFirmwareLog(): void {

@@ -71,7 +71,8 @@ const SLOWEST_MEAN = 1000;
 const RESULT_PAUSE = 300;
 
 async function isOnSameWifi(device: DiagnosedDevice, phone: DiagnosisPhone): Promise<boolean> {
-  if (device.usbIp || !device.isBind || !(await phone.mayReadWifiName())) return true;
+  // A network that isn't known is no other one.
+  if (device.usbIp || !device.isBind || !device.wifi || !(await phone.mayReadWifiName())) return true;
   return device.wifi === (await phone.getWifiName());
 }
 

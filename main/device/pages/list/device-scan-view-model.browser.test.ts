@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { nextTick, shallowReactive } from 'vue';
 import { deviceManager, onlineDeviceManager } from '../../app';
 import type { DeviceItem } from '../../list/device-item';
+import { ShownList } from '../../list/shown-list';
 import {
   ConnectOnlineDeviceEvent,
   DeviceScanViewModel,
@@ -16,7 +17,8 @@ let model: DeviceScanViewModel;
 beforeEach(() => {
   vi.spyOn(deviceManager, 'connectExt').mockImplementation(connectExt);
   device = shallowReactive({ id: '1', ip: '10.0.0.1' } as DeviceItem);
-  vi.spyOn(onlineDeviceManager, 'deviceList', 'get').mockReturnValue([device]);
+  const list = new ShownList(() => [device], {});
+  vi.spyOn(onlineDeviceManager, 'createList').mockReturnValue(list);
   vi.spyOn(onlineDeviceManager, 'findDevice').mockImplementation((id) => (id === '1' ? device : undefined));
   vi.spyOn(onlineDeviceManager, 'stopScanDevice').mockImplementation(() => {});
   model = new DeviceScanViewModel();

@@ -5,6 +5,7 @@ import { PlatformUtil } from '@/main/shell/app/platform-util';
 import { BaseViewModel } from '@/main/shell/pages/view-model';
 import { deviceManager, onlineDeviceManager } from '../../app';
 import type { DeviceItem } from '../../list/device-item';
+import type { ShownList } from '../../list/shown-list';
 
 const CONNECT_TIMEOUT = 20_000;
 /** As deep as the fields of the rows, and no deeper. */
@@ -52,6 +53,7 @@ export interface DeviceScanEffects {
 export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceScanEffects> {
   readonly DETECTION_FAIL_COUNT = 3;
   private readonly connectFailCount = new Map<string, number>();
+  declare private list: ShownList;
 
   protected createState(): DeviceScanState {
     return {
@@ -69,19 +71,22 @@ export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceSc
   }
 
   protected override initWatch(): void {
-    watch(
-      () => onlineDeviceManager.deviceList,
-      (devices) => this.updateState({ onlineDeviceList: [...devices] }),
-      { immediate: true, deep: ROW_FIELDS },
-    );
+    this.list = onlineDeviceManager.createList();
+    watch(this.list.devices, (devices) => this.updateState({ onlineDeviceList: [...devices] }), {
+      immediate: true,
+      deep: ROW_FIELDS,
+    });
   }
 
   override onDestroy(): void {
     super.onDestroy();
-    onlineDeviceManager.stopScanDevice();
+    onlineDeviceManager.stopScanDevice({}, this.list);
   }
 
   private async scanDevice({ extId, isShowOnline }: ScanOnlineDevicesEvent): Promise<void> {
+    const filter = { filterOnline: isShowOnline, filterExtIds: extId };
+    // Machines that are known already show at once.
+    this.list.filter.value = filter;
     if (!(await PlatformUtil.requestNetPermission())) {
       this.sendEffect({ showGrantNetPermissionDialog: {} });
       logger.log('[扫描] iOS 无网络权限');
@@ -91,7 +96,7 @@ export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceSc
     if (!this._effectScope.active) return;
     this.updateState({ isDeviceLoading: true, deviceLoadError: false });
     try {
-      await onlineDeviceManager.scanDevice({ filterOnline: isShowOnline, filterExtIds: extId });
+      await onlineDeviceManager.scanDevice(filter, this.list);
     } catch (error) {
       logger.error('[扫描] 扫描设备失败', error);
       this.updateState({ deviceLoadError: true });

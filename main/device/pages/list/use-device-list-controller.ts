@@ -3,6 +3,7 @@ import { computed, onMounted, onUnmounted, ref } from 'vue';
 import { QoApi } from '@/main/services/facade';
 import { localization } from '@/main/shell/localization/localization';
 import { observeEffect, useViewModel } from '@/main/shell/pages/view-model';
+import { userManager } from '@/main/shell/session/user-manager';
 import { deviceManager, onlineDeviceManager } from '../../app';
 import { machineModels } from '../../models';
 import { showConnectionTroubleshooting } from '../help/help-popups';
@@ -60,7 +61,10 @@ export function useDeviceListController({
     isLoading.value = true;
     // Without the phone's permission nothing is scanned, and a dialog says why.
     await (viewModel.sendEvent(new ScanOnlineDevicesEvent(deviceCodes)) as Promise<void>).catch(() => {});
-    const isUnknown = !deviceList.value.length && !(await onlineDeviceManager.getUserBindDevices());
+    const isUnknown =
+      !deviceList.value.length &&
+      !(await onlineDeviceManager.getUserBindDevices()) &&
+      userManager.token !== '';
     if (load !== loads) return;
     isAccountUnknown.value = isUnknown;
     isLoading.value = false;

@@ -29,10 +29,21 @@ export function showDeviceSelector(options: DeviceSelectorOptions = {}): void {
   else void openSelector(options).catch((error) => logger.error('the selector could not be loaded', error));
 }
 
+/** Ends the selector that is open for its caller: there is one place, which the next one takes. */
+let cancelFormer: (() => void) | undefined;
+
 async function openSelector(options: DeviceSelectorOptions): Promise<void> {
-  const { isShowInPopUp, extId, isSelectDevice, isSmartPaper, onSuccess, onClose, onCancel } = options;
+  const { isShowInPopUp, extId, isSelectDevice, isSmartPaper, onSuccess } = options;
   const deviceCodes = isSelectDevice ? extId : undefined;
   const { default: SelectDevice } = await import('./SelectDevice.vue');
+  const end = (tell?: () => void) => () => {
+    if (cancelFormer === onCancel) cancelFormer = undefined;
+    tell?.();
+  };
+  const onClose = end(options.onClose);
+  const onCancel = end(options.onCancel);
+  cancelFormer?.();
+  cancelFormer = onCancel;
   mountPopup(
     SelectDevice,
     { show: true, isShowInPopUp, deviceCodes, isSelectDevice, isSmartPaper, onSuccess, onClose, onCancel },

@@ -1,5 +1,5 @@
 import type { Logger } from '@/common/log';
-import { sleep } from '@/common/timing';
+import { sleep, startLimit } from '@/common/timing';
 import type { TokenOutcome } from './run-state';
 
 const REPLY_TIMEOUT = 6000;
@@ -22,7 +22,7 @@ export interface BleTokenCollaborators {
 interface PendingRequest {
   userId: string;
   deviceId: string;
-  timer: ReturnType<typeof setTimeout>;
+  stopLimit(): void;
 }
 
 /**
@@ -56,8 +56,8 @@ export class BleTokenInitializer {
       if (run !== this.runs) return;
       this.isStarting = false;
       if (!userId || !deviceId) return this.settle('skipped');
-      const timer = setTimeout(() => this.end('timeout'), timeoutMs);
-      this.pending = { userId, deviceId, timer };
+      const stopLimit = startLimit(timeoutMs, () => this.end('timeout'));
+      this.pending = { userId, deviceId, stopLimit };
       await sendTokenRequest();
     } catch (error) {
       if (run !== this.runs) return;
@@ -68,7 +68,7 @@ export class BleTokenInitializer {
 
   async handleResponse(responseCode: number, text: string): Promise<void> {
     const { pending } = this;
-    const { logger, saveToken, uploadCloudToken, getDeviceSn } = this.parts;
+    const { logger, getUserId, saveToken, uploadCloudToken, getDeviceSn } = this.parts;
     if (!pending) {
       logger.log('nobody waits for the token reply');
       return;
@@ -83,7 +83,10 @@ export class BleTokenInitializer {
       logger.error('the token was not saved', (error as Error).message);
       return this.settle('failed');
     }
-    void uploadCloudToken({ sn: getDeviceSn(deviceId), deviceId, permanentToken });
+    // The upload is made in the name of whoever is signed in now.
+    if (getUserId() === userId) {
+      void uploadCloudToken({ sn: getDeviceSn(deviceId), deviceId, permanentToken });
+    }
     this.settle('saved');
   }
 
@@ -91,7 +94,7 @@ export class BleTokenInitializer {
   reset(): void {
     this.runs++;
     this.isStarting = false;
-    clearTimeout(this.pending?.timer);
+    this.pending?.stopLimit();
     this.pending = undefined;
   }
 

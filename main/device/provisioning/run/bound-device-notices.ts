@@ -1,3 +1,4 @@
+import { startLimit } from '@/common/timing';
 import type { BoundDevice } from '../../cloud/account-messages';
 
 type Listener = (device: BoundDevice) => void;
@@ -26,13 +27,13 @@ export class BoundDeviceNotices {
   next(timeout: number): Promise<BoundDevice | undefined> {
     return new Promise((resolve) => {
       const listener: Listener = (device) => {
-        clearTimeout(timer);
+        stopLimit();
         resolve(device);
       };
-      const timer = setTimeout(() => {
+      const stopLimit = startLimit(timeout, () => {
         this.listeners.delete(listener);
         resolve(undefined);
-      }, timeout);
+      });
       this.listeners.add(listener);
     });
   }

@@ -1,3 +1,4 @@
+import { startLimit } from '@/common/timing';
 import { createLogger } from '@/main/bridge/logger';
 import { type BleKeys, nameKeys, newWorkingKeys } from '../frames/ble-keys';
 import {
@@ -100,13 +101,13 @@ export class CurrentDialect implements Dialect {
     if (this.onPairingEnd) return;
     const send = () => void this.send(BleCommand.END_PAIRING);
     const resend = setTimeout(send, BLE_DISCONNECT_ACK_RESEND_MS);
-    const limit = setTimeout(() => this.releasePairingEnd(), BLE_DISCONNECT_ACK_TIMEOUT_MS);
+    const stopLimit = startLimit(BLE_DISCONNECT_ACK_TIMEOUT_MS, () => this.releasePairingEnd());
     await new Promise<void>((resolve) => {
       this.onPairingEnd = resolve;
       send();
     });
     clearTimeout(resend);
-    clearTimeout(limit);
+    stopLimit();
   }
 
   releasePairingEnd(): void {

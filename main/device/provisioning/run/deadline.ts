@@ -1,14 +1,13 @@
+import { startLimit } from '@/common/timing';
+
 /** A limit to one wait at a time. */
 export class Deadline {
-  private timer: ReturnType<typeof setTimeout> | undefined;
+  /** Ends the limit that runs. */
+  stop: () => void = () => {};
 
   /** Takes the place of the limit before. */
   start(ms: number, onEnd: () => void): void {
     this.stop();
-    this.timer = setTimeout(onEnd, ms);
-  }
-
-  stop(): void {
-    clearTimeout(this.timer);
+    this.stop = startLimit(ms, onEnd);
   }
 }

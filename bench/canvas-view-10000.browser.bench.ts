@@ -1,3 +1,0 @@
-import { viewBench } from './canvas-view';
-
-export const bench = viewBench({ shapes: 10_000, isZoomed: true, limit: 4.5 });

@@ -1,0 +1,51 @@
+import type { CanvasHelper } from './canvas-helper';
+import type { UvElementContext } from './element-context';
+import { type Frame, reachesFrame } from './frame-cut';
+import type { Place } from './kit-pictures';
+
+const isWhole = (place: Partial<Place>): place is Place =>
+  [place.x, place.y, place.width, place.height].every(Number.isFinite);
+
+/** Where the elements of a design lie, and where on the plate they are printed. */
+export class DesignPlaces {
+  private readonly places = new Map<string, Promise<Place>>();
+  /** The left and the right edge of a mirrored design, added up. */
+  private edges?: number;
+
+  constructor(
+    private readonly canvas: Pick<CanvasHelper, 'getObjPlace'>,
+    private readonly frame: Frame,
+  ) {}
+
+  /** With all that is seen of it. Each is drawn for it once. */
+  readonly placeOf = (id: string): Promise<Place> => {
+    const place = this.places.get(id) ?? this.canvas.getObjPlace(id);
+    this.places.set(id, place);
+    return place;
+  };
+
+  /** The design is turned over about its own middle, and stays where it lies. */
+  async mirror(ids: readonly string[]): Promise<void> {
+    const places: Place[] = [];
+    for (const id of ids) places.push(await this.placeOf(id));
+    const left = Math.min(...places.map(({ x }) => x));
+    this.edges = left + Math.max(...places.map(({ x, width }) => x + width));
+  }
+
+  toPlate(place: Place): Place {
+    return this.edges === undefined ? place : { ...place, x: this.edges - place.x - place.width };
+  }
+
+  /** Those of which something lies within the frame. A look at their boxes mostly does. */
+  async withinFrame(contexts: readonly UvElementContext[]): Promise<UvElementContext[]> {
+    const isInside = (place: Place) => reachesFrame(this.toPlate(place), this.frame);
+    const inside: UvElementContext[] = [];
+    for (const context of contexts) {
+      const { key, canvasData } = context;
+      const { x, y, width, height } = canvasData;
+      const box = { x, y, width, height };
+      if ((isWhole(box) && isInside(box)) || isInside(await this.placeOf(key))) inside.push(context);
+    }
+    return inside;
+  }
+}

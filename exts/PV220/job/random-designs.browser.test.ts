@@ -1,0 +1,98 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { type FakeElement, openOnPrinter } from './fake-printer';
+import { newCanvas } from './print-images';
+
+afterEach(() => vi.unstubAllGlobals());
+
+const DESIGNS = 40;
+const FRAME = { frameWidth: 16, frameHeight: 12 };
+
+/** Settings by which prints differ, so that not all of them become one picture. */
+const kinds: Pick<FakeElement, 'processingType' | 'customize'>[] = [
+  { customize: { inkMode: 'WC' } },
+  { customize: { inkMode: 'WC', 'inkLayer-1': 2 } },
+  { customize: { inkMode: 'C' } },
+  { processingType: 'BITMAP_RELIEF_PRINT', customize: { inkMode: 'WC', printThickness: 0.2 } },
+];
+
+/** A number below the limit, the same ones for each seed. */
+function randomBy(seed: number) {
+  let last = seed;
+  return (limit: number) => {
+    last = (last * 16_807) % 2_147_483_647;
+    return last % limit;
+  };
+}
+
+/** Boxes of whole millimetres, each of its own colour, also at the edges of the frame and beyond. */
+function drawDesign(below: (limit: number) => number): FakeElement[] {
+  return Array.from({ length: 1 + below(8) }, (_, at) => ({
+    ...{ id: `element-${at}`, zOrder: at, fill: `rgb(${at * 25 + 10} 90 200)` },
+    ...{ x: below(22) - 4, y: below(18) - 4, width: 1 + below(7), height: 1 + below(7) },
+    ...kinds[below(kinds.length)],
+  }));
+}
+
+type Plate = Map<string, number>;
+
+/** By the middle of each square millimetre, what its red is. */
+function plateOf(redAt: (x: number, y: number) => number | undefined): Plate {
+  const plate: Plate = new Map();
+  for (let x = 0.5; x < FRAME.frameWidth; x++) {
+    for (let y = 0.5; y < FRAME.frameHeight; y++) {
+      const red = redAt(x, y);
+      if (red !== undefined) plate.set(`${x} ${y}`, red);
+    }
+  }
+  return plate;
+}
+
+function canvasOf(elements: readonly FakeElement[], isMirrored: boolean): Plate {
+  const left = Math.min(...elements.map(({ x }) => x));
+  const right = Math.max(...elements.map(({ x, width }) => x + width));
+  return plateOf((plateX, y) => {
+    const x = isMirrored ? left + right - plateX : plateX;
+    const top = elements.findLast(
+      (box) => x > box.x && x < box.x + box.width && y > box.y && y < box.y + box.height,
+    );
+    return top && elements.indexOf(top) * 25 + 10;
+  });
+}
+
+/** What the printer makes of its files, one picture on the other. */
+async function print(elements: FakeElement[], imagePrinting: boolean): Promise<Plate> {
+  const settings = { ...FRAME, imagePrinting };
+  const { ext, files, processing } = await openOnPrinter({ mode: 'UV_PRINT', settings, elements });
+  await processing.parseData({ isWalkBorder: false });
+  const prints = await Promise.all(
+    processing.uvElements.map(async ({ printPos, reliefPara }) => {
+      const picture = await createImageBitmap(
+        await files.read2Blob(`${ext.previewPath}/${reliefPara.imgName}`),
+      );
+      const { context } = newCanvas(picture.width, picture.height);
+      context.drawImage(picture, 0, 0);
+      return { ...printPos, pixels: context.getImageData(0, 0, picture.width, picture.height) };
+    }),
+  );
+  return plateOf((x, y) => {
+    const reds = prints.map(({ pixels, ...place }) => {
+      const column = Math.floor(((x - place.x) * pixels.width) / place.width);
+      const row = Math.floor(((y - place.y) * pixels.height) / place.height);
+      const isInside = column >= 0 && row >= 0 && column < pixels.width && row < pixels.height;
+      const at = (row * pixels.width + column) * 4;
+      return isInside && pixels.data[at + 3] ? pixels.data[at] : undefined;
+    });
+    return reds.findLast((red) => red !== undefined);
+  });
+}
+
+test('the print looks like the canvas', async () => {
+  for (let seed = 1; seed <= DESIGNS; seed++) {
+    const below = randomBy(seed * 7919);
+    const elements = drawDesign(below);
+    const isMirrored = below(2) === 1;
+    const expected = canvasOf(elements, isMirrored);
+    const printed = await print(elements, isMirrored).catch(({ code }) => code);
+    expect({ seed, printed }).toEqual({ seed, printed: expected.size ? expected : 'NO_PROCESSABLE_ELEMENT' });
+  }
+});

@@ -1,0 +1,20 @@
+import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
+import { borrowed } from '@/ext-framework/core/runs/borrowed';
+
+/** No calibration takes longer. */
+const LONGEST_MS = 3_600_000;
+
+/** While a printer is in its calibration, it refuses prints, cleanings and the next calibration. */
+export const calibrationMode = (ext: DeviceExtBase) =>
+  borrowed<boolean>({
+    name: 'calibration',
+    longestMs: LONGEST_MS,
+    former: () => false,
+    async current() {
+      const { curMode } = await ext.apis!.runningStatus!<{ curMode?: { mode?: string } }>();
+      return curMode && curMode.mode === 'P_CALIBRATIPON';
+    },
+    // The first order begins it.
+    write: async (isOn) =>
+      isOn || ext.apis!.completePrintCalib!({ data: { action: 'stop', result: 'failed' } }),
+  });

@@ -1,0 +1,97 @@
+import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
+import { type LaserStates, laserStates } from '../control/borrowed-states';
+import { isFlameAlarmWanted } from '../control/flame-alarm';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+import type { LaserOffsets } from './calibration-record';
+
+const NONE: LaserOffsets = { redX: 0, redY: 0, blueX: 0, blueY: 0 };
+
+/**
+ * What an alignment of the lights has borrowed from its machine. Native screens lead it call by call, so it lasts until
+ * they end it, the link is lost, or the user turns to another machine.
+ */
+export class AlignmentRun {
+  private run?: MachineRun;
+  private readonly states: LaserStates;
+  /** The marks that follow have to be made without offsets, and a lost link has brought those back. */
+  private isCutOff = false;
+  /** The user's own setting has been restored. */
+  private hasPausedAlarm = false;
+
+  constructor(
+    private readonly ext: SabloMaxDevice,
+    /** What the machine may be at for it. */
+    private readonly stop: () => Promise<unknown>,
+  ) {
+    this.states = laserStates(ext);
+  }
+
+  private get current(): MachineRun {
+    if (this.run && !this.run.signal.aborted) return this.run;
+    this.run = this.ext.runs.begin('alignment', { second: 'ends', stop: this.stop });
+    this.run.signal.addEventListener('abort', () => {
+      this.isCutOff = true;
+    });
+    return this.run;
+  }
+
+  /** The marks are to show where the lights hit by themselves. The machine counts as aligned again with new offsets. */
+  async clearOffsets(): Promise<void> {
+    const { current, states, ext } = this;
+    this.isCutOff = false;
+    if (ext.deviceInfo.secondOffsetFlag) await current.borrow(states.secondOffsetFlag, false);
+    await current.borrow(states.laserOffsets, NONE);
+  }
+
+  async clearHeightZero(): Promise<void> {
+    await this.current.borrow(this.states.globalOffsetZ, 0);
+  }
+
+  /** As long as they are not kept, they go with the run. */
+  async tryOffsets(offsets = NONE): Promise<void> {
+    await this.current.borrow(this.states.laserOffsets, offsets);
+  }
+
+  /** Of offsets that were only half stored none stays. */
+  async dropOffsets(): Promise<void> {
+    if (this.run && !this.run.signal.aborted) await this.tryOffsets();
+  }
+
+  async keepOffsets(): Promise<void> {
+    this.isCutOff = false;
+    this.current.keep(this.states.laserOffsets.name);
+    await this.current.giveBack(this.states.secondOffsetFlag.name);
+  }
+
+  async pauseFlameAlarm(): Promise<void> {
+    if (this.isCutOff) await this.clearOffsets();
+    this.hasPausedAlarm = true;
+    await this.current.borrow(this.states.flameAlarm, false);
+  }
+
+  /** Fails as long as the machine has not confirmed it. Nothing happens to an alarm that was never off. */
+  async resumeFlameAlarm(): Promise<void> {
+    await this.run?.giveBack(this.states.flameAlarm.name);
+  }
+
+  /** Everything that was not kept is as it was. */
+  async release(): Promise<void> {
+    const { run } = this;
+    this.run = undefined;
+    await run?.end();
+  }
+
+  /** The user is through with it, or has given it up. The alarm is on afterwards, unless he has switched it off. */
+  async end(): Promise<void> {
+    const { ext, hasPausedAlarm, states } = this;
+    this.isCutOff = false;
+    try {
+      await this.release();
+    } finally {
+      // One that was refused before is tried again.
+      if (hasPausedAlarm) await ext.runs.takeBack(states.flameAlarm.name);
+      else await states.flameAlarm.write(isFlameAlarmWanted(ext));
+    }
+    this.hasPausedAlarm = false;
+  }
+}

@@ -1,0 +1,14 @@
+import type { RunTraits } from '@/ext-framework/core/runs/machine-runs';
+import { laserStates } from '../control/borrowed-states';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { STEP } from './calibration-steps';
+import { whenOpenedOrLost } from './lid-and-link';
+
+/** The lid is opened between the steps of a calibration, to lay in the material; it ends only what moves or photographs. */
+export const laserRuns = (ext: SabloMaxDevice): RunTraits => ({
+  states: Object.values(laserStates(ext)),
+  watchDanger: (kind, onDanger) =>
+    kind === STEP
+      ? whenOpenedOrLost(ext, ({ code, msg }) => onDanger({ code, message: msg }))
+      : () => undefined,
+});

@@ -1,0 +1,114 @@
+import type { LaserInfo } from '@/ext-framework/contract/laser-info';
+import { writeSettings } from '@/ext-framework/core/base/write-settings';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { borrowed } from '@/ext-framework/core/runs/borrowed';
+import type { BedView } from '../camera/camera-lights';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { isFlameAlarmWanted } from './flame-alarm';
+import type { LaserOffsets } from './laser-device-control';
+
+/** No focus and no move of the head takes longer, in ms. */
+const FOCUS_MS = 120_000;
+/** A frame goes round until somebody stops it; who sees to his material is back sooner. */
+const FRAME_MS = 600_000;
+
+/** What the runs of a laser change for their own time. Names that are settings of the machine are those of its table. */
+export function laserStates(ext: SabloMaxDevice) {
+  const settings = async () => (await ext.apis!.getConfigs!<LaserInfo | undefined>()) ?? {};
+  const store = async (kv: LaserInfo) => {
+    const isTaken = await writeSettings(ext, kv, ext.utils.convertLightFromeConfig);
+    if (!isTaken) raiseCommonError(CommonError.OPERATION_FAIL);
+  };
+  const status = async (): Promise<LaserInfo> => {
+    const { getRunningStatus, deviceInfo } = ext.apis!;
+    return (await (getRunningStatus ?? deviceInfo)<LaserInfo | undefined>()) ?? {};
+  };
+  const offsets = async (): Promise<LaserOffsets> => {
+    const { laserOffsetUv, laserOffsetRed, laserOffsetBlue } = await settings();
+    const { x: blueX = 0, y: blueY = 0 } = laserOffsetBlue ?? {};
+    if (ext.config.laserType.includes('UV')) {
+      const { x: redX = 0, y: redY = 0 } = laserOffsetUv ?? {};
+      return { redX, redY, blueX, blueY };
+    }
+    // As it is read, the red one's first axis points the other way.
+    const { x = 0, y: redY = 0 } = laserOffsetRed ?? {};
+    return { redX: 0 - x, redY, blueX, blueY };
+  };
+
+  return {
+    /** The marks of a calibration would set it off. Nobody burns without it, unless the user wants that. */
+    flameAlarm: borrowed<boolean>({
+      name: 'flameAlarm',
+      isUrgent: true,
+      former: () => isFlameAlarmWanted(ext),
+      current: async () => (await settings()).flameAlarm,
+      async write(flameAlarm) {
+        try {
+          await store({ flameAlarm });
+        } catch (error) {
+          if (flameAlarm) ext.message.error('device.lr320.flame_alarm_still_off');
+          throw error;
+        }
+      },
+    }),
+    /** Where the lights hit. */
+    laserOffsets: borrowed<LaserOffsets>({
+      name: 'laserOffsets',
+      former: offsets,
+      current: offsets,
+      write: (value) => ext.control.setLaserOffset(value),
+    }),
+    /** Whether they have been aligned: whoever connects meanwhile is asked to do it. */
+    secondOffsetFlag: borrowed<boolean | undefined>({
+      name: 'secondOffsetFlag',
+      former: async () => (await settings()).secondOffsetFlag,
+      current: async () => (await settings()).secondOffsetFlag,
+      write: (secondOffsetFlag) => store({ secondOffsetFlag }),
+    }),
+    /** The zero of the height. */
+    globalOffsetZ: borrowed<number | undefined>({
+      name: 'globalOffsetZ',
+      former: async () => (await settings()).globalOffsetZ,
+      current: async () => (await settings()).globalOffsetZ,
+      write: (globalOffsetZ) => store({ globalOffsetZ }),
+    }),
+    /** While it focuses, a laser refuses everything else. */
+    focusMode: borrowed<string>({
+      name: 'focusMode',
+      longestMs: FOCUS_MS,
+      former: () => 'P_IDLE',
+      async current() {
+        const { currentStatus } = await status();
+        return currentStatus && (currentStatus === 'AUTOFOCUS' ? 'P_AUTOFOCUS' : 'P_IDLE');
+      },
+      write: (mode) => ext.control.changeMode(mode),
+    }),
+    /** The frame of a calibration; its program begins it. */
+    calibrationFrame: borrowed<boolean>({
+      name: 'calibrationFrame',
+      longestMs: FRAME_MS,
+      isNeeded: () => ext.isInGrave,
+      former: () => false,
+      async current() {
+        const { currentStatus } = await status();
+        return currentStatus ? currentStatus === 'FRAME_WORKING' : undefined;
+      },
+      write: async (isOn) => isOn || ext.stopWalkBorder(),
+    }),
+    /** Standing still it would burn at the power by which it measures. */
+    blueLaser: borrowed<number>({
+      name: 'blueLaser',
+      former: () => 0,
+      write: (power) => ext.control.setBlueLaserHeadPower(power),
+    }),
+    /** The machine does not tell its lights: they go back to what the user's settings say. */
+    bedView: borrowed<BedView>({
+      name: 'bedView',
+      isNeeded: () => ext.isInProcessing || ext.deviceInfo.currentStatus === 'AUTOFOCUS',
+      former: () => 'user',
+      write: (view) => ext.camera.showBed(view),
+    }),
+  };
+}
+
+export type LaserStates = ReturnType<typeof laserStates>;

@@ -1,0 +1,56 @@
+import { watch } from 'vue';
+import { failureText } from '@/common/failure-text';
+import type { LaserInfo } from '@/ext-framework/contract/laser-info';
+import { askForMachine } from '@/ext-framework/core/checks/machine-question';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+
+type Phone = Pick<SabloMaxDevice, 'storage' | 'deviceInfo'>;
+
+const keyOf = ({ deviceInfo }: Phone) => `flameAlarmOff:${deviceInfo.snCode ?? ''}`;
+
+/** The user of this phone has decided whether the machine watches for flames. */
+export function noteFlameAlarm(ext: Phone, isOn: boolean): void {
+  ext.storage.set(keyOf(ext), !isOn);
+}
+
+export const isFlameAlarmWanted = (ext: Phone): boolean => !ext.storage.get(keyOf(ext), false);
+
+/**
+ * A calibration may have left the alarm off on another phone that never came back. Whoever finds it so, and has not
+ * switched it off himself, is asked.
+ */
+export async function checkFlameAlarm(ext: SabloMaxDevice): Promise<void> {
+  if (!isFlameAlarmWanted(ext)) return;
+  try {
+    // What is shown of the machine may be older.
+    const configs = await ext.apis!.getConfigs!<LaserInfo | undefined>();
+    if (configs?.flameAlarm !== false || ext.runs.isUnderWay()) return;
+    // It can't be switched on during a job, and that may be the calibration itself.
+    if (ext.isInProcessing) afterJob(ext, () => void checkFlameAlarm(ext));
+    else offerFlameAlarm(ext);
+  } catch (error) {
+    ext.logError('flame alarm', failureText(error));
+  }
+}
+
+function afterJob(ext: SabloMaxDevice, then: () => void): void {
+  const stop = watch(
+    () => ext.deviceInfo.connected === false || !ext.isInProcessing,
+    (isOver) => {
+      if (!isOver) return;
+      stop();
+      if (ext.connected) then();
+    },
+  );
+}
+
+function offerFlameAlarm(ext: SabloMaxDevice): void {
+  askForMachine(ext, {
+    content: ext.formatMsg('device.lr320.flame_alarm_found_off', { name: ext.deviceInfo.name ?? '' }),
+    positiveText: 'device.lr320.flame_alarm_switch_on',
+    negativeText: 'device.lr320.flame_alarm_leave_off',
+    act: () => ext.openFlameAlarm(),
+    failure: 'device.lr320.flame_alarm_still_off',
+    onRefused: () => noteFlameAlarm(ext, false),
+  });
+}

@@ -1,0 +1,238 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { LR330Ext } from '@/exts/LR330/lr330-ext';
+import { LR360Ext } from '@/exts/LR360/lr360-ext';
+import { Lr390Ext } from '@/exts/LR390/lr390-ext';
+import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
+import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
+import { createFakeLaser, useFakePage } from '@/exts/laser/fake-laser';
+import { freeAddress } from '@/tests/harness/free-address';
+import { readSpot } from '../phone/kit/height-spot';
+import { decodePng } from '../phone/kit/png';
+import { startMachines } from '.';
+import { joinExtension } from './join-extension';
+import type { SimulatedMachine } from './simulated-machine';
+
+const folder = await mkdtemp(join(tmpdir(), 'laser-runs-'));
+const machines = await startMachines({
+  address: await freeAddress(),
+  dataFolder: folder,
+  times: { job: 60_000, frame: 60_000, done: 20 },
+});
+afterAll(async () => {
+  await machines.stop();
+  await rm(folder, { recursive: true });
+});
+useFakePage({ isNative: true });
+
+const machineOf = (id: string, protocol = 'new') =>
+  machines.list.find(
+    ({ model }) => model.deviceCode === id && model.protocol === protocol,
+  ) as SimulatedMachine;
+
+/** What a phone keeps when its app is started anew. */
+function createPhone() {
+  const stored = new Map<string, unknown>();
+  const storage = {
+    get: (name: string, fallback: unknown) => stored.get(name) ?? fallback,
+    set: (name: string, value: unknown) => void stored.set(name, structuredClone(value)),
+    remove: (name: string) => void stored.delete(name),
+  };
+  return { storage, dialog: { warning: vi.fn() }, kit: { isBroken: false } };
+}
+type Phone = ReturnType<typeof createPhone>;
+
+async function connect(machine: SimulatedMachine, Laser: typeof SabloMaxDevice, phone = createPhone()) {
+  let photo: Blob | undefined;
+  const measure = async () => {
+    const height = readSpot(await decodePng(Buffer.from(await photo!.arrayBuffer())));
+    return { code: Number(phone.kit.isBroken), data: { measure_z: height } };
+  };
+  const ok = async () => ({ code: 0 });
+  const ext = createFakeLaser(Laser, {
+    deviceContext: {
+      appDataPath: '/data',
+      fileHelper: {
+        exists: async () => false,
+        writeData: async (_: string, data: unknown) => {
+          if (data instanceof Blob) photo = data;
+        },
+        readGcode: async () => 'G0X1Y1\nG1X2Y2S10',
+        copyFileToNewFile: ok,
+        resizeAndSaveImage: ok,
+        removeSync: ok,
+        readBlob: async () => photo,
+      },
+      zqm: {
+        lr320CoincideMeasure: ok,
+        lr340AutoFocusSync: ok,
+        lr320Measure: measure,
+        lr340MeasureLOCALSync: measure,
+        lr360MeasureLOCALSync: measure,
+        smartCardRecognitionCorrectImageSync: ok,
+      },
+      uploadGcode: async ({ url, options }: { url: string; options: { content: string } }) =>
+        (await fetch(url, { method: 'POST', body: options.content })).json(),
+    },
+    appContext: {
+      dialog: phone.dialog,
+      updateBackImg() {},
+      utils: {
+        storage: () => phone.storage,
+        gtmDeviceException() {},
+        taskManager: { tempTask: {}, getTask: () => ({ id: '' }) },
+      },
+    },
+  });
+  const link = { part: () => {} };
+  const attach = async () => {
+    link.part = await joinExtension(ext as never, machine);
+    // Only browsers tell how far a download is.
+    ext.overrideApis({
+      captureGlobalImage: (send, _, request) => send!({ ...request, onDownloadProgress: undefined }),
+    });
+  };
+  await attach();
+  const lose = () => {
+    link.part();
+    ext.emit('disconnect');
+    ext.onDisconnect();
+  };
+  onTestFinished(async () => {
+    if (ext.connected) lose();
+    machine.setSwitches({ usb: false, refuses: false, lidOpen: false });
+    machine.job.stop();
+    await vi.waitFor(() => expect(machine.connections).toBe(0));
+  });
+  return { ext, machine, phone, attach, lose, Laser };
+}
+type Scene = Awaited<ReturnType<typeof connect>>;
+
+const ALIGNED = { laserOffsetRed: 'M531X0.4Y-0.3R', laserOffsetBlue: 'M531X-0.2Y0.5B' };
+
+/** Nothing is left of a run in it. */
+function assertAsFound({ configs, mode, job, ways }: SimulatedMachine): void {
+  const isUv = 'laserOffsetUv' in configs;
+  expect({ ...configs, mode, phase: job.phase, ...ways.shines!() }).toMatchObject({
+    ...(isUv ? { laserOffsetUv: 'M531X0.4Y-0.3P' } : ALIGNED),
+    ...{ flameAlarm: true, secondOffsetFlag: true, globalOffsetZ: 0.7 },
+    ...{ mode: 'P_IDLE', phase: 'idle', front: 138, back: 138, redPointer: true, exposure: 0 },
+  });
+  expect(ways.shines!().blueLaser).toBeLessThanOrEqual(10);
+}
+
+beforeEach(() => {
+  for (const { configs } of machines.list) {
+    const uv = 'laserOffsetUv' in configs && { laserOffsetUv: 'M531X0.4Y-0.3P' };
+    Object.assign(configs, ALIGNED, uv, { globalOffsetZ: 0.7, secondOffsetFlag: true, flameAlarm: true });
+  }
+});
+
+interface Run {
+  name: string;
+  machine: SimulatedMachine;
+  Laser: unknown;
+  /** Until the machine is at it; what it then waits for is the end of the run. */
+  begin(ext: SabloMaxDevice, machine: SimulatedMachine): Promise<unknown> | undefined;
+  isAtIt(machine: SimulatedMachine): boolean;
+  /** As the user ends it on the screen where he has begun it. */
+  leave(ext: SabloMaxDevice): unknown;
+  succeed?(ext: SabloMaxDevice, machine: SimulatedMachine): Promise<unknown>;
+}
+
+const isDark = ({ ways }: SimulatedMachine) => ways.shines!().redPointer === false;
+const focus = (machine: SimulatedMachine, Laser: unknown, name: string): Run => ({
+  name: `focusing a ${name}`,
+  machine,
+  Laser,
+  begin: (ext) => ext.autoFocus(),
+  isAtIt: ({ mode }) => mode === 'P_AUTOFOCUS',
+  leave: (ext) => ext.control.stopZ(),
+});
+
+const runs: Run[] = [
+  {
+    name: 'aligning the lights',
+    machine: machineOf('LR320'),
+    Laser: SabloMaxExt,
+    async begin(ext) {
+      await ext.redBlueCalibration.resetToReady();
+      await ext.redBlueCalibration.startEngraving();
+    },
+    isAtIt: ({ configs, job }) => job.phase === 'ready' && !configs.flameAlarm && !configs.secondOffsetFlag,
+    leave: (ext) => ext.redBlueCalibration.clearCalibration(),
+    async succeed(ext, machine) {
+      machine.pressButton();
+      machine.job.finish();
+      await vi.waitFor(() => expect(ext.redBlueCalibration.engraving.state.value).toBe('finished'));
+      await ext.redBlueCalibration.setLaserOffset({ redX: 0.4, redY: -0.3, blueX: -0.2, blueY: 0.5 });
+      await ext.redBlueCalibration.finishCalibration();
+    },
+  },
+  focus(machineOf('LR360'), LR360Ext, 'LR360'),
+  focus(machineOf('LR320', 'old'), SabloMaxExt, 'Sablo Max with old firmware'),
+  focus(machineOf('LR390', 'old'), Lr390Ext, 'LR390 with old firmware'),
+  {
+    name: 'measuring the zero of the height',
+    machine: machineOf('LR390-CLASS-1'),
+    Laser: Lr390Ext,
+    begin: (ext) =>
+      ext.camera.zCalibrationCore().finally(() => {
+        machineOf('LR390-CLASS-1').configs.globalOffsetZ = 0.7;
+      }),
+    isAtIt: isDark,
+    leave: () => undefined,
+  },
+  {
+    name: 'framing the marks of the focus',
+    machine: machineOf('LR330'),
+    Laser: LR330Ext,
+    begin: (ext) => void ext.focusCalibration.walkBorder().catch(() => undefined),
+    isAtIt: ({ job }) => job.current?.kind === 'frame' && job.phase === 'running',
+    leave: (ext) => ext.focusCalibration.abandon(),
+    succeed: (ext) => ext.focusCalibration.walkBorder(),
+  },
+];
+
+type End = (scene: Scene, run: Run) => unknown;
+
+const ends: Record<string, End> = {
+  'a success': ({ ext, machine }, { succeed }) => succeed?.(ext, machine),
+  async 'a failure'({ ext, phone, machine }, { leave }) {
+    phone.kit.isBroken = true;
+    machine.setSwitches({ refuses: true });
+    await Promise.resolve(leave(ext)).catch(() => undefined);
+    machine.setSwitches({ refuses: false });
+  },
+  'a cancel': ({ ext }, { leave }) => leave(ext),
+  async 'an opened lid'({ ext, machine }, { leave }) {
+    machine.setSwitches({ lidOpen: true });
+    await leave(ext);
+  },
+  async 'a lost link'({ lose, attach }) {
+    lose();
+    await attach();
+  },
+  async 'a new start of the app'({ lose, machine, Laser, phone }) {
+    lose();
+    await connect(machine, Laser, phone);
+  },
+  'the choice of another machine': ({ ext }) => ext.onInactivate(),
+};
+
+describe.each(runs)('$name', (run) => {
+  test.each(Object.entries(ends))('leaves the machine as it was after %s', async (_, end) => {
+    const { machine } = run;
+    const scene = await connect(machine, run.Laser as never);
+    await vi.waitFor(() => assertAsFound(machine));
+    const running = Promise.resolve(run.begin(scene.ext, machine)).catch((error) => error);
+    await vi.waitFor(() => expect(run.isAtIt(machine)).toBe(true), { timeout: 5000, interval: 5 });
+    await end(scene, run);
+    await running;
+    machine.setSwitches({ lidOpen: false });
+    await scene.ext.runs.settle();
+    await vi.waitFor(() => assertAsFound(machine), 3000);
+  });
+});

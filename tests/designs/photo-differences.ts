@@ -1,0 +1,74 @@
+import type { Page } from 'playwright';
+import type { KCanvas } from '@/canvas';
+import { encodePng } from '@/sim/phone/kit/png';
+import { recordOf } from './draw-design';
+import { levelAt, paintPhoto } from './photo';
+import { shift } from './plane';
+import { hasEdgeAt, probesOf } from './probes';
+import { diceOf, randomDrawing, type Shape } from './random-shapes';
+
+declare global {
+  /** The canvas of the editor's page. */
+  var KCMG: { canvas: KCanvas };
+}
+
+async function recordWithPicture(shape: Shape) {
+  const upright = { ...shape, move: shift(0, 0) };
+  const { pixels: data, ...size } = paintPhoto(upright, { x: 0, y: 0, ...shape }, 300 / shape.width);
+  const png = await encodePng({ ...size, channels: 4, data });
+  const scale = { x: shape.width / size.width, y: shape.height / size.height };
+  const origin = { originWidth: size.width, originHeight: size.height, scale };
+  return { ...recordOf(shape), ...origin, base64: `data:image/png;base64,${png.toString('base64')}` };
+}
+
+/** Where photos look otherwise on the page of the editor than they were drawn, for a person to read. */
+export async function photoDifferences(page: Page, seed: number): Promise<string[]> {
+  const { shapes, steps } = randomDrawing(diceOf(seed), { bed: 200, pens: [{ draws: 'photo' }] });
+  const records = await Promise.all(shapes.map(recordWithPicture));
+  const probes = Object.fromEntries(
+    shapes.map((shape) => [shape.id, [...probesOf([shape])].filter((point) => !hasEdgeAt(point, [shape]))]),
+  );
+  const seen = await page.evaluate(
+    async ({ records, steps, probes }) => {
+      const { canvas } = KCMG;
+      canvas.selectAll();
+      canvas.removeSelected();
+      canvas.addDisplayToContainerByJSON(records as never);
+      // The pictures are there then.
+      await canvas.getCanvasData();
+      for (const step of steps) {
+        canvas.selectSpecDisplays(step.ids);
+        if (step.kind === 'turn') canvas.transformer.rotateSelected(step.degrees);
+        else if (step.kind === 'mirror') canvas.flipSelected({ flipX: step.isX, flipY: step.isY });
+      }
+      const photos = await canvas.getCanvasData({ excludeOutSide: false });
+      const levels = photos.map(
+        ({ id, x, y, width, height, oWidth = 0, oHeight = 0, imgData, imageData }) => {
+          const pixels = imgData ?? imageData!.data;
+          const levelOf = ([left, top]: readonly [number, number]) => {
+            const column = Math.floor(((left - x) / width) * oWidth);
+            const row = Math.floor(((top - y) / height) * oHeight);
+            const isInside = column >= 0 && row >= 0 && column < oWidth && row < oHeight;
+            const start = (row * oWidth + column) * 4;
+            return isInside && pixels[start + 3] ? pixels[start] : undefined;
+          };
+          return [id, probes[id]!.map(levelOf)] as const;
+        },
+      );
+      return Object.fromEntries(levels);
+    },
+    { records, steps, probes },
+  );
+  return shapes.flatMap((shape) => {
+    const points = probes[shape.id]!;
+    const levels = seen[shape.id];
+    if (!levels) return [`${shape.id} is missing`];
+    const wrong = points.findIndex((point, at) => {
+      const [wanted, level] = [levelAt(shape, point), levels[at]];
+      return wanted === undefined || level === undefined ? wanted !== level : Math.abs(wanted - level) > 2;
+    });
+    if (wrong < 0) return [];
+    const wanted = levelAt(shape, points[wrong]!);
+    return [`${shape.id} shows ${levels[wrong]} at ${points[wrong]} in place of ${wanted}`];
+  });
+}

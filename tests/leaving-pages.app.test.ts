@@ -1,0 +1,101 @@
+import { afterEach, expect, test } from 'vitest';
+import { startCloud } from './harness/cloud';
+import { startMachines } from './harness/machines';
+import { openPage } from './harness/page';
+import { startPhone } from './harness/phone';
+
+const phone = await startPhone();
+const cloud = await startCloud(phone.address);
+const machines = await startMachines(phone, cloud);
+const laser = machines.list.find(({ model }) => model.sn === 'LR360SIM0004')!;
+const { page, errors } = await openPage(phone.address, cloud.url, { speed: 3 });
+
+/** What the phone's Bluetooth was asked for, in the order of the calls. */
+const bluetooth: string[] = [];
+page.on('websocket', (socket) =>
+  socket.on('framesent', ({ payload }) => {
+    const [, method] = /"method":"(\w+BlueToothDevice)"/.exec(String(payload)) ?? [];
+    if (method) bluetooth.push(method);
+  }),
+);
+await page.reload();
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const popup = page.locator('.ovd-popup:visible');
+const openList = async () => {
+  await button('打开设备列表').click();
+  await page.getByRole('listitem').first().waitFor();
+};
+
+afterEach(() => expect(errors).toEqual([]));
+
+test('"back" leaves neither the connect guide nor a report over the next page', async () => {
+  await openList();
+  await button("Can't connect?").click();
+  await button('Tarvo').click();
+  await button('Still not connected? Find the problem').click();
+  await page.locator('.select-device').getByRole('listitem').first().click();
+  await button('Send a report').click();
+  await page.getByText('Tell us what happened').waitFor();
+  await page.goBack();
+  await button('打开设备列表').waitFor();
+  await expect.poll(() => popup.count()).toBe(0);
+  expect(await page.evaluate(() => getComputedStyle(document.body).overflow)).toBe('visible');
+});
+
+test.each([
+  ['searches', 'Set up your Tarvo', ['scanBlueToothDevice', 'stopScanBlueToothDevice']],
+  ['is linked', 'Choose a network', ['connectBlueToothDevice', 'stopScanBlueToothDevice']],
+])('"back" ends the set-up while it %s, without a word', async (_, title, calls) => {
+  await openList();
+  bluetooth.length = 0;
+  await button('Add a device').click();
+  await button('Tarvo').click();
+  await page.getByRole('heading', { name: title }).waitFor();
+  await expect.poll(() => bluetooth).toContain(calls[0]);
+  await page.goBack();
+  await expect.poll(() => bluetooth.slice(-2)).toEqual([calls[1], 'disconnectBlueToothDevice']);
+  await expect.poll(() => popup.count()).toBe(0);
+  expect(await page.locator('.ovd-toast').count()).toBe(0);
+});
+
+test('the settings of a lost machine go, with what stands open on them, and say why', async () => {
+  await openList();
+  await page.getByRole('listitem').filter({ hasText: 'Tarvo' }).first().click();
+  await button('Basic information').click();
+  await page.getByTestId('setting-edit-name-icon').click();
+  await popup.waitFor();
+  laser.setSwitches({ lan: false, cloud: false });
+  await page.getByText('The device is disconnected').waitFor();
+  await page.waitForURL(/deviceManage/);
+  await expect.poll(() => popup.count()).toBe(0);
+  expect(await page.evaluate(() => getComputedStyle(document.body).overflow)).toBe('visible');
+  await page.goBack();
+});
+
+test('a login that expires during the set-up says so and leads to the sign-in', async () => {
+  await openList();
+  await button('Add a device').click();
+  await button('Tarvo').click();
+  await button('Workshop').click();
+  await page.route('**/user-bind-code', (route) => route.fulfill({ json: { code: 20101 } }));
+  await page.getByPlaceholder('Password').fill('orvel123');
+  await button('Connect').click();
+  await page.getByText('Your sign-in has expired').first().waitFor();
+  await page.waitForURL(/login/);
+  await expect.poll(() => popup.count()).toBe(0);
+});
+
+test('of two device selectors the first tells its caller that it has gone; signed out both are empty', async () => {
+  const open = () =>
+    page.evaluate(() => {
+      const { deviceSelectorPopup } = QO.useExtCenterStore();
+      const onCancel = () => document.body.setAttribute('data-cancelled', '');
+      deviceSelectorPopup({ isShowInPopUp: true, onCancel });
+    });
+  await open();
+  await page.getByText('No device found').waitFor();
+  expect(await page.locator('[data-cancelled]').count()).toBe(0);
+  await open();
+  await page.locator('[data-cancelled]').waitFor();
+});
