@@ -3,7 +3,7 @@ import type { Bench } from './measure';
 import { shapeRecords, smoothShapes } from './shape-scenes';
 
 const SHAPES = 10_000;
-const LIMIT_MS = 5;
+const LIMIT_MS = 4;
 const SIDE = 300;
 const HAND = { pointerId: 1, pointerType: 'touch', button: 0, source: { nativeEvent: {} } };
 const KEYS = { shiftKey: false, ctrlKey: false, altKey: false, metaKey: false };

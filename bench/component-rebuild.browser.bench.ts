@@ -4,12 +4,12 @@ import { skipDrawing } from './shape-scenes';
 
 const COLUMNS = 25;
 const ROWS = 20;
-const LONGEST = 15;
+const LONGEST = 14;
 
 export const bench: Bench = {
   title: `another prop for a component of ${COLUMNS * ROWS} displays, and its frame, against ${LONGEST} ms`,
   limit: 1,
-  rounds: 20,
+  rounds: 40,
   async prepare() {
     await canvasReady;
     const canvas = new KCanvas({

@@ -4,12 +4,12 @@ import { skipDrawing } from './shape-scenes';
 
 const NODES = 2000;
 const MOVES = 30;
-const FRAME_SHARE = 0.4;
+const FRAME_SHARE = 0.22;
 
 export const bench: Bench = {
   title: `dragging a node of a path with ${NODES}, and its frames, against ${FRAME_SHARE} ms a move`,
   limit: 1,
-  rounds: 20,
+  rounds: 60,
   async prepare() {
     const points = Array.from({ length: NODES }, (_, at) => {
       const angle = (2 * Math.PI * at) / NODES;

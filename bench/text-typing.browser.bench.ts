@@ -13,7 +13,7 @@ const FONT_FILE = '/node_modules/@fontsource/noto-sans/files/noto-sans-latin-400
 export const bench: Bench = {
   title: `typing into a text of ${SIGNS} signs, and its frames, against ${FRAME_SHARE} ms a key`,
   limit: 1,
-  rounds: 20,
+  rounds: 40,
   async prepare() {
     const fonts = new FontProvider([{ ...FONT, files: [{ url: FONT_FILE }] }], async (url) =>
       (await fetch(url)).arrayBuffer(),

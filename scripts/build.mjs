@@ -1,6 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs';
-import { cp, rm } from 'node:fs/promises';
+import { cp, rm, writeFile } from 'node:fs/promises';
 import { installPackages } from './install.mjs';
+import { collectLicences } from './licences.mjs';
 
 installPackages();
 const { build } = await import('vite');
@@ -18,7 +19,11 @@ const modes = [
 const started = performance.now();
 await rm('dist', { recursive: true, force: true });
 // Each mode writes into a folder of its own, and `host` beside them: no build waits for another.
-const results = await Promise.allSettled(modes.map((mode) => build({ mode, logLevel: 'error' })));
+const licences = collectLicences();
+const plugins = [licences.plugin];
+const results = await Promise.allSettled(
+  modes.map((mode) => build({ mode, plugins, worker: { plugins: () => plugins }, logLevel: 'error' })),
+);
 const failed = modes.filter((_, index) => results[index].status === 'rejected');
 if (failed.length) {
   for (const { reason } of results) if (reason) console.error(reason.message);
@@ -27,5 +32,6 @@ if (failed.length) {
 }
 // The app installs the language packs where the page can replace them.
 await cp('main/lang', 'dist/main/lang', { recursive: true });
+await writeFile('dist/licences.txt', licences.text());
 const seconds = ((performance.now() - started) / 1000).toFixed(1);
 console.log(`dist/ holds the app and ${extensions.length} extensions (${seconds} s)`);

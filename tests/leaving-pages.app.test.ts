@@ -7,7 +7,7 @@ import { startPhone } from './harness/phone';
 const phone = await startPhone();
 const cloud = await startCloud(phone.address);
 const machines = await startMachines(phone, cloud);
-const laser = machines.list.find(({ model }) => model.sn === 'LR360SIM0004')!;
+const laser = machines.machineOf('LR360SIM0004');
 const { page, errors } = await openPage(phone.address, cloud.url, { speed: 3 });
 
 /** What the phone's Bluetooth was asked for, in the order of the calls. */
@@ -51,7 +51,7 @@ test.each([
   bluetooth.length = 0;
   await button('Add a device').click();
   await button('Tarvo').click();
-  await page.getByRole('heading', { name: title }).waitFor();
+  await page.getByRole('dialog', { name: title }).waitFor();
   await expect.poll(() => bluetooth).toContain(calls[0]);
   await page.goBack();
   await expect.poll(() => bluetooth.slice(-2)).toEqual([calls[1], 'disconnectBlueToothDevice']);

@@ -1,53 +1,174 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { beforeAll, describe, expect, test } from 'vitest';
+import { afterEach, describe, expect, test } from 'vitest';
 import { startNativeScreens } from './harness/native-screens';
 import { sleepPage } from './harness/page-clock';
 
-// The phone sleeps in the middle of things: what runs goes on, nothing begins by itself, and a cancel wins.
+/*
+ * The phone sleeps in the middle of things: what runs goes on, nothing begins by itself, nothing old passes for live, a
+ * cancel wins, and the user hears how it ended.
+ */
 
-const { page, errors, machineOf, ask, call, pushes, lastPush, connect } = await startNativeScreens({
-  speed: 20,
-});
+const { page, errors, machineOf, ask, pushes, lastPush, connect } = await startNativeScreens({ speed: 20 });
 
 const PROGRAM = 'G90\nG0X10Y10\nG1X60Y10S400F6000\n';
 const job = { autoStart: 1, ignoreKeys: ['flammability'] };
-const stage = async () => (await call<{ stage: string }>('pm/getProcessingState')).stage;
+/** Real milliseconds that a machine takes to answer. */
+const ANSWER_MS = 60;
 
-describe.each(['LR320SIM0001', 'LR320SIM0002', 'LR360SIM0004', 'CM420SIM0042', 'HN690SIM0020'])(
-  '%s',
-  (sn) => {
-    const machine = machineOf(sn);
-    const turn = async (switches: object) => {
-      machine.setSwitches(switches);
-      await machine.ready;
-    };
-    const sleepFor = async (seconds: number, realMs?: number) => {
-      // In a longer sleep the machine gives the phone up.
-      const isCut = seconds > 60;
-      if (isCut) await turn({ lan: false, cloud: false });
-      await sleepPage(page, seconds * 1000, realMs);
-      if (isCut) await turn({ lan: true, cloud: true });
-    };
-    const begin = async () => {
-      machine.job.stop();
-      await connect(sn);
-      await page.evaluate((text) => QoApi.fileHelper.writeData('task/gcode.txt', text), PROGRAM);
-      machine.times.job = 60_000;
-      await expect.poll(stage).not.toBe('START_PROCESS');
-    };
+/** One laser sleeps in all lengths, the others show what is theirs. */
+const lasers = [
+  { id: 'SabloMax', sn: 'LR320SIM0001', sleeps: [20, 45, 100] },
+  { id: 'SabloMax', sn: 'LR320SIM0002', sleeps: [45] },
+  { id: 'LR360', sn: 'LR360SIM0004', sleeps: [100] },
+  { id: 'CM420', sn: 'CM420SIM0042', sleeps: [100], frame: 'cm420/startWalkBorder' },
+  { id: 'FennowMax', sn: 'HN690SIM0020', sleeps: [20], frame: 'fennowm/startWalkBorder' },
+];
 
-    test.each([20, 45, 100])('a job that has just been started goes on after %i s', async (seconds) => {
-      await begin();
-      await turn({ answerDelay: 100 });
-      const uploaded = ask('uploadGCodeWithCheck', job);
-      await expect.poll(() => machine.job.phase, { interval: 5 }).toBe('running');
-      await sleepFor(seconds);
-      console.log(sn, seconds, await uploaded);
-      await turn({ answerDelay: 0 });
-      await expect.poll(stage).toBe('START_PROCESS');
-      await sleep(500);
-      expect(machine.job.phase).toBe('running');
-      expect(errors).toEqual([]);
+const status = () => lastPush<string>('currentDeviceStatus');
+
+afterEach(() => expect(errors).toEqual([]));
+
+describe.each(lasers)('$sn', ({ id, sn, sleeps, frame }) => {
+  const machine = machineOf(sn);
+  const turn = async (switches: object) => {
+    machine.setSwitches(switches);
+    await machine.ready;
+  };
+  const phase = () => machine.job.phase;
+  const becomes = (expected: string) => expect.poll(phase, { interval: 5 }).toBe(expected);
+  const startJob = (autoStart = 1) => ask('uploadGCodeWithCheck', { ...job, autoStart });
+  const startFrame = () =>
+    frame
+      ? ask(frame, { gcode: PROGRAM })
+      : page.evaluate(
+          ([owner, gcode]) =>
+            (
+              QO.deviceManager.getExt(owner!) as never as { frame: { start(text: string): Promise<void> } }
+            ).frame
+              .start(gcode!)
+              .then(
+                () => 'done',
+                (error) => ({ msg: error.message }),
+              ),
+          [`${id}:${sn}`, PROGRAM],
+        );
+
+  /** In a longer sleep the connections die, and nobody says so. */
+  async function sleepFor(seconds: number, realMs?: number): Promise<void> {
+    const isCut = seconds > 60;
+    if (isCut) await turn({ lan: false, cloud: false });
+    await sleepPage(page, seconds * 1000, realMs);
+    if (isCut) await turn({ lan: true, cloud: true });
+  }
+  /** The phone falls asleep as soon as the next order is given. */
+  const sleepAtOrder = (seconds: number) =>
+    page.evaluate(
+      ([owner, ms]) => {
+        const { orders } = QO.deviceManager.getExt(owner as string)!;
+        const { begin } = orders;
+        orders.begin = (kind) => {
+          orders.begin = begin;
+          const signal = orders.begin(kind);
+          void pageClock.sleep(ms as number, 100);
+          return signal;
+        };
+      },
+      [`${id}:${sn}`, seconds * 1000],
+    );
+
+  async function prepare(): Promise<void> {
+    machine.job.stop();
+    await turn({ answerDelay: 0 });
+    if (lastPush<{ snCode: string }>('currentDeviceInfo')?.snCode !== sn) await connect(sn);
+    await page.evaluate((text) => QoApi.fileHelper.writeData('task/gcode.txt', text), PROGRAM);
+    Object.assign(machine.times, { job: 60_000, frame: 60_000, done: 100 });
+    await expect.poll(status).not.toMatch(/^(START|PAUSE|BEFORE|FRAME|DISC)/);
+  }
+  /** It stays so, whatever the app has made up its mind to do. */
+  async function stays(expected: string): Promise<void> {
+    await becomes(expected);
+    await sleep(300);
+    expect(phase()).toBe(expected);
+  }
+
+  /** One that has no order to begin with its job waits for its button. */
+  const run = async (order: () => Promise<unknown>) => {
+    const ordered = order();
+    await expect.poll(phase, { interval: 5 }).not.toBe('idle');
+    if (phase() === 'ready') machine.pressButton();
+    await becomes('running');
+    return ordered;
+  };
+  const cancel = () => ask(id === 'FennowMax' ? 'fennowm/cancelProcess' : 'pm/cancelProcessing');
+
+  describe.each(sleeps)('a sleep of %i s', (seconds) => {
+    test.each([
+      ['a job', () => startJob()],
+      ['a frame', startFrame],
+    ])('ends %s that has not reached the machine', async (_, order) => {
+      await prepare();
+      await sleepAtOrder(seconds);
+      const answer = await order();
+      expect(JSON.stringify(answer)).toMatch('asleep');
+      await stays('idle');
     });
-  },
-);
+
+    test.each([
+      ['job', () => startJob()],
+      ['frame', startFrame],
+    ])('leaves a %s alone that has just been started, and a cancel ends it', async (kind, order) => {
+      await prepare();
+      await turn({ answerDelay: ANSWER_MS });
+      const ordered = run(order);
+      await becomes('running');
+      await sleepFor(seconds);
+      await ordered;
+      await turn({ answerDelay: 0 });
+      await stays('running');
+      await expect.poll(status).toMatch(kind === 'job' ? /^START/ : /^(START|FRAME)/);
+      expect(await cancel()).toMatchObject({ code: 'SUCCESS' });
+      await stays('idle');
+    });
+
+    test('a job that waits goes on waiting', async () => {
+      await prepare();
+      await startJob(0);
+      await becomes('ready');
+      await sleepFor(seconds);
+      await stays('ready');
+      await expect.poll(status).toBe('BEFORE_START');
+    });
+
+    test('a cancel that has no answer yet counts', async () => {
+      await prepare();
+      await run(() => startJob());
+      await turn({ answerDelay: ANSWER_MS });
+      const cancelled = cancel();
+      await sleepFor(seconds);
+      await cancelled;
+      await stays('idle');
+      await expect.poll(status).not.toBe('START_PROCESS');
+    });
+
+    test.each([
+      ['with', false],
+      ['without', true],
+    ])('the user hears of the end of a job %s a connection', async (_, isLost) => {
+      await prepare();
+      await run(() => startJob());
+      await expect.poll(status).toBe('START_PROCESS');
+      const told = pushes('nativeToast').length;
+      const states = pushes('currentDeviceStatus').length;
+      if (isLost) await turn({ lan: false, cloud: false });
+      setTimeout(() => machine.job.finish(), 100);
+      await sleepPage(page, seconds * 1000);
+      if (!isLost) {
+        return expect.poll(() => pushes('currentDeviceStatus').slice(states)).toContain('FINISH_PROCESS');
+      }
+      await expect.poll(status).toBe('DISCONNECT');
+      await turn({ lan: true, cloud: true });
+      await expect.poll(() => pushes('nativeToast').slice(told)).toHaveLength(1);
+      expect(lastPush('nativeToast')).toMatchObject({ text: expect.stringContaining('has ended') });
+    });
+  });
+});

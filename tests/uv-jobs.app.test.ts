@@ -1,40 +1,10 @@
-import { readFile } from 'node:fs/promises';
-import { strFromU8, unzipSync } from 'fflate';
 import { afterEach, expect, test } from 'vitest';
-import { EMPTY_PLATE_Z } from '@/exts/PV220/model/open-constants';
-import { MachineRefusal } from '@/sim/machines/request';
-import type { SimulatedMachine } from '@/sim/machines/simulated-machine';
-import { openUvDesign } from '@/sim/machines/uv/test-design';
-import { startNativeScreens } from './harness/native-screens';
+import { FILM_SN, queueOf, SN, startUvPrints } from './harness/uv-prints';
 
-const { phone, page, errors, isReady, machineOf, call, lastPush, connect } = await startNativeScreens();
+const { page, errors, isReady, call, lastPush, connect, printer, filmPrinter, prepare, start, state } =
+  await startUvPrints();
 
-const SN = 'PV220SIM0022';
-/** Its second head prints on film and garments. */
-const FILM_SN = 'PV220SIM0023';
-const JOB_FILE = 1;
-
-const printer = machineOf(SN) as SimulatedMachine;
-const filmPrinter = machineOf(FILM_SN) as SimulatedMachine;
 afterEach(() => expect(errors).toEqual([]));
-
-const state = () => call('pm/getProcessingState');
-
-/** What the printer is at, and what waits there. */
-function queue(of = printer): string[] {
-  const list = of.ways.calls!.new!['GET /project/task/list']!;
-  const { print_tasks } = list(of, {} as never) as { print_tasks: { status: string }[] };
-  return print_tasks.map(({ status }) => status);
-}
-
-/** Prepares the phone's test design for a print. */
-async function prepare(mode: string): Promise<void> {
-  const settings = { frameWidth: 330, frameHeight: 420, whiteInkLayer: 'fill' };
-  const { path, id } = await openUvDesign(phone, mode, settings);
-  await call('pm/generateGcodeFromVyx', { vyxPath: path, canvasId: id });
-}
-const start = (params = {}) =>
-  call('pm/startTask', { params }) as Promise<{ code: number; msg: string; taskId: string }>;
 
 test('the native screens print a roll, and another one behind it', async () => {
   printer.times.job = 60_000;
@@ -51,7 +21,7 @@ test('the native screens print a roll, and another one behind it', async () => {
   await expect.poll(state).toMatchObject({ stage: 'PAUSE_PROCESS', taskId: first.taskId });
   await call('pm/continueProcess', {});
   await expect.poll(state).toMatchObject({ stage: 'START_PROCESS', taskId: first.taskId });
-  await expect.poll(queue).toEqual(['PRINTING', 'WAIT_PRINT']);
+  await expect.poll(() => queueOf(printer)).toEqual(['PRINTING', 'WAIT_PRINT']);
 
   // A new start of the app finds it again, and not the one that waits.
   await page.reload();
@@ -105,54 +75,6 @@ test.each([
   expect(totalPdFileNum).toBeGreaterThan(1);
 });
 
-test('a cancel ends the measurement ahead of a print, and the next print is for what lies there then', async () => {
-  printer.times.job = 20_000;
-  await connect(SN);
-  await prepare('UV_PRINT');
-  const cancelled = start();
-  await expect.poll(() => printer.ways.phase!()).toBe('scan');
-  await call('cancelProcess');
-  expect(await cancelled).toMatchObject({ code: -1, msg: 'CANCEL' });
-  await expect.poll(() => printer.ways.phase!()).toBe('idle');
-  const moves: unknown[] = [];
-  printer.on('report', ({ module }) => /move|scan/.test(module) && moves.push(module));
-  await new Promise((resolve) => setTimeout(resolve, 2000));
-  expect(moves).toEqual([]);
-
-  printer.setSwitches({ objectHeight: 50 } as object);
-  const { taskId } = await start();
-  await expect.poll(state).toMatchObject({ stage: 'START_PROCESS', taskId });
-  const source = unzipSync(await readFile(printer.files.path(JOB_FILE, `${taskId}/input.zip`)));
-  const { zValue } = JSON.parse(strFromU8(source['prn_param.json']!)).public;
-  expect(zValue).toBe(EMPTY_PLATE_Z - 50);
-  await call('pv/cancelProcessing', {});
-  expect(queue()).toEqual([]);
-});
-
-test('after a new start of the app a print is held and stopped, though the printer does not tell its queue', async () => {
-  printer.times.job = 60_000;
-  await connect(SN);
-  await prepare('UV_PRINT');
-  const { taskId } = await start();
-  await expect.poll(state).toMatchObject({ stage: 'START_PROCESS', taskId });
-
-  const calls = printer.ways.calls!.new!;
-  const { 'GET /project/task/list': list } = calls;
-  calls['GET /project/task/list'] = () => {
-    throw new MachineRefusal(503, 'busy');
-  };
-  await page.reload();
-  await isReady();
-  await connect(SN);
-  const phase = () => printer.ways.phase!();
-  await call('pv/pauseProcessing', { id: taskId });
-  await expect.poll(phase).toBe('workpause');
-  await call('pm/cancelProcessing', {});
-  await expect.poll(phase).toBe('idle');
-  calls['GET /project/task/list'] = list!;
-  expect(queue()).toEqual([]);
-});
-
 test('a printer that is not ready says why', async () => {
   await connect(SN);
   await prepare('UV_PRINT');
@@ -169,7 +91,7 @@ test('a printer that is not ready says why', async () => {
     expect(await start()).toEqual({ code, msg: expect.stringContaining(msg), taskId: '' });
     printer.setSwitches(mended);
   }
-  expect(queue()).toEqual([]);
+  expect(queueOf(printer)).toEqual([]);
 });
 
 test('an overheated head holds the print until the user goes on', async () => {
@@ -184,32 +106,5 @@ test('an overheated head holds the print until the user goes on', async () => {
   await call('pv/continueProcess', {});
   await expect.poll(state).toMatchObject({ stage: 'START_PROCESS', taskId });
   await call('pv/cancelProcessing', {});
-  expect(queue()).toEqual([]);
-});
-
-test('two printers print at once, and each is cancelled alone', async () => {
-  for (const { times } of [printer, filmPrinter]) times.job = 60_000;
-  filmPrinter.setSwitches({ plate: 1 } as object);
-  const tasks: string[] = [];
-  for (const [sn, mode] of [
-    [SN, 'UV_PRINT'],
-    [FILM_SN, 'DTF_PRINT'],
-  ] as const) {
-    await connect(sn);
-    await prepare(mode);
-    const { taskId } = await start();
-    await expect.poll(state).toMatchObject({ stage: 'START_PROCESS', taskId });
-    tasks.push(taskId);
-  }
-  // No other print may wait behind one on a plate.
-  expect(await start()).toMatchObject({ code: -1, msg: expect.stringContaining('working') });
-
-  // The cable is pulled, and nobody has noticed yet.
-  await connect(SN);
-  await expect.poll(state).toMatchObject({ stage: 'START_PROCESS', taskId: tasks[0] });
-  printer.setSwitches({ lan: false });
-  await call('cancelProcess');
-  expect(queue()).toEqual([]);
-  expect(['CANCEL_PROCESS', 'IDLE']).toContain(((await state()) as { stage: string }).stage);
-  expect(queue(filmPrinter)).toEqual(['PRINTING']);
+  expect(queueOf(printer)).toEqual([]);
 });

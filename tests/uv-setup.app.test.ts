@@ -3,14 +3,14 @@ import { hostApps } from '@/sim/phone/host-apps';
 import { startNativeScreens } from './harness/native-screens';
 
 const { errors, machineOf, call, pushes, connect } = await startNativeScreens({
-  speed: 10,
+  speed: 40,
   contentId: hostApps.design,
 });
 
 const SN = 'PV220SIM0022';
 
 const printer = machineOf(SN);
-printer.times.job = 5000;
+printer.times.job = 2000;
 const turn = (switches: object) => printer.setSwitches(switches);
 turn({ newFromBox: true });
 

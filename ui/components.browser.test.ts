@@ -3,6 +3,7 @@ import { type Component, h, nextTick, reactive } from 'vue';
 import TopBar from './bars/top-bar/TopBar.vue';
 import Button from './basics/button/Button.vue';
 import Gear from './feedback/gear/Gear.vue';
+import NoticeBar from './feedback/notice-bar/NoticeBar.vue';
 import ConfigProvider from './foundation/config-provider/ConfigProvider.vue';
 import Icon from './icons/Icon.vue';
 import Picker from './input/picker/Picker.vue';
@@ -53,6 +54,16 @@ test.each([
   [Preview, { show: true, files: null }],
 ])('null stands for what was not given: %#', (component, props) => {
   mountForTest(component as Component, props).unmount();
+});
+
+test('a notice that was hidden when it was built can be unfolded once it shows', async () => {
+  const style = reactive({ display: 'none', width: '200px' });
+  const content = 'A long notice. '.repeat(20);
+  const page = mountForTest({ render: () => h('div', { style }, [h(NoticeBar, { content })]) });
+  await nextTick();
+  style.display = 'block';
+  await vi.waitFor(() => expect(page.find('.ovd-text-ellipsis__action')).toBeTruthy());
+  page.unmount();
 });
 
 test.each([

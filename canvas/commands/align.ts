@@ -1,5 +1,6 @@
 import type { CanvasContext, CanvasView } from '../core/canvas-context';
 import type { Display } from '../displays/display';
+import type { Transformed } from '../displays/display-tree';
 import type { Rect } from '../geometry/types';
 import { selectionUnits, type Unit } from '../selection/units';
 import { AlignType } from '../vocab/tools';
@@ -17,8 +18,6 @@ export interface AlignOptions {
   withShiftKey?: boolean;
   isFrameSelectMode?: boolean;
 }
-
-type Transformed = Display & { transformCommit?(kind: string): void };
 
 /** Also for what is no part of a design: the nodes of a path. */
 export const alignCommand = {

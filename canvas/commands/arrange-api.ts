@@ -3,6 +3,7 @@ import type { TransformerOptions } from '../core/canvas-transformer';
 import type { EffectData, RecordType } from '../core/operation-record';
 import { type DisplayQuery, resolveDisplays } from '../core/resolve-displays';
 import type { Display } from '../displays/display';
+import type { Transformed } from '../displays/display-tree';
 import { setTransformFromMatrix } from '../displays/transforms';
 import { multiplyMatrices } from '../geometry/matrix';
 import type { Matrix } from '../geometry/types';
@@ -12,8 +13,6 @@ import { alignCommand, alignSelection } from './align';
 import { LayerOrderChanger } from './layer-order-changer';
 import { type FitOptions, fitWithinBox, type ScaleOptions, scaleDisplaysAboutAnchor } from './scale-together';
 import { updateDisplays } from './update-attributes';
-
-type Transformed = Display & { transformCommit?(kind: string): void };
 
 interface EffectAction {
   record?: {

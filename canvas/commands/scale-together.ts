@@ -3,6 +3,7 @@ import type { CanvasView } from '../core/canvas-context';
 import { byOrder } from '../core/display-order';
 import type { Display } from '../displays/display';
 import { calcObjsBounds } from '../displays/display-bounds';
+import type { Transformed } from '../displays/display-tree';
 import { applyWorldMatrixToAll } from '../displays/transforms';
 import { matrixOf, scaling, translation } from '../geometry/matrix';
 import { boundsToRect } from '../geometry/rects';
@@ -19,8 +20,6 @@ export const anchorOf = ({ x, y, width, height }: Rect, across = '', down = ''):
   x: x + (PARTS[across] ?? 0) * width,
   y: y + (PARTS[down] ?? 0) * height,
 });
-
-type Transformed = Display & { transformUpdate?(): void; transformCommit?(kind: string): void };
 
 function apply(displays: readonly Transformed[], matrix: Matrix): void {
   applyWorldMatrixToAll([...displays], matrix);

@@ -8,6 +8,7 @@ import { type BuildRequest, buildDisplays, replaceKComponentProcessId } from './
 import type { AddOptions, CanvasContext } from './canvas-context';
 import type { DisplayQueryOptions } from './canvas-options';
 import { byOrder, topOrder } from './display-order';
+import { endEdit } from './end-edit';
 import { type RemoveOptions, removeDisplays } from './remove-displays';
 import { type DisplayQuery, resolveDisplays } from './resolve-displays';
 
@@ -91,9 +92,7 @@ export function displaysApi(context: CanvasContext) {
       needEmit = true,
       options?: RemoveOptions,
     ) {
-      // First: what is edited lies outside of the design, and would come back into it.
-      if (query === 'all' && context.modes.curSubEditMode)
-        context.modes.updateSubEditMode(null, { willRecord: needRecord, autoSelected: false });
+      if (query === 'all') endEdit(context, needRecord);
       return removeDisplays(context, resolveDisplays(context, query), { needRecord, needEmit, ...options });
     },
     /** In a sub-edit mode what that has selected. */

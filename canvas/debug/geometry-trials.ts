@@ -1,3 +1,4 @@
+import { kitPathText } from '../geometry/kit-path-text';
 import { toKitStrokeOptions } from '../geometry/kit-paths';
 import { parsePathString } from '../geometry/path-data';
 import { getGlobalAngleFromObjBoundAngle, getObjBoundAngleFromGlobalAngle } from '../geometry/points';
@@ -36,7 +37,7 @@ const testPathKitStroke = strokeTest((join, cap) => {
   const options = toKitStrokeOptions({ width: WIDTH, join, cap });
   const text = withKitPaths((keep, kit) => {
     const path = computed(keep(kit.FromSVGString(LINE)), 'path from text');
-    return computed(path.stroke(options), 'stroke').toSVGString();
+    return kitPathText(computed(path.stroke(options), 'stroke'));
   });
   return { join: options.join!.value, cap: options.cap!.value, text };
 });

@@ -3,6 +3,9 @@ import { invertMatrix, multiplyMatrices } from '../geometry/matrix';
 import { Display } from './display';
 import { setTransformFromMatrix, worldMatrix } from './transforms';
 
+/** What displays may want to know of a transform: each step of it, and its end. */
+export type Transformed = Display & { transformUpdate?(): void; transformCommit?(kind: string): void };
+
 export function isDescendantDisplay(ancestor: Container, display: Container): boolean {
   for (let at = display.parent; at; at = at.parent) if (at === ancestor) return true;
   return false;

@@ -1,11 +1,13 @@
 import type { CanvasContext } from '../core/canvas-context';
+import { endEdit } from '../core/end-edit';
 import type { Point } from '../geometry/types';
 import { PositionPickEvent } from '../vocab/events';
 import { ViewStep } from './camera';
-import { type CanvasViewport, LAYER_CLEARED } from './viewport';
+import { type CanvasViewport, LAYER_CLEARED, LAYER_CLEARING } from './viewport';
 
 /** Tells plugins and host how the view moves. */
-export function reportView({ events, plugins, selection }: CanvasContext, view: CanvasViewport): void {
+export function reportView(context: CanvasContext, view: CanvasViewport): void {
+  const { events, plugins, selection } = context;
   view.on(ViewStep.MOVED, () => {
     selection.transformer.followView();
     plugins.call('onViewportMove', view);
@@ -18,6 +20,7 @@ export function reportView({ events, plugins, selection }: CanvasContext, view: 
     plugins.call('onViewportScale', view);
     events.emit('ZOOMED', view.zoom);
   });
+  view.on(LAYER_CLEARING, () => endEdit(context));
   view.on(LAYER_CLEARED, () => selection.dropDestroyed());
   view.on(PositionPickEvent.GET_POSITION, (point: Point) => events.emit('GET_POSITION', point));
   view.on(ViewStep.ZOOMED_END, () => {

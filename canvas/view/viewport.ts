@@ -18,6 +18,7 @@ import { CaptureMarker, type MarkerOptions } from './capture-marker';
 import type { ScreenArea } from './fit';
 import type { WheelMode } from './wheel';
 
+export const LAYER_CLEARING = 'layer-clearing';
 export const LAYER_CLEARED = 'layer-cleared';
 
 const NO_PADDING: Sides = { top: 0, right: 0, bottom: 0, left: 0 };
@@ -154,6 +155,7 @@ export class CanvasViewport extends Camera implements CanvasView {
 
   /** Without a record: for a host that shows another design. The layers stay. */
   clearLayer(): void {
+    this.emit(LAYER_CLEARING);
     for (const display of this.getInteractiveElements()) {
       const { parent } = display;
       display.destroy({ children: true });

@@ -23,6 +23,9 @@ class OrderLapsed extends Error {
   }
 }
 
+export const isOrderLapsed = (error: unknown): error is OrderLapsed =>
+  error instanceof Error && error.name === 'OrderLapsed';
+
 interface StandingOrder {
   controller: AbortController;
   /** Whoever has begun it last has not come to the machine yet. */

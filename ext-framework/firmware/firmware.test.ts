@@ -217,6 +217,17 @@ describe('an update', () => {
     expect(await install(made)).toMatchObject({ step });
   });
 
+  test.each([20, 100, 3600])('ends well after %i s in which the phone slept', async (seconds) => {
+    offered = [mainPackage()];
+    const made = createMachine({ versions: [undefined, undefined, undefined, '40.52.021.00.ht0'] });
+    const ended = made.firmware.run.start();
+    await vi.waitFor(() => expect(made.firmwareOf).toHaveBeenCalled(), { interval: 1000, timeout: 200_000 });
+    vi.setSystemTime(Date.now() + seconds * 1000);
+    await vi.runAllTimersAsync();
+    await ended;
+    expect(made.firmware.run.status.step).toBe('success');
+  });
+
   test('that another phone has been faster with ends well, too', async () => {
     offered = [mainPackage()];
     const updateFirmware = async () => Promise.reject({ code: 503 });

@@ -2,6 +2,7 @@ import { failureText } from '@/common/failure-text';
 import { commonCheckRules } from '@/ext-framework/core/checks/common-check-rules';
 import { guardsOf } from '@/ext-framework/core/checks/guard';
 import { isInTheWay } from '@/ext-framework/core/checks/last-report';
+import { offerToEndMeasuring } from './device/borrowed-states';
 import type { Cm420Ext } from './device/cm420-ext';
 import type { RunningStatus } from './device/cm420-info';
 import { refuse } from './device/refusals';
@@ -20,7 +21,9 @@ async function isBusy(ext: Cm420Ext): Promise<boolean> {
   try {
     const running = await ext.apis!.getRunningStatus!<RunningStatus | undefined>();
     const { state, motion_status: isMoving, homing_status: isHoming } = running ?? {};
-    return Boolean(isMoving || isHoming) || !state || !ext.isFreeIn(state);
+    const isFree = !isMoving && !isHoming && state && ext.isFreeIn(state);
+    if (!isFree) offerToEndMeasuring(ext, state);
+    return !isFree;
   } catch {
     return true;
   }

@@ -1,6 +1,11 @@
 import { type ShallowRef, shallowRef } from 'vue';
+import { failureText } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { borrowed } from '@/ext-framework/core/runs/borrowed';
+import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
+import { offerToEnd } from '@/ext-framework/core/runs/offer-to-end';
+import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
 import type { Ew550Ext } from './ew550-ext';
 import type { Ew550WorkStatus } from './work-status';
 
@@ -39,6 +44,26 @@ const failureByStatus: Partial<Record<string, VacuumCalibrationFailReason>> = {
   P_SLEEP: 'workStatus_sleep',
 };
 
+const CALIBRATION = 'calibration';
+/** Whoever measures by hand takes his time. */
+const LONGEST_MS = 600_000;
+
+export const calibratingPress = (ext: Ew550Ext) =>
+  borrowed<boolean>({
+    name: CALIBRATION,
+    longestMs: LONGEST_MS,
+    former: () => false,
+    current: () => ext.deviceInfo.status && ext.deviceInfo.status.workStatus === 'P_TESTING',
+    // The order that follows begins it.
+    write: async (isOn) => isOn || ext.cancelVacuumCalibration(),
+  });
+
+/** Another phone may have begun it and be gone. */
+export function offerToEndCalibration(ext: Ew550Ext): void {
+  if (ext.deviceInfo.status?.workStatus !== 'P_TESTING') return;
+  offerToEnd(ext, () => ext.cancelVacuumCalibration());
+}
+
 /**
  * The distance with which the vacuum former works. The machine finds it by itself; whatever happens meanwhile, each
  * calibration ends with one result.
@@ -49,6 +74,8 @@ export class VacuumCalibration {
   /** One that was begun at the machine is "none" until it ends. */
   private session: 'none' | 'open' | 'ended' = 'none';
   private lastWorkStatus?: Ew550WorkStatus;
+  /** While the press calibrates, it refuses everything else. */
+  private run?: MachineRun;
 
   constructor(private readonly ext: Ew550Ext) {}
 
@@ -57,7 +84,24 @@ export class VacuumCalibration {
     this.checkCalibrationStart();
     this.info.value = null;
     this.session = 'open';
-    await this.send({ action: 'start', mode });
+    const { runs } = this.ext;
+    this.run ??= runs.begin('calibration', { second: 'beside', stop: async () => this.release() });
+    try {
+      await this.run.borrow(calibratingPress(this.ext), true);
+      await this.send({ action: 'start', mode });
+    } catch (error) {
+      // What the press has refused may be kept from it by another phone's calibration.
+      this.release(isRefusal(error));
+      throw error;
+    }
+  }
+
+  /** Ends the calibration at the press, unless that has done so itself. */
+  private release(isOver = false): void {
+    const { run, ext } = this;
+    this.run = undefined;
+    if (isOver) run?.keep(CALIBRATION);
+    run?.end().catch((error) => ext.logWarn('vacuum-calibration not ended', failureText(error)));
   }
 
   /** One that only waits for its confirmation may be taken over. */
@@ -71,6 +115,7 @@ export class VacuumCalibration {
       return;
     }
     ext.logWarn('vacuum-calibration refused', { workStatus, state });
+    offerToEndCalibration(ext);
     raiseCommonError(CommonError.BUSY);
   }
 
@@ -111,6 +156,7 @@ export class VacuumCalibration {
   maybeCloseVacuumCalibrationSession(workStatus?: Ew550WorkStatus): void {
     const wasTesting = this.lastWorkStatus === 'P_TESTING';
     this.lastWorkStatus = workStatus;
+    if (wasTesting && workStatus !== 'P_TESTING') this.release(true);
     if (this.session !== 'open' || !wasTesting) return;
     const reason = failureByStatus[workStatus ?? ''];
     if (reason) this.fail(reason);

@@ -8,6 +8,7 @@ import type { Platform } from '@/ext-framework/contract/platform';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { toDeviceAlarm } from '@/ext-framework/core/messages/device-alarm';
+import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
 import { mergeCatalogues } from '@/ext-framework/messages/catalogue';
 import { sharedMessages } from '@/ext-framework/messages/shared-messages';
 import type {
@@ -18,7 +19,13 @@ import type {
   UpgradeProgress,
 } from '../cloud-reports/cloud-frames';
 import { CloudReportExt } from '../cloud-reports/cloud-report-ext';
-import { VacuumCalibration, type VacuumCalibrationMode, type VacuumCalibrationStep } from './calibration';
+import {
+  calibratingPress,
+  offerToEndCalibration,
+  VacuumCalibration,
+  type VacuumCalibrationMode,
+  type VacuumCalibrationStep,
+} from './calibration';
 import { type Ew550Definition, ew550Definition } from './definition';
 import { Ew550Events } from './events';
 import { Ew550Firmware } from './firmware';
@@ -90,7 +97,10 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     { config = ew550Definition, ...contexts }: ExtContexts & { config?: Ew550Definition },
     platform: Platform,
   ) {
-    super(config, contexts, platform, { firmware: (ext) => new Ew550Firmware(ext) });
+    super(config, contexts, platform, {
+      firmware: (ext) => new Ew550Firmware(ext),
+      runs: (ext) => new MachineRuns(ext, { states: [calibratingPress(ext as Ew550Ext)] }),
+    });
     installAccessoryService(this);
   }
 
@@ -168,6 +178,7 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     const { workStatus } = this.deviceInfo.status ?? {};
     if (this.isFreeIn(workStatus, options)) return;
     this.logWarn('the machine is not free', workStatus, options);
+    offerToEndCalibration(this);
     raiseCommonError(CommonError.BUSY);
   }
 

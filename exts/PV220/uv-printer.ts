@@ -7,7 +7,7 @@ import type { ProcessManager } from './process/process-manager';
 import type { TaskQueue } from './queue/task-queue';
 import type { MachineRecord, UvInfo } from './uv-info';
 
-/** The requests that the printer takes; the table in `device/` says what each is. */
+/** The requests that the printer takes; `api/table.ts` says what each is. */
 export type UvRequest =
   | 'ip'
   | 'syncDeviceState'

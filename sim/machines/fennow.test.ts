@@ -227,22 +227,22 @@ function onSteps({ apis, fileHelper }: FennowMaxExt, call: () => void): void {
 
 const frame = (ext: FennowMaxExt) => ext.startWalkBorder(FRAME);
 const cancels = {
-  cancelWork: (ext: FennowMaxExt) => ext.cancelWork(),
+  cancel: (ext: FennowMaxExt) => ext.job.cancel(),
   cancelUploadGCode: (ext: FennowMaxExt) => ext.processing.cancelUploadGCode(),
   stopWalkBorder: (ext: FennowMaxExt) => ext.stopWalkBorder(),
 };
 const burnCross = (ext: FennowMaxExt) => ext.uploadCalibLaserGcode(3);
 
 test.each([
-  { sn: NEW, cancel: 'cancelWork', order: send },
+  { sn: NEW, cancel: 'cancel', order: send },
   { sn: NEW, cancel: 'cancelUploadGCode', order: send },
-  { sn: FIRST, cancel: 'cancelWork', order: send },
+  { sn: FIRST, cancel: 'cancel', order: send },
   { sn: NEW, cancel: 'stopWalkBorder', order: frame },
-  { sn: NEW, cancel: 'cancelWork', order: frame },
+  { sn: NEW, cancel: 'cancel', order: frame },
   { sn: OLD, cancel: 'stopWalkBorder', order: frame },
   { sn: FIRST, cancel: 'stopWalkBorder', order: frame },
-  { sn: NEW, cancel: 'cancelWork', order: burnCross },
-  { sn: FIRST, cancel: 'cancelWork', order: burnCross },
+  { sn: NEW, cancel: 'cancel', order: burnCross },
+  { sn: FIRST, cancel: 'cancel', order: burnCross },
 ] as const)('$cancel at any step of $order.name on $sn leaves the machine idle', async (row) => {
   const { ext, machine } = await connect(row.sn);
   await prepare(ext);

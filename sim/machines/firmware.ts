@@ -33,6 +33,8 @@ export class MachineFirmware {
   /** How long it burns, and how long it is away afterwards. */
   times = { burn: 5000, restart: 5000 };
   private burning: ReturnType<typeof setTimeout> | undefined;
+  /** It has been told that a package will come. */
+  private isReady = false;
 
   constructor(private readonly machine: Machine) {
     this.version = machine.model.firmware;
@@ -64,10 +66,12 @@ export class MachineFirmware {
   prepare(): void {
     if (this.isBurning) throw new MachineRefusal(503, 'device is upgrading');
     if (this.machine.job.isBusy) throw new MachineRefusal(503, 'device is busy');
+    this.isReady = true;
   }
 
   /** Burns the package that has come. The machine answers first, and then restarts. */
   async burn(name?: string): Promise<void> {
+    if (!name && !this.isReady) throw new MachineRefusal(409, 'not ready for a package');
     this.prepare();
     const { machine, times } = this;
     const packagePath = name ? machine.files.path(FIRMWARE_FILE, name) : this.packagePath;
@@ -86,6 +90,7 @@ export class MachineFirmware {
   abort(): void {
     clearTimeout(this.burning);
     this.burning = undefined;
+    this.isReady = false;
   }
 
   private restart(version: string): void {

@@ -2,6 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { pickFields } from '@/common/plain-data';
 import { LR330Ext } from '@/exts/LR330/lr330-ext';
 import { LR360Ext } from '@/exts/LR360/lr360-ext';
 import { Lr390Ext } from '@/exts/LR390/lr390-ext';
@@ -42,7 +43,6 @@ function createPhone() {
   };
   return { storage, dialog: { warning: vi.fn() }, kit: { isBroken: false } };
 }
-type Phone = ReturnType<typeof createPhone>;
 
 async function connect(machine: SimulatedMachine, Laser: typeof SabloMaxDevice, phone = createPhone()) {
   let photo: Blob | undefined;
@@ -106,21 +106,32 @@ async function connect(machine: SimulatedMachine, Laser: typeof SabloMaxDevice, 
     machine.job.stop();
     await vi.waitFor(() => expect(machine.connections).toBe(0));
   });
-  return { ext, machine, phone, attach, lose, Laser };
+  return { ext, machine, phone, attach, lose, Laser, lastPhoto: () => photo! };
 }
 type Scene = Awaited<ReturnType<typeof connect>>;
 
+/** The most that the blue laser has while it stands still. */
+const POINTER = 10;
+
 const ALIGNED = { laserOffsetRed: 'M531X0.4Y-0.3R', laserOffsetBlue: 'M531X-0.2Y0.5B' };
 
-/** Nothing is left of a run in it. */
-function assertAsFound({ configs, mode, job, ways }: SimulatedMachine): void {
-  const isUv = 'laserOffsetUv' in configs;
-  expect({ ...configs, mode, phase: job.phase, ...ways.shines!() }).toMatchObject({
-    ...(isUv ? { laserOffsetUv: 'M531X0.4Y-0.3P' } : ALIGNED),
-    ...{ flameAlarm: true, secondOffsetFlag: true, globalOffsetZ: 0.7 },
-    ...{ mode: 'P_IDLE', phase: 'idle', front: 138, back: 138, redPointer: true, exposure: 0 },
-  });
-  expect(ways.shines!().blueLaser).toBeLessThanOrEqual(10);
+const SETTINGS = [
+  ...['laserOffsetRed', 'laserOffsetUv', 'laserOffsetBlue'],
+  ...['flameAlarm', 'secondOffsetFlag', 'globalOffsetZ'],
+];
+
+/** All that a run can change in a machine. */
+function stateOf({ configs, mode, job, ways }: SimulatedMachine) {
+  const { blueLaser, redPointer, ...lights } = ways.shines!();
+  const settings = pickFields(configs, SETTINGS);
+  return {
+    ...settings,
+    ...lights,
+    redPointer,
+    mode,
+    phase: job.phase,
+    isBurning: Number(blueLaser) > POINTER,
+  };
 }
 
 beforeEach(() => {
@@ -140,6 +151,8 @@ interface Run {
   /** As the user ends it on the screen where he has begun it. */
   leave(ext: SabloMaxDevice): unknown;
   succeed?(ext: SabloMaxDevice, machine: SimulatedMachine): Promise<unknown>;
+  /** Who breaks it off leaves the laser with its pointers off. */
+  endsDark?: boolean;
 }
 
 const isDark = ({ ways }: SimulatedMachine) => ways.shines!().redPointer === false;
@@ -163,6 +176,7 @@ const runs: Run[] = [
     },
     isAtIt: ({ configs, job }) => job.phase === 'ready' && !configs.flameAlarm && !configs.secondOffsetFlag,
     leave: (ext) => ext.redBlueCalibration.clearCalibration(),
+    endsDark: true,
     async succeed(ext, machine) {
       machine.pressButton();
       machine.job.finish();
@@ -192,7 +206,22 @@ const runs: Run[] = [
     begin: (ext) => void ext.focusCalibration.walkBorder().catch(() => undefined),
     isAtIt: ({ job }) => job.current?.kind === 'frame' && job.phase === 'running',
     leave: (ext) => ext.focusCalibration.abandon(),
-    succeed: (ext) => ext.focusCalibration.walkBorder(),
+    async succeed({ focusCalibration }) {
+      await vi.waitFor(() => expect(focusCalibration.isFraming).toBe(true));
+      await focusCalibration.walkBorder();
+    },
+  },
+  {
+    name: 'photographing the trace of the blue laser',
+    machine: machineOf('LR390-CLASS-1'),
+    Laser: Lr390Ext,
+    begin({ redBlueCalibrationV2: service }) {
+      vi.spyOn(service, 'ensureWalkBorderGcode').mockResolvedValue('G0X110Y98\nG1X112Y98S10\n');
+      return service.takeBluePassThroughPhoto();
+    },
+    isAtIt: ({ job }) => job.current?.kind === 'frame' && job.phase === 'running',
+    leave: (ext) => ext.redBlueCalibrationV2.clear(),
+    endsDark: true,
   },
 ];
 
@@ -205,6 +234,7 @@ const ends: Record<string, End> = {
     machine.setSwitches({ refuses: true });
     await Promise.resolve(leave(ext)).catch(() => undefined);
     machine.setSwitches({ refuses: false });
+    await ext.runs.settle();
   },
   'a cancel': ({ ext }, { leave }) => leave(ext),
   async 'an opened lid'({ ext, machine }, { leave }) {
@@ -226,13 +256,109 @@ describe.each(runs)('$name', (run) => {
   test.each(Object.entries(ends))('leaves the machine as it was after %s', async (_, end) => {
     const { machine } = run;
     const scene = await connect(machine, run.Laser as never);
-    await vi.waitFor(() => assertAsFound(machine));
+    const found = stateOf(machine);
+    expect(found).toMatchObject({ mode: 'P_IDLE', phase: 'idle', redPointer: true, isBurning: false });
     const running = Promise.resolve(run.begin(scene.ext, machine)).catch((error) => error);
     await vi.waitFor(() => expect(run.isAtIt(machine)).toBe(true), { timeout: 5000, interval: 5 });
     await end(scene, run);
     await running;
     machine.setSwitches({ lidOpen: false });
-    await scene.ext.runs.settle();
-    await vi.waitFor(() => assertAsFound(machine), 3000);
+    // Marks that wait are a job, which outlasts the link.
+    machine.job.stop();
+    await vi.waitFor(() => {
+      const { redPointer, ...state } = stateOf(machine);
+      const { redPointer: _, ...before } = found;
+      expect(state).toEqual(before);
+      expect(redPointer || run.endsDark).toBe(true);
+    }, 3000);
   });
+});
+
+const sablo = machineOf('LR320');
+const oldSablo = machineOf('LR320', 'old');
+
+test('the next phone is asked whether to switch the flame alarm on, and by itself never takes "off" for a wish', async () => {
+  const { ext: first, lose } = await connect(sablo, SabloMaxExt as never);
+  await first.redBlueCalibration.resetToReady();
+  await first.redBlueCalibration.startEngraving();
+  lose();
+  const { ext, phone } = await connect(sablo, SabloMaxExt as never);
+  expect(phone.dialog.warning).not.toHaveBeenCalled();
+  await ext.processManager.cancel();
+  await vi.waitFor(() => expect(phone.dialog.warning).toHaveBeenCalled());
+  await ext.redBlueCalibration.startEngraving();
+  await ext.redBlueCalibration.clearCalibration();
+  expect(sablo.configs.flameAlarm).toBe(true);
+
+  sablo.configs.flameAlarm = false;
+  phone.dialog.warning.mock.lastCall![0].onPositiveClick();
+  await vi.waitFor(() => expect(sablo.configs.flameAlarm).toBe(true));
+  await ext.setFlameAlarm(false);
+  await ext.redBlueCalibration.startEngraving();
+  await ext.redBlueCalibration.clearCalibration();
+  expect(sablo.configs.flameAlarm).toBe(false);
+});
+
+test('a focus whose phone is gone can be ended by another one that it keeps from its job', async () => {
+  const { ext, phone } = await connect(sablo, SabloMaxExt as never);
+  sablo.setMode('P_AUTOFOCUS');
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('AUTOFOCUS'));
+  await expect(ext.autoFocus()).rejects.toMatchObject({ code: 'LR_FOCUSING' });
+  expect(sablo.mode).toBe('P_AUTOFOCUS');
+  phone.dialog.warning.mock.lastCall![0].onPositiveClick();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('IDLE'));
+  expect(sablo.mode).toBe('P_IDLE');
+});
+
+test.each([50, 300, 700])('a photo that is cancelled after %i ms does not come', async (ms) => {
+  const { ext, machine } = await connect(sablo, SabloMaxExt as never);
+  const tell = vi.spyOn(ext, 'showMessage');
+  const show = vi.spyOn(ext, 'updateCanvasBackImg');
+  machine.setSwitches({ answerDelay: 80 });
+  onTestFinished(() => machine.setSwitches({ answerDelay: 0 }));
+  const photo = ext.setBackGroundImg();
+  await new Promise((resolve) => setTimeout(resolve, ms));
+  ext.cancelTakePhoto();
+  expect(await photo).toBeUndefined();
+  expect([tell.mock.calls.length, show.mock.calls.length]).toEqual([0, 0]);
+});
+
+const isBlack = async (photo: Blob) => (await decodePng(Buffer.from(await photo.arrayBuffer()))).height < 100;
+
+test('a focus that begins during a photo waits for its light', async () => {
+  const { ext, lastPhoto } = await connect(oldSablo, SabloMaxExt as never);
+  let isDark = true;
+  vi.spyOn(ext.camera, 'resizeIfNeeded').mockImplementation(async () => {
+    isDark = await isBlack(lastPhoto());
+  });
+  const photo = ext.setBackGroundImg();
+  await new Promise((resolve) => setTimeout(resolve, 120));
+  const focused = ext.autoFocus();
+  await photo;
+  expect(isDark).toBe(false);
+  expect(await focused).toBeCloseTo(0);
+});
+
+test('an LR360 whose front light is off sees its marks all the same', async () => {
+  const machine = machineOf('LR360');
+  const { ext, lastPhoto } = await connect(machine, LR360Ext as never);
+  await ext.setFillLightBrightFront(0);
+  await ext.camera.calibrationCompose(undefined, false);
+  expect(await isBlack(lastPhoto())).toBe(false);
+  expect(machine.ways.shines!()).toMatchObject({ front: 0, back: 138 });
+  await ext.setFillLightBrightFront(50);
+});
+
+test('each focus pattern begins at the surface of the material', async () => {
+  const { ext, machine } = await connect(sablo, SabloMaxExt as never);
+  // It is cancelled at its first mark.
+  vi.spyOn(machine.job, 'progress', 'get').mockReturnValue(0.05);
+  for (const _ of [1, 2]) {
+    await ext.focusCalibration.uploadFocusGcode(10, 0, 3);
+    expect(await ext.control.getZ()).toBe(11);
+    machine.pressButton();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    await ext.focusCalibration.cancel();
+    expect(await ext.control.getZ()).toBe(6);
+  }
 });

@@ -22,6 +22,8 @@ export interface ArrivingFile {
 export class MachineFiles {
   /** By which the firmware says that it has no such file. */
   missingFileCode = 404;
+  /** Of transfers whose app has gone: a new connection can't use them yet. */
+  readonly abandonedChannels = new Set<number>();
 
   constructor(private readonly folder: string) {}
 

@@ -178,6 +178,19 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('idle');
   });
 
+  test('goes on when the user turns to another machine, and a frame ends', async () => {
+    const { ext, machine } = await connect();
+    await ext.processingJob.startWalkBorder({ gcode: JOB });
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('FRAME_WORKING'));
+    ext.onInactivate();
+    await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
+    await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt', taskId: 'T3', autoStart: true });
+    await vi.waitFor(() => expect(machine.job.phase).toBe('running'));
+    ext.onInactivate();
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    expect(machine.job.phase).toBe('running');
+  });
+
   test.each([0, 30, 60, 120, 250])('does not start when it is cancelled after %i ms', async (ms) => {
     const { ext, machine } = await connect();
     machine.setSwitches({ answerDelay: 20 });

@@ -20,6 +20,8 @@ const MAX_WAITS = 3;
 
 const SUCCESS = 0;
 const CHANNEL_OCCUPIED = 3;
+/** So long a channel stays taken whose app has gone in the middle of a file. */
+const ABANDONED_MS = 5000;
 const DATA_TIMEOUT = 6;
 const WRONG_DIGEST = 7;
 
@@ -122,11 +124,16 @@ export class Transfers {
 
   async finishAll(): Promise<void> {
     this.ends++;
+    for (const channel of this.running.keys()) {
+      this.files.abandonedChannels.add(channel);
+      setTimeout(() => this.files.abandonedChannels.delete(channel), ABANDONED_MS).unref();
+    }
     await Promise.all([...this.running.keys()].map((channel) => this.finish(channel)));
   }
 
   private assertFree(channel: number): void {
-    if (this.running.has(channel)) throw new MachineRefusal(CHANNEL_OCCUPIED, 'channel occupied');
+    const isTaken = this.running.has(channel) || this.files.abandonedChannels.has(channel);
+    if (isTaken) throw new MachineRefusal(CHANNEL_OCCUPIED, 'channel occupied');
   }
 }
 

@@ -104,3 +104,23 @@ test('a design that changes while it is read gives no half job', async () => {
   canvas.removeElements([other!.id]);
   await expect(data).rejects.toThrow('changed while it was read');
 });
+
+test('a path whose contours are edited keeps its place in the job, and hidden parts are no part of it', async () => {
+  canvas.removeElements('all');
+  const square = { type: 'PATH', dPath: 'M0,0H9V9H0Z', y: 10 };
+  canvas.addDisplayToContainerByJSON([
+    { ...square, id: 'low', x: 10, zOrder: 1 },
+    { ...square, id: 'middle', x: 30, zOrder: 2 },
+    { ...square, id: 'top', x: 50, zOrder: 3 },
+  ]);
+  canvas.updateSubEditMode('COMPOUND_PATH_EDIT', { target: 'low' });
+  const ids = async () => (await canvas.getCanvasData()).map(({ id }) => id);
+  expect(await ids()).toEqual(['low', 'middle', 'top']);
+  canvas.removeElements('all');
+  const template = [
+    { type: 'RECT', id: 'shown', offsetX: 0, offsetY: 0, width: 9, height: 9 },
+    { type: 'RECT', id: 'hidden', offsetX: 20, offsetY: 0, width: 9, height: 9, visible: false },
+  ];
+  canvas.addDisplayToContainerByJSON([{ type: 'COMPONENT', offsetX: 10, offsetY: 10, template }]);
+  expect(await canvas.getCanvasData({ excludeHidden: true })).toHaveLength(1);
+});

@@ -1,6 +1,7 @@
 import { moveDisplays, resizeDisplays } from '../../commands/transform-units';
 import type { CanvasView } from '../../core/canvas-context';
 import type { Display } from '../../displays/display';
+import type { Transformed } from '../../displays/display-tree';
 import { matrixIn } from '../../displays/transforms';
 import { applyMatrix } from '../../geometry/matrix';
 import { radToDeg } from '../../geometry/points';
@@ -42,8 +43,6 @@ function fittedSize({ sourceSize, targetSize, fitType }: AdjustOptions): Size {
   if (fitType === 'fitHeight') return fitSizeByMode(sourceSize, { height });
   return fitSizeByMode(sourceSize, { width, height });
 }
-
-type Transformed = Display & { transformUpdate?(): void; transformCommit?(kind: string): void };
 
 /** Fits displays, as one, into a box that begins at their corner. */
 export function adjustDisplay(view: CanvasView, displays: readonly Display[], options: AdjustOptions): void {

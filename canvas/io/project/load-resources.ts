@@ -4,7 +4,7 @@ import { prepareDisplay } from '../../core/prepare-display';
 import { removeDisplays } from '../../core/remove-displays';
 import { isGroupTag } from '../../core/tables';
 import { Display } from '../../displays/display';
-import { removeInvalidDisplays } from '../../displays/display-tree';
+import { removeInvalidDisplays, type Transformed } from '../../displays/display-tree';
 import { matrixIn, setTransformFromMatrix } from '../../displays/transforms';
 import type { Steps } from '../../geometry/steps';
 import { createGroup } from '../../selection/groups';
@@ -32,8 +32,6 @@ export interface Resource {
   sourceData: LoaderOptions['source'];
   options?: ResourceOptions;
 }
-
-type Transformed = Display & { transformCommit?(kind: string): void };
 
 function takeLeaves(root: Container): Display[] {
   return removeInvalidDisplays(root instanceof Display ? [root] : leavesOf(root)).validDisplays;

@@ -3,6 +3,7 @@ import type { CanvasContext, CanvasView } from '../../core/canvas-context';
 import { completeLateText } from '../../core/late-text';
 import { type DisplayQuery, resolveDisplays } from '../../core/resolve-displays';
 import type { Display } from '../../displays/display';
+import type { Transformed } from '../../displays/display-tree';
 import { matrixIn } from '../../displays/transforms';
 import { approxEqual } from '../../geometry/numbers';
 import { alignModeTopLeft, alignOffset, fitWithin, limitSize, type SizeLimits } from '../../geometry/sizes';
@@ -30,8 +31,6 @@ export interface PlaceOptions {
   needRecord?: boolean;
   afterPlaced?(move: { deltaX: number; deltaY: number }): void;
 }
-
-type Transformed = Display & { transformUpdate?(): void; transformCommit?(kind: string): void };
 
 /** Less than what a size may be off before scaling is worth it. */
 const SAME_LENGTH = 1e-9;

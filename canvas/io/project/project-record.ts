@@ -3,6 +3,7 @@ import { isRecord } from '@/common/records';
 import { importRecords } from '../../commands/paste';
 import type { CanvasContext } from '../../core/canvas-context';
 import { byOrder } from '../../core/display-order';
+import { endEdit } from '../../core/end-edit';
 import { readFinishedDesign } from '../../core/finished-design';
 import type { GroupMap, LayerMap } from '../../core/tables';
 import type { DisplayJSON, DisplayPatch } from '../../vocab/display-json';
@@ -119,9 +120,8 @@ export function importProject(
     sourceCanvasId = '',
   }: ProjectImportOptions = {},
 ): void {
-  const { events, history, modes, scene } = context;
-  // What it has lifted out of the old design would come back into the new one.
-  if (modes.curSubEditMode) modes.updateSubEditMode(null, { willRecord: needRecord, autoSelected: false });
+  const { events, history, scene } = context;
+  endEdit(context, needRecord);
   const { id, title, layerData, groupData, displays, extendInfo } = copyData(project);
   Object.assign(context, { id });
   Object.assign(events, { id, name: title });

@@ -275,18 +275,31 @@ test('a picture keeps all its filters when it is saved and loaded, each once', (
   }
 });
 
-test.each<[string, (canvas: CanvasDriver['canvas']) => void]>([
+const EDITS: [string, (canvas: CanvasDriver['canvas']) => void][] = [
   ['contours', (canvas) => canvas.updateSubEditMode('COMPOUND_PATH_EDIT', { target: 'path' })],
   ['nodes', (canvas) => canvas.updateSubEditMode('VECTOR_EDITOR', { display: 'path' })],
-])('a project that is loaded while %s are edited takes the place of the old one', (_name, edit) => {
+];
+
+test('a layer that is cleared in an edit stays empty after it', () => {
   const { canvas } = open(DESIGN);
-  const saved = canvas.exportCanvasProjectJSON();
-  const load = () => canvas.importCanvasProjectJSON(saved);
-  edit(canvas);
-  canvas.removeElements('all');
-  canvas.operationStack.clear();
-  load();
+  EDITS[0]![1](canvas);
+  canvas.viewport.clearLayer();
   canvas.onEsc();
-  expect(canvas.exportCanvasProjectJSON()).toEqual(saved);
-  expect(canvas.canUndo).toBe(false);
+  expect(canvas.exportCanvasProjectJSON().displays).toEqual([]);
 });
+
+test.each(EDITS)(
+  'a project that is loaded while %s are edited takes the place of the old one',
+  (_name, edit) => {
+    const { canvas } = open(DESIGN);
+    const saved = canvas.exportCanvasProjectJSON();
+    const load = () => canvas.importCanvasProjectJSON(saved);
+    edit(canvas);
+    canvas.removeElements('all');
+    canvas.operationStack.clear();
+    load();
+    canvas.onEsc();
+    expect(canvas.exportCanvasProjectJSON()).toEqual(saved);
+    expect(canvas.canUndo).toBe(false);
+  },
+);

@@ -2,6 +2,7 @@ import type { CanvasTransformer } from '../../core/canvas-transformer';
 import type { TransformKind } from '../../core/operation-record';
 import type { Display } from '../../displays/display';
 import { calculateGroupOrientedBounds, calculateSelectedBox } from '../../displays/display-bounds';
+import type { Transformed } from '../../displays/display-tree';
 import { applyWorldMatrixToAll } from '../../displays/transforms';
 import {
   invertMatrix,
@@ -18,8 +19,6 @@ import type { Matrix } from '../../geometry/types';
 import { filterTransformDisplays } from '../transform';
 import { scaleStep } from './steps';
 import { Transformer } from './transformer';
-
-type Transformed = Display & { transformUpdate?(): void; transformCommit?(kind: string): void };
 
 const isNumber = (value: unknown): value is number => typeof value === 'number';
 

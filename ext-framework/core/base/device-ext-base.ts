@@ -120,9 +120,12 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
   /** Written without an event: the host knows the channels already. */
   onConnectStatusChange(localConnected: boolean, cloudConnected: boolean): void {
     const connected = localConnected || cloudConnected;
+    const isBackInLan = localConnected && this.deviceInfo.localConnected === false && this.connected;
     Object.assign(this.deviceInfo, { localConnected, cloudConnected, connected });
     if (!connected) this.connected = false;
     else if (this.device) this.connected = true;
+    // What the cloud could not give back meanwhile.
+    if (isBackInLan) void this.runs.settle();
   }
 
   handleMqttMessage(message: { module?: string }): unknown {

@@ -1,8 +1,14 @@
 import type { Borrowed } from './borrowed';
 
+export interface Borrowing {
+  signal: AbortSignal;
+  /** The run has it already, and only changes it once more. */
+  isAgain: boolean;
+}
+
 /** What a run asks of the machine's runs. */
 export interface Lender {
-  lend<T>(state: Borrowed<T>, value: T, signal: AbortSignal): Promise<void>;
+  lend<T>(state: Borrowed<T>, value: T, borrowing: Borrowing): Promise<void>;
   takeBack(name: string): Promise<void>;
   forget(name: string): void;
   leave(run: MachineRun): void;
@@ -33,19 +39,25 @@ export class MachineRun {
   /** Changes the machine's state until the end of the run. */
   async borrow<T>(state: Borrowed<T>, value: T): Promise<void> {
     this.signal.throwIfAborted();
-    if (!this.holds(state.name)) this.held.push(state.name);
-    await this.lender.lend(state, value, this.signal);
+    const isAgain = this.holds(state.name);
+    if (!isAgain) this.held.push(state.name);
+    await this.lender.lend(state, value, { signal: this.signal, isAgain });
   }
 
   /** What the run has measured stays in the machine. */
   keep(name: string): void {
+    this.drop(name);
     this.lender.forget(name);
   }
 
   /** Gives one state back ahead of the end. */
   async giveBack(name: string): Promise<void> {
-    this.held = this.held.filter((held) => held !== name);
+    this.drop(name);
     await this.lender.takeBack(name);
+  }
+
+  private drop(name: string): void {
+    this.held = this.held.filter((held) => held !== name);
   }
 
   cancel(reason: unknown): void {

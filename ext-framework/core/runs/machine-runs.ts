@@ -5,7 +5,7 @@ import type { DeviceExtBase } from '../base/device-ext-base';
 import { CommonError, raiseCommonError } from '../checks/common-error';
 import type { Borrowed } from './borrowed';
 import { type Loan, Loans } from './loans';
-import { type Lender, MachineRun } from './machine-run';
+import { type Borrowing, type Lender, MachineRun } from './machine-run';
 
 /** Between two attempts to give something back; longer after each failure. */
 const RETRY_MS = 5000;
@@ -55,6 +55,11 @@ export class MachineRuns implements Lender {
     return [...this.underWay.keys()].some((run) => kind === undefined || run.kind === kind);
   }
 
+  /** A run was cut off, and the machine still has what it has set. */
+  owes(name: string): boolean {
+    return this.loans.find(name) !== undefined && !this.isHeld(name);
+  }
+
   begin(kind: string, { second = 'refuses', stop }: RunOptions = {}): MachineRun {
     if (second === 'refuses' && this.isUnderWay(kind)) raiseCommonError(CommonError.BUSY);
     if (second === 'ends') this.cancel(new Error(`replaced by a newer ${kind}`), kind);
@@ -71,9 +76,12 @@ export class MachineRuns implements Lender {
     await run.end().catch(log);
   }
 
-  /** Ends the runs at once; each then gives back what it has borrowed. */
-  cancel(reason: unknown, kind?: string): void {
-    for (const run of this.underWay.keys()) if (kind === undefined || run.kind === kind) run.cancel(reason);
+  /** Ends the runs at once; each then gives back what it has borrowed. Answers whether there was one to end. */
+  cancel(reason: unknown, kind?: string): boolean {
+    const isMeant = (run: MachineRun) => !run.signal.aborted && (kind === undefined || run.kind === kind);
+    const runs = [...this.underWay.keys()].filter(isMeant);
+    for (const run of runs) run.cancel(reason);
+    return runs.length > 0;
   }
 
   leave(run: MachineRun): void {
@@ -81,14 +89,15 @@ export class MachineRuns implements Lender {
     this.underWay.delete(run);
   }
 
-  lend<T>(state: Borrowed<T>, value: T, signal: AbortSignal): Promise<void> {
+  lend<T>(state: Borrowed<T>, value: T, { signal, isAgain }: Borrowing): Promise<void> {
     const { name } = state;
     this.states.set(name, state);
     return this.inOrder(name, async () => {
       signal.throwIfAborted();
       const loan = this.loans.find(name);
       // What an earlier run has left is not what the machine is to have.
-      const from = loan && (await this.isAsSet(state, loan)) ? loan.from : await state.former();
+      const isLent = loan && (isAgain || (await this.isAsSet(state, loan)));
+      const from = isLent ? loan.from : await state.former();
       signal.throwIfAborted();
       this.loans.note(name, { from, to: value, at: Date.now() });
       await state.write(value);
@@ -111,7 +120,11 @@ export class MachineRuns implements Lender {
         if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
         // Nobody else can have begun a mode that has refused him all the time: its end waits for no answer.
         const isSure = isOwn && state.longestMs !== undefined;
-        if (isSure || (await this.isStillLent(state, loan))) await this.giveBack(state, loan);
+        if (isSure || (await this.isStillLent(state, loan))) {
+          // The machine may have been given something to do while it was asked.
+          if (!isOwn && this.isNeeded(state)) raiseCommonError(CommonError.BUSY);
+          await this.giveBack(state, loan);
+        }
         this.forget(name);
       } catch (error) {
         this.tryAgainLater();
@@ -153,11 +166,15 @@ export class MachineRuns implements Lender {
     }
   }
 
+  private isNeeded({ isUrgent, isNeeded }: Borrowed): boolean {
+    return !isUrgent && (isNeeded?.() ?? this.ext.isInProcessing);
+  }
+
   private async mayTakeBack(name: string): Promise<boolean> {
     const loan = this.loans.find(name);
     const state = this.states.get(name);
     if (!loan || !state) return true;
-    if (!state.isUrgent && (state.isNeeded?.() ?? this.ext.isInProcessing)) return false;
+    if (this.isNeeded(state)) return false;
     const { longestMs } = state;
     if (longestMs === undefined || Date.now() - loan.at <= longestMs) return true;
     if (!(await this.isAsSet(state, loan))) return true;

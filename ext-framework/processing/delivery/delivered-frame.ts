@@ -31,11 +31,12 @@ export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> im
   async start(program: string, options: FrameOptions = {}): Promise<void> {
     const ordered = this.ext.orders.begin('frame');
     if (!program?.trim()) throw new Error('There is no framing program.');
-    await this.send(program, ordered, options);
+    await sendOrdered(ordered, () => this.send(program, ordered, options));
   }
 
   async replace(program: string, options: FrameOptions = {}): Promise<void> {
-    await this.sendInPlace(program, this.ext.orders.begin('frame'), options);
+    const ordered = this.ext.orders.begin('frame');
+    await sendOrdered(ordered, () => this.sendInPlace(program, ordered, options));
   }
 
   end(): Promise<void> {
@@ -54,5 +55,15 @@ export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> im
   /** Ends the frame that runs, for another one that has been ordered already. */
   makeRoom(): Promise<void> {
     return this.halt(() => this.ext.delivery.makeRoomForFrame());
+  }
+}
+
+/** What has ended the order also says why its transfer was broken off. */
+async function sendOrdered(ordered: AbortSignal, send: () => Promise<unknown>): Promise<void> {
+  try {
+    await send();
+  } catch (error) {
+    ordered.throwIfAborted();
+    throw error;
   }
 }

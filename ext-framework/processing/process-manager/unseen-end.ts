@@ -1,5 +1,5 @@
-import { sleep } from '@/common/timing';
-import { begunStages, endStages } from '../../contract/job-stages';
+import { singleFlight, sleep } from '@/common/timing';
+import { begunStages, endStages, workingStages } from '../../contract/job-stages';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import type { ProcessingTaskRecord, ProcessingTaskStore } from './task-store';
 import { changeTasks } from './task-writes';
@@ -8,6 +8,8 @@ import { changeTasks } from './task-writes';
 const SETTLE_MS = 3000;
 
 const FREE: readonly string[] = [...endStages, 'SLEEP'];
+
+const atWork: readonly string[] = [...begunStages, ...workingStages];
 
 const TEXT = 'device.message.task_ended_unseen';
 
@@ -21,18 +23,46 @@ export async function tellUnseenEnd(
   store: ProcessingTaskStore,
   isToldOtherwise: () => boolean = () => false,
 ): Promise<void> {
+  const isNews = () =>
+    changeTasks(async () => {
+      const job = await store.get(taskId);
+      if (!job || !begunStages.includes(job.stage)) return false;
+      await store.put({ ...job, stage: 'IDLE', updatedAt: Date.now() });
+      return !isToldOtherwise();
+    });
+  await tellOnceFree(ext, isNews);
+}
+
+/** The same for a machine whose jobs have no record that tells it: it has to be lost and found by the same page. */
+export function watchForUnseenEnd(ext: DeviceExtBase, isOwnJob: () => boolean): () => void {
+  let isBegun = false;
+  let isLost = false;
+  const takeNews = async () => {
+    const isNews = isLost;
+    isBegun = isLost = false;
+    return isNews;
+  };
+  const tell = singleFlight(() => tellOnceFree(ext, takeNews));
+  const follow = () => {
+    const { currentStatus = '' } = ext.deviceInfo;
+    if (currentStatus === 'DISCONNECT') isLost = isBegun;
+    else if (atWork.includes(currentStatus)) {
+      isLost = false;
+      isBegun = isOwnJob();
+    } else if (currentStatus === 'FINISH_PROCESS') isBegun = isLost = false;
+    else if (isLost) tell().catch((error) => ext.logError('unseen end', error));
+    else if (FREE.includes(currentStatus)) isBegun = false;
+  };
+  ext.on('UPDATE_DEVICE_INFO', follow);
+  return () => ext.off('UPDATE_DEVICE_INFO', follow);
+}
+
+async function tellOnceFree(ext: DeviceExtBase, takeNews: () => Promise<boolean>): Promise<void> {
   await sleep(SETTLE_MS);
   const { connected, currentStatus = '', name = '' } = ext.deviceInfo;
-  if (!connected || !FREE.includes(currentStatus)) return;
-  const isNews = await changeTasks(async () => {
-    const job = await store.get(taskId);
-    if (!job || !begunStages.includes(job.stage)) return false;
-    await store.put({ ...job, stage: 'IDLE', updatedAt: Date.now() });
-    return true;
-  });
-  if (!isNews || isToldOtherwise()) return;
+  if (!connected || !FREE.includes(currentStatus) || !(await takeNews())) return;
   const text = `${name}: ${ext.formatMsg(TEXT)}`;
-  ext.logInfo('tellUnseenEnd', { taskId, currentStatus });
+  ext.logInfo('tellUnseenEnd', { currentStatus });
   ext.message.info(text);
   ext.emitExtMsg('ext:native:toast', { text, type: 'warning' });
 }

@@ -1,5 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { sleep } from '@/common/timing';
+import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
+import { gavroStates } from '../device/borrowed-states';
 import type { Cm420Ext } from '../device/cm420-ext';
 import type { Measurement, Point } from '../device/motion';
 import { requireProcessHead } from '../device/refusals';
@@ -55,13 +57,14 @@ async function judge(ext: Cm420Ext, { code, distance: measured }: Measurement): 
   return { code, distance, thickness, diagnosis: code === 0 ? diagnose(distance, mode) : OK };
 }
 
-async function whileMeasuring<T>(ext: Cm420Ext, isManaged: boolean, run: () => Promise<T>): Promise<T> {
-  if (!isManaged) return run();
+/** Only in its mode does the machine measure, and in it it does nothing else. */
+export async function whileMeasuring<T>(ext: Cm420Ext, work: (run: MachineRun) => Promise<T>): Promise<T> {
+  const run = ext.runs.begin('measuring', { second: 'beside' });
   try {
-    await ext.startMeasureDistance();
-    return await run();
+    await run.borrow(gavroStates(ext).measuringMode, true);
+    return await work(run);
   } finally {
-    await ext.stopMeasureDistance().catch((error) => ext.logWarn('[measure] mode', failureText(error)));
+    await run.end().catch((error) => ext.logWarn('[measure] mode', failureText(error)));
   }
 }
 
@@ -73,7 +76,7 @@ export async function accurateMeasure(
 ): Promise<MeasureResult> {
   await requireProcessHead(ext);
   if (point.isCancel) return { code: -1, distance: 0, thickness: 0, diagnosis: OK };
-  return whileMeasuring(ext, manageMeasureMode, async () => {
+  const measure = async () => {
     await ext.gotoPosition({ x: point.x, y: point.y, z: 0 });
     throwIfCanceled(signal);
     await ext.homeLaserHead('Z');
@@ -81,7 +84,8 @@ export async function accurateMeasure(
     const result = await judge(ext, await ext.doMeasureDistance(signal));
     if (manageMeasureMode && result.thickness > 0) ext.setProcessThickness(result.thickness);
     return result;
-  });
+  };
+  return manageMeasureMode ? whileMeasuring(ext, measure) : measure();
 }
 
 async function findOrigin(ext: Cm420Ext): Promise<void> {
@@ -93,7 +97,7 @@ async function findOrigin(ext: Cm420Ext): Promise<void> {
 /** Works the Z axis free by a whole stroke, and measures whether it is. */
 export function selfRepairZAxis(ext: Cm420Ext): Promise<MeasureResult> {
   const z = isInkjetHead(headOf(ext).type) ? LIFT.inkjet : LIFT.laser;
-  return whileMeasuring(ext, true, async () => {
+  return whileMeasuring(ext, async () => {
     await findOrigin(ext);
     await ext.gotoPosition({ x: 0, y: 0, z });
     await ext.gotoPosition({ x: 0, y: 0, z: 0 });

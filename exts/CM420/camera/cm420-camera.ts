@@ -1,8 +1,9 @@
 import { failureText } from '@/common/failure-text';
 import { sleep } from '@/common/timing';
 import { checkCameraCalibData, ensureCameraCalibFile } from '../calibration/camera-calibration';
-import { accurateMeasure } from '../calibration/measuring';
+import { accurateMeasure, whileMeasuring } from '../calibration/measuring';
 import { type PhotoFile, photoFolderPath, photoPath } from '../calibration/photo-folder';
+import { gavroStates } from '../device/borrowed-states';
 import type { Cm420Ext } from '../device/cm420-ext';
 import { filenameIn } from '../device/device-log';
 import type { Point } from '../device/motion';
@@ -103,9 +104,9 @@ export class Cm420Camera {
   private async takePhotoAt(point: Point, signal?: AbortSignal): Promise<Photo | undefined> {
     const { ext } = this;
     if (isOutside(point)) refuse(ext, 'device.cm420.localPhotoOutRange', 'error');
-    return this.whileSeeingNear(async () => {
+    return this.whileSeeingNear(async (light) => {
       if (!(await this.knowThickness({ ...point, ...NEAR }, signal))) return undefined;
-      await ext.setFillLight('near', LIGHT.near);
+      await light();
       await this.writeBlob('localSrc', await this.photographAt(point, signal));
       const diskPath = await this.correctOrFallback(this.getThickness(), nearJob);
       this.lastLocalPosition = point;
@@ -132,8 +133,9 @@ export class Cm420Camera {
     const grid = planGrid(area, reachable);
     if (grid.some(isOutside)) refuse(ext, 'device.cm420.selectAreaOutside');
     try {
-      return await this.whileSeeingNear(async () => {
+      return await this.whileSeeingNear(async (light) => {
         if (!(await this.knowThickness(area, signal))) return undefined;
+        await light();
         const tiles = await this.takeTiles(grid, folder, signal);
         const diskPath = await this.runStitch(tiles, area);
         this.lastLocalPosition = { x, y };
@@ -147,7 +149,6 @@ export class Cm420Camera {
 
   private async takeTiles(grid: readonly Cell[], folder: string, signal?: AbortSignal): Promise<Tile[]> {
     const { ext } = this;
-    await ext.setFillLight('near', LIGHT.near);
     await ensureCameraCalibFile(ext, 'localCalib');
     this.emitStitchProgress(0, grid.length);
     const tiles: Tile[] = [];
@@ -218,17 +219,12 @@ export class Cm420Camera {
   }
 
   /** Whatever happens, the machine neither measures nor shines on. */
-  private whileSeeingNear<T>(run: () => Promise<T>): Promise<T> {
+  private whileSeeingNear<T>(work: (light: () => Promise<void>) => Promise<T>): Promise<T> {
     const { ext } = this;
-    return this.whileLoading(async () => {
-      try {
-        await ext.startMeasureDistance();
-        return await run();
-      } finally {
-        await ext.stopMeasureDistance().catch(() => undefined);
-        await ext.setFillLight('near', 0).catch(() => undefined);
-      }
-    });
+    const { nearLight } = gavroStates(ext);
+    return this.whileLoading(() =>
+      whileMeasuring(ext, (run) => work(() => run.borrow(nearLight, LIGHT.near))),
+    );
   }
 
   /** Thick material is nearer to the camera. False when it can't be measured, which the user is told. */

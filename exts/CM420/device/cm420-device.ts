@@ -3,11 +3,12 @@ import { isRecord, type PlainRecord } from '@/common/records';
 import { sleep } from '@/common/timing';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import type { IdleOptions } from '../../cloud-reports/cloud-frames';
 import { CloudReportExt } from '../../cloud-reports/cloud-report-ext';
 import { cm420Traits } from '../api/answers';
-import { type HeadInfo, isProcessHeadMissing } from '../heads';
-import { throwIfCanceled } from '../reports/socket-waiters';
+import { type HeadInfo, isHeadTypeTransient, isProcessHeadMissing } from '../heads';
+import { DeviceCancellation, throwIfCanceled } from '../reports/socket-waiters';
 import type { Cm420Info, RunningStatus } from './cm420-info';
 import { pollSettledHeadType } from './head-probe';
 import {
@@ -23,6 +24,7 @@ import {
 import { refuseBusy } from './refusals';
 
 const SPEED = 18_000;
+const OPERATION = 'operation';
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 const isOpenIn = (answer: unknown, ...fields: string[]) =>
@@ -31,7 +33,7 @@ const isOpenIn = (answer: unknown, ...fields: string[]) =>
 /** The machine as such: its settings, its readings and its moves. */
 export abstract class Cm420Device extends CloudReportExt<Cm420Info> {
   private headProbes = 0;
-  private operation?: AbortController;
+  private operation?: MachineRun;
 
   override get reportTraits() {
     return cm420Traits;
@@ -172,9 +174,9 @@ export abstract class Cm420Device extends CloudReportExt<Cm420Info> {
     this.reportLaserHeadInfo(laserHeadInfo);
     return laserHeadInfo;
   }
-  /** For what depends on the head: asks again when its answer got lost. */
+  /** For what depends on the head: asks again when its answer got lost, or came before the machine knew the head. */
   async recallHead(): Promise<void> {
-    if (this.deviceInfo.laserHeadInfo) return;
+    if (!isHeadTypeTransient(this.deviceInfo.laserHeadInfo?.type)) return;
     await this.getLaserHeadInfo().catch((error) => this.logWarn('recallHead', failureText(error)));
   }
   /** The native side draws the work area by it. */
@@ -245,23 +247,28 @@ export abstract class Cm420Device extends CloudReportExt<Cm420Info> {
     const { state, motion_status: isMoving, homing_status: isHoming } = running ?? {};
     const { status } = this.deviceInfo;
     if (state && status) status.workStatus = state;
-    if (isMoving || isHoming || !this.isFreeIn(state, options)) refuseBusy(this);
+    if (!isMoving && !isHoming && this.isFreeIn(state, options)) return;
+    this.onBusy(state);
+    refuseBusy(this);
   }
+
+  /** What keeps the machine may have no end of its own. */
+  protected onBusy(_state?: string): void {}
 
   // What the user can end. A new one ends the one before.
 
   async runCancelable<T>(run: (signal: AbortSignal) => Promise<T>): Promise<T> {
-    this.cancelActiveOperation();
-    const operation = new AbortController();
+    const operation = this.runs.begin(OPERATION, { second: 'ends' });
     this.operation = operation;
     try {
       return await run(operation.signal);
     } finally {
       if (this.operation === operation) this.operation = undefined;
+      await operation.end();
     }
   }
   cancelActiveOperation(): void {
-    this.operation?.abort();
+    this.runs.cancel(new DeviceCancellation(OPERATION), OPERATION);
   }
   throwIfOperationCanceled(): void {
     throwIfCanceled(this.operation?.signal);

@@ -4,6 +4,8 @@ import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
 import { dueStages } from '@/ext-framework/contract/job-stages';
 import type { Platform } from '@/ext-framework/contract/platform';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
+import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
+import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
 import { mergeCatalogues } from '@/ext-framework/messages/catalogue';
 import { sharedMessages } from '@/ext-framework/messages/shared-messages';
 import type { PageUpload } from '@/ext-framework/processing/controller/processing-ext';
@@ -27,6 +29,7 @@ import type { MqttReport } from '../reports/normalize-report';
 import { commonApp, uiApp } from '../settings/setting-pages';
 import { stageOfWorkState } from '../states';
 import { settleFlame } from './alarm-reports';
+import { gavroStates, offerToEndMeasuring } from './borrowed-states';
 import type { Cm420Info } from './cm420-info';
 import { Cm420Speaker } from './cm420-speaker';
 import { Cm420DeviceEvents } from './device-events';
@@ -75,9 +78,13 @@ export class Cm420Ext extends Cm420Speaker {
   private reportedTaskId = '';
   private isNamelessWork = false;
   private isReseeding = false;
+  private aiming?: MachineRun;
 
   constructor({ config = cm420Definition, ...contexts }: Cm420Contexts, platform: Platform) {
-    super(config, contexts, platform, { firmware: (ext) => new Cm420FirmwareUpdater(ext) });
+    super(config, contexts, platform, {
+      firmware: (ext) => new Cm420FirmwareUpdater(ext),
+      runs: (ext) => new MachineRuns(ext, { states: Object.values(gavroStates(ext as Cm420Ext)) }),
+    });
     installAccessoryService(this);
     this.processManager = new Cm420ProcessManager(this);
     this.minimizedProcessManager = new MinimizedProcessManager(this);
@@ -206,7 +213,21 @@ export class Cm420Ext extends Cm420Speaker {
     return this.frame.end();
   }
   applyWalkBorderWeakLaser(answer: WeakLaserAnswer): void {
-    if (answer) this.runQuietly('weakLaser', () => this.weakLaser(answer === 'enable'));
+    if (answer) this.runQuietly('weakLaser', () => (answer === 'enable' ? this.aim() : this.endAiming()));
+  }
+  /** A frame that is ended at the machine after a lost link leaves it to the next connection to switch the laser off. */
+  private aim(): Promise<void> {
+    this.aiming ??= this.runs.begin('aiming', { second: 'beside', stop: async () => this.endAiming() });
+    return this.aiming.borrow(gavroStates(this).aimingLaser, true);
+  }
+  private async endAiming(): Promise<void> {
+    const { aiming } = this;
+    this.aiming = undefined;
+    await (aiming ? aiming.end() : this.weakLaser(false));
+  }
+
+  protected override onBusy(state?: string): void {
+    offerToEndMeasuring(this, state);
   }
 
   // Measuring and pictures.

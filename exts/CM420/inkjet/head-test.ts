@@ -1,5 +1,5 @@
-import { failureText } from '@/common/failure-text';
 import { sleep } from '@/common/timing';
+import { whileMeasuring } from '../calibration/measuring';
 import { runPrinterTestPreChecks } from '../checks';
 import type { Cm420Ext } from '../device/cm420-ext';
 import type { Measurement } from '../device/motion';
@@ -22,8 +22,7 @@ export async function testInkjetHead(
   const items = await runPrinterTestPreChecks(ext, options);
   if (items.length) return { code: 0, distance: 0, inkLowConfirm: { items } };
   await ext.checkIdle();
-  try {
-    await ext.startMeasureDistance();
+  return whileMeasuring(ext, async () => {
     await ext.gotoPosition({ ...PLACE, z: 0 });
     const { code, distance } = await ext.doMeasureDistance();
     if (code !== 0) throw new Error(`[cm420] prePrintHeadTest 测距失败 code=${code}`);
@@ -32,9 +31,5 @@ export async function testInkjetHead(
     await ext.apis!.cleanPrinterHead!();
     await sleep(PAUSE_MS);
     return { code, distance };
-  } finally {
-    await ext
-      .stopMeasureDistance()
-      .catch((error) => ext.logWarn('the machine may still measure', failureText(error)));
-  }
+  });
 }

@@ -222,7 +222,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
   async function cancel(): Promise<void> {
     track('exitCalibration', { type: 'Laser', lastPage: state.step });
     try {
-      await ext.cancelWork();
+      await ext.job.cancel();
     } catch (error) {
       ext.logError('calibration: cancel', failureText(error));
       if (state.mayBurn) {

@@ -44,7 +44,7 @@ export function debugGroups(
       text: () => `${ext.deviceInfo.currentStatus ?? '-'}  ${ext.deviceInfo.taskId ?? ''}`,
       buttons: [
         button('暂停', 'pauseProcessing()', () => ext.pauseProcessing(pass, refuse)),
-        button('取消', 'cancelWork()', () => ext.cancelWork(), 'danger'),
+        button('取消', 'job.cancel()', () => ext.job.cancel(), 'danger'),
         button('停走边框', 'stopWalkBorder()', () => ext.stopWalkBorder(), 'danger'),
       ],
     },

@@ -184,10 +184,6 @@ export class FennowMaxExt extends FennowJobs implements JobMachine {
   }
   checkDataBeforeProcess = (answers: CheckAnswers = {}) =>
     actionGuards.uploadGCode.run(this, (_: CheckAnswers) => undefined, answers);
-  /** Ends whatever the machine does or is about to do. */
-  cancelWork(): Promise<void> {
-    return this.job.cancel();
-  }
   pauseProcessing(...args: GuardedCall): Promise<unknown> {
     return actionGuards.pauseProcessing.runSoft(this, () => this.job.pause(), ...args);
   }

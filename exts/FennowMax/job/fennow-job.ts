@@ -2,12 +2,18 @@ import { activeProcessingStages } from '@/ext-framework/contract/job-stages';
 import type { MachineJob } from '@/ext-framework/contract/machine-job';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import type { ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
+import { watchForUnseenEnd } from '@/ext-framework/processing/process-manager/unseen-end';
 import { actionGuards } from '../checks/guards';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 
 /** The jobs of a Fennow Max. It has no record of them: what the machine reports is all that is known. */
 export class FennowJob implements MachineJob {
-  constructor(private readonly ext: FennowMaxExt) {}
+  constructor(private readonly ext: FennowMaxExt) {
+    watchForUnseenEnd(
+      ext,
+      () => ext.reportedTaskId !== '' && ext.reportedTaskId === ext.processor.ownTaskId(),
+    );
+  }
 
   get state(): ProcessingStateSnapshot {
     const { deviceInfo, instanceId, reportedTaskId: taskId } = this.ext;

@@ -67,7 +67,8 @@ export class FennowMaxProcessor {
     return true;
   }
 
-  private ownTaskId(): string {
+  /** Of this app's last job. */
+  ownTaskId(): string {
     const { taskManager, deviceInfo } = this.ext;
     return taskManager.getTask(deviceInfo.snCode ?? '')?.id ?? '';
   }

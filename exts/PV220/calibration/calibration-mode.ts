@@ -2,8 +2,10 @@ import { failureText } from '@/common/failure-text';
 import { sleep } from '@/common/timing';
 import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import { DeviceOperationCancelledError } from '../motion/cancellation';
+import { haltHead } from '../motion/halt-head';
 import type { UvPrinter } from '../uv-printer';
-import { cancelModeLater, cancelOpenMode, forgetOpenMode, noteOpenMode } from './open-mode';
+import { openMode } from './borrowed-states';
+import { runInMode } from './run-in-mode';
 
 const TAG = '[pv220][calibration-mode]';
 const CANCEL_ATTEMPTS = 3;
@@ -19,7 +21,6 @@ export class CancelledByPrinter extends DeviceOperationCancelledError {
 /** A printer that is still in the mode from an earlier calibration refuses once. */
 export async function enterCalibrationMode(ext: UvPrinter): Promise<void> {
   const { startCalibration, cancelCalibration } = ext.apis!;
-  noteOpenMode(ext, 'Calibration');
   try {
     await startCalibration();
   } catch (error) {
@@ -34,27 +35,27 @@ export async function enterCalibrationMode(ext: UvPrinter): Promise<void> {
 
 export async function cancelCalibrationMode(ext: UvPrinter): Promise<void> {
   ext.inCalibrationSession = false;
-  await cancelOpenMode(ext, 'Calibration');
+  await haltHead(ext, 'cancelCalibration');
 }
 
 /** The printer goes on until it has heard of the end. Who hears that it is cancelled also has to hear that it isn't. */
-async function leaveCalibrationMode(ext: UvPrinter): Promise<void> {
+async function leaveCalibrationMode(ext: UvPrinter): Promise<boolean> {
   for (let attempt = 1; attempt <= CANCEL_ATTEMPTS; attempt++) {
     try {
-      return await cancelCalibrationMode(ext);
+      await cancelCalibrationMode(ext);
+      return true;
     } catch (error) {
       ext.logError(TAG, 'cancelCalibration failed', error);
-      // The next connection ends it.
-      if (ext.isDeviceDisconnected()) return;
+      if (ext.isDeviceDisconnected()) return false;
       if (error instanceof UnansweredError) break;
     }
     await sleep(CANCEL_PAUSE_MS);
   }
   ext.message.error('device.pv220.calibration_not_stopped');
-  cancelModeLater(ext);
+  return false;
 }
 
-export async function finishCalibrationMode(ext: UvPrinter): Promise<void> {
+export async function finishCalibrationMode(ext: UvPrinter): Promise<boolean> {
   try {
     await ext.apis!.finishCalibration();
   } catch (error) {
@@ -62,7 +63,7 @@ export async function finishCalibrationMode(ext: UvPrinter): Promise<void> {
     return leaveCalibrationMode(ext);
   }
   ext.inCalibrationSession = false;
-  forgetOpenMode(ext);
+  return true;
 }
 
 /**
@@ -80,18 +81,19 @@ export async function withCalibrationMode<T>(
     cancelCalibrationMode(ext).catch((error) => ext.logError(TAG, 'cancelCalibration failed', error));
   };
   signal.addEventListener('abort', onAbort);
-  let result: T;
-  try {
-    await enterCalibrationMode(ext);
-    signal.throwIfAborted();
-    result = await run();
-    signal.throwIfAborted();
-  } catch (error) {
-    await leaveCalibrationMode(ext);
-    throw error;
-  } finally {
-    signal.removeEventListener('abort', onAbort);
-  }
-  await finishCalibrationMode(ext);
-  return result;
+  const stopListening = () => signal.removeEventListener('abort', onAbort);
+  const mode = openMode(ext, 'Calibration', () => enterCalibrationMode(ext));
+  return runInMode(ext, mode, {
+    async work() {
+      signal.throwIfAborted();
+      const result = await run();
+      signal.throwIfAborted();
+      return result;
+    },
+    finish() {
+      stopListening();
+      return finishCalibrationMode(ext);
+    },
+    cancel: () => leaveCalibrationMode(ext).finally(stopListening),
+  });
 }

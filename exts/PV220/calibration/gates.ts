@@ -7,7 +7,6 @@ import { WORKING_STATUSES } from '../model/device-states';
 import { type HeadSelector, PalletKind } from '../model/hardware';
 import type { UvPrinter } from '../uv-printer';
 import { LID_KEY } from './failures';
-import { isRunUnderWay } from './sole-run';
 
 export const NO_LAN_KEY = 'device.pv220.onboarding.need_lan';
 export const NO_ALGORITHM_KEY = 'device.pv220.onboarding.algorithm_missing';
@@ -35,7 +34,7 @@ export async function refusalToStart<Ext extends UvPrinter>(
   ext: Ext,
   gates: readonly Gate<Ext>[],
 ): Promise<string | undefined> {
-  return (await firstRefusal(ext, gates)) ?? (isRunUnderWay(ext) ? DEVICE_BUSY : undefined);
+  return (await firstRefusal(ext, gates)) ?? (ext.runs.isUnderWay() ? DEVICE_BUSY : undefined);
 }
 
 export const isConnected: Gate = (ext) => (ext.isDeviceDisconnected() ? 'DISCONNECTED' : undefined);
@@ -45,7 +44,7 @@ export const isInLan: Gate = ({ deviceInfo }) =>
 
 export const isPrinting = ({ deviceInfo }: UvPrinter) => WORKING_STATUSES.includes(deviceInfo.currentStatus);
 /** Neither prints nor is looked after already. */
-export const isFree: Gate = (ext) => (isPrinting(ext) || isRunUnderWay(ext) ? DEVICE_BUSY : undefined);
+export const isFree: Gate = (ext) => (isPrinting(ext) || ext.runs.isUnderWay() ? DEVICE_BUSY : undefined);
 
 /** The phone reads what the sensor has seen. */
 export const hasAlgorithm: Gate = (ext) =>

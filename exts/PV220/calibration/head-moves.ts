@@ -3,8 +3,8 @@ import { unlessAborted } from '../motion/cancellation';
 import type { MotionResult, UvPrinter } from '../uv-printer';
 import { CalibrationFailure, LID_KEY } from './failures';
 import { DEVICE_BUSY, isPrinting } from './gates';
+import { type RunEnd, runToEnd } from './run-alone';
 import { wakeForRun } from './run-steps';
-import type { RunEnd, SoleRun } from './sole-run';
 
 const FAST = 12_000;
 const ASIDE = { x: 200, f: FAST };
@@ -26,13 +26,15 @@ export async function parkHead(ext: UvPrinter, signal: AbortSignal): Promise<voi
 }
 
 /** Out of the way of a hand that reaches into the printer. */
-export const moveHeadAside = (ext: UvPrinter, runs: SoleRun, failureKey: string): Promise<RunEnd> =>
-  runs.runToEnd(
+export const moveHeadAside = (ext: UvPrinter, runKind: string, failureKey: string): Promise<RunEnd> =>
+  runToEnd(
+    ext,
+    runKind,
     async (signal) => {
       await wakeForRun(ext, signal);
       await absoluteMoveAndWait(ext, ASIDE, signal);
     },
-    () => failureKey,
+    { codeOf: () => failureKey },
   );
 
 /** After that the head stands nowhere that the next step relies on. */

@@ -1,13 +1,37 @@
 import { failureRecord } from '@/common/failure-text';
+import { haltHead } from '../motion/halt-head';
 import type { UvPrinter } from '../uv-printer';
-import { cancelMeasureMode, finishMeasureMode, noteOpenMode } from './open-mode';
+import { openMode } from './borrowed-states';
+import { runInMode } from './run-in-mode';
 
-/** Older firmware measures without being told. */
+const TAG = '[pv220][measure-mode]';
+
+/** Older firmware measures without being told, and doesn't know the mode. */
 async function startMeasureMode(ext: UvPrinter): Promise<void> {
   try {
     await ext.apis!.startMeasure();
   } catch (error) {
     ext.logWarn('[pv220][check]', 'startMeasure', failureRecord(error));
+  }
+}
+
+async function cancelMeasureMode(ext: UvPrinter): Promise<boolean> {
+  try {
+    await haltHead(ext, 'cancelMeasure');
+    return true;
+  } catch (error) {
+    ext.logWarn(TAG, 'cancelMeasure failed', error);
+    return false;
+  }
+}
+
+async function finishMeasureMode(ext: UvPrinter): Promise<boolean> {
+  try {
+    await ext.apis!.finishMeasure();
+    return true;
+  } catch (error) {
+    ext.logWarn(TAG, 'finishMeasure failed, falling back to cancel', error);
+    return cancelMeasureMode(ext);
   }
 }
 
@@ -22,17 +46,21 @@ export async function withMeasureMode<T>(
   onFailure?: () => Promise<void>,
 ): Promise<T> {
   signal.throwIfAborted();
-  noteOpenMode(ext, 'Measure');
-  try {
-    await startMeasureMode(ext);
-    signal.throwIfAborted();
-    const result = await scan();
-    signal.throwIfAborted();
-    await finishMeasureMode(ext);
-    return result;
-  } catch (error) {
-    if (!signal.aborted) await onFailure?.();
-    await cancelMeasureMode(ext);
-    throw error;
-  }
+  return runInMode(
+    ext,
+    openMode(ext, 'Measure', () => startMeasureMode(ext)),
+    {
+      async work() {
+        signal.throwIfAborted();
+        const result = await scan();
+        signal.throwIfAborted();
+        return result;
+      },
+      finish: () => finishMeasureMode(ext),
+      async cancel() {
+        if (!signal.aborted) await onFailure?.();
+        return cancelMeasureMode(ext);
+      },
+    },
+  );
 }

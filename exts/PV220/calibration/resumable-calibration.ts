@@ -3,8 +3,8 @@ import { absoluteMoveAndWait } from '../motion/absolute-move';
 import { CalibrationFailure } from './failures';
 import { DEVICE_BUSY, type Gate, hasAlgorithm, isFree, isInLan, isPrinting, refusalToStart } from './gates';
 import { type HomingPrinter, homeAllAxes } from './head-moves';
+import { cancelRun, runToEnd } from './run-alone';
 import { type CalibrationStep, runSteps } from './run-steps';
-import { SoleRun } from './sole-run';
 
 /** How it ends is told later. */
 export interface StartAck {
@@ -41,7 +41,6 @@ const ALREADY_RUNNING = 'ALREADY_RUNNING';
 
 /** A calibration of several steps in the background. It can be taken up at any of them. */
 export class ResumableCalibration<Name extends string> {
-  readonly runs: SoleRun;
   /** A retry need not bring the axes home again, unless the first try has failed at that. */
   private isHomed = false;
 
@@ -49,7 +48,6 @@ export class ResumableCalibration<Name extends string> {
     private readonly ext: HomingPrinter,
     private readonly plan: CalibrationPlan<Name>,
   ) {
-    this.runs = new SoleRun(ext, plan.tag);
     // The printer may have been without power, and doesn't know where its head is then.
     ext.on('disconnect', () => {
       this.isHomed = false;
@@ -59,10 +57,19 @@ export class ResumableCalibration<Name extends string> {
   private readonly gates: readonly Gate[] = [
     isInLan,
     (ext) => (isPrinting(ext) ? DEVICE_BUSY : undefined),
-    () => (this.runs.isRunning ? ALREADY_RUNNING : undefined),
+    () => (this.isRunning ? ALREADY_RUNNING : undefined),
     isFree,
     hasAlgorithm,
   ];
+
+  get isRunning(): boolean {
+    return this.ext.runs.isUnderWay(this.plan.tag);
+  }
+
+  /** Answers whether there was anything to cancel. */
+  cancel(reason?: Error): boolean {
+    return cancelRun(this.ext, this.plan.tag, reason);
+  }
 
   /** From the first step on, or from one that has failed. */
   async launch(from?: Name): Promise<StartAck> {
@@ -73,13 +80,13 @@ export class ResumableCalibration<Name extends string> {
   }
 
   async run({ from, until }: { from?: Name; until?: Name }): Promise<CalibrationEnd<Name>> {
-    const { ext, plan, runs } = this;
+    const { ext, plan } = this;
     let current = from ?? plan.steps[0]!;
     const end = until ? plan.steps.indexOf(until) + 1 : undefined;
     const steps: CalibrationStep<Name>[] = plan.steps
       .slice(plan.steps.indexOf(current), end)
       .map((name) => ({ name, run: (signal) => plan.run(name, signal) }));
-    const outcome = await runs.runToEnd(async (signal) => {
+    const work = async (signal: AbortSignal) => {
       await plan.prepare?.();
       signal.throwIfAborted();
       const first = from && this.isHomed ? this.lift : this.home;
@@ -89,7 +96,8 @@ export class ResumableCalibration<Name extends string> {
         plan.onStep(name);
       });
       if (!until) await plan.finish?.();
-    }, plan.codeOf);
+    };
+    const outcome = await runToEnd(ext, plan.tag, work, { codeOf: plan.codeOf });
     return outcome.success ? outcome : { ...outcome, failedStep: current };
   }
 

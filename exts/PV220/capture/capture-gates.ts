@@ -1,10 +1,9 @@
 import { ownEntry } from '@/common/records';
 import { NO_LAN_KEY } from '../calibration/gates';
-import { isRunUnderWay } from '../calibration/sole-run';
+import { findBusyKey } from '../gates/busy';
 import { getCurrentPallet } from '../gates/plates';
 import { wakeDeviceIfSleeping } from '../gates/sleeping';
 import { isLidOpenForScan, isScanBlockedByInkNotInPlace } from '../gates/supplies';
-import { uvBusyMessages } from '../model/busy-messages';
 import { type MeshSize, PalletKind } from '../model/hardware';
 import { CisScanMode } from '../scan/scan-modes';
 import type { UvPrinter } from '../uv-printer';
@@ -45,8 +44,8 @@ export async function assertReady(ext: UvPrinter, isCancelled: () => boolean): P
 }
 
 export function assertFree(ext: UvPrinter): void {
-  const busy = isRunUnderWay(ext) ? 'device.pv220.calibrating' : undefined;
-  const i18nKey = busy ?? ownEntry(uvBusyMessages.scan, ext.deviceInfo.currentDeviceMode ?? '');
+  const busy = ext.runs.isUnderWay() ? 'device.pv220.calibrating' : undefined;
+  const i18nKey = busy ?? findBusyKey(ext, 'scan');
   if (i18nKey) throw new CaptureFailure(code.deviceUnavailable, { i18nKey });
 }
 

@@ -1,7 +1,7 @@
 import { filesOf, type PrinterFiles } from '../../printer-core/phone';
 import { CalibrationFailure, LID_KEY } from '../calibration/failures';
 import { withMeasureMode } from '../calibration/measure-mode';
-import { isRunUnderWay, SoleRun } from '../calibration/sole-run';
+import { cancelRun, runAlone } from '../calibration/run-alone';
 import { motionSpeedLimits } from '../model/limits';
 import { absoluteMoveAndWait } from '../motion/absolute-move';
 import { isCancellation } from '../motion/cancellation';
@@ -49,13 +49,10 @@ const PARKED_Y = -100;
 
 /** Takes the picture of the plate that lies behind the design. */
 export class CaptureService {
-  private readonly runs: SoleRun;
   /** Until the printer has come to rest. */
   private session?: Promise<unknown>;
 
-  constructor(private readonly ext: CapturingPrinter) {
-    this.runs = new SoleRun(ext, TAG);
-  }
+  constructor(private readonly ext: CapturingPrinter) {}
 
   /** Answers how it has ended; what nobody has foreseen is a failure. */
   async captureBackground(options: CaptureOptions = {}): Promise<CaptureReply> {
@@ -70,7 +67,7 @@ export class CaptureService {
 
   private async capture(options: CaptureOptions): Promise<CaptureReply> {
     const { ext } = this;
-    if (this.runs.isRunning) throw new CaptureFailure(code.userCancelled);
+    if (ext.runs.isUnderWay(TAG)) throw new CaptureFailure(code.userCancelled);
     const { cisCancelSeq } = ext;
     const isCancelled = () => cisCancelSeq !== ext.cisCancelSeq;
     await assertReady(ext, isCancelled);
@@ -79,7 +76,7 @@ export class CaptureService {
     const scanMode = assertBoard(wantedMode);
     if (isCancelled()) throw new CaptureFailure(code.userCancelled);
     assertFree(ext);
-    const session = this.runs.run((signal) => this.takePicture(scanMode, options, signal));
+    const session = runAlone(ext, TAG, (signal) => this.takePicture(scanMode, options, signal));
     this.session = session;
     const picture = await session;
     if (ext.isKwsService)
@@ -96,7 +93,7 @@ export class CaptureService {
     const { ext } = this;
     const session = new AbortController();
     // A scan also ends when the user turns to another printer.
-    session.signal.addEventListener('abort', () => this.runs.cancel());
+    session.signal.addEventListener('abort', () => cancelRun(ext, TAG));
     ext.cisSessionAbort = session;
     ext.updateReactiveData('cameraLoading', true);
     const isDtg = processingMode === 'DTG_PRINT';
@@ -188,10 +185,10 @@ export class CaptureService {
    * the printer has come to rest, and fails when it has not confirmed the stop.
    */
   async cancelScan(): Promise<boolean> {
-    const { ext, runs, session } = this;
+    const { ext, session } = this;
     const { currentDeviceMode = '' } = ext.deviceInfo;
-    const isAtWork = isHeadAtWork(ext) || isRunUnderWay(ext);
-    const wasRunning = runs.cancel();
+    const isAtWork = isHeadAtWork(ext) || ext.runs.isUnderWay();
+    const wasRunning = cancelRun(ext, TAG);
     ext.cisCancelSeq++;
     ext.logInfo(`${TAG} cancelScan mode=${currentDeviceMode} wasRunning=${wasRunning}`);
     (ext.activeCancellationTask as CancellableTask | null)?.cancel();

@@ -1,5 +1,5 @@
-import { ownEntry } from '@/common/records';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { findBusyKey } from '../gates/busy';
 import { assertAwake } from '../gates/sleeping';
 import {
   findWasteFault,
@@ -8,7 +8,6 @@ import {
   isWhiteStirCooldownBlocking,
 } from '../gates/supplies';
 import type { NozzleInspectionService } from '../inspection/nozzle-inspection';
-import { uvBusyMessages } from '../model/busy-messages';
 import { CleanKind } from '../model/hardware';
 import { motionSpeedLimits, Z_ZERO } from '../model/limits';
 import { CLEAN_MS, FIRST_FILL_MS } from '../model/open-constants';
@@ -86,7 +85,7 @@ export class CleanService {
     // The app's own measurements and calibrations keep the printer busy themselves.
     if (internal && (ext.inCalibrationSession || ext.inMeasureSession)) return undefined;
     const { currentDeviceMode: currentMode = '' } = ext.deviceInfo;
-    const busyKey = ownEntry(uvBusyMessages.clean, currentMode);
+    const busyKey = findBusyKey(ext, 'clean');
     if (!busyKey) return undefined;
     ext.logInfo(`${TAG} device busy`, { currentMode, busyKey });
     return { key: busyKey };

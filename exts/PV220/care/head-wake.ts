@@ -1,7 +1,6 @@
-import { ownEntry } from '@/common/records';
 import { LINK_LOST_KEY } from '../calibration/failures';
+import { findBusyKey } from '../gates/busy';
 import { findWasteFault, getInkNotInPlaceMessage, isLidOpen } from '../gates/supplies';
-import { uvBusyMessages } from '../model/busy-messages';
 import { type HeadSelector, MoisturizingSwitch } from '../model/hardware';
 import { reportedFault, untilReported } from '../motion/reported';
 import type { UvPrinter } from '../uv-printer';
@@ -51,7 +50,7 @@ export class HeadWakeService {
   ): Promise<string | undefined> {
     const { ext } = this;
     if (ext.isDeviceDisconnected()) return LINK_LOST_KEY;
-    const busy = ownEntry(uvBusyMessages.clean, ext.deviceInfo.currentDeviceMode ?? '');
+    const busy = findBusyKey(ext, 'clean');
     if (busy) return busy;
     if (await isLidOpen(ext)) return 'device.pv220.close_lid_to_process';
     if (switchStatus === MoisturizingSwitch.SLEEP) return undefined;

@@ -1,8 +1,8 @@
 import { DEVICE_BUSY, firstRefusal, type Gate, isFree, isInLan } from '../calibration/gates';
 import { moveHeadAside } from '../calibration/head-moves';
 import type { StartAck } from '../calibration/resumable-calibration';
+import { cancelRun, runToEnd } from '../calibration/run-alone';
 import { wakeForRun } from '../calibration/run-steps';
-import { isRunUnderWay, SoleRun } from '../calibration/sole-run';
 import { type GuideHead, guideHeadsOf } from './guide-heads';
 import type { GuidedPrinter } from './guided-printer';
 import { detectSupplies } from './ink-guide-detection';
@@ -29,14 +29,12 @@ const startGates: readonly Gate[] = [isInLan, isFree];
 /** Takes a printer from its box to its first ink, together with the native screens. */
 export class InkGuideService {
   readonly store: InkGuideProgressStore;
-  private readonly runs: SoleRun;
   private retryCount = 0;
   /** Those of the present try; all of them before there was one. */
   private currentHeads: GuideHead[] = [];
 
   constructor(private readonly ext: GuidedPrinter) {
     this.store = new InkGuideProgressStore(ext);
-    this.runs = new SoleRun(ext, TAG);
   }
 
   restore(): InkGuideStep {
@@ -54,10 +52,10 @@ export class InkGuideService {
 
   /** Ends when the head is out of the way of a hand. */
   async parkPrintHead(): Promise<{ success: boolean; reason?: string }> {
-    const { ext, runs } = this;
+    const { ext } = this;
     const refusal = await isFree(ext);
     if (refusal) return { success: false, reason: refusal };
-    const end = await moveHeadAside(ext, runs, MOTION_FAILED);
+    const end = await moveHeadAside(ext, TAG, MOTION_FAILED);
     return end.success ? end : { success: false, reason: end.code };
   }
 
@@ -67,24 +65,22 @@ export class InkGuideService {
     gates: readonly Gate[],
     work: (signal: AbortSignal, onPhase: (phase: string) => void) => Promise<void>,
   ): Promise<StartAck> {
-    const { ext, runs } = this;
+    const { ext } = this;
     const refusal = await firstRefusal(ext, [...startGates, ...gates]);
     // Another start may have been quicker.
-    const code = refusal ?? (isRunUnderWay(ext) ? DEVICE_BUSY : undefined);
+    const code = refusal ?? (ext.runs.isUnderWay() ? DEVICE_BUSY : undefined);
     if (code) {
       ext.logInfo(`${TAG} ${op} refused`, code);
       return { accepted: false, code };
     }
     const onPhase = (phase: string) => ext.emitExtMsg('ext:inkGuide:state', { op, phase });
-    void runs
-      .runToEnd(
-        async (signal) => {
-          await wakeForRun(ext, signal);
-          await work(signal, onPhase);
-        },
-        () => failureKeys[op],
-      )
-      .then((end) => ext.emitExtMsg('ext:inkGuide:result', { op, ...end }));
+    const run = async (signal: AbortSignal) => {
+      await wakeForRun(ext, signal);
+      await work(signal, onPhase);
+    };
+    void runToEnd(ext, TAG, run, { codeOf: () => failureKeys[op] }).then((end) =>
+      ext.emitExtMsg('ext:inkGuide:result', { op, ...end }),
+    );
     return { accepted: true };
   }
 
@@ -149,8 +145,8 @@ export class InkGuideService {
 
   /** The guide is left, the link is lost, or the printer has stopped by itself. */
   invalidate(): void {
-    const { ext, runs } = this;
-    runs.cancel();
+    const { ext } = this;
+    cancelRun(ext, TAG);
     ext.services.nozzle.abortByFirmware();
     ext.logInfo(`${TAG} invalidated (token bumped)`);
   }

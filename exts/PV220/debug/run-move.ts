@@ -1,4 +1,4 @@
-import { isRunUnderWay, SoleRun } from '../calibration/sole-run';
+import { runAlone } from '../calibration/run-alone';
 import { stopByMode } from '../motion/stop-by-mode';
 import { clearRangingScan } from '../state/device-state';
 import type { UvPrinter } from '../uv-printer';
@@ -16,8 +16,8 @@ async function showState(ext: UvPrinter): Promise<void> {
  * stops it on its way.
  */
 export async function runMove<T>(ext: UvPrinter, move: (signal: AbortSignal) => Promise<T>): Promise<T> {
-  if (isRunUnderWay(ext)) throw new Error(ext.formatMsg('device.pv220.calibrating'));
-  return new SoleRun(ext, TAG).run(async (signal) => {
+  if (ext.runs.isUnderWay()) throw new Error(ext.formatMsg('device.pv220.calibrating'));
+  return runAlone(ext, TAG, async (signal) => {
     let stopped: Promise<void> | undefined;
     signal.addEventListener('abort', () => {
       stopped = stopByMode(ext, TAG).catch(() => undefined);

@@ -1,11 +1,8 @@
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
 import { ExtEvents } from '@/ext-framework/core/state/ext-events';
-import { endAbandonedTrial } from '../calibration/initial/trial-exposure';
-import { endAbandonedMode } from '../calibration/open-mode';
-import { cancelRuns, isRunUnderWay } from '../calibration/sole-run';
+import { cancelRun } from '../calibration/run-alone';
 import { showPrintArea } from '../canvas/print-area';
 import { uvMessages } from '../messages/uv-messages';
-import { DeviceOperationCancelledError } from '../motion/cancellation';
 import { endHeadProtectPending } from '../process/head-protect-pending';
 import { forgetAlarms } from '../state/alarms';
 import { modeWatchOf } from '../state/mode-watch';
@@ -55,8 +52,8 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
 
   /** The screens command the current printer: nobody could cancel what went on at this one. */
   override onInactivate(): void {
+    cancelRun(this.ext);
     super.onInactivate();
-    cancelRuns(this.ext, new DeviceOperationCancelledError('calibration'));
   }
 
   /** Runs anew on every connection, and also when the printer counts as connected already. */
@@ -64,18 +61,11 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     const { ext } = this;
     await super.onConnected();
     this.resetConnectionState();
-    this.endAbandoned();
     this.syncState();
     void ext.taskQueue.updateTaskData();
     void ext.taskQueue.cleanUpUnseen();
     this.checkResume('onConnected');
     ext.services.headTemp.onConnectionChanged(true);
-  }
-
-  /** Gives back what a run has borrowed that the link or the app has cut off. */
-  private endAbandoned(): void {
-    void endAbandonedMode(this.ext);
-    void endAbandonedTrial(this.ext);
   }
 
   /** Has the printer report what it is at. */
@@ -87,13 +77,13 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
   onLocalChange(isLocal: boolean): void {
     const { ext } = this;
     if (isLocal) {
-      this.endAbandoned();
+      void ext.runs.settle();
       this.syncState();
     } else {
       // Nobody hears of a lid that is opened meanwhile.
       ext.deviceControl.clearLiftHeightData();
       // What a run of the app has begun has ended with the LAN.
-      ext.socketHandler.onLocalLost(!isRunUnderWay(ext));
+      ext.socketHandler.onLocalLost(!ext.runs.isUnderWay());
     }
   }
 

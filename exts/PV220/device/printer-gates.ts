@@ -1,5 +1,4 @@
 import { ownEntry } from '@/common/records';
-import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { createWaker } from '../../printer-core/wake';
 import { isSwitchedOff, readSwitch } from '../gates/developer-switches';
 import { isAsleep } from '../gates/sleeping';
@@ -64,12 +63,6 @@ export abstract class PrinterGates extends PrinterState {
   resolveActionBlockReason(action: UvDeviceAction): string | null {
     const key = this.busyKeyOf(action);
     return key ? this.formatMsg(key) || key : null;
-  }
-
-  /** For what the native screens ask. They get a refusal as a failure. */
-  assertNotBusy(action: UvDeviceAction): void {
-    const msg = this.resolveActionBlockReason(action);
-    if (msg) raiseCommonError({ ...CommonError.BUSY, msg });
   }
 
   isCanUpgradeFirmware(): boolean {

@@ -4,14 +4,18 @@ import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { Platform } from '@/ext-framework/contract/platform';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
 import { publishJob } from '@/ext-framework/processing/process-manager/publish-job';
+import { borrowedStates } from '../calibration/borrowed-states';
 import { pv220Definition } from '../definition';
+import { findBusyKey } from '../gates/busy';
 import { computeHeadTempStatus } from '../gates/heads';
 import { getCurrentPallet } from '../gates/plates';
 import { assertAwake } from '../gates/sleeping';
 import { CanvasHelper } from '../job/canvas-helper';
 import { type PreparingPrinter, Processing } from '../job/processing';
+import type { UvDeviceAction } from '../model/device-actions';
 import type { PalletKind } from '../model/hardware';
 import { DeviceControl } from '../motion/device-control';
 import { ProcessManager } from '../process/process-manager';
@@ -60,6 +64,7 @@ export class UvPrinterExt extends PrinterCare implements PreparingPrinter {
     super(config, contexts, platform, {
       firmware: (ext) => new UvFirmwareService(ext),
       processing: (ext) => new Processing(ext as UvPrinterExt),
+      runs: (ext) => new MachineRuns(ext, { states: borrowedStates(ext as UvPrinterExt) }),
     });
     installAccessoryService(this);
     this.deviceInfo = {
@@ -143,7 +148,12 @@ export class UvPrinterExt extends PrinterCare implements PreparingPrinter {
     }
   }
 
-  // What the native screens ask.
+  // What the native screens ask. They get a refusal as a failure.
+
+  assertNotBusy(action: UvDeviceAction): void {
+    const key = findBusyKey(this, action);
+    if (key) raiseCommonError({ ...CommonError.BUSY, msg: this.formatMsg(key) || key });
+  }
 
   disConnectDevice(): void {
     this.updateDeviceInfo({ shouldTryConnect: false });

@@ -1,6 +1,6 @@
 import { failureRecord } from '@/common/failure-text';
 import { withMeasureMode } from '../calibration/measure-mode';
-import { SoleRun } from '../calibration/sole-run';
+import { cancelRun, runAlone } from '../calibration/run-alone';
 import { DeviceOperationCancelledError } from '../motion/cancellation';
 import { type CheckedPrinter, PRECHECK_TAG } from './checked-printer';
 import { waitMeasureFinishSettled } from './settle';
@@ -15,11 +15,10 @@ async function runMeasurement<T>(
   measure: (signal: AbortSignal) => Promise<T>,
 ): Promise<T> {
   ordered.throwIfAborted();
-  const run = new SoleRun(ext, PRECHECK_TAG);
-  const cancel = () => run.cancel();
+  const cancel = () => cancelRun(ext, PRECHECK_TAG);
   ordered.addEventListener('abort', cancel);
   try {
-    return await run.run(measure);
+    return await runAlone(ext, PRECHECK_TAG, measure);
   } finally {
     ordered.removeEventListener('abort', cancel);
   }

@@ -6,6 +6,7 @@ import { WORKING_STATUSES } from '../model/device-states';
 import { UvSku } from '../model/hardware';
 import { INK_GUIDE_DONE_STEP } from '../model/onboarding-steps';
 import type { UvInfo } from '../uv-info';
+import { offerToEndMode } from './busy';
 import type { CheckedPrinter } from './checked-printer';
 import { findAbnormalHead, findColdHead, isAnyHeadHot, isRoomHot, needsHeadSwitch } from './head-rules';
 import { measureBoard, measureHeight } from './height-rules';
@@ -118,10 +119,11 @@ export const uvPrecheckRules: CheckRules<CheckedPrinter> &
   detectInitSetup: rule(
     ({ appContext, deviceInfo }) => appContext.appType === 'vyx' && initSetupBlockKey(deviceInfo),
   ),
-  detectOccupied: rule(
-    (ext) => !ext.isDeviceAvailable({ action: 'print' }) && (ext.resolveActionBlockReason('print') || true),
-    told(ERROR),
-  ),
+  detectOccupied: rule((ext) => {
+    if (ext.isDeviceAvailable({ action: 'print' })) return false;
+    offerToEndMode(ext);
+    return ext.resolveActionBlockReason('print') || true;
+  }, told(ERROR)),
   detectInkTank: rule(findInkIssue, ERROR),
   detectWasteTank: rule(findWasteFault),
   detectTaskQueue: rule(async (ext) => {

@@ -1,4 +1,4 @@
-import { ownEntry } from '@/common/records';
+import { findBusyKey } from '../gates/busy';
 import { isHeadSleeping } from '../gates/heads';
 import { verifyPlateMatch } from '../gates/plates';
 import {
@@ -7,7 +7,6 @@ import {
   isWhiteStirCooldownBlocking,
   wasteTankMessageKeys,
 } from '../gates/supplies';
-import { uvBusyMessages } from '../model/busy-messages';
 import { HeadSelector, UvSku } from '../model/hardware';
 import type { NozzlePlate } from '../model/nozzle-assets';
 import { InspectionRefusal, type RefusalDetails } from './inspection-refusal';
@@ -45,7 +44,7 @@ export const checkPlateKind: Check = (ext, { plate }) => {
 
 export const checkBusy: Check = (ext) => {
   const { currentDeviceMode = '' } = ext.deviceInfo;
-  const key = ownEntry(uvBusyMessages.clean, currentDeviceMode);
+  const key = findBusyKey(ext, 'clean');
   if (key) refuse(ext, 'device busy, reject inspection', { currentDeviceMode, key }, key);
 };
 

@@ -1,7 +1,7 @@
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { CancelledByPrinter } from '../calibration/calibration-mode';
 import { CalibrationFailure } from '../calibration/failures';
-import { SoleRun } from '../calibration/sole-run';
+import { cancelRun, runAlone } from '../calibration/run-alone';
 import type { HeadSelector } from '../model/hardware';
 import type { NozzlePlate } from '../model/nozzle-assets';
 import { isCancellation } from '../motion/cancellation';
@@ -41,14 +41,10 @@ const TAG = '[pv220][nozzle]';
 
 /** Prints patterns that show blocked nozzles. */
 export class NozzleInspectionService {
-  private readonly runs: SoleRun;
-
-  constructor(private readonly ext: InspectedPrinter) {
-    this.runs = new SoleRun(ext, TAG);
-  }
+  constructor(private readonly ext: InspectedPrinter) {}
 
   isRunning(): boolean {
-    return this.runs.isRunning;
+    return this.ext.runs.isUnderWay(TAG);
   }
 
   /** Answers how it has ended. Only a printer that can't be asked at all is a failure. */
@@ -58,7 +54,7 @@ export class NozzleInspectionService {
       if (this.isRunning()) throw new InspectionRefusal('device.pv220.nozzle_inspecting');
       await checkPlateKind(ext, options);
       if (ext.isDeviceDisconnected()) raiseCommonError(CommonError.DISCONNECTED);
-      await this.runs.run((signal) => inspectNozzles(ext, options, signal));
+      await runAlone(ext, TAG, (signal) => inspectNozzles(ext, options, signal));
       return { success: true };
     } catch (error) {
       return this.describe(error);
@@ -91,14 +87,14 @@ export class NozzleInspectionService {
     }
     const { currentDeviceMode = '' } = ext.deviceInfo;
     ext.logInfo(`${TAG} cancel: abort + stop by mode`, currentDeviceMode);
-    this.runs.cancel();
+    cancelRun(ext, TAG);
     await stopByMode(ext, TAG);
   }
 
   /** The printer has stopped by itself. */
   abortByFirmware(): void {
     const { ext } = this;
-    if (this.runs.cancel(new CancelledByPrinter())) {
+    if (cancelRun(ext, TAG, new CancelledByPrinter())) {
       ext.logInfo(`${TAG} abortByFirmware: device already stopped, abort signal only`);
     } else ext.logInfo(`${TAG} abortByFirmware called but no inspection in progress`);
   }

@@ -1,4 +1,3 @@
-import { isRunUnderWay } from '../calibration/sole-run';
 import { nextOnboardingStep, type OnboardingStepId, pendingOnboardingSteps } from '../model/onboarding-steps';
 import type { UvPrinter } from '../uv-printer';
 
@@ -35,7 +34,7 @@ export class OnboardingService {
     const { guideStep, initCaliComplete, cisAlignCaliComplete } = ext.deviceInfo;
     // Nobody knows whether a printer is new that has not told.
     const isTold = [guideStep, initCaliComplete, cisAlignCaliComplete].some((value) => value !== undefined);
-    if (!isTold || ext.device === this.offeredOn || isRunUnderWay(ext)) return;
+    if (!isTold || ext.device === this.offeredOn || ext.runs.isUnderWay()) return;
     if (this.decide().action === 'none') return;
     this.offeredOn = ext.device;
     ext.emitExtMsg('ext:onboarding:auto', {});

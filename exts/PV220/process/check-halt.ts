@@ -1,6 +1,5 @@
 import { failureRecord } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
-import { isRunUnderWay } from '../calibration/sole-run';
 import { failToStop, isHeadAtWork } from '../motion/stop-by-mode';
 import type { PrintingPrinter } from '../queue/printing-parts';
 
@@ -17,7 +16,7 @@ export class CheckHalt {
   /** As soon as the user has cancelled the print. */
   begin(): void {
     if (this.running) return;
-    this.isOpen = isHeadAtWork(this.ext) || isRunUnderWay(this.ext);
+    this.isOpen = isHeadAtWork(this.ext) || this.ext.runs.isUnderWay();
     if (!this.isOpen) return;
     this.running = this.send().finally(() => {
       this.running = undefined;

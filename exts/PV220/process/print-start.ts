@@ -4,7 +4,6 @@ import { isRecord } from '@/common/records';
 import { watchForSleep } from '@/common/sleep-watch';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import { changeTasks } from '@/ext-framework/processing/process-manager/task-writes';
-import { endAbandonedMode } from '../calibration/open-mode';
 import type { HeadProtectPlan } from '../gates/head-protect-plan';
 import { START_CODE_HEATING_STARTED } from '../gates/precheck-failure';
 import type { PrintingPrinter } from '../queue/printing-parts';
@@ -124,7 +123,7 @@ export class PrintStart {
     ordered.addEventListener('abort', stop);
     try {
       // An earlier cancel may have left the printer in its measuring mode, in which it takes no print.
-      await endAbandonedMode(ext);
+      await ext.runs.settle();
       if (isPreparedForAnother(ext)) throw { key: 'prepared', message: 'device.pv220.image_handle_error' };
       await ext.services.headTemp.ensureCoolingStopped('beforePrint');
       await ext.taskQueue.forgetRollHeight();

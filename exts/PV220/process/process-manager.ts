@@ -4,6 +4,7 @@ import { endStages } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import type { OrderKind } from '@/ext-framework/contract/orders';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
+import { watchForUnseenEnd } from '@/ext-framework/processing/process-manager/unseen-end';
 import type { UvTaskList } from '../api/task-answers';
 import type { PrintingPrinter } from '../queue/printing-parts';
 import { terminalTaskStatuses } from '../queue/task-status';
@@ -22,16 +23,23 @@ const ESTIMATE = '[PV220 estimate debug]';
 export class ProcessManager extends BaseProcessManager<PrintingPrinter> {
   readonly ledger: TaskLedger;
   private readonly print: PrintStart;
+  private readonly stopWatching: () => void;
 
   constructor(ext: PrintingPrinter) {
     super(ext, '[PV220 加工状态机]');
     this.ledger = new TaskLedger(ext.instanceId, this.logger);
     this.print = new PrintStart(ext, this.logger);
+    this.stopWatching = watchForUnseenEnd(ext, () => this.isOwnTask(this.resolveTaskId()));
     this.onStepChange((stage, { taskId }) => {
       if (!terminalTaskStatuses.includes(stage)) return;
       this.ledger.remove(this.activeTaskId ?? taskId);
       endHeadProtectPending(ext, 'taskTerminal');
     });
+  }
+
+  override destroy(): void {
+    this.stopWatching();
+    super.destroy();
   }
 
   // Whose task it is.

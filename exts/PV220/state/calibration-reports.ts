@@ -1,15 +1,14 @@
 import { CancelledByPrinter } from '../calibration/calibration-mode';
-import { cancelRuns, isRunUnderWay } from '../calibration/sole-run';
 import type { PushData, UvPrinter } from '../uv-printer';
 
 const TAG = '[pv220][calibrationCancel]';
 
 /** The printer has ended its calibration mode: whatever relied on it ends, too. */
 export function calibrationCancelHandler(ext: UvPrinter, data: PushData): void {
-  if (!isRunUnderWay(ext)) {
+  if (!ext.runs.isUnderWay()) {
     ext.logInfo(`${TAG} no running calibration service, ignored`, data);
     return;
   }
   ext.logInfo(`${TAG} firmware-initiated cancel, aborting what runs`);
-  cancelRuns(ext, new CancelledByPrinter());
+  ext.runs.cancel(new CancelledByPrinter());
 }

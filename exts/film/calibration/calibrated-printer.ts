@@ -1,18 +1,13 @@
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
 import type { PathValues } from '@/ext-framework/core/state/path-store';
+import type { FilmInfo } from '../film-info';
 import type { FilmPictures } from '../pictures/film-pictures';
 import type { FilmCalibrationController } from './film-calibration-controller';
 
-export interface CalibratedPrinterInfo extends DeviceInfo {
-  connectedRoaster?: boolean;
-  autoKnifeCut?: boolean;
-  isNozzleCompensate?: boolean;
-  printHead?: string;
-  colorHeadSN?: string;
-  whiteHeadSN?: string;
-  ip?: string;
-}
+type CalibratedField =
+  'connectedRoaster' | 'autoKnifeCut' | 'isNozzleCompensate' | 'printHead' | 'colorHeadSN' | 'whiteHeadSN';
+export type CalibratedPrinterInfo = DeviceInfo & Pick<FilmInfo, CalibratedField>;
 
 /** What the calibration needs of a film printer. */
 export interface CalibratedPrinter extends DeviceExtBase<CalibratedPrinterInfo> {

@@ -1,5 +1,8 @@
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
 import { borrowed } from '@/ext-framework/core/runs/borrowed';
+import { offerToEnd } from '@/ext-framework/core/runs/offer-to-end';
+import type { FilmInfo } from '../film-info';
+import { FilmDeviceStatus } from '../tables/device-status';
 
 /** No calibration takes longer. */
 const LONGEST_MS = 3_600_000;
@@ -12,9 +15,15 @@ export const calibrationMode = (ext: DeviceExtBase) =>
     former: () => false,
     async current() {
       const { curMode } = await ext.apis!.runningStatus!<{ curMode?: { mode?: string } }>();
-      return curMode && curMode.mode === 'P_CALIBRATIPON';
+      return curMode && curMode.mode === FilmDeviceStatus.P_CALIBRATIPON;
     },
     // The first order begins it.
     write: async (isOn) =>
       isOn || ext.apis!.completePrintCalib!({ data: { action: 'stop', result: 'failed' } }),
   });
+
+/** Belongs beside each refusal: the phone that calibrates the printer may be gone. */
+export function offerToEndCalibration(ext: DeviceExtBase<FilmInfo>): void {
+  if (ext.deviceInfo.curStatus !== FilmDeviceStatus.P_CALIBRATIPON) return;
+  offerToEnd(ext, () => calibrationMode(ext).write(false));
+}

@@ -10,7 +10,7 @@ import type { CloudMessage } from '@/ext-framework/core/reports/machine-reports'
 import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
 import type { CloudCopy } from '../api/answers';
-import { calibrationMode } from '../calibration/calibration-mode';
+import { calibrationMode, offerToEndCalibration } from '../calibration/calibration-mode';
 import { FilmCalibrationController } from '../calibration/film-calibration-controller';
 import type { FilmDefinition } from '../definition/film-definition';
 import { FilmPrinterEvents } from '../events/device-events';
@@ -131,7 +131,9 @@ export class FilmPrinterExt extends PrinterOrders implements FilmPrinter {
 
   assertNotBusy(operation: FilmOperation): void {
     const tip = this.getBusyTipsForAction(operation);
-    if (tip) raiseCommonError({ ...CommonError.BUSY, msg: this.formatMsg(tip) });
+    if (!tip) return;
+    offerToEndCalibration(this);
+    raiseCommonError({ ...CommonError.BUSY, msg: this.formatMsg(tip) });
   }
 
   /** How the calibration goes on comes as messages. */

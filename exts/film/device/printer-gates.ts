@@ -1,4 +1,5 @@
 import { findBlockingState } from '../../printer-core/busy-gate';
+import { offerToEndCalibration } from '../calibration/calibration-mode';
 import type { AvailabilityOptions } from '../film-printer';
 import {
   busyBlockingTable,
@@ -80,7 +81,10 @@ export abstract class PrinterGates extends PrinterState {
 
   validateDeviceStatus(operation: FilmOperation, isShown = true): boolean {
     const tip = this.getBusyTipsForAction(operation);
-    if (tip && isShown) this.showToast('info', tip);
+    if (tip && isShown) {
+      this.showToast('info', tip);
+      offerToEndCalibration(this);
+    }
     return !tip;
   }
 

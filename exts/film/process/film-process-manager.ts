@@ -8,6 +8,7 @@ import type { MachineState } from '@/ext-framework/contract/machine-state';
 import type { OrderKind } from '@/ext-framework/contract/orders';
 import type { ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
+import { watchForUnseenEnd } from '@/ext-framework/processing/process-manager/unseen-end';
 import { TransferReports, type UploadStatus } from '../../printer-core/rip-transfer';
 import type { FilmPrinter } from '../film-printer';
 import { type FilmTaskRecord, isEnded } from '../task-list/film-task';
@@ -30,7 +31,11 @@ export class FilmProcessManager extends BaseProcessManager<FilmPrinter> {
     super(ext, `[${ext.id}加工状态机]`);
     this.ripLogger = ext.createLogger(`[${ext.id}-下位机编排]`);
     this.reports = new TransferReports(this.ripLogger, (percent) => this.ingestUploadProgress(percent));
-    this.stopWatching = [this.startTransformProgressWatch(), this.startTaskIdWatch()];
+    this.stopWatching = [
+      this.startTransformProgressWatch(),
+      this.startTaskIdWatch(),
+      watchForUnseenEnd(ext, () => this.shouldApplyDeviceStatus(ext.deviceInfo)),
+    ];
   }
 
   override destroy(): void {

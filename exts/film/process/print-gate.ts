@@ -1,5 +1,6 @@
 import type { Logger } from '@/common/log';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { offerToEndCalibration } from '../calibration/calibration-mode';
 import type { FilmPrinter } from '../film-printer';
 import { FilmMaterial } from '../tables/print-defaults';
 
@@ -21,6 +22,7 @@ export function assertReady(ext: FilmPrinter, logger: Logger, consequence: strin
   const tip = ext.getBusyTipsForAction('print');
   if (tip) {
     logger.log(`设备忙碌，${consequence}key=`, tip);
+    offerToEndCalibration(ext);
     raiseBusy(ext, tip);
   }
   if (!ext.isDeviceStartup) return;

@@ -45,8 +45,6 @@ export interface CalibrationRecord {
   engraveText?: string;
   /** Marks with the second light alone: the blue one is then seen through the lenses. */
   lightCalibrationV2Txt?(): string;
-  /** Given up lights are measured anew, with the zero of the height too. */
-  forgetsHeightZero?: boolean;
 
   // The photo of the bed.
   /** Its side in pixels, ten for each mm. */

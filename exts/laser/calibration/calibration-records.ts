@@ -50,7 +50,6 @@ export const lr390Calibration: CalibrationRecord = {
   markDetection: { detector: 'LR390DetectMarkSync', size: 6.8, reach: 12 },
   redBlueCalibrationTxt: lr390RedBlue,
   lightCalibrationV2Txt: lr390Light,
-  forgetsHeightZero: true,
   IMAGE_DST_W_H: 2000,
   photoOffset: { x: 20, y: 0 },
   supportFocus: true,
@@ -67,5 +66,4 @@ export const lr390Calibration: CalibrationRecord = {
 /** What edition "CLASS-4" has of its own. */
 export const lr390Class4Calibration = {
   focusBorderTxt: classFourBorder,
-  forgetsHeightZero: false,
 } satisfies Partial<CalibrationRecord>;

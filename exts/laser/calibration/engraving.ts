@@ -48,7 +48,7 @@ export class Engraving {
     }
   }
 
-  private get isUnderWay(): boolean {
+  get isUnderWay(): boolean {
     return this.state.value === 'sending' || this.state.value === 'armed';
   }
 

@@ -106,7 +106,7 @@ export class FocusCalibration {
         stopWatching();
         if (run.signal.aborted) return;
         run.keep(states.calibrationFrame.name);
-        void this.release();
+        if (!this.engraving.isUnderWay) void this.release();
       },
       { flush: 'sync' },
     );
@@ -163,13 +163,16 @@ export class FocusCalibration {
   async abandon(): Promise<void> {
     const { ext, states, underWay } = this;
     this.steps.cancel();
-    if (ext.connected) {
-      await ext.processor.endFraming();
-      await this.engraving.abandon();
-    } else if (underWay?.holds(states.calibrationFrame.name)) {
+    if (!ext.connected && underWay?.holds(states.calibrationFrame.name)) {
       warnOfLostMachine(ext, 'device.lr320.frame_may_go_on');
     }
-    await this.release();
+    try {
+      if (!ext.connected) return;
+      await ext.processor.endFraming();
+      await this.engraving.abandon();
+    } finally {
+      await this.release();
+    }
   }
 
   /** Answers the height that the machine has kept for the mark with this number. */

@@ -122,8 +122,9 @@ export class RedBlueCalibrationV2 {
     await camera.calibrationComposeForPassThrough({ exposure: PASS_THROUGH_EXPOSURE });
   }
 
+  /** A job of the machine goes on. */
   private stopTrace(): Promise<void> {
-    return this.ext.stopWalkBorder().catch((error) => this.logger.error('stopWalkBorder', error));
+    return this.ext.frame.abandon().catch((error) => this.logger.error('stopWalkBorder', error));
   }
 
   /** It is made once for a calibration. */

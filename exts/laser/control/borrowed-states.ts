@@ -35,6 +35,9 @@ export function laserStates(ext: SabloMaxDevice) {
     return { redX: 0 - x, redY, blueX, blueY };
   };
 
+  // Marks that only wait for the machine's button belong to a calibration that has been given up.
+  const isNeeded = () => ext.isInGrave && ext.deviceInfo.currentStatus !== 'BEFORE_START';
+
   return {
     /** The marks of a calibration would set it off. Nobody burns without it, unless the user wants that. */
     flameAlarm: borrowed<boolean>({
@@ -54,6 +57,7 @@ export function laserStates(ext: SabloMaxDevice) {
     /** Where the lights hit. */
     laserOffsets: borrowed<LaserOffsets>({
       name: 'laserOffsets',
+      isNeeded,
       former: offsets,
       current: offsets,
       write: (value) => ext.control.setLaserOffset(value),
@@ -61,6 +65,7 @@ export function laserStates(ext: SabloMaxDevice) {
     /** Whether they have been aligned: whoever connects meanwhile is asked to do it. */
     secondOffsetFlag: borrowed<boolean | undefined>({
       name: 'secondOffsetFlag',
+      isNeeded,
       former: async () => (await settings()).secondOffsetFlag,
       current: async () => (await settings()).secondOffsetFlag,
       write: (secondOffsetFlag) => store({ secondOffsetFlag }),
@@ -68,6 +73,7 @@ export function laserStates(ext: SabloMaxDevice) {
     /** The zero of the height. */
     globalOffsetZ: borrowed<number | undefined>({
       name: 'globalOffsetZ',
+      isNeeded,
       former: async () => (await settings()).globalOffsetZ,
       current: async () => (await settings()).globalOffsetZ,
       write: (globalOffsetZ) => store({ globalOffsetZ }),
@@ -93,7 +99,8 @@ export function laserStates(ext: SabloMaxDevice) {
         const { currentStatus } = await status();
         return currentStatus ? currentStatus === 'FRAME_WORKING' : undefined;
       },
-      write: async (isOn) => isOn || ext.stopWalkBorder(),
+      // Whatever else the machine is at goes on.
+      write: async (isOn) => isOn || ext.frame.abandon(),
     }),
     /** Standing still it would burn at the power by which it measures. */
     blueLaser: borrowed<number>({

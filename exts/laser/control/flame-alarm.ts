@@ -4,6 +4,9 @@ import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { askForMachine } from '@/ext-framework/core/checks/machine-question';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
+/** Behind its marks, another phone's calibration switches the alarm on again by itself. */
+const RESTORE_MS = 1500;
+
 type Phone = Pick<SabloMaxDevice, 'storage' | 'deviceInfo'>;
 
 const keyOf = ({ deviceInfo }: Phone) => `flameAlarmOff:${deviceInfo.snCode ?? ''}`;
@@ -39,7 +42,7 @@ function afterJob(ext: SabloMaxDevice, then: () => void): void {
     (isOver) => {
       if (!isOver) return;
       stop();
-      if (ext.connected) then();
+      setTimeout(() => ext.connected && then(), RESTORE_MS);
     },
   );
 }

@@ -83,7 +83,8 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
   /** A machine whose lasers were never aligned does that first; no job goes on before. */
   private async checkCalibration(interrupted?: PowerResume): Promise<void> {
     const { ext } = this;
-    if ((await ext.ensureSecondOffsetFlag()) === false) {
+    const isAligned = (await ext.ensureSecondOffsetFlag()) !== false;
+    if (!isAligned && !ext.runs.owes('secondOffsetFlag')) {
       if (hostPage.KWS) ext.emitExtMsg('ext:need:calibration', { type: 'redBlue', firstCalibration: true });
       else showRedBlueModal(ext);
     } else if (interrupted?.status && !ext.deviceInfo.mdMode) {

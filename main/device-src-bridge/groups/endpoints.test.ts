@@ -88,6 +88,7 @@ describe.each([...endpointRegistry.values()])('$url', ({ url, request, response 
     const sablo = {
       focus: service,
       frame: service,
+      job: service,
       processingJob: service,
       deviceCommandPort: service,
       deviceSettings: service,

@@ -185,14 +185,11 @@ const jobEndpoints: BridgeEndpoint[] = [
     mapError: mapFennowMaxError,
   }),
   command('fennowm/stopWalkBorder', 'stopWalkBorder', 'Ends framing'),
-  workEndpoint({
+  callEndpoint({
     url: 'fennowm/cancelProcess',
     description: 'Ends whatever the machine does or is about to do',
-    async run() {
-      const ext = requireExt();
-      await (findMethod(ext, 'cancelWork') ?? findMethod(ext, 'apis.cancelPrint'))?.();
-      return null;
-    },
+    method: 'job.cancel',
+    guard: 'optional',
   }),
 ];
 

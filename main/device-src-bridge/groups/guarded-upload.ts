@@ -1,5 +1,6 @@
 import { isBusinessError } from '@/common/business-error';
 import { failureText } from '@/common/failure-text';
+import { isOrderLapsed } from '@/ext-framework/contract/orders';
 import { assertExtMethod } from '../core/call';
 import { checkLogger, codeOfCheck, knownAnswers } from './device-checks';
 import { type GuardedUpload, localTaskId, type SurfaceExt } from './surface-ext';
@@ -90,6 +91,7 @@ export async function uploadWithPrecheck(ext: SurfaceExt, ignoreKeys: string[]):
   } catch (error) {
     // What the connection itself has refused, such as a file by the cloud.
     const { cause } = (error ?? {}) as { cause?: unknown };
+    if (isOrderLapsed(cause)) throw cause;
     const refusal = isBusinessError(cause) && { code: cause.code };
     return { success: 0, ...refusal, message: failureText(error) };
   } finally {

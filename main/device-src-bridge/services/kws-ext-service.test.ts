@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { shallowReactive } from 'vue';
 import type { Ext } from '@/ext-framework/contract/ext';
 import { type ExtMessage, ExtMessageType } from '@/ext-framework/contract/ext-messages';
 import type { ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
@@ -37,10 +38,11 @@ async function createService(upload: Uploader['upload'] = vi.fn()) {
     '10.0.0.2': new FakeMachine('LR330', 'A'),
     '10.0.0.3': new FakeMachine('LR330', 'B'),
   });
+  const rows = world.rows.map((row) => shallowReactive(row));
   const service = new KwsExtService({
     deviceManager: world.manager,
     onlineDeviceManager: {
-      deviceList: world.rows,
+      deviceList: rows,
       allDevices: world.rows,
       scanDevice: async () => {},
       stopScanDevice() {},
@@ -58,11 +60,24 @@ async function createService(upload: Uploader['upload'] = vi.fn()) {
     const ext = await world.tap(world.rows[row]);
     return Object.assign(ext, { allFeatureSupports: () => ({}), ...members });
   };
-  return { service, world, connect };
+  return { service, world, connect, rows };
 }
 
 const message = (eventType: string, payload = {}) =>
   ({ eventType, payload, source: 'LR330', timestamp: 0 }) as ExtMessage;
+
+test('the list goes out a few times a second at most, and its last state always', async () => {
+  const { rows } = await createService();
+  await told('onlineDeviceList');
+  for (let change = 1; change <= 20; change++) {
+    rows[0]!.wifi = `network ${change}`;
+    await vi.advanceTimersByTimeAsync(50);
+  }
+  await vi.advanceTimersByTimeAsync(500);
+  const lists = await told('onlineDeviceList');
+  expect(lists.length).toBeLessThan(5);
+  expect(lists.at(-1)).toMatchObject([{ wifi: 'network 20' }, {}]);
+});
 
 test('every message of an extension reaches the native side, but for those of the page alone', async () => {
   const { service } = await createService();

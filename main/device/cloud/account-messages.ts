@@ -33,8 +33,8 @@ export function readNotice({ type, url, data }: ChannelMessage, deviceId: string
   if (type !== 'request') return undefined;
   const fields = isRecord(data) ? data : {};
   if (url === ONLINE) {
-    const { isOnline } = fields;
-    return { type: 'online', isOnline: isOnline === undefined ? undefined : Boolean(isOnline) };
+    const { isOnline = null } = fields;
+    return { type: 'online', isOnline: isOnline === null ? undefined : Boolean(isOnline) };
   }
   if (url !== BIND) return undefined;
   const { isBind, deviceCode, sn, deviceName } = fields as Omit<BoundDevice, 'deviceId'> & {

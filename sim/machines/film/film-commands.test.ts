@@ -42,6 +42,19 @@ test('a calibration that an app has left is ended by its next start', async () =
   await vi.waitFor(() => expect(machine.ways.status!()).toMatchObject({ curMode: { mode: 'P_IDLE' } }));
 });
 
+test('a calibration of a phone that is gone refuses a print, and the user can end it', async () => {
+  const gone = await startApp(MODEL);
+  await gone.startAutoCalibration();
+  vi.spyOn(gone.calibration, 'handleCalibrationSocketInfo').mockResolvedValue(undefined);
+  const ext = await startApp(MODEL, { isOtherPhone: true });
+  const asked = vi.spyOn(ext.appContext.dialog, 'warning');
+  await expect(send(ext)).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  expect(asked).toHaveBeenCalledOnce();
+  expect(machine.ways.status!()).toMatchObject({ curMode: { mode: 'P_CALIBRATIPON' } });
+  asked.mock.calls[0]![0].onPositiveClick!();
+  await vi.waitFor(() => expect(machine.ways.status!()).toMatchObject({ curMode: { mode: 'P_IDLE' } }));
+});
+
 test('a command without a task fails while nobody can tell which is meant', async () => {
   hideQueue();
   const { processManager } = await startApp(MODEL);

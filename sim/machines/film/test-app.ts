@@ -68,10 +68,11 @@ export async function startFilmPrinters({ twins = [] }: { twins?: readonly strin
     machines.list.find(({ model }) => model.deviceCode === name || model.sn === name) as SimulatedMachine;
 
   /** A new start of the app beside the printer, which goes on with what it is at. */
-  async function startApp(name: string): Promise<FilmPrinterExt> {
+  async function startApp(name: string, { isOtherPhone = false } = {}): Promise<FilmPrinterExt> {
+    const kept = isOtherPhone ? new Map<string, unknown>([['macAddress', 'another-phone']]) : stored;
     const storage = {
-      get: (key: string, fallback: unknown) => stored.get(key) ?? fallback,
-      set: (key: string, value: unknown) => void stored.set(key, value),
+      get: (key: string, fallback: unknown) => kept.get(key) ?? fallback,
+      set: (key: string, value: unknown) => void kept.set(key, value),
     };
     const contexts = fakeContexts({
       appContext: {

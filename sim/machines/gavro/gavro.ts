@@ -67,8 +67,11 @@ export function gavroWays(machine: Machine): MachineWays {
   };
   const position = { x: 0, y: 0, z: 0 };
   const busy = { moving: false, homing: false, recognising: false, measuring: false };
-  const lights = { near: 0, far: 0 };
+  const lights: Record<string, number> = { near: 0, far: 0 };
   let aimingLaser = false;
+  let isCalibrating = false;
+  /** Whose picture the machine sends all the time. */
+  let live = '';
   let pictures = 0;
 
   const tell = (path: string, info: unknown) => machine.notice(`/v1/${path}`, '', info);
@@ -84,6 +87,13 @@ export function gavroWays(machine: Machine): MachineWays {
     if (job.phase === 'idle') return busy.measuring ? 'Measure' : 'Idle';
     if (job.current?.kind === 'frame') return 'WorkReady';
     return { ready: 'WorkReady', running: 'WorkPlay', paused: 'WorkPause', done: 'finish' }[job.phase];
+  }
+
+  /** The head has one thing to do at a time, and nobody's hand below it. */
+  function assertMovable(): void {
+    if (busy.moving || busy.homing) throw new MachineRefusal(500, 'still moving');
+    if (job.isBusy) throw new MachineRefusal(503, 'device is working');
+    if (machine.switches.lidOpen) throw new MachineRefusal(409, 'the lid is open');
   }
 
   // Moves: each is answered at once and reported at its end.
@@ -126,7 +136,7 @@ export function gavroWays(machine: Machine): MachineWays {
   }
 
   const parameter = command(async (_, { data }: { data: JobParameter }) => {
-    if (firmware.isBurning || job.isBusy) throw new MachineRefusal(503, 'device is busy');
+    if (firmware.isBurning || job.isBusy || busy.measuring) throw new MachineRefusal(503, 'device is busy');
     await files.size(files.path(JOB_FILE, data.filename));
     const { orderDelay } = machine.switches;
     if (!orderDelay) return takeJob(data);
@@ -146,6 +156,7 @@ export function gavroWays(machine: Machine): MachineWays {
   // Cameras.
 
   async function snap(camera: unknown): Promise<{ filename: string }> {
+    if (!lights[String(camera)]) throw new MachineRefusal(409, `no light for the ${camera} camera`);
     const isFar = camera === 'far';
     const { burnt } = machine;
     const rings = isFar ? farOptics.rings.slice(switches.ringCovered ? 1 : 0) : [];
@@ -205,18 +216,25 @@ export function gavroWays(machine: Machine): MachineWays {
     'POST /project/laser-head/touch-cleaning': accept,
     'POST /camera/fire-record': accept,
 
-    'POST /project/calibration/control': accept,
+    'POST /project/calibration/control': command((_, { data }) => {
+      isCalibrating = data.enable;
+      return {};
+    }),
     'POST /project/measure/control': command((_, { data }) => {
       busy.measuring = data.enable;
       return {};
     }),
-    'POST /project/measure/execute': command(() => void measure()),
+    'POST /project/measure/execute': command(() => {
+      if (!busy.measuring) throw new MachineRefusal(409, 'not in the measuring mode');
+      void measure();
+    }),
     'POST /project/control/absolute-move': command((_, { data }) => {
-      if (busy.moving || busy.homing) throw new MachineRefusal(500, 'still moving');
+      assertMovable();
       void move('moving', data.coor, 'project/device/move/finish', {});
     }),
     'GET /project/device/coordinate': () => ({ ...position }),
     'POST /project/control/home': command((_, { params }) => {
+      assertMovable();
       const target = params.axis === 'Z' ? { z: 0 } : { x: 0, y: 0, z: 0 };
       void move('homing', target, 'project/device/go-home/result', { result: 'success' });
     }),
@@ -242,7 +260,10 @@ export function gavroWays(machine: Machine): MachineWays {
     'GET /project/inkjet/params': () => ({ params: '' }),
 
     'POST /platform/camera/snap': command((_, { params }) => snap(params.name)),
-    'POST /platform/camera/live': accept,
+    'POST /platform/camera/live': command((_, { params }) => {
+      live = params.action === 'start' ? String(params.name) : '';
+      return {};
+    }),
     'GET /platform/camera/calibration/params': (_, { params }) => {
       const optics = { far: farOptics, near: nearOptics }[String(params.name)];
       if (!optics) return {};
@@ -271,7 +292,7 @@ export function gavroWays(machine: Machine): MachineWays {
     files: Object.assign({}, ...folders.map(cameraFiles)),
     calls: { new: calls },
     frameOf: gavroFrame,
-    status: () => ({ state: state(), aimingLaser, lights, position }),
+    status: () => ({ state: state(), aimingLaser, lights, position, isCalibrating, live }),
     lastReports: () => ({
       '/v1/platform/device/machine-info': machineInfo(machine),
       '/v1/platform/device/state': { mode: state() },
@@ -280,6 +301,13 @@ export function gavroWays(machine: Machine): MachineWays {
       '/v1/project/peripheral/pallet': { state: switches.palletMissing },
     }),
     onSwitch(name) {
+      if (name === 'power') {
+        Object.assign(busy, { moving: false, homing: false, measuring: false });
+        Object.assign(lights, { near: 0, far: 0 });
+        aimingLaser = false;
+        isCalibrating = false;
+        live = '';
+      }
       if (name === 'module') {
         busy.recognising = true;
         tell('project/laser-head/info', headInfo());

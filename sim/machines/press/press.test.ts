@@ -27,9 +27,22 @@ async function connect() {
   const [model] = simulated;
   const machine = new Machine(model!, { address: '127.0.0.2', dataFolder: '', times: {} as never });
   joinCloud(machine, cloud.state.devices, owner!);
-  const { device } = cloud.state.devices.find(owner!, model!.cloudId)!;
+  onTestFinished(() => cloud.state.devices.unbind(model!.cloudId));
+  const stored = new Map<string, unknown>();
+  const startApp = () => attach(machine, stored);
+  const namesOf = (mode: Ew550Mode) =>
+    (machine.configs[mode] as ModeConfig).material!.map(({ name }) => name);
+  return { machine, namesOf, startApp, ...(await startApp()) };
+}
+
+/** The app on a phone that keeps what is stored. */
+async function attach(machine: Machine, stored: Map<string, unknown>) {
+  const { device } = cloud.state.devices.find(owner!, machine.model.cloudId)!;
   const utils = {
-    storage: () => ({ get() {}, set() {} }),
+    storage: () => ({
+      get: (name: string) => stored.get(name),
+      set: (name: string, value: unknown) => void stored.set(name, value),
+    }),
     gtmDeviceException() {},
     getDomain: () => ({ domain: { orvel: `${cloud.url}/orvel` } }),
     getLocalUToken: () => 'desktop-user-token',
@@ -57,16 +70,11 @@ async function connect() {
     if (id === device.id && ext.connected) ext.deviceMqttMsgParsing(message);
   };
   cloud.state.devices.on('message', hear);
-  onTestFinished(() => {
-    cloud.state.devices.off('message', hear);
-    cloud.state.devices.unbind(device.id);
-  });
+  onTestFinished(() => void cloud.state.devices.off('message', hear));
   await ext.init(fakeLink(Object.fromEntries(apis)), 'WIFI');
   ext.connected = true;
   const payloads = (type: string) => told.filter(({ eventType }) => eventType === type).map((e) => e.payload);
-  const namesOf = (mode: Ew550Mode) =>
-    (machine.configs[mode] as ModeConfig).material!.map(({ name }) => name);
-  return { machine, ext, payloads, namesOf };
+  return { ext, payloads };
 }
 
 const cup = { index: 11, id: 'cup', name: '咖啡杯' };
@@ -181,6 +189,46 @@ test.each([
   await vi.waitFor(() => expect(ext.deviceInfo.status).toEqual({ workStatus: 'P_IDLE' }), 5000);
   ext.onDisconnect();
   expect(payloads('ext:vacuumCalib:result')).toEqual([result]);
+});
+
+type Press = Awaited<ReturnType<typeof connect>>;
+
+test.each<[string, (press: Press) => unknown]>([
+  [
+    'a lost link',
+    async ({ ext }) => {
+      ext.connected = false;
+      ext.onDisconnect();
+      await ext.initDeviceInfo();
+      ext.connected = true;
+      await ext.runs.settle();
+    },
+  ],
+  [
+    'a new start of the app',
+    async ({ ext, startApp }) => {
+      ext.connected = false;
+      await (await startApp()).ext.runs.settle();
+    },
+  ],
+  ['the choice of another machine', ({ ext }) => ext.onInactivate()],
+])('a calibration does not keep the press after %s', async (_, leave) => {
+  const press = await connect();
+  await press.ext.startVacuumCalibration('manual');
+  expect(press.machine.ways.status!()).toEqual({ workStatus: 'P_TESTING' });
+  await leave(press);
+  await vi.waitFor(() => expect(press.machine.ways.status!()).toEqual({ workStatus: 'P_IDLE' }));
+});
+
+test('the calibration of another phone ends only when the user says so', async () => {
+  const { ext: other, machine, startApp } = await connect();
+  await other.startVacuumCalibration('manual');
+  const { ext } = await startApp();
+  const ask = vi.spyOn(ext.appContext.dialog, 'warning');
+  await expect(ext.startVacuumCalibration('auto')).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  expect(machine.ways.status!()).toEqual({ workStatus: 'P_TESTING' });
+  ask.mock.lastCall![0].onPositiveClick!();
+  await vi.waitFor(() => expect(machine.ways.status!()).toEqual({ workStatus: 'P_IDLE' }));
 });
 
 /** The press, and what its maker offers it. */

@@ -9,8 +9,8 @@ type Axis = 'x' | 'y' | 'z';
 type Position = Record<Axis, number>;
 
 const MS_PER_MM = 1;
-/** It rests before it knows what its sensor has seen. */
-const RESULT_MS = 200;
+/** A long job makes neither the way home nor a scan longer. */
+const MOST_MS = 400;
 const LEAST_MS = 40;
 const STOPPED = 1;
 const BLOCKED = 1;
@@ -73,6 +73,10 @@ export class Carriage {
     'POST /project/device/scan/stop': command(() => this.stop()),
   };
 
+  private get workMs(): number {
+    return Math.min(this.machine.times.job / 50, MOST_MS);
+  }
+
   private read(coordinates: Record<string, unknown> = {}): Partial<Position> {
     const axes = Object.entries(coordinates).map(([axis, at]) => [axis.toLowerCase(), Number(at)]);
     if (!axes.length || axes.some(([axis, at]) => !(String(axis) in this.position) || Number.isNaN(at))) {
@@ -127,7 +131,7 @@ export class Carriage {
   private home(axis: string): object {
     const name = axis.toLowerCase();
     const target = name === 'all' ? { x: 0, y: 0, z: 0 } : this.read({ [name]: 0 });
-    return this.run('Motion', this.machine.times.job / 50, (share, isStopped) => {
+    return this.run('Motion', this.workMs, (share, isStopped) => {
       if (!this.switches.moveFails) this.travel(target, share);
       this.reports.tell('project/device/go-home/result', { info: this.outcome(isStopped) });
     });
@@ -135,8 +139,9 @@ export class Carriage {
 
   /** The sensor looks for the top of what lies there, or along the plate. */
   private scan({ mode = '', z = AxisLimits.Z_AXIS.max }: { mode?: string; z?: number }): object {
-    return this.run('Scan', this.machine.times.job / 50, async (_, isStopped) => {
-      if (!isStopped) await sleep(RESULT_MS);
+    return this.run('Scan', this.workMs, async (_, isStopped) => {
+      // It rests before it knows what its sensor has seen.
+      if (!isStopped) await sleep(this.workMs / 2);
       const { sensorDirty, nothingFound } = this.switches;
       const top = plateTopOf(this.switches);
       const isHeight = mode === 'z-measure';

@@ -11,6 +11,7 @@ const STEPS = 20;
 const DEFAULT_PASSES = 20;
 /** The share of a print's time in which the printer makes its data. */
 const RIP_TIME = 0.05;
+const MOST_RIP_MS = 1000;
 /** Shares of time don't sum up exactly. */
 const TOLERANCE = 1e-6;
 const DOTS_IN_A_PASS = 1000;
@@ -228,7 +229,7 @@ export class UvPrintQueue {
     clearInterval(this.timer);
     // The lid may have been opened since.
     const go = () => (machine.switches.lidOpen ? this.hold() : this.print(current));
-    this.timer = setTimeout(go, machine.times.job * RIP_TIME);
+    this.timer = setTimeout(go, Math.min(machine.times.job * RIP_TIME, MOST_RIP_MS));
   }
 
   private print(task: UvPrintTask): void {

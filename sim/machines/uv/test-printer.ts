@@ -82,9 +82,9 @@ export async function startTestPrinter({ job = 5000, isFast = true } = {}) {
     };
   });
 
-  async function connect(switches: object = {}) {
+  /** A phone; with what another one has stored it is that one, after a new start of the app. */
+  async function connect(switches: object = {}, stored = new Map<string, unknown>()) {
     turn(switches);
-    const stored = new Map<string, unknown>();
     const storage = {
       get: (name: string, fallback: unknown) => stored.get(name) ?? fallback,
       set: (name: string, value: unknown) => void stored.set(name, value),
@@ -139,7 +139,7 @@ export async function startTestPrinter({ job = 5000, isFast = true } = {}) {
         };
         listeners.add(listen);
       });
-    return { ext, join, pullCable, next };
+    return { ext, join, pullCable, next, stored };
   }
 
   /** What the head does from now on. */

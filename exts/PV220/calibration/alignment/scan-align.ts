@@ -15,7 +15,6 @@ import {
   NO_LAN_KEY,
 } from '../gates';
 import { type CalibrationEnd, ResumableCalibration, type StartAck } from '../resumable-calibration';
-import { isRunUnderWay } from '../sole-run';
 import { mapUnknownError, ScanAlignErrorCode } from './align-errors';
 import { ALIGN_TAG, type AlignPrinter, type AlignStep, type AlignValues, alignSteps } from './align-steps';
 
@@ -61,7 +60,7 @@ export class ScanAlignService {
   }
 
   get running(): boolean {
-    return this.calibration.runs.isRunning;
+    return this.calibration.isRunning;
   }
   isRunning(): boolean {
     return this.running;
@@ -116,7 +115,7 @@ export class ScanAlignService {
   /** Also a printer that was left in its calibration mode. */
   async cancel(): Promise<void> {
     const { ext, calibration } = this;
-    if (calibration.runs.cancel() || isRunUnderWay(ext)) return;
+    if (calibration.cancel() || ext.runs.isUnderWay()) return;
     try {
       await cancelCalibrationMode(ext);
     } catch (error) {
@@ -127,7 +126,7 @@ export class ScanAlignService {
 
   /** The printer has stopped already. */
   abortByFirmware(): void {
-    if (!this.calibration.runs.cancel(new CancelledByPrinter())) return;
+    if (!this.calibration.cancel(new CancelledByPrinter())) return;
     this.ext.logInfo(ALIGN_TAG, 'firmware-initiated cancel, aborting session');
   }
 

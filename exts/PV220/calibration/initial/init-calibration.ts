@@ -6,7 +6,6 @@ import { CANCELLED } from '../failures';
 import { firstRefusal, type Gate, hasPlate, isFree, isInLan, isLidClosed } from '../gates';
 import { moveHeadAside, parkHead } from '../head-moves';
 import { type CalibrationEnd, ResumableCalibration, type StartAck } from '../resumable-calibration';
-import { SoleRun } from '../sole-run';
 import { InitCaliError, InitCaliErrorCode } from './init-errors';
 import {
   type HdrProgress,
@@ -77,7 +76,7 @@ export class InitCalibrationService {
       ? 'device.pv220.please_open_doors_before_calibration'
       : await firstRefusal(this.ext, [isFree, isLidClosed]);
     if (blockKey) return { ok: false, blockKey };
-    const end = await moveHeadAside(this.ext, new SoleRun(this.ext, TAG), InitCaliErrorCode.UNKNOWN);
+    const end = await moveHeadAside(this.ext, TAG, InitCaliErrorCode.UNKNOWN);
     if (end.success) return { ok: true };
     if (end.code === InitCaliErrorCode.UNKNOWN)
       throw new InitCaliError(end.code, `${TAG} the head was not moved`);
@@ -114,7 +113,7 @@ export class InitCalibrationService {
 
   /** Nobody wants to know of it any more. What is under way ends as cancelled. */
   reset(): void {
-    this.calibration.runs.cancel();
+    this.calibration.cancel();
     Object.assign(this.state, initialState());
   }
 

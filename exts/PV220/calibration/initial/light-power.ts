@@ -14,7 +14,7 @@ import { InitCaliError, InitCaliErrorCode } from './init-errors';
 import type { HdrProgress } from './init-phases';
 import type { InitPrinter } from './init-printer';
 import { clearScans, invokeInitCalibrationAlgo, saveInitCalibrationImage } from './read-scan';
-import { beginTrial, endTrial, keepTrial, setExposure } from './trial-exposure';
+import { type ExposureTrial, tryExposures } from './trial-exposure';
 
 /** What the algorithm has found out of a light; it wants it back with the next picture. */
 interface LightState {
@@ -40,6 +40,7 @@ class LightTuner {
   constructor(
     private readonly ext: InitPrinter,
     private readonly signal: AbortSignal,
+    private readonly trial: ExposureTrial,
     private readonly onProgress: (progress: HdrProgress) => void,
   ) {}
 
@@ -70,8 +71,8 @@ class LightTuner {
   }
 
   private async tryPower(light: Light, power: number): Promise<LightState> {
-    const { ext, signal, states } = this;
-    await setExposure(ext, { ...this.exposure, [light]: power });
+    const { ext, signal, states, trial } = this;
+    await trial.set({ ...this.exposure, [light]: power });
     signal.throwIfAborted();
     const { sta } = await ext.deviceControl.scanStaticImage({ signal });
     signal.throwIfAborted();
@@ -122,13 +123,12 @@ export async function runHdrPhase(
   signal: AbortSignal,
   onProgress: (progress: HdrProgress) => void,
 ): Promise<Record<string, unknown>> {
-  const { cisLinearExposureDpi300: before, measureXPos = 0 } = ext.deviceInfo;
-  if (before) beginTrial(ext, before);
-  try {
+  const { measureXPos = 0 } = ext.deviceInfo;
+  return tryExposures(ext, async (trial) => {
     await clearScans(ext);
     await absoluteMoveAndWait(ext, { x: measureXPos, f: AXIS_MOVE_SPEED.x }, signal);
-    const { exposure, regions } = await new LightTuner(ext, signal, onProgress).tuneAll();
-    await setExposure(ext, exposure);
+    const { exposure, regions } = await new LightTuner(ext, signal, trial, onProgress).tuneAll();
+    await trial.set(exposure);
     signal.throwIfAborted();
     await judge(ext, signal, regions);
     const values = {
@@ -138,10 +138,7 @@ export async function runHdrPhase(
       bBestRegions: JSON.stringify(regions.b),
     };
     ext.logInfo(`${TAG} done`, values);
-    keepTrial(ext);
+    trial.keep();
     return values;
-  } catch (error) {
-    await endTrial(ext);
-    throw error;
-  }
+  });
 }

@@ -6,7 +6,7 @@ import { CisProcessMode } from '../../scan/scan-modes';
 import { InitCaliError, InitCaliErrorCode } from './init-errors';
 import type { InitPrinter } from './init-printer';
 import { clearScans, invokeInitCalibrationAlgo, saveInitCalibrationImage } from './read-scan';
-import { beginTrial, endTrial, setExposure } from './trial-exposure';
+import { tryExposures } from './trial-exposure';
 
 const TAG = '[pv220][init-calibration][optical]';
 
@@ -15,11 +15,10 @@ export async function runOpticalPathPhase(
   ext: InitPrinter,
   signal: AbortSignal,
 ): Promise<Record<string, unknown>> {
-  beginTrial(ext, ext.deviceInfo.cisLinearExposureDpi300 || JSON.stringify(DEFAULT_EXPOSURE));
-  try {
+  return tryExposures(ext, async (trial) => {
     await clearScans(ext);
     await absoluteMoveAndWait(ext, { x: PARALLEL_LIGHT.x, f: PARALLEL_LIGHT.speed }, signal);
-    await setExposure(ext, DEFAULT_EXPOSURE);
+    await trial.set(DEFAULT_EXPOSURE);
     signal.throwIfAborted();
     const { sta } = await ext.deviceControl.scanParallelLightX({ signal });
     signal.throwIfAborted();
@@ -38,7 +37,5 @@ export async function runOpticalPathPhase(
     const measureXPos = Math.round(xPos * 100) / 100;
     ext.logInfo(`${TAG} done`, { measureXPos, noiseFloor });
     return { measureXPos };
-  } finally {
-    await endTrial(ext);
-  }
+  });
 }

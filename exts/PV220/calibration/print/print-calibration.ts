@@ -15,8 +15,8 @@ import {
 } from '../gates';
 import { parkHeadIfPossible } from '../head-moves';
 import type { StartAck } from '../resumable-calibration';
+import { cancelRun, type RunOptions, runToEnd } from '../run-alone';
 import { runSteps } from '../run-steps';
-import { type RunOptions, SoleRun } from '../sole-run';
 import { applyReadings, PRINT_CALI_TAG, type Readings } from './apply-readings';
 import { type PrintCaliPrinter, printSteps } from './print-charts';
 import { PrintCaliErrorCode, toPrintCode } from './print-errors';
@@ -42,11 +42,7 @@ const isReading = (value: number) => Number.isInteger(value) && Math.abs(value) 
 
 /** Brings the prints of two heads together: they print charts, and the user reads by how much one is off. */
 export class PrintCaliService {
-  private readonly runs: SoleRun;
-
-  constructor(private readonly ext: PrintCaliPrinter) {
-    this.runs = new SoleRun(ext, PRINT_CALI_TAG);
-  }
+  constructor(private readonly ext: PrintCaliPrinter) {}
 
   getContext(): { sku?: UvSku; printCaliComplete: boolean; eligible: boolean } {
     const { deviceInfo } = this.ext;
@@ -56,7 +52,7 @@ export class PrintCaliService {
   }
 
   isRunning(): boolean {
-    return this.runs.isRunning;
+    return this.ext.runs.isUnderWay(PRINT_CALI_TAG);
   }
 
   /** Answers why the charts can't be printed now. */
@@ -102,9 +98,10 @@ export class PrintCaliService {
     work: (signal: AbortSignal) => Promise<void>,
     options?: RunOptions,
   ): StartAck {
-    void this.runs
-      .runToEnd(work, () => PrintCaliErrorCode.UNKNOWN, options)
-      .then((end) => this.ext.emitExtMsg('ext:printCali:result', { op, ...end }));
+    const { ext } = this;
+    void runToEnd(ext, PRINT_CALI_TAG, work, { ...options, codeOf: () => PrintCaliErrorCode.UNKNOWN }).then(
+      (end) => ext.emitExtMsg('ext:printCali:result', { op, ...end }),
+    );
     return { accepted: true };
   }
 
@@ -113,11 +110,12 @@ export class PrintCaliService {
   }
 
   cancel(): void {
-    if (this.runs.cancel()) this.ext.logInfo(PRINT_CALI_TAG, 'cancelled by user');
+    if (cancelRun(this.ext, PRINT_CALI_TAG)) this.ext.logInfo(PRINT_CALI_TAG, 'cancelled by user');
   }
 
   /** The printer has stopped already. */
   invalidate(): void {
-    if (this.runs.cancel(new CancelledByPrinter())) this.ext.logInfo(PRINT_CALI_TAG, 'invalidated');
+    if (cancelRun(this.ext, PRINT_CALI_TAG, new CancelledByPrinter()))
+      this.ext.logInfo(PRINT_CALI_TAG, 'invalidated');
   }
 }

@@ -1,0 +1,44 @@
+import { borrowed } from '@/ext-framework/core/runs/borrowed';
+import { offerToEnd } from '@/ext-framework/core/runs/offer-to-end';
+import type { Cm420Ext } from './cm420-ext';
+import type { RunningStatus } from './cm420-info';
+
+/** An area photo takes a few minutes, and nothing longer. */
+const LONGEST_MS = 600_000;
+
+const MEASURING = 'Measure';
+
+/** What the runs of a Gavro change for their own time. */
+export const gavroStates = (ext: Cm420Ext) => ({
+  /** Without it nothing is measured, and in it the machine takes no job. */
+  measuringMode: borrowed<boolean>({
+    name: 'measuringMode',
+    longestMs: LONGEST_MS,
+    former: () => false,
+    async current() {
+      const { state } = (await ext.apis!.getRunningStatus!<RunningStatus | undefined>()) ?? {};
+      return state ? state === MEASURING : undefined;
+    },
+    write: (isOn) => (isOn ? ext.startMeasureDistance() : ext.stopMeasureDistance()),
+  }),
+  nearLight: borrowed<number>({
+    name: 'nearLight',
+    former: () => 0,
+    write: (brightness) => ext.setFillLight('near', brightness),
+  }),
+  /** It shows where the frame runs. */
+  aimingLaser: borrowed<boolean>({
+    name: 'aimingLaser',
+    former: () => false,
+    write: (isOn) => ext.weakLaser(isOn),
+  }),
+});
+
+/** Another phone may have begun a measurement and be gone. */
+export function offerToEndMeasuring(ext: Cm420Ext, state?: string): void {
+  if (state !== MEASURING) return;
+  offerToEnd(ext, async () => {
+    await ext.stopMeasureDistance();
+    await ext.setFillLight('near', 0);
+  });
+}

@@ -1,0 +1,70 @@
+import { type Borrowed, borrowed } from '@/ext-framework/core/runs/borrowed';
+import { waitForMode } from '../gates/settle';
+import { DEFAULT_EXPOSURE } from '../model/calibration-constants';
+import { UvDeviceState, WORKING_STATUSES } from '../model/device-states';
+import { haltHead } from '../motion/halt-head';
+import type { UvPrinter } from '../uv-printer';
+
+/** No calibration and no scan of the plate takes longer, in ms. */
+const LONGEST = { Calibration: 3_600_000, Measure: 600_000 };
+const endings = { Calibration: 'cancelCalibration', Measure: 'cancelMeasure' } as const;
+/** Modes that the printer stays in until it is told to leave them: meanwhile it refuses everything else. */
+export type OpenMode = keyof typeof endings;
+export const isOpenMode = (mode: string): mode is OpenMode => Object.hasOwn(endings, mode);
+
+/** What the printer may still be at by itself when the app comes back. */
+const passing: readonly string[] = [
+  UvDeviceState.MOTION,
+  UvDeviceState.SCAN,
+  UvDeviceState.MEASURE,
+  UvDeviceState.CLEAN,
+];
+const STATE_MS = 5000;
+const EXPOSURE = 'cisLinearExposureDpi300';
+
+async function isIn(ext: UvPrinter, mode: OpenMode): Promise<boolean> {
+  await ext.apis!.syncDeviceState();
+  if (!(await waitForMode(ext, Boolean, STATE_MS)))
+    throw new Error('the printer does not tell what it is at');
+  const { currentDeviceMode = '' } = ext.deviceInfo;
+  return currentDeviceMode === mode || passing.includes(currentDeviceMode);
+}
+
+/** Something moves for somebody, whoever has ordered it. */
+const isAtWork = (ext: UvPrinter) =>
+  WORKING_STATUSES.includes(ext.deviceInfo.currentStatus) || ext.runs.isUnderWay();
+
+/** The orders that begin a mode differ; `begin` sends them. */
+export const openMode = (ext: UvPrinter, mode: OpenMode, begin?: () => Promise<void>): Borrowed<boolean> =>
+  borrowed<boolean>({
+    name: mode,
+    longestMs: LONGEST[mode],
+    isNeeded: () => isAtWork(ext),
+    former: () => false,
+    current: () => isIn(ext, mode),
+    write: (isOn) => (isOn ? begin!() : haltHead(ext, endings[mode])),
+  });
+
+/** The power of the sensor's lights, as the printer keeps it: a text. */
+export function sensorExposure(ext: UvPrinter): Borrowed<string> {
+  // What the app knows of it may be from before it was given back the last time.
+  const read = async () => {
+    const settings = await ext.getDeviceConfig([EXPOSURE]);
+    if (!settings) throw new Error('the printer does not tell its exposure');
+    return (settings[EXPOSURE] as string | undefined) || JSON.stringify(DEFAULT_EXPOSURE);
+  };
+  return borrowed<string>({
+    name: EXPOSURE,
+    isNeeded: () => isAtWork(ext),
+    former: read,
+    current: read,
+    write: (exposure) => ext.setDeviceConfig({ [EXPOSURE]: exposure }),
+  });
+}
+
+/** All that a run may have left in the printer when the link was lost or the app closed. */
+export const borrowedStates = (ext: UvPrinter): Borrowed[] => [
+  openMode(ext, 'Calibration'),
+  openMode(ext, 'Measure'),
+  sensorExposure(ext),
+];

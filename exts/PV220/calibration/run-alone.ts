@@ -1,0 +1,90 @@
+import { watch } from 'vue';
+import { failureText } from '@/common/failure-text';
+import { readPeripherals } from '../gates/peripherals';
+import { DeviceOperationCancelledError, isCancellation } from '../motion/cancellation';
+import type { UvPrinter } from '../uv-printer';
+import { CANCELLED, CalibrationFailure, LID_KEY, LINK_LOST_KEY } from './failures';
+
+/** How a run has ended. */
+export type RunEnd = { success: true } | { success: false; code: string };
+type Work<T> = (signal: AbortSignal) => Promise<T>;
+
+export interface RunOptions {
+  /** Nothing moves that a hand could reach. */
+  mayOpenLid?: boolean;
+}
+
+/** What ends a run whatever it is at. */
+function findDanger({ deviceInfo }: UvPrinter, { mayOpenLid }: RunOptions): CalibrationFailure | undefined {
+  const { connected, localConnected, lid } = deviceInfo;
+  if (connected === false || localConnected === false) {
+    return new CalibrationFailure(LINK_LOST_KEY, 'the link to the printer is lost');
+  }
+  return lid === true && !mayOpenLid ? new CalibrationFailure(LID_KEY, 'the lid is open') : undefined;
+}
+
+/** What the app knows of the lid may be from before the link was lost the last time. */
+async function updateLid(ext: UvPrinter): Promise<void> {
+  const { lid } = (await readPeripherals(ext)) ?? {};
+  if (typeof lid === 'boolean') ext.updateDeviceInfo({ lid });
+}
+
+/**
+ * A long task of the app, one of each kind at a time; the log names it by its kind. It ends at once when it is cancelled,
+ * the link is lost or the lid opened, and fails with that reason. It counts as running until its last order has come to
+ * its end, so that no second one moves the head.
+ */
+export async function runAlone<T>(
+  ext: UvPrinter,
+  kind: string,
+  work: Work<T>,
+  options: RunOptions = {},
+): Promise<T> {
+  if (ext.runs.isUnderWay(kind)) throw new CalibrationFailure('ALREADY_RUNNING', 'another run is under way');
+  const run = ext.runs.begin(kind);
+  const { signal } = run;
+  let stopWatching: (() => void) | undefined;
+  try {
+    await updateLid(ext);
+    stopWatching = watch(
+      () => findDanger(ext, options),
+      (danger) => danger && run.cancel(danger),
+      { immediate: true, flush: 'sync' },
+    );
+    signal.throwIfAborted();
+    return await work(signal);
+  } catch (error) {
+    throw signal.aborted ? signal.reason : error;
+  } finally {
+    stopWatching?.();
+    await run.end();
+  }
+}
+
+/** The same for who doesn't wait for it. `codeOf` is asked about failures that bear no code of their own. */
+export async function runToEnd(
+  ext: UvPrinter,
+  kind: string,
+  work: Work<void>,
+  { codeOf, ...options }: RunOptions & { codeOf(error: unknown): string },
+): Promise<RunEnd> {
+  try {
+    await runAlone(ext, kind, work, options);
+    return { success: true };
+  } catch (error) {
+    const code = isCancellation(error)
+      ? CANCELLED
+      : error instanceof CalibrationFailure
+        ? error.code
+        : codeOf(error);
+    ext.logError(kind, 'ended', { code, reason: failureText(error) });
+    return { success: false, code };
+  }
+}
+
+/** Without a kind it ends whatever the app has the printer do. Answers whether there was anything to cancel. */
+export const cancelRun = (
+  ext: UvPrinter,
+  kind?: string,
+  reason: Error = new DeviceOperationCancelledError('calibration'),
+): boolean => ext.runs.cancel(reason, kind);

@@ -1,0 +1,153 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { fakeContexts } from '@/ext-framework/core/fake-ext';
+import { Ext } from '@/exts/CM420';
+import { freeAddress } from '@/tests/harness/free-address';
+import { startMachines } from '.';
+import { joinExtension } from './join-extension';
+import type { SimulatedMachine } from './simulated-machine';
+
+const folder = await mkdtemp(join(tmpdir(), 'gavro-runs-'));
+const machines = await startMachines({
+  address: await freeAddress(),
+  dataFolder: folder,
+  times: { job: 60_000, frame: 60_000, done: 20 },
+});
+const machine = machines.list.find(({ model }) => model.deviceCode === 'CM420') as SimulatedMachine;
+afterAll(async () => {
+  await machines.stop();
+  await rm(folder, { recursive: true });
+});
+beforeEach(() => {
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined });
+  vi.stubGlobal('KWS', {});
+  return () => vi.unstubAllGlobals();
+});
+
+type Gavro = InstanceType<typeof Ext>;
+
+async function connect(stored = new Map<string, unknown>()) {
+  const storage = {
+    get: (name: string) => stored.get(name),
+    set: (name: string, value: unknown) => void stored.set(name, value),
+  };
+  const utils = { storage: () => storage, gtmDeviceException() {}, taskManager: { getTask: () => ({}) } };
+  const done = async () => undefined;
+  const fileHelper = { exists: async () => false, writeData: done, removeSync: done, emptyAppDirSync: done };
+  const deviceContext = { appDataPath: '/AppData', fileHelper };
+  const ext: Gavro = new Ext(fakeContexts({ appContext: { utils }, deviceContext }), 'Mobile');
+  vi.spyOn(ext.camera, 'correctOrFallback').mockResolvedValue('near.jpg');
+  const link = { part: () => {} };
+  const attach = async () => {
+    link.part = await joinExtension(ext as never, machine);
+  };
+  await attach();
+  const lose = () => {
+    link.part();
+    ext.emit('disconnect');
+    ext.onConnectStatusChange(false, false);
+    ext.onDisconnect();
+  };
+  onTestFinished(async () => {
+    if (ext.connected) lose();
+    machine.setSwitches({ lidOpen: false, refuses: false, usb: false });
+    machine.job.stop();
+    await vi.waitFor(() => expect(machine.connections).toBe(0));
+  });
+  await vi.waitFor(async () => expect((await ext.getLaserHeadInfo()).type).toMatch(/LASER/), 3000);
+  return { ext, stored, attach, lose };
+}
+type Scene = Awaited<ReturnType<typeof connect>>;
+
+const status = () => {
+  const { state, lights, aimingLaser } = machine.ways.status!() as Record<string, unknown>;
+  return { state, near: (lights as { near: number }).near, aimingLaser };
+};
+const FREE = { state: 'Idle', near: 0, aimingLaser: false };
+
+interface Run {
+  name: string;
+  begin(ext: Gavro): Promise<unknown>;
+  /** What shows that the machine is at it. */
+  at: Partial<typeof FREE> | { near: number; aimingLaser: boolean };
+  leave(ext: Gavro): unknown;
+}
+
+const runs: Run[] = [
+  {
+    name: 'a measurement',
+    begin: (ext) => ext.accurateMeasure({ x: 50, y: 60 }),
+    at: { state: 'Measure' },
+    leave: (ext) => ext.cancelActiveOperation(),
+  },
+  {
+    name: 'a photo from near',
+    begin: (ext) => ext.fetchMultiple({ x: 80, y: 60, width: 40, height: 40 }),
+    at: { near: 200 },
+    leave: (ext) => ext.cancelActiveOperation(),
+  },
+  {
+    name: 'a frame',
+    begin: (ext) => ext.startWalkBorder('G0 X190 Y140\nG1 X210 Y140\n'),
+    at: { aimingLaser: true },
+    leave: (ext) => ext.stopWalkBorder(),
+  },
+];
+
+const ends: Record<string, (scene: Scene, run: Run) => unknown> = {
+  'its end': ({ ext }) => ext.stopWalkBorder(),
+  async 'a refusal'({ ext }, { leave }) {
+    machine.setSwitches({ refuses: true });
+    await Promise.resolve(leave(ext)).catch(() => undefined);
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    machine.setSwitches({ refuses: false });
+    machine.job.stop();
+    await vi.waitFor(() => expect(ext.isInProcessing).toBe(false));
+    await ext.runs.settle();
+  },
+  'a cancel': ({ ext }, { leave }) => leave(ext),
+  async 'an opened lid'({ ext }, { leave }) {
+    machine.setSwitches({ lidOpen: true });
+    await leave(ext);
+  },
+  async 'a lost link'({ lose, attach }) {
+    lose();
+    machine.job.stop();
+    await attach();
+  },
+  async 'a new start of the app'({ lose, stored }) {
+    lose();
+    machine.job.stop();
+    await connect(stored);
+  },
+  'the choice of another machine': ({ ext }) => ext.onInactivate(),
+};
+
+describe.each(runs)('after $name', (run) => {
+  test.each(Object.entries(ends))('the Gavro is free again with %s', async (_, end) => {
+    const scene = await connect();
+    run.begin(scene.ext).catch(() => undefined);
+    await vi.waitFor(() => expect(status()).toMatchObject(run.at), { timeout: 3000, interval: 5 });
+    await end(scene, run);
+    await vi.waitFor(() => expect(status()).toEqual(FREE), 4000);
+  });
+});
+
+test('a head that the machine did not know yet keeps no job away once it does', async () => {
+  const { ext } = await connect();
+  ext.deviceInfo = { laserHeadInfo: { type: 'RECOGNIZE' } };
+  await ext.recallHead();
+  expect(ext.deviceInfo.laserHeadInfo?.type).toMatch(/LASER/);
+});
+
+test('a measurement whose phone is gone can be ended by another one', async () => {
+  const { ext } = await connect();
+  const ask = vi.spyOn(ext.appContext.dialog, 'warning');
+  await ext.startMeasureDistance();
+  await expect(ext.accurateMeasure()).rejects.toMatchObject({ toast: { type: 'warning' } });
+  expect(status().state).toBe('Measure');
+  ask.mock.lastCall![0].onPositiveClick!();
+  await vi.waitFor(() => expect(status()).toEqual(FREE));
+});

@@ -1,0 +1,52 @@
+import { expect, test, vi } from 'vitest';
+import { startTestPrinter } from './test-printer';
+
+const { machine, connect } = await startTestPrinter();
+
+const phase = () => machine.ways.phase?.();
+const former = JSON.stringify({ r: 18, g: 24, b: 30 });
+const exposure = () => machine.configs.cisLinearExposureDpi300;
+
+type Phone = Awaited<ReturnType<typeof connect>>;
+
+/** What a phone may be at when it is lost. */
+const runs: Record<string, (phone: Phone) => Promise<unknown>> = {
+  async 'a calibration'({ ext, next }) {
+    const reached = next('ext:initCali:state', { phase: 'hdr' });
+    await ext.initCalibration.startCalibration();
+    await reached;
+    await vi.waitFor(() => expect(exposure()).not.toBe(former), { interval: 2 });
+  },
+  async 'a scan of the plate'({ ext, next }) {
+    const reached = next('ext:cisScan:step', { step: 'scanning' });
+    ext.setBackgroundImg();
+    await reached;
+  },
+};
+
+test.each(Object.keys(runs))('%s that was cut off: an app that is started anew ends it', async (name) => {
+  machine.configs.cisLinearExposureDpi300 = former;
+  const phone = await connect({ newFromBox: name === 'a calibration', plate: 2 });
+  await runs[name]!(phone);
+  phone.pullCable();
+  expect(phase()).not.toBe('idle');
+  await connect({ plate: 2 }, phone.stored);
+  await vi.waitFor(() => expect([phase(), exposure()]).toEqual(['idle', former]));
+});
+
+test.each(Object.keys(runs))(
+  '%s of a phone that is gone: the next one is asked whether to end it',
+  async (name) => {
+    const gone = await connect({ newFromBox: name === 'a calibration', plate: 2 });
+    await runs[name]!(gone);
+    gone.pullCable();
+    const { ext } = await connect({ plate: 2 });
+    const asked = vi.spyOn(ext.appContext.dialog, 'warning');
+    await vi.waitFor(() => expect(['Calibration', 'Measure']).toContain(ext.deviceInfo.currentDeviceMode));
+    expect(await ext.setBackgroundImg()).toMatchObject({ success: false });
+    expect(asked).toHaveBeenCalledOnce();
+    expect(phase()).not.toBe('idle');
+    asked.mock.calls[0]![0].onPositiveClick!();
+    await vi.waitFor(() => expect(phase()).toBe('idle'));
+  },
+);

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { startNativeScreens } from './harness/native-screens';
+
+const { page, errors, isReady, machineOf, ask, call, pushes, connect } = await startNativeScreens();
+
+const sablo = machineOf('LR320SIM0001');
+const small = machineOf('LR360SIM0004');
+const ALIGNED = { laserOffsetRed: 'M531X0.4Y-0.3R', laserOffsetBlue: 'M531X-0.2Y0.5B' };
+
+test('an alignment that a new start of the app has cut off leaves the laser aligned and watching for flames', async () => {
+  Object.assign(sablo.configs, ALIGNED);
+  await connect(sablo.model.sn);
+  await call('lr/calibResetToReady');
+  await call('lr/calibStartEngraving');
+  expect(sablo.configs).toMatchObject({ flameAlarm: false, laserOffsetRed: 'M531X0Y0R' });
+  await page.reload().then(isReady);
+  await connect(sablo.model.sn);
+  await expect.poll(() => sablo.configs).toMatchObject({ ...ALIGNED, flameAlarm: true, secondOffsetFlag: true });
+  expect(pushes('needCalibration')).toEqual([]);
+
+  await call('lr/calibResetToReady').catch(() => undefined);
+  await connect(small.model.sn);
+  await expect.poll(() => sablo.configs).toMatchObject(ALIGNED);
+});
+
+test('a laser whose link is lost while it focuses takes the next job', async () => {
+  await connect(small.model.sn);
+  void ask('autoFocus').catch(() => undefined);
+  await expect.poll(() => small.mode, { interval: 5 }).toBe('P_AUTOFOCUS');
+  small.setSwitches({ lan: false, cloud: false });
+  await expect.poll(() => pushes('currentDeviceConnected').at(-1), { timeout: 40_000 }).toBe(false);
+  expect(small.mode).toBe('P_AUTOFOCUS');
+  small.setSwitches({ lan: true, cloud: true });
+  await expect.poll(() => small.mode, { timeout: 40_000 }).toBe('P_IDLE');
+  expect(errors).toEqual([]);
+});

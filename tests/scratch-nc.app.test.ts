@@ -1,0 +1,65 @@
+import { afterEach, expect, test } from 'vitest';
+import { startNativeScreens } from './harness/native-screens';
+
+const S = await startNativeScreens({ speed: 10 }) as any;
+const T = (n: string, f: any) => async (...a: any[]) => { const t = performance.now(); try { return await f(...a); } finally { const d = performance.now() - t; (globalThis as any).LINES = ((globalThis as any).LINES ?? ''); if (d > 100 || true) (await import('node:fs')).appendFileSync('/tmp/nc/steps.log', `${n} ${typeof a[0] === 'string' ? a[0] : ''} ${Math.round(d)} at ${Math.round(t)}\n`); } };
+const { errors, machineOf, ask, call, lastPush, connect } = { ...S, isReady: T('isReady', S.isReady), call: T('call', S.call), ask: T('ask', S.ask), connect: T('connect', S.connect) } as Awaited<ReturnType<typeof startNativeScreens>>;
+
+afterEach(() => expect(errors).toEqual([]));
+
+const info = () => call<Record<string, unknown>>('deviceInfo');
+
+test.each(['PV210SIM0030', 'PV230SIM0031'])('the native screens look after %s', async (sn) => {
+  const printer = machineOf(sn);
+  printer.firmware.times = { burn: 300, restart: 300 };
+  await connect(sn);
+  await expect.poll(async () => (await info()).heaterSn).toBe('R-1029');
+  expect(await info()).toMatchObject({ snCode: sn, curStatus: 'P_IDLE', inkVolume: { C: 80 }, temp: 24 });
+
+  expect(await call('pv/getDeviceConfig', { kv: 'colorHeadSN' })).toEqual({ colorHeadSN: 'C-20411' });
+  await call('pv/setDeviceConfig', { kv: { autoKnifeCut: false } });
+  expect(printer.configs.autoKnifeCut).toBe(false);
+  expect(await call('pv/cleanPrintHead', { action: 'powerful', head: 2 })).toMatchObject({ success: true });
+  expect(await ask('pv/startAutoCalibration')).toMatchObject({ code: 'COMMON_BUSY', msg: 'Cleaning' });
+  expect(await ask('pv/deviceCtrlHomeAll')).toMatchObject({ code: 'METHOD_NOT_AVAILABLE' });
+  await expect.poll(async () => (await info()).cleaningState).toMatchObject({ status: 'idle' });
+
+  await call('pv/startAutoCalibration');
+  await expect
+    .poll(() => lastPush('calibrationResult'), { timeout: 30_000 })
+    .toMatchObject({ result: 'success', instanceId: expect.stringContaining(sn) });
+
+  // Without its cable it goes on through the cloud.
+  printer.setSwitches({ lan: false });
+  await expect.poll(async () => (await info()).localConnected, { timeout: 30_000 }).toBe(false);
+  expect(await call('pv/hasDeviceProcessingTask')).toBe(false);
+  expect(await ask('pv/startAutoCalibration')).toMatchObject({ code: 'COMMON_CLOUD_ONLY' });
+  printer.setSwitches({ HEATER_FILM_JAMMED: true } as object);
+  await expect
+    .poll(() => lastPush('deviceAlarm'))
+    .toMatchObject({ deviceCode: sn.slice(0, 5), level: 'error' });
+  printer.setSwitches({ lan: true });
+  await expect.poll(async () => (await info()).localConnected, { timeout: 30_000 }).toBe(true);
+
+  await call('setDeviceName', { name: 'Shirts' });
+  await expect.poll(info).toMatchObject({ name: 'Shirts', snCode: sn });
+
+  const { accessories } = printer;
+  accessories.times.burn = 1000;
+  const [purifier] = await call<{ id: string }[]>('searchAccessory');
+  await call('connectAccessory', { macAddress: purifier!.id });
+  printer.setSwitches({ newAccessoryFirmware: true });
+  expect(await call('checkAccessoryFirmwareHasUpdate')).toMatchObject({ shouldUpdate: true });
+  await call('startAccessoryFirmwareUpdate');
+  await expect
+    .poll(() => call('getAccessoryFirmwareUpdateStatus'), { timeout: 30_000 })
+    .toMatchObject({ step: 'success' });
+
+  printer.setSwitches({ newFirmware: true });
+  const old = printer.firmware.version;
+  await call('pv/startFirmwareUpdate');
+  await expect
+    .poll(async () => (await info()).fmUpdateStatus, { timeout: 60_000 })
+    .toMatchObject({ step: 'success' });
+  expect(printer.firmware.version).not.toBe(old);
+});
