@@ -135,14 +135,14 @@ class Canvas extends EventEmitter<CanvasEvents> {
       this.input.handlePointer(input);
       hover.follow(input);
     });
-    const { worldWidth: width, worldHeight: height, grid } = options.viewportConfig;
+    const { worldWidth: width, worldHeight: height, grid, wheelOnView } = options.viewportConfig;
     context.plugins.register(new GridPlugin({ width, height, ...grid }));
     context.plugins.register(new GuideLinesPlugin(context));
     if (options.textCurveConfig)
       context.plugins.register(new TextCurvePlugin(context, options.textCurveConfig));
     context.modes.updateEditMode(ToolMode.SELECT);
     this.input.enter();
-    if (surface.canvas) this.cleanUps.push(followWheel(surface.canvas, view));
+    if (surface.canvas) this.cleanUps.push(followWheel(surface.canvas, view, wheelOnView));
     this.cleanUps.push(
       followGestures(context),
       () => this.pointers.destroy(),

@@ -39,15 +39,17 @@ export function measureAwake(ms: number, onEnd = () => {}): AwakeTime {
     elapsed += delta > LONG_SLEEP_MS ? TICK_MS : delta;
     return elapsed;
   };
-  const timer = setInterval(() => {
-    if (read() < ms) return;
-    clearInterval(timer);
-    onEnd();
-  }, TICK_MS);
+  let timer: ReturnType<typeof setTimeout>;
+  const goOn = () => {
+    const left = ms - read();
+    if (left > 0) timer = setTimeout(goOn, Math.min(left, TICK_MS));
+    else onEnd();
+  };
+  goOn();
   return {
     get elapsed() {
       return read();
     },
-    end: () => clearInterval(timer),
+    end: () => clearTimeout(timer),
   };
 }

@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest';
 import { startNativeScreens } from './harness/native-screens';
 
-const { errors, machineOf, ask, call, lastPush, connect } = await startNativeScreens({ speed: 10 });
+const { errors, machineOf, ask, call, lastPush, connect } = await startNativeScreens({ speed: 20 });
 
 afterEach(() => expect(errors).toEqual([]));
 
@@ -10,6 +10,7 @@ const info = () => call<Record<string, unknown>>('deviceInfo');
 test.each(['PV210SIM0030', 'PV230SIM0031'])('the native screens look after %s', async (sn) => {
   const printer = machineOf(sn);
   printer.firmware.times = { burn: 300, restart: 300 };
+  printer.times.job = 10_000;
   await connect(sn);
   await expect.poll(async () => (await info()).heaterSn).toBe('R-1029');
   expect(await info()).toMatchObject({ snCode: sn, curStatus: 'P_IDLE', inkVolume: { C: 80 }, temp: 24 });

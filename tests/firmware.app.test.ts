@@ -9,7 +9,7 @@ const cloud = await startCloud(phone.address);
 const machines = await startMachines(phone, cloud);
 const laser = machines.machineOf('LR360SIM0004');
 laser.firmware.times = { burn: 300, restart: 300 };
-const { page, errors } = await openPage(phone.address, cloud.url, { speed: 20 });
+const { page, errors } = await openPage(phone.address, cloud.url, { speed: 40 });
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const checkForUpdates = page.getByTestId('setting-update-firmware-btn');

@@ -84,8 +84,8 @@ test('a report takes photos, a video and the log of the machine on the cable, an
 
   // The link is gone in the middle.
   await page.route('**/event_log', (route) => route.abort());
-  // Its toast is short, as the page's clock runs fast.
-  const refusal = text('The report was not sent. Check your network and try again.').waitFor();
+  // Its toast is short, as the page's clock runs fast: the page itself looks for it with every frame.
+  const refusal = page.waitForFunction(() => document.body.textContent?.includes('The report was not sent.'));
   await button('Send').click();
   await refusal;
   expect(cloud.state.reports).toEqual([]);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { startNativeScreens } from './harness/native-screens';
 
-const { page, errors, isReady, machineOf, ask, call, pushes, connect } = await startNativeScreens();
+const { page, errors, isReady, machineOf, call, pushes, connect } = await startNativeScreens();
 
 const sablo = machineOf('LR320SIM0001');
 const small = machineOf('LR360SIM0004');
@@ -15,22 +15,26 @@ test('an alignment that a new start of the app has cut off leaves the laser alig
   expect(sablo.configs).toMatchObject({ flameAlarm: false, laserOffsetRed: 'M531X0Y0R' });
   await page.reload().then(isReady);
   await connect(sablo.model.sn);
-  await expect.poll(() => sablo.configs).toMatchObject({ ...ALIGNED, flameAlarm: true, secondOffsetFlag: true });
+  await expect
+    .poll(() => sablo.configs)
+    .toMatchObject({ ...ALIGNED, flameAlarm: true, secondOffsetFlag: true });
   expect(pushes('needCalibration')).toEqual([]);
 
-  await call('lr/calibResetToReady').catch(() => undefined);
+  sablo.job.stop();
+  await expect.poll(() => call('deviceInfo')).toMatchObject({ isInProcessing: false });
+  await call('lr/calibResetToReady');
   await connect(small.model.sn);
   await expect.poll(() => sablo.configs).toMatchObject(ALIGNED);
 });
 
-test('a laser whose link is lost while it focuses takes the next job', async () => {
-  await connect(small.model.sn);
-  void ask('autoFocus').catch(() => undefined);
-  await expect.poll(() => small.mode, { interval: 5 }).toBe('P_AUTOFOCUS');
-  small.setSwitches({ lan: false, cloud: false });
+test('a frame of the focus calibration ends with the next connection after a lost link', async () => {
+  await connect(sablo.model.sn);
+  await call('lr/focusWalkBorder');
+  await expect.poll(() => sablo.job).toMatchObject({ phase: 'running', current: { kind: 'frame' } });
+  sablo.setSwitches({ lan: false, cloud: false });
   await expect.poll(() => pushes('currentDeviceConnected').at(-1), { timeout: 40_000 }).toBe(false);
-  expect(small.mode).toBe('P_AUTOFOCUS');
-  small.setSwitches({ lan: true, cloud: true });
-  await expect.poll(() => small.mode, { timeout: 40_000 }).toBe('P_IDLE');
+  expect(sablo.job.phase).toBe('running');
+  sablo.setSwitches({ lan: true, cloud: true });
+  await expect.poll(() => sablo.job.phase, { timeout: 40_000 }).toBe('idle');
   expect(errors).toEqual([]);
 });

@@ -22,6 +22,9 @@ await page.reload();
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const popup = page.locator('.ovd-popup:visible');
+/** A toast may be gone before the test looks for the second time: the page itself does so with every frame. */
+const said = (text: string) =>
+  page.waitForFunction((part) => document.body.textContent?.includes(part), text);
 const openList = async () => {
   await button('打开设备列表').click();
   await page.getByRole('listitem').first().waitFor();
@@ -36,10 +39,10 @@ test('"back" leaves neither the connect guide nor a report over the next page', 
   await button('Still not connected? Find the problem').click();
   await page.locator('.select-device').getByRole('listitem').first().click();
   await button('Send a report').click();
-  await page.getByText('Tell us what happened').waitFor();
+  await page.getByText('Connect the device by cable').waitFor();
   await page.goBack();
   await button('打开设备列表').waitFor();
-  await expect.poll(() => popup.count()).toBe(0);
+  await expect.poll(() => page.locator('.ovd-toast, .ovd-popup:visible').count()).toBe(0);
   expect(await page.evaluate(() => getComputedStyle(document.body).overflow)).toBe('visible');
 });
 
@@ -66,7 +69,7 @@ test('the settings of a lost machine go, with what stands open on them, and say 
   await page.getByTestId('setting-edit-name-icon').click();
   await popup.waitFor();
   laser.setSwitches({ lan: false, cloud: false });
-  await page.getByText('The device is disconnected').waitFor();
+  await said('The device is disconnected');
   await page.waitForURL(/deviceManage/);
   await expect.poll(() => popup.count()).toBe(0);
   expect(await page.evaluate(() => getComputedStyle(document.body).overflow)).toBe('visible');
@@ -81,7 +84,7 @@ test('a login that expires during the set-up says so and leads to the sign-in', 
   await page.route('**/user-bind-code', (route) => route.fulfill({ json: { code: 20101 } }));
   await page.getByPlaceholder('Password').fill('orvel123');
   await button('Connect').click();
-  await page.getByText('Your sign-in has expired').first().waitFor();
+  await said('Your sign-in has expired');
   await page.waitForURL(/login/);
   await expect.poll(() => popup.count()).toBe(0);
 });

@@ -3,6 +3,7 @@ import { callPage } from '@/sim/phone/call';
 import { startCloud } from './harness/cloud';
 import { startMachines } from './harness/machines';
 import { openPage } from './harness/page';
+import { sleepPage } from './harness/page-clock';
 import { startPhone } from './harness/phone';
 
 const WIFI = 'Workshop';
@@ -109,6 +110,36 @@ test('the native screens unbind a machine and set it up again', async () => {
   expect(pushed('bleBindSuccess')).toEqual([{}]);
   expect(pushed('bleBoundDevice')).toMatchObject([{ deviceId: cloudId, sn }]);
   await callNative('sendDisconnectCommand');
+  await callNative('disconnectDevice');
+  await row(tarvo).waitFor();
+});
+
+test.each([20, 45, 100])('so they do when the phone sleeps for %i s in each step', async (seconds) => {
+  const { cloudId, sn } = tarvo.model;
+  const before = new Map<string, number>();
+  const news = (name: string) => pushed(name).slice(before.get(name) ?? 0);
+  for (const { value } of phone.notices) {
+    const { name = '' } = (value ?? {}) as { name?: string };
+    before.set(name, (before.get(name) ?? 0) + 1);
+  }
+  /** Whatever the machine answers has to wait until the phone wakes. */
+  const step = async (url: string, push: string, payload?: object) => {
+    await callNative(url, payload);
+    await sleepPage(page, seconds * 1000, 300);
+    await expect.poll(() => news(push)).not.toHaveLength(0);
+  };
+  await step('unBindDevice', 'bleUnBindSuccess', { deviceId: cloudId });
+  await callNative('checkPermission');
+  await step('scanDevice', 'bleDeviceList');
+  await expect.poll(() => news('bleDeviceList').at(-1)).toMatchObject([{ name: 'Tarvo-0006' }]);
+  const [found] = news('bleDeviceList').at(-1) as { uuid: string; name: string }[];
+  await step('connectDevice', 'bleConnectSuccess', { uuid: found!.uuid, name: found!.name });
+  await step('startConfigWifi', 'bleStartBleConfigWifiFinish');
+  await step('setWifi', 'bleSetWifiSuccess', { wifiName: WIFI, password: PASSWORD });
+  await expect.poll(() => news('bleSetWifiSuccess')).toHaveLength(3);
+  await step('bindDevice', 'bleBindSuccess');
+  expect(news('bleBoundDevice')).toMatchObject([{ deviceId: cloudId, sn }]);
+  expect([...news('bleBindFailed'), ...news('bleSetWifiFailed')]).toEqual([]);
   await callNative('disconnectDevice');
   await row(tarvo).waitFor();
 });

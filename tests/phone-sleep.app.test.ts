@@ -125,7 +125,8 @@ describe.each(lasers)('$sn', ({ id, sn, sleeps, frame }) => {
       await ordered;
       await turn({ answerDelay: 0 });
       await stays('running');
-      await expect.poll(status).toMatch(kind === 'job' ? /^START/ : /^(START|FRAME)/);
+
+      await expect.poll(status).toMatch(kind === 'job' ? /^START/ : /^(START|FRAME|BEFORE)/);
       expect(await cancel()).toMatchObject({ code: 'SUCCESS' });
       await stays('idle');
     });
@@ -171,4 +172,41 @@ describe.each(lasers)('$sn', ({ id, sn, sleeps, frame }) => {
       expect(lastPush('nativeToast')).toMatchObject({ text: expect.stringContaining('has ended') });
     });
   });
+});
+
+test('a calibration goes on, however long the phone sleeps in each step', async () => {
+  const laser = machineOf('LR360SIM0004');
+  laser.job.stop();
+  await connect(laser.model.sn);
+  const nap = async (realMs = 200) => {
+    for (const seconds of [20, 45, 100]) {
+      await sleepPage(page, seconds * 1000, realMs);
+      await sleep(100);
+    }
+  };
+  const next = page.getByTestId('red-blue-next');
+  await page.evaluate(() => {
+    location.hash = '#/deviceSetting';
+  });
+  await page.getByRole('button', { name: 'Calibration', exact: true }).click();
+  await page.getByTestId('setting-start-calibration-btn').click();
+  await page.getByTestId('red-blue-start').click();
+  await next.click();
+  await nap();
+  await page.getByTestId('red-blue-engrave').click();
+  await expect.poll(() => laser.job.phase).toBe('ready');
+  await nap();
+  expect(laser.job.phase).toBe('ready');
+  laser.pressButton();
+  setTimeout(() => laser.job.finish(), 100);
+  await nap();
+  await next.click();
+  await page.getByRole('button', { name: 'Align automatically', exact: true }).click();
+  // The phone's algorithms work on.
+  await nap(600);
+  await next.click();
+  await page.getByText('Overlapped', { exact: true }).click();
+  await next.click();
+  await page.getByText('Calibration complete').waitFor();
+  expect(laser.configs).toMatchObject({ flameAlarm: true, secondOffsetFlag: true });
 });

@@ -1,65 +1,237 @@
-import { afterEach, expect, test } from 'vitest';
-import { startNativeScreens } from './harness/native-screens';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Page } from 'playwright';
+import { afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
+import type { EventEmitter } from '@/common/events';
+import type { AccountMqttClient } from '@/main/device/cloud/account-mqtt-client';
+import type { MachineSwitches } from '@/sim/machines/machine';
+import { startCloud } from './harness/cloud';
+import { startMachines } from './harness/machines';
+import { openPage } from './harness/page';
+import { passPageTime } from './harness/page-clock';
+import { startPhone } from './harness/phone';
 
-const S = await startNativeScreens({ speed: 10 }) as any;
-const T = (n: string, f: any) => async (...a: any[]) => { const t = performance.now(); try { return await f(...a); } finally { const d = performance.now() - t; (globalThis as any).LINES = ((globalThis as any).LINES ?? ''); if (d > 100 || true) (await import('node:fs')).appendFileSync('/tmp/nc/steps.log', `${n} ${typeof a[0] === 'string' ? a[0] : ''} ${Math.round(d)} at ${Math.round(t)}\n`); } };
-const { errors, machineOf, ask, call, lastPush, connect } = { ...S, isReady: T('isReady', S.isReady), call: T('call', S.call), ask: T('ask', S.ask), connect: T('connect', S.connect) } as Awaited<ReturnType<typeof startNativeScreens>>;
+declare global {
+  /** Whether the list showed a machine as reachable after each of the answers missed in a row. */
+  var shownAtMisses: (boolean | undefined)[];
+  var mqttClient: AccountMqttClient;
+}
+
+const phone = await startPhone();
+const cloud = await startCloud(phone.address);
+const machines = await startMachines(phone, cloud);
+const sablo = machines.machineOf('LR320SIM0001');
+const { page, errors } = await openPage(phone.address, cloud.url, { speed: 10 });
+
+const card = (name: string) =>
+  page.locator('article').filter({ has: page.getByRole('heading', { name, exact: true }) });
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+
+async function turn(switches: Partial<MachineSwitches>): Promise<void> {
+  sablo.setSwitches(switches);
+  await sablo.ready;
+}
+
+/** How the current device is connected, as the app itself sees it. */
+const connection = () =>
+  page.evaluate(() => {
+    const { kwsExtService } = KWS;
+    const ext = kwsExtService.ext();
+    const { localConnected, cloudConnected } =
+      QO.deviceManager.connectStatus[kwsExtService.currentInstanceId()!] ?? {};
+    return {
+      extId: ext?.id,
+      connected: Boolean(ext?.connected && kwsExtService.connected()),
+      localConnected,
+      cloudConnected,
+    };
+  });
+
+const SABLO = { extId: 'SabloMax', connected: true };
+const WHOLE = { ...SABLO, localConnected: true, cloudConnected: true };
+
+async function connectSablo(): Promise<void> {
+  await turn({ lan: true, cloud: true, usb: false });
+  await card('Sablo Max').getByRole('button', { name: '连接' }).click();
+  await vi.waitFor(async () => expect(await connection()).toEqual(WHOLE));
+}
+
+beforeAll(async () => {
+  await button('设备服务调试').click();
+  await button('进入设备列表').click();
+  await card('Sablo Max').waitFor();
+});
 
 afterEach(() => expect(errors).toEqual([]));
 
-const info = () => call<Record<string, unknown>>('deviceInfo');
-
-test.each(['PV210SIM0030', 'PV230SIM0031'])('the native screens look after %s', async (sn) => {
-  const printer = machineOf(sn);
-  printer.firmware.times = { burn: 300, restart: 300 };
-  await connect(sn);
-  await expect.poll(async () => (await info()).heaterSn).toBe('R-1029');
-  expect(await info()).toMatchObject({ snCode: sn, curStatus: 'P_IDLE', inkVolume: { C: 80 }, temp: 24 });
-
-  expect(await call('pv/getDeviceConfig', { kv: 'colorHeadSN' })).toEqual({ colorHeadSN: 'C-20411' });
-  await call('pv/setDeviceConfig', { kv: { autoKnifeCut: false } });
-  expect(printer.configs.autoKnifeCut).toBe(false);
-  expect(await call('pv/cleanPrintHead', { action: 'powerful', head: 2 })).toMatchObject({ success: true });
-  expect(await ask('pv/startAutoCalibration')).toMatchObject({ code: 'COMMON_BUSY', msg: 'Cleaning' });
-  expect(await ask('pv/deviceCtrlHomeAll')).toMatchObject({ code: 'METHOD_NOT_AVAILABLE' });
-  await expect.poll(async () => (await info()).cleaningState).toMatchObject({ status: 'idle' });
-
-  await call('pv/startAutoCalibration');
-  await expect
-    .poll(() => lastPush('calibrationResult'), { timeout: 30_000 })
-    .toMatchObject({ result: 'success', instanceId: expect.stringContaining(sn) });
-
-  // Without its cable it goes on through the cloud.
-  printer.setSwitches({ lan: false });
-  await expect.poll(async () => (await info()).localConnected, { timeout: 30_000 }).toBe(false);
-  expect(await call('pv/hasDeviceProcessingTask')).toBe(false);
-  expect(await ask('pv/startAutoCalibration')).toMatchObject({ code: 'COMMON_CLOUD_ONLY' });
-  printer.setSwitches({ HEATER_FILM_JAMMED: true } as object);
-  await expect
-    .poll(() => lastPush('deviceAlarm'))
-    .toMatchObject({ deviceCode: sn.slice(0, 5), level: 'error' });
-  printer.setSwitches({ lan: true });
-  await expect.poll(async () => (await info()).localConnected, { timeout: 30_000 }).toBe(true);
-
-  await call('setDeviceName', { name: 'Shirts' });
-  await expect.poll(info).toMatchObject({ name: 'Shirts', snCode: sn });
-
-  const { accessories } = printer;
-  accessories.times.burn = 1000;
-  const [purifier] = await call<{ id: string }[]>('searchAccessory');
-  await call('connectAccessory', { macAddress: purifier!.id });
-  printer.setSwitches({ newAccessoryFirmware: true });
-  expect(await call('checkAccessoryFirmwareHasUpdate')).toMatchObject({ shouldUpdate: true });
-  await call('startAccessoryFirmwareUpdate');
-  await expect
-    .poll(() => call('getAccessoryFirmwareUpdateStatus'), { timeout: 30_000 })
-    .toMatchObject({ step: 'success' });
-
-  printer.setSwitches({ newFirmware: true });
-  const old = printer.firmware.version;
-  await call('pv/startFirmwareUpdate');
-  await expect
-    .poll(async () => (await info()).fmUpdateStatus, { timeout: 60_000 })
-    .toMatchObject({ step: 'success' });
-  expect(printer.firmware.version).not.toBe(old);
+describe('a tap connects', () => {
+  test.each([
+    { road: 'the LAN', switches: { cloud: false }, local: true, online: false },
+    { road: 'the cloud', switches: { lan: false }, local: false, online: true },
+    { road: 'a USB cable', switches: { lan: false, cloud: false, usb: true }, local: true, online: false },
+  ])('over $road', async ({ switches, local, online }) => {
+    await turn({ lan: true, cloud: true, usb: false, ...switches });
+    await card('Sablo Max')
+      .getByText(online ? '在线' : '离线')
+      .waitFor();
+    if ('usb' in switches) await card('Sablo Max').getByText('USB').waitFor();
+    await card('Sablo Max').getByRole('button', { name: '连接' }).click();
+    await card('Sablo Max').getByRole('button', { name: '已连接' }).waitFor();
+    await expect.poll(connection).toEqual({ ...SABLO, localConnected: local, cloudConnected: online });
+    await page.evaluate(() => KWS.kwsExtService.clearDevice());
+  });
 });
+
+describe('the phone asks for the machine’s button', () => {
+  let screen: Page;
+  const shown = (text: string) => screen.getByRole('heading', { name: text }).waitFor();
+
+  beforeAll(async () => {
+    screen = await page.context().browser()!.newPage();
+    await screen.goto(`http://${phone.address}:12332/`);
+    await turn({ lan: true, cloud: true, usb: false });
+  });
+
+  test('and hears when it is pressed', async () => {
+    sablo.admission.forgetUsers();
+    await card('Sablo Max').getByRole('button', { name: '连接' }).click();
+    await shown('Press the button on the machine');
+    sablo.pressButton();
+    await shown('Connected');
+    await expect.poll(connection).toEqual(WHOLE);
+    await page.evaluate(() => KWS.kwsExtService.clearDevice());
+  });
+
+  test.each([
+    ['按键超时410', 'Nobody pressed the button'],
+    ['按键被打断503', 'The machine is busy'],
+    ['占用409', 'Somebody else is connecting'],
+    ['parity 511', 'The machine could not open a session'],
+    ['按键成功', 'Connected'],
+  ])('%s ends with "%s"', async (scenario, ending) => {
+    await page.goBack();
+    await button(scenario).click();
+    await button('进入设备列表').click();
+    await card('LR330').getByRole('button', { name: '连接' }).click();
+    await shown(ending);
+    await page.goBack();
+    await button('关闭').click();
+    await button('进入设备列表').click();
+    await page.evaluate(() => KWS.kwsExtService.clearDevice());
+  });
+});
+
+describe('what was pulled and plugged again is connected without a touch', () => {
+  beforeAll(connectSablo);
+
+  test.each(
+    [['lan'], ['cloud'], ['lan', 'cloud']].flatMap((plugs) => [1, 60].map((seconds) => ({ plugs, seconds }))),
+  )('$plugs for $seconds s', async ({ plugs, seconds }) => {
+    const all = (isIn: boolean) => turn(Object.fromEntries(plugs.map((plug) => [plug, isIn])));
+    await all(false);
+    await passPageTime(page, seconds * 1000);
+    if (seconds > 1) expect(await connection()).not.toEqual(WHOLE);
+    await all(true);
+    await expect.poll(connection).toEqual(WHOLE);
+  });
+});
+
+test('the log of the connected machine reaches the cloud', async () => {
+  await connectSablo();
+  await page.evaluate(() => KWS.kwsExtService.uploadDeviceLog());
+  const lastNotice = () =>
+    phone.notices.findLast(({ value }) => (value as { name?: string }).name === 'deviceLogStatus');
+  await expect.poll(() => lastNotice()?.value).toMatchObject({ payload: { status: 'success' } });
+  expect([...cloud.state.objects.keys()]).toEqual([expect.stringContaining('SabloMax_firmware_log_')]);
+});
+
+test('a dead machine shows offline at the third missed answer', async () => {
+  const dead = machines.machineOf('LR330SIM0003');
+  await page.evaluate((address) => {
+    const { ping } = QoApi;
+    const ask = ping.pingOnceCheck.bind(ping);
+    const row = QO.onlineDeviceManager.deviceList.find(({ ip }) => ip === address)!;
+    globalThis.shownAtMisses = [];
+    ping.pingOnceCheck = async (target, timeout) => {
+      const isAnswered = await ask(target, timeout).catch(() => false);
+      if (target !== address) return isAnswered;
+      if (isAnswered) shownAtMisses = [];
+      else setTimeout(() => shownAtMisses.push(row.isLocalOnline));
+      return isAnswered;
+    };
+  }, dead.address);
+  dead.setSwitches({ lan: false });
+  await expect.poll(() => page.evaluate(() => shownAtMisses.slice(0, 3))).toEqual([true, true, false]);
+});
+
+test('the machine of a user whose phone signs in somebody else is let go', async () => {
+  await connectSablo();
+  const { tokens, users } = cloud.state;
+  const { token } = phone.login;
+  phone.login.token = cloud.state.signIn(users[1]!);
+  tokens.delete(token);
+  // The list is no longer the last user's, nor is the laser.
+  await card('Sablo Max').waitFor({ state: 'detached' });
+  await expect.poll(connection).toMatchObject({ connected: false });
+  await vi.waitFor(() => expect(sablo.connections).toBe(0));
+
+  tokens.set(token, users[0]!);
+  tokens.delete(phone.login.token);
+  phone.login.token = token;
+  await card('Sablo Max').waitFor();
+});
+
+test('fifty plug cycles leave no more behind than one', async () => {
+  const devTools = await page.context().newCDPSession(page);
+  await devTools.send('Performance.enable');
+
+  async function plugCycle() {
+    await turn({ power: false });
+    await expect.poll(connection).toMatchObject({ connected: false });
+    await turn({ power: true });
+    await expect.poll(connection).toEqual(WHOLE);
+  }
+  async function leftovers() {
+    // The browser keeps what was logged.
+    await devTools.send('Runtime.discardConsoleEntries');
+    await devTools.send('HeapProfiler.collectGarbage');
+    const { metrics } = await devTools.send('Performance.getMetrics');
+    const ofPage = await page.evaluate(() => {
+      const emitters = [QO.deviceManager.ext.value, mqttClient] as unknown as EventEmitter[];
+      return {
+        sockets: pageResources.sockets.size,
+        timers: pageResources.timers.size,
+        emitted: emitters.flatMap((it) => it.eventNames().flatMap((name) => it.listeners(name))).length,
+      };
+    });
+    return {
+      ...ofPage,
+      listeners: metrics.find(({ name }) => name === 'JSEventListeners')!.value,
+      atTheMachine: sablo.connections + sablo.listenerCount('report'),
+    };
+  }
+  /** Requests on their way have timers too: the least of some looks counts. */
+  async function settled() {
+    const looks = [];
+    for (let look = 0; look < 10; look++) {
+      looks.push(await leftovers());
+      await sleep(50);
+    }
+    return looks.reduce(
+      (least, look) =>
+        Object.fromEntries(
+          Object.entries(least).map(([name, count]) => [
+            name,
+            Math.min(count, look[name as keyof typeof look]),
+          ]),
+        ) as typeof look,
+    );
+  }
+
+  await connectSablo();
+  await plugCycle();
+  const afterOne = await settled();
+  for (let cycle = 1; cycle < 50; cycle++) await plugCycle();
+  for (const [name, count] of Object.entries(await settled())) {
+    expect(count, name).toBeLessThanOrEqual(afterOne[name as keyof typeof afterOne]);
+  }
+}, 120_000);

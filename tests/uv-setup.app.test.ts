@@ -3,7 +3,7 @@ import { hostApps } from '@/sim/phone/host-apps';
 import { startNativeScreens } from './harness/native-screens';
 
 const { errors, machineOf, call, pushes, connect } = await startNativeScreens({
-  speed: 40,
+  speed: 20,
   contentId: hostApps.design,
 });
 

@@ -63,7 +63,7 @@ function buildDisplay(
 
 /** A record says where the corner of the display's box lies, and reading it puts the origin there. */
 function placeByRecord(display: Display, { x, y }: DisplayPatch): void {
-  if (x !== undefined && y !== undefined) display.placeAt({ x, y }, WORLD);
+  if (Number.isFinite(x) && Number.isFinite(y)) display.placeAt({ x: x!, y: y! }, WORLD);
 }
 
 /** Pasted and imported displays share no group with those that are there. */

@@ -27,6 +27,7 @@ export interface ViewportConfig extends Loose<typeof defaultViewportConfig> {
   /** Spelt so by every host. */
   isRezieAlign?: boolean;
   grid?: Loose<typeof defaultGridConfig> & Record<string, unknown>;
+  /** The wheel works on the surface alone, and not over what lies above it. */
   wheelOnView?: boolean;
 }
 

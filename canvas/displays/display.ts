@@ -1,4 +1,4 @@
-import { Container, type ContainerOptions, Rectangle } from 'pixi.js';
+import { Container, type ContainerOptions, type ObservablePoint, Rectangle } from 'pixi.js';
 import { uuid } from '@/common/ids';
 import { createTaggedLogger } from '@/common/log';
 import { copyData } from '@/common/plain-data';
@@ -43,6 +43,14 @@ const TRANSFORM_FIELDS = ['x', 'y', 'angle', 'scale', 'skew', 'pivot'] as const;
 /** Sines and roots leave noise in the last digits, which would make a record written again differ. */
 export const settled = (value: number) => Math.round(value * 1e10) / 1e10 + 0;
 const settledPoint = ({ x, y }: Point): Point => ({ x: settled(x), y: settled(y) });
+
+/** What is no number in a damaged record leaves the value as it was. */
+const numberOr = (value: number | null | undefined, before: number) =>
+  value != null && Number.isFinite(Number(value)) ? Number(value) : before;
+
+function readPoint(target: ObservablePoint, { x, y }: Partial<Point>): void {
+  target.set(numberOr(x, target.x), numberOr(y, target.y));
+}
 
 /** What a record says of a matrix: where the corner of the display's box lies, and how it is turned and scaled. */
 export function transformRecord(matrix: Matrix, corner: Point, { x: pivotX, y: pivotY }: Point) {
@@ -120,8 +128,9 @@ export class Display extends Container {
     return this.zIndex;
   }
 
+  /** One place that is no number would leave the whole design without an order. */
   set zOrder(order: number) {
-    this.zIndex = order;
+    this.zIndex = Number.isFinite(order) ? order : 0;
   }
 
   get viewType(): ViewType {
@@ -171,11 +180,11 @@ export class Display extends Container {
   }
 
   private parseTransform({ x, y, angle, scale, skew, pivot }: DisplayPatch): void {
-    if (pivot) this.pivot.copyFrom(pivot);
-    if (scale) this.scale.copyFrom(scale);
-    if (skew) this.skew.copyFrom(skew);
-    if (angle !== undefined) this.rotation = degToRad(angle);
-    this.position.set(x ?? this.x, y ?? this.y);
+    if (pivot) readPoint(this.pivot, pivot);
+    if (scale) readPoint(this.scale, scale);
+    if (skew) readPoint(this.skew, skew);
+    if (Number.isFinite(Number(angle))) this.rotation = degToRad(Number(angle));
+    readPoint(this.position, { x, y });
   }
 
   setDisplayStyle(patch: DisplayStylePatch): void {

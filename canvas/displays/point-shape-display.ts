@@ -45,7 +45,7 @@ abstract class PointShapeDisplay extends DragShapeDisplay {
   }
 
   protected override parseShape(record: DisplayPatch): boolean {
-    const given = this.parameters.filter((name) => typeof record[name] === 'number');
+    const given = this.parameters.filter((name) => Number.isFinite(record[name]));
     for (const name of given) this[name] = record[name] as never;
     return given.length > 0;
   }

@@ -9,20 +9,12 @@ beforeAll(loadPathGeometryKit);
 const box = (x: number, y: number, width: number, height: number) =>
   `M${x},${y}L${x + width},${y}L${x + width},${y + height}L${x},${y + height}Z`;
 
-/** Numbers below 1, the same at every run. */
-function dice(seed: number) {
-  let state = seed;
-  return () => {
-    state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
-    return state / 2 ** 32;
-  };
-}
-
 test('a notch that was cut is filled again by what has cut it', () => {
-  const random = dice(7);
   const wrong: number[] = [];
   for (let at = 0; at < 200; at++) {
-    const [x, y, width, height] = [200 * random(), 150 * random(), 10 + 90 * random(), 10 + 90 * random()];
+    // No round numbers.
+    const part = (factor: number) => 90 * (((at + 1) * factor) % 1);
+    const [x, y, width, height] = [part(0.618034), part(0.414214), 10 + part(0.732051), 10 + part(0.236068)];
     const whole = box(x, y, width, height);
     const tool = box(x + width / 4, y, width / 2, height / 2);
     const notched = boolOp({ op: BoolOp.DIFFERENCE, pathInfos: [[whole], [tool]] });

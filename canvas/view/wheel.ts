@@ -17,8 +17,33 @@ export interface WheelMode {
   center?: Point;
 }
 
-/** The wheel and the trackpad move and zoom the view. */
-export function followWheel(canvas: HTMLCanvasElement, view: CanvasViewport): () => void {
+/** A list above the surface keeps its wheel. */
+function scrollsItself(element: Element, surroundings: Element): boolean {
+  if (element === surroundings) return false;
+  const { scrollHeight, clientHeight, scrollWidth, clientWidth, parentElement } = element;
+  const isLonger = scrollHeight > clientHeight || scrollWidth > clientWidth;
+  if (isLonger && /auto|scroll/.test(getComputedStyle(element).overflow)) return true;
+  return !!parentElement && scrollsItself(parentElement, surroundings);
+}
+
+/**
+ * The wheel and the trackpad move and zoom the view: over the surface, and unless `wheelOnView` is set also over what the
+ * host has laid above it.
+ */
+export function followWheel(
+  canvas: HTMLCanvasElement,
+  view: CanvasViewport,
+  wheelOnView = false,
+): () => void {
+  const isMeant = ({ target, clientX, clientY }: WheelEvent) => {
+    if (target === canvas) return true;
+    const { parentElement: surroundings } = canvas;
+    if (wheelOnView || !(target instanceof Element) || !surroundings?.contains(target)) return false;
+    const { left, right, top, bottom } = canvas.getBoundingClientRect();
+    const isAbove = clientX >= left && clientX < right && clientY >= top && clientY < bottom;
+    return isAbove && !scrollsItself(target, surroundings);
+  };
+
   let ending: ReturnType<typeof setTimeout> | undefined;
   const reportEnd = (step: ViewStep) => {
     clearTimeout(ending);
@@ -26,6 +51,7 @@ export function followWheel(canvas: HTMLCanvasElement, view: CanvasViewport): ()
   };
 
   const onWheel = (event: WheelEvent) => {
+    if (!isMeant(event)) return;
     // Else the page would zoom or go back.
     event.preventDefault();
     const { scrolls, pinches, zooms, center } = view.wheelMode;
@@ -35,7 +61,9 @@ export function followWheel(canvas: HTMLCanvasElement, view: CanvasViewport): ()
     const deltaY = event.deltaY * unit;
     if (event.ctrlKey ? pinches : zooms) {
       const pixels = Math.max(-MOST_ZOOM_PIXELS, Math.min(MOST_ZOOM_PIXELS, deltaY));
-      view.zoomAt(view.zoom * ZOOM_BASE ** -pixels, center ?? { x: event.offsetX, y: event.offsetY });
+      const { left, top } = canvas.getBoundingClientRect();
+      const pointer = { x: event.clientX - left, y: event.clientY - top };
+      view.zoomAt(view.zoom * ZOOM_BASE ** -pixels, center ?? pointer);
       reportEnd(ViewStep.ZOOMED_END);
       return;
     }
@@ -46,9 +74,11 @@ export function followWheel(canvas: HTMLCanvasElement, view: CanvasViewport): ()
     reportEnd(ViewStep.MOVED_END);
   };
 
-  canvas.addEventListener('wheel', onWheel, { passive: false });
+  // The surface may be put into the page later, and elsewhere.
+  const { ownerDocument: page } = canvas;
+  page.addEventListener('wheel', onWheel, { passive: false });
   return () => {
     clearTimeout(ending);
-    canvas.removeEventListener('wheel', onWheel);
+    page.removeEventListener('wheel', onWheel);
   };
 }

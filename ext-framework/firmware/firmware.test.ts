@@ -221,7 +221,8 @@ describe('an update', () => {
     offered = [mainPackage()];
     const made = createMachine({ versions: [undefined, undefined, undefined, '40.52.021.00.ht0'] });
     const ended = made.firmware.run.start();
-    await vi.waitFor(() => expect(made.firmwareOf).toHaveBeenCalled(), { interval: 1000, timeout: 200_000 });
+    await vi.advanceTimersByTimeAsync(85_000);
+    expect(made.firmware.run.status.step).toBe('updating');
     vi.setSystemTime(Date.now() + seconds * 1000);
     await vi.runAllTimersAsync();
     await ended;

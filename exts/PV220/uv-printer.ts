@@ -1,10 +1,14 @@
 import type { ApiOperation, DeviceApis } from '@/ext-framework/contract/device-api';
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
+import type { SettingsWrite } from '@/ext-framework/core/base/write-settings';
+import type { ConfigQuery } from '../printer-core/printer-ext';
 import type { CanvasHelper } from './job/canvas-helper';
 import type { UvDeviceAction } from './model/device-actions';
 import type { PushTopic } from './model/push-topics';
+import type { MeasuredHeight } from './motion/measured-height';
 import type { ProcessManager } from './process/process-manager';
 import type { TaskQueue } from './queue/task-queue';
+import type { ModeWatch } from './state/mode-watch';
 import type { MachineRecord, UvInfo } from './uv-info';
 
 /** The requests that the printer takes; `api/table.ts` says what each is. */
@@ -83,9 +87,6 @@ export interface PushSource {
   waitForSocketEvent(topic: PushTopic, ms: number, signal?: AbortSignal): Promise<PushData>;
 }
 
-/** Keys; the native screens wrap them. */
-export type ConfigQuery = readonly string[] | { kv: string | readonly string[] };
-
 export interface MotionResult {
   success: boolean;
   errCode?: unknown;
@@ -134,6 +135,13 @@ export interface UvPrinter extends DeviceExtBase<UvInfo> {
   continueProcess(taskId?: string): Promise<unknown>;
   cancelProcessing(taskId?: string): Promise<unknown>;
 
+  /** Of what lies in it. */
+  readonly height: MeasuredHeight;
+  /** What is not settled yet about its state. */
+  readonly modeWatch: ModeWatch;
+  /** It repeats an alarm for as long as it lasts. */
+  readonly shownAlarms: Set<string>;
+
   // Whether the printer can take an order now.
   isDeviceDisconnected(): boolean;
   isDeviceAvailable(options?: { action?: UvDeviceAction }): boolean;
@@ -155,7 +163,7 @@ export interface UvPrinter extends DeviceExtBase<UvInfo> {
   handleDeviceInfo(record: MachineRecord): UvInfo;
   /** The last reports of all kinds, as the cloud keeps them. */
   takeAllDeviceInfo(answer: unknown): { deviceInfo?: UvInfo };
-  setDeviceConfig(values: Record<string, unknown>): Promise<void>;
+  setDeviceConfig(values: Record<string, unknown>, options?: SettingsWrite): Promise<void>;
   /** Nothing while it doesn't tell. */
   getDeviceConfig(query: ConfigQuery): Promise<Record<string, unknown> | undefined>;
 }

@@ -66,7 +66,7 @@ const topics = {
 const accept = command(() => ({}));
 
 export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
-  const calibration = simulateCalibration(machine, machine.times.job / 25);
+  const calibration = simulateCalibration(machine);
   const queue = new PrintQueue(machine, tell);
   const upkeep = createUpkeep(machine, tell);
   const carriage = createCarriage();

@@ -59,7 +59,7 @@ interface LaserBuild extends Pick<LaserBed, 'side' | 'camera'> {
 export function laserWays(machine: Machine, { plane = 8, ...bed }: LaserBuild = sabloMaxBed): MachineWays {
   const lights = new LaserLights(machine);
   const head = new LaserHead(machine, plane, lights);
-  const { snap, photograph, beamShift } = laserOptics(machine, bed, head);
+  const { snap, photograph, beamShift } = laserOptics(machine, bed, { head, lights });
   const moveFocus: MachineCalls[string] = command((_, { data }) => head.control(data));
   return {
     info: { laserPower: [20, 2], laserType: ['RED', 'BLUE'] },

@@ -8,6 +8,7 @@ import { calibLaserFlow } from '@/exts/FennowMax/calibration/flow';
 import { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
 import { identityRows } from '@/exts/FennowMax/settings/base-rows';
 import { createDesign, FakePlatform } from '@/gcode/job/fake-platform';
+import type { CanvasDeviceData } from '@/gcode/job/types';
 import { freeAddress } from '@/tests/harness/free-address';
 import { startMachines } from '.';
 import type { Certificate } from './certificate';
@@ -325,6 +326,17 @@ test('a job that may set its material on fire, and one for a machine at work, ar
   machine.pressButton();
   expect(await sendDesign(ext)).toBe('idle');
   expect(machine.job.phase).toBe('running');
+});
+
+test('a harmless job of the native screens says nothing of the next one of the page', async () => {
+  const { ext } = await connect();
+  await ext.setFlameAlarm(0);
+  ext.setNativeProcessingParams([{ power: 20, speed: 100 }]);
+  expect(await sendDesign(ext)).toBe('success');
+  const { displays } = ext.dataSource!.currentDeviceData as unknown as CanvasDeviceData;
+  Object.assign(displays.get('a')!.data.VECTOR_CUTTING!.parameter.customize!, { power: 95, speed: 8 });
+  await prepare(ext);
+  expect(ext.checkIsFlammability()).toBe(true);
 });
 
 test('measures the material, and takes its thickness for the job', async () => {

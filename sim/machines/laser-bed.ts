@@ -20,6 +20,10 @@ export interface LaserBed {
   paper?: { workpiece: Workpiece; progress: number };
   /** Where a light goes round at the moment. */
   trace?: Workpiece;
+  /** Of the fill lights: a share of what they have as a rule. */
+  brightness?: number;
+  /** Those that shine on the middle of the bed. */
+  pointers?: { red: boolean; blue: boolean };
 }
 
 /** In mm. */
@@ -31,6 +35,13 @@ interface Sheet {
 }
 
 const MARGIN = 40;
+
+/** The room is not quite dark. */
+const ROOM_LIGHT = 0.6;
+const RED_POINTER: Colour = [255, 30, 40];
+const BLUE_POINTER: Colour = [40, 90, 255];
+/** In mm. */
+const POINTER = 1.5;
 
 function sheetBelow({ burns }: Workpiece): Sheet | undefined {
   if (!burns.length) return undefined;
@@ -45,7 +56,8 @@ function sheetBelow({ burns }: Workpiece): Sheet | undefined {
 }
 
 /** The bed from straight above, as the app needs it. */
-export function photographLaserBed({ side, camera, paper, trace }: LaserBed): Pixels {
+export function photographLaserBed(bed: LaserBed): Pixels {
+  const { side, camera, paper, trace, brightness = 1, pointers } = bed;
   const size = side * PIXELS_PER_MM;
   const data = new Uint8Array(size * size * 3);
   const toX = (x: number) => (x - camera.x) * PIXELS_PER_MM;
@@ -89,6 +101,14 @@ export function photographLaserBed({ side, camera, paper, trace }: LaserBed): Pi
   const sheet = paper && sheetBelow(paper.workpiece);
   if (sheet) paint(toX(sheet.left), toY(sheet.top), toX(sheet.right), toY(sheet.bottom), PAPER);
   if (paper) paintLines(paper.workpiece, BURNT, paper.progress);
+  const light = ROOM_LIGHT + (1 - ROOM_LIGHT) * Math.min(1, brightness);
+  if (light < 1) for (let at = 0; at < data.length; at++) data[at]! *= light;
+  const point = (shift: number, colour: Colour) => {
+    const [x, y] = [side / 2 + shift, side / 2];
+    paint(toX(x), toY(y - POINTER), toX(x + POINTER), toY(y + POINTER), colour);
+  };
+  if (pointers?.red) point(-POINTER, RED_POINTER);
+  if (pointers?.blue) point(0, BLUE_POINTER);
   if (trace) paintLines(trace, TRACE);
   return { width: size, height: size, channels: 3, data };
 }

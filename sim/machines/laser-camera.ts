@@ -2,6 +2,7 @@ import { writeFile } from 'node:fs/promises';
 import { encodePng } from '../phone/kit/png';
 import { type LaserBed, photographLaserBed } from './laser-bed';
 import type { LaserHead } from './laser-head';
+import type { LaserLights } from './laser-lights';
 import type { Machine } from './machine';
 import type { MachineWays } from './simulated-model';
 import { type BeamShift, workpieceOf } from './workpiece';
@@ -9,6 +10,8 @@ import { type BeamShift, workpieceOf } from './workpiece';
 /** Calibration data and pictures. */
 const PICTURE_FILE = 5;
 const PHOTO = 'photo.png';
+/** Of each fill light, as machines leave the factory. */
+const USUAL_LIGHT = 138;
 
 /** A new machine's lights miss their places by this, in mm. */
 const MISS: BeamShift = { second: { x: 0.4, y: -0.3 }, blue: { x: -0.2, y: 0.5 } };
@@ -22,7 +25,11 @@ function readOffset(command: unknown) {
 const sum = (a: { x: number; y: number }, b: { x: number; y: number }) => ({ x: a.x + b.x, y: a.y + b.y });
 
 /** Lights that can be aligned, and a camera above the bed to see by. */
-export function laserOptics(machine: Machine, bed: Pick<LaserBed, 'side' | 'camera'>, head: LaserHead) {
+export function laserOptics(
+  machine: Machine,
+  bed: Pick<LaserBed, 'side' | 'camera'>,
+  { head, lights }: { head: LaserHead; lights: LaserLights },
+) {
   const beamShift = () => ({
     second: sum(MISS.second, readOffset(machine.configs.laserOffsetUv ?? machine.configs.laserOffsetRed)),
     blue: sum(MISS.blue, readOffset(machine.configs.laserOffsetBlue)),
@@ -35,7 +42,10 @@ export function laserOptics(machine: Machine, bed: Pick<LaserBed, 'side' | 'came
     const progress = burnt && (burnt.job === job.current ? job.progress : burnt.progress);
     const paper = burnt && { workpiece: workpieceOf(burnt.motion, burnt.shift), progress: progress! };
     const trace = isFraming ? workpieceOf(machine.program!.motion, beamShift()) : undefined;
-    return encodePng(photographLaserBed({ ...bed, paper, trace }));
+    const { front, back, redPointer, blueLaser } = lights.now;
+    const brightness = (front + back) / (2 * USUAL_LIGHT);
+    const pointers = { red: redPointer, blue: blueLaser > 0 && !isFraming };
+    return encodePng(photographLaserBed({ ...bed, paper, trace, brightness, pointers }));
   };
   return {
     photograph,

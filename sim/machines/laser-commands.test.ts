@@ -6,6 +6,7 @@ import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from
 import { sleep } from '@/common/timing';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import type { ProcessingExt } from '@/ext-framework/processing/controller/processing-ext';
+import type { DeliveringExt } from '@/ext-framework/processing/delivery/delivering-ext';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import { ProcessingTaskStore } from '@/ext-framework/processing/process-manager/task-store';
 import { Cm420Ext } from '@/exts/CM420/device/cm420-ext';
@@ -42,6 +43,8 @@ beforeEach(() => {
 });
 
 const OWN = 'T1';
+/** Where the phone keeps what it has sent. */
+const OWN_FILE = `/app/task/${OWN}/gcode.txt`;
 const OTHERS = 'T2';
 const OTHER_FRAME = 'G90\nG0X70Y50\nG1X90Y50S40F60000\n';
 const FRAME = 'G90\nG0X60Y50\nG1X80Y50S40F60000\nG1X80Y60\n';
@@ -81,7 +84,7 @@ async function connect({ sn, Ext }: Line) {
     getVYXStorage: () => '',
     taskManager,
   };
-  const fileHelper = { exists: async () => false, writeData: async () => undefined };
+  const fileHelper = { exists: async (path: string) => path === OWN_FILE, writeData: async () => undefined };
   const contexts = fakeContexts({ appContext: { utils }, deviceContext: { fileHelper } });
   const Model = Ext as unknown as new (...args: unknown[]) => ProcessingExt & { deviceCmdParsing(): void };
   const ext = new Model(contexts, 'Mobile');
@@ -116,7 +119,8 @@ async function connect({ sn, Ext }: Line) {
       ...{ taskId: OWN, instanceId, snCode: sn },
       ...{ isConnected: true, elapsedTimeMs: 0, estimatedTimeSec: null },
     });
-    await giveJob(OWN);
+    const { delivery } = ext as unknown as DeliveringExt;
+    await delivery.orderJob(delivery.beginJob(), OWN, () => giveJob(OWN));
     manager?.endUploadInFlight();
   }
   return { ext, job: ext.job!, frame: ext.frame!, machine, giveJob, showOwnJob, becomes };
@@ -145,9 +149,11 @@ const outcome = (running: Promise<unknown>) =>
 
 describe.each(lines)('a $name', (line) => {
   test('starts the job that the phone shows, and no other', async () => {
-    const { job, machine, giveJob, showOwnJob } = await connect(line);
+    const { ext, job, machine, giveJob, showOwnJob } = await connect(line);
     await showOwnJob();
     await giveJob(OTHERS);
+    // As after a lost connection: from then on the machine's task is known.
+    await ext.processManager?.resumeLocalTask(line.sn);
     for (const _ of ['the first tap', 'the second']) {
       expect(await outcome(job.start())).toBe(line.startsByButton ? 'done' : 'COMMON_BUSY');
       expect(machine.job.phase).toBe('ready');
@@ -180,6 +186,24 @@ describe.each(lines)('a $name', (line) => {
     expect(await outcome(job.cancelUpload())).toBe('done');
     expect(await outcome(ext.processing.cancelUploadGCode())).toBe('done');
     expect(machine.job.phase).toBe('running');
+  });
+
+  test('ends a job that the app has sent before its new start, when the upload is cancelled', async () => {
+    const machine = machines.machineOf(line.sn);
+    const instanceId = `${line.name}:${line.sn}`;
+    await BaseProcessManager.getTaskStore().ensureUploadingTaskRecord({
+      ...{ taskId: OWN, instanceId, snCode: line.sn, isConnected: true },
+      ...{ elapsedTimeMs: 0, estimatedTimeSec: null, isMinimized: false, minimizedAt: null },
+    });
+    machine.program = { motion: '' };
+    machine.configs.taskId = OWN;
+    machine.job.prepare({ kind: 'processing', taskId: OWN });
+    machine.pressButton();
+    const { ext, job, becomes } = await connect(line);
+    await becomes('START_PROCESS');
+    await ext.processManager?.resumeLocalTask(line.sn);
+    expect(await outcome(job.cancelUpload())).toBe('done');
+    expect(machine.job.phase).toBe('idle');
   });
 
   test('is still at its job when it does not answer a question', async () => {

@@ -155,7 +155,7 @@ interface Run {
   endsDark?: boolean;
 }
 
-const isDark = ({ ways }: SimulatedMachine) => ways.shines!().redPointer === false;
+const isUnlit = ({ ways }: SimulatedMachine) => ways.shines!().redPointer === false;
 const focus = (machine: SimulatedMachine, Laser: unknown, name: string): Run => ({
   name: `focusing a ${name}`,
   machine,
@@ -196,7 +196,7 @@ const runs: Run[] = [
       ext.camera.zCalibrationCore().finally(() => {
         machineOf('LR390-CLASS-1').configs.globalOffsetZ = 0.7;
       }),
-    isAtIt: isDark,
+    isAtIt: isUnlit,
     leave: () => undefined,
   },
   {
@@ -299,15 +299,29 @@ test('the next phone is asked whether to switch the flame alarm on, and by itsel
   expect(sablo.configs.flameAlarm).toBe(false);
 });
 
+test('marks that are engraved after a lost link are made without the offsets that it has brought back', async () => {
+  const { ext, lose, attach } = await connect(sablo, SabloMaxExt as never);
+  await ext.redBlueCalibration.resetToReady();
+  lose();
+  await attach();
+  expect(sablo.configs).toMatchObject(ALIGNED);
+  await ext.redBlueCalibration.startEngraving();
+  expect(sablo.configs).toMatchObject({ laserOffsetRed: 'M531X0Y0R', laserOffsetBlue: 'M531X0Y0B' });
+  await ext.redBlueCalibration.clearCalibration();
+  expect(sablo.configs).toMatchObject(ALIGNED);
+});
+
 test('a focus whose phone is gone can be ended by another one that it keeps from its job', async () => {
   const { ext, phone } = await connect(sablo, SabloMaxExt as never);
   sablo.setMode('P_AUTOFOCUS');
+  await ext.camera.showBed('spot');
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('AUTOFOCUS'));
   await expect(ext.autoFocus()).rejects.toMatchObject({ code: 'LR_FOCUSING' });
   expect(sablo.mode).toBe('P_AUTOFOCUS');
   phone.dialog.warning.mock.lastCall![0].onPositiveClick();
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('IDLE'));
   expect(sablo.mode).toBe('P_IDLE');
+  await vi.waitFor(() => expect(isUnlit(sablo)).toBe(false));
 });
 
 test.each([50, 300, 700])('a photo that is cancelled after %i ms does not come', async (ms) => {
@@ -337,6 +351,14 @@ test('a focus that begins during a photo waits for its light', async () => {
   await photo;
   expect(isDark).toBe(false);
   expect(await focused).toBeCloseTo(0);
+
+  // One that is broken off leaves its last picture behind.
+  const stopped = ext.autoFocus().catch(() => undefined);
+  await vi.waitFor(() => expect(isUnlit(oldSablo)).toBe(true), { interval: 2 });
+  ext.emit('FOCUS_STOPED', { info: 'Button' });
+  await stopped;
+  await ext.setBackGroundImg();
+  expect(isDark).toBe(false);
 });
 
 test('an LR360 whose front light is off sees its marks all the same', async () => {

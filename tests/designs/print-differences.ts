@@ -92,6 +92,9 @@ function colourOf(shape: Shape, point: Point): number[] | undefined {
   return isInside(shape, point) ? [colour >> 16, (colour >> 8) & 255, colour & 255] : undefined;
 }
 
+/** In mm, of a few. */
+const PIXELS = 0.3;
+
 /** Where the print doesn't look like the drawing, for a person to read. A design may also be refused. */
 export function printDifferences({ shapes, settings }: PrintDesign, print: Print | string): string[] {
   const { frameWidth, frameHeight, imagePrinting } = settings;
@@ -107,8 +110,10 @@ export function printDifferences({ shapes, settings }: PrintDesign, print: Print
   for (const point of probesOf(shapes)) {
     if (hasEdgeAt(point, shapes)) continue;
     const [x, y]: Point = isMirrored ? [left + right - point[0], point[1]] : point;
-    // Films are as large as what is on them.
-    const isCut = !white && (x < 0 || y < 0 || x > frameWidth || y > frameHeight);
+    // Films are as large as what is on them. Others are cut off, in pixels.
+    const overhang = white ? Number.NEGATIVE_INFINITY : Math.max(-x, -y, x - frameWidth, y - frameHeight);
+    if (Math.abs(overhang) < PIXELS) continue;
+    const isCut = overhang > 0;
     const wanted = isCut ? undefined : shapes.map((shape) => colourOf(shape, point)).findLast(Boolean);
     const seen = pictures.map((picture) => pixelAt(picture, [x, y])).findLast(isSeen);
     const isSame = wanted?.every((value, channel) => Math.abs(value - (seen?.[channel] ?? -99)) < 9) ?? !seen;

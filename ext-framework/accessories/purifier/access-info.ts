@@ -1,4 +1,5 @@
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { sendSettings } from '../../core/base/write-settings';
 import { accLog } from '../accessory-log';
 import type { AccessoryCommands, AccessoryEntry } from '../accessory-service';
 import type { Clock } from '../clock';
@@ -74,7 +75,7 @@ export function createAccessInfo(ext: AccessExt, channel: CommandChannel, clock:
 
     async smokingAccFan(seconds) {
       const data = { alias: 'config', type: 'user', kv: { purifierTimeout: seconds } };
-      await ext.apis!.setConfigs({ key: 'setPurifierTimeout', data });
+      await sendSettings(ext, { key: 'setPurifierTimeout', data });
       ext.deviceInfo = { purifierTimeout: seconds };
     },
   };

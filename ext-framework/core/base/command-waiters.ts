@@ -1,5 +1,6 @@
 import type { Logger } from '@/common/log';
-import { TimeoutError, withTimeout } from '@/common/timing';
+import { TimeoutError } from '@/common/timing';
+import { ReportWait } from '../reports/report-wait';
 
 export interface WaitOptions {
   signal?: AbortSignal;
@@ -7,36 +8,34 @@ export interface WaitOptions {
 
 /** Callers that wait for a command of the device: one for each command, the last one counts. */
 export class CommandWaiters {
-  readonly resolvers = new Map<string, (command: string) => void>();
+  private readonly waits = new Map<string, ReportWait<string>>();
 
   constructor(private readonly logger: Pick<Logger, 'log'>) {}
 
-  async wait(command: string, ms = 30_000, { signal }: WaitOptions = {}): Promise<string> {
-    this.logger.log('[ 注册监听 ] >', command);
-    const { resolvers } = this;
-    let resolver: ((command: string) => void) | undefined;
-    let onAbort: (() => void) | undefined;
-    const arrival = new Promise<string>((resolve, reject) => {
-      resolver = resolve;
-      resolvers.set(command, resolve);
-      onAbort = () => {
-        this.logger.log('[ 中途取消 ] >', command);
-        reject({ error: 'abort', reason: signal?.reason });
-      };
-      if (signal?.aborted) onAbort();
-      else signal?.addEventListener('abort', onAbort);
+  wait(command: string, ms = 30_000, { signal }: WaitOptions = {}): Promise<string> {
+    const { logger, waits } = this;
+    logger.log('[ 注册监听 ] >', command);
+    const wait = new ReportWait<string>({
+      limit: ms,
+      atLimit() {
+        throw new TimeoutError(`wait ${command} timeout.`);
+      },
+      signal,
+      abortError(reason) {
+        logger.log('[ 中途取消 ] >', command);
+        return { error: 'abort', reason };
+      },
     });
-    try {
-      return await withTimeout(arrival, ms, new TimeoutError(`wait ${command} timeout.`));
-    } finally {
-      this.logger.log('[ 删除监听 ] >', command);
-      signal?.removeEventListener('abort', onAbort!);
+    waits.set(command, wait);
+    wait.onOver(() => {
+      logger.log('[ 删除监听 ] >', command);
       // A later caller may wait for the same command by now.
-      if (resolvers.get(command) === resolver) resolvers.delete(command);
-    }
+      if (waits.get(command) === wait) waits.delete(command);
+    });
+    return wait.outcome;
   }
 
   arrived(command: string): void {
-    this.resolvers.get(command)?.(command);
+    this.waits.get(command)?.take(command);
   }
 }

@@ -23,6 +23,7 @@ import { CommandWaiters, type WaitOptions } from './command-waiters';
 import { DeviceExtParts } from './device-ext-parts';
 import type { ExtContexts } from './ext-context-base';
 import type { ExtParts } from './parts';
+import { type SettingsForm, sendSettings, userConfig, writeSettings } from './write-settings';
 
 /** The live extension of one device: every model's `Ext` derives from it. */
 export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceExtParts<Info> implements Ext {
@@ -210,6 +211,15 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
     await this.apis!.setDeviceName({ data: { deviceName: name } });
   }
 
+  get settingsForm(): SettingsForm {
+    return userConfig;
+  }
+
+  /** Nobody waits for the device here: pages follow what it reports. */
+  setConfigs(request: DeviceRequest): void {
+    sendSettings(this, request).catch((error) => this.deviceContext.logger.error('setConfigs', error));
+  }
+
   saveUsedDevice(): void {
     const { config, id } = this;
     this.updateUsedDevice({
@@ -242,10 +252,8 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
     return true;
   }
 
-  async openFlameAlarm(): Promise<void> {
-    const flameLevelHLSelect = 1;
-    await this.apis!.setConfigs({ data: { alias: 'config', type: 'user', kv: { flameLevelHLSelect } } });
-    this.deviceInfo = { flameLevelHLSelect };
+  openFlameAlarm(): Promise<void> {
+    return writeSettings(this, { flameLevelHLSelect: 1 });
   }
 
   /** The commands of the linked accessories. */

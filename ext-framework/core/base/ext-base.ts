@@ -2,7 +2,7 @@ import { reactive } from 'vue';
 import type { JobDataParser } from '@/gcode/job/data-parser';
 import type { PackageUpdater } from '../../contract/app-context';
 import type { ProcessDefinition, ProcessingPageChoice } from '../../contract/definition';
-import type { DeviceApis, DeviceRequest } from '../../contract/device-api';
+import type { DeviceApis } from '../../contract/device-api';
 import type { DeviceInfo } from '../../contract/device-info';
 import type { ElementDefaults } from '../../contract/ext';
 import type { WalkBorderParams } from '../../contract/ext-events';
@@ -195,11 +195,6 @@ export abstract class ExtBase extends ExtProjectBase {
   }
 
   // The device.
-
-  /** Nobody waits for the device here: pages follow what it reports. */
-  setConfigs(request: DeviceRequest): void {
-    this.apis!.setConfigs(request).catch((error) => this.deviceContext.logger.error('setConfigs', error));
-  }
 
   async getDeviceLog(onProgress?: (fraction: number) => void): Promise<File | string> {
     const { bytes, name } = await readDeviceLog(this.apis!, this.useNewProtocol, onProgress);

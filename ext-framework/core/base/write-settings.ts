@@ -1,22 +1,63 @@
+import { isRecord, type PlainRecord } from '@/common/records';
+import type { DeviceRequest } from '../../contract/device-api';
 import type { DeviceInfo } from '../../contract/device-info';
 import type { DeviceExtBase } from './device-ext-base';
 
-/**
- * Tells the machine new settings and answers whether it has taken them: only then does what pages show change.
- * `toShown` brings them from the machine's form to that of the pages.
- */
-export async function writeSettings<Info extends DeviceInfo>(
-  ext: DeviceExtBase<Info>,
-  kv: Info,
-  toShown = (settings: Info) => settings,
-): Promise<boolean> {
-  try {
-    await ext.apis!.setConfigs({ data: { alias: 'config', type: 'user', kv } });
-  } catch (error) {
-    ext.logError('updateDeviceConfigKV', kv, error);
-    return false;
-  }
-  ext.deviceInfo = toShown({ ...kv });
-  ext.emitDeviceInfoUpdate();
-  return true;
+/** How a line of machines takes its settings. */
+export interface SettingsForm {
+  /** The operation of its API. */
+  readonly operation: string;
+  /** What the request holds of the values. */
+  data(values: PlainRecord): PlainRecord;
+  /** What pages show of them: by default the values themselves. */
+  shown?(values: PlainRecord): DeviceInfo;
+}
+
+export const userConfig: SettingsForm = {
+  operation: 'setConfigs',
+  data: (kv) => ({ alias: 'config', type: 'user', kv }),
+};
+
+/** For machines that take the values as they are. */
+export const plainConfig: SettingsForm = { operation: 'setConfigs', data: (values) => values };
+
+interface Sending {
+  /** A run changes what it has borrowed: it still gives that back. */
+  isBorrowed?: boolean;
+}
+
+export interface SettingsWrite extends Sending {
+  /** Names the setting to the machine. */
+  key?: string;
+  /** What pages show of these values, where that is something else. */
+  deviceInfo?: DeviceInfo;
+}
+
+type Machine = Pick<DeviceExtBase, 'id' | 'apis' | 'runs' | 'settingsForm'>;
+
+/** Fails when the machine refuses. What the user has set himself is no longer taken back by a run. */
+export async function sendSettings(
+  ext: Machine,
+  request: DeviceRequest,
+  { isBorrowed = false }: Sending = {},
+): Promise<void> {
+  const { operation } = ext.settingsForm;
+  const send = ext.apis?.[operation];
+  if (!send) throw new Error(`[${ext.id.toLowerCase()}] apis.${operation} unavailable`);
+  await send(request);
+  if (isBorrowed || !isRecord(request.data)) return;
+  const { kv = request.data } = request.data;
+  for (const name of Object.keys(kv as object)) ext.runs.forget(name);
+}
+
+/** Tells the machine new settings. What pages show changes once it has taken them; when it refuses, this fails. */
+export async function writeSettings(
+  ext: Machine & Pick<DeviceExtBase, 'updateDeviceInfo'>,
+  values: object,
+  { key, deviceInfo, isBorrowed }: SettingsWrite = {},
+): Promise<void> {
+  const { settingsForm: form } = ext;
+  const kv = { ...values };
+  await sendSettings(ext, { ...(key && { key }), data: form.data(kv) }, { isBorrowed });
+  ext.updateDeviceInfo(deviceInfo ?? form.shown?.(kv) ?? kv);
 }

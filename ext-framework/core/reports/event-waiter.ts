@@ -1,4 +1,5 @@
-import { startLimit, TimeoutError } from '@/common/timing';
+import { TimeoutError } from '@/common/timing';
+import { ReportWait, type ReportWaitOptions } from './report-wait';
 
 /** What comes with an event that an extension emits under the name of a report. */
 export interface ReportPayload {
@@ -14,12 +15,13 @@ interface EventSource<N extends string> {
   off(name: N, listener: Listener): unknown;
 }
 
-export interface EventWait<N extends string = string> {
-  name: N;
+type EventWaitOptions = Pick<ReportWaitOptions<ReportPayload>, 'condition' | 'signal' | 'question'> & {
   /** Milliseconds. */
   timeout?: number;
-  /** Payloads for which it is false are passed over. */
-  condition?(payload: ReportPayload): boolean;
+};
+
+export interface EventWait<N extends string = string> extends EventWaitOptions {
+  name: N;
   /** The event means that the action has failed. */
   isRejectEvent?: boolean;
 }
@@ -34,22 +36,35 @@ export interface EventWaiter {
 export function waitEvent<N extends string>(
   source: EventSource<NoInfer<N>>,
   name: N,
-  { timeout = 60_000, condition = () => true }: Pick<EventWait, 'timeout' | 'condition'> = {},
+  { timeout = 60_000, ...options }: EventWaitOptions = {},
 ): EventWaiter {
-  return listen(source, name, (resolve, reject) => {
-    const error = new TimeoutError(`wait event ${name} timeout: ${timeout}ms`);
-    return {
-      stopLimit: startLimit(timeout, () => reject(error)),
-      onEvent: (payload) => condition(payload) && resolve(payload),
-    };
+  const wait = new ReportWait<ReportPayload>({
+    ...options,
+    limit: timeout,
+    atLimit() {
+      throw new TimeoutError(`wait event ${name} timeout: ${timeout}ms`);
+    },
   });
+  return listen(source, name, wait, wait.take);
 }
 
 /** Fails when the event comes. */
 export function waitEventReject<N extends string>(source: EventSource<NoInfer<N>>, name: N): EventWaiter {
-  return listen(source, name, (_, reject) => ({
-    onEvent: (data) => reject({ code: name, message: `reject for event ${name}`, data }),
-  }));
+  const wait = new ReportWait<ReportPayload>();
+  const message = `reject for event ${name}`;
+  return listen(source, name, wait, (data) => wait.fail({ code: name, message, data }));
+}
+
+function listen<N extends string>(
+  source: EventSource<N>,
+  name: N,
+  wait: ReportWait<ReportPayload>,
+  onEvent: (payload: ReportPayload) => unknown,
+): EventWaiter {
+  const listener: Listener = (payload) => void onEvent((payload ?? {}) as ReportPayload);
+  source.on(name, listener);
+  wait.onOver(() => source.off(name, listener));
+  return { promise: wait.outcome, clear: () => void wait.leave() };
 }
 
 /**
@@ -75,29 +90,4 @@ export async function doUntilEvents<N extends string>(
   } finally {
     for (const { clear } of waiters) clear();
   }
-}
-
-type Settle = (
-  resolve: (payload: ReportPayload) => void,
-  reject: (reason: unknown) => void,
-) => { stopLimit?(): void; onEvent(payload: ReportPayload): unknown };
-
-function listen<N extends string>(source: EventSource<N>, name: N, settle: Settle): EventWaiter {
-  let clear = () => {};
-  const promise = new Promise<ReportPayload>((resolve, reject) => {
-    const end =
-      <T>(settled: (value: T) => void) =>
-      (value: T) => {
-        clear();
-        settled(value);
-      };
-    const { stopLimit, onEvent } = settle(end(resolve), end(reject));
-    const listener: Listener = (payload) => void onEvent((payload ?? {}) as ReportPayload);
-    clear = () => {
-      stopLimit?.();
-      source.off(name, listener);
-    };
-    source.on(name, listener);
-  });
-  return { promise, clear: () => clear() };
 }

@@ -118,7 +118,7 @@ export class JobDelivery {
    * tap shares the first's end.
    */
   readonly start = singleFlight(
-    async (send: () => Promise<unknown>, taskId: string | undefined = this.ext.job?.state.taskId) => {
+    async (send: () => Promise<unknown>, taskId: string | undefined = this.shownTask) => {
       const { ext } = this;
       const state = () => currentProcessingState(ext);
       const signal = ext.orders.begin('job');
@@ -135,6 +135,11 @@ export class JobDelivery {
     },
   );
 
+  /** What the machine has told since may be another phone's job, which no tap on this phone has meant. */
+  private get shownTask(): string | undefined {
+    return this.line.tasks.shownTask || this.ext.job?.state.taskId;
+  }
+
   /** Another phone may have given the machine another job since. */
   private async assertAtWork(taskId?: string): Promise<void> {
     if (!taskId) return;
@@ -150,9 +155,16 @@ export class JobDelivery {
   }
 
   /** Ends whatever the machine does or is about to do. */
-  cancel(): Promise<void> {
-    this.ext.orders.withdraw('job', 'frame');
-    return this.line.halt('stop');
+  async cancel(): Promise<void> {
+    const { line, ext } = this;
+    ext.orders.withdraw('job', 'frame');
+    await line.halt('stop');
+    line.tasks.shownTask = '';
+  }
+
+  /** A job that this app has sent before its new start is its own still, and the machine has it. */
+  takeUp(taskId: string): void {
+    this.line.tasks.takeUp(taskId);
   }
 
   /** Ends this app's last upload, and nobody else's job. */

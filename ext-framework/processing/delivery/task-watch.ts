@@ -40,6 +40,8 @@ export class TaskWatch {
   private isEnding = false;
   private lastTask = '';
   private uploaded?: Uploaded;
+  /** The task of this app that the user knows of, until it is done: another phone may have ended it since. */
+  shownTask = '';
   /** The last frame that the machine was told to begin. */
   private frame?: { isSeen: boolean; age: AwakeTime };
   /** The user has gone. */
@@ -59,6 +61,7 @@ export class TaskWatch {
     this.isForgotten = true;
     for (const work of this.unwanted.values()) this.allow(work);
     this.uploaded = undefined;
+    this.shownTask = '';
     this.frame = undefined;
   }
 
@@ -82,9 +85,17 @@ export class TaskWatch {
       unwantedBefore: new Set(this.unwanted.values()),
     };
     this.uploaded = uploaded;
+    this.shownTask = taskId;
     return () => {
       uploaded.isAnswered = true;
     };
+  }
+
+  /** The machine still has a job that this app has sent before its new start. */
+  takeUp(taskId: string): void {
+    if (this.mayHaveUpload) return;
+    this.noteUpload(taskId)();
+    this.uploaded!.isSeen = true;
   }
 
   noteFrame(): void {
@@ -147,7 +158,9 @@ export class TaskWatch {
     }
     // Until the machine has told of the job, its state is that of the one before.
     const isEnd = state === 'FINISH_PROCESS' || state === 'CANCEL_PROCESS';
-    if (isEnd && uploaded.isSeen && this.lastTask === uploaded.taskId) this.uploaded = undefined;
+    if (!isEnd || !uploaded.isSeen || this.lastTask !== uploaded.taskId) return;
+    this.uploaded = undefined;
+    if (state === 'FINISH_PROCESS') this.shownTask = '';
   }
 
   private get isFraming(): boolean {

@@ -1,4 +1,5 @@
 import { pageState } from '@/common/page-state';
+import { contentOf, isUnowned } from '@/gcode/job/unowned-program';
 import type { FileHelper } from '../../contract/file-service';
 import { JobFile } from './prepared-job';
 
@@ -67,7 +68,7 @@ export class FixedFiles {
     const known = await this.known();
     const [program = '', ...others] = names;
     const content = await this.contentOf(program);
-    if (content === undefined || content === known.left[program]) return [];
+    if (content === undefined || content === known.left[program] || isUnowned(content)) return [];
     const isTaken = known.native?.content === content && known.native.machine !== machine;
     if (isTaken && hasOwnJob) return [];
     const found = [program];
@@ -83,14 +84,8 @@ export class FixedFiles {
     (await this.known()).native = { content: await this.contentOf(program), machine };
   }
 
-  /** Size and checksum. Times don't tell two files apart: some phones give whole seconds. */
-  private async contentOf(name: string): Promise<string | undefined> {
-    const { fileHelper } = this.ext;
-    const file = await fileHelper.statFile(`task/${name}`);
-    if (!file) return undefined;
-    // A program of several gigabytes may take the phone too long; then its size has to do.
-    const checksum = await fileHelper.calculateMd5(this.path(name)).catch(() => '');
-    return `${file.size} ${checksum}`;
+  private contentOf(name: string): Promise<string | undefined> {
+    return contentOf(this.ext.fileHelper, this.ext.appDataPath, `task/${name}`);
   }
 
   private known(): Promise<Known> {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { GenerateResult } from '@/gcode/context';
 import { FakePlatform } from '@/gcode/job/fake-platform';
 import { prepareExclusively } from '@/gcode/job/preparation-queue';
+import { disownProgram } from '@/gcode/job/unowned-program';
 import { JobTasks } from './job-tasks';
 import { JobFile } from './prepared-job';
 import { PreparedJobs } from './prepared-jobs';
@@ -121,6 +122,13 @@ test.each<[string, (machines: Machines) => unknown, string | undefined, string |
 
 test.each<[string, (machines: Machines) => unknown]>([
   ['was made for another machine alone', ({ b }) => b.prepare('B')],
+  [
+    'was made without a machine',
+    ({ write, phone }) => {
+      write('unowned');
+      return disownProgram(phone.fs, '/data');
+    },
+  ],
   [
     'was replaced by one that has failed half-way',
     async ({ a, b }) => {

@@ -39,6 +39,10 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
     });
   }
 
+  protected override takeUpJob(taskId: string): void {
+    this.ext.delivery.takeUp(taskId);
+  }
+
   protected override checkUnseenEnd(job: ProcessingTaskRecord): void {
     const store = BaseProcessManager.getTaskStore();
     tellUnseenEnd(this.ext, job, store, () => this.canJobGoOn()).catch((error) =>

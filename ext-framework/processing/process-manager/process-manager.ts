@@ -72,6 +72,8 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   }
   /** The last job of this app may have ended while the machine was not connected. */
   protected checkUnseenEnd(_job: ProcessingTaskRecord): void {}
+  /** The machine has a job that this app has sent, perhaps before its new start. */
+  protected takeUpJob(_taskId: string): void {}
   /** Whether what the device reports belongs to the job of this app. */
   shouldApplyDeviceStatus(_info: DeviceInfo): boolean {
     return true;
@@ -247,6 +249,7 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     const { taskId, elapsedTimeMs, estimatedTimeSec, updatedAt } = latest;
     this.setIsLocalTask(true, 'resumeLocalTask:matched latest db task');
     this.activeTaskId = taskId;
+    this.takeUpJob(taskId);
     this.isJobOver = false;
     // A machine that worked then and works now has done so while nobody watched.
     this.clock.takeUp(elapsedTimeMs, workingStages.includes(latest.stage) ? updatedAt : undefined);

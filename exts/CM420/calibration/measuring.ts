@@ -2,11 +2,11 @@ import { failureText } from '@/common/failure-text';
 import { sleep } from '@/common/timing';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { gavroStates } from '../device/borrowed-states';
+import { throwIfCanceled } from '../device/cancellation';
 import type { Cm420Ext } from '../device/cm420-ext';
 import type { Measurement, Point } from '../device/motion';
 import { requireProcessHead } from '../device/refusals';
 import { headOf, isInkjetHead } from '../heads';
-import { throwIfCanceled } from '../reports/socket-waiters';
 import { loadHeadCalibration, maxZDistance } from './head-calibration';
 
 export interface Diagnosis {

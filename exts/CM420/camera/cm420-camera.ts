@@ -1,15 +1,16 @@
 import { failureText } from '@/common/failure-text';
 import { sleep } from '@/common/timing';
+import { isDeviceCancellation } from '@/ext-framework/core/reports/topic-waits';
 import { checkCameraCalibData, ensureCameraCalibFile } from '../calibration/camera-calibration';
 import { accurateMeasure, whileMeasuring } from '../calibration/measuring';
 import { type PhotoFile, photoFolderPath, photoPath } from '../calibration/photo-folder';
 import { gavroStates } from '../device/borrowed-states';
+import { throwIfCanceled } from '../device/cancellation';
 import type { Cm420Ext } from '../device/cm420-ext';
 import { filenameIn } from '../device/device-log';
 import type { Point } from '../device/motion';
 import { refuse, requireProcessHead } from '../device/refusals';
 import { headOf } from '../heads';
-import { isDeviceCancellation, throwIfCanceled } from '../reports/socket-waiters';
 import {
   type Area,
   type Cell,

@@ -3,12 +3,15 @@ import { isRecord, type PlainRecord } from '@/common/records';
 import { sleep } from '@/common/timing';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import { plainConfig, type SettingsForm, writeSettings } from '@/ext-framework/core/base/write-settings';
+import { TopicWaits, waitAborted } from '@/ext-framework/core/reports/topic-waits';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import type { IdleOptions } from '../../cloud-reports/cloud-frames';
 import { CloudReportExt } from '../../cloud-reports/cloud-report-ext';
 import { cm420Traits } from '../api/answers';
 import { type HeadInfo, isHeadTypeTransient, isProcessHeadMissing } from '../heads';
-import { DeviceCancellation, throwIfCanceled } from '../reports/socket-waiters';
+import type { AwaitedTopic } from '../reports/topics';
+import { throwIfCanceled } from './cancellation';
 import type { Cm420Info, RunningStatus } from './cm420-info';
 import { pollSettledHeadType } from './head-probe';
 import {
@@ -32,6 +35,7 @@ const isOpenIn = (answer: unknown, ...fields: string[]) =>
 
 /** The machine as such: its settings, its readings and its moves. */
 export abstract class Cm420Device extends CloudReportExt<Cm420Info> {
+  readonly reports = new TopicWaits<AwaitedTopic, unknown>(this);
   private headProbes = 0;
   private operation?: MachineRun;
 
@@ -88,10 +92,12 @@ export abstract class Cm420Device extends CloudReportExt<Cm420Info> {
     return configs;
   }
   /** Takes the values themselves, unlike the request of most machines. */
-  override async setConfigs(kv: PlainRecord): Promise<void> {
-    await this.write('setConfigs', { data: kv });
+  override setConfigs(kv: PlainRecord): Promise<void> {
+    return writeSettings(this, kv);
+  }
+  override get settingsForm(): SettingsForm {
     // Other values may have been taken meanwhile.
-    this.updateDeviceInfo({ config: { ...this.deviceInfo.config, ...kv } });
+    return { ...plainConfig, shown: (kv) => ({ config: { ...this.deviceInfo.config, ...kv } }) as Cm420Info };
   }
   setFillLight(name: string, brightness: number): Promise<void> {
     return this.write('setFillLight', { params: { name }, data: { brightness } });
@@ -268,7 +274,7 @@ export abstract class Cm420Device extends CloudReportExt<Cm420Info> {
     }
   }
   cancelActiveOperation(): void {
-    this.runs.cancel(new DeviceCancellation(OPERATION), OPERATION);
+    this.runs.cancel(waitAborted(OPERATION), OPERATION);
   }
   throwIfOperationCanceled(): void {
     throwIfCanceled(this.operation?.signal);

@@ -1,7 +1,7 @@
 import { isRecord } from '@/common/records';
 import { sleep } from '@/common/timing';
 import type { DeviceApis } from '@/ext-framework/contract/device-api';
-import { commandUntilReport, waitForSocketEvent } from '../reports/socket-waiters';
+import type { TopicWaits } from '@/ext-framework/core/reports/topic-waits';
 import { type AwaitedTopic, socketEventTimeouts } from '../reports/topics';
 
 /** On the bed, in mm. */
@@ -24,6 +24,7 @@ export type VibrationType = 'vertical' | 'crosswise';
 
 interface MovingExt {
   readonly apis: DeviceApis | null;
+  readonly reports: TopicWaits<AwaitedTopic, unknown>;
 }
 
 const RETRY_MS = [400, 700, 1000];
@@ -33,6 +34,28 @@ const NOT_YET = 500;
 function codeOf(failure: unknown): unknown {
   const { code, data } = (failure ?? {}) as { code?: unknown; data?: unknown };
   return typeof code === 'number' ? code : isRecord(data) ? data.code : undefined;
+}
+
+/**
+ * Sends a command and waits for the report of its end. When the command fails, the wait ends with it: the next
+ * report belongs to the next attempt.
+ */
+export async function commandUntilReport(
+  send: () => Promise<unknown>,
+  wait: (signal: AbortSignal) => Promise<unknown>,
+  signal?: AbortSignal,
+): Promise<unknown> {
+  const attempt = new AbortController();
+  const cancel = () => attempt.abort();
+  if (signal?.aborted) cancel();
+  signal?.addEventListener('abort', cancel, { once: true });
+  try {
+    const [data] = await Promise.all([wait(attempt.signal), send()]);
+    return data;
+  } finally {
+    signal?.removeEventListener('abort', cancel);
+    cancel();
+  }
 }
 
 /** Sends a move until the machine takes it; the result comes with its arrival. */
@@ -56,8 +79,8 @@ export async function gotoWithRetry({
   }
 }
 
-const reportOf = (ext: object, key: AwaitedTopic) => (signal: AbortSignal) =>
-  waitForSocketEvent(key, socketEventTimeouts[key], signal, ext);
+const reportOf = (ext: MovingExt, key: AwaitedTopic) => (signal: AbortSignal) =>
+  ext.reports.waitForSocketEvent(key, socketEventTimeouts[key], signal);
 
 export function moveTo(ext: MovingExt, coor: Position, speed: number): Promise<unknown> {
   return gotoWithRetry({

@@ -4,7 +4,6 @@ import type { Cm420Ext } from '../device/cm420-ext';
 import { fourColorPrinterHandler } from '../inkjet/inkjet-reports';
 import { type MqttReport, normalizeMqttReport, routePath } from './normalize-report';
 import { headChangeHandler, lidStateHandler } from './part-reports';
-import { releaseWaiter } from './socket-waiters';
 import { type AwaitedTopic, type Cm420Topic, cm420MqttTopics } from './topics';
 
 /** What a report changes. Its failure is logged. */
@@ -16,7 +15,7 @@ const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 export const releaseSocketWaiter =
   (key: AwaitedTopic): ReportHandler =>
   (ext, data) => {
-    if (!releaseWaiter(key, data, ext)) ext.logInfo('deviceMqtt handler', key, 'nobody waits for it');
+    if (!ext.reports.serve(key, data)) ext.logInfo('deviceMqtt handler', key, 'nobody waits for it');
   };
 
 const releaseReset = releaseSocketWaiter('RESET_FINISH');

@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
-import { gotoWithRetry } from '../device/motion';
+import { TopicWaits } from '@/ext-framework/core/reports/topic-waits';
+import { commandUntilReport, gotoWithRetry } from '../device/motion';
 import { decideStatus } from '../states';
 import { normalizeMqttReport, routePath } from './normalize-report';
-import { commandUntilReport, releaseWaiter, waitForSocketEvent } from './socket-waiters';
+import type { AwaitedTopic } from './topics';
 
 const PATH = '/v1/platform/device/state';
 const wrap = (levels: number): unknown =>
@@ -38,12 +39,14 @@ test.each([
   expect(decideStatus(event, stage)).toBe(decision);
 });
 
+const machineReports = () => new TopicWaits<AwaitedTopic, unknown>();
+
 test('a report ends the oldest wait for its own machine', async () => {
-  const [mine, other] = [{}, {}];
-  const waits = [other, mine, mine].map((owner) => waitForSocketEvent('GOTO_FINISH', 50, undefined, owner));
+  const [mine, other] = [machineReports(), machineReports()];
+  const waits = [other, mine, mine].map((reports) => reports.waitForSocketEvent('GOTO_FINISH', 50));
   const results = Promise.allSettled(waits);
-  expect(releaseWaiter('GOTO_FINISH', 'first', mine)).toBe(true);
-  expect(releaseWaiter('MEASURE_DONE', 'none', mine)).toBe(false);
+  expect(mine.serve('GOTO_FINISH', 'first')).toBe(true);
+  expect(mine.serve('MEASURE_DONE', 'none')).toBe(false);
   expect(await results).toMatchObject([
     { reason: { message: 'waitForSocketEvent timeout: GOTO_FINISH' } },
     { value: 'first' },
@@ -52,12 +55,12 @@ test('a report ends the oldest wait for its own machine', async () => {
 });
 
 test('a refused command leaves no wait behind that would take the next report', async () => {
-  const owner = {};
-  const wait = (signal: AbortSignal) => waitForSocketEvent('RESET_FINISH', 1000, signal, owner);
+  const reports = machineReports();
+  const wait = (signal: AbortSignal) => reports.waitForSocketEvent('RESET_FINISH', 1000, signal);
   await expect(commandUntilReport(() => Promise.reject(new Error('refused')), wait)).rejects.toThrow(
     'refused',
   );
-  expect(releaseWaiter('RESET_FINISH', {}, owner)).toBe(false);
+  expect(reports.serve('RESET_FINISH', {})).toBe(false);
 
   const cancel = new AbortController();
   const measuring = commandUntilReport(async () => undefined, wait, cancel.signal);
@@ -71,7 +74,8 @@ test.each([
 ])('a move that is refused with %i is sent %i times', async (code, attempts, pauses) => {
   const sendGoto = vi.fn(() => Promise.reject({ code }));
   const sleep = vi.fn(async () => undefined);
-  const waitFinish = (signal: AbortSignal) => waitForSocketEvent('GOTO_FINISH', 1000, signal);
+  const reports = machineReports();
+  const waitFinish = (signal: AbortSignal) => reports.waitForSocketEvent('GOTO_FINISH', 1000, signal);
   await expect(gotoWithRetry({ sendGoto, waitFinish, sleep })).rejects.toEqual({ code });
   expect(sendGoto).toHaveBeenCalledTimes(attempts);
   expect(sleep.mock.calls.flat()).toEqual(pauses);

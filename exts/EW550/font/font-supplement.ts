@@ -1,5 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { AsyncQueue } from '@/common/queue';
+import type { ReportWait } from '@/ext-framework/core/reports/report-wait';
 import type { ConfigWrite } from '../modes';
 import { charsOutsidePreset } from './characters';
 import type { FontPackageBackend, FontPackageResult } from './font-backend';
@@ -9,7 +10,7 @@ import { capCharsToBytes, type DeviceFont, type FontPlan, planFontSupplement } f
 import { diffMaterialNames, type NameChange, normalizeMaterialNameSpaces } from './material-names';
 import type { ResolvedPreset } from './preset';
 import { PresetCharsetResolver } from './preset-resolver';
-import { type FontReport, type ReportTimes, ReportWait } from './report-wait';
+import { type FontReport, type ReportTimes, waitForFont } from './report-wait';
 
 /** The service can draw none of the characters. */
 const ALL_UNRENDERABLE = 16_002;
@@ -44,7 +45,8 @@ export class FontSupplementManager {
   /** The font of the machine that is connected now. */
   private activePreset?: ResolvedPreset;
   private activeSeq = 0;
-  private wait?: ReportWait;
+  /** The supplement whose report is due. */
+  private pending?: { fontSeq: number; wait: ReportWait<FontReport> };
   private readonly writes = new AsyncQueue();
 
   constructor(
@@ -188,12 +190,12 @@ export class FontSupplementManager {
     const { url, pkgLen, pkgCrc32, glyphCnt, presetFingerprint } = fontPackage;
     host.emitProgress('PUSHING', { pkgLen });
     // The report may come before the answer.
-    const wait = new ReportWait(fontSeq, {
+    const wait = waitForFont(fontSeq, {
       askActiveSeq: async () => (await this.askDeviceFont()).activeSeq,
       logWarn: (text, data) => host.logWarn(text, data),
       ...this.times,
     });
-    this.wait = wait;
+    this.pending = { fontSeq, wait };
     try {
       const reply = await host.sendFontPackage({
         url,
@@ -209,7 +211,7 @@ export class FontSupplementManager {
       const code = numericCode(error);
       host.logWarn('EW550 字库下发受理失败', { code, error: failureText(error) });
       const failure = fontFailure(code === 409 ? 'DEVICE_BUSY' : 'SEND_REJECTED');
-      wait.end(failure);
+      wait.fail(failure);
       throw failure;
     }
     host.emitProgress('WAITING_DEVICE', { fontSeq });
@@ -225,19 +227,21 @@ export class FontSupplementManager {
     }
     const { fontSeq, result, activeSeq } = report;
     if (typeof activeSeq === 'number') this.activeSeq = activeSeq;
-    const wait = this.wait?.isOver ? undefined : this.wait;
-    if (wait?.fontSeq !== fontSeq) {
-      const data = { got: fontSeq, want: wait?.fontSeq ?? null, result };
+    const pending = this.pending?.wait.isOver ? undefined : this.pending;
+    if (pending?.fontSeq !== fontSeq) {
+      const data = { got: fontSeq, want: pending?.fontSeq ?? null, result };
       this.host.logWarn('EW550 字库 REPORT 与在飞请求不符，丢弃（迟到帧）', data);
       return;
     }
-    wait.end(result === 0 ? report : failureOf(report));
+    if (result === 0) pending.wait.end(report);
+    else pending.wait.fail(failureOf(report));
   }
 
   onDisconnect(): void {
     this.session++;
     this.activePreset = undefined;
-    this.wait?.end(fontFailure('UPDATE_FAILED', 'device disconnected while waiting font REPORT'));
+    const reason = 'device disconnected while waiting font REPORT';
+    this.pending?.wait.fail(fontFailure('UPDATE_FAILED', reason));
   }
 }
 

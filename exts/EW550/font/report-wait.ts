@@ -1,4 +1,5 @@
-import { type FailureRecord, fontFailure } from './font-errors';
+import { ReportWait } from '@/ext-framework/core/reports/report-wait';
+import { fontFailure } from './font-errors';
 
 const TIMEOUT_MS = 90_000;
 const POLL_MS = [15_000, 45_000];
@@ -22,68 +23,42 @@ export interface ReportTimes {
   clearTimer?(timer: unknown): void;
 }
 
-export interface ReportWaitOptions extends ReportTimes {
+export interface FontWaitOptions extends ReportTimes {
   /** Asks the machine which supplement is active. */
   askActiveSeq(): Promise<number>;
   logWarn(text: string, data: object): void;
 }
 
 /** Waits for the report on one supplement. Reports get lost, so the machine is also asked. */
-export class ReportWait {
-  readonly outcome: Promise<FontReport>;
-  isOver = false;
-  private resolve!: (report: FontReport) => void;
-  private reject!: (failure: FailureRecord) => void;
-  private readonly timers: unknown[];
-  private readonly clearTimer: (timer: unknown) => void;
-
-  constructor(
-    readonly fontSeq: number,
-    private readonly options: ReportWaitOptions,
-  ) {
-    this.outcome = new Promise((resolve, reject) => {
-      this.resolve = resolve;
-      this.reject = reject;
-    });
-    // It may fail before anybody waits for it.
-    this.outcome.catch(() => undefined);
-    const { reportTimeoutMs: limit = TIMEOUT_MS, reportPollDelaysMs: polls = POLL_MS } = options;
-    const {
-      setTimer = (run: () => void, ms: number): unknown => setTimeout(run, ms),
-      clearTimer = (timer: unknown) => clearTimeout(timer as number),
-    } = options;
-    this.clearTimer = clearTimer;
-    const delays = [...polls.filter((ms) => ms > 0 && ms < limit), limit];
-    this.timers = delays.map((ms) => setTimer(() => this.ask(ms === limit), ms));
-  }
-
-  end(outcome: FontReport | FailureRecord): void {
-    if (this.isOver) return;
-    this.isOver = true;
-    for (const timer of this.timers) this.clearTimer(timer);
-    if ('fontSeq' in outcome) this.resolve(outcome);
-    else this.reject(outcome);
-  }
-
-  private async ask(isLast: boolean): Promise<void> {
-    const { fontSeq, options } = this;
-    let activeSeq: number;
-    try {
-      activeSeq = await options.askActiveSeq();
-    } catch {
-      if (isLast) this.end(fontFailure('REPORT_TIMEOUT', 'report timeout and fallback query failed'));
-      return;
-    }
-    if (this.isOver) return;
-    if (activeSeq >= fontSeq) {
-      const text = isLast
-        ? 'EW550 字库 REPORT 超时但 GET 显示已生效，按成功处理'
-        : 'EW550 字库中途轮询发现已生效（REPORT 疑似丢帧），提前收尾';
-      options.logWarn(text, { fontSeq, activeSeq });
-      this.end({ fontSeq, result: 0, activeSeq });
-    } else if (isLast) {
-      const message = `report timeout, device activeSeq=${activeSeq} < ${fontSeq}`;
-      this.end(fontFailure('REPORT_TIMEOUT', message));
-    }
-  }
+export function waitForFont(fontSeq: number, options: FontWaitOptions): ReportWait<FontReport> {
+  const { reportTimeoutMs: limit = TIMEOUT_MS, reportPollDelaysMs: polls = POLL_MS } = options;
+  const { askActiveSeq, logWarn, setTimer, clearTimer } = options;
+  const taken = (activeSeq: number, text: string): FontReport | undefined => {
+    if (wait.isOver || activeSeq < fontSeq) return undefined;
+    logWarn(text, { fontSeq, activeSeq });
+    return { fontSeq, result: 0, activeSeq };
+  };
+  const wait: ReportWait<FontReport> = new ReportWait<FontReport>({
+    question: {
+      at: polls.filter((ms) => ms > 0 && ms < limit),
+      ask: async () =>
+        taken(await askActiveSeq(), 'EW550 字库中途轮询发现已生效（REPORT 疑似丢帧），提前收尾'),
+    },
+    limit,
+    async atLimit() {
+      const activeSeq = await askActiveSeq().catch(() => {
+        throw fontFailure('REPORT_TIMEOUT', 'report timeout and fallback query failed');
+      });
+      const report = taken(activeSeq, 'EW550 字库 REPORT 超时但 GET 显示已生效，按成功处理');
+      if (report) return report;
+      throw fontFailure('REPORT_TIMEOUT', `report timeout, device activeSeq=${activeSeq} < ${fontSeq}`);
+    },
+    startTimer:
+      setTimer &&
+      ((ms, run) => {
+        const timer = setTimer(run, ms);
+        return () => clearTimer?.(timer);
+      }),
+  });
+  return wait;
 }

@@ -92,8 +92,8 @@ export abstract class FennowSettings extends FennowMotion {
 
   override checkIsFlammability(): boolean {
     if (!this.flameAlarmClosed) return false;
-    const { nativeProcessingParams: given } = this;
-    if (given.length > 0) return given.some(burns(FLAMMABLE));
+    // They may be those of an earlier job: that one must not answer for a job of the page.
+    if (this.nativeProcessingParams.some(burns(FLAMMABLE))) return true;
     const { processListData } = this.page.processing;
     return this.currentProcesses
       .filter(({ processHead }) => processHead === 'LASER')

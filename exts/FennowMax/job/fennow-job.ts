@@ -1,18 +1,38 @@
-import { activeProcessingStages } from '@/ext-framework/contract/job-stages';
+import { failureText } from '@/common/failure-text';
+import { isSafePathPart } from '@/common/ids';
+import { activeProcessingStages, jobStages } from '@/ext-framework/contract/job-stages';
 import type { MachineJob } from '@/ext-framework/contract/machine-job';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import type { ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
+import { JobFile } from '@/ext-framework/processing/job/prepared-job';
 import { watchForUnseenEnd } from '@/ext-framework/processing/process-manager/unseen-end';
 import { actionGuards } from '../checks/guards';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 
 /** The jobs of a Fennow Max. It has no record of them: what the machine reports is all that is known. */
 export class FennowJob implements MachineJob {
+  private followedTask = '';
+
   constructor(private readonly ext: FennowMaxExt) {
     watchForUnseenEnd(
       ext,
       () => ext.reportedTaskId !== '' && ext.reportedTaskId === ext.processor.ownTaskId(),
     );
+    ext.on('UPDATE_DEVICE_INFO', this.followTask, this);
+  }
+
+  private followTask(): void {
+    const { reportedTaskId: taskId, deviceInfo } = this.ext;
+    if (taskId === this.followedTask || !jobStages.includes(deviceInfo.currentStatus ?? '')) return;
+    this.followedTask = taskId;
+    this.takeUpOwn(taskId).catch((error) => this.ext.logError('takeUpOwn', failureText(error)));
+  }
+
+  /** Of a job that this app has sent before its new start only the files are left. */
+  private async takeUpOwn(taskId: string): Promise<void> {
+    const { appDataPath, fileHelper, delivery } = this.ext;
+    if (!taskId || !isSafePathPart(taskId)) return;
+    if (await fileHelper.exists(`${appDataPath}/task/${taskId}/${JobFile.program}`)) delivery.takeUp(taskId);
   }
 
   get state(): ProcessingStateSnapshot {

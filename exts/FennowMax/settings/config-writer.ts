@@ -1,13 +1,7 @@
 import { failureText } from '@/common/failure-text';
+import { type SettingsWrite, writeSettings } from '@/ext-framework/core/base/write-settings';
 import type { FennowInfo } from '../device/fennow-info';
 import type { FennowState } from '../device/fennow-state';
-
-export interface ConfigWriteOptions {
-  /** Names the setting to the machine. */
-  key?: string;
-  /** What pages show of the values, where that is something else. */
-  deviceInfo?: FennowInfo;
-}
 
 /**
  * Tells the machine new settings. When it refuses, the user is told, whoever has shown them ahead gets the machine's
@@ -16,15 +10,14 @@ export interface ConfigWriteOptions {
 export async function updateDeviceConfig(
   ext: FennowState,
   kv: FennowInfo,
-  { key, deviceInfo = kv }: ConfigWriteOptions = {},
+  options?: SettingsWrite,
 ): Promise<void> {
   try {
-    await ext.apis!.setConfigs({ ...(key && { key }), data: { alias: 'config', type: 'user', kv } });
+    await writeSettings(ext, kv, options);
   } catch (error) {
     ext.logError('updateDeviceConfig', kv, failureText(error));
     ext.emitError('device.fennowmax.set_config_fail', 'error');
     ext.deviceInfo = {};
     throw error;
   }
-  ext.deviceInfo = deviceInfo;
 }

@@ -86,14 +86,7 @@ export class Lr310FocusCoordinator {
   // What the machine reports.
 
   resolveFocusCmd(outcome: 'finished' | 'stopped'): void {
-    const { wait } = this;
-    if (!wait) return;
-    if (wait.staleDone > 0) {
-      wait.staleDone--;
-      this.log('outcome of a former move dropped', outcome);
-    } else {
-      wait.settle(outcome);
-    }
+    if (this.wait?.take(outcome) === false) this.log('outcome of a former move dropped', outcome);
   }
 
   /** From now on every outcome belongs to this move. */

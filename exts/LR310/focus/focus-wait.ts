@@ -1,4 +1,4 @@
-import { createRestartableTimeout } from '@/common/timing';
+import { ReportWait } from '@/ext-framework/core/reports/report-wait';
 
 const OUTCOME_MS = 60_000;
 
@@ -10,29 +10,39 @@ export class FocusWait {
   sawStarted = false;
   homeFinished = false;
   panelPressed = false;
-  settled = false;
-  readonly outcome: Promise<FocusOutcome>;
-  private decide!: (outcome: FocusOutcome) => void;
-  private readonly timer = createRestartableTimeout(() => this.settle('timeout'), OUTCOME_MS);
+  private readonly report = new ReportWait<FocusOutcome>({
+    condition: () => !this.dropStale(),
+    limit: OUTCOME_MS,
+    atLimit: () => 'timeout',
+  });
+  readonly outcome = this.report.outcome;
 
   constructor(
     readonly isInitOrigin: boolean,
     /** So many reports of an end still belong to the moves before it. */
     public staleDone: number,
-    private readonly onSettled: (wait: FocusWait) => void,
+    onSettled: (wait: FocusWait) => void,
   ) {
-    this.outcome = new Promise((resolve) => {
-      this.decide = resolve;
-    });
-    this.timer.start();
+    this.report.onOver(() => onSettled(this));
+  }
+
+  get settled(): boolean {
+    return this.report.isOver;
+  }
+
+  private dropStale(): boolean {
+    if (this.staleDone === 0) return false;
+    this.staleDone--;
+    return true;
+  }
+
+  /** The machine reports the end of a move. False when that was an older one. */
+  take(outcome: 'finished' | 'stopped'): boolean {
+    return this.report.take(outcome);
   }
 
   /** Only the first call counts. */
   settle(outcome: FocusOutcome): void {
-    if (this.settled) return;
-    this.settled = true;
-    this.timer.stop();
-    this.onSettled(this);
-    this.decide(outcome);
+    this.report.end(outcome);
   }
 }

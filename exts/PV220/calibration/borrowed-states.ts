@@ -58,7 +58,7 @@ export function sensorExposure(ext: UvPrinter): Borrowed<string> {
     isNeeded: () => isAtWork(ext),
     former: read,
     current: read,
-    write: (exposure) => ext.setDeviceConfig({ [EXPOSURE]: exposure }),
+    write: (exposure) => ext.setDeviceConfig({ [EXPOSURE]: exposure }, { isBorrowed: true }),
   });
 }
 

@@ -49,6 +49,8 @@ const PARKED_Y = -100;
 
 /** Takes the picture of the plate that lies behind the design. */
 export class CaptureService {
+  /** Address of the picture that lies behind the design. */
+  private shownPicture = '';
   /** Until the printer has come to rest. */
   private session?: Promise<unknown>;
 
@@ -81,7 +83,9 @@ export class CaptureService {
     const picture = await session;
     if (ext.isKwsService)
       return { success: true, code: code.success, localFilePath: await this.save(picture) };
-    await showBehindDesign(ext, picture, scanMode);
+    const former = this.shownPicture;
+    this.shownPicture = await showBehindDesign(ext, picture, scanMode);
+    URL.revokeObjectURL(former);
     return { success: true, code: code.success, blob: picture };
   }
 

@@ -38,17 +38,14 @@ async function cropToPlate(picture: Blob, scanMode: BoardScanMode): Promise<Blob
   return redraw(await createImageBitmap(picture, edge, edge, width - 2 * edge, height - 2 * edge));
 }
 
-const shown = new WeakMap<object, string>();
-
-/** Lays the plate under the design, where it lies in the printer. */
+/** Lays the plate under the design, where it lies in the printer. Answers the address of its picture. */
 export async function showBehindDesign(
   ext: UvPrinter,
   picture: Blob,
   scanMode: BoardScanMode,
-): Promise<void> {
+): Promise<string> {
   const { frameWidth: targetWidth, frameHeight: targetHeight } = plateFrames[scanMode];
   const img = URL.createObjectURL(await cropToPlate(picture, scanMode));
   ext.updateCanvasBackImg({ img, targetWidth, targetHeight }, true, ext.instanceId);
-  URL.revokeObjectURL(shown.get(ext) ?? '');
-  shown.set(ext, img);
+  return img;
 }

@@ -4,8 +4,6 @@ import { cancelRun } from '../calibration/run-alone';
 import { showPrintArea } from '../canvas/print-area';
 import { uvMessages } from '../messages/uv-messages';
 import { endHeadProtectPending } from '../process/head-protect-pending';
-import { forgetAlarms } from '../state/alarms';
-import { modeWatchOf } from '../state/mode-watch';
 import { modeFields } from '../uv-info';
 import type { UvPrinterExt } from './uv-printer-ext';
 
@@ -33,9 +31,9 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
   /** What was underway on the connection before says nothing of this one. */
   private resetConnectionState(): void {
     const { ext } = this;
-    modeWatchOf(ext).reset();
-    forgetAlarms(ext);
-    ext.deviceControl.clearLiftHeightData();
+    ext.modeWatch.reset();
+    ext.shownAlarms.clear();
+    ext.height.forget();
   }
 
   private checkResume(phase: string): void {
@@ -76,15 +74,9 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
   /** The cloud stays: for the host the printer is connected all the time. */
   onLocalChange(isLocal: boolean): void {
     const { ext } = this;
-    if (isLocal) {
-      void ext.runs.settle();
-      this.syncState();
-    } else {
-      // Nobody hears of a lid that is opened meanwhile.
-      ext.deviceControl.clearLiftHeightData();
-      // What a run of the app has begun has ended with the LAN.
-      ext.socketHandler.onLocalLost(!ext.runs.isUnderWay());
-    }
+    if (isLocal) this.syncState();
+    // What a run of the app has begun has ended with the LAN.
+    else ext.socketHandler.onLocalLost(!ext.runs.isUnderWay());
   }
 
   override onDisconnect(): void {

@@ -6,7 +6,7 @@ type RequestOf<Service extends { run(request: never): unknown }> = Parameters<Se
 
 /** How the native screens look after a UV printer. */
 export abstract class PrinterCare extends PrinterMotion {
-  abstract override readonly services: UvServices;
+  abstract readonly services: UvServices;
 
   // Each has calls of its own.
 

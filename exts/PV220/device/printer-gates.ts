@@ -26,14 +26,6 @@ export abstract class PrinterGates extends PrinterState {
     logger: this.createLogger('[pv220][wake]'),
   });
 
-  isDeviceDisConnected(): boolean {
-    return !this.connected;
-  }
-
-  isDeviceDisconnected(): boolean {
-    return this.deviceInfo.connected === false || this.isDeviceDisConnected();
-  }
-
   isDeviceAvailable({ action }: { action?: UvDeviceAction } = {}): boolean {
     if (this.isDeviceDisconnected()) return false;
     // The app's own measurements and calibrations keep the printer busy themselves.

@@ -2,8 +2,6 @@ import { failureText } from '@/common/failure-text';
 import type { PlainRecord } from '@/common/records';
 import { filesOf } from '../../printer-core/phone';
 import type { UvTaskList } from '../api/task-answers';
-import { START_CODE_HEAD_TEMP_HIGH } from '../gates/precheck-failure';
-import type { HeadTempService } from '../heat/head-temp-service';
 import type { CanvasHelper, ProcessingData } from '../job/canvas-helper';
 import { customizeOf, toDisplay } from '../job/element-context';
 import { isFilmMode } from '../job/print-settings';
@@ -26,10 +24,6 @@ export abstract class PrinterJobs extends PrinterGates {
   declare processManager: ProcessManager;
   abstract readonly canvasHelper: CanvasHelper;
   abstract readonly taskQueue: TaskQueue;
-  abstract readonly services: {
-    readonly headTemp: Pick<HeadTempService, 'shouldBlockContinueFresh' | 'markContinueAttempt'>;
-  };
-  abstract readonly deviceControl: { clearLiftHeightData(): void };
 
   // The open project.
 
@@ -37,13 +31,10 @@ export abstract class PrinterJobs extends PrinterGates {
     return this.canvasHelper.getProcessingData();
   }
 
-  /** A height that was measured for one mode says nothing for another. */
   async updateCurrentModeData(): Promise<PlainRecord | undefined> {
-    const { mode: before } = this.currentModeData;
     try {
       const data = await this.canvasHelper.getCurrentModeData();
       this.currentModeData = data;
-      if (before && data.mode && before !== data.mode) this.deviceControl.clearLiftHeightData();
       return data;
     } catch (error) {
       this.logError(MODE_TAG, '读取 currentModeData 失败', error);
@@ -85,29 +76,17 @@ export abstract class PrinterJobs extends PrinterGates {
     return this.taskQueue.startPowerDownResume();
   }
 
-  async cancelProcessing(taskId?: string): Promise<void> {
-    if (taskId) await this.processing.cancelProcessing(taskId);
-    else await this.processManager.cancelCurrent();
+  cancelProcessing(taskId?: string): Promise<unknown> {
+    const { processManager: job } = this;
+    return taskId ? job.tasks.cancel(taskId) : job.cancelCurrent();
   }
-
-  async pauseProcessing(taskId?: string): Promise<void> {
-    if (taskId) await this.processing.pauseProcessing(taskId);
-    else await this.processManager.pauseCurrent();
+  pauseProcessing(taskId?: string): Promise<unknown> {
+    const { processManager: job } = this;
+    return taskId ? job.tasks.pause(taskId) : job.pauseCurrent();
   }
-
-  async continueProcess(id?: string): Promise<void> {
-    if (!id) {
-      await this.processManager.continueCurrent();
-      return;
-    }
-    const { headTemp } = this.services;
-    if (await headTemp.shouldBlockContinueFresh()) {
-      const code = START_CODE_HEAD_TEMP_HIGH;
-      this.logWarn('continueProcess: blocked by head overheat quota', { taskId: id, code });
-      throw { message: '[PV220] head overheat: continue quota exhausted', code };
-    }
-    headTemp.markContinueAttempt(id);
-    await this.processing.continueProcess(id);
+  continueProcess(taskId?: string): Promise<unknown> {
+    const { processManager: job } = this;
+    return taskId ? job.tasks.start(taskId) : job.continueCurrent();
   }
 
   async cancelUploadRipSource(taskId?: string): Promise<void> {
@@ -122,18 +101,9 @@ export abstract class PrinterJobs extends PrinterGates {
     void this.taskQueue.updateTaskData();
   }
 
-  /** In seconds. Fails when the printer doesn't tell. */
-  async correctionProcessingTime(): Promise<{ time: number }> {
+  protected override async readPrintingTime(): Promise<unknown> {
     const { deviceProTasks } = await this.apis!.getDeviceTasks<UvTaskList>();
-    const task = deviceProTasks?.find(({ index }) => index === PROCESSING_INDEX);
-    const seconds = Number(task?.processingTime);
-    if (!(Number.isFinite(seconds) && seconds > 0)) {
-      const text = 'PV220 correctionProcessingTime 无有效 processingTime，交由上位机保留本地计时';
-      this.logInfo(text, { hasTask: task !== undefined, processingTime: task?.processingTime });
-      throw new Error('[PV220] correctionProcessingTime: processingTime 不可用');
-    }
-    this.logInfo('PV220 correctionProcessingTime', seconds);
-    return { time: Math.round(seconds) };
+    return deviceProTasks?.find(({ index }) => index === PROCESSING_INDEX)?.processingTime;
   }
 
   // The printer's queue.

@@ -8,7 +8,7 @@ import { PrinterJobs } from './printer-jobs';
 
 /** How the native screens move the head and warm it up. */
 export abstract class PrinterMotion extends PrinterJobs {
-  abstract override readonly deviceControl: DeviceControl;
+  abstract readonly deviceControl: DeviceControl;
 
   /** A printer that can't move refuses with an answer, as the screens show it beside their buttons. */
   private async move(name: string, order: () => Promise<MotionResult>): Promise<MotionResult> {

@@ -1,20 +1,24 @@
-import { failureRecord } from '@/common/failure-text';
+import { shallowRef } from 'vue';
 import { isRecord, type PlainRecord } from '@/common/records';
 import { hostPage } from '@/ext-framework/contract/host-page';
-import { DeviceExt } from '@/ext-framework/device-ext';
+import { plainConfig, type SettingsForm } from '@/ext-framework/core/base/write-settings';
+import { PrinterExt } from '../../printer-core/printer-ext';
+import type { PrecheckNotes } from '../gates/precheck-notes';
 import { withModeDefaults } from '../job/mode-defaults';
 import { uvMessages } from '../messages/uv-messages';
+import type { UvDeviceAction } from '../model/device-actions';
 import { sharedFolders, uvFolders } from '../model/files';
 import { terminalTaskStatuses } from '../queue/task-status';
+import { ModeWatch } from '../state/mode-watch';
 import type { MachineRecord, UvInfo } from '../uv-info';
-import type { ConfigQuery, UvApis } from '../uv-printer';
+import type { UvApis } from '../uv-printer';
 import { readMachineRecord } from './machine-record';
 
 /** The one that is shown, and the next one in the making. */
 const PREVIEW_SLOTS = 2;
 
 /** What a UV printer is and what is known of it. */
-export abstract class PrinterState extends DeviceExt<UvInfo> {
+export abstract class PrinterState extends PrinterExt<UvInfo, UvDeviceAction> {
   declare apis: UvApis | null;
   override lang = uvMessages;
   /** The native screens are there; refusals are shown by them. */
@@ -30,15 +34,15 @@ export abstract class PrinterState extends DeviceExt<UvInfo> {
   designImageData: PlainRecord = {};
   /** The task that has ended last: late reports may still speak of it. */
   endedTaskId = '';
-  private modeData: PlainRecord = {};
+  readonly modeWatch = new ModeWatch();
+  readonly shownAlarms = new Set<string>();
+  readonly precheck: PrecheckNotes = {};
+  private readonly modeData = shallowRef<PlainRecord>({});
   private ownPreviewPath = '';
   private preview3dRoundSeq = 0;
 
   // Its places in the app's folder.
 
-  get basePath(): string {
-    return this.appDataPath.replaceAll('\\', '/').replace(/\/+$/, '');
-  }
   get cisScanResPath(): string {
     return `${this.basePath}/${sharedFolders.scanResults}`;
   }
@@ -63,10 +67,10 @@ export abstract class PrinterState extends DeviceExt<UvInfo> {
   // The print parameters in force.
 
   get currentModeData(): PlainRecord {
-    return this.modeData;
+    return this.modeData.value;
   }
   set currentModeData(data: PlainRecord) {
-    this.modeData = withModeDefaults(data);
+    this.modeData.value = withModeDefaults(data);
   }
 
   // What it tells.
@@ -103,22 +107,11 @@ export abstract class PrinterState extends DeviceExt<UvInfo> {
     this.deviceInfo = Object.assign({}, ...told) as UvInfo;
   }
 
-  /** Fails when the printer doesn't take the values. */
-  async setDeviceConfig(values: PlainRecord): Promise<void> {
-    const { setConfigs } = this.apis ?? {};
-    if (!setConfigs) throw new Error('[pv220] apis.setConfigs unavailable');
-    await setConfigs({ data: values });
-    this.updateDeviceInfo(values);
+  protected override readSettings(names: string | readonly string[]): Promise<PlainRecord> {
+    return this.apis!.getConfigs({ data: { kv: [names].flat() } });
   }
-
-  async getDeviceConfig(query: ConfigQuery): Promise<PlainRecord | undefined> {
-    const kv = 'kv' in query ? [query.kv].flat() : [...query];
-    try {
-      return await this.apis!.getConfigs<PlainRecord>({ data: { kv } });
-    } catch (error) {
-      this.logError('getDeviceConfig', kv, failureRecord(error));
-      return undefined;
-    }
+  override get settingsForm(): SettingsForm {
+    return plainConfig;
   }
 
   override async setDeviceName(name: string): Promise<void> {

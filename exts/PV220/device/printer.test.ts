@@ -96,16 +96,21 @@ test.each<[UvDeviceAction, Situation, boolean]>([
 
 test('a measured height is forgotten when something else may lie on the plate', () => {
   const { ext, push } = createFakeUvPrinter();
-  const forget = vi.spyOn(ext.deviceControl, 'clearLiftHeightData');
-  push('PERIPHERAL_PALLET', { state: 1 });
-  push('PERIPHERAL_LID', { state: false });
-  expect(forget).not.toHaveBeenCalled();
-  push('PERIPHERAL_LID', { state: true });
-  push('PERIPHERAL_PALLET', { state: 2 });
-  expect(forget).toHaveBeenCalledTimes(2);
+  const isKept = (change: () => void) => {
+    ext.height.known = { is_detect: true, mode: 4, sta: 0, z_coord: 40, y_position: 0 };
+    change();
+    return ext.deviceControl.getLiftHeightData() !== undefined;
+  };
+  const lid = (state: boolean) => () => push('PERIPHERAL_LID', { state });
+  const plate = (state: number) => () => push('PERIPHERAL_PALLET', { state });
+  const mode = (name: string) => () => {
+    ext.currentModeData = { mode: name };
+  };
+  expect([plate(1), lid(false), mode('UV_PRINT')].map(isKept)).toEqual([true, true, true]);
+  expect([lid(true), plate(2), mode('DTF_PRINT')].map(isKept)).toEqual([false, false, false]);
+  lid(false)();
   ext.inMeasureSession = true;
-  push('PERIPHERAL_LID', { state: true });
-  expect(forget).toHaveBeenCalledTimes(2);
+  expect([lid(true), plate(1)].map(isKept)).toEqual([true, true]);
 });
 
 test('a command without a print does nothing, and one that the printer refuses says so', async () => {

@@ -3,7 +3,6 @@ import type { ExtDefinition } from '@/ext-framework/contract/definition';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { Platform } from '@/ext-framework/contract/platform';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
-import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
 import { publishJob } from '@/ext-framework/processing/process-manager/publish-job';
@@ -18,6 +17,7 @@ import { type PreparingPrinter, Processing } from '../job/processing';
 import type { UvDeviceAction } from '../model/device-actions';
 import type { PalletKind } from '../model/hardware';
 import { DeviceControl } from '../motion/device-control';
+import { MeasuredHeight } from '../motion/measured-height';
 import { ProcessManager } from '../process/process-manager';
 import type { PushFrame } from '../push/expand-frame';
 import { UvSocketHandler } from '../push/socket-handler';
@@ -50,6 +50,7 @@ export class UvPrinterExt extends PrinterCare implements PreparingPrinter {
     uvPushHandlers,
   );
   readonly calibDataManager: CalibDataManager = new CalibDataManager(this, this.cisScanResPath);
+  readonly height: MeasuredHeight = new MeasuredHeight(this);
   readonly deviceControl: DeviceControl = new DeviceControl(this);
   readonly cisScanManager: CisScanManager = new CisScanManager(this, this.deviceControl);
   readonly services: UvServices = new UvServices(this);
@@ -115,14 +116,6 @@ export class UvPrinterExt extends PrinterCare implements PreparingPrinter {
     }
   }
 
-  /** What was measured of a plate says nothing of what lies there after a hand was in. */
-  override updateDeviceInfo(fields: UvInfo): void {
-    const { pallet: before } = this.deviceInfo;
-    super.updateDeviceInfo(fields);
-    const isChanged = fields.lid === true || (before !== undefined && this.deviceInfo.pallet !== before);
-    if (isChanged && !this.inMeasureSession) this.deviceControl.clearLiftHeightData();
-  }
-
   override onConnectStatusChange(localConnected: boolean, cloudConnected: boolean): void {
     const { localConnected: wasLocal = false } = this.deviceInfo;
     super.onConnectStatusChange(localConnected, cloudConnected);
@@ -148,33 +141,16 @@ export class UvPrinterExt extends PrinterCare implements PreparingPrinter {
     }
   }
 
-  // What the native screens ask. They get a refusal as a failure.
+  // What the native screens ask.
 
-  assertNotBusy(action: UvDeviceAction): void {
-    const key = findBusyKey(this, action);
-    if (key) raiseCommonError({ ...CommonError.BUSY, msg: this.formatMsg(key) || key });
-  }
-
-  disConnectDevice(): void {
-    this.updateDeviceInfo({ shouldTryConnect: false });
-    this.device?.closeConnect();
+  protected override findBusyReason(action: UvDeviceAction): string | undefined {
+    return findBusyKey(this, action);
   }
   getCurrentPallet(): Promise<PalletKind> {
     return getCurrentPallet(this);
   }
   getHeadTempStatus() {
     return computeHeadTempStatus(this);
-  }
-  async resetFactory(): Promise<true> {
-    if (this.isDeviceDisconnected()) raiseCommonError(CommonError.DISCONNECTED);
-    this.assertNotBusy('upgrade');
-    try {
-      await this.apis!.resetFactory();
-    } catch (error) {
-      this.logError('resetFactory error', error);
-      raiseCommonError(CommonError.RESET_FAIL);
-    }
-    return true;
   }
 
   // Firmware.

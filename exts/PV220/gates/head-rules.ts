@@ -1,7 +1,6 @@
 import { UvSku } from '../model/hardware';
 import { type CheckedPrinter, headTypeOf, PRECHECK_TAG, printInfoOf } from './checked-printer';
 import { isSwitchedOff } from './developer-switches';
-import { keepHeadProtectPlan, takeHeadProtectPlan } from './head-protect-plan';
 import {
   getHeadTempHighThreshold,
   hasReading,
@@ -42,7 +41,7 @@ export async function findAbnormalHead(ext: CheckedPrinter): Promise<string | un
 
 /** Whether heads have to be woken or put to sleep first. The plan waits for who hears of the refusal. */
 export async function needsHeadSwitch(ext: CheckedPrinter): Promise<boolean> {
-  takeHeadProtectPlan(ext);
+  ext.precheck.headProtectPlan = undefined;
   if (takeOnce(ext, 'suppressHeadProtectCheckOnce')) return false;
   const heads = await readPrinterHeadParams(ext);
   const { sku, uvPrintNorunTimeSwitchMoisturizing: limit } = ext.deviceInfo;
@@ -56,7 +55,7 @@ export async function needsHeadSwitch(ext: CheckedPrinter): Promise<boolean> {
   const print = { mode, sku, headType: headTypeOf(ext), estimatedSeconds, thresholdSeconds };
   const plan = planHeadProtect(heads, print);
   ext.logInfo('[PV220HeadProtect]', 'detectHeadProtect', { ...print, plan });
-  if (plan) keepHeadProtectPlan(ext, plan);
+  ext.precheck.headProtectPlan = plan;
   return plan !== undefined;
 }
 

@@ -1,7 +1,7 @@
 import { UvSku } from '../model/hardware';
 import type { PrintHead } from '../uv-info';
-import type { HeadProtectPlan } from './head-protect-plan';
 import { inkRoadsForMode } from './ink-slots';
+import type { HeadProtectPlan } from './precheck-notes';
 
 const HEAD_SWITCH_SECONDS = 180;
 const AWAKE = 1;

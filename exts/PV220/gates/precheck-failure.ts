@@ -1,6 +1,6 @@
 import { isRecord, ownEntry, type PlainRecord } from '@/common/records';
 import type { ExtAppContext } from '@/ext-framework/contract/app-context';
-import type { HeadProtectPlan } from './head-protect-plan';
+import type { HeadProtectPlan } from './precheck-notes';
 
 // By these the native screens know what to offer after a refused start.
 export const START_CODE_HEAD_TEMP_LOW = -2101;

@@ -59,9 +59,6 @@ export function precheckRulesOf(mode: string): PrecheckRuleName[] {
 /** What a rule has found: a text or key for the user, true for the usual one, or nothing. */
 type Finding = string | boolean | null | undefined;
 
-/** By printer, what the rule that refuses has found; it is told right after. */
-const findings = new WeakMap<object, string>();
-
 function rule(
   find: (ext: CheckedPrinter, args: readonly unknown[]) => Finding | Promise<Finding>,
   usual?: string | ((ext: CheckedPrinter) => string),
@@ -69,11 +66,10 @@ function rule(
   return {
     async check(ext, args) {
       const found = await find(ext, args);
-      if (typeof found === 'string' && found) findings.set(ext, found);
-      else findings.delete(ext);
+      ext.precheck.finding = typeof found === 'string' && found ? found : undefined;
       return Boolean(found);
     },
-    handler: (ext) => findings.get(ext) ?? (typeof usual === 'function' ? usual(ext) : usual),
+    handler: (ext) => ext.precheck.finding ?? (typeof usual === 'function' ? usual(ext) : usual),
   };
 }
 

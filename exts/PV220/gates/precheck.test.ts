@@ -3,8 +3,8 @@ import { createFakeExt } from '@/ext-framework/core/fake-ext';
 import { withModeDefaults } from '../job/mode-defaults';
 import type { UvInfo } from '../uv-info';
 import type { CheckedPrinter } from './checked-printer';
-import { takeHeadProtectPlan } from './head-protect-plan';
 import { prePrintingCheck } from './pre-printing-check';
+import { takeHeadProtectPlan } from './precheck-notes';
 
 type Answers = Record<string, unknown>;
 
@@ -66,6 +66,7 @@ function createPrinter(situation: Situation = {}) {
     taskQueue: { deviceProTasks: tasks, readTasks: async () => undefined },
     deviceControl: { getLiftHeightData: () => height, homeAllAxes: async () => ({ success: true }) },
     cisScanManager: { performBoardHeightMeasurementOnly: measure, performHeightMeasurement: measure },
+    precheck: {},
     services: { headTemp: { getOverheatThresholdForCheck: () => 45 } },
     ...members,
   });

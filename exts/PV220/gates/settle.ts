@@ -1,4 +1,6 @@
+import { watch } from 'vue';
 import { sleep } from '@/common/timing';
+import { ReportWait } from '@/ext-framework/core/reports/report-wait';
 import { UvDeviceState } from '../model/device-states';
 import type { UvPrinter } from '../uv-printer';
 
@@ -45,24 +47,20 @@ export async function waitForSettledIdle(
   }
 }
 
-const MEASURE_POLL_MS = 100;
 /** After a measurement the head goes back by itself, if it has to. */
 const MOTION_START_MS = 2000;
 const MOTION_END_MS = 15_000;
 const TAG = '[PV220_PROCESS_PRECHECK]';
 
 /** Answers whether the state was there in time. */
-export async function waitForMode(
-  ext: UvPrinter,
+export function waitForMode(
+  ext: Reporting,
   isMeant: (mode: string) => boolean,
   ms: number,
 ): Promise<boolean> {
-  const end = Date.now() + ms;
-  while (!isMeant(modeOf(ext))) {
-    if (Date.now() >= end) return false;
-    await sleep(MEASURE_POLL_MS);
-  }
-  return true;
+  const wait = new ReportWait<boolean>({ limit: ms, atLimit: () => false, condition: Boolean });
+  wait.onOver(watch(() => isMeant(modeOf(ext)), wait.take, { immediate: true, flush: 'sync' }));
+  return wait.outcome;
 }
 
 /** Until the printer has come to rest after it has measured a height, or does not within its time. */

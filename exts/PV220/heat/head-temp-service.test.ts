@@ -29,7 +29,7 @@ function createHotPrinter(threshold: number | undefined = 45) {
     stopHeadCooling: () => sent.push('stop cooling'),
   });
   ext.updateDeviceInfo({ printHeadOverheatThreshold: threshold, snCode: 'SN1' });
-  const resume = vi.spyOn(ext.processing, 'continueProcess').mockResolvedValue(undefined as never);
+  const resume = vi.spyOn(ext.processManager.tasks, 'resume').mockResolvedValue(undefined);
   const told = vi.spyOn(ext, 'emitExtMsg').mockReturnValue(undefined);
   const { headTemp } = ext.services;
   const work = (currentStatus: string) => {

@@ -43,20 +43,20 @@ test.each([
   ['PAUSE_PROCESS', 'RESUME'],
   ['WAIT_START', 'START'],
 ])('a task in %s goes on by %s', async (status, action) => {
-  await createControl({ status }).control.continueProcess('task');
+  await createControl({ status }).control.resume('task');
   expect(order.mock.lastCall).toEqual(controlled(action));
 });
 
 describe('a refusal reaches who has asked', () => {
   test('the lid is open', async () => {
     answers.getPeripheralStatus = { lid: true };
-    const continued = createControl({ status: 'PAUSE_PROCESS' }).control.continueProcess('task');
+    const continued = createControl({ status: 'PAUSE_PROCESS' }).control.resume('task');
     await expect(continued).rejects.toMatchObject({ message: 'device.pv220.close_lid_to_process' });
     expect(order).toHaveBeenCalledTimes(1);
   });
 
   test('the printer is busy, lost, or says no', async () => {
-    const pause = (state: object) => createControl(state).control.pauseProcessing('task');
+    const pause = (state: object) => createControl(state).control.pause('task');
     await expect(pause({ isBusy: true })).rejects.toEqual({ code: 'COMMON_BUSY', message: 'it is busy' });
     await expect(pause({ isLost: true })).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' });
     order.mockRejectedValue(new Error('no'));
@@ -66,25 +66,25 @@ describe('a refusal reaches who has asked', () => {
 
 test('the print of another phone is neither paused nor continued for a task that waits behind it', async () => {
   const { control } = createControl({ current: 'theirs' });
-  await expect(control.pauseProcessing('task')).rejects.toMatchObject({ code: 'COMMON_BUSY' });
-  await expect(control.continueProcess('task')).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  await expect(control.pause('task')).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  await expect(control.resume('task')).rejects.toMatchObject({ code: 'COMMON_BUSY' });
   expect(order).not.toHaveBeenCalled();
 });
 
 describe('a cancel', () => {
   test('tells the printer once', async () => {
     const printing = createControl().control;
-    await Promise.all([printing.cancelProcessing('task'), printing.cancelProcessing('task')]);
+    await Promise.all([printing.cancel('task'), printing.cancel('task')]);
     expect(order.mock.calls).toEqual([['cancelTask', { data: { id: 'task' } }]]);
     const { control, taskQueue } = createControl({ isTransferring: true });
-    await control.cancelProcessing('task');
+    await control.cancel('task');
     expect(taskQueue.cancelUploadRipSource).toHaveBeenCalledTimes(1);
     expect(order).toHaveBeenCalledTimes(1);
   });
 
   test('that the printer does not get is none', async () => {
     const { control, taskQueue } = createControl({ isLost: true });
-    await expect(control.cancelProcessing('task')).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' });
+    await expect(control.cancel('task')).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' });
     expect(taskQueue.stopTaskRIP).toHaveBeenCalledWith('task');
     expect(order).not.toHaveBeenCalled();
   });

@@ -1,6 +1,8 @@
 import type { Logger } from '@/common/log';
 import { singleFlightByKey } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import type { TaskCommands } from '../../printer-core/print-job';
+import { START_CODE_HEAD_TEMP_HIGH } from '../gates/precheck-failure';
 import { isLidOpen } from '../gates/supplies';
 import { cancelTask, pausePrint } from '../queue/halt-print';
 import type { PrintingPrinter } from '../queue/printing-parts';
@@ -8,8 +10,8 @@ import { PROCESSING_INDEX, type UvTask } from '../queue/uv-task';
 
 const pausedStages: readonly unknown[] = ['PAUSE_PROCESS', 'DRYING_PROCESS'];
 
-/** What can be done with a print under way. A refusal reaches who asked for it. */
-export class JobControl {
+/** What can be done with a print under way. */
+export class JobControl implements TaskCommands {
   constructor(
     private readonly ext: PrintingPrinter,
     private readonly logger: Logger,
@@ -41,15 +43,27 @@ export class JobControl {
     if (current && current.id !== id) this.refuse(this.ext.formatMsg('device.pv220.task_running_wait'));
   }
 
-  async pauseProcessing(taskId: string): Promise<void> {
+  async pause(taskId: string): Promise<void> {
     const task = await this.taskPreCheck(taskId);
     if (!task) return;
     this.assertCurrent(task);
     await pausePrint(this.ext, taskId);
   }
 
+  /** Hot heads would pause it again at once. */
+  async start(taskId: string): Promise<void> {
+    const { headTemp } = this.ext.services;
+    if (await headTemp.shouldBlockContinueFresh()) {
+      const code = START_CODE_HEAD_TEMP_HIGH;
+      this.logger.warn('continueProcess: blocked by head overheat quota', { taskId, code });
+      throw { message: '[PV220] head overheat: continue quota exhausted', code };
+    }
+    headTemp.markContinueAttempt(taskId);
+    await this.resume(taskId);
+  }
+
   /** Whoever has paused it, the head only moves below a closed lid. */
-  async continueProcess(taskId: string): Promise<void> {
+  async resume(taskId: string): Promise<void> {
     const task = await this.taskPreCheck(taskId);
     if (!task) return;
     this.assertCurrent(task);
@@ -59,7 +73,7 @@ export class JobControl {
   }
 
   /** Only a task that the printer has given up is cancelled. A second tap shares the outcome of the first one. */
-  readonly cancelProcessing = singleFlightByKey(async (taskId: string): Promise<void> => {
+  readonly cancel = singleFlightByKey(async (taskId: string): Promise<void> => {
     const { ext, logger } = this;
     const { taskQueue } = ext;
     try {

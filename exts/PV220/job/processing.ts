@@ -10,7 +10,6 @@ import type { DesignChoice } from './element-context';
 import type { UvElementRecord } from './element-record';
 import { runExclusive } from './exclusive-runs';
 import type { FilmElement } from './film-checks';
-import { JobControl } from './job-control';
 import { createParseDataError } from './parse-data-error';
 import { type MeasuredPrinter, type Outcome, PreparedJob } from './prepared-job';
 import { isFilmMode, numberOr, roundMm, type UvPrintSettings } from './print-settings';
@@ -36,14 +35,12 @@ export class Processing extends ProcessController {
   lastCheckFailReason: CheckFailReason | null = null;
   private design: DesignChoice = { exportIds: [], appendTempDisplays: [], displays: new Map() };
   private readonly job: PreparedJob;
-  private readonly control: JobControl;
   private readonly flow;
 
   constructor(private readonly printer: PreparingPrinter) {
     super(printer);
     this.flow = printer.createLogger(TAG);
     this.job = new PreparedJob(printer);
-    this.control = new JobControl(printer, this.flow);
   }
 
   private get settings(): UvPrintSettings {
@@ -242,16 +239,16 @@ export class Processing extends ProcessController {
   }
 
   taskPreCheck(taskId: string): Promise<UvTask | undefined> {
-    return this.control.taskPreCheck(taskId);
+    return this.printer.processManager.tasks.taskPreCheck(taskId);
   }
   pauseProcessing(taskId: string): Promise<void> {
-    return this.control.pauseProcessing(taskId);
+    return this.printer.processManager.tasks.pause(taskId);
   }
   continueProcess(taskId: string): Promise<void> {
-    return this.control.continueProcess(taskId);
+    return this.printer.processManager.tasks.resume(taskId);
   }
   cancelProcessing(taskId: string): Promise<void> {
-    return this.control.cancelProcessing(taskId);
+    return this.printer.processManager.tasks.cancel(taskId);
   }
 
   // The same by the names that all machines share. They are for this app's own print.

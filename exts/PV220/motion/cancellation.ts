@@ -1,4 +1,4 @@
-import { DeviceCancellation } from '../push/socket-waiters';
+import { DeviceCancellation } from '@/ext-framework/core/reports/topic-waits';
 
 /** Ends an operation that the user, or who acts for him, doesn't want any more. */
 export class DeviceOperationCancelledError extends DeviceCancellation {

@@ -12,20 +12,9 @@ import { clearRangingScan, markRangingScanStarted } from '../state/device-state'
 import type { PushData, UvPrinter } from '../uv-printer';
 import { absoluteMoveAndWait, measureXPosOf, moveToMeasureXPos, settle } from './absolute-move';
 import { isCancellation, throwIfAborted } from './cancellation';
+import type { LiftHeightData } from './measured-height';
 import { formatErrorDetail, MotionError, ScanError } from './motion-error';
 import { untilReported } from './reported';
-
-/** What the sensor has found of what lies under it. In mm. */
-export interface LiftHeightData {
-  is_detect: boolean;
-  mode: number;
-  sta: number;
-  /** The top of the object. */
-  z_coord: number;
-  y_position: number;
-  /** How often a plate has been measured for it. */
-  heightMeasureChoice?: number;
-}
 
 export interface MeasureOptions {
   /** The sensor looks no higher. */
@@ -49,21 +38,12 @@ export interface LiftOptions {
 const TAG = '[pv220][nozzle]';
 const DEFAULT_MODE = 4;
 
-/** By printer: the height of one says nothing of what lies in another. */
-const heights = new WeakMap<object, LiftHeightData>();
-/** Printers of which a picture is being saved. */
-const saving = new WeakSet<object>();
-
-export const getLiftHeightData = (ext: object): LiftHeightData | undefined => heights.get(ext);
-
-export function clearLiftHeightData(ext: object): void {
-  heights.delete(ext);
-}
+export const getLiftHeightData = ({ height }: UvPrinter): LiftHeightData | undefined => height.known;
+export const clearLiftHeightData = ({ height }: UvPrinter): void => height.forget();
 
 /** A plate that was measured at two places may lie askew between them. */
-export function recordHeightMeasureChoice(ext: object, heightMeasureChoice: number): void {
-  const known = heights.get(ext);
-  if (known) heights.set(ext, { ...known, heightMeasureChoice });
+export function recordHeightMeasureChoice({ height }: UvPrinter, heightMeasureChoice: number): void {
+  if (height.known) height.known = { ...height.known, heightMeasureChoice };
 }
 
 /** Keeps what the sensor has seen last, for whoever has to find out why it failed. */
@@ -117,7 +97,7 @@ export async function scanZAxisLiftHeight(
   const push = await measure(ext, { mode: 'z-measure', z: zMax, speed, dpi }, signal);
   ext.logInfo(`${TAG} scanZAxisLiftHeight result`, JSON.stringify(push));
   const data = await readHeight(ext, push);
-  heights.set(ext, data);
+  ext.height.known = data;
   ext.logInfo(`${TAG} scanZAxisLiftHeight success`, data);
   saveSuccessImage(ext);
   return data;
@@ -191,9 +171,12 @@ async function readHeight(ext: UvPrinter, push: PushData): Promise<LiftHeightDat
 }
 
 function saveSuccessImage(ext: UvPrinter): void {
-  if (saving.has(ext)) return;
-  saving.add(ext);
-  void saveScanFailureImage(ext, 'z_lift_height_success.jpeg').finally(() => saving.delete(ext));
+  const { height } = ext;
+  if (height.isPictureOnItsWay) return;
+  height.isPictureOnItsWay = true;
+  void saveScanFailureImage(ext, 'z_lift_height_success.jpeg').finally(() => {
+    height.isPictureOnItsWay = false;
+  });
 }
 
 const isKnown = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);

@@ -6,10 +6,10 @@ import { DeviceOperationCancelledError, isCancellation } from './cancellation';
 import {
   clearLiftHeightData,
   getLiftHeightData,
-  type LiftHeightData,
   printZAxisLiftHeight,
   scanZAxisLiftHeight,
 } from './lift-height';
+import type { LiftHeightData } from './measured-height';
 import type { ScanError } from './motion-error';
 import type { MotionPrinter, RunningTask } from './motion-printer';
 import { untilReported } from './reported';

@@ -2,10 +2,8 @@ import { failureRecord, failureText } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
 import { isRecord } from '@/common/records';
 import { watchForSleep } from '@/common/sleep-watch';
-import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
-import { changeTasks } from '@/ext-framework/processing/process-manager/task-writes';
-import type { HeadProtectPlan } from '../gates/head-protect-plan';
 import { START_CODE_HEATING_STARTED } from '../gates/precheck-failure';
+import type { HeadProtectPlan } from '../gates/precheck-notes';
 import type { PrintingPrinter } from '../queue/printing-parts';
 import type { CreatedTask, UvTask } from '../queue/uv-task';
 import { CheckHalt } from './check-halt';
@@ -201,11 +199,7 @@ export class PrintStart {
       return;
     }
     logger.log('startTask queued behind running task, ledger-only register', { taskId, ahead: ahead.id });
-    const queued = { ...record, elapsedTimeMs: 0, isMinimized: false, minimizedAt: null };
-    const store = BaseProcessManager.getTaskStore();
-    await changeTasks(() => store.ensureUploadingTaskRecord(queued)).catch((error) =>
-      logger.warn('queued task ensureUploadingTaskRecord failed', failureRecord(error)),
-    );
+    await processManager.noteQueuedTask(record);
   }
 
   /** Ends as soon as the source is packed, or can't be. */

@@ -2,10 +2,10 @@ import { failureRecord } from '@/common/failure-text';
 import { singleFlight } from '@/common/timing';
 import { endStages } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
-import type { OrderKind } from '@/ext-framework/contract/orders';
-import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import { watchForUnseenEnd } from '@/ext-framework/processing/process-manager/unseen-end';
+import { PrintJob } from '../../printer-core/print-job';
 import type { UvTaskList } from '../api/task-answers';
+import { JobControl } from '../job/job-control';
 import type { PrintingPrinter } from '../queue/printing-parts';
 import { terminalTaskStatuses } from '../queue/task-status';
 import { PROCESSING_INDEX } from '../queue/uv-task';
@@ -20,14 +20,21 @@ const OWNERSHIP = '[PV220 任务归属]';
 const ESTIMATE = '[PV220 estimate debug]';
 
 /** This app's print as the native screens start, follow and command it, beside those of other phones. */
-export class ProcessManager extends BaseProcessManager<PrintingPrinter> {
+export class ProcessManager extends PrintJob<PrintingPrinter> {
   readonly ledger: TaskLedger;
+  readonly tasks: JobControl;
+  protected readonly noTask = {
+    start: 'continueProcess: no processing task',
+    pause: 'pauseProcessing: no processing task',
+    cancel: 'cancelProcessing: no processing task',
+  };
   private readonly print: PrintStart;
   private readonly stopWatching: () => void;
 
   constructor(ext: PrintingPrinter) {
     super(ext, '[PV220 加工状态机]');
     this.ledger = new TaskLedger(ext.instanceId, this.logger);
+    this.tasks = new JobControl(ext, this.logger);
     this.print = new PrintStart(ext, this.logger);
     this.stopWatching = watchForUnseenEnd(ext, () => this.isOwnTask(this.resolveTaskId()));
     this.onStepChange((stage, { taskId }) => {
@@ -172,7 +179,7 @@ export class ProcessManager extends BaseProcessManager<PrintingPrinter> {
 
   // Commands.
 
-  /** The printer may be at the print of another phone. */
+  /** Unnamed, a command is for this app's own print: the printer may be at that of another phone. */
   private findOwnTask(): string | undefined {
     const { taskQueue } = this.ext;
     const { id: reported } = taskQueue.reportedTask ?? {};
@@ -184,58 +191,36 @@ export class ProcessManager extends BaseProcessManager<PrintingPrinter> {
     return own ?? (endStages.includes(this.state.stage) ? undefined : this.activeTaskId);
   }
 
-  /** Unnamed, a command is for this app's own print, or for the one that the printer is at, whoever's that is. */
-  private async command(
-    name: 'pauseProcessing' | 'continueProcess' | 'cancelProcessing',
-    find: () => string | undefined,
-  ): Promise<unknown> {
-    const { taskQueue } = this.ext;
-    let taskId = find();
-    if (!taskId && !this.print.isUnderWay) {
-      await this.ledger.isRead;
-      taskId = find();
-      // Only a queue that was read has no task.
-      if (!taskId) {
-        await taskQueue.readTasks();
-        taskId = find();
-      }
-    }
-    if (taskId) return this.ext[name](taskId);
-    return this.logger.log(`${name}: no processing task`);
+  private async find(look: () => string | undefined): Promise<string | undefined> {
+    const known = look();
+    if (known || this.print.isUnderWay) return known;
+    await this.ledger.isRead;
+    const own = look();
+    if (own) return own;
+    // Only a queue that was read has no task.
+    await this.ext.taskQueue.readTasks();
+    return look();
   }
 
-  private readonly own = () => this.findOwnTask();
-  private readonly current = () => this.ext.taskQueue.getCommandedTaskId() ?? this.findOwnTask();
-
-  override async doStartProcess(taskId?: string): Promise<unknown> {
-    return taskId ? this.ext.continueProcess(taskId) : this.command('continueProcess', this.own);
+  protected override findMeantTask(): Promise<string | undefined> {
+    return this.find(() => this.findOwnTask());
   }
 
-  override async doPauseProcess(taskId?: string): Promise<unknown> {
-    return taskId ? this.ext.pauseProcessing(taskId) : this.command('pauseProcessing', this.own);
-  }
+  private readonly findCurrentTask = () =>
+    this.find(() => this.ext.taskQueue.getCommandedTaskId() ?? this.findOwnTask());
 
-  override doContinueProcess(): Promise<unknown> {
-    return this.command('continueProcess', this.own);
-  }
-
-  /** A named task waits in the queue, beside the one that is being started. */
-  protected override ordersOf(taskId?: string): OrderKind[] {
-    return taskId ? [] : ['job'];
-  }
-
-  override async doCancelProcess(taskId?: string): Promise<unknown> {
-    return taskId ? this.ext.cancelProcessing(taskId) : this.cancelUnnamed(this.own);
+  override doCancelProcess(taskId?: string): Promise<unknown> {
+    return taskId ? this.tasks.cancel(taskId) : this.cancelUnnamed();
   }
 
   override doCancelUpload(): Promise<unknown> {
-    return this.cancelUnnamed(this.own);
+    return this.cancelUnnamed();
   }
 
   /** Also ends a start whose checks still run. */
-  private async cancelUnnamed(find: () => string | undefined): Promise<unknown> {
+  private async cancelUnnamed(find?: () => Promise<string | undefined>): Promise<unknown> {
     const ends = await Promise.allSettled([
-      this.command('cancelProcessing', find),
+      this.command('cancel', undefined, find),
       this.print.settleCancel(),
     ]);
     const failed = ends.find((end) => end.status === 'rejected');
@@ -246,15 +231,15 @@ export class ProcessManager extends BaseProcessManager<PrintingPrinter> {
   // The same for the print that the printer is at, whoever has started it.
 
   pauseCurrent(): Promise<unknown> {
-    return this.runCommand('pauseProcessing', () => this.command('pauseProcessing', this.current));
+    return this.runCommand('pauseProcessing', () => this.command('pause', undefined, this.findCurrentTask));
   }
 
   continueCurrent(): Promise<unknown> {
-    return this.runCommand('continueProcess', () => this.command('continueProcess', this.current));
+    return this.runCommand('continueProcess', () => this.command('start', undefined, this.findCurrentTask));
   }
 
   cancelCurrent(): Promise<unknown> {
     this.ext.orders.withdraw(...this.ordersOf());
-    return this.runCommand('cancelProcessing', () => this.cancelUnnamed(this.current));
+    return this.runCommand('cancelProcessing', () => this.cancelUnnamed(this.findCurrentTask));
   }
 }

@@ -1,4 +1,3 @@
-import { type HeadProtectPlan, takeHeadProtectPlan } from '../gates/head-protect-plan';
 import {
   headProtectCode,
   normalizePrecheckFailure,
@@ -6,6 +5,7 @@ import {
   START_CODE_HEAD_TEMP_HIGH,
   START_CODE_HEAD_TEMP_LOW,
 } from '../gates/precheck-failure';
+import { type HeadProtectPlan, takeHeadProtectPlan } from '../gates/precheck-notes';
 import type { PrintingPrinter } from '../queue/printing-parts';
 
 /** A refused start also says which check has refused it. */

@@ -1,7 +1,7 @@
+import { TopicWaits } from '@/ext-framework/core/reports/topic-waits';
 import { type PushTopic, SOCKET_MESSAGE_URL_MAP } from '../model/push-topics';
 import type { PushData, PushSource, UvPrinter } from '../uv-printer';
 import { expandDeviceMqttFrame, normaliseTopicUrl, type PushFrame } from './expand-frame';
-import { SocketWaiters } from './socket-waiters';
 import { logPushHandler } from './trace';
 
 /** Takes in one topic. */
@@ -10,7 +10,7 @@ export type PushHandlers<E = UvPrinter> = Readonly<Partial<Record<PushTopic, Pus
 
 /** Brings what the printer says by itself to whom it concerns, and to who waits for it. */
 export class UvSocketHandler<E extends UvPrinter = UvPrinter> implements PushSource {
-  private readonly waiters = new SocketWaiters();
+  private readonly waits: TopicWaits<PushTopic, PushData>;
   private readonly mqttRoutes: ReadonlyMap<string, PushTopic>;
 
   constructor(
@@ -20,16 +20,16 @@ export class UvSocketHandler<E extends UvPrinter = UvPrinter> implements PushSou
   ) {
     const topics = Object.entries(SOCKET_MESSAGE_URL_MAP) as [PushTopic, string][];
     this.mqttRoutes = new Map(topics.map(([topic, path]) => [path, topic]));
-    ext.on('disconnect', () => this.waiters.failAll('device not connected'));
+    this.waits = new TopicWaits(ext);
   }
 
   waitForSocketEvent(topic: PushTopic, ms: number, signal?: AbortSignal): Promise<PushData> {
-    return this.waiters.waitForSocketEvent(topic, ms, signal);
+    return this.waits.waitForSocketEvent(topic, ms, signal);
   }
 
   /** Reports were lost with the LAN before anybody noticed. A cleaning goes on, and tells its end through the cloud. */
   onLocalLost(isCleaningKept: boolean): void {
-    this.waiters.failAll('the LAN is lost', isCleaningKept ? ['CLEAN_RESULT'] : []);
+    this.waits.failAll('the LAN is lost', isCleaningKept ? ['CLEAN_RESULT'] : []);
   }
 
   handleDeviceMqttMessage(frame?: PushFrame | null): void {
@@ -65,6 +65,6 @@ export class UvSocketHandler<E extends UvPrinter = UvPrinter> implements PushSou
   /** For handlers whose topic is also waited for. */
   resolve(topic: PushTopic, data: PushData): void {
     logPushHandler(this.ext, topic, data);
-    this.waiters.serve(topic, data);
+    this.waits.serve(topic, data);
   }
 }

@@ -5,7 +5,6 @@ import { createFakeExt } from '@/ext-framework/core/fake-ext';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import { ProcessingTaskStore } from '@/ext-framework/processing/process-manager/task-store';
 import { readTaskList, type UvReportedTask } from '../api/task-answers';
-import { JobControl } from '../job/job-control';
 import { claimPreparedJob } from '../process/prepared-for';
 import { ProcessManager } from '../process/process-manager';
 import type { PrintingPrinter } from './printing-parts';
@@ -138,6 +137,7 @@ export function createQueuePrinter() {
       },
       startHeating: async () => undefined,
     },
+    precheck: {},
     services: { headTemp: { onTaskUpdated() {}, ensureCoolingStopped: async () => undefined } },
     isDeviceDisconnected: () => !printer.isReachable,
     isDeviceAvailable: () => true,
@@ -145,8 +145,6 @@ export function createQueuePrinter() {
       await step('startPrintingCheck')(undefined);
       return ext.taskQueue.createTask(type);
     },
-    cancelProcessing: (id: string) => new JobControl(ext, ext.createLogger('')).cancelProcessing(id),
-    pauseProcessing: (id: string) => new JobControl(ext, ext.createLogger('')).pauseProcessing(id),
   });
   ext.deviceInfo = { connected: true, snCode: 'SN1' };
   ext.connected = true;

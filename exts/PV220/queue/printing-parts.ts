@@ -1,3 +1,4 @@
+import type { PrecheckNotes } from '../gates/precheck-notes';
 import type { Processing } from '../job/processing';
 import type { MotionResult, UvPrinter } from '../uv-printer';
 
@@ -13,6 +14,7 @@ export interface LiftHeight {
 
 /** The printer as its queue and its prints see it. */
 export interface PrintingPrinter extends UvPrinter {
+  readonly precheck: PrecheckNotes;
   readonly processing: Processing;
   readonly deviceControl: {
     getLiftHeightData(): LiftHeight | undefined | null;
@@ -23,6 +25,9 @@ export interface PrintingPrinter extends UvPrinter {
     readonly headTemp: {
       onTaskUpdated(): void;
       ensureCoolingStopped(reason: string): Promise<unknown>;
+      /** Whether a paused print has to wait until its heads are cooler. */
+      shouldBlockContinueFresh(): Promise<boolean>;
+      markContinueAttempt(taskId: string): void;
     };
   };
   /** Creates the task after all checks, or fails with the one that refuses. */

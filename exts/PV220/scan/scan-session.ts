@@ -1,7 +1,6 @@
 import type { DeviceControl } from '../motion/device-control';
 import { haltHead } from '../motion/halt-head';
 import { clearRangingScan } from '../state/device-state';
-import { modeWatchOf } from '../state/mode-watch';
 import type { CalibratedPrinter } from './calib-data-manager';
 import { type CancellableOperation, useCancellableOperation } from './cancellable-operation';
 import type { CancellableTask } from './cancellable-task';
@@ -92,7 +91,7 @@ export class ScanSession {
   /** However the search for a height has ended. */
   private async endRanging(): Promise<void> {
     const { ext } = this;
-    const watch = modeWatchOf(ext);
+    const { modeWatch: watch } = ext;
     clearRangingScan(ext);
     if (!watch.hasRanged) return;
     watch.hasRanged = false;

@@ -12,16 +12,9 @@ import {
 } from './alarm-catalogue';
 import type { ReportingPrinter } from './reporting-printer';
 
-/** What has been shown, by printer: it repeats an alarm for as long as it lasts. */
-const reported = new WeakMap<object, Set<string>>();
-
-export const forgetAlarms = (ext: UvPrinter) => reported.delete(ext);
-
-function isRepeated(ext: UvPrinter, identity: string): boolean {
-  const known = reported.get(ext) ?? new Set();
-  reported.set(ext, known);
-  const isKnown = known.has(identity);
-  known.add(identity);
+function isRepeated({ shownAlarms }: UvPrinter, identity: string): boolean {
+  const isKnown = shownAlarms.has(identity);
+  shownAlarms.add(identity);
   return isKnown;
 }
 
@@ -48,7 +41,7 @@ export function alarmHandler(ext: ReportingPrinter, data: unknown): void {
   const alarms = [data].flat().filter((alarm): alarm is PlainRecord => isRecord(alarm));
   if (!alarms.some((alarm) => Object.keys(alarm).length)) {
     ext.logInfo('alarmHandler：本帧无有效告警，按「全部已清除」处理', data);
-    forgetAlarms(ext);
+    ext.shownAlarms.clear();
     headTemp.onOverheatCleared();
     return;
   }

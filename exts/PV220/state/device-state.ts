@@ -4,7 +4,6 @@ import { logPushHandler, traceDeviceState } from '../push/trace';
 import type { PrintingPrinter } from '../queue/printing-parts';
 import { modeFields } from '../uv-info';
 import type { PushData, UvPrinter } from '../uv-printer';
-import { modeWatchOf } from './mode-watch';
 
 /** The job may go on after a moment without work. */
 const idleDebounceStatuses: readonly unknown[] = [
@@ -42,13 +41,13 @@ export function markRangingScanStarted(ext: UvPrinter): void {
     traceDeviceState(ext, `branch=ranging_skip_for_${session}`);
     return;
   }
-  Object.assign(modeWatchOf(ext), { isRanging: true, hasRanged: true });
+  Object.assign(ext.modeWatch, { isRanging: true, hasRanged: true });
   ext.updateDeviceInfo({ currentStatus: 'MEASURE' });
   traceDeviceState(ext, 'branch=ranging_scan_start_accepted -> currentStatus=MEASURE');
 }
 
 export function clearRangingScan(ext: UvPrinter): void {
-  modeWatchOf(ext).isRanging = false;
+  ext.modeWatch.isRanging = false;
 }
 
 interface ReportedMode {
@@ -69,7 +68,7 @@ function takeMode(ext: PrintingPrinter, reported: ReportedMode): string {
   const { mode, taskId } = reported;
   // An update waits for the printer's states, whatever they mean for a job.
   ext.dispatchFirmwareUpgradeDeviceState(mode);
-  const watch = modeWatchOf(ext);
+  const watch = ext.modeWatch;
   if (mode !== WORK_PAUSE) watch.cancel('pause');
   if (mode !== IDLE) watch.cancel('idle');
   const told = modeFields(mode);
@@ -136,7 +135,7 @@ function applyMode(ext: PrintingPrinter, { mode, taskId }: ReportedMode): string
 
 /** The first report counts: repeated ones must not put it off. */
 function scheduleIdleConfirm(ext: UvPrinter, before: string): void {
-  const watch = modeWatchOf(ext);
+  const watch = ext.modeWatch;
   if (watch.isPending('idle')) return;
   watch.confirm('idle', () => traceDeviceState(ext, `branch=idle_after_running_${confirmIdle(ext, before)}`));
 }

@@ -1,12 +1,10 @@
-import type { UvPrinter } from '../uv-printer';
-
 /** The printer passes through some states on its way to others: these count only when they last. */
 const CONFIRM_MS = 1500;
 
 type Confirmation = 'pause' | 'idle';
 
 /** What is not settled yet about a printer's state. */
-class ModeWatch {
+export class ModeWatch {
   /** While a height is measured, the head also stands still. */
   isRanging = false;
   /** Its rests didn't count meanwhile, so that it has to tell once more what it is at. */
@@ -37,12 +35,4 @@ class ModeWatch {
     this.cancel('pause');
     this.cancel('idle');
   }
-}
-
-const watches = new WeakMap<object, ModeWatch>();
-
-export function modeWatchOf(ext: Pick<UvPrinter, 'deviceInfo'>): ModeWatch {
-  const watch = watches.get(ext) ?? new ModeWatch();
-  watches.set(ext, watch);
-  return watch;
 }

@@ -129,11 +129,10 @@ export class FilmPrinterExt extends PrinterOrders implements FilmPrinter {
 
   // What the native screens ask. They get a refusal as a failure.
 
-  assertNotBusy(operation: FilmOperation): void {
+  protected override findBusyReason(operation: FilmOperation): string {
     const tip = this.getBusyTipsForAction(operation);
-    if (!tip) return;
-    offerToEndCalibration(this);
-    raiseCommonError({ ...CommonError.BUSY, msg: this.formatMsg(tip) });
+    if (tip) offerToEndCalibration(this);
+    return tip;
   }
 
   /** How the calibration goes on comes as messages. */
@@ -159,17 +158,9 @@ export class FilmPrinterExt extends PrinterOrders implements FilmPrinter {
     return (await firstCalibration) || this.calibration.checkFirstCalibration();
   }
 
-  async resetFactory(): Promise<true> {
-    if (this.isDeviceDisconnected()) raiseCommonError(CommonError.DISCONNECTED);
-    await assertAwake(this);
-    this.assertNotBusy('upgrade');
-    try {
-      await this.apis!.resetFactory!();
-    } catch (error) {
-      this.logError('resetFactory error', error);
-      raiseCommonError(CommonError.RESET_FAIL);
-    }
-    return true;
+  override async resetFactory(): Promise<true> {
+    if (!this.isDeviceDisconnected()) await assertAwake(this);
+    return super.resetFactory();
   }
 
   // Its jobs.
@@ -185,8 +176,8 @@ export class FilmPrinterExt extends PrinterOrders implements FilmPrinter {
     return this.checkDeviceIsBusy(false);
   }
 
-  /** How long this phone's job has been running, in seconds. Fails when the printer doesn't tell. */
-  async correctionProcessingTime(): Promise<{ time: number }> {
+  /** Of this phone's job. */
+  protected override async readPrintingTime(): Promise<unknown> {
     const { clientId } = this;
     const { tasks, noTaskData } = await this.taskController.getDeviceTasks();
     if (noTaskData) throw new Error(`[${this.id}] correctionProcessingTime: 设备未返回任务列表`);
@@ -194,11 +185,7 @@ export class FilmPrinterExt extends PrinterOrders implements FilmPrinter {
       ({ clientId: owner, currentStatus }) =>
         owner === clientId && currentStatus !== 'WAIT_PRINT' && currentStatus !== 'CANCEL_PROCESS',
     );
-    const seconds = Number(task?.processingTime);
-    if (!(Number.isFinite(seconds) && seconds > 0)) {
-      throw new Error(`[${this.id}] correctionProcessingTime: processingTime 不可用`);
-    }
-    return { time: Math.round(seconds) };
+    return task?.processingTime;
   }
 
   /** The tasks are kept here, not in the host's main view. */

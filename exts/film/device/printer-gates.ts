@@ -49,14 +49,6 @@ export abstract class PrinterGates extends PrinterState {
     return Boolean(this.connector?.isMqttConnected);
   }
 
-  isDeviceDisConnected(): boolean {
-    return !this.connected;
-  }
-
-  isDeviceDisconnected(): boolean {
-    return this.deviceInfo.connected === false || !this.connected;
-  }
-
   private get openLids(): string {
     const names = lidNameKeys.filter((_, at) => this.deviceInfo.gapState?.[at] === OPEN);
     return names.map((name) => this.formatMsg(name)).join('、');

@@ -53,11 +53,6 @@ export abstract class PrinterOrders extends PrinterGates {
     if (answer === 'confirm') await this.attempt('deviceSleep', () => this.apis!.deviceSleep());
   }
 
-  disConnectDevice(): void {
-    this.deviceInfo = { shouldTryConnect: false };
-    this.device?.closeConnect();
-  }
-
   // Its heads.
 
   cleanPrintHead(cleaning: { action?: string; head?: number }) {

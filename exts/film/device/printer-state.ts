@@ -1,9 +1,11 @@
 import { uuid } from '@/common/ids';
+import type { PlainRecord } from '@/common/records';
 import type { DeviceFormValues } from '@/ext-framework/contract/project-data';
+import type { SettingsForm } from '@/ext-framework/core/base/write-settings';
 import type { PathValues } from '@/ext-framework/core/state/path-store';
-import { DeviceExt } from '@/ext-framework/device-ext';
 import { mergeCatalogues } from '@/ext-framework/messages/catalogue';
 import { sharedMessages } from '@/ext-framework/messages/shared-messages';
+import { PrinterExt } from '../../printer-core/printer-ext';
 import type { PrinterRecord } from '../api/answers';
 import { readPrinter } from '../api/answers';
 import type { FilmCalibrationController } from '../calibration/film-calibration-controller';
@@ -13,13 +15,13 @@ import type { FilmInfo } from '../film-info';
 import type { FilmApis } from '../film-printer';
 import { filmMessages } from '../messages/film-messages';
 import { type FilmPictures, pv210DarkRes, pv210LightRes } from '../pictures/film-pictures';
+import type { FilmOperation } from '../tables/operations';
 import {
   filmDefaultPrintParams,
   filmElementDataValues,
   filmProcessingModes,
   filmProcessingTypes,
 } from '../tables/print-defaults';
-import { type PrinterPaths, printerPaths } from './printer-paths';
 
 const CLIENT_ID_KEY = 'macAddress';
 
@@ -27,7 +29,7 @@ const CLIENT_ID_KEY = 'macAddress';
 const cleaningDefaults = { cleaningHead: 2, cleaningIntensity: 0 };
 
 /** What a film printer is and what is known of it. */
-export abstract class PrinterState extends DeviceExt<FilmInfo> {
+export abstract class PrinterState extends PrinterExt<FilmInfo, FilmOperation> {
   declare config: FilmDefinition;
   declare apis: FilmApis | null;
   override lang = mergeCatalogues(sharedMessages, filmMessages);
@@ -45,7 +47,6 @@ export abstract class PrinterState extends DeviceExt<FilmInfo> {
   isMovePapelFlag = false;
   isProcessDebug = false;
   readonly clientId = this.getMacAddress();
-  private readonly paths: PrinterPaths = printerPaths(this);
   abstract readonly calibration: FilmCalibrationController;
 
   /** The same for all printers, for as long as the app stays installed. */
@@ -60,12 +61,8 @@ export abstract class PrinterState extends DeviceExt<FilmInfo> {
 
   // Its places in the app's folder.
 
-  get basePath(): string {
-    return this.paths.base;
-  }
-  get tempProjectPath(): string {
-    return this.paths.project;
-  }
+  /** For the open project. */
+  readonly tempProjectPath = `temp_project/${this.appContext.projectId ?? this.id}`;
   get commonPath(): string {
     return `${this.basePath}/${this.tempProjectPath}`;
   }
@@ -95,20 +92,11 @@ export abstract class PrinterState extends DeviceExt<FilmInfo> {
     return readPrinter(record, this.config);
   }
 
-  /** Nothing while nobody can tell. */
-  async getDeviceConfig(query: { kv: string | string[] }): Promise<Record<string, unknown> | undefined> {
-    try {
-      return await this.apis!.getConfig({ data: query });
-    } catch (error) {
-      this.logError('getDeviceConfig', error);
-      return undefined;
-    }
+  protected override readSettings(kv: string | readonly string[]): Promise<PlainRecord> {
+    return this.apis!.getConfig({ data: { kv } });
   }
-
-  /** Fails when the printer doesn't take the values. */
-  async setDeviceConfig(kv: Partial<FilmInfo> & Record<string, unknown>): Promise<void> {
-    await this.apis!.setConfig({ data: { kv } });
-    this.deviceInfo = kv;
+  override get settingsForm(): SettingsForm {
+    return { operation: 'setConfig', data: (kv) => ({ kv }) };
   }
 
   // What pages show and choose.

@@ -5,10 +5,9 @@ import { AsyncQueue } from '@/common/queue';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { endStages, workingStages } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
-import type { OrderKind } from '@/ext-framework/contract/orders';
 import type { ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
-import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import { watchForUnseenEnd } from '@/ext-framework/processing/process-manager/unseen-end';
+import { PrintJob, type TaskCommands } from '../../printer-core/print-job';
 import { TransferReports, type UploadStatus } from '../../printer-core/rip-transfer';
 import type { FilmPrinter } from '../film-printer';
 import { type FilmTaskRecord, isEnded } from '../task-list/film-task';
@@ -18,7 +17,7 @@ import { assertLidsClosed, assertPrintable, assertReady } from './print-gate';
 import { CANCELLED_START, type RipStartResult, startRip } from './rip-start';
 
 /** A print as the native screens prepare, start, follow and cancel it. */
-export class FilmProcessManager extends BaseProcessManager<FilmPrinter> {
+export class FilmProcessManager extends PrintJob<FilmPrinter> {
   /** All jobs are prepared and packed in the same folder. */
   private readonly staging = new AsyncQueue();
   /** Jobs that are being prepared or sent. */
@@ -216,16 +215,7 @@ export class FilmProcessManager extends BaseProcessManager<FilmPrinter> {
     const task = { taskId, instanceId: ext.instanceId, snCode, isConnected: Boolean(connected) };
     if (isAtWork) {
       logger.log('[PV-FLOW] createPVTask: hasActiveTask, skip stage update', taskId.slice(-6));
-      const record = {
-        ...task,
-        elapsedTimeMs: 0,
-        estimatedTimeSec: null,
-        isMinimized: false,
-        minimizedAt: null,
-      };
-      await BaseProcessManager.getTaskStore()
-        .ensureUploadingTaskRecord(record)
-        .catch(() => undefined);
+      await this.noteQueuedTask({ ...task, estimatedTimeSec: null });
       return;
     }
     logger.log('[PV-FLOW] createPVTask → WAIT_START', taskId.slice(-6));
@@ -237,54 +227,51 @@ export class FilmProcessManager extends BaseProcessManager<FilmPrinter> {
 
   // Commands. Without a task each is meant for the one that the printer is at.
 
-  /** With a task, another one may be on its way to the queue. */
-  protected override ordersOf(taskId?: string): OrderKind[] {
-    return taskId ? [] : ['job'];
+  readonly tasks: TaskCommands = {
+    start: async (taskId) => {
+      const { ext, logger } = this;
+      const { currentStatus = 'WAIT_START' } = this.shownTask;
+      await assertLidsClosed(ext);
+      if (ext.isKwsService) assertReady(ext, logger, '中止启动/恢复');
+      return ext.processor.startProcessing(taskId, currentStatus, true);
+    },
+    pause: (taskId) => this.ext.processor.pauseProcessing(taskId, true),
+    cancel: async (taskId) => {
+      await assertLidsClosed(this.ext);
+      return this.ext.processor.cancelPVProcessing(taskId, 'processing');
+    },
+  };
+  protected readonly noTask = {
+    start: 'startProcess: 无 taskId',
+    pause: 'pauseProcessing skip: 无 taskId',
+    cancel: 'cancelProcessing: 无 taskId',
+  };
+
+  protected override async findMeantTask(): Promise<string | undefined> {
+    const { shownTask, ext } = this;
+    return isAlive(shownTask) ? shownTask.id : findMeantTask(ext);
   }
 
   startProcess(): Promise<unknown> {
     return this.start();
   }
 
-  /** Starts the task, or goes on with it. */
-  override async doStartProcess(taskId?: string): Promise<unknown> {
-    const { ext, logger } = this;
-    const meant = taskId || (await this.findMeantTask());
-    if (!meant) return logger.warn('startProcess: 无 taskId');
-    const { currentStatus = 'WAIT_START' } = this.shownTask;
-    await assertLidsClosed(ext);
-    if (ext.isKwsService) assertReady(ext, logger, '中止启动/恢复');
-    return ext.processor.startProcessing(meant, currentStatus, true);
-  }
-
   /** A print that waits for its start is none to go on with. */
   override async doContinueProcess(): Promise<unknown> {
     if (this.state.stage !== 'PAUSE_PROCESS') throw new Error('no print is paused');
-    return this.doStartProcess();
-  }
-
-  override async doPauseProcess(taskId?: string): Promise<unknown> {
-    const meant = taskId || (await this.findMeantTask());
-    if (meant) return this.ext.processor.pauseProcessing(meant, true);
-    return this.logger.log('pauseProcessing skip: 无 taskId');
+    return super.doContinueProcess();
   }
 
   override async doCancelProcess(taskId?: string): Promise<unknown> {
-    const { shownTask, isTransferring, ext } = this;
+    const { shownTask, isTransferring } = this;
     // What was on its way is withdrawn by now.
     if (!taskId && isTransferring && !isAlive(shownTask)) return undefined;
-    await assertLidsClosed(ext);
-    const meant = taskId || (await this.findMeantTask()) || shownTask.id;
-    return ext.processor.cancelPVProcessing(meant, 'processing');
+    // A print that has ended is cancelled already; without any the call fails.
+    return this.tasks.cancel(taskId || (await this.findMeantTask()) || shownTask.id || '');
   }
 
   override async doCancelUpload(): Promise<unknown> {
     return this.isTransferring ? undefined : this.doCancelProcess();
-  }
-
-  private async findMeantTask(): Promise<string | undefined> {
-    const { shownTask, ext } = this;
-    return isAlive(shownTask) ? shownTask.id : findMeantTask(ext);
   }
 }
 

@@ -64,7 +64,10 @@ export class BedPhotos extends CameraLights {
   }
 
   protected inTurn<T>(use: () => Promise<T>): Promise<T> {
-    return this.turns.pushAsync(use);
+    return this.turns.pushAsync(async () => {
+      await this.otherView;
+      return use();
+    });
   }
 
   /** Once no photo is being taken. */

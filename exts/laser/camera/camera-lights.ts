@@ -34,8 +34,17 @@ export class CameraLights {
 
   // How the bed is seen. A run borrows it, so that nothing stays dark.
 
+  /** Until the user's view is back, also that of a measurement for which nobody waits any more. */
+  protected otherView: Promise<unknown> = Promise.resolve();
+
   /** Changes the view until the work is done. */
-  async withView<T>(view: BedView, work: () => Promise<T>): Promise<T> {
+  withView<T>(view: BedView, work: () => Promise<T>): Promise<T> {
+    const seen = this.borrowView(view, work);
+    this.otherView = Promise.allSettled([this.otherView, seen]);
+    return seen;
+  }
+
+  private async borrowView<T>(view: BedView, work: () => Promise<T>): Promise<T> {
     const run = this.ext.runs.begin('view', { second: 'beside' });
     try {
       await run.borrow(this.states.bedView, view);

@@ -1,4 +1,5 @@
 import type { KitMeasure } from '@/ext-framework/contract/camera-kit';
+import { writeSettings } from '@/ext-framework/core/base/write-settings';
 import { isCommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
@@ -192,9 +193,7 @@ export class LaserCamera extends BedPhotos {
     ext.deviceInfo = { autoFocusLoading: true };
     try {
       const globalOffsetZ = await this.inTurn(() => this.preciseFocus(true));
-      await ext.apis!.setConfigs({ data: { alias: 'config', type: 'user', kv: { globalOffsetZ } } });
-      ext.runs.forget('globalOffsetZ');
-      ext.deviceInfo = { globalOffsetZ };
+      await writeSettings(ext, { globalOffsetZ });
       const { width, height } = ext.config.processingArea.base;
       await ext.control.setBlueLightPosition({ x: width / 2, y: height / 2 });
       ext.deviceInfo = { autoFocusSuccess: true };

@@ -60,7 +60,11 @@ export const deviceCheckRules: Readonly<Partial<Record<DeviceCheckKey, Rule>>> =
   isInGrave: { check: ({ isInGrave }) => isInGrave },
   focus: {
     check: ({ deviceInfo }) => deviceInfo.currentStatus === 'AUTOFOCUS',
-    handler: (ext) => offerToEnd(ext, () => ext.control.endFocus()),
+    handler: (ext) =>
+      offerToEnd(ext, async () => {
+        await ext.control.endFocus();
+        await ext.camera.showBed('user');
+      }),
   },
   measure: { check: ({ deviceInfo }) => deviceInfo.currentStatus === 'MEASURE' },
   hasBackGround: { check: ({ appContext }) => !appContext.isBackgroundDisplay },

@@ -1,5 +1,4 @@
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
-import { writeSettings } from '@/ext-framework/core/base/write-settings';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { borrowed } from '@/ext-framework/core/runs/borrowed';
 import type { BedView } from '../camera/camera-lights';
@@ -16,7 +15,7 @@ const FRAME_MS = 600_000;
 export function laserStates(ext: SabloMaxDevice) {
   const settings = async () => (await ext.apis!.getConfigs!<LaserInfo | undefined>()) ?? {};
   const store = async (kv: LaserInfo) => {
-    const isTaken = await writeSettings(ext, kv, ext.utils.convertLightFromeConfig);
+    const isTaken = await ext.updateDeviceConfigKV(kv, { isBorrowed: true });
     if (!isTaken) raiseCommonError(CommonError.OPERATION_FAIL);
   };
   const status = async (): Promise<LaserInfo> => {

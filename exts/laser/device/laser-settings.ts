@@ -1,5 +1,10 @@
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
-import { writeSettings } from '@/ext-framework/core/base/write-settings';
+import {
+  type SettingsForm,
+  type SettingsWrite,
+  userConfig,
+  writeSettings,
+} from '@/ext-framework/core/base/write-settings';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { withCheckKeys } from '../checks/guard';
 import { noteFlameAlarm } from '../control/flame-alarm';
@@ -11,12 +16,21 @@ export const FlameLevel = { LOW: 0, HIGH: 2 } as const;
 
 /** The settings that a laser keeps in itself. What pages show changes once the machine has taken it. */
 export abstract class LaserSettings extends LaserState {
-  /** Answers whether the machine has taken the values. What the user sets is not taken back by a run. */
-  async updateDeviceConfigKV(kv: LaserInfo): Promise<boolean> {
-    const isTaken = await writeSettings(this, kv, this.utils.convertLightFromeConfig);
-    if (!isTaken) return false;
-    for (const name of Object.keys(kv)) this.runs.forget(name);
-    if (kv.flameAlarm !== undefined) noteFlameAlarm(this, kv.flameAlarm);
+  /** Pages show the lights in percent. */
+  override get settingsForm(): SettingsForm {
+    return { ...userConfig, shown: (kv) => this.utils.convertLightFromeConfig({ ...kv }) };
+  }
+
+  /** Answers whether the machine has taken the values. */
+  async updateDeviceConfigKV(kv: LaserInfo, options: SettingsWrite = {}): Promise<boolean> {
+    try {
+      await writeSettings(this, kv, options);
+    } catch (error) {
+      this.logError('updateDeviceConfigKV', kv, error);
+      return false;
+    }
+    this.emitDeviceInfoUpdate();
+    if (!options.isBorrowed && kv.flameAlarm !== undefined) noteFlameAlarm(this, kv.flameAlarm);
     return true;
   }
 

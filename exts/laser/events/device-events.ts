@@ -53,8 +53,8 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
   /** Whoever was cut off in the middle of a photo or a measurement has left it dark. Another phone may still be at it. */
   private async lightBed(): Promise<void> {
     const { ext } = this;
-    const isInUse = ext.isInProcessing || ext.deviceInfo.currentStatus === 'AUTOFOCUS';
-    const light = () => (isInUse ? ext.camera.controlExposure() : ext.camera.showBed('user'));
+    if (ext.deviceInfo.currentStatus === 'AUTOFOCUS') return;
+    const light = () => (ext.isInProcessing ? ext.camera.controlExposure() : ext.camera.showBed('user'));
     await light().catch((error) => this.logger.error('the bed is not lit', error));
   }
 

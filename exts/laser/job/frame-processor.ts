@@ -58,7 +58,7 @@ export class FrameProcessor extends DeliveredFrame<SabloMaxDevice> {
     return frameChecks.run(ext, () => this.order(program, ext.delivery.beginFrame(ordered), frame));
   }
 
-  private async order(program: string, frame: UploadAttempt, order = this.frameOrder): Promise<void> {
+  private async order(program: string, frame: UploadAttempt, order = this.frameOrder()): Promise<void> {
     frame.throwIfCancelled();
     const { signal } = frame;
     const { delivery, useNewProtocol } = this.ext;
@@ -98,8 +98,7 @@ export class FrameProcessor extends DeliveredFrame<SabloMaxDevice> {
   }
 
   /** How the machine takes a frame: round and round, unless that would turn the workpiece on and on. */
-  protected get frameOrder(): { loopPrint: string; gcodeType: string } {
-    const mode = this.ext.dataParser?.processMode;
+  protected frameOrder(mode = this.ext.dataParser?.processMode): { loopPrint: string; gcodeType: string } {
     const isConveyor = mode === 'CONVEYOR_EXTENSION';
     return {
       loopPrint: isConveyor || mode === 'LASER_CYLINDER' ? '0' : '1',

@@ -159,6 +159,18 @@ test.each([
   },
 );
 
+test('the frame of a round workpiece does not go round and round, whatever was framed since', async () => {
+  const ext = createLaser(SabloMaxExt);
+  await ext.processing.parseData({ isWalkBorder: false });
+  phone.files.set('task/T1/border.txt', 'G0');
+  ext.programs.sent = { folder: 'task/T1/', design: { processMode: 'LASER_CYLINDER', elementsData: [] } };
+  const uploadWalkBorder = vi.fn(() => Promise.reject(new Error('that is all')));
+  ext.apis = { uploadWalkBorder } as never;
+  await expect(ext.processor.uploadGCodeCore({ hasTaskId: false })).rejects.toThrow('that is all');
+  const params = expect.objectContaining({ loopPrint: '0', operate: 'upload' });
+  expect(uploadWalkBorder).toHaveBeenCalledWith({ data: { gcode: 'G0' }, params });
+});
+
 test('an LR330 frames a conveyor design as the attachment needs it, and not as if it lay on the bed', async () => {
   const ext = createLaser(LR330Ext, 300);
   const { currentDeviceData } = ext.dataSource!;

@@ -62,7 +62,7 @@ export class SabloMaxProcessor extends FrameProcessor {
     const frame =
       this.isUploadWalkBorderBeforeProcess && (await ext.programs.read(job.folder + JobFile.frame));
     if (frame) {
-      const params = { ...this.frameOrder, operate: 'upload' };
+      const params = { ...this.frameOrder(job.design?.processMode), operate: 'upload' };
       await ext.apis!.uploadWalkBorder!({ data: { gcode: frame }, params });
     }
     const path = packagePath(ext, job);

@@ -2,6 +2,7 @@ import { ref, watch } from 'vue';
 import { isRecord } from '@/common/records';
 import { hostPage } from '@/ext-framework/contract/host-page';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
+import { sendSettings } from '@/ext-framework/core/base/write-settings';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
@@ -125,7 +126,7 @@ export class MdModeManager {
 
   /** The mode only changes here once it has changed in the machine. */
   async syncMode(mdMode: boolean): Promise<void> {
-    await this.ext.apis!.setConfigs({ data: { kv: { mdMode } } });
+    await sendSettings(this.ext, { data: { kv: { mdMode } } });
     this.updateMode(mdMode);
     trackEvent('switch', { name: 'openMD', value: mdMode });
   }

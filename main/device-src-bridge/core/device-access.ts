@@ -74,11 +74,14 @@ function managerOf({ processManager }: Ext): ProcessManager {
 
 export const requirePm = (): ProcessManager => managerOf(requireExt());
 
+/** Of the machine that a command is for. */
+export const requirePmBySn = (sn?: string): ProcessManager => managerOf(requireExtBySnStrict(sn));
+
 /**
- * Of the machine that a command is for. A current one that has not told its serial number yet may be the one that is
- * named, and must be stoppable.
+ * The same for what ends or holds a job. A current machine that has not told its serial number yet may be the one that
+ * is named, and must be stoppable.
  */
-export function requirePmBySn(sn?: string): ProcessManager {
+export function requirePmToStop(sn?: string): ProcessManager {
   const active = extGetter?.();
   const isNameless = active !== undefined && !serialOf(active);
   return managerOf((sn && findBySn(sn)) || (isNameless ? active : requireExtBySnStrict(sn)));

@@ -139,7 +139,8 @@ describe.each([...endpointRegistry.values()])('$url', ({ url, request, response 
 });
 
 describe('a command that moves a machine', () => {
-  const commands = ['startProcess', 'pauseProcessing', 'continueProcess', 'cancelProcessing'];
+  const stops = ['pauseProcessing', 'cancelProcessing'];
+  const commands = ['startProcess', 'continueProcess', ...stops];
   const machine = (snCode: string, hasManager = true) => {
     const moved = vi.fn();
     const processManager = Object.fromEntries(commands.map((name) => [name, async () => moved(name)]));
@@ -152,16 +153,18 @@ describe('a command that moves a machine', () => {
     { named: 'abc', current: 'ACT', moves: 'other' },
     { named: 'act', current: 'ACT', moves: 'current' },
     { named: 'GONE', current: 'ACT', fails: 'COMMON_DISCONNECTED' },
-    { named: 'GONE', current: '', moves: 'current' },
+    // It may be the one that is named.
+    { named: 'GONE', current: '', moves: 'current', only: stops, fails: 'COMMON_DISCONNECTED' },
     { named: 'PLAIN', current: 'ACT', fails: 'PROCESS_MANAGER_UNAVAILABLE' },
-  ])('for $named beside the current "$current"', async ({ named, current, moves, fails }) => {
+  ])('for $named beside the current "$current"', async ({ named, current, moves, fails, only }) => {
     const machines = { current: machine(current), other: machine('ABC') };
     load(machines.current, machines.other, machine('PLAIN', false));
     for (const command of commands) {
-      expect((await call(`pm/${command}`, { snCode: named })).code).toBe(fails ?? 'SUCCESS');
+      const isCarriedOut = only ? only.includes(command) : !fails;
+      expect((await call(`pm/${command}`, { snCode: named })).code).toBe(isCarriedOut ? 'SUCCESS' : fails);
     }
     for (const [name, { moved }] of Object.entries(machines)) {
-      expect(moved.mock.calls.flat()).toEqual(name === moves ? commands : []);
+      expect(moved.mock.calls.flat()).toEqual(name === moves ? (only ?? commands) : []);
     }
   });
 });

@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { requirePm, requirePmBySn } from '@/main/device-src-bridge/core/device-access';
+import { requirePm, requirePmBySn, requirePmToStop } from '@/main/device-src-bridge/core/device-access';
 import { callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { bySerial, freeFormRecord, LONG_WORK_MS } from '../core/schemas';
@@ -20,6 +20,7 @@ function current() {
 }
 
 const commanded = ({ snCode }: { snCode?: string }) => requirePmBySn(snCode);
+const stopped = ({ snCode }: { snCode?: string }) => requirePmToStop(snCode);
 
 const processingState = z
   .object({
@@ -104,7 +105,7 @@ const commandEndpoints: BridgeEndpoint[] = [
     description: 'Pauses the job',
     throws: ['COMMON_DISCONNECTED'],
     request: bySerial,
-    target: commanded,
+    target: stopped,
     method: 'pauseProcessing',
   }),
   callEndpoint({
@@ -120,7 +121,7 @@ const commandEndpoints: BridgeEndpoint[] = [
     description: 'Cancels the job; a task that is still in the queue must be named',
     throws: ['COMMON_DISCONNECTED'],
     request: bySerial.extend({ taskId: z.string().optional() }),
-    target: commanded,
+    target: stopped,
     method: 'cancelProcessing',
     args: ({ taskId }) => [taskId],
   }),

@@ -32,10 +32,12 @@ const device = {
   ext: { value: ext as typeof ext | undefined },
   extId: { value: 'SabloMax' },
 };
+const disownProgram = vi.fn(async () => undefined);
 const service = new KwsProcessingService({
   device,
   loadGenerator: async () => ({ generateGcodeByVyx }),
   getAppDataPath: () => '/app',
+  disownProgram,
 } as unknown as ProcessingServiceParts);
 
 beforeEach(() => {
@@ -141,4 +143,6 @@ test('without a device no command passes for done', async () => {
     await expect(service[command]('/app/a.vyx'), command).rejects.toMatchObject({ code: 'NO_ACTIVE_DEVICE' });
   }
   expect(await service.estimatedTime()).toBeUndefined();
+  await service.generateGcodeByVyx();
+  expect(disownProgram).toHaveBeenCalledOnce();
 });

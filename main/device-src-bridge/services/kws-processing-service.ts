@@ -17,6 +17,8 @@ export interface ProcessingServiceParts {
   /** Loaded with the first program that is asked for. */
   loadGenerator(): Promise<Pick<GcodeGeneratorService, 'generateGcodeByVyx'>>;
   getAppDataPath(): string;
+  /** The last program belongs to no machine. */
+  disownProgram(): Promise<void>;
 }
 
 /** The job of the current device, for the native screens. Without a device its commands fail. */
@@ -36,7 +38,10 @@ export class KwsProcessingService implements ProcessingService {
           deviceInfo: { ...ext?.deviceInfo, ...(accessoriesGcode ? { accessoriesGcode } : undefined) },
         },
       });
-    return ext ? ext.generatePrograms(false, generate) : generate();
+    if (ext) return ext.generatePrograms(false, generate);
+    const result = await generate();
+    await this.parts.disownProgram();
+    return result;
   }
 
   /** Frames on the device that was the current one when the program was asked for. */

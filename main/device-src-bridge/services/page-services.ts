@@ -1,3 +1,4 @@
+import { disownProgram } from '@/gcode/job/unowned-program';
 import { getAppDataPath } from '@/main/bridge/app-home';
 import { QoApi } from '@/main/services/facade';
 import { envConfig } from '@/main/shell/environment/environment';
@@ -57,6 +58,7 @@ export const kwsProcessingService = new KwsProcessingService({
   device: deviceManager,
   getAppDataPath,
   loadGenerator,
+  disownProgram: () => disownProgram(QoApi.fileHelper, getAppDataPath()),
 });
 
 export const kwsConfigWifi = new KwsConfigWifi({

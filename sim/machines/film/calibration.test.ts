@@ -28,11 +28,11 @@ async function connect(blockedNozzles: number, sn = 'PV210SIM30') {
   const model = {
     ...{ name: 'PV210', sn, firmware: '1' },
     createWays(machine: Machine) {
-      printer = simulateCalibration(machine, 5);
+      printer = simulateCalibration(machine);
       return { switches: printer.switches };
     },
   } as unknown as SimulatedModel;
-  const times = {} as never;
+  const times = { job: 125 } as never;
   const machine = new Machine(model, { address: '', dataFolder: join(folder, sn), times });
   await machine.files.create();
   machine.setSwitches({ blockedNozzles } as never);

@@ -19,7 +19,7 @@ const patterns: Record<string, { notice: string; marks: Record<string, number> }
 };
 
 /** The printer's share of the calibration of its heads. The app's algorithm kit reads the marks in its pictures. */
-export function simulateCalibration(machine: Machine, orderMs = 1200) {
+export function simulateCalibration(machine: Machine) {
   const switches = {
     /** How many cleanings the nozzles need until they are free. */
     blockedNozzles: 0,
@@ -33,7 +33,7 @@ export function simulateCalibration(machine: Machine, orderMs = 1200) {
     timer = setTimeout(async () => {
       await carryOut();
       machine.notice('CALIBRATE', notice, {});
-    }, orderMs);
+    }, machine.times.job / 25);
     return {};
   }
 

@@ -1,6 +1,6 @@
-import { startLimit } from '@/common/timing';
+import { measureAwake } from '@/common/sleep-watch';
 
-/** A limit to one wait at a time. */
+/** A limit to one wait at a time, which a sleep of the phone does not use up. */
 export class Deadline {
   /** Ends the limit that runs. */
   stop: () => void = () => {};
@@ -8,6 +8,6 @@ export class Deadline {
   /** Takes the place of the limit before. */
   start(ms: number, onEnd: () => void): void {
     this.stop();
-    this.stop = startLimit(ms, onEnd);
+    this.stop = measureAwake(ms, onEnd).end;
   }
 }

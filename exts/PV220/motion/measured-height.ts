@@ -1,0 +1,49 @@
+import { watch } from 'vue';
+import type { UvPrinter } from '../uv-printer';
+
+/** What the sensor has found of what lies under it. In mm. */
+export interface LiftHeightData {
+  is_detect: boolean;
+  mode: number;
+  sta: number;
+  /** The top of the object. */
+  z_coord: number;
+  y_position: number;
+  /** How often a plate has been measured for it. */
+  heightMeasureChoice?: number;
+}
+
+const isOther = (now: unknown, before: unknown) => before !== undefined && now !== before;
+
+/**
+ * The height of what lies in the printer. It is forgotten by itself as soon as something else may lie there: with an open
+ * lid, another plate, a lost LAN, in which nobody hears of either, and for a print in another mode.
+ */
+export class MeasuredHeight {
+  known?: LiftHeightData;
+  /** What the sensor has seen is being saved. */
+  isPictureOnItsWay = false;
+
+  constructor(ext: UvPrinter) {
+    const forgetWhen = <T>(read: () => T, isOver: (now: T, before: T) => boolean) =>
+      watch(read, (now, before) => isOver(now, before as T) && this.forget(), { flush: 'sync' });
+    // A session of the app ends with an open lid, and forgets what it has measured itself.
+    forgetWhen(
+      () => ext.deviceInfo.lid === true,
+      (now) => now && !ext.inMeasureSession,
+    );
+    forgetWhen(
+      () => ext.deviceInfo.pallet,
+      (now, before) => isOther(now, before) && !ext.inMeasureSession,
+    );
+    forgetWhen(
+      () => ext.deviceInfo.localConnected,
+      (now) => now === false,
+    );
+    forgetWhen(() => ext.currentModeData.mode, isOther);
+  }
+
+  forget(): void {
+    this.known = undefined;
+  }
+}

@@ -1,0 +1,69 @@
+import { failureRecord } from '@/common/failure-text';
+import type { OrderKind } from '@/ext-framework/contract/orders';
+import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
+import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
+import type { UploadingTask } from '@/ext-framework/processing/process-manager/task-store';
+import { changeTasks } from '@/ext-framework/processing/process-manager/task-writes';
+
+/** What a printer can be told of one task in its queue. A refusal reaches who has asked. */
+export interface TaskCommands {
+  /** Also goes on with a paused one. */
+  start(taskId: string): Promise<unknown>;
+  pause(taskId: string): Promise<unknown>;
+  /** Fails unless the printer has given it up. */
+  cancel(taskId: string): Promise<unknown>;
+}
+type Command = keyof TaskCommands;
+
+/** Nothing when there is no task. Fails while nobody can tell. */
+type FindTask = () => Promise<string | undefined>;
+
+/**
+ * The prints of one printer, its `ext.job`. They wait in a queue, where those of other phones stand, too: a command finds
+ * out first which task it is for, and goes straight to the printer then.
+ */
+export abstract class PrintJob<E extends DeviceExtBase> extends BaseProcessManager<E> {
+  abstract readonly tasks: TaskCommands;
+  /** For the log, when a command finds no task. */
+  protected abstract readonly noTask: Readonly<Record<Command, string>>;
+
+  /** Which task is meant by a command that names none. */
+  protected abstract findMeantTask(): Promise<string | undefined>;
+
+  protected async command(
+    name: Command,
+    taskId?: string,
+    find: FindTask = () => this.findMeantTask(),
+  ): Promise<unknown> {
+    const meant = taskId || (await find());
+    return meant ? this.tasks[name](meant) : this.logger.log(this.noTask[name]);
+  }
+
+  override doStartProcess(taskId?: string): Promise<unknown> {
+    return this.command('start', taskId);
+  }
+  override doPauseProcess(taskId?: string): Promise<unknown> {
+    return this.command('pause', taskId);
+  }
+  override doContinueProcess(): Promise<unknown> {
+    return this.command('start');
+  }
+  override doCancelProcess(taskId?: string): Promise<unknown> {
+    return this.command('cancel', taskId);
+  }
+
+  /** A named task stands in the queue, beside the one that is being started or sent. */
+  protected override ordersOf(taskId?: string): OrderKind[] {
+    return taskId ? [] : ['job'];
+  }
+
+  /** A task behind the one that is followed: it is found again when the printer comes to it. */
+  async noteQueuedTask(
+    task: Omit<UploadingTask, 'elapsedTimeMs' | 'isMinimized' | 'minimizedAt'>,
+  ): Promise<void> {
+    const record = { ...task, elapsedTimeMs: 0, isMinimized: false, minimizedAt: null };
+    await changeTasks(() => BaseProcessManager.getTaskStore().ensureUploadingTaskRecord(record)).catch(
+      (error) => this.logger.warn('the queued task is not noted', failureRecord(error)),
+    );
+  }
+}

@@ -1,0 +1,228 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
+import type { JobPhase } from '@/sim/machines/job';
+import type { MachineSwitches } from '@/sim/machines/machine';
+import { startCloud } from '../harness/cloud';
+import { startMachines } from '../harness/machines';
+import { openPage } from '../harness/page';
+import { startPhone } from '../harness/phone';
+import type { MachineUnderTest } from './machines';
+import { installPageSide } from './page-side';
+import { links, type Moment, type Origin, origins, type Row, SPEED } from './rows';
+const enderOf = (origin: Origin) => origins[(origins.indexOf(origin) + 1) % 3]!;
+
+/** Short texts pass for paths. */
+const FRAME = `G90\nG0X10Y10S40F60000\n${'G1X60Y10\nG1X60Y40\nG1X10Y40\nG1X10Y10\n'.repeat(3)}`;
+const JOB = `${FRAME}G1X20Y20S500F600\nG1X50Y20\nG1X50Y30\n`;
+const PROJECT = {
+  canvasId: 'one',
+  canvas: [
+    {
+      id: 'one',
+      displays: [{ id: 'a', type: 'PATH', x: 9, y: 9, width: 50, height: 30, path: 'M9 9L59 9L59 39L9 39Z' }],
+    },
+  ],
+};
+
+/** How long the truth may take to show, and a lost link to come back. */
+const PATIENCE_MS = 12_000;
+/** Longer than an order is late. */
+const LATE_MS = 3200;
+
+const good: Partial<MachineSwitches> = {
+  lan: true,
+  cloud: true,
+  refuses: false,
+  silent: false,
+  answerDelay: 0,
+  orderDelay: 0,
+  transferDelay: 0,
+};
+const stagesOf: Record<JobPhase, readonly string[]> = {
+  idle: ['IDLE', 'CANCEL_PROCESS', 'FINISH_PROCESS'],
+  done: ['IDLE', 'CANCEL_PROCESS', 'FINISH_PROCESS'],
+  ready: ['BEFORE_START', 'FRAME_READY'],
+  running: ['START_PROCESS', 'FRAME_WORKING'],
+  paused: ['PAUSE_PROCESS'],
+};
+const OTHERS = 'others';
+
+async function until(isTrue: () => boolean | Promise<boolean>, what: string): Promise<void> {
+  const end = Date.now() + PATIENCE_MS;
+  while (!(await isTrue())) {
+    if (Date.now() > end) throw new Error(`waited in vain: ${what}`);
+    await sleep(30);
+  }
+}
+
+/** The machine was not brought to the moment, so nothing was tried. */
+class MomentMissed extends Error {}
+
+/** One phone with the app and a machine on which rows of the table are tried. */
+export async function startBench({ sn, steps, isLocalOnly }: MachineUnderTest) {
+  const phone = await startPhone();
+  const cloud = await startCloud(phone.address);
+  const machines = await startMachines(phone, cloud);
+  const machine = machines.machineOf(sn);
+  const vyxPath = await phone.files
+    .write('moments.vyx', JSON.stringify(PROJECT))
+    .then(() => '/AppData/moments.vyx');
+  const { page } = await openPage(phone.address, cloud.url, { speed: SPEED });
+
+  page.setDefaultTimeout(300_000);
+
+  async function connect(): Promise<void> {
+    await page.waitForFunction(() => globalThis.KWS && globalThis.QO?.onlineDeviceManager);
+    await page.evaluate(() => KWS.kwsExtService.scanDevice());
+    const isFound = (ip: string) => QO.onlineDeviceManager.allDevices.some((device) => device.ip === ip);
+    await page.waitForFunction(isFound, machine.address);
+    await page.evaluate(async (ip) => {
+      globalThis.laser = (await KWS.kwsExtService.connectExtSimple({ ip })) as unknown as SabloMaxDevice;
+    }, machine.address);
+    await page.evaluate(installPageSide, { job: JOB, frame: FRAME, vyxPath });
+  }
+  await connect();
+
+  const turn = async (switches: Partial<MachineSwitches>) => {
+    machine.setSwitches(switches);
+    await machine.ready;
+  };
+  const screen = () => page.evaluate(() => pageSide.screen());
+  const untilShown = (stage: string) =>
+    until(async () => (await screen()).stage === stage, stage).catch(({ message }) => {
+      throw new MomentMissed(message);
+    });
+
+  /** A second phone has the machine burn, and the first one hears of it. */
+  async function giveOthersJob(): Promise<void> {
+    machine.program = { motion: '' };
+    machine.configs.taskId = OTHERS;
+    machine.notice('DEVICE_CONFIG', 'VALUE_CHANGE', { taskId: OTHERS });
+    machine.job.prepare({ kind: 'processing', taskId: OTHERS });
+    machine.job.start();
+    await untilShown('START_PROCESS');
+  }
+
+  /** Brings the machine to the moment, the link to its state, and has the user tap. Answers how that ended. */
+  async function tapAt({ moment, link, origin, tap }: Row): Promise<string> {
+    const isLong = moment === 'half transferred';
+    const order = (name: 'job' | 'start' | 'frame', autoStart = 1) =>
+      page.evaluate(([by, it, options]) => pageSide.order(by, it, options), [
+        origin,
+        name,
+        { autoStart, isLong },
+      ] as const);
+    const end = () => page.evaluate(() => pageSide.orderEnd());
+    const act = async (): Promise<string> => {
+      await turn(links[link]);
+      if (tap === 'others stop') machine.job.stop();
+      if (tap === 'others work') await giveOthersJob();
+      if (tap === 'others stop') return 'done';
+      const own = tap === 'others work' ? 'cancel upload' : tap;
+      return page.evaluate(([by, it]) => pageSide.tap(by, it), [enderOf(origin), own] as const);
+    };
+    const needsJob: readonly Moment[] = ['waiting', 'starting', 'running', 'paused', 'resuming', 'finishing'];
+    if (needsJob.includes(moment)) {
+      await order('job', 0);
+      const uploaded = await end();
+      if (uploaded !== 'done') throw new MomentMissed(`the upload ${uploaded}`);
+      await untilShown('BEFORE_START');
+    }
+    if (moment === 'running' || moment === 'paused' || moment === 'resuming' || moment === 'finishing') {
+      machine.job.start();
+      await untilShown('START_PROCESS');
+    }
+    if (moment === 'paused' || moment === 'resuming') {
+      machine.job.pause();
+      await untilShown('PAUSE_PROCESS');
+    }
+    if (moment === 'finishing') machine.job.finish();
+    if (moment === 'framing') {
+      await order('frame');
+      const framed = await end();
+      if (framed !== 'done') throw new MomentMissed(`the frame ${framed}`);
+      await untilShown('FRAME_WORKING');
+    }
+
+    const step = steps[moment];
+    if (!step) {
+      if (moment === 'checking') await order('job');
+      return act();
+    }
+    if (step.when === 0.5) await turn({ transferDelay: 20 });
+    const reached = page.evaluate((it) => pageSide.holdAt(it), step);
+    const isStart = moment === 'starting' || moment === 'resuming';
+    await order(isStart ? 'start' : moment === 'frame ordered' ? 'frame' : 'job');
+    await Promise.race([
+      reached,
+      end().then((how) => Promise.reject(new MomentMissed(`the order ${how} ahead of "${moment}"`))),
+    ]);
+    await turn({ transferDelay: 0, ...links[link] });
+    if (tap === 'others work') await giveOthersJob();
+    const own = tap === 'others work' || tap === 'others stop' ? 'cancel upload' : tap;
+    return page.evaluate(([by, it]) => pageSide.release(by, it), [enderOf(origin), own] as const);
+  }
+
+  /** What the machine does is what the screen shows, or the screen says that it can't know. */
+  async function isTruth(): Promise<boolean> {
+    const { stage, isConnected, isSilent, error } = await screen();
+    if (stagesOf[machine.job.phase].includes(stage)) return true;
+    return (
+      stage === 'DISCONNECT' || !isConnected || isSilent || /does not answer|disconnected/.test(error ?? '')
+    );
+  }
+
+  async function check(row: Row, ended: string): Promise<void> {
+    const isAtRest = () => machine.job.phase === 'idle' || machine.job.phase === 'done';
+    if (row.tap === 'others work') {
+      await sleep(300);
+      if (machine.job.current?.taskId !== OTHERS) throw new Error("it has stopped another phone's job");
+      return;
+    }
+    const isLate = row.link === 'late' || row.link === 'very late';
+    if (ended === 'done') {
+      if (!isAtRest()) throw new Error(`it was confirmed while the machine was ${machine.job.phase}`);
+      const end = Date.now() + (isLate ? LATE_MS : 300);
+      while (Date.now() < end) {
+        if (!isAtRest()) throw new Error(`it was confirmed, then the machine was ${machine.job.phase}`);
+        await sleep(20);
+      }
+    } else if (isLate || row.link === 'slow' || (row.link === 'only in the cloud' && !isLocalOnly)) {
+      await sleep(isLate ? LATE_MS : 0);
+      await until(isAtRest, `the machine at rest, for the tap ${ended}`);
+    }
+    await until(isTruth, `the truth on the screen, for the tap ${ended}`);
+  }
+
+  async function reset(): Promise<void> {
+    await turn(good);
+    machine.job.stop();
+    const isBack = async () => {
+      if (machine.job.phase !== 'idle' || !(await page.evaluate(() => pageSide.isReached()))) return false;
+      const { stage, isConnected } = await screen();
+      return isConnected && stagesOf.idle.includes(stage);
+    };
+    try {
+      await until(isBack, 'the connection');
+      await page.evaluate(() =>
+        Promise.race([pageSide.orderEnd(), new Promise((go) => setTimeout(go, 20_000))]),
+      );
+      machine.job.stop();
+      await until(isBack, 'the end of the order');
+    } catch {
+      await page.reload();
+      await connect();
+    }
+  }
+
+  /** Fails when the row does not hold. After a lost link the connection may be lost once more, and the order fail. */
+  return async function tryRow(row: Row, triesLeft = 2): Promise<void> {
+    await reset();
+    try {
+      await check(row, await tapAt(row));
+    } catch (error) {
+      if (!(error instanceof MomentMissed) || triesLeft === 0) throw error;
+      await tryRow(row, triesLeft - 1);
+    }
+  };
+}
