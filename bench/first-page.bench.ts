@@ -5,30 +5,40 @@ import { openBuiltApp } from '../scripts/built-app';
 import type { SizeBench } from './measure';
 
 declare global {
-  /** Scripts and styles that were asked for before the first page showed. */
-  var neededFiles: string[] | undefined;
+  /** When the first page showed. */
+  var shownAt: number | undefined;
 }
 
 function watchFirstPage(): void {
   new MutationObserver((_, observer) => {
     if (!document.querySelector('#app button')) return;
     observer.disconnect();
-    const files = performance.getEntriesByType('resource').map(({ name }) => new URL(name));
-    globalThis.neededFiles = files
-      .filter(({ origin, pathname }) => origin === location.origin && /\.(js|css)$/.test(pathname))
-      .map(({ pathname }) => pathname);
+    globalThis.shownAt = performance.now();
   }).observe(document, { childList: true, subtree: true });
 }
 
+/** Fonts are asked for when the page is drawn. */
+async function listFiles() {
+  await new Promise(requestAnimationFrame);
+  await document.fonts.ready;
+  const files = performance.getEntriesByType('resource');
+  return files.map(({ name, startTime }) => ({ url: name, isEarly: startTime <= shownAt! }));
+}
+
 export const bench: SizeBench = {
-  title: 'script and style that the first page needs, gzip',
-  limit: 150,
+  title: 'scripts, styles and fonts that the first page needs, gzip',
+  // One font takes 48 of it.
+  limit: 200,
   async weigh() {
     execFileSync('node', ['scripts/build.mjs']);
     const { page, close } = await openBuiltApp((opened) => opened.addInitScript(watchFirstPage));
     try {
-      const files = await page.waitForFunction(() => globalThis.neededFiles);
-      const names = (await files.jsonValue()) as string[];
+      await page.waitForFunction(() => globalThis.shownAt);
+      const { origin } = new URL(page.url());
+      const names = (await page.evaluate(listFiles))
+        .filter(({ url, isEarly }) => (isEarly ? /\.(js|css|woff2)$/ : /\.woff2$/).test(url))
+        .filter(({ url }) => url.startsWith(origin))
+        .map(({ url }) => new URL(url).pathname);
       return Object.fromEntries(names.map((name) => [name, gzipSync(readFileSync(`dist${name}`)).length]));
     } finally {
       await close();

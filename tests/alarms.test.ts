@@ -164,6 +164,24 @@ describe.each(Object.keys(faults))('%s', (model) => {
   });
 });
 
+const notice = (module: string, type: string, info?: unknown) => toLaser('notice', module, type, info);
+
+test.each<[string, (ext: Ext) => void, (ext: Ext) => void]>([
+  ['LR330', toLaser('notice', 'MACHINE_LOCK', 'OPEN'), notice('MACHINE_LOCK', 'CLOSE')],
+  ['LR360', faults.LR360!.at(-1)!, notice('LASER_HEAD', 'ELEMENT_RECOVER', 'blue')],
+  ['LR390', toLaser('error', 'LASER_HEAD', 'ELEMENT_ABNORMAL'), notice('LASER_HEAD', 'ELEMENT_RECOVER')],
+  ['FennowMax', toLaser('error', 'DRAWER', 'OPEN', 'not work'), notice('DRAWER', 'CLOSE')],
+  ['FennowMax', notice('MACHINE_LOCK', 'OPEN'), notice('MACHINE_LOCK', 'CLOSE')],
+  ['PV220', toGavro(5035), (ext) => byLan(ext, { '/v1/platform/device/alarm': [] })],
+  ['EW550', toPress({ code: 'P_OVERHEAT' }), toPress({ code: 'P_OVERHEAT', isRaised: false })],
+])('a fault of a %s that is over is shown no more', async (model, begin, end) => {
+  const { ext, shown } = await createMachine(model);
+  begin(ext);
+  expect(shown()).toBeDefined();
+  end(ext);
+  expect(shown()).toBeUndefined();
+});
+
 const fire = (level: string, info?: unknown) => toLaser(level, 'FIRE_RECOGNITION', 'FIND_EXCEPTION', info);
 
 /** From the mildest to the gravest. */

@@ -20,7 +20,7 @@ const phone = await startPhone();
 const cloud = await startCloud(phone.address);
 const machines = await startMachines(phone, cloud);
 const sablo = machines.machineOf('LR320SIM0001');
-const { page, errors } = await openPage(phone.address, cloud.url, { speed: 10 });
+const { page, errors } = await openPage(phone.address, cloud.url, { speed: 25 });
 
 const card = (name: string) =>
   page.locator('article').filter({ has: page.getByRole('heading', { name, exact: true }) });

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { startNativeScreens } from './harness/native-screens';
 
-const { phone, page, errors, machineOf, call, lastPush, connect } = await startNativeScreens();
+const { phone, page, errors, machineOf, call, lastPush, connect } = await startNativeScreens({ speed: 10 });
 
 const machine = machineOf('CM420SIM0042');
 

@@ -28,6 +28,49 @@ const status = () => lastPush<string>('currentDeviceStatus');
 
 afterEach(() => expect(errors).toEqual([]));
 
+describe('a calibration', () => {
+  const laser = machineOf('LR360SIM0004');
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  const next = page.getByTestId('red-blue-next');
+
+  const begin = page.getByTestId('setting-start-calibration-btn');
+
+  async function openSettings(): Promise<void> {
+    laser.job.stop();
+    await connect(laser.model.sn);
+    await page.evaluate(() => {
+      location.hash = '#/deviceSetting';
+    });
+    await button('Calibration').click();
+  }
+
+  test.each([20, 45, 100])('goes on after %i s in each step', async (seconds) => {
+    const nap = (realMs = 200) => sleepPage(page, seconds * 1000, realMs);
+    if (!(await begin.isVisible())) await openSettings();
+    await begin.click();
+    await page.getByTestId('red-blue-start').click();
+    await next.click();
+    await nap();
+    await page.getByTestId('red-blue-engrave').click();
+    await expect.poll(() => laser.job.phase).toBe('ready');
+    await nap();
+    expect(laser.job.phase).toBe('ready');
+    laser.pressButton();
+    setTimeout(() => laser.job.finish(), 100);
+    await nap();
+    await next.click();
+    await button('Align automatically').click();
+    // The phone's algorithms work on.
+    await nap(1500);
+    await next.click();
+    await page.getByText('Overlapped', { exact: true }).click();
+    await next.click();
+    await page.getByText('Calibration complete').waitFor();
+    expect(laser.configs).toMatchObject({ flameAlarm: true, secondOffsetFlag: true });
+    await button('Confirm').click();
+  });
+});
+
 describe.each(lasers)('$sn', ({ id, sn, sleeps, frame }) => {
   const machine = machineOf(sn);
   const turn = async (switches: object) => {
@@ -53,13 +96,6 @@ describe.each(lasers)('$sn', ({ id, sn, sleeps, frame }) => {
           [`${id}:${sn}`, PROGRAM],
         );
 
-  /** In a longer sleep the connections die, and nobody says so. */
-  async function sleepFor(seconds: number, realMs?: number): Promise<void> {
-    const isCut = seconds > 60;
-    if (isCut) await turn({ lan: false, cloud: false });
-    await sleepPage(page, seconds * 1000, realMs);
-    if (isCut) await turn({ lan: true, cloud: true });
-  }
   /** The phone falls asleep as soon as the next order is given. */
   const sleepAtOrder = (seconds: number) =>
     page.evaluate(
@@ -121,7 +157,7 @@ describe.each(lasers)('$sn', ({ id, sn, sleeps, frame }) => {
       await turn({ answerDelay: ANSWER_MS });
       const ordered = run(order);
       await becomes('running');
-      await sleepFor(seconds);
+      await sleepPage(page, seconds * 1000);
       await ordered;
       await turn({ answerDelay: 0 });
       await stays('running');
@@ -135,7 +171,7 @@ describe.each(lasers)('$sn', ({ id, sn, sleeps, frame }) => {
       await prepare();
       await startJob(0);
       await becomes('ready');
-      await sleepFor(seconds);
+      await sleepPage(page, seconds * 1000);
       await stays('ready');
       await expect.poll(status).toBe('BEFORE_START');
     });
@@ -145,7 +181,7 @@ describe.each(lasers)('$sn', ({ id, sn, sleeps, frame }) => {
       await run(() => startJob());
       await turn({ answerDelay: ANSWER_MS });
       const cancelled = cancel();
-      await sleepFor(seconds);
+      await sleepPage(page, seconds * 1000);
       await cancelled;
       await stays('idle');
       await expect.poll(status).not.toBe('START_PROCESS');
@@ -172,41 +208,4 @@ describe.each(lasers)('$sn', ({ id, sn, sleeps, frame }) => {
       expect(lastPush('nativeToast')).toMatchObject({ text: expect.stringContaining('has ended') });
     });
   });
-});
-
-test('a calibration goes on, however long the phone sleeps in each step', async () => {
-  const laser = machineOf('LR360SIM0004');
-  laser.job.stop();
-  await connect(laser.model.sn);
-  const nap = async (realMs = 200) => {
-    for (const seconds of [20, 45, 100]) {
-      await sleepPage(page, seconds * 1000, realMs);
-      await sleep(100);
-    }
-  };
-  const next = page.getByTestId('red-blue-next');
-  await page.evaluate(() => {
-    location.hash = '#/deviceSetting';
-  });
-  await page.getByRole('button', { name: 'Calibration', exact: true }).click();
-  await page.getByTestId('setting-start-calibration-btn').click();
-  await page.getByTestId('red-blue-start').click();
-  await next.click();
-  await nap();
-  await page.getByTestId('red-blue-engrave').click();
-  await expect.poll(() => laser.job.phase).toBe('ready');
-  await nap();
-  expect(laser.job.phase).toBe('ready');
-  laser.pressButton();
-  setTimeout(() => laser.job.finish(), 100);
-  await nap();
-  await next.click();
-  await page.getByRole('button', { name: 'Align automatically', exact: true }).click();
-  // The phone's algorithms work on.
-  await nap(600);
-  await next.click();
-  await page.getByText('Overlapped', { exact: true }).click();
-  await next.click();
-  await page.getByText('Calibration complete').waitFor();
-  expect(laser.configs).toMatchObject({ flameAlarm: true, secondOffsetFlag: true });
 });

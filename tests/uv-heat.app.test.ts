@@ -7,7 +7,7 @@ const { errors, machineOf, call, pushes, connect } = await startNativeScreens();
 const SN = 'PV220SIM0022';
 
 const printer = machineOf(SN) as SimulatedMachine;
-printer.times.job = 60_000;
+printer.times.job = 20_000;
 afterEach(() => expect(errors).toEqual([]));
 
 const turn = (switches: object) => printer.setSwitches(switches);

@@ -85,3 +85,28 @@ test('the nodes of a path are seen, and a finger moves them', () => {
   expect(colorAt(80, 75)).not.toEqual(NODE);
   expect(canvas.exportSelectedJSON()).toMatchObject([{ type: 'PATH', width: 60, height: 55 }]);
 });
+
+test.each([
+  [undefined, true],
+  [true, false],
+])('with wheelOnView %s the wheel moves the view over a button above the surface: %s', (wheelOnView, isMoved) => {
+  canvas.destroy();
+  canvas = new KCanvas({
+    appConfig: { view: surface, width: SIZE, height: SIZE, resolution: 1 },
+    viewportConfig: { worldWidth: 100, worldHeight: 100, wheelOnView },
+  });
+  const button = document.createElement('button');
+  const list = document.createElement('ul');
+  list.style.cssText = 'height: 10px; overflow: auto';
+  list.innerHTML = '<li>1</li><li>2</li>';
+  surface.after(button, list);
+  const { left, top } = surface.getBoundingClientRect();
+  const turnWheel = (target: Element) => {
+    const before = canvas.viewport.toScreen({ x: 0, y: 0 }).y;
+    const at = { clientX: left + 5, clientY: top + 5 };
+    target.dispatchEvent(new WheelEvent('wheel', { bubbles: true, cancelable: true, deltaY: 30, ...at }));
+    return before !== canvas.viewport.toScreen({ x: 0, y: 0 }).y;
+  };
+  const targets = [surface, button, list.firstElementChild!, document.body];
+  expect(targets.map(turnWheel)).toEqual([true, isMoved, false, false]);
+});

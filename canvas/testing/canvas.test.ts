@@ -191,3 +191,16 @@ test('plugins: one for each name, asked and answered at once, and silent when th
   plugin.emit('MESSAGE_TO_PLUGIN', { eventName: 'hello' });
   expect(received).toEqual(['hello']);
 });
+
+test.each([
+  ['zOrder', {}],
+  ['angle', 'x'],
+  ['scale', { x: null, y: Number.POSITIVE_INFINITY }],
+  ['pivot', []],
+])('a damaged %s keeps the design in order', (field, value) => {
+  const [damaged, ...others] = squares('a', 'b');
+  driver.load([{ ...damaged!, [field]: value }, ...others]).load(squares('c'));
+  const records = driver.records();
+  expect(records.map(({ id }) => id).sort()).toEqual(['a', 'b', 'c']);
+  for (const { x, y, angle, zOrder } of records) expect([x, y, angle, zOrder].every(Number.isFinite)).toBe(true);
+});

@@ -52,6 +52,8 @@ export interface MinimizedProcesses {
   minimize(): boolean;
   /** Answers what the removed entry held. */
   restore(instanceId?: string): MinimizedTaskState | undefined;
+  /** Those of all machines, also of an earlier start of the app. */
+  restoreAll(): void;
   getMinimizedState(instanceId?: string): MinimizedTaskState | undefined;
   isMinimized(instanceId?: string): boolean;
 }

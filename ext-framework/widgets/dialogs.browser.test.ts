@@ -157,6 +157,21 @@ test('a false flame alarm is reported as such, and its tip confirms no alarm tha
   }
 });
 
+test('the lesser alarm of another machine does not hide a flame, nor what is asked about it', async () => {
+  const [{ errors: burning }, { errors: other }] = [deviceWithErrors(), deviceWithErrors()];
+  const topmost = () => document.elementFromPoint(innerWidth / 2, innerHeight / 2)?.closest('.ovd-popup');
+  const flame = { code: 'fire', type: 'fire', title: 'Flame', important: true, fireLevel: 2 };
+  burning.insertDeviceError(flame);
+  other.insertDeviceError({ code: 'A', title: 'Fan' });
+  await vi.waitFor(() => expect(topmost()?.textContent).toContain('Flame'));
+  press('cancel');
+  await vi.waitFor(() => expect(topmost()?.querySelector('.tip-modal')).toBeTruthy());
+  burning.confirmFlame();
+  await vi.waitFor(() => expect(topmost()?.textContent).toContain('Fan'));
+  other.handleConfirmEvent();
+  await isGone('.device-error-modal');
+});
+
 test('a notice of its own closes without touching the queue', async () => {
   const { ext } = deviceWithErrors();
   extUi.showDeviceErrorModal(ext, { title: 'Note', content: 'Read this.', confirmTxt: 'Fine' });

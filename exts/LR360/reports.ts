@@ -21,7 +21,9 @@ export const lr360Reports: ReportMap<SabloMaxDevice> = {
     ...emergencyStopReport.notice,
     LASER_HEAD: {
       ELEMENT_RECOVER(ext, report) {
-        if (isBlue(report)) ext.errorStatus.blueLaserAbnormality = false;
+        if (!isBlue(report)) return;
+        ext.errorStatus.blueLaserAbnormality = false;
+        ext.deviceErrorManager.withdrawError(blueLaserAlarm(ext).code);
       },
       MEASURE_CANCEL(ext) {
         ext.deviceInfo = { currentStatus: 'IDLE' };

@@ -39,6 +39,7 @@ export const lr390Reports: ReportMap<SabloMaxDevice> = {
     LASER_HEAD: {
       ELEMENT_RECOVER(ext) {
         ext.errorStatus.uvLaserAbnormality = false;
+        ext.deviceErrorManager.withdrawError(uvLaserErrors.uvLaserAbnormality.code);
       },
     },
     MEASURE_CANCEL(ext) {

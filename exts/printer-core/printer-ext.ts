@@ -51,6 +51,11 @@ export abstract class PrinterExt<Info extends PrinterInfo, Action extends string
     return writeSettings(this, values, options);
   }
 
+  /** A printer has none, which must not look like success. */
+  override async openFlameAlarm(): Promise<void> {
+    raiseCommonError(CommonError.OPERATION_FAIL);
+  }
+
   // What the native screens ask. They get a refusal as a failure.
 
   /** The key or text of what keeps the printer from the action, for who is about to refuse it. */

@@ -395,10 +395,10 @@ describe('the calibration', () => {
     expect(await ext.getLaserCalibStatus()).toBe(true);
   });
 
-  test('is no good with two crosses at one height', async () => {
+  test('is no good with two crosses at almost one height', async () => {
     const phone = await connect();
     const { flow } = await startCalibration(phone, 3);
-    Object.assign(flow.state, { current: 2, points: { first: { x: 0, y: 0, z: 3 }, second: {} } });
+    Object.assign(flow.state, { current: 2, points: { first: { x: 0, y: 0, z: 2.9 }, second: {} } });
     const told = vi.spyOn(phone.ext, 'emitError');
     expect(await flow.process()).toBe(false);
     expect(told).toHaveBeenLastCalledWith('device.fennowmax.calibration_same_height', 'warning');

@@ -218,6 +218,26 @@ describe.each(lines)('a $name', (line) => {
     expect(job.state).toMatchObject({ stage: 'START_PROCESS', taskId: OWN });
   });
 
+  test('ends its frame when the page is left, also one that could not be stopped, and no job', async () => {
+    const { frame, machine, giveJob, becomes } = await connect(line);
+    for (const refuses of [false, true]) {
+      await frame.start(FRAME);
+      await vi.waitFor(() => expect(machine.job.phase).toBe('running'));
+      await sleep(50);
+      machine.setSwitches({ refuses });
+      if (refuses) expect(await outcome(frame.end())).not.toBe('done');
+      machine.setSwitches({ refuses: false });
+      await frame.abandon();
+      await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
+      await sleep(50);
+    }
+    await giveJob(OTHERS);
+    machine.pressButton();
+    await becomes('START_PROCESS');
+    await frame.abandon();
+    expect(machine.job.phase).toBe('running');
+  });
+
   const endings = [
     ['end of the frame', ({ frame }: Laser) => frame.end()],
     ['cancel', ({ job }: Laser) => job.cancel()],

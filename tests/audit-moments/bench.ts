@@ -141,7 +141,7 @@ export async function startBench({ sn, steps, isLocalOnly }: MachineUnderTest) {
       await order('frame');
       const framed = await end();
       if (framed !== 'done') throw new MomentMissed(`the frame ${framed}`);
-      await untilShown('FRAME_WORKING');
+      if (/^(CM|HN)/.test(sn)) await until(() => machine.job.phase === 'running', 'frame'); else await untilShown('FRAME_WORKING');
     }
 
     const step = steps[moment];
@@ -184,7 +184,12 @@ export async function startBench({ sn, steps, isLocalOnly }: MachineUnderTest) {
       if (!isAtRest()) throw new Error(`it was confirmed while the machine was ${machine.job.phase}`);
       const end = Date.now() + (isLate ? LATE_MS : 300);
       while (Date.now() < end) {
-        if (!isAtRest()) throw new Error(`it was confirmed, then the machine was ${machine.job.phase}`);
+        if (!isAtRest()) {
+          const seen = [machine.job.phase as string];
+          const t = Date.now();
+          while (Date.now() < t + 3000) { if (machine.job.phase !== seen.at(-1)) seen.push(machine.job.phase, String(Date.now() - t)); await sleep(5); }
+          throw new Error(`it was confirmed, then the machine was ${seen}`);
+        }
         await sleep(20);
       }
     } else if (isLate || row.link === 'slow' || (row.link === 'only in the cloud' && !isLocalOnly)) {

@@ -73,6 +73,25 @@ export const machinesUnderTest: Record<string, MachineUnderTest> = {
       row('frame ordered', 'very late', 'page', 'stop frame'),
     ],
   },
+  sablo: {
+    sn: 'LR310SIM0008',
+    steps: {
+      starting: { call: 'startProcess' },
+      resuming: { call: 'startProcess' },
+      packing: { call: 'setConfigs' },
+      'transfer begins': { call: 'uploadGcode' },
+      'frame ordered': { call: 'uploadWalkBorder' },
+    },
+    onceFailed: [],
+  },
+  fennow: {
+    sn: 'HN690SIM0020',
+    steps: {
+      'transfer begins': { call: 'uploadGcode' },
+      'frame ordered': { call: 'uploadFrameGcode' },
+    },
+    onceFailed: [],
+  },
   gavro: {
     sn: 'CM420SIM0042',
     steps: {

@@ -54,6 +54,9 @@ export function installPageSide({ job, frame, vyxPath }: Options): void {
     if (code !== 'SUCCESS') throw { code, message: msg };
     if (data?.success === 0) throw { code: data.failKey, message: data.message };
   };
+  const sablo = () => /LR3[15]0/.test(ext().id);
+  const fennow = () => !ext().processManager;
+  const sabloJob = (autoStart: number) => native('lr310/uploadGcode', { gcodePath: 'task/gcode.txt', autoStart: Boolean(autoStart) });
   const endOf = (running: Promise<unknown>) =>
     running.then(
       () => 'done',
@@ -62,34 +65,34 @@ export function installPageSide({ job, frame, vyxPath }: Options): void {
 
   const orders: Record<OrderName, Record<Origin, (autoStart: number) => Promise<unknown>>> = {
     job: {
-      page: () => (ext().processing as Ext['processing']).uploadGCode(ignore, ignore, ignore),
-      pm: (autoStart) => native('uploadGCodeWithCheck', { autoStart }),
-      common: () => native('uploadGcode'),
+      page: (autoStart) => sablo() ? sabloJob(autoStart) : (ext().processing as Ext['processing']).uploadGCode(ignore, ignore, ignore),
+      pm: (autoStart) => sablo() ? sabloJob(autoStart) : native('uploadGCodeWithCheck', { autoStart }),
+      common: (autoStart) => sablo() ? sabloJob(autoStart) : native('uploadGcode'),
     },
     start: {
-      page: () => ext().processManager.startProcess(),
-      pm: () => native('pm/startProcess'),
-      common: () => native('pm/startProcess'),
+      page: () => ext().job!.start(),
+      pm: () => native(sablo() ? 'pm/continueProcess' : 'pm/startProcess'),
+      common: () => native(sablo() ? 'pm/continueProcess' : 'pm/startProcess'),
     },
     frame: {
-      page: () => ext().processing.startWalkBorder(frame),
+      page: () => sablo() ? native('lr310/startWalkBorder', { gcode: frame }) : ext().processing.startWalkBorder(frame),
       pm: () => ext().frame.start(frame),
-      common: () => (ext().id === 'CM420' ? ext().frame.start(frame) : native('walkBorder', { vyxPath })),
+      common: () => (ext().id === 'CM420' || sablo() || fennow() ? ext().frame.start(frame) : native('walkBorder', { vyxPath })),
     },
   };
   const taps: Record<OwnTap, Record<Origin, () => Promise<unknown>>> = {
     cancel: {
       page: () => ext().processing.cancelProcess(),
-      pm: () => native('pm/cancelProcessing'),
+      pm: () => native(fennow() ? 'fennowm/cancelProcess' : sablo() ? 'lr310/cancelProcessing' : 'pm/cancelProcessing'),
       common: () => native('cancelProcess'),
     },
     'cancel upload': {
       page: () => ext().processing.cancelUploadGCode(),
-      pm: () => native('pm/cancelUploadGCode'),
+      pm: () => native(fennow() ? 'cancelUploadGcode' : 'pm/cancelUploadGCode'),
       common: () => native('cancelUploadGcode'),
     },
     'stop frame': {
-      page: () => ext().processing.stopWalkBorder(),
+      page: () => sablo() ? native('lr310/stopWalkBorder') : ext().processing.stopWalkBorder(),
       pm: () => ext().frame.end(),
       common: () => native('stopWalkBorder'),
     },
@@ -156,7 +159,7 @@ export function installPageSide({ job, frame, vyxPath }: Options): void {
     release: (origin, name) => new Promise((resolve) => goOn(() => resolve(tap(origin, name)))),
     tap,
     screen() {
-      const { stage, isConnected, lastError: error } = ext().processManager.getProcessingState();
+      const { stage, isConnected, lastError: error } = (ext().job as any).state;
       return { stage, isConnected, error, isSilent: ext().processing.isMachineSilent.value };
     },
     async isReached() {

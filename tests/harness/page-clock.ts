@@ -70,6 +70,9 @@ function installClock(): void {
   let now = Date.now();
   let lastId = 0;
   Date.now = () => now;
+  const wait = setTimeout;
+  /** Real milliseconds: a phone has a whole second for it. */
+  const WAKING_MS = 100;
 
   const arm =
     (isOnce: boolean) =>
@@ -90,6 +93,8 @@ function installClock(): void {
     clearInterval: disarm,
   });
 
+  /** Since the phone woke, the page has worked off what waited. */
+  let awake = Promise.resolve();
   const { port1, port2 } = new MessageChannel();
   /** What a timer has set going comes to its end, and messages arrive, before the next one fires. */
   const turn = () =>
@@ -120,8 +125,11 @@ function installClock(): void {
         // What it has set going goes as far as it comes without a message.
         for (let steps = 0; steps < 100; steps++) await undefined;
       }
+      awake = new Promise((resolve) => void wait(resolve, WAKING_MS));
+      await awake;
     },
     async advance(ms) {
+      await awake;
       const end = now + ms;
       for (;;) {
         let next: [number, Timer] | undefined;

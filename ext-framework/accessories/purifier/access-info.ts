@@ -17,7 +17,7 @@ export const purifierInfoRetryDelays = [300, 600, 1000];
 
 const isVersionReady = ({ purifierVersion }: PurifierInfo) => /\d/.test(purifierVersion);
 
-type AccessExt = Pick<DeviceExtBase, 'apis' | 'deviceInfo' | 'logInfo'>;
+type AccessExt = Pick<DeviceExtBase, 'id' | 'apis' | 'runs' | 'settingsForm' | 'deviceInfo' | 'logInfo'>;
 
 /** The commands of the dongle and the purifier. */
 export function createAccessInfo(ext: AccessExt, channel: CommandChannel, clock: Clock): AccessoryCommands {

@@ -188,7 +188,8 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
     return this.platForm === 'Pad';
   }
 
-  updateDeviceInfo(fields: DeviceInfo): void {
+  /** The same as the assignment. */
+  updateDeviceInfo(fields: DeviceInfo | Info): void {
     this.deviceInfo = fields;
   }
 

@@ -9,6 +9,8 @@ export interface SettingsForm {
   readonly operation: string;
   /** What the request holds of the values. */
   data(values: PlainRecord): PlainRecord;
+  /** For machines that may refuse in an answer: fails then. */
+  assertTaken?(answer: unknown): void;
   /** What pages show of them: by default the values themselves. */
   shown?(values: PlainRecord): DeviceInfo;
 }
@@ -26,11 +28,11 @@ interface Sending {
   isBorrowed?: boolean;
 }
 
-export interface SettingsWrite extends Sending {
+export interface SettingsWrite<Info extends DeviceInfo = DeviceInfo> extends Sending {
   /** Names the setting to the machine. */
   key?: string;
   /** What pages show of these values, where that is something else. */
-  deviceInfo?: DeviceInfo;
+  deviceInfo?: Info;
 }
 
 type Machine = Pick<DeviceExtBase, 'id' | 'apis' | 'runs' | 'settingsForm'>;
@@ -41,13 +43,15 @@ export async function sendSettings(
   request: DeviceRequest,
   { isBorrowed = false }: Sending = {},
 ): Promise<void> {
-  const { operation } = ext.settingsForm;
+  const { operation, assertTaken } = ext.settingsForm;
   const send = ext.apis?.[operation];
   if (!send) throw new Error(`[${ext.id.toLowerCase()}] apis.${operation} unavailable`);
-  await send(request);
+  const sentAt = Date.now();
+  const answer = await send(request);
+  assertTaken?.(answer);
   if (isBorrowed || !isRecord(request.data)) return;
   const { kv = request.data } = request.data;
-  for (const name of Object.keys(kv as object)) ext.runs.forget(name);
+  for (const name of Object.keys(kv as object)) ext.runs.forget(name, sentAt);
 }
 
 /** Tells the machine new settings. What pages show changes once it has taken them; when it refuses, this fails. */

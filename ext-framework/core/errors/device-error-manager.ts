@@ -111,8 +111,8 @@ export class DeviceErrorManager {
   }
 
   /** The machine has told that its cause is gone. */
-  withdrawError(code: string): void {
-    this.drop((error) => error.code === code);
+  withdrawError(identity: string): void {
+    this.drop((error) => identityOf(error) === identity);
   }
 
   private drop(isOver: (error: DeviceException) => boolean): void {

@@ -36,7 +36,7 @@ test('an alarm takes its texts from the error, else from its message key', () =>
   expect(toDeviceAlarm({ ...named, useNativeI18n: true }, device)).toMatchObject({ message: 'a\nb' });
 });
 
-test('what names no device is told of the current one only', () => {
+test('what names no device is told of the current one only, and again when it becomes that', async () => {
   const appContext = { instanceId: '' };
   const ext = createFakeExt({ appContext });
   const heard = vi.fn();
@@ -49,6 +49,12 @@ test('what names no device is told of the current one only', () => {
   expect(counts).toEqual([1, 2, 2]);
   ext.emitExtMsg('ext:md:safetyAlert', { kind: 'machineLock', deviceId: '', deviceName: '' });
   expect(heard).toHaveBeenCalledTimes(3);
+
+  Object.assign(ext.appContext, { instanceId: ext.instanceId });
+  await ext.onActive();
+  expect(heard).toHaveBeenLastCalledWith(
+    expect.objectContaining({ eventType: 'ext:laserHead:z', payload: { z: 1, thickness: 0 } }),
+  );
 });
 
 test.each([

@@ -125,6 +125,19 @@ test('a job of the machine and a newer run of another phone are not disturbed', 
   expect(scene.machine.mode).toBe('idle');
 });
 
+test('a job that begins while the machine is still asked is not disturbed either', async () => {
+  const scene = setUp();
+  await borrowBoth(scene);
+  const { ext, runs } = scene.startApp();
+  const settled = runs.settle();
+  ext.deviceInfo = { currentStatus: 'START_PROCESS' };
+  await settled;
+  expect(scene.machine).toMatchObject({ light: 0, mode: 'measuring' });
+  ext.deviceInfo = { currentStatus: 'IDLE' };
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(scene.machine).toMatchObject({ light: 40, mode: 'idle' });
+});
+
 test('a cancelled run changes nothing more, and a second one is refused until the first has ended', async () => {
   const { runs, light, machine } = setUp();
   const run = runs.begin('measure');

@@ -104,8 +104,10 @@ export class MachineRuns implements Lender {
     });
   }
 
-  /** The user has changed the state himself: it stays as it is now. */
-  forget(name: string): void {
+  /** The user has changed the state himself: it stays as it is now, unless a run has changed it after that time. */
+  forget(name: string, changedAt = Number.POSITIVE_INFINITY): void {
+    const { at = 0 } = this.loans.find(name) ?? {};
+    if (at > changedAt) return;
     this.loans.forget(name);
     this.doubtfulSince.delete(name);
   }

@@ -43,8 +43,10 @@ export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> im
     return this.halt(() => this.ext.delivery.stopFrame());
   }
 
+  /** Some machines tell of a frame as of a job. */
   protected get isRunning(): boolean {
-    return FRAMING_STATES.includes(this.ext.deviceInfo.currentStatus ?? '');
+    const { deviceInfo, delivery } = this.ext;
+    return FRAMING_STATES.includes(deviceInfo.currentStatus ?? '') || delivery.isAtOwnFrame;
   }
 
   async abandon(): Promise<void> {

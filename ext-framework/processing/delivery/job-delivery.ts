@@ -181,6 +181,10 @@ export class JobDelivery {
     return this.makeRoomForFrame();
   }
 
+  get isAtOwnFrame(): boolean {
+    return this.line.tasks.isAtOwnFrame;
+  }
+
   /** The same for one that has been ordered already. */
   makeRoomForFrame(): Promise<void> {
     return this.line.halt('stop', 'frame');

@@ -1,5 +1,5 @@
 import { type AwakeTime, measureAwake } from '@/common/sleep-watch';
-import { dueStages } from '../../contract/job-stages';
+import { dueStages, endStages } from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { currentProcessingState, isFramingState } from '../../core/job/processing-state';
@@ -143,7 +143,7 @@ export class TaskWatch {
     const taskId = this.requests.taskAtWork();
     const state = currentProcessingState(this.ext) ?? '';
     this.followUpload(state, taskId);
-    if (this.frame && this.isFraming) this.frame.isSeen = true;
+    this.followFrame(state);
     const work = this.isEnding ? undefined : this.findUnwanted(state, taskId);
     if (work) void this.endWork(work);
   }
@@ -161,6 +161,18 @@ export class TaskWatch {
     if (!isEnd || !uploaded.isSeen || this.lastTask !== uploaded.taskId) return;
     this.uploaded = undefined;
     if (state === 'FINISH_PROCESS') this.shownTask = '';
+  }
+
+  private followFrame(state: string): void {
+    const { frame } = this;
+    if (!frame) return;
+    if (this.isFraming) frame.isSeen = true;
+    else if (frame.isSeen && endStages.includes(state)) this.frame = undefined;
+  }
+
+  /** The machine is at the frame that this app has sent. */
+  get isAtOwnFrame(): boolean {
+    return this.frame !== undefined && this.isFraming;
   }
 
   private get isFraming(): boolean {

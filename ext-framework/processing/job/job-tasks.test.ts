@@ -67,3 +67,23 @@ test.each([
     motionVersion: 1,
   });
 });
+
+test('of 300 jobs only the last ones leave files on the phone', async () => {
+  const { ext, phone, tasks } = createTasks();
+  let id = 'LR380_S1_0';
+  Object.assign(ext.taskManager, {
+    getTask: () => ({ id }),
+    createTask: () => {
+      id = `LR380_S1_${Number(id.split('_')[2]) + 1}`;
+      return { id };
+    },
+  });
+  for (let job = 0; job < 300; job++) {
+    phone.files.set('task/gcode.txt', `job ${job}`);
+    await tasks.begin({});
+  }
+  const folders = new Set(
+    [...phone.files.keys()].filter((path) => path.includes('S1_')).map((path) => path.split('/')[1]),
+  );
+  expect([...folders].sort()).toEqual(['LR380_S1_299', 'LR380_S1_300']);
+});

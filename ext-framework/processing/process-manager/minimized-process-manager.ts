@@ -162,6 +162,12 @@ export class MinimizedProcessManager implements MinimizedProcesses {
     return state;
   }
 
+  restoreAll(): void {
+    void list.restoring?.then(() => {
+      for (const instanceId of [...entries.keys()]) this.restore(instanceId);
+    });
+  }
+
   clearMinimized(instanceId?: string): void {
     const state = remove(instanceId ?? this.ext.instanceId);
     if (state) changeTasksQuietly(() => taskStore.delete(state.taskId));

@@ -283,7 +283,10 @@ describe('a minimized job', () => {
       copy
     );
     expect(Other).not.toBe(MinimizedProcessManager);
-    expect(new Other(createMachine().ext).getAllMinimizedStates()).toMatchObject([{ taskId: 'T1' }]);
+    const other = new Other(createMachine().ext);
+    expect(other.getAllMinimizedStates()).toMatchObject([{ taskId: 'T1' }]);
+    other.restoreAll();
+    await vi.waitFor(() => expect(ext.minimizedProcessManager!.isMinimized()).toBe(false));
   });
 
   it('is listed again after a new start of the app, and followed once its machine is back', async () => {

@@ -157,7 +157,7 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
   stopElapsedTimer(): void {
     this.timeWrites.stop();
     if (!this.clock.isRunning) return;
-    this.clock.stop();
+    this.clock.stop((this.state.estimatedTimeSec ?? 0) * 1000);
     this.writeElapsedTime();
   }
 

@@ -2,7 +2,7 @@ import { IDBFactory } from 'fake-indexeddb';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createFakeExt } from '../../core/fake-ext';
 import { type ProcessingTaskRecord, ProcessingTaskStore } from './task-store';
-import { tellUnseenEnd } from './unseen-end';
+import { tellUnseenEnd, watchForUnseenEnd } from './unseen-end';
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));
 afterEach(() => void vi.useRealTimers());
@@ -25,4 +25,21 @@ it.each([
   await vi.advanceTimersByTimeAsync(3000);
   await Promise.all(telling);
   expect(told).toHaveBeenCalledTimes(times);
+});
+
+it.each([
+  ['has ended unseen', true, ['START_PROCESS', 'DISCONNECT', 'IDLE'], 1],
+  ['goes on', true, ['START_PROCESS', 'DISCONNECT', 'IDLE', 'START_PROCESS'], 0],
+  ['tells its end late', true, ['START_PROCESS', 'DISCONNECT', 'FINISH_PROCESS', 'IDLE'], 0],
+  ['was seen to end', true, ['START_PROCESS', 'CANCEL_PROCESS', 'IDLE', 'DISCONNECT', 'IDLE'], 0],
+  ['was of another phone', false, ['START_PROCESS', 'DISCONNECT', 'IDLE'], 0],
+])('a job without a record that %s', async (_, isOwn, reports, times) => {
+  const ext = createFakeExt();
+  const told = vi.spyOn(ext, 'emitExtMsg');
+  const end = watchForUnseenEnd(ext, () => isOwn);
+  for (const currentStatus of reports)
+    ext.deviceInfo = { connected: currentStatus !== 'DISCONNECT', currentStatus };
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(told).toHaveBeenCalledTimes(times);
+  end();
 });

@@ -5,6 +5,7 @@ export interface DeviceTipOptions {
   content?: string;
   confirmTxt?: string;
   onConfirm?: () => void;
+  zIndex?: number;
   /** Observable: what it tells of is over, and it closes. */
   isOver?: () => boolean;
 }

@@ -2,7 +2,6 @@ import { failureText } from '@/common/failure-text';
 import { isRecord, type PlainRecord } from '@/common/records';
 import { sleep } from '@/common/timing';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
-import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { plainConfig, type SettingsForm, writeSettings } from '@/ext-framework/core/base/write-settings';
 import { TopicWaits, waitAborted } from '@/ext-framework/core/reports/topic-waits';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
@@ -57,10 +56,6 @@ export abstract class Cm420Device extends CloudReportExt<Cm420Info> {
       ...(textOf(address) && { ip: address }),
       ...(deviceId !== undefined && { machineDeviceId: deviceId }),
     };
-  }
-
-  override updateDeviceInfo(fields: Cm420Info | DeviceInfo): void {
-    this.deviceInfo = fields;
   }
 
   /** Reads on without anybody waiting for it. */

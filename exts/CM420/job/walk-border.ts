@@ -67,7 +67,7 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
   }
 
   protected override get isRunning(): boolean {
-    return this.ext.isWalkBorder;
+    return super.isRunning || this.ext.isWalkBorder;
   }
 
   /** Whatever becomes of the stop, the aiming laser does not stay on. */

@@ -29,6 +29,8 @@ export type CalibMeasureStatus = ValueOf<typeof CalibMeasureStatus>;
 /** How far the crosses may lie apart, in mm. */
 const TOLERANCE = 3;
 const MAX_THICKNESS = 33;
+/** Between the two materials, in mm: the probe's own tenths would be taken for a slope. */
+const LEAST_RISE = 1;
 const WORKING = 'device.task.working';
 
 const initialState = () => ({
@@ -101,7 +103,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
         state.loading = false;
         return false;
       }
-      if (state.current === 2 && height === state.points.first.z) {
+      if (state.current === 2 && Math.abs(height - state.points.first.z) < LEAST_RISE) {
         // The offset could not be told from the height.
         ext.emitError('device.fennowmax.calibration_same_height', 'warning');
         if (state.measure.status === CalibMeasureStatus.MEASURING) hideMeasure();

@@ -20,6 +20,9 @@ export interface FennowReport {
   info: unknown;
 }
 
+/** By what ends them, the states of a part that alarms complain of. */
+const ended: Readonly<Partial<Record<string, string>>> = { CLOSE: 'OPEN', CONNECT: 'DISCONNECT' };
+
 const GAP_OPEN_AT_WORK = 'GAP.OPEN.not work';
 const HEAD_CHANGES = ['drivingLock', 'drivingUnLock', 'drived', 'driving'];
 /** The machine has another address only a moment after the press. */
@@ -109,12 +112,23 @@ export class FennowMaxCmdHandler {
     alarm?: DeviceException,
   ): void {
     if (alarm) this.raise(alarm);
+    this.withdrawEnded(module, type);
     if (key === GAP_OPEN_AT_WORK && !this.gapOpenToastShown) {
       this.gapOpenToastShown = true;
       this.toast('device.fennowmini.close_gap_process');
       if (this.ext.walkBorder.walkBorderGcode) this.toast('device.fennowmini.break_operation');
     }
     ownEntry(this.handlers, module)?.({ module, type, info }, key);
+  }
+
+  private withdrawEnded(module: string, type: string): void {
+    const state = ownEntry(ended, type);
+    if (!state) return;
+    const { deviceErrorManager } = this.ext;
+    const isOver = ({ code }: DeviceException) => code.startsWith(`${module}.${state}.`);
+    for (const { code } of deviceErrorManager.errorModalList.filter(isOver)) {
+      deviceErrorManager.withdrawError(code);
+    }
   }
 
   private raise(alarm: DeviceException): void {

@@ -10,7 +10,7 @@ import type { FennowState } from '../device/fennow-state';
 export async function updateDeviceConfig(
   ext: FennowState,
   kv: FennowInfo,
-  options?: SettingsWrite,
+  options?: SettingsWrite<FennowInfo>,
 ): Promise<void> {
   try {
     await writeSettings(ext, kv, options);

@@ -5,6 +5,7 @@ import { FRAMING_STATES } from '@/ext-framework/contract/job-stages';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { Platform } from '@/ext-framework/contract/platform';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
+import type { SettingsForm } from '@/ext-framework/core/base/write-settings';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { DeviceExt } from '@/ext-framework/device-ext';
 import { mergeCatalogues } from '@/ext-framework/messages/catalogue';
@@ -23,6 +24,7 @@ import { Lr310Processing } from '../job/processing';
 import { Lr310ProcessingJob } from '../job/processing-job';
 import { toState } from '../states';
 import { createDeviceCommandPort } from '../wire/command-port';
+import { settingsForm } from '../wire/wire';
 import { Lr310DeviceEvents } from './device-events';
 import { Lr310FactoryReset } from './factory-reset';
 import { Lr310Firmware, Lr310FirmwareUpdateRunner } from './firmware';
@@ -90,6 +92,10 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
     });
     this.processManager = new Lr310ProcessManager(this);
     this.deviceInfo = { fmUpdateStatus: this.firmwareUpdate.snapshot() };
+  }
+
+  override get settingsForm(): SettingsForm {
+    return settingsForm;
   }
 
   static getConfig(): SabloDefinition {

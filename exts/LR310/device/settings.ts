@@ -94,7 +94,6 @@ export class Lr310DeviceSettings {
       this.showStored();
       raiseCommonError(LR310_BRIDGE_ERRORS.SET_CONFIG_FAILED);
     }
-    ext.updateDeviceInfo(patch);
   }
 
   private async assertAllowed(name: string): Promise<void> {

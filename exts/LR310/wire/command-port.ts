@@ -1,4 +1,5 @@
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
+import { writeSettings } from '@/ext-framework/core/base/write-settings';
 import type { Lr310Ext } from '../device/lr310-ext';
 import { type MachineStatus, mapRuntimeMode } from '../states';
 import {
@@ -71,8 +72,7 @@ export function createDeviceCommandPort(ext: Lr310Ext) {
       const endpoint = configEndpoint();
       return expectObject(endpoint, await ask(endpoint));
     },
-    setDeviceConfigs: (kv: Record<string, unknown>) =>
-      command(wire.SET_CONFIGS, { data: { alias: 'config', type: 'user', kv } }),
+    setDeviceConfigs: (kv: Record<string, unknown>) => writeSettings(ext, kv),
 
     async hasHomed(): Promise<boolean> {
       const answer = await askFocus('has_homed');

@@ -1,5 +1,6 @@
 import { isRecord } from '@/common/records';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
+import { type SettingsForm, userConfig } from '@/ext-framework/core/base/write-settings';
 import type { Lr310Ext } from '../device/lr310-ext';
 
 /** The requests that the command port sends. */
@@ -74,3 +75,9 @@ export function assertDeviceOk(endpoint: string, value: unknown): void {
   }
   if (result === 'error') throw new WireCallError(endpoint, 'device returned result=error');
 }
+
+/** The machine may refuse settings in its answer. */
+export const settingsForm: SettingsForm = {
+  ...userConfig,
+  assertTaken: (answer) => assertDeviceOk(wireEndpointNames.SET_CONFIGS, answer),
+};

@@ -1,4 +1,4 @@
-import { watch } from 'vue';
+import { ref, watch } from 'vue';
 import { failureText } from '@/common/failure-text';
 import { readPeripherals } from '../gates/peripherals';
 import { DeviceOperationCancelledError, isCancellation } from '../motion/cancellation';
@@ -38,25 +38,26 @@ export async function runAlone<T>(
   ext: UvPrinter,
   kind: string,
   work: Work<T>,
-  options: RunOptions = {},
+  { mayOpenLid = false }: RunOptions = {},
 ): Promise<T> {
   if (ext.runs.isUnderWay(kind)) throw new CalibrationFailure('ALREADY_RUNNING', 'another run is under way');
   const run = ext.runs.begin(kind);
   const { signal } = run;
-  let stopWatching: (() => void) | undefined;
+  const isLidKnown = ref(false);
+  const stopWatching = watch(
+    () => findDanger(ext, { mayOpenLid: mayOpenLid || !isLidKnown.value }),
+    (danger) => danger && run.cancel(danger),
+    { immediate: true, flush: 'sync' },
+  );
   try {
     await updateLid(ext);
-    stopWatching = watch(
-      () => findDanger(ext, options),
-      (danger) => danger && run.cancel(danger),
-      { immediate: true, flush: 'sync' },
-    );
+    isLidKnown.value = true;
     signal.throwIfAborted();
     return await work(signal);
   } catch (error) {
     throw signal.aborted ? signal.reason : error;
   } finally {
-    stopWatching?.();
+    stopWatching();
     await run.end();
   }
 }

@@ -81,14 +81,17 @@ export abstract class PrinterState extends PrinterExt<UvInfo, UvDeviceAction> {
 
   abstract takeAllDeviceInfo(answer: unknown): { deviceInfo?: UvInfo };
 
-  override updateDeviceInfo(fields: UvInfo): void {
-    super.updateDeviceInfo({ ...fields, deviceInfoUpdatedAt: Date.now() } as UvInfo);
+  override get deviceInfo(): UvInfo {
+    return super.deviceInfo;
+  }
+  override set deviceInfo(fields: UvInfo) {
+    super.deviceInfo = { ...fields, deviceInfoUpdatedAt: Date.now() };
     const { taskId, noRasterEnable } = this.deviceInfo;
     const { currentStatus = '' } = fields;
     if (terminalTaskStatuses.includes(currentStatus) && taskId) {
       this.logInfo('[PV220 任务归属]', 'clearTaskIdOnTerminalStatus', { currentStatus, taskId });
       this.endedTaskId = taskId;
-      super.updateDeviceInfo({ taskId: '' });
+      super.deviceInfo = { taskId: '' };
     }
     if (noRasterEnable !== undefined) {
       const isOn = noRasterEnable === true || Number(noRasterEnable) === 1;

@@ -2,7 +2,7 @@ import type { PushTopic } from '../model/push-topics';
 import type { PushData, UvPrinter } from '../uv-printer';
 import { throwIfAborted, unlessAborted } from './cancellation';
 
-export interface ReportWait {
+export interface AwaitedReport {
   topic: PushTopic;
   ms: number;
   signal?: AbortSignal;
@@ -14,7 +14,7 @@ export interface ReportWait {
  */
 export async function untilReported(
   ext: Pick<UvPrinter, 'socketHandler'>,
-  { topic, ms, signal }: ReportWait,
+  { topic, ms, signal }: AwaitedReport,
   send: () => Promise<unknown>,
 ): Promise<PushData> {
   throwIfAborted(signal, 'motion');

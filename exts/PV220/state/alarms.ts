@@ -41,6 +41,7 @@ export function alarmHandler(ext: ReportingPrinter, data: unknown): void {
   const alarms = [data].flat().filter((alarm): alarm is PlainRecord => isRecord(alarm));
   if (!alarms.some((alarm) => Object.keys(alarm).length)) {
     ext.logInfo('alarmHandler：本帧无有效告警，按「全部已清除」处理', data);
+    for (const alarm of ext.shownAlarms) ext.deviceErrorManager.withdrawError(alarm.split(':')[0]!);
     ext.shownAlarms.clear();
     headTemp.onOverheatCleared();
     return;

@@ -13,12 +13,13 @@ export const contentIdOf = ({ config }: SabloMaxDevice) => String(config.firmwar
 
 export const mergeInfos = (infos: LaserInfo[]): LaserInfo => Object.assign({}, ...infos);
 
-export const readState = (isOn: boolean, field: string) => (answer: { state?: string }) => ({
-  [field]: (answer.state === 'on') === isOn,
-});
+/** Without a state the lid may be open, and the key out. */
+export const readState =
+  (isOn: boolean, field: string) =>
+  ({ state }: { state?: string } = {}) => ({ [field]: !!state && (state === 'on') === isOn });
 
 /** Of machines with two sensors at their lid. With a safety key, both must see it closed. */
-export const readLidSensors = (ext: SabloMaxDevice) => (answer: Record<string, unknown>) => {
+export const readLidSensors = (ext: SabloMaxDevice) => (answer: Record<string, unknown> = {}) => {
   const { stateMCU, stateRK3562 } = answer;
   const supportMD = ext.md?.isSupport;
   // Later each sensor reports for itself alone.
@@ -28,7 +29,7 @@ export const readLidSensors = (ext: SabloMaxDevice) => (answer: Record<string, u
   return { gapMCU, gapRK3562, gapClose };
 };
 
-export const readPurifier = ({ exist }: { exist?: boolean }) => ({ purifierExist: exist });
+export const readPurifier = ({ exist }: { exist?: boolean } = {}) => ({ purifierExist: exist });
 
 /** Each network once, the strongest first. */
 export function readNetworks(networks: { ssid: string; level: number }[]): string[] {
@@ -37,7 +38,7 @@ export function readNetworks(networks: { ssid: string; level: number }[]): strin
 }
 
 /** Brings the machine's settings to the form that pages show, in place. */
-export const readConfigs = (ext: SabloMaxDevice) => (configs: Record<string, unknown>) => {
+export const readConfigs = (ext: SabloMaxDevice) => (configs: Record<string, unknown> = {}) => {
   ext.logInfo('lr320 设备设置 getConfigs', configs);
   for (const [key, value] of Object.entries(configs)) {
     const converter = ext.config.calibration[key];
@@ -48,7 +49,7 @@ export const readConfigs = (ext: SabloMaxDevice) => (configs: Record<string, unk
   return ext.utils.convertLightFromeConfig(configs);
 };
 
-export function readStatistics(answer: Record<string, unknown>): LaserInfo {
+export function readStatistics(answer: Record<string, unknown> = {}): LaserInfo {
   const { numOfflineWorking = 0, numOnlineWorking = 0, worktime, standbyTime } = answer;
   return {
     workTime: toHours(worktime),

@@ -282,7 +282,9 @@ export class BedPhotos extends CameraLights {
         if (showProgress) ext.message.success('device.lr320.take_photo_success');
         return path;
       } catch (error) {
-        return this.raisePhotoFailure(error);
+        // Who turns to another machine wants no photo of this one either.
+        const isUnwanted = signal.aborted && ext.connected;
+        return this.raisePhotoFailure(isUnwanted ? new Error(CANCELLED) : error);
       } finally {
         await run.end();
         ext.deviceInfo = { cameraLoading: false };

@@ -120,10 +120,10 @@ export class SabloMaxDevice extends LaserFlames implements JobMachine {
     this.errorStatus = {};
     const answer = await super.init(link, type);
     this.overrideApis({
-      // An interrupted job goes on with it.
+      // An interrupted job goes on with it, whichever the phone has shown last.
       setPowerResume: (send, { delivery }, request) =>
         answerPowerResume(this, () =>
-          request?.params?.action === 'start' ? delivery.start(() => send!(request)) : send!(request),
+          request?.params?.action === 'start' ? delivery.start(() => send!(request), '') : send!(request),
         ),
     });
     return answer;

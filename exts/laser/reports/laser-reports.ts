@@ -92,6 +92,7 @@ export const laserReports: ReportMap<SabloMaxDevice> = {
       const wasWorking = ext.isInProcessing;
       const isLocked = type === 'CLOSE';
       ext.deviceInfo = { UsbKeyLockStatus: isLocked };
+      if (isLocked) ext.deviceErrorManager.withdrawError('MACHINE_LOCK');
       if (!wasWorking) return;
       if (ext.subType === '004') {
         ext.cancelProcessingCore().catch((error) => ext.logError('cancel at the key switch failed', error));

@@ -51,7 +51,7 @@ export interface RunningStatus {
 }
 
 /** The state that a machine tells when it is asked. */
-export function transformResultRunningStatus(status: RunningStatus): { currentStatus?: MachineState } {
+export function transformResultRunningStatus(status: RunningStatus = {}): { currentStatus?: MachineState } {
   if (!status.curMode) return {};
   const currentStatus = stateOf(status.curMode);
   console.log('transformResultRunningStatus', currentStatus, status);

@@ -77,7 +77,7 @@ const beamEndpoints: BridgeEndpoint[] = [
   callEndpoint({ url: 'lr/calibFinish', description: 'Ends the calibration', method: 'calibFinish' }),
   callEndpoint({
     url: 'lr/calibClear',
-    description: 'Ends the calibration and forgets its offsets',
+    description: 'Gives the calibration up: until new offsets are stored, those of before hold',
     method: 'calibClear',
   }),
 ];
@@ -132,7 +132,7 @@ const secondBeamEndpoints: BridgeEndpoint[] = [
   callEndpoint({ url: 'lr/calibV2Finish', description: 'Ends the calibration', method: 'calibV2Finish' }),
   callEndpoint({
     url: 'lr/calibV2Clear',
-    description: 'Ends the calibration and forgets its offsets',
+    description: 'Gives the calibration up: until new offsets are stored, those of before hold',
     method: 'calibV2Clear',
   }),
 ];

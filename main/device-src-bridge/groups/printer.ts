@@ -90,14 +90,13 @@ const settingEndpoints: BridgeEndpoint[] = [
   }),
   workEndpoint({
     url: 'pv/setConfigs',
-    description: 'Changes settings that the printer keeps in another place',
+    description: 'Changes settings of a UV printer',
     request: kv,
     response: z.object({ success: z.literal(true) }),
     async run({ kv: values }) {
       const ext = currentExt();
-      await assertExtMethod(ext, 'apis.setConfigs')({ data: values });
-      const { updateDeviceInfo } = ext as { updateDeviceInfo?(fields: object): void };
-      updateDeviceInfo?.call(ext, values);
+      assertExtMethod(ext, 'apis.setConfigs');
+      await assertExtMethod(ext, 'setDeviceConfig')(values);
       return { success: true as const };
     },
   }),

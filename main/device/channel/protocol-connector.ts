@@ -200,11 +200,20 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
     this.heardAt = Date.now();
     this.parts.heartbeat.notifyMessage();
     for (const message of this.parts.codec.decode(raw)) {
-      this.fileManager?.processFileTransferData(message);
-      if (message.type !== 'request') this.parts.requester.handleResponse?.(message);
-      else if (isDeviceReport(message, { extId: this.info?.extId, isCloud: this.passive })) {
-        this.messageHandler?.(message);
+      try {
+        this.takeMessage(message);
+      } catch (error) {
+        // The next one may tell of the end of a job.
+        this.logger.error('消息处理失败', failureRecord(error));
       }
+    }
+  }
+
+  private takeMessage(message: ChannelMessage): void {
+    this.fileManager?.processFileTransferData(message);
+    if (message.type !== 'request') this.parts.requester.handleResponse?.(message);
+    else if (isDeviceReport(message, { extId: this.info?.extId, isCloud: this.passive })) {
+      this.messageHandler?.(message);
     }
   }
 

@@ -37,20 +37,29 @@ async function open(password = 'good') {
   return { link, ...handlers };
 }
 
+function publish(text: string): void {
+  const packet = { cmd: 'publish', topic: 't/7', payload: Buffer.from(text), qos: 0, dup: false, retain: false };
+  broker.publish(packet as never, () => {});
+}
+
+test('goes on after a message that could not be taken', async () => {
+  const { link, onConnect, onMessage } = await open();
+  await vi.waitFor(() => expect(onConnect).toHaveBeenCalledOnce());
+  await link.subscribe('t/+', { qos: 0 });
+  onMessage.mockImplementationOnce(() => {
+    throw new Error('a report without its fields');
+  });
+  for (const text of ['odd', 'sound']) publish(text);
+  await vi.waitFor(() => expect(onMessage).toHaveBeenCalledTimes(2));
+  link.end();
+});
+
 test('brings messages, has its calls acknowledged, and is silent after its end', async () => {
   const { link, onConnect, onMessage, onClose } = await open();
   await vi.waitFor(() => expect(onConnect).toHaveBeenCalledOnce());
   await link.subscribe('t/+', { qos: 0 });
   await link.unsubscribe('never/subscribed');
-  const packet = {
-    cmd: 'publish',
-    topic: 't/7',
-    payload: Buffer.from('hi'),
-    qos: 0,
-    dup: false,
-    retain: false,
-  };
-  broker.publish(packet as never, () => {});
+  publish('hi');
   await vi.waitFor(() => expect(onMessage).toHaveBeenCalledOnce());
   expect(onMessage.mock.calls[0]!.slice(0, 2).map(String)).toEqual(['t/7', 'hi']);
 

@@ -1,4 +1,5 @@
 import type { IPublishPacket, MqttClient } from 'mqtt';
+import { failureRecord } from '@/common/failure-text';
 import { createLogger } from '@/main/bridge/logger';
 
 const logger = createLogger('[MQTT客户端]');
@@ -53,8 +54,16 @@ export async function loadBroker(): Promise<OpenBroker> {
 }
 
 function toLink(client: MqttClient, { onConnect, onMessage, onClose }: BrokerHandlers): BrokerLink {
+  /** The library takes nothing more from the broker once a listener has thrown, and still passes for connected. */
+  const takeMessage: BrokerHandlers['onMessage'] = (topic, payload, packet) => {
+    try {
+      onMessage(topic, payload, packet);
+    } catch (error) {
+      logger.error('[MQTT] 消息处理失败', topic, failureRecord(error));
+    }
+  };
   client.on('connect', onConnect);
-  client.on('message', onMessage);
+  client.on('message', takeMessage);
   client.on('close', onClose);
   client.on('offline', () => logger.log('[MQTT] 客户端离线'));
   // This listener stays after the end: without one, a late error would be thrown at the page.
@@ -69,7 +78,7 @@ function toLink(client: MqttClient, { onConnect, onMessage, onClose }: BrokerHan
     unsubscribe: (filter) => client.unsubscribeAsync(filter),
     end() {
       client.off('connect', onConnect);
-      client.off('message', onMessage);
+      client.off('message', takeMessage);
       client.off('close', onClose);
       try {
         client.end(true);

@@ -352,7 +352,7 @@ test('with the user all machines go, connected or on their way, and none comes b
   const machines = twoMachines();
   const { rows, manager, connections, tap, wait } = await createWorld(machines);
   const job = { forget: vi.fn() };
-  const minimizedProcessManager = { restore: vi.fn() };
+  const minimizedProcessManager = { restoreAll: vi.fn() };
   Object.assign(await tap(rows[0]), { job, minimizedProcessManager });
   machines[B]!.delay = 1000;
   const late = expect(tap(rows[1])).rejects.toThrow();
@@ -361,7 +361,7 @@ test('with the user all machines go, connected or on their way, and none comes b
   await wait(60_000);
   await late;
   expect(job.forget).toHaveBeenCalledOnce();
-  expect(minimizedProcessManager.restore).toHaveBeenCalledOnce();
+  expect(minimizedProcessManager.restoreAll).toHaveBeenCalledOnce();
   expect(manager.deviceData.value).toEqual({});
   expect([manager.currentInstanceId.value, manager.connectedExts.size]).toEqual(['', 0]);
   for (const [address, machine] of Object.entries(machines)) {

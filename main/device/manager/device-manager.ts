@@ -231,7 +231,7 @@ export class DeviceManager extends CurrentDeviceHolder {
     for (const { job, minimizedProcessManager } of this.services.extensions.exts) {
       // A cancel of his that got no answer would end the next user's job.
       job?.forget();
-      minimizedProcessManager?.restore();
+      minimizedProcessManager?.restoreAll();
     }
     this.forgetData();
   }

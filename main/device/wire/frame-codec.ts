@@ -22,9 +22,18 @@ export class FrameCodec implements MessageCodec {
     const bytes = binaryOf(raw);
     if (!bytes) return [];
     try {
-      return splitFrames(this.buffer, bytes)
-        .map((payload) => JSON.parse(this.decoder.decode(payload)))
-        .filter(isRecord);
+      return splitFrames(this.buffer, bytes).flatMap((payload) => this.read(payload));
+    } catch (error) {
+      logger.error('消息解析失败', error);
+      return [];
+    }
+  }
+
+  /** Frames often arrive together, and one that can't be read must not cost the others. */
+  private read(payload: Bytes): ChannelMessage[] {
+    try {
+      const message: unknown = JSON.parse(this.decoder.decode(payload));
+      return isRecord(message) ? [message] : [];
     } catch (error) {
       logger.error('消息解析失败', error);
       return [];

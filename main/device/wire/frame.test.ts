@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { crc16 } from '@/common/crc16';
 import { type Bytes, buildFrame, parseFrame } from './frame';
 import { FrameBuffer, splitFrames } from './frame-buffer';
+import { FrameCodec } from './frame-codec';
 import { JsonCodec } from './json-codec';
 
 const bytes = (...values: number[]): Bytes => Uint8Array.from(values);
@@ -84,6 +85,13 @@ describe('the stream of a connection', () => {
       expect(buffer.getNextFrame()).toEqual(one);
     }
   });
+});
+
+test('a message that is no JSON costs none of those that arrive with it', () => {
+  const frames = ['{"url":"a"}', '{"z":nan}', '{"url":"b"}'].map((text) =>
+    buildFrame(new TextEncoder().encode(text)),
+  );
+  expect(new FrameCodec().decode(join(...frames).buffer)).toEqual([{ url: 'a' }, { url: 'b' }]);
 });
 
 test.each([

@@ -49,6 +49,7 @@ const double = (value: number) => value * 2;
 test.each<[string, unknown, Partial<ApiEntry>, unknown]>([
   ['a success without data', { code: 0 }, {}, {}],
   ['the data of a success', { code: 0, data: 4 }, { transformResult: double }, 8],
+  ['nothing, where the device says null', { code: 0, data: null }, { transformResult: (at = 7) => at }, 7],
   ['a record without code', { a: 1 }, {}, { a: 1 }],
   ['a text', 'ok', { transformResult: double }, 'ok'],
 ])('resolves with %s', async (_, reply, entry, expected) => {

@@ -100,7 +100,8 @@ function buildRecord(entry: RequestEntry, args: DeviceRequest): RequestRecord {
 
 function readReply({ transformResult }: RequestEntry, reply: unknown): unknown {
   if (!isRecord(reply)) return reply;
-  const data = 'code' in reply ? reply.data : reply;
+  // Some firmware says null where it has nothing to say.
+  const data = ('code' in reply ? reply.data : reply) ?? undefined;
   if (transformResult) return transformResult(data);
   return data ?? {};
 }

@@ -43,8 +43,9 @@ test.each(Object.keys(runs))(
     const { ext } = await connect({ plate: 2 });
     const asked = vi.spyOn(ext.appContext.dialog, 'warning');
     await vi.waitFor(() => expect(['Calibration', 'Measure']).toContain(ext.deviceInfo.currentDeviceMode));
-    expect(await ext.setBackgroundImg()).toMatchObject({ success: false });
+    await expect(ext.startPrintingCheck()).rejects.toMatchObject({ key: 'detectOccupied' });
     expect(asked).toHaveBeenCalledOnce();
+    expect(await ext.setBackgroundImg()).toMatchObject({ success: false });
     expect(phase()).not.toBe('idle');
     asked.mock.calls[0]![0].onPositiveClick!();
     await vi.waitFor(() => expect(phase()).toBe('idle'));

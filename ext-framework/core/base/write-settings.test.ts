@@ -1,0 +1,88 @@
+import { expect, it, vi } from 'vitest';
+import { sleep } from '@/common/timing';
+import type { DeviceInfo } from '../../contract/device-info';
+import { createFakeExt, fakeLink } from '../fake-ext';
+import { borrowed } from '../runs/borrowed';
+import { MachineRuns } from '../runs/machine-runs';
+import { plainConfig, type SettingsForm, userConfig, writeSettings } from './write-settings';
+
+/** A machine whose light a run has switched off. */
+async function whileMeasuring() {
+  const machine = { light: 40 };
+  const setConfigs = vi.fn(async (request?: { data?: unknown }) => {
+    const { kv } = request!.data as { kv: object };
+    Object.assign(machine, kv);
+  });
+  const light = borrowed<number>({
+    name: 'light',
+    former: () => machine.light,
+    write: (value) => writeSettings(ext, { light: value }, { isBorrowed: true }),
+  });
+  const runs = (owner: ConstructorParameters<typeof MachineRuns>[0]) =>
+    new MachineRuns(owner, { states: [light] });
+  const ext = createFakeExt({ parts: { runs } });
+  await ext.init(fakeLink({ setConfigs }), 'WIFI');
+  ext.connected = true;
+  const run = ext.runs.begin('measure');
+  await run.borrow(light, 0);
+  return { ext, machine, run, light, setConfigs };
+}
+
+it('what a run sets is given back, and what the user sets meanwhile stays', async () => {
+  const measured = await whileMeasuring();
+  expect(measured.machine.light).toBe(0);
+  await measured.run.end();
+  expect([measured.machine.light, measured.ext.deviceInfo]).toMatchObject([40, { light: 40 }]);
+
+  const { ext, machine, run } = await whileMeasuring();
+  await writeSettings(ext, { light: 75 });
+  await run.end();
+  expect(machine.light).toBe(75);
+});
+
+it('a change that the machine confirms late does not stand for what a run has set since', async () => {
+  const { ext, machine, run, light, setConfigs } = await whileMeasuring();
+  await run.end();
+  let confirm = () => {};
+  setConfigs.mockImplementationOnce(async () => {
+    machine.light = 75;
+    await new Promise<void>((resolve) => {
+      confirm = resolve;
+    });
+  });
+  const change = writeSettings(ext, { light: 75 });
+  await sleep(2);
+  const next = ext.runs.begin('measure');
+  await next.borrow(light, 0);
+  confirm();
+  await change;
+  await next.end();
+  expect(machine.light).toBe(75);
+});
+
+it('a refused change fails, shows nothing, and leaves the run its note', async () => {
+  const { ext, machine, run, setConfigs } = await whileMeasuring();
+  setConfigs.mockRejectedValueOnce({ code: 503 });
+  await expect(writeSettings(ext, { light: 75 })).rejects.toEqual({ code: 503 });
+  expect(ext.deviceInfo).toMatchObject({ light: 0 });
+  await run.end();
+  expect(machine.light).toBe(40);
+});
+
+it.each<[SettingsForm, object, object]>([
+  [userConfig, { data: { alias: 'config', type: 'user', kv: { beep: true } } }, { beep: true }],
+  [
+    { ...plainConfig, shown: (config) => ({ config }) as DeviceInfo },
+    { data: { beep: true } },
+    { config: { beep: true } },
+  ],
+])('each line has a form of its own %#', async (settingsForm, request, shown) => {
+  const setConfigs = vi.fn();
+  const ext = createFakeExt();
+  vi.spyOn(ext, 'settingsForm', 'get').mockReturnValue(settingsForm);
+  await expect(writeSettings(ext, { beep: true })).rejects.toThrow('[pv210] apis.setConfigs unavailable');
+  await ext.init(fakeLink({ setConfigs }), 'WIFI');
+  await writeSettings(ext, { beep: true });
+  expect(setConfigs).toHaveBeenCalledExactlyOnceWith(request);
+  expect(ext.deviceInfo).toMatchObject(shown);
+});

@@ -1,0 +1,43 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { useProcessTimer } from '../controller/process-timer';
+import { WorkClock } from './work-clock';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const setClock = (seconds: number) => vi.setSystemTime(Date.now() + seconds * 1000);
+
+test('a clock that is set back takes nothing from the time of a job', () => {
+  const clock = new WorkClock();
+  const timer = useProcessTimer();
+  clock.start();
+  timer.start();
+  const read = () => [clock.elapsedMs, timer.timeUse.value];
+  vi.advanceTimersByTime(60_000);
+  expect(read()).toEqual([60_000, 60_000]);
+  setClock(-3600);
+  vi.advanceTimersByTime(1000);
+  for (const elapsed of read()) expect(60_000 <= elapsed && elapsed <= 61_000).toBe(true);
+  vi.advanceTimersByTime(5000);
+  for (const elapsed of read()) expect(65_000 <= elapsed && elapsed <= 66_000).toBe(true);
+  timer.reset();
+});
+
+test.each([
+  ['ends in a sleep', 100, 0, 75],
+  ['ends in a sleep, which its lost link tells late', 100, 15, 75],
+  ['goes on after it', 100, 60, 162],
+  ['ends without one', 0, 100, 102],
+])('a job of 75 s that %s', (_, asleep, awake, expected) => {
+  const clock = new WorkClock();
+  clock.start();
+  vi.advanceTimersByTime(2000);
+  void clock.elapsedMs;
+  if (asleep) setClock(asleep);
+  for (let second = 0; second < awake; second++) {
+    void clock.elapsedMs;
+    vi.advanceTimersByTime(1000);
+  }
+  clock.stop(75_000);
+  expect(clock.elapsedMs).toBe(expected * 1000);
+});
