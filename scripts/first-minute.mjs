@@ -1,4 +1,4 @@
-import { rm, writeFile } from 'node:fs/promises';
+import { readFile, rm, writeFile } from 'node:fs/promises';
 import { chromium } from 'playwright';
 import { register } from 'tsx/esm/api';
 import { createServer } from 'vite';
@@ -31,6 +31,22 @@ const open = async (url) => {
   await page.goto(url);
   return page;
 };
+/** The developers' pages are in Chinese, for which this computer may have no font. */
+async function showChinese(page) {
+  const folder = 'node_modules/@fontsource/noto-sans-sc/';
+  const rules = await readFile(`${folder}400.css`, 'utf8');
+  const font = rules.replaceAll('Noto Sans SC', 'Inter').replaceAll('url(./', `url(${app}${folder}`);
+  // A letter is only looked for in fonts of the same weight, and the app has its font in these.
+  const weights = ['100 900', 400, 500, 700];
+  const styles = weights.map((weight) => font.replaceAll('weight: 400', `weight: ${weight}`)).join('');
+  await page.evaluate(async (content) => {
+    const style = Object.assign(document.createElement('style'), { textContent: content });
+    // Of two fonts that have a letter the later one shows it.
+    document.head.prepend(style);
+    await new Promise(requestAnimationFrame);
+    await document.fonts.ready;
+  }, styles);
+}
 const press = (page, name) => page.getByRole('button', { name, exact: true }).click();
 
 const jobs = await open(`${app}dev/jobs/`);
@@ -62,6 +78,7 @@ await machines.waitForTimeout(20_000);
 await phone.getByRole('heading', { name: '加工状态' }).evaluate((heading) => {
   scrollTo(0, heading.getBoundingClientRect().top + scrollY - 64);
 });
+await showChinese(phone);
 
 const steps = [
   ['Open a design', await jobs.screenshot()],

@@ -50,7 +50,7 @@ test('monkey', { timeout: 1_200_000, retry: 0 }, async () => {
       await page.goto(new URL('/', page.url()).href);
       await root.click({ timeout: 30_000 });
     }
-    for (let step = 0; step < 14; step++) {
+    for (let step = 0; step < 24; step++) {
       await page.waitForTimeout(150 + random() * 500);
       if (await root.isVisible().catch(() => false) && !(await page.locator('.ovd-popup:visible').count())) {
         trace.push('list');
@@ -70,7 +70,13 @@ test('monkey', { timeout: 1_200_000, retry: 0 }, async () => {
         const m = machineOf(sn);
         m.setSwitches({ lan: false, cloud: false });
         setTimeout(() => m.setSwitches({ lan: true, cloud: true }), 3000);
-      } else if (r < 0.15) {
+      } else if (r < 0.14) {
+        trace.push(`flame ${sn}`);
+        const m = machineOf(sn) as any;
+        if (/LR3[26]0/.test(sn)) m.report({ level: 'fatal', module: 'FIRE_RECOGNITION', type: 'FIND_EXCEPTION', info: { level: 2 } });
+        else if (/LR310|HN690/.test(sn)) { m.setSwitches({ flame: true }); m.setSwitches({ flame: false }); }
+        else if (/CM420/.test(sn)) m.report({ module: '/v1/platform/device/alarm', info: [{ info: { code: 1001 }, level: 'FATAL' }] });
+      } else if (r < 0.17) {
         trace.push('native connect');
         const list = pushes<any[]>('onlineDeviceList').at(-1) ?? [];
         const found = list.find((d) => d.sn === sn);
@@ -93,6 +99,13 @@ test('monkey', { timeout: 1_200_000, retry: 0 }, async () => {
     for (let i = 0; i < 12 && !page.url().includes('/device/home'); i++) {
       await page.goBack({ timeout: 2000 }).catch(() => undefined);
       await page.waitForTimeout(300);
+    }
+    for (let i = 0; i < 8; i++) {
+      const alarm = page.locator('.device-error-modal:visible, .tip-modal:visible').last();
+      if (!(await alarm.count())) break;
+      trace.push('ANSWER');
+      await alarm.locator('.ovd-button--primary').last().click().catch((e) => trace.push(`UNANSWERABLE ${String(e).slice(0, 80)}`));
+      await page.waitForTimeout(400);
     }
     await page.waitForTimeout(2500);
     const state = await page.evaluate(() => ({

@@ -1,7 +1,7 @@
 import { beforeAll, describe, expect, test } from 'vitest';
 import { startBench } from './moments/bench';
-import { machinesUnderTest } from './moments/machines';
-import { allRows, nameOf } from './moments/rows';
+import { type MachineUnderTest, machinesUnderTest } from './moments/machines';
+import { allRows, nameOf, type Row } from './moments/rows';
 
 type TryRow = Awaited<ReturnType<typeof startBench>>;
 
@@ -10,10 +10,15 @@ const { MOMENTS, ROWS = '', BENCHES = '1' } = process.env;
 const tried = Object.entries(machinesUnderTest).filter(
   ([name]) => !MOMENTS || MOMENTS.split(' ').includes(name),
 );
+/** Rows are chosen by parts of their names, with "|" between them. */
+const isChosen = (name: string) => ROWS.split('|').some((part) => name.includes(part));
 
-describe.each(tried)('the %s protocol', (_, machine) => {
+const isLacking = ({ lacks = [] }: MachineUnderTest, { moment, origin }: Row) =>
+  lacks.some((lacking) => lacking === moment || lacking === origin);
+
+describe.each(tried)('%s', (_, machine) => {
   test.runIf(MOMENTS)('holds in the whole table', { timeout: 3 * 3_600_000 }, async () => {
-    const rows = allRows.filter((row) => nameOf(row).includes(ROWS));
+    const rows = allRows.filter((row) => !isLacking(machine, row) && isChosen(nameOf(row)));
     const failures: string[] = [];
     const work = async (tryRow: TryRow) => {
       for (let row = rows.shift(); row; row = rows.shift()) {

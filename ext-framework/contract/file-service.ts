@@ -32,6 +32,8 @@ export interface FileHelper {
   deleteDictory(area: string, path: string): Promise<unknown>;
   /** A file that is not there counts as removed. */
   removeSync(path: string): Promise<unknown>;
+  /** Both are full paths, and nothing lies at the new one. */
+  rename(path: string, newPath: string): Promise<unknown>;
   emptyAppDirSync(path: string, flag?: boolean): Promise<unknown>;
   shareGCode(program: string, fileName: string, head?: string, tail?: string): Promise<unknown>;
 }

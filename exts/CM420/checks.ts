@@ -5,7 +5,7 @@ import { isInTheWay } from '@/ext-framework/core/checks/last-report';
 import { offerToEndMeasuring } from './device/borrowed-states';
 import type { Cm420Ext } from './device/cm420-ext';
 import type { RunningStatus } from './device/cm420-info';
-import { refuse } from './device/refusals';
+import { refuse } from './device/order-checks';
 import { headOf, isInkjetHead, isLaserHead, isProcessHeadMissing, isRedHead } from './heads';
 import { type InkLowItem, inkLowItems } from './inkjet/printer-info';
 

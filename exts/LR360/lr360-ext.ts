@@ -8,7 +8,7 @@ import { SafetyKeyEvents } from '../laser/events/md-events';
 import { LR360GcodeBuilder, LR360Processor } from '../laser/job/lr360';
 import type { LaserPictures } from '../laser/pictures/pictures';
 import { MdModeManager } from '../laser/safety-key/md-mode-manager';
-import { lr360Checker } from './checker';
+import { lr360Checker } from './checks';
 import { lr360Definition, pictures } from './definition';
 
 /** The small laser of the series. */

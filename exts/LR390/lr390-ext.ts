@@ -5,7 +5,7 @@ import { mergeInfos } from '../laser/api/answers';
 import { type LaserContexts, SabloMaxDevice } from '../laser/device/sablo-max-device';
 import type { LaserPictures } from '../laser/pictures/pictures';
 import { Lr390Camera } from './camera';
-import { lr390Checker } from './checker';
+import { lr390Checker } from './checks';
 import { lr390Definition } from './definition';
 import { Lr390DeviceEvents } from './events';
 import { Lr390GcodeBuilder, Lr390Processor } from './job';

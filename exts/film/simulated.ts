@@ -3,10 +3,10 @@ import { createCarriage } from '@/sim/machines/film/motion';
 import { PrintQueue } from '@/sim/machines/film/print-queue';
 import { createUpkeep } from '@/sim/machines/film/upkeep';
 import type { Machine, Report } from '@/sim/machines/machine';
-import { readConfigs } from '@/sim/machines/operations';
+import { readConfigs, takeTime } from '@/sim/machines/operations';
 import { command, type MachineCalls, MachineRefusal } from '@/sim/machines/request';
 import type { MachineWays } from '@/sim/machines/simulated-model';
-import { findBlockingState } from '../printer-core/busy-gate';
+import { findBlockingState } from '../printer-core/busy-check';
 import { alarmRows } from './alarms/alarm-rows';
 import type { FilmBoards } from './definition/boards';
 import { busyBlockingTable } from './tables/busy-states';
@@ -160,7 +160,8 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
     'POST /task/create': command((_, { params }) => queue.create(params)),
     'GET /task/list': () => queue.list(),
     'GET /task/history': () => ({ tasks: queue.history }),
-    'GET /task/start': command(() => {
+    'GET /task/start': command(async () => {
+      await takeTime(machine);
       assertReady('print');
       return queue.start();
     }),

@@ -1,8 +1,9 @@
 import type { Logger } from '@/common/log';
+import { writeWhole } from '@/common/whole-file';
 import type { PrinterFiles } from './phone';
 
 interface CalibrationSource {
-  files: Pick<PrinterFiles, 'exists' | 'copy' | 'writeJSON'>;
+  files: Pick<PrinterFiles, 'exists' | 'copy' | 'removeSync' | 'writeJSON'>;
   logger: Logger;
   /** As the printer keeps it; nothing when it doesn't tell. */
   read(): Promise<unknown>;
@@ -14,28 +15,35 @@ interface CalibrationSource {
   fallback: object;
 }
 
-/** Puts the printer's calibration beside a job. Without any the job is printed uncorrected. */
+/**
+ * Puts the printer's calibration beside a job. Without any the job is printed uncorrected, so it fails when the phone
+ * can't write it.
+ */
 export async function writePrinterCalibration(source: CalibrationSource): Promise<void> {
   const { files, logger, target, cache, fallback } = source;
+  const put = (path: string, write: () => Promise<unknown>) =>
+    writeWhole(files, path, write).catch((error) => {
+      logger.error('写入失败', path, error);
+      if (path === target) throw error;
+    });
   const writeBoth = async (value: unknown) => {
-    await files.writeJSON(target, value);
-    await files.writeJSON(cache, value);
+    for (const path of [target, cache]) await put(path, () => files.writeJSON(path, value));
   };
   const value = await source.read().catch((error) => {
     logger.error('getDeviceConfig 异常', error);
     return undefined;
   });
   if (value) {
-    await writeBoth(value).catch((error) => logger.error('写入失败', error));
+    await writeBoth(value);
     const start = (typeof value === 'string' ? value : JSON.stringify(value)).slice(0, 300);
     logger.log('取到 printerCali，已写 RIP 目标 + 更新缓存', target, start);
     return;
   }
   if (await files.exists(cache)) {
-    await files.copy(cache, target).catch((error) => logger.error('缓存拷贝失败', error));
+    await put(target, () => files.copy(cache, target));
     logger.warn('本次取 printerCali 失败，使用上次缓存');
     return;
   }
-  await writeBoth(fallback).catch((error) => logger.error('默认文件写入失败', error));
+  await writeBoth(fallback);
   logger.warn('printerCali 取失败且无缓存，已写入默认文件');
 }

@@ -1,4 +1,4 @@
-import { cp, mkdtemp, readFile, rm } from 'node:fs/promises';
+import { cp, mkdtemp, readFile, rename, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, describe, expect, onTestFinished, test, vi } from 'vitest';
@@ -43,6 +43,7 @@ function fileHelper() {
     readGcode: readText,
     readBlob: async (path: string) => new Blob([await readFile(files.onDisk(path))]),
     removeSync: (path: string) => files.remove(path),
+    rename: (path: string, newPath: string) => rename(files.onDisk(path), files.onDisk(newPath)),
     statFile: async () => undefined,
     copyFileToNewFile: ({ oldFile, newFile }: Record<string, string>) => copy(oldFile!, newFile!),
     resizeAndSaveImage: async () => true,
@@ -244,6 +245,17 @@ test('a corrected camera is corrected on the next phone, too', async () => {
   };
   expect((await shift()).x).toBeCloseTo(-8);
   await correctCamera(ext);
+  expect(await shift()).toEqual({ x: 0, y: 0 });
+
+  // A full phone keeps the one that it has.
+  const { writeData } = ext.fileHelper;
+  const writing = vi.spyOn(ext.fileHelper, 'writeData').mockImplementation(async (path, data) => {
+    if (!path.includes('consistency.json')) return writeData(path, data);
+    await phone.files.write(path, '{"shift":');
+    throw new Error('no space left');
+  });
+  await expect(correctCamera(ext)).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+  writing.mockRestore();
   expect(await shift()).toEqual({ x: 0, y: 0 });
 
   part();

@@ -114,10 +114,15 @@ async function loadProgram({ files, ways }: Machine, path: string): Promise<Prog
   return program;
 }
 
+/** How late it takes up what it is told to begin. */
+export async function takeTime({ switches }: Machine): Promise<void> {
+  if (switches.orderDelay) await sleep(switches.orderDelay);
+}
+
 /** Takes a program that has arrived for the next job, and starts it when the app wants that. */
 export async function prepareJob(machine: Machine, path: string, order: JobOrder): Promise<void> {
   const { job } = machine;
-  if (machine.switches.orderDelay) await sleep(machine.switches.orderDelay);
+  await takeTime(machine);
   assertFree(machine);
   const { stops } = job;
   const program = await loadProgram(machine, path);
@@ -141,7 +146,7 @@ export async function replaceFrame(machine: Machine, path: string): Promise<void
 }
 
 export async function takeStart(machine: Machine): Promise<void> {
-  if (machine.switches.orderDelay) await sleep(machine.switches.orderDelay);
+  await takeTime(machine);
   startJob(machine);
 }
 

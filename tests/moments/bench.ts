@@ -2,18 +2,21 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
 import type { JobPhase } from '@/sim/machines/job';
 import type { MachineSwitches } from '@/sim/machines/machine';
+import type { PrintDesign } from '@/sim/machines/print-designs';
 import { startCloud } from '../harness/cloud';
 import { startMachines } from '../harness/machines';
 import { openPage } from '../harness/page';
 import { startPhone } from '../harness/phone';
+import { atLaser } from './at-machine';
 import type { MachineUnderTest } from './machines';
-import { installPageSide } from './page-side';
+import { installPageSide, type OrderName, type OwnTap, type Road } from './page-side';
 import { links, type Moment, type Row, SPEED } from './rows';
 
 /** Short texts pass for paths. */
 const FRAME = `G90\nG0X10Y10S40F60000\n${'G1X60Y10\nG1X60Y40\nG1X10Y40\nG1X10Y10\n'.repeat(3)}`;
 const JOB = `${FRAME}G1X20Y20S500F600\nG1X50Y20\nG1X50Y30\n`;
-const PROJECT = {
+const PROJECT: PrintDesign = {
+  device: {},
   canvasId: 'one',
   canvas: [
     {
@@ -40,11 +43,10 @@ const good: Partial<MachineSwitches> = {
 const stagesOf: Record<JobPhase, readonly string[]> = {
   idle: ['IDLE', 'CANCEL_PROCESS', 'FINISH_PROCESS'],
   done: ['IDLE', 'CANCEL_PROCESS', 'FINISH_PROCESS'],
-  ready: ['BEFORE_START', 'FRAME_READY'],
+  ready: ['BEFORE_START', 'FRAME_READY', 'WAIT_START', 'TRANSFERRING'],
   running: ['START_PROCESS', 'FRAME_WORKING'],
   paused: ['PAUSE_PROCESS'],
 };
-const OTHERS = 'others';
 
 async function until(isTrue: () => boolean | Promise<boolean>, what: string): Promise<void> {
   const end = Date.now() + PATIENCE_MS;
@@ -58,14 +60,24 @@ async function until(isTrue: () => boolean | Promise<boolean>, what: string): Pr
 class MomentMissed extends Error {}
 
 /** One phone with the app and a machine on which rows of the table are tried. */
-export async function startBench({ sn, steps, isLocalOnly }: MachineUnderTest) {
+export async function startBench({
+  sn,
+  steps,
+  calls,
+  isLocalOnly,
+  at = atLaser,
+  design = PROJECT,
+  takesUpLate,
+  startsByItself,
+}: MachineUnderTest) {
   const phone = await startPhone();
   const cloud = await startCloud(phone.address);
   const machines = await startMachines(phone, cloud);
   const machine = machines.machineOf(sn);
-  const vyxPath = await phone.files
-    .write('moments.vyx', JSON.stringify(PROJECT))
-    .then(() => '/AppData/moments.vyx');
+  const hand = at(machine);
+  const { canvasId } = design;
+  const vyxPath = '/AppData/vyxFile.vyx';
+  await phone.files.write(vyxPath, JSON.stringify(design));
   const { page } = await openPage(phone.address, cloud.url, { speed: SPEED });
 
   page.setDefaultTimeout(300_000);
@@ -78,7 +90,7 @@ export async function startBench({ sn, steps, isLocalOnly }: MachineUnderTest) {
     await page.evaluate(async (ip) => {
       globalThis.laser = (await KWS.kwsExtService.connectExtSimple({ ip })) as unknown as SabloMaxDevice;
     }, machine.address);
-    await page.evaluate(installPageSide, { job: JOB, frame: FRAME, vyxPath });
+    await page.evaluate(installPageSide, { job: JOB, frame: FRAME });
   }
   await connect();
 
@@ -87,59 +99,60 @@ export async function startBench({ sn, steps, isLocalOnly }: MachineUnderTest) {
     await machine.ready;
   };
   const screen = () => page.evaluate(() => pageSide.screen());
-  const untilShown = (stage: string) =>
-    until(async () => (await screen()).stage === stage, stage).catch(({ message }) => {
+  const untilShown = (...stages: string[]) =>
+    until(async () => stages.includes((await screen()).stage), stages.join()).catch(({ message }) => {
       throw new MomentMissed(message);
     });
 
-  /** A second phone has the machine burn, and the first one hears of it. */
+  /** A second phone has the machine work, and the first one hears of it. */
   async function giveOthersJob(): Promise<void> {
-    machine.program = { motion: '' };
-    machine.notice('DEVICE_CONFIG', 'VALUE_CHANGE', { taskId: OTHERS });
-    machine.job.prepare({ kind: 'processing', taskId: OTHERS });
-    machine.job.start();
-    await untilShown('START_PROCESS');
+    hand.giveOthersJob();
+    await untilShown(...stagesOf.running);
   }
 
   /** Brings the machine to the moment, the link to its state, and has the user tap. Answers how that ended. */
   async function tapAt({ moment, link, origin, tap }: Row): Promise<string> {
     const isLong = moment === 'half transferred';
-    const order = (name: 'job' | 'start' | 'frame', autoStart = 1) =>
+    const road = (name: OrderName | OwnTap, autoStart = 1): Road => {
+      const given = { autoStart, frame: FRAME, vyxPath, canvasId };
+      return { origin, calls: calls[name]?.[origin]?.(given) };
+    };
+    const order = (name: OrderName, autoStart?: number) =>
       page.evaluate(([by, it, options]) => pageSide.order(by, it, options), [
-        origin,
+        road(name, autoStart),
         name,
-        { autoStart, isLong },
+        { isLong },
       ] as const);
     const end = () => page.evaluate(() => pageSide.orderEnd());
     const act = async (): Promise<string> => {
       await turn(links[link]);
-      if (tap === 'others stop') machine.job.stop();
+      if (tap === 'others stop') await hand.stop();
       if (tap === 'others work') await giveOthersJob();
       if (tap === 'others stop') return 'done';
       const own = tap === 'others work' ? 'cancel upload' : tap;
-      return page.evaluate(([by, it]) => pageSide.tap(by, it), [origin, own] as const);
+      return page.evaluate(([by, it]) => pageSide.tap(by, it), [road(own), own] as const);
     };
     const needsJob: readonly Moment[] = ['waiting', 'starting', 'running', 'paused', 'resuming', 'finishing'];
     if (needsJob.includes(moment)) {
       await order('job', 0);
       const uploaded = await end();
       if (uploaded !== 'done') throw new MomentMissed(`the upload ${uploaded}`);
-      await untilShown('BEFORE_START');
+      await untilShown(...(startsByItself ? stagesOf.running : stagesOf.ready));
     }
     if (moment === 'running' || moment === 'paused' || moment === 'resuming' || moment === 'finishing') {
-      machine.job.start();
+      if (!startsByItself) hand.start();
       await untilShown('START_PROCESS');
     }
     if (moment === 'paused' || moment === 'resuming') {
-      machine.job.pause();
+      hand.pause();
       await untilShown('PAUSE_PROCESS');
     }
-    if (moment === 'finishing') machine.job.finish();
+    if (moment === 'finishing') hand.finish();
     if (moment === 'framing') {
       await order('frame');
       const framed = await end();
       if (framed !== 'done') throw new MomentMissed(`the frame ${framed}`);
-      await untilShown('FRAME_WORKING');
+      await untilShown(...stagesOf.running);
     }
 
     const step = steps[moment];
@@ -153,38 +166,44 @@ export async function startBench({ sn, steps, isLocalOnly }: MachineUnderTest) {
     await order(isStart ? 'start' : moment === 'frame ordered' ? 'frame' : 'job');
     await Promise.race([
       reached,
-      end().then((how) => Promise.reject(new MomentMissed(`the order ${how} ahead of "${moment}"`))),
+      end().then(async (how) => {
+        // Some go on after their answer.
+        if (how === 'done') await sleep(3000);
+        throw new MomentMissed(`the order ${how} ahead of "${moment}"`);
+      }),
     ]);
     await turn({ transferDelay: 0, ...links[link] });
     if (tap === 'others work') await giveOthersJob();
     const own = tap === 'others work' || tap === 'others stop' ? 'cancel upload' : tap;
-    return page.evaluate(([by, it]) => pageSide.release(by, it), [origin, own] as const);
+    return page.evaluate(([by, it]) => pageSide.release(by, it), [road(own), own] as const);
   }
 
   /** What the machine does is what the screen shows, or the screen says that it can't know. */
   async function isTruth(): Promise<boolean> {
     const { stage, isConnected, isSilent, error } = await screen();
-    if (stagesOf[machine.job.phase].includes(stage)) return true;
+    if (stagesOf[hand.phase].includes(stage)) return true;
     return (
       stage === 'DISCONNECT' || !isConnected || isSilent || /does not answer|disconnected/.test(error ?? '')
     );
   }
 
   async function check(row: Row, ended: string): Promise<void> {
-    const isAtRest = () => machine.job.phase === 'idle' || machine.job.phase === 'done';
+    const isAtRest = () => hand.phase === 'idle' || hand.phase === 'done';
+    const isHarmless = () => isAtRest() || (takesUpLate && (hand.phase === 'ready' || hand.isFraming));
     if (row.tap === 'others work') {
       await sleep(300);
-      if (machine.job.current?.taskId !== OTHERS) throw new Error("it has stopped another phone's job");
+      if (!hand.hasOthersJob()) throw new Error("it has stopped another phone's job");
       return;
     }
     const isLate = row.link === 'late' || row.link === 'very late';
     if (ended === 'done') {
-      if (!isAtRest()) throw new Error(`it was confirmed while the machine was ${machine.job.phase}`);
+      if (!isAtRest()) throw new Error(`it was confirmed while the machine was ${hand.phase}`);
       const end = Date.now() + (isLate ? LATE_MS : 300);
       while (Date.now() < end) {
-        if (!isAtRest()) throw new Error(`it was confirmed, then the machine was ${machine.job.phase}`);
+        if (!isHarmless()) throw new Error(`it was confirmed, then the machine was ${hand.phase}`);
         await sleep(20);
       }
+      await until(isAtRest, 'the machine at rest, for the tap done');
     } else if (isLate || row.link === 'slow' || (row.link === 'only in the cloud' && !isLocalOnly)) {
       await sleep(isLate ? LATE_MS : 0);
       await until(isAtRest, `the machine at rest, for the tap ${ended}`);
@@ -194,9 +213,9 @@ export async function startBench({ sn, steps, isLocalOnly }: MachineUnderTest) {
 
   async function reset(): Promise<void> {
     await turn(good);
-    machine.job.stop();
+    await hand.stop();
     const isBack = async () => {
-      if (machine.job.phase !== 'idle' || !(await page.evaluate(() => pageSide.isReached()))) return false;
+      if (hand.phase !== 'idle' || !(await page.evaluate(() => pageSide.isReached()))) return false;
       const { stage, isConnected } = await screen();
       return isConnected && stagesOf.idle.includes(stage);
     };
@@ -205,7 +224,7 @@ export async function startBench({ sn, steps, isLocalOnly }: MachineUnderTest) {
       await page.evaluate(() =>
         Promise.race([pageSide.orderEnd(), new Promise((go) => setTimeout(go, 20_000))]),
       );
-      machine.job.stop();
+      await hand.stop();
       await until(isBack, 'the end of the order');
     } catch {
       await page.reload();

@@ -1,3 +1,15 @@
+import type { Machine } from '@/sim/machines/machine';
+import { garmentDesign, type PrintDesign, plateDesign } from '@/sim/machines/print-designs';
+import { type AtMachine, atFilmPrinter, atUvPrinter } from './at-machine';
+import {
+  fennowCalls,
+  filmCalls,
+  gavroCalls,
+  laserCalls,
+  type NativeCalls,
+  sabloCalls,
+  uvCalls,
+} from './native-calls';
 import type { Moment, Row } from './rows';
 
 /** A step of a machine's extension: one of its requests, or how far one has come. */
@@ -12,6 +24,17 @@ export interface MachineUnderTest {
   sn: string;
   /** Its firmware can't be reached through the cloud. */
   isLocalOnly?: boolean;
+  calls: NativeCalls;
+  /** How one handles it, where it is no laser. */
+  at?(machine: Machine): AtMachine;
+  /** The open project, for a machine whose jobs are made of it. */
+  design?: PrintDesign;
+  /** It begins as soon as it has the job. */
+  startsByItself?: boolean;
+  /** It says yes and takes a job up later. Nothing is burnt until it has been stopped again. */
+  takesUpLate?: boolean;
+  /** Moments that its jobs don't have, and a page that it doesn't have. */
+  lacks?: readonly (Moment | 'page')[];
   steps: Partial<Record<Moment, Step>>;
   /** What every run of the tests tries. */
   onceFailed: Row[];
@@ -43,6 +66,7 @@ const newProtocol: MachineUnderTest['steps'] = {
 export const machinesUnderTest: Record<string, MachineUnderTest> = {
   new: {
     sn: 'LR320SIM0001',
+    calls: laserCalls,
     steps: newProtocol,
     onceFailed: [
       row('packing', 'up', 'page', 'others work'),
@@ -57,6 +81,7 @@ export const machinesUnderTest: Record<string, MachineUnderTest> = {
   old: {
     sn: 'LR320SIM0002',
     isLocalOnly: true,
+    calls: laserCalls,
     steps: {
       ...common,
       'transfer begins': { call: 'uploadGCodeByNative' },
@@ -75,7 +100,83 @@ export const machinesUnderTest: Record<string, MachineUnderTest> = {
   },
   uv: {
     sn: 'LR390SIM0090',
+    calls: laserCalls,
     steps: newProtocol,
     onceFailed: [row('starting', 'late', 'pm')],
+  },
+  gavro: {
+    sn: 'CM420SIM0042',
+    calls: gavroCalls,
+    takesUpLate: true,
+    steps: {
+      packing: { call: 'gotoPosition' },
+      'transfer begins': { call: 'uploadGcodeFile' },
+      'half transferred': { call: 'uploadGcodeFile', when: 0.5 },
+      'all transferred': { call: 'uploadGcodeFile', when: 'after' },
+      ordered: { call: 'uploadGcodeParameter' },
+      starting: { call: 'startProcess' },
+      resuming: { call: 'resumePrint' },
+      'frame ordered': { call: 'setWalkBorderParam' },
+    },
+    onceFailed: [],
+  },
+  sablo: {
+    sn: 'LR310SIM0008',
+    calls: sabloCalls,
+    lacks: ['ordered', 'page'],
+    steps: {
+      packing: { call: 'setConfigs' },
+      'transfer begins': { call: 'uploadGcode' },
+      'half transferred': { call: 'uploadGcode', when: 0.5 },
+      'all transferred': { call: 'uploadGcode', when: 1 },
+      starting: { call: 'startProcess' },
+      resuming: { call: 'startProcess' },
+      'frame ordered': { call: 'uploadWalkBorder' },
+    },
+    onceFailed: [],
+  },
+  fennow: {
+    sn: 'HN690SIM0021',
+    calls: fennowCalls,
+    // Its own button starts a job, and goes on with it.
+    lacks: ['ordered', 'starting', 'resuming'],
+    steps: {
+      packing: { call: 'beforeUploadGcode' },
+      'transfer begins': { call: 'uploadGcode' },
+      'half transferred': { call: 'uploadGcode', when: 0.5 },
+      'all transferred': { call: 'uploadGcode', when: 1 },
+      'frame ordered': { call: 'uploadFrameGcode' },
+    },
+    onceFailed: [],
+  },
+  film: {
+    sn: 'PV210SIM0030',
+    calls: filmCalls,
+    at: atFilmPrinter,
+    design: garmentDesign({ frameWidth: 356, frameHeight: 460, whiteInkLayer: 'fill' }),
+    lacks: ['packing', 'half transferred', 'finishing', 'frame ordered', 'framing'],
+    steps: {
+      'transfer begins': { call: 'uploadFile' },
+      'all transferred': { call: 'uploadFile', when: 'after' },
+      ordered: { call: 'createTask' },
+      starting: { call: 'startTask' },
+      resuming: { call: 'startTask' },
+    },
+    onceFailed: [],
+  },
+  plates: {
+    sn: 'PV220SIM0022',
+    calls: uvCalls,
+    at: atUvPrinter,
+    design: plateDesign('UV_PRINT', { frameWidth: 330, frameHeight: 420, whiteInkLayer: 'fill' }),
+    startsByItself: true,
+    lacks: ['packing', 'half transferred', 'waiting', 'starting', 'finishing', 'frame ordered', 'framing'],
+    steps: {
+      ordered: { call: 'createTask' },
+      'transfer begins': { call: 'processingUpload' },
+      'all transferred': { call: 'notifyTaskInfo' },
+      resuming: { call: 'processingControl' },
+    },
+    onceFailed: [],
   },
 };

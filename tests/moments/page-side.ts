@@ -1,9 +1,10 @@
 import type { Ext } from '@/ext-framework/contract/ext';
 import type { Step } from './machines';
+import type { NativeCall } from './native-calls';
 import type { Origin, Tap } from './rows';
 
-type OwnTap = Exclude<Tap, 'others stop' | 'others work'>;
-type OrderName = 'job' | 'start' | 'frame';
+export type OwnTap = Exclude<Tap, 'others stop' | 'others work'>;
+export type OrderName = 'job' | 'start' | 'frame';
 
 interface Screen {
   stage: string;
@@ -13,22 +14,22 @@ interface Screen {
   error: string | null;
 }
 
-interface OrderOptions {
-  autoStart: number;
-  /** Several pieces of a file long. */
-  isLong: boolean;
+/** By which road the user orders and taps. */
+export interface Road {
+  origin: Origin;
+  calls?: readonly NativeCall[];
 }
 
 /** What the table does on the page. */
 export interface PageSide {
   /** Gives an order, and does not wait for its end. */
-  order(origin: Origin, name: OrderName, options: OrderOptions): Promise<void>;
+  order(road: Road, name: OrderName, options: { isLong: boolean }): Promise<void>;
   /** How the last order has ended. */
   orderEnd(): Promise<string>;
   /** Stops the extension at the step until `release`, which has the user tap as soon as it goes on. */
   holdAt(step: Step): Promise<void>;
-  release(origin: Origin, tap: OwnTap): Promise<string>;
-  tap(origin: Origin, tap: OwnTap): Promise<string>;
+  release(road: Road, tap: OwnTap): Promise<string>;
+  tap(road: Road, tap: OwnTap): Promise<string>;
   screen(): Screen;
   /** The machine answers on the LAN: a connection may pass for alive a while after its end. */
   isReached(): Promise<boolean>;
@@ -41,18 +42,18 @@ declare global {
 interface Options {
   job: string;
   frame: string;
-  vyxPath: string;
 }
 
 /** Runs on the page, so it uses nothing from around it. */
-export function installPageSide({ job, frame, vyxPath }: Options): void {
+export function installPageSide({ job, frame }: Options): void {
   type Call = (...args: unknown[]) => Promise<unknown>;
   const ignore = () => undefined;
   const ext = () => globalThis.laser;
-  const native = async (url: string, payload: object = {}) => {
+  const native = async (...[url, payload = {}]: NativeCall) => {
     const { code, msg, data } = JSON.parse(await globalThis.__orvelBridgeDispatch!(url, payload));
     if (code !== 'SUCCESS') throw { code, message: msg };
-    if (data?.success === 0) throw { code: data.failKey, message: data.message };
+    if (data?.msg && data.code !== 0) throw data;
+    if (data?.success === 0 || data?.success === false) throw { code: data.failKey, message: data.message };
   };
   const endOf = (running: Promise<unknown>) =>
     running.then(
@@ -60,44 +61,30 @@ export function installPageSide({ job, frame, vyxPath }: Options): void {
       (error) => `failed: ${error?.code ?? ''} ${error?.message ?? error} ${error?.cause?.message ?? ''}`,
     );
 
-  const orders: Record<OrderName, Record<Origin, (autoStart: number) => Promise<unknown>>> = {
-    job: {
-      page: () => (ext().processing as Ext['processing']).uploadGCode(ignore, ignore, ignore),
-      pm: (autoStart) => native('uploadGCodeWithCheck', { autoStart }),
-      common: () => native('uploadGcode'),
-    },
-    start: {
-      page: () => ext().processManager.startProcess(),
-      pm: () => native('pm/startProcess'),
-      common: () => native('pm/startProcess'),
-    },
-    frame: {
-      page: () => ext().processing.startWalkBorder(frame),
-      pm: () => ext().processManager.startWalkBorder(frame),
-      common: () => native('walkBorder', { vyxPath }),
-    },
+  const processing = () => ext().processing as Ext['processing'];
+  const pageCalls: Record<OrderName | OwnTap, () => Promise<unknown>> = {
+    job: () => processing().uploadGCode(ignore, ignore, ignore),
+    start: () => ext().job!.start(),
+    frame: () => processing().startWalkBorder(frame),
+    cancel: () => processing().cancelProcess(),
+    'cancel upload': () => processing().cancelUploadGCode(),
+    'stop frame': () => processing().stopWalkBorder(),
   };
-  const taps: Record<OwnTap, Record<Origin, () => Promise<unknown>>> = {
-    cancel: {
-      page: () => ext().processing.cancelProcess(),
-      pm: () => native('pm/cancelProcessing'),
-      common: () => native('cancelProcess'),
-    },
-    'cancel upload': {
-      page: () => ext().processing.cancelUploadGCode(),
-      pm: () => native('pm/cancelUploadGCode'),
-      common: () => native('cancelUploadGcode'),
-    },
-    'stop frame': {
-      page: () => ext().processing.stopWalkBorder(),
-      pm: () => ext().processManager.stopWalkBorder(),
-      common: () => native('stopWalkBorder'),
-    },
+  const machineCalls: typeof pageCalls = {
+    ...pageCalls,
+    frame: () => ext().frame!.start(frame),
+    cancel: () => ext().job!.cancel(),
+    'cancel upload': () => ext().job!.cancelUpload(),
+    'stop frame': () => ext().frame!.end(),
+  };
+  const make = async ({ origin, calls }: Road, name: OrderName | OwnTap) => {
+    if (calls) for (const call of calls) await native(...call);
+    else await (origin === 'page' ? pageCalls : machineCalls)[name]();
   };
 
   let running = Promise.resolve('done');
   let goOn: (tap: () => void) => void = ignore;
-  const tap = (origin: Origin, name: OwnTap) => endOf(taps[name][origin]());
+  const tap = (road: Road, name: OwnTap) => endOf(make(road, name));
 
   /** Calls back at each share of its work that the call tells. */
   function followProgress(target: unknown, call: (share: number) => void): void {
@@ -115,15 +102,15 @@ export function installPageSide({ job, frame, vyxPath }: Options): void {
   }
 
   globalThis.pageSide = {
-    async order(origin, name, { autoStart, isLong }) {
+    async order(road, name, { isLong }) {
       const program = isLong ? job + 'G1X50Y20\nG1X50Y30\n'.repeat(150_000) : job;
       if (name === 'job') await QoApi.fileHelper.writeData('task/gcode.txt', program);
-      running = endOf(orders[name][origin](autoStart));
+      running = endOf(make(road, name));
     },
     orderEnd: () => running,
     holdAt: ({ call, when }) =>
       new Promise((reached) => {
-        const owner = [ext().processor, ext().apis, ext()].find(
+        const owner = [ext().apis, ext().processor, ext()].find(
           (part) => part && call in part,
         ) as unknown as Record<string, Call>;
         const run = owner[call]!;
@@ -153,10 +140,10 @@ export function installPageSide({ job, frame, vyxPath }: Options): void {
           return result;
         };
       }),
-    release: (origin, name) => new Promise((resolve) => goOn(() => resolve(tap(origin, name)))),
+    release: (road, name) => new Promise((resolve) => goOn(() => resolve(tap(road, name)))),
     tap,
     screen() {
-      const { stage, isConnected, lastError: error } = ext().processManager.getProcessingState();
+      const { stage, isConnected, lastError: error } = ext().job!.state;
       return { stage, isConnected, error, isSilent: ext().processing.isMachineSilent.value };
     },
     async isReached() {

@@ -99,6 +99,7 @@ test('a select takes one enabled option, then closes without a further word', as
     'onUpdate:modelValue': log('update'),
   });
   const trigger = page.find('.ovd-select__select-trigger')!;
+  expect(getComputedStyle(trigger).display).toBe('flex');
   const items = () => page.container.querySelectorAll<HTMLElement>('.ovd-select__menu-item');
   trigger.click();
   await nextTick();

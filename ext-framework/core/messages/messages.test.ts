@@ -50,11 +50,12 @@ test('what names no device is told of the current one only, and again when it be
   ext.emitExtMsg('ext:md:safetyAlert', { kind: 'machineLock', deviceId: '', deviceName: '' });
   expect(heard).toHaveBeenCalledTimes(3);
 
+  const told = () => heard.mock.calls.slice(3).map(([{ eventType }]) => eventType);
+  ext.emitExtMsg('ext:onboarding:auto', {});
   Object.assign(ext.appContext, { instanceId: ext.instanceId });
   await ext.onActive();
-  expect(heard).toHaveBeenLastCalledWith(
-    expect.objectContaining({ eventType: 'ext:laserHead:z', payload: { z: 1, thickness: 0 } }),
-  );
+  await ext.onActive();
+  expect(told()).toEqual(['ext:laserHead:z', 'ext:onboarding:auto', 'ext:laserHead:z']);
 });
 
 test.each([

@@ -10,7 +10,7 @@ import type { DeviceExtBase } from '../base/device-ext-base';
 import { ACCESS_POINT_IP } from '../definition/device-address';
 import { usedDeviceTime } from '../job/used-device-time';
 import { toDeviceAlarm } from '../messages/device-alarm';
-import { repeatHeadHeight } from '../messages/ext-message';
+import { forgetHeldMessages, tellHeldMessages } from '../messages/ext-message';
 import { isLearningGuideRecent, rememberLearningGuide } from './learning-guide';
 
 export interface DeviceValues {
@@ -95,6 +95,7 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
     };
     ext.firstStartProcess = true;
     ext.runs.cancel(new Error('the device is disconnected'));
+    forgetHeldMessages(ext);
     this.logger.info('设备断连', instanceId, reason);
   }
 
@@ -131,7 +132,7 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
   /** The extension becomes the host's current device. */
   async onActive(): Promise<void> {
     const { ext } = this;
-    repeatHeadHeight(ext, this.logger);
+    tellHeldMessages(ext, this.logger);
     const mode = ext.processingMode;
     this.onDeviceModeChange(mode, mode, { hideKeepAliveToast: true });
     this.logger.info('切换为加工设备', ext.instanceId);

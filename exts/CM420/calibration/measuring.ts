@@ -5,7 +5,7 @@ import { gavroStates } from '../device/borrowed-states';
 import { throwIfCanceled } from '../device/cancellation';
 import type { Cm420Ext } from '../device/cm420-ext';
 import type { Measurement, Point } from '../device/motion';
-import { requireProcessHead } from '../device/refusals';
+import { requireProcessHead } from '../device/order-checks';
 import { headOf, isInkjetHead } from '../heads';
 import { loadHeadCalibration, maxZDistance } from './head-calibration';
 

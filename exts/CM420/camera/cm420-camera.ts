@@ -9,7 +9,7 @@ import { throwIfCanceled } from '../device/cancellation';
 import type { Cm420Ext } from '../device/cm420-ext';
 import { filenameIn } from '../device/device-log';
 import type { Point } from '../device/motion';
-import { refuse, requireProcessHead } from '../device/refusals';
+import { refuse, requireProcessHead } from '../device/order-checks';
 import { headOf } from '../heads';
 import {
   type Area,

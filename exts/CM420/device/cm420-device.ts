@@ -23,14 +23,20 @@ import {
   type Position,
   type VibrationType,
 } from './motion';
-import { refuseBusy } from './refusals';
+import { refuseBusy } from './order-checks';
 
 const SPEED = 18_000;
 const OPERATION = 'operation';
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
-const isOpenIn = (answer: unknown, ...fields: string[]) =>
-  typeof answer === 'boolean' ? answer : isRecord(answer) && fields.some((field) => answer[field] === true);
+
+/** An empty answer must not pass for a closed lid. */
+function flagIn(answer: unknown, ...fields: string[]): boolean {
+  const flags = isRecord(answer) ? fields.map((field) => answer[field]) : [answer];
+  const known = flags.filter((flag) => typeof flag === 'boolean');
+  if (known.length === 0) throw new Error(`the machine does not tell its ${fields.at(-1)}`);
+  return known.includes(true);
+}
 
 /** The machine as such: its settings, its readings and its moves. */
 export abstract class Cm420Device extends CloudReportExt<Cm420Info> {
@@ -142,13 +148,12 @@ export abstract class Cm420Device extends CloudReportExt<Cm420Info> {
     throw new Error('the machine does not tell the time of its job');
   }
   async getLidState(): Promise<boolean> {
-    const lidState = isOpenIn(await this.apis!.lidState!(), 'state', 'lidState');
+    const lidState = flagIn(await this.apis!.lidState!(), 'state', 'lidState');
     this.updateDeviceInfo({ lidState });
     return lidState;
   }
   async getPalletState(): Promise<boolean> {
-    const answer = await this.apis!.getPalletState!();
-    const palletState = answer === true || (isRecord(answer) && Boolean(answer.palletState));
+    const palletState = flagIn(await this.apis!.getPalletState!(), 'palletState');
     this.updateDeviceInfo({ palletState });
     return palletState;
   }

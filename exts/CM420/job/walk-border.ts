@@ -2,7 +2,7 @@ import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { DeliveredFrame } from '@/ext-framework/processing/delivery/delivered-frame';
 import { checker } from '../checks';
 import type { Cm420Ext } from '../device/cm420-ext';
-import { refuse } from '../device/refusals';
+import { refuse } from '../device/order-checks';
 import { headOf, workheadOf } from '../heads';
 
 export type WeakLaserAnswer = 'enable' | 'disable' | undefined;

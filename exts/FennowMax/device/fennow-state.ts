@@ -107,7 +107,8 @@ export abstract class FennowState extends DeviceExt<FennowInfo> {
   async getCurrentStatus({ mustAnswer = false } = {}): Promise<MachineState | undefined> {
     try {
       const status = await this.apis!.getStatus!<RunningState>();
-      this.data = { isUpdateFirmware: status.curMode?.mode === 'P_UPGRADE' };
+      if (!status.curMode?.mode) throw new Error('the machine does not tell what it is at');
+      this.data = { isUpdateFirmware: status.curMode.mode === 'P_UPGRADE' };
       return toMachineState(status);
     } catch (error) {
       this.logError('getCurrentStatus', failureText(error));
@@ -120,10 +121,10 @@ export abstract class FennowState extends DeviceExt<FennowInfo> {
     this.updateUsedDevice({ currentStatus });
   }
 
-  /** While it works, only the task is news: its state is reported beside it. */
+  /** While it works, only the task is news: its state is reported beside it. So it is without a mode. */
   updateModeChange({ mode = '', taskId }: { mode?: string; taskId?: string } = {}): void {
     this.noteTask(taskId);
-    if (mode === 'Work') {
+    if (!mode || mode === 'Work') {
       this.deviceInfo = { taskId };
       return;
     }

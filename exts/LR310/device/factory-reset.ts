@@ -1,6 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { COMMON_GATE_CODES, deviceGate } from '../wire/device-gate';
+import { COMMON_GATE_CODES, deviceGate } from '../wire/device-checks';
 import type { Lr310Ext } from './lr310-ext';
 
 export class Lr310FactoryReset {

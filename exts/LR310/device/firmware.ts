@@ -1,7 +1,7 @@
 import { FirmwareService } from '@/ext-framework/firmware/firmware-service';
 import type { UpdateStatus } from '@/ext-framework/firmware/update-run';
 import { standardWay } from '@/ext-framework/firmware/update-ways';
-import { COMMON_GATE_CODES, deviceGate } from '../wire/device-gate';
+import { COMMON_GATE_CODES, deviceGate } from '../wire/device-checks';
 import type { Lr310Ext } from './lr310-ext';
 
 /** The machine tells its old version for minutes after it has restarted. */

@@ -14,7 +14,7 @@ import type { ProcessingExt } from '@/ext-framework/processing/controller/proces
 import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
 import { exceptionTexts } from '../alarms';
-import { checker, seriesCheckCodeMap } from '../checker';
+import { checker, seriesCheckCodeMap } from '../checks';
 import { lr310Definition, type SabloDefinition } from '../definition';
 import type { Lr310FocusCoordinator } from '../focus/focus-coordinator';
 import { Lr310Origin, type OriginState } from '../focus/origin';

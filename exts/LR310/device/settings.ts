@@ -2,7 +2,7 @@ import { failureText } from '@/common/failure-text';
 import { CommonError, isCommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { LR310_BRIDGE_ERRORS } from '../bridge-errors';
 import { toNumber } from '../focus/thickness';
-import { deviceGate } from '../wire/device-gate';
+import { deviceGate } from '../wire/device-checks';
 import type { Lr310Ext } from './lr310-ext';
 
 /** A field is absent as long as it is not known: never "off". */

@@ -2,7 +2,7 @@ import { failureText } from '@/common/failure-text';
 import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { LR310_BRIDGE_ERRORS } from '../bridge-errors';
 import type { Lr310Ext } from '../device/lr310-ext';
-import { deviceGate } from '../wire/device-gate';
+import { deviceGate } from '../wire/device-checks';
 import { FocusWait } from './focus-wait';
 import { PLANE_Z, thicknessToZ } from './thickness';
 

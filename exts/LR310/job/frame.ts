@@ -1,6 +1,6 @@
 import { DeliveredFrame, type FrameOptions } from '@/ext-framework/processing/delivery/delivered-frame';
 import type { Lr310Ext } from '../device/lr310-ext';
-import { deviceGate } from '../wire/device-gate';
+import { deviceGate } from '../wire/device-checks';
 
 /** Framing with the programs of the native side. */
 export class Lr310Frame extends DeliveredFrame<Lr310Ext> {

@@ -1,6 +1,6 @@
 import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { DeliveryProcessManager } from '@/ext-framework/processing/process-manager/delivery-process-manager';
-import { isLidInTheWay, seriesCheckCodeMap } from '../checker';
+import { isLidInTheWay, seriesCheckCodeMap } from '../checks';
 import type { Lr310Ext } from '../device/lr310-ext';
 
 /** A job as the native screens follow and command it. */

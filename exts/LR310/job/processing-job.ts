@@ -6,10 +6,10 @@ import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/commo
 import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { LR310_BRIDGE_ERRORS } from '../bridge-errors';
-import { isLidInTheWay, seriesCheckCodeMap } from '../checker';
+import { isLidInTheWay, seriesCheckCodeMap } from '../checks';
 import type { Lr310Ext } from '../device/lr310-ext';
 import type { FrameProgram } from '../wire/command-port';
-import { deviceGate, probeDeviceReadiness } from '../wire/device-gate';
+import { deviceGate, probeDeviceReadiness } from '../wire/device-checks';
 import { needsPreheat, readJob } from './gcode-text';
 
 const FRAMING = 'frame_working';
@@ -139,7 +139,7 @@ export class Lr310ProcessingJob {
     return this.ext.frame.start(gcode, { loop });
   }
 
-  /** When the frame does not end in time, the gate decides. */
+  /** When the frame does not end in time, the check decides. */
   private async stopFramingFirst(upload: UploadAttempt): Promise<void> {
     const { ext } = this;
     const port = ext.deviceCommandPort;

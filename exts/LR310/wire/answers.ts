@@ -18,7 +18,7 @@ export function versionOf(firmware: unknown): string {
   return String(whole || service || '');
 }
 
-export function mapMachineInfo(answer: Answer): Answer {
+export function mapMachineInfo(answer: Answer = {}): Answer {
   const { firmware, deviceName, ble, wlan, laserPower = 0, gcodeFormat = [] } = answer;
   if (!firmware) return {};
   const ip = recordOf(answer.ip);
@@ -43,7 +43,7 @@ export function mapMachineInfo(answer: Answer): Answer {
   };
 }
 
-export function readStatistics(answer: Answer): Answer {
+export function readStatistics(answer: Answer = {}): Answer {
   const { timeModeWorking, numOfflineWorking, numOnlineWorking, timeSystemWork } = answer;
   if (timeModeWorking === undefined) return {};
   const count = (value: unknown) => Number(value) || 0;
@@ -54,14 +54,14 @@ export function readStatistics(answer: Answer): Answer {
   };
 }
 
-export function readRuntime({ curMode }: Answer): Answer {
+export function readRuntime({ curMode }: Answer = {}): Answer {
   const { mode } = mapRuntimeMode(curMode);
   return mode ? { currentStatus: toState(mode) } : {};
 }
 
-export const readMode = ({ curMode }: Answer) => recordOf(curMode).mode;
+export const readMode = ({ curMode }: Answer = {}) => recordOf(curMode).mode;
 
-export function readStatus({ curMode }: Answer): Answer {
+export function readStatus({ curMode }: Answer = {}): Answer {
   const { mode, desc, subMode } = recordOf(curMode);
   return { mode, desc, subMode };
 }
@@ -85,10 +85,10 @@ export const mergeAnswers = (answers: Answer[]): Answer => Object.assign({}, ...
 /** Nothing for a part that does not tell its state. */
 export const readPart =
   (field: string) =>
-  ({ state }: Answer): Answer =>
+  ({ state }: Answer = {}): Answer =>
     typeof state === 'string' ? { [field]: state === 'on' } : {};
 
-export const readPurifier = ({ current, exist, power, state }: Answer): Answer => ({
+export const readPurifier = ({ current, exist, power, state }: Answer = {}): Answer => ({
   purifierCurrent: current,
   purifierExist: exist,
   purifierPower: power,

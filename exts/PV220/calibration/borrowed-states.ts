@@ -1,5 +1,5 @@
 import { type Borrowed, borrowed } from '@/ext-framework/core/runs/borrowed';
-import { waitForMode } from '../gates/settle';
+import { waitForMode } from '../checks/settle';
 import { DEFAULT_EXPOSURE } from '../model/calibration-constants';
 import { UvDeviceState, WORKING_STATUSES } from '../model/device-states';
 import { haltHead } from '../motion/halt-head';

@@ -1,8 +1,8 @@
 import { absoluteMoveAndWait } from '../motion/absolute-move';
 import { unlessAborted } from '../motion/cancellation';
 import type { MotionResult, UvPrinter } from '../uv-printer';
+import { DEVICE_BUSY, isPrinting } from './checks';
 import { CalibrationFailure, LID_KEY } from './failures';
-import { DEVICE_BUSY, isPrinting } from './gates';
 import { type RunEnd, runToEnd } from './run-alone';
 import { wakeForRun } from './run-steps';
 

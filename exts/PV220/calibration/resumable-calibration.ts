@@ -1,7 +1,7 @@
 import { motionSpeedLimits, Z_ZERO } from '../model/limits';
 import { absoluteMoveAndWait } from '../motion/absolute-move';
+import { type Check, DEVICE_BUSY, hasAlgorithm, isFree, isInLan, isPrinting, refusalToStart } from './checks';
 import { CalibrationFailure } from './failures';
-import { DEVICE_BUSY, type Gate, hasAlgorithm, isFree, isInLan, isPrinting, refusalToStart } from './gates';
 import { type HomingPrinter, homeAllAxes } from './head-moves';
 import { cancelRun, runToEnd } from './run-alone';
 import { type CalibrationStep, runSteps } from './run-steps';
@@ -54,7 +54,7 @@ export class ResumableCalibration<Name extends string> {
     });
   }
 
-  private readonly gates: readonly Gate[] = [
+  private readonly checks: readonly Check[] = [
     isInLan,
     (ext) => (isPrinting(ext) ? DEVICE_BUSY : undefined),
     () => (this.isRunning ? ALREADY_RUNNING : undefined),
@@ -73,7 +73,7 @@ export class ResumableCalibration<Name extends string> {
 
   /** From the first step on, or from one that has failed. */
   async launch(from?: Name): Promise<StartAck> {
-    const code = await refusalToStart(this.ext, this.gates);
+    const code = await refusalToStart(this.ext, this.checks);
     if (code) return { accepted: false, code };
     void this.run({ from }).then(this.plan.onEnd);
     return { accepted: true };

@@ -1,6 +1,6 @@
 import { ref, watch } from 'vue';
 import { failureText } from '@/common/failure-text';
-import { readPeripherals } from '../gates/peripherals';
+import { readPeripherals } from '../checks/peripherals';
 import { DeviceOperationCancelledError, isCancellation } from '../motion/cancellation';
 import type { UvPrinter } from '../uv-printer';
 import { CANCELLED, CalibrationFailure, LID_KEY, LINK_LOST_KEY } from './failures';

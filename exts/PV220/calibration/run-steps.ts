@@ -1,4 +1,4 @@
-import { wakeDeviceIfSleeping } from '../gates/sleeping';
+import { wakeDeviceIfSleeping } from '../checks/sleeping';
 import { clearLiftHeightData } from '../motion/lift-height';
 import type { UvPrinter } from '../uv-printer';
 import { withCalibrationMode } from './calibration-mode';

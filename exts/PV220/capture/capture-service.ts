@@ -13,7 +13,6 @@ import { MessageKeyError } from '../scan/message-key-error';
 import { CisScanMode, CisScanStep } from '../scan/scan-modes';
 import { clearRangingScan } from '../state/device-state';
 import type { UvPrinter } from '../uv-printer';
-import { CAPTURE_BACKGROUND_CODE, type CaptureCode, CaptureFailure } from './capture-codes';
 import {
   assertBoard,
   assertFree,
@@ -22,7 +21,8 @@ import {
   type BoardScanMode,
   type CaptureOptions,
   resolvePlateAndScanMode,
-} from './capture-gates';
+} from './capture-checks';
+import { CAPTURE_BACKGROUND_CODE, type CaptureCode, CaptureFailure } from './capture-codes';
 import { rotateForDtg, showBehindDesign } from './plate-picture';
 
 export type CapturingPrinter = UvPrinter & {

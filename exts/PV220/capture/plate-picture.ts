@@ -1,7 +1,7 @@
 import { canvasToBlob } from '../scan/canvas-to-blob';
 import { actualMargin, plateFrames } from '../scan/picture-margin';
 import type { UvPrinter } from '../uv-printer';
-import type { BoardScanMode } from './capture-gates';
+import type { BoardScanMode } from './capture-checks';
 
 const JPEG = 'image/jpeg';
 

@@ -1,12 +1,12 @@
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { findBusyKey } from '../gates/busy';
-import { assertAwake } from '../gates/sleeping';
+import { findBusyKey } from '../checks/busy';
+import { assertAwake } from '../checks/sleeping';
 import {
   findWasteFault,
   getInkNotInPlaceMessage,
   isLidOpen,
   isWhiteStirCooldownBlocking,
-} from '../gates/supplies';
+} from '../checks/supplies';
 import type { NozzleInspectionService } from '../inspection/nozzle-inspection';
 import { CleanKind } from '../model/hardware';
 import { motionSpeedLimits, Z_ZERO } from '../model/limits';

@@ -1,6 +1,6 @@
 import { LINK_LOST_KEY } from '../calibration/failures';
-import { findBusyKey } from '../gates/busy';
-import { findWasteFault, getInkNotInPlaceMessage, isLidOpen } from '../gates/supplies';
+import { findBusyKey } from '../checks/busy';
+import { findWasteFault, getInkNotInPlaceMessage, isLidOpen } from '../checks/supplies';
 import { type HeadSelector, MoisturizingSwitch } from '../model/hardware';
 import { reportedFault, untilReported } from '../motion/reported';
 import type { UvPrinter } from '../uv-printer';

@@ -1,6 +1,6 @@
-import { buildInkGuideSummary } from '../gates/ink-messages';
-import { readPeripherals } from '../gates/peripherals';
-import { findWasteFault, readInkSupply } from '../gates/supplies';
+import { buildInkGuideSummary } from '../checks/ink-messages';
+import { readPeripherals } from '../checks/peripherals';
+import { findWasteFault, readInkSupply } from '../checks/supplies';
 import type { UvPrinter } from '../uv-printer';
 import { headsOf } from './guide-heads';
 import { moisturizingFault } from './moisturizing-liquid';

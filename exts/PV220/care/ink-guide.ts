@@ -1,4 +1,4 @@
-import { DEVICE_BUSY, firstRefusal, type Gate, isFree, isInLan } from '../calibration/gates';
+import { type Check, DEVICE_BUSY, firstRefusal, isFree, isInLan } from '../calibration/checks';
 import { moveHeadAside } from '../calibration/head-moves';
 import type { StartAck } from '../calibration/resumable-calibration';
 import { cancelRun, runToEnd } from '../calibration/run-alone';
@@ -7,7 +7,7 @@ import { type GuideHead, guideHeadsOf } from './guide-heads';
 import type { GuidedPrinter } from './guided-printer';
 import { detectSupplies } from './ink-guide-detection';
 import { InkGuideProgressStore, InkGuideStep } from './ink-guide-progress';
-import { needleBreakGates, printNeedleBreak } from './needle-break';
+import { needleBreakChecks, printNeedleBreak } from './needle-break';
 import { circulateWhiteInk } from './white-ink';
 
 type Operation = 'whiteInkCycle' | 'needleBreak';
@@ -24,7 +24,7 @@ const failureKeys: Readonly<Record<Operation, string>> = {
   needleBreak: MOTION_FAILED,
 };
 
-const startGates: readonly Gate[] = [isInLan, isFree];
+const startChecks: readonly Check[] = [isInLan, isFree];
 
 /** Takes a printer from its box to its first ink, together with the native screens. */
 export class InkGuideService {
@@ -62,11 +62,11 @@ export class InkGuideService {
   /** How a started task goes on and ends is told by messages. */
   private async start(
     op: Operation,
-    gates: readonly Gate[],
+    checks: readonly Check[],
     work: (signal: AbortSignal, onPhase: (phase: string) => void) => Promise<void>,
   ): Promise<StartAck> {
     const { ext } = this;
-    const refusal = await firstRefusal(ext, [...startGates, ...gates]);
+    const refusal = await firstRefusal(ext, [...startChecks, ...checks]);
     // Another start may have been quicker.
     const code = refusal ?? (ext.runs.isUnderWay() ? DEVICE_BUSY : undefined);
     if (code) {
@@ -120,7 +120,7 @@ export class InkGuideService {
     const { ext, retryCount } = this;
     const heads = retryCount ? this.getCurrentHeads() : guideHeadsOf(ext.deviceInfo.sku);
     this.currentHeads = heads;
-    return this.start('needleBreak', needleBreakGates(heads), (signal, onPhase) =>
+    return this.start('needleBreak', needleBreakChecks(heads), (signal, onPhase) =>
       printNeedleBreak({ ext, signal, onPhase, heads, attempt: retryCount + 1 }),
     );
   }

@@ -1,10 +1,10 @@
 import { sleep } from '@/common/timing';
 import { withCalibrationMode } from '../calibration/calibration-mode';
+import type { Check } from '../calibration/checks';
 import { CalibrationFailure } from '../calibration/failures';
-import type { Gate } from '../calibration/gates';
 import { needleBreakChart } from '../charts/charts';
-import { areDoorsOpen, readPeripherals } from '../gates/peripherals';
-import { findWasteFault, getInkNotInPlaceMessage, isLidOpen, readMaintenanceTanks } from '../gates/supplies';
+import { areDoorsOpen, readPeripherals } from '../checks/peripherals';
+import { findWasteFault, getInkNotInPlaceMessage, isLidOpen, readMaintenanceTanks } from '../checks/supplies';
 import { CLOSE_LID } from '../inspection/inspection-refusal';
 import { CleanKind, PalletKind, UvSku } from '../model/hardware';
 import { absoluteMoveAndWait, setInkStackHeadCover } from '../motion/absolute-move';
@@ -18,7 +18,7 @@ const Y_SPEED = 6000;
 const AFTER_SEALING_MS = 1000;
 
 /** The pattern is printed on the large plate, which reaches out of both doors. */
-const hasLargePlate: Gate = async (ext) => {
+const hasLargePlate: Check = async (ext) => {
   const peripherals = await readPeripherals(ext);
   if (!peripherals) return 'device.pv220.device_peripheral_error';
   const { pallet } = peripherals;
@@ -28,7 +28,7 @@ const hasLargePlate: Gate = async (ext) => {
 };
 
 /** What is asked of the printer ahead of a pattern for these heads. */
-export const needleBreakGates = (heads: readonly GuideHead[]): readonly Gate[] => [
+export const needleBreakChecks = (heads: readonly GuideHead[]): readonly Check[] => [
   async (ext) => ((await isLidOpen(ext)) ? CLOSE_LID : undefined),
   findWasteFault,
   async (ext) => moisturizingFault((await readMaintenanceTanks(ext)).moisturizing, heads.map(numberOf)),

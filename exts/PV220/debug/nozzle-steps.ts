@@ -1,6 +1,6 @@
 import { uploadPrxFileAndStartPrint } from '../calibration/calibration-print';
+import { checkWasteTank } from '../checks/supplies';
 import type { UvPrinterExt } from '../device/uv-printer-ext';
-import { checkWasteTank } from '../gates/supplies';
 import { readNozzleFile } from '../inspection/nozzle-files';
 import { PalletKind } from '../model/hardware';
 import { Z_ZERO } from '../model/limits';

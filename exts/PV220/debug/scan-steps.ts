@@ -1,6 +1,6 @@
 import { type Ref, ref } from 'vue';
+import { isPalletInstalled } from '../checks/plates';
 import type { UvPrinterExt } from '../device/uv-printer-ext';
-import { isPalletInstalled } from '../gates/plates';
 import { SCAN_MOVE_SPEED } from '../model/open-constants';
 import { DEFAULT_OUTPUT_PATH } from '../scan/config-manager';
 import { CisProcessMode, CisScanMode } from '../scan/scan-modes';

@@ -19,9 +19,9 @@ function resolveSku(reported: unknown): UvSku {
   return skus.includes(sku) ? (sku as UvSku) : UvSku.SINGLE_UV;
 }
 
-function attachmentsOf({ modules = [] }: NonNullable<MachineRecord['firmware']>): UvAttachment[] {
+function attachmentsOf({ modules }: NonNullable<MachineRecord['firmware']>): UvAttachment[] {
   const ids = Object.entries(attachmentContentIds);
-  return modules.flatMap(({ name, appVersion }) => {
+  return (modules ?? []).flatMap(({ name, appVersion }) => {
     const contentId = ids.find(([, module]) => module === name)?.[0];
     return contentId ? [{ contentId, contentVersion: appVersion, name }] : [];
   });
@@ -58,7 +58,8 @@ export function readMachineRecord(
   mainFirmware: string,
   known: readonly UvAttachment[] = [],
 ): UvInfo {
-  const { firmware = {}, sn } = record;
+  const { sn } = record;
+  const firmware = record.firmware ?? {};
   const attachments = attachmentsOf(firmware);
   const version = typeof firmware.version === 'string' ? firmware.version : firmware.package_version;
   const name = record.deviceName || record.name;

@@ -10,7 +10,7 @@ import { InkModeGroup } from '../model/print-parameters';
 import type { ProcessManager } from '../process/process-manager';
 import type { TaskQueue } from '../queue/task-queue';
 import { PROCESSING_INDEX, type UvTask } from '../queue/uv-task';
-import { PrinterGates } from './printer-gates';
+import { PrinterChecks } from './printer-checks';
 
 const MOCK_DESIGN = 'mock_vyx';
 const MODE_TAG = '[PV220][updateCurrentModeData]';
@@ -19,7 +19,7 @@ const MOCK_TAG = '[PV220][setupMockData]';
 type TaskChoice = string | { taskId?: string; id?: string };
 
 /** The prints of a UV printer, as the native screens command them. */
-export abstract class PrinterJobs extends PrinterGates {
+export abstract class PrinterJobs extends PrinterChecks {
   declare processing: Processing;
   declare processManager: ProcessManager;
   abstract readonly canvasHelper: CanvasHelper;

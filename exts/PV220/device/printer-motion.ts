@@ -1,6 +1,6 @@
-import { headTypeOf } from '../gates/checked-printer';
-import { assertAwake } from '../gates/sleeping';
-import { isLidOpen } from '../gates/supplies';
+import { headTypeOf } from '../checks/checked-printer';
+import { assertAwake } from '../checks/sleeping';
+import { isLidOpen } from '../checks/supplies';
 import type { DeviceControl, Direction, Position } from '../motion/device-control';
 import type { Axis } from '../motion/motion-error';
 import type { MotionResult } from '../uv-printer';

@@ -3,7 +3,7 @@ import { isRecord, type PlainRecord } from '@/common/records';
 import { hostPage } from '@/ext-framework/contract/host-page';
 import { plainConfig, type SettingsForm } from '@/ext-framework/core/base/write-settings';
 import { PrinterExt } from '../../printer-core/printer-ext';
-import type { PrecheckNotes } from '../gates/precheck-notes';
+import type { PrecheckNotes } from '../checks/precheck-notes';
 import { withModeDefaults } from '../job/mode-defaults';
 import { uvMessages } from '../messages/uv-messages';
 import type { UvDeviceAction } from '../model/device-actions';

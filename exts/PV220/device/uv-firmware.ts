@@ -7,7 +7,7 @@ import type { OnShare } from '@/ext-framework/firmware/firmware-service';
 import { isInstalled } from '@/ext-framework/firmware/installed-version';
 import { PackageFirmware, type StateListener } from '@/ext-framework/firmware/package-firmware';
 import { standardWay, type UpdateWay } from '@/ext-framework/firmware/update-ways';
-import { assertAwake } from '../gates/sleeping';
+import { assertAwake } from '../checks/sleeping';
 import { UvDeviceState } from '../model/device-states';
 import { attachmentPartRecords } from '../model/hardware';
 import {

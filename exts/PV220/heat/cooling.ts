@@ -1,6 +1,6 @@
 import { isRecord, type PlainRecord } from '@/common/records';
-import { readSwitch } from '../gates/developer-switches';
-import { type DoorStatus, type Peripherals, readDoors } from '../gates/peripherals';
+import { readSwitch } from '../checks/developer-switches';
+import { type DoorStatus, type Peripherals, readDoors } from '../checks/peripherals';
 import { COOLING_MAX_DURATION_SEC } from '../model/limits';
 import { MANUAL_STOP_REASON } from '../model/open-constants';
 import { HeadHeat } from './head-heat';

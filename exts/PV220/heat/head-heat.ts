@@ -1,4 +1,4 @@
-import { type DoorStatus, unknownDoors } from '../gates/peripherals';
+import { type DoorStatus, unknownDoors } from '../checks/peripherals';
 import { COOLING_MARGIN, OVERHEAT_ALARM_CODE } from '../model/limits';
 import type { UvPrinter } from '../uv-printer';
 import { OverheatContinueQuota } from './continue-quota';

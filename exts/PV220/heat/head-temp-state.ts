@@ -1,4 +1,4 @@
-import type { DoorStatus } from '../gates/peripherals';
+import type { DoorStatus } from '../checks/peripherals';
 import type { HeadTempReading } from './head-readings';
 
 export type HeadTempPhase = 'cooling' | 'highTempPaused' | 'none';

@@ -1,4 +1,4 @@
-import { heatingTargetOf } from '../gates/heads';
+import { heatingTargetOf } from '../checks/heads';
 import { HeadSelector } from '../model/hardware';
 import { HEAT_STOP_TARGET } from '../model/limits';
 import type { UvPrinter } from '../uv-printer';

@@ -3,15 +3,15 @@ import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/commo
 import { withCalibrationMode } from '../calibration/calibration-mode';
 import { uploadPrxFileAndStartPrint } from '../calibration/calibration-print';
 import { headsOf } from '../care/guide-heads';
-import { wakeDeviceIfSleeping } from '../gates/sleeping';
-import { isLidOpen } from '../gates/supplies';
+import { wakeDeviceIfSleeping } from '../checks/sleeping';
+import { isLidOpen } from '../checks/supplies';
 import { HeadSelector } from '../model/hardware';
 import { nozzleAssetFolder, nozzleAssetZipName } from '../model/nozzle-assets';
 import { PATTERN_PAUSE_MS } from '../model/open-constants';
 import { absoluteMoveAndWait } from '../motion/absolute-move';
 import { isCancellation } from '../motion/cancellation';
 import { printZAxisLiftHeight, scanZAxisLiftHeight } from '../motion/lift-height';
-import { checkBusy, checkHead, checkPlate, supplyChecks } from './inspection-gates';
+import { checkBusy, checkHead, checkPlate, supplyChecks } from './inspection-checks';
 import { CLOSE_LID, heightRefusal, InspectionRefusal } from './inspection-refusal';
 import { readNozzleFile } from './nozzle-files';
 import type { InspectedPrinter, NozzleInspectionOptions } from './nozzle-inspection';

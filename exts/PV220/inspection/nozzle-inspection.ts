@@ -8,7 +8,7 @@ import { isCancellation } from '../motion/cancellation';
 import { stopByMode } from '../motion/stop-by-mode';
 import type { UvPrinter } from '../uv-printer';
 import { inspectNozzles } from './inspect-nozzles';
-import { checkPlateKind } from './inspection-gates';
+import { checkPlateKind } from './inspection-checks';
 import { dangerRefusal, InspectionRefusal } from './inspection-refusal';
 
 export interface NozzleInspectionOptions {

@@ -2,7 +2,7 @@ import type { PlainRecord } from '@/common/records';
 import type { ProcessMode } from '@/ext-framework/contract/processing';
 import type { CalculatedJob, ParseRequest } from '@/ext-framework/processing/controller/job-preparation';
 import { ProcessController } from '@/ext-framework/processing/controller/process-controller';
-import { type CheckedPrinter, prePrintingCheck } from '../gates/pre-printing-check';
+import { type CheckedPrinter, prePrintingCheck } from '../checks/pre-printing-check';
 import { readResolution } from '../model/slice-heights';
 import type { PrintingPrinter } from '../queue/printing-parts';
 import type { CreatedTask, UvTask } from '../queue/uv-task';

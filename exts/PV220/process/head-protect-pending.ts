@@ -1,5 +1,5 @@
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
-import type { HeadProtectPlan } from '../gates/precheck-notes';
+import type { HeadProtectPlan } from '../checks/precheck-notes';
 
 /** The printer cares for its heads ahead of a print that the user has let begin all the same. */
 export interface HeadProtectPending {

@@ -4,8 +4,8 @@ import {
   type PrecheckFailure,
   START_CODE_HEAD_TEMP_HIGH,
   START_CODE_HEAD_TEMP_LOW,
-} from '../gates/precheck-failure';
-import { type HeadProtectPlan, takeHeadProtectPlan } from '../gates/precheck-notes';
+} from '../checks/precheck-failure';
+import { type HeadProtectPlan, takeHeadProtectPlan } from '../checks/precheck-notes';
 import type { PrintingPrinter } from '../queue/printing-parts';
 
 /** A refused start also says which check has refused it. */

@@ -1,5 +1,6 @@
 import { failureRecord } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
+import { writeWhole } from '@/common/whole-file';
 import { writePrinterCalibration } from '../../printer-core/calibration-file';
 import { ownFolderName } from '../../printer-core/own-folder';
 import { filesOf } from '../../printer-core/phone';
@@ -40,13 +41,17 @@ export async function ensurePrinterCali(ext: UvPrinter, logger: Logger): Promise
 /** Written once: developers change it on the phone. */
 export async function ensurePrinterCaliValue(ext: UvPrinter): Promise<void> {
   const path = calibrationFile(ext, uvFiles.printerCaliValue);
-  if (!(await filesOf(ext).exists(path))) await filesOf(ext).writeJSON(path, loadPrinterCaliValue());
+  const files = filesOf(ext);
+  if (await files.exists(path)) return;
+  await writeWhole(files, path, () => files.writeJSON(path, loadPrinterCaliValue()));
 }
 
 /** By what its heads are driven. Without an answer the last one stays. */
 export async function ensureWaveFile(ext: UvPrinter): Promise<void> {
   const file = await download(ext, 'getWaveFile', uvFiles.wave);
-  if (file) await filesOf(ext).write(calibrationFile(ext, uvFiles.wave), file);
+  const files = filesOf(ext);
+  const path = calibrationFile(ext, uvFiles.wave);
+  if (file) await writeWhole(files, path, () => files.write(path, file));
 }
 
 /** Never fails: the printer has its own of each. */

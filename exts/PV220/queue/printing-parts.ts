@@ -1,4 +1,4 @@
-import type { PrecheckNotes } from '../gates/precheck-notes';
+import type { PrecheckNotes } from '../checks/precheck-notes';
 import type { Processing } from '../job/processing';
 import type { MotionResult, UvPrinter } from '../uv-printer';
 

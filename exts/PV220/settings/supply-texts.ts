@@ -1,7 +1,7 @@
 import type { Translate } from '@/ext-framework/contract/app-context';
 import { inkPercentOf } from '../api/ink-summary';
-import { expectedInkSlots, type InkRoad, inkColorKey, inkSlotIssue } from '../gates/ink-slots';
-import { type WasteFault, wasteFaultOf } from '../gates/supplies';
+import { expectedInkSlots, type InkRoad, inkColorKey, inkSlotIssue } from '../checks/ink-slots';
+import { type WasteFault, wasteFaultOf } from '../checks/supplies';
 import { UvSku } from '../model/hardware';
 import { LOW_INK_LEVEL_VALUE, LOW_INK_PERCENT } from '../model/open-constants';
 import type { InkTank, UvInfo } from '../uv-info';

@@ -1,5 +1,5 @@
 import type { PlainRecord } from '@/common/records';
-import { expectedInkSlots, type InkRoad, inkColorKey } from '../gates/ink-slots';
+import { expectedInkSlots, type InkRoad, inkColorKey } from '../checks/ink-slots';
 
 /** Warnings about what is used up or has to be replaced, and the stem of their texts on the native screens. */
 const consumableKinds = {

@@ -45,15 +45,21 @@ test('leads through the calibration to its result', async () => {
   await isGone();
 });
 
-test('a cancel ends the calibration, but not one whose result is there already', async () => {
+test('only a cancel ends the calibration, but not one whose result is there already', async () => {
   const { calibration, apis, orders } = createCalibratedPrinter();
   apis.printCalibImage = async () => undefined;
+  const goBack = () => dispatchEvent(new PopStateEvent('popstate'));
+  calibration.toggleCalibrationModal(true);
+  await shows('device.pv210.please_perform_calibration');
+  goBack();
+  await isGone();
   calibration.toggleCalibrationModal(true);
   await shows('device.pv210.please_perform_calibration');
   press(1);
   await shows('device.pv210.disconnect_during_calibration');
   press(1);
   await shows('device.pv210.calibrating_2');
+  goBack();
   press(0);
   await vi.waitFor(() => expect(findAll('.ovd-dialog__cancel')).toHaveLength(1));
   calibration.calibResCard('success', 'success');

@@ -4,7 +4,7 @@ import { createWaker } from '../../printer-core/wake';
 import type { FilmInfo } from '../film-info';
 import { FilmDeviceStatus } from '../tables/device-status';
 import { HeadCare } from './head-care';
-import { PrinterGates } from './printer-gates';
+import { PrinterChecks } from './printer-checks';
 
 /** Where the carriage's way ends, in the printer's own units. */
 const LAST_POSITION = 600;
@@ -12,7 +12,7 @@ const LAST_POSITION = 600;
 const POWDER_SPEED = { loop: 380, other: -20 };
 
 /** What pages can tell a film printer to do, beside printing. */
-export abstract class PrinterOrders extends PrinterGates {
+export abstract class PrinterOrders extends PrinterChecks {
   readonly headCare = new HeadCare(this);
   /** Answers whether the printer is awake in the end. */
   readonly wake = createWaker({

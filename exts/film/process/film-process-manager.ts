@@ -13,7 +13,7 @@ import type { FilmPrinter } from '../film-printer';
 import { type FilmTaskRecord, isEnded } from '../task-list/film-task';
 import { findMeantTask } from '../task-list/printer-queue';
 import { shownPrintOf } from '../task-list/shown-print';
-import { assertLidsClosed, assertPrintable, assertReady } from './print-gate';
+import { assertLidsClosed, assertPrintable, assertReady } from './print-checks';
 import { CANCELLED_START, type RipStartResult, startRip } from './rip-start';
 
 /** A print as the native screens prepare, start, follow and cancel it. */

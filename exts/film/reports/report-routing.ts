@@ -24,6 +24,10 @@ export const readStatus = (status: PrinterStatus): FilmInfo => ({
   ...(status.deviceBusyState && { deviceBusyState: status.deviceBusyState }),
 });
 
+/** A report without a mode leaves the printer at what it is. */
+const readMode = (curMode: PrinterStatus['curMode']): FilmInfo =>
+  curMode?.mode ? { curStatus: curMode.mode, subMode: curMode.subMode } : {};
+
 type TopicHandler = (ext: FilmPrinterExt, info: unknown) => void;
 
 const topics: Readonly<Record<string, TopicHandler>> = {
@@ -31,15 +35,13 @@ const topics: Readonly<Record<string, TopicHandler>> = {
     const status = (info ?? {}) as PrinterStatus;
     const { heaterSn, roasterFirmware } = ext.deviceInfo;
     if (isRoasterConnected(status) && !(heaterSn && roasterFirmware)) void ext.updateRoasterInfo();
-    const { mode: curStatus, subMode } = status.curMode ?? {};
-    ext.deviceInfo = { ...status.tempHumidty, curStatus, subMode, ...readStatus(status) };
+    ext.deviceInfo = { ...status.tempHumidty, ...readMode(status.curMode), ...readStatus(status) };
   },
   [FilmPushTopic.DEVICE_INFO](ext, info) {
     ext.deviceInfo = readPrinterChanges((info ?? {}) as PrinterRecord, ext.config);
   },
   [FilmPushTopic.WORK_MODE](ext, info) {
-    const { mode: curStatus, subMode } = (info ?? {}) as NonNullable<PrinterStatus['curMode']>;
-    ext.deviceInfo = { curStatus, subMode };
+    ext.deviceInfo = readMode(info as PrinterStatus['curMode']);
   },
   [FilmPushTopic.DEVICE_ALARM](ext, info) {
     if (isRecord(info)) ext.logInfo('==> 设备异常上报中 info 是对象的情况,需要处理');

@@ -1,4 +1,5 @@
 import { AsyncQueue } from '@/common/queue';
+import { writeWhole } from '@/common/whole-file';
 import { ownFolderName } from '../../printer-core/own-folder';
 import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
@@ -44,7 +45,10 @@ export class PrintFolder {
       await this.discard();
       const made = await make();
       if (made === undefined) return undefined;
-      for (const path of await listFolder(this.ext, this.ext.ripPreviewPath)) {
+      const paths = await listFolder(this.ext, this.ext.ripPreviewPath);
+      // Without its parameters a print is not packed, so they come when all the rest is there.
+      const isLast = (path: string) => Number(lastPart(path) === PrintFile.PARAMS);
+      for (const path of paths.sort((one, other) => isLast(one) - isLast(other))) {
         await copyFile(this.ext, path, `${this.prepared}/${lastPart(path)}`);
       }
       return made;
@@ -74,6 +78,8 @@ export async function copyFile(
   target: string,
 ): Promise<void> {
   const files = filesOf(ext);
-  await files.copy(source, target);
-  if (!(await files.exists(target))) throw new Error(`The phone has not copied ${lastPart(source)}.`);
+  await writeWhole(files, target, async () => {
+    await files.copy(source, target);
+    if (!(await files.exists(target))) throw new Error(`The phone has not copied ${lastPart(source)}.`);
+  });
 }

@@ -5,6 +5,7 @@ import { canvasPrintOptions, marginsOf, TRIM_MAX_SPACE } from '../../printer-cor
 import { stripWidths } from '../../printer-core/side-strips';
 import { BASE_PROFILE, chooseProfile } from './colour-profiles';
 import { PrintFile, UNNAMED_PROJECT } from './file-names';
+import { copyFile } from './print-folders';
 import type { DeviceModeData } from './print-settings';
 import { PrinterInput } from './printer-input';
 import { phonePrnParam } from './prn-param';
@@ -221,7 +222,7 @@ export class PrintProcessUtils extends PrinterInput {
     const { files } = this;
     const target = this.common(name);
     if (!name || (await files.exists(target))) return;
-    await files.copy(await files.buildResources(`icc/${name}`), target);
+    await copyFile(this.ext, await files.buildResources(`icc/${name}`), target);
   }
 
   async generatePrnSync(work: {

@@ -149,6 +149,7 @@ export class PrinterInput {
       logger.log('写入成功', path, params);
     } catch (error) {
       logger.error('写入失败', error);
+      throw error;
     }
   }
 

@@ -33,7 +33,9 @@ export async function prepareTask(ext: FilmPrinter, type: string): Promise<Print
   const task = printTasksOf(ext).createPVCustomTask();
   await ext.processUtils.createWorkDesc(type);
   const thumb = `${ext.commonPath}/${PrintFile.THUMB}`;
-  await filesOf(ext).zipFiles([thumb, ext.workDesPath], ext.preTaskPath, true);
+  // The file service keeps its failures to itself, and the last task's archive lies there.
+  if (!(await filesOf(ext).zipFiles([thumb, ext.workDesPath], ext.preTaskPath, true)))
+    throw new Error('The print could not be packed.');
   return task;
 }
 

@@ -19,15 +19,17 @@ export const readState =
   ({ state }: { state?: string } = {}) => ({ [field]: !!state && (state === 'on') === isOn });
 
 /** Of machines with two sensors at their lid. With a safety key, both must see it closed. */
-export const readLidSensors = (ext: SabloMaxDevice) => (answer: Record<string, unknown> = {}) => {
-  const { stateMCU, stateRK3562 } = answer;
-  const supportMD = ext.md?.isSupport;
-  // Later each sensor reports for itself alone.
-  const [gapMCU, gapRK3562] = [stateMCU === 'off', stateRK3562 === 'off'];
-  const gapClose = supportMD ? gapMCU && gapRK3562 : gapMCU || gapRK3562;
-  ext.logInfo('====gapStatus', { stateMCU, stateRK3562, supportMD, gapClose });
-  return { gapMCU, gapRK3562, gapClose };
-};
+export const readLidSensors =
+  (ext: SabloMaxDevice) =>
+  (answer: Record<string, unknown> = {}) => {
+    const { stateMCU, stateRK3562 } = answer;
+    const supportMD = ext.md?.isSupport;
+    // Later each sensor reports for itself alone.
+    const [gapMCU, gapRK3562] = [stateMCU === 'off', stateRK3562 === 'off'];
+    const gapClose = supportMD ? gapMCU && gapRK3562 : gapMCU || gapRK3562;
+    ext.logInfo('====gapStatus', { stateMCU, stateRK3562, supportMD, gapClose });
+    return { gapMCU, gapRK3562, gapClose };
+  };
 
 export const readPurifier = ({ exist }: { exist?: boolean } = {}) => ({ purifierExist: exist });
 
@@ -38,16 +40,18 @@ export function readNetworks(networks: { ssid: string; level: number }[]): strin
 }
 
 /** Brings the machine's settings to the form that pages show, in place. */
-export const readConfigs = (ext: SabloMaxDevice) => (configs: Record<string, unknown> = {}) => {
-  ext.logInfo('lr320 设备设置 getConfigs', configs);
-  for (const [key, value] of Object.entries(configs)) {
-    const converter = ext.config.calibration[key];
-    if (!converter) continue;
-    configs[key] = converter[1](value);
-    ext.logInfo(`lr320 设备设置 getConfigs ${key}`, configs[key]);
-  }
-  return ext.utils.convertLightFromeConfig(configs);
-};
+export const readConfigs =
+  (ext: SabloMaxDevice) =>
+  (configs: Record<string, unknown> = {}) => {
+    ext.logInfo('lr320 设备设置 getConfigs', configs);
+    for (const [key, value] of Object.entries(configs)) {
+      const converter = ext.config.calibration[key];
+      if (!converter) continue;
+      configs[key] = converter[1](value);
+      ext.logInfo(`lr320 设备设置 getConfigs ${key}`, configs[key]);
+    }
+    return ext.utils.convertLightFromeConfig(configs);
+  };
 
 export function readStatistics(answer: Record<string, unknown> = {}): LaserInfo {
   const { numOfflineWorking = 0, numOnlineWorking = 0, worktime, standbyTime } = answer;
@@ -75,8 +79,10 @@ export const delayQuestion = {
   data: ['red', 'blue'].map((type) => ({ type, params: DELAY_NAMES })),
 };
 
-export function readMotionDelays(answers: { type: string; para: object }[]) {
-  const delaysOf = (light: string) => ({ ...answers.find(({ type }) => type === light)?.para });
+/** A machine that tells none works with those of its model. */
+export function readMotionDelays(answers: unknown) {
+  const known: { type?: string; para?: object }[] = Array.isArray(answers) ? answers.filter(isRecord) : [];
+  const delaysOf = (light: string) => ({ ...known.find(({ type }) => type === light)?.para });
   return { red: delaysOf('red'), blue: delaysOf('blue') };
 }
 
@@ -107,7 +113,7 @@ export const readCloudCopy =
     }
   };
 
-export const readInfo = (ext: SabloMaxDevice) => (info: Parameters<typeof readMachineInfo>[0]) =>
+export const readInfo = (ext: SabloMaxDevice) => (info: Parameters<typeof readMachineInfo>[0] = {}) =>
   readMachineInfo(info, contentIdOf(ext));
 
 /** The old firmware takes a framing program as the bare body. */

@@ -91,7 +91,7 @@ export const networkNew = (ext: SabloMaxDevice): ApiEntry[] => [
       {
         url: '/device/machineInfo',
         requiresLocal: true,
-        transformResult: (info: MachineInfo) => {
+        transformResult: (info: MachineInfo = {}) => {
           const { ble, wlan, hardwareVersion = 0 } = info;
           return { ...readMachineInfo({ ...info, hardwareVersion }, contentIdOf(ext)), ble, wlan };
         },
@@ -123,7 +123,7 @@ export const networkNew = (ext: SabloMaxDevice): ApiEntry[] => [
   { name: 'listWifi', url: '/wifi/ap-list', transformResult: readNetworks },
   put('configWifi', '/wifi/credentials', { data: { is_encryption: false }, noLog: true }),
   { name: 'getHostpotInfo', url: '/wifi/credentials', noLog: true },
-  { name: 'ip', url: '/device/machineInfo', transformResult: ({ ip }) => ip['wlan0-ip'] },
+  { name: 'ip', url: '/device/machineInfo', transformResult: (info) => info?.ip?.['wlan0-ip'] },
   { name: 'log', url: '/log', timeout: 60_000 },
   fetchFile('exportLog', 5, { timeout: HOUR, responseType: 'blob' }),
 

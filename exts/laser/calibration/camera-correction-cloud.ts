@@ -1,4 +1,5 @@
 import { failureRecord } from '@/common/failure-text';
+import { replaceWhole } from '@/common/whole-file';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { storeFile } from '../device/store-file';
 import { cameraCorrections, storeService } from '../installation';
@@ -64,12 +65,21 @@ function uploadConsistencyJson(ext: SabloMaxDevice, content: ArrayBuffer, sn: st
   return storeFile(ext, file, { scene, appKey, path: name });
 }
 
+/** All photos are bent by it. */
+function replaceCorrection(
+  { fileHelper, appDataPath, snResourcePath }: SabloMaxDevice,
+  content: Uint8Array,
+): Promise<void> {
+  const path = `${appDataPath}/${snResourcePath.consistencyJsonPath}`;
+  return replaceWhole(fileHelper, path, (part) => fileHelper.writeData(part, content));
+}
+
 /** Takes the last result into use. The cloud gets it too, but need not: then the local mark stays. */
 export async function syncConsistencyToCloud(ext: SabloMaxDevice): Promise<void> {
   const { fileHelper, deviceInfo, snResourcePath: paths } = ext;
   const sn = deviceInfo.snCode;
   const content = await stage('read-tmp', () => fileHelper.read2Buffer(paths.consistencyTmpJsonPath));
-  await stage('write-json', () => fileHelper.writeData(paths.consistencyJsonPath, new Uint8Array(content)));
+  await stage('write-json', () => replaceCorrection(ext, new Uint8Array(content)));
   await stage('write-hash', () => fileHelper.writeData(paths.consistencyHashPath, localMark()));
   if (!sn) ext.logInfo(`${LOG} 缺少 sn，跳过云同步（本地已保存）`);
   else {
@@ -112,7 +122,7 @@ export async function downloadConsistencyFromCloud(ext: SabloMaxDevice): Promise
     const content = new Uint8Array(await response.arrayBuffer());
     // Meanwhile the user may have calibrated it.
     if ((await readLocal(ext)).hash !== local.hash) return;
-    await fileHelper.writeData(paths.consistencyJsonPath, content);
+    await replaceCorrection(ext, content);
     if (record.fileHash) await fileHelper.writeData(paths.consistencyHashPath, record.fileHash);
     ext.logInfo(`${LOG} 下载完成`, { size: content.length, fileHash: record.fileHash });
   } catch (error) {

@@ -1,5 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
+import { replaceWhole } from '@/common/whole-file';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import type { ResourceFile } from '../definition/resource-path';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
@@ -80,7 +81,7 @@ export class ConsistencyCalibration {
     const response = await fetch(address);
     if (!response.ok) throw new Error(`fetch model failed: ${response.status}`);
     const content = new Uint8Array(await response.arrayBuffer());
-    await fileHelper.writeData(path, content);
+    await replaceWhole(fileHelper, path, (part) => fileHelper.writeData(part, content));
     this.logger.info(`ensureModel: 模型下发完成 size=${content.length}B`);
     return path;
   }

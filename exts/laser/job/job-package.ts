@@ -1,5 +1,6 @@
 import { formatTime } from '@/common/local-time';
 import type { Logger } from '@/common/log';
+import { writeWhole } from '@/common/whole-file';
 import { JobFile, NO_PROGRAM, type PreparedJob } from '@/ext-framework/processing/job/prepared-job';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { jobFiles } from './job-files';
@@ -39,9 +40,12 @@ export async function packJob(
     await files.copyFileToNewFile({ oldFile, newFile, isResizeImg: true, size: PREVIEW_SIZE });
     members.unshift('preview.jpg');
   }
-  // The file service keeps its failures to itself.
-  const isPacked = await files.createTarFile(members, parts, job.folder + JobFile.package);
-  if (!isPacked) throw new Error('The job could not be packed.');
+  // A repeated job is sent in the package that it has.
+  await writeWhole(files, packagePath(ext, job), async () => {
+    // The file service keeps its failures to itself.
+    const isPacked = await files.createTarFile(members, parts, job.folder + JobFile.package);
+    if (!isPacked) throw new Error('The job could not be packed.');
+  });
   await files.removeSync(`${appDataPath}/${parts}`);
 }
 

@@ -3,7 +3,7 @@ import { h } from 'vue';
 import { translate } from '@/ext-framework/widgets/translate';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { helpLink } from '../installation';
-import { KEY_NAME } from './start-refusals';
+import { KEY_NAME } from './start-checks';
 
 /** Also the key of its translations. */
 const TEXT = `启用后需搭配${KEY_NAME}才可进入加工。

@@ -9,7 +9,7 @@ import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { seriesErrors } from '../series/errors';
 import { askToEnableSafetyKey } from './ask-to-enable';
 import { showSafetyAlert } from './safety-alerts';
-import { findStartRefusal, parseRecord, type StartRefusal } from './start-refusals';
+import { findStartRefusal, parseRecord, type StartRefusal } from './start-checks';
 
 /**
  * The safety-key mode ("MD"): with it on, the machine starts a job only with its key in place and the room's

@@ -3,7 +3,7 @@ import { hostPage } from '@/ext-framework/contract/host-page';
 import { nameOf } from '@/ext-framework/core/messages/device-alarm';
 import { translate } from '@/ext-framework/widgets/translate';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
-import { KEY_NAME } from './start-refusals';
+import { KEY_NAME } from './start-checks';
 
 const DOOR_NAME = '互锁装置';
 const UNDERSTOOD = '我知道了';

@@ -65,16 +65,16 @@ export function describeMachine(info: LaserInfo, contentId: string): LaserInfo {
 
 /** Without its firmware the answer is none. */
 export function readMachineInfo(info: MachineInfo, contentId: string): LaserInfo {
-  const { firmware, ip = {}, laserPower = 0, cameraConfig } = info;
+  const { firmware, ip, laserPower, cameraConfig } = info;
   if (!firmware) return {};
   const { laserType, mac, machineType, machineSubType, sku, hardwareVersion } = info;
   return {
     name: info.deviceName,
     firmware,
     ...versionsOf(firmware, contentId),
-    ...addressesOf(ip),
+    ...addressesOf(ip ?? {}),
     snCode: info.sn,
-    power: laserPower,
+    power: laserPower ?? 0,
     laserType,
     mac,
     machineType,

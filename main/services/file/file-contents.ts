@@ -1,4 +1,5 @@
 import { byteText } from '@/common/byte-text';
+import { replaceWhole } from '@/common/whole-file';
 import { getLocalServerBase } from '../../bridge/local-server';
 import { createLogger } from '../../bridge/logger';
 import { base64ToBinary, blobToDataURL } from './data-forms';
@@ -88,7 +89,7 @@ export class FileContents extends FileClient {
   async replaceJSON(path: string, data: unknown): Promise<void> {
     const file = this.getPath(path);
     if (this.unread.has(file)) throw new Error(`not saved: ${file} could not be read`);
-    await this.writeJSON(file, data);
+    await replaceWhole(this, file, (part) => this.writeJSON(part, data));
   }
 
   async writeProcessParam(data: unknown, path: string): Promise<void> {

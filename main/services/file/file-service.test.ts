@@ -97,10 +97,13 @@ test('reads a file whatever signs are in its name', async () => {
   expect(await files.read2Str('/a/50% # 1?.txt')).toBe(`text@${address}`);
 });
 
+/** The old one stands until the new one is written. */
+const REPLACED = ['writeJSON', 'removeSync', 'rename'];
+
 test.each([
-  { file: 'missing', answers: { exists: false }, requests: ['exists', 'writeJSON'] },
-  { file: 'sound', text: '{"a":1}', requests: ['exists', 'writeJSON'] },
-  { file: 'damaged', text: '{"a":', requests: ['exists', 'rename', 'writeJSON'] },
+  { file: 'missing', answers: { exists: false }, requests: ['exists', ...REPLACED] },
+  { file: 'sound', text: '{"a":1}', requests: ['exists', ...REPLACED] },
+  { file: 'damaged', text: '{"a":', requests: ['exists', 'rename', ...REPLACED] },
   { file: 'unreadable', text: '{"a":1}', status: 500, requests: ['exists'] },
 ])('a $file file of saved sets is never lost', async ({ answers, text = '', status = 200, requests }) => {
   vi.stubGlobal('fetch', async () => new Response(text, { status }));

@@ -101,6 +101,26 @@ test('a job without its colour profile or its pictures is not sent', async () =>
   }
 });
 
+test.each([
+  ['copy', 'prepared/whiteLayer.png'],
+  ['copy', 'prepared/prn_param.json'],
+  ['writeJSON', 'preview/prn_param.json'],
+  ['writeJSON', 'preview/printerCali.json'],
+] as const)('a phone that is full at its %s of %s sends no half of a job', async (method, lost) => {
+  const ext = await startApp('PV210');
+  const files = ext.fileHelper as unknown as Record<string, (...params: unknown[]) => Promise<unknown>>;
+  const { [method]: write } = files;
+  const spy = vi.spyOn(files, method).mockImplementation(async (...params) => {
+    const target = String(params[method === 'copy' ? 1 : 0]);
+    if (!target.endsWith(lost)) return write!(...params);
+    await phone.files.write(target, '{"half');
+    throw new Error('no space left');
+  });
+  await expect(prepare(ext)).rejects.toThrow('no space left');
+  spy.mockRestore();
+  expect(await ext.processManager.startRipProcessForKws()).toBeNull();
+});
+
 /** A page whose canvas holds a design. */
 function showCanvas(ext: FilmPrinterExt): void {
   const picture = { toBlob: (done: (blob: Blob) => void) => done(new Blob(['picture'])) };

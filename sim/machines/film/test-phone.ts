@@ -54,8 +54,10 @@ export async function startTestPhone(): Promise<TestPhone> {
       write,
       writeJSON: write,
       copy: async (source: string, target: string) => cp(files.onDisk(source), await files.target(target)),
-      zipFiles: async (paths: string[], archive: string) =>
-        writeZip(await members(paths.map((path) => files.onDisk(path))), await files.target(archive)),
+      zipFiles: async (paths: string[], archive: string) => {
+        await writeZip(await members(paths.map((path) => files.onDisk(path))), await files.target(archive));
+        return true;
+      },
       removeSync: (path: string) => files.remove(path),
       readdirSync: (path: string) => readdir(files.onDisk(path)),
       read2JSON: async (path: string) => JSON.parse(String(await read(path))),

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { measureBoard } from '@/exts/PV220/gates/height-rules';
+import { measureBoard } from '@/exts/PV220/checks/height-rules';
 import type { Report } from '../machine';
 import { after, startTestPrinter } from './test-printer';
 

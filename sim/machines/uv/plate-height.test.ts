@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { measureBoard, measureHeight } from '@/exts/PV220/gates/height-rules';
+import { measureBoard, measureHeight } from '@/exts/PV220/checks/height-rules';
 import { EMPTY_DTG_PLATE_Z, EMPTY_PLATE_Z } from '@/exts/PV220/model/open-constants';
 import { after, startTestPrinter } from './test-printer';
 

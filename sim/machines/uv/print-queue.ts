@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { unzipSync } from 'fflate';
 import type { Machine } from '../machine';
+import { takeTime } from '../operations';
 import { command, type MachineCalls, MachineRefusal } from '../request';
 import { drawPrint, readPrintOrder } from './print-picture';
 
@@ -166,7 +167,8 @@ export class UvPrintQueue {
     return task;
   }
 
-  private control(action: unknown): object {
+  private async control(action: unknown): Promise<object> {
+    if (action !== 'PAUSE') await takeTime(this.machine);
     const { current } = this;
     if (!current || !this.isAtWork) throw new MachineRefusal(404, 'nothing is printed');
     if (action === 'PAUSE') this.pause();

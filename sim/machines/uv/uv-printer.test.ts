@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { wakeDeviceIfSleeping } from '@/exts/PV220/gates/sleeping';
+import { wakeDeviceIfSleeping } from '@/exts/PV220/checks/sleeping';
 import { startTestPrinter } from './test-printer';
 
 const { machine, turn, connect: connectPrinter } = await startTestPrinter({ job: 1000, isFast: false });

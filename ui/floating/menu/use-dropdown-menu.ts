@@ -1,10 +1,12 @@
 import { computed, nextTick, type Ref, ref } from 'vue';
+import { addStyles } from '../../foundation/add-styles';
 import { clickOnKey, useOutsideClick } from '../../foundation/dom-events';
 import { newElementId } from '../../foundation/element-id';
 import { useEscapeKey } from '../../foundation/escape-key';
 import { isMultiLine } from '../../foundation/measure';
 import { closeWithPopup } from '../../layers/popup/popup-shown';
 import { useAnchor } from '../anchor';
+import styles from './menu.css?inline';
 
 const PLACE = { placement: 'bottom-start', offset: [0, 10] } as const;
 const ROW = '[role="option"]:not([aria-disabled="true"])';
@@ -19,6 +21,8 @@ interface DropdownOptions {
 
 /** The menu of a select or a cascader: opening, closing, its place and the look of its labels. */
 export function useDropdownMenu({ root, trigger, menu, onOpen, onClose }: DropdownOptions) {
+  // The trigger needs them before the menu is first opened.
+  addStyles(styles);
   const isOpen = ref(false);
   const isMultiline = ref(false);
   const menuId = newElementId();

@@ -1,7 +1,7 @@
 import type { ValueOf } from '@/common/value-set';
 import { formatErrorDetail } from '../../motion/motion-error';
+import { NO_ALGORITHM_KEY } from '../checks';
 import { CalibrationFailure } from '../failures';
-import { NO_ALGORITHM_KEY } from '../gates';
 
 const key = <Name extends string>(name: Name) => `device.pv220.${name}` as const;
 

@@ -1,10 +1,9 @@
 import { UvDeviceState } from '../../model/device-states';
 import { HeadSelector, PalletKind } from '../../model/hardware';
 import { CancelledByPrinter, cancelCalibrationMode } from '../calibration-mode';
-import { CANCELLED, LID_KEY } from '../failures';
 import {
+  type Check,
   firstRefusal,
-  type Gate,
   hasAlgorithm,
   hasOpenDoors,
   hasPlate,
@@ -13,12 +12,13 @@ import {
   isInLan,
   isLidClosed,
   NO_LAN_KEY,
-} from '../gates';
+} from '../checks';
+import { CANCELLED, LID_KEY } from '../failures';
 import { type CalibrationEnd, ResumableCalibration, type StartAck } from '../resumable-calibration';
 import { mapUnknownError, ScanAlignErrorCode } from './align-errors';
 import { ALIGN_TAG, type AlignPrinter, type AlignStep, type AlignValues, alignSteps } from './align-steps';
 
-const gates: readonly Gate[] = [
+const checks: readonly Check[] = [
   isConnected,
   isInLan,
   hasAlgorithm,
@@ -74,7 +74,7 @@ export class ScanAlignService {
 
   /** Whether the user has to do something first. */
   async prepare(): Promise<{ ok: boolean; code?: string; i18nKey?: string }> {
-    const refusal = await firstRefusal(this.ext, gates);
+    const refusal = await firstRefusal(this.ext, checks);
     if (!refusal) return { ok: true };
     const isText = refusal.includes('.');
     return { ok: false, code: refusalCodes[refusal] ?? refusal, ...(isText && { i18nKey: refusal }) };

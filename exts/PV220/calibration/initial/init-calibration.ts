@@ -1,9 +1,9 @@
 import { reactive } from 'vue';
-import { areDoorsOpen, readPeripherals } from '../../gates/peripherals';
-import { getCurrentPallet } from '../../gates/plates';
+import { areDoorsOpen, readPeripherals } from '../../checks/peripherals';
+import { getCurrentPallet } from '../../checks/plates';
 import { PalletKind } from '../../model/hardware';
+import { type Check, firstRefusal, hasPlate, isFree, isInLan, isLidClosed } from '../checks';
 import { CANCELLED } from '../failures';
-import { firstRefusal, type Gate, hasPlate, isFree, isInLan, isLidClosed } from '../gates';
 import { moveHeadAside, parkHead } from '../head-moves';
 import { type CalibrationEnd, ResumableCalibration, type StartAck } from '../resumable-calibration';
 import { InitCaliError, InitCaliErrorCode } from './init-errors';
@@ -22,7 +22,7 @@ import { runPrintPlaneHeightPhase } from './print-plane';
 
 const TAG = '[pv220][init-calibration][service]';
 
-const gates: readonly Gate[] = [
+const checks: readonly Check[] = [
   isInLan,
   isLidClosed,
   hasPlate('device.pv220.plate_not_installed'),
@@ -66,7 +66,7 @@ export class InitCalibrationService {
 
   /** Whether the user has to do something first. */
   async prepare(): Promise<{ ok: boolean; blockKey?: string }> {
-    const blockKey = await firstRefusal(this.ext, gates);
+    const blockKey = await firstRefusal(this.ext, checks);
     return blockKey ? { ok: false, blockKey } : { ok: true };
   }
 

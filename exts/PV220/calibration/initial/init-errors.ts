@@ -1,6 +1,6 @@
 import type { ValueOf } from '@/common/value-set';
+import { NO_ALGORITHM_KEY } from '../checks';
 import { CalibrationFailure } from '../failures';
-import { NO_ALGORITHM_KEY } from '../gates';
 
 const key = <Name extends string>(name: Name) => `device.pv220.${name}` as const;
 const SCAN_FAILED = key('onboarding.scan_failed');

@@ -1,4 +1,4 @@
-import { getCurrentPallet } from '../../gates/plates';
+import { getCurrentPallet } from '../../checks/plates';
 import { DeviceResultCode, PalletKind } from '../../model/hardware';
 import type { ComScanConfig } from '../../scan/com-scan-config';
 import { InitCaliError, type InitCaliErrorCode } from './init-errors';

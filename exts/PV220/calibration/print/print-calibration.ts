@@ -3,7 +3,7 @@ import { HeadSelector, PalletKind, UvSku } from '../../model/hardware';
 import { nextOnboardingStep } from '../../model/onboarding-steps';
 import { CancelledByPrinter } from '../calibration-mode';
 import {
-  type Gate,
+  type Check,
   hasOpenDoors,
   hasPlate,
   isConnected,
@@ -12,7 +12,7 @@ import {
   isInLan,
   isLidClosed,
   refusalToStart,
-} from '../gates';
+} from '../checks';
 import { parkHeadIfPossible } from '../head-moves';
 import type { StartAck } from '../resumable-calibration';
 import { cancelRun, type RunOptions, runToEnd } from '../run-alone';
@@ -23,11 +23,11 @@ import { PrintCaliErrorCode, toPrintCode } from './print-errors';
 
 type Operation = 'start' | 'apply';
 
-const hasTwoUvHeads: Gate = ({ deviceInfo }) =>
+const hasTwoUvHeads: Check = ({ deviceInfo }) =>
   deviceInfo.sku === UvSku.DOUBLE_UV ? undefined : 'METHOD_NOT_AVAILABLE';
 
 /** Those that ask nothing of the printer come first. */
-const gates: readonly Gate[] = [
+const checks: readonly Check[] = [
   isConnected,
   isInLan,
   isFree,
@@ -57,7 +57,7 @@ export class PrintCaliService {
 
   /** Answers why the charts can't be printed now. */
   async runGates(): Promise<string | null> {
-    const refusal = await refusalToStart(this.ext, gates);
+    const refusal = await refusalToStart(this.ext, checks);
     return refusal ? toPrintCode(refusal) : null;
   }
 

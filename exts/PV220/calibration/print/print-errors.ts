@@ -1,6 +1,6 @@
 import type { ValueOf } from '@/common/value-set';
+import { DEVICE_BUSY } from '../checks';
 import { CalibrationFailure } from '../failures';
-import { DEVICE_BUSY } from '../gates';
 
 export const PrintCaliErrorCode = {
   DEVICE_BUSY: 'PRINT_DEVICE_BUSY',
@@ -26,6 +26,6 @@ export const printFailure =
   (detail: string): PrintCaliError =>
     new PrintCaliError(code, detail);
 
-/** The gates that serve all calibrations have one code for it. */
+/** The checks that serve all calibrations have one code for it. */
 export const toPrintCode = (refusal: string): string =>
   refusal === DEVICE_BUSY ? PrintCaliErrorCode.DEVICE_BUSY : refusal;

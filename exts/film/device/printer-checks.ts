@@ -1,4 +1,4 @@
-import { findBlockingState } from '../../printer-core/busy-gate';
+import { findBlockingState } from '../../printer-core/busy-check';
 import { offerToEndCalibration } from '../calibration/calibration-mode';
 import type { AvailabilityOptions } from '../film-printer';
 import {
@@ -30,7 +30,7 @@ const NO_LAN = 't7k_app.available_processing_equipment';
 const HINT_ID = 'deviceBusy';
 
 /** Whether a film printer can take an order now. */
-export abstract class PrinterGates extends PrinterState {
+export abstract class PrinterChecks extends PrinterState {
   get isDeviceBusy(): boolean {
     const { deviceBusy, curStatus } = this.deviceInfo;
     return Boolean(deviceBusy) || curStatus !== FilmDeviceStatus.P_IDLE;

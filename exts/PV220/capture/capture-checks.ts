@@ -1,9 +1,9 @@
 import { ownEntry } from '@/common/records';
-import { NO_LAN_KEY } from '../calibration/gates';
-import { findBusyKey } from '../gates/busy';
-import { getCurrentPallet } from '../gates/plates';
-import { wakeDeviceIfSleeping } from '../gates/sleeping';
-import { isLidOpenForScan, isScanBlockedByInkNotInPlace } from '../gates/supplies';
+import { NO_LAN_KEY } from '../calibration/checks';
+import { findBusyKey } from '../checks/busy';
+import { getCurrentPallet } from '../checks/plates';
+import { wakeDeviceIfSleeping } from '../checks/sleeping';
+import { isLidOpenForScan, isScanBlockedByInkNotInPlace } from '../checks/supplies';
 import { type MeshSize, PalletKind } from '../model/hardware';
 import { CisScanMode } from '../scan/scan-modes';
 import type { UvPrinter } from '../uv-printer';

@@ -1,12 +1,12 @@
-import { findBusyKey } from '../gates/busy';
-import { isHeadSleeping } from '../gates/heads';
-import { verifyPlateMatch } from '../gates/plates';
+import { findBusyKey } from '../checks/busy';
+import { isHeadSleeping } from '../checks/heads';
+import { verifyPlateMatch } from '../checks/plates';
 import {
   checkWasteTank,
   getInkNotInPlaceMessage,
   isWhiteStirCooldownBlocking,
   wasteTankMessageKeys,
-} from '../gates/supplies';
+} from '../checks/supplies';
 import { HeadSelector, UvSku } from '../model/hardware';
 import type { NozzlePlate } from '../model/nozzle-assets';
 import { InspectionRefusal, type RefusalDetails } from './inspection-refusal';

@@ -102,7 +102,10 @@ export async function findWasteFault(ext: UvPrinter): Promise<string | undefined
 
 export const isLidOpen = (ext: Pick<UvPrinter, 'apis' | 'deviceInfo'>): Promise<boolean> =>
   isInTheWay(
-    async () => (await ext.apis!.getPeripheralStatus<{ lid?: unknown }>())?.lid === true,
+    async () => {
+      const { lid } = (await ext.apis!.getPeripheralStatus<{ lid?: unknown } | undefined>()) ?? {};
+      return typeof lid === 'boolean' ? lid : undefined;
+    },
     () => ext.deviceInfo.lid,
   );
 

@@ -1,7 +1,7 @@
 import { ownEntry } from '@/common/records';
 import { createWaker } from '../../printer-core/wake';
-import { isSwitchedOff, readSwitch } from '../gates/developer-switches';
-import { isAsleep } from '../gates/sleeping';
+import { isSwitchedOff, readSwitch } from '../checks/developer-switches';
+import { isAsleep } from '../checks/sleeping';
 import { uvBusyMessages } from '../model/busy-messages';
 import { UvDeviceAction } from '../model/device-actions';
 import { PrinterState } from './printer-state';
@@ -18,7 +18,7 @@ function ignoredActions(): unknown[] {
 }
 
 /** Whether a UV printer can take an order now. */
-export abstract class PrinterGates extends PrinterState {
+export abstract class PrinterChecks extends PrinterState {
   readonly wake = createWaker({
     // A lost one doesn't wake any more.
     isAsleep: () => !this.isDeviceDisconnected() && isAsleep(this),

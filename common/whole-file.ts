@@ -1,0 +1,34 @@
+interface Files {
+  /** A file that is not there counts as removed. */
+  removeSync(path: string): Promise<unknown>;
+  rename(path: string, newPath: string): Promise<unknown>;
+}
+
+/**
+ * Writes or packs a file that counts as soon as it is there: when that fails, as on a full phone, half of it does not
+ * stay.
+ */
+export async function writeWhole<T>(
+  files: Pick<Files, 'removeSync'>,
+  path: string,
+  write: () => Promise<T>,
+): Promise<T> {
+  try {
+    return await write();
+  } catch (error) {
+    await files.removeSync(path).catch(() => undefined);
+    throw error;
+  }
+}
+
+/** Writes a document anew. The old one stands until the new one is there as a whole, also when the app ends meanwhile. */
+export async function replaceWhole(
+  files: Files,
+  path: string,
+  write: (path: string) => Promise<unknown>,
+): Promise<void> {
+  const next = `${path}.next`;
+  await writeWhole(files, next, () => write(next));
+  await files.removeSync(path);
+  await files.rename(next, path);
+}
