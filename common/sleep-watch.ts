@@ -39,17 +39,17 @@ export function measureAwake(ms: number, onEnd = () => {}): AwakeTime {
     elapsed += delta > LONG_SLEEP_MS ? TICK_MS : delta;
     return elapsed;
   };
-  let timer: ReturnType<typeof setTimeout>;
-  const goOn = () => {
-    const left = ms - read();
-    if (left > 0) timer = setTimeout(goOn, Math.min(left, TICK_MS));
-    else onEnd();
-  };
-  goOn();
+  // Equal steps, of which the last one meets the end.
+  const step = ms / Math.ceil(ms / TICK_MS);
+  const timer = setInterval(() => {
+    if (ms - read() > 1) return;
+    clearInterval(timer);
+    onEnd();
+  }, step);
   return {
     get elapsed() {
       return read();
     },
-    end: () => clearTimeout(timer),
+    end: () => clearInterval(timer),
   };
 }

@@ -3,7 +3,7 @@ import { whenNpmEnds } from './when-npm-ends.mjs';
 
 /*
  * Tries a cancel at every moment of a job, in every state of the link: "npm run moments -- new old" names the
- * machines of tests/moments/machines.ts. Part of a row's name chooses rows: "npm run moments -- old --rows framing".
+ * machines of tests/moments/machines.ts. Parts of their names choose rows: "npm run moments -- old --rows 'framing|waiting'".
  */
 const names = process.argv.slice(2);
 const at = names.indexOf('--rows');

@@ -7,8 +7,8 @@ type TryRow = Awaited<ReturnType<typeof startBench>>;
 
 /** `npm run moments` names the machines that get the whole table, which rows of it, and on how many pages at a time. */
 const { MOMENTS, ROWS = '', BENCHES = '1' } = process.env;
-const tried = Object.entries(machinesUnderTest).filter(
-  ([name]) => !MOMENTS || MOMENTS.split(' ').includes(name),
+const tried = Object.entries(machinesUnderTest).filter(([name, { onceFailed }]) =>
+  MOMENTS ? MOMENTS.split(' ').includes(name) : onceFailed.length > 0,
 );
 /** Rows are chosen by parts of their names, with "|" between them. */
 const isChosen = (name: string) => ROWS.split('|').some((part) => name.includes(part));
@@ -17,7 +17,7 @@ const isLacking = ({ lacks = [] }: MachineUnderTest, { moment, origin }: Row) =>
   lacks.some((lacking) => lacking === moment || lacking === origin);
 
 describe.each(tried)('%s', (_, machine) => {
-  test.runIf(MOMENTS)('holds in the whole table', { timeout: 3 * 3_600_000 }, async () => {
+  test.runIf(MOMENTS)('holds in the whole table', { timeout: 3 * 3_600_000, retry: 0 }, async () => {
     const rows = allRows.filter((row) => !isLacking(machine, row) && isChosen(nameOf(row)));
     const failures: string[] = [];
     const work = async (tryRow: TryRow) => {

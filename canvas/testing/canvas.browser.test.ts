@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { KCanvas } from '../index';
 
 const SIZE = 400;
@@ -89,24 +89,32 @@ test('the nodes of a path are seen, and a finger moves them', () => {
 test.each([
   [undefined, true],
   [true, false],
-])('with wheelOnView %s the wheel moves the view over a button above the surface: %s', (wheelOnView, isMoved) => {
-  canvas.destroy();
-  canvas = new KCanvas({
-    appConfig: { view: surface, width: SIZE, height: SIZE, resolution: 1 },
-    viewportConfig: { worldWidth: 100, worldHeight: 100, wheelOnView },
-  });
-  const button = document.createElement('button');
-  const list = document.createElement('ul');
-  list.style.cssText = 'height: 10px; overflow: auto';
-  list.innerHTML = '<li>1</li><li>2</li>';
-  surface.after(button, list);
-  const { left, top } = surface.getBoundingClientRect();
-  const turnWheel = (target: Element) => {
-    const before = canvas.viewport.toScreen({ x: 0, y: 0 }).y;
-    const at = { clientX: left + 5, clientY: top + 5 };
-    target.dispatchEvent(new WheelEvent('wheel', { bubbles: true, cancelable: true, deltaY: 30, ...at }));
-    return before !== canvas.viewport.toScreen({ x: 0, y: 0 }).y;
-  };
-  const targets = [surface, button, list.firstElementChild!, document.body];
-  expect(targets.map(turnWheel)).toEqual([true, isMoved, false, false]);
-});
+])(
+  'with wheelOnView %s the wheel moves the view over a button above the surface: %s',
+  (wheelOnView, isMoved) => {
+    const view = document.createElement('canvas');
+    const button = document.createElement('button');
+    const list = document.createElement('ul');
+    list.style.cssText = 'height: 10px; overflow: auto';
+    list.innerHTML = '<li>1</li><li>2</li>';
+    const page = document.createElement('div');
+    page.append(view, button, list);
+    document.body.replaceChildren(page);
+    const viewportConfig = { worldWidth: 100, worldHeight: 100, wheelOnView };
+    const other = new KCanvas({ appConfig: { view, width: SIZE, height: SIZE }, viewportConfig });
+    onTestFinished(() => other.destroy());
+    const { left, top } = view.getBoundingClientRect();
+    const turnWheel = (target: Element) => {
+      const before = other.viewport.toScreen({ x: 0, y: 0 }).y;
+      const at = { clientX: left + 5, clientY: top + 5 };
+      target.dispatchEvent(new WheelEvent('wheel', { bubbles: true, cancelable: true, deltaY: 30, ...at }));
+      return before !== other.viewport.toScreen({ x: 0, y: 0 }).y;
+    };
+    expect([view, button, list.firstElementChild!, document.body].map(turnWheel)).toEqual([
+      true,
+      isMoved,
+      false,
+      false,
+    ]);
+  },
+);

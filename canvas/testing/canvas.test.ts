@@ -202,5 +202,6 @@ test.each([
   driver.load([{ ...damaged!, [field]: value }, ...others]).load(squares('c'));
   const records = driver.records();
   expect(records.map(({ id }) => id).sort()).toEqual(['a', 'b', 'c']);
-  for (const { x, y, angle, zOrder } of records) expect([x, y, angle, zOrder].every(Number.isFinite)).toBe(true);
+  for (const { x, y, angle, zOrder } of records)
+    expect([x, y, angle, zOrder].every(Number.isFinite)).toBe(true);
 });

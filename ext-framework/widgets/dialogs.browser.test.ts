@@ -163,10 +163,13 @@ test('the lesser alarm of another machine does not hide a flame, nor what is ask
   const flame = { code: 'fire', type: 'fire', title: 'Flame', important: true, fireLevel: 2 };
   burning.insertDeviceError(flame);
   other.insertDeviceError({ code: 'A', title: 'Fan' });
+  other.insertDeviceError({ ...flame, title: 'Smoke', fireLevel: 1 });
   await vi.waitFor(() => expect(topmost()?.textContent).toContain('Flame'));
   press('cancel');
   await vi.waitFor(() => expect(topmost()?.querySelector('.tip-modal')).toBeTruthy());
   burning.confirmFlame();
+  await vi.waitFor(() => expect(topmost()?.textContent).toContain('Smoke'));
+  other.confirmFlame();
   await vi.waitFor(() => expect(topmost()?.textContent).toContain('Fan'));
   other.handleConfirmEvent();
   await isGone('.device-error-modal');

@@ -73,6 +73,10 @@ const table = {
       return isProcessHeadMissing(typeOf(ext));
     },
   },
+  jobHead: {
+    message: 'device.cm420.otherProcessHead',
+    check: ({ processManager }) => processManager.isForAnotherHead,
+  },
   printerHead: { message: 'device.cm420.installPrinterHead', check: (ext) => !isInkjetHead(typeOf(ext)) },
   tonerInstalled: {
     message: 'device.cm420.installPrinterCartridge',
@@ -162,8 +166,8 @@ const jobChecks = byHead(
   ],
 );
 const continueChecks = byHead(
-  ['connect', 'gapClose', 'palletState', 'laserTemperature'],
-  ['connect', 'palletState'],
+  ['connect', 'gapClose', 'jobHead', 'palletState', 'laserTemperature'],
+  ['connect', 'jobHead', 'palletState'],
 );
 const linkChecks: Key[] = ['connect'];
 
@@ -195,6 +199,7 @@ const codes: Readonly<Partial<Record<string, string>>> = {
   gapClose: 'CM420_LID_OPEN',
   palletState: 'CM420_PALLET_NOT_INSTALLED',
   processHead: 'CM420_INSTALL_PROCESS_HEAD',
+  jobHead: 'CM420_INSTALL_PROCESS_HEAD',
   processHeadInitializing: 'CM420_PROCESS_HEAD_INITIALIZING',
   printerHead: 'CM420_INSTALL_PRINTER_HEAD',
   tonerInstalled: 'CM420_TONER_NOT_INSTALLED',

@@ -10,7 +10,7 @@ import { withReports } from '../laser/definition/sablo-max-definition';
 import type { SabloMaxDevice } from '../laser/device/sablo-max-device';
 
 /** Two sensors watch the lid, which is closed when both say so. Later each reports for itself alone. */
-const readLid = ({ stateH3, stateMCU }: Record<string, unknown>): LaserInfo => {
+const readLid = ({ stateH3, stateMCU }: Record<string, unknown> = {}): LaserInfo => {
   const [gapH3, gapMCU] = [stateH3 === 'off', stateMCU === 'off'];
   return { gapH3, gapMCU, gapClose: gapH3 && gapMCU };
 };

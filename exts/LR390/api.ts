@@ -1,5 +1,5 @@
 import type { ApiEntry } from '@/ext-framework/contract/device-api';
-import { readLidSensors } from '../laser/api/answers';
+import { motionDelaysOf, readLidSensors } from '../laser/api/answers';
 import type { SabloMaxDevice } from '../laser/device/sablo-max-device';
 
 const CAMERA_PORT = 8329;
@@ -27,13 +27,13 @@ const lensDelays = (url: string, bigLensLaser: 'uv' | 'blue'): ApiEntry => ({
       { type: bigLensLaser, lensType: 'big', params: BIG_LENS_DELAYS },
     ],
   },
-  transformResult(answers: { lensType: string; para: object }[]) {
-    const delaysOf = (lens: string) => answers.find(({ lensType }) => lensType === lens)?.para;
-    return { small: delaysOf('small'), big: delaysOf('big') };
-  },
+  transformResult: (answers: unknown) => ({
+    small: motionDelaysOf(answers, 'lensType', 'small'),
+    big: motionDelaysOf(answers, 'lensType', 'big'),
+  }),
 });
 
-const readSmokingFan = ({ state }: { state?: string }) => ({ smokingFanStatus: state === 'install' });
+const readSmokingFan = ({ state }: { state?: string } = {}) => ({ smokingFanStatus: state === 'install' });
 
 /** What this machine answers otherwise than the other lasers. */
 export const lr390Network = (ext: SabloMaxDevice): ApiEntry[] => [

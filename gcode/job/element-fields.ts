@@ -72,6 +72,16 @@ export function convertUnits(element: ProcessElement): void {
   for (const [field, convert] of Object.entries(CONVERTED_ELEMENT_FIELDS)) {
     if (element[field]) element[field] = convert(element[field]);
   }
+  assertBurnable(element);
+}
+
+const FULL_POWER = 1000;
+
+/** A stored design may be damaged. Without a speed the light would stand still on one point. */
+function assertBurnable({ speed = 1, power = 0 }: ProcessElement): void {
+  if (!(Number(speed) > 0)) throw new Error('speed is no number above 0.');
+  if (!(Number(power) >= 0 && Number(power) <= FULL_POWER))
+    throw new Error('power is not between 0 and 100.');
 }
 
 /**

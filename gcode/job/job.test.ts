@@ -326,3 +326,11 @@ test('a display without parameters fails the job', async () => {
   const parser = new GeneratorDataParser(new FakePlatform());
   expect(() => parser.parse(canvasData, deviceData)).toThrow('display config is empty.');
 });
+
+test.each([{ speed: 0 }, { speed: null }, { speed: '' }, { power: -5 }, { power: 1000 }, { power: 'x' }])(
+  'a damaged design is not burnt: %o',
+  async (params) => {
+    for (const make of [cut, fill, photo])
+      await expect(manifestOf([make('a', {}, params)])).rejects.toThrow();
+  },
+);

@@ -153,6 +153,26 @@ describe('a job', () => {
     expect(messages('ext:processing:state').at(-1)).toMatchObject({ stage: 'CANCEL_PROCESS' });
   });
 
+  test('neither begins nor goes on with another head than it was sent for', async () => {
+    const { ext } = await connect();
+    const { processManager: job } = ext;
+    const putIn = async (module: number, type: string) => {
+      switchTo({ module });
+      await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe(type), 5000);
+    };
+    const refusal = { code: 'CM420_INSTALL_PROCESS_HEAD' };
+    await job.uploadGCode();
+    await putIn(3, 'LASER_BLUE_40W');
+    await expect(job.startProcess()).rejects.toMatchObject(refusal);
+    await putIn(HEADS.blue, 'LASER_BLUE_10W');
+    await job.startProcess();
+    await vi.waitFor(() => expect(job.getProcessingState().stage).toBe('START_PROCESS'));
+    await job.pauseProcessing();
+    await putIn(3, 'LASER_BLUE_40W');
+    await expect(job.continueProcess()).rejects.toMatchObject(refusal);
+    expect(machine.job.phase).toBe('paused');
+  });
+
   test.each([0, 90, 200, 260, 320, 400])('is cancelled %i ms after its upload began', async (ms) => {
     const { ext } = await connect();
     switchTo({ answerDelay: 20 });

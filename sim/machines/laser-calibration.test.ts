@@ -258,6 +258,15 @@ test('a corrected camera is corrected on the next phone, too', async () => {
   writing.mockRestore();
   expect(await shift()).toEqual({ x: 0, y: 0 });
 
+  // One that can't tell whether it has any shows no photo, rather than one beside its place.
+  const { exists } = ext.fileHelper;
+  const asking = vi.spyOn(ext.fileHelper, 'exists').mockImplementation(async (path) => {
+    if (path.includes('consistency.json')) throw new Error('the disk is busy');
+    return exists(path);
+  });
+  await expect(ext.camera.setBackGroundImg(undefined, false)).rejects.toBeDefined();
+  asking.mockRestore();
+
   part();
   const { consistencyJsonPath } = ext.snResourcePath;
   await phone.files.remove(consistencyJsonPath.replace(/[^/]*$/, ''));

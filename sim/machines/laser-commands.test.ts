@@ -92,6 +92,7 @@ async function connect({ sn, Ext }: Line) {
   const part = await joinExtension(ext, machine);
   onTestFinished(async () => {
     part();
+    machine.distort = undefined;
     machine.setSwitches({ usb: false, orderDelay: 0, answerDelay: 0, refusesQuestions: false });
     machine.job.stop();
     await vi.waitFor(() => expect(machine.connections).toBe(0));
@@ -123,7 +124,7 @@ async function connect({ sn, Ext }: Line) {
     await delivery.orderJob(delivery.beginJob(), OWN, () => giveJob(OWN));
     manager?.endUploadInFlight();
   }
-  return { ext, job: ext.job!, frame: ext.frame!, machine, giveJob, showOwnJob, becomes };
+  return { ext, job: ext.job!, frame: ext.frame!, machine, part, giveJob, showOwnJob, becomes };
 }
 
 type Laser = Awaited<ReturnType<typeof connect>>;
@@ -148,6 +149,40 @@ const outcome = (running: Promise<unknown>) =>
   );
 
 describe.each(lines)('a $name', (line) => {
+  test('an empty answer neither closes its lid nor keeps it from being connected and stopped', async () => {
+    const asked = new Set<string>();
+    /** Answers what goes wrong. */
+    async function tryJob(): Promise<string | undefined> {
+      const { job, machine, part, showOwnJob } = await connect(line);
+      machine.setSwitches({ lidOpen: true });
+      await showOwnJob();
+      await outcome(job.start(OWN));
+      const isStarted = machine.job.phase !== 'ready';
+      machine.setSwitches({ lidOpen: false });
+      machine.pressButton();
+      await outcome(job.cancel(OWN));
+      const goesOn = machine.job.phase !== 'idle';
+      machine.job.stop();
+      part();
+      return isStarted ? 'starts with an open lid' : goesOn ? 'goes on after a cancel' : undefined;
+    }
+    const machine = machines.machineOf(line.sn);
+    machine.distort = (name, answer) => {
+      asked.add(name);
+      return answer;
+    };
+    expect(await tryJob()).toBeUndefined();
+    const faults: string[] = [];
+    for (const empty of asked) {
+      // Without these two nobody knows whose machine it is, and which.
+      if (/parity|machine-?info/i.test(empty)) continue;
+      machine.distort = (name, answer) => (name === empty ? null : answer);
+      const fault = await tryJob().catch(String);
+      if (fault) faults.push(`${empty}: ${fault}`);
+    }
+    expect(faults).toEqual([]);
+  });
+
   test('starts the job that the phone shows, and no other', async () => {
     const { ext, job, machine, giveJob, showOwnJob } = await connect(line);
     await showOwnJob();

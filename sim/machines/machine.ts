@@ -111,6 +111,8 @@ export class Machine extends EventEmitter<{
   burnt: BurntJob | undefined;
   /** A job that the loss of power has broken off, and how long it had worked. */
   interrupted: { job: Job; worked: number } | undefined;
+  /** For tests: what odd firmware makes of the answer to "METHOD /path". */
+  distort?: (name: string, answer: unknown) => unknown;
   name: string;
   /** The Wi-Fi network that it belongs to. */
   wifi = 'Workshop';

@@ -71,11 +71,12 @@ export function runCall(
   request: MachineRequest,
 ): Promise<MachineReply> {
   const name = `${request.method} ${request.path}`;
-  return replyTo(machine, () => {
+  return replyTo(machine, async () => {
     const { [name]: call } = calls;
     if (!call) throw new MachineRefusal(404, `the machine knows no ${name}`);
     const isQuestion = !commands.get(call)?.(request) && !UPKEEP.test(request.path);
     if (isQuestion && machine.switches.refusesQuestions) throw new MachineRefusal(503, 'busy');
-    return call(machine, request);
+    const answer = await call(machine, request);
+    return machine.distort ? machine.distort(name, answer) : answer;
   });
 }

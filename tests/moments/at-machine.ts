@@ -25,7 +25,7 @@ export function atLaser(machine: Machine): AtMachine {
       return job.phase;
     },
     get isFraming() {
-      return job.current?.kind === 'frame';
+      return job.phase === 'running' && job.current?.kind === 'frame';
     },
     start: () => job.start(),
     pause: () => job.pause(),

@@ -68,6 +68,7 @@ export async function startBench({
   at = atLaser,
   design = PROJECT,
   takesUpLate,
+  frameStage,
   startsByItself,
 }: MachineUnderTest) {
   const phone = await startPhone();
@@ -99,15 +100,18 @@ export async function startBench({
     await machine.ready;
   };
   const screen = () => page.evaluate(() => pageSide.screen());
+  const dueStages = () => (hand.isFraming && frameStage ? [frameStage] : stagesOf[hand.phase]);
+  const missed = ({ message }: Error) => {
+    throw new MomentMissed(message);
+  };
   const untilShown = (...stages: string[]) =>
-    until(async () => stages.includes((await screen()).stage), stages.join()).catch(({ message }) => {
-      throw new MomentMissed(message);
-    });
+    until(async () => stages.includes((await screen()).stage), stages.join()).catch(missed);
 
   /** A second phone has the machine work, and the first one hears of it. */
   async function giveOthersJob(): Promise<void> {
     hand.giveOthersJob();
-    await untilShown(...stagesOf.running);
+    // A printer may come to it later.
+    if (hand.phase === 'running') await untilShown(...stagesOf.running);
   }
 
   /** Brings the machine to the moment, the link to its state, and has the user tap. Answers how that ended. */
@@ -152,7 +156,8 @@ export async function startBench({
       await order('frame');
       const framed = await end();
       if (framed !== 'done') throw new MomentMissed(`the frame ${framed}`);
-      await untilShown(...stagesOf.running);
+      await until(() => hand.isFraming, 'the frame').catch(missed);
+      await untilShown(...dueStages());
     }
 
     const step = steps[moment];
@@ -181,7 +186,7 @@ export async function startBench({
   /** What the machine does is what the screen shows, or the screen says that it can't know. */
   async function isTruth(): Promise<boolean> {
     const { stage, isConnected, isSilent, error } = await screen();
-    if (stagesOf[hand.phase].includes(stage)) return true;
+    if (dueStages().includes(stage)) return true;
     return (
       stage === 'DISCONNECT' || !isConnected || isSilent || /does not answer|disconnected/.test(error ?? '')
     );
@@ -197,7 +202,7 @@ export async function startBench({
     }
     const isLate = row.link === 'late' || row.link === 'very late';
     if (ended === 'done') {
-      if (!isAtRest()) throw new Error(`it was confirmed while the machine was ${hand.phase}`);
+      if (!isHarmless()) throw new Error(`it was confirmed while the machine was ${hand.phase}`);
       const end = Date.now() + (isLate ? LATE_MS : 300);
       while (Date.now() < end) {
         if (!isHarmless()) throw new Error(`it was confirmed, then the machine was ${hand.phase}`);

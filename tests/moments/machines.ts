@@ -31,7 +31,9 @@ export interface MachineUnderTest {
   design?: PrintDesign;
   /** It begins as soon as it has the job. */
   startsByItself?: boolean;
-  /** It says yes and takes a job up later. Nothing is burnt until it has been stopped again. */
+  /** As what it tells of a frame, where it has no word for one. */
+  frameStage?: string;
+  /** Also behind a confirmed cancel it may have the job for a moment, of which nothing is made then. */
   takesUpLate?: boolean;
   /** Moments that its jobs don't have, and a page that it doesn't have. */
   lacks?: readonly (Moment | 'page')[];
@@ -107,6 +109,7 @@ export const machinesUnderTest: Record<string, MachineUnderTest> = {
   gavro: {
     sn: 'CM420SIM0042',
     calls: gavroCalls,
+    frameStage: 'BEFORE_START',
     takesUpLate: true,
     steps: {
       packing: { call: 'gotoPosition' },
@@ -145,7 +148,7 @@ export const machinesUnderTest: Record<string, MachineUnderTest> = {
       'transfer begins': { call: 'uploadGcode' },
       'half transferred': { call: 'uploadGcode', when: 0.5 },
       'all transferred': { call: 'uploadGcode', when: 1 },
-      'frame ordered': { call: 'uploadFrameGcode' },
+      'frame ordered': { call: 'uploadGcode' },
     },
     onceFailed: [],
   },
@@ -153,6 +156,7 @@ export const machinesUnderTest: Record<string, MachineUnderTest> = {
     sn: 'PV210SIM0030',
     calls: filmCalls,
     at: atFilmPrinter,
+    takesUpLate: true,
     design: garmentDesign({ frameWidth: 356, frameHeight: 460, whiteInkLayer: 'fill' }),
     lacks: ['packing', 'half transferred', 'finishing', 'frame ordered', 'framing'],
     steps: {
@@ -170,6 +174,7 @@ export const machinesUnderTest: Record<string, MachineUnderTest> = {
     at: atUvPrinter,
     design: plateDesign('UV_PRINT', { frameWidth: 330, frameHeight: 420, whiteInkLayer: 'fill' }),
     startsByItself: true,
+    takesUpLate: true,
     lacks: ['packing', 'half transferred', 'waiting', 'starting', 'finishing', 'frame ordered', 'framing'],
     steps: {
       ordered: { call: 'createTask' },

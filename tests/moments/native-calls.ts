@@ -78,6 +78,7 @@ export const filmCalls: NativeCalls = {
   ...common,
   job: byAll(printBy('pv/startRipProcessForKws')),
   start: { pm: call('pm/startProcess') },
+  'cancel upload': { common: call('cancelUploadGcode') },
 };
 
 export const uvCalls: NativeCalls = {

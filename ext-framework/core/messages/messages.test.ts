@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { createFakeExt } from '../fake-ext';
 import { toAlarmLevel, toDeviceAlarm } from './device-alarm';
 import { errorHelpHtml } from './error-help';
+import { showNativeWarning } from './native-warning';
 
 test.each([
   ['Warnning', 'warning'],
@@ -56,6 +57,19 @@ test('what names no device is told of the current one only, and again when it be
   await ext.onActive();
   await ext.onActive();
   expect(told()).toEqual(['ext:laserHead:z', 'ext:onboarding:auto', 'ext:laserHead:z']);
+});
+
+test('a warning of another device than the current one says whose it is', () => {
+  const ext = createFakeExt({ appContext: { instanceId: '' } });
+  ext.deviceInfo = { name: 'Mine' };
+  const told = vi.spyOn(ext, 'emitExtMsg');
+  showNativeWarning(ext, 'lid');
+  Object.assign(ext.appContext, { instanceId: 'PV210:other' });
+  showNativeWarning(ext, 'lid');
+  expect(told.mock.calls.map(([, payload]) => (payload as { text: string }).text)).toEqual([
+    'lid',
+    'Mine: lid',
+  ]);
 });
 
 test.each([

@@ -166,13 +166,13 @@ export class TaskWatch {
   private followFrame(state: string): void {
     const { frame } = this;
     if (!frame) return;
-    if (this.isFraming) frame.isSeen = true;
+    if (this.isFraming) frame.isSeen ||= frame.age.elapsed < LATE_MS;
     else if (frame.isSeen && endStages.includes(state)) this.frame = undefined;
   }
 
   /** The machine is at the frame that this app has sent. */
   get isAtOwnFrame(): boolean {
-    return this.frame !== undefined && this.isFraming;
+    return this.frame?.isSeen === true && this.isFraming;
   }
 
   private get isFraming(): boolean {

@@ -1,5 +1,6 @@
 import { IDBFactory } from 'fake-indexeddb';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { TimeoutError } from '@/common/timing';
 import { type ProcessingTaskRecord, ProcessingTaskStore } from './task-store';
 
 const record = (taskId: string, fields: Partial<ProcessingTaskRecord> = {}): ProcessingTaskRecord => ({
@@ -68,4 +69,15 @@ it('an upload resets the record of its task, but not its age', async () => {
     minimizedAt: null,
     createdAt: 7,
   });
+});
+
+it('a database that stays silent holds a job up once, and not for long', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const store = new ProcessingTaskStore({ open: () => ({}) } as unknown as IDBFactory);
+  for (const wait of [3000, 50]) {
+    const writing = expect(store.put(record('T1'))).rejects.toThrow(TimeoutError);
+    await vi.advanceTimersByTimeAsync(wait);
+    await writing;
+  }
 });

@@ -1,3 +1,4 @@
+import { DatabasePatience } from '@/common/database-patience';
 import { matchInstanceId } from '@/common/instance-id';
 import type { MinimizedTaskState } from '../../contract/processing-state';
 
@@ -21,6 +22,7 @@ export type UploadingTask = Omit<ProcessingTaskRecord, 'stage' | 'rawStatus' | '
 /** Keeps the records of tasks in the browser's database, which other parts of the system use too. */
 export class ProcessingTaskStore {
   private opening?: Promise<IDBDatabase>;
+  private readonly patience = new DatabasePatience();
 
   constructor(private readonly factory?: IDBFactory) {}
 
@@ -88,12 +90,14 @@ export class ProcessingTaskStore {
     });
   }
 
-  private async request<T>(
+  private request<T>(
     mode: IDBTransactionMode,
     run: (store: IDBObjectStore) => IDBRequest<T>,
   ): Promise<T> {
-    const database = await this.openDB();
-    return settle(run(database.transaction(STORE, mode).objectStore(STORE)));
+    return this.patience.wait(async () => {
+      const database = await this.openDB();
+      return settle(run(database.transaction(STORE, mode).objectStore(STORE)));
+    });
   }
 
   /** The version is whatever the device has: others add stores of their own. */

@@ -1,6 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
 import { sleep } from '@/common/timing';
+import { writeWhole } from '@/common/whole-file';
 import { ensureCameraCalibFile } from '../calibration/camera-calibration';
 import { type PhotoFile, photoFolderPath, photoPath } from '../calibration/photo-folder';
 import type { Cm420Ext } from '../device/cm420-ext';
@@ -55,7 +56,7 @@ async function prepareFolder(ext: Cm420Ext): Promise<void> {
     try {
       if (await fileHelper.exists(path)) return true;
       const content = await make();
-      if (content) await fileHelper.writeData(path, JSON.stringify(content));
+      if (content) await writeWhole(fileHelper, path, () => fileHelper.writeData(path, JSON.stringify(content)));
       else ext.logWarn('[cm420 camera] missing', path);
       return Boolean(content);
     } catch (error) {

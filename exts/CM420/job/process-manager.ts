@@ -10,7 +10,7 @@ import {
 import { withDeviceChecks } from '../checks';
 import type { Cm420Ext } from '../device/cm420-ext';
 import type { RunningStatus } from '../device/cm420-info';
-import { headOf, isInkjetHead, workheadOf } from '../heads';
+import { headOf, isHeadTypeTransient, isInkjetHead, workheadOf } from '../heads';
 import { taskStates } from '../states';
 import { estimateJob } from './gcode-estimate';
 import { JobFile } from './job-files';
@@ -87,8 +87,18 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
   /** Ahead of going on, too: since the last check somebody may have opened the lid. */
   protected readonly startChecks = withDeviceChecks('continueProcess') as unknown as JobGuard<Cm420Ext>;
 
+  /** The type of the head that the last job was sent for. */
+  private sentFor?: string;
+
   constructor(ext: Cm420Ext) {
     super(ext, '[CM420][加工状态机]');
+  }
+
+  /** The job would be burnt with another power, or not at all. */
+  get isForAnotherHead(): boolean {
+    const { type } = headOf(this.ext);
+    const isKnown = type === '' || !isHeadTypeTransient(type);
+    return this.sentFor !== undefined && isKnown && type !== this.sentFor;
   }
 
   /** A job that was cancelled while it was checked gets no task. */
@@ -121,10 +131,11 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     const { folder } = ext.programs.sent!;
     await ext.delivery.settleLastStop();
     throwIfUploadCanceled(signal, '激光头归位前');
+    const { type } = headOf(ext);
+    this.sentFor = type;
     await this.goHomeBeforeUpload();
     throwIfUploadCanceled(signal, '激光头归位后');
 
-    const { type } = headOf(ext);
     const isPrint = isInkjetHead(type);
     const { name, upload: request, before, parameter } = isPrint ? inkjetJob : laserJob;
     const file = await ext.fileHelper.readBlob(folder + name);

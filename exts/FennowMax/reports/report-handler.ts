@@ -1,6 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { isRecord, ownEntry } from '@/common/records';
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
+import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import { type FennowInfo, normaliseConfig } from '../device/fennow-info';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { boardIds } from '../installation';
@@ -115,8 +116,9 @@ export class FennowMaxCmdHandler {
     this.withdrawEnded(module, type);
     if (key === GAP_OPEN_AT_WORK && !this.gapOpenToastShown) {
       this.gapOpenToastShown = true;
-      this.toast('device.fennowmini.close_gap_process');
-      if (this.ext.walkBorder.walkBorderGcode) this.toast('device.fennowmini.break_operation');
+      showNativeWarning(this.ext, 'device.fennowmini.close_gap_process');
+      if (this.ext.walkBorder.walkBorderGcode)
+        showNativeWarning(this.ext, 'device.fennowmini.break_operation');
     }
     ownEntry(this.handlers, module)?.({ module, type, info }, key);
   }
@@ -135,10 +137,6 @@ export class FennowMaxCmdHandler {
     const { msg = '' } = alarm;
     this.ext.logInfo('device error', alarm.code);
     this.ext.onReceiveError({ ...alarm, msg: msg.includes('fennowmini') ? msg : `device.error.${msg}` });
-  }
-
-  private toast(key: string): void {
-    this.ext.emitExtMsg('ext:native:toast', { text: this.ext.formatMsg(key), type: 'warning' });
   }
 
   private takeStatus(type: string, info: unknown): void {
@@ -177,7 +175,7 @@ export class FennowMaxCmdHandler {
     if (drawerStatus) this.drawerRemovedToastShown = false;
     if (!isOpened || this.drawerRemovedToastShown) return;
     this.drawerRemovedToastShown = true;
-    this.toast('device.fennowmini.install_border_heighten');
+    showNativeWarning(this.ext, 'device.fennowmini.install_border_heighten');
   }
 
   private takeBoard(isConnected: boolean, board: unknown): void {

@@ -37,6 +37,10 @@ test.each<[string, UvReportedTask[], object[]]>([
   expect(list.history_tasks).toHaveLength(3);
 });
 
+test('an empty queue that comes as null is an empty queue', () => {
+  expect(readTaskList({ print_tasks: null, history_tasks: history })).toMatchObject({ deviceProTasks: [] });
+});
+
 test('the ways between head and sensor are known only when the printer tells them', () => {
   const known = { linearToHeadDistance: 12, bestPrintHeight: 6, processTotalTime: 5400, standbyTime: 0 };
   expect(readBaseConfig(known)).toMatchObject({

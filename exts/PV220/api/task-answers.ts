@@ -22,8 +22,8 @@ export interface UvDeviceTask extends UvReportedTask {
 }
 
 export interface TaskListAnswer {
-  print_tasks?: UvReportedTask[];
-  history_tasks?: UvReportedTask[];
+  print_tasks?: UvReportedTask[] | null;
+  history_tasks?: UvReportedTask[] | null;
   totalPrintTaskCount?: number;
 }
 
@@ -43,7 +43,10 @@ const toTask = (task: UvReportedTask): UvDeviceTask => ({
 });
 
 export function readTaskList(answer: TaskListAnswer): UvTaskList {
-  const { print_tasks = [], history_tasks = [], totalPrintTaskCount = 0 } = answer;
+  const { totalPrintTaskCount = 0 } = answer;
+  // An empty list may come as null.
+  const print_tasks = answer.print_tasks ?? [];
+  const history_tasks = answer.history_tasks ?? [];
   const isPrinting = print_tasks.some(({ index }) => index === 0);
 
   function statusOf({ type, status, index }: UvReportedTask): string | undefined {

@@ -94,12 +94,14 @@ test.each([
 ])(
   'a lid that was last reported open: %s, and can not be asked for, counts as open: %s',
   async (lid, isOpen) => {
-    const getPeripheralStatus = () => {
+    const busy = () => {
       throw new Error('busy');
     };
-    const { ext } = createFakeUvPrinter({ getPeripheralStatus });
-    ext.updateDeviceInfo({ lid });
-    expect(await isLidOpen(ext)).toBe(isOpen);
+    for (const getPeripheralStatus of [busy, async () => ({}), async () => ({ lid: null })]) {
+      const { ext } = createFakeUvPrinter({ getPeripheralStatus });
+      ext.updateDeviceInfo({ lid });
+      expect(await isLidOpen(ext)).toBe(isOpen);
+    }
   },
 );
 

@@ -29,6 +29,10 @@ function fakeFiles(files: Map<string, unknown>) {
     removeSync: async (path: string) => {
       for (const name of below(path)) files.delete(name);
     },
+    rename: async (from: string, to: string) => {
+      files.set(to, files.get(from));
+      files.delete(from);
+    },
     copy: async (from: string, to: string) => {
       for (const name of below(from)) files.set(name.replace(from, to), files.get(name));
     },
@@ -69,14 +73,14 @@ export function createQueuePrinter() {
     history.unshift({ ...tasks.splice(place, 1)[0]!, status });
     arrange();
   };
-  const add = (name: string, status = 'TRANSFERRING') => {
+  const add = (name: string, fields: object = {}) => {
     const id = `T${++printer.count}`;
-    tasks.push({ id, name, status });
+    tasks.push({ ...fields, id, name, status: 'TRANSFERRING' });
     arrange();
     return { id };
   };
   const apis = {
-    createTask: step('createTask', ({ data }: { data: { name: string } }) => add(data.name)),
+    createTask: step('createTask', ({ data }: { data: { name: string } }) => add(data.name, data)),
     cancelTask: step('cancelTask', ({ data: { id } }: { data: { id: string } }) => end(id, 'CANCELED')),
     getDeviceTasks: async () => {
       if (!printer.isReachable) throw new Error('not connected');

@@ -1,3 +1,4 @@
+import { replaceWhole } from '@/common/whole-file';
 import { filesOf, type PrinterFiles } from '../../printer-core/phone';
 import type { UvElementRecord } from '../job/element-record';
 import type { FilmElement } from '../job/film-checks';
@@ -62,7 +63,7 @@ export async function writeContinuation(
 ): Promise<PrintParameters> {
   const parameters = await files.read2JSON<PrintParameters>(parametersIn(folder));
   const changed = { ...parameters, public: { ...parameters.public, ...fields } };
-  await files.writeJSON(parametersIn(folder), changed);
+  await replaceWhole(files, parametersIn(folder), (part) => files.writeJSON(part, changed));
   return changed;
 }
 

@@ -1,3 +1,4 @@
+import { writeWhole } from '@/common/whole-file';
 import { filesOf } from '../../printer-core/phone';
 import type { WorkDescription } from '../job/work-description';
 import { uvFiles } from '../model/files';
@@ -58,7 +59,7 @@ export async function repeatTask(
   noteSource(ext, taskId);
   try {
     await files.removeSync(own).catch(() => undefined);
-    await files.copy(source, own);
+    await writeWhole(files, own, () => files.copy(source, own));
     queue.resumeSourceDirByTaskId.set(taskId, own);
     await files.removeSync(source).catch(() => undefined);
     trace('step:handoffSource.done', { source, own });

@@ -1,5 +1,6 @@
 import { failureRecord } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
+import { writeWhole } from '@/common/whole-file';
 import { filesOf, nativeProcessing } from '../../printer-core/phone';
 import { readZipPath } from '../../printer-core/rip-transfer';
 import { uvFiles } from '../model/files';
@@ -28,7 +29,8 @@ export async function packSource(ext: PrintingPrinter, source: Source): Promise<
   if (!recorded) noteSource(ext, taskId);
   try {
     await files.removeSync(to).catch(() => undefined);
-    await files.copy(from, to);
+    // After a power loss half of it would be printed on.
+    await writeWhole(files, to, () => files.copy(from, to));
     removed = await removeFlatPictures(files, sourceDir);
   } catch (error) {
     logger.error('[PV220断电续打]', 'phase:snapshotResumeSource', 'step:failed', failureRecord(error));

@@ -22,6 +22,18 @@ test('a print is created, packed, sent and announced', async () => {
   expect(ext.processManager.getProcessingState()).toMatchObject({ taskId: 'T1', isLocalTask: true });
 });
 
+test('of a print that fills the phone no half is kept, to go on with after a power loss', async () => {
+  const { ext, files, statuses } = createQueuePrinter();
+  const full = vi.spyOn(ext.fileHelper, 'copy').mockImplementation(async (_, target) => {
+    files.set(`${target}/prn_param.json`, {});
+    throw new Error('no space left');
+  });
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(statuses.at(-1)).toBe('success'));
+  expect(full).toHaveBeenCalled();
+  expect(files.has(snapshotOf('T1'))).toBe(false);
+});
+
 describe('a cancel wins', () => {
   const moments = [
     'startPrintingCheck',
@@ -99,6 +111,18 @@ test('an upload that comes to no print is answered as a failure', async () => {
   ext.apis!.createTask = async () => Promise.reject(new Error('refused'));
   const message = 'device.pv220.create_task_failed';
   expect(await ext.processManager.uploadGCode()).toMatchObject({ code: -1, message });
+});
+
+test('a print whose making was confirmed to nobody is sent all the same', async () => {
+  const { ext, tasks, statuses } = createQueuePrinter();
+  const { createTask } = ext.apis!;
+  ext.apis!.createTask = async (request) => {
+    await createTask!(request);
+    throw new Error('wsRequest timeout');
+  };
+  expect(await ext.processManager.startTask()).toMatchObject({ code: 0, taskId: 'T1' });
+  await vi.waitFor(() => expect(statuses.at(-1)).toBe('success'));
+  expect(tasks).toHaveLength(1);
 });
 
 test('of two quick starts one prints', async () => {

@@ -1,5 +1,6 @@
 import { failureRecord } from '@/common/failure-text';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
+import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import { filesOf } from '../../printer-core/phone';
 import { cutLinesOf } from '../canvas/cut-lines';
 import { AutoCutMode } from '../model/print-parameters';
@@ -63,9 +64,13 @@ export class TaskQueue extends SourceTransfers {
     const { taskFilePath, ...fields } = overrides;
     const data = { ...this.describePreparedJob(), ...fields, insertFront };
     logger.log(CREATE, 'step:createTask.params', { type, taskFilePath, ...data });
+    const known = this.deviceProTasks.map(({ id }) => id);
     const answer = await ext
       .apis!.createTask<CreateAnswer | undefined>({ data, params: { type, clientId: ext.id, insertFront } })
-      .catch((error) => ({ code: -1, msg: failureRecord(error) }) as CreateAnswer);
+      .catch(async (error) => {
+        const made = isNotTaken(error) ? undefined : await this.findMade(data, known);
+        return made ?? ({ code: -1, msg: failureRecord(error) } as CreateAnswer);
+      });
     const taskId = answer?.id === undefined ? '' : String(answer.id);
     if (answer?.code === -1 || !taskId) {
       logger.error(CREATE, 'step:apiFailed', answer?.msg ?? answer);
@@ -82,6 +87,21 @@ export class TaskQueue extends SourceTransfers {
     this.keepHeight();
     if (!taskFilePath) for (const id of [...this.keptSources]) void this.cleanResumeSourceDir(id);
     return { code: 0, msg: 'success', taskId };
+  }
+
+  /** An answer may get lost when the printer has made the task already, which would wait for its source for ever. */
+  private async findMade(
+    { name, estimateTime }: { name: string; estimateTime?: unknown },
+    known: readonly string[],
+  ): Promise<CreateAnswer | undefined> {
+    await this.updateTaskData();
+    return this.deviceProTasks.find(
+      (task) =>
+        task.status === 'TRANSFERRING' &&
+        !known.includes(task.id) &&
+        task.name === name &&
+        task.estimateTime === estimateTime,
+    );
   }
 
   /** By the next print another thing may lie there. Only a roll stays while prints wait, and can't be measured then. */

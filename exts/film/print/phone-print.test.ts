@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { createListedPrinter } from '../task-list/listed-printer';
+import { createListedPrinter } from '../task-list/fake-listed-printer';
 import type { PrintTaskFiles } from '../task-list/task-files';
 import { newPasses } from './pass-files';
 import { FilmPrintProcessor } from './print-processor';

@@ -1,4 +1,4 @@
-import { singleFlightByKey } from '@/common/timing';
+import { singleFlightByKey, withTimeout } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { trackProcessingResult } from '@/ext-framework/core/log/track-usage';
 import {
@@ -20,6 +20,8 @@ export type CancelSource = 'task' | 'socket' | 'processing';
 
 const waitingStates = ['WAIT_PRINT', 'WAIT_START'];
 const ALREADY_BEGUN = 1;
+/** How long a cancel waits for a start that is on its way. */
+const START_MS = 3000;
 
 /** Starts, pauses and cancels the tasks of this phone. */
 export class FilmPrintProcessor extends NewPrint {
@@ -31,11 +33,18 @@ export class FilmPrintProcessor extends NewPrint {
       undo === 'pause' ? this.halt('pausePrint') : this.cancelPVProcessing(taskId, 'processing'),
   );
 
+  /** The last start on its way to the printer, and the tasks that the user has cancelled. */
+  private starting?: Promise<unknown>;
+  private readonly cancelled = new Set<string>();
+
   async startProcessing(taskId: string, status: string, isShown = true): Promise<unknown> {
     await this.assertCommandable(taskId, true);
+    if (this.cancelled.has(taskId)) throw new Error('the print was cancelled');
     const work: Work = { kind: 'job', taskId, undo: 'pause' };
     this.unconfirmed.allow(work);
-    const answer = await this.ext.apis!.startTask().catch((error) => {
+    const starting = this.ext.apis!.startTask();
+    this.starting = starting;
+    const answer = await starting.catch((error) => {
       // The user has heard that it failed: a print that begins later must not run on by itself.
       if (!isNotTaken(error)) this.unconfirmed.refuse(work, { isAwaited: true });
       throw orderFailure(error);
@@ -108,9 +117,11 @@ export class FilmPrintProcessor extends NewPrint {
         raiseCommonError(CommonError.DISCONNECTED);
       }
       try {
+        this.cancelled.add(taskId);
         if (await this.takeFromPrinter(task)) await this.closeTask(taskId, source === 'task');
         else await ext.taskController.updateTaskData();
       } catch (error) {
+        this.cancelled.delete(taskId);
         this.logger.error('cancelPVProcessing', error);
         if (error instanceof UnansweredError) this.unconfirmed.refuse({ kind: 'job', taskId });
         throw error;
@@ -127,6 +138,10 @@ export class FilmPrintProcessor extends NewPrint {
     const queue = await askQueue(this.ext);
     const listed = queue?.tasks.find((task) => task.id === id);
     if (queue && !listed) return false;
+    // A start names no task: behind the cancel it would begin the next print.
+    if (queue && queue.tasks.length > 1) {
+      await withTimeout(async () => this.starting, START_MS).catch(() => undefined);
+    }
     if (!waitingStates.includes(listed?.currentStatus ?? currentStatus)) {
       await this.cancelPrint(id);
       return true;

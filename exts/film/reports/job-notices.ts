@@ -1,6 +1,7 @@
 import { ownEntry } from '@/common/records';
 import { sleep } from '@/common/timing';
 import { trackProcessingResult, trackToast } from '@/ext-framework/core/log/track-usage';
+import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import type { FilmPrinterExt } from '../device/film-printer-ext';
 
 /** What a notice of a job's course names. */
@@ -86,7 +87,7 @@ export async function followFilm(ext: FilmPrinterExt, type: string, taskId: unkn
   if (type !== 'FILM_POS_ABNORMAL' || !firstTaskId || taskId !== firstTaskId) return;
   const message = 'device.pv210.adjust_film_keep';
   ext.showToast('warning', message);
-  ext.emitExtMsg('ext:native:toast', { text: ext.formatMsg(message), type: 'warning' });
+  showNativeWarning(ext, message);
   ext.emit('UPDATE_STEP', 'WAIT_START');
   ext.taskController.updateCurrentTaskStatus(firstTaskId, 'WAIT_START');
   trackToast({ name: 'adjustFilmReminder', fail_reason: type });

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { KCanvas } from '@/canvas';
 import type { FilmPrinter } from '../film-printer';
-import { createListedPrinter } from '../task-list/listed-printer';
+import { createListedPrinter } from '../task-list/fake-listed-printer';
 import { PrintProcessUtils } from './print-process-utils';
 import type { DeviceModeData } from './print-settings';
 

@@ -1,3 +1,4 @@
+import { DatabasePatience } from '@/common/database-patience';
 import type { Logger } from '@/common/log';
 import type { FilmTaskRecord } from './film-task';
 import { migrateLegacyTasks } from './legacy-tasks';
@@ -10,6 +11,7 @@ const STORE = 'task_list';
 export class TaskListStore {
   private opening?: Promise<IDBDatabase>;
   private migration?: Promise<boolean>;
+  private readonly patience = new DatabasePatience();
 
   constructor(
     private readonly logger: Logger,
@@ -32,12 +34,11 @@ export class TaskListStore {
     return this.migration;
   }
 
-  async withStore<T>(
-    mode: IDBTransactionMode,
-    request: (store: IDBObjectStore) => IDBRequest<T>,
-  ): Promise<T> {
-    const database = await this.openDB();
-    return settle(request(database.transaction(STORE, mode).objectStore(STORE)));
+  withStore<T>(mode: IDBTransactionMode, request: (store: IDBObjectStore) => IDBRequest<T>): Promise<T> {
+    return this.patience.wait(async () => {
+      const database = await this.openDB();
+      return settle(request(database.transaction(STORE, mode).objectStore(STORE)));
+    });
   }
 
   async putTask(record: FilmTaskRecord): Promise<void> {
@@ -47,7 +48,7 @@ export class TaskListStore {
   }
 
   async getAll(): Promise<FilmTaskRecord[]> {
-    await this.ensureLegacyMigration();
+    await this.patience.wait(() => this.ensureLegacyMigration());
     return this.withStore('readonly', (store) => store.getAll());
   }
 

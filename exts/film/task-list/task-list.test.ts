@@ -1,7 +1,7 @@
 import { IDBFactory } from 'fake-indexeddb';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { createListedPrinter } from './fake-listed-printer';
 import type { FilmTaskRecord } from './film-task';
-import { createListedPrinter } from './listed-printer';
 import { mergeTask } from './merge-task';
 import { ProcessingTaskListHost } from './processing-task-list-host';
 import { compareTasks, type PrinterTasks } from './reconcile';

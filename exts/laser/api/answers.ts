@@ -79,12 +79,16 @@ export const delayQuestion = {
   data: ['red', 'blue'].map((type) => ({ type, params: DELAY_NAMES })),
 };
 
-/** A machine that tells none works with those of its model. */
-export function readMotionDelays(answers: unknown) {
-  const known: { type?: string; para?: object }[] = Array.isArray(answers) ? answers.filter(isRecord) : [];
-  const delaysOf = (light: string) => ({ ...known.find(({ type }) => type === light)?.para });
-  return { red: delaysOf('red'), blue: delaysOf('blue') };
+/** Of the part whose field has this value. Some machines tell none. */
+export function motionDelaysOf(answers: unknown, field: 'type' | 'lensType', value: string) {
+  const parts = Array.isArray(answers) ? answers.filter(isRecord) : [];
+  return parts.find((part) => part[field] === value)?.para as object | undefined;
 }
+
+export const readMotionDelays = (answers: unknown) => ({
+  red: { ...motionDelaysOf(answers, 'type', 'red') },
+  blue: { ...motionDelaysOf(answers, 'type', 'blue') },
+});
 
 interface CloudCopy {
   attribute?: Record<string, { type?: string; info?: unknown }>;
@@ -113,8 +117,10 @@ export const readCloudCopy =
     }
   };
 
-export const readInfo = (ext: SabloMaxDevice) => (info: Parameters<typeof readMachineInfo>[0] = {}) =>
-  readMachineInfo(info, contentIdOf(ext));
+export const readInfo =
+  (ext: SabloMaxDevice) =>
+  (info: Parameters<typeof readMachineInfo>[0] = {}) =>
+    readMachineInfo(info, contentIdOf(ext));
 
 /** The old firmware takes a framing program as the bare body. */
 export function sendGcodeAlone(request: DeviceRequest): DeviceRequest {

@@ -242,9 +242,10 @@ export class BedPhotos extends CameraLights {
     return correctedImageUrl;
   }
 
+  /** Who can't tell must not say no: the design would be burnt beside the place that the user has chosen for it. */
   private async hasConsistency(): Promise<boolean> {
     const path = this.fileOf('consistencyJsonPath');
-    return Boolean(path) && this.ext.fileHelper.exists(path).catch(() => false);
+    return Boolean(path) && this.ext.fileHelper.exists(path);
   }
 
   async withCorrectTimeout<T>(correcting: Promise<T>, algorithm: string): Promise<T> {

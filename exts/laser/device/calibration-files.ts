@@ -1,3 +1,4 @@
+import { writeWhole } from '@/common/whole-file';
 import type { SabloMaxDevice } from './sablo-max-device';
 
 const CAMERA_FILE = 'global_calib.json';
@@ -44,5 +45,6 @@ export async function downLoadConfigFile(
   if (!answer) throw new Error('config content is empty');
   const geometry = filename === CAMERA_FILE && ext.config.cameraGeometry;
   const content = geometry ? Object.assign(answer, geometry) : answer;
-  await ext.fileHelper.writeData(target, typeof content === 'string' ? content : JSON.stringify(content));
+  const text = typeof content === 'string' ? content : JSON.stringify(content);
+  await writeWhole(ext.fileHelper, target, () => ext.fileHelper.writeData(target, text));
 }

@@ -226,8 +226,8 @@ export class SabloMaxDevice extends LaserFlames implements JobMachine {
   /** Takes in the alarms that the machine has kept, without showing them again. */
   async getError(): Promise<void> {
     try {
-      const { alarm = [] } = await this.apis!.getError!<{ alarm?: DeviceReport[] }>();
-      for (const report of alarm) handleSocketInfo(this, report, false);
+      const { alarm } = await this.apis!.getError!<{ alarm?: DeviceReport[] }>();
+      for (const report of alarm ?? []) handleSocketInfo(this, report, false);
     } catch (error) {
       this.logError('getError', error);
     }

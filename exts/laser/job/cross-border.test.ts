@@ -23,6 +23,12 @@ test.each([
   expect(pointsOf(program).join(' ')).toBe(points);
 });
 
+test('is refused without numbers', () => {
+  const box = { x: 100, y: 100, width: 50, height: 50 };
+  expect(() => crossBorder({ ...box, width: Number.POSITIVE_INFINITY }, options)).toThrow();
+  expect(() => crossBorder(box, { ...options, power: Number.NaN })).toThrow();
+});
+
 test('writes power and feed once, between the commands of the model', () => {
   expect(crossBorder({ x: 100, y: 100, width: 50, height: 50 }, options)).toBe(
     [

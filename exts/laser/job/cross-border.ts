@@ -27,6 +27,8 @@ export function crossBorder(
   { x, y, width, height }: Box,
   { area, power, head, tail }: CrossBorderOptions,
 ): string {
+  // Of a damaged design, or of settings that the machine does not tell as numbers.
+  if (![x, y, width, height, power].every(Number.isFinite)) throw new Error('the frame has no numbers');
   const across = armLength(width);
   const along = armLength(height);
   const middle = { x: x + width / 2, y: y + height / 2 };

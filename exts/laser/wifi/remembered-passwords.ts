@@ -1,5 +1,6 @@
 import { isRecord } from '@/common/records';
 import { hostPage } from '@/ext-framework/contract/host-page';
+import { safeJsonParse } from '@/ext-framework/core/base/safe-json-parse';
 
 const FLAG_KEY = 'ext_config_wifi_remember_password';
 const PASSWORDS_KEY = 'ext_config_wifi_last_password';
@@ -10,7 +11,7 @@ export const setRemembering = (isOn: boolean) => localStorage.setItem(FLAG_KEY, 
 /** They lie in the phone's protected storage; without one nothing is remembered. */
 async function readPasswords(): Promise<Map<string, unknown>> {
   const text = await hostPage.QoApi?.secureStorage?.getItem(PASSWORDS_KEY);
-  const passwords: unknown = text ? JSON.parse(text) : {};
+  const passwords = safeJsonParse(text);
   return new Map(isRecord(passwords) ? Object.entries(passwords) : []);
 }
 

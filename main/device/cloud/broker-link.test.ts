@@ -38,7 +38,14 @@ async function open(password = 'good') {
 }
 
 function publish(text: string): void {
-  const packet = { cmd: 'publish', topic: 't/7', payload: Buffer.from(text), qos: 0, dup: false, retain: false };
+  const packet = {
+    cmd: 'publish',
+    topic: 't/7',
+    payload: Buffer.from(text),
+    qos: 0,
+    dup: false,
+    retain: false,
+  };
   broker.publish(packet as never, () => {});
 }
 

@@ -13,7 +13,8 @@ const logger = createLogger('[BoundDevices]');
 export interface BindDevicesReply {
   code: number;
   message?: string;
-  data: { list: BindDeviceRecord[] };
+  /** Null for an account without machines, with some servers. */
+  data: { list: BindDeviceRecord[] | null };
 }
 
 export interface BoundDevicesOptions {
@@ -70,7 +71,7 @@ export class BoundDevices {
     try {
       const { code, message, data } = await this.options.request();
       if (code !== 0) throw new Error(message);
-      const devices = data.list.flatMap(readDevice);
+      const devices = data.list === null ? [] : data.list.flatMap(readDevice);
       this.logCount(devices.length);
       return devices;
     } catch (error) {

@@ -144,6 +144,13 @@ describe('while scanning', () => {
     expect(world.connections.updateBindDeviceList).toHaveBeenCalledTimes(1);
   });
 
+  it('is empty when the cloud writes null for an account without machines', async () => {
+    await scan();
+    world.services.requestBindDevices.mockResolvedValue({ code: 0, data: { list: null as never } });
+    await vi.advanceTimersByTimeAsync(PASS);
+    expect(shown('id')).toEqual([]);
+  });
+
   it('asks nobody any more once it is stopped, whatever is on its way', async () => {
     await scan();
     let answer = (_: { code: number; data: { list: BindDeviceRecord[] } }) => {};

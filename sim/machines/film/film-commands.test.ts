@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
 import { MachineRefusal } from '../request';
@@ -152,4 +152,36 @@ test('a start that comes late, after the user has heard that it failed, is taken
   await vi.waitFor(async () => expect(await states()).toEqual(['PRINTING']));
   await sleep(300);
   expect(await states()).toEqual(['PRINTING']);
+});
+
+describe('a start that comes behind its cancel begins no other print', () => {
+  const outrun = async (start: (ext: FilmPrinterExt) => Promise<unknown>) => {
+    const ext = await startApp(MODEL);
+    const cancelled = await send(ext);
+    await send(ext);
+    const started = start(ext).catch(() => undefined);
+    await sleep(100);
+    await ext.processManager.cancel(cancelled);
+    await started;
+    await sleep(300);
+    expect(await states()).toEqual(['WAIT_PRINT']);
+  };
+
+  test('when the printer takes its time', async () => {
+    onTestFinished(() => machine.setSwitches({ orderDelay: 0 }));
+    machine.setSwitches({ orderDelay: 300 });
+    await outrun((ext) => ext.processManager.start());
+  });
+
+  test('when the phone still asks for the queue', async () => {
+    await outrun((ext) => {
+      const { getDeviceTasks } = ext.apis!;
+      vi.spyOn(ext.apis!, 'getDeviceTasks').mockImplementationOnce(async (request) => {
+        const answer = await getDeviceTasks!(request);
+        await sleep(500);
+        return answer;
+      });
+      return ext.processManager.start();
+    });
+  });
 });
