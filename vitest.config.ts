@@ -57,7 +57,7 @@ export default defineConfig({
           hookTimeout: 90_000,
           // Each file has a phone, a cloud, machines and a browser of its own: they need the computer for themselves.
           sequence: { groupOrder: 1 },
-          maxWorkers: 2,
+          maxWorkers: 4,
           // Other work on the computer can still make a page late.
           retry: 1,
         },

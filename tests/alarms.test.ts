@@ -188,7 +188,7 @@ const fire = (level: string, info?: unknown) => toLaser(level, 'FIRE_RECOGNITION
 const flames: Record<string, ((ext: Ext) => void)[]> = {
   SabloMax: [fire('warning', {}), fire('fatal', { level: 2 })],
   LR360: [fire('warning', {}), fire('fatal', { level: 2 })],
-  LR310: [fire('warnning')],
+  LR310: [fire('warnning'), fire('fatal')],
   FennowMax: [fire('error', '1'), fire('fatal', '2')],
   CM420: [toGavro(1001, 'WARNING'), toGavro(1001, 'ERROR'), toGavro(1001, 'FATAL')],
 };

@@ -8,7 +8,7 @@ import type { DownloadedFirmware } from './accessory-hooks';
 import { type DownloadGuardOptions, downloadFirmware } from './download';
 import { FirmwareChecks } from './firmware-checks';
 import { sumFileSize } from './firmware-query';
-import { FirmwareVerifyDataMissingError, isInstalled } from './installed-version';
+import { FirmwareVerifyDataMissingError, isInstalled, isVerifyDataMissing } from './installed-version';
 import { uploadToMachine } from './machine-upload';
 import { normalizeFirmwareVersion } from './package-versions';
 import { UpdateLock } from './update-lock';
@@ -161,7 +161,7 @@ export class FirmwareService extends FirmwareChecks {
           if (!(await this.run.isForeign())) return false;
         } catch (error) {
           logger.error('fm:no version after a failed upload', error);
-          if (error instanceof FirmwareVerifyDataMissingError) return false;
+          if (isVerifyDataMissing(error)) return false;
         }
         if (time.elapsed >= RESTART_MS) return false;
         await clock.sleep(way.pauseMs);

@@ -7,6 +7,10 @@ export class FirmwareVerifyDataMissingError extends Error {
   readonly isFirmwareVerifyDataMissing = true;
 }
 
+export function isVerifyDataMissing(error: unknown): boolean {
+  return Boolean((error as FirmwareVerifyDataMissingError | null | undefined)?.isFirmwareVerifyDataMissing);
+}
+
 const numbersOf = (version: string) => version.match(/\d+/g)?.join('.') ?? '';
 
 /**

@@ -4,7 +4,7 @@ import { abortOnDisconnect } from '../core/base/abort-on-disconnect';
 import type { DownloadedFirmware } from './accessory-hooks';
 import type { FirmwareService, OnShare } from './firmware-service';
 import { FirmwareFailReason, FirmwareUpdateStep } from './firmware-update';
-import { FirmwareVerifyDataMissingError } from './installed-version';
+import { isVerifyDataMissing } from './installed-version';
 import { type ProgressScale, toPercent } from './update-ways';
 
 export interface UpdateStatus {
@@ -108,7 +108,7 @@ export class UpdateRun {
       try {
         if (await firmware.checkFirmwareVersion()) return;
       } catch (error) {
-        if (error instanceof FirmwareVerifyDataMissingError) throw error;
+        if (isVerifyDataMissing(error)) throw error;
         failure = error;
         continue;
       }

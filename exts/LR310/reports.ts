@@ -35,9 +35,9 @@ export function parseReportFrame(frame: unknown, timestamp: number): ReportFrame
   return { type: module, data, timestamp };
 }
 
-/** The firmware spells the level so. */
+/** The firmware knows "warnning"; whatever else is no mere notice may be graver. */
 export const isAlarmReport = ({ level, module }: ReportData, alarmModules: readonly string[]): boolean =>
-  level === 'warnning' && alarmModules.includes(module);
+  !['', 'notice'].includes(level) && alarmModules.includes(module);
 
 /** A report names what it is about as a text or in a list. */
 export function mentions(info: unknown, word: string): boolean {

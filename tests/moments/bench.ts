@@ -76,9 +76,8 @@ export async function startBench({
   const machines = await startMachines(phone, cloud);
   const machine = machines.machineOf(sn);
   const hand = at(machine);
-  const { canvasId } = design;
-  const vyxPath = '/AppData/vyxFile.vyx';
-  await phone.files.write(vyxPath, JSON.stringify(design));
+  const project = { vyxPath: '/AppData/vyxFile.vyx', canvasId: design.canvasId, frame: FRAME };
+  await phone.files.write(project.vyxPath, JSON.stringify(design));
   const { page } = await openPage(phone.address, cloud.url, { speed: SPEED });
 
   page.setDefaultTimeout(300_000);
@@ -117,16 +116,20 @@ export async function startBench({
   /** Brings the machine to the moment, the link to its state, and has the user tap. Answers how that ended. */
   async function tapAt({ moment, link, origin, tap }: Row): Promise<string> {
     const isLong = moment === 'half transferred';
-    const road = (name: OrderName | OwnTap, autoStart = 1): Road => {
-      const given = { autoStart, frame: FRAME, vyxPath, canvasId };
-      return { origin, calls: calls[name]?.[origin]?.(given) };
-    };
-    const order = (name: OrderName, autoStart?: number) =>
-      page.evaluate(([by, it, options]) => pageSide.order(by, it, options), [
-        road(name, autoStart),
+    const road = (name: OrderName | OwnTap, given = { ...project, autoStart: 1 }): Road => ({
+      origin,
+      calls: calls[name]?.[origin]?.(given),
+    });
+    const order = (name: OrderName, autoStart = 1) => {
+      const given = { ...project, autoStart };
+      const prepare = name === 'job' ? calls.prepare?.(given) : undefined;
+      const options = { isLong, prepare };
+      return page.evaluate(([by, it, how]) => pageSide.order(by, it, how), [
+        road(name, given),
         name,
-        { isLong },
+        options,
       ] as const);
+    };
     const end = () => page.evaluate(() => pageSide.orderEnd());
     const act = async (): Promise<string> => {
       await turn(links[link]);
@@ -213,7 +216,9 @@ export async function startBench({
       await sleep(isLate ? LATE_MS : 0);
       await until(isAtRest, `the machine at rest, for the tap ${ended}`);
     }
-    await until(isTruth, `the truth on the screen, for the tap ${ended}`);
+    await until(isTruth, `the truth on the screen, for the tap ${ended}`).catch(async ({ message }) => {
+      throw new Error(`${message}: ${(await screen()).stage} while the machine is ${hand.phase}`);
+    });
   }
 
   async function reset(): Promise<void> {

@@ -15,7 +15,10 @@ export type NativeCall = readonly [url: string, payload?: object];
 type CallsOf = (given: Given) => readonly NativeCall[];
 
 /** By who makes them. What has none here is a command of the page, or of the machine's own `job` or `frame`. */
-export type NativeCalls = Readonly<Partial<Record<OrderName | OwnTap, Partial<Record<Origin, CallsOf>>>>>;
+export type NativeCalls = Readonly<Partial<Record<OrderName | OwnTap, Partial<Record<Origin, CallsOf>>>>> & {
+  /** Ahead of each job. */
+  readonly prepare?: CallsOf;
+};
 
 const call =
   (url: string): CallsOf =>
@@ -67,23 +70,23 @@ export const fennowCalls: NativeCalls = {
   'stop frame': { pm: call('fennowm/stopWalkBorder'), common: call('stopWalkBorder') },
 };
 
-/** A print is made of the open project each time. */
-const printBy =
-  (...start: NativeCall): CallsOf =>
-  ({ vyxPath, canvasId }) => [['pm/generateGcodeFromVyx', { vyxPath, canvasId }], start];
-
 const byAll = (calls: CallsOf) => ({ page: calls, pm: calls, common: calls });
+
+/** A print is made of the open project each time. */
+const prepare: CallsOf = ({ vyxPath, canvasId }) => [['pm/generateGcodeFromVyx', { vyxPath, canvasId }]];
 
 export const filmCalls: NativeCalls = {
   ...common,
-  job: byAll(printBy('pv/startRipProcessForKws')),
+  prepare,
+  job: byAll(call('pv/startRipProcessForKws')),
   start: { pm: call('pm/startProcess') },
   'cancel upload': { common: call('cancelUploadGcode') },
 };
 
 export const uvCalls: NativeCalls = {
   ...common,
-  job: byAll(printBy('pm/startTask', { params: { headProtectAction: 'skip' } })),
+  prepare,
+  job: byAll(() => [['pm/startTask', { params: { headProtectAction: 'skip' } }]]),
   start: { pm: call('pm/continueProcess'), common: call('pv/continueProcess') },
   cancel: { pm: call('pm/cancelProcessing'), common: call('pv/cancelProcessing') },
 };

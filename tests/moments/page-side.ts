@@ -14,6 +14,13 @@ interface Screen {
   error: string | null;
 }
 
+interface OrderOptions {
+  /** Several pieces of a file long. */
+  isLong: boolean;
+  /** What is called ahead of it. */
+  prepare?: readonly NativeCall[];
+}
+
 /** By which road the user orders and taps. */
 export interface Road {
   origin: Origin;
@@ -23,7 +30,7 @@ export interface Road {
 /** What the table does on the page. */
 export interface PageSide {
   /** Gives an order, and does not wait for its end. */
-  order(road: Road, name: OrderName, options: { isLong: boolean }): Promise<void>;
+  order(road: Road, name: OrderName, options: OrderOptions): Promise<void>;
   /** How the last order has ended. */
   orderEnd(): Promise<string>;
   /** Stops the extension at the step until `release`, which has the user tap as soon as it goes on. */
@@ -102,9 +109,10 @@ export function installPageSide({ job, frame }: Options): void {
   }
 
   globalThis.pageSide = {
-    async order(road, name, { isLong }) {
+    async order(road, name, { isLong, prepare = [] }) {
       const program = isLong ? job + 'G1X50Y20\nG1X50Y30\n'.repeat(150_000) : job;
       if (name === 'job') await QoApi.fileHelper.writeData('task/gcode.txt', program);
+      for (const call of prepare) await native(...call);
       running = endOf(make(road, name));
     },
     orderEnd: () => running,

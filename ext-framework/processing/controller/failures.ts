@@ -1,22 +1,8 @@
 import type { ValueOf } from '@/common/value-set';
 
-/** A firmware version cannot be judged yet, as the target version is still missing: polling for it is pointless. */
-export class FirmwareVerifyDataMissingError extends Error {
-  override readonly name = 'FirmwareVerifyDataMissingError';
-  readonly isFirmwareVerifyDataMissing = true;
-}
-
-export function isVerifyDataMissing(error: unknown): boolean {
-  return hasFlag(error, 'isFirmwareVerifyDataMissing');
-}
-
 /** The device did not answer the command that burns an uploaded firmware. */
 export function isBurnAckMissing(error: unknown): boolean {
-  return hasFlag(error, 'fmBurnAckMissing');
-}
-
-function hasFlag(error: unknown, name: string): boolean {
-  return Boolean((error as Record<string, unknown> | null | undefined)?.[name]);
+  return Boolean((error as { fmBurnAckMissing?: unknown } | null | undefined)?.fmBurnAckMissing);
 }
 
 export const DistanceCheckFailure = {

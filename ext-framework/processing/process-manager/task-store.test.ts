@@ -72,7 +72,7 @@ it('an upload resets the record of its task, but not its age', async () => {
 });
 
 it('a database that stays silent holds a job up once, and not for long', async () => {
-  vi.useFakeTimers();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const store = new ProcessingTaskStore({ open: () => ({}) } as unknown as IDBFactory);
   for (const wait of [3000, 50]) {

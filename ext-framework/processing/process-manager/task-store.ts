@@ -90,10 +90,7 @@ export class ProcessingTaskStore {
     });
   }
 
-  private request<T>(
-    mode: IDBTransactionMode,
-    run: (store: IDBObjectStore) => IDBRequest<T>,
-  ): Promise<T> {
+  private request<T>(mode: IDBTransactionMode, run: (store: IDBObjectStore) => IDBRequest<T>): Promise<T> {
     return this.patience.wait(async () => {
       const database = await this.openDB();
       return settle(run(database.transaction(STORE, mode).objectStore(STORE)));

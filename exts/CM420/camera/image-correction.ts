@@ -56,7 +56,8 @@ async function prepareFolder(ext: Cm420Ext): Promise<void> {
     try {
       if (await fileHelper.exists(path)) return true;
       const content = await make();
-      if (content) await writeWhole(fileHelper, path, () => fileHelper.writeData(path, JSON.stringify(content)));
+      const write = () => fileHelper.writeData(path, JSON.stringify(content));
+      if (content) await writeWhole(fileHelper, path, write);
       else ext.logWarn('[cm420 camera] missing', path);
       return Boolean(content);
     } catch (error) {

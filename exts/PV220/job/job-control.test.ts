@@ -9,6 +9,7 @@ const apis = new Proxy({}, { get: (_, name: string) => (request: unknown) => ord
 beforeEach(() => {
   order.mockReset().mockImplementation(async (name) => answers[name]);
   for (const name of Object.keys(answers)) delete answers[name];
+  answers.getPeripheralStatus = { lid: false };
 });
 
 function createControl({

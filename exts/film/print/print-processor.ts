@@ -3,6 +3,7 @@ import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/commo
 import { trackProcessingResult } from '@/ext-framework/core/log/track-usage';
 import {
   isNotTaken,
+  isRefusal,
   orderFailure,
   UnansweredError,
   type Work,
@@ -156,14 +157,14 @@ export class FilmPrintProcessor extends NewPrint {
     return true;
   }
 
-  /** Ends the print that the printer is at. It takes no orders while a lid is open. */
+  /** Ends the print that the printer is at. An open lid is only told where the printer refuses for it. */
   async cancelPrint(taskId: string, source?: CancelSource): Promise<unknown> {
     const { ext } = this;
-    if (ext.gapOpenCheck()) {
-      raiseCommonError({ ...CommonError.BUSY, msg: ext.getBusyDescTips('BUSY_GAP_OPEN') });
-    }
     this.stopTaskRIP(taskId);
-    const answer = await this.halt('cancelPrint');
+    const answer = await this.halt('cancelPrint').catch((error) => {
+      if (!isRefusal(error) || !ext.gapOpenCheck()) throw error;
+      raiseCommonError({ ...CommonError.BUSY, msg: ext.getBusyDescTips('BUSY_GAP_OPEN') });
+    });
     if (source === 'task') ext.showToast('warning', 'device.pv210.cancel_3');
     return answer;
   }
@@ -172,6 +173,7 @@ export class FilmPrintProcessor extends NewPrint {
   private async closeTask(taskId: string, isShown = false): Promise<void> {
     const { ext } = this;
     this.stopTaskRIP(taskId);
+    ext.taskController.changes++;
     const task = await ext.taskController.getTaskDetail(taskId);
     if (isShown && task && task.currentStatus !== 'CANCEL_PROCESS') {
       ext.showToast('warning', 'device.pv210.cancel_3');

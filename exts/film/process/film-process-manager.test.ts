@@ -1,6 +1,7 @@
 import { IDBFactory } from 'fake-indexeddb';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createFakePrinter } from '../fake-printer';
+import { assertLidsClosed } from './print-checks';
 
 beforeEach(() => vi.stubGlobal('indexedDB', new IDBFactory()));
 afterEach(() => vi.unstubAllGlobals());
@@ -26,14 +27,29 @@ test('two taps on cancel, right after a new start of the app, stop one print', a
   expect(stop).toHaveBeenCalledOnce();
 });
 
-test('a lid that was just closed is in the way of no cancel', async () => {
+test('an open lid is in the way of no cancel, and told only where the printer refuses for it', async () => {
   const { ext, manager, stop } = meetPrinter('PRINTING');
   ext.deviceInfo = { gapState: [1, 0, 0, 0] };
+  stop.mockRejectedValueOnce({ code: 409 });
   await expect(manager.cancelProcessing()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
-  ext.apis!.runningStatus = async <T>() => ({ curMode: {}, gapState: [0, 0, 0, 0] }) as T;
   await manager.cancelProcessing();
-  expect(stop).toHaveBeenCalledOnce();
+  expect(stop).toHaveBeenCalledTimes(2);
 });
+
+test.each([
+  [undefined, 'COMMON_BUSY'],
+  [null, 'COMMON_BUSY'],
+  [[0, 0, 0, 0], undefined],
+])(
+  'with an open lid, a printer that is asked again and tells %j of its lids is refused with %s',
+  async (lids, code) => {
+    const runningStatus = async () => ({ curMode: { mode: 'P_IDLE' }, gapState: lids });
+    const { ext } = createFakePrinter({ runningStatus });
+    ext.deviceInfo = { gapState: [1, 0, 0, 0] };
+    const refusal = await assertLidsClosed(ext).catch((error) => error);
+    expect(refusal?.code).toBe(code);
+  },
+);
 
 test.each([
   [['WAIT_START'], 'WAIT_START'],

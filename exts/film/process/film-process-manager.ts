@@ -236,10 +236,7 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
       return ext.processor.startProcessing(taskId, currentStatus, true);
     },
     pause: (taskId) => this.ext.processor.pauseProcessing(taskId, true),
-    cancel: async (taskId) => {
-      await assertLidsClosed(this.ext);
-      return this.ext.processor.cancelPVProcessing(taskId, 'processing');
-    },
+    cancel: (taskId) => this.ext.processor.cancelPVProcessing(taskId, 'processing'),
   };
   protected readonly noTask = {
     start: 'startProcess: 无 taskId',

@@ -71,7 +71,9 @@ export function followWork(ext: FilmPrinterExt, type: string, info: JobInfo): vo
   }
   const isLocal = clientId === ext.clientId;
   ext.logInfo('[PV-FLOW] socket', type, `task=${taskId ?? '—'}`, `client=${isLocal ? 'local' : 'remote'}`);
-  if (isLocal) ownEntry(steps, type)?.(ext, taskId);
+  if (!isLocal) return;
+  ext.taskController.changes++;
+  ownEntry(steps, type)?.(ext, taskId);
 }
 
 /** The printer leaves its data to the phone. */

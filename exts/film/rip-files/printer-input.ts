@@ -26,7 +26,8 @@ const FULL_PATH_HOST = /^localhost\//;
 
 /**
  * Puts together what the printer needs to make the print itself: all files go to the printer's own folder, which is
- * packed then. A step that fails is logged and left out; without its pictures and parameters a job is not packed.
+ * packed then. A step that fails is logged and left out; without its pictures, its parameters and the printer's
+ * calibration there is no job.
  */
 export class PrinterInput {
   /** The pictures of the design that was prepared last. */

@@ -17,7 +17,6 @@ export interface RunningStatus {
 
 const sameNamed = [
   'deviceBusy',
-  'gapState',
   'wasteTankState',
   'filmStatus',
   'filmBufferSta',
@@ -27,10 +26,12 @@ const sameNamed = [
 ] as const;
 
 export function runningFields(status: RunningStatus): Record<string, unknown> {
-  const { curMode } = status;
+  const { curMode, gapState } = status;
   return {
     curStatus: curMode?.mode,
     subMode: curMode?.subMode,
+    // A lid that was last seen open is not closed by an answer without it.
+    ...(Array.isArray(gapState) && { gapState }),
     ...Object.fromEntries(sameNamed.map((name) => [name, status[name]])),
   };
 }

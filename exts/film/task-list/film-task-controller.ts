@@ -23,6 +23,8 @@ export class FilmTaskController {
   deviceTasks: FilmTaskRecord[] = [];
   historyTasks: FilmTaskRecord[] = [];
   readonly shown: ShownPrint;
+  /** Counts the notices of prints and the confirmed cancels: what the printer was asked before one of them is old. */
+  changes = 0;
   private readonly logger: Logger;
   private readonly pendingRemoveTasks = new Set<string>();
   private readonly loop = new IntervalTimer(POLL_MS, () => void this.updateTaskData());
@@ -62,12 +64,20 @@ export class FilmTaskController {
     if (!ext.connected) return false;
     let isTold = false;
     try {
-      const [local, printer] = await Promise.all([
-        this.getLocalTasks(),
-        this.getDeviceTasks() as Promise<PrinterTasks>,
-      ]);
-      if (printer.noTaskData) return false;
-      await this.reconcile(local, printer);
+      let changes: number;
+      let known: LocalTaskListSnapshot;
+      let printer: PrinterTasks;
+      do {
+        changes = this.changes;
+        const [local, told] = await Promise.all([
+          this.getLocalTasks(),
+          this.getDeviceTasks() as Promise<PrinterTasks>,
+        ]);
+        if (told.noTaskData) return false;
+        printer = told;
+        known = await this.takeUpOwnTasks(local, printer);
+      } while (changes !== this.changes);
+      this.reconcile(known, printer);
       isTold = true;
     } catch (error) {
       this.logger.error('update task data error', error);
@@ -76,9 +86,8 @@ export class FilmTaskController {
     return isTold;
   });
 
-  private async reconcile(local: LocalTaskListSnapshot, printer: PrinterTasks): Promise<void> {
-    const { ext } = this;
-    const known = await this.takeUpOwnTasks(local, printer);
+  private reconcile(known: LocalTaskListSnapshot, printer: PrinterTasks): void {
+    const { ext, changes } = this;
     const news = compareTasks(known, printer, ext);
     this.deviceTasks = news.queue;
     this.historyTasks = news.history;
@@ -96,7 +105,9 @@ export class FilmTaskController {
     if (news.head) this.setFirstTaskId(news.head.id);
     const shownTasks = news.head ? [...news.ended, news.head] : news.ended;
     if (shownTasks.length > 0) this.logger.info('[PV-FLOW] notify', shownTasks.map(shortText).join(', '));
-    for (const task of shownTasks) setTimeout(() => this.show(task), SHOW_MS);
+    for (const task of shownTasks) {
+      setTimeout(() => (changes === this.changes ? this.show(task) : void this.updateTaskData()), SHOW_MS);
+    }
     // The printer is back, and has nothing to do for this phone.
     const isIdle = shownTasks.length === 0 && news.vanished.length === 0;
     if (isIdle && ext.deviceInfo.currentStatus === 'DISCONNECT') this.shown.setMachineState('IDLE');

@@ -2,6 +2,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test,
 import { sleep } from '@/common/timing';
 import type { Authenticator } from '../wire/connector-context';
 import { APP_CLOSE_CODE, DisconnectReason, DROP_CLOSE_CODE } from '../wire/disconnect';
+import { buildFrame } from '../wire/frame';
 import { SocketRequester } from '../wire/socket-requester';
 import { FakeMachine, openNodeSocket } from './fake-machine';
 import { usesNewProtocol } from './firmware-models';
@@ -140,6 +141,19 @@ describe('reports', () => {
     await connector.request({ url: '/after' });
     expect(handler).toHaveBeenCalledTimes(isPassed ? 1 : 0);
   });
+});
+
+test('a report that cannot be taken costs none of those that arrive with it', async () => {
+  const { connector } = createConnector();
+  await connector.connect();
+  const handler = vi.fn().mockImplementationOnce(() => {
+    throw new Error('a report without its fields');
+  });
+  connector.messageHandler = handler;
+  const report = JSON.stringify({ type: 'request', method: 'REPORT', data: { level: 'notice' } });
+  const frame = [...buildFrame(new TextEncoder().encode(report))];
+  machine.sendStream(Uint8Array.from([...frame, ...frame]), 'instruction');
+  await vi.waitFor(() => expect(handler).toHaveBeenCalledTimes(2));
 });
 
 test('three unanswered pings in a row end the connection, an answer in between starts anew', async () => {

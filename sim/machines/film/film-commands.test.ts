@@ -126,6 +126,24 @@ test('a print whose making was confirmed to nobody stands in the queue once', as
   expect(await ext.taskController.getTaskDetail(start!.taskId)).toMatchObject({ name: 'Shirt' });
 });
 
+test('a print that has ended is not shown again by an older answer of the printer', async () => {
+  const ext = await startApp(MODEL);
+  await send(ext);
+  await ext.processManager.start();
+  const stage = () => ext.processManager.getProcessingState().stage;
+  await vi.waitFor(() => expect(stage()).toBe('START_PROCESS'));
+  const { getDeviceTasks } = ext.apis!;
+  vi.spyOn(ext.apis!, 'getDeviceTasks').mockImplementationOnce(async (request) => {
+    const answer = await getDeviceTasks!(request);
+    await stop!(machine, {} as never);
+    await vi.waitFor(() => expect(stage()).toBe('CANCEL_PROCESS'));
+    return answer;
+  });
+  await ext.taskController.updateTaskData();
+  await sleep(100);
+  expect(stage()).toBe('CANCEL_PROCESS');
+});
+
 test('a print whose cancel was not confirmed is stopped when it goes on', async () => {
   const ext = await startApp(MODEL);
   await send(ext);

@@ -91,9 +91,12 @@ test('what is stored is how far the user has drawn each cross', async () => {
   expect(calls.abandon).not.toHaveBeenCalled();
 });
 
-test('whoever leaves in the middle ends what the machine does', async () => {
+test.each([
+  ['by the button', () => find(`${SHEET}__cancel`).click()],
+  ['with the page', () => dispatchEvent(new PopStateEvent('popstate'))],
+])('whoever leaves in the middle %s ends what the machine does', async (_, leave) => {
   const { calls } = await openWizard();
-  find(`${SHEET}__cancel`).click();
+  leave();
   await vi.waitFor(() => expect(calls.abandon).toHaveBeenCalledOnce());
   await vi.waitFor(() => expect(findAll(SHEET)).toHaveLength(0));
 });
