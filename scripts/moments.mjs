@@ -3,7 +3,8 @@ import { whenNpmEnds } from './when-npm-ends.mjs';
 
 /*
  * Tries a cancel at every moment of a job, in every state of the link: "npm run moments -- new old" names the
- * machines of tests/moments/machines.ts. Parts of their names choose rows: "npm run moments -- old --rows 'framing|waiting'".
+ * machines of tests/moments/machines.ts. Parts of the rows' names choose some of them:
+ * "npm run moments -- old --rows 'framing|waiting, link up'".
  */
 const names = process.argv.slice(2);
 const at = names.indexOf('--rows');

@@ -1,4 +1,5 @@
 import { vi } from 'vitest';
+import { forgetPageState } from '@/common/page-state';
 import { PATIENCE } from './patience';
 
 // The scene graph asks for the navigator when it is imported.
@@ -8,3 +9,6 @@ globalThis.navigator ??= { userAgent: 'node' } as Navigator;
 const { waitFor, waitUntil } = vi;
 vi.waitFor = (callback, options = PATIENCE) => waitFor(callback, options);
 vi.waitUntil = (callback, options = PATIENCE) => waitUntil(callback, options);
+
+// What one file has left waiting, no other waits for.
+forgetPageState();

@@ -1,8 +1,8 @@
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
 import type { FirmwareService } from '@/ext-framework/firmware/firmware-service';
-import { copyText } from '@/ext-framework/widgets/copy-text';
 import { WidgetBuilder } from '@/ext-framework/widgets/form/widget-builder';
 import type { LabelProps, WidgetRecord } from '@/ext-framework/widgets/form/widget-props';
+import { copyText } from '@/ui/foundation/copy-text';
 
 export async function copyToClipboard(ext: Pick<DeviceExtBase, 'ui' | 'logError'>, text: string) {
   if (await copyText(text)) {

@@ -128,6 +128,8 @@ const ends: Record<string, (scene: Scene, run: Run) => unknown> = {
 describe.each(runs)('after $name', (run) => {
   test.each(Object.entries(ends))('the Gavro is free again with %s', async (_, end) => {
     const scene = await connect();
+    // The head may still be on the way that the run before has begun.
+    await vi.waitFor(() => scene.ext.checkIdle());
     run.begin(scene.ext).catch(() => undefined);
     await vi.waitFor(() => expect(status()).toMatchObject(run.at), { timeout: 3000, interval: 5 });
     await end(scene, run);

@@ -64,6 +64,21 @@ const newProtocol: MachineUnderTest['steps'] = {
   'frame ordered': { call: 'uploadWalkBorderConfig' },
 };
 
+const fennow: MachineUnderTest = {
+  sn: 'HN690SIM0020',
+  calls: fennowCalls,
+  // Its own button starts a job, and goes on with it.
+  lacks: ['ordered', 'starting', 'resuming'],
+  steps: {
+    packing: { call: 'beforeUploadGcode' },
+    'transfer begins': { call: 'uploadGcode' },
+    'half transferred': { call: 'uploadGcode', when: 0.5 },
+    'all transferred': { call: 'uploadGcode', when: 1 },
+    'frame ordered': { call: 'uploadFrameGcode' },
+  },
+  onceFailed: [],
+};
+
 /** By the name that `npm run moments` takes. */
 export const machinesUnderTest: Record<string, MachineUnderTest> = {
   new: {
@@ -138,19 +153,12 @@ export const machinesUnderTest: Record<string, MachineUnderTest> = {
     },
     onceFailed: [],
   },
-  fennow: {
+  fennow,
+  // It is sent its frame anew for each round.
+  'fennow-old': {
+    ...fennow,
     sn: 'HN690SIM0021',
-    calls: fennowCalls,
-    // Its own button starts a job, and goes on with it.
-    lacks: ['ordered', 'starting', 'resuming'],
-    steps: {
-      packing: { call: 'beforeUploadGcode' },
-      'transfer begins': { call: 'uploadGcode' },
-      'half transferred': { call: 'uploadGcode', when: 0.5 },
-      'all transferred': { call: 'uploadGcode', when: 1 },
-      'frame ordered': { call: 'uploadGcode' },
-    },
-    onceFailed: [],
+    steps: { ...fennow.steps, 'frame ordered': { call: 'uploadGcode' } },
   },
   film: {
     sn: 'PV210SIM0030',

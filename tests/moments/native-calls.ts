@@ -80,7 +80,6 @@ export const filmCalls: NativeCalls = {
   prepare,
   job: byAll(call('pv/startRipProcessForKws')),
   start: { pm: call('pm/startProcess') },
-  'cancel upload': { common: call('cancelUploadGcode') },
 };
 
 export const uvCalls: NativeCalls = {

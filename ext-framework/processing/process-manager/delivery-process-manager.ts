@@ -12,9 +12,6 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
     this.setIsLocalTask(false, 'cancelUploadGCode');
     this.updateState({ uploadProgress: 0, lastError: null });
   }
-  cancelUploadGCode(): Promise<void> {
-    return this.cancelUpload();
-  }
 
   override doPauseProcess(): Promise<unknown> {
     return this.ext.delivery.pause();

@@ -290,6 +290,9 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   cancelProcessing(taskId?: string): Promise<unknown> {
     return this.cancel(taskId);
   }
+  cancelUploadGCode(): Promise<unknown> {
+    return this.cancelUpload();
+  }
 
   forget(): void {
     this.ext.orders.withdraw('job', 'frame');

@@ -1,8 +1,8 @@
-import { copyText } from '@/ext-framework/widgets/copy-text';
 import { WidgetBuilder } from '@/ext-framework/widgets/form/widget-builder';
 import type { WidgetRecord } from '@/ext-framework/widgets/form/widget-props';
 import { nameRow } from '@/ext-framework/widgets/settings-page/name-row';
 import type { DeviceSettingProps } from '@/ext-framework/widgets/settings-page/setting-page-props';
+import { copyText } from '@/ui/foundation/copy-text';
 import { firmwareRow, wifiRow } from '../../laser/settings/connection-rows';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { laserHeadTable } from '../heads/head-table';

@@ -1,9 +1,9 @@
 import { showDialog } from '@ovd/ui';
 import { hostPage } from '@/ext-framework/contract/host-page';
-import { copyText } from '@/ext-framework/widgets/copy-text';
 import { WidgetBuilder } from '@/ext-framework/widgets/form/widget-builder';
 import { nameRow } from '@/ext-framework/widgets/settings-page/name-row';
 import type { DeviceSettingProps } from '@/ext-framework/widgets/settings-page/setting-page-props';
+import { copyText } from '@/ui/foundation/copy-text';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { firmwareRow, wifiRow } from './connection-rows';
 import { isWired, modelLine } from './shown-info';

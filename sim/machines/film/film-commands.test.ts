@@ -89,6 +89,7 @@ test('a print that waits behind that of another phone is not started, and the ca
 test.each([
   ['the machine', (ext: FilmPrinterExt) => ext.processManager.cancel()],
   ['the page', (ext: FilmPrinterExt) => ext.processing.cancelProcess()],
+  ['the upload', (ext: FilmPrinterExt) => ext.processManager.cancelUploadGCode()],
 ])('a cancel of %s ends the print on its way, also when the last one is still shown', async (_, cancel) => {
   const ext = await startApp(MODEL);
   await ext.processManager.cancel(await send(ext));

@@ -13,9 +13,6 @@ test.each([true, false])('without a clipboard the copy command decides: %s', asy
     selected.push((document.activeElement as HTMLTextAreaElement).value);
     return isCopied;
   });
-  const outcome = await copyText('{"a": 1}').then(
-    () => true,
-    () => false,
-  );
+  const outcome = await copyText('{"a": 1}');
   expect([outcome, selected, document.querySelector('textarea')]).toEqual([isCopied, ['{"a": 1}'], null]);
 });

@@ -1,0 +1,374 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { IDBFactory } from 'fake-indexeddb';
+import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
+import { fakeContexts } from '@/ext-framework/core/fake-ext';
+import type { ProcessingExt } from '@/ext-framework/processing/controller/processing-ext';
+import type { DeliveringExt } from '@/ext-framework/processing/delivery/delivering-ext';
+import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
+import { ProcessingTaskStore } from '@/ext-framework/processing/process-manager/task-store';
+import { Cm420Ext } from '@/exts/CM420/device/cm420-ext';
+import { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
+import { Lr310Ext } from '@/exts/LR310/device/lr310-ext';
+import { LR330Ext } from '@/exts/LR330/lr330-ext';
+import { Ext as SabloMini } from '@/exts/LR350';
+import { LR360Ext } from '@/exts/LR360/lr360-ext';
+import { LR380Ext } from '@/exts/LR380/lr380-ext';
+import { Lr390Ext } from '@/exts/LR390/lr390-ext';
+import { Lr390Class4Ext } from '@/exts/LR390-CLASS-4/lr390-class-4-ext';
+import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
+import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
+import { freeAddress } from '@/tests/harness/free-address';
+import { startMachines } from '.';
+import { joinExtension } from './join-extension';
+
+/**
+ * How jobs and frames of the named lasers are started, held and ended, with a second phone beside this one. The lines
+ * stand in several test files, which run side by side.
+ */
+export async function testCommands(names: readonly string[]): Promise<void> {
+  const folder = await mkdtemp(join(tmpdir(), 'commands-'));
+  const machines = await startMachines({
+    address: await freeAddress(),
+    dataFolder: folder,
+    times: { job: 60_000, frame: 60_000, done: 20 },
+  });
+  afterAll(async () => {
+    await machines.stop();
+    await rm(folder, { recursive: true });
+  });
+  beforeEach(() => {
+    vi.stubGlobal('localStorage', { getItem: () => 'true', setItem: () => undefined });
+    vi.stubGlobal('KWS', {});
+    for (const name of ['debug', 'log', 'warn', 'error'] as const) vi.spyOn(console, name).mockReturnValue();
+    BaseProcessManager.setTaskStore(new ProcessingTaskStore(new IDBFactory()));
+    return () => vi.unstubAllGlobals();
+  });
+
+  const OWN = 'T1';
+  /** Where the phone keeps what it has sent. */
+  const OWN_FILE = `/app/task/${OWN}/gcode.txt`;
+  const OTHERS = 'T2';
+  const OTHER_FRAME = 'G90\nG0X70Y50\nG1X90Y50S40F60000\n';
+  const FRAME = 'G90\nG0X60Y50\nG1X80Y50S40F60000\nG1X80Y60\n';
+
+  interface Line {
+    name: string;
+    sn: string;
+    Ext: unknown;
+    /** A paused job goes on without the machine's button. */
+    goesOn?: boolean;
+    /** Nothing else starts a job. */
+    startsByButton?: boolean;
+  }
+
+  const allLines: Line[] = [
+    { name: 'Sablo', sn: 'LR310SIM0008', Ext: Lr310Ext, goesOn: true },
+    { name: 'Sablo Mini', sn: 'LR350SIM0009', Ext: SabloMini, goesOn: true },
+    { name: 'Sablo Max', sn: 'LR320SIM0001', Ext: SabloMaxExt },
+    { name: 'Sablo Max, old firmware', sn: 'LR320SIM0002', Ext: SabloMaxExt },
+    { name: 'LR330', sn: 'LR330SIM0003', Ext: LR330Ext },
+    { name: 'LR360', sn: 'LR360SIM0004', Ext: LR360Ext },
+    { name: 'LR380', sn: 'LR380SIM0005', Ext: LR380Ext },
+    { name: 'LR390', sn: 'LR390SIM0090', Ext: Lr390Ext },
+    { name: 'LR390, old firmware', sn: 'LR390SIM0091', Ext: Lr390Ext },
+    { name: 'LR390-CLASS-4', sn: 'LR390SIM0094', Ext: Lr390Class4Ext },
+    { name: 'Gavro', sn: 'CM420SIM0042', Ext: Cm420Ext, goesOn: true },
+    { name: 'Fennow Max', sn: 'HN690SIM0020', Ext: FennowMaxExt, startsByButton: true },
+  ];
+  const lines = allLines.filter(({ name }) => names.includes(name));
+
+  async function connect({ sn, Ext }: Line) {
+    const machine = machines.machineOf(sn);
+    const task = { id: OWN, gcode: 'task/gcode.txt' };
+    const taskManager = { tempTask: task, getTask: () => task, createTask: () => task };
+    const utils = {
+      storage: () => ({ get: () => undefined, set() {}, remove() {} }),
+      gtmDeviceException() {},
+      getVYXStorage: () => '',
+      taskManager,
+    };
+    const fileHelper = {
+      exists: async (path: string) => path === OWN_FILE,
+      writeData: async () => undefined,
+    };
+    const contexts = fakeContexts({ appContext: { utils }, deviceContext: { fileHelper } });
+    const Model = Ext as unknown as new (...args: unknown[]) => ProcessingExt & { deviceCmdParsing(): void };
+    const ext = new Model(contexts, 'Mobile');
+    vi.spyOn(ext, 'setKeepAliveMsg').mockReturnValue();
+    const part = await joinExtension(ext, machine);
+    onTestFinished(async () => {
+      part();
+      machine.distort = undefined;
+      machine.setSwitches({ usb: false, orderDelay: 0, answerDelay: 0, refusesQuestions: false });
+      machine.job.stop();
+      await vi.waitFor(() => expect(machine.connections).toBe(0));
+    });
+
+    /** Gives the machine a job, as whichever phone. */
+    async function giveJob(taskId: string): Promise<void> {
+      machine.job.stop();
+      machine.program = { motion: '' };
+      machine.configs.taskId = taskId;
+      machine.notice('DEVICE_CONFIG', 'VALUE_CHANGE', { taskId });
+      machine.job.prepare({ kind: 'processing', taskId });
+      await becomes('BEFORE_START');
+    }
+    const becomes = (status: string) =>
+      vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe(status), 3000);
+
+    /** This phone shows its job, which waits on the machine. */
+    async function showOwnJob(): Promise<void> {
+      const { processManager: manager, instanceId } = ext as {
+        processManager?: BaseProcessManager;
+        instanceId: string;
+      };
+      await manager?.startUploadingTask({
+        ...{ taskId: OWN, instanceId, snCode: sn },
+        ...{ isConnected: true, elapsedTimeMs: 0, estimatedTimeSec: null },
+      });
+      const { delivery } = ext as unknown as DeliveringExt;
+      await delivery.orderJob(delivery.beginJob(), OWN, () => giveJob(OWN));
+      manager?.endUploadInFlight();
+    }
+    return { ext, job: ext.job!, frame: ext.frame!, machine, part, giveJob, showOwnJob, becomes };
+  }
+
+  type Laser = Awaited<ReturnType<typeof connect>>;
+
+  /** Calls back ahead of each request to the machine. */
+  function onRequests({ apis }: ProcessingExt, call: () => void): void {
+    for (const [name, run] of Object.entries(apis!)) {
+      if (typeof run !== 'function') continue;
+      Object.assign(apis!, {
+        [name]: (...args: never[]) => {
+          call();
+          return (run as (...args: never[]) => unknown)(...args);
+        },
+      });
+    }
+  }
+
+  const outcome = (running: Promise<unknown>) =>
+    running.then(
+      () => 'done',
+      (error) => error?.code ?? error?.message ?? error,
+    );
+
+  describe.each(lines)('a $name', (line) => {
+    test('an empty answer neither closes its lid nor keeps it from being connected and stopped', async () => {
+      const asked = new Set<string>();
+      /** Answers what goes wrong. */
+      async function tryJob(): Promise<string | undefined> {
+        const { job, machine, part, showOwnJob } = await connect(line);
+        machine.setSwitches({ lidOpen: true });
+        await showOwnJob();
+        await outcome(job.start(OWN));
+        const isStarted = machine.job.phase !== 'ready';
+        machine.setSwitches({ lidOpen: false });
+        machine.pressButton();
+        await outcome(job.cancel(OWN));
+        const goesOn = machine.job.phase !== 'idle';
+        machine.job.stop();
+        part();
+        return isStarted ? 'starts with an open lid' : goesOn ? 'goes on after a cancel' : undefined;
+      }
+      const machine = machines.machineOf(line.sn);
+      machine.distort = (name, answer) => {
+        asked.add(name);
+        return answer;
+      };
+      expect(await tryJob()).toBeUndefined();
+      const faults: string[] = [];
+      for (const empty of asked) {
+        // Without these two nobody knows whose machine it is, and which.
+        if (/parity|machine-?info/i.test(empty)) continue;
+        machine.distort = (name, answer) => (name === empty ? null : answer);
+        const fault = await tryJob().catch(String);
+        if (fault) faults.push(`${empty}: ${fault}`);
+      }
+      expect(faults).toEqual([]);
+    });
+
+    test('starts the job that the phone shows, and no other', async () => {
+      const { ext, job, machine, giveJob, showOwnJob } = await connect(line);
+      await showOwnJob();
+      await giveJob(OTHERS);
+      // As after a lost connection: from then on the machine's task is known.
+      await ext.processManager?.resumeLocalTask(line.sn);
+      for (const _ of ['the first tap', 'the second']) {
+        expect(await outcome(job.start())).toBe(line.startsByButton ? 'done' : 'COMMON_BUSY');
+        expect(machine.job.phase).toBe('ready');
+      }
+      await giveJob(OWN);
+      expect(await outcome(job.start())).toBe('done');
+      expect(machine.job.phase).toBe(line.startsByButton ? 'ready' : 'running');
+    });
+
+    test('is paused, goes on and is cancelled by the page', async () => {
+      const { ext, machine, showOwnJob, becomes } = await connect(line);
+      await showOwnJob();
+      machine.pressButton();
+      await becomes('START_PROCESS');
+      expect(await outcome(ext.processing.pauseProcess())).toBe('done');
+      expect(machine.job.phase).toBe('paused');
+      await becomes('PAUSE_PROCESS');
+      expect(await outcome(ext.processing.restartProcess())).toBe('done');
+      expect(machine.job.phase).toBe(line.goesOn ? 'running' : 'paused');
+      expect(await outcome(ext.processing.cancelProcess())).toBe('done');
+      expect(machine.job.phase).toBe('idle');
+    });
+
+    test('keeps the job of another phone when an upload is cancelled', async () => {
+      const { ext, job, machine, giveJob, showOwnJob, becomes } = await connect(line);
+      await showOwnJob();
+      await giveJob(OTHERS);
+      machine.pressButton();
+      await becomes('START_PROCESS');
+      expect(await outcome(job.cancelUpload())).toBe('done');
+      expect(await outcome(ext.processing.cancelUploadGCode())).toBe('done');
+      expect(machine.job.phase).toBe('running');
+    });
+
+    test('ends a job that the app has sent before its new start, when the upload is cancelled', async () => {
+      const machine = machines.machineOf(line.sn);
+      const instanceId = `${line.name}:${line.sn}`;
+      await BaseProcessManager.getTaskStore().ensureUploadingTaskRecord({
+        ...{ taskId: OWN, instanceId, snCode: line.sn, isConnected: true },
+        ...{ elapsedTimeMs: 0, estimatedTimeSec: null, isMinimized: false, minimizedAt: null },
+      });
+      machine.program = { motion: '' };
+      machine.configs.taskId = OWN;
+      machine.job.prepare({ kind: 'processing', taskId: OWN });
+      machine.pressButton();
+      const { ext, job, becomes } = await connect(line);
+      await becomes('START_PROCESS');
+      await ext.processManager?.resumeLocalTask(line.sn);
+      expect(await outcome(job.cancelUpload())).toBe('done');
+      expect(machine.job.phase).toBe('idle');
+    });
+
+    test('is still at its job when it does not answer a question', async () => {
+      const { ext, job, machine, showOwnJob, becomes } = await connect(line);
+      await showOwnJob();
+      machine.pressButton();
+      await becomes('START_PROCESS');
+      machine.setSwitches({ refusesQuestions: true });
+      const { processManager } = ext;
+      if (processManager)
+        expect(await processManager.resumeLocalTask(line.sn)).toMatchObject({ taskId: OWN });
+      else expect(await (ext as unknown as FennowMaxExt).getCurrentStatus()).toBe('START_PROCESS');
+      expect(job.state).toMatchObject({ stage: 'START_PROCESS', taskId: OWN });
+    });
+
+    test('ends its frame when the page is left, also one that could not be stopped, and no job', async () => {
+      const { frame, machine, giveJob, becomes } = await connect(line);
+      for (const refuses of [false, true]) {
+        await frame.start(FRAME);
+        await vi.waitFor(() => expect(machine.job.phase).toBe('running'));
+        await sleep(50);
+        machine.setSwitches({ refuses });
+        if (refuses) expect(await outcome(frame.end())).not.toBe('done');
+        machine.setSwitches({ refuses: false });
+        await frame.abandon();
+        await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
+        await sleep(50);
+      }
+      await giveJob(OTHERS);
+      machine.pressButton();
+      await becomes('START_PROCESS');
+      await frame.abandon();
+      expect(machine.job.phase).toBe('running');
+    });
+
+    const endings = [
+      ['end of the frame', ({ frame }: Laser) => frame.end()],
+      ['cancel', ({ job }: Laser) => job.cancel()],
+    ] as const;
+    test.each(endings)('does not frame behind the %s, at whatever step it comes', async (_, end) => {
+      const laser = await connect(line);
+      const { ext, frame, machine } = laser;
+      let left = 0;
+      let ended: Promise<string> | undefined;
+      onRequests(ext, () => {
+        if (--left === 0) ended = outcome(end(laser));
+      });
+      let step = 0;
+      let begun: string;
+      do {
+        ended = undefined;
+        left = ++step;
+        begun = await outcome(frame.start(FRAME));
+        const how = await ended;
+        if (how)
+          expect({ step, how, phase: machine.job.phase }).toEqual({ step, how: 'done', phase: 'idle' });
+      } while (ended);
+      expect(step).toBeGreaterThan(1);
+      expect({ begun, kind: machine.job.current?.kind }).toEqual({ begun: 'done', kind: 'frame' });
+    });
+
+    test('does not frame another outline either', async () => {
+      const { ext, frame, machine } = await connect(line);
+      let left = 0;
+      let ended: Promise<string> | undefined;
+      onRequests(ext, () => {
+        if (--left === 0) ended = outcome(frame.end());
+      });
+      for (let step = 1; step === 1 || ended; step++) {
+        ended = undefined;
+        expect(await outcome(frame.start(FRAME))).toBe('done');
+        left = step;
+        const begun = await outcome(frame.replace(OTHER_FRAME));
+        const how = await ended;
+        if (how)
+          expect({ step, how, phase: machine.job.phase }).toEqual({ step, how: 'done', phase: 'idle' });
+        else expect([begun, machine.program?.motion]).toEqual(['done', OTHER_FRAME]);
+      }
+    });
+
+    test.each(endings)('that begins late does not frame behind the %s', async (_, end) => {
+      const laser = await connect(line);
+      const { frame, machine } = laser;
+      machine.setSwitches({ orderDelay: 900 });
+      const takesUp = vi.spyOn(machine.job, 'prepare');
+      const framing = outcome(frame.start(FRAME));
+      await Promise.race([framing, sleep(300)]);
+      expect(await outcome(end(laser))).toBe('done');
+      await framing;
+      await sleep(1200);
+      if (line.Ext === Cm420Ext) expect(takesUp).toHaveBeenCalled();
+      expect(machine.job.phase).toBe('idle');
+    });
+  });
+
+  test.each(lines.filter(({ sn }) => sn.startsWith('LR3') && !/SIM000[89]$/.test(sn)))(
+    'a $name ends the trace of a calibration whose page is left, and no job of another phone',
+    async (line) => {
+      const { ext, machine, giveJob, becomes } = await connect(line);
+      const { processor, focusCalibration } = ext as unknown as SabloMaxDevice;
+      let left = 0;
+      let abandoned: Promise<string> | undefined;
+      onRequests(ext, () => {
+        if (--left === 0) abandoned = outcome(focusCalibration.abandon());
+      });
+      do {
+        abandoned = undefined;
+        left++;
+        const step = left;
+        await outcome(processor.startCalibrationFrame(FRAME));
+        await abandoned;
+        if (abandoned) await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
+        left = step;
+      } while (abandoned);
+      expect(machine.job.current?.kind).toBe('frame');
+      await focusCalibration.abandon();
+      await giveJob(OTHERS);
+      machine.pressButton();
+      await becomes('START_PROCESS');
+      await focusCalibration.abandon();
+      expect(machine.job.phase).toBe('running');
+    },
+  );
+}

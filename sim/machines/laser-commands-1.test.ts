@@ -1,0 +1,3 @@
+import { testCommands } from './command-cases';
+
+await testCommands(['Sablo', 'Sablo Mini', 'Fennow Max']);

@@ -1,0 +1,3 @@
+import { testCommands } from './command-cases';
+
+await testCommands(['LR360', 'LR380', 'LR390']);
