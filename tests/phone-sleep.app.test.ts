@@ -60,8 +60,9 @@ describe('a calibration', () => {
     await nap();
     await next.click();
     await button('Align automatically').click();
-    // The phone's algorithms work on.
-    await nap(1500);
+    // The phone's algorithms have their order, and work on.
+    await sleep(200);
+    await nap(2000);
     await next.click();
     await page.getByText('Overlapped', { exact: true }).click();
     await next.click();

@@ -11,6 +11,7 @@ import { toDeviceAlarm } from '@/ext-framework/core/messages/device-alarm';
 import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
 import { mergeCatalogues } from '@/ext-framework/messages/catalogue';
 import { sharedMessages } from '@/ext-framework/messages/shared-messages';
+import { orderFailure, UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import type {
   CloudFrames,
   CloudReportInfo,
@@ -294,9 +295,10 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     try {
       await this.apis!.updateFirmware!({ data: { url } });
     } catch (error) {
+      const failure = orderFailure(error);
       // Another one may be under way, which installs what it was started with.
-      this.pendingFirmwareTargetVersion = running;
-      throw error;
+      if (!(failure instanceof UnansweredError)) this.pendingFirmwareTargetVersion = running;
+      throw failure;
     }
   }
   startFirmwareUpdate(update?: FirmwareCheckResult): Promise<void> {
@@ -308,14 +310,22 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     if (status.upgrade) this.lastUpgrade = status.upgrade;
   }
 
-  /** A press that loses its power during an update comes back without a word of how that ended. */
+  /** A press that loses its power or the phone during an update comes back without a word of how that ended. */
   private endLostUpdate(): void {
     const { status, version } = this.deviceInfo;
     const { workStatus } = status ?? {};
-    if (this.lastUpgrade?.status !== 'running' || !workStatus) return;
-    if (workStatus === 'P_UPGRADE' || workStatus === 'P_BOOT') return;
+    if (!workStatus || workStatus === 'P_UPGRADE' || workStatus === 'P_BOOT') return;
     const isInstalled = Boolean(version) && version === this.pendingFirmwareTargetVersion;
-    this.handleOtaUpgrade({ upgrade: { ...this.lastUpgrade, status: isInstalled ? 'success' : 'fail' } });
+    // It may have begun and ended while nobody listened.
+    if (!isInstalled && this.lastUpgrade?.status !== 'running') return;
+    const { progressPercent = 100, totalCount = 1, currentCount = 1 } = this.lastUpgrade ?? {};
+    const end = {
+      status: isInstalled ? 'success' : 'fail',
+      progressPercent,
+      totalCount,
+      currentCount,
+    } as const;
+    this.handleOtaUpgrade({ upgrade: end });
   }
 
   // Its data.

@@ -1,5 +1,5 @@
 import type { BitmapResizer, ResizeOptions } from './bitmap-resize';
-import { densitiesOf, pixelCount } from './density';
+import { densitiesOf, pixelCount, withResolution } from './density';
 import { BITMAP_DEFAULT_FIELDS, fillDefaults } from './element-fields';
 import type { Box, CanvasElement, DisplayParams } from './types';
 import type { JobWorkspace } from './workspace';
@@ -26,7 +26,8 @@ export class BitmapProcessor {
   ) {}
 
   /** One image after the other: the pixels of a large design would not fit into memory together. */
-  async parseBitmapData(elements: readonly CanvasElement[], params: DisplayParams): Promise<void> {
+  async parseBitmapData(elements: readonly CanvasElement[], told: DisplayParams): Promise<void> {
+    const params = withResolution(told);
     for (const element of elements) {
       if (this.job.files.isStopped()) return;
       const { id, imgData, extraPath, x, y, width, height, oWidth, oHeight, base64 } = element;

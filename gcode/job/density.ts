@@ -25,3 +25,13 @@ export function densitiesOf(element: Record<string, unknown>): Densities {
   const densityY = Number(element.densityY || density);
   return { density, densityY, dpi: density * 2.54, dpiY: densityY * 2.54 };
 }
+
+/** Where the settings of an image lack theirs. */
+const DEFAULT_RESOLUTION = { dpi: 500, density: 100 };
+
+/** The same settings, unless they have no resolution: hardly a dot of the image would be burnt. */
+export function withResolution<T extends Record<string, unknown>>(params: T): T {
+  if (densitiesOf(params).density > 0) return params;
+  const field = params.bitmapEngraveMode === 'dot' ? 'dpi' : 'density';
+  return { ...params, [field]: DEFAULT_RESOLUTION[field] };
+}

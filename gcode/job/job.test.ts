@@ -138,6 +138,17 @@ test.each([
     elements: [{ dpi: [254, 254], density: 100, width: 100 }],
   },
   {
+    design: 'a photo without a resolution gets that of a new one',
+    items: [
+      photo('a', {}, { density: null }),
+      photo('b', {}, { bitmapEngraveMode: 'dot', dpi: null, density: 0 }),
+    ],
+    elements: [
+      { density: 100, dpi: [254, 254], width: 100 },
+      { dpi: [500, 500], width: 197 },
+    ],
+  },
+  {
     design: 'an image with its own size stays in millimetres',
     items: [photo('a', {}, { notResize: true })],
     elements: [{ width: 10, height: 10 }],

@@ -1,12 +1,10 @@
 import type { BitmapProcessor } from './bitmap';
 import { Bounds, boxOfRect } from './bounds';
-import { densitiesOf, pixelCount } from './density';
+import { densitiesOf, pixelCount, withResolution } from './density';
 import { fillDefaults, VECTOR_DEFAULT_FIELDS } from './element-fields';
 import { buildSvgDocument, fillPathSvg, outlinePathSvg } from './svg';
 import type { CanvasElement, DisplayParams } from './types';
 import type { JobWorkspace } from './workspace';
-
-const DEFAULT_FILL_DENSITY = 100;
 
 /** At which density a fill is rendered so that its lines keep their gap, and how many times finer that is. */
 export function fillGapDensity(density: number, keepsGap: boolean): { density: number; gapNum: number } {
@@ -27,11 +25,9 @@ export class VectorProcessor {
     const paths = elements.map(pathDataOf);
     const markup = elements.map((element, at) => fillPathSvg(paths[at]!, element.fillRule ?? 'nonzero'));
 
-    const parameters = { ...params };
-    if (!densitiesOf(params).density) {
-      this.job.platform.logger.error('fill element density is null');
-      parameters.density = DEFAULT_FILL_DENSITY;
-    }
+    const known = withResolution(params);
+    if (known !== params) this.job.platform.logger.error('fill element density is null');
+    const parameters = { ...known };
     const { density: wanted, densityY } = densitiesOf(parameters);
     const { density, gapNum } = fillGapDensity(wanted, this.raiseFillDensity);
     let rendered = { density, densityY: densityY * gapNum };

@@ -15,6 +15,7 @@ import type { TestPlatform } from '@/sim/phone/kit/test-platform';
 import type { LaserDesign, Mask } from './laser-design';
 import { boxAround } from './plane';
 
+/** Those for which the app makes the programs. The phone's native side makes those of the Gavro and the smaller Sablos. */
 const LASERS: Record<string, typeof SabloMaxDevice> = {
   SabloMax: SabloMaxExt,
   LR330: LR330Ext,

@@ -80,7 +80,16 @@ function randomPen(roll: Roll, { laser, mode, at }: { laser: string; mode: strin
     repeat: 1 + roll(3),
     processingLightSource: laser === 'FennowMax' ? 'blue' : ['blue', 'blue', 'red'][roll(3)],
     density: [20, 30, 50][roll(3)],
-    ...(type === 'FILL_VECTOR_ENGRAVING' && { scanAngle: [0, 0, 30, 90][roll(4)], angleType: 1 + roll(2) }),
+    ...(type === 'FILL_VECTOR_ENGRAVING' && {
+      scanAngle: [0, 0, 30, 90][roll(4)],
+      angleType: 1 + roll(2),
+      crossAngle: mode === 'LASER_PLANE' && roll(2) === 0,
+    }),
+    // What is burnt in dots goes by its resolution alone.
+    ...(type === 'BITMAP_ENGRAVING' &&
+      roll(2) === 0 && {
+        ...{ bitmapEngraveMode: 'dot', dotDuration: 100, dpi: [50, 75, 125][roll(3)], density: 100 },
+      }),
     ...(draws === 'photo' && {
       ...{ bitmapMode: type === 'RELIEF' ? 'grayscale' : ['grayscale', 'Floyd'][roll(2)] },
       powerMinMaxRange: [1 + roll(9), 20 + roll(70)],

@@ -22,6 +22,7 @@ import { boxOfJob, outlinesOf, type Shape } from './random-shapes';
 /** In mm: machines are told three decimals, and curves are lines on both sides. */
 const LINE_TOLERANCE = 0.06;
 const WHITE = 255;
+const MM_PER_INCH = 25.4;
 
 interface Burn extends Stroke {
   power: number;
@@ -174,6 +175,7 @@ class PassCount {
 
 function areaFaults({ pen, shapes, burns, isCut, isAtCut }: Task): string[] {
   const { power, repeat, density, sliceNumber = 1 } = valuesOf(pen) as Record<string, number>;
+  const passes = repeat! * sliceNumber * (valuesOf(pen).crossAngle ? 2 : 1);
   const gap = 10 / density!;
   const map = new StrokeMap(burns);
   const count = new PassCount();
@@ -187,13 +189,13 @@ function areaFaults({ pen, shapes, burns, isCut, isAtCut }: Task): string[] {
       return [`the power is ${near[0]!.power} in place of ${power! * 10}`];
     if (covering === 1) count.add(point, near, gap);
   }
-  return count.faults(repeat! * sliceNumber);
+  return count.faults(passes);
 }
 
 function photoFaults({ pen, shapes, burns, isCut, isAtCut }: Task): string[] {
-  const { bitmapMode, powerMinMaxRange } = valuesOf(pen);
-  const { power, density, repeat, sliceNumber = 1 } = valuesOf(pen) as Record<string, number>;
-  const gap = 10 / density!;
+  const { bitmapMode, powerMinMaxRange, bitmapEngraveMode } = valuesOf(pen);
+  const { power, density, dpi, repeat, sliceNumber = 1 } = valuesOf(pen) as Record<string, number>;
+  const gap = bitmapEngraveMode === 'dot' ? MM_PER_INCH / dpi! : 10 / density!;
   const map = new StrokeMap(burns);
   const [low, high] = powerMinMaxRange as [number, number];
   const count = new PassCount();

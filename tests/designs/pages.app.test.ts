@@ -16,14 +16,16 @@ await loadFonts();
 const PRINTERS = [
   { model: 'PV220', sn: 'PV220SIM0022', mode: 'UV_PRINT' },
   { model: 'PV220', sn: 'PV220SIM0022', mode: 'ROLL_MATERIAL' },
+  { model: 'PV220', sn: 'PV220SIM0022', mode: 'ROTATE_ATTACHMENT' },
   { model: 'PV220', sn: 'PV220SIM0023', mode: 'DTF_PRINT' },
+  { model: 'PV220', sn: 'PV220SIM0023', mode: 'DTG_PRINT' },
   { model: 'PV210', sn: 'PV210SIM0030', mode: 'LASER_PLANE' },
   { model: 'PV230', sn: 'PV230SIM0031', mode: 'LASER_PLANE' },
 ];
 
 /** Each design goes to one of the printers. A whole page works on them: a few are enough for the usual run. */
 const prints = PRINTERS.flatMap((printer, at) =>
-  seeds(15)
+  seeds(14)
     .filter((seed) => seed % PRINTERS.length === at)
     .map((seed) => ({ seed, ...printer })),
 );
@@ -33,7 +35,7 @@ test.each(prints)('design $seed is printed by a $model as it is drawn', async ({
   if (connected !== sn) await connect(sn);
   // After a failure the page may have been loaded anew.
   connected = '';
-  const design = randomPrintDesign(seed);
+  const design = randomPrintDesign(seed, mode === 'DTG_PRINT');
   await openProject(phone.files, { mode, ...design }, ({ customize }) => ({
     materialType: 'customize',
     parameter: { customize },

@@ -1,3 +1,4 @@
+import { chain, place, shift } from './plane';
 import { type Drawing, diceOf, type Pen, randomDrawing } from './random-shapes';
 
 /** How an element is printed, in the words of the printer. */
@@ -8,32 +9,51 @@ export interface PrintPen extends Pen {
 
 export interface PrintDesign extends Drawing<PrintPen> {
   seed: number;
+  isGarment: boolean;
   settings: {
     frameWidth: number;
     frameHeight: number;
     imagePrinting?: boolean | null;
     whiteInkLayer: string;
+    inkMode?: string;
   };
 }
 
+/** In mm: its plate holds a garment at the edges. Nothing may lie there. */
+export const GARMENT_MARGIN = 15;
+
 /** The same design for the same seed. */
-export function randomPrintDesign(seed: number): PrintDesign {
+export function randomPrintDesign(seed: number, isGarment = false): PrintDesign {
   const roll = diceOf(seed);
   const frame = 200 + roll(130);
+  const margin = isGarment ? GARMENT_MARGIN : 0;
   const pens = Array.from({ length: 2 + roll(3) }, (): PrintPen => {
     const draws = roll(3) === 0 ? 'photo' : 'area';
-    const customize = { inkMode: ['WC', 'C'][roll(2)], 'inkLayer-1': 1 + roll(3) };
-    return { draws, type: draws === 'photo' ? 'BITMAP_PRINT' : 'VECTOR_PRINT', customize };
+    const customize = {
+      ...{ inkMode: ['WC', 'C'][roll(2)], 'inkLayer-1': 1 + roll(3) },
+      // Only objects that turn know it.
+      imageCorrection: roll(3) === 0,
+      printThickness: 0.2 + roll(8) / 10,
+    };
+    const look = ['PRINT', 'PRINT', 'TEXTURE_PRINT', 'RELIEF_PRINT'][roll(4)];
+    return { draws, type: `${draws === 'photo' ? 'BITMAP' : 'VECTOR'}_${look}`, customize };
   });
-  const { shapes, steps } = randomDrawing(roll, { bed: frame, pens });
-  for (const shape of shapes) shape.isIgnored = false;
+  const { shapes, steps } = randomDrawing(roll, { bed: frame - 2 * margin, pens });
+  const inwards = shift(margin, margin);
+  for (const shape of shapes) {
+    shape.isIgnored = false;
+    shape.at = place(inwards, shape.at);
+    shape.move = chain(shape.move, inwards);
+  }
   return {
     seed,
+    isGarment,
     shapes,
     // What is brought together lies in another order.
     steps: steps.filter(({ kind }) => kind !== 'group'),
     settings: {
-      ...{ frameWidth: frame, frameHeight: frame, whiteInkLayer: 'fill' },
+      ...{ frameWidth: frame, frameHeight: frame + roll(60), whiteInkLayer: 'fill' },
+      ...(isGarment && { inkMode: ['WC', 'C'][roll(2)] }),
       imagePrinting: [true, false, undefined, null][roll(4)],
     },
   };

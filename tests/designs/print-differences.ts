@@ -3,7 +3,7 @@ import type { PhoneFiles } from '@/sim/phone/files';
 import { decodePng, type Pixels } from '@/sim/phone/kit/png';
 import { levelAt } from './photo';
 import type { Point } from './plane';
-import type { PrintDesign } from './print-design';
+import { GARMENT_MARGIN, type PrintDesign } from './print-design';
 import { hasEdgeAt, isInside, probesOf } from './probes';
 import { boxOfJob, type Shape } from './random-shapes';
 
@@ -21,7 +21,8 @@ interface Film {
   whiteLayerImgName: string;
   canvasWidth: number;
   canvasHeight: number;
-  elements?: { printPos: Place }[];
+  /** The UV printer's one has a picture for each ink, which counts in place of those above. */
+  elements?: { printPos: Place; reliefPara: { output_name: string; layerDes: string } }[];
   x?: number;
   y?: number;
 }
@@ -62,12 +63,22 @@ export async function readPrint(files: PhoneFiles, folder: string): Promise<Prin
     };
   }
   const film = parameters.dtf ?? parameters;
+  const { imagePrinting: isMirrored, elements: [layered] = [] } = film;
+  if (layered) {
+    const { output_name: home, layerDes } = layered.reliefPara;
+    const layers: { inkMode: string; imgName: string }[] = JSON.parse(String(await read(layerDes)));
+    const pictureIn = (ink: string) => {
+      const layer = layers.find(({ inkMode }) => inkMode === ink);
+      return layer && load(`${home}/${layer.imgName}`, layered.printPos);
+    };
+    return { pictures: [(await pictureIn('C'))!], white: await pictureIn('W'), isMirrored };
+  }
   const { x = 0, y = 0, canvasWidth: width, canvasHeight: height } = film;
-  const place = film.elements?.[0]?.printPos ?? { x, y, width, height };
+  const place = { x, y, width, height };
   return {
     pictures: [await load(film.imgName, place)],
     white: await load(film.whiteLayerImgName, place),
-    isMirrored: film.imagePrinting,
+    isMirrored,
   };
 }
 
@@ -94,24 +105,36 @@ function colourOf(shape: Shape, point: Point): number[] | undefined {
 
 /** In mm, of a few. */
 const PIXELS = 0.3;
+/** In mm: the drawing has lines in their place. */
+const CURVES = 0.02;
 
 /** Where the print doesn't look like the drawing, for a person to read. A design may also be refused. */
-export function printDifferences({ shapes, settings }: PrintDesign, print: Print | string): string[] {
-  const { frameWidth, frameHeight, imagePrinting } = settings;
+export function printDifferences(
+  { shapes, settings, isGarment }: PrintDesign,
+  print: Print | string,
+): string[] {
+  const { frameWidth, frameHeight, imagePrinting, inkMode } = settings;
   const { left, top, right, bottom } = boxOfJob(shapes);
-  if (typeof print === 'string') {
-    const isOutside = right <= 0 || bottom <= 0 || left >= frameWidth || top >= frameHeight;
-    return isOutside ? [] : [`it is refused: ${print}`];
-  }
+  const overhangOf = (low: Point, high: Point) =>
+    Math.max(-low[0], -low[1], high[0] - frameWidth, high[1] - frameHeight);
+  // Above 0 nothing may be printed.
+  const excess = isGarment
+    ? overhangOf([left, top], [right, bottom]) + GARMENT_MARGIN
+    : overhangOf([right, bottom], [left, top]);
+  if (typeof print === 'string') return excess > -CURVES ? [] : [`it is refused: ${print}`];
+  if (isGarment && excess > CURVES) return ['it is printed where the garment is held'];
   const { pictures, white, isMirrored = imagePrinting === true } = print;
   if (typeof imagePrinting === 'boolean' && imagePrinting !== isMirrored) {
     return [`the printer takes it for ${isMirrored ? 'mirrored' : 'upright'}`];
   }
+  if (inkMode && inkMode.includes('W') !== Boolean(white)) return ['the white ink is not as ordered'];
   for (const point of probesOf(shapes)) {
     if (hasEdgeAt(point, shapes)) continue;
-    const [x, y]: Point = isMirrored ? [left + right - point[0], point[1]] : point;
+    const [shownX, shownY]: Point = isMirrored ? [left + right - point[0], point[1]] : point;
+    // A garment lies the other way round.
+    const [x, y]: Point = isGarment ? [frameWidth - shownX, frameHeight - shownY] : [shownX, shownY];
     // Films are as large as what is on them. Others are cut off, in pixels.
-    const overhang = white ? Number.NEGATIVE_INFINITY : Math.max(-x, -y, x - frameWidth, y - frameHeight);
+    const overhang = white ? Number.NEGATIVE_INFINITY : overhangOf([x, y], [x, y]);
     if (Math.abs(overhang) < PIXELS) continue;
     const isCut = overhang > 0;
     const wanted = isCut ? undefined : shapes.map((shape) => colourOf(shape, point)).findLast(Boolean);

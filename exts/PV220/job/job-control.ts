@@ -1,6 +1,8 @@
 import type { Logger } from '@/common/log';
 import { singleFlightByKey } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
+import { TaskWatch } from '@/ext-framework/processing/delivery/task-watch';
 import type { TaskCommands } from '../../printer-core/print-job';
 import { START_CODE_HEAD_TEMP_HIGH } from '../checks/precheck-failure';
 import { isLidOpen } from '../checks/supplies';
@@ -12,10 +14,16 @@ const pausedStages: readonly unknown[] = ['PAUSE_PROCESS', 'DRYING_PROCESS'];
 
 /** What can be done with a print under way. */
 export class JobControl implements TaskCommands {
+  /** Cancelled without an answer: stopped as soon as the printer reports to be at it. */
+  private readonly unconfirmed: TaskWatch;
+
   constructor(
     private readonly ext: PrintingPrinter,
     private readonly logger: Logger,
-  ) {}
+  ) {
+    const taskAtWork = () => ext.deviceInfo.taskId ?? '';
+    this.unconfirmed = new TaskWatch(ext, { taskAtWork }, ({ taskId = '' }) => this.cancel(taskId));
+  }
 
   /** Nothing for a task that the printer does not have. Fails when nobody knows. */
   async taskPreCheck(taskId: string): Promise<UvTask | undefined> {
@@ -68,6 +76,7 @@ export class JobControl implements TaskCommands {
     if (!task) return;
     this.assertCurrent(task);
     if (await isLidOpen(this.ext)) this.refuse(this.ext.formatMsg('device.pv220.close_lid_to_process'));
+    this.unconfirmed.allow({ kind: 'job', taskId });
     const action = pausedStages.includes(task.currentStatus) ? 'RESUME' : 'START';
     await this.ext.apis!.processingControl({ params: { action } });
   }
@@ -94,6 +103,9 @@ export class JobControl implements TaskCommands {
       }
       await cancelTask(ext, taskId);
       logger.log('cancelTask success, wait device state push', taskId);
+    } catch (error) {
+      if (error instanceof UnansweredError) this.unconfirmed.refuse({ kind: 'job', taskId });
+      throw error;
     } finally {
       taskQueue.stopTaskRIP(taskId);
       void taskQueue.updateTaskData();

@@ -76,3 +76,20 @@ describe('what a print was made of, that has ended while the app was closed', ()
     expect(isKept()).toEqual([true, true]);
   });
 });
+
+test('after 300 prints and a new start the phone keeps nothing of them', async () => {
+  const { ext, startApp, end, files, statuses } = createQueuePrinter();
+  const kept = () => [...files.keys()].filter((path) => !path.includes('/calibration/'));
+  const before = kept();
+  for (let at = 1; at <= 300; at++) {
+    statuses.length = 0;
+    const { taskId } = await ext.processManager.startTask();
+    await vi.waitFor(() => expect(statuses.at(-1)).toBe('success'), { interval: 1 });
+    end(taskId!, 'FINISHED');
+    // The app hears of every second end.
+    if (at % 2) await ext.taskQueue.updateTaskData();
+    else startApp();
+  }
+  await ext.taskQueue.cleanUpUnseen();
+  expect(kept()).toEqual(before);
+});

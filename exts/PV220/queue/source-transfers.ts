@@ -1,4 +1,7 @@
 import { failureRecord, failureText } from '@/common/failure-text';
+import { measureAwake } from '@/common/sleep-watch';
+import { sleep } from '@/common/timing';
+import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import { filesOf } from '../../printer-core/phone';
 import { TransferReports, uploadArchive } from '../../printer-core/rip-transfer';
 import { type UvDeviceState, uvStateToMachineState } from '../model/device-states';
@@ -10,6 +13,9 @@ import { isTaskId, taskFolder } from './task-folders';
 import type { UvTask } from './uv-task';
 
 const JOB_FILE = 1;
+/** Who walks away with the phone comes back. */
+const AWAY_MS = 600_000;
+const POLL_MS = 2000;
 const CANCELLED = { code: -1, msg: 'CANCEL' };
 const UPLOAD = 'phase:uploadRipSource';
 
@@ -136,11 +142,33 @@ export abstract class SourceTransfers extends QueueLists {
     await uploadArchive(ext.apis!.processingUpload, { archive, params, signal, reports });
     logger.log(UPLOAD, 'step:upload.done', id);
     const data = { id, fileType: 'RIP_INPUT_READY', passIndex: 0 };
-    await ext.apis!.notifyTaskInfo({ params: {}, data });
+    await ext.apis!.notifyTaskInfo({ params: {}, data }).catch(async (error) => {
+      if (isNotTaken(error) || !(await this.hasSource(id, signal))) throw error;
+    });
     // The printer may have heard of the cancel first.
     if (signal.aborted) await this.cancelOnPrinter(id);
     signal.throwIfAborted();
     logger.log(UPLOAD, 'step:notifyTaskInfo.done', id);
+  }
+
+  /** The answer may get lost with the link when the printer is at the print already: its queue tells, once it is back. */
+  private async hasSource(id: string, signal: AbortSignal): Promise<boolean> {
+    const time = measureAwake(AWAY_MS);
+    try {
+      while (!signal.aborted && time.elapsed < AWAY_MS) {
+        const isRead = await this.readTasks().then(
+          () => true,
+          () => false,
+        );
+        const task = this.deviceProTasks.find((listed) => listed.id === id);
+        if (isRead)
+          return this.reportedTask?.id === id || (task?.status ?? 'TRANSFERRING') !== 'TRANSFERRING';
+        await sleep(POLL_MS);
+      }
+      return false;
+    } finally {
+      time.end();
+    }
   }
 
   /**
@@ -161,13 +189,13 @@ export abstract class SourceTransfers extends QueueLists {
     }
   }
 
-  private async endFailed(id: string, signal: AbortSignal, error: unknown) {
-    this.logger.warn(UPLOAD, signal.aborted ? 'step:aborted' : 'step:failed', id, failureRecord(error));
+  private async endFailed(id: string, { aborted: isCancelled }: AbortSignal, error: unknown) {
+    this.logger.warn(UPLOAD, isCancelled ? 'step:aborted' : 'step:failed', id, failureRecord(error));
     this.tellFailure(id);
     // Without its source the printer would wait for ever, and take no other job.
-    if (!signal.aborted) await this.cancelOnPrinter(id).catch(() => undefined);
-    await this.cleanRipWorkDir(id, signal.aborted ? 'uploadRipSource.aborted' : 'uploadRipSource.failed');
-    return signal.aborted ? CANCELLED : { code: -1, msg: failureText(error) };
+    if (!isCancelled) await this.cancelOnPrinter(id).catch(() => undefined);
+    await this.cleanRipWorkDir(id, isCancelled ? 'uploadRipSource.aborted' : 'uploadRipSource.failed');
+    return isCancelled ? CANCELLED : { code: -1, msg: failureText(error) };
   }
 
   private tellFailure(taskId: string): void {

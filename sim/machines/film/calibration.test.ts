@@ -1,13 +1,14 @@
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import { createCalibratedPrinter } from '@/exts/film/calibration/fake-calibration';
 import { extractTarGz } from '../../phone/archives';
 import { PhoneFiles } from '../../phone/files';
 import type { PhoneContext } from '../../phone/service';
 import { calibrationKit } from '../../phone/services/xwasm-calibration';
+import { sleepPhone, startFastClock } from '../fast-clock';
 import { Machine } from '../machine';
 import { runCall } from '../request';
 import type { SimulatedModel } from '../simulated-model';
@@ -108,4 +109,20 @@ it('ends the calibration when somebody opens the lid', async () => {
   await calibration.startAutoCalibrationForNative();
   printer.interrupt();
   expect(await result()).toMatchObject({ result: 'cancelled' });
+});
+
+it.each([
+  { seconds: 20, expected: 'success' },
+  { seconds: 45, expected: 'success' },
+  { seconds: 100, expected: 'success' },
+  { seconds: 100, expected: 'fail', isLost: true },
+])('goes on while the phone sleeps for $seconds s, or tells its end: $expected', async (row) => {
+  onTestFinished(startFastClock());
+  const { calibration, printer, result } = await connect(1);
+  await calibration.startAutoCalibrationForNative();
+  await vi.waitFor(() => expect(printer.isRunning).toBe(true));
+  sleepPhone(row.seconds);
+  if (row.isLost) calibration.ext.deviceInfo = { connected: false };
+  expect(await result()).toMatchObject({ result: row.expected });
+  await vi.waitFor(() => expect(printer.isRunning).toBe(false));
 });

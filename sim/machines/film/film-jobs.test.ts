@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readdir, readFile } from 'node:fs/promises';
 import { strFromU8, unzipSync } from 'fflate';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
@@ -245,4 +245,28 @@ test('the print of another phone goes on, whatever is done here', async () => {
   await ext.processManager.cancelProcessing(start!.taskId);
   expect((await ext.taskController.getDeviceAllTasks()).tasks).toMatchObject([{ id: theirs.id }]);
   await ext.apis!.cancelTask({ params: { taskId: theirs.id } });
+});
+
+test('after many prints and a new start the phone has the files of those that are still listed', async () => {
+  const print = async (app: FilmPrinterExt) => {
+    await prepare(app);
+    const { taskId } = (await app.processManager.startRipProcessForKws())!;
+    await app.processManager.cancel(taskId);
+  };
+  const folder = phone.files.onDisk('/AppData');
+  const otherFiles = async () =>
+    (await readdir(folder, { recursive: true })).filter((path) => !path.includes('task-preview/')).sort();
+  const before = await startApp('PV210');
+  await print(before);
+  const others = await otherFiles();
+  for (let count = 1; count < 22; count++) await print(before);
+
+  const ext = await startApp('PV210');
+  await vi.waitFor(async () => {
+    const { history } = ext.processingTaskBridge.getTaskListSnapshot();
+    expect(history).toHaveLength(20);
+    const kept = await readdir(`${folder}/PV210/task-preview`);
+    expect(kept.sort()).toEqual(history.map(({ taskId }) => taskId).sort());
+  });
+  expect(await otherFiles()).toEqual(others);
 });

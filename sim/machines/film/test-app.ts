@@ -37,13 +37,19 @@ export const printSettings = {
 const JOB_FILE = 1;
 
 /** Film printers beside one phone, for the tests of a file. Each test begins with an app that knows nothing of them. */
-export async function startFilmPrinters({ twins = [] }: { twins?: readonly string[] } = {}) {
+export async function startFilmPrinters({
+  twins = [],
+  job = 2000,
+}: {
+  twins?: readonly string[];
+  job?: number;
+} = {}) {
   const folder = await mkdtemp(join(tmpdir(), 'film-'));
   const phone = await startTestPhone();
   const machines = await startMachines({
     address: await freeAddress(),
     dataFolder: folder,
-    times: { job: 2000, frame: 60_000, done: 20 },
+    times: { job, frame: 60_000, done: 20 },
     twins,
   });
   afterAll(async () => {
@@ -52,6 +58,7 @@ export async function startFilmPrinters({ twins = [] }: { twins?: readonly strin
     await rm(folder, { recursive: true });
   });
 
+  const links = new Map<FilmPrinterExt, () => void>();
   let stored: Map<string, unknown>;
   beforeEach(() => {
     stored = new Map([['macAddress', 'this-phone']]);
@@ -91,12 +98,21 @@ export async function startFilmPrinters({ twins = [] }: { twins?: readonly strin
     }) as ExtContexts;
     const machine = machineOf(name);
     const ext = new models[machine.model.deviceCode as Model](contexts, 'Mobile');
-    const part = await joinExtension(ext, machine);
+    links.set(ext, await joinExtension(ext, machine));
     onTestFinished(() => {
-      part();
+      links.get(ext)!();
       ext.dispose();
     });
     return ext;
+  }
+
+  /** The link dies, and is there again. */
+  async function reconnect(ext: FilmPrinterExt, meanwhile = async () => {}): Promise<void> {
+    links.get(ext)!();
+    ext.emit('disconnect');
+    ext.onDisconnect();
+    await meanwhile();
+    links.set(ext, await joinExtension(ext, machineOf(ext.deviceInfo.snCode!)));
   }
 
   async function prepare(ext: FilmPrinterExt, settings: object = {}): Promise<void> {
@@ -115,5 +131,5 @@ export async function startFilmPrinters({ twins = [] }: { twins?: readonly strin
     };
   }
 
-  return { phone, machineOf, startApp, prepare, jobOf };
+  return { phone, machineOf, startApp, reconnect, prepare, jobOf };
 }

@@ -253,17 +253,68 @@ test('a press fetches its firmware, and refuses a second update meanwhile', asyn
   await expect(ext.updateFirmware({ ...offer, files: [] })).rejects.toThrow('missing firmware url');
 });
 
-test.each([
-  { end: 'installs it', status: { step: 'success' } },
-  { end: 'is lost meanwhile', status: { step: 'failed', error: 'update' } },
-])('the dialog follows a press that $end', async ({ end, status }) => {
-  const { ext, offer } = await connectOutdated();
+/** The update of the app's dialog, on a clock that the test drives. */
+async function startUpdate() {
+  const press = await connectOutdated();
+  const { ext, machine, offer } = press;
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
   ext.firmware.checkResult = offer;
-  const update = ext.firmware.run.start();
-  await vi.waitFor(() => expect(ext.firmware.run.status.progress).toBeGreaterThan(10));
-  if (end !== 'installs it') ext.onDisconnect();
+  const { run } = ext.firmware;
+  const loseLink = () => {
+    ext.connected = false;
+    ext.onDisconnect();
+  };
+  const isInstalled = () => vi.waitFor(() => expect(machine.firmware.version).toBe('1.0.13'), 10_000);
+  const isBegun = () => vi.waitFor(() => expect(run.status.progress).toBeGreaterThan(10));
+  return { ...press, run, loseLink, isBegun, isInstalled };
+}
+
+test('the dialog follows a press that installs its firmware', async () => {
+  const { run } = await startUpdate();
+  await run.start();
+  expect(run.status).toMatchObject({ step: 'success' });
+});
+
+test('the dialog gives up a press that stays away', async () => {
+  const { run, loseLink, isBegun } = await startUpdate();
+  const update = run.start();
+  await isBegun();
+  loseLink();
+  await vi.advanceTimersByTimeAsync(100_000);
+  expect(run.status.step).toBe('upload');
+  await vi.advanceTimersByTimeAsync(30_000);
   await update;
-  expect(ext.firmware.run.status).toMatchObject(status);
+  expect(run.status).toMatchObject({ step: 'failed', error: 'update' });
+});
+
+test.each([
+  { seconds: 20, phase: 'order' },
+  { seconds: 45, phase: 'download' },
+  { seconds: 100, phase: 'download' },
+])('a phone that sleeps for $seconds s from the $phase on hears of the new firmware', async (sleep) => {
+  const { ext, run, loseLink, isBegun, isInstalled } = await startUpdate();
+  const apis = ext.apis as unknown as Record<'updateFirmware', (request: object) => Promise<unknown>>;
+  const { updateFirmware } = apis;
+  vi.spyOn(apis, 'updateFirmware').mockImplementationOnce(async (request) => {
+    if (sleep.phase === 'download') return updateFirmware(request);
+    loseLink();
+    await updateFirmware(request);
+    throw new Error('timeout');
+  });
+  const update = run.start();
+  if (sleep.phase === 'download') {
+    await isBegun();
+    loseLink();
+  }
+  await isInstalled();
+  vi.setSystemTime(Date.now() + sleep.seconds * 1000);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(run.status.step).toBe('upload');
+  await ext.initDeviceInfo();
+  ext.connected = true;
+  await update;
+  expect(run.status.step).toBe('success');
 });
 
 test.each([

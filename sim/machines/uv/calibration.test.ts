@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import type { Ext } from '@/exts/PV220';
 import { LID_KEY, LINK_LOST_KEY } from '@/exts/PV220/calibration/failures';
 import type { StartAck } from '@/exts/PV220/calibration/resumable-calibration';
+import { sleepPhone } from '../fast-clock';
 import { after, startTestPrinter } from './test-printer';
 
 const { machine, turn, connect, watchHead } = await startTestPrinter();
@@ -100,6 +101,23 @@ test.each(
   }
   const ended = next(`${messages}:result`);
   expect(await begin()).toEqual({ accepted: true });
+  expect(await ended).toMatchObject({ success: true });
+});
+
+test.each([
+  ['initial', 20],
+  ['alignment', 45],
+  ['print', 45],
+  ['print', 100],
+] as const)('%s calibration goes on while the phone sleeps for %i s', async (name, seconds) => {
+  const { switches, messages, field, steps, drive } = calibrations[name]!;
+  const { ext, next } = await connect(switches);
+  const reached = next(`${messages}:state`, { [field]: steps[1] });
+  const ended = next(`${messages}:result`);
+  expect(await drive(ext).start()).toEqual({ accepted: true });
+  await reached;
+  await after(300);
+  sleepPhone(seconds);
   expect(await ended).toMatchObject({ success: true });
 });
 

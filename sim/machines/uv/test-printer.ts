@@ -12,12 +12,11 @@ import type { PhoneContext } from '../../phone/service';
 import { uvCalibrationKit } from '../../phone/services/xwasm-uv-calibration';
 import { uvScanKit } from '../../phone/services/xwasm-uv-scans';
 import { startMachines } from '..';
+import { startFastClock } from '../fast-clock';
 import { joinExtension } from '../join-extension';
 import type { Report } from '../machine';
 import type { SimulatedMachine } from '../simulated-machine';
 
-/** App and printer live fifty times as fast; files and sockets don't. */
-const FAST = { fake: 100, real: 2 };
 const realTimers = { setTimeout, clearTimeout };
 type Payload = Record<string, unknown>;
 
@@ -70,13 +69,9 @@ export async function startTestPrinter({ job = 5000, isFast = true } = {}) {
     for (const level of ['log', 'debug', 'warn', 'error'] as const) {
       vi.spyOn(console, level).mockImplementation(() => undefined);
     }
-    const clock = isFast && setInterval(() => vi.advanceTimersByTime(FAST.fake), FAST.real);
-    if (isFast) {
-      vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
-    }
+    const stopClock = isFast ? startFastClock() : () => {};
     return () => {
-      vi.useRealTimers();
-      if (clock) clearInterval(clock);
+      stopClock();
       vi.restoreAllMocks();
       vi.unstubAllGlobals();
     };

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { wakeDeviceIfSleeping } from '@/exts/PV220/checks/sleeping';
+import { offerUpdate } from '../offer-update';
 import { startTestPrinter } from './test-printer';
 
 const { machine, turn, connect: connectPrinter } = await startTestPrinter({ job: 1000, isFast: false });
@@ -85,16 +86,7 @@ test('an alarm reaches the native screens in their texts, and the page in its ow
 test('it installs new firmware by itself, and only its own word counts', async () => {
   const { ext, join, pullCable } = await connect();
   const version = '40.101.004.00.ht0';
-  const id = ext.firmware.mainFirmware;
-  const file = { id, name: 'package.zip', url: '', md5: 'd41d', fileSize: 30, checked: true };
-  ext.firmware.checkResult = {
-    ...{ shouldUpdate: true, latestVersion: version, changeLog: [], totalSize: 30 },
-    ...{ forceUpdate: false, appVersionLow: false, finalStep: null },
-    files: [file],
-    versionMap: { [id]: version },
-  };
-  const blob = new Blob([`${JSON.stringify({ version })}\n`]);
-  vi.spyOn(ext.firmware, 'download').mockResolvedValue([{ ...file, blob }]);
+  offerUpdate(ext, version);
   ext.firmware.clock = { sleep: () => new Promise((resolve) => setTimeout(resolve, 20)) };
   Object.assign(machine.firmware.times, { burn: 200, restart: 200 });
 

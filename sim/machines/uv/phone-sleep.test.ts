@@ -1,0 +1,162 @@
+import { IDBFactory } from 'fake-indexeddb';
+import { strToU8, zipSync } from 'fflate';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sleepPhone } from '../fast-clock';
+import { offerUpdate } from '../offer-update';
+import { after, startTestPrinter } from './test-printer';
+
+/** After so long a sleep the link is dead. */
+const LINK_SECONDS = 60;
+const sleeps = [20, 45, 100];
+const { machine, turn, connect } = await startTestPrinter({ job: 600_000 });
+const calls = machine.ways.calls!.new!;
+
+async function tasks() {
+  const list = await calls['GET /project/task/list']!(machine, {} as never);
+  return (list as { print_tasks: { id: string; status: string }[] }).print_tasks;
+}
+const states = async () => (await tasks()).map(({ status }) => status);
+
+beforeEach(() => {
+  vi.stubGlobal('indexedDB', new IDBFactory());
+  const prepareRipSourceZip = async () => ({ zipPath: '/input.zip' });
+  const updateUploadGcodeStatus = async () => undefined;
+  vi.stubGlobal('QoApi', { kwsProcessingService: { prepareRipSourceZip, updateUploadGcodeStatus } });
+});
+afterEach(async () => {
+  for (const { id } of await tasks()) {
+    await calls['POST /project/task/cancel']!(machine, { data: { id }, params: {} } as never);
+  }
+});
+
+/** A printer for which a job is prepared and checked. */
+async function connectPrepared() {
+  const { ext, pullCable, join } = await connect();
+  const job = zipSync({ 'prn_param.json': strToU8('{}') });
+  Object.assign(ext.fileHelper, {
+    read2JSON: async () => ({ public: { optionalIccFileName: 'roll.icm' } }),
+    read2Buffer: async () => job.buffer,
+    copy: async () => true,
+    removeSync: async () => true,
+  });
+  ext.updateReactiveData('printInfo', { estimateTime: 600 });
+  Object.assign(ext, { startPrintingCheck: () => ext.taskQueue.createTask('RIP_DEVICE') });
+  const reconnect = async () => {
+    pullCable();
+    await after(3000);
+    await join();
+  };
+  const sleep = async (seconds: number) => {
+    sleepPhone(seconds);
+    if (seconds > LINK_SECONDS) await reconnect();
+  };
+  return { ext, reconnect, sleep, state: () => ext.processManager.getProcessingState() };
+}
+
+type Phone = Awaited<ReturnType<typeof connectPrepared>>;
+
+async function print({ ext, state }: Phone): Promise<void> {
+  expect(await ext.processManager.startTask()).toMatchObject({ code: 0 });
+  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+}
+
+async function pause(phone: Phone): Promise<void> {
+  await print(phone);
+  await phone.ext.processManager.pause();
+  await vi.waitFor(() => expect(phone.state().stage).toBe('PAUSE_PROCESS'));
+}
+
+test.each(
+  sleeps.flatMap((seconds) => [
+    { seconds, reach: print, status: 'PRINTING', stage: 'START_PROCESS' },
+    { seconds, reach: pause, status: 'PAUSED', stage: 'PAUSE_PROCESS' },
+  ]),
+)('a print stays $status while the phone sleeps for $seconds s, until the user cancels it', async (row) => {
+  const phone = await connectPrepared();
+  await row.reach(phone);
+  await phone.sleep(row.seconds);
+  await after(5000);
+  expect(await states()).toEqual([row.status]);
+  await vi.waitFor(() => expect(phone.state().stage).toBe(row.stage));
+  await phone.ext.processManager.cancel();
+  expect(await states()).toEqual([]);
+});
+
+test.each(sleeps)(
+  'a print that waits for its turn does so while the phone sleeps for %i s',
+  async (seconds) => {
+    const { ext, sleep } = await connectPrepared();
+    turn({ otherPhonePrints: true });
+    const { taskId } = await ext.processManager.startTask();
+    await vi.waitFor(async () => expect(await states()).toEqual(['PRINTING', 'WAIT_PRINT']));
+    await sleep(seconds);
+    await after(5000);
+    expect(await states()).toEqual(['PRINTING', 'WAIT_PRINT']);
+    await ext.processManager.cancel(taskId!);
+    expect(await states()).toEqual(['PRINTING']);
+  },
+);
+
+test.each(sleeps)('a cancel wins that the printer has not heard before a sleep of %i s', async (seconds) => {
+  const phone = await connectPrepared();
+  await print(phone);
+  turn({ silent: true });
+  const cancelled = phone.ext.processManager.cancel().then(
+    () => 'done',
+    () => 'failed',
+  );
+  await after(500);
+  sleepPhone(seconds);
+  expect(await cancelled).toBe('failed');
+  turn({ silent: false });
+  await phone.reconnect();
+  await vi.waitFor(async () => expect(await states()).toEqual([]));
+});
+
+const begun = { result: { code: 0 }, status: ['PRINTING'], lastError: null };
+const dropped = { result: { msg: 'device.pv220.start_dropped_asleep' }, status: [], lastError: null };
+const lost = { result: { code: 0 }, status: [], lastError: expect.stringContaining('disconnected') };
+
+test.each([
+  { order: 'createTask', seconds: 20, ...dropped },
+  { order: 'createTask', seconds: 45, ...dropped },
+  { order: 'createTask', seconds: 100, ...dropped, result: { code: -1 } },
+  { order: 'processingUpload', seconds: 20, ...begun },
+  { order: 'processingUpload', seconds: 45, ...begun },
+  { order: 'processingUpload', seconds: 100, ...lost },
+  { order: 'notifyTaskInfo', seconds: 45, ...begun },
+  { order: 'notifyTaskInfo', seconds: 100, ...lost },
+  { order: 'notifyTaskInfo', seconds: 100, isTaken: true, ...begun },
+])('a phone that sleeps for $seconds s at $order prints, or says why not', async (row) => {
+  const { ext, sleep, state } = await connectPrepared();
+  const apis = ext.apis as unknown as Record<string, (request?: object) => Promise<unknown>>;
+  const { [row.order]: send } = apis;
+  let hasSlept = false;
+  vi.spyOn(apis, row.order).mockImplementationOnce(async (request) => {
+    const answer = send!(request);
+    answer.catch(() => undefined);
+    if ('isTaken' in row) await answer;
+    await sleep(row.seconds);
+    hasSlept = true;
+    if ('isTaken' in row) throw new Error('device disconnected');
+    return answer;
+  });
+  expect(await ext.processManager.startTask()).toMatchObject(row.result);
+  await vi.waitFor(() => expect(hasSlept).toBe(true));
+  await after(10_000);
+  expect(await states()).toEqual(row.status);
+  expect(state().lastError).toEqual(row.lastError);
+});
+
+test.each(sleeps)('an update goes on while the phone sleeps for %i s', async (seconds) => {
+  const { ext, pullCable, join } = await connect();
+  offerUpdate(ext, `40.101.${seconds}.00.ht0`);
+  await ext.startFirmwareUpdate();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Upgrade'));
+  sleepPhone(seconds);
+  pullCable();
+  await vi.waitFor(() => expect(machine.firmware.version).toContain(`.${seconds}.`));
+  await vi.waitFor(() => expect(machine.switches.power).toBe(true));
+  await join();
+  await vi.waitFor(() => expect(ext.deviceInfo.fmUpdateStatus?.step).toBe('success'));
+});
