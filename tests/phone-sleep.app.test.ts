@@ -117,6 +117,9 @@ describe.each(lasers)('$sn', ({ id, sn, sleeps, frame }) => {
     machine.job.stop();
     await turn({ answerDelay: 0 });
     if (lastPush<{ snCode: string }>('currentDeviceInfo')?.snCode !== sn) await connect(sn);
+    // The last sleep may have cost the LAN.
+    const isLocal = (owner: string) => QO.deviceManager.getExt(owner)?.deviceInfo.localConnected;
+    await expect.poll(() => page.evaluate(isLocal, `${id}:${sn}`)).toBe(true);
     await page.evaluate((text) => QoApi.fileHelper.writeData('task/gcode.txt', text), PROGRAM);
     Object.assign(machine.times, { job: 60_000, frame: 60_000, done: 100 });
     await expect.poll(status).not.toMatch(/^(START|PAUSE|BEFORE|FRAME|DISC)/);

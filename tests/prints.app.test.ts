@@ -7,8 +7,12 @@ const { page: prints } = await openPage(phone.address);
 await prints.goto(new URL('dev/prints/index.html', prints.url()).href);
 
 test.each([
-  { sn: 'PV230SIM0031', name: 'PV230', offered: ['预估时长', '开始', '暂停', '取消'] },
-  { sn: 'PV220SIM0022', name: 'PV220', offered: ['上传GCode', '预估时长', '暂停', '取消', '上传设计'] },
+  { sn: 'PV230SIM0031', name: 'PV230', offered: ['预估时长', '开始', '暂停', '取消', '取消上传'] },
+  {
+    sn: 'PV220SIM0022',
+    name: 'PV220',
+    offered: ['上传GCode', '预估时长', '暂停', '取消', '取消上传', '上传设计'],
+  },
   { sn: 'LR350SIM0009', name: 'Sablo Mini', offered: ['预估时长', '暂停', '取消', '取消上传'] },
 ])('$sn prints what the development page sends it, and the job page offers what it can', async (row) => {
   const { ways, job } = machineOf(row.sn);
