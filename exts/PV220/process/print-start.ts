@@ -5,6 +5,7 @@ import { watchForSleep } from '@/common/sleep-watch';
 import { START_CODE_HEATING_STARTED } from '../checks/precheck-failure';
 import type { HeadProtectPlan } from '../checks/precheck-notes';
 import type { PrintingPrinter } from '../queue/printing-parts';
+import { SLEPT } from '../queue/source-transfers';
 import type { CreatedTask, UvTask } from '../queue/uv-task';
 import { CheckHalt } from './check-halt';
 import {
@@ -23,7 +24,6 @@ export interface StartRequest {
 }
 
 const TAG = '[PV220_PROCESS_PRECHECK]';
-const SLEPT = 'device.pv220.start_dropped_asleep';
 const CANCELLED: StartTaskResult = { code: -1, msg: 'CANCEL', taskId: null };
 
 export function readStartRequest(params: unknown, options: unknown): StartRequest {

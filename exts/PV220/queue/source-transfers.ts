@@ -1,5 +1,5 @@
 import { failureRecord, failureText } from '@/common/failure-text';
-import { measureAwake } from '@/common/sleep-watch';
+import { measureAwake, watchForSleep } from '@/common/sleep-watch';
 import { sleep } from '@/common/timing';
 import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import { filesOf } from '../../printer-core/phone';
@@ -18,11 +18,15 @@ const AWAY_MS = 600_000;
 const POLL_MS = 2000;
 const CANCELLED = { code: -1, msg: 'CANCEL' };
 const UPLOAD = 'phase:uploadRipSource';
+/** The phone has slept since the user ordered the print. */
+export const SLEPT = 'device.pv220.start_dropped_asleep';
 
 interface Transfer {
   signal: AbortSignal;
   reports: TransferReports;
   onPacked?: () => void;
+  /** Fails when the print must not begin any more. */
+  onSent(): void;
 }
 
 interface CancelOptions {
@@ -114,8 +118,20 @@ export abstract class SourceTransfers extends QueueLists {
     if (this.shouldExposeTaskStatus(id)) this.showStage(id, 'TRANSFERRING');
     const reports = this.reportsOf(id);
     reports.begin();
+    let hasSlept = false;
+    const watch = watchForSleep(() => {
+      hasSlept = true;
+    });
+    // The printer begins with the next order, and by now somebody may have a hand in it.
+    const onSent = () => {
+      watch.check();
+      watch.end();
+      if (!hasSlept) return;
+      this.ext.message.warning(SLEPT);
+      throw new Error(this.ext.formatMsg(SLEPT));
+    };
     try {
-      await this.send(id, { signal: controller.signal, reports, onPacked });
+      await this.send(id, { signal: controller.signal, reports, onPacked, onSent });
       this.finishRipSourceTransferring(id);
       await this.cleanRipWorkDir(id, 'uploadRipSource.done');
       this.logger.log(UPLOAD, 'step:success', id);
@@ -123,12 +139,13 @@ export abstract class SourceTransfers extends QueueLists {
     } catch (error) {
       return await this.endFailed(id, controller.signal, error);
     } finally {
+      watch.end();
       if (this.uploadAbortControllers.get(id) === controller) this.uploadAbortControllers.delete(id);
       this.markRipSourceTransferring(id, false);
     }
   }
 
-  private async send(id: string, { signal, reports, onPacked }: Transfer): Promise<void> {
+  private async send(id: string, { signal, reports, onPacked, onSent }: Transfer): Promise<void> {
     const { ext, logger } = this;
     await ensureCalibrationFiles(ext, logger);
     signal.throwIfAborted();
@@ -141,6 +158,7 @@ export abstract class SourceTransfers extends QueueLists {
     const params = { filetype: JOB_FILE, filename: `${id}/${uvFiles.input}` };
     await uploadArchive(ext.apis!.processingUpload, { archive, params, signal, reports });
     logger.log(UPLOAD, 'step:upload.done', id);
+    onSent();
     const data = { id, fileType: 'RIP_INPUT_READY', passIndex: 0 };
     await ext.apis!.notifyTaskInfo({ params: {}, data }).catch(async (error) => {
       if (isNotTaken(error) || !(await this.hasSource(id, signal))) throw error;

@@ -115,14 +115,16 @@ test.each(sleeps)('a cancel wins that the printer has not heard before a sleep o
 
 const begun = { result: { code: 0 }, status: ['PRINTING'], lastError: null };
 const dropped = { result: { msg: 'device.pv220.start_dropped_asleep' }, status: [], lastError: null };
+/** The printer had the task, but not yet all that it is made of. */
+const withdrawn = { ...dropped, result: { code: 0 }, lastError: expect.stringContaining(dropped.result.msg) };
 const lost = { result: { code: 0 }, status: [], lastError: expect.stringContaining('disconnected') };
 
 test.each([
   { order: 'createTask', seconds: 20, ...dropped },
   { order: 'createTask', seconds: 45, ...dropped },
   { order: 'createTask', seconds: 100, ...dropped, result: { code: -1 } },
-  { order: 'processingUpload', seconds: 20, ...begun },
-  { order: 'processingUpload', seconds: 45, ...begun },
+  { order: 'processingUpload', seconds: 20, ...withdrawn },
+  { order: 'processingUpload', seconds: 45, ...withdrawn },
   { order: 'processingUpload', seconds: 100, ...lost },
   { order: 'notifyTaskInfo', seconds: 45, ...begun },
   { order: 'notifyTaskInfo', seconds: 100, ...lost },
