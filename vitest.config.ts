@@ -27,7 +27,6 @@ export default defineConfig({
           include: ['**/*.test.ts'],
           exclude: ['node_modules', 'dist', '**/*.browser.test.ts', '**/*.app.test.ts'],
           environment: 'node',
-          isolate: false,
         },
       },
       {

@@ -11,8 +11,3 @@ export function pageState<T>(key: string, create: () => T): T {
   if (!page[KEY].has(key)) page[KEY].set(key, create());
   return page[KEY].get(key) as T;
 }
-
-/** Begins a new page, for tests that share a process. */
-export function forgetPageState(): void {
-  page[KEY] = undefined;
-}

@@ -1,5 +1,4 @@
 import { vi } from 'vitest';
-import { forgetPageState } from '@/common/page-state';
 import { PATIENCE } from './patience';
 
 // The scene graph asks for the navigator when it is imported.
@@ -9,6 +8,3 @@ globalThis.navigator ??= { userAgent: 'node' } as Navigator;
 const { waitFor, waitUntil } = vi;
 vi.waitFor = (callback, options = PATIENCE) => waitFor(callback, options);
 vi.waitUntil = (callback, options = PATIENCE) => waitUntil(callback, options);
-
-// What one file has left waiting, no other waits for.
-forgetPageState();
