@@ -38,12 +38,8 @@ function createMachine({ link = 'lan' }: { link?: 'lan' | 'cloud' } = {}) {
   const ext = {
     apis: apis as unknown as DeviceApis,
     connector: { isCloudConnected: true, isLocalConnected: link === 'lan' } as ExtConnector,
-    get deviceInfo() {
-      return info;
-    },
-    set deviceInfo(fields: DeviceInfo) {
-      Object.assign(info, fields);
-    },
+    deviceInfo: info,
+    updateDeviceInfo: (fields: DeviceInfo) => void Object.assign(info, fields),
     logError() {},
     logInfo() {},
     formatMsg: (key: string, { mask }: { mask?: string } = {}) => `${key} ${mask}`,

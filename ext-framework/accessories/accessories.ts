@@ -35,6 +35,7 @@ type AccessoryExt = Pick<
   | 'formatMsg'
   | 'logError'
   | 'logInfo'
+  | 'updateDeviceInfo'
 >;
 
 /** How the dongle takes a command. */

@@ -43,7 +43,7 @@ export class FirmwareService extends FirmwareChecks {
 
   /** Tells the host and the native screens how the update goes. */
   publishStatus(fmUpdateStatus: UpdateStatus): void {
-    this.ext.deviceInfo = { fmUpdateStatus };
+    this.ext.updateDeviceInfo({ fmUpdateStatus });
   }
 
   // From the package service.

@@ -125,7 +125,7 @@ export class UpdateRun {
     if (checkResult) checkResult.forceUpdate = false;
     if (upgradeSource?.files.every(({ checked }) => checked)) firmware.shouldUpdate = false;
     // The machine is only just back, and has not told anything else yet.
-    ext.deviceInfo = { deviceFirmware: { forceUpdate: false }, ...(version && { version }) };
+    ext.updateDeviceInfo({ deviceFirmware: { forceUpdate: false }, ...(version && { version }) });
     this.show({ step: SUCCESS });
   }
 

@@ -120,7 +120,7 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     await this.apis!.getAllDeviceInfo!();
     this.endLostUpdate();
     // Nothing else tells that the connection is back.
-    if (this.deviceInfo.currentStatus === 'DISCONNECT') this.deviceInfo = { currentStatus: undefined };
+    if (this.deviceInfo.currentStatus === 'DISCONNECT') this.updateDeviceInfo({ currentStatus: undefined });
     const { instanceId, deviceInfo } = this;
     this.emit('UPDATE_DEVICE_INFO', { instanceId, currentStatus: deviceInfo.currentStatus });
     return deviceInfo;
@@ -143,19 +143,19 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
   takeStatus(status?: Ew550Status): void {
     this.hasNewerStatus = true;
     if (status?.workStatus === 'P_UPGRADE') this.handleOtaUpgrade(status);
-    this.deviceInfo = { status };
+    this.updateDeviceInfo({ status });
     this.endLostUpdate();
     this.calibration.maybeCloseVacuumCalibrationSession(status?.workStatus);
   }
 
   takeConfig(config?: PlainRecord): void {
-    if (config) this.deviceInfo = config;
+    if (config) this.updateDeviceInfo(config);
   }
 
   takeInfo(info?: PlainRecord): void {
     if (!info) return;
     this.recordFontSupportDeclaration(info);
-    this.deviceInfo = info;
+    this.updateDeviceInfo(info);
   }
 
   private recordFontSupportDeclaration(info: PlainRecord): void {
@@ -243,18 +243,18 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
 
   async setDeviceInfo(info: MachineSettings & PlainRecord): Promise<void> {
     await this.apis!.setDeviceInfo!({ data: info });
-    this.deviceInfo = info;
+    this.updateDeviceInfo(info);
   }
   setParamChangeConfirm(paramChangeConfirm: boolean): Promise<void> {
     return this.setDeviceInfo({ paramChangeConfirm });
   }
   async setTemperatureUnit(temperatureUnit: 'C' | 'F'): Promise<void> {
     await this.apis!.setTemperatureUnit!({ data: { temperatureUnit } });
-    this.deviceInfo = { temperatureUnit };
+    this.updateDeviceInfo({ temperatureUnit });
   }
   async setLanguage(language: string): Promise<void> {
     await this.apis!.setLanguage!({ data: { language: toDeviceLanguage(language) } });
-    this.deviceInfo = { language };
+    this.updateDeviceInfo({ language });
   }
 
   // The distance of its vacuum former.

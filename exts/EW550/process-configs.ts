@@ -35,7 +35,7 @@ export class ProcessConfigs {
   /** Kept where the machine has told them. */
   private keep(modes: ModeConfigs): void {
     const { config } = this.ext.deviceInfo;
-    this.ext.deviceInfo = isRecord(config) ? { config: { ...config, ...modes } } : modes;
+    this.ext.updateDeviceInfo(isRecord(config) ? { config: { ...config, ...modes } } : modes);
   }
 
   write(configs: ConfigWrite): Promise<void> {

@@ -32,10 +32,10 @@ const reports: ReportMap<SabloMaxDevice> = {
       const lid: LaserInfo = { gapH3, gapMCU };
       const sensor = SENSOR_FIELDS[String(info)];
       if (sensor) lid[sensor] = type === 'CLOSE';
-      ext.deviceInfo = { ...lid, gapClose: Boolean(lid.gapH3 && lid.gapMCU) };
+      ext.updateDeviceInfo({ ...lid, gapClose: Boolean(lid.gapH3 && lid.gapMCU) });
     },
     MEASURE_CANCEL: (ext) => {
-      ext.deviceInfo = { currentStatus: 'IDLE' };
+      ext.updateDeviceInfo({ currentStatus: 'IDLE' });
     },
   },
 };

@@ -26,7 +26,7 @@ export const lr360Reports: ReportMap<SabloMaxDevice> = {
         ext.deviceErrorManager.withdrawError(blueLaserAlarm(ext).code);
       },
       MEASURE_CANCEL(ext) {
-        ext.deviceInfo = { currentStatus: 'IDLE' };
+        ext.updateDeviceInfo({ currentStatus: 'IDLE' });
       },
     },
   },

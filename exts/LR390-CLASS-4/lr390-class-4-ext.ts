@@ -21,9 +21,9 @@ class Lr390Class4DeviceEvents extends Lr390DeviceEvents<Lr390Class4Ext> {
     await super.takeFiles();
     const { ext } = this;
     const { hardwareVersion, largeWalkBorderPower } = ext.deviceInfo;
-    ext.deviceInfo = {
+    ext.updateDeviceInfo({
       customFramePower: isCostDownHardwareVersion(hardwareVersion) ? 53 : largeWalkBorderPower,
-    };
+    });
   }
 }
 

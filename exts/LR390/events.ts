@@ -32,7 +32,7 @@ export class Lr390DeviceEvents<E extends Lr390Ext = Lr390Ext> extends SabloMaxDe
   private async takePowers(): Promise<void> {
     const { ext } = this;
     const { S = 120, F = 125, L = 35 } = await this.readPowers();
-    ext.deviceInfo = { customFocusPower: S, smallWalkBorderPower: L, largeWalkBorderPower: F };
+    ext.updateDeviceInfo({ customFocusPower: S, smallWalkBorderPower: L, largeWalkBorderPower: F });
     ext.logInfo(`${POWERS_FILE.replace('.json', '')}：S: ${S}, L: ${L}, F: ${F}`);
   }
 
@@ -58,7 +58,7 @@ export class Lr390DeviceEvents<E extends Lr390Ext = Lr390Ext> extends SabloMaxDe
       ext.logError('[onConnected] fl_calib_BIG_BLUE.json 下载失败:', error);
       this.lacksFiles = true;
     }
-    ext.deviceInfo = { isPassThrough: true, flCalibForBigBluePath, flCalibBigBluePath };
+    ext.updateDeviceInfo({ isPassThrough: true, flCalibForBigBluePath, flCalibBigBluePath });
     ext.logInfo('[onConnected] fl_calib_BIG_BLUE.json 处理完成');
   }
 }

@@ -15,7 +15,7 @@ export function takeLidReport(ext: SabloMaxDevice, { type, info }: DeviceReport)
   const supportMD = ext.md?.isSupport;
   const gapClose = supportMD ? lid.gapMCU && lid.gapRK3562 : lid.gapMCU || lid.gapRK3562;
   ext.logInfo('====gapSocket', { ...lid, supportMD, gapClose });
-  ext.deviceInfo = { ...lid, gapClose };
+  ext.updateDeviceInfo({ ...lid, gapClose });
 }
 
 /** Outside of a job the alarm waits for the check of the next one. */
@@ -43,7 +43,7 @@ export const lr390Reports: ReportMap<SabloMaxDevice> = {
       },
     },
     MEASURE_CANCEL(ext) {
-      ext.deviceInfo = { currentStatus: 'IDLE' };
+      ext.updateDeviceInfo({ currentStatus: 'IDLE' });
     },
   },
   warning: { CAMERA: { ELEMENT_NOT_FOUND: cameraAlarm } },

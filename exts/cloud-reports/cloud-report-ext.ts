@@ -53,17 +53,17 @@ export abstract class CloudReportExt<Info extends CloudReportInfo = CloudReportI
     const { versionOf, configField } = this.reportTraits;
     this.logInfo('updateMqttDeviceInfo', deviceInfo, configInfo);
     const version = deviceInfo && versionOf(deviceInfo);
-    this.deviceInfo = {
+    this.updateDeviceInfo({
       ...deviceInfo,
       ...(configField && configInfo ? { [configField]: configInfo } : configInfo),
       ...(version && this.versionFields(version)),
       ...(statusInfo && { status: statusInfo }),
-    };
+    });
     this.updateName(deviceInfo?.deviceName);
   }
 
   updateName(name: unknown): void {
-    if (typeof name === 'string' && name) this.deviceInfo = { name };
+    if (typeof name === 'string' && name) this.updateDeviceInfo({ name });
   }
 
   isFreeIn(workStatus: string | undefined, options?: IdleOptions): boolean {
@@ -91,7 +91,7 @@ export abstract class CloudReportExt<Info extends CloudReportInfo = CloudReportI
 
   /** What has just been installed is not offered again. */
   applyLocalFirmwareVersion(version: string): void {
-    this.deviceInfo = this.versionFields(version);
+    this.updateDeviceInfo(this.versionFields(version));
     this.firmware.shouldUpdate = false;
     this.firmware.checkResult = null;
   }

@@ -17,7 +17,10 @@ export const purifierInfoRetryDelays = [300, 600, 1000];
 
 const isVersionReady = ({ purifierVersion }: PurifierInfo) => /\d/.test(purifierVersion);
 
-type AccessExt = Pick<DeviceExtBase, 'id' | 'apis' | 'runs' | 'settingsForm' | 'deviceInfo' | 'logInfo'>;
+type AccessExt = Pick<
+  DeviceExtBase,
+  'id' | 'apis' | 'runs' | 'settingsForm' | 'deviceInfo' | 'updateDeviceInfo' | 'logInfo'
+>;
 
 /** The commands of the dongle and the purifier. */
 export function createAccessInfo(ext: AccessExt, channel: CommandChannel, clock: Clock): AccessoryCommands {
@@ -76,7 +79,7 @@ export function createAccessInfo(ext: AccessExt, channel: CommandChannel, clock:
     async smokingAccFan(seconds) {
       const data = { alias: 'config', type: 'user', kv: { purifierTimeout: seconds } };
       await sendSettings(ext, { key: 'setPurifierTimeout', data });
-      ext.deviceInfo = { purifierTimeout: seconds };
+      ext.updateDeviceInfo({ purifierTimeout: seconds });
     },
   };
 }

@@ -5,21 +5,22 @@ import { PURIFIER_INFO_KEY } from '../accessory-timing';
 // The purifier as pages and native screens know it: one field of the device's information.
 
 interface InformedExt {
-  get deviceInfo(): DeviceInfo;
-  /** Merges. */
-  set deviceInfo(fields: DeviceInfo);
+  readonly deviceInfo: DeviceInfo;
+  updateDeviceInfo(fields: DeviceInfo): void;
 }
 
-export function purifierOf({ deviceInfo }: InformedExt): PurifierRecord | null | undefined {
+export function purifierOf({
+  deviceInfo,
+}: Pick<InformedExt, 'deviceInfo'>): PurifierRecord | null | undefined {
   return deviceInfo[PURIFIER_INFO_KEY];
 }
 
 export function mergePurifierInfo(ext: InformedExt, fields: PurifierRecord): PurifierRecord {
   const purifier = { ...purifierOf(ext), ...fields };
-  ext.deviceInfo = { [PURIFIER_INFO_KEY]: purifier };
+  ext.updateDeviceInfo({ [PURIFIER_INFO_KEY]: purifier });
   return purifier;
 }
 
 export function clearPurifierInfo(ext: InformedExt): void {
-  ext.deviceInfo = { [PURIFIER_INFO_KEY]: null };
+  ext.updateDeviceInfo({ [PURIFIER_INFO_KEY]: null });
 }

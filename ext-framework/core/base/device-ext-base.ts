@@ -67,7 +67,7 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
     super(definition, contexts, parts);
     this.storage = this.appContext.utils.storage();
     const { cover, power = 0 } = definition;
-    this.deviceInfo = { cover, snCode: '', power, version: '' };
+    this.updateDeviceInfo({ cover, snCode: '', power, version: '' });
   }
 
   // The connection.
@@ -91,7 +91,7 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
       },
     });
     this.device = link;
-    this.deviceInfo = { connectIdentity: link.connectIdentity };
+    this.updateDeviceInfo({ connectIdentity: link.connectIdentity });
     return { info: await this.initDeviceInfo() };
   }
 
@@ -104,7 +104,7 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
     const info = { ...read };
     for (const field of droppedFields) delete info[field];
     // What a connection answers after its end would pass for the state of the next one.
-    if (this.device === device) this.deviceInfo = info;
+    if (this.device === device) this.updateDeviceInfo(info);
     return info;
   }
 
@@ -188,9 +188,9 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
     return this.platForm === 'Pad';
   }
 
-  /** The same as the assignment. */
-  updateDeviceInfo(fields: DeviceInfo | Info): void {
-    this.deviceInfo = fields;
+  /** Merges the fields into what is known of the machine, tells everybody, and has the page of its job follow. */
+  override updateDeviceInfo(fields: DeviceInfo | Info): void {
+    this.dataManager.updateDeviceInfo(fields);
   }
 
   /** Tells the short form, in which state and job agree. */

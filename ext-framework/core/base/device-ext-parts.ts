@@ -91,13 +91,14 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
     this.dataManager.extInfo = fields;
   }
 
-  /** The record holds what the line of machines has put into it. */
+  /** The record holds what the line of machines has put into it. Others assign to it; here it is `updateDeviceInfo`. */
   get deviceInfo(): Info {
     return this.dataManager.deviceInfo as Info;
   }
   set deviceInfo(fields: DeviceInfo | Info) {
-    this.dataManager.deviceInfo = fields;
+    this.updateDeviceInfo(fields);
   }
+  abstract updateDeviceInfo(fields: DeviceInfo | Info): void;
 
   // What happens to the device and its canvas.
 

@@ -10,8 +10,8 @@ const ENDS = ['WORK_FINISHED', 'WORK_STOPED', 'WORK_FAILED'];
 /** Whatever follows the state sees the new one and whether it is a job at the same time. */
 function setStatus(ext: ReportingExt, currentStatus: MachineState): void {
   ext.statusReports++;
-  ext.deviceInfo = { currentStatus };
-  ext.deviceInfo = { isInProcessing: ext.isInProcessing };
+  ext.updateDeviceInfo({ currentStatus });
+  ext.updateDeviceInfo({ isInProcessing: ext.isInProcessing });
 }
 
 /** The machine tells what it is at. */

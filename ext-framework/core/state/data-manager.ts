@@ -45,9 +45,9 @@ export class DataManager {
     return this.device;
   }
 
-  set deviceInfo(fields: DeviceInfo) {
+  updateDeviceInfo(fields: DeviceInfo): void {
     const { device, ext } = this;
-    // A device that has not recognised its laser head reports no power.
+    // A device that has not recognised its laser head reports no power. Who has given the record reads it on.
     if (device.power && fields.power === 0) fields.power = device.power;
     Object.assign(device, fields);
     ext.emit('UPDATE_DEVICE_INFO', { ...device, instanceId: ext.instanceId });

@@ -56,11 +56,11 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
       action: 'messageCenterTopicDevice',
       payload: { id, productID, snCode: ext.deviceInfo.snCode },
     });
-    ext.deviceInfo = {
+    ext.updateDeviceInfo({
       localConnected: ext.connector?.isLocalConnected ?? false,
       cloudConnected: ext.connector?.isCloudConnected ?? false,
-    };
-    ext.deviceInfo = { connected: true };
+    });
+    ext.updateDeviceInfo({ connected: true });
     const { name, version, power, snCode } = ext.deviceInfo;
     ext.updateUsedDevice({
       guideUrl: config.supportUrls?.guide,
@@ -86,13 +86,13 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
     const { instanceId } = ext;
     ext.connected = false;
     ext.device = undefined;
-    ext.deviceInfo = {
+    ext.updateDeviceInfo({
       instanceId,
       connected: false,
       wifiConnect: false,
       isInProcessing: false,
       currentStatus: 'DISCONNECT',
-    };
+    });
     ext.firstStartProcess = true;
     ext.runs.cancel(new Error('the device is disconnected'));
     forgetHeldMessages(ext);
@@ -186,7 +186,7 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
     const { ext } = this;
     const isDue = ext.config.showCustomPositioningGuide && mode === 'SCREEN_PRINT';
     if (!isDue || ext.deviceInfo.firstCustomPositioningGuide) return;
-    ext.deviceInfo = { firstCustomPositioningGuide: true };
+    ext.updateDeviceInfo({ firstCustomPositioningGuide: true });
     ext.updateUsedDevice({ firstCustomPositioningGuide: true });
   }
 

@@ -57,7 +57,8 @@ export function useFirmwareWizard(ext: UpdatableExt, onClose: () => void) {
   }
 
   function cancel() {
-    if (currentStep.value === CHANGE_LOG) ext.deviceInfo = { confirmFirmwareRemindLaterTime: Date.now() };
+    if (currentStep.value === CHANGE_LOG)
+      ext.updateDeviceInfo({ confirmFirmwareRemindLaterTime: Date.now() });
     close();
   }
 

@@ -109,7 +109,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
 
     this.taskId = task.id;
     // The model may have made the task anew for the transfer.
-    ext.deviceInfo = { taskId: ext.taskManager.getTask(snCode).id };
+    ext.updateDeviceInfo({ taskId: ext.taskManager.getTask(snCode).id });
     onUploaded();
     ext.hasUploadGcode = true;
     this.setIsRepeatProcess(false);

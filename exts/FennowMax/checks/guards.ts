@@ -137,7 +137,7 @@ export const actionGuards = {
     ],
     {
       prepare(ext) {
-        ext.deviceInfo = { showScreenTip: false };
+        ext.updateDeviceInfo({ showScreenTip: false });
       },
     },
   ),

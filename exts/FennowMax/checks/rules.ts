@@ -75,7 +75,7 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
   usbKey: partRule({
     check: ({ deviceInfo }) => deviceInfo.usbKeyIsLock !== true,
     handler(ext) {
-      ext.deviceInfo = {};
+      ext.updateDeviceInfo({});
       return ext.emitError('device.fennowmini.use_usb_key');
     },
   }),
@@ -83,7 +83,7 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
     check(ext) {
       if (!isFlat(ext)) return false;
       const isMissing = ext.deviceInfo.smokingFan !== true;
-      ext.deviceInfo = { showSmokeTip: isMissing };
+      ext.updateDeviceInfo({ showSmokeTip: isMissing });
       return isMissing;
     },
     handler: tell('device.fennowmini.smoking_no_install'),

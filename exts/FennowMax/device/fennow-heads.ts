@@ -54,7 +54,7 @@ export abstract class FennowHeads extends FennowState {
   }
 
   laserChangeFn(): void {
-    this.deviceInfo = { laserPower: this.deviceInfo.power === 20 ? 'laser_20W' : 'laser_10W' };
+    this.updateDeviceInfo({ laserPower: this.deviceInfo.power === 20 ? 'laser_20W' : 'laser_10W' });
   }
 
   checkDefaultParam(elements: readonly { id: string }[]): void {
@@ -72,14 +72,14 @@ export abstract class FennowHeads extends FennowState {
 
   override updateUsedDevice(fields: FennowInfo): void {
     super.updateUsedDevice(fields);
-    this.deviceInfo = fields;
+    this.updateDeviceInfo(fields);
     const { historyLaserPower } = fields;
     if (historyLaserPower) this.updateReactiveData('laserPower', historyLaserPower);
   }
 
   async emitRpcUpdateUsedDevice(_source: unknown, fields: FennowInfo): Promise<void> {
     if (fields.headCode) await this.checkLaserTip(fields.headCode, false);
-    this.deviceInfo = fields;
+    this.updateDeviceInfo(fields);
   }
 
   getPersistKeys() {
@@ -297,7 +297,7 @@ export abstract class FennowHeads extends FennowState {
 
   async getRedCrossCalibData(): Promise<void> {
     const points = await readOffsets(CalibOffsetQuery.redCross, (query) => this.getCalibData(query));
-    this.deviceInfo = { redCrossPoint1: points[0], redCrossPoint2: points[1] };
+    this.updateDeviceInfo({ redCrossPoint1: points[0], redCrossPoint2: points[1] });
   }
 
   async getOffsetDataForCorrect(focalLen: number): Promise<{ x: number; y: number }> {

@@ -72,7 +72,7 @@ export class FennowMaxExt extends FennowJobs implements JobMachine {
       firmware: (ext) => new FennowMaxFirmware(ext),
     });
     installAccessoryService(this);
-    this.deviceInfo = { shouldShowGuide: true, fmUpdateStatus: { ...this.firmware.run.status } };
+    this.updateDeviceInfo({ shouldShowGuide: true, fmUpdateStatus: { ...this.firmware.run.status } });
   }
 
   static getConfig(): FennowDefinition {
@@ -257,17 +257,17 @@ export class FennowMaxExt extends FennowJobs implements JobMachine {
     return true;
   }
   clearDeviceInfo(): void {
-    this.deviceInfo = { thickness: undefined };
+    this.updateDeviceInfo({ thickness: undefined });
   }
 
   resetHome(): Promise<void> {
     return actionGuards.resetHome.run(this, async () => {
-      this.deviceInfo = { loadingResetHomeButton: true };
+      this.updateDeviceInfo({ loadingResetHomeButton: true });
       try {
         await this.apis!.resetOrigin!();
       } catch (error) {
         this.logError('resetHome', failureText(error));
-        this.deviceInfo = { loadingResetHomeButton: false };
+        this.updateDeviceInfo({ loadingResetHomeButton: false });
         throw error;
       }
     });

@@ -142,7 +142,7 @@ export abstract class FennowMotion extends FennowHeads {
 
   async autoFocus(): Promise<number | undefined> {
     if (this.deviceInfo.autoFocusLoading) return undefined;
-    this.deviceInfo = { autoFocusLoading: true };
+    this.updateDeviceInfo({ autoFocusLoading: true });
     try {
       await this.autoMeasureHeight();
       const { X: x = 0, Y: y = 0 } = await this.apis!.getHeadPosition!<{ X?: number; Y?: number }>();
@@ -156,7 +156,7 @@ export abstract class FennowMotion extends FennowHeads {
       throw error;
     } finally {
       const currentStatus = await this.getCurrentStatus();
-      this.deviceInfo = { currentStatus, autoFocusLoading: false };
+      this.updateDeviceInfo({ currentStatus, autoFocusLoading: false });
     }
   }
 
@@ -189,7 +189,7 @@ export abstract class FennowMotion extends FennowHeads {
       this.logInfo('openHeightSetting', failureText(error));
       return false;
     }
-    this.deviceInfo = { heightSettingShow: true, heightSettingCalibZ: null };
+    this.updateDeviceInfo({ heightSettingShow: true, heightSettingCalibZ: null });
     return true;
   }
 

@@ -125,11 +125,11 @@ export abstract class FennowState extends DeviceExt<FennowInfo> {
   updateModeChange({ mode = '', taskId }: { mode?: string; taskId?: string } = {}): void {
     this.noteTask(taskId);
     if (!mode || mode === 'Work') {
-      this.deviceInfo = { taskId };
+      this.updateDeviceInfo({ taskId });
       return;
     }
     this.data = { isUpdateFirmware: mode === 'P_UPGRADE' };
-    this.deviceInfo = { taskId, currentStatus: reportStateMap[mode] };
+    this.updateDeviceInfo({ taskId, currentStatus: reportStateMap[mode] });
   }
 
   noteTask(taskId: unknown): void {
@@ -139,7 +139,7 @@ export abstract class FennowState extends DeviceExt<FennowInfo> {
   /** Reads again what is open, fitted and plugged in. */
   async updateConnectInfo(): Promise<void> {
     try {
-      this.deviceInfo = await this.apis!.connectInfo!<FennowInfo>();
+      this.updateDeviceInfo(await this.apis!.connectInfo!<FennowInfo>());
       this.arePartsUnknown = false;
     } catch (error) {
       this.arePartsUnknown = true;
@@ -170,15 +170,15 @@ export abstract class FennowState extends DeviceExt<FennowInfo> {
     } catch (error) {
       this.logError('checkResetInterrupt', failureText(error));
     }
-    this.deviceInfo = { resetInterrupt };
+    this.updateDeviceInfo({ resetInterrupt });
     return resetInterrupt;
   }
 
   closeResetHomeModal(): void {
-    this.deviceInfo = { resetInterrupt: false };
+    this.updateDeviceInfo({ resetInterrupt: false });
   }
 
   resetOriginHomeStatus(): void {
-    this.deviceInfo = { loadingResetHomeButton: false, resetInterrupt: false };
+    this.updateDeviceInfo({ loadingResetHomeButton: false, resetInterrupt: false });
   }
 }

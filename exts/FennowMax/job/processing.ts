@@ -18,7 +18,7 @@ export class FennowMaxProcessing extends ProcessController<FennowMaxExt> {
     // While the machine is at work, its reports belong to what it was sent.
     if (!ext.isInProcessing) ext.isWalkBorder = request.isWalkBorder;
     try {
-      ext.deviceInfo = { headPosition: await ext.apis!.getHeadPosition!<FennowInfo['headPosition']>() };
+      ext.updateDeviceInfo({ headPosition: await ext.apis!.getHeadPosition!<FennowInfo['headPosition']>() });
     } catch (error) {
       this.logger.error('getHeadPosition', failureText(error));
     }
@@ -33,7 +33,7 @@ export class FennowMaxProcessing extends ProcessController<FennowMaxExt> {
       const taskId = await ext.apis!.getTaskId!<string | undefined>();
       // At rest the machine still tells its last one.
       ext.noteTask(jobStages.includes(status ?? '') ? taskId : '');
-      ext.deviceInfo = { taskId };
+      ext.updateDeviceInfo({ taskId });
       ext.updateCurrentStatus(status);
     } catch (error) {
       this.logger.error('=> onActive error: ', failureText(error));

@@ -35,7 +35,7 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
     super.onDisconnect(reason);
     ext.noteTask('');
     // The end of the homing is not heard.
-    if (ext.deviceInfo.loadingResetHomeButton) ext.deviceInfo = { loadingResetHomeButton: false };
+    if (ext.deviceInfo.loadingResetHomeButton) ext.updateDeviceInfo({ loadingResetHomeButton: false });
     ext.updateReactiveData('walkBorder.visible', false);
     // The next end that is heard of may be that of somebody else's job.
     ext.walkBorder.walkBorderGcode = '';

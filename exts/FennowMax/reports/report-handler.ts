@@ -68,12 +68,12 @@ export class FennowMaxCmdHandler {
     LASER_HEAD: ({ type, info }) => this.takeHead(type, info),
     MACHINE_LOCK: ({ type }, key) => this.takeLock(type === 'CLOSE', key),
     GAP: ({ type }) => {
-      this.ext.deviceInfo = { gapCover: type === 'CLOSE' };
+      this.ext.updateDeviceInfo({ gapCover: type === 'CLOSE' });
       if (type === 'CLOSE') this.gapOpenToastShown = false;
     },
     DRAWER: ({ type }) => this.takeDrawer(type === 'CLOSE', type === 'OPEN'),
     SMOKING_FAN: ({ type }) => {
-      if (type !== 'NEED_MAINTAIN') this.ext.deviceInfo = { smokingFan: type === 'CONNECT' };
+      if (type !== 'NEED_MAINTAIN') this.ext.updateDeviceInfo({ smokingFan: type === 'CONNECT' });
     },
     BOARDS: ({ type, info }) => this.takeBoard(type === 'CONNECT', info),
     US_HEIGHT: ({ type }) => this.takeRiser(type),
@@ -92,15 +92,15 @@ export class FennowMaxCmdHandler {
     MACHINE_INFO: ({ info }) => {
       const { deviceName, wlan } = isRecord(info) ? (info as FennowInfo) : {};
       const told = { ...(deviceName !== undefined && { name: deviceName }), ...(wlan && { wlan }) };
-      if (Object.keys(told).length > 0) this.ext.deviceInfo = told;
+      if (Object.keys(told).length > 0) this.ext.updateDeviceInfo(told);
     },
     WIFI: ({ type, info }) => {
       if (type !== 'CONNECT' || !isRecord(info) || !info.ssid) return;
       const { ssid, ip } = info as { ssid: string; ip?: string };
-      this.ext.deviceInfo = { wlan: { ...this.ext.deviceInfo.wlan, ssid, ip } };
+      this.ext.updateDeviceInfo({ wlan: { ...this.ext.deviceInfo.wlan, ssid, ip } });
     },
     DEVICE_CONFIG: ({ info }) => {
-      if (isRecord(info)) this.ext.deviceInfo = normaliseConfig(info);
+      if (isRecord(info)) this.ext.updateDeviceInfo(normaliseConfig(info));
     },
   };
 
@@ -166,7 +166,7 @@ export class FennowMaxCmdHandler {
     const installed = 'device.fennowmini.usb_install';
     if (usbKeyIsLock) ext.emitError(installed, 'success', {}, { options: { uniqueId: installed } });
     else ext.onReceiveError({ code: key, msg: 'device.error.err_usb_unlock' });
-    ext.deviceInfo = { usbKeyIsLock };
+    ext.updateDeviceInfo({ usbKeyIsLock });
   }
 
   private takeDrawer(drawerStatus: boolean, isOpened: boolean): void {
@@ -181,7 +181,7 @@ export class FennowMaxCmdHandler {
   private takeBoard(isConnected: boolean, board: unknown): void {
     if (board === 'extperifier') {
       if (isConnected) this.ext.emitError('device.fennowmini.extperifier_connect');
-      this.ext.deviceInfo = { purifierStatus: isConnected };
+      this.ext.updateDeviceInfo({ purifierStatus: isConnected });
     }
     if (board === boardIds.fireSafetyBox && isConnected) this.noticeFireBox('U1');
   }
@@ -205,7 +205,7 @@ export class FennowMaxCmdHandler {
     const resetInterruptReason = ownEntry(homingInterrupts, cause);
     if (!resetInterruptReason) return;
     track('FennowMrepost', { reason: resetInterruptReason });
-    this.ext.deviceInfo = { resetInterrupt: true, loadingResetHomeButton: false, resetInterruptReason };
+    this.ext.updateDeviceInfo({ resetInterrupt: true, loadingResetHomeButton: false, resetInterruptReason });
   }
 
   private readAddressLater(): void {
@@ -213,7 +213,7 @@ export class FennowMaxCmdHandler {
       const { ext } = this;
       try {
         const { ip } = (await ext.apis?.deviceInfo<FennowInfo>()) ?? {};
-        if (ip) ext.deviceInfo = { ip };
+        if (ip) ext.updateDeviceInfo({ ip });
       } catch (error) {
         ext.logError('the address was not read', failureText(error));
       }

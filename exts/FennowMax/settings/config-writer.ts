@@ -17,7 +17,7 @@ export async function updateDeviceConfig(
   } catch (error) {
     ext.logError('updateDeviceConfig', kv, failureText(error));
     ext.emitError('device.fennowmax.set_config_fail', 'error');
-    ext.deviceInfo = {};
+    ext.updateDeviceInfo({});
     throw error;
   }
 }

@@ -92,5 +92,5 @@ export async function confirmHeight(ext: FennowMotion): Promise<number | undefin
 }
 
 export function closeHeightSetting(ext: FennowMotion): void {
-  ext.deviceInfo = { heightSettingShow: false };
+  ext.updateDeviceInfo({ heightSettingShow: false });
 }

@@ -91,7 +91,7 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
       firmware: (ext) => new Lr310Firmware(ext),
     });
     this.processManager = new Lr310ProcessManager(this);
-    this.deviceInfo = { fmUpdateStatus: this.firmwareUpdate.snapshot() };
+    this.updateDeviceInfo({ fmUpdateStatus: this.firmwareUpdate.snapshot() });
   }
 
   override get settingsForm(): SettingsForm {
@@ -148,7 +148,7 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
   // Its state.
 
   updateCurrentStatus(currentStatus: string): void {
-    this.deviceInfo = { currentStatus };
+    this.updateDeviceInfo({ currentStatus });
     this.updateUsedDevice({ currentStatus });
   }
 

@@ -81,17 +81,14 @@ export abstract class PrinterState extends PrinterExt<UvInfo, UvDeviceAction> {
 
   abstract takeAllDeviceInfo(answer: unknown): { deviceInfo?: UvInfo };
 
-  override get deviceInfo(): UvInfo {
-    return super.deviceInfo;
-  }
-  override set deviceInfo(fields: UvInfo) {
-    super.deviceInfo = { ...fields, deviceInfoUpdatedAt: Date.now() };
+  override updateDeviceInfo(fields: UvInfo): void {
+    super.updateDeviceInfo({ ...fields, deviceInfoUpdatedAt: Date.now() });
     const { taskId, noRasterEnable } = this.deviceInfo;
     const { currentStatus = '' } = fields;
     if (terminalTaskStatuses.includes(currentStatus) && taskId) {
       this.logInfo('[PV220 任务归属]', 'clearTaskIdOnTerminalStatus', { currentStatus, taskId });
       this.endedTaskId = taskId;
-      super.deviceInfo = { taskId: '' };
+      super.updateDeviceInfo({ taskId: '' });
     }
     if (noRasterEnable !== undefined) {
       const isOn = noRasterEnable === true || Number(noRasterEnable) === 1;
@@ -107,7 +104,7 @@ export abstract class PrinterState extends PrinterExt<UvInfo, UvDeviceAction> {
   }): void {
     const { deviceInfo, configInfo, statusInfo } = report;
     const told = [deviceInfo, configInfo, statusInfo].filter(isRecord);
-    this.deviceInfo = Object.assign({}, ...told) as UvInfo;
+    this.updateDeviceInfo(Object.assign({}, ...told) as UvInfo);
   }
 
   protected override readSettings(names: string | readonly string[]): Promise<PlainRecord> {

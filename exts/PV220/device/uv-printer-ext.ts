@@ -68,14 +68,14 @@ export class UvPrinterExt extends PrinterCare implements PreparingPrinter {
       runs: (ext) => new MachineRuns(ext, { states: borrowedStates(ext as UvPrinterExt) }),
     });
     installAccessoryService(this);
-    this.deviceInfo = {
+    this.updateDeviceInfo({
       hiddenStopTimes: true,
       status: 'Idle',
       power: 0,
       isPV220Device: true,
       rotaryOrient: 'top',
       static: { gratingExists: false },
-    } as object as UvInfo;
+    } as object as UvInfo);
     this.processManager = new ProcessManager(this);
     this.minimizedProcessManager = new MinimizedProcessManager(this);
     this.taskQueue.bindCleanupOnTerminalState();

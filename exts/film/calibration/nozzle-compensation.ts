@@ -74,7 +74,7 @@ async function compensate(calibration: FilmCalibrationController, folder: string
   }
   if (!(await calibration.storeValues(CalibAction.NOZZLE, { nozzle }))) return;
   const isNozzleCompensate = true;
-  ext.deviceInfo = { isNozzleCompensate };
+  ext.updateDeviceInfo({ isNozzleCompensate });
   ext.setDeviceConfig({ isNozzleCompensate }).catch((error) => ext.logError('isNozzleCompensate', error));
   ext.updateGtmDeviceInfo();
   ext.updateReactiveData('secondCompStatus', CalibSubStatus.FINISHED);

@@ -75,7 +75,7 @@ export class FilmPrinterExt extends PrinterOrders implements FilmPrinter {
       runs: (ext) => new MachineRuns(ext, { states: [calibrationMode(ext)] }),
     });
     installAccessoryService(this);
-    this.deviceInfo = { ...initialInfo };
+    this.updateDeviceInfo({ ...initialInfo });
     this.processManager = new FilmProcessManager(this);
   }
 
@@ -105,14 +105,14 @@ export class FilmPrinterExt extends PrinterOrders implements FilmPrinter {
   /** What the cloud last heard of it. */
   override updateMqttDeviceInfo({ deviceInfo, configInfo, statusInfo }: CloudCopy): void {
     const { curMode, tempHumidty } = statusInfo;
-    this.deviceInfo = {
+    this.updateDeviceInfo({
       ...deviceInfo,
       ...configInfo,
       ...(curMode && { curStatus: curMode.mode, subMode: curMode.subMode }),
       humity: tempHumidty?.humity,
       temp: tempHumidty?.temp,
       ...readStatus(statusInfo),
-    };
+    });
   }
 
   // What it reports by itself.

@@ -56,10 +56,10 @@ export class HeadCare {
     ext.calibration.calibCleanNum = 0;
     if (!ext.isDeviceAvailable({ action: 'inkExtraction' })) return;
     const end = () => {
-      ext.deviceInfo = { inkStatus: 'idle' };
+      ext.updateDeviceInfo({ inkStatus: 'idle' });
     };
     clearTimeout(this.extractionTimer);
-    ext.deviceInfo = { inkStatus: 'extracting' };
+    ext.updateDeviceInfo({ inkStatus: 'extracting' });
     this.extractionTimer = setTimeout(end, EXTRACTION_SECONDS * 1000);
     const data = { action: 'pumpInkForSecond', cleanAfterPump: true, second: EXTRACTION_SECONDS };
     try {

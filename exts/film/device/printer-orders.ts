@@ -35,7 +35,7 @@ export abstract class PrinterOrders extends PrinterChecks {
   /** What pages show changes once the printer has taken it. */
   private async set(fields: FilmInfo, send: ApiOperation, data: object): Promise<void> {
     await send({ data });
-    this.deviceInfo = fields;
+    this.updateDeviceInfo(fields);
   }
 
   async toggoleSleepOrWake(status: 'P_IDLE' | 'P_SLEEP'): Promise<void> {

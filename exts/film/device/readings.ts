@@ -23,7 +23,7 @@ async function read<T extends object>(ext: FilmPrinter, ask: ApiOperation): Prom
 async function update(ext: FilmPrinter, ask: () => Promise<FilmInfo>): Promise<void> {
   const { device } = ext;
   const info = await ask();
-  if (ext.device === device) ext.deviceInfo = info;
+  if (ext.device === device) ext.updateDeviceInfo(info);
 }
 
 export async function updateRoasterInfo(ext: FilmPrinter): Promise<void> {

@@ -34,12 +34,12 @@ export class FilmPrinterEvents extends ExtEvents<FilmPrinterExt> {
     calibration.toggleCalibrationModal(false);
     hideKnifeReset(ext);
     const { extPluginData = [], connectedRoaster = false } = deviceInfo;
-    ext.deviceInfo = {
+    ext.updateDeviceInfo({
       inkStatus: 'idle',
       cleaningState: { status: 'idle', totalSeconds: 0 },
       extPluginData,
       connectedRoaster,
-    };
+    });
     ext.taskController.stopTaskLoop();
     ext.hasUploadGcode = false;
   }

@@ -35,13 +35,13 @@ const topics: Readonly<Record<string, TopicHandler>> = {
     const status = (info ?? {}) as PrinterStatus;
     const { heaterSn, roasterFirmware } = ext.deviceInfo;
     if (isRoasterConnected(status) && !(heaterSn && roasterFirmware)) void ext.updateRoasterInfo();
-    ext.deviceInfo = { ...status.tempHumidty, ...readMode(status.curMode), ...readStatus(status) };
+    ext.updateDeviceInfo({ ...status.tempHumidty, ...readMode(status.curMode), ...readStatus(status) });
   },
   [FilmPushTopic.DEVICE_INFO](ext, info) {
-    ext.deviceInfo = readPrinterChanges((info ?? {}) as PrinterRecord, ext.config);
+    ext.updateDeviceInfo(readPrinterChanges((info ?? {}) as PrinterRecord, ext.config));
   },
   [FilmPushTopic.WORK_MODE](ext, info) {
-    ext.deviceInfo = readMode(info as PrinterStatus['curMode']);
+    ext.updateDeviceInfo(readMode(info as PrinterStatus['curMode']));
   },
   [FilmPushTopic.DEVICE_ALARM](ext, info) {
     if (isRecord(info)) ext.logInfo('==> 设备异常上报中 info 是对象的情况,需要处理');

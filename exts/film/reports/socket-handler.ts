@@ -88,24 +88,24 @@ export class FilmSocketHandler {
   boards(type: string, info: unknown): void {
     const { ext } = this;
     if (info !== ext.config.boards.heater) return;
-    if (type === 'CONNECT') ext.deviceInfo = { connectedRoaster: true, extPluginData: [roasterCard] };
-    if (type === 'DISCONNECT') ext.deviceInfo = { connectedRoaster: false, extPluginData: [] };
+    if (type === 'CONNECT') ext.updateDeviceInfo({ connectedRoaster: true, extPluginData: [roasterCard] });
+    if (type === 'DISCONNECT') ext.updateDeviceInfo({ connectedRoaster: false, extPluginData: [] });
   }
 
   workHead(type: string, info: unknown): void {
     const { ext, isCurrent } = this;
     if (type === 'CLEAN_START') {
-      ext.deviceInfo = { cleaningState: { status: 'cleaning', totalSeconds: Number(info) || 0 } };
+      ext.updateDeviceInfo({ cleaningState: { status: 'cleaning', totalSeconds: Number(info) || 0 } });
     }
     if (type === 'CLEAN_END') {
-      ext.deviceInfo = { cleaningState: { status: 'idle', totalSeconds: 0 } };
+      ext.updateDeviceInfo({ cleaningState: { status: 'idle', totalSeconds: 0 } });
       if (isCurrent) ext.showToast('success', 'device.pv210.cleaning_completed');
     }
     if (type === 'PUMP_INK_END') {
-      ext.deviceInfo = { inkStatus: 'idle' };
+      ext.updateDeviceInfo({ inkStatus: 'idle' });
       if (isCurrent) ext.showToast('success', 'device.pv210.ink_extraction_completed');
     }
-    if (type === 'START_PRESSURE_ON') ext.deviceInfo = { inkStatus: 'pressure' };
+    if (type === 'START_PRESSURE_ON') ext.updateDeviceInfo({ inkStatus: 'pressure' });
   }
 
   /** Only for a reset that was started here. */

@@ -169,7 +169,7 @@ export class FilmTaskController {
     const fields = runningFields(status);
     const info = ext.deviceInfo as Record<string, unknown>;
     const isNew = Object.entries(fields).some(([name, value]) => !isSameData(value, info[name]));
-    if (isNew) ext.deviceInfo = fields;
+    if (isNew) ext.updateDeviceInfo(fields);
   }
 
   // The lists.

@@ -50,6 +50,6 @@ export class ShownPrint {
       const kit = printKitOf(ext);
       kit.terminatePVFileProcess?.().catch((error) => this.logger.warn('terminatePVFileProcess', error));
     }
-    ext.deviceInfo = { currentStatus };
+    ext.updateDeviceInfo({ currentStatus });
   }
 }

@@ -108,7 +108,7 @@ export const readCloudCopy =
       const configInfo = isRecord(config.info)
         ? ext.utils.convertLightFromeConfig({ ...config.info })
         : config.info;
-      ext.deviceInfo = { UsbKeyLockStatus: attribute['/machine_lock/status']?.type === 'CLOSE' };
+      ext.updateDeviceInfo({ UsbKeyLockStatus: attribute['/machine_lock/status']?.type === 'CLOSE' });
       const running = transformResultRunningStatus((status?.info ?? {}) as RunningStatus);
       return { deviceInfo: { ...deviceInfo, ...running }, configInfo };
     } catch (error) {

@@ -23,14 +23,14 @@ export function calibrationRows(ext: SabloMaxDevice): WidgetRecord[] {
     ...(config.supportFocus
       ? [
           row('focus_calibration', 'setting-start-focus-btn', () => {
-            if (isAllowed('focus')) ext.deviceInfo = { focusShow: true };
+            if (isAllowed('focus')) ext.updateDeviceInfo({ focusShow: true });
           }),
         ]
       : []),
     ...(config.supportConsistencyCalibration
       ? [
           row('t7k_consistency_calibration', 'setting-start-consistency-calibration-btn', () => {
-            ext.deviceInfo = { consistencyShow: true };
+            ext.updateDeviceInfo({ consistencyShow: true });
           }),
         ]
       : []),

@@ -183,7 +183,7 @@ export class FocusCalibration {
     return this.orFail('saveZCompensate', async () => {
       await ext.apis!.setUserConfigs!({ data: { kv: { zPositionSecondCompensate } } });
       await this.assertKept(zPositionSecondCompensate);
-      ext.deviceInfo = { zPositionSecondCompensate };
+      ext.updateDeviceInfo({ zPositionSecondCompensate });
       return zPositionSecondCompensate;
     });
   }

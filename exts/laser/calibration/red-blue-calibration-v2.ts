@@ -155,7 +155,7 @@ export class RedBlueCalibrationV2 {
     const { ext, first } = this;
     return saveChecks.run(ext, async () => {
       await first.storeOffsets({ redX: -uv.x, redY: -uv.y, blueX: -blue.x, blueY: -blue.y });
-      ext.deviceInfo = { autoFocusSuccess: false, isMesureCalibrate: true };
+      ext.updateDeviceInfo({ autoFocusSuccess: false, isMesureCalibrate: true });
     });
   }
 

@@ -269,7 +269,7 @@ export class BedPhotos extends CameraLights {
     return backgroundChecks.run(this.ext, async () => {
       const { ext } = this;
       if (ext.deviceInfo.cameraLoading) return undefined;
-      ext.deviceInfo = { cameraLoading: true };
+      ext.updateDeviceInfo({ cameraLoading: true });
       if (showProgress) this.progress.start();
       const run = ext.runs.begin(PHOTO, { second: 'beside' });
       const { signal } = run;
@@ -288,7 +288,7 @@ export class BedPhotos extends CameraLights {
         return this.raisePhotoFailure(isUnwanted ? new Error(CANCELLED) : error);
       } finally {
         await run.end();
-        ext.deviceInfo = { cameraLoading: false };
+        ext.updateDeviceInfo({ cameraLoading: false });
         this.progress.finish();
         this.relightLater();
       }

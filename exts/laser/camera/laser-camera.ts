@@ -28,13 +28,13 @@ export class LaserCamera extends BedPhotos {
     return focusChecks.run(this.ext, async () => {
       const { ext } = this;
       if (ext.deviceInfo.autoFocusLoading) raiseCommonError(seriesErrors.FOCUSING);
-      ext.deviceInfo = { autoFocusLoading: true };
+      ext.updateDeviceInfo({ autoFocusLoading: true });
       const run = ext.runs.begin('focus', { second: 'beside' });
       run.signal.addEventListener('abort', () => this.stopFocus(), { once: true });
       try {
         await doUntilEvents(ext, () => this.whenFree(), interruptions);
         const thickness = await this.inTurn(() => this.measureThickness(run));
-        ext.deviceInfo = { thickness: Math.round(thickness * 10) / 10 };
+        ext.updateDeviceInfo({ thickness: Math.round(thickness * 10) / 10 });
         if (showsMessage) ext.control.tellMeasured('t7k_app.automatic_measurement_success');
         return thickness;
       } catch (error) {
@@ -43,7 +43,7 @@ export class LaserCamera extends BedPhotos {
       } finally {
         ext.destroyMessage('loading');
         await run.end().catch((error) => this.logger.error('autoFocus reset idle error', error));
-        ext.deviceInfo = { autoFocusLoading: false };
+        ext.updateDeviceInfo({ autoFocusLoading: false });
       }
     });
   }
@@ -190,16 +190,16 @@ export class LaserCamera extends BedPhotos {
   async zCalibrationCore(): Promise<number> {
     const { ext } = this;
     if (ext.deviceInfo.autoFocusLoading) raiseCommonError(seriesErrors.FOCUSING);
-    ext.deviceInfo = { autoFocusLoading: true };
+    ext.updateDeviceInfo({ autoFocusLoading: true });
     try {
       const globalOffsetZ = await this.inTurn(() => this.preciseFocus(true));
       await writeSettings(ext, { globalOffsetZ });
       const { width, height } = ext.config.processingArea.base;
       await ext.control.setBlueLightPosition({ x: width / 2, y: height / 2 });
-      ext.deviceInfo = { autoFocusSuccess: true };
+      ext.updateDeviceInfo({ autoFocusSuccess: true });
       return globalOffsetZ;
     } finally {
-      ext.deviceInfo = { autoFocusLoading: false };
+      ext.updateDeviceInfo({ autoFocusLoading: false });
     }
   }
 }

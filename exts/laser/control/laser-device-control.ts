@@ -123,7 +123,7 @@ export class LaserDeviceControl extends ZAxis {
 
   private async resetWithFeedback(showsFeedback: boolean): Promise<void> {
     const { ext } = this;
-    if (showsFeedback) ext.deviceInfo = { zResetLoading: true, zResetFail: false };
+    if (showsFeedback) ext.updateDeviceInfo({ zResetLoading: true, zResetFail: false });
     try {
       if (ext.deviceInfo.currentStatus === 'AUTOFOCUS') {
         await this.endFocus();
@@ -133,7 +133,7 @@ export class LaserDeviceControl extends ZAxis {
       if (showsFeedback) ext.message.success('device.lr320.reset_success');
     } catch (error) {
       this.logger.error('resetZ error', error);
-      ext.deviceInfo = { zResetFail: true };
+      ext.updateDeviceInfo({ zResetFail: true });
       // One that was stopped has met nothing in its way.
       const isStopped = isCommonError(error) && error.code === seriesErrors.FOCUS_INTERRUPT.code;
       if (showsFeedback && !isStopped) {
@@ -142,7 +142,7 @@ export class LaserDeviceControl extends ZAxis {
       }
       if (ext.errorStatus.zAxisAbnormality) ext.onReceiveError(deviceErrorDescriptors(ext).zAxisAbnormality);
     } finally {
-      if (showsFeedback) ext.deviceInfo = { zResetLoading: false };
+      if (showsFeedback) ext.updateDeviceInfo({ zResetLoading: false });
     }
   }
 
@@ -198,7 +198,7 @@ export class LaserDeviceControl extends ZAxis {
       laserOffsetBlue: `M531X${blueX}Y${blueY}B`,
     };
     await this.ext.apis!.setUserConfigs!({ data: { kv } });
-    this.ext.deviceInfo = { [first]: { x: redX, y: redY }, laserOffsetBlue: { x: blueX, y: blueY } };
+    this.ext.updateDeviceInfo({ [first]: { x: redX, y: redY }, laserOffsetBlue: { x: blueX, y: blueY } });
   }
 
   powerResume(): void {
@@ -211,7 +211,7 @@ export class LaserDeviceControl extends ZAxis {
       const { ext } = this;
       trackEvent('dialogOperation', { name: 'safetyWarn', type: 'enableFire' });
       if (!(await ext.updateDeviceConfigKV(ext.flameAlarmOn))) raiseCommonError(CommonError.OPERATION_FAIL);
-      ext.deviceInfo = { flameLevelHLSelect: 0 };
+      ext.updateDeviceInfo({ flameLevelHLSelect: 0 });
       const text = 'app_v2_2.fire_detection_enabled';
       ext.showMessage({ key: text, contentI18nKey: text, type: 'success', options: { duration: 5000 } });
     });

@@ -126,7 +126,7 @@ export class ZAxis {
 
   async changeMode(mode: string): Promise<void> {
     await this.ext.apis!.modeSwitch!({ data: { state: mode } });
-    this.ext.deviceInfo = { currentStatus: this.ext.config.workModes?.[mode] };
+    this.ext.updateDeviceInfo({ currentStatus: this.ext.config.workModes?.[mode] });
   }
 
   private targetFor(height: number): number {

@@ -71,7 +71,7 @@ export async function debugSetFirstCalibrationFlag(
     throw new Error('仅云连接下无法读写首次校准标记，请在同一局域网直连设备后重试');
   }
   await ext.apis!.setUserConfigs!({ data: { kv: { secondOffsetFlag: !isNeeded } } });
-  ext.deviceInfo = { secondOffsetFlag: undefined };
+  ext.updateDeviceInfo({ secondOffsetFlag: undefined });
   return ext.ensureSecondOffsetFlag();
 }
 
@@ -81,7 +81,7 @@ export async function ensureSecondOffsetFlag(ext: SabloMaxDevice): Promise<boole
   try {
     const configs = await ext.apis!.getConfigs!<LaserInfo>();
     if ('secondOffsetFlag' in configs) {
-      ext.deviceInfo = { secondOffsetFlag: configs.secondOffsetFlag === true };
+      ext.updateDeviceInfo({ secondOffsetFlag: configs.secondOffsetFlag === true });
     } else ext.logInfo('secondOffsetFlag 复核：响应缺该字段，按未确证处理', configs);
   } catch (error) {
     ext.logError('secondOffsetFlag 复核失败，按未确证处理', error);

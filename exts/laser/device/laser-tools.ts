@@ -67,7 +67,7 @@ export abstract class LaserTools extends LaserSettings {
   }
 
   updateWorkFileStatus(status: LaserInfo['workFileStatus']): void {
-    this.deviceInfo = { workFileStatus: { ...this.deviceInfo.workFileStatus, ...status } };
+    this.updateDeviceInfo({ workFileStatus: { ...this.deviceInfo.workFileStatus, ...status } });
   }
 
   // The frame that is drawn next.

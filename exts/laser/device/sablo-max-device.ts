@@ -109,7 +109,7 @@ export class SabloMaxDevice extends LaserFlames implements JobMachine {
       runs: (ext) => new MachineRuns(ext, laserRuns(ext as SabloMaxDevice)),
     });
     installAccessoryService(this);
-    this.deviceInfo = defaultDeviceInfo(this);
+    this.updateDeviceInfo(defaultDeviceInfo(this));
     this.processManager = new SabloMaxProcessManager(this);
     installCalibrations(this);
   }
@@ -138,7 +138,7 @@ export class SabloMaxDevice extends LaserFlames implements JobMachine {
     if (this.statusReports !== statusReports) delete info.currentStatus;
     // It may have begun another job while nobody was connected.
     else if (info.taskId && jobStages.includes(info.currentStatus ?? '')) this.realtimeTaskId = info.taskId;
-    this.deviceInfo = info;
+    this.updateDeviceInfo(info);
     this.emitDeviceInfoUpdate();
     void this.getAccessories();
     return info;
@@ -166,7 +166,7 @@ export class SabloMaxDevice extends LaserFlames implements JobMachine {
     const version = deviceInfo.firmware?.package_version ?? '1.0.0';
     const contentId = String(this.config.firmwareContentId);
     const accessoriesFirmware = [{ contentId, contentVersion: version }];
-    this.deviceInfo = { ...deviceInfo, ...configInfo, accessoriesFirmware, version };
+    this.updateDeviceInfo({ ...deviceInfo, ...configInfo, accessoriesFirmware, version });
     return this.deviceInfo;
   }
 
@@ -372,7 +372,7 @@ export class SabloMaxDevice extends LaserFlames implements JobMachine {
     return true;
   }
   clearDeviceInfo(): void {
-    this.deviceInfo = { thickness: undefined };
+    this.updateDeviceInfo({ thickness: undefined });
   }
 
   override dispose(): void {

@@ -31,14 +31,14 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
       apis.getPowerResume!<PowerResume | undefined>({ params: { action: 'query' } }),
       apis.workingInfo!<LaserInfo>(),
     ]);
-    ext.deviceInfo = {
+    ext.updateDeviceInfo({
       autoFocusLoading: false,
       isMesureCalibrate: false,
       autoFocusSuccess: false,
       zResetLoading: false,
       zResetFail: false,
       ...addons,
-    };
+    });
     if (!ext.walkBorderParams.mode) this.takeDefaultFraming(ext.processingMode);
     // What a run has left half done would pass for the machine's own state.
     await ext.runs.settle();
@@ -113,10 +113,10 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     const { ext } = this;
     super.onDisconnect(reason);
     withdrawPowerResume(ext);
-    ext.deviceInfo = { focusShow: false, consistencyShow: false };
+    ext.updateDeviceInfo({ focusShow: false, consistencyShow: false });
     if (!ext.deviceInfo.autoFocusLoading) return;
     ext.emit('FOCUS_STOPED');
-    ext.deviceInfo = { autoFocusLoading: false };
+    ext.updateDeviceInfo({ autoFocusLoading: false });
   }
 
   protected override nativeAlarmOf(error: DeviceException): DeviceAlarm {

@@ -90,7 +90,7 @@ export class SabloMaxGcodeBuilder extends GcodeBuilder<SabloMaxDevice> {
     const previewData = await ext.getProcessPreviewShot(PREVIEW_SCALE, previewPath);
     // The machine shows the job as the page has drawn it.
     if (previewData) await ext.fileHelper.copy(inApp(previewPath), inApp(GcodeFileLayout.previewPath));
-    if (!options.isExportGcode) ext.deviceInfo = { previewData };
+    if (!options.isExportGcode) ext.updateDeviceInfo({ previewData });
     return (
       reply && {
         ...reply,

@@ -11,7 +11,7 @@ const STATUS = 'STATUS_CONTROLLER';
 
 const onInfo: TopicHandler = (ext, { info }) => {
   if (!isRecord(info)) return;
-  ext.deviceInfo = ext.handleDeviceInfo(ext.utils.convertLightFromeConfig(info));
+  ext.updateDeviceInfo(ext.handleDeviceInfo(ext.utils.convertLightFromeConfig(info)));
 };
 
 const onAlarm: TopicHandler = (ext, { level = 'error', module = '', type = '', info = '' }) => {
@@ -34,24 +34,24 @@ export const cloudTopics: Readonly<Record<string, TopicHandler>> = {
     parseStatusControllerModule(ext, { level, module: STATUS, type, info });
   },
   '/machine_lock/status': (ext, { type }) => {
-    ext.deviceInfo = { UsbKeyLockStatus: type === 'CLOSE' };
+    ext.updateDeviceInfo({ UsbKeyLockStatus: type === 'CLOSE' });
   },
   '/gap/status': (ext, { type }) => {
-    ext.deviceInfo = { gapClose: type === 'CLOSE' };
+    ext.updateDeviceInfo({ gapClose: type === 'CLOSE' });
   },
   '/camera/value': (ext, { info }) => {
-    ext.deviceInfo = { globalOffsetZ: Number(fieldsOf(info).globalOffsetZ ?? 0) };
+    ext.updateDeviceInfo({ globalOffsetZ: Number(fieldsOf(info).globalOffsetZ ?? 0) });
   },
   '/laser_head/value': (ext, { info }) => {
     const z = numberOf(fieldsOf(info).z);
     if (z === undefined) return;
     const thickness = Math.max(0, Math.round((z - ext.config.PLANE_LOW_LIMIT) * 10) / 10);
-    ext.deviceInfo = { thickness };
+    ext.updateDeviceInfo({ thickness });
     ext.emit('LASER_HEAD_MODE_CHANGE', { info });
     ext.emitExtMsg('ext:laserHead:z', { z, thickness });
   },
   '/laser_head/status': (ext, { type }) => {
-    ext.deviceInfo = { focusSuccess: type === 'MOTION_MOVE_FINISHED' };
+    ext.updateDeviceInfo({ focusSuccess: type === 'MOTION_MOVE_FINISHED' });
   },
   '/boards/alarm': onAlarm,
   '/camera/alarm': onAlarm,

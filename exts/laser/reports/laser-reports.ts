@@ -69,29 +69,29 @@ export const laserReports: ReportMap<SabloMaxDevice> = {
     CAMERA: {
       VALUE_CHANGE(ext, { info }) {
         const globalOffsetZ = numberOf(fieldsOf(info).globalOffsetZ);
-        if (globalOffsetZ !== undefined) ext.deviceInfo = { globalOffsetZ };
+        if (globalOffsetZ !== undefined) ext.updateDeviceInfo({ globalOffsetZ });
       },
     },
     FILL_LIGHT: {
       VALUE_CHANGE(ext, { info }) {
         const toPercent = (value: unknown) => ext.utils.convertingLight(value, true) || 0;
         if (ext.config.fillLightNumber === 1) {
-          ext.deviceInfo = { fillLight: toPercent(info) };
+          ext.updateDeviceInfo({ fillLight: toPercent(info) });
           return;
         }
         const { front, back } = fieldsOf(info);
         const fillLight = toPercent(back);
-        ext.deviceInfo = {
+        ext.updateDeviceInfo({
           fillLightBrightFront: toPercent(front),
           fillLightBrightBack: fillLight,
           fillLight,
-        };
+        });
       },
     },
     MACHINE_LOCK: (ext, { type }) => {
       const wasWorking = ext.isInProcessing;
       const isLocked = type === 'CLOSE';
-      ext.deviceInfo = { UsbKeyLockStatus: isLocked };
+      ext.updateDeviceInfo({ UsbKeyLockStatus: isLocked });
       if (isLocked) ext.deviceErrorManager.withdrawError('MACHINE_LOCK');
       if (!wasWorking) return;
       if (ext.subType === '004') {
@@ -107,10 +107,10 @@ export const laserReports: ReportMap<SabloMaxDevice> = {
       };
     },
     GAP: (ext, { type }) => {
-      ext.deviceInfo = { gapClose: type === 'CLOSE' };
+      ext.updateDeviceInfo({ gapClose: type === 'CLOSE' });
     },
     BOARDS: (ext, { type, info }) => {
-      if (info === AccessoryBoard.PURIFIER) ext.deviceInfo = { purifierExist: type === 'CONNECT' };
+      if (info === AccessoryBoard.PURIFIER) ext.updateDeviceInfo({ purifierExist: type === 'CONNECT' });
     },
     LASER_HEAD: {
       MODE_CHANGE(ext, { info }) {
@@ -118,7 +118,7 @@ export const laserReports: ReportMap<SabloMaxDevice> = {
         if (z !== undefined) {
           // Only the noise of the difference goes.
           const thickness = Number(Math.max(0, z - ext.config.PLANE_LOW_LIMIT).toFixed(3));
-          ext.deviceInfo = { thickness };
+          ext.updateDeviceInfo({ thickness });
         }
         ext.emit('LASER_HEAD_MODE_CHANGE', { info });
       },

@@ -18,23 +18,23 @@ export const moduleReports = {
     for (const light of ['fillLightBrightFront', 'fillLightBrightBack'] as const) {
       if (shown[light] != null) shown[light] = toPercent(shown[light]);
     }
-    ext.deviceInfo = shown;
+    ext.updateDeviceInfo(shown);
   },
 
   MACHINE_INFO(ext: SabloMaxDevice, report: DeviceReport): void {
     const info = factsOf(report.info);
     const ssid = ssidOf(info);
     if (ssid) ext.cloudWifi.noteRealtimeWlan(ext.deviceInfo, ssid);
-    ext.deviceInfo = {
+    ext.updateDeviceInfo({
       ...('deviceName' in info && { name: info.deviceName }),
       ...(isRecord(info.wlan) && Object.keys(info.wlan).length > 0 && { wlan: info.wlan }),
-    };
+    });
   },
 
   WIFI(ext: SabloMaxDevice, { type, info }: DeviceReport): void {
     const { ssid, ip } = fieldsOf(info);
     if (type !== 'CONNECT' || !ssid) return;
     ext.cloudWifi.noteRealtimeWlan(ext.deviceInfo, ssid);
-    ext.deviceInfo = { wlan: { ...ext.deviceInfo.wlan, ssid, ip } };
+    ext.updateDeviceInfo({ wlan: { ...ext.deviceInfo.wlan, ssid, ip } });
   },
 };

@@ -88,7 +88,7 @@ export class MdModeManager {
   }
 
   updateMode(isEnabled: boolean): void {
-    this.ext.deviceInfo = { mdMode: isEnabled };
+    this.ext.updateDeviceInfo({ mdMode: isEnabled });
     this.modeEnable.value = isEnabled;
   }
 
@@ -106,7 +106,7 @@ export class MdModeManager {
   private async refreshMachineLock(): Promise<void> {
     const { ext } = this;
     try {
-      ext.deviceInfo = await ext.apis!.machineLock!<LaserInfo>();
+      ext.updateDeviceInfo(await ext.apis!.machineLock!<LaserInfo>());
     } catch (error) {
       ext.logError('MD setMDMode machineLock refresh failed', error);
     }
@@ -171,7 +171,7 @@ export class MdModeManager {
     }
     const { level, module, type } = record;
     if (level === 'notice' && module === 'LASER_HEAD' && type === 'PREPARED') {
-      ext.deviceInfo = { laserReady: true };
+      ext.updateDeviceInfo({ laserReady: true });
     }
     if (module === 'MACHINE_LOCK_FOR_MD' && type === 'STOP') showSafetyAlert(ext, 'machineLock');
   }
@@ -193,7 +193,7 @@ export class MdModeManager {
     const { ext } = this;
     try {
       const laserReady = this.isSupport ? await ext.apis!.getLaserReady!<boolean>() : true;
-      ext.deviceInfo = { laserReady };
+      ext.updateDeviceInfo({ laserReady });
     } catch (error) {
       ext.logError('MD checkLaserReady error', error);
     }

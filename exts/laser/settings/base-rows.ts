@@ -57,7 +57,7 @@ export function connectionRows(page: Page) {
       testid: 'setting-wifi-config-button',
       click() {
         if (!isWired(ext.deviceInfo)) return offerCable(ext);
-        ext.deviceInfo = { configWifiShow: true };
+        ext.updateDeviceInfo({ configWifiShow: true });
       },
     }),
   ];

@@ -98,7 +98,7 @@ export function useRedBlueCalibration(
     const { redX, redY, blueX, blueY } = crosses.value.offsets.value;
     const { redX: uvX, redY: uvY } = firstOffsets ?? { redX, redY };
     await service.setLaserOffset({ redX: uvX, redY: uvY, blueX, blueY });
-    ext.deviceInfo = { autoFocusSuccess: false, isMesureCalibrate: true };
+    ext.updateDeviceInfo({ autoFocusSuccess: false, isMesureCalibrate: true });
     goTo(hasUv(ext) ? 'measure' : 'compare');
   }
 
@@ -200,7 +200,7 @@ export function useRedBlueCalibration(
   async function leave() {
     if (hasLeft) return;
     hasLeft = true;
-    ext.deviceInfo = { isMesureCalibrate: false };
+    ext.updateDeviceInfo({ isMesureCalibrate: false });
     if (page.value === 'done' || !ext.connected) return;
     await service.abandon().catch((error) => ext.logError('red blue calibration: leave', error));
   }
