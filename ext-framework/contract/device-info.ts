@@ -1,6 +1,7 @@
 import type { PurifierRecord } from '../accessories/accessory-service';
 import type { PackageVersion } from '../firmware/package-versions';
 import type { UpdateStatus } from '../firmware/update-run';
+import type { ReportedState } from './machine-state';
 
 /**
  * What connectors and extensions know of every device. A line of machines adds its own fields: see `LaserInfo`.
@@ -42,8 +43,7 @@ export type DeviceInfo = {
   localConnected?: boolean;
   cloudConnected?: boolean;
   wifiConnect?: boolean;
-  /** A machine state or the device's raw status word. */
-  currentStatus?: string;
+  currentStatus?: ReportedState;
   /** The mode of machines that tell it beside their state. */
   curStatus?: string;
   deviceBusyState?: { busyDescription?: string };

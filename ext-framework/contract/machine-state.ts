@@ -58,6 +58,9 @@ export const DeviceWorkMode = {
 } as const;
 export type DeviceWorkMode = ValueOf<typeof DeviceWorkMode>;
 
+/** What is known as the machine's state: of a model with a table of its own the word that it has reported. */
+export type ReportedState = MachineState | DeviceWorkMode;
+
 /** The machine state behind a reported work mode; modes without an entry have no translation. */
 export const machineStateByWorkMode: Readonly<Partial<Record<string, MachineState>>> = {
   P_IDLE: 'IDLE',

@@ -1,5 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
 import { reactive } from 'vue';
+import type { ReportedState } from '@/ext-framework/contract/machine-state';
 import type { ElementGroup } from '@/gcode/job/types';
 import { waitAccessoryConnected } from '../accessories/accessory-connection';
 import type { SpeedRange } from '../contract/definition';
@@ -134,7 +135,7 @@ describe('speed ranges', () => {
 describe('processing state', () => {
   const ext = (currentStatus: string, rest = {}) => ({
     config: { process: { processingStateMap: { P_WORKING: 'START_PROCESS', DISCONNECT: 'IDLE' } as const } },
-    deviceInfo: { currentStatus, connected: true },
+    deviceInfo: { currentStatus: currentStatus as ReportedState, connected: true },
     ...rest,
   });
 

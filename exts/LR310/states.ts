@@ -1,9 +1,8 @@
 import { isRecord } from '@/common/records';
+import type { MachineState } from '@/ext-framework/contract/machine-state';
 
 /** From the machine's words to the state that is shown. Others pass through. */
-export const statusMap: Readonly<Partial<Record<string, string>>> = {
-  AXIS_HOME_STARTED: 'AXIS_HOME_STARTED',
-  AXIS_HOME_FINISHED: 'AXIS_HOME_FINISHED',
+export const statusMap: Readonly<Partial<Record<string, MachineState>>> = {
   MODE_CHANGE: 'MODE_CHANGE',
   P_IDLE: 'IDLE',
   IDLE: 'IDLE',
@@ -20,8 +19,8 @@ export const statusMap: Readonly<Partial<Record<string, string>>> = {
   heating: 'HEAT_STARTED',
 };
 
-export const toState = (word: string): string =>
-  (Object.hasOwn(statusMap, word) ? statusMap[word] : undefined) ?? word;
+export const toState = (word: string): MachineState =>
+  (Object.hasOwn(statusMap, word) ? statusMap[word] : undefined) ?? (word as MachineState);
 
 export interface MachineStatus {
   mode: string;

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { DeviceException } from '../../contract/device-exception';
 import { createFakeExt, type FakeExtOptions, fakeLink } from '../fake-ext';
 import { ExtReactiveStore } from './ext-reactive-store';
@@ -19,7 +20,7 @@ afterEach(() => {
 describe('records of an extension', () => {
   it("keeps a known power when the device reports none, in the caller's record too", () => {
     const ext = createFakeExt({ definition: { power: 10 } });
-    const report = { power: 0, currentStatus: 'FINISH_PROCESS' };
+    const report: DeviceInfo = { power: 0, currentStatus: 'FINISH_PROCESS' };
     const heard = vi.fn();
     ext.on('UPDATE_DEVICE_INFO', heard);
     ext.deviceInfo = report;

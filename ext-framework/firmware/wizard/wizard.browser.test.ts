@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { ChangeLogEntry, FirmwareCheckResult } from '../../contract/firmware';
 import { createFakeExt } from '../../core/fake-ext';
 import { extUi } from '../../widgets/ext-ui';
@@ -81,7 +82,7 @@ test('a hidden update that fails says so, and nothing else', async () => {
   expect(showOvdToast.mock.calls).toEqual([[{ icon: 'error', message: 'device.firmware.failed' }]]);
 });
 
-test.each([
+test.each<[DeviceInfo, string]>([
   [{ connected: false }, 'device.firmware.empty_ext'],
   [{ currentStatus: 'UPGRADE' }, 'device.firmware.busy_tips'],
 ])('with %j nothing begins', async (info, message) => {

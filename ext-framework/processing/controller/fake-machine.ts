@@ -1,4 +1,5 @@
 import { vi } from 'vitest';
+import type { ReportedState } from '@/ext-framework/contract/machine-state';
 import { createFakeExt, type FakeExtOptions } from '../../core/fake-ext';
 import { JobTasks } from '../job/job-tasks';
 import { PreparedJobs } from '../job/prepared-jobs';
@@ -125,8 +126,8 @@ export function createFakeMachine({ files = {}, machine, definition, ...options 
   const controller = new ProcessController(ext);
   ext.processing = controller as never;
   ext.initDeviceInfo = async () => ext.deviceInfo;
-  const report = (currentStatus: string, info: object = {}) => {
-    ext.deviceInfo = { currentStatus, ...info };
+  const report = (word: string, info: object = {}) => {
+    ext.deviceInfo = { currentStatus: word as ReportedState, ...info };
   };
   report('IDLE', { snCode: 'A1', connected: true });
   ext.connected = true;

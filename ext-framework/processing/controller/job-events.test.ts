@@ -128,7 +128,7 @@ describe('the time of a job', () => {
     report('DISCONNECT', { connected: false });
     await pass(20);
     expect(controller.timeUse.value).toBe(5000);
-    ext.deviceInfo = { connected: true, ...(first && { currentStatus: first }) };
+    ext.deviceInfo = { connected: true, ...(first && { currentStatus: 'START_PROCESS' }) };
     ext.emit('connected');
     if (then) report(then);
     await pass(1);

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { withTimeout } from '@/common/timing';
+import type { ReportedState } from '@/ext-framework/contract/machine-state';
 import type { ExtConnector } from '../../contract/ext';
 import { createFakeExt } from '../../core/fake-ext';
 import { JobDelivery } from './job-delivery';
@@ -45,9 +46,9 @@ function createMachine({ stop = async () => ({}), cloudStop }: Options = {}) {
   }
   let taskAtWork = '';
   const delivery = new JobDelivery(ext, { stop: 'stop', pause: 'pause', taskAtWork: () => taskAtWork });
-  const report = (currentStatus: string, taskId = '') => {
+  const report = (word: string, taskId = '') => {
     taskAtWork = taskId;
-    ext.deviceInfo = { currentStatus };
+    ext.deviceInfo = { currentStatus: word as ReportedState };
   };
   /** An order whose answer the test holds. */
   const order = (taskId = 'T1') => {

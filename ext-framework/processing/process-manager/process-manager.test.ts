@@ -1,5 +1,6 @@
 import { IDBFactory } from 'fake-indexeddb';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { ReportedState } from '@/ext-framework/contract/machine-state';
 import { createFakeExt, fakeLink } from '../../core/fake-ext';
 import { MinimizedProcessManager } from './minimized-process-manager';
 import { BaseProcessManager } from './process-manager';
@@ -34,8 +35,8 @@ function createMachine({ taskId = 'T1', snCode = 'A1' } = {}) {
   ext.minimizedProcessManager = new MinimizedProcessManager(ext);
   const manager = new BaseProcessManager(ext);
   ext.processManager = manager;
-  const report = (currentStatus: string, info: object = {}) => {
-    ext.deviceInfo = { currentStatus, ...info };
+  const report = (word: string, info: object = {}) => {
+    ext.deviceInfo = { currentStatus: word as ReportedState, ...info };
   };
   const upload = (id = 'T1') =>
     manager.startUploadingTask({

@@ -1,5 +1,6 @@
 import { IDBFactory } from 'fake-indexeddb';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { ReportedState } from '@/ext-framework/contract/machine-state';
 import { createFakeExt } from '../../core/fake-ext';
 import { type ProcessingTaskRecord, ProcessingTaskStore } from './task-store';
 import { tellUnseenEnd, watchForUnseenEnd } from './unseen-end';
@@ -27,7 +28,7 @@ it.each([
   expect(told).toHaveBeenCalledTimes(times);
 });
 
-it.each([
+it.each<[string, boolean, ReportedState[], number]>([
   ['has ended unseen', true, ['START_PROCESS', 'DISCONNECT', 'IDLE'], 1],
   ['goes on', true, ['START_PROCESS', 'DISCONNECT', 'IDLE', 'START_PROCESS'], 0],
   ['tells its end late', true, ['START_PROCESS', 'DISCONNECT', 'FINISH_PROCESS', 'IDLE'], 0],

@@ -3,6 +3,7 @@ import { buildInstanceId } from '@/common/instance-id';
 import { EstimatedTimeId } from '@/ext-framework/contract/algorithm';
 import { FRAMING_STATES } from '@/ext-framework/contract/job-stages';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
+import type { MachineState } from '@/ext-framework/contract/machine-state';
 import type { Platform } from '@/ext-framework/contract/platform';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
 import type { SettingsForm } from '@/ext-framework/core/base/write-settings';
@@ -147,7 +148,7 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
 
   // Its state.
 
-  updateCurrentStatus(currentStatus: string): void {
+  updateCurrentStatus(currentStatus: MachineState): void {
     this.updateDeviceInfo({ currentStatus });
     this.updateUsedDevice({ currentStatus });
   }

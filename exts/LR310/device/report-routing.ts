@@ -1,4 +1,5 @@
 import { isRecord } from '@/common/records';
+import type { MachineState } from '@/ext-framework/contract/machine-state';
 import type { AlarmRecord } from '../alarms';
 import { alarmModules, alarmRecords } from '../alarms';
 import { toNumber, zToThickness } from '../focus/thickness';
@@ -17,7 +18,7 @@ const WORK_EVENTS = [
   'WORK_FINISHED',
   'HEAT_STARTED',
 ];
-const FRAME_STATES: Readonly<Partial<Record<string, string>>> = {
+const FRAME_STATES: Readonly<Partial<Record<string, MachineState>>> = {
   WORK_STARTED: 'FRAME_WORKING',
   WORK_FINISHED: 'IDLE',
   WORK_STOPED: 'IDLE',

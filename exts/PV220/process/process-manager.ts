@@ -60,11 +60,13 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
   }
 
   /** What the printer reports of the tasks of other phones leaves the stage as it is. */
-  override shouldApplyDeviceStatus({ currentStatus = '', taskId }: UvInfo): boolean {
+  override shouldApplyDeviceStatus({ currentStatus, taskId }: UvInfo): boolean {
     if (currentStatus === 'IDLE' || currentStatus === 'DISCONNECT') return true;
     const processing = this.ext.taskQueue.getProcessingTask()?.id;
     // The printer may be at the next task already when it tells of the end of one.
-    const ids = terminalTaskStatuses.includes(currentStatus) ? [taskId, processing] : [processing, taskId];
+    const ids = terminalTaskStatuses.includes(currentStatus ?? '')
+      ? [taskId, processing]
+      : [processing, taskId];
     const reported = String(ids.find(Boolean) ?? this.ext.deviceInfo.taskId ?? '');
     if (!reported) return Boolean(this.activeTaskId) && this.isLocalTask;
     if (this.isOwnTask(reported)) return true;

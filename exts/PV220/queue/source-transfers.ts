@@ -1,6 +1,7 @@
 import { failureRecord, failureText } from '@/common/failure-text';
 import { measureAwake, watchForSleep } from '@/common/sleep-watch';
 import { sleep } from '@/common/timing';
+import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import { filesOf } from '../../printer-core/phone';
 import { TransferReports, uploadArchive } from '../../printer-core/rip-transfer';
@@ -80,7 +81,7 @@ export abstract class SourceTransfers extends QueueLists {
     return (this.getProcessingTask() ?? next)?.id ?? [...this.ripSourceTransferringTasks][0];
   }
 
-  private showStage(taskId: string, currentStatus: string): void {
+  private showStage(taskId: string, currentStatus: MachineState): void {
     this.ext.updateDeviceInfo({ currentStatus, taskId });
     this.ext.updateReactiveData('processing.stepId', currentStatus);
   }

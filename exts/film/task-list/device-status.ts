@@ -1,5 +1,7 @@
+import type { MachineState } from '@/ext-framework/contract/machine-state';
+
 /** The state of the machine while its task has this one; other states are the machine's own. */
-const machineStates: Readonly<Record<string, string>> = {
+const machineStates: Readonly<Record<string, MachineState>> = {
   PRINTING: 'START_PROCESS',
   WAIT_START: 'WAIT_START',
   TRANSFERRING: 'WAIT_START',
@@ -7,7 +9,8 @@ const machineStates: Readonly<Record<string, string>> = {
   PAUSED: 'PAUSE_PROCESS',
 };
 
-export const toMachineState = (taskStatus: string): string => machineStates[taskStatus] ?? taskStatus;
+export const toMachineState = (taskStatus: string): MachineState =>
+  machineStates[taskStatus] ?? (taskStatus as MachineState);
 
 /** What the printer tells beside its queue. */
 export interface RunningStatus {

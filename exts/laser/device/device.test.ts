@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
+import type { ReportedState } from '@/ext-framework/contract/machine-state';
 import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
 import { LR360Ext } from '../../LR360/lr360-ext';
 import { createFakeLaser, useFakePage } from '../fake-laser';
@@ -128,7 +129,7 @@ it.each([
 ])('a %o in the state "%s" may be reset: %s', async (Laser, currentStatus, code) => {
   const resetFactory = vi.fn();
   const ext = createFakeLaser<SabloMaxExt>(Laser as never, { apis: { resetFactory } });
-  ext.deviceInfo = { currentStatus };
+  ext.deviceInfo = { currentStatus: currentStatus as ReportedState };
   const failure = await ext.resetFactory().then(
     () => undefined,
     (error) => error,

@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
+import type { ReportedState } from '@/ext-framework/contract/machine-state';
 import { createFakeLaser, useFakePage } from '../fake-laser';
 
 useFakePage();
 
-test.each([
+test.each<[ReportedState, string]>([
   ['DISCONNECT', 'COMMON_DISCONNECTED'],
   ['START_PROCESS', 'COMMON_BUSY'],
   ['UPGRADE', 'COMMON_FIRMWARE_UPGRADING'],

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import type { ReportedState } from '@/ext-framework/contract/machine-state';
 import { LR330Ext } from '../../LR330/lr330-ext';
 import { LR360Ext } from '../../LR360/lr360-ext';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
@@ -36,13 +37,13 @@ describe('the state follows the machine', () => {
     ['FINISH_PROCESS', notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' }), 'FINISH_PROCESS'],
     ['IDLE', notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'constructor' }), 'IDLE'],
   ])('from %s with %s to %s', (before, report, after) => {
-    ext.deviceInfo = { currentStatus: before };
+    ext.deviceInfo = { currentStatus: before as ReportedState };
     hear(ext, report);
     expect(ext.deviceInfo.currentStatus).toBe(after);
     if (after !== before) expect(ext.deviceInfo.isInProcessing).toBe(ext.isInProcessing);
   });
 
-  it.each(['SLEEP', 'MEASURE', 'AUTOFOCUS', 'UPGRADE', 'error', 'HEAT_STARTED'])(
+  it.each<ReportedState>(['SLEEP', 'MEASURE', 'AUTOFOCUS', 'UPGRADE', 'error', 'HEAT_STARTED'])(
     '%s gives way to an idle machine',
     (currentStatus) => {
       ext.deviceInfo = { currentStatus };
@@ -141,7 +142,7 @@ describe('alarms', () => {
     ['START_PROCESS', flame('warning', { cola: 1 }), { fireLevel: 1, cola: 1, isProcessAutoStopped: false }],
     ['IDLE', flame('fatal'), { fireLevel: 2, isProcessAutoStopped: true }],
   ])('of a flame while %s: %o', (currentStatus, report, alarm) => {
-    ext.deviceInfo = { currentStatus };
+    ext.deviceInfo = { currentStatus: currentStatus as ReportedState };
     const raised = raisedBy(ext, report);
     if (alarm) expect(raised).toMatchObject({ code: 'FIRE_RECOGNITION', ...alarm });
     else expect(raised).toBeUndefined();

@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { SabloMaxExt } from '../device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '../fake-laser';
 import { safetyKeySkus } from '../installation';
@@ -55,7 +56,7 @@ it('the mode changes only when the machine has taken it', async () => {
   expect(setConfigs).toHaveBeenLastCalledWith({ data: { kv: { mdMode: true } } });
 });
 
-it.each([
+it.each<[DeviceInfo, string]>([
   [{ connected: false }, 'COMMON_DISCONNECTED'],
   [{ currentStatus: 'PAUSE_PROCESS' }, 'COMMON_BUSY'],
   [{ currentStatus: 'AUTOFOCUS' }, 'LR_FOCUSING'],

@@ -77,7 +77,7 @@ export function mirrorCurrentDevice(
     tellFeatureGates();
     tellMdState();
   });
-  watch(device.currentStatus, (status = '') => tellNative((to) => to.currentStatus(status)));
+  watch(device.currentStatus, (status) => tellNative((to) => to.currentStatus(status ?? '')));
   watch(
     () => device.latestConnectStatus,
     tellWhenNew(

@@ -115,7 +115,7 @@ test('the status word stands in for a process manager, and each state is told on
   const { service, connect } = await createService();
   const ext = await connect(0);
   service.subscribeProcessingState();
-  for (const currentStatus of ['START_PROCESS', 'START_PROCESS', 'IDLE']) {
+  for (const currentStatus of ['START_PROCESS', 'START_PROCESS', 'IDLE'] as const) {
     ext.deviceInfo = { currentStatus };
     await told('');
   }
