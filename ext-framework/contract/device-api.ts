@@ -61,15 +61,38 @@ export interface ApiEntry extends DeviceRequest {
 
 export type ApiOperation = <T = unknown>(request?: DeviceRequest) => Promise<T>;
 
-/**
- * The callable device API of one connection. Connecting needs the first operation; the others named here are
- * called on every model, so a whole table has them.
- */
-export interface DeviceApis {
-  deviceInfo: ApiOperation;
-  setDeviceName: ApiOperation;
-  setConfigs: ApiOperation;
-  exportLog: ApiOperation;
-  stopWalkBorder: ApiOperation;
-  [name: string]: ApiOperation | undefined;
-}
+/** Connecting needs the first one; the others are called on every model, so a whole table has them. */
+type EveryRequest = 'deviceInfo' | 'setDeviceName' | 'setConfigs' | 'exportLog' | 'stopWalkBorder';
+
+/** Made by what several lines of machines share. Not every table has them. */
+type SharedRequest =
+  | 'controlAccessoryViaPlatform'
+  | 'getAccessoriesListViaPlatform'
+  | 'getAllDeviceInfo'
+  | 'getConfigs'
+  | 'getHeadPosition'
+  | 'getHostpotInfo'
+  | 'getTaskId'
+  | 'log'
+  | 'notifyFirmwareUpgrade'
+  | 'resetFactory'
+  | 'runningStatus'
+  | 'setAccessoryInfo'
+  | 'setAccessoryInfoByPassthrough'
+  | 'startAccessoryFirmwareUpgrade'
+  | 'updateAccessoryFirmware'
+  | 'updateFirmware'
+  | 'updateFirmwareBurn'
+  | 'updateFirmwareForV2Platform'
+  | 'updateFirmwareHandshake'
+  | 'updateFirmWareProgress'
+  | 'uploadAccessoryFirmware'
+  | 'version';
+
+/** The callable device API of one connection. `Own` names the further requests of a line of machines. */
+export type DeviceApis<Own extends string = never> = Record<EveryRequest, ApiOperation> &
+  Partial<Record<SharedRequest | Own, ApiOperation>>;
+
+/** The operation of a name that is data. */
+export const operationOf = (apis: DeviceApis | null | undefined, name: string): ApiOperation | undefined =>
+  (apis as Partial<Record<string, ApiOperation>> | null | undefined)?.[name];

@@ -39,6 +39,7 @@ import { ew550Messages } from './messages/ew550-messages';
 import type { ConfigWrite, Ew550Mode, Material, ModeConfig, ModeConfigs } from './modes';
 import { ProcessConfigs } from './process-configs';
 import { type Ew550Report, ew550ReportTraits, routeReport } from './reports';
+import type { Ew550Apis } from './requests';
 import type { Ew550Status } from './work-status';
 
 /** What the machine shows on its own screen, and in which form. */
@@ -69,6 +70,7 @@ const toDeviceLanguage = (language: string) => (language === 'CH' ? 'CN' : langu
 
 /** The heat press and vacuum former. It works by itself: the app brings its materials and settings. */
 export class Ew550Ext extends CloudReportExt<Ew550Info> {
+  declare apis: Ew550Apis | null;
   override lang = mergeCatalogues(sharedMessages, ew550Messages);
   override events = new Ew550Events(this);
   override commonApp = {

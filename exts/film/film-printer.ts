@@ -1,5 +1,5 @@
-import type { ApiOperation, DeviceApis } from '@/ext-framework/contract/device-api';
 import type { DeviceFormValues } from '@/ext-framework/contract/project-data';
+import type { FilmApis } from './api/requests';
 import type { FilmDefinition } from './definition/film-definition';
 import type { FilmInfo } from './film-info';
 import type { FilmPrintProcessor } from './print/print-processor';
@@ -10,48 +10,6 @@ import type { FilmBusyState } from './tables/busy-states';
 import type { FilmOperation } from './tables/operations';
 import type { FilmTaskController } from './task-list/film-task-controller';
 import type { ProcessingTaskBridge } from './task-list/processing-task-bridge';
-
-/** The requests that a printer of either protocol takes; the tables in `api/` say what each is. */
-type FilmRequest =
-  | 'uploadPD'
-  | 'createTask'
-  | 'startRIP'
-  | 'transferFinished'
-  | 'cancelPrint'
-  | 'pausePrint'
-  | 'startTask'
-  | 'getDeviceTasks'
-  | 'getHistoryTasks'
-  | 'cancelTask'
-  | 'resetWaitCount'
-  | 'runningStatus'
-  | 'getWorkingInfo'
-  | 'getConfig'
-  | 'setConfig'
-  | 'getRoaster'
-  | 'setRoaster'
-  | 'getTempAndhumidity'
-  | 'getInkBottle'
-  | 'getWaterBottle'
-  | 'deviceSleep'
-  | 'deviceWakeup'
-  | 'workHead'
-  | 'inkExtraction'
-  | 'paperDetection'
-  | 'processingKnifeReset'
-  | 'powderLoop'
-  | 'motionAlwaysGo'
-  | 'motionStop'
-  | 'getHeadPosition'
-  | 'setFillLight'
-  | 'setSpeaker';
-
-export type FilmApis = DeviceApis &
-  Record<FilmRequest, ApiOperation> & {
-    /** Only over the new protocol. */
-    uploadFile?: ApiOperation;
-    resetFactory?: ApiOperation;
-  };
 
 export interface AvailabilityOptions {
   action?: FilmOperation;

@@ -1,5 +1,5 @@
 import { isRecord, type PlainRecord } from '@/common/records';
-import type { DeviceRequest } from '../../contract/device-api';
+import { type DeviceRequest, operationOf } from '../../contract/device-api';
 import type { DeviceInfo } from '../../contract/device-info';
 import type { DeviceExtBase } from './device-ext-base';
 
@@ -44,7 +44,7 @@ export async function sendSettings(
   { isBorrowed = false }: Sending = {},
 ): Promise<void> {
   const { operation, assertTaken } = ext.settingsForm;
-  const send = ext.apis?.[operation];
+  const send = operationOf(ext.apis, operation);
   if (!send) throw new Error(`[${ext.id.toLowerCase()}] apis.${operation} unavailable`);
   const sentAt = Date.now();
   const answer = await send(request);

@@ -1,4 +1,9 @@
-import type { ApiOperation, DeviceApis, DeviceRequest } from '../../contract/device-api';
+import {
+  type ApiOperation,
+  type DeviceApis,
+  type DeviceRequest,
+  operationOf,
+} from '../../contract/device-api';
 
 /** Takes the place of one operation and gets the replaced one, if the table has it. */
 export type ApiOverride<E> = (original: ApiOperation | undefined, ext: E, request?: DeviceRequest) => unknown;
@@ -11,7 +16,8 @@ export function applyApiOverrides<E extends { apis?: DeviceApis | null }>(
   const { apis } = ext;
   if (!apis) return;
   for (const [name, override] of Object.entries(overrides)) {
-    const original = apis[name];
-    apis[name] = ((request) => override.call(ext, original, ext, request)) as ApiOperation;
+    const original = operationOf(apis, name);
+    const operation = (request?: DeviceRequest) => override.call(ext, original, ext, request);
+    Object.assign(apis, { [name]: operation });
   }
 }

@@ -1,6 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { sleep } from '@/common/timing';
-import type { ApiEntry, DeviceRequest } from '../../contract/device-api';
+import { type ApiEntry, type DeviceRequest, operationOf } from '../../contract/device-api';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { isRefusal } from './job-requests';
@@ -69,8 +69,9 @@ async function askOwn<T>(
   request?: DeviceRequest,
 ): Promise<Reply<T>> {
   const isCut = connector && !connector.isLocalConnected && !connector.isCloudConnected;
-  if (isCut || !apis?.[name]) raiseCommonError(CommonError.DISCONNECTED);
-  return { road: 'own', answer: await apis[name]<T>(request) };
+  const operation = operationOf(apis, name);
+  if (isCut || !operation) raiseCommonError(CommonError.DISCONNECTED);
+  return { road: 'own', answer: await operation<T>(request) };
 }
 
 /** Through the cloud every firmware speaks the new protocol. Of two entries with one name the later one counts. */

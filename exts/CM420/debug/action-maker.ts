@@ -1,5 +1,6 @@
 import type { DebugAction, DebugButton, DebugField, DebugValues } from '@/ui/dev-kit/debug-action';
 import type { CallHistory } from '@/ui/dev-kit/use-call-history';
+import type { Cm420Apis } from '../api/requests';
 import type { Cm420Ext } from '../device/cm420-ext';
 import type { GavroValue } from './debug-values';
 
@@ -34,7 +35,7 @@ export function actionMaker(ext: Cm420Ext, history: CallHistory, values: DebugVa
   });
 
   /** The requests as the machine knows them. */
-  const raw = (text: string, name: string, type?: DebugButton['type']): DebugButton => ({
+  const raw = (text: string, name: keyof Cm420Apis, type?: DebugButton['type']): DebugButton => ({
     text,
     type,
     busyKey: name,

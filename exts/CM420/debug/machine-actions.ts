@@ -1,5 +1,6 @@
 import { ref } from 'vue';
 import type { DebugGroupRecord } from '@/ui/dev-kit/debug-action';
+import type { Cm420Apis } from '../api/requests';
 import { setCalibGateBypass } from '../calibration/calibration-state';
 import type { VibrationType } from '../device/motion';
 import type { GavroDebugPage } from './debug-page';
@@ -13,7 +14,7 @@ export function configGroup({ ext, history, values, make }: GavroDebugPage): Deb
     type: 'switch' as const,
     submit: () => setConfig(key, values[key]),
   });
-  const blow = (name: string, key: options.GavroValue) => () => {
+  const blow = (name: keyof Cm420Apis, key: options.GavroValue) => () => {
     const speed = tenfold(key);
     return history.run(name, { speed }, () => ext.apis![name]!({ data: { speed } }));
   };

@@ -1,5 +1,6 @@
 import type { DebugGroupRecord } from '@/ui/dev-kit/debug-action';
 import { dump } from '@/ui/dev-kit/dump';
+import type { Cm420Apis } from '../api/requests';
 import type { Cm420Ext } from '../device/cm420-ext';
 import { cm420MqttTopics } from '../reports/topics';
 import type { Call } from './action-maker';
@@ -14,7 +15,7 @@ export function processingGroup(
   { ext, values, make: { action } }: GavroDebugPage,
   { processing, query }: ReturnType<typeof useWorkState>,
 ): DebugGroupRecord {
-  const control = (text: string, name: string, order: string, type?: Call['type']): Call => ({
+  const control = (text: string, name: keyof Cm420Apis, order: string, type?: Call['type']): Call => ({
     text: `${text} ${order}`,
     name,
     type,

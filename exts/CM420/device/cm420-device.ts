@@ -8,6 +8,7 @@ import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import type { IdleOptions } from '../../cloud-reports/cloud-frames';
 import { CloudReportExt } from '../../cloud-reports/cloud-report-ext';
 import { cm420Traits } from '../api/answers';
+import type { Cm420Apis } from '../api/requests';
 import { type HeadInfo, isHeadTypeTransient, isProcessHeadMissing } from '../heads';
 import type { AwaitedTopic } from '../reports/topics';
 import { throwIfCanceled } from './cancellation';
@@ -40,6 +41,7 @@ function flagIn(answer: unknown, ...fields: string[]): boolean {
 
 /** The machine as such: its settings, its readings and its moves. */
 export abstract class Cm420Device extends CloudReportExt<Cm420Info> {
+  declare apis: Cm420Apis | null;
   readonly reports = new TopicWaits<AwaitedTopic, unknown>(this);
   private headProbes = 0;
   private operation?: MachineRun;
@@ -70,7 +72,7 @@ export abstract class Cm420Device extends CloudReportExt<Cm420Info> {
   }
 
   /** What the machine takes is known from then on. */
-  private async write(name: string, request: DeviceRequest, known: Cm420Info = {}): Promise<void> {
+  private async write(name: keyof Cm420Apis, request: DeviceRequest, known: Cm420Info = {}): Promise<void> {
     await this.apis![name]!(request);
     if (Object.keys(known).length) this.updateDeviceInfo(known);
   }

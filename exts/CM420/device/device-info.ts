@@ -1,6 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { isRecord, type PlainRecord } from '@/common/records';
 import { packageVersionOf, UNKNOWN_VERSION } from '../../cloud-reports/cloud-frames';
+import type { Cm420Apis } from '../api/requests';
 import type { Cm420Ext } from './cm420-ext';
 import type { RunningStatus } from './cm420-info';
 
@@ -14,7 +15,7 @@ export async function readByCloud(ext: Cm420Ext): Promise<void> {
 
 export async function readByLan(ext: Cm420Ext): Promise<void> {
   const { device, apis } = ext;
-  const ask = (name: string) =>
+  const ask = (name: keyof Cm420Apis) =>
     apis![name]!<PlainRecord | undefined>().catch((error) => {
       ext.logWarn('initDeviceInfo', name, failureText(error));
       return undefined;

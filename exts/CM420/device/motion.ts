@@ -1,7 +1,7 @@
 import { isRecord } from '@/common/records';
 import { sleep } from '@/common/timing';
-import type { DeviceApis } from '@/ext-framework/contract/device-api';
 import type { TopicWaits } from '@/ext-framework/core/reports/topic-waits';
+import type { Cm420Apis } from '../api/requests';
 import { type AwaitedTopic, socketEventTimeouts } from '../reports/topics';
 
 /** On the bed, in mm. */
@@ -23,7 +23,7 @@ export type HomingAxis = 'ALL' | 'Z';
 export type VibrationType = 'vertical' | 'crosswise';
 
 interface MovingExt {
-  readonly apis: DeviceApis | null;
+  readonly apis: Cm420Apis | null;
   readonly reports: TopicWaits<AwaitedTopic, unknown>;
 }
 

@@ -2,6 +2,7 @@ import { shallowReactive } from 'vue';
 import { failureText } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
+import type { Cm420Apis } from '../api/requests';
 import { INKJET_SEED } from './inkjet-seed';
 import { cartridgeRemoved, defaultPrinterInfo, type PrinterInfo, printerDisconnected } from './printer-info';
 
@@ -24,7 +25,7 @@ export class InkjetHead {
   /** How often something has changed. */
   private changes = 0;
 
-  constructor(private readonly ext: DeviceExtBase) {}
+  constructor(private readonly ext: DeviceExtBase & { apis: Cm420Apis | null }) {}
 
   update(fields: Fields): void {
     const { ext, info } = this;
@@ -65,7 +66,7 @@ export class InkjetHead {
     return info;
   }
 
-  private async read(name: string): Promise<Answer | undefined> {
+  private async read(name: keyof Cm420Apis): Promise<Answer | undefined> {
     try {
       return await this.ext.apis![name]!<Answer>();
     } catch (error) {

@@ -7,6 +7,7 @@ import {
   JobProcessManager,
   type JobUploadOptions,
 } from '@/ext-framework/processing/process-manager/job-process-manager';
+import type { Cm420Apis } from '../api/requests';
 import { withDeviceChecks } from '../checks';
 import type { Cm420Ext } from '../device/cm420-ext';
 import type { RunningStatus } from '../device/cm420-info';
@@ -50,7 +51,7 @@ export interface Cm420UploadOptions extends JobUploadOptions {
 
 interface JobKind {
   name: string;
-  upload: string;
+  upload: keyof Cm420Apis;
   before: [file: UploadCheckpoint, parameter: UploadCheckpoint];
   parameter: { filetype: string; filename: string };
 }

@@ -1,11 +1,11 @@
 import { isRecord } from '@/common/records';
-import type { DeviceRequest } from '@/ext-framework/contract/device-api';
+import { type DeviceRequest, operationOf } from '@/ext-framework/contract/device-api';
 import type { Ew550Ext } from '../ew550-ext';
 import type { FontHost } from './font-host';
 
 export function buildFontHost(ext: Ew550Ext): FontHost {
   const call = async (name: string, request: DeviceRequest = {}) => {
-    const operation = ext.apis?.[name];
+    const operation = operationOf(ext.apis, name);
     if (operation) return operation(request);
     throw new Error(`[EW550 fontSupplement] apis.${name} 不可用（宿主未注入协议）`);
   };

@@ -4,6 +4,7 @@ import type { MachineState } from '@/ext-framework/contract/machine-state';
 import type { ProcessMode } from '@/ext-framework/contract/processing';
 import type { PathValues } from '@/ext-framework/core/state/path-store';
 import { DeviceExt } from '@/ext-framework/device-ext';
+import type { FennowApis } from '../api/requests';
 import { fennowCheckCodes } from '../checks/guards';
 import type { FennowDefinition } from '../definition';
 import type { ProcessListEntry } from '../job/process-tasks';
@@ -21,6 +22,7 @@ import {
 /** What a Fennow Max is, and what is known of it and its job. */
 export abstract class FennowState extends DeviceExt<FennowInfo> {
   declare config: FennowDefinition;
+  declare apis: FennowApis | null;
   override lang = fennowMessages;
   override processingModes = processingModes;
   override processingTypes = processingTypes;

@@ -1,6 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { buildInstanceId } from '@/common/instance-id';
 import { EstimatedTimeId } from '@/ext-framework/contract/algorithm';
+import type { DeviceApis } from '@/ext-framework/contract/device-api';
 import { FRAMING_STATES } from '@/ext-framework/contract/job-stages';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
@@ -25,6 +26,7 @@ import { Lr310Processing } from '../job/processing';
 import { Lr310ProcessingJob } from '../job/processing-job';
 import { toState } from '../states';
 import { createDeviceCommandPort } from '../wire/command-port';
+import type { WireEndpoint } from '../wire/wire';
 import { settingsForm } from '../wire/wire';
 import { Lr310DeviceEvents } from './device-events';
 import { Lr310FactoryReset } from './factory-reset';
@@ -60,6 +62,7 @@ const SWITCH_KEYS = [
 /** One Sablo. It has no page: the native screens make its programs and drive it. */
 export class Lr310Ext extends DeviceExt<LaserInfo> {
   declare config: SabloDefinition;
+  declare apis: DeviceApis<WireEndpoint> | null;
   declare firmware: Lr310Firmware;
   override lang = mergeCatalogues(sharedMessages, { en: exceptionTexts });
   readonly delivery = new JobDelivery(this, {

@@ -1,5 +1,5 @@
 import { isRecord } from '@/common/records';
-import type { DeviceRequest } from '@/ext-framework/contract/device-api';
+import { type DeviceRequest, operationOf } from '@/ext-framework/contract/device-api';
 import { type SettingsForm, userConfig } from '@/ext-framework/core/base/write-settings';
 import type { Lr310Ext } from '../device/lr310-ext';
 
@@ -44,7 +44,7 @@ export async function invokeWireEndpoint<T = unknown>(
   endpoint: WireEndpoint,
   request?: DeviceRequest,
 ): Promise<T> {
-  const send = ext.apis?.[endpoint];
+  const send = operationOf(ext.apis, endpoint);
   if (!send) {
     const detail =
       'endpoint is not available on ext.apis (protocol table missing, or model-specific endpoint called without capability check)';

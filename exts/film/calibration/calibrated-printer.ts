@@ -1,6 +1,7 @@
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
 import type { PathValues } from '@/ext-framework/core/state/path-store';
+import type { FilmApis } from '../api/requests';
 import type { FilmInfo } from '../film-info';
 import type { FilmPictures } from '../pictures/film-pictures';
 import type { FilmCalibrationController } from './film-calibration-controller';
@@ -11,6 +12,7 @@ export type CalibratedPrinterInfo = DeviceInfo & Pick<FilmInfo, CalibratedField>
 
 /** What the calibration needs of a film printer. */
 export interface CalibratedPrinter extends DeviceExtBase<CalibratedPrinterInfo> {
+  apis: FilmApis | null;
   /** The app's folder, and the printer's own folder in it. */
   readonly basePath: string;
   readonly commonPath: string;

@@ -1,14 +1,16 @@
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
 import { borrowed } from '@/ext-framework/core/runs/borrowed';
 import { offerToEnd } from '@/ext-framework/core/runs/offer-to-end';
-import type { FilmInfo } from '../film-info';
+import type { FilmApis } from '../api/requests';
 import { FilmDeviceStatus } from '../tables/device-status';
+
+type Printer = DeviceExtBase & { apis: FilmApis | null };
 
 /** No calibration takes longer. */
 const LONGEST_MS = 3_600_000;
 
 /** While a printer is in its calibration, it refuses prints, cleanings and the next calibration. */
-export const calibrationMode = (ext: DeviceExtBase) =>
+export const calibrationMode = (ext: Printer) =>
   borrowed<boolean>({
     name: 'calibration',
     longestMs: LONGEST_MS,
@@ -23,7 +25,7 @@ export const calibrationMode = (ext: DeviceExtBase) =>
   });
 
 /** Belongs beside each refusal: the phone that calibrates the printer may be gone. */
-export function offerToEndCalibration(ext: DeviceExtBase<FilmInfo>): void {
+export function offerToEndCalibration(ext: Printer): void {
   if (ext.deviceInfo.curStatus !== FilmDeviceStatus.P_CALIBRATIPON) return;
   offerToEnd(ext, () => calibrationMode(ext).write(false));
 }

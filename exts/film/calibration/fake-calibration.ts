@@ -1,6 +1,6 @@
 import { vi } from 'vitest';
-import type { DeviceApis } from '@/ext-framework/contract/device-api';
 import { createFakeExt } from '@/ext-framework/core/fake-ext';
+import type { FilmApis } from '../api/requests';
 import { pv210LightRes } from '../pictures/film-pictures';
 import type { CalibratedPrinter } from './calibrated-printer';
 import { FilmCalibrationController } from './film-calibration-controller';
@@ -88,7 +88,7 @@ export function createCalibratedPrinter(findings: Record<string, Findings[]> = {
       ext.calibration?.onReactiveDataChanged(typeof keys === 'string' ? [keys] : keys.map(([key]) => key));
     },
   }) as unknown as CalibratedPrinter & { calibration: FilmCalibrationController };
-  ext.apis = apis as unknown as DeviceApis;
+  ext.apis = apis as unknown as FilmApis;
   ext.connected = true;
   ext.deviceInfo = { connected: true, snCode: 'SN1' };
   Object.assign(ext, { calibration: new FilmCalibrationController(ext) });

@@ -72,7 +72,7 @@ export class FilmPrinterExt extends PrinterOrders implements FilmPrinter {
     super(config, contexts, platform, {
       firmware: (ext) => new FilmPrinterFirmware(ext),
       processing: (ext) => new FilmPrinterProcessing(ext as FilmPrinterExt),
-      runs: (ext) => new MachineRuns(ext, { states: [calibrationMode(ext)] }),
+      runs: (ext) => new MachineRuns(ext, { states: [calibrationMode(ext as FilmPrinterExt)] }),
     });
     installAccessoryService(this);
     this.updateDeviceInfo({ ...initialInfo });

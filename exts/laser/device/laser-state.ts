@@ -5,6 +5,7 @@ import { ModeDataMap } from '@/ext-framework/core/state/mode-data-map';
 import { defaultPageViewConfig } from '@/ext-framework/core/state/ui-state';
 import { DeviceExt } from '@/ext-framework/device-ext';
 import type { JobDesign } from '@/ext-framework/processing/job/prepared-job';
+import type { LaserApis } from '../api/requests';
 import { laserCheckCodes } from '../checks/check-keys';
 import { type LaserChecker, sabloMaxChecker } from '../checks/checker';
 import { sabloMaxPictures } from '../definition/base-definition';
@@ -37,6 +38,7 @@ export interface ErrorStatus {
 /** What a laser is and what is known of it and its job. */
 export abstract class LaserState extends DeviceExt<LaserInfo> {
   declare config: LaserDefinition;
+  declare apis: LaserApis | null;
   override lang = laserMessages;
   checker: LaserChecker = sabloMaxChecker;
   override customData = new ModeDataMap();
