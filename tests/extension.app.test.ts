@@ -1,4 +1,4 @@
-import { afterEach, beforeAll, expect, test } from 'vitest';
+import { afterEach, beforeAll, expect, inject, test } from 'vitest';
 import type { DeviceExt } from '@/ext-framework/device-ext';
 import { startCloud } from './harness/cloud';
 import { startMachines } from './harness/machines';
@@ -16,7 +16,7 @@ const machines = await startMachines(phone, cloud);
 const [current, other] = [machines.machineOf('LR320SIM0001'), machines.machineOf('LR320SIM0002')];
 const sn = current.model.sn;
 const otherSn = other.model.sn;
-const { page, errors } = await openPage(phone.address, cloud.url);
+const { page, errors } = await openPage(phone.address, cloud.url, { url: inject('sourceUrl') });
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const card = (name: string) =>

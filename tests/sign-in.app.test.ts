@@ -1,11 +1,11 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, inject, test } from 'vitest';
 import { startCloud } from './harness/cloud';
 import { openPage } from './harness/page';
 import { startPhone } from './harness/phone';
 
 const phone = await startPhone();
 const cloud = await startCloud(phone.address);
-const { page, errors } = await openPage(phone.address, cloud.url);
+const { page, errors } = await openPage(phone.address, cloud.url, { url: inject('sourceUrl') });
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const message = () => page.getByRole('alert').innerText();
@@ -50,6 +50,16 @@ test('an account without a store is signed out again', async () => {
   await signIn('admin@orvel.test', 'orvel123');
   await page.getByText('Please sign in with a store account').waitFor();
   expect(await page.evaluate(() => localStorage.uToken)).toBeUndefined();
+});
+
+test('so is one that the cloud knows no store of', async () => {
+  const [user] = cloud.state.users;
+  const { storeId } = user!;
+  user!.storeId = '';
+  await signIn('demo@orvel.test', 'orvel123');
+  await page.getByText('No network connection').waitFor();
+  expect(await page.evaluate(() => localStorage.uToken)).toBeUndefined();
+  user!.storeId = storeId;
 });
 
 test('the language changes while the page is open', async () => {

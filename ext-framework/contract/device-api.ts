@@ -16,10 +16,10 @@ export interface DeviceRequest {
 /**
  * One entry of a device API table; the connector turns it into the operation `name` of the extension's
  * `apis`. A call's own `params` and `data` are merged over those given here; fields that are not listed
- * travel with the request.
+ * travel with the request. `Name` is one of the line's requests, where its table names them.
  */
-export interface ApiEntry extends DeviceRequest {
-  name: string;
+export interface ApiEntry<Name extends string = string> extends DeviceRequest {
+  name: Name;
   /** The method when `method` is absent; "get" by default. */
   type?: string;
   /** Sends the request over HTTP to this port of the device. */

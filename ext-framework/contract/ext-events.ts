@@ -72,8 +72,11 @@ export type DeviceEvent = ValueOf<typeof DeviceEvent>;
 export interface ExtEventArgs extends Record<DeviceEvent, []> {
   EXTENSION_MESSAGE: [message: ExtMessage];
   UPDATE_PROCESSING_AREA: [area: object];
-  /** The whole merged device info, or a short form with only `instanceId` and `currentStatus`. */
-  UPDATE_DEVICE_INFO: [info: DeviceInfo & { instanceId: string }];
+  /**
+   * The whole merged device info, with the fields that somebody has just told; or a short form with only `instanceId`
+   * and `currentStatus`.
+   */
+  UPDATE_DEVICE_INFO: [info: DeviceInfo & { instanceId: string }, news?: DeviceInfo];
   UPDATE_CANVAS_BACK_DROP: [backdrop: CanvasBackdrop];
   CLEAN_CANVAS_BACK_DROP: [];
   SET_KEEP_ALIVE_MESSAGE: [message: KeepAliveMessageData | ''];

@@ -1,3 +1,4 @@
+import type { Ref } from 'vue';
 import type { ProcessingStateSnapshot } from './processing-state';
 
 /**
@@ -6,6 +7,8 @@ import type { ProcessingStateSnapshot } from './processing-state';
  */
 export interface MachineJob {
   readonly state: Readonly<ProcessingStateSnapshot>;
+  /** The machine has left a command unanswered: what is known of the job is the last that was heard. */
+  readonly isMachineSilent: Readonly<Ref<boolean>>;
   /** Calls the listener at once and at every change; returns the function that removes it. */
   onStateChange(listener: (state: ProcessingStateSnapshot) => void): () => void;
   /** Starts the task that the caller shows, or goes on with it. Fails when the machine has another one by now. */

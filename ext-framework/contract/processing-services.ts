@@ -1,12 +1,9 @@
-import type { Ref } from 'vue';
 import type { MachineState } from './machine-state';
 import type { ProcessMode } from './processing';
 import type { MinimizedTaskState, ProcessingStateSnapshot } from './processing-state';
 
 /** The processing controller of an extension: its `processing` member. */
 export interface ExtProcessing {
-  /** The machine has left a command unanswered: what is known of it is the last that was heard. */
-  readonly isMachineSilent?: Readonly<Ref<boolean>>;
   /** Starts framing; takes the program or its path. Fails with "disConnect" when the device is lost first. */
   startWalkBorder(border: string): Promise<unknown>;
   stopWalkBorder(): Promise<unknown>;

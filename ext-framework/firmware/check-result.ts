@@ -72,10 +72,12 @@ export function offerOfPackage(
   offered: FirmwarePackage | undefined,
   appVersion: string,
 ): FirmwareCheckResult | null {
-  const { id = '', version = '', description = {}, extra = {}, contents = [] } = offered ?? {};
-  if (!offered || !contents.length) return null;
+  if (!offered?.contents?.length) return null;
+  const { id = '', version = '', contents } = offered;
+  // The service writes null for what it doesn't know.
+  const extra = offered.extra ?? {};
   const { minMobileAppVersion, ...subVersions } = extra;
-  const { en = '', zh = '', title = '' } = description;
+  const { en = '', zh = '', title = '' } = offered.description ?? {};
   return {
     shouldUpdate: true,
     changeLog: [{ id, zh, en, title, version }],

@@ -36,6 +36,8 @@ export class FirmwareService extends FirmwareChecks {
   way: UpdateWay = standardWay;
   readonly lock = new UpdateLock(() => this.isUpdatingFirmware);
   readonly run: UpdateRun = new UpdateRun(this);
+  /** The machine has not answered the order to burn its new firmware. */
+  isBurnAckMissing = false;
   /** What the machine told at the end of the last update. */
   installedVersion?: string;
   /** Waits between the steps; tests drive it. */
@@ -137,7 +139,8 @@ export class FirmwareService extends FirmwareChecks {
       this.assertNoJob();
       logger.info('fm:handshake', file.name, file.fileSize);
       await ext.apis!.updateFirmwareHandshake!();
-      await uploadToMachine(ext, file.blob, (sent) => onProgress((offset + sent) / total));
+      const onSent = (sent: number) => onProgress((offset + sent) / total);
+      this.isBurnAckMissing = !(await uploadToMachine(ext, file.blob, onSent));
     } catch (error) {
       logger.error('fm:uploadMainFirmware=> failed', error);
       if (await this.isInstalledByOthers()) return;
@@ -191,6 +194,7 @@ export class FirmwareService extends FirmwareChecks {
     try {
       logger.info('fm:burn', await order());
     } catch (error) {
+      this.isBurnAckMissing = true;
       logger.error('fm:burn 无应答，转版本比对定成败', error);
     }
   }

@@ -102,6 +102,16 @@ async function install({ firmware, ext }: ReturnType<typeof createMachine>) {
 }
 
 describe('the check', () => {
+  test('finds one package without notes', async () => {
+    const { firmware } = createMachine({ info: { version: '40.52.020.00.ht0' } });
+    firmware.useMultiPackages = false;
+    offered = { ...mainPackage(), description: null, extra: null } as never;
+    expect(await firmware.checkPkgUpdate()).toMatchObject({
+      shouldUpdate: true,
+      latestVersion: '40.52.21.0',
+    });
+  });
+
   test('asks for the machine and its purifier, and marks the machine alone', async () => {
     const purifier = packageOf('kws-bigPurifier-firmware', '40.212.3.28', '/dongle');
     offered = [purifier, mainPackage()];
@@ -215,6 +225,18 @@ describe('an update', () => {
     const made = createMachine({ apis: { updateFirmware, version } });
     made.ext.useNewProtocol = false;
     expect(await install(made)).toMatchObject({ step });
+  });
+
+  test.each([
+    { order: 'answered', burn: async () => ({}), end: ['failed', 80_000] },
+    { order: 'unanswered', burn: () => Promise.reject(new Error('timeout')), end: ['success', 30_000] },
+  ])('to a machine that tells its new version late, the order $order: $end', async ({ burn, end }) => {
+    offered = [mainPackage()];
+    const versions = ['40.52.020.00.ht0', '40.52.020.00.ht0', '40.52.021.00.ht0'];
+    const made = createMachine({ versions, apis: { updateFirmwareBurn: burn } });
+    const before = Date.now();
+    const { step } = await install(made);
+    expect([step, Date.now() - before]).toEqual(end);
   });
 
   test.each([20, 100, 3600])('ends well after %i s in which the phone slept', async (seconds) => {

@@ -29,6 +29,7 @@ export class UpdateRun {
     const giveBack = firmware.lock.take();
     firmware.isUpdatingFirmware = true;
     firmware.installedVersion = undefined;
+    firmware.isBurnAckMissing = false;
     this.show({ step: CHANGE_LOG, progress: 0, error: '' });
     return this.install()
       .catch((error) => {
@@ -60,7 +61,8 @@ export class UpdateRun {
     this.show({ step: UPLOAD, progress: way.upload.from });
     await firmware.upload({ files, onProgress: this.follow(way.upload) });
     this.show({ step: UPDATING });
-    await clock.sleep(way.settleMs);
+    // One that has not answered is asked at once: it may be long at it.
+    if (!firmware.isBurnAckMissing) await clock.sleep(way.settleMs);
     await this.verify();
     this.finish();
     await firmware.ext.initDeviceInfo().catch((error) => firmware.logger.error('fm:initDeviceInfo', error));
@@ -112,7 +114,8 @@ export class UpdateRun {
         failure = error;
         continue;
       }
-      oldAnswers = way.isInstalling?.(ext) ? 0 : oldAnswers + 1;
+      const isDue = !firmware.isBurnAckMissing || attempt * way.pauseMs >= way.settleMs;
+      oldAnswers = !isDue || way.isInstalling?.(ext) ? 0 : oldAnswers + 1;
       if (oldAnswers >= way.oldAnswers) throw new Error('固件版本比对失败');
     }
     throw failure;

@@ -53,7 +53,7 @@ const table = {
     message: 'device.cm420.closeLid',
     check: (ext) =>
       isInTheWay(
-        () => ext.getLidState(),
+        () => ext.readings.getLidState(),
         () => ext.deviceInfo.lidState,
       ),
   },
@@ -61,7 +61,7 @@ const table = {
     message: 'device.cm420.palletNotInstalled',
     check: (ext) =>
       isInTheWay(
-        () => ext.getPalletState(),
+        () => ext.readings.getPalletState(),
         () => ext.deviceInfo.palletState,
       ),
   },
@@ -69,7 +69,7 @@ const table = {
   processHead: {
     message: 'device.cm420.installProcessHead',
     async check(ext) {
-      await ext.recallHead();
+      await ext.head.recall();
       return isProcessHeadMissing(typeOf(ext));
     },
   },
@@ -184,7 +184,7 @@ export const checker = {
     },
     async beforeCheck(ext: Cm420Ext, keys: readonly string[]): Promise<void> {
       if (!keys.some((key) => inkjetChecks.includes(key))) return;
-      await ext.refreshPrinterInfo().catch((error) => ext.logWarn('beforeCheck', failureText(error)));
+      await ext.inkjet.refresh().catch((error) => ext.logWarn('beforeCheck', failureText(error)));
     },
   },
   data: { rules: {}, configs: {} },
@@ -236,7 +236,7 @@ export async function runPrinterTestPreChecks(
   ext: Cm420Ext,
   { acknowledgeInkLow = false }: { acknowledgeInkLow?: boolean } = {},
 ): Promise<InkLowItem[]> {
-  await ext.refreshPrinterInfo().catch((error) => ext.logWarn('head test', failureText(error)));
+  await ext.inkjet.refresh().catch((error) => ext.logWarn('head test', failureText(error)));
   for (const [key, type, message] of testChecks) {
     if (await rules[key].check(ext)) refuse(ext, message, type);
   }

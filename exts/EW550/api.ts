@@ -1,11 +1,14 @@
 import type { ApiEntry } from '@/ext-framework/contract/device-api';
 import { lastReportsEntry } from '../cloud-reports/cloud-report-ext';
 import type { Ew550Ext } from './ew550-ext';
+import type { Ew550Apis } from './requests';
+
+type Entry = ApiEntry<keyof Ew550Apis>;
 
 const FONT_MS = 20_000;
 const MACHINE_INFO = '/device/machineInfo';
 
-const request = (name: string, type: string, url: string, timeout?: number): ApiEntry => ({
+const request = (name: Entry['name'], type: string, url: string, timeout?: number): Entry => ({
   name,
   type,
   url,
@@ -14,7 +17,7 @@ const request = (name: string, type: string, url: string, timeout?: number): Api
 });
 
 /** Everything that the press can be asked; all of it goes through the cloud. */
-export const ew550ApiTable = (ext: Ew550Ext): ApiEntry[] => [
+export const ew550ApiTable = (ext: Ew550Ext): Entry[] => [
   lastReportsEntry(ext),
   request('deviceInfo', 'post', MACHINE_INFO),
   request('setDeviceInfo', 'put', MACHINE_INFO),

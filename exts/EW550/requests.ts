@@ -4,6 +4,8 @@ import type { DeviceApis } from '@/ext-framework/contract/device-api';
 type Ew550Request =
   | 'clearDeviceData'
   | 'getDeviceLog'
+  | 'getFontStatus'
+  | 'sendFontPackage'
   | 'setDeviceInfo'
   | 'setLanguage'
   | 'setTemperatureUnit'

@@ -18,6 +18,9 @@ const configs = {
 
 /** Jobs and frames arrive as files of this type. */
 const JOB_FILE = 1;
+/** Its side in mm, and how far the head gets beyond it. */
+const BED = 300;
+const REACH = 30;
 /** A whole move of the head takes no longer than this. */
 const MOVE_MS = 200;
 /** From the probe's zero to the bed, in mm. */
@@ -67,10 +70,13 @@ function createHead(machine: Machine, switches: Record<string, boolean | number>
   async function go({ action, x, y, z }: Body): Promise<object> {
     const isRelative = action === 'relative_motion';
     await wait();
-    const target = { X: x, Y: y, Z: z };
-    for (const [axis, value] of Object.entries(target)) {
-      if (value !== undefined) place[axis as 'X'] = value + (isRelative ? place[axis as 'X'] : 0);
-    }
+    const way = Object.entries({ X: x, Y: y, Z: z }).filter(([, value]) => value !== undefined);
+    const target = way.map(
+      ([axis, value]) => [axis, value! + (isRelative ? place[axis as 'X'] : 0)] as const,
+    );
+    const stop = target.find(([axis, value]) => axis !== 'Z' && !(value >= -REACH && value <= BED + REACH));
+    if (stop) throw new MachineRefusal(422, `the head has run against its stop at ${stop.join('')}`);
+    Object.assign(place, Object.fromEntries(target));
     machine.notice('LASER_HEAD', 'MODE_REPORT', { X: place.X, Y: place.Y });
     return {};
   }

@@ -1,9 +1,9 @@
-import type { ApiEntry } from '@/ext-framework/contract/device-api';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { ReportMap } from '@/ext-framework/core/reports/report-map';
 import { contentIdPair } from '@/ext-framework/firmware/content-ids';
 import { network } from '../laser/api/network';
 import { networkNew } from '../laser/api/network-new';
+import type { LaserEntry } from '../laser/api/requests';
 import { sabloMaxBaseDefinition } from '../laser/definition/base-definition';
 import type { LaserDefinition } from '../laser/definition/laser-definition';
 import { withReports } from '../laser/definition/sablo-max-definition';
@@ -15,8 +15,8 @@ const readLid = ({ stateH3, stateMCU }: Record<string, unknown> = {}): LaserInfo
   return { gapH3, gapMCU, gapClose: gapH3 && gapMCU };
 };
 
-const lidStatus: ApiEntry = { name: 'gapStatus', url: '/peripheral/gap', transformResult: readLid };
-const lidStatusNew: ApiEntry = {
+const lidStatus: LaserEntry = { name: 'gapStatus', url: '/peripheral/gap', transformResult: readLid };
+const lidStatusNew: LaserEntry = {
   name: 'gapStatus',
   url: '/peripheral/param',
   params: { type: 'gap' },

@@ -1,9 +1,9 @@
-import type { ApiEntry } from '@/ext-framework/contract/device-api';
 import { contentIdPair } from '@/ext-framework/firmware/content-ids';
 import { config as gcodeConfig, SAFETY_KEY_BLUE_LIGHT } from '@/gcode/devices/lr-series/lr360/config';
 import { readLidSensors } from '../laser/api/answers';
 import { network } from '../laser/api/network';
 import { networkNew } from '../laser/api/network-new';
+import type { LaserEntry } from '../laser/api/requests';
 import { lr360Calibration } from '../laser/calibration/calibration-records';
 import { sabloMaxBaseDefinition } from '../laser/definition/base-definition';
 import type { LaserDefinition } from '../laser/definition/laser-definition';
@@ -15,12 +15,12 @@ import { lr360Reports } from './reports';
 
 export const pictures = machinePictures('#2f9e8f');
 
-const oldEntries = (ext: SabloMaxDevice): ApiEntry[] => [
+const oldEntries = (ext: SabloMaxDevice): LaserEntry[] => [
   { name: 'exposure', url: '/camera', port: 8329, timeout: 60_000 },
   { name: 'gapStatus', url: '/peripheral/gap', transformResult: readLidSensors(ext) },
 ];
 
-const newEntries = (ext: SabloMaxDevice): ApiEntry[] => [
+const newEntries = (ext: SabloMaxDevice): LaserEntry[] => [
   { name: 'exposure', type: 'post', url: '/camera', timeout: 60_000 },
   {
     name: 'gapStatus',

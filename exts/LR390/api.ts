@@ -1,5 +1,5 @@
-import type { ApiEntry } from '@/ext-framework/contract/device-api';
 import { motionDelaysOf, readLidSensors } from '../laser/api/answers';
+import type { LaserEntry } from '../laser/api/requests';
 import type { SabloMaxDevice } from '../laser/device/sablo-max-device';
 
 const CAMERA_PORT = 8329;
@@ -16,7 +16,7 @@ const BIG_LENS_DELAYS = [
 ];
 
 /** Asks for the motion delays behind both lenses. */
-const lensDelays = (url: string, bigLensLaser: 'uv' | 'blue'): ApiEntry => ({
+const lensDelays = (url: string, bigLensLaser: 'uv' | 'blue'): LaserEntry => ({
   name: 'getMotionDelayTimeData',
   type: 'post',
   url,
@@ -36,7 +36,7 @@ const lensDelays = (url: string, bigLensLaser: 'uv' | 'blue'): ApiEntry => ({
 const readSmokingFan = ({ state }: { state?: string } = {}) => ({ smokingFanStatus: state === 'install' });
 
 /** What this machine answers otherwise than the other lasers. */
-export const lr390Network = (ext: SabloMaxDevice): ApiEntry[] => [
+export const lr390Network = (ext: SabloMaxDevice): LaserEntry[] => [
   {
     name: 'captureGlobalImage',
     url: '/snap',
@@ -57,7 +57,7 @@ export const lr390Network = (ext: SabloMaxDevice): ApiEntry[] => [
   },
 ];
 
-export const lr390NetworkNew = (ext: SabloMaxDevice): ApiEntry[] => [
+export const lr390NetworkNew = (ext: SabloMaxDevice): LaserEntry[] => [
   lensDelays('/motion_control/paramter', 'blue'),
   {
     name: 'gapStatus',

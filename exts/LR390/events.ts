@@ -1,5 +1,5 @@
 import { isCostDownHardwareVersion } from '@/gcode/series/lr/pass-through';
-import { downLoadConfigFile, resolveFlCalibBigBlueAbsPath } from '../laser/device/calibration-files';
+import { resolveFlCalibBigBlueAbsPath } from '../laser/device/calibration-files';
 import { SabloMaxDeviceEvents } from '../laser/events/device-events';
 import type { Lr390Ext } from './lr390-ext';
 
@@ -52,7 +52,7 @@ export class Lr390DeviceEvents<E extends Lr390Ext = Lr390Ext> extends SabloMaxDe
     const { flCalibForBigBluePath } = ext.snResourcePath;
     let flCalibBigBluePath: string | undefined;
     try {
-      await downLoadConfigFile(ext, 'fl_calib_BIG_BLUE.json', flCalibForBigBluePath, false);
+      await ext.calibrationFiles.downLoadConfigFile('fl_calib_BIG_BLUE.json', flCalibForBigBluePath, false);
       flCalibBigBluePath = resolveFlCalibBigBlueAbsPath(ext);
     } catch (error) {
       ext.logError('[onConnected] fl_calib_BIG_BLUE.json 下载失败:', error);

@@ -1,9 +1,9 @@
 import { vi } from 'vitest';
 import type { DeviceApis } from '@/ext-framework/contract/device-api';
 import type { Platform } from '@/ext-framework/contract/platform';
+import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
-import { ProcessingTaskStore } from '@/ext-framework/processing/process-manager/task-store';
 import { UvPrinterExt } from './device/uv-printer-ext';
 import { type PushTopic, SOCKET_MESSAGE_URL_MAP } from './model/push-topics';
 

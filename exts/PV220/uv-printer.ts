@@ -74,7 +74,27 @@ export type UvRequest =
   | 'taskCacheInfo'
   | 'pausePrint'
   | 'notifyFirmwareUpgrade'
-  | 'uploadMainFirmware';
+  | 'uploadMainFirmware'
+  // Only called from outside.
+  | 'getAllConfigs'
+  | 'cleanInk'
+  | 'rollerControl'
+  | 'laminatorControl'
+  | 'rotateControl'
+  | 'whiteInkStirring'
+  | 'inkTankInfo'
+  | 'getLaminatorHeatTemp'
+  | 'setLaminatorHeatTemp'
+  | 'startRIP'
+  | 'taskControl'
+  | 'fileUploadRequest'
+  | 'fileDownloadRequest'
+  | 'fileTransferFinish'
+  | 'resetWaitCount'
+  | 'getOperateLog'
+  | 'logTar'
+  | 'customAccessoriesList'
+  | 'downloadLog';
 
 export type UvApis = DeviceApis & Record<UvRequest, ApiOperation>;
 

@@ -98,7 +98,7 @@ export abstract class CloudReportExt<Info extends CloudReportInfo = CloudReportI
 }
 
 /** The request for the last reports of all kinds. */
-export const lastReportsEntry = (ext: CloudReportExt): ApiEntry => ({
+export const lastReportsEntry = (ext: CloudReportExt): ApiEntry<'getAllDeviceInfo'> => ({
   name: 'getAllDeviceInfo',
   type: 'get',
   url: '/getAllDeviceInfo',

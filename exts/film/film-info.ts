@@ -78,3 +78,15 @@ export type FilmInfo = DeviceInfo & {
   /** False once the user has disconnected it. */
   shouldTryConnect?: boolean;
 };
+
+/** What is known of a printer that nobody has heard of yet. */
+export const initialInfo: FilmInfo = {
+  inkStatus: 'idle',
+  isPVDevice: true,
+  deviceBusy: false,
+  isCompensation: false,
+  hiddenAutoPurifyLevel: true,
+  curStatus: 'P_IDLE',
+  power: 0,
+  cleaningState: { status: 'idle', totalSeconds: 0 },
+};

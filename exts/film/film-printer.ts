@@ -27,6 +27,7 @@ export interface FilmPrinter extends SetUpPrinter {
   apis: FilmApis | null;
   get deviceInfo(): FilmInfo;
   set deviceInfo(fields: FilmInfo);
+  updateDeviceInfo(fields: FilmInfo): void;
 
   /** This installation of the app; its tasks bear it on every printer. */
   readonly clientId: string;
@@ -47,6 +48,11 @@ export interface FilmPrinter extends SetUpPrinter {
   // Whether the printer can take an order now.
   readonly isDeviceBusy: boolean;
   readonly isDeviceStartup: boolean;
+  /** The cloud carries no files, neither to the printer nor from it. */
+  readonly isCloudOnly: boolean;
+  isDeviceDisconnected(): boolean;
+  /** For what the native screens ask: they get a refusal as a failure. */
+  assertNotBusy(operation: FilmOperation): void;
   /** The key or text of what is in the way, or the empty text. */
   getBusyTipsForAction(operation: FilmOperation): string;
   validateDeviceStatus(operation: FilmOperation, isShown?: boolean): boolean;

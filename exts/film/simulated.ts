@@ -139,10 +139,12 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
       return {};
     });
 
+  const blockingState = (operation: FilmOperation) =>
+    findBlockingState(busyStates(), operation, busyBlockingTable);
+
   /** It refuses by itself what the app should not have asked. */
   function assertReady(operation: FilmOperation): void {
-    const isBlocked = findBlockingState(busyStates(), operation, busyBlockingTable);
-    if (isStarting || switches.asleep || isBlocked) throw new MachineRefusal(503, 'the printer is busy');
+    if (isStarting || switches.asleep || blockingState(operation)) throw new MachineRefusal(503, 'the printer is busy');
   }
   const begin = (operation: FilmOperation, name: Parameters<typeof upkeep.begin>[0]) => {
     assertReady(operation);
@@ -229,13 +231,14 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
       }
       if (name === 'lidOpen' && machine.switches.lidOpen) {
         calibration.interrupt();
-        if (queue.current?.status === 'PRINTING') queue.pause();
         machine.report({ ...GAP_OPEN!, info: 0 });
       }
       if (name === 'roaster')
         machine.notice('BOARDS', switches.roaster ? 'CONNECT' : 'DISCONNECT', boards.heater);
       if (name === 'otherPhonePrints' && switches.otherPhonePrints) queue.createElsewhere();
       if (switches[name] === true && switchedAlarms[name]) machine.report(switchedAlarms[name]);
+      // What keeps it from a print also holds the one that it is at.
+      if (queue.current?.status === 'PRINTING' && blockingState('print')) queue.pause();
       tell();
     },
     calls: {

@@ -147,6 +147,11 @@ it('an object that arrived incomplete is no success', async () => {
   expect(error!.message).toBe('文件完整性校验失败: 期望 5 字节, 实际 4 字节');
 });
 
+it('a file without a public address is no success', async () => {
+  const { url, error } = await upload({ ...config(StoreType.S3), host: null as never }, new Blob(['12345']));
+  expect([url, error]).toEqual([undefined, expect.any(Error)]);
+});
+
 it('the upload service names the store to a user and to an app with a key', async () => {
   const file = new File(['text'], 'a.txt');
   const asUser = await outcome((options) => uploader.upload(TOKEN, 'app', file, 'a.txt', options));

@@ -1,14 +1,11 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { IDBFactory } from 'fake-indexeddb';
-import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
+import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import type { ProcessingExt } from '@/ext-framework/processing/controller/processing-ext';
 import type { DeliveringExt } from '@/ext-framework/processing/delivery/delivering-ext';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
-import { ProcessingTaskStore } from '@/ext-framework/processing/process-manager/task-store';
 import { Cm420Ext } from '@/exts/CM420/device/cm420-ext';
 import { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
 import { Lr310Ext } from '@/exts/LR310/device/lr310-ext';
@@ -20,33 +17,30 @@ import { Lr390Ext } from '@/exts/LR390/lr390-ext';
 import { Lr390Class4Ext } from '@/exts/LR390-CLASS-4/lr390-class-4-ext';
 import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
 import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
-import { freeAddress } from '@/tests/harness/free-address';
-import { startMachines } from '.';
+import { startFastClock } from './fast-clock';
 import { joinExtension } from './join-extension';
+import { startTestMachines } from './test-machines';
 
 /**
  * How jobs and frames of the named lasers are started, held and ended, with a second phone beside this one. The lines
  * stand in several test files, which run side by side.
  */
 export async function testCommands(names: readonly string[]): Promise<void> {
-  const folder = await mkdtemp(join(tmpdir(), 'commands-'));
-  const machines = await startMachines({
-    address: await freeAddress(),
-    dataFolder: folder,
-    times: { job: 60_000, frame: 60_000, done: 20 },
-  });
-  afterAll(async () => {
-    await machines.stop();
-    await rm(folder, { recursive: true });
-  });
+  const machines = await startTestMachines();
   beforeEach(() => {
     vi.stubGlobal('localStorage', { getItem: () => 'true', setItem: () => undefined });
     vi.stubGlobal('KWS', {});
     for (const name of ['debug', 'log', 'warn', 'error'] as const) vi.spyOn(console, name).mockReturnValue();
     BaseProcessManager.setTaskStore(new ProcessingTaskStore(new IDBFactory()));
-    return () => vi.unstubAllGlobals();
+    const stopClock = startFastClock(10);
+    return () => {
+      stopClock();
+      vi.unstubAllGlobals();
+    };
   });
 
+  /** On the fast clock: whatever is still on its way has arrived. */
+  const SETTLING = 1200;
   const OWN = 'T1';
   /** Where the phone keeps what it has sent. */
   const OWN_FILE = `/app/task/${OWN}/gcode.txt`;
@@ -268,13 +262,13 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       for (const refuses of [false, true]) {
         await frame.start(FRAME);
         await vi.waitFor(() => expect(machine.job.phase).toBe('running'));
-        await sleep(50);
+        await sleep(SETTLING);
         machine.setSwitches({ refuses });
         if (refuses) expect(await outcome(frame.end())).not.toBe('done');
         machine.setSwitches({ refuses: false });
         await frame.abandon();
         await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
-        await sleep(50);
+        await sleep(SETTLING);
       }
       await giveJob(OTHERS);
       machine.pressButton();
@@ -337,7 +331,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       await Promise.race([framing, sleep(300)]);
       expect(await outcome(end(laser))).toBe('done');
       await framing;
-      await sleep(1200);
+      await sleep(SETTLING);
       if (line.Ext === Cm420Ext) expect(takesUp).toHaveBeenCalled();
       expect(machine.job.phase).toBe('idle');
     });

@@ -1,11 +1,14 @@
 import { vi } from 'vitest';
 
-/** App and machine live fifty times as fast; files and sockets don't. */
-const FAST = { fake: 100, real: 2 };
+/** Real milliseconds between two steps of the clock. */
+const STEP = 2;
 
-/** For tests. The result ends it. */
-export function startFastClock(): () => void {
-  const clock = setInterval(() => vi.advanceTimersByTime(FAST.fake), FAST.real);
+/**
+ * For tests: app and machine live so many times as fast; files and sockets don't. A busy computer makes all of them
+ * slower alike. The result ends it.
+ */
+export function startFastClock(speed = 50): () => void {
+  const clock = setInterval(() => vi.advanceTimersByTime(STEP * speed), STEP);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
   return () => {
     vi.useRealTimers();

@@ -339,6 +339,22 @@ test('a harmless job of the native screens says nothing of the next one of the p
   expect(ext.checkIsFlammability()).toBe(true);
 });
 
+test('leads its head nowhere that it can’t get to', async () => {
+  const { ext } = await connect();
+  await ext.moveGoTo({ x: 100, y: 100 });
+  for (const place of [
+    { x: 1e6, y: 0 },
+    { x: 0, y: -400 },
+    { x: Number.NaN, y: 0 },
+    { z: Number.POSITIVE_INFINITY },
+  ]) {
+    await expect(ext.moveGoTo(place)).rejects.toThrow();
+  }
+  await expect(ext.moveGoToWithCheck({ x: 5000, y: 0 })).rejects.toThrow("can't get to 5000");
+  await expect(ext.uploadCalibLaserGcode(2000)).rejects.toThrow('2000 mm');
+  expect(await ext.apis!.getHeadPosition!()).toEqual({ X: 100, Y: 100 });
+});
+
 test('measures the material, and takes its thickness for the job', async () => {
   const { ext, set } = await connect();
   await ext.moveGoToWithCheck({ x: 100, y: 100 });

@@ -1,25 +1,12 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { Ext } from '@/exts/CM420';
-import { freeAddress } from '@/tests/harness/free-address';
-import { startMachines } from '.';
 import { joinExtension } from './join-extension';
 import type { SimulatedMachine } from './simulated-machine';
+import { startTestMachines } from './test-machines';
 
-const folder = await mkdtemp(join(tmpdir(), 'gavro-runs-'));
-const machines = await startMachines({
-  address: await freeAddress(),
-  dataFolder: folder,
-  times: { job: 60_000, frame: 60_000, done: 20 },
-});
+const machines = await startTestMachines();
 const machine = machines.list.find(({ model }) => model.deviceCode === 'CM420') as SimulatedMachine;
-afterAll(async () => {
-  await machines.stop();
-  await rm(folder, { recursive: true });
-});
 beforeEach(() => {
   vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined });
   vi.stubGlobal('KWS', {});

@@ -1,10 +1,13 @@
 import { access, mkdtemp, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { IDBFactory } from 'fake-indexeddb';
 import { strToU8, zipSync } from 'fflate';
 import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { ApiOperation } from '@/ext-framework/contract/device-api';
+import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
+import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import { Ext } from '@/exts/CM420';
 import { invalidateCameraCalibration } from '@/exts/CM420/calibration/camera-calibration';
 import { loadHeadCalibration, readDeviceCalibMd5 } from '@/exts/CM420/calibration/head-calibration';
@@ -196,9 +199,57 @@ describe('a job', () => {
     }
   });
 
+  describe('that the machine does not name', () => {
+    beforeEach(() => {
+      const store = BaseProcessManager.getTaskStore();
+      BaseProcessManager.setTaskStore(new ProcessingTaskStore(new IDBFactory()));
+      switchTo({ namesNoTask: true });
+      return () => {
+        switchTo({ namesNoTask: false });
+        BaseProcessManager.setTaskStore(store);
+      };
+    });
+
+    async function upload({ isNewStart }: { isNewStart: boolean }) {
+      const { ext } = await connect();
+      await ext.processManager.uploadGCode();
+      if (!isNewStart) return ext;
+      ext.dispose();
+      const next = await connect();
+      const own = { taskId: ext.processManager.state.taskId, isLocalTask: true };
+      await vi.waitFor(() => expect(next.ext.processManager.state).toMatchObject(own));
+      return next.ext;
+    }
+
+    test.each([false, true])(
+      'is cancelled as its phone’s own (after a new start: %s)',
+      async (isNewStart) => {
+        const ext = await upload({ isNewStart });
+        await ext.processManager.cancelUploadGCode();
+        expect(machine.job.phase).toBe('idle');
+      },
+    );
+
+    test.each([false, true])('is not taken for the next one of another phone (%s)', async (isNewStart) => {
+      const ext = await upload({ isNewStart });
+      const reaches = (stage: string) =>
+        vi.waitFor(() => expect(ext.processManager.state.stage).toBe(stage), 4000);
+      machine.job.start();
+      await reaches('START_PROCESS');
+      machine.job.finish();
+      await reaches('FINISH_PROCESS');
+      await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
+      machine.job.prepare({ kind: 'processing', taskId: 'of another phone' });
+      machine.job.start();
+      await reaches('START_PROCESS');
+      await ext.processManager.cancelUploadGCode();
+      expect(machine.job.phase).toBe('running');
+    });
+  });
+
   test('is sent as it was when the order came, whatever is written while the head goes home', async () => {
     const { ext } = await connect();
-    vi.spyOn(ext, 'gotoPosition').mockImplementation(() =>
+    vi.spyOn(ext.motion, 'gotoPosition').mockImplementation(() =>
       phone.write('task/gcode.txt', 'of another machine'),
     );
     await ext.processManager.uploadGCode();

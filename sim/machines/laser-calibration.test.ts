@@ -1,6 +1,4 @@
-import { cp, mkdtemp, readFile, rename, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { cp, readFile, rename } from 'node:fs/promises';
 import { afterAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { Lr390Ext } from '@/exts/LR390/lr390-ext';
 import { downloadConsistencyFromCloud } from '@/exts/laser/calibration/camera-correction-cloud';
@@ -12,23 +10,16 @@ import { startCloud } from '../cloud';
 import { findHoles } from '../phone/kit/bed-marks';
 import { decodePng } from '../phone/kit/png';
 import { startTestPlatform } from '../phone/kit/test-platform';
-import { startMachines } from '.';
 import { joinExtension } from './join-extension';
 import type { SimulatedMachine } from './simulated-machine';
+import { startTestMachines } from './test-machines';
 
-const folder = await mkdtemp(join(tmpdir(), 'laser-calibration-'));
 const phone = await startTestPlatform();
 const cloud = await startCloud({ address: await freeAddress() });
-const machines = await startMachines({
-  address: await freeAddress(),
-  dataFolder: folder,
-  times: { job: 60_000, frame: 60_000, done: 20 },
-});
+const machines = await startTestMachines();
 afterAll(async () => {
-  await machines.stop();
   await cloud.stop();
   await phone.close();
-  await rm(folder, { recursive: true });
 });
 useFakePage({ isNative: true });
 

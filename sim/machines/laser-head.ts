@@ -7,6 +7,9 @@ import { MachineRefusal } from './request';
 /** A whole move of the laser head takes no longer than this. */
 const MOVE_MS = 300;
 
+/** In mm from its zero. */
+const AXIS_END = 158;
+
 const STATUS = 'STATUS_CONTROLLER';
 
 /** The head above the bed, and the light by which the height of the material is measured. */
@@ -47,7 +50,7 @@ export class LaserHead {
   }
 
   private goTo(target: number, isFocusMove: boolean): void {
-    if (!Number.isFinite(target)) throw new MachineRefusal(400, 'no height');
+    if (!(target >= 0 && target <= AXIS_END)) throw new MachineRefusal(400, 'no such height');
     clearTimeout(this.move);
     this.move = setTimeout(() => {
       this.move = undefined;

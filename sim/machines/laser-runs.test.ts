@@ -1,7 +1,4 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { pickFields } from '@/common/plain-data';
 import { LR330Ext } from '@/exts/LR330/lr330-ext';
 import { LR360Ext } from '@/exts/LR360/lr360-ext';
@@ -9,23 +6,13 @@ import { Lr390Ext } from '@/exts/LR390/lr390-ext';
 import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
 import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '@/exts/laser/fake-laser';
-import { freeAddress } from '@/tests/harness/free-address';
 import { readSpot } from '../phone/kit/height-spot';
 import { decodePng } from '../phone/kit/png';
-import { startMachines } from '.';
 import { joinExtension } from './join-extension';
 import type { SimulatedMachine } from './simulated-machine';
+import { startTestMachines } from './test-machines';
 
-const folder = await mkdtemp(join(tmpdir(), 'laser-runs-'));
-const machines = await startMachines({
-  address: await freeAddress(),
-  dataFolder: folder,
-  times: { job: 60_000, frame: 60_000, done: 20 },
-});
-afterAll(async () => {
-  await machines.stop();
-  await rm(folder, { recursive: true });
-});
+const machines = await startTestMachines();
 useFakePage({ isNative: true });
 
 const machineOf = (id: string, protocol = 'new') =>

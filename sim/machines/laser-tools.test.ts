@@ -1,25 +1,17 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { LR330Ext } from '@/exts/LR330/lr330-ext';
 import { LR360Ext } from '@/exts/LR360/lr360-ext';
 import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
 import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '@/exts/laser/fake-laser';
-import { freeAddress } from '@/tests/harness/free-address';
 import { readSpot } from '../phone/kit/height-spot';
 import { decodePng } from '../phone/kit/png';
-import { startMachines } from '.';
+import { shortenedTimes } from './job';
 import { joinExtension } from './join-extension';
 import type { SimulatedMachine } from './simulated-machine';
+import { startTestMachines } from './test-machines';
 
-const folder = await mkdtemp(join(tmpdir(), 'laser-tools-'));
-const machines = await startMachines({ address: await freeAddress(), dataFolder: folder });
-afterAll(async () => {
-  await machines.stop();
-  await rm(folder, { recursive: true });
-});
+const machines = await startTestMachines(shortenedTimes);
 useFakePage({ isNative: true });
 
 const machineOf = (id: string, protocol = 'new') =>
@@ -151,4 +143,30 @@ test('a job that a loss of power has broken off goes on when the user wants it',
   dialog.warning.mock.lastCall![0].onPositiveClick();
   await vi.waitFor(() => expect(machine.job).toMatchObject({ phase: 'paused', current: { taskId: 't1' } }));
   machine.job.stop();
+});
+
+test('the cancel of the next job counts, though the last one was going on when the power was lost', async () => {
+  const machine = machineOf('LR360');
+  const ext = await connect(machine, LR360Ext);
+  machine.program = { motion: '' };
+  machine.job.prepare({ kind: 'processing', taskId: 't2' });
+  machine.pressButton();
+  machine.pressButton();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('PAUSE_PROCESS'));
+  machine.setSwitches({ orderDelay: 100 });
+  const goingOn = ext.processor.startProcessCore().catch(() => undefined);
+  await new Promise((resolve) => machine.once('command', resolve));
+  machine.setSwitches({ power: false, orderDelay: 0 });
+  ext.onDisconnect();
+  ext.emit('disconnect');
+  await goingOn;
+  machine.setSwitches({ power: true });
+  onTestFinished(await joinExtension(ext as never, machine));
+  await ext.delivery.orderJob(ext.delivery.beginJob(), 't3', async () =>
+    machine.job.prepare({ kind: 'processing', taskId: 't3' }),
+  );
+  machine.pressButton();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  await ext.cancelProcessingCore();
+  expect(machine.job.phase).toBe('idle');
 });

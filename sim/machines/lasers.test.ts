@@ -1,7 +1,4 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import { installAccessoryService } from '@/ext-framework/accessories/install-accessory-service';
 import { LR330Ext } from '@/exts/LR330/lr330-ext';
@@ -12,21 +9,11 @@ import { Lr390Class4Ext } from '@/exts/LR390-CLASS-4/lr390-class-4-ext';
 import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
 import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '@/exts/laser/fake-laser';
-import { freeAddress } from '@/tests/harness/free-address';
-import { startMachines } from '.';
 import { joinExtension } from './join-extension';
 import type { SimulatedMachine } from './simulated-machine';
+import { startTestMachines } from './test-machines';
 
-const folder = await mkdtemp(join(tmpdir(), 'lasers-'));
-const machines = await startMachines({
-  address: await freeAddress(),
-  dataFolder: folder,
-  times: { job: 60_000, frame: 60_000, done: 20 },
-});
-afterAll(async () => {
-  await machines.stop();
-  await rm(folder, { recursive: true });
-});
+const machines = await startTestMachines();
 useFakePage({ isNative: true });
 
 async function connect(machine: SimulatedMachine, Laser: typeof SabloMaxDevice): Promise<SabloMaxDevice> {

@@ -109,6 +109,8 @@ export class Machine extends EventEmitter<{
   program: Program | undefined;
   /** What lies on its bed. */
   burnt: BurntJob | undefined;
+  /** Counts the losses of power, with each of which it forgets what it was about to do. */
+  outages = 0;
   /** A job that the loss of power has broken off, and how long it had worked. */
   interrupted: { job: Job; worked: number } | undefined;
   /** For tests: what odd firmware makes of the answer to "METHOD /path". */
@@ -204,6 +206,7 @@ export class Machine extends EventEmitter<{
   private onSwitch(name: string): void {
     const { lidOpen, keyInserted, emergencyStop, power } = this.switches;
     if (!power) {
+      this.outages++;
       const { isBusy, current, elapsed } = this.job;
       if (isBusy && current?.kind === 'processing') this.interrupted = { job: current, worked: elapsed };
       this.job.stop();

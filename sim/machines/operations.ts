@@ -115,8 +115,10 @@ async function loadProgram({ files, ways }: Machine, path: string): Promise<Prog
 }
 
 /** How late it takes up what it is told to begin. */
-export async function takeTime({ switches }: Machine): Promise<void> {
+export async function takeTime(machine: Machine): Promise<void> {
+  const { switches, outages } = machine;
   if (switches.orderDelay) await sleep(switches.orderDelay);
+  if (machine.outages !== outages) throw new MachineRefusal(503, 'lost with the power');
 }
 
 /** Takes a program that has arrived for the next job, and starts it when the app wants that. */

@@ -1,28 +1,15 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { Platform } from '@/ext-framework/contract/platform';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { Lr310Ext } from '@/exts/LR310/device/lr310-ext';
 import { Ext as Lr350Ext } from '@/exts/LR350';
 import { FakePlatform } from '@/gcode/job/fake-platform';
-import { freeAddress } from '@/tests/harness/free-address';
-import { startMachines } from '.';
 import { joinExtension } from './join-extension';
 import { MachineRefusal } from './request';
 import type { SimulatedMachine } from './simulated-machine';
+import { startTestMachines } from './test-machines';
 
-const folder = await mkdtemp(join(tmpdir(), 'sablos-'));
-const machines = await startMachines({
-  address: await freeAddress(),
-  dataFolder: folder,
-  times: { job: 60_000, frame: 60_000, done: 20 },
-});
-afterAll(async () => {
-  await machines.stop();
-  await rm(folder, { recursive: true });
-});
+const machines = await startTestMachines();
 beforeEach(() => {
   vi.stubGlobal('localStorage', { getItem: () => 'true', setItem: () => undefined });
   vi.spyOn(console, 'debug').mockImplementation(() => undefined);

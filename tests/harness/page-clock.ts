@@ -8,9 +8,12 @@ declare global {
 }
 
 /** Real milliseconds between two steps of the page's clock. */
-const STEP = 20;
-/** A longer pause is a stall, and the page's time stands still for the rest of it. */
-const LONGEST_STEP = 100;
+const STEP = 10;
+/**
+ * A longer pause is a stall, and the page's time stands still for the rest of it: on a busy computer the answers
+ * come later, too.
+ */
+const LONGEST_STEP = 15;
 /** The browser doesn't tell of every module that it has loaded. */
 const LOADING_MS = 10_000;
 
@@ -69,7 +72,14 @@ function installClock(): void {
   globalThis.pageResources = { timers, sockets };
   let now = Date.now();
   let lastId = 0;
-  Date.now = () => now;
+  let seenAt = performance.now();
+  // Between two steps it goes at its own pace: Vue takes a tap for an older one when the button is no older than it.
+  Date.now = () => {
+    const real = performance.now();
+    now += real - seenAt;
+    seenAt = real;
+    return Math.floor(now);
+  };
   const wait = setTimeout;
   /** Real milliseconds: a phone has a whole second for it. */
   const WAKING_MS = 100;
@@ -79,7 +89,7 @@ function installClock(): void {
     (run: (...args: unknown[]) => void, ms = 0, ...args: unknown[]) => {
       const wait = Math.max(Number(ms) || 0, isOnce ? 0 : 1);
       timers.set(++lastId, {
-        due: now + wait,
+        due: Date.now() + wait,
         every: isOnce ? undefined : wait,
         run: () => run(...args),
       });
@@ -130,7 +140,7 @@ function installClock(): void {
     },
     async advance(ms) {
       await awake;
-      const end = now + ms;
+      const end = Date.now() + ms;
       for (;;) {
         let next: [number, Timer] | undefined;
         for (const entry of timers) if (!next || entry[1].due < next[1].due) next = entry;
@@ -142,7 +152,7 @@ function installClock(): void {
         run(timer);
         await turn();
       }
-      now = end;
+      now = Math.max(now, end);
     },
   };
 

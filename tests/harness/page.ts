@@ -14,14 +14,18 @@ export interface OpenPage {
   errors: string[];
 }
 
-/**
- * Opens the app in a fresh browser profile, linked to the phone and the cloud at these addresses. Its timers
- * run up to `speed` times as fast.
- */
+interface PageOptions {
+  /** Its timers run up to so many times as fast. */
+  speed?: number;
+  /** Where the app is served. */
+  url?: string;
+}
+
+/** Opens the app in a fresh browser profile, linked to the phone and the cloud at these addresses. */
 export async function openPage(
   phoneAddress: string,
   cloudUrl?: string,
-  { speed = 1 } = {},
+  { speed = 1, url = inject('pageUrl') }: PageOptions = {},
 ): Promise<OpenPage> {
   browser ??= chromium.launch({ executablePath: findChromium() });
   const page = await (await browser).newPage({
@@ -29,9 +33,9 @@ export async function openPage(
     // The machines' certificates are their own.
     ignoreHTTPSErrors: true,
   });
-  // The first page of a run waits until all of its modules are compiled.
+  // The first page of a run waits until the app is built.
   page.setDefaultTimeout(60_000);
-  if (speed !== 1) await speedUp(page, speed, inject('pageUrl'));
+  if (speed !== 1) await speedUp(page, speed, url);
   const errors: string[] = [];
   page.on('pageerror', (error) => errors.push(error.stack ?? error.message));
   // Shown with a test that fails.
@@ -49,6 +53,6 @@ export async function openPage(
       return route.continue({ url });
     });
   }
-  await page.goto(inject('pageUrl'));
+  await page.goto(url);
   return { page, errors };
 }

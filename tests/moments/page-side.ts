@@ -151,8 +151,9 @@ export function installPageSide({ job, frame }: Options): void {
     release: (road, name) => new Promise((resolve) => goOn(() => resolve(tap(road, name)))),
     tap,
     screen() {
-      const { stage, isConnected, lastError: error } = ext().job!.state;
-      return { stage, isConnected, error, isSilent: ext().processing.isMachineSilent.value };
+      const { state, isMachineSilent } = ext().job!;
+      const { stage, isConnected, lastError: error } = state;
+      return { stage, isConnected, error, isSilent: isMachineSilent.value };
     },
     async isReached() {
       const { connected, connector, apis } = ext();

@@ -1,19 +1,21 @@
-import type { ApiEntry } from '../../contract/device-api';
+import type { ApiEntry, DeviceApis } from '../../contract/device-api';
+
+type Entry = ApiEntry<keyof DeviceApis>;
 
 // The calls through which machines reach their accessories; a model's API table appends those of its firmware.
 
-export const accessoryNetworkApis: ApiEntry[] = [
+export const accessoryNetworkApis: Entry[] = [
   { name: 'setAccessoryInfo', type: 'post', url: '/passthrough' },
   { name: 'setAccessoryInfoByPassthrough', type: 'post', url: '/passthrough', port: '8080' },
 ];
 
-export const accessoryNetworkNewApis: ApiEntry[] = [
+export const accessoryNetworkNewApis: Entry[] = [
   { name: 'setAccessoryInfo', type: 'post', url: '/parts/control', ws: true, mqtt: true },
   { name: 'setAccessoryInfoByPassthrough', type: 'post', url: '/passthrough', mqtt: true },
 ];
 
 /** Of machines that manage their accessories themselves. */
-export const platformAccessoryApis: ApiEntry[] = [
+export const platformAccessoryApis: Entry[] = [
   { name: 'controlAccessoryViaPlatform', method: 'POST', url: '/platform/accessories/control', mqtt: true },
   { name: 'getAccessoriesListViaPlatform', method: 'GET', url: '/platform/accessories/list' },
   { name: 'updateFirmwareForV2Platform', method: 'POST', upload: true, params: { filetype: 2 } },

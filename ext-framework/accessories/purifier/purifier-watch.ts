@@ -109,7 +109,7 @@ export class PurifierWatch {
 
   private async refresh(entry?: AccessoryEntry): Promise<void> {
     const { ext } = this;
-    if (!entry) return clearPurifierInfo(ext);
+    if (!entry) return this.forget();
     mergePurifierInfo(ext, entry);
     if (entry.type !== AccessoryType.PURIFIER) return;
     const info = await ext.accessInfo!.getPurifierInfo();
@@ -124,13 +124,20 @@ export class PurifierWatch {
     if (!isPurifier && board !== AccessoryBoard.DONGLE) return;
     if (action === 'DISCONNECT') {
       if (isPurifier) this.trackLink('disconnect');
-      clearPurifierInfo(ext);
+      this.forget();
     } else if (action === 'CONNECT') {
       await this.refreshAccessoryList();
       if (!isPurifier) return;
       this.trackLink('connect');
       if (this.autoGear.isSupported) this.autoGear.applyAutoPurifierGear('dongle CONNECT report');
     }
+  }
+
+  /** What it has said last would make half a purifier of none. */
+  private forget(): void {
+    this.handlePurifierReport.cancel();
+    this.updateFilterLife.cancel();
+    clearPurifierInfo(this.ext);
   }
 
   private trackLink(status: 'connect' | 'disconnect'): void {

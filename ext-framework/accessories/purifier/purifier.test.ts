@@ -99,6 +99,17 @@ test('a purifier that comes is read, and one that goes is forgotten', async () =
   expect(purifierOf(ext)).toBeNull();
 });
 
+test.each([0, 900])('what it has said %i ms before it goes does not bring it back', async (ms) => {
+  const { ext, hear } = createPrinter();
+  hear('EXT_PURIFIER', 'CONNECT');
+  await vi.runAllTimersAsync();
+  hear('M9039 A1 S0 H80 I70 J60 K50 L40 end');
+  vi.advanceTimersByTime(ms);
+  hear('EXT_PURIFIER', 'DISCONNECT');
+  vi.runAllTimers();
+  expect(purifierOf(ext)).toBeNull();
+});
+
 test('what is known stays when the dongle cannot be asked', async () => {
   const { ext, purifier, commands } = createPrinter();
   await purifier.refreshAccessoryList();

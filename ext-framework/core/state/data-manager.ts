@@ -50,7 +50,7 @@ export class DataManager {
     // A device that has not recognised its laser head reports no power. Who has given the record reads it on.
     if (device.power && fields.power === 0) fields.power = device.power;
     Object.assign(device, fields);
-    ext.emit('UPDATE_DEVICE_INFO', { ...device, instanceId: ext.instanceId });
+    ext.emit('UPDATE_DEVICE_INFO', { ...device, instanceId: ext.instanceId }, fields);
     ext.processing.setupProcessingEvent(fields);
     if (fields.currentStatus === 'FINISH_PROCESS' || fields.currentStatus === 'CANCEL_PROCESS') {
       device.lastProcessingTime = Date.now();

@@ -27,6 +27,7 @@ describe('records of an extension', () => {
     expect([report.power, ext.deviceInfo.power]).toEqual([10, 10]);
     expect(heard).toHaveBeenCalledExactlyOnceWith(
       expect.objectContaining({ instanceId: 'PV210', power: 10 }),
+      report,
     );
     expect(ext.deviceInfo.lastProcessingTime).toBeTypeOf('number');
   });

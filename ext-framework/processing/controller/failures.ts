@@ -1,10 +1,5 @@
 import type { ValueOf } from '@/common/value-set';
 
-/** The device did not answer the command that burns an uploaded firmware. */
-export function isBurnAckMissing(error: unknown): boolean {
-  return Boolean((error as { fmBurnAckMissing?: unknown } | null | undefined)?.fmBurnAckMissing);
-}
-
 export const DistanceCheckFailure = {
   FOCAL_LENGTH_EMPTY: 'Focal length is empty',
   THICKNESS_EMPTY: 'Thickness is empty',

@@ -111,7 +111,7 @@ export class JobClock<E extends ProcessingExt = ProcessingExt> extends JobState 
   }
 
   pauseTimer(): void {
-    this.timer?.pause();
+    this.timer?.pause(Math.max(this.totalTime.value, 0) * 1000);
   }
 
   resetTimer(): void {

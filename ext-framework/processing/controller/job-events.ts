@@ -1,17 +1,13 @@
 import { isSafePathPart } from '@/common/ids';
 import type { DeviceInfo } from '../../contract/device-info';
-import {
-  currentProcessingState,
-  isProcessingState,
-  mapProcessingState,
-} from '../../core/job/processing-state';
+import { jobStages } from '../../contract/job-stages';
 import { JobClock } from './job-clock';
 import type { ProcessingExt } from './processing-ext';
 
 /** The machine's Wi-Fi module has lost its main controller: the job is gone. */
 const CONTROLLER_LOST = 'S21';
 
-/** Moves the processing page as the machine reports, and finds a job that is already running. */
+/** Moves the processing page as `ext.job` goes on, and finds a job that is already running. */
 export class JobEvents<E extends ProcessingExt = ProcessingExt> extends JobClock<E> {
   /** By the machine's state. States without an entry change nothing. */
   private readonly reactions: Readonly<Record<string, (state: string) => void>> = {
@@ -96,28 +92,38 @@ export class JobEvents<E extends ProcessingExt = ProcessingExt> extends JobClock
   private onReconnected(): void {
     if (this.currentProcessStatus.value !== 'DISCONNECT') return;
     this.triggerMonitoring = true;
-    const state = currentProcessingState(this.ext);
+    const { jobState: state } = this;
     // Some machines tell their state only later.
     if (state && state !== 'DISCONNECT') this.handleDeviceEvents(state);
   }
 
-  /** Takes in every record that is assigned to the device's information. */
-  setupProcessingEvent(report: DeviceInfo): void {
-    if (report.currentStatus) this.isMachineSilent.value = false;
-    this.follow(report);
+  /** What the machine is at; nothing while it has not told. */
+  private get jobState(): string | undefined {
+    const { stage, rawStatus } = this.ext.job?.state ?? {};
+    return rawStatus === CONTROLLER_LOST ? rawStatus : rawStatus && stage;
   }
 
-  protected follow(report: DeviceInfo): void {
+  protected get isAtJob(): boolean {
+    return !this.ext.measuring && jobStages.includes(this.jobState ?? '');
+  }
+
+  /** Hears of every record that is assigned to the device's information: `ext.job` knows by then what it says. */
+  setupProcessingEvent(report: DeviceInfo): void {
     if (!this.triggerMonitoring) return;
-    const { ext, currentProcessStatus } = this;
-    this.isConnected.value = report.connected ?? ext.deviceInfo.connected ?? false;
-    const state = mapProcessingState(ext, report.currentStatus);
-    if (!state || (ext.config.ignoresLostConnection && state === 'DISCONNECT')) return;
+    this.isConnected.value = this.ext.job?.state.isConnected ?? false;
+    // Whatever else is told, the state may still be that of the job before.
+    if (report.currentStatus) this.followJob();
+  }
+
+  protected followJob(): void {
+    const { jobState: state, currentProcessStatus } = this;
+    if (!this.triggerMonitoring || !state) return;
+    if (state === 'DISCONNECT' && this.ext.config.ignoresLostConnection) return;
     this.preciseProcessState.value = state;
+    const event = state === CONTROLLER_LOST ? 'CANCEL_PROCESS' : state;
     // A cancelled job that is still followed was not confirmed: this report does it.
-    const isConfirmed = state === 'CANCEL_PROCESS';
-    if (state === CONTROLLER_LOST) this.handleDeviceEvents('CANCEL_PROCESS');
-    else if (state !== currentProcessStatus.value || isConfirmed) this.handleDeviceEvents(state);
+    const isConfirmed = event === 'CANCEL_PROCESS';
+    if (event !== currentProcessStatus.value || isConfirmed) this.handleDeviceEvents(event);
   }
 
   handleDeviceEvents(state: string): void {
@@ -138,7 +144,7 @@ export class JobEvents<E extends ProcessingExt = ProcessingExt> extends JobClock
 
   /** Shows the job that the machine is running. */
   callProcessPage(taskId: string): void {
-    if (!isProcessingState(this.ext)) return;
+    if (!this.isAtJob) return;
     this.takeTaskId(taskId);
     this.stepName.value = 'PROCESSING';
     this.isIgnoreFinishProcessState = false;
@@ -165,7 +171,7 @@ export class JobEvents<E extends ProcessingExt = ProcessingExt> extends JobClock
     this.updateTimeDisplay();
     // Also without a record: the page would go on showing a job that has ended.
     this.triggerMonitoring = true;
-    this.handleDeviceEvents(currentProcessingState(ext) || record?.currentStatus || '');
+    this.handleDeviceEvents(this.jobState || record?.currentStatus || '');
   }
 
   /** An id from outside becomes a folder's name; without one the job counts as the temporary task. */
@@ -176,7 +182,7 @@ export class JobEvents<E extends ProcessingExt = ProcessingExt> extends JobClock
   /** Starts or goes on with the job's timer; `elapsed` are the seconds that a job found again has run. */
   async startTimer(taskId?: string, elapsed = 0): Promise<void> {
     await this.checkIsRestart(taskId);
-    const state = currentProcessingState(this.ext);
+    const { jobState: state } = this;
     if (!state || state === 'START_PROCESS') {
       // While the connection was lost the machine worked on.
       this.runTimer(this.lostAt);

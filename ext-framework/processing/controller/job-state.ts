@@ -51,8 +51,6 @@ export class JobState {
   readonly isProcessingPaused = ref(false);
   readonly isProcessingFinished = ref(false);
   readonly isProcessingCanceled = ref(false);
-  /** A command got no answer: until the machine reports again, nobody knows whether the job goes on. */
-  readonly isMachineSilent = ref(false);
   /** A machine state, "Sending" while the transfer is prepared, or empty. */
   readonly currentProcessStatus: Ref<string | undefined> = ref();
   readonly preciseProcessState: Ref<string | undefined> = ref();

@@ -22,15 +22,22 @@ function createUpload(options: FakeMachineOptions = {}) {
     uploadGCode: (
       onAllowed: (request?: MachineRequest) => Promise<unknown>,
       _: unknown,
-      { onProgress }: UploadOptions,
+      { onProgress, repeated }: UploadOptions,
     ) => {
       progress = onProgress;
-      return onAllowed(send);
+      return onAllowed(async () => {
+        await fake.ext.genTaskIdApp(repeated);
+        return send();
+      });
     },
     cancelProcessing: vi.fn((onAllowed: (request?: MachineRequest) => Promise<unknown>) => onAllowed()),
     ...options.machine,
   };
-  const fake = createFakeMachine({ files: prepared, ...options, machine });
+  const fake: ReturnType<typeof createFakeMachine> = createFakeMachine({
+    files: prepared,
+    ...options,
+    machine,
+  });
   const calls = { onProgress: vi.fn(), onUploaded: vi.fn(), onCheckResult: vi.fn() };
   const start = () => fake.controller.uploadGCode(calls.onProgress, calls.onUploaded, calls.onCheckResult);
   return { ...fake, ...calls, transfer, send, start, progress: (value: number) => progress(value), machine };

@@ -1,9 +1,6 @@
 import { failureText } from '@/common/failure-text';
-import { TimeoutError, withTimeout } from '@/common/timing';
 import { hostPage } from '../../contract/host-page';
-import { isProcessingState } from '../../core/job/processing-state';
 import { trackEvent } from '../../core/log/track-event';
-import { UnansweredError } from '../delivery/job-requests';
 import { type UploadAttempt, UploadAttempts } from '../delivery/upload-attempt';
 import { copyProcessSource } from './job-files';
 import { JobPreparation } from './job-preparation';
@@ -51,6 +48,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
           {
             ...answers,
             processStartPoint: '',
+            ...(this.isRepeatProcess.value && { repeated: this.taskId }),
             onProgress: (fraction) => this.showProgress(fraction, onProgress),
           },
         ),
@@ -77,7 +75,6 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     if (!failure) await ext.afterWriteFile?.(true, false);
   }
 
-  /** Makes the job a task of its own and sends it. */
   private async transferJob(
     upload: UploadAttempt,
     transfer: MachineRequest,
@@ -85,7 +82,6 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     onCheckResult: (result: string) => unknown,
   ): Promise<void> {
     const { ext } = this;
-    const { snCode = '' } = ext.deviceInfo;
     await onCheckResult('success');
     this.canUpdatePage.value = true;
     this.handleSpecialProcessStatus();
@@ -94,8 +90,6 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     this.currentProcessStatus.value = 'Sending';
     this.uploadChecking.value = false;
 
-    await ext.genTaskIdApp(this.taskId);
-    const task = ext.taskManager.getTask(snCode);
     if (this.isRouterBack) return;
     upload.throwIfCancelled();
 
@@ -107,9 +101,8 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     if (isSent === false) throw new Error('replaced by a newer upload');
     if (!this.triggerMonitoring) this.followNewJob();
 
-    this.taskId = task.id;
-    // The model may have made the task anew for the transfer.
-    ext.updateDeviceInfo({ taskId: ext.taskManager.getTask(snCode).id });
+    this.taskId = ext.taskManager.getTask(ext.deviceInfo.snCode ?? '').id;
+    ext.updateDeviceInfo({ taskId: this.taskId });
     onUploaded();
     ext.hasUploadGcode = true;
     this.setIsRepeatProcess(false);
@@ -120,7 +113,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
   private followNewJob(): void {
     this.handleSpecialProcessStatus();
     this.triggerMonitoring = true;
-    this.setupProcessingEvent(this.ext.deviceInfo);
+    this.followJob();
   }
 
   /** The cancel came too late for the transfer: the machine has the job and may start it. */
@@ -154,7 +147,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
       await raceTimeout(ext.job!.cancelUpload(), REQUEST_TIMEOUT_MS);
     } catch (error) {
       this.logger.error('cancelUploadGCode', error);
-      if (!isProcessingState(ext)) this.updateStepName('PREVIEW');
+      if (!this.isAtJob) this.updateStepName('PREVIEW');
       throw error;
     }
     this.updateStepName('PREVIEW');
@@ -165,31 +158,19 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
    * a failure or no answer the page goes on as it was.
    */
   async cancelProcess(): Promise<void> {
-    const noAnswer = new TimeoutError('Timed out');
     this.cancelProcessingLoading.value = true;
     try {
-      await withTimeout(this.ext.job!.cancel(), REQUEST_TIMEOUT_MS, noAnswer);
+      await raceTimeout(this.ext.job!.cancel(), REQUEST_TIMEOUT_MS);
     } catch (error) {
       this.logger.error('cancelProcess', error);
-      this.isMachineSilent.value = error === noAnswer || error instanceof UnansweredError;
-      void this.followMachine();
+      // It goes on as far as anybody knows, and the job asks the machine.
+      this.callProcessPage(this.taskId);
+      this.followJob();
       throw error;
     } finally {
       this.cancelProcessingLoading.value = false;
     }
     this.handleDeviceEvents('CANCEL_PROCESS');
-  }
-
-  /** What became of the job is only known to the machine. Without its answer its last report still holds. */
-  private async followMachine(): Promise<void> {
-    const { ext } = this;
-    try {
-      await ext.initDeviceInfo();
-    } catch (error) {
-      this.logger.error('the machine does not tell its state', error);
-    }
-    this.callProcessPage(this.taskId);
-    this.follow(ext.deviceInfo);
   }
 
   async pauseProcess(): Promise<void> {
@@ -229,7 +210,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
   intoProcessing(): void {
     const { taskId = this.taskId } = this.ext.deviceInfo;
     this.callProcessPage(String(taskId));
-    this.follow(this.ext.deviceInfo);
+    this.followJob();
     this.ext.updateReactiveData('processing.visible', true);
   }
 

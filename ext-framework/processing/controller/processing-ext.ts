@@ -14,10 +14,13 @@ export type GuardedRequest = (
 
 export interface UploadOptions {
   processStartPoint: string;
+  /** The task that is run once more. */
+  repeated?: string;
   /** A fraction. */
   onProgress(progress: number): void;
 }
 
+/** Behind the checks, the request makes the prepared job a task of its own and sends it. */
 export type PageUpload = (
   ...args: [...Parameters<GuardedRequest>, options: UploadOptions]
 ) => Promise<unknown>;

@@ -342,6 +342,21 @@ test('a start is for the task that the user is shown, whatever else the machine 
   expect(heard).toEqual(['start']);
 });
 
+test('a phone whose job was ended elsewhere can start the next one, once its user has seen that', async () => {
+  const { ext, delivery, heard, hear, order, pass, report } = createMachine();
+  const start = () => settled(delivery.start(hear('start')));
+  Object.defineProperty(ext, 'job', { value: { state: { taskId: 'T1' } } });
+  order('T1').answer();
+  await pass();
+  report('BEFORE_START', 'T1');
+  report('CANCEL_PROCESS', 'T1');
+  report('BEFORE_START', 'T2');
+  expect(await start()).toBe('the machine has another job by now');
+  await pass(3000);
+  expect(await start()).toBe('done');
+  expect(heard).toEqual(['T1', 'start']);
+});
+
 describe('a phone that sleeps', () => {
   /** The page stands still, and the time goes on. */
   const fallAsleep = (seconds: number) => vi.setSystemTime(Date.now() + seconds * 1000);

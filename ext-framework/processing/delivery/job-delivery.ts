@@ -137,7 +137,9 @@ export class JobDelivery {
 
   /** What the machine has told since may be another phone's job, which no tap on this phone has meant. */
   private get shownTask(): string | undefined {
-    return this.line.tasks.shownTask || this.ext.job?.state.taskId;
+    const { shownTask, endedTask } = this.line.tasks;
+    const taskId = shownTask || this.ext.job?.state.taskId;
+    return taskId === endedTask ? undefined : taskId;
   }
 
   /** Another phone may have given the machine another job since. */
@@ -194,6 +196,11 @@ export class JobDelivery {
   dropFrame(): void {
     this.ext.orders.withdraw('frame');
     this.line.tasks.refuseUnseen('frame');
+  }
+
+  /** The machine has lost its power meanwhile: it takes up nothing that it was ordered to before. */
+  noteRestart(): void {
+    this.line.tasks.endWaiting();
   }
 
   /** The user has gone, and with him what was ordered and what was taken back. */

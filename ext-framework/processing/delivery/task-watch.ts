@@ -1,4 +1,5 @@
 import { type AwakeTime, measureAwake } from '@/common/sleep-watch';
+import { startLimit } from '@/common/timing';
 import { dueStages, endStages } from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
@@ -12,6 +13,8 @@ const LATE_MS = 30_000;
 /** For so long the machine's work may be what was taken back: when it names no task, and when it names the same. */
 const NAMELESS_MS = 60_000;
 const NAMED_MS = 600_000;
+/** Until then a tap may still mean the job that was ended elsewhere. */
+const SEEN_MS = 3000;
 /** Between two attempts to end unwanted work. */
 const RETRY_MS = 3000;
 
@@ -42,6 +45,8 @@ export class TaskWatch {
   private uploaded?: Uploaded;
   /** The task of this app that the user knows of, until it is done: another phone may have ended it since. */
   shownTask = '';
+  /** The last one whose end the user has seen: whatever waits since is another. */
+  endedTask = '';
   /** The last frame that the machine was told to begin. */
   private frame?: { isSeen: boolean; age: AwakeTime };
   /** The user has gone. */
@@ -86,6 +91,7 @@ export class TaskWatch {
     };
     this.uploaded = uploaded;
     this.shownTask = taskId;
+    this.endedTask = '';
     return () => {
       uploaded.isAnswered = true;
     };
@@ -106,6 +112,11 @@ export class TaskWatch {
   /** The machine may still begin what it was ordered to. */
   get isAwaiting(): boolean {
     return [...this.unwanted.values()].some(({ isAwaited, age }) => isAwaited && age.elapsed < LATE_MS);
+  }
+
+  /** None of its orders is still on its way. */
+  endWaiting(): void {
+    for (const work of this.unwanted.values()) work.isAwaited = false;
   }
 
   /** From now on the machine is stopped as soon as it reports the work. */
@@ -160,7 +171,14 @@ export class TaskWatch {
     const isEnd = state === 'FINISH_PROCESS' || state === 'CANCEL_PROCESS';
     if (!isEnd || !uploaded.isSeen || this.lastTask !== uploaded.taskId) return;
     this.uploaded = undefined;
-    if (state === 'FINISH_PROCESS') this.shownTask = '';
+    if (state === 'FINISH_PROCESS') this.noteEndSeen(uploaded.taskId);
+    else startLimit(SEEN_MS, () => this.noteEndSeen(uploaded.taskId));
+  }
+
+  private noteEndSeen(taskId: string): void {
+    if (this.shownTask !== taskId) return;
+    this.shownTask = '';
+    this.endedTask = taskId;
   }
 
   private followFrame(state: string): void {

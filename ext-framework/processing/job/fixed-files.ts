@@ -102,7 +102,8 @@ export class FixedFiles {
     const { fileHelper, appDataPath } = this.ext;
     const path = `${appDataPath}/${RECORD}`;
     try {
-      if (await fileHelper.exists(path)) return await fileHelper.read2JSON<Known>(path);
+      const known = (await fileHelper.exists(path)) ? await fileHelper.read2JSON<Known | null>(path) : null;
+      if (known?.left) return known;
     } catch {
       // Without the record, what lies there counts for the native side's.
     }

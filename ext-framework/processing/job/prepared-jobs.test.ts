@@ -193,3 +193,11 @@ test('a job keeps its design when other frames and jobs are made', async () => {
   a.info.currentStatus = 'IDLE';
   expect(mode()).toBe('second job');
 });
+
+test('a damaged record of the files in "task/" keeps nobody from a new job', async () => {
+  const phone = new FakePlatform();
+  phone.files.set('task/prepared.json', 'null');
+  const { a } = createMachines(phone);
+  await a.prepare('A');
+  expect(await a.send()).toEqual(['A', 'A']);
+});

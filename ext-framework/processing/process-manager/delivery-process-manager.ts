@@ -1,7 +1,7 @@
+import type { ProcessingTaskRecord } from '../../contract/task-store';
+import { changeTasksQuietly } from '../../contract/task-writes';
 import type { DeliveringExt } from '../delivery/delivering-ext';
 import { BaseProcessManager } from './process-manager';
-import type { ProcessingTaskRecord } from './task-store';
-import { changeTasksQuietly } from './task-writes';
 import { tellUnseenEnd } from './unseen-end';
 
 /** The jobs of a machine that has one at a time, and gets it by its `delivery`. */

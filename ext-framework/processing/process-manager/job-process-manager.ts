@@ -4,6 +4,8 @@ import { DeliveryProcessManager } from './delivery-process-manager';
 
 export interface JobUploadOptions {
   onProgress?(progress: number): void;
+  /** The task that is run once more, by default the last one. */
+  repeated?: string;
 }
 
 type OnPass = (action: () => Promise<unknown>) => unknown;
@@ -59,7 +61,7 @@ export abstract class JobProcessManager<
   private uploadJob(upload: UploadAttempt, options = {} as O): Promise<boolean> {
     return this.runCommand('uploadGCode', async () => {
       try {
-        await this.beginTask(upload);
+        await this.beginTask(upload, options.repeated);
         const onProgress = (progress: number) => {
           if (upload.isNewest) this.updateUploadProgress(progress);
           options.onProgress?.(progress);
@@ -84,9 +86,9 @@ export abstract class JobProcessManager<
   }
 
   /** A repeated job has its program in its last task. */
-  private async beginTask(upload: UploadAttempt): Promise<void> {
-    const { ext, state, logger } = this;
-    const source = ext.againProcess ? state.taskId : undefined;
+  private async beginTask(upload: UploadAttempt, repeated = this.state.taskId): Promise<void> {
+    const { ext, logger } = this;
+    const source = ext.againProcess ? repeated : undefined;
     await ext.genTaskIdApp(source);
     // It may have waited for the preparation of another machine's job.
     upload.throwIfCancelled();

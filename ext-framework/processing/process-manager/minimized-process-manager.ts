@@ -2,10 +2,10 @@ import { pageState } from '@/common/page-state';
 import { terminalStages } from '../../contract/job-stages';
 import type { MinimizedProcesses, ProcessManager } from '../../contract/processing-services';
 import type { MinimizedTaskState } from '../../contract/processing-state';
+import { type ProcessingTaskRecord, ProcessingTaskStore } from '../../contract/task-store';
+import { changeTasks, changeTasksQuietly } from '../../contract/task-writes';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { Listeners } from './listeners';
-import { type ProcessingTaskRecord, ProcessingTaskStore } from './task-store';
-import { changeTasks, changeTasksQuietly } from './task-writes';
 
 interface Entry {
   state: MinimizedTaskState;

@@ -1,11 +1,11 @@
 import { IDBFactory } from 'fake-indexeddb';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { ReportedState } from '@/ext-framework/contract/machine-state';
+import { ProcessingTaskStore } from '../../contract/task-store';
+import { changeTasks } from '../../contract/task-writes';
 import { createFakeExt, fakeLink } from '../../core/fake-ext';
 import { MinimizedProcessManager } from './minimized-process-manager';
 import { BaseProcessManager } from './process-manager';
-import { ProcessingTaskStore } from './task-store';
-import { changeTasks } from './task-writes';
 
 const START = new Date('2026-01-01T10:00:00Z').getTime();
 const stores = [BaseProcessManager.getTaskStore(), MinimizedProcessManager.getTaskStore()] as const;

@@ -8,11 +8,13 @@ import { MachineState } from '../../contract/machine-state';
 import type { OrderKind } from '../../contract/orders';
 import type { ProcessManager } from '../../contract/processing-services';
 import type { ProcessingStateSnapshot } from '../../contract/processing-state';
+import type { ProcessingTaskRecord } from '../../contract/task-store';
+import { changeTasks } from '../../contract/task-writes';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { mapProcessingState } from '../../core/job/processing-state';
 import { readMachineTask } from '../delivery/machine-task';
+import { MachineSilence } from './machine-silence';
 import { ProcessState } from './process-state';
-import type { ProcessingTaskRecord, UploadingTask } from './task-store';
-import { changeTasks } from './task-writes';
 
 const RESYNC_RETRY_MS = 5000;
 
@@ -27,9 +29,11 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
 {
   private resyncArmed = false;
   private resyncRetryAt = 0;
+  private readonly silence: MachineSilence;
 
   constructor(ext: E, tag = '[加工状态机]') {
     super(ext, tag);
+    this.silence = new MachineSilence(ext);
     ext.on('UPDATE_DEVICE_INFO', this.handleDeviceInfoUpdate, this);
     ext.on('connected', this.findOwnJob, this);
     this.handleDeviceInfoUpdate(ext.deviceInfo);
@@ -84,17 +88,19 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   handleDeviceInfoUpdate(info: DeviceInfo): void {
     const { connected = this.ext.deviceInfo.connected, currentStatus } = info;
     const { stage } = this.state;
+    const told = mapProcessingState(this.ext, currentStatus);
     if (connected === false) this.armResync();
     const isStuck = connected && stage === 'DISCONNECT' && this.resyncArmed;
     if (isStuck && Date.now() >= this.resyncRetryAt) void this.resyncStateAfterReconnect();
 
     const report = { isConnected: Boolean(connected), rawStatus: currentStatus ?? '' };
-    if (currentStatus !== undefined && currentStatus === stage) {
-      if (report.isConnected !== this.state.isConnected) this.updateState(report);
+    if (told !== undefined && told === stage) {
+      const { isConnected, rawStatus } = this.state;
+      if (report.isConnected !== isConnected || report.rawStatus !== rawStatus) this.updateState(report);
       return;
     }
-    const isStage = isValueOf(MachineState, currentStatus);
-    if (isStage && this.shouldApplyDeviceStatus(info)) this.applyProcessingStatus(currentStatus, report);
+    const isStage = isValueOf(MachineState, told);
+    if (isStage && this.shouldApplyDeviceStatus(info)) this.applyProcessingStatus(told, report);
     else this.updateState(report);
   }
 
@@ -153,44 +159,6 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
       this.logger.warn('resyncStateAfterReconnect failed', error, { retryAfterMs: RESYNC_RETRY_MS });
     }
   });
-
-  // An upload of this app. The subclasses call these around their own.
-
-  /** A subclass calls it before each upload, or the time of the job before runs on. */
-  resetLifecycleState(): void {
-    this.logger.log('resetLifecycleState start');
-    this.stopElapsedTimer();
-    this.clock.reset();
-    this.state.elapsedTimeMs = 0;
-    this.uploadInFlight = false;
-    this.setIsLocalTask(false, 'resetLifecycleState');
-    this.logger.log('resetLifecycleState end');
-  }
-
-  async startUploadingTask({
-    initialUploadProgress = 1,
-    ...task
-  }: Omit<UploadingTask, 'isMinimized' | 'minimizedAt'> & { initialUploadProgress?: number }): Promise<void> {
-    const { taskId } = task;
-    this.activeTaskId = taskId;
-    this.uploadInFlight = true;
-    this.setIsLocalTask(true, 'startUploadingTask');
-    this.updateState({ taskId, lastError: null, uploadProgress: toPercent(initialUploadProgress) }, true);
-    const minimized = this.ext.minimizedProcessManager?.getMinimizedState();
-    const record = { ...task, isMinimized: Boolean(minimized), minimizedAt: minimized?.minimizedAt ?? null };
-    try {
-      await changeTasks(() => BaseProcessManager.getTaskStore().ensureUploadingTaskRecord(record));
-    } catch (error) {
-      this.logger.error('startUploadingTask sync db failed', error);
-    }
-  }
-
-  /** A value up to 1 counts as a fraction, unless it is an exact percentage. */
-  updateUploadProgress(value: number, isExact = false): void {
-    const isFraction = !isExact && value <= 1;
-    const uploadProgress = toPercent(isFraction ? value * 100 : value);
-    if (uploadProgress !== this.state.uploadProgress) this.updateState({ uploadProgress });
-  }
 
   // A job that this app has started earlier.
 
@@ -257,6 +225,10 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     return this.getProcessingState();
   }
 
+  get isMachineSilent(): MachineJob['isMachineSilent'] {
+    return this.silence.isSilent;
+  }
+
   // Commands. Each withdraws what stands against it before anything else happens: nobody outside has to think of it.
 
   /** Starts the task that waits, or goes on with a paused one. */
@@ -270,7 +242,9 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
 
   cancel(taskId?: string): Promise<unknown> {
     this.ext.orders.withdraw(...this.ordersOf(taskId));
-    return this.runCommand('cancelProcessing', () => this.doCancelProcess(taskId));
+    return this.runCommand('cancelProcessing', () =>
+      this.silence.listenToStop(() => this.doCancelProcess(taskId)),
+    );
   }
 
   /** Ends the last upload of this app alone. */
@@ -301,7 +275,7 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   /** Fails as the command does, and leaves the failure's text in the state until another command succeeds. */
   protected async runCommand<T>(name: string, command: () => Promise<T>): Promise<T> {
     try {
-      const result = await command();
+      const result = await this.silence.listen(command);
       if (this.state.lastError) this.updateState({ lastError: null });
       return result;
     } catch (error) {
@@ -315,8 +289,4 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     this.updateState({ estimatedTimeSec, lastError: null });
     return estimatedTimeSec;
   }
-}
-
-function toPercent(value: number): number {
-  return Number.isFinite(value) ? Math.min(Math.max(Math.round(value), 0), 100) : 0;
 }

@@ -3,10 +3,11 @@ import { IntervalTimer } from '@/common/timing';
 import { activeProcessingStages } from '../../contract/job-stages';
 import type { MachineState } from '../../contract/machine-state';
 import type { ProcessingStateSnapshot } from '../../contract/processing-state';
+import { ProcessingTaskStore, type UploadingTask } from '../../contract/task-store';
+import { changeTasks } from '../../contract/task-writes';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { Listeners } from './listeners';
 import { writeTaskState } from './task-journal';
-import { ProcessingTaskStore } from './task-store';
 import { WorkClock } from './work-clock';
 
 const TIME_WRITE_INTERVAL_MS = 5000;
@@ -178,4 +179,46 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
     const { activeTaskId } = this;
     this.logger.log('_isLocalTask changed', { reason, isLocalTask, stage, taskId, activeTaskId, ...details });
   }
+
+  // An upload of this app. The managers call these around their own.
+
+  /** A subclass calls it before each upload, or the time of the job before runs on. */
+  resetLifecycleState(): void {
+    this.logger.log('resetLifecycleState start');
+    this.stopElapsedTimer();
+    this.clock.reset();
+    this.state.elapsedTimeMs = 0;
+    this.uploadInFlight = false;
+    this.setIsLocalTask(false, 'resetLifecycleState');
+    this.logger.log('resetLifecycleState end');
+  }
+
+  async startUploadingTask({
+    initialUploadProgress = 1,
+    ...task
+  }: Omit<UploadingTask, 'isMinimized' | 'minimizedAt'> & { initialUploadProgress?: number }): Promise<void> {
+    const { taskId } = task;
+    this.activeTaskId = taskId;
+    this.uploadInFlight = true;
+    this.setIsLocalTask(true, 'startUploadingTask');
+    this.updateState({ taskId, lastError: null, uploadProgress: toPercent(initialUploadProgress) }, true);
+    const minimized = this.ext.minimizedProcessManager?.getMinimizedState();
+    const record = { ...task, isMinimized: Boolean(minimized), minimizedAt: minimized?.minimizedAt ?? null };
+    try {
+      await changeTasks(() => ProcessState.taskStore.ensureUploadingTaskRecord(record));
+    } catch (error) {
+      this.logger.error('startUploadingTask sync db failed', error);
+    }
+  }
+
+  /** A value up to 1 counts as a fraction, unless it is an exact percentage. */
+  updateUploadProgress(value: number, isExact = false): void {
+    const isFraction = !isExact && value <= 1;
+    const uploadProgress = toPercent(isFraction ? value * 100 : value);
+    if (uploadProgress !== this.state.uploadProgress) this.updateState({ uploadProgress });
+  }
+}
+
+function toPercent(value: number): number {
+  return Number.isFinite(value) ? Math.min(Math.max(Math.round(value), 0), 100) : 0;
 }

@@ -1,7 +1,7 @@
 import { persistedStages, terminalStages } from '../../contract/job-stages';
 import type { MinimizedTaskState, ProcessingStateSnapshot } from '../../contract/processing-state';
-import type { ProcessingTaskStore } from './task-store';
-import { changeTasksQuietly } from './task-writes';
+import type { ProcessingTaskStore } from '../../contract/task-store';
+import { changeTasksQuietly } from '../../contract/task-writes';
 
 /**
  * Keeps a task's record up to date with its job. Only the start of an upload and a minimized job make a record.

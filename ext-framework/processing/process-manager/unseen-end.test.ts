@@ -1,8 +1,8 @@
 import { IDBFactory } from 'fake-indexeddb';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { ReportedState } from '@/ext-framework/contract/machine-state';
+import { type ProcessingTaskRecord, ProcessingTaskStore } from '../../contract/task-store';
 import { createFakeExt } from '../../core/fake-ext';
-import { type ProcessingTaskRecord, ProcessingTaskStore } from './task-store';
 import { tellUnseenEnd, watchForUnseenEnd } from './unseen-end';
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));

@@ -1,8 +1,8 @@
 import { singleFlight, sleep } from '@/common/timing';
 import { begunStages, endStages, workingStages } from '../../contract/job-stages';
+import type { ProcessingTaskRecord, ProcessingTaskStore } from '../../contract/task-store';
+import { changeTasks } from '../../contract/task-writes';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
-import type { ProcessingTaskRecord, ProcessingTaskStore } from './task-store';
-import { changeTasks } from './task-writes';
 
 /** A machine that has just come back may still tell that it is at work. */
 const SETTLE_MS = 3000;

@@ -30,7 +30,9 @@ test.each([
   ['ends without one', 0, 100, 102],
 ])('a job of 75 s that %s', (_, asleep, awake, expected) => {
   const clock = new WorkClock();
+  const timer = useProcessTimer();
   clock.start();
+  timer.start();
   vi.advanceTimersByTime(2000);
   void clock.elapsedMs;
   if (asleep) setClock(asleep);
@@ -39,5 +41,6 @@ test.each([
     vi.advanceTimersByTime(1000);
   }
   clock.stop(75_000);
-  expect(clock.elapsedMs).toBe(expected * 1000);
+  timer.pause(75_000);
+  expect([clock.elapsedMs, timer.timeUse.value]).toEqual([expected * 1000, expected * 1000]);
 });

@@ -2,6 +2,7 @@ import type { DeviceApis } from '@/ext-framework/contract/device-api';
 
 /** The requests of this line of machines; the tables beside say what each is. */
 export type Cm420Request =
+  | 'automationMode'
   | 'cancelPrint'
   | 'captureGlobalImage'
   | 'captureLocalImage'
@@ -54,6 +55,7 @@ export type Cm420Request =
   | 'startGyroCalibration'
   | 'startProcess'
   | 'stopCalibrationVibration'
+  | 'triggerProcessing'
   | 'uploadGcodeFile'
   | 'uploadGcodeParameter'
   | 'uploadInkjetGcodeFile'

@@ -9,6 +9,9 @@ import {
   readStatistics,
   readStatusAs,
 } from './answers';
+import type { Cm420Apis } from './requests';
+
+type Entry = ApiEntry<keyof Cm420Apis>;
 
 const CONFIG_KEYS = [
   'fillLightBrightness',
@@ -44,7 +47,7 @@ type Answer = Record<string, unknown> | undefined;
 
 const entry =
   (type: string) =>
-  (name: string, url: string, fields: Fields = {}): ApiEntry => ({
+  (name: Entry['name'], url: string, fields: Fields = {}): Entry => ({
     name,
     type,
     url,
@@ -54,21 +57,22 @@ const get = entry('get');
 const put = entry('put');
 const post = entry('post');
 /** Through the cloud, the machine answers these by a message of its own. */
-const ask = (name: string, url: string, fields: Fields = {}) => get(name, url, { mqtt: true, ...fields });
+const ask = (name: Entry['name'], url: string, fields: Fields = {}) =>
+  get(name, url, { mqtt: true, ...fields });
 
-const control = (name: string, action: string) =>
+const control = (name: Entry['name'], action: string) =>
   post(name, '/project/device/control', { params: { action } });
-const snap = (name: string, camera: string) =>
+const snap = (name: Entry['name'], camera: string) =>
   post(name, '/platform/camera/snap', { params: { name: camera }, requiresLocal: true });
 
-const sendFile = (name: string, filetype: number, filename: string) =>
+const sendFile = (name: Entry['name'], filetype: number, filename: string) =>
   post(name, '/upload/file', {
     upload: true,
     requiresLocal: true,
     headers: { 'Content-Type': 'multipart/octet-stream' },
     params: { filetype, filename },
   });
-const fetchFile = (name: string, filetype: number, fields: Fields = {}): ApiEntry => ({
+const fetchFile = (name: Entry['name'], filetype: number, fields: Fields = {}): Entry => ({
   name,
   url: '/download/file',
   download: true,
@@ -78,7 +82,7 @@ const fetchFile = (name: string, filetype: number, fields: Fields = {}): ApiEntr
 });
 const wholeFile: Fields = { responseType: 'blob', timeout: 60_000 };
 
-const machineEntries = (ext: Cm420Ext): ApiEntry[] => [
+const machineEntries = (ext: Cm420Ext): Entry[] => [
   lastReportsEntry(ext),
   ask('deviceInfo', '/platform/device/machine-info', { transformResult: readMachineInfo }),
   put('setDeviceInfo', '/platform/device/machine-info'),
@@ -97,7 +101,7 @@ const machineEntries = (ext: Cm420Ext): ApiEntry[] => [
   get('getErrorTracking', '/project/error-tracking/data'),
 ];
 
-const partEntries: ApiEntry[] = [
+const partEntries: Entry[] = [
   put('setFillLight', '/project/peripheral/fill-light'),
   post('setAirPumpSpeed', '/project/peripheral/airPump-control'),
   post('setSmokeFanSpeed', '/project/peripheral/smokeFan-control'),
@@ -121,7 +125,7 @@ const partEntries: ApiEntry[] = [
 ];
 
 /** What takes its time ends with a report of its own. */
-const motionEntries: ApiEntry[] = [
+const motionEntries: Entry[] = [
   post('openCalibrationMode', '/project/calibration/control'),
   post('closeCalibrationMode', '/project/calibration/control'),
   post('openMeasureDistanceMode', '/project/measure/control'),
@@ -139,7 +143,7 @@ const motionEntries: ApiEntry[] = [
   post('automationMode', '/project/control/automation', { params: { enable: true } }),
 ];
 
-const jobEntries: ApiEntry[] = [
+const jobEntries: Entry[] = [
   control('triggerProcessing', 'START'),
   control('startProcess', 'START'),
   control('cancelPrint', 'CANCEL'),
@@ -153,7 +157,7 @@ const jobEntries: ApiEntry[] = [
   sendFile('uploadInkjetGcodeFile', 1, 'gcode.zip'),
 ];
 
-const inkjetEntries: ApiEntry[] = [
+const inkjetEntries: Entry[] = [
   ask('getPrinterInfo', '/project/inkjet/info', { transformResult: readInkjetInfo }),
   ask('getPrinterInkStatus', '/project/inkjet/ink-volume', { timeout: 8000, transformResult: readInk }),
   ask('getPrinterTonerStatus', '/project/inkjet/ink-status', {
@@ -168,7 +172,7 @@ const inkjetEntries: ApiEntry[] = [
   }),
 ];
 
-const fileEntries: ApiEntry[] = [
+const fileEntries: Entry[] = [
   sendFile('updateFirmware', 2, 'package.zip'),
   post('notifyFirmwareUpgrade', '/platform/device/upgrade', {
     data: { filename: 'package.zip', fileCheckType: 1 },
@@ -184,7 +188,7 @@ const fileEntries: ApiEntry[] = [
 ];
 
 /** All that the app asks of the machine, over the LAN and through the cloud. */
-export const cm420ApiTable = (ext: Cm420Ext): ApiEntry[] => [
+export const cm420ApiTable = (ext: Cm420Ext): Entry[] => [
   ...machineEntries(ext),
   ...partEntries,
   ...motionEntries,

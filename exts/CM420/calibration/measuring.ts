@@ -2,10 +2,10 @@ import { failureText } from '@/common/failure-text';
 import { sleep } from '@/common/timing';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { gavroStates } from '../device/borrowed-states';
-import { throwIfCanceled } from '../device/cancellation';
 import type { Cm420Ext } from '../device/cm420-ext';
 import type { Measurement, Point } from '../device/motion';
 import { requireProcessHead } from '../device/order-checks';
+import { throwIfCanceled } from '../device/user-operation';
 import { headOf, isInkjetHead } from '../heads';
 import { loadHeadCalibration, maxZDistance } from './head-calibration';
 
@@ -77,11 +77,11 @@ export async function accurateMeasure(
   await requireProcessHead(ext);
   if (point.isCancel) return { code: -1, distance: 0, thickness: 0, diagnosis: OK };
   const measure = async () => {
-    await ext.gotoPosition({ x: point.x, y: point.y, z: 0 });
+    await ext.motion.gotoPosition({ x: point.x, y: point.y, z: 0 });
     throwIfCanceled(signal);
-    await ext.homeLaserHead('Z');
+    await ext.motion.homeLaserHead('Z');
     throwIfCanceled(signal);
-    const result = await judge(ext, await ext.doMeasureDistance(signal));
+    const result = await judge(ext, await ext.motion.doMeasureDistance(signal));
     if (manageMeasureMode && result.thickness > 0) ext.setProcessThickness(result.thickness);
     return result;
   };
@@ -89,8 +89,8 @@ export async function accurateMeasure(
 }
 
 async function findOrigin(ext: Cm420Ext): Promise<void> {
-  await ext.gotoPosition({ x: 0, y: 0, z: 0 });
-  await ext.homeLaserHead('ALL');
+  await ext.motion.gotoPosition({ x: 0, y: 0, z: 0 });
+  await ext.motion.homeLaserHead('ALL');
   await sleep(SETTLE_MS);
 }
 
@@ -99,9 +99,9 @@ export function selfRepairZAxis(ext: Cm420Ext): Promise<MeasureResult> {
   const z = isInkjetHead(headOf(ext).type) ? LIFT.inkjet : LIFT.laser;
   return whileMeasuring(ext, async () => {
     await findOrigin(ext);
-    await ext.gotoPosition({ x: 0, y: 0, z });
-    await ext.gotoPosition({ x: 0, y: 0, z: 0 });
+    await ext.motion.gotoPosition({ x: 0, y: 0, z });
+    await ext.motion.gotoPosition({ x: 0, y: 0, z: 0 });
     await findOrigin(ext);
-    return judge(ext, await ext.doMeasureDistance());
+    return judge(ext, await ext.motion.doMeasureDistance());
   });
 }

@@ -5,11 +5,11 @@ import { checkCameraCalibData, ensureCameraCalibFile } from '../calibration/came
 import { accurateMeasure, whileMeasuring } from '../calibration/measuring';
 import { type PhotoFile, photoFolderPath, photoPath } from '../calibration/photo-folder';
 import { gavroStates } from '../device/borrowed-states';
-import { throwIfCanceled } from '../device/cancellation';
 import type { Cm420Ext } from '../device/cm420-ext';
 import { filenameIn } from '../device/device-log';
 import type { Point } from '../device/motion';
 import { refuse, requireProcessHead } from '../device/order-checks';
+import { throwIfCanceled } from '../device/user-operation';
 import { headOf } from '../heads';
 import {
   type Area,
@@ -80,8 +80,8 @@ export class Cm420Camera {
 
   async produceGlobalSrc(): Promise<void> {
     const { ext } = this;
-    await ext.gotoPosition(FAR_POSITION);
-    await ext.setFillLight('far', LIGHT.far);
+    await ext.motion.gotoPosition(FAR_POSITION);
+    await ext.settings.setFillLight('far', LIGHT.far);
     await sleep(FAR_LIGHT_MS);
     await this.writeBlob('globalSrc', await this.captureFar());
   }
@@ -192,7 +192,7 @@ export class Cm420Camera {
 
   private async photographAt(point: Point, signal?: AbortSignal): Promise<Blob> {
     throwIfCanceled(signal);
-    await this.ext.gotoPosition({ ...headTargetOf(point), z: 0 });
+    await this.ext.motion.gotoPosition({ ...headTargetOf(point), z: 0 });
     throwIfCanceled(signal);
     await sleep(SETTLE_MS);
     return this.captureNear();

@@ -67,8 +67,8 @@ async function prepareFolder(ext: Cm420Ext): Promise<void> {
   };
   const isWhole = [
     await provide(`${folder}/gv_config.json`, () => correctionConfig),
-    await provide(photoPath(ext, 'globalCam'), () => ext.getCameraCalibrationParams('far')),
-    await provide(photoPath(ext, 'localCam'), () => ext.getCameraCalibrationParams('near')),
+    await provide(photoPath(ext, 'globalCam'), () => ext.readings.getCameraCalibrationParams('far')),
+    await provide(photoPath(ext, 'localCam'), () => ext.readings.getCameraCalibrationParams('near')),
   ];
   if (isWhole.every(Boolean)) prepared.add(folder);
 }

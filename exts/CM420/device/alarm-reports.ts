@@ -1,34 +1,51 @@
-import { failureText } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
-import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
-import { isUnlistedAlarm, mapCm420Alarm } from '../alarms';
+import { fireboxAlarm, isUnlistedAlarm, lidOpenAlarm, mapCm420Alarm } from '../alarms';
+import { fourColorAlarms, inkCapAlarm } from '../inkjet/inkjet-reports';
+import type { PartExt } from './cm420-ext';
 
 const isTold = (value: unknown) => value !== undefined && value !== null && value !== '';
 
-/** Raises what the machine reports, one alarm or a list of them. */
-export function raiseAlarms(ext: DeviceExtBase, alarms: unknown): void {
-  for (const item of [alarms].flat().filter(isRecord)) {
-    const info = isRecord(item.info) ? item.info : {};
-    const code = info.code ?? item.code;
-    const message = info.message ?? item.message;
-    if (!isTold(code)) continue;
-    const mapped = mapCm420Alarm({ code, level: item.level, message });
-    if (!mapped) {
-      ext.logInfo('reportDeviceAlarms: dropped', item);
-      continue;
-    }
-    if (isUnlistedAlarm(mapped)) ext.logWarn('reportDeviceAlarms: unlisted code', item);
-    const { hostCode, emitLevel, ...alarm } = mapped;
-    const msg = isTold(message) && { msg: String(message) };
-    ext.onReceiveError({ ...alarm, ...msg, code: hostCode, level: emitLevel });
-  }
-}
+/** What the user hears of the machine's reports, by alarms and by messages to the native screens. */
+export class AlarmReports {
+  constructor(private readonly ext: PartExt<'deviceErrorManager' | 'onReceiveError'>) {}
 
-/** The user has seen the flame. */
-export function settleFlame(ext: DeviceExtBase): void {
-  try {
-    ext.deviceErrorManager.confirmFlame();
-  } catch (error) {
-    ext.logError('confirmAfterFlame', failureText(error));
+  /** Raises what the machine reports, one alarm or a list of them. */
+  reportDeviceAlarms(alarms: unknown): void {
+    const { ext } = this;
+    for (const item of [alarms].flat().filter(isRecord)) {
+      const info = isRecord(item.info) ? item.info : {};
+      const code = info.code ?? item.code;
+      const message = info.message ?? item.message;
+      if (!isTold(code)) continue;
+      const mapped = mapCm420Alarm({ code, level: item.level, message });
+      if (!mapped) {
+        ext.logInfo('reportDeviceAlarms: dropped', item);
+        continue;
+      }
+      if (isUnlistedAlarm(mapped)) ext.logWarn('reportDeviceAlarms: unlisted code', item);
+      const { hostCode, emitLevel, ...alarm } = mapped;
+      const msg = isTold(message) && { msg: String(message) };
+      ext.onReceiveError({ ...alarm, ...msg, code: hostCode, level: emitLevel });
+    }
+  }
+
+  reportLidOpenWarning(): void {
+    this.ext.onReceiveError({ ...lidOpenAlarm });
+  }
+  reportLidClosed(): void {
+    this.ext.deviceErrorManager.withdrawError(lidOpenAlarm.code);
+    this.ext.emitExtMsg('ext:cm420:lidClosed', { instanceId: this.ext.instanceId });
+  }
+  reportFireboxCleanReminder(): void {
+    this.ext.onReceiveError({ ...fireboxAlarm });
+  }
+  reportFourColorError(info: unknown): void {
+    this.reportDeviceAlarms(fourColorAlarms(info));
+  }
+  reportFourColorCapError(kind: string): void {
+    this.reportDeviceAlarms(inkCapAlarm(kind));
+  }
+  reportResetState(resetting: boolean): void {
+    this.ext.emitExtMsg('ext:cm420:resetState', { instanceId: this.ext.instanceId, resetting });
   }
 }

@@ -19,18 +19,18 @@ export const gavroStates = (ext: Cm420Ext) => ({
       const { state } = (await ext.apis!.getRunningStatus!<RunningStatus | undefined>()) ?? {};
       return state ? state === MEASURING : undefined;
     },
-    write: (isOn) => (isOn ? ext.startMeasureDistance() : ext.stopMeasureDistance()),
+    write: (isOn) => (isOn ? ext.motion.startMeasureDistance() : ext.motion.stopMeasureDistance()),
   }),
   nearLight: borrowed<number>({
     name: 'nearLight',
     former: () => 0,
-    write: (brightness) => ext.setFillLight('near', brightness),
+    write: (brightness) => ext.settings.setFillLight('near', brightness),
   }),
   /** It shows where the frame runs. */
   aimingLaser: borrowed<boolean>({
     name: 'aimingLaser',
     former: () => false,
-    write: (isOn) => ext.weakLaser(isOn),
+    write: (isOn) => ext.settings.weakLaser(isOn),
   }),
 });
 
@@ -38,7 +38,7 @@ export const gavroStates = (ext: Cm420Ext) => ({
 export function offerToEndMeasuring(ext: Cm420Ext, state?: string): void {
   if (state !== MEASURING) return;
   offerToEnd(ext, async () => {
-    await ext.stopMeasureDistance();
-    await ext.setFillLight('near', 0);
+    await ext.motion.stopMeasureDistance();
+    await ext.settings.setFillLight('near', 0);
   });
 }

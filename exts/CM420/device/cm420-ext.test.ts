@@ -29,25 +29,25 @@ function create(apis: Record<string, (request?: never) => unknown> = {}) {
 
 test('in the middle of a job, idle counts only when nothing follows', async () => {
   const { ext } = create();
-  ext.syncProcessingStatus('WorkPlay');
-  ext.syncProcessingStatus('Idle');
+  ext.status.syncProcessingStatus('WorkPlay');
+  ext.status.syncProcessingStatus('Idle');
   await vi.advanceTimersByTimeAsync(2000);
-  ext.syncProcessingStatus('WorkPlay');
+  ext.status.syncProcessingStatus('WorkPlay');
   await vi.advanceTimersByTimeAsync(3000);
   expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
-  ext.syncProcessingStatus('Idle');
+  ext.status.syncProcessingStatus('Idle');
   await vi.advanceTimersByTimeAsync(2500);
   expect(ext.deviceInfo.currentStatus).toBe('IDLE');
-  ext.applyDeviceProcessEvent('finish', 'T1');
-  ext.syncProcessingStatus('Idle');
+  ext.status.applyDeviceProcessEvent('finish', 'T1');
+  ext.status.syncProcessingStatus('Idle');
   await vi.advanceTimersByTimeAsync(3000);
   expect(ext.deviceInfo.currentStatus).toBe('FINISH_PROCESS');
 });
 
 test('a job whose machine is lost in a moment of idleness has not ended', async () => {
   const { ext } = create();
-  ext.syncProcessingStatus('WorkPlay');
-  ext.syncProcessingStatus('Idle');
+  ext.status.syncProcessingStatus('WorkPlay');
+  ext.status.syncProcessingStatus('Idle');
   ext.onConnectStatusChange(false, false);
   await vi.advanceTimersByTimeAsync(3000);
   expect(ext.deviceInfo.currentStatus).not.toBe('IDLE');
@@ -140,7 +140,7 @@ describe('a firmware update', () => {
     });
     vi.spyOn(firmware, 'uploadMainFirmware').mockImplementation(async (_, __, ___, onProgress) => {
       onProgress(1);
-      ext.dispatchFirmwareUpgradeDeviceState(workStatus);
+      ext.status.takeWorkState(workStatus);
     });
     const steps = () =>
       told.mock.calls.flatMap(([type, payload]) => {

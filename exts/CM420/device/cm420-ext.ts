@@ -1,84 +1,111 @@
+import { failureText } from '@/common/failure-text';
 import type { PlainRecord } from '@/common/records';
 import { installAccessoryService } from '@/ext-framework/accessories/install-accessory-service';
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
 import { dueStages } from '@/ext-framework/contract/job-stages';
 import type { Platform } from '@/ext-framework/contract/platform';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
-import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
+import { TopicWaits } from '@/ext-framework/core/reports/topic-waits';
 import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
 import { mergeCatalogues } from '@/ext-framework/messages/catalogue';
 import { sharedMessages } from '@/ext-framework/messages/shared-messages';
 import type { PageUpload } from '@/ext-framework/processing/controller/processing-ext';
 import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
+import type { IdleOptions } from '../../cloud-reports/cloud-frames';
+import { cm420Traits } from '../api/answers';
+import type { Cm420Apis } from '../api/requests';
 import { isCameraCalibrated } from '../calibration/camera-calibration';
 import { loadHeadCalibration, maxZDistance } from '../calibration/head-calibration';
 import { accurateMeasure, type MeasureResult, selfRepairZAxis } from '../calibration/measuring';
 import { type Area, Cm420Camera, type PhotoOptions, type PhotoPoint } from '../camera/cm420-camera';
 import { checker, codeOfCheck, type LaserTempVerdict } from '../checks';
 import { type Cm420Definition, cm420Definition } from '../definition';
-import { type HeadTestResult, testInkjetHead } from '../inkjet/head-test';
+import { testInkjetHead } from '../inkjet/head-test';
+import { InkjetHead } from '../inkjet/inkjet-head';
 import { jobFilesOf } from '../job/job-files';
 import { Cm420ProcessManager } from '../job/process-manager';
-import { reseedRunningStatus } from '../job/reseed';
-import { maxSmokeFanSpeed } from '../job/smoke-fan';
-import { Cm420Frame, WalkBorderTracker, type WeakLaserAnswer } from '../job/walk-border';
+import { Cm420Frame } from '../job/walk-border';
 import { cm420Messages } from '../messages/cm420-messages';
 import { Cm420MqttRouter } from '../reports/mqtt-router';
 import type { MqttReport } from '../reports/normalize-report';
+import type { AwaitedTopic } from '../reports/topics';
+import { MachineSettings } from '../settings/machine-settings';
 import { commonApp, uiApp } from '../settings/setting-pages';
 import { stageOfWorkState } from '../states';
-import { settleFlame } from './alarm-reports';
-import { gavroStates, offerToEndMeasuring } from './borrowed-states';
+import { AlarmReports } from './alarm-reports';
+import { gavroStates } from './borrowed-states';
+import { Cm420Calls } from './cm420-calls';
 import type { Cm420Info } from './cm420-info';
-import { Cm420Speaker } from './cm420-speaker';
 import { Cm420DeviceEvents } from './device-events';
-import { readByCloud, readByLan } from './device-info';
+import { readByCloud, readByLan, shapeDeviceInfo } from './device-info';
 import { fetchDeviceLog } from './device-log';
 import { Cm420FirmwareUpdater } from './firmware-updater';
-import type { Point } from './motion';
+import { MachineStatus } from './machine-status';
+import { Motion, type Point } from './motion';
+import { MountedHead } from './mounted-head';
 import { publishJob } from './native-messages';
-import { StatusSync } from './status-sync';
+import { checkIdle } from './order-checks';
+import { Readings } from './readings';
+import { UserOperation } from './user-operation';
 
 export interface Cm420Contexts extends ExtContexts {
   config?: Cm420Definition;
 }
 
-type StateListener = (workState: string) => void;
+/**
+ * What a part of the extension may use: the machine, what is known of it and what the native screens are told. What it
+ * needs beyond that, it names.
+ */
+export type PartExt<Others extends keyof Cm420Ext = never> = Pick<
+  Cm420Ext,
+  | 'apis'
+  | 'deviceInfo'
+  | 'emitExtMsg'
+  | 'instanceId'
+  | 'logError'
+  | 'logInfo'
+  | 'logWarn'
+  | 'updateDeviceInfo'
+  | Others
+>;
 
-/** One Gavro: its native screens make the jobs and drive it. */
-export class Cm420Ext extends Cm420Speaker {
+/** One Gavro: its native screens make the jobs and drive it. Each of its parts has one subject. */
+export class Cm420Ext extends Cm420Calls {
   declare config: Cm420Definition;
+  declare apis: Cm420Apis | null;
   declare firmware: Cm420FirmwareUpdater;
   override lang = mergeCatalogues(sharedMessages, cm420Messages);
   override commonApp = commonApp;
   override uiApp = uiApp;
   readonly checker = checker;
   lastLaserTempVerdict?: LaserTempVerdict;
-  readonly walkBorderSession = new WalkBorderTracker();
-  private readonly walkBorder = new Cm420Frame(this);
   /** Of the job that is prepared. */
   taskProcessingTypes: string[] = [];
-  firmwareUpgradeDeviceStateListener: StateListener | null = null;
+
+  readonly reports = new TopicWaits<AwaitedTopic, unknown>(this);
+  override events = new Cm420DeviceEvents(this);
+  readonly socketHandler = new Cm420MqttRouter(this);
+  readonly alarms: AlarmReports = new AlarmReports(this);
+  readonly status: MachineStatus = new MachineStatus(this);
+  readonly readings: Readings = new Readings(this);
+  readonly settings: MachineSettings = new MachineSettings(this);
+  readonly head: MountedHead = new MountedHead(this);
+  readonly inkjet: InkjetHead = new InkjetHead(this);
+  readonly motion: Motion = new Motion(this);
+  readonly operation: UserOperation = new UserOperation(this);
+  readonly camera = new Cm420Camera(this);
   readonly delivery: JobDelivery = new JobDelivery(this, {
     stop: 'cancelPrint',
     pause: 'pausePrint',
     isStopped: () => this.processManager.isDeviceReleased(),
-    taskAtWork: () => this.reportedTaskId,
+    taskAtWork: () => this.status.reportedTaskId,
     // The machine tells of a frame as of a job, but names no task.
-    isFraming: () => this.isNamelessWork && dueStages.includes(this.deviceInfo.currentStatus ?? ''),
+    isFraming: () => !this.status.reportedTaskId && dueStages.includes(this.deviceInfo.currentStatus ?? ''),
   });
-  override events = new Cm420DeviceEvents(this);
-  readonly socketHandler = new Cm420MqttRouter(this);
-  readonly camera = new Cm420Camera(this);
+  private readonly walkBorder: Cm420Frame = new Cm420Frame(this);
   override processManager: Cm420ProcessManager;
   override minimizedProcessManager: MinimizedProcessManager;
-  private readonly statusSync = new StatusSync(this);
-  /** The task that the machine itself has named last. */
-  private reportedTaskId = '';
-  private isNamelessWork = false;
-  private isReseeding = false;
-  private aiming?: MachineRun;
 
   constructor({ config = cm420Definition, ...contexts }: Cm420Contexts, platform: Platform) {
     super(config, contexts, platform, {
@@ -94,6 +121,17 @@ export class Cm420Ext extends Cm420Speaker {
   get res() {
     return { cover: this.config.cover };
   }
+  override get reportTraits() {
+    return cm420Traits;
+  }
+  override resolveCheckCode(key: string): string | undefined {
+    return codeOfCheck(key, this) ?? super.resolveCheckCode(key);
+  }
+
+  /** Reads on without anybody waiting for it. */
+  runQuietly(name: string, run: () => Promise<unknown>): void {
+    run().catch((error) => this.logWarn(name, failureText(error)));
+  }
 
   // What the machine tells.
 
@@ -103,62 +141,48 @@ export class Cm420Ext extends Cm420Speaker {
   deviceMqttMsgParsing(message?: MqttReport): void {
     this.socketHandler.handleDeviceMqttMessage(message);
   }
-
+  override handleDeviceInfo = shapeDeviceInfo;
   override async initDeviceInfo(): Promise<Cm420Info> {
     await (this.connector?.isMqttConnected ? readByCloud(this) : readByLan(this));
-    this.syncProcessingStatus(this.deviceInfo.status?.workStatus);
+    this.status.syncProcessingStatus(this.deviceInfo.status?.workStatus);
     return this.deviceInfo;
   }
-
-  syncProcessingStatus(workState = '', patch?: Cm420Info): void {
-    this.statusSync.take(workState, patch);
-  }
-  applyDeviceProcessEvent(action: string, taskId: string): void {
-    if (taskId) this.reportedTaskId = taskId;
-    // Nor does some firmware name the task of a job.
-    if (action === 'ready') this.isNamelessWork = !taskId && !this.processManager.state.isLocalTask;
-    this.processManager.ensureTaskId(taskId);
-    this.statusSync.takeAction(action);
-  }
-
   override onConnectStatusChange(local: boolean, cloud: boolean): void {
     const { connected: wasConnected } = this.deviceInfo;
     super.onConnectStatusChange(local, cloud);
-    if (!local) this.walkBorderSession.stop();
+    if (!local) this.frame.session.stop();
     const isConnected = local || cloud;
     if (wasConnected && !isConnected) {
-      this.reportResetState(false);
+      this.alarms.reportResetState(false);
       // What would have followed a moment's idleness is not heard.
-      this.statusSync.clear();
+      this.status.clear();
     }
-    if (!wasConnected && isConnected) void this.reseedStatus();
-  }
-  private async reseedStatus(): Promise<void> {
-    if (this.isReseeding) return;
-    this.isReseeding = true;
-    await reseedRunningStatus({
-      getRunningStatus: this.apis?.getRunningStatus,
-      applyWorkStatus: (workStatus) => this.takeWorkState(workStatus),
-      applyResetting: (isResetting) => this.reportResetState(isResetting),
-      getCurrentStatus: () => this.deviceInfo.currentStatus,
-      isStillConnected: () => this.deviceInfo.connected === true,
-      retries: 2,
-      log: (...values) => this.logWarn(...values),
-    });
-    this.isReseeding = false;
-  }
-  private takeWorkState(workStatus: string): void {
-    this.syncProcessingStatus(workStatus, { status: { ...this.deviceInfo.status, workStatus } });
+    if (!wasConnected && isConnected) void this.status.reseed();
   }
 
-  override resolveCheckCode(key: string): string | undefined {
-    return codeOfCheck(key, this) ?? super.resolveCheckCode(key);
+  // The machine must be free for these.
+
+  checkIdle = (options?: IdleOptions) => checkIdle(this, options);
+  async clearDeviceData(): Promise<boolean> {
+    await this.checkIdle();
+    try {
+      await this.apis!.clearDeviceData!();
+      return true;
+    } catch (error) {
+      this.logError('clearDeviceData', failureText(error));
+      return false;
+    }
   }
+  prePrintHeadTest = (options?: { acknowledgeInkLow?: boolean }) => testInkjetHead(this, options);
 
   // Flames.
 
   confirmAfterFlame(): void {
-    settleFlame(this);
+    try {
+      this.deviceErrorManager.confirmFlame();
+    } catch (error) {
+      this.logError('confirmAfterFlame', failureText(error));
+    }
   }
   async continueProcessingAfterFlame(): Promise<void> {
     this.confirmAfterFlame();
@@ -176,15 +200,6 @@ export class Cm420Ext extends Cm420Speaker {
     this.confirmAfterFlame();
   }
 
-  // The inkjet head.
-
-  ensureIdleForPrinterTest(): Promise<void> {
-    return this.checkIdle();
-  }
-  prePrintHeadTest(options?: { acknowledgeInkLow?: boolean }): Promise<HeadTestResult> {
-    return testInkjetHead(this, options);
-  }
-
   // Jobs and frames.
 
   override async genTaskIdApp(taskId?: string): Promise<void> {
@@ -193,48 +208,27 @@ export class Cm420Ext extends Cm420Speaker {
   syncProcessingTypes(types: unknown): void {
     this.taskProcessingTypes = Array.isArray(types) ? [...types] : [];
   }
-  getMaxSmokeFanSpeed(): Promise<number> {
-    return maxSmokeFanSpeed(this);
-  }
   // As the pages of the host call them.
-  readonly uploadGCode: PageUpload = (onAllowed, onRefused, { onProgress }) =>
-    this.processManager.uploadGCode(onAllowed, onRefused, { onProgress });
+  readonly uploadGCode: PageUpload = (onAllowed, onRefused, { onProgress, repeated }) =>
+    this.processManager.uploadGCode(onAllowed, onRefused, { onProgress, repeated });
 
-  get isWalkBorder(): boolean {
-    return this.walkBorderSession.active;
-  }
   override get frame(): Cm420Frame {
     return this.walkBorder;
   }
-  startWalkBorder(program: string): Promise<void> {
-    return this.frame.start(program);
+  get isWalkBorder(): boolean {
+    return this.frame.session.active;
   }
+  startWalkBorder = (program: string) => this.frame.start(program);
   override stopWalkBorder(): Promise<void> {
     return this.frame.end();
-  }
-  applyWalkBorderWeakLaser(answer: WeakLaserAnswer): void {
-    if (answer) this.runQuietly('weakLaser', () => (answer === 'enable' ? this.aim() : this.endAiming()));
-  }
-  /** A frame that is ended at the machine after a lost link leaves it to the next connection to switch the laser off. */
-  private aim(): Promise<void> {
-    this.aiming ??= this.runs.begin('aiming', { second: 'beside', stop: async () => this.endAiming() });
-    return this.aiming.borrow(gavroStates(this).aimingLaser, true);
-  }
-  private async endAiming(): Promise<void> {
-    const { aiming } = this;
-    this.aiming = undefined;
-    await (aiming ? aiming.end() : this.weakLaser(false));
-  }
-
-  protected override onBusy(state?: string): void {
-    offerToEndMeasuring(this, state);
   }
 
   // Measuring and pictures.
 
+  cancelActiveOperation = () => this.operation.cancel();
   async accurateMeasure(point?: Point & { isCancel?: boolean }): Promise<MeasureResult> {
     await this.checkIdle();
-    return this.runCancelable((signal) => accurateMeasure(this, point, { signal }));
+    return this.operation.run((signal) => accurateMeasure(this, point, { signal }));
   }
   async selfRepairZAxis(): Promise<MeasureResult> {
     await this.checkIdle();
@@ -249,23 +243,19 @@ export class Cm420Ext extends Cm420Speaker {
     const { touch_offset_x: x, touch_offset_y: y } = (await loadHeadCalibration(this)) ?? ({} as PlainRecord);
     return x === undefined || y === undefined ? null : { x, y };
   }
-  checkCameraCalibrated(): Promise<boolean> {
-    return isCameraCalibrated(this);
-  }
+  checkCameraCalibrated = () => isCameraCalibrated(this);
   async setBackGroundImg(isTold = true): Promise<string | undefined> {
     await this.checkIdle();
     return this.camera.setBackGroundImg(isTold);
   }
-  correctBgImgWithThickness(thickness?: number): Promise<string | undefined> {
-    return this.camera.correctBgImgWithThickness(thickness);
-  }
+  correctBgImgWithThickness = (thickness?: number) => this.camera.correctBgImgWithThickness(thickness);
   async takeLocalPhoto(point?: PhotoPoint, options?: PhotoOptions) {
     await this.checkIdle();
     return this.camera.takeLocalPhoto(point, options);
   }
   async fetchMultiple(area?: Area) {
     await this.checkIdle();
-    return this.runCancelable((signal) => this.camera.fetchMultiple(area, signal));
+    return this.operation.run((signal) => this.camera.fetchMultiple(area, signal));
   }
   async setCameraLive(name: string, action: 'start' | 'stop'): Promise<void> {
     await this.apis!.setCameraLive!({ params: { name, action } });
@@ -287,7 +277,7 @@ export class Cm420Ext extends Cm420Speaker {
     return this.firmware.checkHasUpdate();
   }
   /** Without the installed version nobody can tell what is newer. */
-  async ensureFirmwareInfoSeeded(): Promise<void> {
+  private async ensureFirmwareInfoSeeded(): Promise<void> {
     if (String(this.deviceInfo.version ?? '').trim()) return;
     try {
       const version = await this.firmware.getCurrentFirmwareVersion();
@@ -297,28 +287,15 @@ export class Cm420Ext extends Cm420Speaker {
       this.logError('ensureFirmwareInfoSeeded', error);
     }
   }
-  startFirmwareUpdate(found?: FirmwareCheckResult | null): Promise<void> {
-    return this.firmware.begin(found);
-  }
-  setFirmwareUpgradeDeviceStateListener(listener: StateListener | null): void {
-    this.firmwareUpgradeDeviceStateListener = listener;
-  }
-  dispatchFirmwareUpgradeDeviceState(workState: string): void {
-    try {
-      this.firmwareUpgradeDeviceStateListener?.(workState);
-    } catch (error) {
-      this.logError('firmwareUpgradeDeviceStateListener', error);
-    }
-    this.takeWorkState(workState);
-  }
+  startFirmwareUpdate = (found?: FirmwareCheckResult | null) => this.firmware.begin(found);
   override async getDeviceLog(asFile?: unknown): Promise<File | string> {
     const { file, path } = await fetchDeviceLog(this);
     return asFile ? file : path;
   }
 
   override dispose(): void {
-    this.statusSync.clear();
-    this.cancelActiveOperation();
+    this.status.clear();
+    this.operation.cancel();
     this.processManager.destroy();
     super.dispose();
   }

@@ -12,7 +12,7 @@ export class Cm420DeviceEvents extends ExtEvents<Cm420Ext> {
     await super.onConnected();
     await invalidateCameraCalibration(ext);
     try {
-      await ext.getLaserHeadInfo();
+      await ext.head.getLaserHeadInfo();
       ext.runQuietly('probeCameraCalibration', () => probeCameraCalibration(ext));
     } catch (error) {
       ext.logError('onConnected: head not read', failureText(error));

@@ -5,6 +5,7 @@ import type { UpdateStatus } from '@/ext-framework/firmware/update-run';
 import { standardWay, type UpdateWay } from '@/ext-framework/firmware/update-ways';
 import type { Cm420Ext } from './cm420-ext';
 import type { Cm420Info } from './cm420-info';
+import { checkIdle } from './order-checks';
 
 const UPGRADING = 'Upgrade';
 /** From the end of the upload until the machine installs. */
@@ -28,6 +29,7 @@ const outcomes: Readonly<Partial<Record<string, 'success' | 'fail'>>> = {
 
 export class Cm420FirmwareUpdater extends PackageFirmware {
   declare readonly ext: Cm420Ext;
+  private stateListener: StateListener | null = null;
   override way = way;
   protected override readonly upgradeState = UPGRADING;
   protected override readonly limits = { upload: 900_000, leave: 300_000, poll: 3000 };
@@ -36,7 +38,15 @@ export class Cm420FirmwareUpdater extends PackageFirmware {
     return this.ext.apis!.deviceStateSync!();
   }
   protected override listenToStates(listener: StateListener | null): void {
-    this.ext.setFirmwareUpgradeDeviceStateListener(listener);
+    this.stateListener = listener;
+  }
+  /** The machine has told its state. */
+  hearState(workState: string): void {
+    try {
+      this.stateListener?.(workState);
+    } catch (error) {
+      this.ext.logError('firmware: the state was not taken', error);
+    }
   }
 
   /** The native screens follow the messages. */
@@ -70,7 +80,7 @@ export class Cm420FirmwareUpdater extends PackageFirmware {
     if (lock.isHeld) throw { code: 2, message: 'Failed to start upgrade' };
     const giveBack = lock.take();
     try {
-      await ext.checkIdle({ allowUpgrading: true });
+      await checkIdle(ext, { allowUpgrading: true });
     } catch (error) {
       giveBack();
       throw error;

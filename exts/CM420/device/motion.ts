@@ -1,8 +1,7 @@
 import { isRecord } from '@/common/records';
 import { sleep } from '@/common/timing';
-import type { TopicWaits } from '@/ext-framework/core/reports/topic-waits';
-import type { Cm420Apis } from '../api/requests';
 import { type AwaitedTopic, socketEventTimeouts } from '../reports/topics';
+import type { PartExt } from './cm420-ext';
 
 /** On the bed, in mm. */
 export interface Point {
@@ -22,11 +21,7 @@ export interface Measurement {
 export type HomingAxis = 'ALL' | 'Z';
 export type VibrationType = 'vertical' | 'crosswise';
 
-interface MovingExt {
-  readonly apis: Cm420Apis | null;
-  readonly reports: TopicWaits<AwaitedTopic, unknown>;
-}
-
+const SPEED = 18_000;
 const RETRY_MS = [400, 700, 1000];
 /** The machine has not finished what it did before. */
 const NOT_YET = 500;
@@ -79,33 +74,57 @@ export async function gotoWithRetry({
   }
 }
 
-const reportOf = (ext: MovingExt, key: AwaitedTopic) => (signal: AbortSignal) =>
-  ext.reports.waitForSocketEvent(key, socketEventTimeouts[key], signal);
+/** The moves of the head. Each ends with the machine's report. */
+export class Motion {
+  constructor(private readonly ext: PartExt<'operation' | 'reports'>) {}
 
-export function moveTo(ext: MovingExt, coor: Position, speed: number): Promise<unknown> {
-  return gotoWithRetry({
-    sendGoto: () => ext.apis!.goto!({ data: { coor, speed } }),
-    waitFinish: reportOf(ext, 'GOTO_FINISH'),
-    sleep,
-  });
+  private reportOf(key: AwaitedTopic): (signal: AbortSignal) => Promise<unknown> {
+    return (signal) => this.ext.reports.waitForSocketEvent(key, socketEventTimeouts[key], signal);
+  }
+
+  gotoPosition(coor: Position, speed = SPEED): Promise<unknown> {
+    return gotoWithRetry({
+      sendGoto: () => this.ext.apis!.goto!({ data: { coor, speed } }),
+      waitFinish: this.reportOf('GOTO_FINISH'),
+      sleep,
+    });
+  }
+
+  homeLaserHead(axis: HomingAxis = 'ALL'): Promise<unknown> {
+    const home = () => this.ext.apis!.resetLaserHead!({ params: { axis } });
+    return commandUntilReport(home, this.reportOf('RESET_FINISH'));
+  }
+
+  getLaserPosition(): Promise<unknown> {
+    return this.ext.apis!.getLaserPosition!();
+  }
+
+  /** Without its measuring mode the machine has no distance. */
+  async startMeasureDistance(): Promise<void> {
+    await this.ext.apis!.openMeasureDistanceMode!({ data: { enable: true } });
+  }
+  async stopMeasureDistance(): Promise<void> {
+    await this.ext.apis!.closeMeasureDistanceMode!({ data: { enable: false } });
+  }
+  async doMeasureDistance(signal = this.ext.operation.signal): Promise<Measurement> {
+    const send = () => this.ext.apis!.doMeasureDistance!({ data: {} });
+    const report = await commandUntilReport(send, this.reportOf('MEASURE_DONE'), signal);
+    const info = isRecord(report) && isRecord(report.info) ? report.info : {};
+    const { code, distance } = info;
+    return {
+      code: typeof code === 'number' ? code : -1,
+      distance: typeof distance === 'number' ? distance : 0,
+    };
+  }
+
+  startCalibrationVibration(type: VibrationType): Promise<unknown> {
+    const start = () => this.ext.apis!.startCalibrationVibration!({ data: { action: 'start', type } });
+    return commandUntilReport(start, this.reportOf('VIBRATION_RESULT'));
+  }
+  async stopCalibrationVibration(type: VibrationType): Promise<void> {
+    await this.ext.apis!.stopCalibrationVibration!({ data: { action: 'stop', type } });
+  }
+  async startGyroCalibration(): Promise<void> {
+    await this.ext.apis!.startGyroCalibration!({});
+  }
 }
-
-export const home = (ext: MovingExt, axis: HomingAxis) =>
-  commandUntilReport(() => ext.apis!.resetLaserHead!({ params: { axis } }), reportOf(ext, 'RESET_FINISH'));
-
-export async function measureDistance(ext: MovingExt, signal?: AbortSignal): Promise<Measurement> {
-  const send = () => ext.apis!.doMeasureDistance!({ data: {} });
-  const report = await commandUntilReport(send, reportOf(ext, 'MEASURE_DONE'), signal);
-  const info = isRecord(report) && isRecord(report.info) ? report.info : {};
-  const { code, distance } = info;
-  return {
-    code: typeof code === 'number' ? code : -1,
-    distance: typeof distance === 'number' ? distance : 0,
-  };
-}
-
-export const calibrateVibration = (ext: MovingExt, type: VibrationType) =>
-  commandUntilReport(
-    () => ext.apis!.startCalibrationVibration!({ data: { action: 'start', type } }),
-    reportOf(ext, 'VIBRATION_RESULT'),
-  );

@@ -1,5 +1,10 @@
+import { failureText } from '@/common/failure-text';
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
-import { type HeadInfo, headOf, isProcessHeadMissing } from '../heads';
+import type { IdleOptions } from '../../cloud-reports/cloud-frames';
+import { headOf, isProcessHeadMissing } from '../heads';
+import { offerToEndMeasuring } from './borrowed-states';
+import type { Cm420Ext } from './cm420-ext';
+import type { RunningStatus } from './cm420-info';
 
 type Speaker = Pick<DeviceExtBase, 'formatMsg'>;
 
@@ -8,14 +13,28 @@ export function refuse(ext: Speaker, key: string, type: 'info' | 'warning' | 'er
   throw { toast: { text: ext.formatMsg(key), type } };
 }
 
-export const refuseBusy = (ext: Speaker): never => refuse(ext, 'device.cm420.deviceBusy');
+const refuseBusy = (ext: Speaker): never => refuse(ext, 'device.cm420.deviceBusy');
 
-interface HeadHolder extends Speaker {
-  deviceInfo: { laserHeadInfo?: HeadInfo };
-  recallHead(): Promise<void>;
+/** Fails while the machine does something. One that does not tell keeps nobody from anything. */
+export async function checkIdle(ext: Cm420Ext, options: IdleOptions = {}): Promise<void> {
+  // While it gets new firmware, the machine calls itself idle.
+  if (ext.firmware.lock.isHeld && !options.allowUpgrading) refuseBusy(ext);
+  let running: RunningStatus | undefined;
+  try {
+    running = await ext.apis!.getRunningStatus!<RunningStatus>();
+  } catch (error) {
+    ext.logWarn('checkIdle skipped', failureText(error));
+    return;
+  }
+  const { state, motion_status: isMoving, homing_status: isHoming } = running ?? {};
+  const { status } = ext.deviceInfo;
+  if (state && status) status.workStatus = state;
+  if (!isMoving && !isHoming && ext.isFreeIn(state, options)) return;
+  offerToEndMeasuring(ext, state);
+  refuseBusy(ext);
 }
 
-export async function requireProcessHead(ext: HeadHolder): Promise<void> {
-  await ext.recallHead();
+export async function requireProcessHead(ext: Cm420Ext): Promise<void> {
+  await ext.head.recall();
   if (isProcessHeadMissing(headOf(ext).type)) refuse(ext, 'device.cm420.installProcessHead', 'info');
 }

@@ -23,10 +23,10 @@ export async function testInkjetHead(
   if (items.length) return { code: 0, distance: 0, inkLowConfirm: { items } };
   await ext.checkIdle();
   return whileMeasuring(ext, async () => {
-    await ext.gotoPosition({ ...PLACE, z: 0 });
-    const { code, distance } = await ext.doMeasureDistance();
+    await ext.motion.gotoPosition({ ...PLACE, z: 0 });
+    const { code, distance } = await ext.motion.doMeasureDistance();
     if (code !== 0) throw new Error(`[cm420] prePrintHeadTest 测距失败 code=${code}`);
-    await ext.gotoPosition({ ...PLACE, z: distance });
+    await ext.motion.gotoPosition({ ...PLACE, z: distance });
     await sleep(PAUSE_MS);
     await ext.apis!.cleanPrinterHead!();
     await sleep(PAUSE_MS);

@@ -1,8 +1,8 @@
 import { shallowReactive } from 'vue';
 import { failureText } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
-import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
 import type { Cm420Apis } from '../api/requests';
+import type { PartExt } from '../device/cm420-ext';
 import { INKJET_SEED } from './inkjet-seed';
 import { cartridgeRemoved, defaultPrinterInfo, type PrinterInfo, printerDisconnected } from './printer-info';
 
@@ -25,7 +25,7 @@ export class InkjetHead {
   /** How often something has changed. */
   private changes = 0;
 
-  constructor(private readonly ext: DeviceExtBase & { apis: Cm420Apis | null }) {}
+  constructor(private readonly ext: PartExt) {}
 
   update(fields: Fields): void {
     const { ext, info } = this;

@@ -17,13 +17,13 @@ export const inkCapAlarm = (kind: string) => ({
 });
 
 const events: Readonly<Record<string, (ext: Cm420Ext, info: unknown) => unknown>> = {
-  CONNECT: (ext) => ext.connectPrinter(),
-  DISCONNECT: (ext) => ext.disconnectPrinter(),
-  INKJET_CONNECT: (ext) => ext.handleTonerInserted(),
-  INKJET_DISCONNECT: (ext) => ext.handleTonerRemoved(),
-  FOUR_COLOR_ERROR: (ext, info) => ext.reportFourColorError(info),
-  FOUR_COLOR_UNCAP_ERROR: (ext) => ext.reportFourColorCapError('uncap'),
-  FOUR_COLOR_CAP_ERROR: (ext) => ext.reportFourColorCapError('cap'),
+  CONNECT: (ext) => ext.inkjet.connect(),
+  DISCONNECT: (ext) => ext.inkjet.disconnect(),
+  INKJET_CONNECT: (ext) => ext.inkjet.takeCartridge(),
+  INKJET_DISCONNECT: (ext) => ext.inkjet.loseCartridge(),
+  FOUR_COLOR_ERROR: (ext, info) => ext.alarms.reportFourColorError(info),
+  FOUR_COLOR_UNCAP_ERROR: (ext) => ext.alarms.reportFourColorCapError('uncap'),
+  FOUR_COLOR_CAP_ERROR: (ext) => ext.alarms.reportFourColorCapError('cap'),
 };
 
 export function fourColorPrinterHandler(ext: Cm420Ext, data: unknown): Promise<unknown> {

@@ -1,5 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { sleep, withTimeout } from '@/common/timing';
+import { endStages } from '@/ext-framework/contract/job-stages';
+import { changeTasks } from '@/ext-framework/contract/task-writes';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import {
@@ -15,6 +17,7 @@ import { headOf, isHeadTypeTransient, isInkjetHead, workheadOf } from '../heads'
 import { taskStates } from '../states';
 import { estimateJob } from './gcode-estimate';
 import { JobFile } from './job-files';
+import { maxSmokeFanSpeed } from './smoke-fan';
 
 const STATUS_MS = 5000;
 /** So long the machine may take from a program to the state in which it has one. */
@@ -76,12 +79,12 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
   protected readonly uploadChecks: JobGuard<Cm420Ext> = {
     run: async (ext, action, options) => {
       const upload = this.unlessCancelled(action);
-      await ext.recallHead();
+      await ext.head.recall();
       return uploadChecks.run(ext, upload, options);
     },
     runSoft: async (ext, action, ...rest) => {
       const upload = this.unlessCancelled(action);
-      await ext.recallHead();
+      await ext.head.recall();
       return uploadChecks.runSoft(ext, upload, ...rest);
     },
   };
@@ -163,14 +166,14 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
 
   async goHomeBeforeUpload(): Promise<void> {
     try {
-      await this.ext.gotoPosition({ x: 0, y: 0, z: 0 });
+      await this.ext.motion.gotoPosition({ x: 0, y: 0, z: 0 });
     } catch (error) {
       this.logger.warn('[CM420] goHome before upload failed (non-fatal)', failureText(error));
     }
   }
 
   async smokeFanSpeedParam(): Promise<{ smokeFanSpeed?: number }> {
-    const smokeFanSpeed = await this.ext.getMaxSmokeFanSpeed();
+    const smokeFanSpeed = await maxSmokeFanSpeed(this.ext);
     return smokeFanSpeed > 0 ? { smokeFanSpeed } : {};
   }
 
@@ -199,7 +202,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
   }
   override async continueProcess(): Promise<unknown> {
     const ordered = this.ext.orders.begin('job');
-    await this.ext.recallHead();
+    await this.ext.head.recall();
     return this.startChecks.run(this.ext, () => {
       ordered.throwIfAborted();
       return super.continueProcess();
@@ -232,7 +235,19 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     const taskId = await super.fetchDeviceTaskId();
     if (taskId) return taskId;
     const state = await this.readDeviceRunningState();
-    return state === undefined || taskStates.includes(state) ? this.state.taskId : '';
+    const isFree = state !== undefined && !taskStates.includes(state);
+    return isFree ? '' : this.state.taskId || this.findLastSent();
+  }
+  protected override takeUpJob(taskId: string): void {
+    this.ext.status.reportedTaskId = taskId;
+    super.takeUpJob(taskId);
+  }
+  /** After a new start of the app: its last job, unless that was seen to end. */
+  private async findLastSent(): Promise<string> {
+    const { snCode } = this.ext.deviceInfo;
+    const tasks = await changeTasks(() => Cm420ProcessManager.getTaskStore().getAll());
+    const open = tasks.filter((task) => task.snCode === snCode && !endStages.includes(task.stage));
+    return open.sort((a, b) => a.createdAt - b.createdAt).at(-1)?.taskId ?? '';
   }
 
   override doEstimatedTime(gcodePath?: string): Promise<number> {

@@ -13,7 +13,7 @@ const configByType: Readonly<Record<string, string>> = {
 export async function maxSmokeFanSpeed(ext: Cm420Ext): Promise<number> {
   let configs: PlainRecord | undefined;
   try {
-    configs = await ext.getConfigs();
+    configs = await ext.settings.getConfigs();
   } catch (error) {
     ext.logWarn('getMaxSmokeFanSpeed', failureText(error));
     configs = ext.deviceInfo.config;

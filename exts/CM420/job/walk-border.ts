@@ -1,11 +1,13 @@
 import type { MachineState } from '@/ext-framework/contract/machine-state';
+import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { DeliveredFrame } from '@/ext-framework/processing/delivery/delivered-frame';
 import { checker } from '../checks';
+import { gavroStates } from '../device/borrowed-states';
 import type { Cm420Ext } from '../device/cm420-ext';
-import { refuse } from '../device/order-checks';
+import { checkIdle, refuse } from '../device/order-checks';
 import { headOf, workheadOf } from '../heads';
 
-export type WeakLaserAnswer = 'enable' | 'disable' | undefined;
+type WeakLaserAnswer = 'enable' | 'disable' | undefined;
 
 /** Whether the machine frames, and what the aiming laser has to do meanwhile. */
 export class WalkBorderTracker {
@@ -39,16 +41,40 @@ function findStartPoint(program: string): { x: number; y: number } | undefined {
 
 /** The head goes to the start of the outline and then follows it, with the aiming laser on. */
 export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
+  readonly session = new WalkBorderTracker();
+  private aiming?: MachineRun;
+
+  /** Takes every stage that the machine reports. */
+  follow(event?: MachineState): void {
+    this.applyWalkBorderWeakLaser(this.session.take(event));
+  }
+
+  private applyWalkBorderWeakLaser(answer: WeakLaserAnswer): void {
+    if (!answer) return;
+    this.ext.runQuietly('weakLaser', () => (answer === 'enable' ? this.aim() : this.endAiming()));
+  }
+  /** A frame that is ended at the machine after a lost link leaves it to the next connection to switch the laser off. */
+  private aim(): Promise<void> {
+    const { runs } = this.ext;
+    this.aiming ??= runs.begin('aiming', { second: 'beside', stop: async () => this.endAiming() });
+    return this.aiming.borrow(gavroStates(this.ext).aimingLaser, true);
+  }
+  private async endAiming(): Promise<void> {
+    const { aiming } = this;
+    this.aiming = undefined;
+    await (aiming ? aiming.end() : this.ext.settings.weakLaser(false));
+  }
+
   protected async send(program: string, ordered: AbortSignal): Promise<void> {
     const { ext } = this;
     const frame = ext.delivery.beginFrame(ordered);
-    await ext.checkIdle();
+    await checkIdle(ext);
     if (await checker.device.rules.palletState.check(ext))
       refuse(ext, 'device.cm420.palletNotInstalled', 'info');
     const workhead = workheadOf(headOf(ext).type);
     const start = findStartPoint(program);
     frame.throwIfCancelled();
-    if (start) await ext.gotoPosition({ ...start, z: 0 });
+    if (start) await ext.motion.gotoPosition({ ...start, z: 0 });
     else ext.logInfo('startWalkBorder: no start point', program.slice(0, 120));
     frame.throwIfCancelled();
     await ext.apis!.uploadWalkBorderGcode!({ data: new Blob([program]), signal: frame.signal });
@@ -62,12 +88,12 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
       frameWeakLaser: true,
     };
     await ext.delivery.orderFrame(frame, () => ext.apis!.setWalkBorderParam!({ data }));
-    ext.walkBorderSession.start();
-    ext.applyWalkBorderWeakLaser('enable');
+    this.session.start();
+    this.applyWalkBorderWeakLaser('enable');
   }
 
   protected override get isRunning(): boolean {
-    return super.isRunning || this.ext.isWalkBorder;
+    return super.isRunning || this.session.active;
   }
 
   /** Whatever becomes of the stop, the aiming laser does not stay on. */
@@ -77,8 +103,8 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
     try {
       await stop();
     } finally {
-      ext.walkBorderSession.stop();
-      ext.applyWalkBorderWeakLaser('disable');
+      this.session.stop();
+      this.applyWalkBorderWeakLaser('disable');
     }
   }
 }

@@ -25,15 +25,17 @@ const handlers: Record<Cm420Topic, ReportHandler> = {
   GOTO_FINISH: releaseSocketWaiter('GOTO_FINISH'),
   VIBRATION_RESULT: releaseSocketWaiter('VIBRATION_RESULT'),
   RESET_START(ext) {
-    if (ext.deviceInfo.currentStatus === 'BEFORE_START') ext.reportResetState(true);
+    if (ext.deviceInfo.currentStatus === 'BEFORE_START') ext.alarms.reportResetState(true);
   },
   RESET_FINISH(ext, data) {
-    ext.reportResetState(false);
+    ext.alarms.reportResetState(false);
     releaseReset(ext, data);
   },
   DEVICE_STATE(ext, data) {
     const mode = textOf(fieldsOf(data).mode);
-    if (mode) ext.dispatchFirmwareUpgradeDeviceState(mode);
+    if (!mode) return;
+    ext.firmware.hearState(mode);
+    ext.status.takeWorkState(mode);
   },
   WIFI_INFO(ext, data) {
     if (!isRecord(data)) return;
@@ -43,12 +45,12 @@ const handlers: Record<Cm420Topic, ReportHandler> = {
   DEVICE_PROCESS(ext, data) {
     const { content } = fieldsOf(data);
     const { action, taskId } = isRecord(content) ? content : fieldsOf(data);
-    ext.applyDeviceProcessEvent(textOf(action), textOf(taskId));
+    ext.status.applyDeviceProcessEvent(textOf(action), textOf(taskId));
   },
-  DEVICE_ALARM: (ext, data) => ext.reportDeviceAlarms(data),
+  DEVICE_ALARM: (ext, data) => ext.alarms.reportDeviceAlarms(data),
   HEAD_CHANGE: headChangeHandler,
   LID_STATE: (ext, data) => lidStateHandler(ext, fieldsOf(data).state === true),
-  FIREBOX_SPRAY: (ext) => ext.reportFireboxCleanReminder(),
+  FIREBOX_SPRAY: (ext) => ext.alarms.reportFireboxCleanReminder(),
   FOUR_COLOR_PRINTER: fourColorPrinterHandler,
 };
 

@@ -6,7 +6,7 @@ import { headOf, isHeadTypeTransient, isInkjetHead } from '../heads';
 export async function headChangeHandler(ext: Cm420Ext): Promise<void> {
   const before = headOf(ext).sn;
   try {
-    const { sn } = await ext.getLaserHeadInfo();
+    const { sn } = await ext.head.getLaserHeadInfo();
     if (sn !== before) {
       ext.logInfo('the head has changed', { before, sn });
       await invalidateCameraCalibration(ext);
@@ -14,17 +14,17 @@ export async function headChangeHandler(ext: Cm420Ext): Promise<void> {
   } catch (error) {
     ext.logError('headChangeHandler: head not read', error);
   }
-  ext.runQuietly('refreshPrinterInfo', () => ext.refreshPrinterInfo());
+  ext.runQuietly('refreshPrinterInfo', () => ext.inkjet.refresh());
   ext.runQuietly('probeCameraCalibration', () => probeCameraCalibration(ext));
-  ext.runQuietly('ensureSettledLaserHeadInfo', () => followNewHead(ext));
+  ext.runQuietly('followNewHead', () => followNewHead(ext));
 }
 
 /** The machine tells of a new head before it knows which one it is, and may not tell of it again. */
 async function followNewHead(ext: Cm420Ext): Promise<void> {
   const isUnknown = isHeadTypeTransient(headOf(ext).type);
-  const outcome = await ext.ensureSettledLaserHeadInfo();
+  const outcome = await ext.head.settle();
   if (!isUnknown || outcome !== 'settled') return;
-  await ext.getLaserHeadInfo();
+  await ext.head.getLaserHeadInfo();
   await invalidateCameraCalibration(ext);
   await probeCameraCalibration(ext);
 }
@@ -36,10 +36,10 @@ export function lidStateHandler(ext: Cm420Ext, isOpen: boolean): void {
   if (ext.isWalkBorder) {
     ext.logInfo('lid report during a frame', { isOpen });
   } else if (!isOpen) {
-    ext.runQuietly('refreshPrinterInfo', () => ext.refreshPrinterInfo());
-    ext.runQuietly('reportProcessHeadMissing', () => ext.reportProcessHeadMissingIfAbsent());
-    if (wasOpen === true) ext.reportLidClosed();
+    ext.runQuietly('refreshPrinterInfo', () => ext.inkjet.refresh());
+    ext.runQuietly('reportProcessHeadMissing', () => ext.head.tellIfMissing());
+    if (wasOpen === true) ext.alarms.reportLidClosed();
   } else if (status?.workStatus === 'WorkPlay' && !isInkjetHead(headOf(ext).type)) {
-    ext.reportLidOpenWarning();
+    ext.alarms.reportLidOpenWarning();
   }
 }

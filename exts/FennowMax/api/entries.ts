@@ -1,8 +1,11 @@
 import type { ApiEntry, DeviceRequest } from '@/ext-framework/contract/device-api';
 import { announceOrder } from '@/ext-framework/processing/delivery/announce-order';
 import { readTaskId } from './answers';
+import type { FennowApis } from './requests';
 
-export type Fields = Partial<ApiEntry>;
+export type Entry = ApiEntry<keyof FennowApis>;
+
+export type Fields = Partial<Entry>;
 export type Step = Omit<ApiEntry, 'name'>;
 
 /** How one protocol asks for the parts of the machine. */
@@ -48,7 +51,7 @@ export function connectInfo(
   { part, head, configs }: PartRequests,
   reads: readonly (readonly [type: string, read: Read])[],
   readHoming: Read,
-): ApiEntry {
+): Entry {
   return {
     name: 'connectInfo',
     list: [

@@ -19,6 +19,7 @@ import {
 } from './answers';
 import {
   connectInfo,
+  type Entry,
   type Fields,
   mergeAnswers,
   order,
@@ -35,17 +36,17 @@ const CONFIGS = '/device/configs';
 const INFO = '/device/machineInfo';
 const RUNTIME = '/device/runtime-infos';
 
-const get = (name: string, url: string, fields: Fields = {}): ApiEntry => ({ name, url, ...fields });
-const put = (name: string, url: string, fields: Fields = {}): ApiEntry => ({
+const get = (name: Entry['name'], url: string, fields: Fields = {}): Entry => ({ name, url, ...fields });
+const put = (name: Entry['name'], url: string, fields: Fields = {}): Entry => ({
   name,
   method: 'put',
   url,
   ...fields,
 });
 const readAction = { action: 'get' };
-const askPart = (name: string, type: string, fields: Fields = {}) =>
+const askPart = (name: Entry['name'], type: string, fields: Fields = {}) =>
   get(name, PART, { params: { type }, ...fields });
-const askHead = (name: string, action: string, fields: Fields = {}) =>
+const askHead = (name: Entry['name'], action: string, fields: Fields = {}) =>
   get(name, HEAD, { data: { action }, ...fields });
 
 const parts: PartRequests = {
@@ -60,7 +61,7 @@ const toFile = (request: DeviceRequest): DeviceRequest => {
 };
 
 /** Files go over the LAN alone, and ahead of the order that names them. */
-const sendProgram = (name: string, fileName: string, takeIt: Step): ApiEntry => ({
+const sendProgram = (name: Entry['name'], fileName: string, takeIt: Step): Entry => ({
   name,
   requireSequentialExecution: true,
   list: [

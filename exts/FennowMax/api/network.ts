@@ -17,6 +17,7 @@ import {
 } from './answers';
 import {
   connectInfo,
+  type Entry,
   type Fields,
   mergeAnswers,
   type PartRequests,
@@ -29,17 +30,17 @@ const HEAD = '/peripheral/laser_head';
 /** Firmware has a port of its own. */
 const FIRMWARE_PORT = 8087;
 
-const get = (name: string, url: string, fields: Fields = {}): ApiEntry => ({ name, url, ...fields });
-const post = (name: string, url: string, fields: Fields = {}): ApiEntry => ({
+const get = (name: Entry['name'], url: string, fields: Fields = {}): Entry => ({ name, url, ...fields });
+const post = (name: Entry['name'], url: string, fields: Fields = {}): Entry => ({
   name,
   method: 'post',
   url,
   ...fields,
 });
 const readAction = { action: 'get' };
-const askPart = (name: string, type: string, fields: Fields = {}) =>
+const askPart = (name: Entry['name'], type: string, fields: Fields = {}) =>
   post(name, `/peripheral/${type}`, fields);
-const askHead = (name: string, action: string, fields: Fields = {}) =>
+const askHead = (name: Entry['name'], action: string, fields: Fields = {}) =>
   post(name, HEAD, { data: { action }, ...fields });
 /** The pipeline has failed the call unless the machine has taken it. */
 const taken = { transformResult: () => true };
@@ -53,7 +54,7 @@ const parts: PartRequests = {
   configs: (keys) => ({ method: 'post', url: '/config/get', data: userConfig(keys) }),
 };
 
-const sendProgram = (name: string, params: object): ApiEntry =>
+const sendProgram = (name: Entry['name'], params: object): Entry =>
   post(name, '/processing/upload', {
     timeout: 0,
     params: { ...params },

@@ -4,7 +4,7 @@ import type { ValueOf } from '@/common/value-set';
 import { isOrderWithdrawn } from '@/ext-framework/contract/orders';
 import { askUser } from '@/ext-framework/core/checks/ask-user';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
-import { HeadSnType, laserHeadTable, OFFSET_TYPE } from '../heads/head-table';
+import { HeadSnType, laserHeadTable, MAX_THICKNESS, OFFSET_TYPE } from '../heads/head-table';
 import { track } from '../track';
 import { CALIB_ORIGIN } from './calib-cross';
 import { offsetText } from './offsets';
@@ -28,7 +28,6 @@ export type CalibMeasureStatus = ValueOf<typeof CalibMeasureStatus>;
 
 /** How far the crosses may lie apart, in mm. */
 const TOLERANCE = 3;
-const MAX_THICKNESS = 33;
 /** Between the two materials, in mm: the probe's own tenths would be taken for a slope. */
 const LEAST_RISE = 1;
 const WORKING = 'device.task.working';
@@ -113,7 +112,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
       currentPoint().z = height;
       state.overlayReady = false;
       state.mayBurn = true;
-      await ext.uploadCalibLaserGcode(height);
+      await ext.calibration.uploadCalibLaserGcode(height);
       Object.assign(state.measure, { visible: true, status: CalibMeasureStatus.SUCCESS });
       return true;
     } catch (error) {
@@ -158,12 +157,12 @@ export function calibLaserFlow(ext: FennowMaxExt) {
   }
 
   const storePoint = (index: 1 | 2, point: { x: number; y: number; z: number }) =>
-    ext.setCalibData(offsetText(index, point), OFFSET_TYPE.drivingLaser);
+    ext.calibration.setCalibData(offsetText(index, point), OFFSET_TYPE.drivingLaser);
 
   /** Both or none: a new point does not belong to an old one. */
   async function storePoints(): Promise<boolean> {
     const { first, second } = state.points;
-    const before = (await ext.getLaserCalibPoints()).map(({ X: x, Y: y, Z: z }) => ({ x, y, z }));
+    const before = (await ext.calibration.getLaserCalibPoints()).map(({ X: x, Y: y, Z: z }) => ({ x, y, z }));
     if ((await storePoint(1, first)) && (await storePoint(2, second))) return true;
     await storePoint(1, before[0]!);
     await storePoint(2, before[1]!);
@@ -175,9 +174,9 @@ export function calibLaserFlow(ext: FennowMaxExt) {
     try {
       if (!(await storePoints())) return end('fail');
       // A laser head works without its number, too.
-      const isKnown = await ext.writeSnCode(HeadSnType.LASER, head?.snType);
+      const isKnown = await ext.serial.writeSnCode(HeadSnType.LASER, head?.snType);
       if (!isKnown && !head?.isLaserHead) return end('fail');
-      await ext
+      await ext.calibration
         .getRedCrossCalibData()
         .catch((error) => ext.logError('calibration: red cross', failureText(error)));
       end('success');
@@ -264,4 +263,4 @@ export function calibLaserFlow(ext: FennowMaxExt) {
 }
 
 export const openLaserCalibration = (ext: FennowMaxExt): void =>
-  ext.openCalibration('LASER', 'DeviceSettings');
+  ext.serial.openCalibration('LASER', 'DeviceSettings');

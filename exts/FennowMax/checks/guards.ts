@@ -65,7 +65,7 @@ function guardBy(keys: Keys, { rules = fennowMaxCheckRules, prepare, silentKeys 
   };
 }
 
-const refreshHead = (ext: FennowMaxExt) => ext.getHeadType({ checkHeadError: false });
+const refreshHead = (ext: FennowMaxExt) => ext.head.getHeadType({ checkHeadError: false });
 
 const noNativeToastKeys = [
   'connect',

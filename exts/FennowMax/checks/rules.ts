@@ -34,10 +34,10 @@ const askToUpdate = (options?: { closable: false }): Rule['handler'] => {
 /** Whether the head is the right one, as the machine tells it. While it does not, no head is. */
 const headRule = ({ check, handler }: Rule): Rule => ({
   async check(ext, args) {
-    await ext.recallHead();
+    await ext.head.recall();
     return check(ext, args);
   },
-  handler: (ext) => (ext.isHeadUnknown ? ext.emitError('t7k_app.failed_please_try') : handler?.(ext)),
+  handler: (ext) => (ext.head.isUnknown ? ext.emitError('t7k_app.failed_please_try') : handler?.(ext)),
 });
 
 const unlocked = tell('device.fennowmini.driving_unlock');
@@ -88,8 +88,8 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
     },
     handler: tell('device.fennowmini.smoking_no_install'),
   }),
-  homing: { check: (ext) => ext.homingStatus(), handler: tell('device.fennowmini.reset_homing') },
-  needResetHoming: { check: (ext) => ext.checkResetInterrupt() },
+  homing: { check: (ext) => ext.moves.homingStatus(), handler: tell('device.fennowmini.reset_homing') },
+  needResetHoming: { check: (ext) => ext.moves.checkResetInterrupt() },
 
   // The head.
   drivingLock: headIsLooseForJob,
@@ -106,8 +106,8 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
     handler: tell('device.fennowmini.head_is_not_correct'),
   }),
   taskMeasure: headRule({
-    check({ currentProcesses, page }) {
-      const heads = currentProcesses.map(({ processHead }) => processHeadTable[processHead]);
+    check({ steps, page }) {
+      const heads = steps.currentProcesses.map(({ processHead }) => processHeadTable[processHead]);
       const last = heads.findLast((head) => head?.canMeasure);
       return !last?.checkHead.includes(page.driving);
     },
@@ -124,12 +124,13 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
     handler: tell('device.fennowmini.red_range_work_area'),
   },
   checkHeadProcess: headRule({
-    check: ({ currentProcesses, page }) => {
+    check: ({ steps: { currentProcesses }, page }) => {
       const heads = currentProcesses.length > 0 ? currentProcesses : [undefined];
       return heads.some((process) => !canProcess(process, page));
     },
     handler(ext) {
-      const { currentProcesses, page } = ext;
+      const { steps, page } = ext;
+      const { currentProcesses } = steps;
       const wrong = currentProcesses.find(({ processHead }) => !fitsSlot(processHead, page));
       // Only the power differs: the phone has a dialog of its own for that.
       if (currentProcesses.length > 0 && !wrong) return undefined;
@@ -140,7 +141,7 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
   /** No head of this machine belongs to one mode alone. */
   checkHeadByMode: {
     async check(ext) {
-      await ext.getHeadType({ checkHeadError: false });
+      await ext.head.getHeadType({ checkHeadError: false });
       return true;
     },
   },
@@ -153,17 +154,17 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
   }),
   calibSnCode: {
     async check(ext) {
-      const needsHead = ext.currentProcesses.some(
+      const needsHead = ext.steps.currentProcesses.some(
         ({ processHead }) => processHeadTable[processHead]?.isActive,
       );
-      return needsHead && !(await ext.checkHeadSnCode());
+      return needsHead && !(await ext.serial.checkHeadSnCode());
     },
   },
   calibCheckSnCode: {
     async check(ext) {
       if (ext.page.calibType !== 'LASER') return false;
       try {
-        const serial = await ext.readHeadSerial(HeadSnType.LASER);
+        const serial = await ext.serial.read(HeadSnType.LASER);
         return !serial && !laserHeadTable[ext.page.driving]?.isLaserHead;
       } catch (error) {
         ext.logError('calibCheckSnCode', error);

@@ -5,21 +5,13 @@ type Rule = CheckRule<FennowMaxExt>;
 
 const BOARD_OR_RISER = 'device.fennowmini.border_heighten_tip';
 
-/** Reads anew what the material lies on, as the machine may not have reported it. */
-async function refreshSupport(ext: FennowMaxExt): Promise<void> {
-  await ext.updateConnectInfo();
-  const { drawerStatus, heightenStatus, heightenDoorStatus } = ext.deviceInfo;
-  const told = Object.entries({ drawerStatus, heightenStatus, heightenDoorStatus });
-  ext.updateReactiveData(told.filter(([, isThere]) => isThere !== undefined));
-}
-
 /** Before a part counts as open or missing, a machine whose answer got lost is asked again. */
 export const partRule = ({ check, ...rule }: Rule): Rule => ({
   ...rule,
   async check(ext, args) {
     const isRefused = await check(ext, args);
-    if (!isRefused || !ext.arePartsUnknown) return isRefused;
-    await refreshSupport(ext);
+    if (!isRefused || !ext.fitted.isUnknown) return isRefused;
+    await ext.fitted.refreshSupport();
     return check(ext, args);
   },
 });
@@ -43,7 +35,7 @@ export const supportRules: Readonly<Record<string, Rule>> = {
   }),
   drawer: {
     async check(ext) {
-      await refreshSupport(ext);
+      await ext.fitted.refreshSupport();
       return !ext.page.drawerStatus;
     },
     handler: (ext) =>
@@ -52,7 +44,7 @@ export const supportRules: Readonly<Record<string, Rule>> = {
   isNeedHeightenOrDrawer: {
     async check(ext) {
       if ((ext.processingMode ?? 'LASER_PLANE') !== 'LASER_PLANE') return false;
-      await refreshSupport(ext);
+      await ext.fitted.refreshSupport();
       if (hasSupport(ext)) return false;
       if (isRiserOpen(ext)) ext.emitError('device.fennowmini.no_heighten_door');
       else {

@@ -1,69 +1,106 @@
 import { failureText } from '@/common/failure-text';
+import { buildInstanceId } from '@/common/instance-id';
 import { installAccessoryService } from '@/ext-framework/accessories/install-accessory-service';
+import type { ElementDefaults } from '@/ext-framework/contract/ext';
 import { dueStages } from '@/ext-framework/contract/job-stages';
 import type { Platform } from '@/ext-framework/contract/platform';
+import type { ProcessMode } from '@/ext-framework/contract/processing';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { FirmwareService } from '@/ext-framework/firmware/firmware-service';
-import type { GuardedRequest, JobMachine } from '@/ext-framework/processing/controller/processing-ext';
+import type { PathValues } from '@/ext-framework/core/state/path-store';
 import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
 import { parseReportFrame } from '../../LR310/reports';
-import { actionGuards, type CheckAnswers, processGuards } from '../checks/guards';
+import { HeadSerial } from '../calibration/head-serial';
+import { LaserCalibration } from '../calibration/laser-calibration';
+import { FittedParts } from '../checks/fitted-parts';
+import { Flames } from '../checks/flames';
+import { actionGuards, fennowCheckCodes } from '../checks/guards';
 import { type FennowDefinition, fennowMaxDefinition } from '../definition';
-import { deviceErrorKeys, deviceExceptions, reportKey } from '../device-errors';
-import { isLaserHeadCode } from '../heads/head-table';
+import { deviceExceptions, reportKey } from '../device-errors';
+import { Focus } from '../focus/focus';
+import { HeadMoves } from '../focus/head-moves';
+import { openHeightSetting } from '../focus/height';
+import { LaserPower } from '../heads/laser-power';
+import { MountedHead } from '../heads/mounted-head';
 import { FennowJob } from '../job/fennow-job';
 import { FennowMaxGcodeBuilder } from '../job/gcode-builder';
+import { JobPreview } from '../job/job-preview';
+import { JobSteps } from '../job/job-steps';
 import { FennowMaxProcessing } from '../job/processing';
-import { FennowMaxProcessor, type UploadOptions } from '../job/processor';
+import { FennowMaxProcessor } from '../job/processor';
 import { FennowMaxWalkBorder } from '../job/walk-border';
+import { fennowMessages } from '../messages/fennow-messages';
+import {
+  applyPowerDefaults,
+  deviceDataValues,
+  elementDefaults,
+  processingModes,
+  processingTypes,
+} from '../parameters';
 import { FennowMaxEvents } from '../reports/device-events';
+import { MachineWork } from '../reports/machine-work';
 import { FennowMaxCmdHandler } from '../reports/report-handler';
+import { MachineSettings } from '../settings/machine-settings';
 import { commonApp, uiApp } from '../settings/setting-pages';
-import { reportStateMap } from '../states';
-import { FennowJobs } from './fennow-jobs';
+import { FennowCalls } from './fennow-calls';
+import type { FennowInfo } from './fennow-info';
+import { FennowMaxFirmware } from './firmware';
+import { FennowMaxReactiveStore, type FennowUiState, fennowMaxDefaultReactiveData } from './ui-state';
 
-/** The old protocol tells the versions of the machine and its accessories in one list. */
-export class FennowMaxFirmware extends FirmwareService {
-  override useMultiPackages = true;
+/**
+ * What a part of the extension may use: the machine, what is known of it and what the user is told. What it needs
+ * beyond that, it names.
+ */
+export type PartExt<Others extends keyof FennowMaxExt = never> = Pick<
+  FennowMaxExt,
+  | 'apis'
+  | 'deviceInfo'
+  | 'emitError'
+  | 'logError'
+  | 'logInfo'
+  | 'page'
+  | 'updateDeviceInfo'
+  | 'updateReactiveData'
+  | Others
+>;
 
-  override async getCurrentFirmwareVersion(): Promise<string | undefined> {
-    const version = (await super.getCurrentFirmwareVersion()) as unknown;
-    return Array.isArray(version) ? version[0]?.contentVersion : (version as string | undefined);
-  }
-}
-
-type GuardedCall = Parameters<GuardedRequest>;
-
-/** One Fennow Max: a machine whose laser head can be exchanged. */
-export class FennowMaxExt extends FennowJobs implements JobMachine {
+/** One Fennow Max: a machine whose laser head can be exchanged. Each of its parts has one subject. */
+export class FennowMaxExt extends FennowCalls {
+  declare config: FennowDefinition;
   declare gcodeBuilder: FennowMaxGcodeBuilder;
   declare processing: FennowMaxProcessing;
-  declare firmware: FennowMaxFirmware;
-  declare md?: undefined;
-  override events: FennowMaxEvents = new FennowMaxEvents(this);
+  override lang = fennowMessages;
+  override processingModes = processingModes;
+  override processingTypes = processingTypes;
+  override deviceDataValues = deviceDataValues;
   override commonApp = commonApp;
   override uiApp = uiApp;
+
+  readonly reactive = new FennowMaxReactiveStore(this, fennowMaxDefaultReactiveData());
+  override events: FennowMaxEvents = new FennowMaxEvents(this);
   readonly deviceCmdHandler = new FennowMaxCmdHandler(this);
+  readonly work: MachineWork = new MachineWork(this);
+  readonly fitted: FittedParts = new FittedParts(this);
+  readonly head: MountedHead = new MountedHead(this);
+  readonly power: LaserPower = new LaserPower(this);
+  readonly serial: HeadSerial = new HeadSerial(this);
+  readonly calibration: LaserCalibration = new LaserCalibration(this);
+  readonly moves: HeadMoves = new HeadMoves(this);
+  readonly focus: Focus = new Focus(this);
+  readonly settings: MachineSettings = new MachineSettings(this);
+  readonly flames: Flames = new Flames(this);
+  readonly steps: JobSteps = new JobSteps(this);
+  readonly preview: JobPreview = new JobPreview(this);
   readonly delivery = new JobDelivery(this, {
     stop: 'cancelPrint',
     pause: 'pausePrint',
-    taskAtWork: () => this.reportedTaskId,
+    taskAtWork: () => this.work.reportedTaskId,
     // The machine tells of a frame as of a job, but names no task.
-    isFraming: () => !this.reportedTaskId && dueStages.includes(this.deviceInfo.currentStatus ?? ''),
+    isFraming: () => !this.work.reportedTaskId && dueStages.includes(this.deviceInfo.currentStatus ?? ''),
   });
   private readonly ownJob = new FennowJob(this);
   readonly processor = new FennowMaxProcessor(this);
-  readonly walkBorder = new FennowMaxWalkBorder(this);
-  /** The job was cancelled since the last upload. */
-  hasCancelProcess = false;
-  get walkBorderData() {
-    return this.walkBorder.data;
-  }
-  /** What runs is a frame. */
-  isWalkBorder = false;
-  /** The next end that the machine reports is that of a cancel. */
-  isStopRequested = false;
+  readonly walkBorder: FennowMaxWalkBorder = new FennowMaxWalkBorder(this);
 
   constructor(contexts: ExtContexts, platform: Platform) {
     super(fennowMaxDefinition, contexts, platform, {
@@ -79,6 +116,45 @@ export class FennowMaxExt extends FennowJobs implements JobMachine {
     return fennowMaxDefinition;
   }
 
+  override get instanceId(): string {
+    const { deviceCode, id } = this.config;
+    return buildInstanceId(deviceCode || id, this.deviceInfo.snCode);
+  }
+  override get seriesCheckCodeMap() {
+    return fennowCheckCodes;
+  }
+  override get processingMode(): ProcessMode {
+    const mode = this.dataSource?.currentDeviceData.mode ?? this.reactiveData.processingMode;
+    return (mode as ProcessMode | undefined) ?? 'LASER_PLANE';
+  }
+
+  // What pages follow, and what the user is told.
+
+  get page(): FennowUiState {
+    return this.reactive.state;
+  }
+  override get reactiveData(): Record<string, unknown> {
+    return this.reactive.data;
+  }
+  override updateReactiveData(path: string | PathValues, value?: unknown): void {
+    const values: PathValues = typeof path === 'string' ? [[path, value]] : path;
+    for (const pair of values) void this.reactive.updateByPath(...pair);
+  }
+
+  /** Answers the text that was shown. */
+  emitError(key: string, type = 'info', args: Record<string, unknown> = {}, extra: object = {}): string {
+    const filled = this.handleArgs({ ...args });
+    this.showMessage({ key, contentI18nKey: key, type, args: filled, ...extra });
+    try {
+      return this.formatMsg(key, filled);
+    } catch {
+      return key;
+    }
+  }
+  emitErrorByCmd(code: string, msg: string): void {
+    this.onReceiveError({ code, msg });
+  }
+
   // What the machine tells by itself.
 
   deviceCmdParsing(frame: unknown): void {
@@ -89,7 +165,6 @@ export class FennowMaxExt extends FennowJobs implements JobMachine {
     this.accessories?.purifier.takeReport(report.data);
     this.deviceCmdHandler.handleSocketMessage(module, type, info ?? '', key, deviceExceptions[key]);
   }
-
   deviceMqttMsgParsing(message?: { data?: unknown }): void {
     if (!message?.data) return;
     try {
@@ -98,144 +173,72 @@ export class FennowMaxExt extends FennowJobs implements JobMachine {
       this.logError('deviceMqttMsgParsing', failureText(error));
     }
   }
-
-  checkHeadError(headCode: number): void {
-    if (!isLaserHeadCode(headCode)) return;
-    const [module, type] = deviceErrorKeys.Qx_laser_eeppom!.split('.');
-    this.deviceCmdParsing({ module, type });
-  }
-
   override onConnectStatusChange(localConnected: boolean, cloudConnected: boolean): void {
     const wasLocal = this.deviceInfo.localConnected;
     super.onConnectStatusChange(localConnected, cloudConnected);
     if (localConnected && !wasLocal && this.apis) void this.refreshHardwareStateFromLocal();
   }
-
   /** The other road may have lost reports. */
   async refreshHardwareStateFromLocal(): Promise<void> {
-    await this.updateConnectInfo();
-    await this.getHeadType({ checkHeadError: false });
-    this.updateBoardInfo();
+    await this.fitted.updateConnectInfo();
+    await this.head.getHeadType({ checkHeadError: false });
+    this.fitted.updateBoardInfo();
   }
 
-  /** A machine without a process manager tells its job by its state alone, so that follows every report. */
-  handleProcessingStatusChange(type: string): void {
-    let state = reportStateMap[type];
-    if (state === 'BEFORE_START') this.isStopRequested = false;
-    if (state === 'CANCEL_PROCESS') {
-      this.hasCancelProcess = true;
-      this.isStopRequested = true;
-    }
-    if (state === 'CANCEL_PROCESS' || state === 'FINISH_PROCESS') this.noteTask('');
-    // Only the machine's own word closes the sheet of a frame that could not be stopped.
-    if (state === 'CANCEL_PROCESS') this.updateReactiveData('walkBorder.visible', false);
-    if (state === 'FINISH_PROCESS' && this.isStopRequested) {
-      this.isStopRequested = false;
-      this.updateReactiveData('walkBorder.visible', false);
-      if (this.isWalkBorder) {
-        this.endFrame();
-        return;
-      }
-      state = 'CANCEL_PROCESS';
-    }
-    if (state === 'FINISH_PROCESS') this.onWorkFinished();
-    if (!state) return;
-    this.updateCurrentStatus(state);
-    this.updateReactiveData('processing.stepId', state);
-    this.executeCmdResolveMap(state);
-  }
+  // The head, its power and its calibration.
 
-  private endFrame(): void {
-    this.isWalkBorder = false;
-    this.walkBorder.confirmEnd().catch((error) => this.logError('the frame goes on', failureText(error)));
+  override updateUsedDevice(fields: FennowInfo): void {
+    super.updateUsedDevice(fields);
+    this.updateDeviceInfo(fields);
+    const { historyLaserPower } = fields;
+    if (historyLaserPower) this.updateReactiveData('laserPower', historyLaserPower);
   }
-
-  /** Older firmware frames one round at a time. */
-  private onWorkFinished(): void {
-    if (this.isWalkBorder) {
-      this.walkBorder.repeat().catch((error) => {
-        this.updateReactiveData('walkBorder.visible', false);
-        this.logError('the frame is not repeated', failureText(error));
-      });
-    } else {
-      this.updateTaskFinish();
-      this.reportWhenWorkFinished();
-    }
+  async emitRpcUpdateUsedDevice(_source: unknown, fields: FennowInfo): Promise<void> {
+    if (fields.headCode) await this.power.checkLaserTip(fields.headCode, false);
+    this.updateDeviceInfo(fields);
   }
-
-  reportWhenWorkFinished(): void {
-    this.logInfo('work finished', this.deviceInfo.taskId);
+  getPersistKeys() {
+    return [
+      { key: 'historyHeadCode', broadcast: true, persistence: true },
+      { key: 'power', broadcast: true, persistence: false },
+    ];
   }
+  openHeightSetting = () => openHeightSetting(this);
+  override elementDataValues = (): ElementDefaults =>
+    applyPowerDefaults(elementDefaults, this.power.getLaserPowerCache());
 
-  // The job. No check keeps a cancel or the end of a frame from the machine.
+  // The job.
 
   override get job(): FennowJob {
     return this.ownJob;
   }
-  uploadGCode(
-    onPass: (transfer: () => Promise<true>) => unknown,
-    onFail: (key: string) => unknown,
-    options?: UploadOptions,
-  ): Promise<unknown> {
-    const ordered = this.orders.begin('job');
-    const send = (job?: UploadOptions) =>
-      this.processor.uploadGCode({ ...job, upload: this.delivery.beginJob(ordered) });
-    return actionGuards.uploadGCodeProcess.runSoft(this, send, onPass, onFail, options);
-  }
-  checkDataBeforeProcess = (answers: CheckAnswers = {}) =>
-    actionGuards.uploadGCode.run(this, (_: CheckAnswers) => undefined, answers);
-  pauseProcessing(...args: GuardedCall): Promise<unknown> {
-    return actionGuards.pauseProcessing.runSoft(this, () => this.job.pause(), ...args);
-  }
-  /** A paused job goes on by the machine's own button. */
-  restartProcessing(...args: GuardedCall): Promise<unknown> {
-    const pass = async () => this.logInfo('restartProcessing: the checks have passed');
-    return actionGuards.continueProcess.runSoft(this, pass, ...args);
-  }
-  async uploadGcodeByHTTP(gcode: string, toolType: string): Promise<unknown> {
-    const upload = this.delivery.beginJob(this.orders.begin('job'));
-    const { signal } = upload;
-    await this.apis!.setToolType!({ params: { type: toolType } });
-    upload.throwIfCancelled();
-    const params = { gcodeType: 'txt', operate: 'normal' };
-    return this.delivery.transferJob(upload, '', (onOrder) =>
-      this.apis!.uploadGcode!({ data: gcode, params, signal, onOrder }),
-    );
-  }
-
-  // Its pages.
-
-  override intoProcessing(): Promise<void> {
-    return processGuards.process.run(this, () => super.intoProcessing());
-  }
-  // Framing.
-
   override get frame(): FennowMaxWalkBorder {
     return this.walkBorder;
   }
-  startWalkBorder(gcode: string): Promise<void> {
-    return this.frame.start(gcode);
+  /** A job runs without its pictures, too. */
+  override async genTaskIdApp(taskId?: string): Promise<void> {
+    await this.preview
+      .beforeCreateTaskHook()
+      .catch((error) => this.logError('beforeCreateTaskHook', failureText(error)));
+    await super.genTaskIdApp(taskId);
   }
-  override stopWalkBorder(): Promise<void> {
-    return this.frame.end();
-  }
-  changeWalkBorderModal(isVisible: boolean): void {
-    this.updateReactiveData('walkBorder.tipModalVisible', isVisible);
-    this.emit('UPDATE_WALK_BORDER_TIP_MODAL_VISIBLE', isVisible);
+  override async estimatedTime(): Promise<number> {
+    this.preview.updatePreviewData();
+    const seconds = await this.estimatedTimeByGcodePath();
+    this.steps.takeEstimate(seconds);
+    return seconds;
   }
 
-  // Firmware, homing and reset.
+  // Firmware, reset and the log.
 
   override checkFirmwareShouldUpdate(isManual = false, isDelayed = false): Promise<unknown> {
     return actionGuards.updateFireWare.run(this, () => super.checkFirmwareShouldUpdate(isManual, isDelayed));
   }
-  checkBeforeStartFirmwareUpdate = () => actionGuards.firmwareUpdate.run(this, () => undefined);
   /** Answers once the update has begun; how it goes stands in `fmUpdateStatus`. */
   async startFirmwareUpdate(): Promise<void> {
     if (this.firmware.lock.isHeld) throw { code: 2, message: 'Failed to start upgrade' };
     void this.firmware.run.start();
   }
-
   ensureIdle(): void {
     if (this.isInProcessing) raiseCommonError(CommonError.BUSY);
   }
@@ -252,31 +255,9 @@ export class FennowMaxExt extends FennowJobs implements JobMachine {
       this.logError('resetFactory', failureText(error));
       raiseCommonError(CommonError.RESET_FAIL);
     }
-    this.clearDeviceInfo();
+    this.updateDeviceInfo({ thickness: undefined });
     this.device?.closeConnect();
     return true;
-  }
-  clearDeviceInfo(): void {
-    this.updateDeviceInfo({ thickness: undefined });
-  }
-
-  resetHome(): Promise<void> {
-    return actionGuards.resetHome.run(this, async () => {
-      this.updateDeviceInfo({ loadingResetHomeButton: true });
-      try {
-        await this.apis!.resetOrigin!();
-      } catch (error) {
-        this.logError('resetHome', failureText(error));
-        this.updateDeviceInfo({ loadingResetHomeButton: false });
-        throw error;
-      }
-    });
-  }
-
-  // Accessories and the log.
-
-  async getAccessoriesHeadCmd(): Promise<string> {
-    return (await this.getAccessoriesGcode()).head;
   }
   override exportLog(fileName = 'Orvel_fennowmax_log.gz'): Promise<void> {
     return super.exportLog(fileName);

@@ -36,7 +36,7 @@ test('a head whose answer got lost is asked for again, and refuses nothing for g
     if (isLost) throw new Error('the link is gone');
     return { driving: 3, drivingLock: 1 };
   });
-  await ext.getHeadType();
+  await ext.head.getHeadType();
   await expect(ext.measure()).rejects.toMatchObject({
     key: 'drivingLock',
     message: 't7k_app.failed_please_try',
@@ -53,8 +53,8 @@ test('a head whose answer got lost is asked for again, and refuses nothing for g
 test('a head that changes while the machine answers is not taken for the one before', async () => {
   const answers: ((head: object) => void)[] = [];
   const { ext } = create(() => new Promise((resolve) => void answers.push(resolve)));
-  const first = ext.getHeadType();
-  const change = ext.updateHeadParams('driving');
+  const first = ext.head.getHeadType();
+  const change = ext.head.updateHeadParams('driving');
   answers[0]!({ driving: 2, drivingLock: 1 });
   await vi.waitFor(() => expect(answers).toHaveLength(2));
   answers[1]!({ driving: 3, drivingLock: 1 });
@@ -76,9 +76,9 @@ test('a lid does not count as open because the machine’s answer got lost', asy
   Object.assign(ext.apis!, { connectInfo });
   connectInfo.mockRejectedValueOnce(new Error('the link is gone'));
   ext.deviceInfo = { usbKeyIsLock: undefined, gapCover: undefined };
-  await ext.updateConnectInfo();
-  ext.updateBoardInfo();
-  await ext.getHeadType();
+  await ext.fitted.updateConnectInfo();
+  ext.fitted.updateBoardInfo();
+  await ext.head.getHeadType();
   expect(await ext.measure()).toBe(18.2);
   ext.deviceInfo = { gapCover: false };
   await expect(ext.measure()).rejects.toMatchObject({ key: 'gap' });
@@ -90,11 +90,11 @@ test('a frame whose sheet has gone with the link is not framed again', async () 
   const uploadGcode = vi.fn(async () => ({}));
   Object.assign(ext.apis!, { uploadGcode });
   await ext.startWalkBorder('G0X1');
-  ext.handleProcessingStatusChange('WORK_FINISHED');
+  ext.work.handleProcessingStatusChange('WORK_FINISHED');
   await vi.waitFor(() => expect(uploadGcode).toHaveBeenCalledTimes(2));
   ext.events.onDisconnect();
   ext.connected = true;
-  ext.handleProcessingStatusChange('WORK_FINISHED');
+  ext.work.handleProcessingStatusChange('WORK_FINISHED');
   await new Promise((resolve) => setTimeout(resolve, 50));
   expect(uploadGcode).toHaveBeenCalledTimes(2);
 });

@@ -50,6 +50,9 @@ export const headOffsets = {
   laser_to_touch: { z: 6.83 },
 } as const;
 
+/** The thickest material, in mm. */
+export const MAX_THICKNESS = 33;
+
 type Watts = 5 | 10 | 20;
 
 const snTypes = { 5: HeadSnType.LASER_5W, 10: HeadSnType.LASER_10W, 20: HeadSnType.LASER_20W } as const;
@@ -67,8 +70,7 @@ const laserHead = (power: Watts) => ({
   nameExtra: `${power}w`,
   /** The probe stands so much higher than the laser's focus. */
   measureOffset: headOffsets.laser_to_touch.z,
-  /** The thickest material. */
-  measureMax: 33,
+  measureMax: MAX_THICKNESS,
   snType: snTypes[power],
   calibType: 'LASER',
   focusDistance: focusDistances[power],

@@ -5,6 +5,7 @@ import type { MachineJob } from '@/ext-framework/contract/machine-job';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import type { ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
 import { JobFile } from '@/ext-framework/processing/job/prepared-job';
+import { MachineSilence } from '@/ext-framework/processing/process-manager/machine-silence';
 import { watchForUnseenEnd } from '@/ext-framework/processing/process-manager/unseen-end';
 import { actionGuards } from '../checks/guards';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
@@ -12,17 +13,20 @@ import type { FennowMaxExt } from '../device/fennow-max-ext';
 /** The jobs of a Fennow Max. It has no record of them: what the machine reports is all that is known. */
 export class FennowJob implements MachineJob {
   private followedTask = '';
+  private readonly silence: MachineSilence;
 
   constructor(private readonly ext: FennowMaxExt) {
+    this.silence = new MachineSilence(ext);
     watchForUnseenEnd(
       ext,
-      () => ext.reportedTaskId !== '' && ext.reportedTaskId === ext.processor.ownTaskId(),
+      () => ext.work.reportedTaskId !== '' && ext.work.reportedTaskId === ext.processor.ownTaskId(),
     );
     ext.on('UPDATE_DEVICE_INFO', this.followTask, this);
   }
 
   private followTask(): void {
-    const { reportedTaskId: taskId, deviceInfo } = this.ext;
+    const { work, deviceInfo } = this.ext;
+    const { reportedTaskId: taskId } = work;
     if (taskId === this.followedTask || !jobStages.includes(deviceInfo.currentStatus ?? '')) return;
     this.followedTask = taskId;
     this.takeUpOwn(taskId).catch((error) => this.ext.logError('takeUpOwn', failureText(error)));
@@ -36,7 +40,7 @@ export class FennowJob implements MachineJob {
   }
 
   get state(): ProcessingStateSnapshot {
-    const { deviceInfo, instanceId, reportedTaskId: taskId } = this.ext;
+    const { deviceInfo, instanceId, work } = this.ext;
     const { currentStatus: rawStatus = 'IDLE', connected, snCode = '' } = deviceInfo;
     return {
       stage: rawStatus as MachineState,
@@ -47,13 +51,17 @@ export class FennowJob implements MachineJob {
       uploadProgress: 0,
       elapsedTimeMs: 0,
       estimatedTimeSec: null,
-      taskId,
+      taskId: work.reportedTaskId,
       snCode,
       instanceId,
       updatedAt: Date.now(),
       lastError: null,
       isLocalTask: false,
     };
+  }
+
+  get isMachineSilent(): MachineJob['isMachineSilent'] {
+    return this.silence.isSilent;
   }
 
   onStateChange(listener: (state: ProcessingStateSnapshot) => void): () => void {
@@ -71,13 +79,13 @@ export class FennowJob implements MachineJob {
     );
   }
   pause(): Promise<void> {
-    return this.ext.delivery.pause();
+    return this.silence.listen(() => this.ext.delivery.pause());
   }
   cancel(): Promise<void> {
-    return this.ext.delivery.cancel();
+    return this.silence.listenToStop(() => this.ext.delivery.cancel());
   }
   cancelUpload(): Promise<void> {
-    return this.ext.delivery.cancelUpload();
+    return this.silence.listen(() => this.ext.delivery.cancelUpload());
   }
   forget(): void {
     this.ext.delivery.forget();

@@ -14,10 +14,8 @@ import type { SetupResult } from '@/gcode/job/setup';
 import type { WalkBorderParams } from '@/gcode/job/types';
 import { axes } from '@/gcode/strategies/process-params';
 import { compileTemplate } from '@/gcode/template';
-import { laserOffset, readOffsets } from '../calibration/offsets';
 import { frameDesignChecks } from '../checks/guards';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
-import { CalibOffsetQuery } from '../heads/head-table';
 import { prepareElements } from './element-program';
 import { fileSize } from './file-size';
 import { buildProcessLists } from './process-tasks';
@@ -46,7 +44,7 @@ export class FennowMaxGcodeBuilder extends GcodeBuilder<FennowMaxExt> {
   // The manifest.
 
   override genProcessParams({ isWalkBorder = this.parser.isWalkBorder }: ManifestOptions = {}): void {
-    if (!isWalkBorder) this.ext.initProcessTask();
+    if (!isWalkBorder) this.ext.steps.initProcessTask();
     const { mode, values } = this.settings;
     const { width: w, height: h } = this.ext.getCurrentArea(mode).current;
     const { overScanRequired, rollerMultiple, accel, ...buildParams } = this.ext.config.process.buildParams;
@@ -79,7 +77,7 @@ export class FennowMaxGcodeBuilder extends GcodeBuilder<FennowMaxExt> {
       power: manifestPower(power),
       speed: manifestSpeed(speed),
     }));
-    const lists = buildProcessLists(rows, ext.getLaserPowerCache());
+    const lists = buildProcessLists(rows, ext.power.getLaserPowerCache());
     ext.updateReactiveData([
       ['processing.processList', lists.processList],
       ['processing.taskList', lists.taskList],
@@ -113,8 +111,7 @@ export class FennowMaxGcodeBuilder extends GcodeBuilder<FennowMaxExt> {
   private async takeCalibration(): Promise<void> {
     const { ext, logger } = this;
     const { params } = this.parser.source;
-    const points = await readOffsets(CalibOffsetQuery.laser, (query) => ext.getCalibData(query));
-    const { x, y } = laserOffset(points, params.focalLen);
+    const { x, y } = await ext.calibration.getOffsetDataForCorrect(params.focalLen);
     const offsets: Record<string, number> = { X: round3(x), Y: round3(y) };
     logger.log('laser offset: ', { calibLaserX: offsets.X, calibLaserY: offsets.Y });
     const transform = params.transform?.map((axis) => ({ ...axis, offset: offsets[axis.targetKey] ?? 0 }));
@@ -123,9 +120,9 @@ export class FennowMaxGcodeBuilder extends GcodeBuilder<FennowMaxExt> {
 
   private async accessoryCommand(): Promise<string> {
     try {
-      return await this.ext.getAccessoriesHeadCmd();
+      return (await this.ext.getAccessoriesGcode()).head;
     } catch (error) {
-      this.logger.error('getAccessoriesHeadCmd failed: ', failureText(error));
+      this.logger.error('the command of the accessories failed: ', failureText(error));
       return '';
     }
   }

@@ -16,7 +16,7 @@ export class FennowMaxProcessing extends ProcessController<FennowMaxExt> {
   override async parseData(request: ParseRequest): Promise<void> {
     const { ext } = this;
     // While the machine is at work, its reports belong to what it was sent.
-    if (!ext.isInProcessing) ext.isWalkBorder = request.isWalkBorder;
+    if (!ext.isInProcessing) ext.work.isWalkBorder = request.isWalkBorder;
     try {
       ext.updateDeviceInfo({ headPosition: await ext.apis!.getHeadPosition!<FennowInfo['headPosition']>() });
     } catch (error) {
@@ -29,12 +29,12 @@ export class FennowMaxProcessing extends ProcessController<FennowMaxExt> {
   async onActive(): Promise<void> {
     const { ext } = this;
     try {
-      const status = await ext.getCurrentStatus({ mustAnswer: true });
+      const status = await ext.work.getCurrentStatus({ mustAnswer: true });
       const taskId = await ext.apis!.getTaskId!<string | undefined>();
       // At rest the machine still tells its last one.
-      ext.noteTask(jobStages.includes(status ?? '') ? taskId : '');
+      ext.work.noteTask(jobStages.includes(status ?? '') ? taskId : '');
       ext.updateDeviceInfo({ taskId });
-      ext.updateCurrentStatus(status);
+      ext.work.updateCurrentStatus(status);
     } catch (error) {
       this.logger.error('=> onActive error: ', failureText(error));
     }

@@ -8,6 +8,8 @@ export interface UploadOptions {
   /** A fraction. */
   onProgress?(fraction: number): void;
   taskId?: string;
+  /** The task that is run once more. */
+  repeated?: string;
   /** Begun by the caller. */
   upload?: UploadAttempt;
 }
@@ -27,9 +29,9 @@ export class FennowMaxProcessor {
 
   async beforeUploadGcode(job: PreparedJob): Promise<void> {
     const { ext } = this;
-    ext.hasCancelProcess = false;
+    ext.work.hasCancelProcess = false;
     // Whatever is reported from now on is no frame's.
-    ext.isWalkBorder = false;
+    ext.work.isWalkBorder = false;
     ext.walkBorder.walkBorderGcode = '';
     if (!(await packTasks(ext, job))) throw new Error('taskDescription failed: taskList.zip 生成失败');
   }

@@ -2,6 +2,7 @@ import { failureText } from '@/common/failure-text';
 import { JobFile, NO_PROGRAM, type PreparedJob } from '@/ext-framework/processing/job/prepared-job';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { PrintToolType, processHeadTable } from '../heads/head-table';
+import type { JobSteps } from './job-steps';
 
 const ARCHIVE = 'taskList.zip';
 
@@ -32,7 +33,7 @@ interface Program {
   fileName: string;
 }
 
-function programsOf({ currentProcesses }: FennowMaxExt): Program[] {
+function programsOf({ currentProcesses }: JobSteps): Program[] {
   if (currentProcesses.length === 0) {
     return [{ toolType: PrintToolType.Laser, fileName: `1-${processHeadTable.LASER!.out}` }];
   }
@@ -61,7 +62,7 @@ export async function packTasks(ext: FennowMaxExt, job: PreparedJob): Promise<bo
   const folder = `${job.folder}taskList`;
   const fullFolder = `${appDataPath}/${folder}`;
   try {
-    const programs = programsOf(ext);
+    const programs = programsOf(ext.steps);
     for (const { fileName } of programs) {
       const copy = `${fullFolder}/${fileName}`;
       await fileHelper.copy(`${appDataPath}/${job.folder}${JobFile.program}`, copy);

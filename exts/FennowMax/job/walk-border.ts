@@ -40,7 +40,7 @@ export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
 
   protected async send(program: string, ordered: AbortSignal): Promise<void> {
     const { ext } = this;
-    ext.isStopRequested = false;
+    ext.work.isStopRequested = false;
     await actionGuards.walkBorder.run(ext, () => this.upload(program, ext.delivery.beginFrame(ordered)));
   }
 
@@ -54,7 +54,7 @@ export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
     const apis = ext.apis!;
     const { signal } = frame;
     ext.logInfo('walkBorder upload', gcode.length);
-    ext.isWalkBorder = true;
+    ext.work.isWalkBorder = true;
     try {
       frame.throwIfCancelled();
       if (this.checkVersion()) {
@@ -71,7 +71,7 @@ export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
       }
       ext.updateReactiveData('walkBorder.visible', true);
     } catch (error) {
-      ext.isWalkBorder = false;
+      ext.work.isWalkBorder = false;
       // Of others the user knows: he has ended it himself, or hears that the machine may still begin.
       if (!isOrderWithdrawn(error) && !(error instanceof UnansweredError)) {
         ext.logError('walkBorder failed', failureText(error));
@@ -85,8 +85,8 @@ export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
     const { ext } = this;
     if (ext.dataParser) ext.dataParser.isWalkBorder = false;
     ext.updateReactiveData('walkBorder.tipModalVisible', false);
-    ext.isWalkBorder = false;
-    ext.isStopRequested = true;
+    ext.work.isWalkBorder = false;
+    ext.work.isStopRequested = true;
     this.walkBorderGcode = '';
     return this.confirmEnd(stop);
   }

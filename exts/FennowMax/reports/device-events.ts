@@ -13,11 +13,11 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
   override async onConnected(): Promise<void> {
     const { ext } = this;
     await super.onConnected();
-    await ext.updateConnectInfo();
+    await ext.fitted.updateConnectInfo();
     await ext.processing.onActive();
     void this.askUntilStateIsKnown();
-    await ext.getHeadType({ checkHeadError: false });
-    ext.updateBoardInfo();
+    await ext.head.getHeadType({ checkHeadError: false });
+    ext.fitted.updateBoardInfo();
   }
 
   /** With its answer lost, a machine that may be at work would pass for one that is not connected. */
@@ -33,7 +33,7 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
   override onDisconnect(reason: unknown = ''): void {
     const { ext } = this;
     super.onDisconnect(reason);
-    ext.noteTask('');
+    ext.work.noteTask('');
     // The end of the homing is not heard.
     if (ext.deviceInfo.loadingResetHomeButton) ext.updateDeviceInfo({ loadingResetHomeButton: false });
     ext.updateReactiveData('walkBorder.visible', false);
@@ -55,19 +55,19 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
   /** The project now works with this machine's laser. */
   private async takeOver(): Promise<void> {
     const { ext } = this;
-    await ext
+    await ext.calibration
       .getRedCrossCalibData()
       .catch((error) => this.logger.error('getRedCrossCalibData', failureText(error)));
-    await ext.checkResetInterrupt();
+    await ext.moves.checkResetInterrupt();
     const { customData = {} } = ext as { customData?: Record<string, unknown> };
     this.showRedCross(Boolean(customData[`${ext.canvasId}.showCoord`]));
     void this.tellHeadPosition();
-    ext.dataSource?.batchUpdateLaser(ext.getLaserPowerCache() === 20 ? 'laser_20W' : 'laser_10W');
+    ext.dataSource?.batchUpdateLaser(ext.power.parameterSet);
     if (!ext.connected) return;
-    const head = await ext.getCurrentHeadCache();
-    if (head) await ext.checkLaserTip(head);
-    await ext.checkHeadSnCode();
-    ext.setFireRange();
+    const head = await ext.head.getCurrentHeadCache();
+    if (head) await ext.power.checkLaserTip(head);
+    await ext.serial.checkHeadSnCode();
+    ext.flames.setFireRange();
   }
 
   private async tellHeadPosition(): Promise<void> {

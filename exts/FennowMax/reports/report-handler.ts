@@ -143,19 +143,21 @@ export class FennowMaxCmdHandler {
     const { ext } = this;
     ext.logInfo('STATUS_CONTROLLER', type, info);
     const record: { mode?: string; taskId?: string } = isRecord(info) ? info : {};
-    if (type === 'MODE_CHANGE') ext.updateModeChange(record);
-    else if (record.taskId) ext.noteTask(record.taskId);
+    if (type === 'MODE_CHANGE') ext.work.updateModeChange(record);
+    else if (record.taskId) ext.work.noteTask(record.taskId);
     if (type === 'AXIS_HOME_FINISHED') {
-      ext.breakMeasureStatus = false;
-      ext.resetOriginHomeStatus();
+      ext.focus.breakMeasureStatus = false;
+      ext.moves.resetOriginHomeStatus();
     }
-    ext.handleProcessingStatusChange(type);
+    ext.work.handleProcessingStatusChange(type);
   }
 
   private takeHead(type: string, info: unknown): void {
     const { ext } = this;
     if (type === 'VALUE_CHANGE' && HEAD_CHANGES.includes(String(info))) {
-      ext.updateHeadParams(String(info)).catch((error) => ext.logError('head change', failureText(error)));
+      ext.head
+        .updateHeadParams(String(info))
+        .catch((error) => ext.logError('head change', failureText(error)));
     }
     if (type === 'MODE_REPORT' && isRecord(info)) ext.emit('autoReportPoint', info);
     if (type === 'MODE_CHANGE') ext.emit('handleReceiveMultiPoint', info);

@@ -3,9 +3,9 @@ import { askUser, type Question } from '@/ext-framework/core/checks/ask-user';
 import { WidgetBuilder } from '@/ext-framework/widgets/form/widget-builder';
 import type { WidgetRecord } from '@/ext-framework/widgets/form/widget-props';
 import { openLaserCalibration } from '../calibration/flow';
+import { FlameLevel } from '../checks/flames';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
-import { FAN_SPEEDS, FlameLevel } from '../device/fennow-settings';
-import { updateDeviceConfig } from './config-writer';
+import { FAN_SPEEDS } from './machine-settings';
 
 const DEFAULT_FAN_SPEED = 200;
 const DEFAULT_EXHAUST_SECONDS = 5;
@@ -15,7 +15,7 @@ async function settled(ext: FennowMaxExt, change: Promise<void>): Promise<void> 
   await change.catch((error) => ext.logError('settings', failureText(error)));
 }
 
-const setFlameLevel = (ext: FennowMaxExt, level: number) => settled(ext, ext.handleControlFlame(level));
+const setFlameLevel = (ext: FennowMaxExt, level: number) => settled(ext, ext.flames.setAlarm(level));
 
 async function confirmed(ext: FennowMaxExt, question: Question): Promise<boolean> {
   return (await askUser(ext, question)) === 'confirm';
@@ -56,7 +56,7 @@ export function safetyRows(ext: FennowMaxExt): WidgetRecord[] {
       labelProps: { title: 'device.setting.stop_move' },
       value: workingMode === 'NORMAL',
       testid: 'setting-stop-move-switch',
-      change: (isOn) => settled(ext, ext.setStopMove(isOn)),
+      change: (isOn) => settled(ext, ext.settings.setStopMove(isOn)),
     }),
     WidgetBuilder.Switch({
       labelProps: {
@@ -65,7 +65,7 @@ export function safetyRows(ext: FennowMaxExt): WidgetRecord[] {
       },
       value: Boolean(gapCheck),
       testid: 'setting-open-gap-stop-switch',
-      change: (isOn) => settled(ext, updateDeviceConfig(ext, { gapCheck: isOn })),
+      change: (isOn) => settled(ext, ext.settings.updateDeviceConfig({ gapCheck: isOn })),
     }),
   ];
 }
@@ -82,7 +82,7 @@ export function comfortRows(ext: FennowMaxExt): WidgetRecord[] {
       },
       value: Boolean(beepEnable),
       testid: 'setting-beep-enable-switch',
-      change: (isOn) => settled(ext, ext.setBeepEnable(isOn)),
+      change: (isOn) => settled(ext, ext.settings.setBeepEnable(isOn)),
     }),
     WidgetBuilder.Slider({
       ...slider,
@@ -91,7 +91,8 @@ export function comfortRows(ext: FennowMaxExt): WidgetRecord[] {
       ...{ min: 0, max: 100, suffix: '%', value: fillLight },
       customId: 'number-keyboard-fill-light',
       testid: 'setting-fill-light-slider',
-      change: (value) => (typeof value === 'number' ? settled(ext, ext.setFillLight(value)) : undefined),
+      change: (value) =>
+        typeof value === 'number' ? settled(ext, ext.settings.setFillLight(value)) : undefined,
     }),
     WidgetBuilder.Slider({
       ...slider,
@@ -101,7 +102,7 @@ export function comfortRows(ext: FennowMaxExt): WidgetRecord[] {
       customId: 'number-keyboard-purifier-timeout',
       testid: 'setting-purifier-timeout-slider',
       change: (value) =>
-        typeof value === 'number' ? settled(ext, ext.setPurifierTimeout(value)) : undefined,
+        typeof value === 'number' ? settled(ext, ext.settings.setPurifierTimeout(value)) : undefined,
     }),
     WidgetBuilder.RadioGroup({
       labelProps: { title: 'device.fennowmax.smoking_fan_gear' },
@@ -111,7 +112,7 @@ export function comfortRows(ext: FennowMaxExt): WidgetRecord[] {
       change: (speed) =>
         settled(
           ext,
-          ext.setPurifierSpeed(FAN_SPEEDS.indexOf(Number(speed) as (typeof FAN_SPEEDS)[number]) + 1),
+          ext.settings.setPurifierSpeed(FAN_SPEEDS.indexOf(Number(speed) as (typeof FAN_SPEEDS)[number]) + 1),
         ),
     }),
   ];

@@ -5,7 +5,7 @@ import {
 import type { ApiEntry } from '@/ext-framework/contract/device-api';
 import { type PushTopic, SOCKET_MESSAGE_URL_MAP } from '../model/push-topics';
 import type { MachineRecord } from '../uv-info';
-import type { UvPrinter } from '../uv-printer';
+import type { UvApis, UvPrinter } from '../uv-printer';
 import {
   readBaseConfig,
   readBurnProgress,
@@ -17,11 +17,12 @@ import {
 import { summariseTanks } from './ink-summary';
 import { readTaskList } from './task-answers';
 
-type Fields = Omit<Partial<ApiEntry>, 'name'>;
+type Entry = ApiEntry<keyof UvApis>;
+type Fields = Omit<Entry, 'name'>;
 
 const entry =
   (method: string) =>
-  (name: string, url: string, fields: Fields = {}): ApiEntry => ({ name, method, url, ...fields });
+  (name: Entry['name'], url: string, fields: Fields = {}): Entry => ({ name, method, url, ...fields });
 const get = entry('GET');
 const post = entry('POST');
 const put = entry('PUT');
@@ -31,7 +32,7 @@ const answered = { mqtt: true };
 const SHORT = { timeout: 5000 };
 const HOUR = 3_600_000;
 
-type EndRule = NonNullable<ApiEntry['awaitEvents']>;
+type EndRule = NonNullable<Entry['awaitEvents']>;
 
 /** The printer answers at once, and reports under the topic how it ended. */
 function reported(topic: PushTopic, timeoutMs: number): Fields {
@@ -53,21 +54,21 @@ const FIRMWARE = 2;
 const CALIBRATION = 3;
 const LOG = 5;
 
-const download = (name: string, filename: string, fields: Fields = {}): ApiEntry => ({
+const download = (name: Entry['name'], filename: string, fields: Fields = {}): Entry => ({
   name,
   download: true,
   responseType: 'blob',
   params: { filename, filetype: CALIBRATION },
   ...fields,
 });
-const upload = (name: string, filename: string): ApiEntry => ({
+const upload = (name: Entry['name'], filename: string): Entry => ({
   name,
   method: 'POST',
   timeout: 60_000,
   upload: true,
   params: { filename, filetype: CALIBRATION },
 });
-const readLog = (name: string, fields: Fields = {}): ApiEntry => ({
+const readLog = (name: Entry['name'], fields: Fields = {}): Entry => ({
   name,
   url: '/download/file',
   download: true,
@@ -110,7 +111,7 @@ const baseConfigKeys = [
   'printCaliComplete',
 ];
 
-const identity = (ext: UvPrinter): ApiEntry[] => [
+const identity = (ext: UvPrinter): Entry[] => [
   get('ip', '/platform/wifi/connected-info', {
     headers: { 'Content-Type': 'application/json' },
     transformResult: readWifi,
@@ -149,7 +150,7 @@ const identity = (ext: UvPrinter): ApiEntry[] => [
   }),
 ];
 
-const upkeep = (ext: UvPrinter): ApiEntry[] => [
+const upkeep = (ext: UvPrinter): Entry[] => [
   get('cleanInk', '/clean'),
   post('rollerControl', '/peripheral/roller'),
   post('laminatorControl', '/peripheral/laminator'),
@@ -189,7 +190,7 @@ const upkeep = (ext: UvPrinter): ApiEntry[] => [
 
 const move = { timeout: 40_000, ...answered, ...reported('MOVEMENT_CONTROL_RESULT', 40_000) };
 
-const motion: ApiEntry[] = [
+const motion: Entry[] = [
   post('passthroughMCode', '/project/debug/mcode', SHORT),
   get('checkBoardZeroDetection', '/project/control/is-need-reset-y-axis'),
   post('printHeadPositionCtrl', '/project/control/home', {
@@ -209,7 +210,7 @@ const motion: ApiEntry[] = [
   post('stopScan', '/project/device/scan/stop', endsWithAnswer()),
 ];
 
-const calibration: ApiEntry[] = [
+const calibration: Entry[] = [
   download('getCISCaliFile', 'cisCalibData.json'),
   upload('updateCISCaliFile', 'cisCalibData.json'),
   download('getComCaliFile', 'comCalibData.json'),
@@ -229,7 +230,7 @@ const calibration: ApiEntry[] = [
   }),
 ];
 
-const jobs: ApiEntry[] = [
+const jobs: Entry[] = [
   post('processingControl', '/project/device/control'),
   post('processingUpload', '/upload/file', { upload: true, timeout: 600_000, params: { filetype: JOB } }),
   post('notifyTaskInfo', '/project/task/info', { timeout: 10_000 }),
@@ -250,7 +251,7 @@ const jobs: ApiEntry[] = [
 
 const packageFile = { params: { filetype: FIRMWARE, filename: 'package.zip' } };
 
-const firmware: ApiEntry[] = [
+const firmware: Entry[] = [
   get('getOperateLog', '/device/operate-log'),
   put('logTar', '/log/tar'),
   post('notifyFirmwareUpgrade', '/platform/device/upgrade', {
@@ -273,8 +274,6 @@ const firmware: ApiEntry[] = [
   readLog('downloadLog'),
   get('log', '/log', { method: 'get', timeout: 60_000 }),
   readLog('exportLog', { timeout: HOUR }),
-  ...platformAccessoryApis,
-  ...accessoryNetworkNewApis,
 ];
 
 /** All that a UV printer can be asked. */
@@ -285,4 +284,6 @@ export const uvDeviceApiTable = (ext: UvPrinter): ApiEntry[] => [
   ...calibration,
   ...jobs,
   ...firmware,
+  ...platformAccessoryApis,
+  ...accessoryNetworkNewApis,
 ];

@@ -2,8 +2,9 @@ import { ownEntry } from '@/common/records';
 import { offerToEnd } from '@/ext-framework/core/runs/offer-to-end';
 import { isOpenMode, openMode } from '../calibration/borrowed-states';
 import { uvBusyMessages } from '../model/busy-messages';
-import type { UvDeviceAction } from '../model/device-actions';
+import { UvDeviceAction } from '../model/device-actions';
 import type { UvPrinter } from '../uv-printer';
+import { isSwitchedOff, readSwitch } from './developer-switches';
 
 /** Belongs beside each refusal of a busy printer: the phone that has begun its mode may be gone. */
 export function offerToEndMode(ext: UvPrinter): void {
@@ -11,9 +12,65 @@ export function offerToEndMode(ext: UvPrinter): void {
   if (isOpenMode(mode)) offerToEnd(ext, () => openMode(ext, mode).write(false));
 }
 
+type Occupied = Pick<UvPrinter, 'deviceInfo'>;
+
+const busyKeyOf = ({ deviceInfo }: Occupied, action: UvDeviceAction): string | undefined =>
+  ownEntry(uvBusyMessages[action], deviceInfo.currentDeviceMode ?? '');
+
 /** Why the action can't be done now, for who is about to refuse it. */
 export function findBusyKey(ext: UvPrinter, action: UvDeviceAction): string | undefined {
-  const key = ownEntry(uvBusyMessages[action], ext.deviceInfo.currentDeviceMode ?? '');
+  const key = busyKeyOf(ext, action);
   if (key) offerToEndMode(ext);
   return key;
+}
+
+/** The same as a text. Nothing when the action is allowed. */
+export function findBusyText(
+  ext: Occupied & Pick<UvPrinter, 'formatMsg'>,
+  action: UvDeviceAction,
+): string | null {
+  const key = busyKeyOf(ext, action);
+  return key ? ext.formatMsg(key) || key : null;
+}
+
+/** Whether its state allows the action. A refusal is shown, unless the native screens do so. */
+export function isAllowed(
+  ext: Occupied & Pick<UvPrinter, 'isKwsService' | 'formatMsg' | 'ui' | 'logInfo'>,
+  action: UvDeviceAction,
+): boolean {
+  const key = busyKeyOf(ext, action);
+  if (!key) return true;
+  const { currentDeviceMode } = ext.deviceInfo;
+  ext.logInfo('validateDeviceStatus, not allowed', { action, currentDeviceMode, key });
+  if (!ext.isKwsService) {
+    const toast = { icon: 'info', message: ext.formatMsg(key), wordBreak: 'break-word' };
+    ext.ui.showOvdToast(toast);
+  }
+  return false;
+}
+
+const prints: readonly unknown[] = [UvDeviceAction.PRINT, UvDeviceAction.BATCH_PRINT];
+
+function ignoredActions(): unknown[] {
+  try {
+    const actions = JSON.parse(readSwitch('IGNORE_OCCUPIED_ACTIONS') || '[]');
+    return Array.isArray(actions) ? actions : [];
+  } catch {
+    return [];
+  }
+}
+
+type Sessions = Pick<UvPrinter, 'inMeasureSession' | 'inCalibrationSession' | 'isDeviceDisconnected'>;
+
+/** Whether the printer can take an order now. */
+export function isAvailable(
+  ext: Sessions & Parameters<typeof isAllowed>[0],
+  action?: UvDeviceAction,
+): boolean {
+  if (ext.isDeviceDisconnected()) return false;
+  // The app's own measurements and calibrations keep the printer busy themselves.
+  const isInSession = ext.inMeasureSession || ext.inCalibrationSession;
+  if (isInSession && !prints.includes(action)) return true;
+  if (!action || isSwitchedOff('IGNORE_OCCUPIED') || ignoredActions().includes(action)) return true;
+  return isAllowed(ext, action);
 }

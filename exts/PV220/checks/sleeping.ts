@@ -1,4 +1,5 @@
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { createWaker } from '../../printer-core/wake';
 import { UvDeviceState } from '../model/device-states';
 import type { UvPrinter } from '../uv-printer';
 import { waitForSettledIdle } from './settle';
@@ -9,6 +10,17 @@ const SLEEPING = 'device.pv220.head_sleeping_wake';
 export const isAsleep = ({ deviceInfo }: Pick<UvPrinter, 'deviceInfo'>): boolean =>
   deviceInfo.currentDeviceMode === UvDeviceState.SLEEP ||
   deviceInfo.currentDeviceMode === UvDeviceState.LOW_POWER;
+
+/** Answers whether the printer is awake in the end. */
+export const wakerOf = (
+  ext: Pick<UvPrinter, 'deviceInfo' | 'apis' | 'isDeviceDisconnected' | 'createLogger'>,
+): UvPrinter['wake'] =>
+  createWaker({
+    // A lost one doesn't wake any more.
+    isAsleep: () => !ext.isDeviceDisconnected() && isAsleep(ext),
+    requestWakeup: () => ext.apis!.deviceWakeup(),
+    logger: ext.createLogger('[pv220][wake]'),
+  });
 
 type Sleeper = Pick<UvPrinter, 'deviceInfo' | 'wake' | 'isDeviceDisconnected' | 'logWarn'>;
 

@@ -153,7 +153,7 @@ test('inks of elements are told as one only when they agree', async () => {
     ['b', element({ inkMode: 'C', inkModeGroup: 'fluorescent', fluorInkMode: 'WCVr' })],
     ['c', element({})],
   ]);
-  vi.spyOn(ext, 'getProcessingData').mockResolvedValue({ mode: 'UV_PRINT', displays });
+  vi.spyOn(ext.canvasHelper, 'getProcessingData').mockResolvedValue({ mode: 'UV_PRINT', displays });
   const inkModeOf = (...elementIds: string[]) =>
     ext.getInkModeFromVyx({ vyxPath: '/a.vyx', canvasId: 'c', elementIds });
   expect(await inkModeOf('a', 'c')).toBe('WC');

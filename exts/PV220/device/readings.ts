@@ -77,3 +77,12 @@ export async function updateWorkingInfo(ext: UvPrinter): Promise<void> {
   });
   ext.reportWifiIdentity(mac, wifiIp);
 }
+
+/** Of the Wi-Fi, by which the phone finds a sleeping printer again. */
+export function reportWifiIdentity(ext: UvPrinter, mac: string, ip: string): void {
+  const { instanceId, id: deviceCode } = ext;
+  const { snCode } = ext.deviceInfo;
+  if (!mac || !snCode) return;
+  ext.logInfo('[pv220][wake] report wifiIdentity', { mac, hasIp: ip !== '' });
+  ext.emitExtMsg('ext:device:wifiIdentity', { instanceId, deviceCode, snCode, mac, ip });
+}

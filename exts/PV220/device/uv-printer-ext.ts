@@ -1,37 +1,62 @@
+import { isRecord, type PlainRecord } from '@/common/records';
 import { installAccessoryService } from '@/ext-framework/accessories/install-accessory-service';
 import type { ExtDefinition } from '@/ext-framework/contract/definition';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import { hostPage } from '@/ext-framework/contract/host-page';
 import type { Platform } from '@/ext-framework/contract/platform';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
+import { plainConfig, type SettingsForm } from '@/ext-framework/core/base/write-settings';
 import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
 import { publishJob } from '@/ext-framework/processing/process-manager/publish-job';
+import { PrinterExt } from '../../printer-core/printer-ext';
 import { borrowedStates } from '../calibration/borrowed-states';
-import { findBusyKey } from '../checks/busy';
+import type { CaptureOptions } from '../capture/capture-checks';
+import type { CleanOrder } from '../care/guided-printer';
+import type { HeadWakeRequest } from '../care/head-wake';
+import { findBusyKey, findBusyText, isAllowed, isAvailable } from '../checks/busy';
+import { headTypeOf } from '../checks/checked-printer';
 import { computeHeadTempStatus } from '../checks/heads';
 import { getCurrentPallet } from '../checks/plates';
-import { assertAwake } from '../checks/sleeping';
+import type { PrecheckNotes } from '../checks/precheck-notes';
+import { assertAwake, wakerOf } from '../checks/sleeping';
 import { pv220Definition } from '../definition';
+import type { PollRequest } from '../heat/polling';
+import type { NozzleInspectionOptions } from '../inspection/nozzle-inspection';
 import { CanvasHelper } from '../job/canvas-helper';
+import { type InkModeRequest, OpenProject } from '../job/open-project';
 import { type PreparingPrinter, Processing } from '../job/processing';
+import { uvMessages } from '../messages/uv-messages';
 import type { UvDeviceAction } from '../model/device-actions';
+import { deviceFolderOf, sharedFolders, uvFolders } from '../model/files';
 import type { PalletKind } from '../model/hardware';
 import { DeviceControl } from '../motion/device-control';
+import { type AxisMove, ManualMoves, type StepMove } from '../motion/manual-moves';
 import { MeasuredHeight } from '../motion/measured-height';
 import { ProcessManager } from '../process/process-manager';
 import type { PushFrame } from '../push/expand-frame';
 import { UvSocketHandler } from '../push/socket-handler';
+import {
+  cancelQueued,
+  cancelTransfer,
+  readPrintingTime,
+  readQueue,
+  type TaskChoice,
+} from '../queue/queue-calls';
 import { TaskQueue } from '../queue/task-queue';
+import { terminalTaskStatuses } from '../queue/task-status';
 import { CalibDataManager } from '../scan/calib-data-manager';
 import { CisScanManager } from '../scan/cis-scan-manager';
 import { normaliseAllDeviceInfo } from '../state/all-info';
+import { ModeWatch } from '../state/mode-watch';
 import { uvPushHandlers } from '../state/push-handlers';
-import type { UvInfo } from '../uv-info';
+import type { MachineRecord, UvInfo } from '../uv-info';
+import type { UvApis } from '../uv-printer';
 import { UvServices } from '../uv-services';
 import { UvDeviceEvents } from './device-events';
+import { readMachineRecord } from './machine-record';
 import { commonApp, uiApp } from './pages';
-import { PrinterCare } from './printer-care';
-import { initUVDeviceInfo, updateWorkingInfo } from './readings';
+import { initUVDeviceInfo, reportWifiIdentity, updateWorkingInfo } from './readings';
 import { checkUvFirmware, startUvUpdate, UvFirmwareService } from './uv-firmware';
 
 export interface UvContexts extends ExtContexts {
@@ -40,11 +65,48 @@ export interface UvContexts extends ExtContexts {
 
 type ModeListener = (mode: string) => void;
 
-/** One UV printer. */
-export class UvPrinterExt extends PrinterCare implements PreparingPrinter {
+/** The one that is shown, and the next one in the making. */
+const PREVIEW_SLOTS = 2;
+
+/**
+ * One UV printer: its parts, and what host, native screens and parts call on the printer itself. Each call goes to the
+ * part that knows.
+ */
+export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements PreparingPrinter {
+  declare apis: UvApis | null;
   declare firmware: UvFirmwareService;
+  declare processing: Processing;
+  override lang = uvMessages;
+  override commonApp = commonApp;
+  override uiApp = uiApp;
+  /** The native screens are there; refusals are shown by them. */
+  readonly isKwsService: boolean = hostPage.KWS !== undefined;
+
+  // Its places in the app's folder.
+  readonly cisScanResPath = `${this.basePath}/${sharedFolders.scanResults}`;
+  previewPath = `${deviceFolderOf(this)}/${uvFolders.preview}`;
+  readonly preview3dPath = `${deviceFolderOf(this)}/${uvFolders.preview3d}`;
+  private preview3dRoundSeq = 0;
+  nextPreview3dSlotPath = () => `${this.preview3dPath}/${this.preview3dRoundSeq++ % PREVIEW_SLOTS}`;
+  /** The kit takes paths as they are. */
+  transformPath = (path: string) => path;
+
+  // What it is at, as far as its parts have to know of each other.
+  inMeasureSession = false;
+  inCalibrationSession = false;
+  activeCancellationTask: unknown = null;
+  cisSessionAbort: AbortController | null = null;
+  cisCancelSeq = 0;
+  designImageData: PlainRecord = {};
+  endedTaskId = '';
+  readonly modeWatch = new ModeWatch();
+  readonly shownAlarms = new Set<string>();
+  readonly precheck: PrecheckNotes = {};
+
+  // Its parts.
   override events: UvDeviceEvents = new UvDeviceEvents(this);
   readonly canvasHelper: CanvasHelper = new CanvasHelper(this);
+  readonly project: OpenProject = new OpenProject(this);
   readonly socketHandler: UvSocketHandler<UvPrinterExt> = new UvSocketHandler<UvPrinterExt>(
     this,
     uvPushHandlers,
@@ -52,13 +114,12 @@ export class UvPrinterExt extends PrinterCare implements PreparingPrinter {
   readonly calibDataManager: CalibDataManager = new CalibDataManager(this, this.cisScanResPath);
   readonly height: MeasuredHeight = new MeasuredHeight(this);
   readonly deviceControl: DeviceControl = new DeviceControl(this);
+  readonly moves: ManualMoves = new ManualMoves(this, this.deviceControl);
   readonly cisScanManager: CisScanManager = new CisScanManager(this, this.deviceControl);
   readonly services: UvServices = new UvServices(this);
   readonly taskQueue: TaskQueue = new TaskQueue(this);
   override processManager: ProcessManager;
   override minimizedProcessManager: MinimizedProcessManager;
-  override commonApp = commonApp;
-  override uiApp = uiApp;
   private firmwareUpgradeDeviceStateListener: ModeListener | null = null;
 
   constructor({ config = pv220Definition, ...contexts }: UvContexts, platform: Platform) {
@@ -88,6 +149,12 @@ export class UvPrinterExt extends PrinterCare implements PreparingPrinter {
     publishJob(this, this.processManager);
   }
 
+  override dispose(): void {
+    this.taskQueue.dispose();
+    this.processManager.destroy();
+    super.dispose();
+  }
+
   // What it tells when it is asked.
 
   override async initDeviceInfo(): Promise<DeviceInfo> {
@@ -100,11 +167,12 @@ export class UvPrinterExt extends PrinterCare implements PreparingPrinter {
     this.services.onboarding.emitAutoStartIfNeeded();
     return info;
   }
-  initUVDeviceInfo(): Promise<void> {
-    return initUVDeviceInfo(this);
-  }
-  updateWorkingInfo(): Promise<void> {
-    return updateWorkingInfo(this);
+  initUVDeviceInfo = (): Promise<void> => initUVDeviceInfo(this);
+  updateWorkingInfo = (): Promise<void> => updateWorkingInfo(this);
+  reportWifiIdentity = (mac: string, ip: string): void => reportWifiIdentity(this, mac, ip);
+
+  handleDeviceInfo(record: MachineRecord = {}): UvInfo {
+    return readMachineRecord(record, this.firmware!.mainFirmware, this.deviceInfo.extPluginData);
   }
   takeAllDeviceInfo(answer: unknown): { deviceInfo?: UvInfo } {
     try {
@@ -116,10 +184,19 @@ export class UvPrinterExt extends PrinterCare implements PreparingPrinter {
     }
   }
 
-  override onConnectStatusChange(localConnected: boolean, cloudConnected: boolean): void {
-    const { localConnected: wasLocal = false } = this.deviceInfo;
-    super.onConnectStatusChange(localConnected, cloudConnected);
-    if (localConnected !== wasLocal && cloudConnected) this.events.onLocalChange(localConnected);
+  override updateDeviceInfo(fields: UvInfo): void {
+    super.updateDeviceInfo({ ...fields, deviceInfoUpdatedAt: Date.now() });
+    const { taskId, noRasterEnable } = this.deviceInfo;
+    const { currentStatus = '' } = fields;
+    if (terminalTaskStatuses.includes(currentStatus) && taskId) {
+      this.logInfo('[PV220 任务归属]', 'clearTaskIdOnTerminalStatus', { currentStatus, taskId });
+      this.endedTaskId = taskId;
+      super.updateDeviceInfo({ taskId: '' });
+    }
+    if (noRasterEnable !== undefined) {
+      const isOn = noRasterEnable === true || Number(noRasterEnable) === 1;
+      this.updateReactiveData('deviceInfo.noRasterEnable', isOn);
+    }
   }
 
   // What it reports by itself.
@@ -130,28 +207,126 @@ export class UvPrinterExt extends PrinterCare implements PreparingPrinter {
   deviceMqttMsgParsing(frame?: PushFrame | null): void {
     this.socketHandler.handleDeviceMqttMessage(frame);
   }
-  setFirmwareUpgradeDeviceStateListener(listener: ModeListener | null): void {
-    this.firmwareUpgradeDeviceStateListener = listener;
+  /** What the cloud last heard of it. */
+  override updateMqttDeviceInfo(report: {
+    deviceInfo?: object;
+    configInfo?: object;
+    statusInfo?: object;
+  }): void {
+    const { deviceInfo, configInfo, statusInfo } = report;
+    const told = [deviceInfo, configInfo, statusInfo].filter(isRecord);
+    this.updateDeviceInfo(Object.assign({}, ...told) as UvInfo);
   }
-  dispatchFirmwareUpgradeDeviceState(mode: string): void {
-    try {
-      this.firmwareUpgradeDeviceStateListener?.(mode);
-    } catch (error) {
-      this.logError('dispatchFirmwareUpgradeDeviceState', error);
-    }
+  override onConnectStatusChange(localConnected: boolean, cloudConnected: boolean): void {
+    const { localConnected: wasLocal = false } = this.deviceInfo;
+    super.onConnectStatusChange(localConnected, cloudConnected);
+    if (localConnected !== wasLocal && cloudConnected) this.events.onLocalChange(localConnected);
   }
 
-  // What the native screens ask.
+  // Its settings.
 
+  protected override readSettings(names: string | readonly string[]): Promise<PlainRecord> {
+    return this.apis!.getConfigs({ data: { kv: [names].flat() } });
+  }
+  override get settingsForm(): SettingsForm {
+    return plainConfig;
+  }
+  override async setDeviceName(name: string): Promise<void> {
+    await super.setDeviceName(name);
+    if (name.trim()) this.updateDeviceInfo({ name, deviceName: name });
+  }
+
+  // Whether it can take an order now.
+
+  readonly wake = wakerOf(this);
+  isDeviceAvailable = ({ action }: { action?: UvDeviceAction } = {}): boolean => isAvailable(this, action);
+  validateDeviceStatus = (action: UvDeviceAction): boolean => isAllowed(this, action);
+  resolveActionBlockReason = (action: UvDeviceAction): string | null => findBusyText(this, action);
+  isCanUpgradeFirmware = (): boolean => this.isDeviceAvailable({ action: 'upgrade' });
   protected override findBusyReason(action: UvDeviceAction): string | undefined {
     return findBusyKey(this, action);
   }
-  getCurrentPallet(): Promise<PalletKind> {
-    return getCurrentPallet(this);
+  getCurrentPallet = (): Promise<PalletKind> => getCurrentPallet(this);
+
+  // The open project.
+
+  get currentModeData(): PlainRecord {
+    return this.project.modeData;
   }
-  getHeadTempStatus() {
-    return computeHeadTempStatus(this);
+  set currentModeData(data: PlainRecord) {
+    this.project.modeData = data;
   }
+  updateCurrentModeData = () => this.project.readModeData();
+  getProcessingData = () => this.canvasHelper.getProcessingData();
+  getInkModeFromVyx = (request: InkModeRequest) => this.project.findInkMode(request);
+  getMockVyxName = () => localStorage.getItem('mock_vyx') ?? '';
+  setupMockData = (name: string) => this.project.openMock(name);
+
+  // Its prints. Unnamed, a command is for the one that the printer is at.
+
+  startPrintingCheck = (type = 'RIP_DEVICE') => this.processing.startPrintingCheck(type);
+  cancelProcessing = (taskId?: string) =>
+    taskId ? this.processManager.tasks.cancel(taskId) : this.processManager.cancelCurrent();
+  pauseProcessing = (taskId?: string) =>
+    taskId ? this.processManager.tasks.pause(taskId) : this.processManager.pauseCurrent();
+  continueProcess = (taskId?: string) =>
+    taskId ? this.processManager.tasks.start(taskId) : this.processManager.continueCurrent();
+  protected override readPrintingTime(): Promise<unknown> {
+    return readPrintingTime(this);
+  }
+
+  prepareResume = () => this.taskQueue.prepareResume();
+  startPowerDownResume = () => this.taskQueue.startPowerDownResume();
+  cancelUploadRipSource = (taskId?: string) => cancelTransfer(this, taskId);
+  fetchProcessingQueueTasks = () => readQueue(this);
+  fetchProcessingQueueTaskId = async () => (await readQueue(this)).processingTaskId;
+  cancelProcessingQueueTask = (task: TaskChoice) => cancelQueued(this, task);
+
+  // The head, moved by hand.
+
+  deviceCtrlStepMove = (move: StepMove) => this.moves.step(move);
+  deviceCtrlStartMove = (move: AxisMove) => this.moves.start(move);
+  deviceCtrlHomeAxis = ({ axis }: Pick<AxisMove, 'axis'>) => this.moves.home(axis);
+  deviceCtrlHomeAll = () => this.moves.homeAll();
+  deviceCtrlStopMove = () => this.deviceControl.stopMotion();
+  deviceCtrlGetPosition = () => this.deviceControl.getAxisPosition();
+
+  // The heads' heat. Without a head type those of the prepared print are warmed up.
+
+  startHeating = (headType?: number, targetTemp?: number) =>
+    this.deviceControl.startHeating(headType ?? headTypeOf(this), targetTemp);
+  stopHeating = () => this.deviceControl.stopHeating();
+  getHeadTempStatus = () => computeHeadTempStatus(this);
+  getHeadTempCoolingState = () => this.services.headTemp.getState();
+  refreshHeadCoolingDoorStatus = () => this.services.headTemp.refreshDoorStatus();
+  startHeadCooling = () => this.services.headTemp.startCooling();
+  stopHeadCooling = () => this.services.headTemp.stopCooling();
+  headTempContinueProcess = () => this.services.headTemp.continueProcess();
+  simulateHeadOverheat = () => this.services.headTemp.simulateOverheatAlarm();
+  startHeadTempPolling = (request: PollRequest) => this.services.headTemp.startPolling(request);
+  stopHeadTempPolling = (request: PollRequest) => this.services.headTemp.stopPolling(request);
+
+  // The nozzles.
+
+  cleanPrintHead = (order: CleanOrder) => this.services.clean.run(order);
+  wakePrintHead = (order: HeadWakeRequest) => this.services.wake.run(order);
+  switchMoisturizingInk = (order: HeadWakeRequest) => this.services.wake.run(order);
+  nozzleInspection = (order: NozzleInspectionOptions) => this.services.nozzle.run(order);
+  cancelNozzleInspection = () => this.services.nozzle.cancel();
+
+  // The plate behind the design.
+
+  setBackgroundImg = (options?: CaptureOptions) => this.services.capture.captureBackground(options);
+  cancelCisScan = () => this.services.capture.cancelScan();
+
+  // Each has calls of its own.
+
+  readonly inkGuide = this.services.inkGuide;
+  readonly initCalibration = this.services.initCalibration;
+  readonly scanAlign = this.services.scanAlign;
+  readonly printCali = this.services.printCali;
+  readonly onboarding = this.services.onboarding;
+  readonly preview3d = this.services.preview3d;
 
   // Firmware.
 
@@ -165,10 +340,14 @@ export class UvPrinterExt extends PrinterCare implements PreparingPrinter {
     await assertAwake(this);
     this.assertNotBusy('upgrade');
   }
-
-  override dispose(): void {
-    this.taskQueue.dispose();
-    this.processManager.destroy();
-    super.dispose();
+  setFirmwareUpgradeDeviceStateListener(listener: ModeListener | null): void {
+    this.firmwareUpgradeDeviceStateListener = listener;
+  }
+  dispatchFirmwareUpgradeDeviceState(mode: string): void {
+    try {
+      this.firmwareUpgradeDeviceStateListener?.(mode);
+    } catch (error) {
+      this.logError('dispatchFirmwareUpgradeDeviceState', error);
+    }
   }
 }

@@ -1,6 +1,8 @@
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { heatingTargetOf } from '../checks/heads';
 import { HeadSelector } from '../model/hardware';
 import { HEAT_STOP_TARGET } from '../model/limits';
+import { HEAT_TARGET_MOST } from '../model/open-constants';
 import type { UvPrinter } from '../uv-printer';
 
 const TAG = '[PV220Heating]';
@@ -13,7 +15,11 @@ async function heat(ext: UvPrinter, target_temp1: number, target_temp2: number):
 }
 
 /** The head that isn't chosen cools down. */
-export function startHeating(ext: UvPrinter, headType = 0, targetOverride?: number): Promise<void> {
+export async function startHeating(ext: UvPrinter, headType = 0, targetOverride?: number): Promise<void> {
+  if (targetOverride !== undefined && !(targetOverride >= 0 && targetOverride <= HEAT_TARGET_MOST)) {
+    const msg = `a head can't be heated to ${targetOverride} degrees`;
+    raiseCommonError({ ...CommonError.OPERATION_FAIL, msg });
+  }
   const targetOf = (index: 0 | 1) => targetOverride ?? heatingTargetOf(index, ext.deviceInfo.sku);
   const first = headType === HeadSelector.HEAD2 ? HEAT_STOP_TARGET : targetOf(0);
   const second = headType === HeadSelector.HEAD1 ? HEAT_STOP_TARGET : targetOf(1);

@@ -1,6 +1,7 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { UvSku } from '../model/hardware';
 import { Preview3dService } from '../preview3d/preview3d-service';
+import { ProcessManager } from '../process/process-manager';
 import { type FakeElement, openOnPrinter } from './fake-printer';
 import { applyRgbaTo255Filter, binarizeAlphaToWhite, drawImageWithAffine, pixelsOf } from './print-images';
 
@@ -34,6 +35,19 @@ describe('a design that can not be printed', () => {
       message: 'device.pv220.image_handle_error',
     });
     expect(createTask).not.toHaveBeenCalled();
+  });
+
+  test('because the user has cancelled it meanwhile, leaves nothing either', async () => {
+    const { ext, kit, processing } = await openOnPrinter({ mode: 'UV_PRINT', elements: [box('a')] });
+    const job = new ProcessManager(ext);
+    const slice = kit.slicePV220ProSync!;
+    kit.slicePV220ProSync = (work) => {
+      job.cancel().catch(() => undefined);
+      return slice(work);
+    };
+    const prepared = job.generateGcodeFromVyx('/app/design.vyx', ext.canvasId);
+    await expect(prepared).rejects.toMatchObject({ name: 'OrderWithdrawn' });
+    await expect(processing.createPrintingTask()).rejects.toMatchObject({ key: 'prepared' });
   });
 });
 

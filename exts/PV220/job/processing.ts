@@ -20,7 +20,12 @@ import type { WorkDescription } from './work-description';
 
 export type PreparingPrinter = PrintingPrinter & MeasuredPrinter & CheckedPrinter;
 
-type DesignParse = ParseRequest & { displayIds?: string[]; appendTempDisplays?: string[] };
+type DesignParse = ParseRequest & {
+  displayIds?: string[];
+  appendTempDisplays?: string[];
+  /** Of the order that the design is prepared for. */
+  signal?: AbortSignal;
+};
 
 const TAG = '[PV220][processing-flow]';
 /** Of a picture in the 3D preview, in pixels. */
@@ -75,15 +80,17 @@ export class Processing extends ProcessController {
 
   // The estimate.
 
-  override async parseData({ displayIds: ids, appendTempDisplays }: DesignParse): Promise<void> {
+  override async parseData({ displayIds: ids, appendTempDisplays, signal }: DesignParse): Promise<void> {
     const log = (step: string) =>
       this.flow.log('[PV220 estimate debug]', `parseData.${step}`, this.printer.reactiveData.printInfo);
     await this.runExclusive('estimate', async () => {
       log('start');
       try {
+        signal?.throwIfAborted();
         await this.estimate({ appendTempDisplays, ids });
+        signal?.throwIfAborted();
       } catch (error) {
-        // The design before this one must not be printed in its place.
+        // Neither this one is printed now, nor the design before it in its place.
         this.job.discard();
         throw error;
       }

@@ -86,6 +86,8 @@ export const PATTERN_PAUSE_MS = 2000;
 
 /** A head without a sensor. */
 export const NO_READING_TEMP = -999;
+/** So far developers may heat a head to see it overheat, in degrees Celsius. */
+export const HEAT_TARGET_MOST = 60;
 /** So often a job may go on while a head is still too hot. */
 export const OVERHEAT_CONTINUE_LIMIT = 1;
 /** By then the job prints again, or the printer hasn't taken the command. */

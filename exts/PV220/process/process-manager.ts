@@ -132,7 +132,7 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     this.updateUploadProgress(percent, true);
   }
 
-  /** Prepares the open project for a print and estimates it. */
+  /** Prepares the open project for a print and estimates it. Fails when the user cancels it meanwhile. */
   async generateGcodeFromVyx(
     vyxPath: string,
     canvasId: string,
@@ -143,6 +143,7 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     const log = (step: string) =>
       logger.log(ESTIMATE, `processManager.generateGcodeFromVyx.${step}`, ext.reactiveData.printInfo);
     log('start');
+    const signal = ext.orders.begin('job');
     try {
       // A print that is being started is still made of the project before.
       const opened = ext.processing.runExclusive('project', async () => {
@@ -154,7 +155,8 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
         log('afterUpdateCurrentModeData');
       });
       // Takes its turn at once, so that no print comes between the two.
-      const parsed = ext.parseData({ isWalkBorder: false, ...(displayIds.length > 0 && { displayIds }) });
+      const request = { isWalkBorder: false, signal, ...(displayIds.length > 0 && { displayIds }) };
+      const parsed = ext.parseData(request);
       await Promise.all([opened, parsed]);
     } catch (error) {
       log('failed');

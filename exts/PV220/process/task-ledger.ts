@@ -1,7 +1,7 @@
 import { failureRecord } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
+import { changeTasks, changeTasksQuietly } from '@/ext-framework/contract/task-writes';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
-import { changeTasks, changeTasksQuietly } from '@/ext-framework/processing/process-manager/task-writes';
 import { terminalTaskStatuses } from '../queue/task-status';
 
 const TAG = '[PV220 任务归属]';

@@ -1,9 +1,9 @@
 import { IDBFactory } from 'fake-indexeddb';
 import { vi } from 'vitest';
 import { AsyncQueue } from '@/common/queue';
+import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
 import { createFakeExt } from '@/ext-framework/core/fake-ext';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
-import { ProcessingTaskStore } from '@/ext-framework/processing/process-manager/task-store';
 import { readTaskList, type UvReportedTask } from '../api/task-answers';
 import { claimPreparedJob } from '../process/prepared-for';
 import { ProcessManager } from '../process/process-manager';

@@ -23,6 +23,8 @@ export abstract class QueueLists {
   readonly prepareTask = new Set<string>();
   /** They can't be printed any more, but the printer has not given them up. */
   private readonly abandoned = new Set<string>();
+  /** Finders of tasks that the printer may have made, while the user was told that it has not. */
+  private readonly unconfirmed = new Set<(task: UvTask) => boolean>();
   private retry?: ReturnType<typeof setTimeout>;
   protected readonly logger: Logger;
   private reading: Promise<void> = Promise.resolve();
@@ -127,11 +129,29 @@ export abstract class QueueLists {
       if (ended.has(id)) this.onTaskEnded(id, mapDeviceTaskStatus(ended.get(id), false));
       else void this.goBackCanvasAfterTime(id, 0);
     }
+    this.findUnconfirmed();
     this.cancelAbandoned(listed);
     // After years there are thousands of old prints, and each message about the printer would carry them.
     const { history_tasks: _history, ...told } = answer;
     ext.updateDeviceInfo(told);
     this.showProcessingTask(this.getProcessingTask());
+  }
+
+  /** Nobody sends such a task what it waits for: the next reading of the queue gives it up. */
+  protected giveUpUnconfirmed(isIt: (task: UvTask) => boolean): void {
+    this.unconfirmed.add(isIt);
+    this.readAgain();
+  }
+
+  private findUnconfirmed(): void {
+    const isLost = (task: UvTask) => [...this.unconfirmed].some((isIt) => isIt(task));
+    for (const task of this.deviceProTasks.filter(isLost)) this.abandoned.add(task.id);
+    this.unconfirmed.clear();
+  }
+
+  private readAgain(): void {
+    clearTimeout(this.retry);
+    this.retry = setTimeout(() => this.updateTaskData(), RETRY_MS);
   }
 
   private cancelAbandoned(listed: ReadonlySet<unknown>): void {
@@ -146,8 +166,7 @@ export abstract class QueueLists {
       await cancelTask(this.ext, taskId);
     } catch (error) {
       this.abandoned.add(taskId);
-      clearTimeout(this.retry);
-      this.retry = setTimeout(() => this.updateTaskData(), RETRY_MS);
+      this.readAgain();
       this.logger.error('step:cancelTask.failed', taskId, failureRecord(error));
       throw error;
     }

@@ -125,6 +125,22 @@ test('a print whose making was confirmed to nobody is sent all the same', async 
   expect(tasks).toHaveLength(1);
 });
 
+test('a print that was lost with the link is given up by the printer once it is back', async () => {
+  const { ext, tasks, printer, add } = createQueuePrinter();
+  add('Sign of another phone');
+  const { createTask } = ext.apis!;
+  ext.apis!.createTask = async (request) => {
+    await createTask!(request);
+    printer.isReachable = false;
+    throw new Error('device disconnected');
+  };
+  expect(await ext.processManager.startTask()).toMatchObject({ code: -1 });
+  expect(tasks).toHaveLength(2);
+  printer.isReachable = true;
+  await ext.taskQueue.updateTaskData();
+  await vi.waitFor(() => expect(tasks).toMatchObject([{ name: 'Sign of another phone' }]));
+});
+
 test('of two quick starts one prints', async () => {
   const { ext, tasks } = createQueuePrinter();
   const results = await Promise.all([ext.processManager.startTask(), ext.processManager.startTask()]);

@@ -12,7 +12,7 @@ import { repeatTask } from './repeat-task';
 import { SourceTransfers } from './source-transfers';
 import { taskFolder } from './task-folders';
 import { terminalTaskStatuses } from './task-status';
-import type { CreatedTask } from './uv-task';
+import type { CreatedTask, UvTask } from './uv-task';
 
 /** What a new task is told in place of what is known of the prepared job. */
 export interface TaskOverrides {
@@ -94,14 +94,19 @@ export class TaskQueue extends SourceTransfers {
     { name, estimateTime }: { name: string; estimateTime?: unknown },
     known: readonly string[],
   ): Promise<CreateAnswer | undefined> {
-    await this.updateTaskData();
-    return this.deviceProTasks.find(
-      (task) =>
-        task.status === 'TRANSFERRING' &&
-        !known.includes(task.id) &&
-        task.name === name &&
-        task.estimateTime === estimateTime,
-    );
+    const isIt = (task: UvTask) =>
+      task.status === 'TRANSFERRING' &&
+      !known.includes(task.id) &&
+      !this.ext.processManager.isOwnTask(task.id) &&
+      task.name === name &&
+      task.estimateTime === estimateTime;
+    try {
+      await this.readTasks();
+    } catch {
+      this.giveUpUnconfirmed(isIt);
+      return undefined;
+    }
+    return this.deviceProTasks.find(isIt);
   }
 
   /** By the next print another thing may lie there. Only a roll stays while prints wait, and can't be measured then. */

@@ -38,10 +38,29 @@ type FilmRequest =
   | 'printCalibImage'
   | 'completePrintCalib'
   | 'updateCalibData'
-  | 'getCalibPicture';
+  | 'getCalibPicture'
+  // Known to the printers, but not asked for here.
+  | 'uploadPrx'
+  | 'startPrint'
+  | 'feedMaterial'
+  | 'returnMaterial'
+  | 'motionGoTo'
+  | 'motionGo'
+  | 'peripheralKnife'
+  | 'recycleInk'
+  | 'whiteInkLoop'
+  | 'whiteStirring'
+  | 'waterInInkStack'
+  | 'getInkStationStatus'
+  | 'getHeaterTemp'
+  | 'setHeaterTemp'
+  | 'getMachineInfo'
+  | 'setMachineInfo'
+  | 'smokeFan'
+  | 'getConnectedWifi'
+  | 'getWifiSignalStrength';
 
-export type FilmApis = DeviceApis &
-  Record<FilmRequest, ApiOperation> & {
-    /** Only over the new protocol. */
-    uploadFile?: ApiOperation;
-  };
+/** Only one of the protocols has them. */
+type PartlyKnown = 'uploadFile' | 'downloadFile' | 'getGluePowder';
+
+export type FilmApis = DeviceApis<PartlyKnown> & Record<FilmRequest, ApiOperation>;

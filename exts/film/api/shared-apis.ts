@@ -1,5 +1,6 @@
 import type { ApiEntry } from '@/ext-framework/contract/device-api';
 import { readBurnProgress, readWorkingInfo } from './answers';
+import type { FilmApis } from './requests';
 import { readHistory } from './task-answers';
 
 const SHORT = 5000;
@@ -7,17 +8,17 @@ export const HOUR = 3_600_000;
 
 type Fields = Partial<ApiEntry>;
 
-export const ask = (name: string, url: string, fields: Fields = {}): ApiEntry => ({
+export const ask = (name: keyof FilmApis, url: string, fields: Fields = {}): ApiEntry => ({
   name,
   url,
   timeout: SHORT,
   ...fields,
 });
 
-export const post = (name: string, url: string, fields: Fields = {}): ApiEntry =>
+export const post = (name: keyof FilmApis, url: string, fields: Fields = {}): ApiEntry =>
   ask(name, url, { type: 'post', ...fields });
 
-export const put = (name: string, url: string, fields: Fields = {}): ApiEntry =>
+export const put = (name: keyof FilmApis, url: string, fields: Fields = {}): ApiEntry =>
   ask(name, url, { type: 'put', ...fields });
 
 /** The usual limit of the connection. */

@@ -1,61 +1,111 @@
+import type { PlainRecord } from '@/common/records';
 import { installAccessoryService } from '@/ext-framework/accessories/install-accessory-service';
 import { purifierOf } from '@/ext-framework/accessories/purifier/purifier-record';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { DeviceAlarm } from '@/ext-framework/contract/ext-messages';
 import type { Platform } from '@/ext-framework/contract/platform';
+import type { DeviceFormValues } from '@/ext-framework/contract/project-data';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
-import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import type { SettingsForm } from '@/ext-framework/core/base/write-settings';
 import { registerTrackPage } from '@/ext-framework/core/log/track-usage';
 import type { CloudMessage } from '@/ext-framework/core/reports/machine-reports';
 import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
+import type { PathValues } from '@/ext-framework/core/state/path-store';
+import { mergeCatalogues } from '@/ext-framework/messages/catalogue';
+import { sharedMessages } from '@/ext-framework/messages/shared-messages';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
-import type { CloudCopy } from '../api/answers';
+import { PrinterExt } from '../../printer-core/printer-ext';
+import { type CloudCopy, type PrinterRecord, readPrinter } from '../api/answers';
+import type { FilmApis } from '../api/requests';
 import { calibrationMode, offerToEndCalibration } from '../calibration/calibration-mode';
 import { FilmCalibrationController } from '../calibration/film-calibration-controller';
+import { NativeCalibration } from '../calibration/native-calibration';
+import { debugFormValues } from '../debug/form-values';
 import type { FilmDefinition } from '../definition/film-definition';
 import { FilmPrinterEvents } from '../events/device-events';
-import type { FilmInfo } from '../film-info';
-import type { FilmPrinter } from '../film-printer';
+import { type FilmInfo, initialInfo } from '../film-info';
+import type { AvailabilityOptions, FilmPrinter } from '../film-printer';
 import { checkFilmFirmware, FilmPrinterFirmware, startFilmUpdate } from '../firmware/film-firmware';
+import { filmMessages } from '../messages/film-messages';
+import { type FilmPictures, pv210DarkRes, pv210LightRes } from '../pictures/film-pictures';
 import { FilmPrinterProcessing } from '../print/film-printer-processing';
 import { FilmPrintProcessor } from '../print/print-processor';
 import { FilmProcessManager } from '../process/film-process-manager';
-import { readStatus, takeReport } from '../reports/report-routing';
+import { readCloudFields, takeReport } from '../reports/report-routing';
 import { FilmSocketHandler } from '../reports/socket-handler';
 import { PrintProcessUtils } from '../rip-files/print-process-utils';
 import { commonApp, DeviceSettings, FilmDebug } from '../settings/setting-pages';
+import type { FilmBusyState } from '../tables/busy-states';
+import { FilmDeviceStatus } from '../tables/device-status';
 import type { FilmOperation } from '../tables/operations';
+import {
+  filmDefaultPrintParams,
+  filmElementDataValues,
+  filmProcessingModes,
+  filmProcessingTypes,
+} from '../tables/print-defaults';
 import type { FilmTaskRecord } from '../task-list/film-task';
 import { FilmTaskController } from '../task-list/film-task-controller';
+import { readPrintingTime } from '../task-list/printer-queue';
 import { ProcessingTaskBridge } from '../task-list/processing-task-bridge';
+import { Availability } from './availability';
+import { readClientId } from './client-id';
+import { HeadCare } from './head-care';
 import { computeInkVolume } from './ink-estimate';
-import { PrinterOrders } from './printer-orders';
+import { PrinterMotion } from './motion';
+import { Peripherals } from './peripherals';
 import { updateRoasterInfo, updateWorkingInfo } from './readings';
+import { assertAwake, Standby } from './standby';
 import { usageOf } from './usage';
-import { assertAwake } from './wake';
 
 /** The host's contexts, with the record of the model. */
 export interface FilmContexts extends ExtContexts {
   config: FilmDefinition;
 }
 
-/** What is known of a printer that nobody has heard of yet. */
-const initialInfo: FilmInfo = {
-  inkStatus: 'idle',
-  isPVDevice: true,
-  deviceBusy: false,
-  isCompensation: false,
-  hiddenAutoPurifyLevel: true,
-  curStatus: 'P_IDLE',
-  power: 0,
-  cleaningState: { status: 'idle', totalSeconds: 0 },
-};
-
-/** One film printer. */
-export class FilmPrinterExt extends PrinterOrders implements FilmPrinter {
+/** One film printer. What it can do is in its parts; who calls it from outside finds all of it here. */
+export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implements FilmPrinter {
+  declare config: FilmDefinition;
+  declare apis: FilmApis | null;
   declare firmware: FilmPrinterFirmware;
+  override lang = mergeCatalogues(sharedMessages, filmMessages);
+  readonly noRoute = true;
+  readonly supports_5G_WIFI = true;
+  /** The native screens drive the jobs and show the calibration. */
+  readonly isKwsService: boolean = true;
+  override processingModes = filmProcessingModes.map(({ value }) => value);
+  override processingTypes = filmProcessingTypes;
+  override elementDataValues = () => filmElementDataValues;
+  override deviceDataValues = structuredClone(filmDefaultPrintParams);
+  override commonApp = commonApp;
+  override uiApp = { DeviceSetting: DeviceSettings, Debug: FilmDebug };
+
+  isCuttingFlag = false;
+  isMovePapelFlag = false;
+  isProcessDebug = false;
+  readonly clientId = readClientId(this.storage);
+
+  // Its places in the app's folder.
+
+  /** For the open project. */
+  readonly tempProjectPath = `temp_project/${this.appContext.projectId ?? this.id}`;
+  readonly commonPath = `${this.basePath}/${this.tempProjectPath}`;
+  readonly workDesPath = `${this.commonPath}/workDes.json`;
+  readonly preTaskPath = `${this.commonPath}/preTask.zip`;
+  readonly printInfoPath = `${this.commonPath}/printInfoOut.json`;
+  readonly ripPreviewPath = `${this.basePath}/${this.id}/preview`;
+  readonly ripIccPath = `${this.basePath}/${this.id}/icc`;
+
+  // Its parts.
+
   override events: FilmPrinterEvents = new FilmPrinterEvents(this);
+  readonly availability: Availability = new Availability(this, () => offerToEndCalibration(this));
+  readonly standby: Standby = new Standby(this);
+  readonly headCare: HeadCare = new HeadCare(this);
+  readonly motion: PrinterMotion = new PrinterMotion(this);
+  readonly peripherals: Peripherals = new Peripherals(this);
   readonly calibration: FilmCalibrationController = new FilmCalibrationController(this);
+  readonly nativeCalibration: NativeCalibration = new NativeCalibration(this);
   readonly socketHandler: FilmSocketHandler = new FilmSocketHandler(this);
   readonly processUtils: PrintProcessUtils = new PrintProcessUtils(this);
   readonly processor: FilmPrintProcessor = new FilmPrintProcessor(this);
@@ -63,10 +113,6 @@ export class FilmPrinterExt extends PrinterOrders implements FilmPrinter {
   readonly processingTaskBridge: ProcessingTaskBridge = new ProcessingTaskBridge(this);
   override processManager: FilmProcessManager;
   override minimizedProcessManager: MinimizedProcessManager = new MinimizedProcessManager(this);
-  /** Found out ahead of the native screens, which are told once. */
-  private firstCalibration?: Promise<boolean>;
-  override commonApp = commonApp;
-  override uiApp = { DeviceSetting: DeviceSettings, Debug: FilmDebug };
 
   constructor({ config, ...contexts }: FilmContexts, platform: Platform) {
     super(config, contexts, platform, {
@@ -88,46 +134,56 @@ export class FilmPrinterExt extends PrinterOrders implements FilmPrinter {
     void this.updateWorkingInfo();
     return info;
   }
-
   /** What was known stays when nobody can tell. */
   override async getAccessories() {
     await this.accessories!.purifier.refreshAccessoryList();
     return purifierOf(this) ?? null;
   }
+  handleDeviceInfo = (record?: PrinterRecord): FilmInfo => readPrinter(record, this.config);
+  updateRoasterInfo = () => updateRoasterInfo(this);
+  updateWorkingInfo = () => updateWorkingInfo(this);
 
-  updateRoasterInfo(): Promise<void> {
-    return updateRoasterInfo(this);
+  protected override readSettings(kv: string | readonly string[]): Promise<PlainRecord> {
+    return this.apis!.getConfig({ data: { kv } });
   }
-  updateWorkingInfo(): Promise<void> {
-    return updateWorkingInfo(this);
-  }
-
-  /** What the cloud last heard of it. */
-  override updateMqttDeviceInfo({ deviceInfo, configInfo, statusInfo }: CloudCopy): void {
-    const { curMode, tempHumidty } = statusInfo;
-    this.updateDeviceInfo({
-      ...deviceInfo,
-      ...configInfo,
-      ...(curMode && { curStatus: curMode.mode, subMode: curMode.subMode }),
-      humity: tempHumidty?.humity,
-      temp: tempHumidty?.temp,
-      ...readStatus(statusInfo),
-    });
+  override get settingsForm(): SettingsForm {
+    return { operation: 'setConfig', data: (kv) => ({ kv }) };
   }
 
   // What it reports by itself.
 
-  deviceCmdParsing(message?: CloudMessage): void {
-    takeReport(this, message);
+  /** What the cloud last heard of it. */
+  override updateMqttDeviceInfo(copy: CloudCopy): void {
+    this.updateDeviceInfo(readCloudFields(copy));
   }
-  deviceMqttMsgParsing(message?: CloudMessage): void {
-    takeReport(this, message);
-  }
-  handleDeviceAlarm(alarm: DeviceAlarm): void {
-    this.emitExtMsg('ext:device:alarm', alarm);
-  }
+  deviceCmdParsing = (message?: CloudMessage) => takeReport(this, message);
+  deviceMqttMsgParsing = (message?: CloudMessage) => takeReport(this, message);
+  handleDeviceAlarm = (alarm: DeviceAlarm) => this.emitExtMsg('ext:device:alarm', alarm);
 
-  // What the native screens ask. They get a refusal as a failure.
+  // Whether it can take an order now.
+
+  get isDeviceBusy(): boolean {
+    const { deviceBusy, curStatus } = this.deviceInfo;
+    return Boolean(deviceBusy) || curStatus !== FilmDeviceStatus.P_IDLE;
+  }
+  get isDeviceStartup(): boolean {
+    return this.deviceInfo.curStatus === FilmDeviceStatus.P_STARTUP;
+  }
+  get isInPVProcessing(): boolean {
+    return this.connected && this.deviceInfo.curStatus === FilmDeviceStatus.P_WORK;
+  }
+  get isCloudOnly(): boolean {
+    return Boolean(this.connector?.isMqttConnected);
+  }
+  getBusyDescTips = (state: FilmBusyState) => this.availability.getBusyDescTips(state);
+  getBusyTipsForAction = (operation: FilmOperation) => this.availability.getBusyTipsForAction(operation);
+  validateDeviceStatus = (operation: FilmOperation, isShown?: boolean) =>
+    this.availability.validateDeviceStatus(operation, isShown);
+  isDeviceAvailable = (options: AvailabilityOptions) => this.availability.isDeviceAvailable(options);
+  materialCheck = () => this.availability.materialCheck();
+  gapOpenCheck = () => this.availability.gapOpenCheck();
+  isCanUpgradeFirmware = (isShowBusyTips = true) =>
+    this.availability.isDeviceAvailable({ action: 'upgrade', isShowBusyTips });
 
   protected override findBusyReason(operation: FilmOperation): string {
     const tip = this.getBusyTipsForAction(operation);
@@ -135,35 +191,43 @@ export class FilmPrinterExt extends PrinterOrders implements FilmPrinter {
     return tip;
   }
 
-  /** How the calibration goes on comes as messages. */
-  async startAutoCalibration(): Promise<void> {
-    if (!this.connected) raiseCommonError(CommonError.DISCONNECTED);
-    if (this.isCloudOnly) raiseCommonError(CommonError.CLOUD_ONLY);
-    this.assertNotBusy('calibration');
-    const { calibration } = this;
-    await calibration.startAutoCalibrationForNative();
-    await calibration.answered;
-    const isRefused = calibration.calibrationAbort && this.reactiveData.calibErrorCode;
-    if (isRefused) raiseCommonError(CommonError.OPERATION_FAIL);
-  }
-  async cancelCalibration(): Promise<void> {
-    this.calibration.completePrintCalib('failed');
-    if (!(await this.calibration.stopped)) raiseCommonError(CommonError.OPERATION_FAIL);
-  }
+  // What it can be told to do, beside printing.
 
-  async checkFirstCalibration(): Promise<boolean> {
-    if (!this.connected) return false;
-    const { firstCalibration } = this;
-    this.firstCalibration = undefined;
-    return (await firstCalibration) || this.calibration.checkFirstCalibration();
-  }
+  toggoleSleepOrWake = (status: 'P_IDLE' | 'P_SLEEP') => this.standby.toggoleSleepOrWake(status);
+  wake = (timeoutMs?: number) => this.standby.wake(timeoutMs);
+
+  cleanPrintHead = (cleaning: { action?: string; head?: number }) => this.headCare.clean(cleaning);
+  waitForCleaningStarted = (ms: number) => this.headCare.waitForStart(ms);
+  inkExtraction = () => this.headCare.extractInk();
+  cancelInkExtraction = () => this.headCare.cancelExtraction();
+
+  motionAlwaysGo = (axis: string, dir: number) => this.motion.motionAlwaysGo(axis, dir);
+  motionStop = () => this.motion.motionStop();
+  lowerInkSta = () => this.motion.lowerInkSta();
+  movePrintHead = (axis: string, dir: number) => this.motion.movePrintHead(axis, dir);
+  resetHead = () => this.motion.resetHead();
+  computeHeadPostion = (isToEnd: boolean) => this.motion.computeHeadPostion(isToEnd);
+
+  knifeReset = () => this.peripherals.knifeReset();
+  papelDetection = () => this.peripherals.papelDetection();
+  roasterFeedPapel = (value: number) => this.peripherals.roasterFeedPapel(value);
+  roasterStopMotion = () => this.peripherals.roasterStopMotion();
+  powderLoop = (action: string, type: string) => this.peripherals.powderLoop(action, type);
+  setHeaterTemp = (temperature: number | string) => this.peripherals.setHeaterTemp(temperature);
+  setFillLight = (percent: number | string) => this.peripherals.setFillLight(percent);
+  setSpeaker = (volume: number | string) => this.peripherals.setSpeaker(volume);
+  switchCuttingEnable = (autoKnifeCut: boolean) => this.setDeviceConfig({ autoKnifeCut });
+
+  startAutoCalibration = () => this.nativeCalibration.start();
+  cancelCalibration = () => this.nativeCalibration.cancel();
+  checkFirstCalibration = () => this.nativeCalibration.checkFirst();
 
   override async resetFactory(): Promise<true> {
     if (!this.isDeviceDisconnected()) await assertAwake(this);
     return super.resetFactory();
   }
 
-  // Its jobs.
+  // Its prints.
 
   /** Those of all phones count. */
   async checkDeviceIsBusy(isShown = true): Promise<boolean> {
@@ -172,20 +236,10 @@ export class FilmPrinterExt extends PrinterOrders implements FilmPrinter {
     if (isBusy && isShown) this.message.warning('device.process.device_is_working');
     return isBusy;
   }
-  hasDeviceProcessingTask(): Promise<boolean> {
-    return this.checkDeviceIsBusy(false);
-  }
+  hasDeviceProcessingTask = () => this.checkDeviceIsBusy(false);
 
-  /** Of this phone's job. */
-  protected override async readPrintingTime(): Promise<unknown> {
-    const { clientId } = this;
-    const { tasks, noTaskData } = await this.taskController.getDeviceTasks();
-    if (noTaskData) throw new Error(`[${this.id}] correctionProcessingTime: 设备未返回任务列表`);
-    const task = tasks.find(
-      ({ clientId: owner, currentStatus }) =>
-        owner === clientId && currentStatus !== 'WAIT_PRINT' && currentStatus !== 'CANCEL_PROCESS',
-    );
-    return task?.processingTime;
+  protected override readPrintingTime(): Promise<unknown> {
+    return readPrintingTime(this);
   }
 
   /** The tasks are kept here, not in the host's main view. */
@@ -214,9 +268,35 @@ export class FilmPrinterExt extends PrinterOrders implements FilmPrinter {
   get whiteLayerImagePath(): string {
     return this.processUtils.whiteLayerImagePath;
   }
+  computeInkVolume = () => computeInkVolume(this);
 
-  computeInkVolume(): Promise<void> {
-    return computeInkVolume(this);
+  // What pages show and choose.
+
+  getMacAddress = () => this.clientId;
+  getRes(): FilmPictures {
+    return this.appContext.isDarkMode?.value ? pv210DarkRes : pv210LightRes;
+  }
+
+  /** The print parameters in force. */
+  getDeviceFormValuesResolved(): DeviceFormValues {
+    if (this.isProcessDebug) return { ...debugFormValues(this) };
+    return this.dataSource?.currentModeData ?? {};
+  }
+
+  override updateReactiveData(path: string, value: unknown): void;
+  override updateReactiveData(values: PathValues): void;
+  override updateReactiveData(path: string | PathValues, value?: unknown): void {
+    const values: PathValues = typeof path === 'string' ? [[path, value]] : path;
+    super.updateReactiveData(values);
+    this.calibration?.onReactiveDataChanged(values.map(([key]) => key));
+  }
+
+  updateIntenstityAndHead = () => this.headCare.showLastChoice();
+
+  /** `message` is a key or a text. Of toasts with the same id one is shown. */
+  showToast(icon: 'info' | 'success' | 'warning', message: string, uniqueId?: string): void {
+    const toast = { icon, message, uniqueId, wordBreak: 'break-word' };
+    this.ui.showOvdToast(toast);
   }
 
   // Firmware.
@@ -224,29 +304,24 @@ export class FilmPrinterExt extends PrinterOrders implements FilmPrinter {
   override checkFirmwareHasUpdate() {
     return checkFilmFirmware(this);
   }
-  startFirmwareUpdate(): Promise<void> {
-    return startFilmUpdate(this);
-  }
+  startFirmwareUpdate = () => startFilmUpdate(this);
   override ensureAccessoryUpgradeAllowed(): void {
     this.assertNotBusy('upgrade');
   }
   override async checkFirmwareShouldUpdate(isManual = false, isDelayed = false): Promise<unknown> {
     const result = await super.checkFirmwareShouldUpdate(isManual, isDelayed);
-    const isWanted = !this.isKwsService || this.config.looksForFirstCalibration;
-    if (isWanted && this.connected) this.firstCalibration = this.checkFirstCalibration();
+    if (!this.isKwsService || this.config.looksForFirstCalibration) this.nativeCalibration.lookAhead();
     return result;
-  }
-
-  override dispose(): void {
-    this.taskController.stopTaskLoop();
-    this.processManager.destroy();
-    super.dispose();
   }
 
   override exportLog(): Promise<void> {
     return super.exportLog(this.config.logName);
   }
-  updateGtmDeviceInfo(): void {
-    registerTrackPage({ deviceInfo: usageOf(this) });
+  updateGtmDeviceInfo = () => registerTrackPage({ deviceInfo: usageOf(this) });
+
+  override dispose(): void {
+    this.taskController.stopTaskLoop();
+    this.processManager.destroy();
+    super.dispose();
   }
 }

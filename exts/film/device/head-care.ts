@@ -1,9 +1,13 @@
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import type { PrinterOrders } from './printer-orders';
+import type { FilmPrinter } from '../film-printer';
+import { attempt } from './attempt';
 
 const START_MS = 2000;
 const POLL_MS = 100;
 const EXTRACTION_SECONDS = 20;
+
+/** While nothing was chosen: both heads, and the normal strength. */
+const choiceDefaults = { cleaningHead: 2, cleaningIntensity: 0 };
 
 export interface CleaningResult {
   success: boolean;
@@ -12,11 +16,34 @@ export interface CleaningResult {
   code?: 'DEVICE_BUSY' | 'API_ERROR';
 }
 
+type CaredPrinter = Pick<
+  FilmPrinter,
+  | 'apis'
+  | 'calibration'
+  | 'deviceInfo'
+  | 'isDeviceDisconnected'
+  | 'isDeviceAvailable'
+  | 'getBusyTipsForAction'
+  | 'updateDeviceInfo'
+  | 'updateReactiveData'
+  | 'storage'
+  | 'formatMsg'
+  | 'logError'
+>;
+
 /** Cleans the heads of a film printer and draws ink into them. */
 export class HeadCare {
   private extractionTimer?: ReturnType<typeof setTimeout>;
 
-  constructor(private readonly ext: PrinterOrders) {}
+  constructor(private readonly ext: CaredPrinter) {}
+
+  /** Reads for the pages what was chosen for the last cleaning. */
+  showLastChoice(): void {
+    const { storage } = this.ext;
+    for (const [key, fallback] of Object.entries(choiceDefaults)) {
+      this.ext.updateReactiveData(key, Number(storage.get(key, fallback)) || 0);
+    }
+  }
 
   /** Answers once the printer has begun. */
   async clean({ action, head }: { action?: string; head?: number }): Promise<CleaningResult> {
@@ -69,5 +96,10 @@ export class HeadCare {
       clearTimeout(this.extractionTimer);
       end();
     }
+  }
+  /** The printer tells the end by itself. */
+  async cancelExtraction(): Promise<void> {
+    const { ext } = this;
+    await attempt(ext, 'inkExtraction', () => ext.apis!.inkExtraction({ data: { action: 'stop' } }));
   }
 }

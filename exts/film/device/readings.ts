@@ -3,6 +3,10 @@ import type { PrinterStatus } from '../api/answers';
 import type { FilmInfo } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
 
+type AskedPrinter = Pick<
+  FilmPrinter,
+  'apis' | 'connector' | 'device' | 'getDeviceConfig' | 'updateDeviceInfo' | 'logError'
+>;
 type Bottle = Record<string, unknown>;
 
 const CONNECTED = 'Connected';
@@ -10,7 +14,7 @@ const CONNECTED = 'Connected';
 export const isRoasterConnected = ({ heater }: PrinterStatus) => heater?.connectState === CONNECTED;
 
 /** A part that doesn't tell counts as one that has nothing to tell. */
-async function read<T extends object>(ext: FilmPrinter, ask: ApiOperation): Promise<Partial<T>> {
+async function read<T extends object>(ext: AskedPrinter, ask: ApiOperation): Promise<Partial<T>> {
   try {
     return (await ask<T>()) ?? {};
   } catch (error) {
@@ -20,13 +24,13 @@ async function read<T extends object>(ext: FilmPrinter, ask: ApiOperation): Prom
 }
 
 /** What a connection answers after its end would pass for the state of the next one. */
-async function update(ext: FilmPrinter, ask: () => Promise<FilmInfo>): Promise<void> {
+async function update(ext: AskedPrinter, ask: () => Promise<FilmInfo>): Promise<void> {
   const { device } = ext;
   const info = await ask();
   if (ext.device === device) ext.updateDeviceInfo(info);
 }
 
-export async function updateRoasterInfo(ext: FilmPrinter): Promise<void> {
+export async function updateRoasterInfo(ext: AskedPrinter): Promise<void> {
   const { apis } = ext;
   if (!apis) return;
   await update(ext, async () => {
@@ -41,7 +45,7 @@ export async function updateRoasterInfo(ext: FilmPrinter): Promise<void> {
 /** By connection, whose begin asks several times. */
 const asked = new WeakMap<object, Promise<void>>();
 
-export function updateWorkingInfo(ext: FilmPrinter): Promise<void> {
+export function updateWorkingInfo(ext: AskedPrinter): Promise<void> {
   const { device } = ext;
   if (!device) return Promise.resolve();
   const answer = asked.get(device) ?? readWorkingInfo(ext).finally(() => asked.delete(device));
@@ -50,7 +54,7 @@ export function updateWorkingInfo(ext: FilmPrinter): Promise<void> {
 }
 
 /** Through the cloud, heads and bottles come with the printer's reports. */
-async function readWorkingInfo(ext: FilmPrinter): Promise<void> {
+async function readWorkingInfo(ext: AskedPrinter): Promise<void> {
   const { apis, connector } = ext;
   if (!apis) return;
   await updateRoasterInfo(ext);

@@ -6,7 +6,7 @@ import { FirmwareService } from '@/ext-framework/firmware/firmware-service';
 import { FirmwareVerifyDataMissingError, isInstalled } from '@/ext-framework/firmware/installed-version';
 import { standardWay } from '@/ext-framework/firmware/update-ways';
 import type { FilmPrinterExt } from '../device/film-printer-ext';
-import { assertAwake } from '../device/wake';
+import { assertAwake } from '../device/standby';
 import type { FilmInfo } from '../film-info';
 
 /** After an update the printer is asked again and again. */

@@ -1,14 +1,25 @@
+import type { Logger } from '@/common/log';
 import { filesOf } from '../../printer-core/phone';
+import type { FilmPrinter } from '../film-printer';
 import { UNNAMED_PROJECT } from '../rip-files/file-names';
 import { type CreatedTask, createTask } from '../task-list/create-task';
 import type { FilmTaskRecord } from '../task-list/film-task';
 import type { PrintTaskFiles } from '../task-list/task-files';
-import { PhonePrint } from './phone-print';
 
 const JOB_FILE = 1;
 
+export interface PreWork {
+  ids?: string[];
+  useAutoPosition?: boolean;
+}
+
 /** Makes a task of the page's design, whose print data the phone makes then. */
-export abstract class NewPrint extends PhonePrint {
+export class NewPrint {
+  constructor(
+    private readonly ext: FilmPrinter,
+    private readonly logger: Logger,
+  ) {}
+
   showTaskMessage(task?: FilmTaskRecord): boolean {
     const { ext } = this;
     if (!task) {
@@ -21,7 +32,7 @@ export abstract class NewPrint extends PhonePrint {
     return true;
   }
 
-  async preWorkForPrint(options: { ids?: string[]; useAutoPosition?: boolean } = {}): Promise<boolean> {
+  async preWorkForPrint(options: PreWork = {}): Promise<boolean> {
     const { ext } = this;
     const pictures = await ext.processUtils.checkElementInFrame(options);
     if (!pictures) return false;

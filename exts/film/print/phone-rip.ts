@@ -1,11 +1,13 @@
 import { failureText } from '@/common/failure-text';
+import type { Logger } from '@/common/log';
 import { sleep } from '@/common/timing';
 import { filesOf } from '../../printer-core/phone';
+import type { FilmPrinter } from '../film-printer';
 import { PrintFile } from '../rip-files/file-names';
 import { isKitSuccess } from '../rip-files/print-process-utils';
 import { shownPrintOf } from '../task-list/shown-print';
 import type { PrintTaskFiles } from '../task-list/task-files';
-import { PrintDataRuns } from './print-data-runs';
+import type { PrintRuns } from './print-runs';
 import { CANCELLED, failed, type RunResult, SUCCESS } from './run-result';
 
 const PROGRESS_MS = 2000;
@@ -17,16 +19,32 @@ const RIP_FAILED = 'Generate prn/prx failed';
 /** Print data that belong to a task lie in its folder. */
 const taskIdOf = (path: string) => /\/task\/([^/]+)/.exec(path)?.[1] ?? '';
 
+type RippingPrinter = Pick<
+  FilmPrinter,
+  | 'apis'
+  | 'clientId'
+  | 'commonPath'
+  | 'connected'
+  | 'fileHelper'
+  | 'processUtils'
+  | 'reactiveData'
+  | 'updateReactiveData'
+>;
+
 /** The phone's raster image processor at work on a task. */
-export abstract class PhoneRip extends PrintDataRuns {
-  abstract cancelPVProcessing(taskId?: string, source?: 'task' | 'socket' | 'processing'): Promise<unknown>;
+export class PhoneRip {
+  constructor(
+    private readonly ext: RippingPrinter,
+    private readonly runs: PrintRuns,
+    private readonly logger: Logger,
+  ) {}
 
   async startFileRIP(task: PrintTaskFiles): Promise<RunResult> {
     const { ext } = this;
     const { id: taskId, gcodeRootPath, prnPath } = task;
-    if (this.isStopped(taskId)) return CANCELLED;
+    if (this.runs.isStopped(taskId)) return CANCELLED;
     if (!ext.connected) {
-      this.stopTaskRIP(taskId);
+      this.runs.stop(taskId);
       return failed('设备未连接');
     }
     try {
@@ -44,12 +62,9 @@ export abstract class PhoneRip extends PrintDataRuns {
     return SUCCESS;
   }
 
-  /** The printer would wait for the rest of it for ever. */
   private giveUp(taskId: string): void {
-    const isUnderWay = this.abortControllers.has(taskId) && !this.isStopped(taskId);
-    this.stopTaskRIP(taskId);
-    if (!isUnderWay) return;
-    this.cancelPVProcessing(taskId, 'task').catch((error) => this.logger.error('cancelPVProcessing', error));
+    if (!this.runs.stop(taskId)) return;
+    this.runs.cancel(taskId).catch((error) => this.logger.error('cancelPVProcessing', error));
   }
 
   async generatePrnOrPd(
@@ -81,7 +96,7 @@ export abstract class PhoneRip extends PrintDataRuns {
   /** Answers whether nobody needs to look any more. */
   async getRIPPercent(path: string): Promise<boolean> {
     const files = filesOf(this.ext);
-    if (this.isStopped(taskIdOf(path))) return true;
+    if (this.runs.isStopped(taskIdOf(path))) return true;
     if (!(await files.exists(path))) return false;
     const percent = Number(await files.read2String(path));
     this.ext.updateReactiveData('exportPrnPercent', percent);

@@ -1,3 +1,4 @@
+import type { Logger } from '@/common/log';
 import { singleFlightByKey, withTimeout } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { trackProcessingResult } from '@/ext-framework/core/log/track-usage';
@@ -10,11 +11,17 @@ import {
 } from '@/ext-framework/processing/delivery/job-requests';
 import { askByEveryRoad, type Road } from '@/ext-framework/processing/delivery/roads';
 import { TaskWatch } from '@/ext-framework/processing/delivery/task-watch';
+import type { FilmPrinter } from '../film-printer';
 import type { FilmTaskRecord } from '../task-list/film-task';
 import { askQueue, refuseCommand } from '../task-list/printer-queue';
 import { isAtPrinter } from '../task-list/reconcile';
 import { shownPrintOf } from '../task-list/shown-print';
-import { NewPrint } from './new-print';
+import type { PrintTaskFiles } from '../task-list/task-files';
+import { NewPrint, type PreWork } from './new-print';
+import type { PrintDataType } from './pass-transfer';
+import { PhonePrint } from './phone-print';
+import type { PhoneRip } from './phone-rip';
+import { PrintRuns } from './print-runs';
 
 /** Who cancels: the user in the task list, the printer itself, or the page of the job. */
 export type CancelSource = 'task' | 'socket' | 'processing';
@@ -25,18 +32,52 @@ const ALREADY_BEGUN = 1;
 const START_MS = 3000;
 
 /** Starts, pauses and cancels the tasks of this phone. */
-export class FilmPrintProcessor extends NewPrint {
+export class FilmPrintProcessor {
+  private readonly logger: Logger;
+  private readonly runs = new PrintRuns((taskId) => this.cancelPVProcessing(taskId));
+  readonly newPrint: NewPrint;
+  readonly phonePrint: PhonePrint;
+
   /** What was not confirmed, and is done as soon as the printer reports that it is at the print. */
-  private readonly unconfirmed = new TaskWatch(
-    this.ext,
-    { taskAtWork: () => this.shownTaskId },
-    ({ taskId, undo }) =>
-      undo === 'pause' ? this.halt('pausePrint') : this.cancelPVProcessing(taskId, 'processing'),
-  );
+  private readonly unconfirmed: TaskWatch;
 
   /** The last start on its way to the printer, and the tasks that the user has cancelled. */
   private starting?: Promise<unknown>;
   private readonly cancelled = new Set<string>();
+
+  constructor(private readonly ext: FilmPrinter) {
+    this.logger = ext.createLogger('[打印]');
+    this.newPrint = new NewPrint(ext, this.logger);
+    this.phonePrint = new PhonePrint(ext, this.runs, this.logger);
+    this.unconfirmed = new TaskWatch(ext, { taskAtWork: () => this.shownTaskId }, ({ taskId, undo }) =>
+      undo === 'pause' ? this.halt('pausePrint') : this.cancelPVProcessing(taskId, 'processing'),
+    );
+  }
+
+  // A new print.
+
+  showTaskMessage = (task?: FilmTaskRecord) => this.newPrint.showTaskMessage(task);
+  preWorkForPrint = (options?: PreWork) => this.newPrint.preWorkForPrint(options);
+  createPVTask = (type: string) => this.newPrint.createPVTask(type);
+
+  // Its data, where the phone makes them.
+
+  startAutoPrint = (task?: PrintTaskFiles) => this.phonePrint.startAutoPrint(task);
+  startFileRIP = (task: PrintTaskFiles) => this.phonePrint.rip.startFileRIP(task);
+  generatePrnOrPd = (kind: string, outputPath: string, inputPath?: string) =>
+    this.phonePrint.rip.generatePrnOrPd(kind, outputPath, inputPath);
+  getRIPPercent = (path: string) => this.phonePrint.rip.getRIPPercent(path);
+  executeWithInterval = (...work: Parameters<PhoneRip['executeWithInterval']>) =>
+    this.phonePrint.rip.executeWithInterval(...work);
+  startUploadPD = (task: PrintTaskFiles) => this.phonePrint.transfer.startUploadPD(task);
+  multiplyUploadPass = (folder: string, taskId: string) =>
+    this.phonePrint.transfer.multiplyUploadPass(folder, taskId);
+  uploadPassData = (path: string, taskId: string, dataType: PrintDataType) =>
+    this.phonePrint.transfer.uploadPassData(path, taskId, dataType);
+  clearUploadPDTimer = () => this.phonePrint.transfer.clearUploadPDTimer();
+  stopTaskRIP = (taskId: string) => this.runs.stop(taskId);
+
+  // Commands.
 
   async startProcessing(taskId: string, status: string, isShown = true): Promise<unknown> {
     await this.assertCommandable(taskId, true);
@@ -45,9 +86,12 @@ export class FilmPrintProcessor extends NewPrint {
     this.unconfirmed.allow(work);
     const starting = this.ext.apis!.startTask();
     this.starting = starting;
-    const answer = await starting.catch((error) => {
-      // The user has heard that it failed: a print that begins later must not run on by itself.
-      if (!isNotTaken(error)) this.unconfirmed.refuse(work, { isAwaited: true });
+    const answer = await starting.catch(async (error) => {
+      if (isNotTaken(error)) throw error;
+      // Only its answer is lost.
+      if (await this.isPrinting(taskId)) return undefined;
+      // The user hears that it has failed: a print that begins later must not run on by itself.
+      this.unconfirmed.refuse(work, { isAwaited: true });
       throw orderFailure(error);
     });
     if (isShown) {
@@ -55,6 +99,11 @@ export class FilmPrintProcessor extends NewPrint {
       this.ext.showToast('success', `device.pv210.${key}`);
     }
     return answer;
+  }
+
+  private async isPrinting(taskId: string): Promise<boolean> {
+    const task = (await askQueue(this.ext))?.tasks.find(({ id }) => id === taskId);
+    return task?.currentStatus === 'PRINTING';
   }
 
   async pauseProcessing(taskId: string, isShown = true): Promise<unknown> {
@@ -75,17 +124,16 @@ export class FilmPrintProcessor extends NewPrint {
 
   /**
    * Start and pause name no task: the printer would take them for the one that it is at, whoever's that is. While it
-   * doesn't tell, nothing begins, but a pause goes through.
+   * doesn't tell, nothing begins, but a pause goes through. Nor does low film or an open lid stand in its way.
    */
   private async assertCommandable(taskId: string, isStart: boolean): Promise<void> {
     const { ext } = this;
     const task = await ext.taskController.checkTaskExtInstanceId(taskId);
     if (!task || !ext.taskController.isSelftTask(task.snCode)) raiseCommonError(CommonError.DISCONNECTED);
-    if (!ext.isDeviceAvailable({ action: 'print' })) {
+    if (!ext.connected) raiseCommonError(CommonError.DISCONNECTED);
+    if (isStart && !ext.isDeviceAvailable({ action: 'print' })) {
       const tip = ext.getBusyTipsForAction('print') || 'device.pv210.occupied';
-      raiseCommonError(
-        ext.connected ? { ...CommonError.BUSY, msg: ext.formatMsg(tip) } : CommonError.DISCONNECTED,
-      );
+      raiseCommonError({ ...CommonError.BUSY, msg: ext.formatMsg(tip) });
     }
     const queue = await askQueue(ext);
     if (!queue && isStart) refuseCommand(ext, false);
@@ -114,7 +162,7 @@ export class FilmPrintProcessor extends NewPrint {
       trackProcessingResult({ result: 'cancel', taskId });
       if (!ext.connected || task.snCode !== ext.deviceInfo.snCode) {
         // What the phone still sends can end all the same.
-        this.stopTaskRIP(taskId);
+        this.runs.stop(taskId);
         raiseCommonError(CommonError.DISCONNECTED);
       }
       try {
@@ -148,7 +196,7 @@ export class FilmPrintProcessor extends NewPrint {
       return true;
     }
     try {
-      this.stopTaskRIP(id);
+      this.runs.stop(id);
       await this.ext.taskController.cancelTask(id);
     } catch (error) {
       if ((error as { code?: number } | undefined)?.code !== ALREADY_BEGUN) throw error;
@@ -160,7 +208,7 @@ export class FilmPrintProcessor extends NewPrint {
   /** Ends the print that the printer is at. An open lid is only told where the printer refuses for it. */
   async cancelPrint(taskId: string, source?: CancelSource): Promise<unknown> {
     const { ext } = this;
-    this.stopTaskRIP(taskId);
+    this.runs.stop(taskId);
     const answer = await this.halt('cancelPrint').catch((error) => {
       if (!isRefusal(error) || !ext.gapOpenCheck()) throw error;
       raiseCommonError({ ...CommonError.BUSY, msg: ext.getBusyDescTips('BUSY_GAP_OPEN') });
@@ -172,7 +220,7 @@ export class FilmPrintProcessor extends NewPrint {
   /** Also the printer's notice of a cancel comes here: the user is told once. */
   private async closeTask(taskId: string, isShown = false): Promise<void> {
     const { ext } = this;
-    this.stopTaskRIP(taskId);
+    this.runs.stop(taskId);
     ext.taskController.changes++;
     const task = await ext.taskController.getTaskDetail(taskId);
     if (isShown && task && task.currentStatus !== 'CANCEL_PROCESS') {
@@ -180,5 +228,13 @@ export class FilmPrintProcessor extends NewPrint {
     }
     await ext.taskController.moveTaskToHistory(taskId);
     await this.removePDPassData(taskId);
+  }
+
+  /** The folder of a task goes, at the latest when the phone has ended its work on print data. */
+  async removePDPassData(taskId: string): Promise<void> {
+    const { processUtils, taskController } = this.ext;
+    if (!taskController.getTaskById(taskId)) return;
+    if (processUtils.isGeneratePrnSyncRunning) taskController.addPendingRemoveTask(taskId);
+    else taskController.removeTaskFolder(taskId);
   }
 }

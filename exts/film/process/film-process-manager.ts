@@ -232,7 +232,7 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
       const { ext, logger } = this;
       const { currentStatus = 'WAIT_START' } = this.shownTask;
       await assertLidsClosed(ext);
-      if (ext.isKwsService) assertReady(ext, logger, '中止启动/恢复');
+      if (ext.isKwsService) await assertReady(ext, logger, '中止启动/恢复');
       return ext.processor.startProcessing(taskId, currentStatus, true);
     },
     pause: (taskId) => this.ext.processor.pauseProcessing(taskId, true),

@@ -10,15 +10,18 @@ function raiseBusy(ext: FilmPrinter, tip: string): never {
   raiseCommonError({ ...CommonError.BUSY, msg: ext.formatMsg(tip) });
 }
 
+/** The user may have just seen to it, and the printer is asked only now and then. */
+const lookAgain = (ext: FilmPrinter) => ext.taskController.refreshRunningStatus();
+
 const hasOpenLid = ({ deviceInfo }: FilmPrinter) => deviceInfo.gapState?.includes(OPEN);
 
 export async function assertLidsClosed(ext: FilmPrinter): Promise<void> {
-  // Somebody has just closed it, and the printer is asked only now and then.
-  if (hasOpenLid(ext)) await ext.taskController.refreshRunningStatus();
+  if (hasOpenLid(ext)) await lookAgain(ext);
   if (hasOpenLid(ext)) raiseBusy(ext, ext.getBusyDescTips('BUSY_GAP_OPEN'));
 }
 
-export function assertReady(ext: FilmPrinter, logger: Logger, consequence: string): void {
+export async function assertReady(ext: FilmPrinter, logger: Logger, consequence: string): Promise<void> {
+  if (ext.getBusyTipsForAction('print')) await lookAgain(ext);
   const tip = ext.getBusyTipsForAction('print');
   if (tip) {
     logger.log(`设备忙碌，${consequence}key=`, tip);
@@ -42,7 +45,7 @@ export async function assertPrintable(ext: FilmPrinter, logger: Logger): Promise
     logger.warn('设备休眠未唤醒，中止加工');
     raiseCommonError(CommonError.DEVICE_SLEEPING);
   }
-  assertReady(ext, logger, '中止加工（不传输）');
+  await assertReady(ext, logger, '中止加工（不传输）');
   const { material } = await ext.processUtils.getCurrentModeData();
   if (!ext.deviceInfo.connectedRoaster || material !== FilmMaterial.OTHER) return;
   logger.log('连烘烤机+非官方材料，中止加工（不传输）');

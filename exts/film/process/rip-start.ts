@@ -3,7 +3,7 @@ import type { Logger } from '@/common/log';
 import { type TransferReports, uploadArchive } from '../../printer-core/rip-transfer';
 import type { FilmPrinter } from '../film-printer';
 import { PrintFile, UNNAMED_PROJECT } from '../rip-files/file-names';
-import { previewsOf, whileNew } from '../rip-files/task-previews';
+import { previewsOf, removeSentArchive, whileNew } from '../rip-files/task-previews';
 import { createTask } from '../task-list/create-task';
 import type { FilmTaskRecord } from '../task-list/film-task';
 
@@ -72,6 +72,7 @@ async function createRipTask(ext: FilmPrinter, { signal, logger }: RipStart): Pr
   if (!isQueued) taskController.setFirstTaskId(taskId);
   await whileNew(taskId, async () => {
     if (!signal.aborted) await ext.processUtils.migrateRipTask(taskId);
+    await removeSentArchive(ext, taskId);
     await registerTask(ext, { ...answer!.task!, index }, answer!.total).catch((error) => {
       logger.warn('AddPVTask 本地登记失败（不阻断）: ', error);
     });
@@ -86,7 +87,7 @@ async function registerTask(ext: FilmPrinter, task: FilmTaskRecord, total = 0): 
   const { taskController, processor, appContext } = ext;
   const thumb = `file://${previewsOf(ext)}/${task.id}/${PrintFile.THUMB}`;
   const record = await taskController.getTaskInfo({
-    ...processor.describeNewTask(task, TYPE, total),
+    ...processor.newPrint.describeNewTask(task, TYPE, total),
     name: appContext.projectName || task.name || UNNAMED_PROJECT,
     imgThumbUrl: thumb,
     imgUrl: thumb,

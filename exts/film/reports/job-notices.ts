@@ -78,7 +78,7 @@ export function followWork(ext: FilmPrinterExt, type: string, info: JobInfo): vo
 
 /** The printer leaves its data to the phone. */
 export async function servePrintData(ext: FilmPrinterExt, type: string, { taskId }: JobInfo): Promise<void> {
-  if (type === 'REQUEST_PD_FILE') await ext.processor.serveTask(taskId);
+  if (type === 'REQUEST_PD_FILE') await ext.processor.phonePrint.serveTask(taskId);
 }
 
 /** The film lies askew: the first task waits until the user has seen to it. */

@@ -1,6 +1,6 @@
 import { isRecord, ownEntry } from '@/common/records';
 import type { CloudMessage } from '@/ext-framework/core/reports/machine-reports';
-import { type PrinterRecord, type PrinterStatus, readPrinterChanges } from '../api/answers';
+import { type CloudCopy, type PrinterRecord, type PrinterStatus, readPrinterChanges } from '../api/answers';
 import type { FilmPrinterExt } from '../device/film-printer-ext';
 import { isRoasterConnected } from '../device/readings';
 import type { FilmInfo } from '../film-info';
@@ -17,11 +17,21 @@ export const FilmPushTopic = {
 export { FilmPushTopic as FilmPrinterTopic };
 
 /** What the printer works with and is busy with. */
-export const readStatus = (status: PrinterStatus): FilmInfo => ({
+const readStatus = (status: PrinterStatus): FilmInfo => ({
   waterBottle: { ...status.waterBottle },
   inkVolume: { ...status.inkBottle },
   connectedRoaster: isRoasterConnected(status),
   ...(status.deviceBusyState && { deviceBusyState: status.deviceBusyState }),
+});
+
+/** Of what the cloud last heard of the printer. */
+export const readCloudFields = ({ deviceInfo, configInfo, statusInfo }: CloudCopy): FilmInfo => ({
+  ...deviceInfo,
+  ...configInfo,
+  ...readMode(statusInfo.curMode),
+  humity: statusInfo.tempHumidty?.humity,
+  temp: statusInfo.tempHumidty?.temp,
+  ...readStatus(statusInfo),
 });
 
 /** A report without a mode leaves the printer at what it is. */

@@ -1,5 +1,6 @@
 import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
+import { PrintFile } from './file-names';
 import { lastPart, listFolder } from './print-folders';
 
 /** The phone has their files already, but no list has them yet. */
@@ -15,6 +16,19 @@ export async function whileNew(taskId: string, register: () => Promise<void>): P
     await register();
   } finally {
     newTasks.delete(taskId);
+  }
+}
+
+/** The printer has the archive, and "print again" a copy of its own. Of the task only the pictures are shown. */
+export async function removeSentArchive(
+  ext: Pick<FilmPrinter, 'basePath' | 'id' | 'fileHelper' | 'logError'>,
+  taskId: string,
+): Promise<void> {
+  const path = `${previewsOf(ext)}/${taskId}/${PrintFile.ARCHIVE}`;
+  try {
+    if (await ext.fileHelper.exists(path)) await filesOf(ext).removeSync(path);
+  } catch (error) {
+    ext.logError('the archive of a print stays', path, error);
   }
 }
 

@@ -95,9 +95,10 @@ export class FilmTaskController {
 
     for (const task of news.vanished) {
       this.logger.info('noTask', news.queue, known, news.history, task);
-      if (task.id === shownPrintOf(ext).id) ext.message.warning('device.pv210.cancel_3');
       void this.moveTaskToHistory(task.id);
     }
+    const lost = [...news.vanished, ...news.ended.filter(isCancelled)];
+    if (lost.some(({ id }) => id === shownPrintOf(ext).id)) ext.message.warning('device.pv210.cancel_3');
     void this.updatePVTasks(news.changes.map((task) => ({ ...task })));
     const shown = news.changes.find(({ id }) => id === shownPrintOf(ext).id);
     if (shown?.currentStatus) this.updateCurrentTaskStatus(shown.id, shown.currentStatus);
@@ -305,5 +306,7 @@ export class FilmTaskController {
     return undefined;
   }
 }
+
+const isCancelled = ({ currentStatus }: FilmTaskRecord) => currentStatus === 'CANCEL_PROCESS';
 
 const shortText = ({ id, currentStatus }: FilmTaskRecord) => `${id.slice(-6)}:${currentStatus}`;

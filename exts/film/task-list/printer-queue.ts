@@ -40,3 +40,10 @@ export async function findMeantTask(ext: FilmPrinter): Promise<string | undefine
     task.isPVTask && task.snCode === deviceInfo.snCode && !isEnded(task);
   return [...processingTasks, ...historyTasks].find(isThere)?.id ?? refuseCommand(ext, false);
 }
+
+/** How long this phone's print has been running, in seconds; nothing without one. */
+export async function readPrintingTime({ id, clientId, taskController }: FilmPrinter): Promise<unknown> {
+  const { tasks, noTaskData } = await taskController.getDeviceTasks();
+  if (noTaskData) throw new Error(`[${id}] correctionProcessingTime: 设备未返回任务列表`);
+  return tasks.find((task) => task.clientId === clientId && isAtPrinter(task))?.processingTime;
+}

@@ -1,5 +1,5 @@
 import { accessoryNetworkNewApis } from '@/ext-framework/accessories/command/accessory-apis';
-import type { ApiEntry, DeviceRequest } from '@/ext-framework/contract/device-api';
+import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { type MachineInfo, readMachineInfo } from '../series/machine-info';
 import { transformResultRunningStatus } from '../series/states';
@@ -18,17 +18,20 @@ import {
   readStatistics,
 } from './answers';
 import { newConfigKeys } from './config-keys';
+import type { LaserEntry } from './requests';
+
+type Name = LaserEntry['name'];
 
 const userConfig = (kv: unknown) => ({ alias: 'config', type: 'user', kv });
 const frameOrder = { gcodeType: 'frame', autoStart: '1', loopPrint: '1' };
 
-const put = (name: string, url: string, fields: Partial<ApiEntry> = {}): ApiEntry => ({
+const put = (name: Name, url: string, fields: Partial<LaserEntry> = {}): LaserEntry => ({
   name,
   type: 'put',
   url,
   ...fields,
 });
-const post = (name: string, url: string, fields: Partial<ApiEntry> = {}): ApiEntry => ({
+const post = (name: Name, url: string, fields: Partial<LaserEntry> = {}): LaserEntry => ({
   name,
   type: 'post',
   url,
@@ -36,11 +39,11 @@ const post = (name: string, url: string, fields: Partial<ApiEntry> = {}): ApiEnt
 });
 
 /** A change of the running job. */
-const changeJob = (name: string, action: string, fields: Partial<ApiEntry> = {}): ApiEntry =>
+const changeJob = (name: Name, action: string, fields: Partial<LaserEntry> = {}): LaserEntry =>
   put(name, '/processing/state', { params: { action }, ...fields });
 
 /** One of the parts around the laser, by its type. */
-const askPart = (name: string, type: string, transformResult: ApiEntry['transformResult']): ApiEntry => ({
+const askPart = (name: Name, type: string, transformResult: LaserEntry['transformResult']): LaserEntry => ({
   name,
   url: '/peripheral/param',
   params: { type },
@@ -48,11 +51,11 @@ const askPart = (name: string, type: string, transformResult: ApiEntry['transfor
 });
 
 /** A file for the machine: 1 is one for a job, 2 its firmware, 4 that of an accessory. */
-const sendFile = (name: string, filename: string, fields: Partial<ApiEntry> = {}): ApiEntry =>
+const sendFile = (name: Name, filename: string, fields: Partial<LaserEntry> = {}): LaserEntry =>
   post(name, '/upload/file', { upload: true, timeout: HOUR, params: { filetype: 1, filename }, ...fields });
 
 /** A file from the machine: 3 holds calibration data, 5 logs and pictures. */
-const fetchFile = (name: string, filetype: number, fields: Partial<ApiEntry> = {}): ApiEntry => ({
+const fetchFile = (name: Name, filetype: number, fields: Partial<LaserEntry> = {}): LaserEntry => ({
   name,
   url: '/download/file',
   download: true,
@@ -67,7 +70,7 @@ function sendStateAsMode(request: DeviceRequest): DeviceRequest {
 }
 
 /** The calls of newer firmware, on the LAN and through the cloud. */
-export const networkNew = (ext: SabloMaxDevice): ApiEntry[] => [
+export const networkNew = (ext: SabloMaxDevice): LaserEntry[] => [
   // The safety key.
   changeJob('mdStartPrint', 'start'),
   {

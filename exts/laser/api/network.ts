@@ -1,5 +1,4 @@
 import { accessoryNetworkApis } from '@/ext-framework/accessories/command/accessory-apis';
-import type { ApiEntry } from '@/ext-framework/contract/device-api';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { transformResultRunningStatus } from '../series/states';
 import {
@@ -17,6 +16,7 @@ import {
   sendGcodeAlone,
 } from './answers';
 import { oldConfigKeys } from './config-keys';
+import type { LaserEntry } from './requests';
 
 const CAMERA_PORT = 8329;
 const FIRMWARE_PORT = 8087;
@@ -24,7 +24,7 @@ const FIRMWARE_PORT = 8087;
 const userConfig = (kv: unknown) => ({ alias: 'config', type: 'user', kv });
 
 /** The calls of firmware that is asked over HTTP. */
-export const network = (ext: SabloMaxDevice): ApiEntry[] => [
+export const network = (ext: SabloMaxDevice): LaserEntry[] => [
   // What the machine tells.
   {
     name: 'deviceInfo',

@@ -1,9 +1,11 @@
-import type { DeviceApis } from '@/ext-framework/contract/device-api';
+import type { ApiEntry, DeviceApis } from '@/ext-framework/contract/device-api';
 
 /** The requests of this line of machines; the tables beside say what each is. */
 type LaserRequest =
+  | 'backupFiles'
   | 'camera'
   | 'cameraSnap'
+  | 'cancelPrint'
   | 'captureGlobalImage'
   | 'command'
   | 'configWifi'
@@ -25,10 +27,14 @@ type LaserRequest =
   | 'getPowerResume'
   | 'getRunningStatus'
   | 'ip'
+  | 'ircutControl'
   | 'listWifi'
   | 'machineLock'
   | 'mdStartPrint'
   | 'modeSwitch'
+  | 'motionDelayTime'
+  | 'moveBelt'
+  | 'pausePrint'
   | 'processing'
   | 'purifierInfo'
   | 'replaceWalkBorder'
@@ -40,10 +46,12 @@ type LaserRequest =
   | 'smokingFanStatus'
   | 'startAutoFocus'
   | 'startPrint'
+  | 'stopAutoFocus'
   | 'syncTime'
   | 'turnLight'
   | 'uploadGcode'
   | 'uploadGcodeConfig'
+  | 'uploadGcodeTxt'
   | 'uploadProjectVyx'
   | 'uploadReportData'
   | 'uploadWalkBorder'
@@ -51,3 +59,4 @@ type LaserRequest =
   | 'workingInfo';
 
 export type LaserApis = DeviceApis<LaserRequest>;
+export type LaserEntry = ApiEntry<keyof LaserApis>;

@@ -1,7 +1,7 @@
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { type LaserStates, laserStates } from '../control/borrowed-states';
-import { isFlameAlarmWanted } from '../control/flame-alarm';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { isFlameAlarmWanted } from '../flames/flame-alarm';
 import type { LaserOffsets } from './calibration-record';
 
 const NONE: LaserOffsets = { redX: 0, redY: 0, blueX: 0, blueY: 0 };

@@ -118,7 +118,7 @@ export class RedBlueCalibration {
 
   /** From now on the machine counts as calibrated. When it does not keep that, this step alone can be repeated. */
   async finishCalibration(): Promise<void> {
-    const keep = () => this.ext.updateDeviceConfigKV({ secondOffsetFlag: true });
+    const keep = () => this.ext.deviceSettings.updateDeviceConfigKV({ secondOffsetFlag: true });
     if ((await keep()) || (await keep())) return this.alignment.end();
     this.logger.error('finishCalibration error: the machine has not kept secondOffsetFlag');
     await this.alignment.resumeFlameAlarm();

@@ -299,7 +299,7 @@ export class BedPhotos extends CameraLights {
     const { ext } = this;
     signal.throwIfAborted();
     if (ext.isSleep) await ext.control.changeMode('P_IDLE');
-    await ext.downLoadConfig();
+    await ext.calibrationFiles.downLoadConfig();
     signal.throwIfAborted();
     await ext.control.switchLaser(false);
     await sleep(Number(ext.deviceInfo.hardwareVersion) === 1 ? 200 : 100);

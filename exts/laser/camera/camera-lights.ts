@@ -124,7 +124,9 @@ export class CameraLights {
   }
 
   private async store(key: 'fillLightBrightness' | FillLight, percent: number): Promise<void> {
-    const isStored = await this.ext.updateDeviceConfigKV({ [key]: this.ext.utils.convertingLight(percent) });
+    const isStored = await this.ext.deviceSettings.updateDeviceConfigKV({
+      [key]: this.ext.utils.convertingLight(percent),
+    });
     if (!isStored) raiseCommonError(CommonError.OPERATION_FAIL);
   }
 

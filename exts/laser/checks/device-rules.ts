@@ -94,7 +94,7 @@ function askToCloseLid(ext: SabloMaxDevice): void {
     icon: 'msg-warning-colorful',
     btnText: ext.formatMsg('device.process.go_to_close'),
     onBtnClick: () => {
-      void ext.closeGapCheckFromHint();
+      void ext.deviceSettings.closeGapCheckFromHint();
       notification.close();
     },
   });

@@ -3,7 +3,7 @@ import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/commo
 import { borrowed } from '@/ext-framework/core/runs/borrowed';
 import type { BedView } from '../camera/camera-lights';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
-import { isFlameAlarmWanted } from './flame-alarm';
+import { isFlameAlarmWanted } from '../flames/flame-alarm';
 import type { LaserOffsets } from './laser-device-control';
 
 /** No focus and no move of the head takes longer, in ms. */
@@ -15,7 +15,7 @@ const FRAME_MS = 600_000;
 export function laserStates(ext: SabloMaxDevice) {
   const settings = async () => (await ext.apis!.getConfigs!<LaserInfo | undefined>()) ?? {};
   const store = async (kv: LaserInfo) => {
-    const isTaken = await ext.updateDeviceConfigKV(kv, { isBorrowed: true });
+    const isTaken = await ext.deviceSettings.updateDeviceConfigKV(kv, { isBorrowed: true });
     if (!isTaken) raiseCommonError(CommonError.OPERATION_FAIL);
   };
   const status = async (): Promise<LaserInfo> => {

@@ -1,11 +1,11 @@
 import { showDialog } from '@ovd/ui';
+import { ref } from 'vue';
 import { sleep } from '@/common/timing';
 import { CommonError, isCommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
 import { withCheckKeys, withDeviceChecks } from '../checks/guard';
 import { deviceErrorDescriptors } from '../series/alarms';
 import { seriesErrors } from '../series/errors';
-import { offerPowerResume } from './power-resume';
 import { ZAxis } from './z-axis';
 
 /** Of the blue pointer on the machines with a closed lid. */
@@ -32,18 +32,28 @@ export interface LaserOffsets {
 export class LaserDeviceControl extends ZAxis {
   /** Tells what may happen when the head goes down. */
   resetTipKey = 'device.lr320.z_reset';
+  /** Says "timeOut" when a move by hand takes too long. */
+  readonly handFocusLoadingRef = ref<'true' | 'false' | 'timeOut'>('false');
   handFocusTimeOutId?: ReturnType<typeof setTimeout>;
   private resetting?: Promise<void>;
 
   // The height of the head, as the user sets it.
 
+  get handFocusLoading(): boolean {
+    return this.handFocusLoadingRef.value !== 'false';
+  }
+  private set handFocusLoading(isLoading: boolean) {
+    this.handFocusLoadingRef.value = isLoading ? 'true' : 'false';
+    if (!isLoading) clearTimeout(this.handFocusTimeOutId);
+  }
+
   /** To a material of that thickness. A running auto focus ends first. */
   handFocus(thickness: number, showsMessage = true): Promise<true> {
     return focusChecks.run(this.ext, async () => {
       const { ext } = this;
-      if (ext.handFocusLoading) raiseCommonError(seriesErrors.FOCUSING);
+      if (this.handFocusLoading) raiseCommonError(seriesErrors.FOCUSING);
       const wasAutoFocusing = Boolean(ext.deviceInfo.autoFocusLoading);
-      ext.handFocusLoading = true;
+      this.handFocusLoading = true;
       this.watchHandFocus();
       try {
         if (wasAutoFocusing) await this.endAutoFocus();
@@ -52,7 +62,7 @@ export class LaserDeviceControl extends ZAxis {
         this.logger.error('handFocus error', error);
         raiseCommonError(seriesErrors.FOCUS_FAIL);
       } finally {
-        ext.handFocusLoading = false;
+        this.handFocusLoading = false;
       }
       if (showsMessage) this.tellMeasured('device.measure_guide.auto_measurement_success');
       return true as const;
@@ -62,7 +72,7 @@ export class LaserDeviceControl extends ZAxis {
   private watchHandFocus(): void {
     clearTimeout(this.handFocusTimeOutId);
     this.handFocusTimeOutId = setTimeout(() => {
-      if (this.ext.handFocusLoading) this.ext.handFocusLoadingRef.value = 'timeOut';
+      if (this.handFocusLoading) this.handFocusLoadingRef.value = 'timeOut';
     }, HAND_FOCUS_MS);
   }
 
@@ -202,7 +212,7 @@ export class LaserDeviceControl extends ZAxis {
   }
 
   powerResume(): void {
-    offerPowerResume(this.ext);
+    this.ext.powerFailure.offer();
   }
 
   /** Shown as on once the machine says so. */
@@ -210,7 +220,9 @@ export class LaserDeviceControl extends ZAxis {
     return flameAlarmChecks.run(this.ext, async () => {
       const { ext } = this;
       trackEvent('dialogOperation', { name: 'safetyWarn', type: 'enableFire' });
-      if (!(await ext.updateDeviceConfigKV(ext.flameAlarmOn))) raiseCommonError(CommonError.OPERATION_FAIL);
+      const { deviceSettings } = ext;
+      const isTaken = await deviceSettings.updateDeviceConfigKV(deviceSettings.flameAlarmOn);
+      if (!isTaken) raiseCommonError(CommonError.OPERATION_FAIL);
       ext.updateDeviceInfo({ flameLevelHLSelect: 0 });
       const text = 'app_v2_2.fire_detection_enabled';
       ext.showMessage({ key: text, contentI18nKey: text, type: 'success', options: { duration: 5000 } });

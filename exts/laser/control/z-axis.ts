@@ -9,7 +9,7 @@ import { fieldsOf } from '../reports/report-fields';
 import { seriesErrors } from '../series/errors';
 import { type LaserStates, laserStates } from './borrowed-states';
 
-/** The head goes no higher, in mm from the zero of the axis. */
+/** The head goes no higher, in mm from the zero of the axis, and no lower than that. */
 const MAX_Z = 158;
 /** So far from its target the head may stand, in mm. */
 const TOLERANCE = 0.1;
@@ -131,7 +131,7 @@ export class ZAxis {
 
   private targetFor(height: number): number {
     const z = this.ext.config.PLANE_LOW_LIMIT + height;
-    if (!(z <= MAX_Z)) throw new Error('AUTO_FOCUS_FAIL');
+    if (!(z >= 0 && z <= MAX_Z)) throw new Error('AUTO_FOCUS_FAIL');
     return z;
   }
 

@@ -1,9 +1,9 @@
 import type { ExtDefinition } from '@/ext-framework/contract/definition';
-import type { ApiEntry } from '@/ext-framework/contract/device-api';
 import type { ProcessMode } from '@/ext-framework/contract/processing';
 import type { ReportTables } from '@/ext-framework/core/reports/reporting-ext';
 import type { GcodeTemplates } from '@/gcode/device-config';
 import type { lrProcess } from '@/gcode/devices/lr-series/base/config';
+import type { LaserEntry } from '../api/requests';
 import type { CalibrationRecord } from '../calibration/calibration-record';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import type { LightMapping } from '../series/fill-light';
@@ -34,8 +34,8 @@ export interface LaserDefinition
   laserType: readonly string[];
   laserTypeAlias: Readonly<Partial<Record<string, string>>>;
   protocols: {
-    network(ext: SabloMaxDevice): ApiEntry[];
-    networkNew(ext: SabloMaxDevice): ApiEntry[];
+    network(ext: SabloMaxDevice): LaserEntry[];
+    networkNew(ext: SabloMaxDevice): LaserEntry[];
   };
   process: ExtDefinition['process'] & typeof lrProcess;
   templates: GcodeTemplates;

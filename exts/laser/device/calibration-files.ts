@@ -3,48 +3,58 @@ import type { SabloMaxDevice } from './sablo-max-device';
 
 const CAMERA_FILE = 'global_calib.json';
 
-/** Fetches the machine's calibration to the phone, where the native kit reads it. A missing file is only logged. */
-export async function downLoadConfig(ext: SabloMaxDevice, shouldSkipExisting: boolean): Promise<void> {
-  const { calibJsonPath, irJsonPata, localIrTxtPath } = ext.snResourcePath;
-  const files = [
-    [CAMERA_FILE, calibJsonPath],
-    ['global_ir.json', irJsonPata],
-  ];
-  if (ext.config.hasLocalInfrared || ext.config.cameraNumber === 2)
-    files.push(['local_ir.txt', localIrTxtPath]);
-  await Promise.all(
-    files.map(([name, target]) =>
-      downLoadConfigFile(ext, name!, target!, shouldSkipExisting).catch((error) =>
-        ext.logError('downLoadConfig', name, error),
-      ),
-    ),
-  );
-}
+type FilesExt = Pick<
+  SabloMaxDevice,
+  'apis' | 'appDataPath' | 'config' | 'fileHelper' | 'logError' | 'snResourcePath'
+>;
 
-/** The camera's own file, fetched when the phone has none yet. */
-export async function getCalibJsonPath(ext: SabloMaxDevice): Promise<string> {
-  const { calibJsonPath } = ext.snResourcePath;
-  if (!(await ext.fileHelper.exists(calibJsonPath))) await ext.downLoadConfig();
-  return calibJsonPath;
+/** The machine's own calibration, of which the phone keeps a copy for its native kit. */
+export class CalibrationFiles {
+  constructor(private readonly ext: FilesExt) {}
+
+  /** A missing file is only logged. */
+  async downLoadConfig(shouldSkipExisting = true): Promise<void> {
+    const { snResourcePath, config } = this.ext;
+    const { calibJsonPath, irJsonPata, localIrTxtPath } = snResourcePath;
+    const files = [
+      [CAMERA_FILE, calibJsonPath],
+      ['global_ir.json', irJsonPata],
+    ];
+    if (config.hasLocalInfrared || config.cameraNumber === 2) files.push(['local_ir.txt', localIrTxtPath]);
+    await Promise.all(
+      files.map(([name, target]) =>
+        this.downLoadConfigFile(name!, target!, shouldSkipExisting).catch((error) =>
+          this.ext.logError('downLoadConfig', name, error),
+        ),
+      ),
+    );
+  }
+
+  async downLoadConfigFile(filename: string, target: string, shouldSkipExisting: boolean): Promise<void> {
+    const { apis, config, fileHelper } = this.ext;
+    if (shouldSkipExisting && (await fileHelper.exists(target))) return;
+    const answer = await apis!.downLoadConfig!({ params: { filename } });
+    if (!answer) throw new Error('config content is empty');
+    const geometry = filename === CAMERA_FILE && config.cameraGeometry;
+    const content = geometry ? Object.assign(answer, geometry) : answer;
+    const text = typeof content === 'string' ? content : JSON.stringify(content);
+    await writeWhole(fileHelper, target, () => fileHelper.writeData(target, text));
+  }
+
+  /** The camera's own file, fetched when the phone has none yet. */
+  async getCalibJsonPath(): Promise<string> {
+    const { snResourcePath, fileHelper } = this.ext;
+    const { calibJsonPath } = snResourcePath;
+    if (!(await fileHelper.exists(calibJsonPath))) await this.downLoadConfig();
+    return calibJsonPath;
+  }
 }
 
 /** Where the correction of the blue light lies, as the phone's kit takes it. */
-export function resolveFlCalibBigBlueAbsPath({ appDataPath, snResourcePath }: SabloMaxDevice): string {
+export function resolveFlCalibBigBlueAbsPath({
+  appDataPath,
+  snResourcePath,
+}: Pick<FilesExt, 'appDataPath' | 'snResourcePath'>): string {
   const folder = appDataPath.replace('localhost//', '').replace(/^\//, '');
   return `/${folder}/${snResourcePath.flCalibForBigBluePath}`;
-}
-
-export async function downLoadConfigFile(
-  ext: SabloMaxDevice,
-  filename: string,
-  target: string,
-  shouldSkipExisting: boolean,
-): Promise<void> {
-  if (shouldSkipExisting && (await ext.fileHelper.exists(target))) return;
-  const answer = await ext.apis!.downLoadConfig!({ params: { filename } });
-  if (!answer) throw new Error('config content is empty');
-  const geometry = filename === CAMERA_FILE && ext.config.cameraGeometry;
-  const content = geometry ? Object.assign(answer, geometry) : answer;
-  const text = typeof content === 'string' ? content : JSON.stringify(content);
-  await writeWhole(ext.fileHelper, target, () => ext.fileHelper.writeData(target, text));
 }

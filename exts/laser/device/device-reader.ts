@@ -1,6 +1,7 @@
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
-import { ssidOf, stripStaleCloudWlan } from './cloud-wifi';
+import { mergeInfos } from '../api/answers';
+import { CloudWifi, ssidOf, stripStaleCloudWlan } from './cloud-wifi';
 import type { SabloMaxDevice } from './sablo-max-device';
 
 export interface CloudRecord {
@@ -10,81 +11,128 @@ export interface CloudRecord {
 
 type Delays = LaserInfo['delayTimeData'];
 
-/** Everything that the machine, or the cloud in its place, tells about it. */
-export async function readDevice(ext: SabloMaxDevice): Promise<LaserInfo> {
-  const isCloudOnly = ext.connector?.isMqttConnected && ext.apis?.getAllDeviceInfo;
-  const { info, configInfo, delayTimeData } = await (isCloudOnly ? readFromCloud(ext) : readFromMachine(ext));
-  ext.logInfo('lr320 initDeviceInfo', { info, configInfo, delayTimeData });
-  return {
-    ...info,
-    ...configInfo,
-    delayTimeData,
-    workFileStatus: { ...ext.deviceInfo.workFileStatus, backup: false },
-    motionDelayLightType: 'blue',
-  };
-}
+type ReaderExt = Pick<
+  SabloMaxDevice,
+  'apis' | 'config' | 'connector' | 'deviceInfo' | 'logError' | 'logInfo' | 'updateDeviceInfo'
+>;
 
-async function readFromMachine(ext: SabloMaxDevice) {
-  const { deviceInfo, getConfigs, getMotionDelayTimeData } = ext.apis!;
-  const [info, configInfo, delayTimeData] = await Promise.all([
-    deviceInfo<LaserInfo>(),
-    getConfigs!<LaserInfo>(),
-    getMotionDelayTimeData!<Delays>(),
-  ]);
-  ext.cloudWifi.noteRealtimeWlan(ext.deviceInfo, ssidOf(info));
-  return { info, configInfo, delayTimeData };
-}
+/** What the machine, or the cloud in its place, tells of it when it is asked. */
+export class DeviceReader {
+  private readonly cloudWifi = new CloudWifi();
 
-async function readFromCloud(ext: SabloMaxDevice) {
-  const { getAllDeviceInfo, getMotionDelayTimeData } = ext.apis!;
-  const { deviceInfo = {}, configInfo = {} } = await getAllDeviceInfo!<CloudRecord>();
-  const isStale = ext.cloudWifi.isStale(deviceInfo);
-  if (isStale) {
-    const facts = { cloudSsid: ssidOf(deviceInfo), currentSsid: ssidOf(ext.deviceInfo) };
-    ext.logInfo('initDeviceInfo: 跳过云端滞后 wlan/ip（已被实时上报值替换）', facts);
+  constructor(private readonly ext: ReaderExt) {}
+
+  /** Everything that is known of the machine from the start. */
+  async read(): Promise<LaserInfo> {
+    const { ext } = this;
+    const isCloudOnly = ext.connector?.isMqttConnected && ext.apis?.getAllDeviceInfo;
+    const { info, configInfo, delayTimeData } = await (isCloudOnly
+      ? this.readFromCloud()
+      : this.readFromMachine());
+    ext.logInfo('lr320 initDeviceInfo', { info, configInfo, delayTimeData });
+    return {
+      ...info,
+      ...configInfo,
+      delayTimeData,
+      workFileStatus: { ...ext.deviceInfo.workFileStatus, backup: false },
+      motionDelayLightType: 'blue',
+    };
   }
-  const info = stripStaleCloudWlan(deviceInfo, isStale);
-  const [status, delayTimeData] = await Promise.all([
-    info.currentStatus ? undefined : fetchRunningStatusForCloud(ext),
-    getMotionDelayTimeData!<Delays>(),
-  ]);
-  return { info: { ...info, ...status }, configInfo, delayTimeData };
-}
 
-async function fetchRunningStatusForCloud(ext: SabloMaxDevice): Promise<LaserInfo> {
-  try {
-    const status = (await ext.apis!.getRunningStatus?.<LaserInfo>()) ?? {};
-    ext.logInfo('initDeviceInfo: 影子无 curMode，补拉 runtime-infos', status);
-    return status;
-  } catch (error) {
-    ext.logInfo('initDeviceInfo: 补拉 runtime-infos 失败，保持原状态', String(error));
-    return {};
+  private async readFromMachine() {
+    const { deviceInfo, getConfigs, getMotionDelayTimeData } = this.ext.apis!;
+    const [info, configInfo, delayTimeData] = await Promise.all([
+      deviceInfo<LaserInfo>(),
+      getConfigs!<LaserInfo>(),
+      getMotionDelayTimeData!<Delays>(),
+    ]);
+    this.noteNetwork(ssidOf(info));
+    return { info, configInfo, delayTimeData };
   }
-}
 
-/** For tests of the first calibration: the machine forgets it, or takes it for done. */
-export async function debugSetFirstCalibrationFlag(
-  ext: SabloMaxDevice,
-  isNeeded: boolean,
-): Promise<boolean | undefined> {
-  if (isCloudOnlyLink(ext)) {
-    throw new Error('仅云连接下无法读写首次校准标记，请在同一局域网直连设备后重试');
+  private async readFromCloud() {
+    const { ext, cloudWifi } = this;
+    const { getAllDeviceInfo, getMotionDelayTimeData } = ext.apis!;
+    const { deviceInfo = {}, configInfo = {} } = await getAllDeviceInfo!<CloudRecord>();
+    const isStale = cloudWifi.isStale(deviceInfo);
+    if (isStale) {
+      const facts = { cloudSsid: ssidOf(deviceInfo), currentSsid: ssidOf(ext.deviceInfo) };
+      ext.logInfo('initDeviceInfo: 跳过云端滞后 wlan/ip（已被实时上报值替换）', facts);
+    }
+    const info = stripStaleCloudWlan(deviceInfo, isStale);
+    const [status, delayTimeData] = await Promise.all([
+      info.currentStatus ? undefined : this.fetchRunningStatusForCloud(),
+      getMotionDelayTimeData!<Delays>(),
+    ]);
+    return { info: { ...info, ...status }, configInfo, delayTimeData };
   }
-  await ext.apis!.setUserConfigs!({ data: { kv: { secondOffsetFlag: !isNeeded } } });
-  ext.updateDeviceInfo({ secondOffsetFlag: undefined });
-  return ext.ensureSecondOffsetFlag();
-}
 
-/** Whether the lasers have been aligned; nothing while nobody knows. */
-export async function ensureSecondOffsetFlag(ext: SabloMaxDevice): Promise<boolean | undefined> {
-  if (ext.deviceInfo.secondOffsetFlag === true) return true;
-  try {
-    const configs = await ext.apis!.getConfigs!<LaserInfo>();
-    if ('secondOffsetFlag' in configs) {
-      ext.updateDeviceInfo({ secondOffsetFlag: configs.secondOffsetFlag === true });
-    } else ext.logInfo('secondOffsetFlag 复核：响应缺该字段，按未确证处理', configs);
-  } catch (error) {
-    ext.logError('secondOffsetFlag 复核失败，按未确证处理', error);
+  private async fetchRunningStatusForCloud(): Promise<LaserInfo> {
+    const { ext } = this;
+    try {
+      const status = (await ext.apis!.getRunningStatus?.<LaserInfo>()) ?? {};
+      ext.logInfo('initDeviceInfo: 影子无 curMode，补拉 runtime-infos', status);
+      return status;
+    } catch (error) {
+      ext.logInfo('initDeviceInfo: 补拉 runtime-infos 失败，保持原状态', String(error));
+      return {};
+    }
   }
-  return ext.deviceInfo.secondOffsetFlag;
+
+  /** The machine has told its Wi-Fi itself. Belongs before the new name is stored. */
+  noteNetwork(ssid: unknown): void {
+    this.cloudWifi.noteRealtimeWlan(this.ext.deviceInfo, ssid);
+  }
+
+  /** Takes a record that the cloud has given to the host. */
+  updateMqttDeviceInfo({ deviceInfo = {}, configInfo }: CloudRecord): LaserInfo {
+    const { ext } = this;
+    ext.logInfo('lr系列 updateMqttDeviceInfo');
+    const version = deviceInfo.firmware?.package_version ?? '1.0.0';
+    const contentId = String(ext.config.firmwareContentId);
+    const accessoriesFirmware = [{ contentId, contentVersion: version }];
+    ext.updateDeviceInfo({ ...deviceInfo, ...configInfo, accessoriesFirmware, version });
+    return ext.deviceInfo;
+  }
+
+  /** What is plugged in or open; a machine that only the cloud reaches does not tell. */
+  async getAddonStatus(): Promise<LaserInfo> {
+    const { ext } = this;
+    if (isCloudOnlyLink(ext)) {
+      const { isLocalConnected, isCloudConnected } = ext.connector!;
+      ext.logInfo('getAddonStatus:', { isLocalConnected, isCloudConnected });
+      return {};
+    }
+    const { purifierInfo, gapStatus, machineLock } = ext.apis!;
+    const questions = [purifierInfo!, gapStatus!, machineLock!];
+    return mergeInfos(await Promise.all(questions.map((ask) => ask<LaserInfo>())));
+  }
+
+  // Whether the lasers have been aligned.
+
+  /** Nothing while nobody knows. */
+  async ensureSecondOffsetFlag(): Promise<boolean | undefined> {
+    const { ext } = this;
+    if (ext.deviceInfo.secondOffsetFlag === true) return true;
+    try {
+      const configs = await ext.apis!.getConfigs!<LaserInfo>();
+      if ('secondOffsetFlag' in configs) {
+        ext.updateDeviceInfo({ secondOffsetFlag: configs.secondOffsetFlag === true });
+      } else ext.logInfo('secondOffsetFlag 复核：响应缺该字段，按未确证处理', configs);
+    } catch (error) {
+      ext.logError('secondOffsetFlag 复核失败，按未确证处理', error);
+    }
+    return ext.deviceInfo.secondOffsetFlag;
+  }
+
+  /** For tests of the first calibration: the machine forgets it, or takes it for done. */
+  async debugSetFirstCalibrationFlag(isNeeded: boolean): Promise<boolean | undefined> {
+    const { ext } = this;
+    if (isCloudOnlyLink(ext)) {
+      throw new Error('仅云连接下无法读写首次校准标记，请在同一局域网直连设备后重试');
+    }
+    await ext.apis!.setUserConfigs!({ data: { kv: { secondOffsetFlag: !isNeeded } } });
+    ext.updateDeviceInfo({ secondOffsetFlag: undefined });
+    return this.ensureSecondOffsetFlag();
+  }
 }

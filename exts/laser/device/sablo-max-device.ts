@@ -8,82 +8,124 @@ import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { ConnectionType, Platform } from '@/ext-framework/contract/platform';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
 import { resetFactory } from '@/ext-framework/core/base/reset-factory';
-import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
-import {
-  type CloudMessage,
-  handleSocketInfo,
-  parseCloudMessage,
-  parseLanReport,
-} from '@/ext-framework/core/reports/machine-reports';
+import { machineFolder } from '@/ext-framework/core/files/machine-folder';
+import type { CloudMessage } from '@/ext-framework/core/reports/machine-reports';
 import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
 import { reportHalt } from '@/ext-framework/core/reports/work-reports';
 import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
-import type {
-  GuardedRequest,
-  JobMachine,
-  PageUpload,
-} from '@/ext-framework/processing/controller/processing-ext';
-import type { DeliveredFrame } from '@/ext-framework/processing/delivery/delivered-frame';
+import { ModeDataMap } from '@/ext-framework/core/state/mode-data-map';
+import { defaultPageViewConfig } from '@/ext-framework/core/state/ui-state';
+import type { JobMachine } from '@/ext-framework/processing/controller/processing-ext';
 import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
 import type { GenerateResult } from '@/gcode/context';
 import type { WalkBorderParams } from '@/gcode/job/types';
 import { startCommands } from '@/gcode/series/lr/head-tail';
-import { mergeInfos } from '../api/answers';
 import { installCalibrations, type LaserCalibrations } from '../calibration/install-calibrations';
 import { laserRuns } from '../calibration/laser-runs';
 import { LaserCamera } from '../camera/laser-camera';
 import { rotaryStart } from '../canvas/canvas-plugins';
-import { withCheckKeys, withDataChecks, withDeviceChecks } from '../checks/guard';
+import { laserCheckCodes } from '../checks/check-keys';
+import { type LaserChecker, sabloMaxChecker } from '../checks/checker';
+import { withDeviceChecks } from '../checks/guard';
 import { LaserDeviceControl } from '../control/laser-device-control';
-import { answerPowerResume } from '../control/power-resume';
-import { sabloMaxBaseDefinition } from '../definition/base-definition';
+import { PowerFailure } from '../control/power-failure';
+import { sabloMaxBaseDefinition, sabloMaxPictures } from '../definition/base-definition';
 import type { LaserDefinition } from '../definition/laser-definition';
+import {
+  deviceDataValues,
+  elementDataValues,
+  processingModes,
+  processingTypes,
+} from '../definition/parameters';
+import type { ResourceFile } from '../definition/resource-path';
 import { SabloMaxDeviceEvents } from '../events/device-events';
 import { checkLaserFirmware, LaserFirmware, startLaserUpdate } from '../firmware/laser-firmware';
+import { Flames } from '../flames/flames';
+import { isFlammable } from '../flames/flammability';
 import { SabloMaxGcodeBuilder } from '../job/gcode-builder';
+import { JobUsage } from '../job/job-usage';
 import { SabloMaxProcessManager } from '../job/process-manager';
 import { SabloMaxProcessing } from '../job/processing';
 import { SabloMaxProcessor } from '../job/processor';
 import { showGapModal } from '../lid/show-gap-modal';
-import type { MdModeManager } from '../safety-key/md-mode-manager';
+import { laserMessages } from '../messages/laser-messages';
+import type { LaserPictures } from '../pictures/pictures';
+import { takeCloudMessage, takeKeptAlarms, takeLanReport } from '../reports/take-reports';
+import { convertingLight, convertLightFromeConfig } from '../series/fill-light';
 import { describeMachine } from '../series/machine-info';
+import { LaserSettings } from '../settings/laser-settings';
 import { commonApp, uiApp } from '../settings/setting-pages';
-import { downLoadConfig, getCalibJsonPath } from './calibration-files';
+import { CalibrationFiles } from './calibration-files';
 import { defaultDeviceInfo } from './device-defaults';
-import {
-  type CloudRecord,
-  debugSetFirstCalibrationFlag,
-  ensureSecondOffsetFlag,
-  readDevice,
-} from './device-reader';
-import { LaserFlames } from './laser-flames';
+import { DeviceReader } from './device-reader';
+import { LaserCalls } from './laser-calls';
 
 /** The host's contexts, with the record of a model that derives from this one. */
 export interface LaserContexts extends ExtContexts {
   config?: LaserDefinition;
 }
 
-/** How long the machine may take to report what it was told to do. */
-const REPORT_MS = 10_000;
+/** What alarms have told of the machine since it was connected. */
+export interface ErrorStatus {
+  uAxisAbnormality?: boolean;
+  zAxisAbnormality?: boolean;
+  boardFan?: boolean;
+  redLaserOverheated?: boolean;
+  blueLaserAbnormality?: boolean;
+  uvLaserAbnormality?: boolean;
+  uvLaserTempHigh?: boolean;
+  boardFanInstall?: boolean;
+}
 
-const linkChecks = withCheckKeys('connect');
-const whenIdle = withCheckKeys('connect', 'isWorking');
-const jobChecks = withDataChecks('process');
-const restartChecks = withDeviceChecks('restartProcessing');
-const processingChecks = withDeviceChecks('checkProcessing');
 const updateChecks = withDeviceChecks('startFirmwareUpdate');
 
 /** One laser of the series. Models derive from it with a record of their own and replace single parts. */
-export class SabloMaxDevice extends LaserFlames implements JobMachine {
+export class SabloMaxDevice extends LaserCalls implements JobMachine {
+  declare config: LaserDefinition;
+  override lang = laserMessages;
+  override commonApp = commonApp;
+  override uiApp = uiApp;
+  override pageViewConfig = {
+    ...defaultPageViewConfig(),
+    isProcessBtnEnabledDependsOnWalkBorder: false,
+  };
+  override processingModes = processingModes;
+  override processingTypes = processingTypes;
+  override deviceDataValues = deviceDataValues;
+  override elementDataValues = elementDataValues;
+  override customData = new ModeDataMap();
+
+  // What is known of the machine and its job, beside `deviceInfo`.
+  errorStatus: ErrorStatus = {};
+  /** How often the machine has told what it is at. */
+  statusReports = 0;
+  private reportedTaskId = '';
+  hasRelief = false;
+  noRoute = false;
+
+  // Its parts.
+  checker: LaserChecker = sabloMaxChecker;
+  readonly reader = new DeviceReader(this);
+  readonly calibrationFiles = new CalibrationFiles(this);
+  /** The light conversions with the model's own mapping. */
+  readonly utils = {
+    convertingLight: (value: unknown, fromDevice = false) =>
+      convertingLight(value, fromDevice, this.config.fillLightPercentMapping),
+    convertLightFromeConfig: <T extends LaserInfo>(config: T) =>
+      convertLightFromeConfig(config, this.config.fillLightPercentMapping),
+  };
+  readonly deviceSettings = new LaserSettings(this);
+  readonly flames = new Flames(this);
+  readonly jobUsage = new JobUsage(this);
   declare gcodeBuilder: SabloMaxGcodeBuilder;
   declare firmware: LaserFirmware;
   override events: SabloMaxDeviceEvents = new SabloMaxDeviceEvents(this);
-  override readonly control: LaserDeviceControl = new LaserDeviceControl(this);
-  override readonly camera: LaserCamera = new LaserCamera(this);
-  readonly delivery = new JobDelivery(this, {
+  readonly control: LaserDeviceControl = new LaserDeviceControl(this);
+  readonly camera: LaserCamera = new LaserCamera(this);
+  readonly powerFailure = new PowerFailure(this);
+  readonly delivery: JobDelivery = new JobDelivery(this, {
     stop: 'cancelPrint',
     stopFrame: 'stopWalkBorder',
     pause: 'pausePrint',
@@ -93,9 +135,6 @@ export class SabloMaxDevice extends LaserFlames implements JobMachine {
   processor: SabloMaxProcessor = new SabloMaxProcessor(this);
   override processManager: SabloMaxProcessManager;
   override minimizedProcessManager: MinimizedProcessManager = new MinimizedProcessManager(this);
-  declare md?: MdModeManager;
-  override commonApp = commonApp;
-  override uiApp = uiApp;
   declare readonly redBlueCalibration: LaserCalibrations['redBlueCalibration'];
   declare readonly redBlueCalibrationV2: LaserCalibrations['redBlueCalibrationV2'];
   declare readonly focusCalibration: LaserCalibrations['focusCalibration'];
@@ -114,6 +153,69 @@ export class SabloMaxDevice extends LaserFlames implements JobMachine {
     installCalibrations(this);
   }
 
+  // The model.
+
+  get subType(): '001' | '004' {
+    return '004';
+  }
+  get res(): LaserPictures {
+    return sabloMaxPictures;
+  }
+  override get seriesCheckCodeMap(): Readonly<Record<string, string>> {
+    return laserCheckCodes;
+  }
+  /** A finished job is still shown by the machine. */
+  get blocksResetFactoryOnFinishProcess(): boolean {
+    return true;
+  }
+  /** From the power that the user sets to the one that the laser needs. */
+  mapPower(params: WalkBorderParams): WalkBorderParams {
+    return { ...params, power: this.config.process.convertLightPower(params.power) };
+  }
+  /** Reads the temperature by which some models frame. */
+  getBlueLaserNTC?(): Promise<unknown>;
+
+  // This machine.
+
+  /** Its own files, relative to the app data folder. */
+  get snResourcePath(): Readonly<Record<ResourceFile, string>> {
+    const folder = machineFolder(this);
+    const paths = Object.entries(this.config.resourcePath).map(([key, name]) => [key, `${folder}/${name}`]);
+    return Object.fromEntries(paths);
+  }
+  /** The cheaper camera. */
+  get isCostReduction(): boolean {
+    return this.deviceInfo.cameraType === 1;
+  }
+  /** Photos of the bed are taken at half their size. */
+  get needHalfResolution(): boolean {
+    return !this.isCostReduction && Boolean(this.config.halvesPhotos);
+  }
+
+  // What it is at.
+
+  /** A job is prepared, running or paused. */
+  get isInGrave(): boolean {
+    return jobStages.includes(this.deviceInfo.currentStatus ?? '');
+  }
+  get isFrame(): boolean {
+    const { currentStatus } = this.deviceInfo;
+    return currentStatus === 'FRAME_READY' || currentStatus === 'FRAME_WORKING';
+  }
+  get isSleep(): boolean {
+    return this.deviceInfo.currentStatus === 'SLEEP';
+  }
+  override get isInProcessing(): boolean {
+    return this.isInGrave || this.isFrame;
+  }
+  /** The job that the machine last reported. */
+  get realtimeTaskId(): string {
+    return this.reportedTaskId;
+  }
+  set realtimeTaskId(taskId: unknown) {
+    this.reportedTaskId = typeof taskId === 'string' ? taskId.trim() : '';
+  }
+
   // What the machine tells when it is asked.
 
   override async init(link: DeviceLink, type: ConnectionType): Promise<{ info: LaserInfo }> {
@@ -122,7 +224,7 @@ export class SabloMaxDevice extends LaserFlames implements JobMachine {
     this.overrideApis({
       // An interrupted job goes on with it, whichever the phone has shown last.
       setPowerResume: (send, { delivery }, request) =>
-        answerPowerResume(this, () =>
+        this.powerFailure.answer(() =>
           request?.params?.action === 'start' ? delivery.start(() => send!(request), '') : send!(request),
         ),
     });
@@ -131,7 +233,7 @@ export class SabloMaxDevice extends LaserFlames implements JobMachine {
 
   override async initDeviceInfo(): Promise<LaserInfo> {
     const { device, statusReports } = this;
-    const info = await readDevice(this);
+    const info = await this.reader.read();
     // What a connection answers after its end would pass for the state of the next one.
     if (this.device !== device) return info;
     // What the machine has reported meanwhile is newer than its answer.
@@ -144,42 +246,9 @@ export class SabloMaxDevice extends LaserFlames implements JobMachine {
     return info;
   }
 
-  /** Reads the temperature by which some models frame. */
-  getBlueLaserNTC?(): Promise<unknown>;
-
   /** Adds to the machine's own record what pages ask for. */
   handleDeviceInfo(info: LaserInfo): LaserInfo {
     return info.deviceName ? describeMachine(info, String(this.config.firmwareContentId)) : info;
-  }
-
-  ensureSecondOffsetFlag(): Promise<boolean | undefined> {
-    return ensureSecondOffsetFlag(this);
-  }
-
-  debugSetFirstCalibrationFlag(isNeeded: boolean): Promise<boolean | undefined> {
-    return linkChecks.run(this, () => debugSetFirstCalibrationFlag(this, isNeeded));
-  }
-
-  /** Takes a record that the cloud has given to the host. */
-  override updateMqttDeviceInfo({ deviceInfo = {}, configInfo }: CloudRecord): LaserInfo {
-    this.logInfo('lr系列 updateMqttDeviceInfo');
-    const version = deviceInfo.firmware?.package_version ?? '1.0.0';
-    const contentId = String(this.config.firmwareContentId);
-    const accessoriesFirmware = [{ contentId, contentVersion: version }];
-    this.updateDeviceInfo({ ...deviceInfo, ...configInfo, accessoriesFirmware, version });
-    return this.deviceInfo;
-  }
-
-  /** What is plugged in or open; a machine that only the cloud reaches does not tell. */
-  async getAddonStatus(): Promise<LaserInfo> {
-    if (isCloudOnlyLink(this)) {
-      const { isLocalConnected, isCloudConnected } = this.connector!;
-      this.logInfo('getAddonStatus:', { isLocalConnected, isCloudConnected });
-      return {};
-    }
-    const { purifierInfo, gapStatus, machineLock } = this.apis!;
-    const questions = [purifierInfo!, gapStatus!, machineLock!];
-    return mergeInfos(await Promise.all(questions.map((ask) => ask<LaserInfo>())));
   }
 
   /** What was known stays when nobody can tell. */
@@ -188,109 +257,27 @@ export class SabloMaxDevice extends LaserFlames implements JobMachine {
     return purifierOf(this) ?? null;
   }
 
-  getMachineLock(): Promise<LaserInfo> {
-    return this.apis!.machineLock!();
-  }
-
-  downLoadConfig(shouldSkipExisting = true): Promise<void> {
-    return downLoadConfig(this, shouldSkipExisting);
-  }
-
-  getCalibJsonPath(): Promise<string> {
-    return getCalibJsonPath(this);
-  }
-
   // What it reports by itself.
 
   deviceCmdParsing({ data }: { data?: DeviceReport }): void {
-    if (!data) return;
-    try {
-      parseLanReport(this, data);
-      this.accessories?.purifier.takeReport(data);
-    } catch (error) {
-      this.logError('Sablo max socket 数据返回异常', error);
-    }
-    this.md?.handleDeviceCmdParsing(data);
+    if (data) takeLanReport(this, data);
   }
-
   deviceMqttMsgParsing(message?: CloudMessage): void {
-    this.logInfo('deviceMqttMsgParsing==>', message?.url);
-    try {
-      if (message) parseCloudMessage(this, message);
-      if (message?.data) this.accessories?.purifier.takeReport(message.data);
-    } catch (error) {
-      this.logError('deviceMqttMsgParsing', error);
-    }
+    takeCloudMessage(this, message);
   }
-
-  /** Takes in the alarms that the machine has kept, without showing them again. */
-  async getError(): Promise<void> {
-    try {
-      const { alarm } = await this.apis!.getError!<{ alarm?: DeviceReport[] }>();
-      for (const report of alarm ?? []) handleSocketInfo(this, report, false);
-    } catch (error) {
-      this.logError('getError', error);
-    }
+  getError(): Promise<void> {
+    return takeKeptAlarms(this);
   }
 
   // The job.
 
-  uploadGCode(...args: Parameters<PageUpload>): Promise<unknown> {
-    return this.processor.uploadGCode(...args);
+  override checkIsFlammability(): boolean {
+    return isFlammable(this.programs.design?.elementsData ?? []);
   }
-  cancelUploadGCode(): Promise<void> {
-    return this.processManager.cancelUpload();
+  override checkIsFlameAlarmOpen(): boolean {
+    return Boolean(this.deviceInfo.flameAlarm);
   }
-  cancelProcessing(onAllowed: Parameters<GuardedRequest>[0]): Promise<unknown> {
-    return onAllowed(() => this.processManager.cancel());
-  }
-  cancelProcessingCore(): Promise<void> {
-    return this.delivery.cancel();
-  }
-  pauseProcessing(onAllowed: Parameters<GuardedRequest>[0]): Promise<unknown> {
-    return onAllowed(() => this.processManager.pause());
-  }
-  pauseProcessingCore(): Promise<unknown> {
-    const paused = { name: 'WORK_PAUSED', timeout: REPORT_MS } as const;
-    return doUntilEvents(this, () => this.delivery.pause(), [paused]);
-  }
-  /** A paused job goes on by the machine's own button. */
-  restartProcessing(...args: Parameters<GuardedRequest>): Promise<unknown> {
-    return restartChecks.runSoft(this, async () => this.logInfo('点击继续加工'), ...args);
-  }
-  async checkProcessing(): Promise<void> {
-    await processingChecks.run(this, () => undefined);
-  }
-  checkDeviceIdle(...args: Parameters<GuardedRequest>): Promise<unknown> {
-    return whenIdle.runSoft(this, async () => true, ...args);
-  }
-  override intoProcessing(): Promise<void> {
-    return jobChecks.run(this, () => super.intoProcessing());
-  }
-  override exportGcode(program: string): Promise<void> {
-    return jobChecks.run(this, () => super.exportGcode(program));
-  }
-  override estimatedTime(): Promise<number> {
-    return this.processor.estimatedTime();
-  }
-  getEstimatedTime(): Promise<number> {
-    return this.estimatedTime();
-  }
-  correctionProcessingTime(): Promise<unknown> {
-    return this.apis!.processing!();
-  }
-  startProcess(...args: Parameters<SabloMaxProcessor['startProcess']>) {
-    return this.processor.startProcess(...args);
-  }
-  async mdStartProcess(): Promise<void> {
-    await this.md?.startProcessForBridge();
-  }
-  writeProjectReportData(...args: Parameters<SabloMaxProcessor['writeProjectReportData']>) {
-    return this.processor.writeProjectReportData(...args);
-  }
-  uploadProjectPackage(...args: Parameters<SabloMaxProcessor['uploadProjectPackage']>) {
-    return this.processor.uploadProjectPackage(...args);
-  }
+
   async getProcessAccessoriesGcode(): Promise<{ head: string; tail: string }> {
     const { head } = await this.getAccessoriesGcode();
     return { head: startCommands(this.id, head), tail: '' };
@@ -301,27 +288,10 @@ export class SabloMaxDevice extends LaserFlames implements JobMachine {
     const centralAxisPosition = rotaryStart(this);
     return centralAxisPosition && { centralAxisPosition };
   }
+  get workingType(): number {
+    return this.programs.design?.workingType ?? 0;
+  }
 
-  // Framing.
-
-  override get frame(): DeliveredFrame<SabloMaxDevice> {
-    return this.processor;
-  }
-  startWalkBorder(program: string): Promise<void> {
-    return this.frame.start(program);
-  }
-  replaceWalkBorder(program: string): Promise<void> {
-    return this.frame.replace(program);
-  }
-  updateWalkBorderGcode(program: string): void {
-    this.processor.updateWalkBorderGcode(program);
-  }
-  stopWalkBorderInProcess(): Promise<void> {
-    return this.processor.stopWalkBorderInProcess();
-  }
-  override stopWalkBorder(): Promise<void> {
-    return this.frame.end();
-  }
   /** The frame goes ahead of its job to machines that have a button for it. */
   override async generatePrograms(
     isFrameOnly: boolean,
@@ -334,11 +304,6 @@ export class SabloMaxDevice extends LaserFlames implements JobMachine {
     processor.updateWalkBorderGcode(await programs.read(result.border!));
     return result;
   }
-  /** From the power that the user sets to the one that the laser needs. */
-  mapPower(params: WalkBorderParams): WalkBorderParams {
-    return { ...params, power: this.config.process.convertLightPower(params.power) };
-  }
-
   /** Asks the user to close the lid; `gapBreak` says that it was opened while the machine worked. */
   showGapModal(gapBreak = false): void {
     showGapModal(this, gapBreak);
@@ -361,10 +326,6 @@ export class SabloMaxDevice extends LaserFlames implements JobMachine {
   override ensureAccessoryUpgradeAllowed(): void {
     if (this.isSleep) raiseCommonError(CommonError.DEVICE_SLEEPING);
     this.ensureIdle();
-  }
-  /** A finished job is still shown by the machine. */
-  get blocksResetFactoryOnFinishProcess(): boolean {
-    return true;
   }
   async resetFactory(): Promise<true> {
     await resetFactory(this);

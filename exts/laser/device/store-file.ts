@@ -1,5 +1,5 @@
 import { StoreUploader } from '@/common/cloud-upload/store-uploader';
-import type { LaserState } from './laser-state';
+import type { SabloMaxDevice } from './sablo-max-device';
 
 interface StorePlace {
   scene: string;
@@ -9,7 +9,7 @@ interface StorePlace {
 
 /** Puts a file into the maker's store and answers its public address. */
 export function storeFile(
-  { appContext: { utils }, logger }: LaserState,
+  { appContext: { utils }, logger }: Pick<SabloMaxDevice, 'appContext' | 'logger'>,
   file: Blob,
   { scene, appKey, path }: StorePlace,
 ): Promise<string> {

@@ -8,9 +8,8 @@ import type { ProcessMode } from '@/ext-framework/contract/processing';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
 import { ExtEvents, type ModeChangeOptions } from '@/ext-framework/core/state/ext-events';
 import { showRedBlueModal } from '../calibration/wizard/show-red-blue-modal';
-import { checkFlameAlarm } from '../control/flame-alarm';
-import { type PowerResume, withdrawPowerResume } from '../control/power-resume';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { checkFlameAlarm } from '../flames/flame-alarm';
 
 const BACKDROP_MS = 1000;
 
@@ -20,15 +19,15 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
   override async onConnected(): Promise<void> {
     const { ext } = this;
     await super.onConnected();
-    void ext.downLoadConfig(false);
+    void ext.calibrationFiles.downLoadConfig(false);
     void ext.getError();
     void ext.consistencyCalibration.takeFromCloud();
     if (!ext.useNewProtocol) this.syncTime();
 
     const apis = ext.apis!;
-    const [addons, interrupted, statistics] = await Promise.all([
+    const [addons, isInterrupted, statistics] = await Promise.all([
       ext.getAddonStatus(),
-      apis.getPowerResume!<PowerResume | undefined>({ params: { action: 'query' } }),
+      ext.powerFailure.read(),
       apis.workingInfo!<LaserInfo>(),
     ]);
     ext.updateDeviceInfo({
@@ -42,7 +41,7 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     if (!ext.walkBorderParams.mode) this.takeDefaultFraming(ext.processingMode);
     // What a run has left half done would pass for the machine's own state.
     await ext.runs.settle();
-    await this.checkCalibration(interrupted);
+    await this.checkCalibration(isInterrupted);
     await this.lightBed();
     void checkFlameAlarm(ext);
     setTimeout(() => this.renewBackdrop(), BACKDROP_MS);
@@ -63,7 +62,9 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     const { ext } = this;
     const { isBackgroundDisplay, instanceId } = ext.appContext;
     if (!ext.connected || !isBackgroundDisplay || instanceId !== ext.instanceId) return;
-    ext.setBackGroundImg().catch((error) => this.logger.error('autoFocus setBackGroundImg error', error));
+    ext.camera
+      .setBackGroundImg()
+      .catch((error) => this.logger.error('autoFocus setBackGroundImg error', error));
   }
 
   /** While the machine frames, the frame follows the selection. */
@@ -81,17 +82,17 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
   }
 
   /** A machine whose lasers were never aligned does that first; no job goes on before. */
-  private async checkCalibration(interrupted?: PowerResume): Promise<void> {
+  private async checkCalibration(isInterrupted: boolean): Promise<void> {
     const { ext } = this;
-    const isAligned = (await ext.ensureSecondOffsetFlag()) !== false;
+    const isAligned = (await ext.reader.ensureSecondOffsetFlag()) !== false;
     if (!isAligned && !ext.runs.owes('secondOffsetFlag')) {
       if (hostPage.KWS) ext.emitExtMsg('ext:need:calibration', { type: 'redBlue', firstCalibration: true });
       else showRedBlueModal(ext);
-    } else if (interrupted?.status && !ext.deviceInfo.mdMode) {
+    } else if (isInterrupted && !ext.deviceInfo.mdMode) {
       ext.control.powerResume();
       return;
     }
-    withdrawPowerResume(ext);
+    ext.powerFailure.withdraw();
   }
 
   override onDeviceModeChange(next?: ProcessMode, previous?: ProcessMode, options?: ModeChangeOptions): void {
@@ -112,7 +113,7 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
   override onDisconnect(reason?: unknown): void {
     const { ext } = this;
     super.onDisconnect(reason);
-    withdrawPowerResume(ext);
+    ext.powerFailure.withdraw();
     ext.updateDeviceInfo({ focusShow: false, consistencyShow: false });
     if (!ext.deviceInfo.autoFocusLoading) return;
     ext.emit('FOCUS_STOPED');

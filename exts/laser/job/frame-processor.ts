@@ -1,4 +1,6 @@
 import type { Logger } from '@/common/log';
+import type { WalkBorderParams } from '@/ext-framework/contract/ext-events';
+import type { WalkBorderMode } from '@/ext-framework/contract/planning';
 import { rectInsideArea } from '@/ext-framework/core/checks/area-collision';
 import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
 import { DeliveredFrame } from '@/ext-framework/processing/delivery/delivered-frame';
@@ -15,8 +17,8 @@ const OUTSIDE = 'device.process.element_out_zoom';
 const designChecks = withDataChecks('walkBorder');
 const frameChecks = withDeviceChecks('startWalkBorder');
 
-/** How long the machine may take to report the end of a frame. */
-const REPORT_MS = 10_000;
+/** How long the machine may take to report what it was told to do. */
+export const REPORT_MS = 10_000;
 
 /** Framing: the machine traces the outline of the job with little light before it burns. */
 export class FrameProcessor extends DeliveredFrame<SabloMaxDevice> {
@@ -27,6 +29,14 @@ export class FrameProcessor extends DeliveredFrame<SabloMaxDevice> {
   constructor(ext: SabloMaxDevice) {
     super(ext);
     this.logger = ext.createLogger('[加工]');
+  }
+
+  setWalkBorderMode(mode: WalkBorderMode): void {
+    const { defaultSpeedByMode } = this.ext.config.process.walkBorder;
+    this.updateWalkBorderParams({ mode, speed: defaultSpeedByMode[mode] });
+  }
+  updateWalkBorderParams(params: Partial<WalkBorderParams>): void {
+    this.ext.walkBorderParams = { ...this.ext.walkBorderParams, ...params };
   }
 
   updateWalkBorderGcode(program: string): void {

@@ -24,14 +24,14 @@ export class LR360Processor extends SabloMaxProcessor {
   /** The lights of a job that was made elsewhere are those of the open canvas, unless somebody has set them. */
   private async refreshLightUsedForTask(): Promise<void> {
     const { ext, logger } = this;
-    if (ext.consumeTaskLightInjection() || ext.programs.design) return;
+    if (ext.jobUsage.consumeTaskLightInjection() || ext.programs.design) return;
     const before = Object.keys(ext.lightUsed);
     const { lights } = await resolveCurrentCanvas(ext.canvasId, logger);
     if (lights.length === 0) {
       logger.log('[processor] 画布推不出光源，lightUsed 保持现值', before);
       return;
     }
-    ext.takeLights(lights);
+    ext.jobUsage.takeLights(lights);
     logger.log('[processor] lightUsed 已按当前画布刷新', before, lights);
   }
 

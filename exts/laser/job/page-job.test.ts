@@ -159,6 +159,24 @@ test.each([
   },
 );
 
+test("a job that the page sends is known as this app's own", async () => {
+  const taskManager = { getTask: () => ({ id: 'T1' }) };
+  const utils = { storage: () => ({ get() {}, set() {} }), taskManager };
+  const ext = createFakeLaser(SabloMaxExt, { appContext: { utils } });
+  ext.deviceInfo = { snCode: 'A1', UsbKeyLockStatus: true, gapClose: true };
+  ext.genTaskIdApp = async () => undefined;
+  const shown = vi.fn();
+  vi.spyOn(ext.processor, 'uploadGCodeCore').mockImplementation(async ({ onProgress } = {}) => {
+    onProgress?.(0.5);
+    shown(ext.job!.state);
+    return true;
+  });
+  await ext.processing.uploadGCode(vi.fn(), vi.fn(), vi.fn());
+  expect(shown).toHaveBeenCalledWith(
+    expect.objectContaining({ taskId: 'T1', isLocalTask: true, uploadProgress: 50 }),
+  );
+});
+
 test('the frame of a round workpiece does not go round and round, whatever was framed since', async () => {
   const ext = createLaser(SabloMaxExt);
   await ext.processing.parseData({ isWalkBorder: false });

@@ -6,7 +6,6 @@ import type { GenerateResult } from '@/gcode/context';
 import { createGeneratorPlatform, type GeneratorHost } from '@/gcode/host';
 import { GcodeGeneratorService } from '@/gcode/service';
 import { withDeviceChecks } from '../checks/guard';
-import { isPowerResumeOpen } from '../control/power-resume';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { currentTaskId } from './job-transfer';
 import type { UploadOptions } from './processor';
@@ -41,7 +40,7 @@ export class SabloMaxProcessManager extends JobProcessManager<SabloMaxDevice, Up
   }
 
   protected override canJobGoOn(): boolean {
-    return isPowerResumeOpen(this.ext);
+    return this.ext.powerFailure.isAsked;
   }
 
   override async resumeLocalTask(snCode: string): Promise<ProcessingStateSnapshot | undefined> {
@@ -54,7 +53,7 @@ export class SabloMaxProcessManager extends JobProcessManager<SabloMaxDevice, Up
 
   /** The job may have been paused while nobody watched, or be another app's. */
   private async takeMachineTime(): Promise<void> {
-    const progress = await this.ext.correctionProcessingTime().catch(() => undefined);
+    const progress = await this.ext.apis!.processing!().catch(() => undefined);
     const elapsedMs = Number((progress as { time?: unknown } | undefined)?.time) * 1000;
     if (!(Math.abs(elapsedMs - this.clock.elapsedMs) > MACHINE_TIME_STEP_MS)) return;
     this.clock.takeUp(elapsedMs);
@@ -100,7 +99,7 @@ export class SabloMaxProcessManager extends JobProcessManager<SabloMaxDevice, Up
   }
   /** Until the machine has reported it. */
   override doPauseProcess(): Promise<unknown> {
-    return this.ext.pauseProcessingCore();
+    return this.ext.processor.pause();
   }
   protected ownTaskId(): string {
     return currentTaskId(this.ext);

@@ -1,4 +1,5 @@
 import { EstimatedTimeId } from '@/ext-framework/contract/algorithm';
+import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
 import { isNotSent, UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { JobFile, NO_PROGRAM, type PreparedJob } from '@/ext-framework/processing/job/prepared-job';
@@ -6,7 +7,7 @@ import { GcodeFileLayout } from '@/gcode/job/file-layout';
 import { genReliefData, type SliceTools } from '@/gcode/series/lr/relief-slicer';
 import { withDataChecks, withDeviceChecks } from '../checks/guard';
 import { exportJob } from './export-job';
-import { FrameProcessor } from './frame-processor';
+import { FrameProcessor, REPORT_MS } from './frame-processor';
 import { packagePath, packJob } from './job-package';
 import { currentTaskId, sendJob, sendJobByPhone, type TransferOptions } from './job-transfer';
 import {
@@ -114,6 +115,12 @@ export class SabloMaxProcessor extends FrameProcessor {
       logger.error('startProcess error:', error);
       throw error;
     }
+  }
+
+  /** Until the machine has reported it. */
+  pause(): Promise<unknown> {
+    const paused = { name: 'WORK_PAUSED', timeout: REPORT_MS } as const;
+    return doUntilEvents(this.ext, () => this.ext.delivery.pause(), [paused]);
   }
 
   /** Seconds, -1 without an estimate. */

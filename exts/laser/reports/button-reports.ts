@@ -53,7 +53,7 @@ async function offerNewPhoto(ext: SabloMaxDevice): Promise<void> {
     bckWhiteColor: ext.isMobile,
     openCb() {
       toast.close();
-      ext.setBackGroundImg().catch((error) => ext.logError('setBackGroundImg', error));
+      ext.camera.setBackGroundImg().catch((error) => ext.logError('setBackGroundImg', error));
     },
   });
 }

@@ -1,9 +1,9 @@
 import { AccessoryBoard } from '@/ext-framework/accessories/purifier/purifier-watch';
 import type { ReportMap } from '@/ext-framework/core/reports/report-map';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { handleFlameDetected } from '../flames/flame-report';
 import { deviceErrorDescriptors } from '../series/alarms';
 import { onLongPress, onPressDown, onPressUp, onShortPress } from './button-reports';
-import { handleFlameDetected } from './flame';
 import { fieldsOf, numberOf } from './report-fields';
 
 /** Boards by the ids that the firmware gives them. */
@@ -95,7 +95,7 @@ export const laserReports: ReportMap<SabloMaxDevice> = {
       if (isLocked) ext.deviceErrorManager.withdrawError('MACHINE_LOCK');
       if (!wasWorking) return;
       if (ext.subType === '004') {
-        ext.cancelProcessingCore().catch((error) => ext.logError('cancel at the key switch failed', error));
+        ext.delivery.cancel().catch((error) => ext.logError('cancel at the key switch failed', error));
         return;
       }
       if (isLocked) return;

@@ -24,7 +24,7 @@ export const moduleReports = {
   MACHINE_INFO(ext: SabloMaxDevice, report: DeviceReport): void {
     const info = factsOf(report.info);
     const ssid = ssidOf(info);
-    if (ssid) ext.cloudWifi.noteRealtimeWlan(ext.deviceInfo, ssid);
+    if (ssid) ext.reader.noteNetwork(ssid);
     ext.updateDeviceInfo({
       ...('deviceName' in info && { name: info.deviceName }),
       ...(isRecord(info.wlan) && Object.keys(info.wlan).length > 0 && { wlan: info.wlan }),
@@ -34,7 +34,7 @@ export const moduleReports = {
   WIFI(ext: SabloMaxDevice, { type, info }: DeviceReport): void {
     const { ssid, ip } = fieldsOf(info);
     if (type !== 'CONNECT' || !ssid) return;
-    ext.cloudWifi.noteRealtimeWlan(ext.deviceInfo, ssid);
+    ext.reader.noteNetwork(ssid);
     ext.updateDeviceInfo({ wlan: { ...ext.deviceInfo.wlan, ssid, ip } });
   },
 };

@@ -76,7 +76,7 @@ const light = (field: ShownNumber, key?: FillLight): Omit<SliderRow, 'title' | '
   min: 0,
   max: 100,
   suffix: '%',
-  set: (ext, percent) => ext.setFillLight(percent, key),
+  set: (ext, percent) => ext.camera.setFillLight(percent, key),
 });
 
 /** By the number of lights that a model has. */
@@ -110,5 +110,5 @@ export const exhaustRow: SliderRow = {
   min: 1,
   max: 600,
   suffix: 'S',
-  set: (ext, seconds) => ext.setPurifierTimeout(seconds),
+  set: (ext, seconds) => ext.deviceSettings.setPurifierTimeout(seconds),
 };

@@ -4,9 +4,9 @@ import { formatTime } from '@/common/local-time';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
 import { WidgetBuilder } from '@/ext-framework/widgets/form/widget-builder';
 import type { WidgetRecord } from '@/ext-framework/widgets/form/widget-props';
-import { FlameLevel } from '../device/laser-settings';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { comfortRows, exhaustRow, lightRows, type SliderRow, type SwitchRow, stopRows } from './config-rows';
+import { FlameLevel } from './laser-settings';
 import type { SettingWriter } from './setting-writer';
 import { hasFlameAlarm } from './shown-info';
 

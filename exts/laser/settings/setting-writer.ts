@@ -38,7 +38,7 @@ export function createSettingWriter(ext: SabloMaxDevice): SettingWriter {
   async function write(config: LaserInfo) {
     let isTaken = false;
     await updateByStatus(async () => {
-      isTaken = await ext.updateDeviceConfigKV(config);
+      isTaken = await ext.deviceSettings.updateDeviceConfigKV(config);
       if (!isTaken) ext.message.error('t7k_app.failed_please_try');
     });
     return isTaken;

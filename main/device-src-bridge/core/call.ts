@@ -103,7 +103,23 @@ function createEndpoint<Request extends z.ZodType, Response extends z.ZodType>(
   };
 }
 
+/** Makes endpoints of one model. Others have operations of the same names, which take or do something else. */
+export const endpointOf =
+  (extId: string): typeof callEndpoint =>
+  (row) => {
+    const target = () => {
+      const ext = requireExt();
+      if (ext.id !== extId) failAsMissing(row.method);
+      return ext;
+    };
+    return callEndpoint({ target, ...row });
+  };
+
 type Operation = (...args: unknown[]) => unknown;
+
+function failAsMissing(method: string): never {
+  throw new BusinessError('METHOD_NOT_AVAILABLE', `${method} is not available on current ext`);
+}
 
 function findOperation(target: object, path: string, guard?: 'optional' | 'none'): Operation {
   if (!guard) return assertExtMethod(target, path);
@@ -116,8 +132,7 @@ function findOperation(target: object, path: string, guard?: 'optional' | 'none'
 /** The method at a dotted path below the target, bound to its owner. */
 export function assertExtMethod(target: object, path: string): Operation {
   const method = findMethod(target, path);
-  if (!method) throw new BusinessError('METHOD_NOT_AVAILABLE', `${path} is not available on current ext`);
-  return method;
+  return method ?? failAsMissing(path);
 }
 
 /** The target of calls to one service of the active extension. */

@@ -114,6 +114,7 @@ describe.each([...endpointRegistry.values()])('$url', ({ url, request, response 
           minimizedProcessManager: service,
           checker,
           deviceInfo: {},
+          id: url.startsWith('ew/') ? 'EW550' : 'CM420',
         },
         result,
       ),
@@ -136,6 +137,17 @@ describe.each([...endpointRegistry.values()])('$url', ({ url, request, response 
     // The page itself shares the project.
     expect(code).toMatch(url === 'shareProject' ? 'SUCCESS' : /^(NO_ACTIVE_DEVICE|SERVICE_NOT_AVAILABLE)$/);
   });
+});
+
+test.each([
+  ['cm420/setFillLight', { name: 'near', brightness: 100 }],
+  ['cm420/clearDeviceData', undefined],
+  ['ew/clearDeviceData', undefined],
+])('%s leaves a machine of another model alone', async (url, payload) => {
+  const operation = vi.fn();
+  load({ id: 'LR380', setFillLight: operation, clearDeviceData: operation });
+  expect((await call(url, payload)).code).toBe('METHOD_NOT_AVAILABLE');
+  expect(operation).not.toHaveBeenCalled();
 });
 
 describe('a command that moves a machine', () => {

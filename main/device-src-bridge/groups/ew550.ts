@@ -1,11 +1,12 @@
 import * as z from 'zod';
 import { BusinessError, type CheckKey } from '@/common/business-error';
-import { assertExtMethod, callEndpoint, workEndpoint } from '../core/call';
-import { requireExt } from '../core/device-access';
+import { endpointOf } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { nameRunningUpdate } from '../core/running-update';
 import { freeFormRecord } from '../core/schemas';
 import { list, optionalFlag, optionalNumber, optionalText, record, text, wrapped } from '../core/shapes';
+
+const pressEndpoint = endpointOf('EW550');
 
 /** New glyphs for a material's name take a while to be made and loaded. */
 const MATERIAL_TIMEOUT = 120_000;
@@ -19,7 +20,7 @@ const fontSizeShape = { materialFontSize: optionalNumber, fontSizeLatched: optio
 
 /** The heat press: its materials and settings, and the distance of its vacuum former. */
 export const ew550Endpoints: BridgeEndpoint[] = [
-  callEndpoint({
+  pressEndpoint({
     url: 'ew/startVacuumCalibration',
     description: 'Begins to calibrate the distance; steps and result come as pushes',
     throws,
@@ -27,108 +28,108 @@ export const ew550Endpoints: BridgeEndpoint[] = [
     method: 'startVacuumCalibration',
     args: ({ mode }) => [mode],
   }),
-  callEndpoint({
+  pressEndpoint({
     url: 'ew/autoSetVacuumCalibration',
     description: 'The machine finds the distance by itself',
     method: 'autoSetVacuumCalibration',
   }),
-  callEndpoint({
+  pressEndpoint({
     url: 'ew/setVacuumCalibrationDistance',
     description: 'Sets the distance, 0 to 10 mm',
     request: z.object({ distance: z.number() }),
     method: 'setVacuumCalibrationDistance',
     args: ({ distance }) => [distance],
   }),
-  callEndpoint({
+  pressEndpoint({
     url: 'ew/confirmVacuumCalibration',
     description: 'Keeps the distance that was set',
     method: 'confirmVacuumCalibration',
   }),
-  callEndpoint({
+  pressEndpoint({
     url: 'ew/cancelVacuumCalibration',
     description: 'Ends the calibration',
     method: 'cancelVacuumCalibration',
   }),
 
-  workEndpoint({
+  pressEndpoint({
     url: 'ew/clearDeviceData',
     description: 'Brings the machine back to how it left the factory',
     throws: [...throws, 'COMMON_RESET_FAIL'],
-    async run() {
-      const isDone = await assertExtMethod(requireExt(), 'clearDeviceData')();
+    method: 'clearDeviceData',
+    shape(isDone) {
       if (!isDone) throw new BusinessError('COMMON_RESET_FAIL', 'the machine has not forgotten everything');
       return null;
     },
   }),
-  callEndpoint({
+  pressEndpoint({
     url: 'ew/setDeviceInfo',
     description: 'Changes some of the machine’s settings',
     request: z.object({ info: freeFormRecord }),
     method: 'setDeviceInfo',
     args: ({ info }) => [info],
   }),
-  callEndpoint({
+  pressEndpoint({
     url: 'ew/setParamChangeConfirm',
     description: 'Whether the machine asks before it changes a parameter',
     request: z.object({ paramChangeConfirm: z.boolean() }),
     method: 'setParamChangeConfirm',
     args: ({ paramChangeConfirm }) => [paramChangeConfirm],
   }),
-  callEndpoint({
+  pressEndpoint({
     url: 'ew/setLanguage',
     description: 'The language of the machine’s screen',
     request: z.object({ language }),
     method: 'setLanguage',
     args: (request) => [request.language],
   }),
-  callEndpoint({
+  pressEndpoint({
     url: 'ew/setTemperatureUnit',
     description: 'Celsius or Fahrenheit',
     request: z.object({ temperatureUnit: z.enum(['C', 'F']) }),
     method: 'setTemperatureUnit',
     args: ({ temperatureUnit }) => [temperatureUnit],
   }),
-  callEndpoint({
+  pressEndpoint({
     url: 'ew/ensureIdle',
     description: 'Fails while the machine is at work',
     throws,
     method: 'ensureIdle',
   }),
-  callEndpoint({
+  pressEndpoint({
     url: 'ew/refreshDeviceInfo',
     description: 'Reads everything from the machine anew',
     method: 'initDeviceInfo',
   }),
 
-  callEndpoint({
+  pressEndpoint({
     url: 'ew/setProcessConfigs',
     description: 'Changes the configuration of a mode',
     request: z.object({ parType: mode, configs: freeFormRecord }),
     method: 'setProcessConfigs',
     args: ({ parType, configs }) => [parType, configs],
   }),
-  callEndpoint({
+  pressEndpoint({
     url: 'ew/setAutoStart',
     description: 'Whether a mode starts by itself; vacuum forming always waits for its user',
     request: z.object({ type: mode.exclude(['vacuum']), autoStart: z.boolean() }),
     method: 'setAutoStart',
     args: ({ type, autoStart }) => [type, autoStart],
   }),
-  callEndpoint({
+  pressEndpoint({
     url: 'ew/setFramePreHeatTime',
     description: 'How long vacuum sublimation warms the frame, in the machine’s own unit',
     request: z.object({ framePreHeatTime: z.number() }),
     method: 'setFramePreHeatTime',
     args: ({ framePreHeatTime }) => [framePreHeatTime],
   }),
-  callEndpoint({
+  pressEndpoint({
     url: 'ew/setSelect',
     description: 'Chooses one of the favourite materials',
     request: z.object({ type: mode, select: z.int() }),
     method: 'setSelect',
     args: ({ type, select }) => [type, select],
   }),
-  callEndpoint({
+  pressEndpoint({
     url: 'ew/setSelectAndConfig',
     description: 'Chooses a material and changes some; 11 adds a new one',
     timeoutMs: MATERIAL_TIMEOUT,
@@ -136,7 +137,7 @@ export const ew550Endpoints: BridgeEndpoint[] = [
     method: 'setSelectAndConfig',
     args: ({ type, select, material }) => [type, select, material],
   }),
-  callEndpoint({
+  pressEndpoint({
     url: 'ew/deleteMaterial',
     description: 'Deletes a material',
     timeoutMs: MATERIAL_TIMEOUT,
@@ -145,7 +146,7 @@ export const ew550Endpoints: BridgeEndpoint[] = [
     args: ({ type, id }) => [type, id],
   }),
 
-  callEndpoint({
+  pressEndpoint({
     url: 'ew/updateFirmware',
     description: 'The machine fetches and installs what a check has found; its progress comes as pushes',
     throws,
@@ -154,7 +155,7 @@ export const ew550Endpoints: BridgeEndpoint[] = [
     args: ({ updateInfo }) => [updateInfo],
     mapError: nameRunningUpdate,
   }),
-  callEndpoint({
+  pressEndpoint({
     url: 'ew/getFontCapability',
     description: 'Whether names may have characters that the machine’s own font lacks',
     response: z.object({
@@ -181,14 +182,14 @@ export const ew550Endpoints: BridgeEndpoint[] = [
       ...fontSizeShape,
     }),
   }),
-  callEndpoint({
+  pressEndpoint({
     url: 'ew/getFontSizeState',
     description: 'The text size of the material list; absent fields mean firmware with a single one',
     response: z.object(fontSize),
     method: 'getFontSizeState',
     shape: record(fontSizeShape),
   }),
-  callEndpoint({
+  pressEndpoint({
     url: 'ew/charsNeedingSupplement',
     description: 'The characters of a name that the machine’s own font lacks',
     request: z.object({ text: z.string() }),

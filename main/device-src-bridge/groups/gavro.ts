@@ -1,11 +1,13 @@
 import * as z from 'zod';
 import { BusinessError } from '@/common/business-error';
-import { type CallEndpoint, callEndpoint } from '../core/call';
+import { type CallEndpoint, endpointOf } from '../core/call';
 import { requireExtOnFire } from '../core/device-access';
 import type { BridgeEndpoint } from '../core/registry';
 import { nameRunningUpdate } from '../core/running-update';
 import { freeFormRecord, LONG_WORK_MS } from '../core/schemas';
 import { flag, list, number, numberOr, record, text, textOrNull, wrapped } from '../core/shapes';
+
+const gavroEndpoint = endpointOf('CM420');
 
 const languages = z.enum(['EN', 'CH', 'FR', 'DE', 'ES', 'IT', 'PT', 'NL', 'PL', 'JP']);
 const lights = z.enum(['far', 'near', 'left', 'right']);
@@ -39,7 +41,7 @@ const distanceShape = record<z.input<typeof distanceResult>>({
 });
 
 const measuringEndpoints: BridgeEndpoint[] = [
-  callEndpoint({
+  gavroEndpoint({
     url: 'cm420/accurateMeasure',
     description: 'Measures how thick the material is, by default at (100, 100)',
     timeoutMs: LONG_WORK_MS,
@@ -49,7 +51,7 @@ const measuringEndpoints: BridgeEndpoint[] = [
     args: ({ point: at }) => [at],
     shape: distanceShape,
   }),
-  callEndpoint({
+  gavroEndpoint({
     url: 'cm420/selfRepairZAxis',
     description: 'Works the Z axis free, and measures whether it is',
     timeoutMs: LONG_WORK_MS,
@@ -57,12 +59,12 @@ const measuringEndpoints: BridgeEndpoint[] = [
     method: 'selfRepairZAxis',
     shape: distanceShape,
   }),
-  callEndpoint({
+  gavroEndpoint({
     url: 'cm420/cancelOperation',
     description: 'Ends the measurement or the area photo that runs',
     method: 'cancelActiveOperation',
   }),
-  callEndpoint({
+  gavroEndpoint({
     url: 'cm420/setProcessThickness',
     description: 'How thick the material is, in mm; 0 while nobody knows',
     request: z.object({ thickness: z.number() }),
@@ -83,7 +85,7 @@ function nameCorrectFailure(error: unknown): unknown {
 /** An operation of the cameras. */
 const wrapCameraCorrect = <Request extends z.ZodType, Response extends z.ZodType>(
   row: CallEndpoint<Request, Response>,
-): BridgeEndpoint => callEndpoint({ timeoutMs: LONG_WORK_MS, ...row, mapError: nameCorrectFailure });
+): BridgeEndpoint => gavroEndpoint({ timeoutMs: LONG_WORK_MS, ...row, mapError: nameCorrectFailure });
 
 const picture = z.object({ path: z.string().nullable() });
 const photo = area.extend({ diskPath: z.string() }).nullable();
@@ -142,7 +144,7 @@ const cameraEndpoints: BridgeEndpoint[] = [
     args: ({ area: wanted }) => [wanted],
     shape: photoShape,
   }),
-  callEndpoint({
+  gavroEndpoint({
     url: 'cm420/getCameraCalibrationParams',
     description: 'The lens of a camera, "far" or "near"; null when the machine has no values for it',
     request: z.object({ camera: z.string() }),
@@ -155,7 +157,7 @@ const cameraEndpoints: BridgeEndpoint[] = [
       return { ...lens, imageWidth, imageHeight };
     },
   }),
-  callEndpoint({
+  gavroEndpoint({
     url: 'cm420/setCameraLive',
     description: 'Starts or stops the live picture of a camera',
     request: z.object({ camera: z.string(), action: z.enum(['start', 'stop']) }),
@@ -169,7 +171,7 @@ const cameraEndpoints: BridgeEndpoint[] = [
 const inkLow = z.object({ items: z.array(z.object({ color: z.string(), depleted: z.boolean() })) });
 
 const inkjetEndpoints: BridgeEndpoint[] = [
-  callEndpoint({
+  gavroEndpoint({
     url: 'cm420/prePrintHeadTest',
     description: 'Has the inkjet head spray; with little ink the user has to agree first',
     timeoutMs: LONG_WORK_MS,
@@ -184,14 +186,14 @@ const inkjetEndpoints: BridgeEndpoint[] = [
         value ? record({ items: list(record({ color: text, depleted: flag })) })(value) : undefined,
     }),
   }),
-  callEndpoint({
+  gavroEndpoint({
     url: 'cm420/getInkjetHandshake',
     description: 'The initialisation file of the inkjet head, as base64',
     response: z.object({ base64: z.string() }),
     method: 'getInkjetHandshake',
     shape: wrapped('base64', text),
   }),
-  callEndpoint({
+  gavroEndpoint({
     url: 'cm420/setAutoCoverSwitch',
     description: 'Whether the machine takes the ink cap off by itself',
     request: z.object({ value: z.boolean() }),
@@ -203,7 +205,7 @@ const inkjetEndpoints: BridgeEndpoint[] = [
 // The machine.
 
 const deviceEndpoints: BridgeEndpoint[] = [
-  callEndpoint({
+  gavroEndpoint({
     url: 'cm420/startFirmwareUpdate',
     description: 'Installs what "checkFirmwareHasUpdate" has answered; progress comes as pushes',
     request: z.object({ updateInfo: freeFormRecord }),
@@ -211,14 +213,14 @@ const deviceEndpoints: BridgeEndpoint[] = [
     args: ({ updateInfo }) => [updateInfo],
     mapError: nameRunningUpdate,
   }),
-  callEndpoint({
+  gavroEndpoint({
     url: 'cm420/syncProcessingTypes',
     description: 'What the prepared job consists of, which decides the smoke fan',
     request: z.object({ types: z.array(z.string()) }),
     method: 'syncProcessingTypes',
     args: ({ types }) => [types],
   }),
-  callEndpoint({
+  gavroEndpoint({
     url: 'cm420/startWalkBorder',
     description: 'Frames with a program of the native editor; "stopWalkBorder" ends it',
     timeoutMs: LONG_WORK_MS,
@@ -226,49 +228,49 @@ const deviceEndpoints: BridgeEndpoint[] = [
     method: 'startWalkBorder',
     args: ({ gcode }) => [gcode],
   }),
-  callEndpoint({
+  gavroEndpoint({
     url: 'cm420/setConfigs',
     description: 'Changes settings of the machine',
     request: freeFormRecord,
     method: 'setConfigs',
     args: (configs) => [configs],
   }),
-  callEndpoint({
+  gavroEndpoint({
     url: 'cm420/setLanguage',
     description: "Language of the machine's screen",
     request: z.object({ language: languages }),
     method: 'setLanguage',
     args: ({ language }) => [language],
   }),
-  callEndpoint({
+  gavroEndpoint({
     url: 'cm420/setTemperatureUnit',
     description: "Celsius or Fahrenheit on the machine's screen",
     request: z.object({ unit: z.enum(['C', 'F']) }),
     method: 'setTemperatureUnit',
     args: ({ unit }) => [unit],
   }),
-  callEndpoint({
+  gavroEndpoint({
     url: 'cm420/setFillLight',
     description: 'Brightness of one of the lamps',
     request: z.object({ name: lights, brightness: z.number() }),
     method: 'setFillLight',
     args: ({ name, brightness }) => [name, brightness],
   }),
-  callEndpoint({
+  gavroEndpoint({
     url: 'cm420/gotoPosition',
     description: 'Moves the head; answers when it has arrived',
     request: position,
     method: 'gotoPosition',
     args: (target) => [target],
   }),
-  callEndpoint({
+  gavroEndpoint({
     url: 'cm420/homeLaserHead',
     description: 'Finds the origin; answers when it is found',
     request: z.object({ axis: axis.default('ALL') }),
     method: 'homeLaserHead',
     args: ({ axis: which }) => [which],
   }),
-  callEndpoint({
+  gavroEndpoint({
     url: 'cm420/startCalibrationVibration',
     description: 'Calibrates the vibration of one direction, which takes minutes',
     timeoutMs: LONG_WORK_MS,
@@ -276,14 +278,14 @@ const deviceEndpoints: BridgeEndpoint[] = [
     method: 'startCalibrationVibration',
     args: ({ type }) => [type],
   }),
-  callEndpoint({
+  gavroEndpoint({
     url: 'cm420/stopCalibrationVibration',
     description: 'Ends that calibration',
     request: z.object({ type: vibration }),
     method: 'stopCalibrationVibration',
     args: ({ type }) => [type],
   }),
-  callEndpoint({
+  gavroEndpoint({
     url: 'cm420/clearDeviceData',
     description: 'Resets the machine; false when it refuses',
     response: z.object({ isDone: z.boolean() }),
@@ -297,7 +299,7 @@ const deviceEndpoints: BridgeEndpoint[] = [
       ['cancelProcessingAfterFlame', 'Ends the job, and then the alarm'],
     ] as const
   ).map(([method, description]) =>
-    callEndpoint({
+    gavroEndpoint({
       url: `cm420/${method}`,
       description,
       method,

@@ -161,6 +161,23 @@ test('a design of the page is printed from data that the phone makes', async () 
   await vi.waitFor(async () => expect(await ext.fileHelper.exists(files.gcodeRootPath)).toBe(false));
 });
 
+test('a print that the printer begins without an answer is told as begun, and goes on', async () => {
+  const ext = await startApp('PV210');
+  await prepare(ext);
+  const { taskId } = (await ext.processManager.startRipProcessForKws())!;
+  const { startTask } = ext.apis!;
+  vi.spyOn(ext.apis!, 'startTask').mockImplementationOnce(async () => {
+    await startTask();
+    throw new Error('wsRequest timeout');
+  });
+  await ext.processManager.startProcess();
+  const pause = vi.spyOn(ext.apis!, 'pausePrint');
+  await vi.waitFor(async () =>
+    expect(await ext.taskController.getTaskDetail(taskId)).toMatchObject({ currentStatus: 'FINISH_PROCESS' }),
+  );
+  expect(pause).not.toHaveBeenCalled();
+});
+
 describe('a cancel wins', () => {
   /** Cancels from inside of the call. */
   function cancelDuring<T extends object>(owner: T, call: keyof T, ext: FilmPrinterExt, isAfter = false) {
@@ -268,5 +285,7 @@ test('after many prints and a new start the phone has the files of those that ar
     const kept = await readdir(`${folder}/PV210/task-preview`);
     expect(kept.sort()).toEqual(history.map(({ taskId }) => taskId).sort());
   });
+  const pictures = await readdir(`${folder}/PV210/task-preview`, { recursive: true });
+  expect(pictures.filter((path) => path.endsWith('.zip'))).toEqual([]);
   expect(await otherFiles()).toEqual(others);
 });

@@ -5,7 +5,7 @@ import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { Platform } from '@/ext-framework/contract/platform';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
-import { wakeFromSleep } from '@/exts/film/device/wake';
+import { wakeFromSleep } from '@/exts/film/device/standby';
 import { Ext as PV210 } from '@/exts/PV210';
 import { Ext as PV230 } from '@/exts/PV230';
 import { freeAddress } from '@/tests/harness/free-address';

@@ -13,7 +13,10 @@ const modes: Record<string, string> = { P_IDLE: 'Idle', P_UPGRADE: 'Upgrade' };
 const state = (mode: string) => ({ '/v1/platform/device/state': { mode } });
 
 /** What the machine says, under the paths by which its app knows it. Nothing for what it does not tell. */
-export function gavroFrame({ module, type, info }: Report): Record<string, unknown> | undefined {
+export function gavroFrame(
+  { module, type, info }: Report,
+  namesTask = true,
+): Record<string, unknown> | undefined {
   if (module.startsWith('/')) return { [module]: info };
   if (module === 'GAP') return { '/v1/project/peripheral/lid': { state: type === 'OPEN' } };
   if (module !== 'STATUS_CONTROLLER') return undefined;
@@ -23,6 +26,6 @@ export function gavroFrame({ module, type, info }: Report): Record<string, unkno
   }
   // While it frames, it waits for its job.
   const [mode, action] = jobSteps[info === 'framing' && type === 'WORK_STARTED' ? 'WORK_PREPARED' : type]!;
-  const taskId = isRecord(info) ? info.taskId : '';
+  const taskId = namesTask && isRecord(info) ? info.taskId : '';
   return { ...state(mode), '/v1/platform/device/process': { action, taskId } };
 }

@@ -64,6 +64,7 @@ export function gavroWays(machine: Machine): MachineWays {
     ink: 80,
     flame: false,
     zAxisStuck: false,
+    namesNoTask: false,
   };
   const position = { x: 0, y: 0, z: 0 };
   const busy = { moving: false, homing: false, recognising: false, measuring: false };
@@ -130,7 +131,7 @@ export function gavroWays(machine: Machine): MachineWays {
       job.start();
     } else {
       if (workhead !== head()?.workhead) throw new MachineRefusal(409, `no ${workhead} in the holder`);
-      writeConfigs(machine, { taskId: taskID });
+      writeConfigs(machine, { taskId: switches.namesNoTask ? '' : taskID });
       job.prepare({ kind: 'processing', taskId: taskID });
     }
   }
@@ -186,7 +187,7 @@ export function gavroWays(machine: Machine): MachineWays {
       state: state(),
       motion_status: busy.moving,
       homing_status: busy.homing,
-      taskId: job.current?.taskId,
+      taskId: switches.namesNoTask ? undefined : job.current?.taskId,
     }),
     'GET /platform/device/config': (_, { data }) => readConfigs(machine, data.kv),
     'PUT /platform/device/config': command((_, { data }) => writeConfigs(machine, data)),
@@ -291,7 +292,7 @@ export function gavroWays(machine: Machine): MachineWays {
     switches,
     files: Object.assign({}, ...folders.map(cameraFiles)),
     calls: { new: calls },
-    frameOf: gavroFrame,
+    frameOf: (report) => gavroFrame(report, !switches.namesNoTask),
     status: () => ({ state: state(), aimingLaser, lights, position, isCalibrating, live }),
     lastReports: () => ({
       '/v1/platform/device/machine-info': machineInfo(machine),

@@ -1,0 +1,35 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createFakeExt } from '../../core/fake-ext';
+import { UnansweredError } from '../delivery/job-requests';
+import { BaseProcessManager } from './process-manager';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+type Answer = () => Promise<unknown>;
+const none: Answer = () => new Promise(() => {});
+const lost: Answer = () => Promise.reject(new UnansweredError('lost'));
+const refusal: Answer = () => Promise.reject({ code: 1 });
+const done: Answer = async () => undefined;
+
+/** Whoever gives the command, on a page or a native screen. */
+test.each<['cancel' | 'cancelUpload' | 'pause', Answer, boolean]>([
+  ['cancel', none, true],
+  ['cancel', lost, true],
+  ['cancelUpload', lost, true],
+  ['pause', lost, true],
+  ['cancel', refusal, false],
+  ['cancel', done, false],
+])('%s with the answer %o', async (command, answer, isSilent) => {
+  const ext = createFakeExt();
+  const job = new BaseProcessManager(ext);
+  job.doCancelProcess = job.doCancelUpload = job.doPauseProcess = answer;
+  ext.deviceInfo = { currentStatus: 'START_PROCESS' };
+  job[command]().catch(() => undefined);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(job.isMachineSilent.value).toBe(isSilent);
+  ext.deviceInfo = { power: 10 };
+  expect(job.isMachineSilent.value).toBe(isSilent);
+  ext.deviceInfo = { currentStatus: 'START_PROCESS' };
+  expect(job.isMachineSilent.value).toBe(false);
+});

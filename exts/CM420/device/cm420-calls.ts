@@ -1,0 +1,72 @@
+import type { PlainRecord } from '@/common/records';
+import { plainConfig, type SettingsForm, writeSettings } from '@/ext-framework/core/base/write-settings';
+import { CloudReportExt } from '../../cloud-reports/cloud-report-ext';
+import type { InkjetHead } from '../inkjet/inkjet-head';
+import type { PrinterInfo } from '../inkjet/printer-info';
+import type { MachineSettings } from '../settings/machine-settings';
+import type { Cm420Info } from './cm420-info';
+import type { HomingAxis, Motion, Position, VibrationType } from './motion';
+import type { MountedHead } from './mounted-head';
+import type { Readings } from './readings';
+
+/** What others call on a Gavro itself, and a part of it does. */
+export abstract class Cm420Calls extends CloudReportExt<Cm420Info> {
+  abstract readonly settings: MachineSettings;
+  abstract readonly readings: Readings;
+  abstract readonly head: MountedHead;
+  abstract readonly motion: Motion;
+  abstract readonly inkjet: InkjetHead;
+
+  // Settings.
+
+  setDeviceInfo = (info: PlainRecord) => this.settings.setDeviceInfo(info);
+  setLanguage = (language: string) => this.settings.setLanguage(language);
+  setTemperatureUnit = (unit: string) => this.settings.setTemperatureUnit(unit);
+  getConfigs = () => this.settings.getConfigs();
+  /** Takes the values themselves, unlike the request of most machines. */
+  override setConfigs(kv: PlainRecord): Promise<void> {
+    return writeSettings(this, kv);
+  }
+  override get settingsForm(): SettingsForm {
+    // Other values may have been taken meanwhile.
+    return { ...plainConfig, shown: (kv) => ({ config: { ...this.deviceInfo.config, ...kv } }) as Cm420Info };
+  }
+  setFillLight = (name: string, brightness: number) => this.settings.setFillLight(name, brightness);
+  setLaserHeadFan = (isOn: boolean) => this.settings.setLaserHeadFan(isOn);
+  weakLaser = (isOn: boolean) => this.settings.weakLaser(isOn);
+  clearCleanTime = (setZero?: boolean) => this.settings.clearCleanTime(setZero);
+  clearTouchCleanTime = (setZero?: boolean) => this.settings.clearTouchCleanTime(setZero);
+  openCalibrationMode = () => this.settings.openCalibrationMode();
+  closeCalibrationMode = () => this.settings.closeCalibrationMode();
+
+  // Readings.
+
+  getLidState = () => this.readings.getLidState();
+  getPalletState = () => this.readings.getPalletState();
+  getWorkingInfo = () => this.readings.getWorkingInfo();
+  correctionProcessingTime = () => this.readings.correctionProcessingTime();
+  getCameraCalibrationParams = (name: string) => this.readings.getCameraCalibrationParams(name);
+  getLaserHeadInfo = () => this.head.getLaserHeadInfo();
+  recallHead = () => this.head.recall();
+
+  // Moves.
+
+  gotoPosition = (place: Position, speed?: number) => this.motion.gotoPosition(place, speed);
+  homeLaserHead = (axis?: HomingAxis) => this.motion.homeLaserHead(axis);
+  getLaserPosition = () => this.motion.getLaserPosition();
+  startMeasureDistance = () => this.motion.startMeasureDistance();
+  stopMeasureDistance = () => this.motion.stopMeasureDistance();
+  doMeasureDistance = (signal?: AbortSignal) => this.motion.doMeasureDistance(signal);
+  startCalibrationVibration = (type: VibrationType) => this.motion.startCalibrationVibration(type);
+  stopCalibrationVibration = (type: VibrationType) => this.motion.stopCalibrationVibration(type);
+  startGyroCalibration = () => this.motion.startGyroCalibration();
+
+  // The inkjet head.
+
+  get printerInfo(): PrinterInfo {
+    return this.inkjet.info;
+  }
+  setAutoCoverSwitch = (autoCoverSwitch: boolean) => this.inkjet.update({ autoCoverSwitch });
+  refreshPrinterInfo = () => this.inkjet.refresh();
+  getInkjetHandshake = () => this.inkjet.handshake();
+}

@@ -1,0 +1,81 @@
+import type { MachineState } from '@/ext-framework/contract/machine-state';
+import { reseedRunningStatus } from '../job/reseed';
+import { decideStatus, stageOfAction, stageOfWorkState } from '../states';
+import type { PartExt } from './cm420-ext';
+import type { Cm420Info } from './cm420-info';
+
+/** For so long an idle machine may still go on with its job. */
+const IDLE_DELAY_MS = 2500;
+
+/** What the machine is at, as it reports it: the stage of the job, and its task. */
+export class MachineStatus {
+  /** The task that the machine has told last; nothing for a frame, and with some firmware for other phones' jobs. */
+  reportedTaskId = '';
+  private idleTimer?: ReturnType<typeof setTimeout>;
+  private isReseeding = false;
+
+  constructor(private readonly ext: PartExt<'alarms' | 'frame' | 'processManager'>) {}
+
+  /** Makes the job's stage of the state in which the machine reports to be. */
+  syncProcessingStatus(workState = '', patch: Cm420Info = {}): void {
+    const { ext } = this;
+    const { stage } = ext.processManager.state;
+    const isBack = workState !== '' && stage === 'DISCONNECT';
+    const event = stageOfWorkState(workState) ?? (isBack ? 'IDLE' : undefined);
+    ext.frame.follow(event);
+    const decision = decideStatus(event, stage);
+    if (decision === 'DEFER') {
+      ext.updateDeviceInfo(patch);
+      this.idleTimer ??= setTimeout(() => {
+        this.idleTimer = undefined;
+        ext.updateDeviceInfo({ currentStatus: 'IDLE' });
+      }, IDLE_DELAY_MS);
+      return;
+    }
+    this.clear();
+    ext.updateDeviceInfo(decision === 'APPLY' ? { ...patch, currentStatus: event } : patch);
+  }
+
+  /** The state itself is news as well. */
+  takeWorkState(workStatus: string): void {
+    this.syncProcessingStatus(workStatus, { status: { ...this.ext.deviceInfo.status, workStatus } });
+  }
+
+  /** The machine has begun, held or ended its work. */
+  applyDeviceProcessEvent(action: string, taskId: string): void {
+    const { processManager, frame } = this.ext;
+    const { isLocalTask, taskId: ownTask } = processManager.state;
+    if (taskId) this.reportedTaskId = taskId;
+    // Some firmware names no task at all: what it takes up behind an upload is this app's.
+    else if (action === 'ready') this.reportedTaskId = isLocalTask ? ownTask : '';
+    processManager.ensureTaskId(taskId);
+    const event: MachineState | undefined = stageOfAction(action);
+    if (!event) return;
+    frame.follow(event);
+    this.clear();
+    this.ext.updateDeviceInfo({ currentStatus: event });
+  }
+
+  /** What would have followed a moment's idleness is not heard any more, or has been heard. */
+  clear(): void {
+    clearTimeout(this.idleTimer);
+    this.idleTimer = undefined;
+  }
+
+  /** After a lost connection the machine does not repeat what it has told meanwhile. */
+  async reseed(): Promise<void> {
+    if (this.isReseeding) return;
+    this.isReseeding = true;
+    const { ext } = this;
+    await reseedRunningStatus({
+      getRunningStatus: ext.apis?.getRunningStatus,
+      applyWorkStatus: (workStatus) => this.takeWorkState(workStatus),
+      applyResetting: (isResetting) => ext.alarms.reportResetState(isResetting),
+      getCurrentStatus: () => ext.deviceInfo.currentStatus,
+      isStillConnected: () => ext.deviceInfo.connected === true,
+      retries: 2,
+      log: (...values) => ext.logWarn(...values),
+    });
+    this.isReseeding = false;
+  }
+}

@@ -1,0 +1,68 @@
+import { failureText } from '@/common/failure-text';
+import { sleep } from '@/common/timing';
+import { type HeadInfo, isHeadTypeTransient, isProcessHeadMissing } from '../heads';
+import type { PartExt } from './cm420-ext';
+
+const READS = 30;
+const PAUSE_MS = 1000;
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+
+/** Which head sits in the machine. */
+export class MountedHead {
+  /** Another head may be put in meanwhile. */
+  private probes = 0;
+
+  constructor(private readonly ext: PartExt) {}
+
+  async getLaserHeadInfo(): Promise<HeadInfo> {
+    const laserHeadInfo = await this.read();
+    this.ext.updateDeviceInfo({ laserHeadInfo });
+    this.tell(laserHeadInfo);
+    return laserHeadInfo;
+  }
+
+  private async read(): Promise<HeadInfo> {
+    return (await this.ext.apis!.getLaserHeadInfo!<HeadInfo>()) ?? {};
+  }
+
+  /** For what depends on the head: asks again when its answer got lost, or came before the machine knew the head. */
+  async recall(): Promise<void> {
+    if (!isHeadTypeTransient(this.ext.deviceInfo.laserHeadInfo?.type)) return;
+    await this.getLaserHeadInfo().catch((error) => this.ext.logWarn('recallHead', failureText(error)));
+  }
+
+  /** The native side draws the work area by it. */
+  private tell({ type, manufacture, sn }: HeadInfo): void {
+    const head = { type: textOf(type), manufacture: textOf(manufacture), sn: textOf(sn) };
+    this.ext.emitExtMsg('ext:cm420:laserHeadInfo', { instanceId: this.ext.instanceId, ...head });
+  }
+
+  async tellIfMissing(): Promise<void> {
+    const { type } = await this.getLaserHeadInfo();
+    if (!isProcessHeadMissing(type)) return;
+    this.ext.emitExtMsg('ext:cm420:processHeadMissing', { instanceId: this.ext.instanceId });
+  }
+
+  /** Asks until the machine has found out which head was put in. */
+  async settle(): Promise<'superseded' | 'error' | 'settled' | 'exhausted'> {
+    const probe = ++this.probes;
+    for (let read = 1; read <= READS; read++) {
+      if (probe !== this.probes) return 'superseded';
+      try {
+        const head = await this.read();
+        this.tell(head);
+        if (!isHeadTypeTransient(head.type)) {
+          if (read > 1) this.ext.logInfo('[head] recognised', { type: head.type, read });
+          return 'settled';
+        }
+      } catch (error) {
+        this.ext.logError('[head] not read', error);
+        return 'error';
+      }
+      await sleep(PAUSE_MS);
+    }
+    this.ext.logInfo('[head] not recognised within 30 s: the native side keeps the area before');
+    return 'exhausted';
+  }
+}

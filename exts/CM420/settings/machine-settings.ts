@@ -1,0 +1,54 @@
+import { isRecord, type PlainRecord } from '@/common/records';
+import type { DeviceRequest } from '@/ext-framework/contract/device-api';
+import type { Cm420Apis } from '../api/requests';
+import type { PartExt } from '../device/cm420-ext';
+import type { Cm420Info } from '../device/cm420-info';
+
+/** What the machine keeps or switches when it is told. */
+export class MachineSettings {
+  constructor(private readonly ext: PartExt) {}
+
+  /** What the machine takes is known from then on. */
+  private async tell(name: keyof Cm420Apis, request: DeviceRequest, known: Cm420Info = {}): Promise<void> {
+    await this.ext.apis![name]!(request);
+    if (Object.keys(known).length) this.ext.updateDeviceInfo(known);
+  }
+
+  async getConfigs(): Promise<PlainRecord> {
+    const answer = await this.ext.apis!.getConfigs!<PlainRecord>();
+    const configs = isRecord(answer?.config) ? answer.config : (answer ?? {});
+    this.ext.updateDeviceInfo({ config: { ...this.ext.deviceInfo.config, ...configs } });
+    return configs;
+  }
+  setDeviceInfo(info: PlainRecord): Promise<void> {
+    return this.tell('setDeviceInfo', { data: info }, info);
+  }
+  setLanguage(language: string): Promise<void> {
+    return this.tell('setLanguage', { data: { language } }, { language });
+  }
+  setTemperatureUnit(temperatureUnit: string): Promise<void> {
+    return this.tell('setTemperatureUnit', { data: { temperatureUnit } }, { temperatureUnit });
+  }
+  setFillLight(name: string, brightness: number): Promise<void> {
+    return this.tell('setFillLight', { params: { name }, data: { brightness } });
+  }
+  setLaserHeadFan(enable: boolean): Promise<void> {
+    return this.tell('setLaserHeadFan', { data: { enable } });
+  }
+  /** Shows where the laser will burn. */
+  weakLaser(enable: boolean): Promise<void> {
+    return this.tell('weakLaser', { data: { enable } });
+  }
+  clearCleanTime(setZero = true): Promise<void> {
+    return this.tell('clearCleanTime', { data: { setZero } });
+  }
+  clearTouchCleanTime(setZero = true): Promise<void> {
+    return this.tell('clearTouchCleanTime', { data: { setZero } });
+  }
+  openCalibrationMode(): Promise<void> {
+    return this.tell('openCalibrationMode', { data: { enable: true } });
+  }
+  closeCalibrationMode(): Promise<void> {
+    return this.tell('closeCalibrationMode', { data: { enable: false } });
+  }
+}

@@ -1,0 +1,11 @@
+import { FirmwareService } from '@/ext-framework/firmware/firmware-service';
+
+/** The old protocol tells the versions of the machine and its accessories in one list. */
+export class FennowMaxFirmware extends FirmwareService {
+  override useMultiPackages = true;
+
+  override async getCurrentFirmwareVersion(): Promise<string | undefined> {
+    const version = (await super.getCurrentFirmwareVersion()) as unknown;
+    return Array.isArray(version) ? version[0]?.contentVersion : (version as string | undefined);
+  }
+}

@@ -1,0 +1,157 @@
+import { ref } from 'vue';
+import { failureText } from '@/common/failure-text';
+import { isRecord } from '@/common/records';
+import type { ValueOf } from '@/common/value-set';
+import { round3 } from '@/gcode/job/element-values';
+import type { PartExt } from '../device/fennow-max-ext';
+import { laserHeadTable, MAX_THICKNESS } from '../heads/head-table';
+import { track } from '../track';
+import type { Position } from './head-moves';
+
+/** Each is thrown as it stands: the key of its message. */
+export const MeasureError = {
+  OUT_OF_MAX_RANGE: 'device.fennowmini.out_of_max_range',
+  OUT_OF_MIN_RANGE: 'device.fennowmini.out_of_min_range',
+  NO_DATA_TIME: 'device.fennowmini.measure_timeout',
+  HEAD_IS_NOT_CORRECT: 'device.fennowmini.head_is_not_correct',
+  BREAK_MEASURE: 'device.fennowmini.break_operation',
+  TILT_MEASURE: 'device.fennowmini.device_tilted_measurement',
+} as const;
+export type MeasureError = ValueOf<typeof MeasureError>;
+
+/** What the machine's own numbers for a failed measuring mean. */
+const measureErrors: Readonly<Partial<Record<number, MeasureError>>> = {
+  4: MeasureError.OUT_OF_MAX_RANGE,
+  7: MeasureError.OUT_OF_MIN_RANGE,
+  6: MeasureError.BREAK_MEASURE,
+};
+const outOfRange: readonly unknown[] = [MeasureError.OUT_OF_MAX_RANGE, MeasureError.OUT_OF_MIN_RANGE];
+
+/** The probe may find the bed so far below its zero. */
+const MIN_THICKNESS = -1;
+const TILTED = [1, 2];
+const TIMED_OUT = 'ECONNABORTED';
+
+const rounded = (value: number) => Math.round(value * 10) / 10;
+
+/** Measures the material with the probe of the head. Its thickness becomes the height of the job. */
+export class Focus {
+  /** The last measuring was broken off at the machine. */
+  breakMeasureStatus = false;
+  isInMeasuring = false;
+  /** Of the material, as last focused on, in mm. */
+  height?: number;
+  /** "true" while a focus is set by hand. */
+  readonly handFocusLoadingRef = ref('false');
+
+  constructor(
+    private readonly ext: PartExt<
+      'autoMeasureHeight' | 'dataSource' | 'measure' | 'moveGoToWithCheck' | 'moves' | 'work'
+    >,
+  ) {}
+
+  getOffset(): { offsetX: number; offsetY: number; measureOffset: number } {
+    const { touchOffset, measureOffset = 0 } = laserHeadTable[this.ext.page.driving] ?? {};
+    return { offsetX: touchOffset?.x ?? 0, offsetY: touchOffset?.y ?? 0, measureOffset };
+  }
+
+  /** How thick the material is at that place. */
+  async measureAt({ x = 0, y = 0 }: Position): Promise<number> {
+    const { ext } = this;
+    const { offsetX, offsetY, measureOffset } = this.getOffset();
+    try {
+      const { attitudeState } = await ext.apis!.getAttitude!<{ attitudeState?: number }>();
+      if (TILTED.includes(Number(attitudeState))) throw MeasureError.TILT_MEASURE;
+      this.isInMeasuring = true;
+      await ext.moves.moveGoTo({ x: round3(x + offsetX), y: round3(y + offsetY) });
+      const thickness = await this.probe(measureOffset);
+      ext.emitError('device.measure_guide.auto_measurement_success', 'success');
+      this.breakMeasureStatus = false;
+      return thickness;
+    } catch (error) {
+      this.tellFailure(error);
+      throw error;
+    } finally {
+      this.isInMeasuring = false;
+    }
+  }
+
+  private async probe(measureOffset: number): Promise<number> {
+    const { value, error } = await this.ext.apis!.measure!<{ value?: unknown; error?: number }>();
+    const failure = measureErrors[Number(error)];
+    if (failure === MeasureError.BREAK_MEASURE) this.breakMeasureStatus = true;
+    if (failure) throw failure;
+    // The machine counts tenths of a millimetre.
+    const told = value === '' || value === null ? Number.NaN : Number(value);
+    const thickness = rounded(told / 10 - measureOffset);
+    if (!(thickness >= MIN_THICKNESS)) throw MeasureError.OUT_OF_MIN_RANGE;
+    return Math.max(thickness, 0);
+  }
+
+  private tellFailure(error: unknown): void {
+    const reason = typeof error === 'string' ? error : failureText(error);
+    track('distanceMeasureFailed', { fail_reason: reason });
+    if (isRecord(error) || error instanceof Error) {
+      const { code, message } = error as { code?: unknown; message?: string };
+      this.ext.emitError(
+        code === TIMED_OUT ? MeasureError.NO_DATA_TIME : message || 't7k_app.failed_please_try',
+        'error',
+      );
+    } else if (error !== MeasureError.BREAK_MEASURE) {
+      this.ext.emitError(reason, 'error');
+    }
+  }
+
+  async autoFocus(): Promise<number | undefined> {
+    const { ext } = this;
+    if (ext.deviceInfo.autoFocusLoading) return undefined;
+    ext.updateDeviceInfo({ autoFocusLoading: true });
+    try {
+      await ext.autoMeasureHeight();
+      const { X: x = 0, Y: y = 0 } = await ext.apis!.getHeadPosition!<{ X?: number; Y?: number }>();
+      const thickness = await ext.measure({ x, y });
+      await ext.moveGoToWithCheck({ x, y });
+      this.take(thickness);
+      return thickness;
+    } catch (error) {
+      ext.logError('autoFocus', failureText(error));
+      if (outOfRange.includes(error)) await this.leaveProbePlace();
+      throw error;
+    } finally {
+      const currentStatus = await ext.work.getCurrentStatus();
+      ext.updateDeviceInfo({ currentStatus, autoFocusLoading: false });
+    }
+  }
+
+  /** The red cross comes back to where the user had put it. */
+  private async leaveProbePlace(): Promise<void> {
+    const { offsetX, offsetY } = this.getOffset();
+    try {
+      await this.ext.moves.moveRelative({ x: -offsetX, y: 0 - offsetY });
+    } catch (error) {
+      this.ext.logError('autoFocus: the head stays at the probe', failureText(error));
+    }
+  }
+
+  async handFocus(thickness: number, warn = true): Promise<boolean> {
+    this.handFocusLoadingRef.value = 'true';
+    try {
+      if (!Number.isFinite(thickness) || thickness < 0) return false;
+      if (thickness > MAX_THICKNESS && warn) this.ext.emitError(MeasureError.OUT_OF_MAX_RANGE, 'warning');
+      this.take(rounded(Math.min(thickness, MAX_THICKNESS)));
+      return true;
+    } finally {
+      this.handFocusLoadingRef.value = 'false';
+    }
+  }
+
+  /** What was measured or typed becomes the height of the job. The native screens have no page that would keep it. */
+  take(height: number): void {
+    this.height = height;
+    try {
+      this.ext.dataSource?.setDeviceFormValues('focalLen', height, true);
+    } catch (error) {
+      this.ext.logError('backfillFocalLen', failureText(error));
+    }
+  }
+}

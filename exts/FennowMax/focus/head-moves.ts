@@ -1,0 +1,92 @@
+import { failureText } from '@/common/failure-text';
+import type { PartExt } from '../device/fennow-max-ext';
+import { headOffsets } from '../heads/head-table';
+
+/** mm/min */
+const MOVE_SPEED = 8400;
+/** The head stands so far beside the bed at most: then its laser or its probe is over the edge. */
+const BESIDE = Math.abs(headOffsets.laser_to_redCross.x);
+
+/** In mm. */
+export interface Position {
+  x?: number;
+  y?: number;
+  z?: number;
+  waitTime?: number;
+  /** The head may move with an open lid. */
+  canOpenGap?: boolean;
+}
+
+/** Moves the head, and homes it when its place is not known. */
+export class HeadMoves {
+  constructor(private readonly ext: PartExt<'config' | 'connected'>) {}
+
+  private move(action: string, { canOpenGap = false, ...place }: Position): Promise<unknown> {
+    return this.ext.apis!.moveHead!({ data: { action, f: MOVE_SPEED, ...place }, params: { canOpenGap } });
+  }
+
+  async goTo(position: Position): Promise<unknown> {
+    this.assertInReach(position);
+    return this.move('go_to', position);
+  }
+
+  /** A place beyond it would lead the head against its stop. */
+  private assertInReach({ x = 0, y = 0, z = 0 }: Position): void {
+    const { width, height } = this.ext.config.processingArea.base;
+    const isInReach = (place: number, length: number) => place >= -BESIDE && place <= length + BESIDE;
+    if (isInReach(x, width) && isInReach(y, height) && Number.isFinite(z)) return;
+    throw new Error(`the head can't get to ${x}, ${y}, ${z}`);
+  }
+
+  async moveGoTo(position: Position): Promise<void> {
+    try {
+      await this.goTo({ waitTime: 2000, ...position });
+    } catch (error) {
+      this.ext.logError('moveGoTo', failureText(error));
+      throw new Error('');
+    }
+  }
+
+  async moveRelative(delta: Position): Promise<void> {
+    await this.move('relative_motion', { waitTime: 300, ...delta });
+  }
+
+  // Homing.
+
+  async homingStatus(): Promise<boolean> {
+    try {
+      return await this.ext.apis!.isHomingZ!<boolean>();
+    } catch (error) {
+      this.ext.logError('homingStatus', failureText(error));
+      return true;
+    }
+  }
+
+  /** Whether the machine has to be homed before it moves. One that does not tell has to. */
+  async checkResetInterrupt(): Promise<boolean> {
+    if (!this.ext.connected) return false;
+    let resetInterrupt = true;
+    try {
+      resetInterrupt = Boolean(await this.ext.apis!.isResetInterrupt!());
+    } catch (error) {
+      this.ext.logError('checkResetInterrupt', failureText(error));
+    }
+    this.ext.updateDeviceInfo({ resetInterrupt });
+    return resetInterrupt;
+  }
+
+  async home(): Promise<void> {
+    this.ext.updateDeviceInfo({ loadingResetHomeButton: true });
+    try {
+      await this.ext.apis!.resetOrigin!();
+    } catch (error) {
+      this.ext.logError('resetHome', failureText(error));
+      this.ext.updateDeviceInfo({ loadingResetHomeButton: false });
+      throw error;
+    }
+  }
+
+  resetOriginHomeStatus(): void {
+    this.ext.updateDeviceInfo({ loadingResetHomeButton: false, resetInterrupt: false });
+  }
+}

@@ -1,0 +1,96 @@
+import { failureText } from '@/common/failure-text';
+import type { PartExt } from '../device/fennow-max-ext';
+import { deviceErrorKeys } from '../device-errors';
+import { isLaserHeadCode } from './head-table';
+
+interface HeadAnswer {
+  driving?: number;
+  drived?: number;
+  drivingLock?: number;
+  drivingError?: number;
+}
+
+const EEPROM_FAULT = 2;
+
+/** Which head sits in the machine. Pages follow the slots in `ext.page`. */
+export class MountedHead {
+  /** The machine was asked for its head and has not answered: the slots tell nothing until it does. */
+  isUnknown = false;
+  private isAsking = false;
+  private query?: Promise<void>;
+
+  constructor(private readonly ext: PartExt<'deviceCmdParsing' | 'power' | 'serial'>) {}
+
+  async getHeadType({ checkHeadError = true } = {}): Promise<void> {
+    if (this.isAsking) return;
+    this.query = this.read(checkHeadError);
+    await this.query;
+  }
+
+  private async read(checkHeadError: boolean): Promise<void> {
+    this.isAsking = true;
+    let slots = { driving: 0, drived: 0, drivingLock: false };
+    let isUnknown = true;
+    try {
+      const { driving = 0, drived = 0, drivingLock, drivingError } = await this.ask();
+      slots = { driving, drived, drivingLock: driving === 0 || drivingLock === 1 };
+      isUnknown = false;
+      if (checkHeadError && drivingError === EEPROM_FAULT) this.checkHeadError(driving);
+    } catch (error) {
+      this.ext.logError('getHeadType', failureText(error));
+    } finally {
+      this.isAsking = false;
+    }
+    this.updateHeadInfo(slots);
+    this.isUnknown = isUnknown;
+  }
+
+  private ask(): Promise<HeadAnswer> {
+    return this.ext.apis!.getProcessHeadType!<HeadAnswer>();
+  }
+
+  updateHeadInfo(slots: { driving: number; drived: number; drivingLock: boolean }): void {
+    this.ext.updateReactiveData(Object.entries(slots));
+  }
+
+  /** Raises the alarm of a head whose memory can't be read. */
+  checkHeadError(headCode: number): void {
+    if (!isLaserHeadCode(headCode)) return;
+    const [module, type] = deviceErrorKeys.Qx_laser_eeppom!.split('.');
+    this.ext.deviceCmdParsing({ module, type });
+  }
+
+  /** For what depends on the head: waits for an answer that is on its way, and asks again when it got lost. */
+  async recall(): Promise<void> {
+    await this.query;
+    if (this.isUnknown) await this.getHeadType({ checkHeadError: false });
+  }
+
+  /** Fails while nobody can tell: what is made for one head may burn too much with another. */
+  async require(): Promise<number> {
+    await this.recall();
+    if (this.isUnknown) throw new Error('The machine does not tell its head.');
+    return this.ext.page.driving;
+  }
+
+  async getCurrentHeadCache(): Promise<number | undefined> {
+    const { driving } = await this.ask();
+    const { headCode, historyHeadCode } = this.ext.deviceInfo;
+    return driving || headCode || historyHeadCode || undefined;
+  }
+
+  /** The machine has reported a change of its head. */
+  async updateHeadParams(key: string): Promise<void> {
+    const { ext } = this;
+    // An answer that is on its way may be older than the change.
+    if (this.isAsking) await this.query;
+    await this.getHeadType();
+    if (key === 'driving') await ext.power.checkLaserTip(ext.page.driving);
+    if (key === 'drivingLock') await ext.serial.checkHeadSnCode();
+  }
+
+  async refresh(): Promise<void> {
+    await this.getHeadType({ checkHeadError: false });
+    this.ext.power.checkLaserChange(this.ext.page.driving);
+  }
+}

@@ -1,0 +1,109 @@
+import { failureText } from '@/common/failure-text';
+import type { MachineState } from '@/ext-framework/contract/machine-state';
+import type { PartExt } from '../device/fennow-max-ext';
+import { type RunningState, reportStateMap, toMachineState } from '../states';
+
+/** What the machine is at, as it reports it or tells when it is asked. */
+export class MachineWork {
+  /** The task that the machine has last reported to be at work. */
+  reportedTaskId = '';
+  /** What runs is a frame. */
+  isWalkBorder = false;
+  /** The next end that the machine reports is that of a cancel. */
+  isStopRequested = false;
+  /** The job was cancelled since the last upload. */
+  hasCancelProcess = false;
+
+  constructor(
+    private readonly ext: PartExt<
+      'data' | 'executeCmdResolveMap' | 'steps' | 'updateUsedDevice' | 'walkBorder'
+    >,
+  ) {}
+
+  /** A machine that does not answer is still at what it has last reported. An option passes the failure on. */
+  async getCurrentStatus({ mustAnswer = false } = {}): Promise<MachineState | undefined> {
+    const { ext } = this;
+    try {
+      const status = await ext.apis!.getStatus!<RunningState>();
+      if (!status.curMode?.mode) throw new Error('the machine does not tell what it is at');
+      this.noteMode(status.curMode.mode);
+      return toMachineState(status);
+    } catch (error) {
+      ext.logError('getCurrentStatus', failureText(error));
+      if (mustAnswer) throw error;
+      return ext.deviceInfo.currentStatus as MachineState | undefined;
+    }
+  }
+
+  private noteMode(mode: string): void {
+    this.ext.data = { isUpdateFirmware: mode === 'P_UPGRADE' };
+  }
+
+  updateCurrentStatus(currentStatus: MachineState | undefined): void {
+    this.ext.updateUsedDevice({ currentStatus });
+  }
+
+  /** While it works, only the task is news: its state is reported beside it. So it is without a mode. */
+  updateModeChange({ mode = '', taskId }: { mode?: string; taskId?: string } = {}): void {
+    this.noteTask(taskId);
+    if (!mode || mode === 'Work') {
+      this.ext.updateDeviceInfo({ taskId });
+      return;
+    }
+    this.noteMode(mode);
+    this.ext.updateDeviceInfo({ taskId, currentStatus: reportStateMap[mode] });
+  }
+
+  noteTask(taskId: unknown): void {
+    this.reportedTaskId = typeof taskId === 'string' ? taskId.trim() : '';
+  }
+
+  /** A machine without a process manager tells its job by its state alone, so that follows every report. */
+  handleProcessingStatusChange(type: string): void {
+    const { ext } = this;
+    let state = reportStateMap[type];
+    if (state === 'BEFORE_START') this.isStopRequested = false;
+    if (state === 'CANCEL_PROCESS') {
+      this.hasCancelProcess = true;
+      this.isStopRequested = true;
+    }
+    if (state === 'CANCEL_PROCESS' || state === 'FINISH_PROCESS') this.noteTask('');
+    // Only the machine's own word closes the sheet of a frame that could not be stopped.
+    if (state === 'CANCEL_PROCESS') ext.updateReactiveData('walkBorder.visible', false);
+    if (state === 'FINISH_PROCESS' && this.isStopRequested) {
+      this.isStopRequested = false;
+      ext.updateReactiveData('walkBorder.visible', false);
+      if (this.isWalkBorder) {
+        this.endFrame();
+        return;
+      }
+      state = 'CANCEL_PROCESS';
+    }
+    if (state === 'FINISH_PROCESS') this.onWorkFinished();
+    if (!state) return;
+    this.updateCurrentStatus(state);
+    ext.updateReactiveData('processing.stepId', state);
+    ext.executeCmdResolveMap(state);
+  }
+
+  private endFrame(): void {
+    this.isWalkBorder = false;
+    this.ext.walkBorder
+      .confirmEnd()
+      .catch((error) => this.ext.logError('the frame goes on', failureText(error)));
+  }
+
+  private onWorkFinished(): void {
+    const { ext } = this;
+    if (!this.isWalkBorder) {
+      ext.steps.updateTaskFinish();
+      ext.logInfo('work finished', ext.deviceInfo.taskId);
+      return;
+    }
+    // Older firmware frames one round at a time.
+    ext.walkBorder.repeat().catch((error) => {
+      ext.updateReactiveData('walkBorder.visible', false);
+      ext.logError('the frame is not repeated', failureText(error));
+    });
+  }
+}

@@ -1,0 +1,53 @@
+import { failureText } from '@/common/failure-text';
+import { type SettingsWrite, writeSettings } from '@/ext-framework/core/base/write-settings';
+import { type FennowInfo, toBrightness } from '../device/fennow-info';
+import type { PartExt } from '../device/fennow-max-ext';
+
+/** What the machine takes for the four gears of its fan. */
+export const FAN_SPEEDS = [105, 150, 200, 255] as const;
+
+/** The settings that the machine keeps. */
+export class MachineSettings {
+  constructor(private readonly ext: PartExt<'id' | 'runs' | 'settingsForm'>) {}
+
+  /**
+   * Tells the machine new settings. When it refuses, the user is told, whoever has shown them ahead gets the machine's
+   * own back, and the change fails.
+   */
+  async updateDeviceConfig(kv: FennowInfo, options?: SettingsWrite<FennowInfo>): Promise<void> {
+    const { ext } = this;
+    try {
+      await writeSettings(ext, kv, options);
+    } catch (error) {
+      ext.logError('updateDeviceConfig', kv, failureText(error));
+      ext.emitError('device.fennowmax.set_config_fail', 'error');
+      ext.updateDeviceInfo({});
+      throw error;
+    }
+  }
+
+  setPurifierTimeout(seconds: number): Promise<void> {
+    const deviceInfo = { purifierTimeout: seconds, extPurifierTimeout: seconds };
+    const kv = { purifierTimeout: seconds, EXTPurifierTimeout: seconds };
+    return this.updateDeviceConfig(kv, { key: 'setPurifierTimeout', deviceInfo });
+  }
+
+  setFillLight(percent: number): Promise<void> {
+    const kv = { fillLightBrightness: toBrightness(percent) };
+    return this.updateDeviceConfig(kv, { key: 'setFillLight', deviceInfo: { fillLight: percent } });
+  }
+
+  /** Whether the machine stops when it is moved. */
+  setStopMove(isOn: boolean): Promise<void> {
+    return this.updateDeviceConfig({ workingMode: isOn ? 'NORMAL' : 'HANDLE' });
+  }
+
+  setBeepEnable(beepEnable: boolean): Promise<void> {
+    return this.updateDeviceConfig({ beepEnable });
+  }
+
+  setPurifierSpeed(gear: number): Promise<void> {
+    const index = Math.min(Math.max(Math.round(gear), 1), FAN_SPEEDS.length) - 1;
+    return this.updateDeviceConfig({ purifierSpeed: FAN_SPEEDS[index] }, { key: 'purifierSpeed' });
+  }
+}

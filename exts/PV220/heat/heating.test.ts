@@ -1,0 +1,17 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { createFakeUvPrinter } from '../fake-printer';
+
+afterEach(() => vi.unstubAllGlobals());
+
+test('a head is heated as far as it bears, and no further', async () => {
+  const startHeating = vi.fn(() => ({}));
+  const { ext } = createFakeUvPrinter({ startHeating });
+  await ext.startHeating(1, 50);
+  expect(startHeating).toHaveBeenCalledWith({
+    data: expect.objectContaining({ target_temp1: 50, target_temp2: 25 }),
+  });
+  for (const target of [500, -1, Number.NaN]) {
+    await expect(ext.startHeating(0, target)).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+  }
+  expect(startHeating).toHaveBeenCalledOnce();
+});

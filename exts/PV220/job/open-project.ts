@@ -1,0 +1,83 @@
+import { shallowRef } from 'vue';
+import type { PlainRecord } from '@/common/records';
+import { filesOf } from '../../printer-core/phone';
+import { InkModeGroup } from '../model/print-parameters';
+import type { UvPrinter } from '../uv-printer';
+import { customizeOf, toDisplay } from './element-context';
+import { withModeDefaults } from './mode-defaults';
+import { isFilmMode } from './print-settings';
+
+const MODE_TAG = '[PV220][updateCurrentModeData]';
+const MOCK_TAG = '[PV220][setupMockData]';
+
+type ProjectPrinter = Pick<
+  UvPrinter,
+  'canvasHelper' | 'vyxFilePath' | 'canvasId' | 'basePath' | 'fileHelper' | 'logWarn' | 'logError'
+>;
+
+/** Of the named elements, or of all. */
+export interface InkModeRequest {
+  vyxPath: string;
+  canvasId: string;
+  elementIds?: string[];
+}
+
+/** How the project that the native screens have open is to be printed. */
+export class OpenProject {
+  private readonly told = shallowRef<PlainRecord>({});
+
+  constructor(private readonly ext: ProjectPrinter) {}
+
+  /** The print parameters in force, with the defaults of their mode. */
+  get modeData(): PlainRecord {
+    return this.told.value;
+  }
+  set modeData(data: PlainRecord) {
+    this.told.value = withModeDefaults(data);
+  }
+
+  /** Never fails: without an answer they stay as they are. */
+  async readModeData(): Promise<PlainRecord | undefined> {
+    try {
+      const data = await this.ext.canvasHelper.getCurrentModeData();
+      this.modeData = data;
+      return data;
+    } catch (error) {
+      this.ext.logError(MODE_TAG, '读取 currentModeData 失败', error);
+      return undefined;
+    }
+  }
+
+  /** One for all elements, "MIXED", or nothing. */
+  async findInkMode({ vyxPath, canvasId, elementIds }: InkModeRequest): Promise<string> {
+    const { ext } = this;
+    ext.vyxFilePath = vyxPath;
+    ext.canvasId = canvasId;
+    const { mode = '', data, displays } = await ext.canvasHelper.getProcessingData();
+    if (isFilmMode(mode)) return String(data?.[mode]?.inkMode ?? '');
+    const ids = elementIds?.length ? elementIds : [...displays.keys()];
+    const inkModes = new Set(
+      ids.flatMap((id) => {
+        const display = displays.get(id);
+        const { inkModeGroup, fluorInkMode, inkMode } = (display && customizeOf(toDisplay(display))) ?? {};
+        return (inkModeGroup === InkModeGroup.FLUORESCENT && fluorInkMode) || inkMode || [];
+      }),
+    );
+    return inkModes.size > 1 ? 'MIXED' : String([...inkModes][0] ?? '');
+  }
+
+  /** For developers: a design that lies in the app's folder. */
+  async openMock(name: string): Promise<void> {
+    const { ext } = this;
+    const path = `${ext.basePath}/${name}`;
+    try {
+      const { canvasId } = await filesOf(ext).read2JSON<{ canvasId?: string }>(path);
+      if (canvasId) ext.canvasId = canvasId;
+      else ext.logWarn(MOCK_TAG, 'vyx 缺少 canvasId 字段');
+    } catch (error) {
+      ext.logError(MOCK_TAG, '读取 vyx canvasId 失败', error);
+    }
+    ext.vyxFilePath = path;
+    await this.readModeData();
+  }
+}

@@ -1,0 +1,59 @@
+import { assertAwake } from '../checks/sleeping';
+import { isLidOpen } from '../checks/supplies';
+import type { MotionResult, UvPrinter } from '../uv-printer';
+import type { DeviceControl, Direction } from './device-control';
+import type { Axis } from './motion-error';
+
+type MovedPrinter = Parameters<typeof assertAwake>[0] &
+  Parameters<typeof isLidOpen>[0] &
+  Pick<UvPrinter, 'resolveActionBlockReason' | 'formatMsg' | 'logInfo'>;
+
+export interface AxisMove {
+  axis: Axis;
+  dir: Direction;
+}
+
+export interface StepMove extends AxisMove {
+  /** In mm. */
+  distance?: number;
+}
+
+/** How the user moves the head on the native screens. Nothing of it stands before a stop. */
+export class ManualMoves {
+  constructor(
+    private readonly ext: MovedPrinter,
+    private readonly control: DeviceControl,
+  ) {}
+
+  /** A printer that can't move refuses with an answer, as the screens show it beside their buttons. */
+  private async move(name: string, order: () => Promise<MotionResult>): Promise<MotionResult> {
+    const { ext, control } = this;
+    const { stops } = control;
+    await assertAwake(ext);
+    const reason = ext.resolveActionBlockReason('movePrintHead') ?? (await this.findOpenLid());
+    // The finger was gone before the printer was ready.
+    if (stops !== control.stops) return { success: false };
+    if (!reason) return order();
+    ext.logInfo(`[pv220] ${name} blocked`, reason);
+    return { success: false, reason };
+  }
+
+  private async findOpenLid(): Promise<string | undefined> {
+    const { ext } = this;
+    return (await isLidOpen(ext)) ? ext.formatMsg('device.pv220.close_lid_before_move') : undefined;
+  }
+
+  step({ axis, dir, distance }: StepMove): Promise<MotionResult> {
+    return this.move('stepMove', () => this.control.stepMove(axis, dir, distance));
+  }
+  /** Until a stop, or the end of the axis. */
+  start({ axis, dir }: AxisMove): Promise<MotionResult> {
+    return this.move('startMove', () => this.control.startMoveToBoundary(axis, dir));
+  }
+  home(axis: Axis): Promise<MotionResult> {
+    return this.move('homeAxis', () => this.control.homeAxis(axis));
+  }
+  homeAll(): Promise<MotionResult> {
+    return this.move('homeAll', () => this.control.homeAllAxes());
+  }
+}

@@ -1,0 +1,45 @@
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import type { FilmPrinter } from '../film-printer';
+
+type CalibratedPrinter = Pick<
+  FilmPrinter,
+  'connected' | 'isCloudOnly' | 'reactiveData' | 'assertNotBusy' | 'calibration'
+>;
+
+/** The calibration as native screens ask for it. They get a refusal as a failure, and its course as messages. */
+export class NativeCalibration {
+  /** Found out ahead of the native screens, which are told once. */
+  private isFirstDue?: Promise<boolean>;
+
+  constructor(private readonly ext: CalibratedPrinter) {}
+
+  async start(): Promise<void> {
+    const { ext } = this;
+    if (!ext.connected) raiseCommonError(CommonError.DISCONNECTED);
+    if (ext.isCloudOnly) raiseCommonError(CommonError.CLOUD_ONLY);
+    ext.assertNotBusy('calibration');
+    const { calibration } = ext;
+    await calibration.startAutoCalibrationForNative();
+    await calibration.answered;
+    const isRefused = calibration.calibrationAbort && ext.reactiveData.calibErrorCode;
+    if (isRefused) raiseCommonError(CommonError.OPERATION_FAIL);
+  }
+
+  async cancel(): Promise<void> {
+    const { calibration } = this.ext;
+    calibration.completePrintCalib('failed');
+    if (!(await calibration.stopped)) raiseCommonError(CommonError.OPERATION_FAIL);
+  }
+
+  async checkFirst(): Promise<boolean> {
+    if (!this.ext.connected) return false;
+    const { isFirstDue } = this;
+    this.isFirstDue = undefined;
+    return (await isFirstDue) || this.ext.calibration.checkFirstCalibration();
+  }
+
+  /** Asks the printer now. */
+  lookAhead(): void {
+    if (this.ext.connected) this.isFirstDue = this.checkFirst();
+  }
+}

@@ -1,0 +1,114 @@
+import { findBlockingState } from '../../printer-core/busy-check';
+import type { AvailabilityOptions, FilmPrinter } from '../film-printer';
+import {
+  busyBlockingTable,
+  busyEventPostFlags,
+  busyMessageKeys,
+  type FilmBusyState,
+} from '../tables/busy-states';
+import type { FilmOperation } from '../tables/operations';
+import { FilmMaterial } from '../tables/print-defaults';
+
+/** In the order in which the printer tells their states. */
+const lidNameKeys = [
+  'device.pv210.top_lid',
+  'device.pv210.left_lid',
+  'device.pv210.right_lid',
+  'device.pv210.heating_machine_lid',
+];
+const CLOSE_LID = busyMessageKeys.BUSY_GAP_OPEN;
+const OPEN = 1;
+
+/** What the phone makes of pictures that the printer takes. */
+const needsPictures: readonly FilmOperation[] = ['calibration', 'nozzleCompensate'];
+const NO_LAN = 't7k_app.available_processing_equipment';
+
+/** One hint at a time of what is in the way. */
+const HINT_ID = 'deviceBusy';
+
+type CheckedPrinter = Pick<
+  FilmPrinter,
+  | 'connected'
+  | 'deviceInfo'
+  | 'isCloudOnly'
+  | 'isDeviceStartup'
+  | 'isKwsService'
+  | 'getDeviceFormValuesResolved'
+  | 'formatMsg'
+  | 'showToast'
+>;
+
+/** Whether a film printer can take an order now. */
+export class Availability {
+  constructor(
+    private readonly ext: CheckedPrinter,
+    /** The user has been told what the printer is busy with. */
+    private readonly onRefusal: () => void,
+  ) {}
+
+  private get openLids(): string {
+    const { deviceInfo, formatMsg } = this.ext;
+    const names = lidNameKeys.filter((_, at) => deviceInfo.gapState?.[at] === OPEN);
+    return names.map((name) => formatMsg(name)).join('、');
+  }
+
+  getBusyDescTips(state: FilmBusyState): string {
+    return state === 'BUSY_GAP_OPEN'
+      ? `${this.ext.formatMsg(CLOSE_LID)}：${this.openLids}`
+      : busyMessageKeys[state];
+  }
+
+  getBusyTipsForAction(operation: FilmOperation): string {
+    const { deviceInfo, isKwsService } = this.ext;
+    const reported = deviceInfo.deviceBusyState?.busyDescription?.split(',') ?? [];
+    const isSwitchedOff = (state: string) => {
+      const { [state]: alert } = busyEventPostFlags;
+      return !isKwsService && alert !== undefined && !deviceInfo[alert];
+    };
+    const state = findBlockingState(reported, operation, busyBlockingTable, isSwitchedOff);
+    return state ? this.getBusyDescTips(state as FilmBusyState) : '';
+  }
+
+  validateDeviceStatus(operation: FilmOperation, isShown = true): boolean {
+    const tip = this.getBusyTipsForAction(operation);
+    if (tip && isShown) {
+      this.ext.showToast('info', tip);
+      this.onRefusal();
+    }
+    return !tip;
+  }
+
+  isDeviceAvailable({
+    action,
+    isShowBusyTips = true,
+    isMaterialCheck = false,
+    isStartUpCheck = true,
+  }: AvailabilityOptions): boolean {
+    const { ext } = this;
+    if (!ext.connected) return false;
+    if (action && !this.validateDeviceStatus(action, isShowBusyTips)) return false;
+    if (action && needsPictures.includes(action) && ext.isCloudOnly) {
+      if (isShowBusyTips) ext.showToast('info', NO_LAN);
+      return false;
+    }
+    if (isMaterialCheck && this.materialCheck()) return false;
+    if (!isStartUpCheck || !ext.isDeviceStartup) return true;
+    if (isShowBusyTips) ext.showToast('info', 'device.pv210.occupied');
+    return false;
+  }
+
+  materialCheck(): boolean {
+    const { ext } = this;
+    const isRefused =
+      Boolean(ext.deviceInfo.connectedRoaster) &&
+      ext.getDeviceFormValuesResolved().material === FilmMaterial.OTHER;
+    if (isRefused) ext.showToast('info', 'device.pv210.materials_please_confirm', HINT_ID);
+    return isRefused;
+  }
+
+  gapOpenCheck(): boolean {
+    const { ext, openLids } = this;
+    if (openLids) ext.showToast('info', `${ext.formatMsg(CLOSE_LID)}:${openLids}`, HINT_ID);
+    return openLids !== '';
+  }
+}

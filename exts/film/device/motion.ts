@@ -1,0 +1,41 @@
+import type { FilmPrinter } from '../film-printer';
+import { attempt } from './attempt';
+
+/** Where the carriage's way ends, in the printer's own units. */
+const LAST_POSITION = 600;
+
+type MovedPrinter = Pick<FilmPrinter, 'apis' | 'deviceInfo' | 'isDeviceAvailable' | 'showToast' | 'logError'>;
+
+/** Moves the heads of a film printer. Motion goes on until it is stopped. */
+export class PrinterMotion {
+  constructor(private readonly ext: MovedPrinter) {}
+
+  motionAlwaysGo(axis: string, dir: number): Promise<unknown> {
+    return this.ext.apis!.motionAlwaysGo({ data: { axis, dir } });
+  }
+  motionStop(): Promise<unknown> {
+    this.ext.deviceInfo.deviceBusy = false;
+    return this.ext.apis!.motionStop({ data: { axis: 'all' } });
+  }
+
+  /** The ink stack has to leave the heads before they can move. */
+  lowerInkSta(): Promise<boolean> {
+    const { ext } = this;
+    return attempt(ext, 'inksta_open', () => ext.apis!.workHead({ data: { action: 'inksta_open' } }));
+  }
+  async movePrintHead(axis: string, dir: number): Promise<void> {
+    if (await this.lowerInkSta()) await this.motionAlwaysGo(axis, dir);
+  }
+  async resetHead(): Promise<void> {
+    const { ext } = this;
+    if (!ext.isDeviceAvailable({ action: 'resetPrintHead' })) return;
+    await attempt(ext, 'workHead to home', () => ext.apis!.workHead({ data: { action: 'home' } }));
+  }
+  /** Says so when there is no way left. */
+  async computeHeadPostion(isToEnd: boolean): Promise<boolean> {
+    const { X } = await this.ext.apis!.getHeadPosition<{ X: number }>();
+    const canMove = isToEnd ? X < LAST_POSITION : X > 0;
+    if (!canMove) this.ext.showToast('warning', 'device.pv210.reached_maximum_distance');
+    return canMove;
+  }
+}

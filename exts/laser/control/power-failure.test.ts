@@ -1,0 +1,65 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { TipDialogOptions } from '@/ext-framework/contract/app-context';
+import { SabloMaxExt } from '../device/sablo-max-ext';
+import { createFakeLaser, useFakePage } from '../fake-laser';
+
+useFakePage();
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+/** A laser whose job a loss of power has broken off, and the questions that stand on the page. */
+async function interrupt() {
+  const machine = { isInterrupted: true, isRefusing: false };
+  const shown: TipDialogOptions[] = [];
+  const warning = (options: TipDialogOptions) => {
+    shown.push(options);
+    options.signal!.addEventListener('abort', () => shown.splice(shown.indexOf(options), 1));
+  };
+  const setPowerResume = vi.fn(async () => {
+    if (machine.isRefusing) throw new Error('refused');
+    machine.isInterrupted = false;
+  });
+  const apis = {
+    getPowerResume: () => ({ status: machine.isInterrupted }),
+    setPowerResume: (): unknown => ext.powerFailure.answer(setPowerResume),
+  };
+  const ext: SabloMaxExt = createFakeLaser(SabloMaxExt, { apis, appContext: { dialog: { warning } } });
+  ext.deviceInfo = { name: 'Mine' };
+  ext.walkBorderParams = { power: 1, speed: 1, mode: 'rect' };
+  const toast = vi.spyOn(ext.message, 'error').mockReturnValue(undefined as never);
+  await ext.onConnected();
+  return { ext, machine, shown, setPowerResume, toast };
+}
+
+it('one question stands for a machine, however often it connects, and goes with it', async () => {
+  const { ext, shown } = await interrupt();
+  expect(shown).toMatchObject([{ title: expect.stringContaining('Mine') }]);
+  await ext.onConnected();
+  expect(shown).toHaveLength(1);
+  ext.onDisconnect();
+  expect(shown).toHaveLength(0);
+  await ext.onConnected();
+  expect(shown).toHaveLength(1);
+});
+
+it('it goes when the native screens or another phone have answered', async () => {
+  const { ext, machine, shown } = await interrupt();
+  await ext.apis!.setPowerResume!({ params: { action: 'cancel' } });
+  expect(shown).toHaveLength(0);
+  machine.isInterrupted = true;
+  await ext.onConnected();
+  machine.isInterrupted = false;
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(shown).toHaveLength(0);
+});
+
+it('a refused answer is told, and the question comes back', async () => {
+  const { machine, shown, setPowerResume, toast } = await interrupt();
+  machine.isRefusing = true;
+  shown[0]!.onNegativeClick!('cancel');
+  await vi.advanceTimersByTimeAsync(0);
+  expect([toast.mock.calls.length, shown.length]).toEqual([1, 1]);
+  // The user has only left the page.
+  shown[0]!.onNegativeClick!('close');
+  expect([setPowerResume.mock.calls.length, shown.length]).toEqual([1, 0]);
+});

@@ -1,0 +1,40 @@
+import {
+  type CloudMessage,
+  handleSocketInfo,
+  parseCloudMessage,
+  parseLanReport,
+} from '@/ext-framework/core/reports/machine-reports';
+import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
+
+// The roads by which a laser reports. One report that can't be read keeps none of the others away.
+
+export function takeLanReport(ext: SabloMaxDevice, report: DeviceReport): void {
+  try {
+    parseLanReport(ext, report);
+    ext.accessories?.purifier.takeReport(report);
+  } catch (error) {
+    ext.logError('Sablo max socket 数据返回异常', error);
+  }
+  ext.md?.handleDeviceCmdParsing(report);
+}
+
+export function takeCloudMessage(ext: SabloMaxDevice, message?: CloudMessage): void {
+  ext.logInfo('deviceMqttMsgParsing==>', message?.url);
+  try {
+    if (message) parseCloudMessage(ext, message);
+    if (message?.data) ext.accessories?.purifier.takeReport(message.data);
+  } catch (error) {
+    ext.logError('deviceMqttMsgParsing', error);
+  }
+}
+
+/** Takes in the alarms that the machine has kept, without showing them again. */
+export async function takeKeptAlarms(ext: SabloMaxDevice): Promise<void> {
+  try {
+    const { alarm } = await ext.apis!.getError!<{ alarm?: DeviceReport[] }>();
+    for (const report of alarm ?? []) handleSocketInfo(ext, report, false);
+  } catch (error) {
+    ext.logError('getError', error);
+  }
+}
