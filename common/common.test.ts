@@ -6,6 +6,7 @@ import { pageState } from './page-state';
 import { AsyncQueue } from './queue';
 import { backoff, createRestartableTimeout, singleFlight, sleep, withTimeout } from './timing';
 import { compareVersion } from './versions';
+import { replaceWhole } from './whole-file';
 
 describe('compareVersion', () => {
   it.each([
@@ -118,4 +119,14 @@ it('is one state for all copies of a module in the page', async () => {
   const other = await import(copy);
   const mine = pageState('test', () => ['mine']);
   expect(other.pageState('test', () => ['theirs'])).toBe(mine);
+});
+
+it.each([
+  ['fails', async () => Promise.reject(new Error('no room'))],
+  ['is refused', async () => false],
+])('a file stays as it was when writing it anew %s', async (_, write) => {
+  const removed: string[] = [];
+  const files = { removeSync: async (path: string) => removed.push(path), rename: async () => true };
+  await expect(replaceWhole(files, 'a.json', write)).rejects.toThrow();
+  expect(removed).toEqual(['a.json.next']);
 });

@@ -7,11 +7,12 @@ function isTree(value: unknown): value is MessageTree {
   return value !== null && typeof value === 'object' && !Array.isArray(value);
 }
 
-/** A new tree in which the later trees win, record by record. */
+/** A new tree in which the later trees win, record by record. A text that is null is none, and replaces none. */
 export function mergeMessages(...trees: (MessageTree | undefined)[]): MessageTree {
   const merged: MessageTree = {};
   for (const tree of trees) {
     for (const [key, value] of Object.entries(tree ?? {})) {
+      if (value === null) continue;
       const known = merged[key];
       merged[key] = isTree(value) ? mergeMessages(isTree(known) ? known : undefined, value) : value;
     }

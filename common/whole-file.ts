@@ -4,6 +4,11 @@ interface Files {
   rename(path: string, newPath: string): Promise<unknown>;
 }
 
+/** Some phones don't fail, they answer that it was not done. */
+export function assertDone(answer: unknown): void {
+  if (answer === false) throw new Error('the phone has not written the file');
+}
+
 /**
  * Writes or packs a file that counts as soon as it is there: when that fails, as on a full phone, half of it does not
  * stay.
@@ -14,7 +19,9 @@ export async function writeWhole<T>(
   write: () => Promise<T>,
 ): Promise<T> {
   try {
-    return await write();
+    const answer = await write();
+    assertDone(answer);
+    return answer;
   } catch (error) {
     await files.removeSync(path).catch(() => undefined);
     throw error;
@@ -30,5 +37,5 @@ export async function replaceWhole(
   const next = `${path}.next`;
   await writeWhole(files, next, () => write(next));
   await files.removeSync(path);
-  await files.rename(next, path);
+  assertDone(await files.rename(next, path));
 }

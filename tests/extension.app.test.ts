@@ -32,6 +32,10 @@ beforeAll(async () => {
     globalThis.extOf = (serial) => QO.deviceManager.getExt(`SabloMax:${serial}`) as unknown as DeviceExt;
   });
   await button('设备服务调试').click();
+  // Whatever the phone fails to tell of itself, its machines can be connected.
+  await page.evaluate(() => {
+    QoApi.app.getAppVersion = () => Promise.reject(null);
+  });
   await button('进入设备列表').click();
   for (const { name } of [other, current]) {
     await card(name).getByRole('button', { name: '连接' }).click();

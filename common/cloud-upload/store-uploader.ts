@@ -107,8 +107,11 @@ export class StoreUploader extends AuthorizedUploader {
     const stopLimit = timeout ? startLimit(timeout, () => aborter.abort(timeoutError)) : undefined;
     let stored: StoredObject;
     try {
+      // Its address would lead nowhere, and whoever gets it can't know that.
+      if (!config.host) throw new Error('the upload service names no public host');
       const onProgress = (percent: number) => callback.onProgress?.(percent);
-      stored = await store.write({ config, file, path, options, addresses, signal, onProgress });
+      const place = { ...config, prefixDir: config.prefixDir ?? '' };
+      stored = await store.write({ config: place, file, path, options, addresses, signal, onProgress });
       if (checksSize) await assertComplete(stored, file);
       signal.throwIfAborted();
     } catch (error) {

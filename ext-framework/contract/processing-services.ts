@@ -1,3 +1,4 @@
+import type { MachineJob } from './machine-job';
 import type { MachineState } from './machine-state';
 import type { ProcessMode } from './processing';
 import type { MinimizedTaskState, ProcessingStateSnapshot } from './processing-state';
@@ -27,11 +28,9 @@ export interface ExtProcessing {
   cancelProcess(): Promise<unknown>;
 }
 
-/** The process state machine of an extension; some models have none. */
-export interface ProcessManager {
+/** The `job` of most models, also by the names that the native screens know. */
+export interface ProcessManager extends MachineJob {
   getProcessingState(): ProcessingStateSnapshot;
-  /** Calls the listener at once and at every change; returns the function that removes it. */
-  onStateChange(listener: (state: ProcessingStateSnapshot) => void): () => void;
   /** The task that the device works on, or the empty text. */
   fetchDeviceTaskId(): Promise<string>;
   resumeLocalTask(snCode: string): Promise<ProcessingStateSnapshot | null | undefined>;

@@ -19,11 +19,12 @@ test.each([
     write: { select: 2, material: [{ index: 2, id: 'c', Temp: 9 }] },
     after: material,
   },
+  { title: 'a slot that the press lacks is not chosen', write: { select: 99 }, select: 1, after: material },
   { title: 'a new material has no slot yet', write: { material: [{ index: 11, id: 'c' }] }, after: material },
-])('$title', ({ write, after }) => {
+])('$title', ({ write, after, select = write.select ?? 1 }) => {
   const known = { hotpress: { select: 1, material } };
   const mirrored = mirrorWrite(known, { hotpress: write, vacuumDelete: 1, vacuum: { select: 1 } });
-  expect(mirrored).toEqual({ hotpress: { select: write.select ?? 1, material: after } });
+  expect(mirrored).toEqual({ hotpress: { select, material: after } });
 });
 
 test('a written name has to be found again, in its slot or in a new one', () => {

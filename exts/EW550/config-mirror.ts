@@ -23,6 +23,8 @@ function mirrorMode(mode: Ew550Mode, known: ModeConfigs, write: ConfigWrite): Mo
   const material = materialsOf(known, mode);
   if (!material) return config;
   const at = (slot: unknown) => material.findIndex(({ index }) => index === slot);
+  // The machine takes the choice of a slot that it doesn't have, and keeps to the one before.
+  if (config.select !== undefined && at(config.select) < 0) config.select = known[mode]!.select;
   // What such a slot holds now only the machine can tell.
   const retaken = new Set<unknown>();
   for (const change of materialsOf(write, mode) ?? []) {

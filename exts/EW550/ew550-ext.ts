@@ -11,14 +11,7 @@ import { toDeviceAlarm } from '@/ext-framework/core/messages/device-alarm';
 import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
 import { mergeCatalogues } from '@/ext-framework/messages/catalogue';
 import { sharedMessages } from '@/ext-framework/messages/shared-messages';
-import { orderFailure, UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
-import type {
-  CloudFrames,
-  CloudReportInfo,
-  CloudStatus,
-  IdleOptions,
-  UpgradeProgress,
-} from '../cloud-reports/cloud-frames';
+import type { CloudFrames, CloudReportInfo, CloudStatus, IdleOptions } from '../cloud-reports/cloud-frames';
 import { CloudReportExt } from '../cloud-reports/cloud-report-ext';
 import {
   calibratingPress,
@@ -71,6 +64,7 @@ const toDeviceLanguage = (language: string) => (language === 'CH' ? 'CN' : langu
 /** The heat press and vacuum former. It works by itself: the app brings its materials and settings. */
 export class Ew550Ext extends CloudReportExt<Ew550Info> {
   declare apis: Ew550Apis | null;
+  declare firmware: Ew550Firmware;
   override lang = mergeCatalogues(sharedMessages, ew550Messages);
   override events = new Ew550Events(this);
   override commonApp = {
@@ -91,7 +85,6 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
       getUtoken: () => this.utoken,
     }),
   );
-  private lastUpgrade?: UpgradeProgress;
   /** The firmware can take glyphs that its own font lacks. */
   fontSupportDeclared = false;
   private hasNewerStatus = false;
@@ -120,7 +113,7 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
   override async initDeviceInfo(): Promise<Ew550Info> {
     this.hasNewerStatus = false;
     await this.apis!.getAllDeviceInfo!();
-    this.endLostUpdate();
+    this.firmware.endLostUpdate();
     // Nothing else tells that the connection is back.
     if (this.deviceInfo.currentStatus === 'DISCONNECT') this.updateDeviceInfo({ currentStatus: undefined });
     const { instanceId, deviceInfo } = this;
@@ -146,7 +139,7 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     this.hasNewerStatus = true;
     if (status?.workStatus === 'P_UPGRADE') this.handleOtaUpgrade(status);
     this.updateDeviceInfo({ status });
-    this.endLostUpdate();
+    this.firmware.endLostUpdate();
     this.calibration.maybeCloseVacuumCalibrationSession(status?.workStatus);
   }
 
@@ -290,44 +283,14 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
   /** Ends when the machine has accepted it; its status reports tell the rest. */
   async updateFirmware(update?: Pick<FirmwareCheckResult, 'files' | 'latestVersion'>): Promise<void> {
     this.checkIdle({ allowUpgrading: true });
-    const url = update?.files?.[0]?.url;
-    if (!url) throw new Error('[EW550 Ext] updateFirmware failed: missing firmware url');
-    const running = this.pendingFirmwareTargetVersion;
-    this.pendingFirmwareTargetVersion = update.latestVersion || null;
-    try {
-      await this.apis!.updateFirmware!({ data: { url } });
-    } catch (error) {
-      const failure = orderFailure(error);
-      // Another one may be under way, which installs what it was started with.
-      if (!(failure instanceof UnansweredError)) this.pendingFirmwareTargetVersion = running;
-      throw failure;
-    }
+    await this.firmware.order(update);
   }
   startFirmwareUpdate(update?: FirmwareCheckResult): Promise<void> {
     return this.updateFirmware(update);
   }
-
   override handleOtaUpgrade(status: CloudStatus): void {
     super.handleOtaUpgrade(status);
-    if (status.upgrade) this.lastUpgrade = status.upgrade;
-  }
-
-  /** A press that loses its power or the phone during an update comes back without a word of how that ended. */
-  private endLostUpdate(): void {
-    const { status, version } = this.deviceInfo;
-    const { workStatus } = status ?? {};
-    if (!workStatus || workStatus === 'P_UPGRADE' || workStatus === 'P_BOOT') return;
-    const isInstalled = Boolean(version) && version === this.pendingFirmwareTargetVersion;
-    // It may have begun and ended while nobody listened.
-    if (!isInstalled && this.lastUpgrade?.status !== 'running') return;
-    const { progressPercent = 100, totalCount = 1, currentCount = 1 } = this.lastUpgrade ?? {};
-    const end = {
-      status: isInstalled ? 'success' : 'fail',
-      progressPercent,
-      totalCount,
-      currentCount,
-    } as const;
-    this.handleOtaUpgrade({ upgrade: end });
+    this.firmware.noteProgress(status);
   }
 
   // Its data.

@@ -1,11 +1,12 @@
 import { watch } from 'vue';
 import { type AwakeTime, measureAwake } from '@/common/sleep-watch';
 import type { ExtMessage } from '@/ext-framework/contract/ext-messages';
+import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
 import type { DownloadedFirmware } from '@/ext-framework/firmware/accessory-hooks';
 import { FirmwareService, type OnShare } from '@/ext-framework/firmware/firmware-service';
 import { standardWay } from '@/ext-framework/firmware/update-ways';
-import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
-import type { UpgradeProgress } from '../cloud-reports/cloud-frames';
+import { orderFailure, UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
+import type { CloudStatus, UpgradeProgress } from '../cloud-reports/cloud-frames';
 import type { Ew550Ext } from './ew550-ext';
 
 /** So long a press may be away during its update: it restarts. */
@@ -18,6 +19,48 @@ const isInstalling = ({ deviceInfo }: Ew550Ext) =>
 export class Ew550Firmware extends FirmwareService {
   declare readonly ext: Ew550Ext;
   override way = { ...standardWay, settleMs: 0, download: { from: 0, span: 0, most: 0 } };
+
+  private lastUpgrade?: UpgradeProgress;
+
+  /** Has the press fetch a package. */
+  async order(update?: Pick<FirmwareCheckResult, 'files' | 'latestVersion'>): Promise<void> {
+    const { ext } = this;
+    const url = update?.files?.[0]?.url;
+    if (!url) throw new Error('[EW550 Ext] updateFirmware failed: missing firmware url');
+    const running = ext.pendingFirmwareTargetVersion;
+    ext.pendingFirmwareTargetVersion = update.latestVersion || null;
+    try {
+      await ext.apis!.updateFirmware!({ data: { url } });
+    } catch (error) {
+      const failure = orderFailure(error);
+      // Another one may be under way, which installs what it was started with.
+      if (!(failure instanceof UnansweredError)) ext.pendingFirmwareTargetVersion = running;
+      throw failure;
+    }
+  }
+
+  noteProgress({ upgrade }: CloudStatus): void {
+    if (upgrade) this.lastUpgrade = upgrade;
+  }
+
+  /** A press that loses its power or the phone during an update comes back without a word of how that ended. */
+  endLostUpdate(): void {
+    const { ext, lastUpgrade } = this;
+    const { status, version } = ext.deviceInfo;
+    const { workStatus } = status ?? {};
+    if (!workStatus || workStatus === 'P_UPGRADE' || workStatus === 'P_BOOT') return;
+    const isInstalled = Boolean(version) && version === ext.pendingFirmwareTargetVersion;
+    // It may have begun and ended while nobody listened.
+    if (!isInstalled && lastUpgrade?.status !== 'running') return;
+    const { progressPercent = 100, totalCount = 1, currentCount = 1 } = lastUpgrade ?? {};
+    const upgrade = {
+      status: isInstalled ? 'success' : 'fail',
+      progressPercent,
+      totalCount,
+      currentCount,
+    } as const;
+    ext.handleOtaUpgrade({ upgrade });
+  }
 
   /** Nothing comes to the phone. */
   override async download(): Promise<DownloadedFirmware[]> {

@@ -4,6 +4,7 @@ import type { FilmDefinition } from './definition/film-definition';
 import type { FilmInfo } from './film-info';
 import type { FilmPrintProcessor } from './print/print-processor';
 import type { FilmProcessManager } from './process/film-process-manager';
+import type { FilmSocketHandler } from './reports/socket-handler';
 import type { PrintProcessUtils } from './rip-files/print-process-utils';
 import type { SetUpPrinter } from './settings/setting-rows';
 import type { FilmBusyState } from './tables/busy-states';
@@ -51,6 +52,7 @@ export interface FilmPrinter extends SetUpPrinter {
   /** The cloud carries no files, neither to the printer nor from it. */
   readonly isCloudOnly: boolean;
   isDeviceDisconnected(): boolean;
+  disConnectDevice(): void;
   /** For what the native screens ask: they get a refusal as a failure. */
   assertNotBusy(operation: FilmOperation): void;
   /** The key or text of what is in the way, or the empty text. */
@@ -65,6 +67,9 @@ export interface FilmPrinter extends SetUpPrinter {
   /** Whether it has unfinished tasks, of whichever phone. */
   checkDeviceIsBusy(isShown?: boolean): Promise<boolean>;
   getBusyDescTips(state: FilmBusyState): string;
+
+  /** Takes in what it reports of its work and its parts. */
+  readonly socketHandler: FilmSocketHandler;
 
   // Its jobs.
   readonly processUtils: PrintProcessUtils;

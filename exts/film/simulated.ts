@@ -144,7 +144,8 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
 
   /** It refuses by itself what the app should not have asked. */
   function assertReady(operation: FilmOperation): void {
-    if (isStarting || switches.asleep || blockingState(operation)) throw new MachineRefusal(503, 'the printer is busy');
+    if (isStarting || switches.asleep || blockingState(operation))
+      throw new MachineRefusal(503, 'the printer is busy');
   }
   const begin = (operation: FilmOperation, name: Parameters<typeof upkeep.begin>[0]) => {
     assertReady(operation);

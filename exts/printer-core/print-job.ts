@@ -3,7 +3,6 @@ import type { OrderKind } from '@/ext-framework/contract/orders';
 import type { UploadingTask } from '@/ext-framework/contract/task-store';
 import { changeTasks } from '@/ext-framework/contract/task-writes';
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
-import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 
 /** What a printer can be told of one task in its queue. A refusal reaches who has asked. */
@@ -37,12 +36,7 @@ export abstract class PrintJob<E extends DeviceExtBase> extends BaseProcessManag
     find: FindTask = () => this.findMeantTask(),
   ): Promise<unknown> {
     const meant = taskId || (await find());
-    if (meant) return this.tasks[name](meant);
-    this.logger.log(this.noTask[name]);
-    if (name === 'start') {
-      raiseCommonError({ ...CommonError.OPERATION_FAIL, msg: 'there is no print to start' });
-    }
-    return undefined;
+    return meant ? this.tasks[name](meant) : this.logger.log(this.noTask[name]);
   }
 
   override doStartProcess(taskId?: string): Promise<unknown> {

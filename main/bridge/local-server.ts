@@ -5,8 +5,9 @@ export function getLocalServerPort(): number {
   return port;
 }
 
+/** What is no port changes nothing: without the server no file could be read. */
 export function setLocalServerPort(value: number): void {
-  port = value;
+  if (value > 0) port = value;
 }
 
 export function getLocalServerBase(host = 'localhost'): string {

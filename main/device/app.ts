@@ -190,9 +190,16 @@ export const ExtManager: ExtensionManager = new ExtensionManager({
   readExtConfigs,
   importExtension,
   async createContexts() {
-    const [version, appType] = await Promise.all([QoApi.app.getAppVersion(), getHostType()]);
+    // A phone that doesn't tell its version must not cost the user the machine.
+    const asked = QoApi.app.getAppVersion().catch(() => '');
+    const [version, appType] = await Promise.all([asked, getHostType()]);
     return {
-      appContext: new ExtAppContext({ version, appType, deviceManager, onlineDeviceManager }),
+      appContext: new ExtAppContext({
+        version: version || QoApi.version,
+        appType,
+        deviceManager,
+        onlineDeviceManager,
+      }),
       deviceContext: createExtDeviceContext(),
     };
   },

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { setLocalServerPort } from '../bridge/local-server';
 import { patchFetchToPhone } from './local-file-fetch';
 
 const original = vi.fn();
@@ -31,4 +32,10 @@ it('sends calls of the local server to the phone and leaves others alone', async
     ['http://10.0.0.2:12332/savefile?path=a', options],
     ['http://localhost:5173/a.json', options],
   ]);
+});
+
+it('stays with the usual port when the phone tells none', async () => {
+  for (const port of [Number(null), Number(undefined)]) setLocalServerPort(port);
+  await fetch('vyxfetch://vyxfile/a.txt');
+  expect(original).toHaveBeenCalledWith(expect.stringContaining('10.0.0.2:12332/'), expect.anything());
 });

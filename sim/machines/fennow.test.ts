@@ -339,6 +339,19 @@ test('a harmless job of the native screens says nothing of the next one of the p
   expect(ext.checkIsFlammability()).toBe(true);
 });
 
+test('a job that waits for its button warns of a head with another power', async () => {
+  const { ext, set } = await connect();
+  const told = vi.spyOn(ext, 'emitExtMsg');
+  const warnings = () => told.mock.calls.filter(([type]) => type === 'ext:native:toast').length;
+  expect(await sendDesign(ext)).toBe('success');
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+  set({ head: 3 });
+  await vi.waitFor(() => expect(warnings()).toBe(1));
+  set({ head: 2 });
+  await vi.waitFor(() => expect(ext.page.driving).toBe(2));
+  expect(warnings()).toBe(1);
+});
+
 test('leads its head nowhere that it can’t get to', async () => {
   const { ext } = await connect();
   await ext.moveGoTo({ x: 100, y: 100 });

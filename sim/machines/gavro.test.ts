@@ -16,6 +16,7 @@ import { PhoneFiles } from '../phone/files';
 import { decodePng } from '../phone/kit/png';
 import { gavroKit } from '../phone/services/xwasm-gavro';
 import { startMachines } from '.';
+import { startFastClock } from './fast-clock';
 import { joinExtension } from './join-extension';
 import { MachineRefusal } from './request';
 import type { SimulatedMachine } from './simulated-machine';
@@ -32,6 +33,7 @@ afterAll(async () => {
   await machines.stop();
   await rm(folder, { recursive: true });
 });
+beforeEach(() => startFastClock(10));
 beforeEach(() => {
   vi.stubGlobal('localStorage', { getItem: () => 'true', setItem: () => undefined });
   vi.stubGlobal('KWS', {});
@@ -176,9 +178,9 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('paused');
   });
 
-  test.each([0, 90, 200, 260, 320, 400])('is cancelled %i ms after its upload began', async (ms) => {
+  test.each([0, 450, 1000, 1300, 1600, 2000])('is cancelled %i ms after its upload began', async (ms) => {
     const { ext } = await connect();
-    switchTo({ answerDelay: 20 });
+    switchTo({ answerDelay: 100 });
     const upload = ext.processManager.uploadGCode({ autoStart: 1 }).catch((error) => error);
     await new Promise((resolve) => setTimeout(resolve, ms));
     await ext.processManager.cancelUploadGCode();

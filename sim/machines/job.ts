@@ -79,6 +79,8 @@ export class JobRunner {
   }
 
   pause(): void {
+    // A stop may have come in between.
+    if (this.phase !== 'running') return;
     this.worked = this.elapsed;
     this.phase = 'paused';
     clearTimeout(this.timer);

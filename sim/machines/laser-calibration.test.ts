@@ -1,15 +1,17 @@
 import { cp, readFile, rename } from 'node:fs/promises';
-import { afterAll, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { Lr390Ext } from '@/exts/LR390/lr390-ext';
 import { downloadConsistencyFromCloud } from '@/exts/laser/calibration/camera-correction-cloud';
 import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
 import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '@/exts/laser/fake-laser';
 import { freeAddress } from '@/tests/harness/free-address';
+import { PATIENCE } from '@/tests/patience';
 import { startCloud } from '../cloud';
 import { findHoles } from '../phone/kit/bed-marks';
 import { decodePng } from '../phone/kit/png';
 import { startTestPlatform } from '../phone/kit/test-platform';
+import { startFastClock } from './fast-clock';
 import { joinExtension } from './join-extension';
 import type { SimulatedMachine } from './simulated-machine';
 import { startTestMachines } from './test-machines';
@@ -22,6 +24,7 @@ afterAll(async () => {
   await phone.close();
 });
 useFakePage({ isNative: true });
+beforeEach(() => startFastClock(10));
 
 function fileHelper() {
   const { files, fs, readText } = phone;
@@ -195,7 +198,7 @@ test('a homing that is cancelled has met nothing in its way', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   const tell = vi.spyOn(ext, 'showMessage');
   const homing = ext.focusCalibration.reset().catch(() => false);
-  await vi.waitFor(() => expect(ext.control.isMoving).toBe(true));
+  await vi.waitFor(() => expect(ext.control.isMoving).toBe(true), { timeout: PATIENCE, interval: 1 });
   await ext.focusCalibration.abandon();
   expect(await homing).toBe(false);
   await vi.waitFor(() => expect(ext.control.isMoving).toBe(false));

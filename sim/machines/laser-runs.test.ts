@@ -8,12 +8,14 @@ import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '@/exts/laser/fake-laser';
 import { readSpot } from '../phone/kit/height-spot';
 import { decodePng } from '../phone/kit/png';
+import { startFastClock } from './fast-clock';
 import { joinExtension } from './join-extension';
 import type { SimulatedMachine } from './simulated-machine';
 import { startTestMachines } from './test-machines';
 
 const machines = await startTestMachines();
 useFakePage({ isNative: true });
+beforeEach(() => startFastClock(10));
 
 const machineOf = (id: string, protocol = 'new') =>
   machines.list.find(
@@ -298,6 +300,21 @@ test('marks that are engraved after a lost link are made without the offsets tha
   expect(sablo.configs).toMatchObject(ALIGNED);
 });
 
+test('an alignment that is given up at its first question leaves the offsets', async () => {
+  const { ext, machine } = await connect(sablo, SabloMaxExt as never);
+  const found = stateOf(machine);
+  let leaving: Promise<void> | undefined;
+  ext.overrideApis({
+    getConfigs(send, _, request) {
+      leaving ??= ext.redBlueCalibration.clearCalibration();
+      return send!(request);
+    },
+  });
+  await expect(ext.redBlueCalibration.resetToReady()).rejects.toMatchObject({ code: 'LR_CALIB_RESET_FAIL' });
+  await leaving;
+  await vi.waitFor(() => expect(stateOf(machine)).toEqual({ ...found, redPointer: false }));
+});
+
 test('a focus whose phone is gone can be ended by another one that it keeps from its job', async () => {
   const { ext, phone } = await connect(sablo, SabloMaxExt as never);
   sablo.setMode('P_AUTOFOCUS');
@@ -333,7 +350,7 @@ test('a focus that begins during a photo waits for its light', async () => {
     isDark = await isBlack(lastPhoto());
   });
   const photo = ext.setBackGroundImg();
-  await new Promise((resolve) => setTimeout(resolve, 120));
+  await new Promise((resolve) => setTimeout(resolve, 400));
   const focused = ext.autoFocus();
   await photo;
   expect(isDark).toBe(false);

@@ -29,7 +29,7 @@ const PROJECT: PrintDesign = {
 /** How long the truth may take to show, and a lost link to come back. */
 const PATIENCE_MS = 12_000;
 /** Longer than an order is late. */
-const LATE_MS = 3200;
+const LATE_MS = 1600;
 
 const good: Partial<MachineSwitches> = {
   lan: true,

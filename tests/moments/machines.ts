@@ -127,7 +127,7 @@ export const machinesUnderTest: Record<string, MachineUnderTest> = {
     frameStage: 'BEFORE_START',
     takesUpLate: true,
     steps: {
-      packing: { call: 'gotoPosition' },
+      packing: { call: 'goto' },
       'transfer begins': { call: 'uploadGcodeFile' },
       'half transferred': { call: 'uploadGcodeFile', when: 0.5 },
       'all transferred': { call: 'uploadGcodeFile', when: 'after' },

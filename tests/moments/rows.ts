@@ -3,9 +3,9 @@ import type { MachineSwitches } from '@/sim/machines/machine';
 /** Where the link is when the user cancels; the link was good until then. Times are those of the page, see `SPEED`. */
 export const links = {
   up: {},
-  slow: { answerDelay: 800 },
-  late: { orderDelay: 1000 },
-  'very late': { orderDelay: 2600 },
+  slow: { answerDelay: 400 },
+  late: { orderDelay: 500 },
+  'very late': { orderDelay: 1300 },
   refusing: { refuses: true },
   silent: { silent: true },
   down: { lan: false, cloud: false },
@@ -14,7 +14,7 @@ export const links = {
 export type Link = keyof typeof links;
 
 /** The page's clock against the machines'. */
-export const SPEED = 5;
+export const SPEED = 10;
 
 export const moments = [
   'checking',

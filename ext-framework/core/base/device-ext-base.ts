@@ -43,7 +43,7 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
   // What only some models have.
   commonApp?: Ext['commonApp'];
   uiApp?: Ext['uiApp'];
-  processManager?: ProcessManager & MachineJob;
+  processManager?: ProcessManager;
   minimizedProcessManager?: MinimizedProcesses;
   md?: Ext['md'];
   accessories?: AccessoryService;

@@ -6,6 +6,8 @@ export interface Loan {
   from: unknown;
   to: unknown;
   at: number;
+  /** As long as the last change is not confirmed, the machine may still have one of these. */
+  before?: unknown[];
 }
 
 interface Owner {

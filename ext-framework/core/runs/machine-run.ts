@@ -21,6 +21,7 @@ export interface Lender {
 export class MachineRun {
   private readonly controller = new AbortController();
   private held: string[] = [];
+  private isOver = false;
 
   constructor(
     readonly kind: string,
@@ -36,9 +37,10 @@ export class MachineRun {
     return this.held.includes(name);
   }
 
-  /** Changes the machine's state until the end of the run. */
+  /** Changes the machine's state until the end of the run. Nobody would give back what is borrowed behind it. */
   async borrow<T>(state: Borrowed<T>, value: T): Promise<void> {
     this.signal.throwIfAborted();
+    if (this.isOver) throw new Error(`the ${this.kind} is over`);
     const isAgain = this.holds(state.name);
     if (!isAgain) this.held.push(state.name);
     await this.lender.lend(state, value, { signal: this.signal, isAgain });
@@ -66,6 +68,7 @@ export class MachineRun {
 
   /** Gives the rest back, the last change first. What fails is given back later, and fails this call. */
   async end(): Promise<void> {
+    this.isOver = true;
     const failures: unknown[] = [];
     for (const name of this.held.splice(0).reverse()) {
       await this.lender.takeBack(name).catch((error) => failures.push(error));

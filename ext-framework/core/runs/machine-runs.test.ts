@@ -148,3 +148,24 @@ test('a cancelled run changes nothing more, and a second one is refused until th
   await run.end();
   await runs.begin('measure').end();
 });
+
+test('a run that is over changes nothing more', async () => {
+  const { runs, light, mode, machine } = setUp();
+  const run = runs.begin('measure');
+  const borrowed = run.borrow(light, 0);
+  await run.end();
+  await borrowed;
+  await expect(run.borrow(mode, 'measuring')).rejects.toThrow('over');
+  expect(machine).toMatchObject({ light: 40, mode: 'idle' });
+});
+
+test('a machine that was lost ahead of a second change is given back from the first', async () => {
+  const { runs, light, machine } = setUp();
+  const run = runs.begin('measure');
+  await run.borrow(light, 0);
+  machine.refuses = true;
+  await expect(run.borrow(light, 10)).rejects.toEqual({ code: 503 });
+  machine.refuses = false;
+  await run.end();
+  expect(machine.light).toBe(40);
+});

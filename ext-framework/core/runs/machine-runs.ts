@@ -99,8 +99,11 @@ export class MachineRuns implements Lender {
       const isLent = loan && (isAgain || (await this.isAsSet(state, loan)));
       const from = isLent ? loan.from : await state.former();
       signal.throwIfAborted();
-      this.loans.note(name, { from, to: value, at: Date.now() });
+      const lent: Loan = { from, to: value, at: Date.now() };
+      const before = isLent ? [...(loan.before ?? []), loan.to] : [];
+      this.loans.note(name, { ...lent, before });
       await state.write(value);
+      if (this.loans.find(name)) this.loans.note(name, lent);
     });
   }
 
@@ -191,9 +194,9 @@ export class MachineRuns implements Lender {
     return state.isUrgent ? answer.catch(() => true) : answer;
   }
 
-  private async isAsSet({ current }: Borrowed, { to }: Loan): Promise<boolean> {
+  private async isAsSet({ current }: Borrowed, { to, before = [] }: Loan): Promise<boolean> {
     const value = await current?.();
-    return value === undefined || isSameData(value, to);
+    return value === undefined || [to, ...before].some((set) => isSameData(value, set));
   }
 
   private tryAgainLater(): void {

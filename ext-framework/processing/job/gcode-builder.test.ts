@@ -156,12 +156,15 @@ test('a layered job has a manifest and a program for every layer', async () => {
   expect(await builder.processGcode({ isExportGcode: true })).toEqual({ code: 0, gcode: 'task/gcode.txt' });
 });
 
-test('a layer that fails in the middle fails the job', async () => {
+test.each([
+  [2, 2],
+  [undefined, -1],
+])('a layer that fails in the middle fails the job: code %o', async (code, expected) => {
   const { phone, builder } = createExt({ isLayered: true });
-  const codes = [0, 2, 0];
-  phone.zqm.genGCode = async ({ outputFile }) => ({ code: codes.shift()!, gcode: outputFile });
+  const codes = [0, code, 0];
+  phone.zqm.genGCode = async ({ outputFile }) => ({ code: codes.shift() as number, gcode: outputFile });
   const reply = await builder.processGcode();
-  expect(reply?.code).toBe(2);
+  expect(reply?.code).toBe(expected);
   expect(reply?.gcode).toHaveLength(2);
 });
 

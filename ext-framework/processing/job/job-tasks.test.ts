@@ -52,6 +52,16 @@ test.each<[string, { isLayered?: boolean; repeated?: string }, object]>([
   );
 });
 
+test('half a copy, as a full phone leaves it, is not sent', async () => {
+  const { phone, tasks } = createTasks();
+  vi.spyOn(phone.fs, 'copy').mockImplementation(async (_, target) => {
+    phone.files.set(target.replace('/data/', ''), 'prep');
+    return false as never;
+  });
+  await expect(tasks.begin({})).rejects.toThrow('not written');
+  expect([...phone.files.values()]).not.toContain('prep');
+});
+
 test.each([
   [{ code: 0, time: 90 }, 90, 90],
   [{ code: 1, time: 90 }, -1, 90],

@@ -8,7 +8,7 @@ import { machineFolder } from '../../core/files/machine-folder';
 import { isProcessingState } from '../../core/job/processing-state';
 import { FixedFiles } from './fixed-files';
 import { designOf, type JobDesign, JobFile, NO_PROGRAM, type PreparedJob } from './prepared-job';
-import { removeOldFiles } from './task-files';
+import { copyWhole, removeOldFiles } from './task-files';
 
 const { program, frame, preview } = JobFile;
 const DESIGN = 'design.json';
@@ -123,7 +123,7 @@ export class PreparedJobs {
     // Writing makes the folder, which copying may not.
     await fileHelper.writeData(`${appDataPath}/${folder}${DESIGN}`, JSON.stringify(design ?? null));
     for (const name of names) {
-      await fileHelper.copy(this.fixed.path(name), `${appDataPath}/${folder}${name}`);
+      await copyWhole(fileHelper, this.fixed.path(name), `${appDataPath}/${folder}${name}`);
     }
     return { folder, design };
   }

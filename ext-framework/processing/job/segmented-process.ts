@@ -63,7 +63,7 @@ export class SegmentedProcess {
     const failed = replies.find(({ code }) => code !== 0);
     const gcode = replies.filter(({ code }) => code === 0).map((reply) => String(reply.gcode));
     const last = replies.at(-1);
-    return last && { ...last, code: failed?.code ?? 0, gcode };
+    return last && { ...last, code: failed ? (failed.code ?? -1) : 0, gcode };
   }
 
   /** The sum of the layers' estimates in seconds, or -1 without any. */

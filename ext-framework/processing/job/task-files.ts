@@ -1,14 +1,21 @@
+import { writeWhole } from '@/common/whole-file';
 import type { FileHelper } from '../../contract/file-service';
+
+type CopyingFiles = Pick<FileHelper, 'copy' | 'removeSync'>;
+
+/** Half a program would be burnt like a whole one. */
+export const copyWhole = (files: CopyingFiles, source: string, target: string): Promise<unknown> =>
+  writeWhole(files, target, () => files.copy(source, target));
 
 /** Copies the named files from one folder to another; both end with a slash. What is missing is skipped. */
 export async function copyFilesIfPresent(
-  files: Pick<FileHelper, 'exists' | 'copy'>,
+  files: CopyingFiles & Pick<FileHelper, 'exists'>,
   names: readonly string[],
   source: string,
   target: string,
 ): Promise<void> {
   for (const name of names) {
-    if (await files.exists(source + name)) await files.copy(source + name, target + name);
+    if (await files.exists(source + name)) await copyWhole(files, source + name, target + name);
   }
 }
 

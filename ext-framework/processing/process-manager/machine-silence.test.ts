@@ -33,3 +33,18 @@ test.each<['cancel' | 'cancelUpload' | 'pause', Answer, boolean]>([
   ext.deviceInfo = { currentStatus: 'START_PROCESS' };
   expect(job.isMachineSilent.value).toBe(false);
 });
+
+test('a machine whose stop is not confirmed is asked for its state', async () => {
+  const ext = createFakeExt();
+  const job = new BaseProcessManager(ext);
+  job.doCancelProcess = none;
+  ext.connected = true;
+  ext.initDeviceInfo = async () => {
+    expect(job.isMachineSilent.value).toBe(true);
+    ext.deviceInfo = { currentStatus: 'PAUSE_PROCESS' };
+    return ext.deviceInfo;
+  };
+  void job.cancel();
+  await vi.advanceTimersByTimeAsync(3000);
+  expect([job.isMachineSilent.value, job.state.stage]).toEqual([false, 'PAUSE_PROCESS']);
+});

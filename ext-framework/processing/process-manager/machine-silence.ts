@@ -7,13 +7,15 @@ import { isRefusal, UnansweredError } from '../delivery/job-requests';
 /** A machine within reach answers a stop in less. */
 const ANSWER_MS = 3000;
 
+type AskedExt = Pick<DeviceExtBase, 'on' | 'connected' | 'connector' | 'initDeviceInfo' | 'logError'>;
+
 /**
  * Whether a command has got no answer: until the machine tells its state again, nobody knows whether the job goes on.
  */
 export class MachineSilence {
   private readonly silent = ref(false);
 
-  constructor(private readonly ext: Pick<DeviceExtBase, 'on' | 'connected' | 'initDeviceInfo' | 'logError'>) {
+  constructor(private readonly ext: AskedExt) {
     ext.on('UPDATE_DEVICE_INFO', (_info, news) => {
       if (news?.currentStatus) this.silent.value = false;
     });
@@ -57,7 +59,8 @@ export class MachineSilence {
 
   private readonly askForState = singleFlight(async () => {
     const { ext } = this;
-    if (!ext.connected) return;
+    // Without the LAN the cloud would answer, with what it has heard last.
+    if (!ext.connected || ext.connector?.isMqttConnected) return;
     await ext.initDeviceInfo().catch((error) => ext.logError('no state after a stop', failureText(error)));
   });
 }

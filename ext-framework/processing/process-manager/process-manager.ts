@@ -25,7 +25,7 @@ const RESYNC_RETRY_MS = 5000;
  */
 export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   extends ProcessState<E>
-  implements ProcessManager, MachineJob
+  implements ProcessManager
 {
   private resyncArmed = false;
   private resyncRetryAt = 0;

@@ -5,7 +5,7 @@ import type { InkjetHead } from '../inkjet/inkjet-head';
 import type { PrinterInfo } from '../inkjet/printer-info';
 import type { MachineSettings } from '../settings/machine-settings';
 import type { Cm420Info } from './cm420-info';
-import type { HomingAxis, Motion, Position, VibrationType } from './motion';
+import { assertOnBed, type HomingAxis, type Motion, type Position, type VibrationType } from './motion';
 import type { MountedHead } from './mounted-head';
 import type { Readings } from './readings';
 
@@ -51,7 +51,10 @@ export abstract class Cm420Calls extends CloudReportExt<Cm420Info> {
 
   // Moves.
 
-  gotoPosition = (place: Position, speed?: number) => this.motion.gotoPosition(place, speed);
+  async gotoPosition(place: Position, speed?: number): Promise<unknown> {
+    assertOnBed(place);
+    return this.motion.gotoPosition(place, speed);
+  }
   homeLaserHead = (axis?: HomingAxis) => this.motion.homeLaserHead(axis);
   getLaserPosition = () => this.motion.getLaserPosition();
   startMeasureDistance = () => this.motion.startMeasureDistance();

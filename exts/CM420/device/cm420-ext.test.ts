@@ -53,6 +53,18 @@ test('a job whose machine is lost in a moment of idleness has not ended', async 
   expect(ext.deviceInfo.currentStatus).not.toBe('IDLE');
 });
 
+test('a machine that is back is asked until it tells what it is at', async () => {
+  const getRunningStatus = vi.fn<() => object>(() => ({}));
+  const { ext } = create({ getRunningStatus });
+  ext.onConnectStatusChange(false, false);
+  ext.onConnectStatusChange(true, false);
+  await vi.advanceTimersByTimeAsync(4000);
+  getRunningStatus.mockReturnValue({ state: 'WorkPlay' });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
+  expect(getRunningStatus).toHaveBeenCalledTimes(2);
+});
+
 test('the last reports of the cloud leave the id by which the cloud knows the machine', () => {
   const { ext } = create();
   ext.deviceInfo = { deviceId: 'cloud' };
@@ -119,6 +131,17 @@ test.each([
   ext.updateDeviceInfo({ laserHeadInfo: { type } });
   const isRefused = await ext.checker.device.rules.laserTemperature.check(ext);
   expect(isRefused ? ext.resolveCheckCode('laserTemperature') : undefined).toBe(code);
+});
+
+test.each([
+  { x: 9000, y: 0, z: 0 },
+  { x: 0, y: -100, z: 0 },
+  { x: 0, y: 0, z: -1 },
+])('nobody outside sends the head to %o', async (place) => {
+  const goto = vi.fn();
+  const { ext } = create({ goto });
+  await expect(ext.gotoPosition(place)).rejects.toThrow("can't get to");
+  expect(goto).not.toHaveBeenCalled();
 });
 
 describe('a firmware update', () => {

@@ -1,18 +1,20 @@
+import { failureText } from '@/common/failure-text';
+import { singleFlight, sleep } from '@/common/timing';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
-import { reseedRunningStatus } from '../job/reseed';
 import { decideStatus, stageOfAction, stageOfWorkState } from '../states';
 import type { PartExt } from './cm420-ext';
-import type { Cm420Info } from './cm420-info';
+import type { Cm420Info, RunningStatus } from './cm420-info';
 
 /** For so long an idle machine may still go on with its job. */
 const IDLE_DELAY_MS = 2500;
+const RESEED_ATTEMPTS = 3;
+const RESEED_PAUSE_MS = 5000;
 
 /** What the machine is at, as it reports it: the stage of the job, and its task. */
 export class MachineStatus {
   /** The task that the machine has told last; nothing for a frame, and with some firmware for other phones' jobs. */
   reportedTaskId = '';
   private idleTimer?: ReturnType<typeof setTimeout>;
-  private isReseeding = false;
 
   constructor(private readonly ext: PartExt<'alarms' | 'frame' | 'processManager'>) {}
 
@@ -63,19 +65,21 @@ export class MachineStatus {
   }
 
   /** After a lost connection the machine does not repeat what it has told meanwhile. */
-  async reseed(): Promise<void> {
-    if (this.isReseeding) return;
-    this.isReseeding = true;
+  readonly reseed = singleFlight(async () => {
     const { ext } = this;
-    await reseedRunningStatus({
-      getRunningStatus: ext.apis?.getRunningStatus,
-      applyWorkStatus: (workStatus) => this.takeWorkState(workStatus),
-      applyResetting: (isResetting) => ext.alarms.reportResetState(isResetting),
-      getCurrentStatus: () => ext.deviceInfo.currentStatus,
-      isStillConnected: () => ext.deviceInfo.connected === true,
-      retries: 2,
-      log: (...values) => ext.logWarn(...values),
-    });
-    this.isReseeding = false;
-  }
+    const ask = ext.apis?.getRunningStatus;
+    for (let attempt = 1; ask && attempt <= RESEED_ATTEMPTS; attempt++) {
+      if (attempt > 1) await sleep(RESEED_PAUSE_MS);
+      if (!ext.deviceInfo.connected) return;
+      try {
+        const { state, homing_status: isHoming } = (await ask<RunningStatus | undefined>()) ?? {};
+        ext.alarms.reportResetState(isHoming === true && ext.deviceInfo.currentStatus === 'BEFORE_START');
+        if (!state) continue;
+        this.takeWorkState(state);
+        return;
+      } catch (error) {
+        ext.logWarn('reseedRunningStatus', attempt, failureText(error));
+      }
+    }
+  });
 }

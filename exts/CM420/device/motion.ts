@@ -1,5 +1,6 @@
 import { isRecord } from '@/common/records';
 import { sleep } from '@/common/timing';
+import { BED } from '../definition';
 import { type AwaitedTopic, socketEventTimeouts } from '../reports/topics';
 import type { PartExt } from './cm420-ext';
 
@@ -20,6 +21,16 @@ export interface Measurement {
 
 export type HomingAxis = 'ALL' | 'Z';
 export type VibrationType = 'vertical' | 'crosswise';
+
+/** The head gets so far beyond the bed, in mm. */
+const MARGIN = 5;
+
+/** For callers who may name any place: one beyond the bed would lead the head against its stop. */
+export function assertOnBed({ x, y, z }: Position): void {
+  const isOn = (place: number, length: number) => place >= -MARGIN && place <= length + MARGIN;
+  if (isOn(x, BED.width) && isOn(y, BED.height) && z >= 0) return;
+  throw new Error(`the head can't get to ${x}, ${y}, ${z}`);
+}
 
 const SPEED = 18_000;
 const RETRY_MS = [400, 700, 1000];

@@ -19,7 +19,7 @@ export class MountedHead {
   private isAsking = false;
   private query?: Promise<void>;
 
-  constructor(private readonly ext: PartExt<'deviceCmdParsing' | 'power' | 'serial'>) {}
+  constructor(private readonly ext: PartExt<'deviceCmdParsing' | 'power' | 'processor' | 'serial'>) {}
 
   async getHeadType({ checkHeadError = true } = {}): Promise<void> {
     if (this.isAsking) return;
@@ -85,7 +85,10 @@ export class MountedHead {
     // An answer that is on its way may be older than the change.
     if (this.isAsking) await this.query;
     await this.getHeadType();
-    if (key === 'driving') await ext.power.checkLaserTip(ext.page.driving);
+    if (key === 'driving') {
+      ext.processor.warnOfOtherHead();
+      await ext.power.checkLaserTip(ext.page.driving);
+    }
     if (key === 'drivingLock') await ext.serial.checkHeadSnCode();
   }
 

@@ -1,7 +1,10 @@
 import { failureText } from '@/common/failure-text';
+import { heldStages } from '@/ext-framework/contract/job-stages';
+import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { NO_PROGRAM, type PreparedJob } from '@/ext-framework/processing/job/prepared-job';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
+import { laserHeadTable } from '../heads/head-table';
 import { archivePath, packTasks } from './task-package';
 
 export interface UploadOptions {
@@ -25,6 +28,9 @@ const fractionOf = ({ progress, loaded = 0, total }: UploadProgress): number =>
 
 /** Brings a prepared job to the machine, which begins it by its own button. */
 export class FennowMaxProcessor {
+  /** The head that sat in the machine when it got its last job. */
+  private sentFor = 0;
+
   constructor(private readonly ext: FennowMaxExt) {}
 
   async beforeUploadGcode(job: PreparedJob): Promise<void> {
@@ -65,8 +71,21 @@ export class FennowMaxProcessor {
       ext.logError('=> uploadGCode error', failureText(error));
       throw error;
     }
+    this.sentFor = ext.page.driving;
     ext.logInfo('=> uploadGCode success');
     return true;
+  }
+
+  /** The machine's own button begins a job with whatever head sits there: too much power may set it on fire. */
+  warnOfOtherHead(): void {
+    const { ext } = this;
+    const { deviceInfo, page, work } = ext;
+    const [wanted, mounted] = [laserHeadTable[this.sentFor], laserHeadTable[page.driving]];
+    if (!wanted || !mounted || wanted.power === mounted.power) return;
+    const isHeld = heldStages.includes(deviceInfo.currentStatus ?? '');
+    if (!isHeld || work.reportedTaskId !== this.ownTaskId()) return;
+    const head = `${ext.formatMsg(wanted.name)} (${wanted.nameExtra})`;
+    showNativeWarning(ext, 'device.fennowmini.not_valid_head', { head });
   }
 
   /** Of this app's last job. */

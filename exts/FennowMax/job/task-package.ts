@@ -1,5 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { JobFile, NO_PROGRAM, type PreparedJob } from '@/ext-framework/processing/job/prepared-job';
+import { copyWhole } from '@/ext-framework/processing/job/task-files';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { PrintToolType, processHeadTable } from '../heads/head-table';
 import type { JobSteps } from './job-steps';
@@ -65,7 +66,7 @@ export async function packTasks(ext: FennowMaxExt, job: PreparedJob): Promise<bo
     const programs = programsOf(ext.steps);
     for (const { fileName } of programs) {
       const copy = `${fullFolder}/${fileName}`;
-      await fileHelper.copy(`${appDataPath}/${job.folder}${JobFile.program}`, copy);
+      await copyWhole(fileHelper, `${appDataPath}/${job.folder}${JobFile.program}`, copy);
       // The phone may answer as if it had copied it.
       if (!(await fileHelper.exists(copy))) throw new Error(NO_PROGRAM);
     }

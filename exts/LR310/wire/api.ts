@@ -1,4 +1,4 @@
-import type { ApiEntry, DeviceRequest } from '@/ext-framework/contract/device-api';
+import type { ApiEntry, DeviceApis, DeviceRequest } from '@/ext-framework/contract/device-api';
 import { announceOrder } from '@/ext-framework/processing/delivery/announce-order';
 import type { Lr310Ext } from '../device/lr310-ext';
 import {
@@ -15,6 +15,7 @@ import {
   readWlanAddress,
   versionOf,
 } from './answers';
+import type { WireEndpoint } from './wire';
 
 const CONFIG_KEYS = [
   'enablePreheat',
@@ -39,18 +40,35 @@ const DELAY_NAMES = [
   'dotLocationFinish',
 ];
 
-type Entry = Omit<ApiEntry, 'name'>;
+/** What host and framework ask beside the command port. */
+type HostRequest =
+  | 'configWifi'
+  | 'executeBind'
+  | 'fileDownloadRequest'
+  | 'fileTransferFinish'
+  | 'fileUploadRequest'
+  | 'getDeviceStatus'
+  | 'getMotionDelayTimeData'
+  | 'getSsid'
+  | 'getWifiSignalStrength'
+  | 'ip'
+  | 'listWifi'
+  | 'motionDelayTime'
+  | 'queryRunningStatus'
+  | 'setEnvDomain';
+type Entry = ApiEntry<keyof DeviceApis<WireEndpoint | HostRequest>>;
 type Fields = Partial<Entry>;
 
-const put = (name: string, url: string, fields: Fields = {}): ApiEntry => ({
+const put = (name: Entry['name'], url: string, fields: Fields = {}): Entry => ({
   name,
   method: 'put',
   url,
   ...fields,
 });
-const changeWork = (name: string, action: string) => put(name, '/processing/state', { params: { action } });
+const changeWork = (name: Entry['name'], action: string) =>
+  put(name, '/processing/state', { params: { action } });
 
-const readConfigs = (name: string, fields: Fields): ApiEntry => ({
+const readConfigs = (name: Entry['name'], fields: Fields): Entry => ({
   name,
   url: '/device/configs',
   data: userConfig,
@@ -83,11 +101,11 @@ function sendOrder(choose: (fields: Record<string, unknown>) => Record<string, u
 interface ProgramOrder {
   filename: string;
   /** What tells the machine what to do with the file. */
-  order: Entry;
+  order: Omit<ApiEntry, 'name'>;
 }
 
 /** The file goes first, as the machine looks for it as soon as it has the order. */
-const sendWithOrder = (name: string, { filename, order }: ProgramOrder): ApiEntry => ({
+const sendWithOrder = (name: Entry['name'], { filename, order }: ProgramOrder): Entry => ({
   name,
   requireSequentialExecution: true,
   list: [
@@ -106,7 +124,7 @@ const sendWithOrder = (name: string, { filename, order }: ProgramOrder): ApiEntr
 const frameParams = { gcodeType: 'frame', fileType: 'txt', zip: false };
 
 /** The machine's calls over the LAN and through the cloud. */
-export const networkNew = (ext: Lr310Ext): ApiEntry[] => {
+export const networkNew = (ext: Lr310Ext): Entry[] => {
   const lights = ext.config.hasIRLaser === false ? ['blue'] : ['red', 'blue'];
   return [
     // What it is and how it stands.

@@ -15,7 +15,7 @@ export type InkGuideStep = ValueOf<typeof InkGuideStep>;
 
 /** How far the guide has come. The printer keeps it, so that any phone can go on. */
 export class InkGuideProgressStore {
-  constructor(private readonly ext: UvPrinter) {}
+  constructor(private readonly ext: Pick<UvPrinter, 'deviceInfo' | 'setDeviceConfig'>) {}
 
   /** Where the guide opens. A finished one shows its last screen. */
   get step(): InkGuideStep {

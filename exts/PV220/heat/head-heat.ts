@@ -6,6 +6,19 @@ import type { HeadTempReading } from './head-readings';
 import { type HeadTempPhase, type HeadTempState, signatureOf } from './head-temp-state';
 import { HeatLog } from './heat-log';
 
+type HeatedPrinter = Pick<
+  UvPrinter,
+  | 'apis'
+  | 'device'
+  | 'deviceInfo'
+  | 'reactiveData'
+  | 'pauseProcessing'
+  | 'continueProcess'
+  | 'formatMsg'
+  | 'emitExtMsg'
+  | 'logInfo'
+>;
+
 /** What is known of the heat of a printer's heads, and what follows from it for its job. */
 export class HeadHeat {
   protected overheatActive = false;
@@ -22,7 +35,7 @@ export class HeadHeat {
   private generation = 0;
   private lastSignature?: string;
 
-  constructor(protected readonly ext: UvPrinter) {
+  constructor(protected readonly ext: HeatedPrinter) {
     this.log = new HeatLog(ext);
     this.quota = new OverheatContinueQuota(this.log.write, () => ext.deviceInfo.snCode);
   }

@@ -1,5 +1,6 @@
 import { imageToCanvas, loadImage } from '@/canvas/displays/bitmap/image-conversion';
 import type { Logger } from '@/common/log';
+import { writeWhole } from '@/common/whole-file';
 import { filesOf, type PrinterFiles } from '../../printer-core/phone';
 import { placeOnFilm, stripWidths } from '../../printer-core/side-strips';
 import { uvFiles } from '../model/files';
@@ -64,7 +65,8 @@ export async function getDTFParam(
   const files = filesOf(ext);
   const phase = 'getDTFParam.layerImages';
   await assertArtifactsExist({ phase, files, logger, folder: `${folder}/${ELEMENT}`, names });
-  await files.writeJSON(`${folder}/${ELEMENT}/description.json`, layers);
+  const description = `${folder}/${ELEMENT}/description.json`;
+  await writeWhole(files, description, () => files.writeJSON(description, layers));
   const element: FilmElement = {
     index: 0,
     printPos: placeOfFilm(settings, pictures),
@@ -93,8 +95,10 @@ async function bringPictures(
   for (const [name, wantedName] of pictures) {
     if (!name) continue;
     const [source, target] = [`${folder}/dtf/${name}`, `${folder}/${ELEMENT}/${wantedName}`];
-    if (isTurned) await files.write(target, await turnPicture(files, source));
-    else await files.copy(source, target);
+    const turned = isTurned ? await turnPicture(files, source) : undefined;
+    await writeWhole(files, target, () =>
+      turned ? files.write(target, turned) : files.copy(source, target),
+    );
   }
 }
 

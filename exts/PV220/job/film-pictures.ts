@@ -1,5 +1,6 @@
 import type { Logger } from '@/common/log';
 import { isRecord, type PlainRecord } from '@/common/records';
+import { writeWhole } from '@/common/whole-file';
 import { filesOf, printKitOf } from '../../printer-core/phone';
 import { pictureOptions } from '../../printer-core/print-image';
 import { uvFiles } from '../model/files';
@@ -85,7 +86,8 @@ async function drawOnce({ ext, folder, query, logger }: FilmExport): Promise<Fil
   const { canvasId, vyxFilePath: vyxFile } = ext;
   const outputDir = `${folder}/dtf`;
   const optConfig = `${outputDir}/optConfig.json`;
-  await files.writeJSON(optConfig, pictureRequest(ext.currentModeData, query, canvasId));
+  const request = pictureRequest(ext.currentModeData, query, canvasId);
+  await writeWhole(files, optConfig, () => files.writeJSON(optConfig, request));
   const answer = await printKitOf(ext).exportPrintImg!({ vyxFile, outputDir, optConfig });
   const meta = readMeta(answer, `（query=${query.length || 'all'}, canvasId=${canvasId}）`);
   if (typeof meta.rawColor !== 'string') {

@@ -1,4 +1,5 @@
 import type { Logger } from '@/common/log';
+import { writeWhole } from '@/common/whole-file';
 import { filesOf, printKitOf } from '../../printer-core/phone';
 import { uvFiles } from '../model/files';
 import { boardOriginOffset } from '../model/limits';
@@ -62,6 +63,18 @@ export class PreparedJob {
 
   get isReady(): boolean {
     return this.isFilm ? Boolean(this.ext.designImageData.imgName) : this.uvElements.length > 0;
+  }
+
+  /**
+   * The phone may have cleared the folder since, and the printer's raster image processor does not survive what is missing.
+   * The files of a film print are looked for when its parameters are written.
+   */
+  async isStillThere(folder: string): Promise<boolean> {
+    if (this.isFilm) return true;
+    const files = filesOf(this.ext);
+    const names = this.uvElements.map(({ reliefPara }) => reliefPara.layerDes);
+    const found = await Promise.all(names.map((name) => files.exists(`${folder}/${name}`)));
+    return found.every(Boolean);
   }
 
   discard(): void {
@@ -166,7 +179,8 @@ export class PreparedJob {
     });
     const path = `${folder}/${uvFiles.prnParam}`;
     logger.log('write prn param json success', path, param);
-    await files.writeJSON(path, param);
+    // Those of an earlier print are for another height.
+    await writeWhole(files, path, () => files.writeJSON(path, param));
     this.prnParamJson = param;
     return param;
   }

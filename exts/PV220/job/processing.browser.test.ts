@@ -37,6 +37,43 @@ describe('a design that can not be printed', () => {
     expect(createTask).not.toHaveBeenCalled();
   });
 
+  test.each(['write', 'writeJSON'] as const)(
+    'because a full phone does not %s it, leaves nothing that a start could print',
+    async (name) => {
+      const { files, processing, createTask } = await openOnPrinter({
+        mode: 'UV_PRINT',
+        elements: [box('a')],
+      });
+      vi.spyOn(files, name).mockResolvedValue(false as never);
+      await expect(processing.parseData(parse)).rejects.toThrow();
+      await expect(processing.createPrintingTask()).rejects.toMatchObject({ key: 'prepared' });
+      expect(createTask).not.toHaveBeenCalled();
+    },
+  );
+
+  test('whose parameters a full phone does not write, is not sent with those of an earlier print', async () => {
+    const { ext, files, processing, createTask } = await openOnPrinter({
+      mode: 'UV_PRINT',
+      elements: [box('a')],
+    });
+    await processing.parseData(parse);
+    vi.spyOn(files, 'writeJSON').mockResolvedValue(false as never);
+    await expect(processing.createPrintingTask()).rejects.toThrow();
+    expect(createTask).not.toHaveBeenCalled();
+    expect(await files.exists(`${ext.previewPath}/prn_param.json`)).toBe(false);
+  });
+
+  test('because its files are gone, is not sent', async () => {
+    const { ext, files, processing, createTask } = await openOnPrinter({
+      mode: 'UV_PRINT',
+      elements: [box('a')],
+    });
+    await processing.parseData(parse);
+    await files.removeSync(ext.previewPath);
+    await expect(processing.createPrintingTask()).rejects.toMatchObject({ key: 'prepared' });
+    expect(createTask).not.toHaveBeenCalled();
+  });
+
   test('because the user has cancelled it meanwhile, leaves nothing either', async () => {
     const { ext, kit, processing } = await openOnPrinter({ mode: 'UV_PRINT', elements: [box('a')] });
     const job = new ProcessManager(ext);

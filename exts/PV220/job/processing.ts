@@ -226,7 +226,9 @@ export class Processing extends ProcessController {
       if (this.resumePrnParamReady) flow.log('step:skipPrnParamJson(resume)');
       else {
         // After a failed preparation the printer would be sent a job of nothing.
-        if (!this.job.isReady) throw { key: 'prepared', message: 'device.pv220.image_handle_error' };
+        if (!this.job.isReady || !(await this.job.isStillThere(folder))) {
+          throw { key: 'prepared', message: 'device.pv220.image_handle_error' };
+        }
         // The lid may have been opened since the checks.
         if (!printer.deviceControl.getLiftHeightData()) {
           throw { key: 'height', message: 'device.pv220.height_measurement_failed' };

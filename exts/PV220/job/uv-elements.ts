@@ -1,4 +1,5 @@
 import type { Logger } from '@/common/log';
+import { writeWhole } from '@/common/whole-file';
 import { filesOf, printKitOf } from '../../printer-core/phone';
 import { uvFiles } from '../model/files';
 import { canvasExportTypeByPrintKind, SPOT_COLOR_MODE } from '../model/print-parameters';
@@ -125,7 +126,9 @@ class ElementExport {
       data.push(exported.record);
       slices.push(exported.sliceParam);
     }
-    await filesOf(ext).writeJSON(`${folder}/${uvFiles.sliceParam}`, slices);
+    const files = filesOf(ext);
+    const sliceParam = `${folder}/${uvFiles.sliceParam}`;
+    await writeWhole(files, sliceParam, () => files.writeJSON(sliceParam, slices));
     logger.log('write slice params json success');
     return { code: 0, msg: 'success', data, mergeIdsMap };
   }
@@ -187,7 +190,9 @@ class ElementExport {
   }
 
   private write(folder: string, name: string, content: Blob | string): Promise<unknown> {
-    return filesOf(this.ext).write(`${this.folder}/${folder}/${name}`, content);
+    const files = filesOf(this.ext);
+    const path = `${this.folder}/${folder}/${name}`;
+    return writeWhole(files, path, () => files.write(path, content));
   }
 
   /** Answers the names of those that only some elements have. */

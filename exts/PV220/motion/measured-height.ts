@@ -24,7 +24,7 @@ export class MeasuredHeight {
   /** What the sensor has seen is being saved. */
   isPictureOnItsWay = false;
 
-  constructor(ext: UvPrinter) {
+  constructor(ext: Pick<UvPrinter, 'deviceInfo' | 'currentModeData' | 'inMeasureSession'>) {
     const forgetWhen = <T>(read: () => T, isOver: (now: T, before: T) => boolean) =>
       watch(read, (now, before) => isOver(now, before as T) && this.forget(), { flush: 'sync' });
     // A session of the app ends with an open lid, and forgets what it has measured itself.

@@ -11,12 +11,14 @@ export interface OnboardingDecision {
 
 const nothing: OnboardingDecision = { action: 'none', segments: [], focus: '' };
 
+type NewPrinter = Pick<UvPrinter, 'appContext' | 'device' | 'deviceInfo' | 'runs' | 'emitExtMsg'>;
+
 /** Leads a new printer through its set-up. Only the design app does; the other one leaves it to its user. */
 export class OnboardingService {
   /** The connection on which the set-up was offered. */
   private offeredOn: unknown;
 
-  constructor(private readonly ext: UvPrinter) {}
+  constructor(private readonly ext: NewPrinter) {}
 
   /** Asked anew after each step. */
   decide(): OnboardingDecision {

@@ -95,6 +95,7 @@ export function createQueuePrinter() {
       printer.interrupted = {};
     }),
     processingControl: step('processingControl'),
+    syncDeviceState: async () => ({}),
   };
 
   vi.stubGlobal('indexedDB', new IDBFactory());

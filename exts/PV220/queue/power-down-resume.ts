@@ -1,5 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { singleFlight } from '@/common/timing';
+import { writeWhole } from '@/common/whole-file';
 import { filesOf } from '../../printer-core/phone';
 import { uvFiles } from '../model/files';
 import { claimPreparedJob } from '../process/prepared-for';
@@ -108,7 +109,7 @@ export class PowerDownResume {
     processing.resumePrnParamReady = false;
     claimPreparedJob(ext);
     await files.removeSync(previewPath).catch(() => undefined);
-    await files.copy(source, previewPath);
+    await writeWhole(files, previewPath, () => files.copy(source, previewPath));
     trace('step:restoreSnapshot', { source, previewPath });
 
     if (await files.exists(`${previewPath}/${uvFiles.sliceParam}`)) {

@@ -131,19 +131,29 @@ export abstract class SourceTransfers extends QueueLists {
       this.ext.message.warning(SLEPT);
       throw new Error(this.ext.formatMsg(SLEPT));
     };
+    let outcome = { code: 0, msg: 'success' };
     try {
       await this.send(id, { signal: controller.signal, reports, onPacked, onSent });
       this.finishRipSourceTransferring(id);
       await this.cleanRipWorkDir(id, 'uploadRipSource.done');
       this.logger.log(UPLOAD, 'step:success', id);
-      return { code: 0, msg: 'success' };
     } catch (error) {
-      return await this.endFailed(id, controller.signal, error);
-    } finally {
-      watch.end();
-      if (this.uploadAbortControllers.get(id) === controller) this.uploadAbortControllers.delete(id);
-      this.markRipSourceTransferring(id, false);
+      outcome = await this.endFailed(id, controller.signal, error);
     }
+    watch.end();
+    if (this.uploadAbortControllers.get(id) === controller) this.uploadAbortControllers.delete(id);
+    this.markRipSourceTransferring(id, false);
+    if (outcome.code !== 0) this.leaveTransferring(id);
+    return outcome;
+  }
+
+  /** A printer that doesn't know the task, as after a power loss, tells nothing of its end. */
+  private leaveTransferring(id: string): void {
+    const { apis, deviceInfo } = this.ext;
+    if (deviceInfo.currentStatus !== 'TRANSFERRING' || deviceInfo.taskId !== id) return;
+    apis!
+      .syncDeviceState()
+      .catch((error) => this.logger.warn(UPLOAD, 'step:askForState', failureRecord(error)));
   }
 
   private async send(id: string, { signal, reports, onPacked, onSent }: Transfer): Promise<void> {

@@ -2,7 +2,14 @@ import type { PlainRecord } from '@/common/records';
 import { readForChange } from '@/ext-framework/core/files/machine-document';
 import { defaultCisCalibration } from '../model/sensor-calibration';
 import type { UvPrinter } from '../uv-printer';
-import { CALIB_TAG, CommonCalibration, findScanEntry, toBlob, toText } from './common-calibration';
+import {
+  CALIB_TAG,
+  CommonCalibration,
+  type DocumentPrinter,
+  findScanEntry,
+  toBlob,
+  toText,
+} from './common-calibration';
 import type { ScanEntry } from './scan-positions';
 
 /** By plate, where on it lies what a scan shows. */
@@ -26,7 +33,7 @@ export class CalibDataManager extends CommonCalibration {
   /** Of the sensor's document, as it was written or loaded last. */
   parsed: PlainRecord | null = null;
 
-  constructor(ext: UvPrinter, basePath: string) {
+  constructor(ext: DocumentPrinter, basePath: string) {
     super(ext, basePath);
     this.absolutePath = `${basePath}/${this.relativePath}`;
   }

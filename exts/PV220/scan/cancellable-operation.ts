@@ -3,13 +3,18 @@ import { CancellableTask } from './cancellable-task';
 
 const TAG = '=> useCancellableOperation';
 
+type OperatedPrinter = Pick<
+  UvPrinter,
+  'activeCancellationTask' | 'appContext' | 'instanceId' | 'logInfo' | 'logError'
+>;
+
 /** One kind of operation of a printer, of which one runs at a time. */
 export class CancellableOperation {
   /** The most recent one, also after its end: a cancelled one keeps its late steps from going on. */
   private latest?: CancellableTask;
 
   constructor(
-    private readonly ext: UvPrinter,
+    private readonly ext: OperatedPrinter,
     private readonly operationType: string,
   ) {}
 
@@ -70,5 +75,5 @@ export class CancellableOperation {
   }
 }
 
-export const useCancellableOperation = (ext: UvPrinter, operationType: string) =>
+export const useCancellableOperation = (ext: OperatedPrinter, operationType: string) =>
   new CancellableOperation(ext, operationType);

@@ -60,12 +60,14 @@ export class CisScanManager extends PlateHeights {
       ext.logError(`${TAG} unsupported scan mode`, scanMode);
       return null;
     }
-    const scan = () => this.processBoardScanByMode(scanMode, name, POSITION_DELAY, expandForObservation);
-    const picture = await this.scanTask('getBoardBgImg', signal, async () => {
+    const scan = async () => {
       await this.updateConfigs({ scanMode, inputPath: DEFAULT_INPUT_PATH, outputPath: DEFAULT_OUTPUT_PATH });
       await this.clearScans();
-      return this.scanEngine.executeScanWithWrapper(`Get ${name} background image`, scan);
-    });
+      return this.processBoardScanByMode(scanMode, name, POSITION_DELAY, expandForObservation);
+    };
+    const picture = await this.scanTask('getBoardBgImg', signal, () =>
+      this.scanEngine.executeScanWithWrapper(`Get ${name} background image`, scan),
+    );
     const details = { scanMode, blobSize: picture?.size, totalCostMs: Date.now() - start };
     ext.logInfo(`${TAG} getBoardBgImg done`, details);
     return picture;

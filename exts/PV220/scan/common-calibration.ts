@@ -19,6 +19,11 @@ export function toNumber(value: unknown): number | undefined {
   return Number.isFinite(number) ? number : undefined;
 }
 
+export type DocumentPrinter = Pick<
+  UvPrinter,
+  'apis' | 'deviceInfo' | 'fileHelper' | 'logInfo' | 'logWarn' | 'logError'
+>;
+
 /** What the printer knows of itself beside its sensor's calibration. The printer's own document counts, if it tells. */
 export class CommonCalibration {
   readonly comAbsolutePath: string;
@@ -26,7 +31,7 @@ export class CommonCalibration {
   private unsent: PlainRecord = {};
 
   constructor(
-    protected readonly ext: UvPrinter,
+    protected readonly ext: DocumentPrinter,
     /** The folder for scans. */
     readonly basePath: string,
   ) {

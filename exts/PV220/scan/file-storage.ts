@@ -1,3 +1,4 @@
+import { assertDone } from '@/common/whole-file';
 import type { UvPrinter } from '../uv-printer';
 
 /** What phones' file services may offer; some have one name for an operation, some another. */
@@ -64,9 +65,9 @@ export class FileStorage {
     try {
       const { files } = this;
       const text = JSON.stringify(value, null, 2);
-      if (files.writeJson) await files.writeJson(path, value);
-      else if (files.write) await files.write(path, text);
-      else if (files.writeData) await files.writeData(path, new TextEncoder().encode(text));
+      if (files.writeJson) assertDone(await files.writeJson(path, value));
+      else if (files.write) assertDone(await files.write(path, text));
+      else if (files.writeData) assertDone(await files.writeData(path, new TextEncoder().encode(text)));
       else throw new Error('fileHelper missing writeJson/write/writeData');
     } catch (error) {
       this.fail('writeJSON', `Failed to write JSON: ${path}`, path, error);
@@ -116,8 +117,8 @@ export class FileStorage {
     }
     try {
       const { files } = this;
-      if (files.copy) await files.copy(srcPath, destPath);
-      else if (files.copyFile) await files.copyFile(srcPath, destPath);
+      if (files.copy) assertDone(await files.copy(srcPath, destPath));
+      else if (files.copyFile) assertDone(await files.copyFile(srcPath, destPath));
       else throw new Error('fileHelper.copy/copyFile unavailable');
     } catch (err) {
       const text = `Failed to copy file: ${srcPath} -> ${destPath}`;

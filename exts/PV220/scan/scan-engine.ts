@@ -17,8 +17,19 @@ import { type MovePositions, positionsOf, type ScanParameters, type ScanPosition
 
 type Guard = <T>(step: () => Promise<T>) => Promise<T>;
 
+type ScannedPrinter = Pick<
+  UvPrinter,
+  | 'cisScanResPath'
+  | 'fileHelper'
+  | 'isDeviceAvailable'
+  | 'updateReactiveData'
+  | 'showMessage'
+  | 'logInfo'
+  | 'logError'
+>;
+
 export interface ScanEngineParts {
-  ext: UvPrinter;
+  ext: ScannedPrinter;
   deviceControl: DeviceControl;
   /** The folder for pictures, relative to that for scans. */
   getInputPath(): string;
@@ -72,7 +83,7 @@ const MEASURE_X_SPEED = 12_000;
 /** The steps of a scan: the head goes somewhere, measures, lifts itself to its height and takes a picture. */
 export class ScanEngine {
   lastFailureI18n: UserMessage | null = null;
-  private readonly ext: UvPrinter;
+  private readonly ext: ScannedPrinter;
   private readonly control: DeviceControl;
   private readonly guard: Guard;
 

@@ -140,7 +140,7 @@ export class ScanSession {
 
   // Where it scans.
 
-  /** Brings the printer's calibration to the phone. Without one nothing moves. */
+  /** Brings the printer's calibration to the phone. Without one nothing moves, nor when the phone is full. */
   async ensureCisCalibFile(): Promise<boolean> {
     const { ext, configManager, deviceControl } = this;
     const { calibDataManager } = ext;
@@ -149,7 +149,12 @@ export class ScanSession {
       return false;
     }
     const path = calibDataManager.getRelativePath();
-    if (configManager.get('cisCalibDataPath') !== path) await configManager.setCalibDataPath(path);
+    try {
+      if (configManager.get('cisCalibDataPath') !== path) await configManager.setCalibDataPath(path);
+    } catch (error) {
+      ext.logError(`${SCAN_TAG} ensureCisCalibFile: the scans' parameters are not written`, error);
+      return false;
+    }
     await calibDataManager.ensureLoaded();
     return true;
   }

@@ -61,6 +61,7 @@ export function createCalibratedPrinter(findings: Record<string, Findings[]> = {
         write: vi.fn(async () => true),
         unzipGzToDir: async () => true,
         zipDir: async () => true,
+        removeSync: async () => true,
       },
       zqm: {
         async getDtfCameraCalibResultSync({ calibAction }: { calibAction: string }) {

@@ -1,3 +1,4 @@
+import { writeWhole } from '@/common/whole-file';
 import type { CalibrationAnalysis } from '@/ext-framework/contract/algorithm-kit';
 import { parseJsonOr } from '../../printer-core/parse-json';
 import type { CalibratedPrinter } from './calibrated-printer';
@@ -57,7 +58,9 @@ export async function fetchPictures(
     return failure(pictures, 'getCalibPicture failed');
   }
   try {
-    await fileHelper.writeData(archive, pictures);
+    // A phone that is full may unpack nothing: the pictures of the run before must not be measured in their place.
+    await fileHelper.removeSync(folder);
+    await writeWhole(fileHelper, archive, () => fileHelper.writeData(archive, pictures));
     await fileHelper.unzipGzToDir(archive, folder);
     return undefined;
   } catch (error) {

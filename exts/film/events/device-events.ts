@@ -6,11 +6,12 @@ import {
   type ModeChangeOptions,
 } from '@/ext-framework/core/state/ext-events';
 import { showPageMargins } from '../canvas/page-margins';
-import type { FilmPrinterExt } from '../device/film-printer-ext';
+import { updateWorkingInfo } from '../device/readings';
+import type { FilmPrinter } from '../film-printer';
 import { hideKnifeReset } from '../knife/knife-reset';
 
 /** What a film printer does when it connects, leaves, changes its design's settings or raises an alarm. */
-export class FilmPrinterEvents extends ExtEvents<FilmPrinterExt> {
+export class FilmPrinterEvents extends ExtEvents<FilmPrinter> {
   /** Runs anew on every connection. */
   override async onConnected(): Promise<void> {
     const { ext } = this;
@@ -22,7 +23,7 @@ export class FilmPrinterEvents extends ExtEvents<FilmPrinterExt> {
     ext.isCuttingFlag = false;
     ext.isMovePapelFlag = false;
     ext.calibration.isInCalibFlag = false;
-    await ext.updateWorkingInfo();
+    await updateWorkingInfo(ext);
     void ext.accessories!.purifier.autoGear.refreshAccessoriesOnConnected();
   }
 
@@ -47,7 +48,7 @@ export class FilmPrinterEvents extends ExtEvents<FilmPrinterExt> {
   override async onActive(): Promise<void> {
     await super.onActive();
     this.ext.taskController.initTaskLoop();
-    void this.ext.updateWorkingInfo();
+    void updateWorkingInfo(this.ext);
   }
 
   override onDeviceValueChange(change: DeviceValueChange, options?: ModeChangeOptions): void {

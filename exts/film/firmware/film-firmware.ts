@@ -5,9 +5,9 @@ import { excludeAccessoryFirmware } from '@/ext-framework/firmware/check-result'
 import { FirmwareService } from '@/ext-framework/firmware/firmware-service';
 import { FirmwareVerifyDataMissingError, isInstalled } from '@/ext-framework/firmware/installed-version';
 import { standardWay } from '@/ext-framework/firmware/update-ways';
-import type { FilmPrinterExt } from '../device/film-printer-ext';
 import { assertAwake } from '../device/standby';
 import type { FilmInfo } from '../film-info';
+import type { FilmPrinter } from '../film-printer';
 
 /** After an update the printer is asked again and again. */
 export const FIRMWARE_VERIFY_POLL_MS = 2000;
@@ -35,7 +35,7 @@ export class FilmPrinterFirmware extends FirmwareService {
   /** Whether the printer and all its boards tell the new versions. Fails while it doesn't tell. */
   async runCheckFirmwareVersionOnce(): Promise<boolean> {
     const { logger, mainFirmware, upgradeSource } = this;
-    const ext = this.ext as FilmPrinterExt;
+    const ext = this.ext as FilmPrinter;
     const { sub_version: boards, version } = await ext.apis!.deviceInfo<FilmInfo>();
     if (!boards || !version) throw new Error('[checkFirmwareVersion] 设备信息未就绪');
     const target = upgradeSource?.versionMap?.[mainFirmware];
@@ -52,19 +52,19 @@ export class FilmPrinterFirmware extends FirmwareService {
 
   /** The heater's board is in the roaster. */
   private get judgedBoards(): readonly string[] {
-    const { config, deviceInfo } = this.ext as FilmPrinterExt;
+    const { config, deviceInfo } = this.ext as FilmPrinter;
     const { modules, heater } = config.boards;
     return deviceInfo.connectedRoaster ? modules : modules.filter((name) => name !== heater);
   }
 }
 
 /** The purifier is updated on a page of its own. */
-export async function checkFilmFirmware({ firmware }: FilmPrinterExt): Promise<FirmwareCheckResult | null> {
+export async function checkFilmFirmware({ firmware }: FilmPrinter): Promise<FirmwareCheckResult | null> {
   return excludeAccessoryFirmware(await firmware.checkHasUpdate(), [AccessoryFirmwareId.BigPurifier]);
 }
 
 /** Answers once the update has begun; how it goes stands in `fmUpdateStatus`. */
-export async function startFilmUpdate(ext: FilmPrinterExt): Promise<void> {
+export async function startFilmUpdate(ext: FilmPrinter): Promise<void> {
   if (!ext.connected) {
     ext.logInfo('==> startFirmwareUpdate: 未连接');
     return;

@@ -1,19 +1,19 @@
 import { extAppContextHolder } from '@/ext-framework/core/base/ui-app-context';
 import { mountToBody } from '@/ext-framework/widgets/mount-to-body';
-import type { FilmPrinterExt } from '../device/film-printer-ext';
+import type { FilmPrinter } from '../film-printer';
 import KnifeDialog from './KnifeDialog.vue';
 
 /** How far the knife is on its way back. */
 export type KnifeReset = 'cutting' | 'done';
 
 /** The user keeps his hands off until the printer says that the knife is back. */
-export function showKnifeReset(ext: FilmPrinterExt, step: KnifeReset): void {
+export function showKnifeReset(ext: FilmPrinter, step: KnifeReset): void {
   const isOpen = ext.reactiveData.knifeReset !== undefined;
   ext.updateReactiveData('knifeReset', step);
   if (!isOpen) mountToBody(extAppContextHolder.appContext, KnifeDialog, { ext });
 }
 
 /** A printer that is gone will not say so. */
-export function hideKnifeReset(ext: FilmPrinterExt): void {
+export function hideKnifeReset(ext: FilmPrinter): void {
   ext.updateReactiveData('knifeReset', undefined);
 }

@@ -49,7 +49,7 @@ function startPrinting(files: Map<string, number>) {
     removeSync: async (path: string) => files.delete(path),
   });
   const processor = new FilmPrintProcessor(ext);
-  return { processor, apis, calls, record, generate, run: processor.startAutoPrint(task) };
+  return { ext, processor, apis, calls, record, generate, run: processor.startAutoPrint(task) };
 }
 
 const allFiles = () =>
@@ -89,6 +89,17 @@ test('a file that the printer does not take at all ends the task', async () => {
   await vi.advanceTimersByTimeAsync(40_000);
   expect(await run).toMatchObject({ code: -1, msg: 'UPLOAD PD TIME_OUT 30s' });
   expect(apis.uploadPD).toHaveBeenCalledTimes(3);
+  expect(apis.cancelTask).toHaveBeenCalledOnce();
+  expect(record.currentStatus).toBe('CANCEL_PROCESS');
+});
+
+test('data that the phone can no longer read end the task', async () => {
+  const files = allFiles();
+  const { run, apis, record, ext } = startPrinting(files);
+  const gone = async () => Promise.reject(new Error('no such file'));
+  Object.assign(ext.fileHelper, { read2Buffer: gone });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(await run).toMatchObject({ code: -1, msg: 'no such file' });
   expect(apis.cancelTask).toHaveBeenCalledOnce();
   expect(record.currentStatus).toBe('CANCEL_PROCESS');
 });

@@ -1,3 +1,4 @@
+import { failureText } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
 import { sleep } from '@/common/timing';
 import type { FilmPrinter } from '../film-printer';
@@ -5,7 +6,7 @@ import { type PrintTaskFiles, printTasksOf } from '../task-list/task-files';
 import { PassTransfer } from './pass-transfer';
 import { PhoneRip } from './phone-rip';
 import type { PrintRuns } from './print-runs';
-import { failed, type RunResult } from './run-result';
+import { CANCELLED, failed, type RunResult } from './run-result';
 
 const DETAIL_ATTEMPTS = 3;
 const DETAIL_MS = 3000;
@@ -77,6 +78,12 @@ export class PhonePrint {
       }
       await this.ext.taskController.updadeTaskInfo(id, { transformProgress: 100 });
       return { code: 0, msg: `RIP & Upload success ${id}` };
+    } catch (error) {
+      if (!this.runs.stop(id)) return CANCELLED;
+      // Something that the phone had made is gone, or can't be read.
+      this.logger.error('==> print data', error);
+      this.runs.cancel(id).catch((refusal) => this.logger.error('cancelPVProcessing', refusal));
+      return failed(failureText(error));
     } finally {
       this.runs.end(id);
     }

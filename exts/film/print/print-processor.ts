@@ -89,7 +89,7 @@ export class FilmPrintProcessor {
     const answer = await starting.catch(async (error) => {
       if (isNotTaken(error)) throw error;
       // Only its answer is lost.
-      if (await this.isPrinting(taskId)) return undefined;
+      if ((await this.askStatus(taskId)) === 'PRINTING') return undefined;
       // The user hears that it has failed: a print that begins later must not run on by itself.
       this.unconfirmed.refuse(work, { isAwaited: true });
       throw orderFailure(error);
@@ -101,14 +101,18 @@ export class FilmPrintProcessor {
     return answer;
   }
 
-  private async isPrinting(taskId: string): Promise<boolean> {
-    const task = (await askQueue(this.ext))?.tasks.find(({ id }) => id === taskId);
-    return task?.currentStatus === 'PRINTING';
+  /** At the printer, now. */
+  private async askStatus(taskId: string): Promise<string | undefined> {
+    return (await askQueue(this.ext))?.tasks.find(({ id }) => id === taskId)?.currentStatus;
   }
 
   async pauseProcessing(taskId: string, isShown = true): Promise<unknown> {
     await this.assertCommandable(taskId, false);
-    const road = await this.halt('pausePrint');
+    const road = await this.halt('pausePrint').catch(async (error): Promise<Road> => {
+      // The printer holds a print by itself, too.
+      if (isRefusal(error) && (await this.askStatus(taskId)) === 'PAUSED') return 'own';
+      throw error;
+    });
     // Its own report is lost with the LAN.
     if (road === 'cloud') this.ext.taskController.updateCurrentTaskStatus(taskId, 'PAUSED');
     if (isShown) this.ext.showToast('success', 'device.pv210.pause');

@@ -34,8 +34,8 @@ interface RipStart {
 const TYPE = 'RIP_PROCESSING';
 const JOB_FILE = 1;
 
-/** Packs what is prepared, brings it to the printer and makes a task of it. Null when there is nothing to send. */
-export async function startRip(ext: FilmPrinter, start: RipStart): Promise<RipStartResult | null> {
+/** Packs what is prepared, brings it to the printer and makes a task of it. */
+export async function startRip(ext: FilmPrinter, start: RipStart): Promise<RipStartResult> {
   const { reuseExistingZip, signal, reports, logger } = start;
   const { processUtils } = ext;
   const zipPath = reuseExistingZip ? processUtils.folder.lastArchive : await processUtils.packageRipInput();
@@ -43,10 +43,7 @@ export async function startRip(ext: FilmPrinter, start: RipStart): Promise<RipSt
     logger.log('打包后检测到取消，中止（不创建任务）');
     return CANCELLED_START;
   }
-  if (!zipPath) {
-    logger.error('打包失败，中止');
-    return null;
-  }
+  if (!zipPath) throw new Error('打包失败，中止');
   logger.log('传输源 stagedZip=', zipPath, { reuseExistingZip });
   const archive = new Blob([await ext.fileHelper.read2Buffer(zipPath)], { type: 'application/zip' });
   logger.log('uploadFile start size=', archive.size, PrintFile.ARCHIVE);

@@ -2,7 +2,7 @@ import { ownEntry } from '@/common/records';
 import { sleep } from '@/common/timing';
 import { trackProcessingResult, trackToast } from '@/ext-framework/core/log/track-usage';
 import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
-import type { FilmPrinterExt } from '../device/film-printer-ext';
+import type { FilmPrinter } from '../film-printer';
 
 /** What a notice of a job's course names. */
 interface JobInfo {
@@ -15,7 +15,7 @@ interface JobInfo {
 /** The printer may still be writing the task that it speaks of. */
 const FILM_DELAY = 500;
 
-type Step = (ext: FilmPrinterExt, taskId: string) => void;
+type Step = (ext: FilmPrinter, taskId: string) => void;
 
 const steps: Readonly<Record<string, Step>> = {
   WORK_STARTED(ext, taskId) {
@@ -48,14 +48,14 @@ const steps: Readonly<Record<string, Step>> = {
   CUTTING: (ext, taskId) => ext.taskController.updateCurrentTaskStatus(taskId, 'CUTTING'),
 };
 
-function cancel(ext: FilmPrinterExt, taskId: string): void {
+function cancel(ext: FilmPrinter, taskId: string): void {
   ext.emit('CANCEL_PROCESS');
   ext.processor
     .cancelPVProcessing(taskId, 'socket')
     .catch((error) => ext.logError('a cancelled print could not be taken from the list', error));
 }
 
-async function trackResult({ taskController }: FilmPrinterExt, taskId: string): Promise<void> {
+async function trackResult({ taskController }: FilmPrinter, taskId: string): Promise<void> {
   const task = await taskController.getTaskDetail(taskId).catch(() => undefined);
   if (!task) return;
   const { processingTime: timeUse, estimatedTime } = task;
@@ -63,7 +63,7 @@ async function trackResult({ taskController }: FilmPrinterExt, taskId: string): 
 }
 
 /** How the printer's jobs go on; those of other phones are none of this one's business. */
-export function followWork(ext: FilmPrinterExt, type: string, info: JobInfo): void {
+export function followWork(ext: FilmPrinter, type: string, info: JobInfo): void {
   const { taskId, clientId, status } = info ?? {};
   if (!ext.isKwsService && type === 'MODE_CHANGE' && status === 'P_SLEEP' && ext.connected) {
     ext.showToast('info', 'device.pv210.device_standby');
@@ -77,12 +77,12 @@ export function followWork(ext: FilmPrinterExt, type: string, info: JobInfo): vo
 }
 
 /** The printer leaves its data to the phone. */
-export async function servePrintData(ext: FilmPrinterExt, type: string, { taskId }: JobInfo): Promise<void> {
+export async function servePrintData(ext: FilmPrinter, type: string, { taskId }: JobInfo): Promise<void> {
   if (type === 'REQUEST_PD_FILE') await ext.processor.phonePrint.serveTask(taskId);
 }
 
 /** The film lies askew: the first task waits until the user has seen to it. */
-export async function followFilm(ext: FilmPrinterExt, type: string, taskId: unknown): Promise<void> {
+export async function followFilm(ext: FilmPrinter, type: string, taskId: unknown): Promise<void> {
   await sleep(FILM_DELAY);
   const { firstTaskId } = ext.taskController;
   ext.logInfo('film socket 信息', type, taskId, firstTaskId);

@@ -1,9 +1,9 @@
 import { isRecord, ownEntry } from '@/common/records';
 import type { CloudMessage } from '@/ext-framework/core/reports/machine-reports';
 import { type CloudCopy, type PrinterRecord, type PrinterStatus, readPrinterChanges } from '../api/answers';
-import type { FilmPrinterExt } from '../device/film-printer-ext';
-import { isRoasterConnected } from '../device/readings';
+import { isRoasterConnected, updateRoasterInfo } from '../device/readings';
 import type { FilmInfo } from '../film-info';
+import type { FilmPrinter } from '../film-printer';
 
 /** Under which topic printers of newer firmware report. */
 export const FilmPushTopic = {
@@ -38,13 +38,13 @@ export const readCloudFields = ({ deviceInfo, configInfo, statusInfo }: CloudCop
 const readMode = (curMode: PrinterStatus['curMode']): FilmInfo =>
   curMode?.mode ? { curStatus: curMode.mode, subMode: curMode.subMode } : {};
 
-type TopicHandler = (ext: FilmPrinterExt, info: unknown) => void;
+type TopicHandler = (ext: FilmPrinter, info: unknown) => void;
 
 const topics: Readonly<Record<string, TopicHandler>> = {
   [FilmPushTopic.DEVICE_PERIPHERAL_STATUS](ext, info) {
     const status = (info ?? {}) as PrinterStatus;
     const { heaterSn, roasterFirmware } = ext.deviceInfo;
-    if (isRoasterConnected(status) && !(heaterSn && roasterFirmware)) void ext.updateRoasterInfo();
+    if (isRoasterConnected(status) && !(heaterSn && roasterFirmware)) void updateRoasterInfo(ext);
     ext.updateDeviceInfo({ ...status.tempHumidty, ...readMode(status.curMode), ...readStatus(status) });
   },
   [FilmPushTopic.DEVICE_INFO](ext, info) {
@@ -59,7 +59,7 @@ const topics: Readonly<Record<string, TopicHandler>> = {
 };
 
 /** A report that can't be read is dropped: the next one may be sound. */
-export function takeReport(ext: FilmPrinterExt, { url = '', data = {} }: CloudMessage = {}): void {
+export function takeReport(ext: FilmPrinter, { url = '', data = {} }: CloudMessage = {}): void {
   try {
     ownEntry(topics, url)?.(ext, data.info);
     if (data.level === 'notice') ext.socketHandler.takeNotice(data);

@@ -3,14 +3,14 @@ import { isValueOf } from '@/common/value-set';
 import { trackSelfCheck } from '@/ext-framework/core/log/track-usage';
 import { type DeviceReport, findReportHandler } from '@/ext-framework/core/reports/report-map';
 import { FilmAlarmLevel, FilmAlarmModule, FilmReportType } from '../alarms/report-names';
-import type { FilmPrinterExt } from '../device/film-printer-ext';
+import type { FilmPrinter } from '../film-printer';
 import { showKnifeReset } from '../knife/knife-reset';
 import { pv210CommonRes } from '../pictures/film-pictures';
 import { FilmDeviceStatus } from '../tables/device-status';
 import { followFilm, followWork, servePrintData } from './job-notices';
 
 /** What else an alarm changes. */
-const alarmConsequences: Readonly<Record<string, (ext: FilmPrinterExt) => void>> = {
+const alarmConsequences: Readonly<Record<string, (ext: FilmPrinter) => void>> = {
   // The heads can't be aligned by hand any more.
   HEAD_COLLISION_CLOSE: (ext) =>
     ext.updateReactiveData([
@@ -34,7 +34,7 @@ type HandlerName = (typeof FilmNoticeHandlerName)[keyof typeof FilmNoticeHandler
 
 /** Takes in what a film printer reports of its work and its parts. */
 export class FilmSocketHandler {
-  constructor(private readonly ext: FilmPrinterExt) {}
+  constructor(private readonly ext: FilmPrinter) {}
 
   private get isCurrent(): boolean {
     return this.ext.appContext.instanceId === this.ext.instanceId;

@@ -1,6 +1,5 @@
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
-import { type LaserStates, laserStates } from '../control/borrowed-states';
-import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { type BorrowableLaser, type LaserStates, laserStates } from '../control/borrowed-states';
 import { isFlameAlarmWanted } from '../flames/flame-alarm';
 import type { LaserOffsets } from './calibration-record';
 
@@ -19,7 +18,7 @@ export class AlignmentRun {
   private hasPausedAlarm = false;
 
   constructor(
-    private readonly ext: SabloMaxDevice,
+    private readonly ext: BorrowableLaser,
     /** What the machine may be at for it. */
     private readonly stop: () => Promise<unknown>,
   ) {
@@ -36,15 +35,12 @@ export class AlignmentRun {
   }
 
   /** The marks are to show where the lights hit by themselves. The machine counts as aligned again with new offsets. */
-  async clearOffsets(): Promise<void> {
+  async clearOffsets({ forgetsHeight = false } = {}): Promise<void> {
     const { current, states, ext } = this;
     this.isCutOff = false;
     if (ext.deviceInfo.secondOffsetFlag) await current.borrow(states.secondOffsetFlag, false);
     await current.borrow(states.laserOffsets, NONE);
-  }
-
-  async clearHeightZero(): Promise<void> {
-    await this.current.borrow(this.states.globalOffsetZ, 0);
+    if (forgetsHeight) await current.borrow(states.globalOffsetZ, 0);
   }
 
   /** As long as they are not kept, they go with the run. */

@@ -9,12 +9,14 @@ export const PAPER = 0.3;
 /** A step is a run of its own, which an opened lid ends as well. */
 export const STEP = 'calibrationStep';
 
+type StepsExt = Pick<SabloMaxDevice, 'config' | 'connected' | 'control' | 'deviceInfo' | 'logError' | 'runs'>;
+
 /**
  * What a calibration has the machine do, step by step, for its pages and for the native screens. A cancel, an opened
  * lid or a lost link ends the step at once and leaves the head standing and both pointers off.
  */
 export class CalibrationSteps {
-  constructor(private readonly ext: SabloMaxDevice) {}
+  constructor(private readonly ext: StepsExt) {}
 
   async run<T>(work: (step: MachineRun) => Promise<T>): Promise<T> {
     const step = this.ext.runs.begin(STEP, { second: 'beside' });

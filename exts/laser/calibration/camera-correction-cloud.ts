@@ -1,6 +1,6 @@
 import { failureRecord } from '@/common/failure-text';
 import { replaceWhole } from '@/common/whole-file';
-import type { SabloMaxDevice } from '../device/sablo-max-device';
+import type { LaserWith } from '../device/laser-with';
 import { storeFile } from '../device/store-file';
 import { cameraCorrections, storeService } from '../installation';
 
@@ -13,6 +13,8 @@ const LOG = '[consistencyCali][cloud]';
 /** The cloud knows nothing of the machine. */
 const NO_RECORD = 30_002;
 const LOCAL = 'local-';
+
+type CorrectedLaser = LaserWith<'snResourcePath'>;
 
 interface ConsistencyCloudRecord {
   /** The address of the file. */
@@ -57,7 +59,7 @@ async function stage<T>(name: string, run: () => Promise<T>): Promise<T> {
   }
 }
 
-function uploadConsistencyJson(ext: SabloMaxDevice, content: ArrayBuffer, sn: string): Promise<string> {
+function uploadConsistencyJson(ext: CorrectedLaser, content: ArrayBuffer, sn: string): Promise<string> {
   const { scene, appKeys } = cameraCorrections;
   const name = `${sn}.json`;
   const file = new File([content], name, { type: 'application/json' });
@@ -67,7 +69,7 @@ function uploadConsistencyJson(ext: SabloMaxDevice, content: ArrayBuffer, sn: st
 
 /** All photos are bent by it. */
 function replaceCorrection(
-  { fileHelper, appDataPath, snResourcePath }: SabloMaxDevice,
+  { fileHelper, appDataPath, snResourcePath }: CorrectedLaser,
   content: Uint8Array,
 ): Promise<void> {
   const path = `${appDataPath}/${snResourcePath.consistencyJsonPath}`;
@@ -75,7 +77,7 @@ function replaceCorrection(
 }
 
 /** Takes the last result into use. The cloud gets it too, but need not: then the local mark stays. */
-export async function syncConsistencyToCloud(ext: SabloMaxDevice): Promise<void> {
+export async function syncConsistencyToCloud(ext: CorrectedLaser): Promise<void> {
   const { fileHelper, deviceInfo, snResourcePath: paths } = ext;
   const sn = deviceInfo.snCode;
   const content = await stage('read-tmp', () => fileHelper.read2Buffer(paths.consistencyTmpJsonPath));
@@ -96,14 +98,14 @@ export async function syncConsistencyToCloud(ext: SabloMaxDevice): Promise<void>
 }
 
 /** Fails when the mark is there and can't be read: it may be all that keeps the cloud's older file away. */
-async function readLocal({ fileHelper, snResourcePath: paths }: SabloMaxDevice) {
+async function readLocal({ fileHelper, snResourcePath: paths }: CorrectedLaser) {
   const { consistencyHashPath: mark, consistencyJsonPath: correction } = paths;
   const hash = (await fileHelper.exists(mark)) ? await fileHelper.readString(mark) : '';
   return { hash: String(hash ?? '').trim(), exists: await fileHelper.exists(correction) };
 }
 
 /** What another phone has found out, unless this one has a result that the cloud never got. Never fails. */
-export async function downloadConsistencyFromCloud(ext: SabloMaxDevice): Promise<void> {
+export async function downloadConsistencyFromCloud(ext: CorrectedLaser): Promise<void> {
   const { fileHelper, deviceInfo, snResourcePath: paths } = ext;
   const sn = deviceInfo.snCode;
   if (!sn) return;

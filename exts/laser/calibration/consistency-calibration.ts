@@ -3,12 +3,11 @@ import type { Logger } from '@/common/log';
 import { replaceWhole } from '@/common/whole-file';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import type { ResourceFile } from '../definition/resource-path';
-import type { SabloMaxDevice } from '../device/sablo-max-device';
+import type { LaserWith } from '../device/laser-with';
 import { seriesErrors } from '../series/errors';
 import type { CalibrationSteps } from './calibration-steps';
 import { downloadConsistencyFromCloud, syncConsistencyToCloud } from './camera-correction-cloud';
 import { failAs } from './failures';
-import { withoutPhotoMessages } from './hidden-messages';
 
 /** One file for all machines. */
 const HOLE_MODEL = 'lr390_hole_unet.onnx';
@@ -31,7 +30,7 @@ export class ConsistencyCalibration {
   private computing: Promise<unknown> = Promise.resolve();
 
   constructor(
-    private readonly ext: SabloMaxDevice,
+    private readonly ext: LaserWith<'camera' | 'snResourcePath'>,
     private readonly steps: CalibrationSteps,
   ) {
     this.logger = ext.createLogger('[一致性校准]');
@@ -60,11 +59,12 @@ export class ConsistencyCalibration {
     return failAs(failure, async () => {
       await this.photographing;
       const take = () => {
-        const photo = ext.camera.setBackGroundImg(undefined, true, true);
+        // The calibration itself tells how the photo went.
+        const photo = ext.camera.setBackGroundImg(undefined, true, true, false);
         this.photographing = photo.catch(() => undefined);
         return photo;
       };
-      const path = await withoutPhotoMessages(ext, () => steps.run(take));
+      const path = await steps.run(take);
       const isThere = path && (await ext.fileHelper.exists(this.pathOf('calibImgPath')));
       if (!isThere) throw new Error(`setBackGroundImg 未生成 ${ext.snResourcePath.calibImgPath}`);
       return this.pathOf('calibImgPath');

@@ -1,13 +1,15 @@
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
-import type { SabloMaxDevice } from '../device/sablo-max-device';
+import type { LaserWith } from '../device/laser-with';
 import { orderByPhone, type RequestInfo } from '../job/job-transfer';
 
 /** The machine holds the job until its own button is pressed. */
 const WAITING = { gcodeType: 'processing', fileType: 'txt', autoStart: 0 };
 
+export type ArmedLaser = LaserWith<'delivery' | 'processor'>;
+
 /** Brings a program to the machine, which belongs to no task. `path` is where the phone keeps it. */
 export async function armProgram(
-  ext: SabloMaxDevice,
+  ext: ArmedLaser,
   upload: UploadAttempt,
   { program, path }: { program: string; path: string },
 ): Promise<void> {

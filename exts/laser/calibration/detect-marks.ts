@@ -1,13 +1,15 @@
 import { withTimeout } from '@/common/timing';
-import type { SabloMaxDevice } from '../device/sablo-max-device';
+import type { LaserWith } from '../device/laser-with';
 import type { MarkDetection, Place } from './calibration-record';
+
+export type PhotographedLaser = LaserWith<'snResourcePath'>;
 
 /** Pixels of the corrected photo. */
 export const PER_MM = 10;
 
 const LIMIT_MS = 20_000;
 
-export const photoPath = ({ appDataPath, snResourcePath }: SabloMaxDevice) =>
+export const photoPath = ({ appDataPath, snResourcePath }: PhotographedLaser) =>
   `${appDataPath}/${snResourcePath.calibImgPath}`;
 
 export interface SoughtMark extends MarkDetection {
@@ -16,12 +18,15 @@ export interface SoughtMark extends MarkDetection {
 }
 
 /** Finds marks on the last photo of the bed, in mm. Fails when one of them is missing. */
-export function detectMarks(ext: SabloMaxDevice, marks: readonly SoughtMark[]): Promise<Place[]> {
+export function detectMarks(ext: PhotographedLaser, marks: readonly SoughtMark[]): Promise<Place[]> {
   const all = Promise.all(marks.map((mark) => detectMark(ext, mark)));
   return withTimeout(all, LIMIT_MS, new Error('autoAlignTimeout'));
 }
 
-async function detectMark(ext: SabloMaxDevice, { detector, near, size, reach }: SoughtMark): Promise<Place> {
+async function detectMark(
+  ext: PhotographedLaser,
+  { detector, near, size, reach }: SoughtMark,
+): Promise<Place> {
   const side = Math.round(size * PER_MM);
   const answer = await ext.zqm[detector]({
     filename: photoPath(ext).replace('localhost//', ''),

@@ -1,8 +1,8 @@
 import { shallowRef, watch } from 'vue';
 import { endStages, jobStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import type { SabloMaxDevice } from '../device/sablo-max-device';
-import { armProgram } from './deliver-program';
+import type { LaserWith } from '../device/laser-with';
+import { type ArmedLaser, armProgram } from './deliver-program';
 import { linkLost, whenOpenedOrLost } from './lid-and-link';
 
 /** "armed" lasts until the machine has engraved the program, or will no longer do so. */
@@ -24,7 +24,7 @@ export class Engraving {
   private stopWatching?: () => void;
 
   constructor(
-    private readonly ext: SabloMaxDevice,
+    private readonly ext: ArmedLaser,
     private readonly options: EngravingOptions,
   ) {}
 
@@ -114,6 +114,6 @@ export class Engraving {
 const LONG_ENOUGH = 20_000;
 
 /** It outlasts the page, which leaves with the machine. */
-export function warnOfLostMachine(ext: SabloMaxDevice, text: string): void {
+export function warnOfLostMachine(ext: LaserWith, text: string): void {
   ext.showMessage({ key: text, contentI18nKey: text, type: 'warning', options: { duration: LONG_ENOUGH } });
 }

@@ -6,10 +6,11 @@ import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { CommonError } from '@/ext-framework/core/checks/common-error';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { withCheckKeys } from '../checks/guard';
-import { type LaserStates, laserStates } from '../control/borrowed-states';
-import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { type BorrowableLaser, type LaserStates, laserStates } from '../control/borrowed-states';
+
 import { seriesErrors } from '../series/errors';
 import type { CalibrationSteps } from './calibration-steps';
+import type { ArmedLaser } from './deliver-program';
 import { Engraving, warnOfLostMachine } from './engraving';
 import { failAs } from './failures';
 import { fillFocusProgram } from './programs/focus-programs';
@@ -42,7 +43,7 @@ export class FocusCalibration {
   private underWay?: MachineRun;
 
   constructor(
-    private readonly ext: SabloMaxDevice,
+    private readonly ext: BorrowableLaser & ArmedLaser,
     private readonly steps: CalibrationSteps,
   ) {
     this.logger = ext.createLogger('[焦点校准]');
@@ -130,13 +131,13 @@ export class FocusCalibration {
   uploadFocusGcode(power: number, platformThickness: number, thickness: number): Promise<true> {
     const { ext, engraving } = this;
     return restChecks.run(ext, async () => {
-      const program = this.programFor({ power, platformThickness, thickness });
       const send = (deliver: () => Promise<void>) =>
         engravingChecks.run(ext, async () => {
           if (!ext.config.needPfThickness) await this.steps.moveZ(thickness);
           await deliver();
         });
       const start = async () => {
+        const program = this.programFor({ power, platformThickness, thickness });
         this.begin();
         await engraving.start(program, send);
       };
@@ -146,9 +147,11 @@ export class FocusCalibration {
   }
 
   private programFor({ power, platformThickness, thickness }: FocusMaterial): string {
-    const { config, deviceInfo } = this.ext;
+    const { config, control, deviceInfo } = this.ext;
+    if (!config.needPfThickness) return config.focusTxt!();
+    if (!(power >= 0 && power <= 100)) throw new Error(`no such power: ${power} %`);
     const zOrigin =
-      platformThickness + thickness + config.PLANE_LOW_LIMIT + Number(deviceInfo.zPositionCompensate ?? 0);
+      control.targetFor(platformThickness + thickness) + Number(deviceInfo.zPositionCompensate ?? 0);
     return fillFocusProgram(config.focusTxt!(), { power: power * 10, zOrigin });
   }
 

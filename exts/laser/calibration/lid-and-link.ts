@@ -1,13 +1,13 @@
 import { watch } from 'vue';
 import { CheckCode, type CommonErrorEntry } from '@/ext-framework/core/checks/common-error';
-import type { SabloMaxDevice } from '../device/sablo-max-device';
+import type { LaserWith } from '../device/laser-with';
 
 const lidOpened: CommonErrorEntry = { code: 'LR_GAP_OPEN', msg: 'the lid was opened' };
 export const linkLost: CommonErrorEntry = { code: CheckCode.connect!, msg: 'device not connected' };
 
 /** Calls back once the lid is opened, where the machine has it closed for its work, or the link is lost. */
 export function whenOpenedOrLost(
-  { deviceInfo }: SabloMaxDevice,
+  { deviceInfo }: Pick<LaserWith, 'deviceInfo'>,
   onEnd: (reason: CommonErrorEntry) => void,
 ): () => void {
   const isOpen = () => deviceInfo.gapCheck === true && deviceInfo.gapClose === false;

@@ -14,12 +14,17 @@ const CLASS_ONE = '001';
 const CLASS_ONE_POWER = 125;
 const CLASS_ONE_START = 'M542 S1\n';
 
+type ProgramExt = Pick<
+  SabloMaxDevice,
+  'appDataPath' | 'deviceInfo' | 'fileHelper' | 'snResourcePath' | 'subType' | 'zqm'
+>;
+
 /** The program by which the blue light traces its cross. The phone's kit writes it. */
 export class PassThroughProgram {
   private made?: Promise<string>;
 
   constructor(
-    private readonly ext: SabloMaxDevice,
+    private readonly ext: ProgramExt,
     private readonly logger: Logger,
   ) {}
 

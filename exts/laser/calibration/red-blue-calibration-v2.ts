@@ -3,12 +3,12 @@ import { sleep } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { withCheckKeys } from '../checks/guard';
-import { laserStates } from '../control/borrowed-states';
-import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { type BorrowableLaser, laserStates } from '../control/borrowed-states';
+import type { LaserWith } from '../device/laser-with';
 import { seriesErrors } from '../series/errors';
 import type { MarkDetection, Place } from './calibration-record';
 import type { CalibrationSteps } from './calibration-steps';
-import { detectMarks, photoPath } from './detect-marks';
+import { detectMarks, type PhotographedLaser, photoPath } from './detect-marks';
 import { failAs } from './failures';
 import { PassThroughProgram } from './pass-through-program';
 import { photoChecks, type RedBlueCalibration } from './red-blue-calibration';
@@ -59,7 +59,7 @@ export class RedBlueCalibrationV2 {
   private readonly trace: PassThroughProgram;
 
   constructor(
-    private readonly ext: SabloMaxDevice,
+    private readonly ext: BorrowableLaser & PhotographedLaser & LaserWith<'processor' | 'subType'>,
     private readonly steps: CalibrationSteps,
     private readonly first: RedBlueCalibration,
   ) {

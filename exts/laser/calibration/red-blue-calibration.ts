@@ -2,12 +2,13 @@ import type { Logger } from '@/common/log';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import type { ActionGuard } from '@/ext-framework/core/checks/guard';
 import { withCheckKeys } from '../checks/guard';
-import type { SabloMaxDevice } from '../device/sablo-max-device';
+import type { BorrowableLaser } from '../control/borrowed-states';
 import { seriesErrors } from '../series/errors';
 import { AlignmentRun } from './alignment-run';
 import type { LaserOffsets } from './calibration-record';
 import { type CalibrationSteps, PAPER } from './calibration-steps';
-import { detectMarks, photoPath } from './detect-marks';
+import type { ArmedLaser } from './deliver-program';
+import { detectMarks, type PhotographedLaser, photoPath } from './detect-marks';
 import { Engraving } from './engraving';
 import { failAs } from './failures';
 
@@ -31,7 +32,7 @@ export class RedBlueCalibration {
   private readonly logger: Logger;
 
   constructor(
-    private readonly ext: SabloMaxDevice,
+    private readonly ext: BorrowableLaser & ArmedLaser & PhotographedLaser,
     private readonly steps: CalibrationSteps,
   ) {
     this.logger = ext.createLogger('[红蓝光校准]');
@@ -148,8 +149,7 @@ export class RedBlueCalibration {
   /** What the user has found wrong is forgotten by the machine, too: new marks follow. */
   async startAgain(forgetsHeight: boolean): Promise<void> {
     await this.clearCalibration();
-    await this.alignment.clearOffsets();
-    if (forgetsHeight) await this.alignment.clearHeightZero();
+    await this.alignment.clearOffsets({ forgetsHeight });
   }
 }
 

@@ -4,9 +4,8 @@ import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/commo
 import { withCheckKeys, withDeviceChecks } from '../checks/guard';
 import type { PhotoSize } from '../definition/laser-definition';
 import type { ResourceFile } from '../definition/resource-path';
-import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { seriesErrors } from '../series/errors';
-import { CameraLights } from './camera-lights';
+import { CameraLights, type SeeingLaser } from './camera-lights';
 import { PhotoProgress } from './photo-progress';
 
 const CORRECTION_MS = 60_000;
@@ -54,7 +53,7 @@ export class BedPhotos extends CameraLights {
   private relight?: ReturnType<typeof setTimeout>;
   private backdrop = '';
 
-  constructor(ext: SabloMaxDevice) {
+  constructor(ext: SeeingLaser) {
     super(ext);
     this.progress = new PhotoProgress(ext);
   }
@@ -265,6 +264,7 @@ export class BedPhotos extends CameraLights {
     waitTime?: number,
     showProgress = true,
     forceOldAlgo = false,
+    tellsSuccess = showProgress,
   ): Promise<string | undefined> {
     return backgroundChecks.run(this.ext, async () => {
       const { ext } = this;
@@ -280,7 +280,7 @@ export class BedPhotos extends CameraLights {
           return this.onlyGetBgImg(options);
         });
         await this.showBackdrop(path);
-        if (showProgress) ext.message.success('device.lr320.take_photo_success');
+        if (tellsSuccess) ext.message.success('device.lr320.take_photo_success');
         return path;
       } catch (error) {
         // Who turns to another machine wants no photo of this one either.

@@ -1,8 +1,8 @@
 import type { Logger } from '@/common/log';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { withCheckKeys } from '../checks/guard';
-import { type LaserStates, laserStates } from '../control/borrowed-states';
-import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { type BorrowableLaser, type LaserStates, laserStates } from '../control/borrowed-states';
+import type { LaserWith } from '../device/laser-with';
 
 export type FillLight = 'fillLightBrightFront' | 'fillLightBrightBack';
 
@@ -21,13 +21,26 @@ export interface SpotView {
 
 const whileNotFocusing = withCheckKeys('focus');
 
+export type SeeingLaser = BorrowableLaser &
+  LaserWith<
+    | 'calibrationFiles'
+    | 'isCostReduction'
+    | 'isFrame'
+    | 'isSleep'
+    | 'needHalfResolution'
+    | 'showGapModal'
+    | 'snResourcePath'
+    | 'subType'
+    | 'utils'
+  >;
+
 /** The lights by which the camera sees, and how long it looks. */
 export class CameraLights {
   protected readonly logger: Logger;
   protected readonly states: LaserStates;
   protected readonly spotView: SpotView = { exp: 10, stream: '0' };
 
-  constructor(protected readonly ext: SabloMaxDevice) {
+  constructor(protected readonly ext: SeeingLaser) {
     this.logger = ext.createLogger('[相机]');
     this.states = laserStates(ext);
   }

@@ -1,11 +1,11 @@
-import type { SabloMaxDevice } from '../device/sablo-max-device';
+import type { LaserWith } from '../device/laser-with';
 
 /** Tells the native screens how far a photo is. The photos of one operation belong to one sequence. */
 export class PhotoProgress {
   private isOpen = false;
   private lastPercent = -1;
 
-  constructor(private readonly ext: SabloMaxDevice) {
+  constructor(private readonly ext: LaserWith) {
     ext.on('disconnect', () => this.finish());
   }
 

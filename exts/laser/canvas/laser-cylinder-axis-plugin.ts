@@ -25,7 +25,7 @@ export class LaserCylinderAxisPlugin extends CentralAxisPlugin {
 
   constructor(
     name: string,
-    private readonly ext: SabloMaxDevice,
+    private readonly ext: Pick<SabloMaxDevice, 'canvasId' | 'data'>,
   ) {
     super(name, 0.5);
   }

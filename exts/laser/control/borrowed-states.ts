@@ -2,7 +2,7 @@ import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { borrowed } from '@/ext-framework/core/runs/borrowed';
 import type { BedView } from '../camera/camera-lights';
-import type { SabloMaxDevice } from '../device/sablo-max-device';
+import type { LaserWith } from '../device/laser-with';
 import { isFlameAlarmWanted } from '../flames/flame-alarm';
 import type { LaserOffsets } from './laser-device-control';
 
@@ -11,8 +11,10 @@ const FOCUS_MS = 120_000;
 /** A frame goes round until somebody stops it; who sees to his material is back sooner. */
 const FRAME_MS = 600_000;
 
+export type BorrowableLaser = LaserWith<'camera' | 'control' | 'deviceSettings' | 'frame' | 'isInGrave'>;
+
 /** What the runs of a laser change for their own time. Names that are settings of the machine are those of its table. */
-export function laserStates(ext: SabloMaxDevice) {
+export function laserStates(ext: BorrowableLaser) {
   const settings = async () => (await ext.apis!.getConfigs!<LaserInfo | undefined>()) ?? {};
   const store = async (kv: LaserInfo) => {
     const isTaken = await ext.deviceSettings.updateDeviceConfigKV(kv, { isBorrowed: true });

@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { Lr390Ext } from '../../LR390/lr390-ext';
 import { createFakeLaser, useFakePage } from '../fake-laser';
 
 useFakePage();
@@ -9,4 +10,15 @@ it.each([Number.NaN, 151, -9])('the head does not go to %s mm above the bed', as
   await expect(ext.focusCalibration.focusMoveZ(height)).rejects.toMatchObject({ code: 'LR_FOCUS_FAIL' });
   await expect(ext.handFocus(height)).rejects.toMatchObject({ code: 'LR_FOCUS_FAIL' });
   expect(focusControl).not.toHaveBeenCalled();
+});
+
+it.each([
+  { power: 10, thickness: 140 },
+  { power: 101, thickness: 0.2 },
+])('no focus is engraved with %o', async ({ power, thickness }) => {
+  const uploadGcode = vi.fn();
+  const ext = createFakeLaser<Lr390Ext>(Lr390Ext, { apis: { uploadGcode } });
+  const engraved = ext.focusCalibration.uploadFocusGcode(power, 17.2, thickness);
+  await expect(engraved).rejects.toMatchObject({ code: 'LR_CALIB_ENGRAVE_FAIL' });
+  expect(uploadGcode).not.toHaveBeenCalled();
 });

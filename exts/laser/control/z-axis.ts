@@ -4,10 +4,10 @@ import { withTimeout } from '@/common/timing';
 import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
 import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
-import type { SabloMaxDevice } from '../device/sablo-max-device';
+import type { LaserWith } from '../device/laser-with';
 import { fieldsOf } from '../reports/report-fields';
 import { seriesErrors } from '../series/errors';
-import { type LaserStates, laserStates } from './borrowed-states';
+import { type BorrowableLaser, type LaserStates, laserStates } from './borrowed-states';
 
 /** The head goes no higher, in mm from the zero of the axis, and no lower than that. */
 const MAX_Z = 158;
@@ -20,13 +20,15 @@ const VERIFY_MS = 8000;
 const lostLink = { name: 'disconnect', isRejectEvent: true } as const;
 const stopped = { name: 'FOCUS_STOPED', isRejectEvent: true } as const;
 
+type ControlledLaser = BorrowableLaser & LaserWith<'errorStatus' | 'md' | 'powerFailure' | 'res' | 'subType'>;
+
 /** The height of the laser head. Each move ends by what the machine reports; a second one has to wait for it. */
 export class ZAxis {
   protected readonly logger: Logger;
   protected readonly states: LaserStates;
   private abandon?: () => void;
 
-  constructor(protected readonly ext: SabloMaxDevice) {
+  constructor(protected readonly ext: ControlledLaser) {
     this.logger = ext.createLogger('[控制]');
     this.states = laserStates(ext);
   }
@@ -129,7 +131,8 @@ export class ZAxis {
     this.ext.updateDeviceInfo({ currentStatus: this.ext.config.workModes?.[mode] });
   }
 
-  private targetFor(height: number): number {
+  /** From mm above the bed to mm from the zero of the axis. Fails beyond its ends. */
+  targetFor(height: number): number {
     const z = this.ext.config.PLANE_LOW_LIMIT + height;
     if (!(z >= 0 && z <= MAX_Z)) throw new Error('AUTO_FOCUS_FAIL');
     return z;

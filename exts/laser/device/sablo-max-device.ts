@@ -102,6 +102,8 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
   /** How often the machine has told what it is at. */
   statusReports = 0;
   private reportedTaskId = '';
+  /** When the user was last told that the photo of the bed no longer fits. */
+  photoOfferedAt = Number.NEGATIVE_INFINITY;
   hasRelief = false;
   noRoute = false;
 

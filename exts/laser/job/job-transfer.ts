@@ -2,6 +2,7 @@ import type { Logger } from '@/common/log';
 import { NotOrderedError } from '@/ext-framework/processing/delivery/job-requests';
 import { PhoneTransfer } from '@/ext-framework/processing/delivery/phone-transfer';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
+import type { LaserWith } from '../device/laser-with';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
 export interface TransferOptions {
@@ -76,7 +77,7 @@ interface PhoneOrder {
 
 /** The phone posts a file whose address says what the machine is to do with it. */
 export function orderByPhone(
-  ext: SabloMaxDevice,
+  ext: LaserWith<'delivery'>,
   upload: UploadAttempt,
   { url, path, taskId = '', options, onProgress }: PhoneOrder,
 ): Promise<void> {

@@ -30,15 +30,13 @@ export function onPressDown(ext: SabloMaxDevice, report: DeviceReport): undefine
 const FOCUS_BUTTONS = ['3', '4'];
 const MESSAGE_PAUSE_MS = 5000;
 
-const lastOffers = new WeakMap<SabloMaxDevice, number>();
-
 /** A photo that was taken at another height of the head lies beside the bed. */
 export function onPressUp(ext: SabloMaxDevice, { info }: DeviceReport): undefined {
   ext.logInfo('PRESS_UP');
   if (!FOCUS_BUTTONS.includes(String(info)) || !ext.appContext.isBackgroundDisplay) return;
   const now = Date.now();
-  if (now - (lastOffers.get(ext) ?? Number.NEGATIVE_INFINITY) < MESSAGE_PAUSE_MS) return;
-  lastOffers.set(ext, now);
+  if (now - ext.photoOfferedAt < MESSAGE_PAUSE_MS) return;
+  ext.photoOfferedAt = now;
   void offerNewPhoto(ext);
 }
 

@@ -1,7 +1,7 @@
 import { showDialog } from '@ovd/ui';
 import { h } from 'vue';
 import { translate } from '@/ext-framework/widgets/translate';
-import type { SabloMaxDevice } from '../device/sablo-max-device';
+import type { LaserWith } from '../device/laser-with';
 import { helpLink } from '../installation';
 import { KEY_NAME } from './start-checks';
 
@@ -10,7 +10,7 @@ const TEXT = `启用后需搭配${KEY_NAME}才可进入加工。
 开启后，自动对焦、走边框、离线加工等功能将被禁用，确定要开启该模式吗？`;
 
 /** Whether the user wants to work with the safety key from now on. */
-export async function askToEnableSafetyKey({ config }: SabloMaxDevice): Promise<boolean> {
+export async function askToEnableSafetyKey({ config }: LaserWith): Promise<boolean> {
   const href = config.supportUrls.interlockName ?? helpLink('/support/MD/tutorial');
   const linkStyle = 'display: block; margin-top: 12px; color: var(--ovd-primary-color)';
   const link = h(

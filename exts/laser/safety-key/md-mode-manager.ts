@@ -5,7 +5,7 @@ import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { sendSettings } from '@/ext-framework/core/base/write-settings';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
-import type { SabloMaxDevice } from '../device/sablo-max-device';
+import type { LaserWith } from '../device/laser-with';
 import { seriesErrors } from '../series/errors';
 import { askToEnableSafetyKey } from './ask-to-enable';
 import { showSafetyAlert } from './safety-alerts';
@@ -22,7 +22,7 @@ export class MdModeManager {
   private safetyDoorModalShown = false;
   private readonly stopWatches: (() => void)[];
 
-  constructor(protected readonly ext: SabloMaxDevice) {
+  constructor(protected readonly ext: LaserWith<'delivery' | 'ensureIdle'>) {
     this.stopWatches = [this.watchMdMode(), this.watchSafetyDoor()];
   }
 

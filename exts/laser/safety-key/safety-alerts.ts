@@ -2,7 +2,7 @@ import { showDialog } from '@ovd/ui';
 import { hostPage } from '@/ext-framework/contract/host-page';
 import { nameOf } from '@/ext-framework/core/messages/device-alarm';
 import { translate } from '@/ext-framework/widgets/translate';
-import type { SabloMaxDevice } from '../device/sablo-max-device';
+import type { LaserWith } from '../device/laser-with';
 import { KEY_NAME } from './start-checks';
 
 const DOOR_NAME = '互锁装置';
@@ -29,7 +29,7 @@ const alerts = {
 export type SafetyAlert = keyof typeof alerts;
 
 /** The native side has screens of its own for these. */
-export function showSafetyAlert(ext: SabloMaxDevice, kind: SafetyAlert): void {
+export function showSafetyAlert(ext: LaserWith, kind: SafetyAlert): void {
   if (hostPage.KWS) {
     ext.emitExtMsg('ext:md:safetyAlert', { kind, ...nameOf(ext.deviceInfo) });
     return;

@@ -6,9 +6,8 @@ import {
   writeSettings,
 } from '@/ext-framework/core/base/write-settings';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import type { CheckedExt } from '@/ext-framework/core/checks/guard';
 import { withCheckKeys } from '../checks/guard';
-import type { SabloMaxDevice } from '../device/sablo-max-device';
+import type { LaserWith } from '../device/laser-with';
 import { noteFlameAlarm } from '../flames/flame-alarm';
 
 const whileIdle = withCheckKeys('isWorking');
@@ -17,7 +16,7 @@ export const FlameLevel = { LOW: 0, HIGH: 2 } as const;
 
 /** The settings that a laser keeps in itself. What pages show changes once the machine has taken it. */
 export class LaserSettings {
-  constructor(private readonly ext: CheckedExt & Pick<SabloMaxDevice, 'config' | 'utils'>) {}
+  constructor(private readonly ext: LaserWith<'utils'>) {}
 
   /** Pages show the lights in percent. */
   get form(): SettingsForm {

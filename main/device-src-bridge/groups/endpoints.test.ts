@@ -150,6 +150,11 @@ test.each([
   expect(operation).not.toHaveBeenCalled();
 });
 
+test('a press that has not forgotten everything is no success', async () => {
+  load({ id: 'EW550', clearDeviceData: async () => false });
+  expect((await call('ew/clearDeviceData')).code).toBe('COMMON_RESET_FAIL');
+});
+
 describe('a command that moves a machine', () => {
   const stops = ['pauseProcessing', 'cancelProcessing'];
   const commands = ['startProcess', 'continueProcess', ...stops];

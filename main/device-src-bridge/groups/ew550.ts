@@ -55,6 +55,7 @@ export const ew550Endpoints: BridgeEndpoint[] = [
     url: 'ew/clearDeviceData',
     description: 'Brings the machine back to how it left the factory',
     throws: [...throws, 'COMMON_RESET_FAIL'],
+    response: z.null(),
     method: 'clearDeviceData',
     shape(isDone) {
       if (!isDone) throw new BusinessError('COMMON_RESET_FAIL', 'the machine has not forgotten everything');

@@ -2,7 +2,7 @@ import { machineModels, modelOf } from '../models';
 
 /** The model code that a firmware version tells, or the empty text. */
 export function modelOfFirmware(version = ''): string {
-  const family = version.split('.', 2).join('.');
+  const family = String(version).split('.', 2).join('.');
   const model = machineModels.find(({ firmware }) => firmware?.family === family);
   return model?.hostCode ?? model?.extId ?? '';
 }

@@ -33,15 +33,15 @@ export function readNotice({ type, url, data }: ChannelMessage, deviceId: string
   if (type !== 'request') return undefined;
   const fields = isRecord(data) ? data : {};
   if (url === ONLINE) {
+    // The cloud writes its flags as truth values, numbers or text.
     const { isOnline = null } = fields;
-    return { type: 'online', isOnline: isOnline === null ? undefined : Boolean(isOnline) };
+    return { type: 'online', isOnline: isOnline === null ? undefined : Number(isOnline) === 1 };
   }
   if (url !== BIND) return undefined;
   const { isBind, deviceCode, sn, deviceName } = fields as Omit<BoundDevice, 'deviceId'> & {
     isBind?: unknown;
   };
   const subject = String(fields.deviceId ?? deviceId);
-  // The cloud writes the flag as a number or as text.
   if (Number(isBind) === 1)
     return { type: 'bound', device: { deviceId: subject, deviceCode, sn, deviceName } };
   return isBind === 0 || isBind === '0' ? { type: 'unbound', deviceId: subject } : undefined;

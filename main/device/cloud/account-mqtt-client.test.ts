@@ -47,6 +47,15 @@ describe('the connection', () => {
     expect(vi.getTimerCount()).toBe(1);
   });
 
+  test('waits until the cloud says where the machines speak', async () => {
+    const { account, cloud } = createFakeAccount();
+    cloud.fetchConfig.mockResolvedValueOnce({ url: 'ws://broker', user: 'u', topicPrefix: null } as never);
+    await account.startConnect();
+    expect(cloud.links).toHaveLength(0);
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(cloud.links).toHaveLength(1);
+  });
+
   test('hears the user’s machines and knows who is online; its loss takes them all offline', async () => {
     const { account, cloud, link } = await startConnected();
     expect(link.filters).toEqual(['t/user/down/anna/+']);
@@ -129,9 +138,11 @@ describe('who is online', () => {
     link.say('7', 'no json');
     link.say('7', online(0));
     link.say('7', online(true));
+    link.say('7', online('0'));
     expect(changes.mock.calls).toEqual([
       ['7', false],
       ['7', true],
+      ['7', false],
     ]);
   });
 

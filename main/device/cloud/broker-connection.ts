@@ -126,6 +126,8 @@ export abstract class BrokerConnection extends EventEmitter<BrokerConnectionEven
       const userId = await this.broker.getUserId();
       if (userChanges !== this.userChanges) return this.connect();
       if (!userId) throw new Error('userInfo is undefined');
+      // Under another topic nothing would ever be heard, and what was known last would pass for live.
+      if (typeof config?.topicPrefix !== 'string') throw new Error('the cloud names no topic');
       this.openLink(open, config, userId);
     } catch (error) {
       if (userChanges !== this.userChanges) return this.connect();

@@ -19,6 +19,11 @@ it.each<[string, Partial<BindDeviceRecord>, object]>([
     { ip: '', deviceName: 'Workshop', sn: '', deviceInfo: { snCode: '' } },
   ],
   [
+    'texts that are none',
+    { sn: 17, firmwareVersion: 40.52, deviceName: {}, deviceCode: ['LR360'], isOnline: '0' } as never,
+    { isOnline: false, sn: '17', firmwareVersion: '40.52', deviceName: '', deviceCode: '' },
+  ],
+  [
     'the reported name for a blank one',
     { deviceName: ' ', attribute: { '/device/info': { info } } },
     { deviceName: 'Workshop' },

@@ -42,11 +42,25 @@ function firstDeviceInfo({ deviceCode, sn = '', attribute, id, ip }: DeviceItem)
   };
 }
 
+/** Fields that others read as text. */
+const TEXTS = ['domain', 'deviceCode', 'deviceName', 'sn', 'firmwareVersion', 'wifi'] as const;
+
+/** A field of another type would fail with the first comparison, and take the whole list along. */
+function readRecord(told: BindDeviceRecord): BindDeviceRecord {
+  const record = withoutNulls(told);
+  for (const name of TEXTS) {
+    const value: unknown = record[name];
+    if (typeof value === 'number') record[name] = String(value);
+    else if (typeof value !== 'string') delete record[name];
+  }
+  return record;
+}
+
 const isFilled = (text: unknown): text is string => typeof text === 'string' && text.trim() !== '';
 
 /** The row of a machine of the account. */
 export function handleBindDevice(told: BindDeviceRecord): DeviceItem {
-  const record = withoutNulls(told);
+  const record = readRecord(told);
   if (record.id === undefined) throw new Error('a device without an id');
   const { domain = '', attribute, deviceName } = record;
   const deviceCode = hostCodeOf(record.deviceCode ?? '');
@@ -56,7 +70,7 @@ export function handleBindDevice(told: BindDeviceRecord): DeviceItem {
     id: String(record.id),
     ip: domain2ip(domain) || domain,
     sn: record.sn ?? '',
-    isOnline: Boolean(record.isOnline),
+    isOnline: Number(record.isOnline) === 1,
     deviceCode,
     deviceName: [deviceName, info?.deviceName, info?.name].find(isFilled) ?? '',
     deviceImage: coverOf(deviceCode),

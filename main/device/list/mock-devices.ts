@@ -10,10 +10,20 @@ const logger = createLogger('[MockDevices]');
 
 type MockDevice = Partial<DeviceItem> & { id: string; ip: string };
 
+function readEntries(): MockDevice[] {
+  try {
+    const entries: unknown = JSON.parse(localStorage.getItem(MOCK_DEVICES_STORAGE_KEY) || '[]');
+    return (entries as MockDevice[]).filter(({ id }) => id);
+  } catch (error) {
+    // The user's own machines are listed all the same.
+    logger.error('[扫描] mock_devices 无法读取', error);
+    return [];
+  }
+}
+
 /** The machines that a developer lists by hand. */
 export function readMockDevices(): DeviceItem[] {
-  const entries: MockDevice[] = JSON.parse(localStorage.getItem(MOCK_DEVICES_STORAGE_KEY) || '[]');
-  return entries.map((entry) => ({
+  return readEntries().map((entry) => ({
     domain: entry.ip,
     deviceCode: '',
     deviceName: entry.id,

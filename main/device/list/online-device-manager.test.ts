@@ -68,7 +68,7 @@ async function scan(filter?: Parameters<OnlineDeviceManager['scanDevice']>[0]) {
 
 describe('while scanning', () => {
   it('shows the other machines beside a record that can’t be read', async () => {
-    world.cloud.unshift(null as never, { id: '3', domain: 3 } as never);
+    world.cloud.unshift(null as never, { sn: 'C' } as never);
     await scan();
     expect(shown('id')).toEqual(['1', '2']);
   });

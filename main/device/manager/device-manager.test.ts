@@ -1,4 +1,7 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { IDBFactory } from 'fake-indexeddb';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { type ProcessingTaskRecord, ProcessingTaskStore } from '@/ext-framework/contract/task-store';
+import { changeTasks } from '@/ext-framework/contract/task-writes';
 import { createWorld, FakeMachine } from './fake-world';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -200,6 +203,20 @@ test('a machine that is lost while its extension starts does not look connected'
   expect([ext.connected, manager.hasConnected.value]).toEqual([true, true]);
 });
 
+test('an extension that starts through the cloud hears that the LAN has come back meanwhile', async () => {
+  const machines = twoMachines();
+  const { world, tap, setCloud, wait } = await createWorld(machines);
+  machines[A]!.isPluggedIn = false;
+  const ext = await tap();
+  world.readMore = () => new Promise((resolve) => setTimeout(resolve, 20_000));
+  setCloud(true);
+  await wait(100);
+  expect(ext.deviceInfo).toMatchObject({ localConnected: false, cloudConnected: true });
+  machines[A]!.isPluggedIn = true;
+  await wait(60_000);
+  expect(ext.deviceInfo).toMatchObject({ localConnected: true, cloudConnected: true });
+});
+
 test('a background attempt never takes the current device', async () => {
   const machines = twoMachines();
   const { rows, manager, tap, takeLog, wait } = await createWorld(machines);
@@ -346,6 +363,20 @@ test('fifty plug cycles leave as many timers and listeners as one', async () => 
   }
   expect(new Set(listeners).size).toBe(1);
   expect([manager.connected.value, rows.length, cloud.links.length]).toEqual([true, 2, 1]);
+});
+
+test('with the user his minimised jobs go, though no machine was connected since the start', async () => {
+  const { manager } = await createWorld(twoMachines());
+  vi.useRealTimers();
+  vi.stubGlobal('indexedDB', new IDBFactory());
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const store = new ProcessingTaskStore();
+  const job = { taskId: 'T1', isMinimized: true, minimizedAt: 1 } as ProcessingTaskRecord;
+  await store.put(job);
+  manager.leaveAccount();
+  expect(await changeTasks(() => store.getAll())).toEqual([
+    { ...job, isMinimized: false, minimizedAt: null },
+  ]);
 });
 
 test('with the user all machines go, connected or on their way, and none comes back', async () => {

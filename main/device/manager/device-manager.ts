@@ -1,5 +1,7 @@
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { Ext } from '@/ext-framework/contract/ext';
+import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
+import { changeTasksQuietly } from '@/ext-framework/contract/task-writes';
 import { createLogger } from '@/main/bridge/logger';
 import type { DeviceConnector } from '../connector/device-connector';
 import type { DeviceItem } from '../list/device-item';
@@ -233,6 +235,8 @@ export class DeviceManager extends CurrentDeviceHolder {
       job?.forget();
       minimizedProcessManager?.restoreAll();
     }
+    // Also those of an earlier start of the app, whose machines were not connected since.
+    changeTasksQuietly(() => new ProcessingTaskStore().endMinimized());
     this.forgetData();
   }
 

@@ -90,7 +90,14 @@ export class ExtSession {
     // The device may be lost at every wait; a late step must not make it look connected.
     if (!this.isAlive) return;
     await ext.onConnected();
-    if (this.isAlive) owner.registry.register(key, ext);
+    if (!this.isAlive) return;
+    owner.registry.register(key, ext);
+    // What came or went during the start was kept from it.
+    const { isLocalConnected, isCloudConnected } = this.connector;
+    const { localConnected, cloudConnected } = ext.deviceInfo;
+    if (isLocalConnected !== localConnected || isCloudConnected !== cloudConnected) {
+      ext.onConnectStatusChange(isLocalConnected, isCloudConnected);
+    }
   }
 
   /** Made for each start: which protocol the device speaks is known only once it is connected. */

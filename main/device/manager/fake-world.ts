@@ -65,7 +65,7 @@ class FakeExt extends EventEmitter<ExtEventArgs> {
 
   constructor(
     readonly id: string,
-    private readonly world: { log: string[]; readDevice(): Promise<void> },
+    private readonly world: { log: string[]; readDevice(): Promise<void>; readMore(): Promise<void> },
   ) {
     super();
   }
@@ -97,6 +97,9 @@ class FakeExt extends EventEmitter<ExtEventArgs> {
     if (this.connected) return;
     this.connected = true;
     this.note('connected');
+    const { isLocalConnected: localConnected, isCloudConnected: cloudConnected } = this.connector!;
+    Object.assign(this.info, { localConnected, cloudConnected });
+    await this.world.readMore();
   }
   onDisconnect(): void {
     this.connected = false;
@@ -105,6 +108,7 @@ class FakeExt extends EventEmitter<ExtEventArgs> {
   }
   onConnectStatusChange(local: boolean, cloud: boolean): void {
     this.connected = (local || cloud) && this.device !== undefined;
+    Object.assign(this.info, { localConnected: local, cloudConnected: cloud });
   }
   onActive(): void {
     this.note('active');
@@ -126,7 +130,7 @@ const EXTENSION_IDS: Record<string, string> = { LR310: 'QB7' };
 
 /** The device layer between machines, a cloud and extensions that a test controls. Needs fake timers. */
 export async function createWorld(machines: Record<string, FakeMachine>) {
-  const world = { log: [] as string[], readDevice: async () => {} };
+  const world = { log: [] as string[], readDevice: async () => {}, readMore: async () => {} };
   const rows = Object.entries(machines).map(
     ([ip, { extId, sn }], index) =>
       ({ id: `${index + 1}`, ip, sn, deviceCode: extId, isOnline: false, isBind: true }) as DeviceItem,

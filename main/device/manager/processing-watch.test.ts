@@ -10,7 +10,7 @@ test('each machine with a job of this app is followed, whichever is the current 
     ({
       instanceId,
       hasUploadGcode,
-      deviceInfo: {},
+      job: { state: {} },
       generateProcessingTask: vi.fn(async () => undefined),
       pushProcessingStatusToMessageCenter: (status: string) => told.push(`${instanceId} ${status}`),
     }) as unknown as Ext;
@@ -20,8 +20,8 @@ test('each machine with a job of this app is followed, whichever is the current 
   device.currentInstanceId.value = 'B';
   watchProcessing(device, { findExt, restoreTask() {} });
   const report = async (id: string, currentStatus: string) => {
-    const info = Object.assign(findExt(id)!.deviceInfo, { currentStatus });
-    device.updateCurrentData({ ...info, instanceId: id }, id);
+    Object.assign(findExt(id)!.job!.state, { stage: currentStatus });
+    device.updateCurrentData({ instanceId: id }, id);
     await nextTick();
   };
 

@@ -17,16 +17,16 @@ export function watchProcessing(
   { deviceData }: Pick<CurrentDeviceHolder, 'deviceData'>,
   { findExt, restoreTask }: ProcessingWatchOptions,
 ): void {
-  const known = new WeakMap<Ext, string | undefined>();
+  const known = new WeakMap<Ext, string>();
   watch(deviceData, (machines) => {
     for (const instanceId of Object.keys(machines)) {
       const ext = findExt(instanceId);
-      const currentStatus = ext?.deviceInfo.currentStatus;
-      if (!ext || currentStatus === known.get(ext)) continue;
-      known.set(ext, currentStatus);
-      logger.log('[初始化] 当前状态变化', instanceId, currentStatus);
-      if (!ext.hasUploadGcode || !currentStatus) continue;
-      const status = ext.handleProcessingTaskStatus?.(currentStatus) ?? currentStatus;
+      const stage = ext?.job?.state.stage;
+      if (!ext || !stage || stage === known.get(ext)) continue;
+      known.set(ext, stage);
+      logger.log('[初始化] 当前状态变化', instanceId, stage);
+      if (!ext.hasUploadGcode) continue;
+      const status = ext.handleProcessingTaskStatus?.(stage) ?? stage;
       restoreTask(ext);
       void reportTask(ext, status);
       ext.pushProcessingStatusToMessageCenter(status);

@@ -97,7 +97,7 @@ export class PresignedUploader extends AuthorizedUploader {
       contentMd5,
     };
     const [address] = await this.service.getAddresses(appName, auth, [request]);
-    if (!address) throw new Error('auth error');
+    if (!address?.uploadUrl || !address.url) throw new Error('auth error');
     callback.onProgress?.(20);
     signal.throwIfAborted();
     const sending = {

@@ -75,4 +75,7 @@ test('changed displays come first, deleted ones go, and all else stays', () => {
 test('without one of the canvases there is no update at all', () => {
   const actions = [batch('one', ['ADD', path('a', 'A')]), batch('two', ['ADD', path('b', 'B')])];
   expect(fetchProjectCacheUpdateInfo(actions, project())).toBeUndefined();
+  for (const damaged of ['{"canvas":[{"id":"one"', 'null', '{"canvas":[null,{"id":"one"}]}']) {
+    expect(fetchProjectCacheUpdateInfo(actions.slice(0, 1), damaged)).toBeUndefined();
+  }
 });

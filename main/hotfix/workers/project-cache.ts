@@ -37,6 +37,16 @@ const CONTENT_FIELDS = ['base64', 'dPath'] as const;
 const referenceTo = ({ id }: CachedDisplay) => id + RESOURCE_SUFFIX;
 const isReference = (value: string) => value.endsWith(RESOURCE_SUFFIX);
 
+/** Nothing for what is left of a project that was half written. */
+function readProject(text: string): ProjectRecord | undefined {
+  try {
+    const project: ProjectRecord | null = JSON.parse(text);
+    return Array.isArray(project?.canvas) ? project : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
 /**
  * The project after the actions, oldest first. Nothing when it lacks one of their canvases: then the whole project has
  * to be saved. All content that is present is to be written, whatever files exist: theirs may be older.
@@ -45,11 +55,12 @@ export function fetchProjectCacheUpdateInfo(
   actions: CanvasActionBatch[],
   projectText: string,
 ): ProjectCacheUpdate | undefined {
-  const projectData: ProjectRecord = JSON.parse(projectText);
+  const projectData = readProject(projectText);
+  if (!projectData) return undefined;
   const waitingStableResources: StableResource[] = [];
   for (const { canvasId, data } of mergeActions(actions)) {
-    const canvas = projectData.canvas.find(({ id }) => id === canvasId);
-    if (!canvas) return undefined;
+    const canvas = projectData.canvas.find((known) => known?.id === canvasId);
+    if (!Array.isArray(canvas?.displays)) return undefined;
     const updated: CachedDisplay[] = [];
     const deleted = new Set<string>();
     for (const { display, action } of data) {

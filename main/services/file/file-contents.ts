@@ -116,7 +116,11 @@ export class FileContents extends FileClient {
 
   /** With mode "copy", `data` is the path of the file to copy. */
   async writeData(path: string, data: unknown, mode?: unknown): Promise<unknown> {
-    if (mode === 'copy') return this.copyFile(data as string, path);
+    if (mode === 'copy') {
+      const isCopied = await this.copyFile(data as string, path);
+      if (isCopied === false) throw new Error(SAVE_FAILED);
+      return isCopied;
+    }
     const fullPath = placeInAppFolder(path);
     if (fullPath !== path) logger.log('writeData 相对路径', path);
     try {
@@ -184,7 +188,7 @@ export class FileContents extends FileClient {
   private async readOrSetAside(file: string): Promise<unknown> {
     const text = await this.read2Str(file);
     try {
-      return JSON.parse(text || '{}');
+      return JSON.parse(text || '{}') ?? {};
     } catch (error) {
       logger.error('damaged file', file, error);
       await this.rename(file, `${file}.damaged-${Date.now()}`);

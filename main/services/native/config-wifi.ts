@@ -34,8 +34,10 @@ export class ConfigWifiClient extends nativeClient('xconfigWifi', calls) {
   }
 
   override processEvent({ eventName, data }: BridgeEvent): void {
-    if (eventName === 'didDiscoverDevice') this.didDiscoverDeviceHandler?.(data);
-    if (eventName === 'didReceiveData') this.didReceiveDataHandler?.(data);
+    if (eventName === 'didDiscoverDevice' && data) this.didDiscoverDeviceHandler?.(data);
+    // By its first bytes a machine shows how it speaks: none say nothing.
+    if (eventName === 'didReceiveData' && (data as number[] | null)?.length)
+      this.didReceiveDataHandler?.(data);
     if (eventName === 'connectStatusChange') this.connectStatusChangeHandler?.(data as boolean);
   }
 }

@@ -1,4 +1,5 @@
 import { EventEmitter } from '@/common/events';
+import { isRecord } from '@/common/records';
 import type { BridgeEvent } from '../../bridge/hub';
 import { createLogger } from '../../bridge/logger';
 import { gLinkGlobal } from '../../bridge/platform';
@@ -76,6 +77,7 @@ export class DiscoveryClient extends nativeClient('xnet', calls) {
       logger.warn('dropped an answer that is not JSON', data, error);
       return;
     }
-    this.emit('receiver', answer);
+    // Anybody in the network may answer.
+    if (isRecord(answer)) this.emit('receiver', answer);
   }
 }

@@ -136,9 +136,20 @@ it('emits what machines answer to a search', async () => {
   await discovery.list();
   push('xnet', 'listenTcp', '10.0.0.7');
   push('xnet', 'sendUdpData', '{"ip":"10.0.0.8"}');
-  for (const noise of ['', '\x0f', '\x0f\x12', 'half {']) push('xnet', 'sendMulticast', noise);
+  for (const noise of ['', '\x0f', '\x0f\x12', 'half {', 'null', '5']) push('xnet', 'sendMulticast', noise);
   expect(receiver.mock.calls).toEqual([[{ ip: '10.0.0.7', type: 'UDP' }], [{ ip: '10.0.0.8' }]]);
   expect(once).toHaveBeenCalledOnce();
+});
+
+it('hears no machine where nothing is said', () => {
+  const bluetooth = new ConfigWifiClient(hub);
+  bluetooth.didReceiveDataHandler = vi.fn();
+  bluetooth.didDiscoverDeviceHandler = vi.fn();
+  for (const data of [null, []]) push('xconfigWifi', 'didReceiveData', data);
+  push('xconfigWifi', 'didDiscoverDevice', null);
+  push('xconfigWifi', 'didReceiveData', [0xf0]);
+  expect(bluetooth.didReceiveDataHandler).toHaveBeenCalledExactlyOnceWith([0xf0]);
+  expect(bluetooth.didDiscoverDeviceHandler).not.toHaveBeenCalled();
 });
 
 it('keeps what a report of the system does not mention', () => {

@@ -1,6 +1,7 @@
 import { formatTime } from '@/common/local-time';
 import { createLogger } from '../../bridge/logger';
 import { getFileService, saveFileContent } from '../file/page-files';
+import { storage } from './prefixed-storage';
 
 const logger = createLogger('[ProcessParamUtil]');
 
@@ -48,7 +49,7 @@ export const ProcessParamUtil = {
   },
 
   getLocalProcessParam(): ParamSet[] {
-    const list = JSON.parse(localStorage.getItem(this.LOCAL_KEY) || '[]');
+    const list = storage().get<unknown>(this.LOCAL_KEY);
     return Array.isArray(list) ? list : [];
   },
 

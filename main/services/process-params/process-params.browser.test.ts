@@ -47,8 +47,10 @@ test('takes the saved parameters from the phone, and from the page where the pho
   await ProcessParamUtil.setProcessParam([{ id: 'saved' }]);
   expect(await ProcessParamUtil.getProcessParam()).toEqual([{ id: 'saved' }]);
 
-  localStorage.setItem(ProcessParamUtil.LOCAL_KEY, '{}');
-  expect(ProcessParamUtil.getLocalProcessParam()).toEqual([]);
+  for (const damaged of ['{}', '[{"id":']) {
+    localStorage.setItem(ProcessParamUtil.LOCAL_KEY, damaged);
+    expect(ProcessParamUtil.getLocalProcessParam()).toEqual([]);
+  }
 });
 
 test('names an exported file by the local time', () => {

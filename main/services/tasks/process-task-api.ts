@@ -1,3 +1,4 @@
+import { isRecord } from '@/common/records';
 import { createLogger } from '../../bridge/logger';
 import type { ProcessTaskClient } from '../native/tasks-and-orders';
 import type { TaskRecord } from './task-record';
@@ -7,22 +8,25 @@ const logger = createLogger('[ProcessTaskApi]');
 type TaskStore = InstanceType<typeof ProcessTaskClient>;
 type Id = string | number;
 
+/** What the store holds beside tasks, such as the remains of a damaged one, must not keep them from being read. */
+const onlyTasks = (answer: unknown) => (Array.isArray(answer) ? answer.filter(isRecord) : []);
+
 /** The phone's store of processing tasks; where it is missing or fails, the fallback is answered. */
 export class ProcessTaskApi {
   constructor(private readonly getStore = (): TaskStore | undefined => globalThis.QoApi?.processTask) {}
 
   getAll(): Promise<TaskRecord[]> {
-    return this.ask('getAll', [], (store) => store.getAll());
+    return this.ask('getAll', [], async (store) => onlyTasks(await store.getAll()));
   }
 
   getById(id: Id): Promise<TaskRecord | undefined> {
-    return this.ask('getById', undefined, (store) => store.getById(id));
+    return this.ask('getById', undefined, async (store) => onlyTasks([await store.getById(id)])[0]);
   }
 
   getByOrderId(orderId: Id): Promise<TaskRecord[]> {
     return this.ask('getByOrderId', [], async (store) =>
       store.getByOrderId
-        ? store.getByOrderId(orderId)
+        ? onlyTasks(await store.getByOrderId(orderId))
         : (await this.getAll()).filter((task) => String(task.orderId) === String(orderId)),
     );
   }

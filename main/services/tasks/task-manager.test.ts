@@ -29,7 +29,7 @@ function manage(...tasks: TaskRecord[]) {
   const manager = new TaskManager(
     new ProcessTaskApi(() => store as unknown as InstanceType<typeof ProcessTaskClient>),
   );
-  return { manager, stored };
+  return { manager, stored, store };
 }
 
 test('names a task by extension, serial number and time; without an extension it is the temporary one', () => {
@@ -81,6 +81,16 @@ test('loses none of two updates at the same time', async () => {
   const { manager, stored } = manage({ id: 'a' });
   await Promise.all([manager.updateTask({ id: 'a', x: 1 }), manager.updateTask({ id: 'a', y: 2 })]);
   expect(stored.get('a')).toEqual({ id: 'a', x: 1, y: 2 });
+});
+
+test('keeps what is known of a task beside damaged ones and while the store is silent', async () => {
+  const { manager, stored, store } = manage({ id: 'a', imgUrl: 'a.png' });
+  stored.set('damaged', null as never);
+  await manager.readTaskList();
+  await manager.updateTask({ id: 'a', x: 1 });
+  store.getById = async () => Promise.reject('the phone took too long');
+  await manager.updateTask({ id: 'a', y: 2 });
+  expect(stored.get('a')).toEqual({ id: 'a', imgUrl: 'a.png', x: 1, y: 2 });
 });
 
 test('keeps one task for each side of an order, the one just started first', async () => {

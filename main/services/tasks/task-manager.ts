@@ -76,7 +76,7 @@ export class TaskManager implements ExtTaskManager {
   async readTaskList(): Promise<TaskRecord[]> {
     if (!this.taskList) {
       const stored = await this.api.getAll();
-      this.taskList ??= Array.isArray(stored) ? stored : [];
+      this.taskList ??= stored;
     }
     return this.taskList;
   }
@@ -158,7 +158,8 @@ export class TaskManager implements ExtTaskManager {
 
   private async saveUpdate(task: TaskRecord): Promise<void> {
     if (task.currentStatus === 'DISCONNECT' && task.cannotReconnect) task.manualSet = true;
-    const stored = await this.api.getById(task.id);
+    // The store may fail to tell: what is known of the task must not be overwritten then.
+    const stored = (await this.api.getById(task.id)) ?? this.taskList?.find(({ id }) => id === task.id);
     if (!stored) await this.removeDuplicate(task);
     const record = stored ? mergeTask(stored, task) : task;
     await this.api.save(record);

@@ -66,6 +66,8 @@ type ReplyBody = any;
 export type ServiceClient = (request: HttpRequest) => Promise<ReplyBody>;
 
 function readReply(body: ReplyBody, request: HttpRequest): ReplyBody {
+  // Some networks answer in the service's place, with the page of their own sign-in.
+  if (body && typeof body === 'string') throw new Error('the answer is not that of the service');
   const code = body?.code;
   const isPresentLogin = request.headers?.utoken === userManager.token;
   if (code === 0) {

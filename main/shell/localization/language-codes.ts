@@ -1,3 +1,5 @@
+import { ownEntry } from '@/common/records';
+
 export const DEFAULT_LANGUAGE = 'en';
 
 /** Codes of web views that one of our packs serves. */
@@ -33,12 +35,12 @@ export const fullLanguageCodes: Record<string, string> = {
 
 export function mapToFullLanguageCode(lang: string): string {
   if (lang.includes('-') && lang !== 'zh-hant') return lang;
-  return fullLanguageCodes[lang] ?? lang;
+  return ownEntry(fullLanguageCodes, lang) ?? lang;
 }
 
 /** The pack's code for a language that the user or the web view asks for. */
 export function resolveLanguage(asked: string, supported: readonly string[]): string {
-  const alias = LANGUAGE_ALIASES[asked];
+  const alias = ownEntry(LANGUAGE_ALIASES, asked);
   if (alias) return alias;
   return !supported.includes(asked) && asked.includes('-') ? asked.split('-')[0]! : asked;
 }

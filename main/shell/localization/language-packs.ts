@@ -1,10 +1,14 @@
 import type { MessageTree } from '@/common/messages';
+import { isRecord } from '@/common/records';
 import { createLogger } from '@/main/bridge/logger';
 import { QoApi } from '@/main/services/facade';
+import { DEFAULT_LANGUAGE } from './language-codes';
 
 const logger = createLogger('[i18n]');
 
 export const LANGUAGE_FOLDER = 'main/lang/kTranslator';
+/** All English texts as the native screens read them. */
+export const ENGLISH_COPY = 'language/language_en.json';
 
 export interface SupportedLanguage {
   lang: string;
@@ -13,7 +17,7 @@ export interface SupportedLanguage {
 
 export interface LocalManifest {
   version: string;
-  supportLangs: Record<string, { name: string }>;
+  supportLangs: Record<string, { name?: string } | null>;
 }
 
 export async function readLocalManifest(): Promise<LocalManifest> {
@@ -23,20 +27,32 @@ export async function readLocalManifest(): Promise<LocalManifest> {
 export async function loadSupportedLanguages(): Promise<SupportedLanguage[]> {
   try {
     const { supportLangs } = await readLocalManifest();
-    return Object.entries(supportLangs).map(([lang, { name }]) => ({ lang, label: name }));
+    return Object.entries(supportLangs).map(([lang, entry]) => ({ lang, label: entry?.name || lang }));
   } catch (error) {
     logger.error('Failed to fetch manifest.json:', error);
     return [];
   }
 }
 
-async function readPackFile(lang: string, file: string): Promise<MessageTree> {
+async function readMessages(path: string): Promise<MessageTree> {
+  const messages: unknown = JSON.parse(await QoApi.fileHelper.readString(path));
+  if (!isRecord(messages)) throw new Error('there are no texts in the file');
+  // An empty entry would take the place of good ones.
+  return Object.fromEntries(Object.entries(messages).filter(([, value]) => value !== null)) as MessageTree;
+}
+
+async function readPackFile(lang: string, file: string): Promise<MessageTree | undefined> {
   try {
-    return JSON.parse(await QoApi.fileHelper.readString(`${LANGUAGE_FOLDER}/${lang}/${file}`));
+    return await readMessages(`${LANGUAGE_FOLDER}/${lang}/${file}`);
   } catch (error) {
     logger.error(`Failed to fetch ${file} for ${lang}:`, error);
-    return {};
+    return undefined;
   }
+}
+
+/** The texts that all other languages fall back to must not be missing: without them the pages show their keys. */
+async function readEnglishCopy(): Promise<MessageTree> {
+  return readMessages(ENGLISH_COPY).catch(() => ({}));
 }
 
 /** A language's texts; a top-level key of the customisable file replaces the whole of the standard one. */
@@ -46,5 +62,6 @@ export async function loadLanguagePack(lang: string): Promise<MessageTree> {
     readPackFile(lang, 'language.json'),
     readPackFile(lang, 'customizable.json'),
   ]);
-  return { ...standard, ...customized };
+  const texts = standard ?? (lang === DEFAULT_LANGUAGE ? await readEnglishCopy() : {});
+  return { ...texts, ...customized };
 }

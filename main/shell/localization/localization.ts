@@ -11,7 +11,12 @@ import { createLogger } from '@/main/bridge/logger';
 import { QoApi } from '@/main/services/facade';
 import { kitLocalePacks } from './kit-locales';
 import { DEFAULT_LANGUAGE, mapToFullLanguageCode, resolveLanguage } from './language-codes';
-import { loadLanguagePack, loadSupportedLanguages, type SupportedLanguage } from './language-packs';
+import {
+  ENGLISH_COPY,
+  loadLanguagePack,
+  loadSupportedLanguages,
+  type SupportedLanguage,
+} from './language-packs';
 import { toReadableMessage } from './message-syntax';
 import { PackUpdater, type PackVersion } from './pack-updater';
 
@@ -49,7 +54,7 @@ class Localization {
   i18n: I18nInstance | undefined;
   supportLangs: SupportedLanguage[] = [];
   readonly nativeLanguagePath = 'language/language.json';
-  readonly defaultNativeLanguagePath = 'language/language_en.json';
+  readonly defaultNativeLanguagePath = ENGLISH_COPY;
   private readonly packs = new PackUpdater();
   private basePacks: Packs = {};
   private options: LocalizationOptions = {};

@@ -16,6 +16,28 @@ export interface PackVersion {
 
 const ANY_APP_VERSION = '0.0.0';
 
+const MANIFEST = 'manifest.json';
+
+/**
+ * Moves what was unpacked to its place, file by file: on a full phone a copy could leave half a text. The manifest comes
+ * last, so that an installation which breaks off is begun anew.
+ */
+async function moveIn(source: string, target: string): Promise<void> {
+  const { fileHelper } = QoApi;
+  const names = await fileHelper.readdirSync(source);
+  for (const name of names.sort((a, b) => Number(a === MANIFEST) - Number(b === MANIFEST))) {
+    const [from, to] = [`${source}/${name}`, `${target}/${name}`];
+    const isFolder = !name.includes('.');
+    if (isFolder && (await fileHelper.isExists(to))) {
+      await moveIn(from, to);
+      continue;
+    }
+    if (name.endsWith('.json')) await fileHelper.read2JSON(from);
+    await fileHelper.removeSync(to);
+    await fileHelper.rename(from, to);
+  }
+}
+
 /** Finds and installs newer language packs. */
 export class PackUpdater {
   latestVersionInfo: PackVersion | undefined;
@@ -87,13 +109,13 @@ export class PackUpdater {
       if (fileMd5 && fileMd5.toLowerCase() !== (await QoApi.fileHelper.calculateMd5(archive)).toLowerCase()) {
         throw new Error('the archive arrived damaged');
       }
-      const folder = await this.unZip(archive);
-      await QoApi.fileHelper.copy(folder, toAppPath(LANGUAGE_FOLDER));
-      void QoApi.fileHelper.delete(archive).catch(() => undefined);
+      await moveIn(await this.unZip(archive), toAppPath(LANGUAGE_FOLDER));
       return true;
     } catch (error) {
       logger.error('[i18n] 更新失败:', error);
       return false;
+    } finally {
+      void QoApi.fileHelper.delete(archive).catch(() => undefined);
     }
   }
 

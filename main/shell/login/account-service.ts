@@ -57,8 +57,12 @@ const post = <T>(url: string, data: unknown) => accountServiceRequest<T>({ metho
 
 export const fetchLoginNonce = (account: string) => post<{ nonce: string }>('/user/login/nonce', { account });
 
-export const signInWithPassword = (credentials: Credentials) =>
-  post<SignInResult>('/user/login', credentials);
+export async function signInWithPassword(credentials: Credentials): Promise<SignInResult> {
+  const result = await post<SignInResult | null>('/user/login', credentials);
+  // Without a token of its own the page would take that of the native app: somebody else may be signed in there.
+  if (!result?.utoken) throw new Error('the account service has given no login');
+  return result;
+}
 
 export const fetchCaptchaNonce = (account: string) => post<{ nonce: string }>('/captcha/nonce', { account });
 

@@ -1,7 +1,10 @@
-import { describe, expect, it } from 'vitest';
+import { afterEach, describe, expect, it, vi } from 'vitest';
 import { parseClickableText } from './clickable-text';
 import { signInRules, validateForm } from './form-rules';
 import { readLoginFailure } from './login-errors';
+import { readRememberedAccount } from './remembered-account';
+
+afterEach(() => vi.unstubAllGlobals());
 
 it.each([
   [
@@ -24,6 +27,17 @@ it.each([
   ['me', '1'.repeat(21), ['required.password.invalid']],
 ])('validates account "%s" with password "%s"', (account, password, messages) => {
   expect(validateForm({ account, password }, signInRules).map(({ message }) => message)).toEqual(messages);
+});
+
+it.each([
+  ['{"account":"me","checked":true}', { account: 'me', checked: true }],
+  ['{"account":"m', { account: '', checked: false }],
+  ['[1]', { account: '', checked: false }],
+  ['{"account":{},"checked":"no"}', { account: '', checked: false }],
+  [null, { account: '', checked: false }],
+])('reads the remembered account %s', (stored, expected) => {
+  vi.stubGlobal('localStorage', { getItem: () => stored });
+  expect(readRememberedAccount()).toEqual(expected);
 });
 
 describe('a failed sign-in', () => {

@@ -1,3 +1,5 @@
+import { isRecord } from '@/common/records';
+
 const KEY = 'remember';
 
 export interface RememberedAccount {
@@ -5,9 +7,18 @@ export interface RememberedAccount {
   checked: boolean;
 }
 
+function readStored(): Partial<Record<keyof RememberedAccount, unknown>> {
+  try {
+    const stored: unknown = JSON.parse(localStorage.getItem(KEY) ?? '{}');
+    return isRecord(stored) ? stored : {};
+  } catch {
+    return {};
+  }
+}
+
 export function readRememberedAccount(): RememberedAccount {
-  const stored = localStorage.getItem(KEY);
-  return { account: '', checked: false, ...(stored ? JSON.parse(stored) : undefined) };
+  const { account, checked } = readStored();
+  return { account: typeof account === 'string' ? account : '', checked: checked === true };
 }
 
 export function updateRememberedAccount(change: Partial<RememberedAccount>): void {

@@ -19,7 +19,7 @@ type BitmapSource = string | Blob;
 /** What the native side tells of an optimised picture. */
 interface OptimizedPicture {
   tmpPath: string;
-  meta: { width: number; height: number; density?: number };
+  meta?: { width?: number; height?: number; density?: number } | null;
 }
 
 export async function loadImageElement(source: BitmapSource): Promise<HTMLImageElement> {
@@ -37,7 +37,9 @@ export async function loadImageElement(source: BitmapSource): Promise<HTMLImageE
 
 async function loadOptimized(path: string) {
   const { tmpPath, meta } = (await QoApi.imageOptimize(path)) as OptimizedPicture;
-  return { source: await loadImageElement(tmpPath), ...meta };
+  const source = await loadImageElement(tmpPath);
+  const { width, height, density } = meta ?? {};
+  return { source, density, width: width || source.naturalWidth, height: height || source.naturalHeight };
 }
 
 async function loadPlain(from: BitmapSource) {

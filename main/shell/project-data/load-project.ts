@@ -1,5 +1,5 @@
 import { copyData, ownValue } from '@/common/plain-data';
-import { isRecord } from '@/common/records';
+import { isRecord, type PlainRecord } from '@/common/records';
 import { isValueOf } from '@/common/value-set';
 import { MaterialType } from '@/ext-framework/contract/planning';
 import type { DisplayProcessing, ProcessingTypeEntry } from '@/ext-framework/contract/project-data';
@@ -85,10 +85,23 @@ export function setProjectData(
   logger.log('=> dataSource set ProjectData', records.data);
 }
 
-/** What is left of them, when the project was damaged. */
+/** What is left of them, when the project was damaged. The defaults stand in for what is not. */
 function readDisplays(stored: unknown): [string, DisplayProcessing][] {
-  const entries = stored instanceof Map ? [...stored] : Object.entries(stored ?? {});
-  return entries.filter(([, display]) => isRecord(display));
+  const displays = Object.entries(recordsIn(stored instanceof Map ? Object.fromEntries(stored) : stored));
+  for (const [, display] of displays) {
+    const data = recordsIn(display.data);
+    display.data = data;
+    for (const entry of Object.values(data)) {
+      if (isRecord(entry.parameter)) entry.parameter = recordsIn(entry.parameter);
+      else delete entry.parameter;
+    }
+  }
+  return displays as unknown as [string, DisplayProcessing][];
+}
+
+function recordsIn(value: unknown): Record<string, PlainRecord> {
+  const entries = isRecord(value) ? Object.entries(value) : [];
+  return Object.fromEntries(entries.filter((entry): entry is [string, PlainRecord] => isRecord(entry[1])));
 }
 
 /** The official plan is named ahead: its values come with the material library. */

@@ -355,6 +355,14 @@ describe('a stored project', () => {
     expect(['pathPlanning', 'fillPlanning'].filter((name) => name in {})).toEqual([]);
   });
 
+  it.each([null, 5, { parameter: 'x' }])('has the defaults in place of the damaged entry %o', (damaged) => {
+    const stored = source.projectData;
+    stored.get('c1')!.displays.get('line')!.data.VECTOR_ENGRAVING = damaged as never;
+    source.setProjectData(stored, [{ id: 'c1', displays: [line, area] }], [], '');
+    expect(entry('line').parameter.customize).toMatchObject({ power: 10, speed: 100 });
+    expect(entry('area').parameter.customize).toMatchObject({ power: 10 });
+  });
+
   it('takes no power range from nothing', () => {
     source.setProcessDataValues('powerMinMaxRange', null);
   });

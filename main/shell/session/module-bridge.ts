@@ -31,7 +31,8 @@ export const ModuleBridge = {
 
   async getKwsUToken(): Promise<string> {
     try {
-      return String((await QoApi.kwsAppConfigService.getUToken()) ?? '');
+      const token: unknown = await QoApi.kwsAppConfigService.getUToken();
+      return typeof token === 'string' ? token : '';
     } catch (error) {
       logger.error('[ModuleBridge] getUToken error', error);
       return '';

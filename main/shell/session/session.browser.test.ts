@@ -79,6 +79,30 @@ test('without a login the phone is asked, never the cloud', async () => {
   await expect(callCloud()).rejects.toThrow('nobody is signed in');
 });
 
+test('only a record that names the user is taken for one', async () => {
+  vi.useFakeTimers();
+  localStorage.setItem('userInfo', '{"email":"anna@orvel.test"}');
+  localStorage.setItem('uToken', 'A');
+  answers.A = { code: 0, data: { uuid: null } };
+  expect(userManager.getUserInfo()).toBeUndefined();
+  await vi.advanceTimersByTimeAsync(100);
+  answers.A = { code: 0, data: anna };
+  await vi.advanceTimersByTimeAsync(3000);
+  vi.useRealTimers();
+  expect(userManager.userId.value).toBe('anna');
+});
+
+test.each([null, 0, {}])('%o is no login of the phone', async (token) => {
+  phone.token = token as never;
+  expect(await ModuleBridge.requireUToken()).toBe('');
+});
+
+test('the page of a network’s own sign-in is no answer of the cloud', async () => {
+  userManager.updateUToken('A');
+  answers.A = '<html>Welcome to our Wi-Fi</html>';
+  await expect(callCloud()).rejects.toThrow();
+});
+
 test('the end of each login is reported once', async () => {
   for (const token of ['A', 'B']) {
     userManager.updateUToken(token);

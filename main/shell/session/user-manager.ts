@@ -1,4 +1,5 @@
 import { computed, type Ref, shallowRef } from 'vue';
+import { isRecord } from '@/common/records';
 import { backoff, sleep } from '@/common/timing';
 import { createLogger } from '@/main/bridge/logger';
 import { appManager } from '../app/app-manager';
@@ -43,9 +44,13 @@ function writeCookie(name: string, value: string, days: number): void {
   document.cookie = `${name}=${encodeURIComponent(value)}; path=/; max-age=${days * SECONDS_PER_DAY}`;
 }
 
+/** A record that does not say whose it is would do for an answer, and the account service be asked no more. */
+const isUser = (record: unknown): record is UserInfo => isRecord(record) && Boolean(record.uuid);
+
 function readStoredUser(): UserInfo | undefined {
   try {
-    return JSON.parse(localStorage.getItem(USER_KEY) || 'null') ?? undefined;
+    const stored: unknown = JSON.parse(localStorage.getItem(USER_KEY) || 'null');
+    return isUser(stored) ? stored : undefined;
   } catch {
     return undefined;
   }
@@ -97,6 +102,7 @@ export class UserManager {
   }
 
   updateUserInfo(record: UserInfo): void {
+    if (!isUser(record)) return;
     localStorage.setItem(USER_KEY, JSON.stringify(record));
     this.enter({ token: this.token, user: record, isConfirmed: true });
   }
@@ -177,7 +183,7 @@ export class UserManager {
     const request = { url: `${envConfig.passport_url}/v1/user/basic`, headers: { utoken: token } };
     const reply = await defaultHttpClient.send<UserReply>(request).catch(() => undefined);
     if (!reply?.data || token !== this.token) return undefined;
-    if (reply.data.code === 0 && reply.data.data) this.updateUserInfo(reply.data.data);
+    if (reply.data.code === 0) this.updateUserInfo(reply.data.data!);
     return reply.data;
   }
 

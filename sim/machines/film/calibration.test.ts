@@ -64,6 +64,7 @@ async function connect(blockedNozzles: number, sn = 'PV210SIM30') {
   Object.assign(ext.fileHelper, {
     writeData: (path: string, data: ArrayBuffer) => files.write(path, new Uint8Array(data)),
     unzipGzToDir: (archive: string, target: string) => extractTarGz(files.onDisk(archive), files, target),
+    removeSync: (path: string) => files.remove(path),
   });
   ext.deviceContext.zqm.getDtfCameraCalibResultSync = async ({ calibAction, imgPath }) => {
     await sleep(LOOK_MS);
@@ -78,7 +79,7 @@ async function connect(blockedNozzles: number, sn = 'PV210SIM30') {
       if (!end) throw new Error('not yet');
       return end[1];
     });
-  return { printer, machine, calibration, result };
+  return { printer, machine, calibration, messages, result };
 }
 
 it.each([
@@ -92,6 +93,18 @@ it.each([
   const stored = machine.configs.printerCali as object;
   expect(Object.keys(stored)).toHaveLength(result === 'success' ? 5 : 1);
   await vi.waitFor(() => expect(printer.isRunning).toBe(false));
+});
+
+it('does not measure the pictures of the last calibration when the phone has no room for new ones', async () => {
+  const { calibration, machine, messages, result } = await connect(0);
+  await calibration.startAutoCalibrationForNative();
+  expect(await result()).toMatchObject({ result: 'success' });
+  const stored = structuredClone(machine.configs.printerCali);
+  messages.length = 0;
+  Object.assign(calibration.ext.fileHelper, { unzipGzToDir: async () => false });
+  await calibration.startAutoCalibrationForNative();
+  expect(await result()).toMatchObject({ result: 'fail' });
+  expect(machine.configs.printerCali).toEqual(stored);
 });
 
 it('gives each of two printers its own values, also when they are calibrated together', async () => {

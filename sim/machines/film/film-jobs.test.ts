@@ -5,7 +5,7 @@ import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
 import { type Model, models, printSettings as settings, startFilmPrinters } from './test-app';
 import { openDesign } from './test-phone';
 
-const { phone, startApp, prepare, jobOf } = await startFilmPrinters();
+const { phone, machineOf, startApp, reconnect, prepare, jobOf } = await startFilmPrinters();
 
 describe.each(Object.keys(models) as Model[])('%s', (model) => {
   test('prints a design, and has it in its history after a new start of the app', async () => {
@@ -56,6 +56,8 @@ describe.each(Object.keys(models) as Model[])('%s', (model) => {
     const ext = await startApp(model);
     await prepare(ext);
     const sent = vi.spyOn(ext.apis!, 'uploadFile');
+    // What it has told last counts.
+    vi.spyOn(ext.apis!, 'runningStatus').mockRejectedValue(new Error('busy'));
     ext.deviceInfo = { deviceBusyState: { busyDescription: 'BUSY_PRINT,BUSY_CLEAN' } };
     await expect(ext.processManager.startRipProcessForKws()).rejects.toEqual({
       code: 'COMMON_BUSY',
@@ -119,6 +121,7 @@ test.each([
   await expect(prepare(ext)).rejects.toThrow('no space left');
   spy.mockRestore();
   expect(await ext.processManager.startRipProcessForKws()).toBeNull();
+  expect(ext.processManager.getProcessingState().lastError).toContain('startRipProcessForKws');
 });
 
 /** A page whose canvas holds a design. */
@@ -176,6 +179,55 @@ test('a print that the printer begins without an answer is told as begun, and go
     expect(await ext.taskController.getTaskDetail(taskId)).toMatchObject({ currentStatus: 'FINISH_PROCESS' }),
   );
   expect(pause).not.toHaveBeenCalled();
+});
+
+async function print(ext: FilmPrinterExt): Promise<string> {
+  await prepare(ext);
+  const { taskId } = (await ext.processManager.startRipProcessForKws())!;
+  await ext.processManager.startProcess();
+  return taskId;
+}
+
+test.each([
+  ['FILM_VALUE_LOW', 'device.pv210.FILM_VALUE_LOW.title'],
+  ['lidOpen', 'device.pv210.please_close_lid：device.pv210.top_lid'],
+])('%s holds a print until somebody has seen to it', async (trouble, message) => {
+  const ext = await startApp('PV210');
+  const machine = machineOf('PV210');
+  const stage = () => ext.processManager.getProcessingState().stage;
+  await print(ext);
+  machine.setSwitches({ [trouble]: true } as object);
+  onTestFinished(() => machine.setSwitches({ [trouble]: false } as object));
+  await vi.waitFor(() => expect(stage()).toBe('PAUSE_PROCESS'));
+  await ext.processManager.pauseProcessing();
+  await expect(ext.processManager.startProcess()).rejects.toMatchObject({ code: 'COMMON_BUSY', message });
+  machine.setSwitches({ [trouble]: false } as object);
+  await ext.processManager.startProcess();
+  await vi.waitFor(() => expect(stage()).toBe('FINISH_PROCESS'));
+});
+
+test('a pause goes to the printer whatever the printer is busy with', async () => {
+  const ext = await startApp('PV210');
+  await print(ext);
+  ext.updateDeviceInfo({ deviceBusyState: { busyDescription: 'BUSY_PRINT,BUSY_FILM_INSUFFICIENT' } });
+  await ext.processManager.pauseProcessing();
+  await vi.waitFor(() => expect(ext.processManager.getProcessingState().stage).toBe('PAUSE_PROCESS'));
+  await ext.processManager.cancelProcessing();
+});
+
+test('a print that was lost in a power cut is told as cancelled, and is none to start', async () => {
+  const ext = await startApp('PV210');
+  const machine = machineOf('PV210');
+  const taskId = await print(ext);
+  const told = vi.spyOn(ext.message, 'warning');
+  await reconnect(ext, async () => {
+    machine.setSwitches({ power: false });
+    machine.setSwitches({ power: true });
+  });
+  await vi.waitFor(() => expect(told).toHaveBeenCalledWith('device.pv210.cancel_3'));
+  expect(await ext.taskController.getTaskDetail(taskId)).toMatchObject({ currentStatus: 'CANCEL_PROCESS' });
+  await expect(ext.processManager.startProcess()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+  await vi.waitFor(() => expect(ext.isDeviceStartup).toBe(false));
 });
 
 describe('a cancel wins', () => {

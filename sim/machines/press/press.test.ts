@@ -8,6 +8,7 @@ import { simulated } from '@/exts/EW550/simulated';
 import { startCloud } from '@/sim/cloud';
 import { freeAddress } from '@/tests/harness/free-address';
 import { joinCloud } from '../cloud-link';
+import { startFastClock } from '../fast-clock';
 import { Machine } from '../machine';
 import { MachineRefusal } from '../request';
 
@@ -15,6 +16,7 @@ const cloud = await startCloud({ address: await freeAddress() });
 afterAll(() => cloud.stop());
 const [owner] = cloud.state.users;
 
+beforeEach(() => startFastClock(10));
 beforeEach(() => {
   vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} });
 });

@@ -1,59 +1,26 @@
-import { IDBFactory } from 'fake-indexeddb';
-import { strToU8, zipSync } from 'fflate';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { sleepPhone } from '../fast-clock';
 import { offerUpdate } from '../offer-update';
+import { preparePrints } from './prepared-print';
 import { after, startTestPrinter } from './test-printer';
 
 /** After so long a sleep the link is dead. */
 const LINK_SECONDS = 60;
 const sleeps = [20, 45, 100];
-const { machine, turn, connect } = await startTestPrinter({ job: 600_000 });
-const calls = machine.ways.calls!.new!;
+const printer = await startTestPrinter({ job: 600_000 });
+const { machine, turn, connect } = printer;
+const { connectPrepared, states } = preparePrints(printer);
 
-async function tasks() {
-  const list = await calls['GET /project/task/list']!(machine, {} as never);
-  return (list as { print_tasks: { id: string; status: string }[] }).print_tasks;
-}
-const states = async () => (await tasks()).map(({ status }) => status);
-
-beforeEach(() => {
-  vi.stubGlobal('indexedDB', new IDBFactory());
-  const prepareRipSourceZip = async () => ({ zipPath: '/input.zip' });
-  const updateUploadGcodeStatus = async () => undefined;
-  vi.stubGlobal('QoApi', { kwsProcessingService: { prepareRipSourceZip, updateUploadGcodeStatus } });
-});
-afterEach(async () => {
-  for (const { id } of await tasks()) {
-    await calls['POST /project/task/cancel']!(machine, { data: { id }, params: {} } as never);
-  }
-});
-
-/** A printer for which a job is prepared and checked. */
-async function connectPrepared() {
-  const { ext, pullCable, join } = await connect();
-  const job = zipSync({ 'prn_param.json': strToU8('{}') });
-  Object.assign(ext.fileHelper, {
-    read2JSON: async () => ({ public: { optionalIccFileName: 'roll.icm' } }),
-    read2Buffer: async () => job.buffer,
-    copy: async () => true,
-    removeSync: async () => true,
-  });
-  ext.updateReactiveData('printInfo', { estimateTime: 600 });
-  Object.assign(ext, { startPrintingCheck: () => ext.taskQueue.createTask('RIP_DEVICE') });
-  const reconnect = async () => {
-    pullCable();
-    await after(3000);
-    await join();
-  };
+async function connectSleeper() {
+  const phone = await connectPrepared();
   const sleep = async (seconds: number) => {
     sleepPhone(seconds);
-    if (seconds > LINK_SECONDS) await reconnect();
+    if (seconds > LINK_SECONDS) await phone.reconnect();
   };
-  return { ext, reconnect, sleep, state: () => ext.processManager.getProcessingState() };
+  return { ...phone, sleep };
 }
 
-type Phone = Awaited<ReturnType<typeof connectPrepared>>;
+type Phone = Awaited<ReturnType<typeof connectSleeper>>;
 
 async function print({ ext, state }: Phone): Promise<void> {
   expect(await ext.processManager.startTask()).toMatchObject({ code: 0 });
@@ -72,7 +39,7 @@ test.each(
     { seconds, reach: pause, status: 'PAUSED', stage: 'PAUSE_PROCESS' },
   ]),
 )('a print stays $status while the phone sleeps for $seconds s, until the user cancels it', async (row) => {
-  const phone = await connectPrepared();
+  const phone = await connectSleeper();
   await row.reach(phone);
   await phone.sleep(row.seconds);
   await after(5000);
@@ -85,7 +52,7 @@ test.each(
 test.each(sleeps)(
   'a print that waits for its turn does so while the phone sleeps for %i s',
   async (seconds) => {
-    const { ext, sleep } = await connectPrepared();
+    const { ext, sleep } = await connectSleeper();
     turn({ otherPhonePrints: true });
     const { taskId } = await ext.processManager.startTask();
     await vi.waitFor(async () => expect(await states()).toEqual(['PRINTING', 'WAIT_PRINT']));
@@ -98,7 +65,7 @@ test.each(sleeps)(
 );
 
 test.each(sleeps)('a cancel wins that the printer has not heard before a sleep of %i s', async (seconds) => {
-  const phone = await connectPrepared();
+  const phone = await connectSleeper();
   await print(phone);
   turn({ silent: true });
   const cancelled = phone.ext.processManager.cancel().then(
@@ -130,7 +97,7 @@ test.each([
   { order: 'notifyTaskInfo', seconds: 100, ...lost },
   { order: 'notifyTaskInfo', seconds: 100, isTaken: true, ...begun },
 ])('a phone that sleeps for $seconds s at $order prints, or says why not', async (row) => {
-  const { ext, sleep, state } = await connectPrepared();
+  const { ext, sleep, state } = await connectSleeper();
   const apis = ext.apis as unknown as Record<string, (request?: object) => Promise<unknown>>;
   const { [row.order]: send } = apis;
   let hasSlept = false;

@@ -38,6 +38,16 @@ test('a printer that corrects its axes is scanned a little lower', async () => {
   expect(await scanHeight()).toBe(height - 1);
 });
 
+test("a full phone gets no picture, and says so in the user's words", async () => {
+  const { ext } = await connect({ plate: 2 });
+  const write = vi.spyOn(ext.fileHelper as unknown as Record<string, () => unknown>, 'writeJson');
+  write.mockRejectedValue(new Error('ENOSPC'));
+  for (let time = 0; time < 2; time++) {
+    const answer = await ext.setBackgroundImg();
+    expect(answer).toMatchObject({ success: false, reason: expect.stringContaining('device.pv220.') });
+  }
+});
+
 test('a cancelled scan ends at each of its steps, and no other one begins ahead of that', async () => {
   const { ext, next } = await connect({ plate: 1 });
   const { cisScanManager: manager } = ext;

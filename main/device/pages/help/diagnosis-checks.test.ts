@@ -37,6 +37,7 @@ test.each<[string, DiagnosedDevice, Partial<DiagnosisPhone>, object]>([
     { getWifiName: async () => 'Home' },
     { ...allPassed, wifi: 'fail' },
   ],
+  ["the phone's net is not known", boundLaser, { getWifiName: async () => null }, allPassed],
   ["the machine's net is not known", { ...boundLaser, wifi: undefined }, {}, allPassed],
   ['the machine hangs on the cable', { usbIp: '10.0.0.1' }, { getWifiName: fails }, allPassed],
   [

@@ -59,7 +59,8 @@ export interface DiagnosedDevice {
 export interface DiagnosisPhone {
   /** Asks the user when it has to. */
   mayReadWifiName(): Promise<boolean>;
-  getWifiName(): Promise<string>;
+  /** The empty text without a Wi-Fi, nothing when the phone does not tell. */
+  getWifiName(): Promise<string | null | undefined>;
   isVpnOpen(): Promise<boolean>;
   ping(address: string, timeoutMs: number): Promise<boolean>;
 }
@@ -73,7 +74,7 @@ const RESULT_PAUSE = 300;
 async function isOnSameWifi(device: DiagnosedDevice, phone: DiagnosisPhone): Promise<boolean> {
   // A network that isn't known is no other one.
   if (device.usbIp || !device.isBind || !device.wifi || !(await phone.mayReadWifiName())) return true;
-  return device.wifi === (await phone.getWifiName());
+  return device.wifi === ((await phone.getWifiName()) ?? device.wifi);
 }
 
 async function isLinkStable(

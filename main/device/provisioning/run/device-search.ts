@@ -3,7 +3,8 @@ import type { BleDevice } from './run-state';
 
 const FAINTEST = 100;
 
-const bare = (name = '') => name.replace(/\s/g, '').toLowerCase();
+/** Many devices around have no name. */
+const bare = (name?: string | null) => (name ?? '').replace(/\s/g, '').toLowerCase();
 
 /** The farther away, the larger; the phone does not always tell. */
 const faintness = ({ rssi }: BleDevice) => Math.abs(rssi ?? Number.POSITIVE_INFINITY);

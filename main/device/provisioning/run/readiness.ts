@@ -1,7 +1,11 @@
+import { failureRecord } from '@/common/failure-text';
+import { createLogger } from '@/main/bridge/logger';
 import type { AppClient } from '@/main/services/native/app';
 import type { BluetoothPermission } from '@/main/services/native/bluetooth';
 import type { PermissionClient } from '@/main/services/native/wifi';
 import type { Readiness } from './run-state';
+
+const logger = createLogger('[蓝牙-wifi-绑定设备]');
 
 interface BluetoothSwitch {
   isOpenBluetooth(): Promise<boolean>;
@@ -44,14 +48,25 @@ async function hasBluetooth(bluetooth: BluetoothSwitch): Promise<boolean> {
   return answer === GRANTED;
 }
 
+/** What the phone doesn't tell does not hold, whatever it said the last time. */
+async function holds(question: () => Promise<unknown>): Promise<boolean> {
+  try {
+    return Boolean(await question());
+  } catch (error) {
+    logger.error('the phone does not tell whether it is ready', failureRecord(error));
+    return false;
+  }
+}
+
 /** Asks the user for what was never asked for. */
 export async function checkBlePermissions(phone: PhoneSettings): Promise<Readiness> {
-  const needsNoLocation = phone.isAndroid() && Number(await phone.app.getOsVersion()) >= ANDROID_12;
+  const needsNoLocation =
+    phone.isAndroid() && (await holds(async () => Number(await phone.app.getOsVersion()) >= ANDROID_12));
   const bluetooth = phone.bluetooth();
   return {
-    isGpsOn: needsNoLocation || (await phone.permission.isLocationOpen()),
-    hasLocationPermission: needsNoLocation || (await hasLocation(phone)),
-    isBluetoothOpen: await bluetooth.isOpenBluetooth(),
-    hasBluetoothPermission: await hasBluetooth(bluetooth),
+    isGpsOn: needsNoLocation || (await holds(() => phone.permission.isLocationOpen())),
+    hasLocationPermission: needsNoLocation || (await holds(() => hasLocation(phone))),
+    isBluetoothOpen: await holds(() => bluetooth.isOpenBluetooth()),
+    hasBluetoothPermission: await holds(() => hasBluetooth(bluetooth)),
   };
 }

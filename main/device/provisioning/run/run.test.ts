@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { BleTokenInitializer } from './ble-token-initializer';
 import { isNear, isOfModel, strongestDevice } from './device-search';
+import { checkBlePermissions, type PhoneSettings } from './readiness';
 import { RememberedPasswords } from './remembered-passwords';
 
 describe('the machine that is meant', () => {
@@ -11,9 +12,10 @@ describe('the machine that is meant', () => {
     ['VelmoraP_01', 'PV210', true],
     ['Sablo Max', 'SabloMax', true],
     ['', 'Tarvo', false],
+    [null, 'Tarvo', false],
     ['Tarvo', 'unknown', false],
   ])('"%s" is a %s: %s', (name, model, expected) => {
-    expect(isOfModel({ uuid: '1', name }, model)).toBe(expected);
+    expect(isOfModel({ uuid: '1', name } as never, model)).toBe(expected);
   });
 
   it.each([
@@ -27,6 +29,35 @@ describe('the machine that is meant', () => {
 
   it('is not one that is barely heard', () => {
     expect([-100, -101, undefined].map((rssi) => isNear({ uuid: '1', rssi }))).toEqual([true, false, false]);
+  });
+});
+
+it('is looked for only where the phone says that it is ready', async () => {
+  const yes = async () => true;
+  const silent = async () => Promise.reject('the phone took too long');
+  const phone: PhoneSettings = {
+    isAndroid: () => true,
+    app: { getOsVersion: silent },
+    permission: {
+      isLocationOpen: yes,
+      isGrantedLocationPermission: yes,
+      isAccuracyLocationOpen: yes,
+      grantLocationPermission: yes,
+      openLocationPage: yes,
+      openAppPermissionPage: yes,
+    },
+    bluetooth: () => ({
+      isOpenBluetooth: yes,
+      isGrantedBluetoothPermission: silent,
+      grantBluetoothPermission: yes,
+      openBluetoothSettingsPage: yes,
+    }),
+  };
+  expect(await checkBlePermissions(phone)).toEqual({
+    isGpsOn: true,
+    hasLocationPermission: true,
+    isBluetoothOpen: true,
+    hasBluetoothPermission: false,
   });
 });
 

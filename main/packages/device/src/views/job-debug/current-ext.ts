@@ -35,6 +35,8 @@ export function useCurrentExt() {
     ext,
     info,
     instanceId: computed(() => kwsExtService.currentInstanceId()),
+    /** What is shown of the job is the last that was heard. */
+    isSilent: computed(() => ext.value?.job?.isMachineSilent?.value === true),
     /** The device is reached through the cloud only. */
     isCloudOnly: computed(() => ext.value?.connector?.isMqttConnected === true),
     name: computed(() => {

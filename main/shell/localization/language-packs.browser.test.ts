@@ -1,0 +1,84 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { setAppDataPath } from '@/main/bridge/app-home';
+import { QoApi } from '@/main/services/facade';
+import { LANGUAGE_FOLDER } from './language-packs';
+import { localization } from './localization';
+import { PackUpdater } from './pack-updater';
+
+const PACKS = `/App/${LANGUAGE_FOLDER}`;
+const NEXT = '/App/kTranslator-temp/2.0.0';
+
+/** The phone's files by their paths; it has no room for more. */
+let files: Record<string, string>;
+
+const isBelow = (folder: string) => (path: string) => path.startsWith(`${folder}/`);
+const read = async (path: string) => files[path] ?? Promise.reject(new Error(`no ${path}`));
+
+beforeEach(() => {
+  localStorage.clear();
+  vi.spyOn(console, 'error').mockReturnValue();
+  setAppDataPath('/App');
+  files = {
+    [`${PACKS}/manifest.json`]: '{"version":"1.0.0","supportLangs":{"en":{"name":"English"},"de":null}}',
+    [`${PACKS}/en/language.json`]: '{"menu":{"open":"Open","close":"Close"},"bye":"Bye"}',
+    [`${PACKS}/en/customizable.json`]: '{"menu":null}',
+  };
+  const { fileHelper } = QoApi;
+  vi.spyOn(fileHelper, 'read2String').mockImplementation(read);
+  vi.spyOn(fileHelper, 'isExists').mockImplementation(async (path) => Object.keys(files).some(isBelow(path)));
+  vi.spyOn(fileHelper, 'readdirSync').mockImplementation(async (folder) => [
+    ...new Set(
+      Object.keys(files)
+        .filter(isBelow(folder))
+        .map((path) => path.slice(folder.length + 1).split('/')[0]!),
+    ),
+  ]);
+  vi.spyOn(fileHelper, 'removeSync').mockImplementation(async (path) => delete files[path]);
+  vi.spyOn(fileHelper, 'rename').mockImplementation(async (from, to) => {
+    for (const path of Object.keys(files).filter((path) => path === from || isBelow(from)(path))) {
+      files[to + path.slice(from.length)] = files[path]!;
+      delete files[path];
+    }
+  });
+  vi.spyOn(fileHelper, 'downloadFile').mockResolvedValue('');
+  vi.spyOn(fileHelper, 'unzipFile').mockResolvedValue(true);
+  vi.spyOn(fileHelper, 'delete').mockResolvedValue(true);
+  vi.spyOn(localization, 'updateLanguageToNative').mockResolvedValue();
+  vi.spyOn(QoApi.app, 'getAppBuildVersion').mockResolvedValue('1');
+});
+afterEach(() => vi.restoreAllMocks());
+
+const textOf = async (key: string) => {
+  await localization.setup();
+  return localization.text(key);
+};
+
+test('an empty entry takes nothing away', async () => {
+  expect(await textOf('menu.open')).toBe('Open');
+  expect(localization.supportLangs.map(({ lang }) => lang)).toEqual(['en', 'de']);
+});
+
+test('damaged English texts are those of the native screens', async () => {
+  files[`${PACKS}/en/language.json`] = '{"menu":{"op';
+  files['/App/language/language_en.json'] = '{"menu":{"open":"Open it"}}';
+  expect(await textOf('menu.open')).toBe('Open it');
+});
+
+test('of an update that breaks off the rest is fetched again', async () => {
+  const latest = { version: '2.0.0', fileUrl: 'packs.zip' };
+  Object.assign(files, {
+    [`${NEXT}/manifest.json`]: '{"version":"2.0.0","supportLangs":{"en":{"name":"English"}}}',
+    [`${NEXT}/en/language.json`]: '{"bye":"Good',
+    [`${NEXT}/fr/language.json`]: '{"bye":"Salut"}',
+  });
+  const update = () => Object.assign(new PackUpdater(), { latestVersionInfo: latest }).update();
+  expect(await update()).toBe(false);
+  expect(JSON.parse(files[`${PACKS}/manifest.json`]!).version).toBe('1.0.0');
+  expect(await textOf('bye')).toBe('Bye');
+
+  files[`${NEXT}/en/language.json`] = '{"bye":"Good-bye"}';
+  expect(await update()).toBe(true);
+  expect(JSON.parse(files[`${PACKS}/manifest.json`]!).version).toBe('2.0.0');
+  expect(files).toMatchObject({ [`${PACKS}/fr/language.json`]: '{"bye":"Salut"}' });
+  expect(await textOf('bye')).toBe('Good-bye');
+});

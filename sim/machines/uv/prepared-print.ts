@@ -1,0 +1,51 @@
+import { IDBFactory } from 'fake-indexeddb';
+import { strToU8, zipSync } from 'fflate';
+import { afterEach, beforeEach, vi } from 'vitest';
+import { after, type startTestPrinter } from './test-printer';
+
+interface Task {
+  id: string;
+  status: string;
+}
+
+/** For tests of prints: phones for which a job is prepared and checked, and the printer's queue, which each test leaves empty. */
+export function preparePrints({ machine, connect }: Awaited<ReturnType<typeof startTestPrinter>>) {
+  const calls = machine.ways.calls!.new!;
+  const tasks = async () => {
+    const list = await calls['GET /project/task/list']!(machine, {} as never);
+    return (list as { print_tasks: Task[] }).print_tasks;
+  };
+  beforeEach(() => {
+    vi.stubGlobal('indexedDB', new IDBFactory());
+    const prepareRipSourceZip = async () => ({ zipPath: '/input.zip' });
+    const updateUploadGcodeStatus = async () => undefined;
+    vi.stubGlobal('QoApi', { kwsProcessingService: { prepareRipSourceZip, updateUploadGcodeStatus } });
+  });
+  afterEach(async () => {
+    for (const { id } of await tasks()) {
+      await calls['POST /project/task/cancel']!(machine, { data: { id }, params: {} } as never);
+    }
+  });
+
+  async function connectPrepared() {
+    const { ext, pullCable, join } = await connect();
+    const job = zipSync({ 'prn_param.json': strToU8('{}') });
+    Object.assign(ext.fileHelper, {
+      read2JSON: async () => ({ public: { optionalIccFileName: 'roll.icm' } }),
+      read2Buffer: async () => job.buffer,
+      copy: async () => true,
+      removeSync: async () => true,
+    });
+    ext.updateReactiveData('printInfo', { estimateTime: 600 });
+    Object.assign(ext, { startPrintingCheck: () => ext.taskQueue.createTask('RIP_DEVICE') });
+    const reconnect = async () => {
+      pullCable();
+      await after(3000);
+      await join();
+    };
+    return { ext, pullCable, join, reconnect, state: () => ext.processManager.getProcessingState() };
+  }
+
+  const states = async () => (await tasks()).map(({ status }) => status);
+  return { connectPrepared, states };
+}
