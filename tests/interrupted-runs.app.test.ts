@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { startNativeScreens } from './harness/native-screens';
 
-const { page, errors, isReady, machineOf, call, pushes, connect } = await startNativeScreens();
+const { page, errors, isReady, machineOf, call, pushes, connect } = await startNativeScreens({ speed: 10 });
 
 const sablo = machineOf('LR320SIM0001');
 const small = machineOf('LR360SIM0004');

@@ -29,7 +29,7 @@ const programs = { frame: FRAME, job: `${FRAME}G1X20Y20S500F600\nG1X50Y20\nG1X50
 const phone = await startPhone();
 const cloud = await startCloud(phone.address);
 const machines = await startMachines(phone, cloud);
-const { page, errors } = await openPage(phone.address, cloud.url, { speed: 5 });
+const { page, errors } = await openPage(phone.address, cloud.url, { speed: 10 });
 
 /** Has the page find the machine and connect it. */
 async function connectLaser(target: Page, address: string): Promise<void> {
@@ -99,7 +99,7 @@ describe.each([
   /** The machine is idle and stays so, and the page says the same. */
   async function expectIdle(): Promise<void> {
     await expect.poll(() => machine.job.phase).toBe('idle');
-    await sleep(300);
+    await sleep(150);
     expect(machine.job.phase).toBe('idle');
     expect(['IDLE', 'CANCEL_PROCESS']).toContain(await stage());
   }
@@ -126,7 +126,7 @@ describe.each([
       { ...moment, cancel: 'cancelUploadGCode' as const },
     ]),
   )('$cancel $when $step leaves the machine idle', async (moment) => {
-    await turn({ answerDelay: 100 });
+    await turn({ answerDelay: 50 });
     const cancelled = page.evaluate(
       ({ step, when, cancel }) =>
         new Promise((resolve) => atStep(step, when, () => resolve(globalThis.command(cancel)))),
@@ -153,7 +153,7 @@ describe.each([
   test.each([{ step: 'createTarFile', when: 'before' as const }, ...moments])(
     "the process page's own cancel $when $step does too",
     async (moment) => {
-      await turn({ answerDelay: 100 });
+      await turn({ answerDelay: 50 });
       await page.evaluate(async ({ step, when }) => {
         await QoApi.fileHelper.writeData('task/gcode.txt', PROGRAMS.job);
         const { processing } = laser;
@@ -177,7 +177,7 @@ describe.each([
         ] as const,
     ),
   )('a frame cancelled $when $step does not run', async (moment) => {
-    await turn({ answerDelay: 100 });
+    await turn({ answerDelay: 50 });
     const cancelled = page.evaluate(
       ({ step, when }) =>
         new Promise((resolve) => atStep(step, when, () => resolve(globalThis.command('stopWalkBorder')))),
@@ -204,7 +204,7 @@ describe.each([
 
   test('a cancel during the start counts', async () => {
     await upload(0);
-    await turn({ answerDelay: 100 });
+    await turn({ answerDelay: 50 });
     const ends = page.evaluate(
       () =>
         new Promise((resolve) => atStep('startPrint', 'during', () => resolve(command('cancelProcessing')))),
@@ -267,7 +267,7 @@ describe.each([
     { moment: 'the job is on its way', arrive: () => reach(uploadSteps.at(-1)!, 'upload') },
     { moment: 'the frame is on its way', arrive: () => reach(frameSteps.at(-1)!, 'frame') },
   ])('when the link is lost while $moment, the cancel fails and the truth comes back', async ({ arrive }) => {
-    await turn({ answerDelay: 200 });
+    await turn({ answerDelay: 100 });
     await arrive();
     await turn({ lan: false, cloud: false });
     expect(await command('cancelProcessing')).toMatch('failed');

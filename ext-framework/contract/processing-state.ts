@@ -1,3 +1,4 @@
+import { activeProcessingStages } from './job-stages';
 import type { MachineState } from './machine-state';
 
 /** The state of a device's current job. */
@@ -19,6 +20,30 @@ export interface ProcessingStateSnapshot {
   lastError: string | null;
   /** The job was started from this app. */
   isLocalTask: boolean;
+}
+
+/** What is known of a job by the machine's status word, and what else `known` tells. */
+export function jobStateOf(
+  status: string,
+  known: Partial<ProcessingStateSnapshot> = {},
+): ProcessingStateSnapshot {
+  return {
+    stage: status as MachineState,
+    rawStatus: status,
+    isConnected: false,
+    isProcessing: activeProcessingStages.includes(status),
+    isMinimized: false,
+    uploadProgress: 0,
+    elapsedTimeMs: 0,
+    estimatedTimeSec: null,
+    taskId: '',
+    snCode: '',
+    instanceId: '',
+    updatedAt: Date.now(),
+    lastError: null,
+    isLocalTask: false,
+    ...known,
+  };
 }
 
 /** A job that goes on while its page is closed. */

@@ -31,7 +31,8 @@ export function offerOfPackages(
     isForced(offered) || (ordinary.length === 1 && offered === ordinary[0]);
   const files = packages.map((offered): FirmwareFile => {
     const content = offered.contents?.[0];
-    if (!content) throw new Error(`the package ${offered.id} has no file`);
+    // Without an address the app's own page would be fetched.
+    if (!content?.url) throw new Error(`the package ${offered.id} has no file`);
     return { ...content, id: offered.id, advice: isForced(offered), checked: isChecked(offered) };
   });
   const main = packages.filter(({ id }) => isMain(mainFirmware, id));
@@ -72,7 +73,7 @@ export function offerOfPackage(
   offered: FirmwarePackage | undefined,
   appVersion: string,
 ): FirmwareCheckResult | null {
-  if (!offered?.contents?.length) return null;
+  if (!offered?.contents?.[0]?.url) return null;
   const { id = '', version = '', contents } = offered;
   // The service writes null for what it doesn't know.
   const extra = offered.extra ?? {};

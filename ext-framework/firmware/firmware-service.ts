@@ -135,6 +135,11 @@ export class FirmwareService extends FirmwareChecks {
     onProgress: OnShare,
   ): Promise<void> {
     const { ext, logger } = this;
+    let isInstalling = false;
+    const follow = (_: unknown, news?: DeviceInfo) => {
+      isInstalling ||= news?.currentStatus === 'UPGRADE';
+    };
+    ext.on('UPDATE_DEVICE_INFO', follow);
     try {
       this.assertNoJob();
       logger.info('fm:handshake', file.name, file.fileSize);
@@ -143,8 +148,12 @@ export class FirmwareService extends FirmwareChecks {
       this.isBurnAckMissing = !(await uploadToMachine(ext, file.blob, onSent));
     } catch (error) {
       logger.error('fm:uploadMainFirmware=> failed', error);
-      if (await this.isInstalledByOthers()) return;
+      // One that has gone without a word has lost its power or its link.
+      const isLost = () => ext.deviceInfo.connected === false && !isInstalling;
+      if (await this.isInstalledByOthers(isLost)) return;
       throw error;
+    } finally {
+      ext.off('UPDATE_DEVICE_INFO', follow);
     }
     this.assertNoJob();
     await this.burn();
@@ -154,7 +163,7 @@ export class FirmwareService extends FirmwareChecks {
    * Another phone may have been faster: the upload fails, and the machine runs the new firmware all the same. While it
    * installs or restarts it does not tell.
    */
-  private async isInstalledByOthers(): Promise<boolean> {
+  private async isInstalledByOthers(isLost: () => boolean): Promise<boolean> {
     const { clock, logger, way } = this;
     const time = measureAwake(RESTART_MS);
     try {
@@ -164,7 +173,7 @@ export class FirmwareService extends FirmwareChecks {
           if (!(await this.run.isForeign())) return false;
         } catch (error) {
           logger.error('fm:no version after a failed upload', error);
-          if (isVerifyDataMissing(error)) return false;
+          if (isVerifyDataMissing(error) || isLost()) return false;
         }
         if (time.elapsed >= RESTART_MS) return false;
         await clock.sleep(way.pauseMs);

@@ -102,6 +102,18 @@ async function install({ firmware, ext }: ReturnType<typeof createMachine>) {
 }
 
 describe('the check', () => {
+  test.each([true, false])(
+    'offers no package without a file; several at once: %s',
+    async (useMultiPackages) => {
+      const { firmware } = createMachine({ info: { version: '40.52.020.00.ht0' } });
+      firmware.useMultiPackages = useMultiPackages;
+      const main = { ...mainPackage(), contents: [{ url: null }] };
+      offered = (useMultiPackages ? [main] : main) as never;
+      const check = useMultiPackages ? firmware.checkPkgsUpdate() : firmware.checkPkgUpdate();
+      expect(await check.catch(() => null)).toBeNull();
+    },
+  );
+
   test('finds one package without notes', async () => {
     const { firmware } = createMachine({ info: { version: '40.52.020.00.ht0' } });
     firmware.useMultiPackages = false;
@@ -259,6 +271,35 @@ describe('an update', () => {
     const made = createMachine({ versions, apis: { updateFirmware } });
     expect(await install(made)).toMatchObject({ step: 'success' });
     expect(made.machine.updateFirmwareBurn).not.toHaveBeenCalled();
+  });
+
+  test.each([
+    { fault: 'without a word', reports: [], step: 'failed', within: 20_000 },
+    {
+      fault: 'after another phone has had it install',
+      reports: ['UPGRADE'],
+      step: 'success',
+      within: 110_000,
+    },
+  ] as const)('whose machine goes $fault during the upload: $step', async ({ reports, step, within }) => {
+    offered = [mainPackage()];
+    const updateFirmware = ({ signal }: DeviceRequest) =>
+      new Promise((_, reject) => {
+        (signal as AbortSignal).addEventListener('abort', () =>
+          reject(new DOMException('aborted', 'AbortError')),
+        );
+      });
+    const versions = [undefined, undefined, '40.52.021.00.ht0'];
+    const made = createMachine({ versions, apis: { updateFirmware } });
+    const start = Date.now();
+    const ended = made.firmware.run.start();
+    await vi.advanceTimersByTimeAsync(1000);
+    for (const currentStatus of reports) made.ext.updateDeviceInfo({ currentStatus });
+    made.ext.updateDeviceInfo({ connected: false, currentStatus: 'DISCONNECT' });
+    await vi.runAllTimersAsync();
+    await ended;
+    expect(made.firmware.run.status.step).toBe(step);
+    expect(Date.now() - start).toBeLessThan(within);
   });
 
   test('lets a job that was started meanwhile go on', async () => {

@@ -1,23 +1,30 @@
 import { createAbortHandle } from '@/common/abort-handle';
 import { createRestartableTimeout, withTimeout } from '@/common/timing';
+import { abortOnDisconnect } from '../core/base/abort-on-disconnect';
 import type { DeviceExtBase } from '../core/base/device-ext-base';
 
 const UPLOAD_MS = 1_200_000;
 /** A machine that is gone takes nothing more, and does not say so. */
 const STALL_MS = 120_000;
+/** The same when the connection is lost as well; a file that still gets through may come to its end. */
+const LOST_STALL_MS = 10_000;
 
 /** Sends a machine its own firmware, and settles when it has it: false when it has not said so. */
 export async function uploadToMachine(
-  ext: Pick<DeviceExtBase, 'apis' | 'useNewProtocol' | 'logError'>,
+  ext: Pick<DeviceExtBase, 'apis' | 'deviceInfo' | 'useNewProtocol' | 'logError'>,
   data: Blob,
   onLoaded: (bytes: number) => void,
   limitMs = UPLOAD_MS,
 ): Promise<boolean> {
   const { signal, cancel } = createAbortHandle();
   const stall = createRestartableTimeout(cancel, STALL_MS);
+  const lostStall = createRestartableTimeout(cancel, LOST_STALL_MS);
+  const link = abortOnDisconnect(ext);
+  link.signal.addEventListener('abort', () => lostStall.start());
   let sent = 0;
   const onUploadProgress = ({ loaded = 0 }: { loaded?: number }) => {
     stall.start(true);
+    if (link.signal.aborted) lostStall.start(true);
     sent = loaded;
     onLoaded(loaded);
   };
@@ -34,6 +41,8 @@ export async function uploadToMachine(
     ext.logError('fm:burn 无应答，转版本比对定成败', error);
     return false;
   } finally {
+    link.dispose();
+    lostStall.stop();
     stall.stop();
   }
 }

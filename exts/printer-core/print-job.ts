@@ -3,6 +3,7 @@ import type { OrderKind } from '@/ext-framework/contract/orders';
 import type { UploadingTask } from '@/ext-framework/contract/task-store';
 import { changeTasks } from '@/ext-framework/contract/task-writes';
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 
 /** What a printer can be told of one task in its queue. A refusal reaches who has asked. */
@@ -39,8 +40,11 @@ export abstract class PrintJob<E extends DeviceExtBase> extends BaseProcessManag
     return meant ? this.tasks[name](meant) : this.logger.log(this.noTask[name]);
   }
 
-  override doStartProcess(taskId?: string): Promise<unknown> {
-    return this.command('start', taskId);
+  override async doStartProcess(taskId?: string): Promise<unknown> {
+    const meant = taskId || (await this.findMeantTask());
+    // Whoever waits for a print must not take it for begun.
+    if (!meant) raiseCommonError({ ...CommonError.OPERATION_FAIL, msg: 'there is no print to start' });
+    return this.tasks.start(meant);
   }
   override doPauseProcess(taskId?: string): Promise<unknown> {
     return this.command('pause', taskId);

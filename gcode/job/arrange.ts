@@ -1,4 +1,5 @@
 import { isSafePathPart } from '@/common/ids';
+import { isRecord } from '@/common/records';
 import type { MergeIds } from './merge-ids';
 import type { JobPlatform } from './platform';
 import type {
@@ -151,8 +152,12 @@ function parseDisplayConfig(display: DisplayProcessing): ParameterRecord {
   const { processIgnore, processingType, data } = display;
   const set = data[processingType];
   if (!set) throw new Error(`display config has no parameters for ${processingType}.`);
-  const parameter = set.parameter[set.materialType] ?? set.parameter.customize;
-  return { processIgnore, processingType, ...(parameter as ParameterRecord | undefined) };
+  const parameter: unknown = set.parameter[set.materialType] ?? set.parameter.customize;
+  // Without power and speed a machine would go on with those of the element before.
+  const isComplete = isRecord(parameter) && Object.keys(parameter).length > 0;
+  if (!isComplete && !processIgnore)
+    throw new Error(`display config has no parameters for ${processingType}.`);
+  return { processIgnore, processingType, ...(isComplete && parameter) };
 }
 
 /** Displays that may become one element have all their values as key, in the order in which they are stored. */

@@ -77,11 +77,19 @@ export function convertUnits(element: ProcessElement): void {
 
 const FULL_POWER = 1000;
 
+/** What is empty counts for no number, and for none that is endless: a manifest can't name it. */
+const numberOf = (value: unknown) => {
+  const number = Number.parseFloat(String(value));
+  return Number.isFinite(number) ? number : Number.NaN;
+};
+
 /** A stored design may be damaged. Without a speed the light would stand still on one point. */
-function assertBurnable({ speed = 1, power = 0 }: ProcessElement): void {
-  if (!(Number(speed) > 0)) throw new Error('speed is no number above 0.');
-  if (!(Number(power) >= 0 && Number(power) <= FULL_POWER))
+function assertBurnable({ speed = 1, power = 0, x, y, width, height }: ProcessElement): void {
+  if (!(numberOf(speed) > 0)) throw new Error('speed is no number above 0.');
+  if (!(numberOf(power) >= 0 && numberOf(power) <= FULL_POWER))
     throw new Error('power is not between 0 and 100.');
+  if ([x, y, width, height].some((value) => Number.isNaN(numberOf(value))))
+    throw new Error('a part of the design has no place or no size.');
 }
 
 /**

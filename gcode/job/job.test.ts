@@ -273,9 +273,9 @@ test('a program that was finished after the stop does not count', async () => {
   await expect(parser.generateProgram({ inputDir: '', outputFile: '' })).rejects.toThrow('interrupt');
 });
 
-test('fills that could not be rendered fail the setup', async () => {
+test.each([3, '3'])('fills that could not be rendered fail the setup: code %o', async (code) => {
   const { parser, platform } = await prepare([fill('a')]);
-  platform.zqm.zqmHandle = async () => ({ code: 3 });
+  platform.zqm.zqmHandle = async () => ({ code });
   await expect(parser.setup()).rejects.toThrow('code 3');
 });
 
@@ -338,10 +338,32 @@ test('a display without parameters fails the job', async () => {
   expect(() => parser.parse(canvasData, deviceData)).toThrow('display config is empty.');
 });
 
-test.each([{ speed: 0 }, { speed: null }, { speed: '' }, { power: -5 }, { power: 1000 }, { power: 'x' }])(
-  'a damaged design is not burnt: %o',
-  async (params) => {
-    for (const make of [cut, fill, photo])
-      await expect(manifestOf([make('a', {}, params)])).rejects.toThrow();
+test.each([{}, null, 5])(
+  'a display whose parameters are %o is refused, unless it is left out',
+  (customize) => {
+    const parse = (processIgnore: boolean) => {
+      const { canvasData, deviceData } = createDesign([{ ...cut('a'), processIgnore }]);
+      const [set] = Object.values(deviceData.displays.get('a')!.data);
+      set!.parameter = { customize } as never;
+      new GeneratorDataParser(new FakePlatform()).parse(canvasData, deviceData);
+    };
+    expect(() => parse(false)).toThrow('no parameters');
+    expect(() => parse(true)).not.toThrow();
   },
 );
+
+test.each<[params: object, element?: object]>([
+  [{ speed: 0 }],
+  [{ speed: null }],
+  [{ speed: '' }],
+  [{ speed: Number.POSITIVE_INFINITY }],
+  [{ power: -5 }],
+  [{ power: 1000 }],
+  [{ power: 'x' }],
+  [{ power: null }],
+  [{}, { y: Number.NaN }],
+  [{}, { height: undefined }],
+])('a damaged design is not burnt: %o %o', async (params, element = {}) => {
+  for (const make of [cut, fill, photo])
+    await expect(manifestOf([make('a', element, params)])).rejects.toThrow();
+});

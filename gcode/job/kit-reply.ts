@@ -1,5 +1,9 @@
-/** Fails when the algorithm kit answered with an error code; an answer without a code is none. */
-export function assertKitSuccess(reply: Record<string, unknown> | undefined, failure: string): void {
-  const code = reply?.code;
-  if (typeof code === 'number' && code !== 0) throw new Error(`${failure} (code ${code}).`);
+import { isRecord } from '@/common/records';
+
+/** Fails when the algorithm kit answered with an error code or not at all; a record without a code is a success. */
+export function assertKitSuccess(reply: unknown, failure: string): void {
+  if (!isRecord(reply)) throw new Error(`${failure}.`);
+  const code = reply.code ?? 0;
+  // Some phones write it as text.
+  if (Number(code) !== 0) throw new Error(`${failure} (code ${code}).`);
 }

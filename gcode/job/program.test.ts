@@ -76,10 +76,13 @@ test.each([
   if (mode.startsWith('LASER_CYLINDER')) expect(platform.jobFile('cyl_json.txt')).toBe('cylinder');
 });
 
-test('an error code of the kit fails the program', async () => {
+test.each([
+  [{ code: 7 }, 'code 7'],
+  [null, 'could not be generated'],
+])('the kit’s answer %o fails the program', async (answer, failure) => {
   const { platform, generator } = createGenerator();
-  platform.zqm.genGCode = async () => ({ code: 7 });
-  await expect(new PlaneStrategy(generator).generate()).rejects.toThrow('code 7');
+  platform.zqm.genGCode = async () => answer as never;
+  await expect(new PlaneStrategy(generator).generate()).rejects.toThrow(failure);
 });
 
 test('framing runs along the rectangle of the job', async () => {

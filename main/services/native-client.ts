@@ -10,6 +10,8 @@ interface NativeCallOptions<F extends Operation> {
   method?: string;
   /** What is sent; without it the arguments as a list. */
   params?: (...args: Parameters<F>) => unknown;
+  /** Fails for an answer that tells of a failure. */
+  check?: (answer: unknown) => void;
   /** Gives the answer in place of a failure, where callers expect none. */
   onFailure?: (error: unknown) => ReturnType<F>;
   /** Outside of Android nothing is sent and this is the answer. */
@@ -67,10 +69,11 @@ export function nativeClient<T extends object>(
   }
 
   for (const [operation, row] of Object.entries<NativeCall>(calls as Record<string, NativeCall>)) {
-    const { method = operation, params = (...args) => args, timeout, onFailure } = row;
+    const { method = operation, params = (...args) => args, timeout, check, onFailure } = row;
     const value = async function (this: NativeClient, ...args: unknown[]) {
       if ('offAndroid' in row && !gLinkGlobal.gLinkIsAndroid) return row.offAndroid;
-      const answer = this.request(method, params(...args), timeout);
+      const asked = this.request(method, params(...args), timeout);
+      const answer = check ? asked.then((told) => (check(told), told)) : asked;
       return onFailure ? answer.catch(onFailure) : answer;
     };
     Object.defineProperty(NativeClient.prototype, operation, { value, writable: true, configurable: true });

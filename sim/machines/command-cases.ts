@@ -1,5 +1,5 @@
 import { IDBFactory } from 'fake-indexeddb';
-import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
@@ -27,16 +27,13 @@ import { startTestMachines } from './test-machines';
  */
 export async function testCommands(names: readonly string[]): Promise<void> {
   const machines = await startTestMachines();
+  beforeAll(() => startFastClock(10));
   beforeEach(() => {
     vi.stubGlobal('localStorage', { getItem: () => 'true', setItem: () => undefined });
     vi.stubGlobal('KWS', {});
     for (const name of ['debug', 'log', 'warn', 'error'] as const) vi.spyOn(console, name).mockReturnValue();
     BaseProcessManager.setTaskStore(new ProcessingTaskStore(new IDBFactory()));
-    const stopClock = startFastClock(10);
-    return () => {
-      stopClock();
-      vi.unstubAllGlobals();
-    };
+    return () => vi.unstubAllGlobals();
   });
 
   /** On the fast clock: whatever is still on its way has arrived. */

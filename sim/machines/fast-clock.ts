@@ -5,7 +5,7 @@ const STEP = 2;
 
 /**
  * For tests: app and machine live so many times as fast; files and sockets don't. A busy computer makes all of them
- * slower alike. The result ends it.
+ * slower alike. The result ends it, and with it all timers that wait: machines may stay in the middle of something.
  */
 export function startFastClock(speed = 50): () => void {
   const clock = setInterval(() => vi.advanceTimersByTime(STEP * speed), STEP);

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { IDBFactory } from 'fake-indexeddb';
 import { strToU8, zipSync } from 'fflate';
-import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { ApiOperation } from '@/ext-framework/contract/device-api';
 import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
@@ -33,7 +33,7 @@ afterAll(async () => {
   await machines.stop();
   await rm(folder, { recursive: true });
 });
-beforeEach(() => startFastClock(10));
+beforeAll(() => startFastClock(10));
 beforeEach(() => {
   vi.stubGlobal('localStorage', { getItem: () => 'true', setItem: () => undefined });
   vi.stubGlobal('KWS', {});

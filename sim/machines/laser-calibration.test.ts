@@ -1,12 +1,11 @@
 import { cp, readFile, rename } from 'node:fs/promises';
-import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { Lr390Ext } from '@/exts/LR390/lr390-ext';
 import { downloadConsistencyFromCloud } from '@/exts/laser/calibration/camera-correction-cloud';
 import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
 import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '@/exts/laser/fake-laser';
 import { freeAddress } from '@/tests/harness/free-address';
-import { PATIENCE } from '@/tests/patience';
 import { startCloud } from '../cloud';
 import { findHoles } from '../phone/kit/bed-marks';
 import { decodePng } from '../phone/kit/png';
@@ -24,7 +23,7 @@ afterAll(async () => {
   await phone.close();
 });
 useFakePage({ isNative: true });
-beforeEach(() => startFastClock(10));
+beforeAll(() => startFastClock(10));
 
 function fileHelper() {
   const { files, fs, readText } = phone;
@@ -152,6 +151,14 @@ test('a cancel that comes before the program keeps it from the machine', async (
   expect(sablo.configs.flameAlarm).toBe(true);
 });
 
+test('a calibration has not ended while a pointer may still burn', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  const refuse = vi.spyOn(ext.apis!, 'controlLaserHead').mockRejectedValue({ code: 500, message: 'refused' });
+  await expect(ext.redBlueCalibration.clearCalibration()).rejects.toMatchObject({ message: 'refused' });
+  refuse.mockRestore();
+  await ext.redBlueCalibration.clearCalibration();
+});
+
 const interruptions = {
   'an opened lid': async (_: SabloMaxDevice) => sablo.setSwitches({ lidOpen: true }),
   'a cancel': (ext: SabloMaxDevice) => ext.redBlueCalibration.clearCalibration(),
@@ -198,7 +205,7 @@ test('a homing that is cancelled has met nothing in its way', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   const tell = vi.spyOn(ext, 'showMessage');
   const homing = ext.focusCalibration.reset().catch(() => false);
-  await vi.waitFor(() => expect(ext.control.isMoving).toBe(true), { timeout: PATIENCE, interval: 1 });
+  await vi.waitFor(() => expect(ext.control.isMoving).toBe(true));
   await ext.focusCalibration.abandon();
   expect(await homing).toBe(false);
   await vi.waitFor(() => expect(ext.control.isMoving).toBe(false));

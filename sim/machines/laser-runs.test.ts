@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { pickFields } from '@/common/plain-data';
 import { LR330Ext } from '@/exts/LR330/lr330-ext';
 import { LR360Ext } from '@/exts/LR360/lr360-ext';
@@ -15,7 +15,7 @@ import { startTestMachines } from './test-machines';
 
 const machines = await startTestMachines();
 useFakePage({ isNative: true });
-beforeEach(() => startFastClock(10));
+beforeAll(() => startFastClock(10));
 
 const machineOf = (id: string, protocol = 'new') =>
   machines.list.find(
@@ -323,8 +323,7 @@ test('a focus whose phone is gone can be ended by another one that it keeps from
   await expect(ext.autoFocus()).rejects.toMatchObject({ code: 'LR_FOCUSING' });
   expect(sablo.mode).toBe('P_AUTOFOCUS');
   phone.dialog.warning.mock.lastCall![0].onPositiveClick();
-  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('IDLE'));
-  expect(sablo.mode).toBe('P_IDLE');
+  await vi.waitFor(() => expect([ext.deviceInfo.currentStatus, sablo.mode]).toEqual(['IDLE', 'P_IDLE']));
   await vi.waitFor(() => expect(isUnlit(sablo)).toBe(false));
 });
 

@@ -1,3 +1,4 @@
+import { appendFileSync } from 'node:fs';
 import { isRecord } from '@/common/records';
 import { sleep } from '@/common/timing';
 import type { Program } from './job-package';
@@ -70,6 +71,10 @@ export function readConfigs({ configs }: Machine, keys: string[] = Object.keys(c
 
 export function writeConfigs(machine: Machine, values: unknown): void {
   if (!isRecord(values)) throw new MachineRefusal(400, 'no values');
+  if (process.env.SUCCESS_LOG) {
+    const lacks = Object.keys(values).filter((name) => !(name in machine.configs));
+    if (lacks.length) appendFileSync(process.env.SUCCESS_LOG, `${machine.model.deviceCode} ${lacks}\n`);
+  }
   Object.assign(machine.configs, values);
   machine.notice('DEVICE_CONFIG', 'VALUE_CHANGE', values);
 }

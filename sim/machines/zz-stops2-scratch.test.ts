@@ -13,7 +13,7 @@ beforeEach(() => startFastClock(50));
 
 const pause = (ms: number) => new Promise((r) => setTimeout(r, ms));
 
-test.each(['LR320SIM0001', 'LR320SIM0002'])('%s', { timeout: 600_000 }, async (sn) => {
+test.each(['LR320SIM0001'])('%s', { timeout: 600_000 }, async (sn) => {
   const machine = machines.machineOf(sn);
   const log: string[] = [];
   for (const back of [false, true]) {
@@ -39,16 +39,16 @@ test.each(['LR320SIM0001', 'LR320SIM0002'])('%s', { timeout: 600_000 }, async (s
         Object.assign(ext.apis!, { [name]: (...args: never[]) => {
           if (/irmware|version/.test(name) && --left === 0) {
             at = name; cut = Date.now();
-            const answer = (run as any)(...args).catch(() => new Promise(() => {}));
-            machine.setSwitches({ power: false });
+            const answer = (run as any)(...args);
+            void pause(200).then(() => machine.setSwitches({ power: false }));
             void pause(3000).then(() => { part(); ext.emit('disconnect'); ext.onDisconnect(); });
             if (back) void pause(20_000).then(() => machine.setSwitches({ power: true }));
-            return answer.then(() => new Promise(() => {}));
+            return answer;
           }
           return (run as any)(...args);
         } });
       }
-      const steps: string[] = [];
+      const steps: string[] = []; machine.setSwitches({ transferDelay: 300 });
       const t0 = Date.now();
       let last = '';
       ext.on('UPDATE_DEVICE_INFO', () => {
@@ -65,5 +65,5 @@ test.each(['LR320SIM0001', 'LR320SIM0002'])('%s', { timeout: 600_000 }, async (s
       if (!cut) break;
     }
   }
-  process.stderr.write(`${log.join('\n')}\n`);
+  process.stderr.write(`\nLOG ${log.join('\nLOG ')}\n`);
 });

@@ -167,7 +167,7 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     const { activeTaskId, ext } = this;
     const taskId = (await readMachineTask(ext, this.logger)) ?? this.reportedTaskId;
     // An upload that has begun since made a task that the machine did not know when it answered.
-    if (taskId && this.activeTaskId === activeTaskId) this.state.taskId = taskId;
+    if (taskId && this.activeTaskId === activeTaskId) this.known.taskId = taskId;
     return taskId;
   }
 

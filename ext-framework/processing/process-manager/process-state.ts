@@ -2,7 +2,7 @@ import type { Logger } from '@/common/log';
 import { IntervalTimer } from '@/common/timing';
 import { activeProcessingStages } from '../../contract/job-stages';
 import type { MachineState } from '../../contract/machine-state';
-import type { ProcessingStateSnapshot } from '../../contract/processing-state';
+import { jobStateOf, type ProcessingStateSnapshot } from '../../contract/processing-state';
 import { ProcessingTaskStore, type UploadingTask } from '../../contract/task-store';
 import { changeTasks } from '../../contract/task-writes';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
@@ -16,22 +16,8 @@ const TIME_WRITE_INTERVAL_MS = 5000;
 export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
   private static taskStore = new ProcessingTaskStore();
 
-  state: ProcessingStateSnapshot = {
-    stage: 'IDLE',
-    rawStatus: '',
-    isConnected: false,
-    isProcessing: false,
-    isMinimized: false,
-    uploadProgress: 0,
-    elapsedTimeMs: 0,
-    estimatedTimeSec: null,
-    taskId: '',
-    snCode: '',
-    instanceId: '',
-    updatedAt: Date.now(),
-    lastError: null,
-    isLocalTask: false,
-  };
+  /** As the last change left it. */
+  protected known = jobStateOf('IDLE', { rawStatus: '' });
   /** The task that this app is handling. */
   activeTaskId?: string;
   protected readonly logger: Logger;
@@ -80,10 +66,14 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
     return taskId ?? '';
   }
 
+  get state(): Readonly<ProcessingStateSnapshot> {
+    return this.getProcessingState();
+  }
+
   getProcessingState(): ProcessingStateSnapshot {
     const { instanceId, deviceInfo, minimizedProcessManager } = this.ext;
     return {
-      ...this.state,
+      ...this.known,
       elapsedTimeMs: this.clock.elapsedMs,
       snCode: deviceInfo.snCode ?? '',
       instanceId,
@@ -112,23 +102,22 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
   }
 
   updateState(patch: Partial<ProcessingStateSnapshot>, notifyTimeChange = false): void {
-    const before = this.state;
+    const before = this.known;
     const { connected, currentStatus = '' } = this.ext.deviceInfo;
-    const known = { ...before, isConnected: Boolean(connected), rawStatus: currentStatus, ...patch };
-    this.state = {
-      ...known,
+    const next = { ...before, isConnected: Boolean(connected), rawStatus: currentStatus, ...patch };
+    this.known = {
+      ...next,
       updatedAt: Date.now(),
-      isProcessing: activeProcessingStages.includes(known.stage),
-      isMinimized: this.ext.minimizedProcessManager?.isMinimized() ?? false,
+      isProcessing: activeProcessingStages.includes(next.stage),
       isLocalTask: this.isLocalTask,
     };
-    const { stage, uploadProgress, elapsedTimeMs, estimatedTimeSec } = this.state;
+    const { stage, uploadProgress, elapsedTimeMs, estimatedTimeSec } = this.known;
     const isNewStage = stage !== before.stage;
     const isNewTime = elapsedTimeMs !== before.elapsedTimeMs;
     if (uploadProgress >= 100) this.endUploadInFlight();
-    this.logger.log('updateState', this.state);
-
     const snapshot = this.getProcessingState();
+    this.logger.log('updateState', snapshot);
+
     this.stateListeners.notify(snapshot);
     if (isNewStage) this.stepListeners.notify(stage, snapshot);
     if (isNewStage || isNewTime || estimatedTimeSec !== before.estimatedTimeSec) this.syncToDB(snapshot);
@@ -158,12 +147,12 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
   stopElapsedTimer(): void {
     this.timeWrites.stop();
     if (!this.clock.isRunning) return;
-    this.clock.stop((this.state.estimatedTimeSec ?? 0) * 1000);
+    this.clock.stop((this.known.estimatedTimeSec ?? 0) * 1000);
     this.writeElapsedTime();
   }
 
   private writeElapsedTime(): void {
-    this.state.elapsedTimeMs = this.clock.elapsedMs;
+    this.known.elapsedTimeMs = this.clock.elapsedMs;
     this.syncToDB(this.getProcessingState());
   }
 
@@ -175,7 +164,7 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
 
   setIsLocalTask(isLocalTask: boolean, reason: string, details?: object): void {
     this.isLocalTask = isLocalTask;
-    const { stage, taskId } = this.state;
+    const { stage, taskId } = this.known;
     const { activeTaskId } = this;
     this.logger.log('_isLocalTask changed', { reason, isLocalTask, stage, taskId, activeTaskId, ...details });
   }
@@ -187,7 +176,7 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
     this.logger.log('resetLifecycleState start');
     this.stopElapsedTimer();
     this.clock.reset();
-    this.state.elapsedTimeMs = 0;
+    this.known.elapsedTimeMs = 0;
     this.uploadInFlight = false;
     this.setIsLocalTask(false, 'resetLifecycleState');
     this.logger.log('resetLifecycleState end');
@@ -215,7 +204,7 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
   updateUploadProgress(value: number, isExact = false): void {
     const isFraction = !isExact && value <= 1;
     const uploadProgress = toPercent(isFraction ? value * 100 : value);
-    if (uploadProgress !== this.state.uploadProgress) this.updateState({ uploadProgress });
+    if (uploadProgress !== this.known.uploadProgress) this.updateState({ uploadProgress });
   }
 }
 

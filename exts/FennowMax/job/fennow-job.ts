@@ -1,9 +1,8 @@
 import { failureText } from '@/common/failure-text';
 import { isSafePathPart } from '@/common/ids';
-import { activeProcessingStages, jobStages } from '@/ext-framework/contract/job-stages';
+import { jobStages } from '@/ext-framework/contract/job-stages';
 import type { MachineJob } from '@/ext-framework/contract/machine-job';
-import type { MachineState } from '@/ext-framework/contract/machine-state';
-import type { ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
+import { jobStateOf, type ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
 import { JobFile } from '@/ext-framework/processing/job/prepared-job';
 import { MachineSilence } from '@/ext-framework/processing/process-manager/machine-silence';
 import { watchForUnseenEnd } from '@/ext-framework/processing/process-manager/unseen-end';
@@ -41,23 +40,9 @@ export class FennowJob implements MachineJob {
 
   get state(): ProcessingStateSnapshot {
     const { deviceInfo, instanceId, work } = this.ext;
-    const { currentStatus: rawStatus = 'IDLE', connected, snCode = '' } = deviceInfo;
-    return {
-      stage: rawStatus as MachineState,
-      rawStatus,
-      isConnected: Boolean(connected),
-      isProcessing: activeProcessingStages.includes(rawStatus),
-      isMinimized: false,
-      uploadProgress: 0,
-      elapsedTimeMs: 0,
-      estimatedTimeSec: null,
-      taskId: work.reportedTaskId,
-      snCode,
-      instanceId,
-      updatedAt: Date.now(),
-      lastError: null,
-      isLocalTask: false,
-    };
+    const { currentStatus = 'IDLE', connected, snCode = '' } = deviceInfo;
+    const { reportedTaskId: taskId } = work;
+    return jobStateOf(currentStatus, { isConnected: Boolean(connected), taskId, snCode, instanceId });
   }
 
   get isMachineSilent(): MachineJob['isMachineSilent'] {

@@ -127,6 +127,7 @@ test('a command without a print does nothing, and one that the printer refuses s
   });
   await ext.cancelProcessing();
   await ext.continueProcess();
+  await expect(ext.job!.start()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
   expect(await ext.cancelProcessingQueueTask({ id: '' })).toEqual({
     success: false,
     taskId: '',

@@ -46,12 +46,18 @@ export async function ensurePrinterCaliValue(ext: UvPrinter): Promise<void> {
   await writeWhole(files, path, () => files.writeJSON(path, loadPrinterCaliValue()));
 }
 
-/** By what its heads are driven. Without an answer the last one stays. */
-export async function ensureWaveFile(ext: UvPrinter): Promise<void> {
-  const file = await download(ext, 'getWaveFile', uvFiles.wave);
+/** By what its heads are driven. Without an answer its last one counts: meanwhile another printer's may lie there. */
+export async function ensureWaveFile(ext: UvPrinter, logger: Logger): Promise<void> {
   const files = filesOf(ext);
   const path = calibrationFile(ext, uvFiles.wave);
-  if (file) await writeWhole(files, path, () => files.write(path, file));
+  const own = calibrationFile(ext, `${ownFolderName(ext.deviceInfo)}/${uvFiles.wave}`);
+  const file = await download(ext, 'getWaveFile', uvFiles.wave).catch((error) => {
+    logger.warn('phase:ensureWaveFile', 'step:fetch.apiError', failureRecord(error));
+    return undefined;
+  });
+  if (file)
+    for (const target of [path, own]) await writeWhole(files, target, () => files.write(target, file));
+  else if (await files.exists(own)) await writeWhole(files, path, () => files.copy(own, path));
 }
 
 /** Never fails: the printer has its own of each. */

@@ -6,7 +6,6 @@ import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { endStages, workingStages } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import type { ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
-import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { watchForUnseenEnd } from '@/ext-framework/processing/process-manager/unseen-end';
 import { PrintJob, type TaskCommands } from '../../printer-core/print-job';
 import { TransferReports, type UploadStatus } from '../../printer-core/rip-transfer';
@@ -248,13 +247,6 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
   protected override async findMeantTask(): Promise<string | undefined> {
     const { shownTask, ext } = this;
     return isAlive(shownTask) ? shownTask.id : findMeantTask(ext);
-  }
-
-  override async doStartProcess(taskId?: string): Promise<unknown> {
-    const meant = taskId || (await this.findMeantTask());
-    // Whoever waits for a print must not take it for begun.
-    if (!meant) raiseCommonError({ ...CommonError.OPERATION_FAIL, msg: 'there is no print to start' });
-    return this.tasks.start(meant);
   }
 
   startProcess(): Promise<unknown> {

@@ -43,18 +43,17 @@ export class CalibrationSteps {
   }
 
   private async clearUp(working: Promise<unknown>): Promise<void> {
+    const darken = () => this.tryTo(() => this.darken());
     // A request on its way may still switch a pointer on.
-    working.then(
-      () => this.darken(),
-      () => this.darken(),
-    );
-    await this.darken();
+    working.then(darken, darken);
+    await darken();
   }
 
+  /** Fails while a pointer may still be on. */
   async darken(): Promise<void> {
     const { connected, control } = this.ext;
     if (!connected) return;
-    await Promise.all([this.tryTo(() => control.stopZ()), this.tryTo(() => control.switchLaser(false))]);
+    await Promise.all([this.tryTo(() => control.stopZ()), control.switchLaser(false)]);
   }
 
   private async tryTo(act: () => Promise<unknown>): Promise<void> {

@@ -255,7 +255,7 @@ test('each further pass has its own values, whatever the material offers', async
 test('what the extensions do differently is passed in', () => {
   const parser = new GeneratorDataParser(new FakePlatform());
   const { deviceData } = createDesign([]);
-  parser.source.updateElementData({ x: 0, y: 0, power: 40 }, false);
+  parser.source.updateElementData({ x: 0, y: 0, width: 1, height: 1, power: 40 }, false);
   const options = {
     ...{ config: lr360, deviceData, deviceInfo: {}, processingArea: lr360.area.base, isWalkBorder: true },
     ...{ walkBorderBlueOffset: { x: 1.5, y: -2 }, blueLightCommand: SAFETY_KEY_BLUE_LIGHT },

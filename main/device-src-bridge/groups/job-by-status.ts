@@ -1,8 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { createTaggedLogger } from '@/common/log';
 import { begunStages } from '@/ext-framework/contract/job-stages';
-import type { MachineState } from '@/ext-framework/contract/machine-state';
-import type { ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
+import { jobStateOf, type ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
 import { machineModels } from '@/main/device/models';
 import { asText, textOrNull } from '../core/shapes';
 import { type SurfaceExt, serialOf } from './surface-ext';
@@ -27,22 +26,14 @@ function createSnapshot(
   status: string,
   job: Pick<ProcessingStateSnapshot, 'taskId' | 'uploadProgress'>,
 ): ProcessingStateSnapshot {
-  return {
-    stage: status as MachineState,
-    rawStatus: status,
+  return jobStateOf(status, {
+    ...job,
     isConnected: true,
     isProcessing: status === 'START_PROCESS',
-    isMinimized: false,
-    uploadProgress: job.uploadProgress,
-    elapsedTimeMs: 0,
-    estimatedTimeSec: null,
-    taskId: job.taskId,
     snCode: serialOf(ext),
     instanceId: String(ext.instanceId),
-    updatedAt: Date.now(),
-    lastError: null,
     isLocalTask: true,
-  };
+  });
 }
 
 export async function processingStateFallback(ext: SurfaceExt): Promise<ProcessingStateSnapshot | null> {

@@ -1,8 +1,7 @@
 import { watch } from 'vue';
 import type { Ext } from '@/ext-framework/contract/ext';
 import { begunStages } from '@/ext-framework/contract/job-stages';
-import type { MachineState } from '@/ext-framework/contract/machine-state';
-import type { ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
+import { jobStateOf, type ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
 import type { CurrentDeviceHolder } from '../../device/manager/current-device';
 import { tellNative } from './native-side';
 
@@ -52,21 +51,13 @@ export class ProcessingStateBridge {
   private describe(status: string): ProcessingStateSnapshot {
     const { ext, deviceInfo, connected } = this.device;
     const { taskId, snCode } = deviceInfo.value;
-    return {
-      stage: status as MachineState,
-      rawStatus: status,
+    return jobStateOf(status, {
       isConnected: connected.value,
       isProcessing: begunStages.includes(status),
-      isMinimized: false,
-      uploadProgress: 0,
-      elapsedTimeMs: 0,
-      estimatedTimeSec: null,
       taskId: String(taskId ?? ''),
       snCode: String(snCode ?? ''),
       instanceId: ext.value?.instanceId ?? '',
-      updatedAt: Date.now(),
-      lastError: null,
       isLocalTask: true,
-    };
+    });
   }
 }

@@ -1,3 +1,4 @@
+import { withoutNulls } from '@/common/records';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { coverOf } from '../assets/device-assets';
 import { domain2ip } from '../auth/device-domain';
@@ -19,10 +20,6 @@ export interface BindDeviceRecord {
 const REPORTED_INFO = '/device/info';
 const REPORTED_STATUS = '/device/status';
 const REPORTED_CLIMATE = '/v1/project/peripheral/temp_humity';
-
-/** The cloud writes null for what it doesn't know. */
-const withoutNulls = <T extends object>(record: T): T =>
-  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== null)) as T;
 
 function firstDeviceInfo({ deviceCode, sn = '', attribute, id, ip }: DeviceItem): DeviceInfo | undefined {
   if (modelOf(deviceCode)?.link?.isListedByClimate) {

@@ -1,3 +1,4 @@
+import { assertDone } from '@/common/whole-file';
 import { toAppPath } from '../../bridge/app-home';
 import { call } from '../native-client';
 import { placeInAppFolder, toHomePath } from './file-paths';
@@ -31,6 +32,9 @@ export interface CorrectGcodeOptions {
   offsetY: number;
 }
 
+/** Programs and documents are among what is written: half of one must not pass for the whole. */
+const check = assertDone;
+
 /**
  * The operations of the phone's file service that are one plain request. Which paths get the app data folder
  * in front, and how, differs from row to row: the phone relies on it.
@@ -39,11 +43,12 @@ export const fileCalls = {
   // Files and folders
   exists: call<(path: string) => boolean>(5000, { params: (path) => [placeInAppFolder(path)] }),
   isExists: call<(path: string) => boolean>(5000, { method: 'exists' }),
-  rename: call<OnTwoPaths>(5000),
+  rename: call<OnTwoPaths>(5000, { check }),
   copy: call<(source: string, target: string, options?: { overwrite?: boolean }) => unknown>(20_000, {
     params: (source, target, { overwrite = true } = {}) => [source, target, overwrite],
+    check,
   }),
-  copyFile: call<OnTwoPaths>(50_000),
+  copyFile: call<OnTwoPaths>(50_000, { check }),
   copyFileToTemporaryPath: call<(path: string) => string>(10_000),
   /** The bytes of all files together. */
   getFileSize: call<(paths: string | string[]) => number>(5000, {
@@ -65,18 +70,21 @@ export const fileCalls = {
   }),
   writeJSON: call<(path: string, data: unknown) => unknown>(20_000, {
     params: (path, data) => [path, typeof data === 'object' ? JSON.stringify(data) : data],
+    check,
   }),
   writeGCode: call<(path: string, content: string, flag?: boolean) => unknown>(5000, {
     params: (path, content, flag = false) => [toHomePath(path), content, flag],
+    check,
   }),
   appendFileSync: call<(path: string, content: string, flag?: boolean) => unknown>(5000, {
     params: (path, content, flag = false) => [toHomePath(path), content, flag],
+    check,
   }),
   buildResources: call<(name: string) => string>(5000),
   configureCorrectGcodeManifest: call<(options: CorrectGcodeOptions) => unknown>(5000, {
     params: ({ power, focalLen, offsetX, offsetY }) => [power, focalLen, offsetX, offsetY],
   }),
-  unzipFile: call<(archive: string, folder: string) => unknown>(20_000),
+  unzipFile: call<(archive: string, folder: string) => unknown>(20_000, { check }),
 
   // What the user picks and shares
   openDialog: call<(options: object) => string>(HALF_AN_HOUR),

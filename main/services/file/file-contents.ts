@@ -116,11 +116,7 @@ export class FileContents extends FileClient {
 
   /** With mode "copy", `data` is the path of the file to copy. */
   async writeData(path: string, data: unknown, mode?: unknown): Promise<unknown> {
-    if (mode === 'copy') {
-      const isCopied = await this.copyFile(data as string, path);
-      if (isCopied === false) throw new Error(SAVE_FAILED);
-      return isCopied;
-    }
+    if (mode === 'copy') return this.copyFile(data as string, path);
     const fullPath = placeInAppFolder(path);
     if (fullPath !== path) logger.log('writeData 相对路径', path);
     try {

@@ -69,6 +69,15 @@ test.each<[string, (files: VyxFileHelper) => unknown, unknown[]]>([
   expect(requests).toEqual([request]);
 });
 
+test.each<[string, (files: VyxFileHelper) => unknown]>([
+  ['copy', (it) => it.copy('a', 'b')],
+  ['copyFile', (it) => it.writeData('a', 'b', 'copy')],
+  ['writeGCode', (it) => it.writeGCode('a', 'G0')],
+])('a %s that the phone answers with false has failed', async (method, run) => {
+  const { files } = connect({ [method]: false });
+  await expect(run(files)).rejects.toThrow('not written');
+});
+
 test('keeps the home path that the phone answers, whatever it ends with', async () => {
   vi.stubGlobal('appDataPath', undefined);
   const { files } = connect({ getAppPath: '/data/app/' });

@@ -64,6 +64,12 @@ test('damaged English texts are those of the native screens', async () => {
   expect(await textOf('menu.open')).toBe('Open it');
 });
 
+test.each(['', '../main/lang'])('the version "%s" leads to no other folder', async (version) => {
+  const latest = { version, fileUrl: 'packs.zip' };
+  expect(await Object.assign(new PackUpdater(), { latestVersionInfo: latest }).update()).toBe(false);
+  expect(QoApi.fileHelper.delete).not.toHaveBeenCalled();
+});
+
 test('of an update that breaks off the rest is fetched again', async () => {
   const latest = { version: '2.0.0', fileUrl: 'packs.zip' };
   Object.assign(files, {

@@ -1,3 +1,4 @@
+import { isSafePathPart } from '@/common/ids';
 import { compareVersion } from '@/common/versions';
 import { toAppPath } from '@/main/bridge/app-home';
 import { createLogger } from '@/main/bridge/logger';
@@ -17,6 +18,9 @@ export interface PackVersion {
 const ANY_APP_VERSION = '0.0.0';
 
 const MANIFEST = 'manifest.json';
+
+/** Where an archive is unpacked. */
+const folderOf = (archive: string) => archive.replace(/\.zip$/, '');
 
 /**
  * Moves what was unpacked to its place, file by file: on a full phone a copy could leave half a text. The manifest comes
@@ -89,7 +93,8 @@ export class PackUpdater {
   /** Answers whether new packs were installed; the caller reloads its texts. */
   async update(onProgress?: (progress: number) => void): Promise<boolean> {
     const latest = this.latestVersionInfo ?? (await this.checkShouldUpdate(this.isUS));
-    if (!latest) return false;
+    // The version names files.
+    if (!latest?.version || !isSafePathPart(latest.version)) return false;
     const archive = toAppPath(`kTranslator-temp/${latest.version}.zip`);
     try {
       try {
@@ -116,6 +121,8 @@ export class PackUpdater {
       return false;
     } finally {
       void QoApi.fileHelper.delete(archive).catch(() => undefined);
+      // The next update unpacks into the same folder.
+      await QoApi.fileHelper.delete(folderOf(archive)).catch(() => undefined);
     }
   }
 
@@ -124,7 +131,7 @@ export class PackUpdater {
   }
 
   async unZip(path: string): Promise<string> {
-    const folder = path.replace(/\.zip$/, '');
+    const folder = folderOf(path);
     await QoApi.fileHelper.unzipFile(path, folder);
     return folder;
   }

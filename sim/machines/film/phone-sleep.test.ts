@@ -148,4 +148,6 @@ test.each(sleeps)('an update goes on while the phone sleeps for %i s', async (se
     await vi.waitFor(() => expect(machine.switches.power).toBe(true));
   });
   await vi.waitFor(() => expect(ext.deviceInfo.fmUpdateStatus?.step).toBe('success'));
+  // With the test its clock ends, and the printer would never be ready.
+  await vi.waitFor(() => expect(ext.isDeviceStartup).toBe(false));
 });

@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
 import { fakeContexts, fakeLink } from '@/ext-framework/core/fake-ext';
 import { ew550ApiTable } from '@/exts/EW550/api';
@@ -16,7 +16,7 @@ const cloud = await startCloud({ address: await freeAddress() });
 afterAll(() => cloud.stop());
 const [owner] = cloud.state.users;
 
-beforeEach(() => startFastClock(10));
+beforeAll(() => startFastClock(10));
 beforeEach(() => {
   vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} });
 });

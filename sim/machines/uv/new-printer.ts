@@ -3,6 +3,17 @@ import { defaultCisCalibration } from '@/exts/PV220/model/sensor-calibration';
 
 // How a printer stands before anybody has touched it.
 
+/** Settings that it keeps once it is told them. */
+const unset = [
+  'tempUnit',
+  'printCaliComplete',
+  'motionCaliZPlaneDegree',
+  'cisLinearExposureDpi300',
+  'rBestRegions',
+  'gBestRegions',
+  'bBestRegions',
+];
+
 export const configs = {
   initCaliComplete: true,
   cisAlignCaliComplete: true,
@@ -22,6 +33,7 @@ export const configs = {
   airPurifierSpeed: 2,
   fillLightPower: 50,
   beepEnable: true,
+  ...Object.fromEntries(unset.map((name) => [name, undefined])),
 };
 
 /** What a person can do to it. */

@@ -1,5 +1,6 @@
 import { failureRecord } from '@/common/failure-text';
 import type { HttpRequest } from '@/common/http-client';
+import { isRecord, withoutNulls } from '@/common/records';
 import { sleep } from '@/common/timing';
 import { createLogger } from '@/main/bridge/logger';
 import { callDeviceCloud, type DeviceCloud } from '../../auth/device-cloud';
@@ -17,7 +18,8 @@ interface BindDeviceReply extends Partial<Omit<BindDevice, 'isOnline'>> {
   isOnline?: number | boolean;
 }
 
-function readDevice({ isOnline, ...fields }: BindDeviceReply): BindDevice {
+function readDevice({ isOnline, ...told }: BindDeviceReply): BindDevice {
+  const fields = withoutNulls(told);
   const { id = 0, sn = '', deviceCode = '', deviceName = '', domain = '', attribute = '' } = fields;
   return { id, sn, isOnline: Number(isOnline) === 1, deviceCode, deviceName, domain, attribute };
 }
@@ -45,7 +47,7 @@ export class AccountDevices {
 
   async list(): Promise<BindDevice[]> {
     const reply = await this.request<{ list?: BindDeviceReply[] } | null>({ url: 'bind-devices' });
-    return (reply?.list ?? []).map(readDevice);
+    return (reply?.list ?? []).filter(isRecord).map(readDevice);
   }
 
   /** Asks until the cloud knows where the machine is. Nothing when the cloud does not answer. */

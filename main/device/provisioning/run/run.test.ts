@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { AccountDevices } from './account-devices';
 import { BleTokenInitializer } from './ble-token-initializer';
 import { isNear, isOfModel, strongestDevice } from './device-search';
 import { checkBlePermissions, type PhoneSettings } from './readiness';
@@ -59,6 +60,13 @@ it('is looked for only where the phone says that it is ready', async () => {
     isBluetoothOpen: true,
     hasBluetoothPermission: false,
   });
+});
+
+it('is found in the account beside what the cloud does not know', async () => {
+  const list = [null, { id: 7, sn: 'SN7', domain: null, isOnline: 1 }];
+  const http = { send: async () => ({ data: { code: 0, data: { list } } }) as never };
+  const account = new AccountDevices({ http, getToken: () => 'token', getHost: () => 'host' }, () => {});
+  expect(await account.list()).toMatchObject([{ id: 7, sn: 'SN7', domain: '', isOnline: true }]);
 });
 
 describe('the permanent token', () => {

@@ -1,0 +1,214 @@
+import { describe, expect, test } from 'vitest';
+import * as z from 'zod';
+import { sleep } from '@/common/timing';
+import { initBridgeRpc } from '@/main/device-src-bridge/core/bridge-rpc';
+import { type BridgeEndpoint, endpointRegistry } from '@/main/device-src-bridge/core/registry';
+import type { MachineRequest } from '@/sim/machines/request';
+import type { PageAnswer } from '@/sim/phone/call';
+import { startNativeScreens } from './harness/native-screens';
+
+/*
+ * Every native call, on a machine that refuses. What needs a command must not tell a success, and what needs an answer
+ * must not take it for granted.
+ */
+
+initBridgeRpc();
+const { phone, page, machineOf, ask, connect } = await startNativeScreens({ speed: 20 });
+
+const path = 'M10 20L60 20L60 50L10 50Z';
+const program = 'G90\nG0X10Y10\nG1X20Y10S100F600\n';
+const displays = [{ id: 'a', type: 'PATH', x: 10, y: 20, width: 50, height: 30, path }];
+const project = { canvasId: 'one', canvas: [{ id: 'one', displays }] };
+await phone.files.write('design.vyx', JSON.stringify(project));
+await phone.files.write('task/gcode.txt', program);
+
+/** Parameters that lead somewhere, by their names. One without a value is given, too, where a call need not have it. */
+const given: Readonly<Record<string, unknown>> = {
+  vyxPath: '/AppData/design.vyx',
+  canvasId: 'one',
+  gcode: program,
+  gcodePath: 'task/gcode.txt',
+  source: path,
+  kv: { beepEnable: true },
+  autoStart: undefined,
+};
+
+interface JsonSchema {
+  type?: string | string[];
+  enum?: unknown[];
+  const?: unknown;
+  anyOf?: JsonSchema[];
+  minimum?: number;
+  required?: string[];
+  properties?: Record<string, JsonSchema>;
+}
+
+const byType: Readonly<Record<string, unknown>> = { string: 'text', boolean: true, array: [] };
+
+/** A payload that the endpoint takes. */
+function payloadOf({ request }: BridgeEndpoint): unknown {
+  const sample = (schema: JsonSchema): unknown => {
+    const {
+      type,
+      enum: values = [schema.const],
+      anyOf,
+      minimum = 1,
+      properties = {},
+      required = [],
+    } = schema;
+    if (anyOf) return sample(anyOf[0]!);
+    if (values[0] !== undefined) return values[0];
+    const [kind = ''] = [type].flat();
+    if (kind in byType) return byType[kind];
+    if (kind === 'number' || kind === 'integer') return Math.max(1, minimum);
+    const names = Object.keys(properties).filter((name) => name in given || required.includes(name));
+    return Object.fromEntries(names.map((name) => [name, given[name] ?? sample(properties[name]!)]));
+  };
+  return sample(z.toJSONSchema(request, { io: 'input', unrepresentable: 'any' }) as JsonSchema);
+}
+
+/** These end the connection, or have nothing to do with a machine. */
+const OTHERS =
+  /^(ble|demo|connectExt|reconnect|closeConnect|disconnect|clearDevice|loadExt|scan|stopScan|switchLanguage)/i;
+
+interface Line {
+  sn: string;
+  /** The calls that are made for it, beside those for all machines. */
+  families: string[];
+  /** The calls for its job, where the machine is one that burns. */
+  pause?: string;
+  cancel?: string;
+}
+
+const job = { pause: 'pm/pauseProcessing', cancel: 'pm/cancelProcessing' };
+
+const lines: Line[] = [
+  { sn: 'LR320SIM0001', families: ['lr'], ...job },
+  // Its firmware speaks the old protocol.
+  { sn: 'LR390SIM0091', families: ['lr'], ...job },
+  { sn: 'LR310SIM0008', families: ['lr', 'lr310'], ...job },
+  {
+    sn: 'HN690SIM0020',
+    families: ['lr', 'fennowm'],
+    pause: 'fennowm/pauseProcessing',
+    cancel: 'fennowm/cancelProcess',
+  },
+  { sn: 'CM420SIM0042', families: ['cm420'], ...job },
+  { sn: 'PV210SIM0030', families: ['pv'] },
+  { sn: 'PV220SIM0022', families: ['pv'] },
+  { sn: 'EW550SIM0010', families: ['ew'] },
+];
+
+/** Questions to accessories travel as commands of the machine. */
+const isAccessoryQuestion = ({ data }: MachineRequest) =>
+  /M90(98|33)/.test(data.command ?? atob(data.data_b64 ?? ''));
+
+async function open({ sn, families }: Line) {
+  const machine = machineOf(sn);
+  const calls = [...endpointRegistry.values()].filter(({ url }) => {
+    const [family, name] = url.split('/');
+    return !OTHERS.test(url) && (!name || ['pm', ...families].includes(family!));
+  });
+  if (machine.model.protocol) await connect(sn);
+  else await ask('connectExtSimple', { id: machine.model.cloudId });
+  await expect.poll(async () => (await ask('deviceInfo')).data).toMatchObject({ snCode: sn });
+
+  let commands: string[] = [];
+  machine.on('command', (request) => {
+    const { method, path: url, params, data } = request;
+    if (isAccessoryQuestion(request)) return;
+    commands.push(`${method} ${url} ${JSON.stringify({ ...params, ...data }).slice(0, 120)}`);
+  });
+  /** What the machine was told during the call, and what the native screens hear. */
+  async function call(endpoint: BridgeEndpoint) {
+    commands = [];
+    const answer = await page.evaluate(
+      ([url, payload]) => globalThis.__orvelBridgeDispatch!(url as string, payload),
+      [endpoint.url, payloadOf(endpoint)] as const,
+    );
+    return { ...(JSON.parse(answer) as PageAnswer), commands };
+  }
+  return { machine, calls, call };
+}
+
+/** A call has failed when it says so, or when the field of its answer does that tells how it went. */
+function isSuccess({ code, data }: PageAnswer): boolean {
+  const answer = Object(data);
+  const fields = ['success', 'accepted', 'ok', 'isDone', 'replaced', 'cancelled', 'subscribed'];
+  const told = fields.find((name) => name in answer);
+  const isFailure = (told && !answer[told]) || (typeof answer.code === 'number' && answer.code < 0);
+  return code === 'SUCCESS' && !isFailure;
+}
+
+/** How these end comes as a message or a push, as a null in place of the result, or is of no interest. */
+const TOLD_LATER = [
+  'pv/startRipProcessForKws',
+  'pv/inkGuide/startWhiteInkCycle',
+  'pv/enterLowPower',
+  'pv/scanAlign/cancel',
+  'pv/printCali/cancel',
+  'pv/initCali/cancel',
+];
+
+/** What begins a job, sends a head off or replaces a document, on any machine. */
+const RISKS = [
+  /"autoStart":"?[1t]|(go_?to|auto_start|_motion)"|"action":"(start|resume)"/i,
+  /\/(home|absolute-move|relative-move|task\/(create|start)|scan\/start|clean|cnc\/cmd|font) /,
+  // All files but those of jobs.
+  /"filetype":(?!1,)/,
+];
+
+/** With these the machine leaves, and the others would not reach it any more. */
+const LEAVES = /configWifi|resetFactory|clearDeviceData|enterLowPower|FirmwareUpdate$|updateFirmware$/;
+
+/** These may move a head below an open lid: frames, and what the user does with his hands in the machine. */
+const ALLOWED = [
+  /walkBorder$/i,
+  /^lr\/(calib|focus|consistency|setPowerResume$|mdStartProcess$)/,
+  /^lr310\/(initOrigin|setThickness)$/,
+  /^fennowm\/moveGoTo$/,
+  /^cm420\/(accurateMeasure|selfRepair|setBack|take|fetch|setCamera|gotoPosition|home|startCalibration)/,
+  /^ew\/(startVacuum|setAutoStart)/,
+];
+
+
+import { MachineRefusal } from '@/sim/machines/request';
+import { appendFileSync } from 'node:fs';
+const only = process.env.ONLY_SN;
+const out = (row: unknown) => appendFileSync(`/tmp/succ/second-${only}.txt`, `${JSON.stringify(row)}\n`);
+describe.each(lines.filter((line) => line.sn === only))('$sn', (line) => {
+  test('second', { timeout: 1_500_000 }, async () => {
+    const { machine, calls, call } = await open(line);
+    let sent: string[] = [];
+    let refuse = -1;
+    machine.on('command', (request) => {
+      if (isAccessoryQuestion(request)) return;
+      sent.push(`${request.method} ${request.path} ${JSON.stringify({ ...request.params, ...request.data }).slice(0, 160)}`);
+      if (sent.length - 1 === refuse) throw new MachineRefusal(500, 'refused');
+    });
+    const run = async (endpoint: BridgeEndpoint) => {
+      sent = [];
+      const late = sleep(12_000).then(() => 'late' as const);
+      const answer = await Promise.race([call(endpoint).catch(String), late]);
+      return { answer, sent: [...sent] };
+    };
+    for (const endpoint of calls) {
+      if (LEAVES.test(endpoint.url) || /simulate|Log$|firmware/i.test(endpoint.url)) continue;
+      refuse = -1;
+      const first = await run(endpoint);
+      if (typeof first.answer === 'string') { out({ url: endpoint.url, slow: first.answer, sent: first.sent.length }); await sleep(1000); continue; }
+      if (first.sent.length < 2) continue;
+      if (!isSuccess(first.answer)) { out({ url: endpoint.url, fails: first.answer.msg, sent: first.sent.length }); continue; }
+      for (let at = 0; at < Math.min(first.sent.length, 10); at++) {
+        refuse = at;
+        const next = await run(endpoint);
+        refuse = -1;
+        if (typeof next.answer === 'string' || !isSuccess(next.answer) || next.sent.length <= at) continue;
+        const refused = next.sent[at]!;
+        if (next.sent.slice(at + 1).includes(refused)) continue;
+        out({ url: endpoint.url, at, of: next.sent.length, refused, data: next.answer.data });
+      }
+    }
+    out('end');
+  });
+});
