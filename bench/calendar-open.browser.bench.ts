@@ -19,6 +19,6 @@ const openCalendars = (years: number) => async () => {
 
 export const bench: Bench = {
   title: 'opening a calendar over ten years against one over a year',
-  limit: 1.5,
+  limit: 1.4,
   prepare: () => ({ baseline: openCalendars(1), subject: openCalendars(10) }),
 };

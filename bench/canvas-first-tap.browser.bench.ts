@@ -1,6 +1,7 @@
 import { canvasReady, KCanvas } from '@/canvas';
 import type { Bench } from './measure';
-import { shapeRecords, smoothShapes } from './shape-scenes';
+import { plainScript } from './plain-script';
+import { shapeRecords, skipDrawing, smoothShapes } from './shape-scenes';
 
 const SHAPES = 10_000;
 const LIMIT_MS = 4;
@@ -17,36 +18,46 @@ const RECORDS = shapeRecords(smoothShapes(SHAPES)).map((record, index) => ({
   y: (index * 101) % SIDE,
 }));
 
-/** Each canvas has only one first tap. */
-async function firstTap(): Promise<number> {
+async function openCanvas(): Promise<KCanvas> {
   const canvas = new KCanvas({
     appConfig: { width: 400, height: 400, resolution: 1 },
     viewportConfig: { worldWidth: SIDE, worldHeight: SIDE },
   });
   await canvas.ready;
+  skipDrawing(canvas.renderer!);
   canvas.addDisplayToContainerByJSON(RECORDS);
   canvas.start();
   await new Promise((resolve) => setTimeout(resolve, GLANCE_MS));
+  return canvas;
+}
+
+function tap(canvas: KCanvas): void {
   const touch = (phase: 'down' | 'up') =>
     canvas.pointers.handle(
       { phase, ...HAND, ...KEYS } as never,
       canvas.viewport.toScreen({ x: SIDE / 2, y: SIDE / 2 }),
     );
-  const started = performance.now();
   touch('down');
   touch('up');
-  const ms = performance.now() - started;
   if (canvas.selected.length === 0) throw new Error('The tap has selected nothing.');
-  canvas.destroy();
-  return ms;
 }
 
 export const bench: Bench = {
-  title: `the first tap among ${SHAPES.toLocaleString('en')} shapes, against ${LIMIT_MS} ms`,
+  title: `the first tap among ${SHAPES.toLocaleString('en')} shapes, against ${LIMIT_MS} ms of plain script`,
   limit: 1,
   rounds: 5,
   async prepare() {
     await canvasReady;
-    return { baseline: () => ({ ms: LIMIT_MS }), subject: async () => ({ ms: await firstTap() }) };
+    let canvas: KCanvas | undefined;
+    return {
+      baseline: plainScript(LIMIT_MS),
+      // Each canvas has only one first tap.
+      async renew() {
+        canvas?.destroy();
+        canvas = await openCanvas();
+      },
+      subject: () => tap(canvas!),
+      end: () => canvas!.destroy(),
+    };
   },
 };

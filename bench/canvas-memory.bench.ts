@@ -28,7 +28,7 @@ async function weighLeftovers(): Promise<number> {
 
 export const bench: SizeBench = {
   title: `memory that ${CANVASES} destroyed canvases with 500 shapes each leave behind`,
-  limit: 600,
+  limit: 550,
   async weigh() {
     return { leftovers: await weighLeftovers() };
   },

@@ -1,11 +1,11 @@
 import { canvasReady, KCanvas } from '@/canvas';
 import type { Bench, Contest } from './measure';
+import { plainScript } from './plain-script';
 import { shapeRecords, skipDrawing, smoothShapes } from './shape-scenes';
 
-const FRAMES = 200;
+const FRAMES = 2000;
 const SIDE = 400;
-/** So few milliseconds are easily disturbed: many rounds, of which one isn't. */
-const ROUNDS = 60;
+const ROUNDS = 20;
 
 /** A frame of a screen with 120 Hz, on a phone that is six times slower than this computer. */
 const FRAME_MS = 1000 / 120 / 6;
@@ -53,8 +53,8 @@ interface ViewCase {
 }
 
 export function viewBench({ shapes, isZoomed, share }: ViewCase): Bench {
-  const what = `${FRAMES} ${isZoomed ? 'panned and zoomed' : 'panned'} frames, ${shapes.toLocaleString('en')} shapes`;
-  const rival = `${share} % of a 120 Hz frame on a phone 6 times slower`;
+  const what = `${FRAMES.toLocaleString('en')} ${isZoomed ? 'panned and zoomed' : 'panned'} frames, ${shapes.toLocaleString('en')} shapes`;
+  const rival = `plain script for ${share} % of a 120 Hz frame on a phone 6 times slower`;
   return {
     title: `script time of ${what}, against ${rival}`,
     limit: 1,
@@ -64,7 +64,7 @@ export function viewBench({ shapes, isZoomed, share }: ViewCase): Bench {
       const texts = smoothShapes(shapes);
       const { frames, canvas } = await wholeCanvas(texts);
       return {
-        baseline: () => ({ ms: (FRAMES * share * FRAME_MS) / 100 }),
+        baseline: plainScript((FRAMES * share * FRAME_MS) / 100),
         subject: () => run(frames, isZoomed),
         end: () => canvas.destroy(),
       };

@@ -1,13 +1,14 @@
 import { canvasReady, KCanvas } from '@/canvas';
 import type { Bench } from './measure';
+import { plainScript } from './plain-script';
 import { skipDrawing } from './shape-scenes';
 
 const COLUMNS = 25;
 const ROWS = 20;
-const LONGEST = 14;
+const LONGEST = 13;
 
 export const bench: Bench = {
-  title: `another prop for a component of ${COLUMNS * ROWS} displays, and its frame, against ${LONGEST} ms`,
+  title: `another prop for a component of ${COLUMNS * ROWS} displays, and its frame, against ${LONGEST} ms of plain script`,
   limit: 1,
   rounds: 40,
   async prepare() {
@@ -27,7 +28,7 @@ export const bench: Bench = {
     canvas.selected = canvas.addDisplayToContainerByJSON([component]);
     let width = 5;
     return {
-      baseline: () => ({ ms: LONGEST }),
+      baseline: plainScript(LONGEST),
       subject() {
         width = width === 5 ? 6 : 5;
         const props = { width: { value: width } };

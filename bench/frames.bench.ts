@@ -12,7 +12,7 @@ const payload = Uint8Array.from({ length: PAYLOAD }, (_, at) => at * 7);
 
 export const bench: Bench = {
   title: '10,000 frames of 4 KiB, decoded from a stream, against copying and checking the same bytes',
-  limit: 1.5,
+  limit: 1.7,
   prepare() {
     const frame = buildFrame(payload);
     const stream = new Uint8Array(FRAMES * frame.length);

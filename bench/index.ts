@@ -1,9 +1,16 @@
 import { readdirSync } from 'node:fs';
+import { parseArgs } from 'node:util';
 import { measureInBrowser } from './in-browser';
 import { type Bench, measure, type SizeBench } from './measure';
 
-// npm run bench [name]: runs the cases beside this file, `*.browser.bench.ts` in headless Chromium.
-const [wanted = ''] = process.argv.slice(2);
+// npm run bench [name]: runs the cases beside this file, `*.browser.bench.ts` in headless Chromium. With `-- --twice` it
+// does twice what is measured, and complains of each case that does not notice.
+const { values, positionals } = parseArgs({
+  allowPositionals: true,
+  options: { twice: { type: 'boolean' } },
+});
+const [wanted = ''] = positionals;
+const times = values.twice ? 2 : 1;
 const files = readdirSync(import.meta.dirname).filter(
   (file) => file.endsWith('.bench.ts') && file.startsWith(wanted),
 );
@@ -17,7 +24,7 @@ const print = console.log;
 for (const level of ['log', 'info', 'time', 'timeEnd'] as const) console[level] = () => {};
 
 function report(value: number, unit: string, limit: number, title: string): void {
-  const isGood = value <= limit;
+  const isGood = value <= limit === (times === 1);
   print(`${isGood ? ' ' : '!'} ${value.toFixed(2)} ${unit}  (limit ${limit})  ${title}`);
   if (!isGood) process.exitCode = 1;
 }
@@ -25,13 +32,18 @@ function report(value: number, unit: string, limit: number, title: string): void
 async function reportSize({ title, limit, weigh }: SizeBench): Promise<void> {
   const sizes = Object.entries(await weigh());
   const kB = (bytes: number) => bytes / 1000;
-  report(kB(sizes.reduce((sum, [, bytes]) => sum + bytes, 0)), 'kB', limit, title);
+  report(times * kB(sizes.reduce((sum, [, bytes]) => sum + bytes, 0)), 'kB', limit, title);
   for (const [name, bytes] of sizes) print(`${kB(bytes).toFixed(1).padStart(10)} kB  ${name}`);
+}
+
+function processorTime(): number {
+  const { user, system } = process.cpuUsage();
+  return (user + system) / 1000;
 }
 
 for (const file of files) {
   if (file.endsWith('.browser.bench.ts')) {
-    const { ratio, limit, title } = await measureInBrowser(file);
+    const { ratio, limit, title } = await measureInBrowser(file, times);
     report(ratio, 'times', limit, title);
     continue;
   }
@@ -39,7 +51,7 @@ for (const file of files) {
   if ('weigh' in bench) {
     await reportSize(bench);
   } else {
-    const { ratio, limit, title } = await measure(bench);
+    const { ratio, limit, title } = await measure(bench, { processorTime, times });
     report(ratio, 'times', limit, title);
   }
 }

@@ -21,7 +21,7 @@ const shape = (_: unknown, at: number): DesignItem => {
 export const bench: Bench = {
   title: `preparing a job of ${2 * ELEMENTS} vector elements against one of ${ELEMENTS}`,
   // Twice as many should take twice as long.
-  limit: 2.6,
+  limit: 2.9,
   prepare() {
     const design = (length: number) => createDesign(Array.from({ length }, shape));
     const [small, large] = [design(ELEMENTS), design(2 * ELEMENTS)];

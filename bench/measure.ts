@@ -1,24 +1,26 @@
-/** What a way answers when something else than its whole duration counts. */
-export interface Measured {
-  ms: number;
-}
-
 /** The two ways of doing the same work: bare, and through the system. */
 export interface Contest {
   baseline(): unknown;
   subject(): unknown;
+  /** Makes anew, before each time, what the subject can be done with only once. */
+  renew?(): unknown;
   /** Ends what the contest has started. */
   end?(): unknown;
 }
+
+/** Counts milliseconds. */
+export type Clock = () => number | Promise<number>;
 
 /** One case, exported as `bench` by its file. */
 export interface Bench {
   /** Both ways in words: "10,000 native calls against bare WebSocket echoes". */
   title: string;
-  /** How many times as long as the baseline the subject may take. */
+  /** How many times as long as the baseline the subject may take: in the middle between what it shows and twice that. */
   limit: number;
   /** Fewer for what takes seconds. */
   rounds?: number;
+  /** For what waits for others, whose work the processor's time leaves out. */
+  clock?: Clock;
   prepare(): Contest | Promise<Contest>;
 }
 
@@ -39,20 +41,33 @@ export interface Result {
 }
 
 const ROUNDS = 7;
+/** Other work on the computer only ever adds time: who is over the limit may try this many times as long. */
+const PATIENCE = 3;
 
-export async function measure({ title, limit, rounds = ROUNDS, prepare }: Bench): Promise<Result> {
-  const { baseline, subject, end } = await prepare();
+/** The `clock` counts the processor's time, which passes only while it works for us; the subject is done `times` times. */
+export async function measure(
+  { title, limit, rounds = ROUNDS, clock, prepare }: Bench,
+  { processorTime, times }: { processorTime: Clock; times: number },
+): Promise<Result> {
+  const { baseline, subject, renew, end } = await prepare();
+  const read = clock ?? processorTime;
   const time = async (work: () => unknown) => {
-    const started = performance.now();
-    const answer = (await work()) as Partial<Measured> | undefined;
-    return answer?.ms ?? performance.now() - started;
+    const started = await read();
+    await work();
+    return (await read()) - started;
   };
   const best = { baseline: Number.POSITIVE_INFINITY, subject: Number.POSITIVE_INFINITY };
+  const ratio = () => best.subject / best.baseline;
   // In turns, so that both see the same load; the fastest round is the one that nothing else disturbed.
-  for (let round = 0; round < rounds; round++) {
+  for (let round = 0; round < rounds || (ratio() > limit && round < PATIENCE * rounds); round++) {
     best.baseline = Math.min(best.baseline, await time(baseline));
-    best.subject = Math.min(best.subject, await time(subject));
+    let ms = 0;
+    for (let done = 0; done < times; done++) {
+      await renew?.();
+      ms += await time(subject);
+    }
+    best.subject = Math.min(best.subject, ms);
   }
   await end?.();
-  return { title, limit, ratio: best.subject / best.baseline };
+  return { title, limit, ratio: ratio() };
 }

@@ -20,7 +20,7 @@ async function repeat(call: () => Promise<unknown>): Promise<void> {
 
 export const bench: Bench = {
   title: '10,000 native calls over the relay against bare WebSocket echoes of the same size',
-  limit: 1.5,
+  limit: 1.7,
   async prepare() {
     const dataFolder = await mkdtemp(join(tmpdir(), 'phone-'));
     const phone = await startPhone({ address: ADDRESS, dataFolder });

@@ -1,13 +1,14 @@
 import { CanvasDriver } from '@/canvas/testing/driver';
 import type { Bench } from './measure';
+import { plainScript } from './plain-script';
 import { skipDrawing } from './shape-scenes';
 
 const NODES = 2000;
 const MOVES = 30;
-const FRAME_SHARE = 0.22;
+const FRAME_SHARE = 0.18;
 
 export const bench: Bench = {
-  title: `dragging a node of a path with ${NODES}, and its frames, against ${FRAME_SHARE} ms a move`,
+  title: `dragging a node of a path with ${NODES}, and its frames, against ${FRAME_SHARE} ms of plain script a move`,
   limit: 1,
   rounds: 60,
   async prepare() {
@@ -23,7 +24,7 @@ export const bench: Bench = {
     canvas.updateSubEditMode('VECTOR_EDITOR', { display: 'path' });
     driver.press(250, 150);
     return {
-      baseline: () => ({ ms: MOVES * FRAME_SHARE }),
+      baseline: plainScript(MOVES * FRAME_SHARE),
       subject() {
         for (let move = 1; move <= MOVES; move++) {
           driver.move(250 + move, 150).frame();

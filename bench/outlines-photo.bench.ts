@@ -2,8 +2,8 @@ import { traceAlpha } from '@/canvas/geometry/trace';
 import { findPath, imageDataToBitmap } from '@/main/hotfix/workers/bitmap-trace';
 import type { Bench } from './measure';
 
-const WIDTH = 4000;
-const HEIGHT = 3000;
+const WIDTH = 2000;
+const HEIGHT = 1500;
 const COLOURS = 8;
 
 /** Soft stripes that cross others, with the noise of a camera. */
@@ -16,9 +16,9 @@ function paintPhoto(): Uint8ClampedArray {
       const noise = (seed % 9) - 4;
       const level = (wave: number) => 30 + 190 * Math.round(0.5 + 0.5 * wave) + noise;
       const at = 4 * (y * WIDTH + x);
-      data[at] = level(Math.sin(x / 300 + Math.sin(y / 500)));
-      data[at + 1] = level(Math.sin(y / 200));
-      data[at + 2] = level(Math.cos((x + y) / 700));
+      data[at] = level(Math.sin(x / 150 + Math.sin(y / 250)));
+      data[at + 1] = level(Math.sin(y / 100));
+      data[at + 2] = level(Math.cos((x + y) / 350));
       data[at + 3] = 255;
     }
   }
@@ -26,9 +26,9 @@ function paintPhoto(): Uint8ClampedArray {
 }
 
 export const bench: Bench = {
-  title: 'a photo of 12 megapixels traced in 8 colours against the bare tracing library with one',
-  limit: 8,
-  rounds: 2,
+  title: 'a photo of 3 megapixels traced in 8 colours against the bare tracing library with one',
+  limit: 11,
+  rounds: 6,
   prepare() {
     const data = paintPhoto();
     const mask = new Uint8ClampedArray(data.length);

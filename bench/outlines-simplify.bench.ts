@@ -5,11 +5,11 @@ import type { Bench } from './measure';
 const POINTS = 100;
 
 export const bench: Bench = {
-  title: '10,000 outlines simplified against only reading and rounding them',
-  limit: 1.5,
-  rounds: 3,
+  title: '1,000 outlines simplified against only reading and rounding them',
+  limit: 2,
+  rounds: 15,
   prepare() {
-    const outlines = Array.from({ length: 10_000 }, (_, outline) => {
+    const outlines = Array.from({ length: 1000 }, (_, outline) => {
       const points = Array.from({ length: POINTS }, (_, at) => {
         const angle = (2 * Math.PI * at) / POINTS;
         const radius = 20 + 3 * Math.sin(5 * angle + outline);

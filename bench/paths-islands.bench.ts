@@ -13,7 +13,7 @@ function ring(x: number, y: number, radius: number): Contour {
 
 export const bench: Bench = {
   title: `filling a path of ${ISLANDS.toLocaleString('en')} islands with holes against the same ones one by one`,
-  limit: 2,
+  limit: 1.6,
   async prepare() {
     const { fillTriangles } = await import('@/canvas/path/fill-triangles');
     const islands = Array.from({ length: ISLANDS }, (_, at) => {

@@ -7,7 +7,7 @@ const OFFSET = 2;
 
 export const bench: Bench = {
   title: '1,000 path offsets against the bare path kit',
-  limit: 1.3,
+  limit: 1.5,
   async prepare() {
     await loadPathGeometryKit();
     const kit = pathKit();

@@ -5,7 +5,7 @@ import { curvedShapes } from './path-samples';
 
 export const bench: Bench = {
   title: 'the union of 300 curved shapes against the bare path kit',
-  limit: 1.3,
+  limit: 0.19,
   async prepare() {
     await loadPathGeometryKit();
     const kit = pathKit();

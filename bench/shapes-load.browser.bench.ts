@@ -5,7 +5,7 @@ const SHAPES = 5000;
 
 export const bench: Bench = {
   title: `loading and drawing ${SHAPES.toLocaleString('en')} displays from their records against bare Pixi`,
-  limit: 1.5,
+  limit: 1.3,
   async prepare() {
     const renderer = await createRenderer();
     const texts = smoothShapes(SHAPES);

@@ -3,11 +3,11 @@ import type { Bench } from './measure';
 import { bareShapes, createRenderer, displayShapes, smoothShapes } from './shape-scenes';
 
 const SHAPES = 2000;
-const FRAMES = 200;
+const FRAMES = 5000;
 
 export const bench: Bench = {
-  title: `script time of ${FRAMES} panned frames with ${SHAPES.toLocaleString('en')} paths against bare Pixi`,
-  limit: 1.3,
+  title: `script time of ${FRAMES.toLocaleString('en')} panned frames with ${SHAPES.toLocaleString('en')} paths against bare Pixi`,
+  limit: 1.4,
   async prepare() {
     const renderer = await createRenderer();
     const pan = (world: Container) => {

@@ -59,7 +59,7 @@ async function answerDirectly(payload: string, method: (payload: { snCode: strin
 
 export const bench: Bench = {
   title: `${2 * ROUNDS} calls through the native call surface against the methods themselves, from and to JSON`,
-  limit: 2,
+  limit: 2.4,
   prepare() {
     initBridgeRpc();
     setExtGetter(() => ext as unknown as Ext);

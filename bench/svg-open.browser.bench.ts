@@ -16,7 +16,7 @@ function drawing(): string {
 
 export const bench: Bench = {
   title: `opening an SVG of ${PATHS.toLocaleString('en')} paths against bare Pixi`,
-  limit: 2.2,
+  limit: 2,
   rounds: 5,
   async prepare() {
     await canvasReady;

@@ -1,17 +1,18 @@
 import { CanvasDriver } from '@/canvas/testing/driver';
 import { FontProvider } from '@/canvas/text/font-provider';
 import type { Bench } from './measure';
+import { plainScript } from './plain-script';
 import { skipDrawing } from './shape-scenes';
 
 const SIGNS = 1000;
 const KEYS = 20;
-const FRAME_SHARE = 2;
+const FRAME_SHARE = 1.8;
 const WORDS = 'Zoe & Juergen ab ';
 const FONT = { fontFamily: 'Noto', fontSubfamily: 'Regular' };
 const FONT_FILE = '/node_modules/@fontsource/noto-sans/files/noto-sans-latin-400-normal.woff';
 
 export const bench: Bench = {
-  title: `typing into a text of ${SIGNS} signs, and its frames, against ${FRAME_SHARE} ms a key`,
+  title: `typing into a text of ${SIGNS} signs, and its frames, against ${FRAME_SHARE} ms of plain script a key`,
   limit: 1,
   rounds: 40,
   async prepare() {
@@ -28,7 +29,7 @@ export const bench: Bench = {
     skipDrawing(canvas.renderer!);
     canvas.selectAll();
     return {
-      baseline: () => ({ ms: KEYS * FRAME_SHARE }),
+      baseline: plainScript(KEYS * FRAME_SHARE),
       subject() {
         for (let key = 1; key <= KEYS; key++) {
           const text = start + WORDS.repeat(2).slice(0, key);

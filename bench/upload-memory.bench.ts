@@ -31,7 +31,7 @@ async function weighUpload(fileSize: number): Promise<number> {
 
 export const bench: SizeBench = {
   title: 'memory that a file on its way to a machine takes, small and large',
-  limit: 40_000,
+  limit: 33_000,
   async weigh() {
     return { '50 MB': await weighUpload(50_000_000), '250 MB': await weighUpload(250_000_000) };
   },

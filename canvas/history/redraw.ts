@@ -67,11 +67,11 @@ export function redraw(
 
   const records = () => [...added.map((display) => scene.record(display)), ...removed, ...updated()];
   context.changes.announce(changedAttr, records);
-  const removeEles = removed.map(({ id }) => id);
+  const removeEles = new Set(removed.map(({ id }) => id));
   return {
     addEles: added.map(({ id }) => id),
-    updateEles: [...ids].filter((id) => !removeEles.includes(id)),
-    removeEles,
+    updateEles: [...ids].filter((id) => !removeEles.has(id)),
+    removeEles: [...removeEles],
   };
 }
 

@@ -85,8 +85,16 @@ export class BitmapPicture {
     const { width, height } = limitedSize(imageSize(source), LIVE_SIDE);
     if (width === imageSize(source).width) return;
     try {
-      const resized = { resizeWidth: width, resizeHeight: height, resizeQuality: 'medium' } as const;
-      const small = await createImageBitmap(source, resized);
+      const resized = {
+        resizeWidth: width,
+        resizeHeight: height,
+        resizeQuality: 'medium',
+        // Said aloud: browsers that don't know it would leave a photo of a camera lying on its side.
+        imageOrientation: 'from-image',
+      } as const;
+      // Of an element the page itself would scale all pixels, of a file it doesn't.
+      const file = source instanceof HTMLImageElement ? await (await fetch(source.src)).blob() : source;
+      const small = await createImageBitmap(file, resized);
       if (this.source === source) this.livePixels ??= readPixels(small);
       small.close();
     } catch {
