@@ -3,6 +3,33 @@ const TICK_MS = 1000;
 /** After a longer sleep nobody stands where he stood when he ordered something. */
 const LONG_SLEEP_MS = 10_000;
 
+/** Browsers let the timers of a page that has been hidden for so long run only once a minute. */
+const THROTTLED_AFTER_MS = 10_000;
+const THROTTLED_TICK_MS = 60_000;
+
+interface Step {
+  /** Milliseconds. */
+  passed: number;
+  hasSlept: boolean;
+}
+
+/** The result tells at each look what has passed since the last one. */
+function watchSteps(longSleepMs = LONG_SLEEP_MS): () => Step {
+  const isHidden = () => globalThis.document?.hidden === true;
+  let last = Date.now();
+  let hiddenSince = isHidden() ? Number.NEGATIVE_INFINITY : undefined;
+  return () => {
+    const now = Date.now();
+    // Somebody may have set the phone's clock back.
+    const passed = Math.max(now - last, 0);
+    const isThrottled = hiddenSince !== undefined && last - hiddenSince >= THROTTLED_AFTER_MS;
+    const longest = isThrottled ? Math.max(longSleepMs, THROTTLED_TICK_MS) : longSleepMs;
+    last = now;
+    hiddenSince = isHidden() ? (hiddenSince ?? now) : undefined;
+    return { passed, hasSlept: passed > longest + TICK_MS };
+  };
+}
+
 export interface SleepWatch {
   /** Belongs ahead of what must not happen after a sleep: what wakes the page may come before the next tick. */
   check(): void;
@@ -11,12 +38,9 @@ export interface SleepWatch {
 
 /** Calls back when the phone wakes from a longer sleep, in which the page stood still: no other sign of it is sure. */
 export function watchForSleep(onWake: () => void, ms = LONG_SLEEP_MS): SleepWatch {
-  let last = Date.now();
+  const look = watchSteps(ms);
   const check = () => {
-    const now = Date.now();
-    const isLate = now - last > ms + TICK_MS;
-    last = now;
-    if (isLate) onWake();
+    if (look().hasSlept) onWake();
   };
   const timer = setInterval(check, TICK_MS);
   return { check, end: () => clearInterval(timer) };
@@ -30,13 +54,11 @@ export interface AwakeTime {
 
 /** Measures for at most `ms` how long the page has run, without the time in which the phone slept. */
 export function measureAwake(ms: number, onEnd = () => {}): AwakeTime {
+  const look = watchSteps();
   let elapsed = 0;
-  let last = Date.now();
   const read = () => {
-    const now = Date.now();
-    const delta = Math.max(now - last, 0);
-    last = now;
-    elapsed += delta > LONG_SLEEP_MS ? TICK_MS : delta;
+    const { passed, hasSlept } = look();
+    elapsed += hasSlept ? TICK_MS : passed;
     return elapsed;
   };
   // Equal steps, of which the last one meets the end.

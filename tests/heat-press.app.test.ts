@@ -36,6 +36,9 @@ test('the native screens save a material with a Chinese name, calibrate and upda
   await expect.poll(isIdle).toBe(true);
 
   await call('ew/startVacuumCalibration', { mode: 'manual' });
+  expect(await ask('updateFirmware', { updateInfo: { files: [{ url: 'any' }] } })).toMatchObject({
+    code: 'COMMON_BUSY',
+  });
   press.setSwitches({ cloud: false });
   await expect.poll(() => pushes('vacuumCalibrationResult').length).toBe(2);
   expect(pushes('vacuumCalibrationResult').at(-1)).toMatchObject({ data: 1, reason: 'workStatus_error' });

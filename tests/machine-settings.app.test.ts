@@ -39,8 +39,21 @@ test('the settings show what the machine has, also after it refuses', async () =
   await expect.poll(() => exhaustTime.getAttribute('aria-valuenow')).toBe('31');
 });
 
-test('a removed machine leaves its page once', async () => {
+test('a machine at work is not removed: nobody could stop it any more', async () => {
   await button('Back').click();
+  laser.program = { motion: '' };
+  laser.job.prepare({ kind: 'processing', taskId: 'T1' });
+  laser.pressButton();
+  await expect.poll(() => page.evaluate(() => QO.deviceManager.ext.value?.isInProcessing)).toBe(true);
+  await button('Remove device').click();
+  await button('Remove').click();
+  await page.getByText('The device is working').waitFor();
+  expect(laser.connections).toBeGreaterThan(0);
+  laser.job.stop();
+  await expect.poll(() => page.evaluate(() => QO.deviceManager.ext.value?.isInProcessing)).toBe(false);
+});
+
+test('a removed machine leaves its page once', async () => {
   await button('Remove device').click();
   await button('Remove').click();
   await page.getByText('was removed from your account').waitFor();

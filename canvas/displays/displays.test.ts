@@ -277,6 +277,8 @@ describe('a path', () => {
     ['M0 0 L10 10', { isNoArea: true, isCompoundPath: false, isClosePath: false }, 1],
     ['M0 0 L10 0 L0 10 Z', { isNoArea: false, isCompoundPath: false, isClosePath: true }, 1],
     ['M0 0 L10 0 L10 10 Z M20 20 L30 20 L30 30 Z', { isCompoundPath: true, isClosePath: true }, 2],
+    // Its ends are as near to each other as those of a closed one, and yet far apart when it is enlarged.
+    ['M0 0 L.04 0 L.04 .03', { isCompoundPath: false, isClosePath: false }, 1],
     ['M0 0 L10 0 L10 10 Z L20 20', { isCompoundPath: true, isClosePath: false }, 2],
     ['M5 5', {}, 0],
     ['no path', {}, 0],

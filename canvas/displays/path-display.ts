@@ -96,8 +96,8 @@ export class PathDisplay extends KGraphic {
     const isSamePath = this.shape?.path === this.pathData;
     super.draw();
     if (isSamePath) return;
-    const { contours } = this.shape!;
-    this.isClosePath = areContoursClosed(contours);
+    const { contours, bounds } = this.shape!;
+    this.isClosePath = areContoursClosed(contours, bounds);
     this.isCompoundPath = contours.length > 1;
     this.isNoArea = isOutlineWithoutArea(contours);
   }

@@ -173,9 +173,15 @@ export class PathData {
   }
 
   ellipse(cx: number, cy: number, rx: number, ry: number): void {
-    this.moveTo(cx - rx, cy);
-    this.ellipticalArcTo(rx, ry, 0, 1, 1, cx + rx, cy);
-    this.ellipticalArcTo(rx, ry, 0, 1, 1, cx - rx, cy);
+    if (rx === 0) {
+      // Arcs that end where they begin are none.
+      this.moveTo(cx, cy - ry);
+      this.lineTo(cx, cy + ry);
+    } else {
+      this.moveTo(cx - rx, cy);
+      this.ellipticalArcTo(rx, ry, 0, 1, 1, cx + rx, cy);
+      this.ellipticalArcTo(rx, ry, 0, 1, 1, cx - rx, cy);
+    }
     this.closePath();
   }
 

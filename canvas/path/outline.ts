@@ -5,7 +5,7 @@ import type { PathData } from '../geometry/path-data';
 import type { PathCommandWalker, PathRecorder } from '../geometry/path-walker';
 import { boundsToRect } from '../geometry/rects';
 import { polygonArea } from '../geometry/segments';
-import type { Matrix, Point, Rect } from '../geometry/types';
+import type { Matrix, Point, Rect, Size } from '../geometry/types';
 
 /** Points as x0, y0, x1, y1, ...; a closed contour ends with its first point. */
 export type Contour = number[];
@@ -22,6 +22,8 @@ export const CURVE_TOLERANCE = 0.02;
 /** Ends that lie this near to each other are one point. */
 export const SAME_POINT = 0.0001;
 const CLOSED_ENOUGH = 0.05;
+/** Of a drawing in small units, which is shown much larger, that could be half of it. */
+const CLOSED_ENOUGH_SHARE = 0.01;
 const NO_AREA = 0.000001;
 
 /** Cuts curves so finely that no line strays further than the tolerance: small shapes get few points. */
@@ -147,8 +149,9 @@ export function isClosedPointList(contour: Contour, tolerance = SAME_POINT): boo
   );
 }
 
-export function areContoursClosed(contours: Contour[]): boolean {
-  return contours.every((contour) => isClosedPointList(contour, CLOSED_ENOUGH));
+export function areContoursClosed(contours: Contour[], { width, height }: Size): boolean {
+  const tolerance = Math.min(CLOSED_ENOUGH, CLOSED_ENOUGH_SHARE * Math.max(width, height));
+  return contours.every((contour) => isClosedPointList(contour, tolerance));
 }
 
 /** One contour that a fill could not show: a line, or lines that run back over themselves. */

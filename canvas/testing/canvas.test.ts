@@ -43,6 +43,18 @@ test('drawn, moved, undone and redone: every state comes back as it was', () => 
   expect(driver.records()).toEqual([moved]);
 });
 
+test.each([
+  ['RECT', 0, 50],
+  ['CIRCLE', 0, 50],
+  ['CIRCLE', 50, 0],
+] as const)('a %s that a finger draws as a line is one for the machine, too', async (tool, width, height) => {
+  driver.tool(tool).press(10, 20).move(30, 40);
+  driver.move(10 + width, 20 + height).release();
+  const data = await driver.canvas.getCanvasData({ imageData: false });
+  const path = `M10, 20L${10 + width}, ${20 + height}Z`;
+  expect(data).toMatchObject([{ x: 10, y: 20, width, height, path }]);
+});
+
 test('a second finger and a pointer that the system takes leave the design as it was', () => {
   const before = driver.load(squares('a')).records();
   driver.with({ pointerType: 'touch' }).press(5, 5).move(40, 40).frame();

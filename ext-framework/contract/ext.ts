@@ -94,6 +94,11 @@ export interface Ext extends EventEmitter<ExtEventArgs> {
   /** The extension becomes the host's current device. */
   onActive(): unknown;
   onInactivate(): unknown;
+  /**
+   * Belongs ahead of the end of a connection: ends what nobody could end without it, such as a frame. A job goes on.
+   * Answers the end of that, if there is such a thing.
+   */
+  endUnattended?(): Promise<unknown> | undefined;
   /** Parsers of the device's reports over the LAN and over the cloud. */
   deviceCmdParsing?(message: unknown): void;
   deviceMqttMsgParsing?(message: unknown): void;

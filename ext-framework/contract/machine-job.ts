@@ -24,6 +24,8 @@ export interface MachineJob {
 
 /** The frame of one machine: the outline of a job, traced before the job itself. */
 export interface MachineFrame {
+  /** The machine is at a frame, or has been sent one. */
+  readonly isRunning: boolean;
   start(program: string): Promise<unknown>;
   /** Frames another outline from now on. */
   replace(program: string): Promise<unknown>;

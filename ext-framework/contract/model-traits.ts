@@ -15,6 +15,6 @@ export interface ModelTraits {
   ignoresPings?: boolean;
 
   // Firmware.
-  /** An update that native screens begin is run by the extension, which reports its progress: PV220. */
+  /** An update that native screens begin is run by the extension, which checks the machine and reports its progress. */
   runsOwnUpdate?: boolean;
 }

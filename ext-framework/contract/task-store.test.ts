@@ -81,3 +81,49 @@ it('a database that stays silent holds a job up once, and not for long', async (
     await writing;
   }
 });
+
+it('the newest job stays the newest when the clock is set back', async () => {
+  const store = new ProcessingTaskStore(new IDBFactory());
+  const { createdAt: _, ...job } = record('T2');
+  await store.put(record('T1', { createdAt: Date.now() + 3_600_000 }));
+  await store.ensureUploadingTaskRecord(job);
+  const [old, young] = await store.getAll();
+  expect(young!.createdAt).toBeGreaterThan(old!.createdAt);
+});
+
+it('finds its records again when the phone has ended the connection and not told it', async () => {
+  const store = new ProcessingTaskStore(new IDBFactory());
+  await store.put(record('T1'));
+  (await store.openDB()).close();
+  await store.put(record('T2'));
+  expect(await store.getAll()).toHaveLength(2);
+});
+
+it('a full phone keeps the records of a job as long as the page, and stores the next ones when it has room', async () => {
+  const store = new ProcessingTaskStore(new IDBFactory());
+  await store.put(record('T1'));
+  const database = await store.openDB();
+  // It takes the record, and refuses it at the end.
+  const isFull = vi.spyOn(database, 'transaction').mockImplementation((names, mode) => {
+    const transaction = Object.getPrototypeOf(database).transaction.call(database, names, mode);
+    if (mode === 'readwrite') setTimeout(() => transaction.abort());
+    return transaction;
+  });
+  vi.spyOn(store as never as { openWithStore(): unknown }, 'openWithStore').mockResolvedValue(database);
+  vi.spyOn(database, 'close').mockReturnValue();
+  await expect(store.put(record('T2', { elapsedTimeMs: 9 }))).rejects.toThrow();
+  expect(await store.getAll()).toMatchObject([{ taskId: 'T1' }, { taskId: 'T2', elapsedTimeMs: 9 }]);
+  isFull.mockRestore();
+  await store.put(record('T2', { elapsedTimeMs: 10 }));
+  expect(await store.get('T2')).toMatchObject({ elapsedTimeMs: 10 });
+});
+
+it('rows of other versions can be counted with', async () => {
+  const store = new ProcessingTaskStore(new IDBFactory());
+  await store.put({ taskId: 'T1', createdAt: 'yesterday' } as never);
+  const { createdAt: _, ...job } = record('T2');
+  await store.ensureUploadingTaskRecord(job);
+  const [old, young] = await store.getAll();
+  expect(old).toMatchObject({ createdAt: 0, elapsedTimeMs: 0, estimatedTimeSec: null });
+  expect(young!.createdAt).toBeGreaterThan(0);
+});

@@ -1,4 +1,4 @@
-import { DatabasePatience } from '@/common/database-patience';
+import { BrowserStore, settle } from '@/common/browser-store';
 import { matchInstanceId } from '@/common/instance-id';
 import type { MinimizedTaskState } from './processing-state';
 
@@ -19,39 +19,62 @@ export type UploadingTask = Omit<ProcessingTaskRecord, 'stage' | 'rawStatus' | '
   createdAt?: number;
 };
 
+const numberOr = <T>(value: unknown, other: T) => (Number.isFinite(value) ? (value as number) : other);
+
+/** Rows of other versions may lack what is counted with. */
+const toRecord = (row: ProcessingTaskRecord): ProcessingTaskRecord => ({
+  ...row,
+  elapsedTimeMs: numberOr(row.elapsedTimeMs, 0),
+  estimatedTimeSec: numberOr(row.estimatedTimeSec, null),
+  createdAt: numberOr(row.createdAt, 0),
+  updatedAt: numberOr(row.updatedAt, 0),
+});
+
 /** Keeps the records of tasks in the browser's database, which other parts of the system use too. */
 export class ProcessingTaskStore {
-  private opening?: Promise<IDBDatabase>;
-  private readonly patience = new DatabasePatience();
+  private readonly store = new BrowserStore(STORE, () => this.openWithStore());
+  /** What the phone refuses to store lasts as long as the page: a job is found again over a lost connection. */
+  private readonly unwritten = new Map<string, ProcessingTaskRecord>();
 
   constructor(private readonly factory?: IDBFactory) {}
 
   openDB(): Promise<IDBDatabase> {
-    this.opening ??= this.openWithStore().catch((error) => {
-      this.opening = undefined;
-      throw error;
-    });
-    return this.opening;
+    return this.store.open();
   }
 
   async put(record: ProcessingTaskRecord): Promise<void> {
-    await this.request('readwrite', (store) => store.put(record));
+    const { taskId } = record;
+    this.unwritten.set(taskId, record);
+    await this.store.request('readwrite', (store) => store.put(record));
+    if (this.unwritten.get(taskId) === record) this.unwritten.delete(taskId);
   }
 
-  get(taskId: string): Promise<ProcessingTaskRecord | undefined> {
-    return this.request('readonly', (store) => store.get(taskId));
+  async get(taskId: string): Promise<ProcessingTaskRecord | undefined> {
+    const known = this.unwritten.get(taskId);
+    if (known) return known;
+    const row = await this.store.request('readonly', (store) => store.get(taskId));
+    return row && toRecord(row);
   }
 
-  delete(taskId: string): Promise<void> {
-    return this.request('readwrite', (store) => store.delete(taskId));
+  async delete(taskId: string): Promise<void> {
+    this.unwritten.delete(taskId);
+    await this.store.request('readwrite', (store) => store.delete(taskId));
   }
 
-  getAll(): Promise<ProcessingTaskRecord[]> {
-    return this.request('readonly', (store) => store.getAll());
+  async getAll(): Promise<ProcessingTaskRecord[]> {
+    const rows = await this.store
+      .request<ProcessingTaskRecord[]>('readonly', (store) => store.getAll())
+      .catch((error) => {
+        if (this.unwritten.size === 0) throw error;
+        return [];
+      });
+    const stored = rows.filter(({ taskId }) => !this.unwritten.has(taskId)).map(toRecord);
+    return [...stored, ...this.unwritten.values()];
   }
 
-  clearAll(): Promise<void> {
-    return this.request('readwrite', (store) => store.clear());
+  async clearAll(): Promise<void> {
+    this.unwritten.clear();
+    await this.store.request('readwrite', (store) => store.clear());
   }
 
   /** An id without serial number stands for all machines of its model. */
@@ -72,35 +95,23 @@ export class ProcessingTaskStore {
 
   /** Writes the record of a job whose upload begins. */
   async ensureUploadingTaskRecord(task: UploadingTask): Promise<void> {
-    const existing = await this.get(task.taskId).catch(() => undefined);
+    const records = await this.getAll().catch(() => []);
+    const existing = records.find(({ taskId }) => taskId === task.taskId);
     const now = Date.now();
+    // The newest job is found by it, also when the phone's clock was set back.
+    const next = Math.max(now, ...records.map(({ createdAt }) => createdAt + 1));
     await this.put({
       ...task,
       stage: 'BEFORE_START',
       rawStatus: '',
       minimizedAt: task.isMinimized ? task.minimizedAt : null,
-      createdAt: task.createdAt ?? existing?.createdAt ?? now,
+      createdAt: task.createdAt ?? existing?.createdAt ?? next,
       updatedAt: now,
     });
   }
 
   async clearByInstanceId(instanceId: string): Promise<void> {
-    const records = await this.getAllByInstanceId(instanceId);
-    if (records.length === 0) return;
-    const transaction = (await this.openDB()).transaction(STORE, 'readwrite');
-    const store = transaction.objectStore(STORE);
-    for (const { taskId } of records) store.delete(taskId);
-    await new Promise<void>((resolve, reject) => {
-      transaction.oncomplete = () => resolve();
-      transaction.onabort = () => reject(transaction.error);
-    });
-  }
-
-  private request<T>(mode: IDBTransactionMode, run: (store: IDBObjectStore) => IDBRequest<T>): Promise<T> {
-    return this.patience.wait(async () => {
-      const database = await this.openDB();
-      return settle(run(database.transaction(STORE, mode).objectStore(STORE)));
-    });
+    for (const { taskId } of await this.getAllByInstanceId(instanceId)) await this.delete(taskId);
   }
 
   /** The version is whatever the device has: others add stores of their own. */
@@ -116,18 +127,15 @@ export class ProcessingTaskStore {
     request.onupgradeneeded = () => {
       if (version) addStore(request);
     };
+    const opened = settle(request);
     const blocked = new Promise<never>((_, reject) => {
-      request.onblocked = () => reject(new Error(`${DATABASE} is in use`));
-    });
-    const opened = settle(request).then((database) => {
-      const forget = () => {
-        database.close();
-        this.opening = undefined;
+      request.onblocked = () => {
+        reject(new Error(`${DATABASE} is in use`));
+        opened.then(
+          (database) => database.close(),
+          () => undefined,
+        );
       };
-      // Whoever adds a store waits until all others have let go.
-      database.onversionchange = forget;
-      database.onclose = forget;
-      return database;
     });
     return Promise.race([opened, blocked]);
   }
@@ -141,11 +149,4 @@ function addStore({ result, transaction }: IDBOpenDBRequest): void {
     const name = `by_${field}`;
     if (!store.indexNames.contains(name)) store.createIndex(name, field);
   }
-}
-
-function settle<T>(request: IDBRequest<T>): Promise<T> {
-  return new Promise((resolve, reject) => {
-    request.onsuccess = () => resolve(request.result);
-    request.onerror = () => reject(request.error);
-  });
 }

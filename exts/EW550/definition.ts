@@ -20,4 +20,5 @@ export const ew550Definition: Ew550Definition = {
   processingArea: { base: { width: 0, height: 0 }, data: [] },
   protocols: { network: () => [], networkNew: ew550ApiTable },
   supportUrls: {},
+  runsOwnUpdate: true,
 };

@@ -8,12 +8,17 @@ const configs = {
   gapCheck: true,
   beepEnable: true,
   flameLevelHLSelect: 1,
+  flameLevel1ValueL: 0,
+  flameLevel1ValueH: 0,
   fillLightBrightness: 128,
   airassistCut: 3,
   airassistGrave: 1,
   EXTPurifierTimeout: 30,
   purifierSpeed: 200,
   photoCalibrationValue: '',
+  drivingLaser5WSN: '',
+  drivingLaser10WSN: '',
+  drivingLaser20WSN: '',
 };
 
 /** Jobs and frames arrive as files of this type. */

@@ -2,6 +2,7 @@ import { failureText } from '@/common/failure-text';
 import { isRecord, type PlainRecord } from '@/common/records';
 import type { ApiEntry } from '@/ext-framework/contract/device-api';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { DeviceExt } from '@/ext-framework/device-ext';
 import type { FirmwareService } from '@/ext-framework/firmware/firmware-service';
 import {
@@ -64,6 +65,11 @@ export abstract class CloudReportExt<Info extends CloudReportInfo = CloudReportI
 
   updateName(name: unknown): void {
     if (typeof name === 'string' && name) this.updateDeviceInfo({ name });
+  }
+
+  /** There is none that an app could switch on, which must not look like success. */
+  override async openFlameAlarm(): Promise<void> {
+    raiseCommonError(CommonError.OPERATION_FAIL);
   }
 
   isFreeIn(workStatus: string | undefined, options?: IdleOptions): boolean {

@@ -13,6 +13,7 @@ const configs = {
   flameAlarm: true,
   flameLevelHLSelect: 0,
   fillLightBrightness: 138,
+  fillLightBrightBack: 138,
   ConveyorURate: '0.7459',
   ConveyorAngleCompensate: '0',
   zMoveSpeed: 600,
@@ -30,6 +31,7 @@ const configs = {
   gapCheckWithKey: false,
   enablePreheat: false,
   mdMode: false,
+  halfAutoFocus: false,
 };
 
 const DELAYS = {

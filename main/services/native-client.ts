@@ -72,9 +72,12 @@ export function nativeClient<T extends object>(
     const { method = operation, params = (...args) => args, timeout, check, onFailure } = row;
     const value = async function (this: NativeClient, ...args: unknown[]) {
       if ('offAndroid' in row && !gLinkGlobal.gLinkIsAndroid) return row.offAndroid;
-      const asked = this.request(method, params(...args), timeout);
-      const answer = check ? asked.then((told) => (check(told), told)) : asked;
-      return onFailure ? answer.catch(onFailure) : answer;
+      const ask = async () => {
+        const answer = await this.request(method, params(...args), timeout);
+        check?.(answer);
+        return answer;
+      };
+      return onFailure ? ask().catch(onFailure) : ask();
     };
     Object.defineProperty(NativeClient.prototype, operation, { value, writable: true, configurable: true });
   }

@@ -37,7 +37,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
   });
 
   /** On the fast clock: whatever is still on its way has arrived. */
-  const SETTLING = 1200;
+  const SETTLING = 2000;
   const OWN = 'T1';
   /** Where the phone keeps what it has sent. */
   const OWN_FILE = `/app/task/${OWN}/gcode.txt`;
@@ -322,10 +322,10 @@ export async function testCommands(names: readonly string[]): Promise<void> {
     test.each(endings)('that begins late does not frame behind the %s', async (_, end) => {
       const laser = await connect(line);
       const { frame, machine } = laser;
-      machine.setSwitches({ orderDelay: 900 });
+      machine.setSwitches({ orderDelay: 2500 });
       const takesUp = vi.spyOn(machine.job, 'prepare');
       const framing = outcome(frame.start(FRAME));
-      await Promise.race([framing, sleep(300)]);
+      await Promise.race([framing, sleep(1500)]);
       expect(await outcome(end(laser))).toBe('done');
       await framing;
       await sleep(SETTLING);

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { zipSync } from 'fflate';
 import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { calibLaserFlow } from '@/exts/FennowMax/calibration/flow';
 import { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
@@ -350,6 +351,21 @@ test('a job that waits for its button warns of a head with another power', async
   set({ head: 2 });
   await vi.waitFor(() => expect(ext.page.driving).toBe(2));
   expect(warnings()).toBe(1);
+});
+
+test('so does one whose head is changed while it is on its way', async () => {
+  const { ext, set } = await connect();
+  const told = vi.spyOn(ext, 'emitExtMsg');
+  const { uploadGcode } = ext.apis!;
+  ext.apis!.uploadGcode = async <T>(request?: DeviceRequest) => {
+    set({ head: 3 });
+    await vi.waitFor(() => expect(ext.page.driving).toBe(3));
+    return uploadGcode!<T>(request);
+  };
+  expect(await sendDesign(ext)).toBe('success');
+  await vi.waitFor(() =>
+    expect(told.mock.calls.filter(([type]) => type === 'ext:native:toast')).toHaveLength(1),
+  );
 });
 
 test('leads its head nowhere that it can’t get to', async () => {

@@ -239,6 +239,10 @@ const ends: Record<string, End> = {
     await connect(machine, Laser, phone);
   },
   'the choice of another machine': ({ ext }) => ext.onInactivate(),
+  async 'a disconnect for good'({ ext, lose }) {
+    await ext.endUnattended();
+    lose();
+  },
 };
 
 describe.each(runs)('$name', (run) => {

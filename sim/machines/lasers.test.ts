@@ -1,5 +1,6 @@
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
+import { systemClock } from '@/ext-framework/accessories/clock';
 import { installAccessoryService } from '@/ext-framework/accessories/install-accessory-service';
 import { LR330Ext } from '@/exts/LR330/lr330-ext';
 import { LR360Ext } from '@/exts/LR360/lr360-ext';
@@ -104,7 +105,8 @@ describe.each([
     machine.job.stop();
 
     const pace = 100;
-    installAccessoryService(ext, { now: () => Date.now() * pace, sleep: (ms) => sleep(ms / pace) });
+    const now = () => Date.now() * pace;
+    installAccessoryService(ext, { ...systemClock, now, sleep: (ms) => sleep(ms / pace) });
     accessories.times.burn = 300;
     machine.setSwitches({ newAccessoryFirmware: true });
     for (const { contentId: id = '', version, content } of accessories.offers) {

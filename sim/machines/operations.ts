@@ -1,4 +1,3 @@
-import { appendFileSync } from 'node:fs';
 import { isRecord } from '@/common/records';
 import { sleep } from '@/common/timing';
 import type { Program } from './job-package';
@@ -69,14 +68,12 @@ export function readConfigs({ configs }: Machine, keys: string[] = Object.keys(c
   return Object.fromEntries(keys.filter((key) => key in configs).map((key) => [key, configs[key]]));
 }
 
+/** A machine takes all values, and keeps those that it has. */
 export function writeConfigs(machine: Machine, values: unknown): void {
   if (!isRecord(values)) throw new MachineRefusal(400, 'no values');
-  if (process.env.SUCCESS_LOG) {
-    const lacks = Object.keys(values).filter((name) => !(name in machine.configs));
-    if (lacks.length) appendFileSync(process.env.SUCCESS_LOG, `${machine.model.deviceCode} ${lacks}\n`);
-  }
-  Object.assign(machine.configs, values);
-  machine.notice('DEVICE_CONFIG', 'VALUE_CHANGE', values);
+  const kept = Object.fromEntries(Object.entries(values).filter(([name]) => name in machine.configs));
+  Object.assign(machine.configs, kept);
+  machine.notice('DEVICE_CONFIG', 'VALUE_CHANGE', kept);
 }
 
 function lidState({ model: { lidSensors = [] }, switches }: Machine) {

@@ -67,6 +67,9 @@ test.each([
 
   await ext.deviceSettings.setSwitch('stopMove', false);
   expect(machine.configs.workingMode).toBe('HANDLE');
+  machine.configs.flameAlarm = false;
+  await ext.openFlameAlarm();
+  expect(machine.configs.flameAlarm).toBe(true);
   machine.setSwitches({ refuses: true });
   await expect(ext.deviceSettings.setSwitch('stopMove', true)).rejects.toMatchObject({
     code: 'LR310_SET_CONFIG_FAILED',

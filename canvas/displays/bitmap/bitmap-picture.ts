@@ -7,6 +7,7 @@ import type { ImageOperation } from './effects/image-effects';
 import { LiveEffects } from './effects/live-effects';
 import type { PixelImage } from './effects/pixel-image';
 import { imageDataToCanvas, imageSize, limitImageSize, type Picture, readPixels } from './image-conversion';
+import { PictureTexture } from './picture-texture';
 import { limitedSize } from './texture-size';
 
 const log = createTaggedLogger('[bitmap]');
@@ -20,8 +21,8 @@ const QUIET_TIME = 150;
 /** The pixels of a bitmap display: the stored picture, which never changes, and what the effects make of it. */
 export class BitmapPicture {
   readonly sprite = new Sprite({ texture: Texture.EMPTY, eventMode: 'none' });
+  private readonly texture = new PictureTexture(this.sprite, () => this.resize());
   private source?: Picture;
-  private sourcePixels?: ImageData;
   private livePixels?: ImageData;
   private shown?: Picture;
   private liveCanvas?: HTMLCanvasElement;
@@ -46,18 +47,24 @@ export class BitmapPicture {
     return this.source ? imageSize(this.source) : { width: 0, height: 0 };
   }
 
-  /** The pixels without any effect; one transparent pixel before the picture is there. */
+  /**
+   * The pixels without any effect; one transparent pixel before the picture is there. Those of a large one are read anew
+   * each time: kept, they would take as much memory as the picture itself.
+   */
   get pixels(): ImageData {
     if (!this.source) return new ImageData(1, 1);
-    this.sourcePixels ??= readPixels(this.source);
-    return this.sourcePixels;
+    return this.isLarge ? readPixels(this.source) : this.smallPixels;
+  }
+
+  private get isLarge(): boolean {
+    const { width, height } = this.storedSize;
+    return Math.max(width, height) > LIVE_SIDE;
   }
 
   /** The same, with at most a few hundred thousand pixels. */
   get smallPixels(): ImageData {
-    if (!this.source) return this.pixels;
-    const size = limitedSize(this.storedSize, LIVE_SIDE);
-    this.livePixels ??= size.width === this.storedSize.width ? this.pixels : readPixels(this.source, size);
+    if (!this.source) return new ImageData(1, 1);
+    this.livePixels ??= readPixels(this.source, limitedSize(this.storedSize, LIVE_SIDE));
     return this.livePixels;
   }
 
@@ -74,7 +81,6 @@ export class BitmapPicture {
 
   set(picture: Picture): void {
     this.source = limitImageSize(picture);
-    this.sourcePixels = undefined;
     this.livePixels = undefined;
     this.apply(this.operations);
     if (!this.livePixels) void this.prepareSmallPixels(this.source);
@@ -82,8 +88,8 @@ export class BitmapPicture {
 
   /** Beside the page, so that the first move of a slider finds them there. */
   private async prepareSmallPixels(source: Picture): Promise<void> {
+    if (!this.isLarge) return;
     const { width, height } = limitedSize(imageSize(source), LIVE_SIDE);
-    if (width === imageSize(source).width) return;
     try {
       const resized = {
         resizeWidth: width,
@@ -113,7 +119,7 @@ export class BitmapPicture {
     const { image, gamma } = this.live.run(this.smallPixels, this.storedSize.width, operations);
     this.show(this.paintLive(image));
     if (gamma !== undefined) this.onGamma(gamma);
-    if (this.smallPixels !== this.sourcePixels) this.exact ??= this.applyExactly();
+    if (this.isLarge) this.exact ??= this.applyExactly();
   }
 
   /** One run at a time: of the changes that come meanwhile only the last one counts. */
@@ -124,7 +130,7 @@ export class BitmapPicture {
         const { change, operations } = this;
         await sleep(QUIET_TIME);
         if (change !== this.change) continue;
-        const { image } = await runEffectsAside(this.pixels, operations);
+        const { image } = await runEffectsAside(() => this.pixels, operations);
         done = change;
         if (change === this.change && this.source) this.show(imageDataToCanvas(image));
       }
@@ -151,17 +157,8 @@ export class BitmapPicture {
   }
 
   private show(picture: Picture): void {
-    const { texture } = this.sprite;
-    if (picture === this.shown && texture !== Texture.EMPTY) {
-      texture.source.update();
-      return;
-    }
     this.shown = picture;
-    this.sprite.texture = new Texture({
-      source: new ImageSource({ resource: picture, autoGenerateMipmaps: true }),
-    });
-    if (texture !== Texture.EMPTY) texture.destroy(true);
-    this.resize();
+    this.texture.show(picture);
   }
 
   /** What one sees, in a sprite that outlives the next effect. */
@@ -178,10 +175,9 @@ export class BitmapPicture {
   }
 
   destroy(): void {
-    const { texture } = this.sprite;
     this.source = undefined;
     this.shown = undefined;
     if (!this.sprite.destroyed) this.sprite.destroy();
-    if (texture && texture !== Texture.EMPTY) texture.destroy(true);
+    this.texture.destroy();
   }
 }

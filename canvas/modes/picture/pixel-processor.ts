@@ -90,8 +90,8 @@ export class ImageProcessController {
     const { width, height } = this.canvas;
     const pixel = (value: number, length: number) => Math.min(length - 1, Math.max(0, Math.round(value)));
     const value = { x: pixel(point.x, width), y: pixel(point.y, height), tolerance };
-    const pixels = this.ctx.getImageData(0, 0, width, height);
-    const { image } = await runEffectsAside(pixels, [{ name: 'clearSimilar', value }]);
+    const readImage = () => this.ctx.getImageData(0, 0, width, height);
+    const { image } = await runEffectsAside(readImage, [{ name: 'clearSimilar', value }]);
     if (!isWanted()) return false;
     this.ctx.putImageData(new ImageData(image.data as Uint8ClampedArray<ArrayBuffer>, width, height), 0, 0);
     return true;

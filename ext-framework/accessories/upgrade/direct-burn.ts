@@ -1,3 +1,4 @@
+import type { AwakeTime } from '@/common/sleep-watch';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { accLog, accLogError } from '../accessory-log';
 import type { Clock } from '../clock';
@@ -51,7 +52,8 @@ export async function burnAccessoryFirmwareDirect(
   const baseline = await readRatio(ext).catch(() => Number.NaN);
   accLog(ext, logTag, 'progress baseline', baseline);
   void orderBurning(ext, strategy, burnParameters(id, filename));
-  return followBurning(ext, burn, { strategy, baseline, clock });
+  const time = clock.measureAwake(MAX_POLLS * POLL_MS);
+  return followBurning(ext, burn, { strategy, baseline, clock, time }).finally(() => time.end());
 }
 
 async function readRatio(ext: DeviceExtBase): Promise<number> {
@@ -71,6 +73,14 @@ async function orderBurning(
   }
 }
 
+interface Following {
+  strategy: AccessoryBurnStrategy;
+  baseline: number;
+  clock: Clock;
+  /** Since the order. The machine goes on while the phone sleeps. */
+  time: AwakeTime;
+}
+
 /**
  * A machine that was asked before it begins still tells the end of an earlier burning: the end counts only after
  * something in between.
@@ -78,11 +88,11 @@ async function orderBurning(
 async function followBurning(
   ext: DeviceExtBase,
   { file, offset, total, onProgress }: AccessoryBurn,
-  { strategy, baseline, clock }: { strategy: AccessoryBurnStrategy; baseline: number; clock: Clock },
+  { strategy, baseline, clock, time }: Following,
 ): Promise<boolean> {
   const { logTag, progressFromDeviceRatio } = strategy;
   let last = baseline;
-  let changedAt = clock.now();
+  let changedAt = 0;
   let wasPresent = false;
   let strikes = 0;
   let isBurning = false;
@@ -98,7 +108,7 @@ async function followBurning(
       accLog(ext, logTag, `accessory offline strike ${strikes}/${OFFLINE_STRIKES}`);
       if (strikes >= OFFLINE_STRIKES) return 'accessory-offline';
     }
-    return clock.now() - changedAt > STALL_MS ? 'progress-stall' : undefined;
+    return time.elapsed - changedAt > STALL_MS ? 'progress-stall' : undefined;
   }
 
   let reason: string | undefined;
@@ -111,7 +121,7 @@ async function followBurning(
       const ratio = ratioOf(progress);
       if (Number.isFinite(ratio) && ratio !== last) {
         last = ratio;
-        changedAt = clock.now();
+        changedAt = time.elapsed;
         strikes = 0;
       }
       if (ratio < 1 && ratio !== baseline && !isBurning) {

@@ -71,8 +71,8 @@ export class PlatformAccessoryUpgrader {
 
   async waitUpgradeFinish(id: number, { file, offset, total, onProgress }: AccessoryBurn): Promise<boolean> {
     const { ext, clock } = this;
-    const start = clock.now();
-    let lastProgress = start;
+    const time = clock.measureAwake(LIMIT_MS);
+    let lastProgress = 0;
     let hasProgress = false;
     let wasOnline = false;
     let strikes = 0;
@@ -89,11 +89,11 @@ export class PlatformAccessoryUpgrader {
     };
 
     async function poll(): Promise<void> {
-      const now = clock.now();
+      const { elapsed } = time;
       if (!ext.connected) return end(false, 'host-disconnected');
-      if (!hasProgress && now - start > FIRST_PROGRESS_MS) return end(false, 'no-first-progress');
-      if (now - lastProgress > STALL_MS) return end(false, 'progress-stall');
-      if (now - start > LIMIT_MS) return end(false, 'wallclock-timeout');
+      if (!hasProgress && elapsed > FIRST_PROGRESS_MS) return end(false, 'no-first-progress');
+      if (elapsed - lastProgress > STALL_MS) return end(false, 'progress-stall');
+      if (elapsed > LIMIT_MS) return end(false, 'wallclock-timeout');
       try {
         const list = await ext.apis!.getAccessoriesListViaPlatform?.<PlatformAccessories>({});
         if (platformAccessoryOnline(list, id)) {
@@ -111,7 +111,7 @@ export class PlatformAccessoryUpgrader {
 
     report(0);
     this.progressListener = ({ progress, devId = '-' }) => {
-      lastProgress = clock.now();
+      lastProgress = time.elapsed;
       hasProgress = true;
       accLog(ext, TAG, `progress => progress:${progress}, devId:${devId}`);
       report(progress);
@@ -128,7 +128,8 @@ export class PlatformAccessoryUpgrader {
     this.progressListener = undefined;
     this.pokeWatchdog = undefined;
     const { result, reason } = ending;
-    const seconds = (clock.now() - start) / 1000;
+    const seconds = time.elapsed / 1000;
+    time.end();
     accLog(ext, TAG, `wait finished => result:${result}, reason:${reason}, timeuse:${seconds}s`);
     return result;
   }

@@ -120,6 +120,20 @@ test.each([
   expect(clock.now()).toBe(ms);
 });
 
+test.each([
+  ['the machine is asked', {}],
+  ['the machine reports', platform],
+])('a burning goes on while the phone sleeps, where %s how far it is', async (_, config) => {
+  const { clock, burn, hooks } = createMachine(config, [1, 0.2, 0.2, 0.2, 1]);
+  const reports = [0.2, undefined, undefined, 1];
+  clock.onTick = () => {
+    // What wakes the phone are its timers: the reports come behind them.
+    if (reports.length === 2) clock.nap(600_000);
+    hooks.feedProgress({ progress: reports.shift() });
+  };
+  expect(await burn()).toBe(true);
+});
+
 function offer({ ext }: ReturnType<typeof createMachine>, change: Partial<FirmwareFile> = {}) {
   const { blob, ...file } = fileFor(PURIFIER);
   const found = {

@@ -117,6 +117,9 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
   onInactivate(): unknown {
     return this.events.onInactivate();
   }
+  endUnattended(): Promise<unknown> | undefined {
+    return this.events.endUnattended();
+  }
   onCanvasIdUpdate(change: CanvasChange): void {
     this.events.onCanvasIdUpdate(change);
   }

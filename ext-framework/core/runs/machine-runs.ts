@@ -34,6 +34,7 @@ export interface RunOptions {
  */
 export class MachineRuns implements Lender {
   private readonly underWay = new Map<MachineRun, () => void>();
+  private readonly waiting: (() => void)[] = [];
   private readonly loans: Loans;
   private readonly states: Map<string, Borrowed>;
   /** Each state changes in order, or an older change would be the last. */
@@ -87,6 +88,12 @@ export class MachineRuns implements Lender {
   leave(run: MachineRun): void {
     this.underWay.get(run)?.();
     this.underWay.delete(run);
+    if (this.underWay.size === 0) for (const tell of this.waiting.splice(0)) tell();
+  }
+
+  /** Once every run has given back what it had borrowed. */
+  async whenOver(): Promise<void> {
+    if (this.underWay.size > 0) await new Promise<void>((resolve) => this.waiting.push(resolve));
   }
 
   lend<T>(state: Borrowed<T>, value: T, { signal, isAgain }: Borrowing): Promise<void> {

@@ -143,11 +143,22 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
     await this.checkFirmware().catch((error) => this.logger.error('checkFirmware', error));
   }
 
+  /** A frame, and what the app leads step by step. */
+  endUnattended(): Promise<unknown> | undefined {
+    const { runs, frame } = this.ext;
+    const isFraming = frame?.isRunning;
+    const isCut = runs.cancel(this.createLeaveReason());
+    const framed = frame?.abandon().catch((error) => this.logger.error('the frame goes on', error));
+    return isCut || isFraming ? Promise.all([framed, runs.whenOver()]) : undefined;
+  }
+
+  protected createLeaveReason(): Error {
+    return new Error('the device was left');
+  }
+
   onInactivate(): void {
     this.logger.info('切换为非加工设备', this.ext.instanceId);
-    // Nobody could end them any more. A job goes on.
-    this.ext.runs.cancel(new Error('another device was chosen'));
-    this.ext.frame?.abandon().catch((error) => this.logger.error('the frame goes on', error));
+    void this.endUnattended();
     const plugins = this.ext.canvas?.plugins ?? [];
     this.removePlugins(plugins.filter(({ type }) => type !== 'build-in').map(({ name }) => name));
   }

@@ -44,7 +44,7 @@ export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> im
   }
 
   /** Some machines tell of a frame as of a job. */
-  protected get isRunning(): boolean {
+  get isRunning(): boolean {
     const { deviceInfo, delivery } = this.ext;
     return FRAMING_STATES.includes(deviceInfo.currentStatus ?? '') || delivery.isAtOwnFrame;
   }

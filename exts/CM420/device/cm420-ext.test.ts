@@ -65,6 +65,21 @@ test('a machine that is back is asked until it tells what it is at', async () =>
   expect(getRunningStatus).toHaveBeenCalledTimes(2);
 });
 
+test('what a machine tells while it is asked counts, not its older answers', async () => {
+  const { ext } = create({
+    getConfigs: () => ({ gapCheck: true }),
+    getRunningStatus: () => ({ state: 'Idle' }),
+    workingInfo: async () => {
+      await vi.advanceTimersByTimeAsync(10);
+      ext.status.takeWorkState('WorkPlay');
+      await ext.setConfigs({ gapCheck: false });
+    },
+  });
+  await ext.initDeviceInfo();
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(ext.deviceInfo).toMatchObject({ currentStatus: 'START_PROCESS', config: { gapCheck: false } });
+});
+
 test('the last reports of the cloud leave the id by which the cloud knows the machine', () => {
   const { ext } = create();
   ext.deviceInfo = { deviceId: 'cloud' };

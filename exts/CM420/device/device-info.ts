@@ -3,7 +3,7 @@ import { isRecord, type PlainRecord } from '@/common/records';
 import { packageVersionOf, UNKNOWN_VERSION } from '../../cloud-reports/cloud-frames';
 import type { Cm420Apis } from '../api/requests';
 import type { Cm420Ext } from './cm420-ext';
-import type { RunningStatus } from './cm420-info';
+import type { Cm420Info, RunningStatus } from './cm420-info';
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
@@ -32,29 +32,31 @@ export async function readByCloud(ext: Cm420Ext): Promise<void> {
   await Promise.all([quietly(ext.settings.getConfigs()), quietly(ext.readings.getWorkingInfo())]);
 }
 
+/** Each answer counts as it comes: until the last one the machine may tell something newer, such as a job's start. */
 export async function readByLan(ext: Cm420Ext): Promise<void> {
   const { device, apis } = ext;
-  const ask = (name: keyof Cm420Apis) =>
-    apis![name]!<PlainRecord | undefined>().catch((error) => {
+  const take = (fields: Cm420Info) => {
+    // What a connection answers after its end would pass for the state of the next one.
+    if (ext.device === device) ext.updateDeviceInfo(fields);
+  };
+  const ask = async (name: keyof Cm420Apis, fieldsOf: (answer: PlainRecord) => Cm420Info) => {
+    try {
+      const answer = await apis![name]!<PlainRecord | undefined>();
+      if (answer) take(fieldsOf(answer));
+    } catch (error) {
       ext.logWarn('initDeviceInfo', name, failureText(error));
-      return undefined;
-    });
-  const [answer, configs, workingInfo, running] = await Promise.all([
-    apis!.deviceInfo<PlainRecord>({}),
-    ask('getConfigs'),
-    ask('workingInfo'),
-    ask('getRunningStatus'),
+    }
+  };
+  const askWhatItIs = async () => {
+    const info = shapeDeviceInfo(await apis!.deviceInfo<PlainRecord>({}));
+    const version = String(info.version || packageVersionOf(info) || UNKNOWN_VERSION);
+    const name = textOf(info.deviceName) || textOf(info.name);
+    take({ ...info, ...(name && { name }), ...ext.versionFields(version) });
+  };
+  await Promise.all([
+    askWhatItIs(),
+    ask('getConfigs', (configs) => ({ config: isRecord(configs.config) ? configs.config : configs })),
+    ask('workingInfo', (workingInfo) => ({ workingInfo })),
+    ask('getRunningStatus', ({ state }: RunningStatus) => (state ? { status: { workStatus: state } } : {})),
   ]);
-  // What a connection answers after its end would pass for the state of the next one.
-  if (ext.device !== device) return;
-  const info = shapeDeviceInfo(answer);
-  const { state } = (running ?? {}) as RunningStatus;
-  ext.updateDeviceInfo({
-    ...info,
-    ...(configs && { config: isRecord(configs.config) ? configs.config : configs }),
-    ...(workingInfo && { workingInfo }),
-    ...(state && { status: { workStatus: state } }),
-    ...ext.versionFields(String(info.version || packageVersionOf(info) || UNKNOWN_VERSION)),
-  });
-  ext.updateName(info.deviceName || info.name);
 }

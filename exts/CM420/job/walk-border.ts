@@ -92,7 +92,7 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
     this.applyWalkBorderWeakLaser('enable');
   }
 
-  protected override get isRunning(): boolean {
+  override get isRunning(): boolean {
     return super.isRunning || this.session.active;
   }
 

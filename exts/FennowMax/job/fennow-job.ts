@@ -28,6 +28,8 @@ export class FennowJob implements MachineJob {
     const { reportedTaskId: taskId } = work;
     if (taskId === this.followedTask || !jobStages.includes(deviceInfo.currentStatus ?? '')) return;
     this.followedTask = taskId;
+    // It may have been changed while the job was on its way.
+    this.ext.processor.warnOfOtherHead();
     this.takeUpOwn(taskId).catch((error) => this.ext.logError('takeUpOwn', failureText(error)));
   }
 

@@ -28,7 +28,7 @@ const fractionOf = ({ progress, loaded = 0, total }: UploadProgress): number =>
 
 /** Brings a prepared job to the machine, which begins it by its own button. */
 export class FennowMaxProcessor {
-  /** The head that sat in the machine when it got its last job. */
+  /** The head that sat in the machine when its last job was let through. */
   private sentFor = 0;
 
   constructor(private readonly ext: FennowMaxExt) {}
@@ -50,6 +50,7 @@ export class FennowMaxProcessor {
     const { ext } = this;
     // Another job may be prepared before this one is on its way.
     const job = ext.programs.sent;
+    this.sentFor = ext.page.driving;
     ext.logInfo('=> uploadGCode start', job?.folder, taskId);
     try {
       if (!job) throw new Error(NO_PROGRAM);
@@ -71,7 +72,6 @@ export class FennowMaxProcessor {
       ext.logError('=> uploadGCode error', failureText(error));
       throw error;
     }
-    this.sentFor = ext.page.driving;
     ext.logInfo('=> uploadGCode success');
     return true;
   }

@@ -227,6 +227,9 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
     });
   }
 
+  override openFlameAlarm(): Promise<void> {
+    return this.deviceSettings.setSwitch('flameAlarm', true);
+  }
   confirmAfterFlame(): void {
     this.deviceErrorManager.confirmFlame();
   }

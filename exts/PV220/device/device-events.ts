@@ -1,8 +1,8 @@
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
 import { ExtEvents } from '@/ext-framework/core/state/ext-events';
-import { cancelRun } from '../calibration/run-alone';
 import { showPrintArea } from '../canvas/print-area';
 import { uvMessages } from '../messages/uv-messages';
+import { DeviceOperationCancelledError } from '../motion/cancellation';
 import { endHeadProtectPending } from '../process/head-protect-pending';
 import { modeFields } from '../uv-info';
 import type { UvPrinterExt } from './uv-printer-ext';
@@ -48,10 +48,9 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     if (!ext.isDeviceDisconnected()) this.checkResume('onActive');
   }
 
-  /** The screens command the current printer: nobody could cancel what went on at this one. */
-  override onInactivate(): void {
-    cancelRun(this.ext);
-    super.onInactivate();
+  /** For the screens it is a cancel of the user's. */
+  protected override createLeaveReason(): Error {
+    return new DeviceOperationCancelledError('calibration');
   }
 
   /** Runs anew on every connection, and also when the printer counts as connected already. */

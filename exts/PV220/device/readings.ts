@@ -1,6 +1,7 @@
 import { failureRecord } from '@/common/failure-text';
 import { isRecord, type PlainRecord } from '@/common/records';
 import type { ApiOperation } from '@/ext-framework/contract/device-api';
+import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import type { UvInfo } from '../uv-info';
 import type { UvPrinter } from '../uv-printer';
 
@@ -15,18 +16,11 @@ async function read(ext: UvPrinter, name: string, ask: ApiOperation): Promise<Pl
   }
 }
 
-/** What a connection answers after its end would pass for the state of the next one. */
-async function update(ext: UvPrinter, ask: () => Promise<UvInfo>): Promise<void> {
-  const { device } = ext;
-  const info = await ask();
-  if (ext.device === device) ext.updateDeviceInfo(info);
-}
-
 /** Settings, heads and supplies. */
 export async function initUVDeviceInfo(ext: UvPrinter): Promise<void> {
   const { apis } = ext;
   if (!apis) return;
-  await update(ext, async () => {
+  await askTogether(ext, async () => {
     const [config, tank, heads, peripherals, purifier] = await Promise.all([
       read(ext, 'baseConfig', apis.baseConfig),
       read(ext, 'maintenanceTank', apis.maintenanceTank),

@@ -160,6 +160,16 @@ it('compensates blocked nozzles from the pictures before and after a cleaning', 
   expect(ext.deviceInfo.isNozzleCompensate).toBe(true);
 });
 
+it('has not compensated anything for a printer that refuses to switch it on', async () => {
+  const { calibration, orders, ext } = createCalibratedPrinter({ nozzleCal: [{ nozzle: [4, 9] }] });
+  ext.setDeviceConfig = async () => Promise.reject(new Error('refused'));
+  const onResult = vi.fn();
+  await startNozzleCompensation(calibration, onResult);
+  await settle();
+  expect(orders.at(-1)).toBe('end failed');
+  expect(onResult).toHaveBeenCalledExactlyOnceWith('fail', 'nozzle');
+});
+
 it('keeps the pictures of the last few failures for the support', async () => {
   const { ext } = createCalibratedPrinter();
   const kept = new Set<string>();

@@ -79,7 +79,10 @@ export function createCalibratedPrinter(findings: Record<string, Findings[]> = {
     isCuttingFlag: false,
     isDeviceAvailable: () => true,
     getDeviceConfig: async () => configs,
-    setDeviceConfig: async (kv: object) => Object.assign(configs, kv),
+    async setDeviceConfig(kv: object) {
+      Object.assign(configs, kv);
+      base.updateDeviceInfo(kv);
+    },
     updateGtmDeviceInfo() {},
     getRes: () => pv210LightRes,
     emitExtMsg: (type: string, payload: unknown) => void messages.push([type, payload]),

@@ -1,6 +1,7 @@
+import { attempt } from '../device/attempt';
 import type { CalibResultCallback } from './calibration-run';
 import { readPictures } from './calibration-steps';
-import { CalibAction, CalibrationType, CalibSubStatus } from './calibration-terms';
+import { CalibAction, CalibFailure, CalibrationType, CalibSubStatus } from './calibration-terms';
 import type { FilmCalibrationController } from './film-calibration-controller';
 import { readFindings } from './picture-analysis';
 
@@ -73,9 +74,12 @@ async function compensate(calibration: FilmCalibrationController, folder: string
     return calibration.fail(analysis.code || detectStatus);
   }
   if (!(await calibration.storeValues(CalibAction.NOZZLE, { nozzle }))) return;
-  const isNozzleCompensate = true;
-  ext.updateDeviceInfo({ isNozzleCompensate });
-  ext.setDeviceConfig({ isNozzleCompensate }).catch((error) => ext.logError('isNozzleCompensate', error));
+  // Without the setting, later prints would go without it.
+  const isOn = await attempt(ext, 'isNozzleCompensate', () =>
+    ext.setDeviceConfig({ isNozzleCompensate: true }),
+  );
+  if (signal.aborted) return;
+  if (!isOn) return calibration.fail(CalibFailure.NOT_STORED);
   ext.updateGtmDeviceInfo();
   ext.updateReactiveData('secondCompStatus', CalibSubStatus.FINISHED);
   calibration.calibResCard('success', 'success');

@@ -18,6 +18,7 @@ export const filmBaseDefinition = {
   cover: pv210CommonRes.cover,
   canUseSocket: true,
   showUndetectedPower: false,
+  runsOwnUpdate: true,
   deviceExceptions: { ...accessoryExceptions },
   protocols: { network: filmHttpApis, networkNew: filmNewProtocolApis, serial: filmMcodeApis },
   smartComposingMode: 'speed',

@@ -1,11 +1,12 @@
 import type { ApiOperation } from '@/ext-framework/contract/device-api';
+import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import type { PrinterStatus } from '../api/answers';
 import type { FilmInfo } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
 
 type AskedPrinter = Pick<
   FilmPrinter,
-  'apis' | 'connector' | 'device' | 'getDeviceConfig' | 'updateDeviceInfo' | 'logError'
+  'apis' | 'connector' | 'device' | 'getDeviceConfig' | 'logError' | 'off' | 'on' | 'updateDeviceInfo'
 >;
 type Bottle = Record<string, unknown>;
 
@@ -23,17 +24,10 @@ async function read<T extends object>(ext: AskedPrinter, ask: ApiOperation): Pro
   }
 }
 
-/** What a connection answers after its end would pass for the state of the next one. */
-async function update(ext: AskedPrinter, ask: () => Promise<FilmInfo>): Promise<void> {
-  const { device } = ext;
-  const info = await ask();
-  if (ext.device === device) ext.updateDeviceInfo(info);
-}
-
 export async function updateRoasterInfo(ext: AskedPrinter): Promise<void> {
   const { apis } = ext;
   if (!apis) return;
-  await update(ext, async () => {
+  await askTogether(ext, async () => {
     type Roaster = { connectState: string; heaterSn: string; firmware: string };
     const { connectState, heaterSn = '', firmware = '' } = await read<Roaster>(ext, apis.getRoaster);
     return connectState === CONNECTED
@@ -58,13 +52,13 @@ async function readWorkingInfo(ext: AskedPrinter): Promise<void> {
   const { apis, connector } = ext;
   if (!apis) return;
   await updateRoasterInfo(ext);
-  await update(ext, async () => {
+  await askTogether(ext, async () => {
     const heads = await ext.getDeviceConfig({ kv: ['colorHeadSN', 'whiteHeadSN'] });
     const { colorHeadSN, whiteHeadSN } = (heads ?? {}) as FilmInfo;
     return { colorHeadSN, whiteHeadSN };
   });
   if (connector?.isMqttConnected) return;
-  await update(ext, async () => {
+  await askTogether(ext, async () => {
     const [climate, inkVolume, waterBottle] = await Promise.all([
       read<FilmInfo>(ext, apis.getTempAndhumidity),
       read<Bottle>(ext, apis.getInkBottle),

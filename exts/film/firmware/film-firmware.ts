@@ -67,6 +67,7 @@ export async function checkFilmFirmware({ firmware }: FilmPrinter): Promise<Firm
 export async function startFilmUpdate(ext: FilmPrinter): Promise<void> {
   if (!ext.connected) {
     ext.logInfo('==> startFirmwareUpdate: 未连接');
+    ext.firmware.publishStatus({ step: 'failed', progress: 0, error: 'deviceNotConnected' });
     return;
   }
   await assertAwake(ext);

@@ -201,15 +201,27 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
 
   // A job whose print data the phone makes.
 
-  async createPVTask(hasPreWork = true): Promise<void> {
-    const { ext, logger } = this;
+  createPVTask(hasPreWork = true): Promise<void> {
+    return this.order((signal) => this.makePVTask(hasPreWork, signal));
+  }
+
+  private async makePVTask(hasPreWork: boolean, signal: AbortSignal): Promise<void> {
+    const { ext } = this;
     if (!ext.isDeviceAvailable({ action: 'print' })) return;
-    const { stage, estimatedTimeSec } = this.state;
-    const isAtWork = !endStages.includes(stage);
+    const isAtWork = !endStages.includes(this.state.stage);
     if (!isAtWork) this.resetLifecycleState();
     if (hasPreWork && !(await ext.processor.preWorkForPrint())) return;
+    if (signal.aborted) return;
     const created = await ext.processor.createPVTask('RIP_PROCESSING');
     if (!created) return;
+    if (!signal.aborted) await this.noteCreated(created, isAtWork);
+    // The printer has made the task meanwhile.
+    if (signal.aborted) await this.tasks.cancel(created.id);
+  }
+
+  private async noteCreated(created: FilmTaskRecord, isAtWork: boolean): Promise<void> {
+    const { ext, logger } = this;
+    const { elapsedTimeMs, estimatedTimeSec } = this.state;
     const { id: taskId } = created;
     const { snCode = '', connected } = ext.deviceInfo;
     const task = { taskId, instanceId: ext.instanceId, snCode, isConnected: Boolean(connected) };
@@ -219,7 +231,6 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
       return;
     }
     logger.log('[PV-FLOW] createPVTask → WAIT_START', taskId.slice(-6));
-    const { elapsedTimeMs } = this.state;
     await this.startUploadingTask({ ...task, elapsedTimeMs, estimatedTimeSec });
     const record = await ext.taskController.getTaskDetail(taskId);
     ext.taskController.shown.take({ ...created, ...record, currentStatus: 'WAIT_START' });

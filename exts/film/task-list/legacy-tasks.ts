@@ -1,6 +1,6 @@
+import { settle, whenComplete } from '@/common/browser-store';
 import type { Logger } from '@/common/log';
 import type { FilmTaskRecord } from './film-task';
-import { settle, whenComplete } from './task-database';
 
 const LEGACY_DATABASE = 'vyx_processing_tasks';
 const STORE = 'task_list';

@@ -29,7 +29,7 @@ function compareAge(one: FilmTaskRecord, other: FilmTaskRecord): number {
   return (
     Number(isEnded(one)) - Number(isEnded(other)) ||
     timeOf(other) - timeOf(one) ||
-    other.id.localeCompare(one.id, 'en', { numeric: true })
+    String(other.id).localeCompare(String(one.id), 'en', { numeric: true })
   );
 }
 
@@ -134,7 +134,10 @@ export class ProcessingTaskListHost {
     await this.hydrateFromPersistenceIfEmpty();
     const isWanted = (record: FilmTaskRecord) => record.id === id;
     const known = this.processingTasks.find(isWanted) ?? this.historyTasks.find(isWanted);
-    return known ?? (await this.store.getAll()).find(isWanted);
+    if (known) return known;
+    // Without the database only the printer knows the task.
+    const stored = await this.store.getAll().catch((): FilmTaskRecord[] => []);
+    return stored.find(isWanted);
   }
 
   // Writing.

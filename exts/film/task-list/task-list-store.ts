@@ -1,17 +1,15 @@
-import { DatabasePatience } from '@/common/database-patience';
+import { BrowserStore, settle } from '@/common/browser-store';
 import type { Logger } from '@/common/log';
 import type { FilmTaskRecord } from './film-task';
 import { migrateLegacyTasks } from './legacy-tasks';
-import { settle } from './task-database';
 
 const DATABASE = 'vyx_pv_task_list';
 const STORE = 'task_list';
 
 /** Keeps the tasks of all film printers beyond the page. */
 export class TaskListStore {
-  private opening?: Promise<IDBDatabase>;
+  private readonly store = new BrowserStore(STORE, () => this.open());
   private migration?: Promise<boolean>;
-  private readonly patience = new DatabasePatience();
 
   constructor(
     private readonly logger: Logger,
@@ -20,12 +18,9 @@ export class TaskListStore {
 
   /** Starts the copy of older tasks, but does not wait for it. */
   openDB(): Promise<IDBDatabase> {
-    this.opening ??= this.open().catch((error) => {
-      this.opening = undefined;
-      throw error;
-    });
+    const opening = this.store.open();
     void this.ensureLegacyMigration();
-    return this.opening;
+    return opening;
   }
 
   /** Answers whether the tasks of earlier versions are here, too. */
@@ -35,10 +30,8 @@ export class TaskListStore {
   }
 
   withStore<T>(mode: IDBTransactionMode, request: (store: IDBObjectStore) => IDBRequest<T>): Promise<T> {
-    return this.patience.wait(async () => {
-      const database = await this.openDB();
-      return settle(request(database.transaction(STORE, mode).objectStore(STORE)));
-    });
+    void this.ensureLegacyMigration();
+    return this.store.request(mode, request);
   }
 
   async putTask(record: FilmTaskRecord): Promise<void> {
@@ -48,7 +41,7 @@ export class TaskListStore {
   }
 
   async getAll(): Promise<FilmTaskRecord[]> {
-    await this.patience.wait(() => this.ensureLegacyMigration());
+    await this.store.patience.wait(() => this.ensureLegacyMigration());
     return this.withStore('readonly', (store) => store.getAll());
   }
 
@@ -70,13 +63,6 @@ export class TaskListStore {
       const { result } = request;
       if (!result.objectStoreNames.contains(STORE)) result.createObjectStore(STORE, { keyPath: 'id' });
     };
-    const database = await settle(request);
-    const forget = () => {
-      database.close();
-      this.opening = undefined;
-    };
-    database.onversionchange = forget;
-    database.onclose = forget;
-    return database;
+    return settle(request);
   }
 }

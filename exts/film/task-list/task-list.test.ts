@@ -102,6 +102,19 @@ test('after many prints and a new start, the running one and the last ones are t
   await vi.waitFor(() => expect([...pictures].sort()).toEqual(['T30', 'other', ...last].sort()));
 });
 
+test('one odd record does not hide the others, and a database that fails hides no task from the printer', async () => {
+  const factory = new IDBFactory();
+  const { store } = startApp(factory);
+  for (const id of [7, 8, 'T1']) await store.putTask(task(id as string, { currentStatus: 'FINISH_PROCESS' }));
+  expect((await startApp(factory).host.getLocalTasks()).historyTasks).toHaveLength(3);
+
+  const refusing = new IDBFactory();
+  vi.spyOn(refusing, 'open').mockImplementation(() => {
+    throw new Error('refused');
+  });
+  expect(await startApp(refusing).host.getTaskDetail('T1')).toBeUndefined();
+});
+
 test('older tasks are copied once, and never over newer ones', async () => {
   const factory = new IDBFactory();
   await new Promise<void>((resolve) => {

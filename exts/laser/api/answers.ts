@@ -39,18 +39,23 @@ export function readNetworks(networks: { ssid: string; level: number }[]): strin
   return [...new Set(byLevel.map(({ ssid }) => ssid))];
 }
 
-/** Brings the machine's settings to the form that pages show, in place. */
+/** Brings settings of the machine's own form to the one that pages show, in place: answers and reports hold them. */
+export function readCalibration<T extends object>(
+  { config }: Pick<SabloMaxDevice, 'config'>,
+  settings: T,
+): T {
+  for (const [key, value] of Object.entries(settings)) {
+    const converter = config.calibration[key];
+    if (converter) Object.assign(settings, { [key]: converter[1](value) });
+  }
+  return settings;
+}
+
 export const readConfigs =
   (ext: SabloMaxDevice) =>
   (configs: Record<string, unknown> = {}) => {
-    ext.logInfo('lr320 设备设置 getConfigs', configs);
-    for (const [key, value] of Object.entries(configs)) {
-      const converter = ext.config.calibration[key];
-      if (!converter) continue;
-      configs[key] = converter[1](value);
-      ext.logInfo(`lr320 设备设置 getConfigs ${key}`, configs[key]);
-    }
-    return ext.utils.convertLightFromeConfig(configs);
+    ext.logInfo('lr320 设备设置 getConfigs', { ...configs });
+    return ext.utils.convertLightFromeConfig(readCalibration(ext, configs));
   };
 
 export function readStatistics(answer: Record<string, unknown> = {}): LaserInfo {
@@ -106,7 +111,7 @@ export const readCloudCopy =
     try {
       const deviceInfo = ext.handleDeviceInfo(info.info as LaserInfo);
       const configInfo = isRecord(config.info)
-        ? ext.utils.convertLightFromeConfig({ ...config.info })
+        ? ext.utils.convertLightFromeConfig(readCalibration(ext, { ...config.info }))
         : config.info;
       ext.updateDeviceInfo({ UsbKeyLockStatus: attribute['/machine_lock/status']?.type === 'CLOSE' });
       const running = transformResultRunningStatus((status?.info ?? {}) as RunningStatus);

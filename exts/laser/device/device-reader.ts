@@ -1,5 +1,6 @@
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
+import { hearWhileAsking } from '@/ext-framework/core/reports/ask-together';
 import { mergeInfos } from '../api/answers';
 import { CloudWifi, ssidOf, stripStaleCloudWlan } from './cloud-wifi';
 import type { SabloMaxDevice } from './sablo-max-device';
@@ -13,7 +14,7 @@ type Delays = LaserInfo['delayTimeData'];
 
 type ReaderExt = Pick<
   SabloMaxDevice,
-  'apis' | 'config' | 'connector' | 'deviceInfo' | 'logError' | 'logInfo' | 'updateDeviceInfo'
+  'apis' | 'config' | 'connector' | 'deviceInfo' | 'logError' | 'logInfo' | 'off' | 'on' | 'updateDeviceInfo'
 >;
 
 /** What the machine, or the cloud in its place, tells of it when it is asked. */
@@ -26,13 +27,14 @@ export class DeviceReader {
   async read(): Promise<LaserInfo> {
     const { ext } = this;
     const isCloudOnly = ext.connector?.isMqttConnected && ext.apis?.getAllDeviceInfo;
-    const { info, configInfo, delayTimeData } = await (isCloudOnly
-      ? this.readFromCloud()
-      : this.readFromMachine());
+    const { answer, renew } = await hearWhileAsking(ext, () =>
+      isCloudOnly ? this.readFromCloud() : this.readFromMachine(),
+    );
+    const { info, configInfo, delayTimeData } = answer;
     ext.logInfo('lr320 initDeviceInfo', { info, configInfo, delayTimeData });
     return {
       ...info,
-      ...configInfo,
+      ...renew(configInfo ?? {}),
       delayTimeData,
       workFileStatus: { ...ext.deviceInfo.workFileStatus, backup: false },
       motionDelayLightType: 'blue',

@@ -120,6 +120,19 @@ it('what the machine reports while it is asked counts, not its older answer', as
   expect(ext.deviceInfo.currentStatus).toBe('CANCEL_PROCESS');
 });
 
+it('what changes while the machine is asked for more stays changed', async () => {
+  const apis = {
+    getConfigs: () => ({ flameAlarm: true }),
+    getMotionDelayTimeData: () => ext.deviceSettings.updateDeviceConfigKV({ flameAlarm: false }),
+    gapStatus: () => ({ gapClose: true }),
+    machineLock: () => ext.deviceCmdParsing({ data: { level: 'notice', module: 'GAP', type: 'OPEN' } }),
+  };
+  const ext: SabloMaxExt = createFakeLaser(SabloMaxExt, { apis });
+  await ext.initDeviceInfo();
+  await ext.onConnected();
+  expect(ext.deviceInfo).toMatchObject({ flameAlarm: false, gapClose: false });
+});
+
 it.each([
   [SabloMaxExt, 'FINISH_PROCESS', undefined],
   [LR360Ext, 'FINISH_PROCESS', 'COMMON_BUSY'],

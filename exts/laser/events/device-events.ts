@@ -6,6 +6,7 @@ import { hostPage } from '@/ext-framework/contract/host-page';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { ProcessMode } from '@/ext-framework/contract/processing';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
+import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { ExtEvents, type ModeChangeOptions } from '@/ext-framework/core/state/ext-events';
 import { showRedBlueModal } from '../calibration/wizard/show-red-blue-modal';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
@@ -25,10 +26,10 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     if (!ext.useNewProtocol) this.syncTime();
 
     const apis = ext.apis!;
-    const [addons, isInterrupted, statistics] = await Promise.all([
-      ext.getAddonStatus(),
+    const [isInterrupted, statistics] = await Promise.all([
       ext.powerFailure.read(),
       apis.workingInfo!<LaserInfo>(),
+      askTogether(ext, () => ext.getAddonStatus()),
     ]);
     ext.updateDeviceInfo({
       autoFocusLoading: false,
@@ -36,7 +37,6 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
       autoFocusSuccess: false,
       zResetLoading: false,
       zResetFail: false,
-      ...addons,
     });
     if (!ext.walkBorderParams.mode) this.takeDefaultFraming(ext.processingMode);
     // What a run has left half done would pass for the machine's own state.

@@ -2,6 +2,7 @@ import { isRecord } from '@/common/records';
 import { handleSocketInfo, noteTask } from '@/ext-framework/core/reports/machine-reports';
 import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
 import { parseStatusControllerModule } from '@/ext-framework/core/reports/work-reports';
+import { readCalibration } from '../api/answers';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { fieldsOf, numberOf } from './report-fields';
 
@@ -11,7 +12,7 @@ const STATUS = 'STATUS_CONTROLLER';
 
 const onInfo: TopicHandler = (ext, { info }) => {
   if (!isRecord(info)) return;
-  ext.updateDeviceInfo(ext.handleDeviceInfo(ext.utils.convertLightFromeConfig(info)));
+  ext.updateDeviceInfo(ext.handleDeviceInfo(ext.utils.convertLightFromeConfig(readCalibration(ext, info))));
 };
 
 const onAlarm: TopicHandler = (ext, { level = 'error', module = '', type = '', info = '' }) => {

@@ -1,6 +1,7 @@
 import { isRecord } from '@/common/records';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
+import { readCalibration } from '../api/answers';
 import { ssidOf } from '../device/cloud-wifi';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { fieldsOf } from './report-fields';
@@ -13,7 +14,7 @@ export const moduleReports = {
   DEVICE_CONFIG(ext: SabloMaxDevice, { info }: DeviceReport): void {
     ext.logInfo('parseDeviceConfigModule', info);
     const toPercent = (value: unknown) => ext.utils.convertingLight(value, true) || 0;
-    const shown = { ...factsOf(info) };
+    const shown = readCalibration(ext, { ...factsOf(info) });
     if (shown.fillLightBrightness != null) shown.fillLight = toPercent(shown.fillLightBrightness);
     for (const light of ['fillLightBrightFront', 'fillLightBrightBack'] as const) {
       if (shown[light] != null) shown[light] = toPercent(shown[light]);

@@ -113,6 +113,16 @@ describe('what reports change', () => {
     expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
   });
 
+  it('the alignment of another phone has one form, by whichever road it comes', () => {
+    const info = { laserOffsetRed: 'M531X1.5Y-2R', ConveyorURate: 0.7459 };
+    const shown = { laserOffsetRed: { x: -1.5, y: -2 }, ConveyorURate: 100 };
+    hear(ext, notice('DEVICE_CONFIG', 'VALUE_CHANGE', { ...info }));
+    expect(ext.deviceInfo).toMatchObject(shown);
+    ext.deviceInfo = { laserOffsetRed: { x: 0, y: 0 }, ConveyorURate: 50 };
+    ext.deviceMqttMsgParsing({ url: '/device/config', data: { info } });
+    expect(ext.deviceInfo).toMatchObject(shown);
+  });
+
   it('both sensors of an LR330 must see the lid closed', () => {
     const lr330 = createFakeLaser(LR330Ext);
     const seen = ['H3 CLOSE', 'MCU CLOSE', 'MCU OPEN'].map((words) => {

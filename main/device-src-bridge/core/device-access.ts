@@ -99,6 +99,20 @@ export function findMethod(target: unknown, path: string): ((...args: unknown[])
   return typeof member === 'function' ? member.bind(owner) : undefined;
 }
 
+/** Fails while the machine is at work: once it has left the account, nobody could stop it from here. */
+export async function assertRemovable(ext: Ext | undefined): Promise<void> {
+  const ensureIdle = findMethod(ext, 'ensureIdle');
+  if (ensureIdle) await ensureIdle();
+  else if (ext?.isInPVProcessing ?? ext?.isInProcessing) {
+    throw new BusinessError('COMMON_BUSY', 'device is busy / working');
+  }
+}
+
+/** The loaded extension of a machine by its id in the account. */
+export function findExtByAccountId(deviceId: string): Ext | undefined {
+  return extsGetter?.().find(({ deviceInfo }) => deviceInfo?.deviceId === deviceId);
+}
+
 /**
  * An extension that has the method: the active one, else a loaded one, else one of the candidates, loaded
  * without connecting. The current device never changes.

@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import {
-  findMethod,
+  assertRemovable,
+  findExtByAccountId,
   requireConfigWifi,
   requireExtService,
 } from '@/main/device-src-bridge/core/device-access';
@@ -61,10 +62,12 @@ export const bleEndpoints: BridgeEndpoint[] = [
   ),
   workEndpoint({
     url: 'ble/unBindDevice',
-    description: 'Takes a machine out of the account, unless the current one is processing',
+    description: 'Takes a machine out of the account, unless it or the current one is processing',
     request: ofDevice,
     async run({ deviceId }) {
-      await findMethod(requireExtService().ext(), 'ensureIdle')?.();
+      for (const ext of new Set([requireExtService().ext(), findExtByAccountId(deviceId)])) {
+        await assertRemovable(ext);
+      }
       requireConfigWifi().unBindDevice(deviceId);
       return null;
     },

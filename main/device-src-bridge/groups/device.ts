@@ -5,6 +5,7 @@ import { getAppDataPath } from '@/main/bridge/app-home';
 import { requireExtBySn, requireExtService } from '@/main/device-src-bridge/core/device-access';
 import { callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
+import { nameRunningUpdate } from '../core/running-update';
 import { anyValue, bySerialOrNothing, freeFormAnswer, freeFormRecord } from '../core/schemas';
 import { asText, flag, list, text, textOrNull, wrapped } from '../core/shapes';
 import { currentExt } from './surface-ext';
@@ -171,6 +172,7 @@ const maintenanceEndpoints: BridgeEndpoint[] = [
     target,
     method: 'updateFirmware',
     args: ({ updateInfo }) => [updateInfo],
+    mapError: nameRunningUpdate,
   }),
   callEndpoint({
     url: 'uploadDeviceLog',

@@ -186,6 +186,22 @@ describe('a command that moves a machine', () => {
   });
 });
 
+test.each([
+  { removed: 'a', busy: 'a', code: 'COMMON_BUSY' },
+  // Nobody could stop it without its connection.
+  { removed: 'b', busy: 'b', code: 'COMMON_BUSY' },
+  { removed: 'b', busy: undefined, code: 'SUCCESS' },
+])('the account loses $removed while $busy is at work: $code', async ({ removed, busy, code }) => {
+  const machine = (deviceId: string) => ({ deviceInfo: { deviceId }, isInProcessing: busy === deviceId });
+  const machines = [machine('a'), machine('b')] as const;
+  load(...machines);
+  access.setExtService({ ext: () => machines[0] } as never);
+  const unBindDevice = vi.fn();
+  access.setConfigWifi({ unBindDevice } as never);
+  expect((await call('ble/unBindDevice', { deviceId: removed })).code).toBe(code);
+  expect(unBindDevice).toHaveBeenCalledTimes(code === 'SUCCESS' ? 1 : 0);
+});
+
 describe('an upload that the checks still hold back', () => {
   const machine = (upload: () => Promise<boolean>) => {
     let allow = () => {};

@@ -124,9 +124,9 @@ export class KwsExtService implements ExtService {
 
   async updateFirmware(found: FirmwareCheckResult): Promise<void> {
     const ext = this.ext();
+    // It answers once the update has begun, or is refused.
     if (ext?.config?.runsOwnUpdate && ext.startFirmwareUpdate) {
-      // It takes as long as it takes.
-      ext.startFirmwareUpdate(found).catch((error) => logger.error('the firmware update failed', error));
+      await ext.startFirmwareUpdate(found);
       return;
     }
     // A laser takes the file itself: it would burn the address.

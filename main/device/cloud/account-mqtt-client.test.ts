@@ -146,6 +146,15 @@ describe('who is online', () => {
     ]);
   });
 
+  test.each([true, false])('a notice that passes an older list counts: online %s', async (isOnline) => {
+    const { account, cloud, link } = await startConnected();
+    cloud.bound = [{ id: '7', deviceCode: 'LR330', isOnline: !isOnline }];
+    const asked = account.queryDeviceOnline();
+    link.say('7', online(isOnline));
+    await asked;
+    expect(account.getDeviceOnline('7')).toBe(isOnline);
+  });
+
   test('a machine that refused the app stays offline until the LAN has let it in', async () => {
     const { account, link } = await startConnected();
     account.markCloudBlockedByParity('7');

@@ -43,6 +43,9 @@ export interface AccountDevices {
 /** The signed-in user's line to the cloud: who of the machines is online there, and what they say. */
 export class AccountMqttClient extends BrokerConnection {
   private readonly deviceOnlineMap = new Map<string, boolean>();
+  /** What the cloud has told by itself since it was last asked for its list. */
+  private readonly notices = new Map<string, boolean>();
+  private queries = 0;
   private readonly firmwareBlockedDeviceIds = new Set<string>();
   /** Machines that refused this app on the LAN. */
   private readonly parityCloudBlockedDeviceIds = new Set<string>();
@@ -101,8 +104,17 @@ export class AccountMqttClient extends BrokerConnection {
 
   /** Tells whether the cloud gave its list. */
   async queryDeviceOnline(): Promise<boolean> {
+    const query = ++this.queries;
+    this.notices.clear();
     const devices = await this.options.devices.getUserBindDevices();
-    if (devices) this.updateBindDeviceList(devices);
+    // The list comes on another road than the notices: it may be older than they are.
+    if (devices && query === this.queries) {
+      const renew = (device: DeviceItem) => ({
+        ...device,
+        isOnline: this.notices.get(device.id) ?? device.isOnline,
+      });
+      this.updateBindDeviceList(devices.map(renew));
+    }
     return devices !== undefined;
   }
 
@@ -178,6 +190,7 @@ export class AccountMqttClient extends BrokerConnection {
 
   private handleOnlineNotice(deviceId: string, isOnline: boolean | undefined): void {
     if (this.cloudChannelBlocked || this.isFirmwareBlocked(deviceId) || isOnline === undefined) return;
+    this.notices.set(deviceId, isOnline);
     this.updateConnectorOnline(deviceId, isOnline);
   }
 

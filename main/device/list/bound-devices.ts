@@ -40,6 +40,8 @@ export class BoundDevices {
   private readonly hysteresis = new OnlineHysteresis();
   private readonly loop = new PassLoop((signal) => this.refresh(signal));
   private lastCount = -1;
+  /** How often machines were taken out here. */
+  private removals = 0;
 
   constructor(private readonly options: BoundDevicesOptions) {}
 
@@ -57,11 +59,13 @@ export class BoundDevices {
   }
 
   clear(): void {
+    this.removals++;
     this.rows.value = [];
     this.hysteresis.reset();
   }
 
   remove(id: string): void {
+    this.removals++;
     const rest = this.rows.value.filter((row) => row.id !== id);
     if (rest.length < this.rows.value.length) this.rows.value = rest;
   }
@@ -82,8 +86,14 @@ export class BoundDevices {
 
   /** Without an answer of the cloud the rows stay as they are. */
   async refresh(signal: AbortSignal): Promise<void> {
-    const devices = await this.fetch();
-    if (!devices || signal.aborted) return;
+    let removals: number;
+    let devices: DeviceItem[] | undefined;
+    // An answer from before a removal would bring the machine back, or those of who was signed in before.
+    do {
+      removals = this.removals;
+      devices = await this.fetch();
+      if (!devices || signal.aborted) return;
+    } while (removals !== this.removals);
     this.options.onList(devices);
     this.rows.value = devices.map((device) => this.toRow(device));
     this.hysteresis.retain(devices.map(({ id }) => id));

@@ -144,6 +144,22 @@ describe('while scanning', () => {
     expect(world.connections.updateBindDeviceList).toHaveBeenCalledTimes(1);
   });
 
+  it.each([
+    ['one is unbound', () => world.manager.removeBoundDevice('1'), ['Printer']],
+    ['somebody else signs in', () => world.manager.clearBoundDevices(), ['Printer']],
+  ])('an answer from before brings no machine back when %s', async (_, remove, names) => {
+    await scan();
+    const { requestBindDevices } = world.services;
+    const old = requestBindDevices();
+    requestBindDevices.mockImplementationOnce(async () => {
+      world.cloud.shift();
+      remove();
+      return old;
+    });
+    await vi.advanceTimersByTimeAsync(PASS);
+    expect(shown('deviceName')).toEqual(names);
+  });
+
   it('is empty when the cloud writes null for an account without machines', async () => {
     await scan();
     world.services.requestBindDevices.mockResolvedValue({ code: 0, data: { list: null as never } });

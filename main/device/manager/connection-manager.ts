@@ -110,14 +110,15 @@ export class ConnectionManager {
     }
   }
 
-  /** Nothing that was connected or is on its way survives this. */
-  closeAll(): void {
+  /** Nothing that was connected or is on its way survives this, but for those that somebody else closes. */
+  closeAll(spared: readonly (DeviceConnector | undefined)[] = []): void {
     this.closings++;
     for (const [key, connector] of [...this.deviceConnections]) {
-      this.drop(key, connector, '移除设备连接器缓存（账号变更）');
+      if (!spared.includes(connector)) this.drop(key, connector, '移除设备连接器缓存（账号变更）');
     }
     for (const connector of [...this.connectedConnections.values()]) {
-      connector.disconnect(DisconnectReason.UserInitiated);
+      const isSpared = spared.some((owner) => owner?.wsConnector === connector);
+      if (!isSpared) connector.disconnect(DisconnectReason.UserInitiated);
     }
   }
 

@@ -67,8 +67,8 @@ export class CurrentDeviceHolder {
   });
 
   /** The next user has machines of his own. */
-  protected forgetData(): void {
-    for (const instanceId of Object.keys(this.dataByInstance)) delete this.dataByInstance[instanceId];
+  protected forgetData(instanceIds = Object.keys(this.dataByInstance)): void {
+    for (const instanceId of instanceIds) delete this.dataByInstance[instanceId];
     this.announceChange();
   }
 

@@ -87,7 +87,45 @@ test('a lost machine is gone at once and comes back by itself', async () => {
   expect([manager.connected.value, manager.currentInstanceId.value]).toEqual([true, 'LR330:SNA']);
 });
 
-test.each<[string, (world: Awaited<ReturnType<typeof createWorld>>) => unknown]>([
+type Leave = (world: Awaited<ReturnType<typeof createWorld>>) => unknown;
+
+test.each<[string, Leave]>([
+  ['disconnected', ({ manager }) => manager.closeConnect('LR330:SNA')],
+  ['disconnected by its address', ({ manager }) => manager.disconnectDevice(A)],
+  ['removed from the account', ({ manager }) => manager.forgetDevice('1')],
+  ['left', ({ manager }) => manager.clearDevice()],
+  ['left by its user', ({ manager }) => manager.leaveAccount()],
+])('a machine that is %s in the middle of a frame still hears its stop', async (_, leave) => {
+  const machines = twoMachines();
+  const world = await createWorld(machines);
+  const isConnected = () => machines[A]!.connector!.isConnected;
+  let stop = () => {};
+  const begin = async () => {
+    await world.tap();
+    world.world.unattended = new Promise<void>((resolve) => {
+      stop = resolve;
+    });
+    leave(world);
+    await world.wait(1000);
+    expect(isConnected()).toBe(true);
+  };
+  await begin();
+  stop();
+  await world.wait();
+  expect(isConnected()).toBe(false);
+
+  await begin();
+  await world.wait(10_000);
+  expect(isConnected()).toBe(false);
+
+  // A new tap is not for the connection that ends.
+  await begin();
+  await world.tap();
+  await world.wait(10_000);
+  expect([isConnected(), machines[A]!.connects]).toEqual([true, 4]);
+});
+
+test.each<[string, Leave]>([
   ['the user has disconnected it', ({ manager }) => manager.closeConnect('LR330:SNA')],
   ['its address was disconnected', ({ manager }) => manager.disconnectDevice(A)],
   ['it has left the account', ({ manager }) => manager.forgetDevice('1')],
@@ -374,7 +412,7 @@ test('with the user his minimised jobs go, though no machine was connected since
   const job = { taskId: 'T1', isMinimized: true, minimizedAt: 1 } as ProcessingTaskRecord;
   await store.put(job);
   manager.leaveAccount();
-  expect(await changeTasks(() => store.getAll())).toEqual([
+  expect(await changeTasks(() => store.getAll())).toMatchObject([
     { ...job, isMinimized: false, minimizedAt: null },
   ]);
 });

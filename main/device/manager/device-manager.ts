@@ -12,6 +12,7 @@ import { addressOf, ConnectFlow, findDevice, type KnownDevices, type LoadedExten
 import type { ConnectionManager } from './connection-manager';
 import { CurrentDeviceHolder } from './current-device';
 import { DeviceSwitcher } from './device-switcher';
+import { LastOrders } from './last-orders';
 import { watchProcessing } from './processing-watch';
 import type { ConnectStatus } from './session-registry';
 
@@ -39,6 +40,9 @@ export class DeviceManager extends CurrentDeviceHolder {
   private readonly connectFlow: ConnectFlow;
   private readonly switcher: DeviceSwitcher;
   private readonly autoReconnector = new AutoReconnector();
+  private readonly lastOrders = new LastOrders();
+  /** Counts the users who have gone. */
+  private departures = 0;
 
   constructor(private readonly services: DeviceManagerServices) {
     const { account, extensions, bindProjectData, onCurrentLost } = services;
@@ -99,6 +103,7 @@ export class DeviceManager extends CurrentDeviceHolder {
 
   /** Connects a device and makes it the current one, unless the user picks another one meanwhile. */
   connectExt(device: DeviceItem, instanceId?: string, userInitiated = true): Promise<Ext> {
+    this.lastOrders.finish(device);
     return this.connectFlow.connectExt(device, instanceId, userInitiated);
   }
 
@@ -119,6 +124,8 @@ export class DeviceManager extends CurrentDeviceHolder {
   }
 
   reconnectDevice(instanceId: string): Promise<void> {
+    const { id = '', snCode: sn = '' } = this.getExt(instanceId)?.deviceInfo ?? {};
+    this.lastOrders.finish({ id, sn });
     return this.connectFlow.reconnectDevice(instanceId);
   }
 
@@ -136,9 +143,17 @@ export class DeviceManager extends CurrentDeviceHolder {
     logger.log('[关闭连接]', instanceId);
     const ext = this.getExt(instanceId);
     if (!ext) return;
-    ext.device?.closeConnect();
-    // A reconnect that is under way may have another connector.
-    this.services.connections.disconnectMachine(ext.deviceInfo);
+    const { departures } = this;
+    const { connections } = this.services;
+    const connector = connectorOf(ext);
+    this.lastOrders.close(ext, () => {
+      ext.device?.closeConnect();
+      // A reconnect that is under way may have another connector.
+      connections.disconnectMachine(ext.deviceInfo);
+      if (departures === this.departures) return;
+      if (connector) connections.release(connector);
+      this.forgetData([instanceId]);
+    });
   }
 
   clearDevice(): void {
@@ -150,7 +165,10 @@ export class DeviceManager extends CurrentDeviceHolder {
 
   disconnectDevice(address: string): void {
     logger.log('[断开连接]', address);
-    this.services.connections.disconnectDevice(address);
+    this.closeBehindOrders(
+      ({ connectIdentity }) => connectIdentity === address,
+      () => this.services.connections.disconnectDevice(address),
+    );
   }
 
   /** Drops the LAN channel only: the cloud channel and the reconnects stay. */
@@ -221,14 +239,18 @@ export class DeviceManager extends CurrentDeviceHolder {
 
   /** Forgets a device that has left the account. */
   forgetDevice(deviceId: string): void {
-    this.services.connections.removeDeviceConnectionsByDeviceId(deviceId);
+    this.closeBehindOrders(
+      (info) => info.deviceId === deviceId,
+      () => this.services.connections.removeDeviceConnectionsByDeviceId(deviceId),
+    );
     this.removeConnectedExtsByDeviceId(deviceId);
   }
 
   /** Ends every connection, made or on its way: the user has gone. */
   leaveAccount(): void {
     this.clearDevice();
-    this.services.connections.closeAll();
+    this.departures++;
+    this.services.connections.closeAll(this.lastOrders.exts.map(connectorOf));
     for (const key of [...this.connectedExts.keys()]) this.delConnectedExt(key);
     for (const { job, minimizedProcessManager } of this.services.extensions.exts) {
       // A cancel of his that got no answer would end the next user's job.
@@ -240,13 +262,20 @@ export class DeviceManager extends CurrentDeviceHolder {
     this.forgetData();
   }
 
+  private closeBehindOrders(isMeant: (info: DeviceInfo) => boolean, close: () => void): void {
+    const ext = [...this.connectedExts.values()].find(({ deviceInfo }) => isMeant(deviceInfo));
+    if (ext) this.lastOrders.close(ext, close);
+    else close();
+  }
+
   private isCurrent(ext: Ext): boolean {
     return this.services.extensions.isSameInstance(ext.instanceId, this.currentInstanceId.value);
   }
 
   private shouldContinueReconnect(ext: Ext): boolean {
     const { connections } = this.services;
-    if (!this.isCurrent(ext) || this.isRestored(ext) || !connections.isWanted(addressOf(ext))) return false;
+    if (!this.isCurrent(ext) || this.isRestored(ext) || this.lastOrders.exts.includes(ext)) return false;
+    if (!connections.isWanted(addressOf(ext))) return false;
     if (!this.hasLeftAccount(ext)) return true;
     logger.log('[重连] 设备已从绑定列表移除，停止重连', { deviceId: ext.deviceInfo.deviceId });
     return false;

@@ -5,6 +5,7 @@ import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { DeviceLink, Ext, ExtConnector, ExtConstructor } from '@/ext-framework/contract/ext';
 import type { ExtConfig } from '@/ext-framework/contract/ext-config';
 import type { ExtEventArgs } from '@/ext-framework/contract/ext-events';
+import { Orders } from '@/ext-framework/contract/orders';
 import { AuthBlockedError } from '../auth/auth-state';
 import type { ProtocolConnector } from '../channel/protocol-connector';
 import { createCloudConnector } from '../cloud/cloud-connector';
@@ -57,6 +58,7 @@ export class FakeMachine {
 
 /** An extension that does what every extension does at its device's comings and goings, and notes it. */
 class FakeExt extends EventEmitter<ExtEventArgs> {
+  readonly orders = new Orders();
   connected = false;
   useNewProtocol = false;
   connector?: ExtConnector;
@@ -65,7 +67,13 @@ class FakeExt extends EventEmitter<ExtEventArgs> {
 
   constructor(
     readonly id: string,
-    private readonly world: { log: string[]; readDevice(): Promise<void>; readMore(): Promise<void> },
+    private readonly world: {
+      log: string[];
+      readDevice(): Promise<void>;
+      readMore(): Promise<void>;
+      /** Ends with what has to be stopped on a machine that is left. */
+      unattended?: Promise<unknown>;
+    },
   ) {
     super();
   }
@@ -116,6 +124,9 @@ class FakeExt extends EventEmitter<ExtEventArgs> {
   onInactivate(): void {
     this.note('inactive');
   }
+  endUnattended(): Promise<unknown> | undefined {
+    return this.world.unattended;
+  }
   private note(event: string): void {
     this.world.log.push(`${this.info.snCode ?? this.id} ${event}`);
   }
@@ -130,7 +141,12 @@ const EXTENSION_IDS: Record<string, string> = { LR310: 'QB7' };
 
 /** The device layer between machines, a cloud and extensions that a test controls. Needs fake timers. */
 export async function createWorld(machines: Record<string, FakeMachine>) {
-  const world = { log: [] as string[], readDevice: async () => {}, readMore: async () => {} };
+  const world = {
+    log: [] as string[],
+    readDevice: async () => {},
+    readMore: async () => {},
+    unattended: undefined as Promise<unknown> | undefined,
+  };
   const rows = Object.entries(machines).map(
     ([ip, { extId, sn }], index) =>
       ({ id: `${index + 1}`, ip, sn, deviceCode: extId, isOnline: false, isBind: true }) as DeviceItem,

@@ -16,11 +16,21 @@ export class ProcessTaskApi {
   constructor(private readonly getStore = (): TaskStore | undefined => globalThis.QoApi?.processTask) {}
 
   getAll(): Promise<TaskRecord[]> {
-    return this.ask('getAll', [], async (store) => onlyTasks(await store.getAll()));
+    return this.ask('getAll', [], () => this.readAll());
   }
 
   getById(id: Id): Promise<TaskRecord | undefined> {
-    return this.ask('getById', undefined, async (store) => onlyTasks([await store.getById(id)])[0]);
+    return this.ask('getById', undefined, () => this.read(id));
+  }
+
+  // For who keeps or changes what he reads: these fail while the store does.
+
+  async readAll(): Promise<TaskRecord[]> {
+    return onlyTasks(await this.getStore()?.getAll());
+  }
+
+  async read(id: Id): Promise<TaskRecord | undefined> {
+    return onlyTasks([await this.getStore()?.getById(id)])[0];
   }
 
   getByOrderId(orderId: Id): Promise<TaskRecord[]> {
@@ -46,8 +56,8 @@ export class ProcessTaskApi {
   deleteByOrderId(orderId: Id): Promise<boolean> {
     return this.ask('deleteByOrderId', false, async (store) => {
       if (store.deleteByOrderId) return store.deleteByOrderId(orderId);
-      const tasks = await this.getByOrderId(orderId);
-      await Promise.all(tasks.map(({ id }) => this.delete(id)));
+      const tasks = (await this.readAll()).filter((task) => String(task.orderId) === String(orderId));
+      await Promise.all(tasks.map(({ id }) => store.delete(id)));
       return tasks.length > 0;
     });
   }

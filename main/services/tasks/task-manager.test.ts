@@ -116,6 +116,21 @@ test('answers as if nothing were stored while the store fails', async () => {
   expect(await manager.deleteByOrderId(1)).toBe(false);
 });
 
+test('a store that fails for a moment loses nothing', async () => {
+  const { manager, stored, store } = manage({ id: 'a', orderId: 5, imgUrl: 'picture' });
+  const { getById, getAll, delete: remove } = store;
+  const fail = async () => Promise.reject(new Error('locked'));
+  Object.assign(store, { getById: fail, getAll: fail, delete: fail });
+  expect(await manager.readTaskList()).toEqual([]);
+  await manager.updateTask({ id: 'a', currentStatus: 'START_PROCESS' });
+  expect(await manager.deleteByOrderId(5)).toBe(false);
+  Object.assign(store, { getById, getAll });
+  expect(await manager.deleteByOrderId(5)).toBe(false);
+  Object.assign(store, { delete: remove });
+  expect(stored.get('a')).toEqual({ id: 'a', orderId: 5, imgUrl: 'picture' });
+  expect(await manager.readTaskList()).toHaveLength(1);
+});
+
 test('clears the folders of other platforms and of print data, and no others', async () => {
   const folders: Record<string, string[]> = {
     '/data/task': ['PC_a_b_1', 'LR310_SN1_1', 'PV210_SN1_1', 'gcode.txt'],

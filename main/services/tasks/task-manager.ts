@@ -74,11 +74,16 @@ export class TaskManager implements ExtTaskManager {
   }
 
   async readTaskList(): Promise<TaskRecord[]> {
-    if (!this.taskList) {
-      const stored = await this.api.getAll();
+    if (this.taskList) return this.taskList;
+    try {
+      const stored = await this.api.readAll();
       this.taskList ??= stored;
+      return this.taskList;
+    } catch (error) {
+      // The next one asks again.
+      logger.error('the tasks could not be read', error);
+      return this.taskList ?? [];
     }
-    return this.taskList;
   }
 
   async saveTaskList(): Promise<void> {
@@ -158,8 +163,10 @@ export class TaskManager implements ExtTaskManager {
 
   private async saveUpdate(task: TaskRecord): Promise<void> {
     if (task.currentStatus === 'DISCONNECT' && task.cannotReconnect) task.manualSet = true;
-    // The store may fail to tell: what is known of the task must not be overwritten then.
-    const stored = (await this.api.getById(task.id)) ?? this.taskList?.find(({ id }) => id === task.id);
+    const known = this.taskList?.find(({ id }) => id === task.id);
+    // The store may fail to tell: what it knows of the task must not be overwritten then.
+    const read = this.api.read(task.id);
+    const stored = (await (known ? read.catch(() => undefined) : read)) ?? known;
     if (!stored) await this.removeDuplicate(task);
     const record = stored ? mergeTask(stored, task) : task;
     await this.api.save(record);

@@ -164,6 +164,24 @@ test('a design of the page is printed from data that the phone makes', async () 
   await vi.waitFor(async () => expect(await ext.fileHelper.exists(files.gcodeRootPath)).toBe(false));
 });
 
+test.each(['uploadFile', 'createTask'] as const)(
+  'a design of the page that is cancelled at its "%s" is gone',
+  async (step) => {
+    const ext = await startApp('PV210');
+    showCanvas(ext);
+    const run = ext.apis![step] as () => Promise<unknown>;
+    let cancelled: Promise<unknown> | undefined;
+    vi.spyOn(ext.apis!, step).mockImplementationOnce((...request: []) => {
+      cancelled = ext.processManager.cancel();
+      return run(...request);
+    });
+    await ext.processManager.createPVTask();
+    await cancelled;
+    const { processingTasks } = await ext.taskController.getLocalTasks();
+    expect([processingTasks, (await ext.taskController.getDeviceTasks()).printTasks]).toEqual([[], []]);
+  },
+);
+
 test('a print that the printer begins without an answer is told as begun, and goes on', async () => {
   const ext = await startApp('PV210');
   await prepare(ext);

@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
 import { fakeContexts, fakeLink } from '@/ext-framework/core/fake-ext';
 import { ew550ApiTable } from '@/exts/EW550/api';
@@ -8,7 +8,6 @@ import { simulated } from '@/exts/EW550/simulated';
 import { startCloud } from '@/sim/cloud';
 import { freeAddress } from '@/tests/harness/free-address';
 import { joinCloud } from '../cloud-link';
-import { startFastClock } from '../fast-clock';
 import { Machine } from '../machine';
 import { MachineRefusal } from '../request';
 
@@ -16,7 +15,6 @@ const cloud = await startCloud({ address: await freeAddress() });
 afterAll(() => cloud.stop());
 const [owner] = cloud.state.users;
 
-beforeAll(() => startFastClock(10));
 beforeEach(() => {
   vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} });
 });
@@ -140,6 +138,11 @@ test('a name is refused while the names that the press has can not be read', asy
   await ext.setSelectAndConfig('vacuum', 11, [tea]);
   const glyphs = Buffer.from([...cloud.state.objects.values()].at(-1)!).toString();
   for (const character of '咖啡茶壶') expect(glyphs).toContain(character);
+});
+
+test('a press has no flame alarm that could be switched on', async () => {
+  const { ext } = await connect();
+  await expect(ext.openFlameAlarm()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
 });
 
 test('an alarm is told with the name of the press and a sentence, until it is over', async () => {

@@ -1,7 +1,7 @@
 import { createTaggedLogger } from '@/common/log';
 import type { EffectsAnswer, EffectsJob } from './effects-worker';
 import { type ImageOperation, runImageOperations } from './image-effects';
-import { copyPixels, type PixelImage } from './pixel-image';
+import type { PixelImage } from './pixel-image';
 
 const log = createTaggedLogger('[bitmap]');
 
@@ -15,17 +15,20 @@ let isRefused = typeof Worker === 'undefined';
 let lastId = 0;
 const waiting = new Map<number, (answer: EffectsAnswer | undefined) => void>();
 
-/** Computes on a copy, beside the page, or on its thread where a browser refuses another one. */
+/** Computes beside the page, or on its thread where a browser refuses another one. The pixels it reads are changed. */
 export async function runEffectsAside(
-  image: PixelImage,
+  readImage: () => PixelImage,
   operations: readonly ImageOperation[],
 ): Promise<EffectsResult> {
-  const answer = isRefused ? undefined : await ask({ id: ++lastId, image: copyPixels(image), operations });
+  const answer = isRefused ? undefined : await ask({ id: ++lastId, image: plain(readImage()), operations });
   if (answer?.error) throw new Error(answer.error);
   if (answer) return answer;
-  const copy = copyPixels(image);
-  return { image: copy, ...runImageOperations(copy, operations) };
+  const image = plain(readImage());
+  return { image, ...runImageOperations(image, operations) };
 }
+
+/** The record of an `ImageData` would be copied on its way. */
+const plain = ({ data, width, height }: PixelImage): PixelImage => ({ data, width, height });
 
 function ask(job: EffectsJob): Promise<EffectsAnswer | undefined> {
   return new Promise((resolve) => {

@@ -1,0 +1,104 @@
+import { ImageSource, type Renderer, type Sprite, Texture } from 'pixi.js';
+import { addRectToBounds, emptyBounds } from '../../geometry/rects';
+import type { Matrix, Size } from '../../geometry/types';
+import { worldMatrix } from '../transforms';
+import { createCanvas, imageSize, type Picture } from './image-conversion';
+import { limitedSize } from './texture-size';
+
+/** The longest side of the small copy. */
+const SMALL_SIDE = 1024;
+
+/** What is painted is looked at closely: there the small copy has at least so many pixels for one. */
+const SPARE_PIXELS = 2;
+
+function createTexture(resource: Picture): Texture {
+  return new Texture({ source: new ImageSource({ resource, autoGenerateMipmaps: true }) });
+}
+
+function smallCopy(picture: Picture, { width, height }: Size): HTMLCanvasElement {
+  const { canvas, context } = createCanvas({ width, height });
+  context.imageSmoothingQuality = 'high';
+  context.drawImage(picture, 0, 0, width, height);
+  return canvas;
+}
+
+const isSamePlace = (one: Matrix, other: Matrix) =>
+  one.a === other.a &&
+  one.b === other.b &&
+  one.c === other.c &&
+  one.d === other.d &&
+  one.tx === other.tx &&
+  one.ty === other.ty;
+
+/**
+ * What the graphics card has of a picture. A photo takes 64 MB there, and phones end a page with many of them: so it
+ * gets a small copy, and the whole picture only while that is in sight and large enough to show more.
+ */
+export class PictureTexture {
+  private picture?: Picture;
+  private whole?: Texture;
+  private small?: Texture;
+  private lastPlace?: Matrix;
+
+  constructor(
+    private readonly sprite: Sprite,
+    /** The sprite has more or fewer pixels now. */
+    private readonly onResize: () => void,
+  ) {}
+
+  show(picture: Picture): void {
+    if (picture === this.picture) {
+      this.sprite.texture.source.update();
+      return;
+    }
+    const old = [this.whole, this.small];
+    this.picture = picture;
+    this.small = undefined;
+    this.lastPlace = undefined;
+    this.whole = createTexture(picture);
+    this.sprite.texture = this.whole;
+    this.onResize();
+    const { width, height } = imageSize(picture);
+    this.sprite.onRender =
+      Math.max(width, height) > SMALL_SIDE ? (renderer) => this.fit(renderer as Renderer) : null;
+    for (const texture of old) texture?.destroy(true);
+  }
+
+  /** Called at the beginning of every frame and of everything that is painted off the screen. */
+  private fit(renderer: Renderer): void {
+    const { sprite, whole, picture } = this;
+    if (!whole || !picture) return;
+    const target = renderer.renderTarget.rootRenderTarget;
+    const place = worldMatrix(sprite);
+    const isMoving = target.isRoot && !!this.lastPlace && !isSamePlace(place, this.lastPlace);
+    if (target.isRoot) this.lastPlace = place;
+    const size = { width: sprite.texture.width, height: sprite.texture.height };
+    const { minX, minY, maxX, maxY } = addRectToBounds(emptyBounds(), { x: 0, y: 0, ...size }, place);
+    const isInSight = maxX >= 0 && maxY >= 0 && minX <= target.width && minY <= target.height;
+    const side =
+      target.resolution *
+      Math.max(size.width * Math.hypot(place.a, place.b), size.height * Math.hypot(place.c, place.d));
+    const isSmallEnough = side * (target.isRoot ? 1 : SPARE_PIXELS) <= SMALL_SIDE;
+    if (!isInSight || isSmallEnough) {
+      this.small ??= createTexture(smallCopy(picture, limitedSize(imageSize(picture), SMALL_SIDE)));
+      this.use(this.small);
+    } else if (!isMoving) {
+      // Giving the card a photo takes a moment, which a finger would feel.
+      this.use(whole);
+    }
+  }
+
+  private use(texture: Texture): void {
+    const old = this.sprite.texture;
+    if (texture === old) return;
+    this.sprite.texture = texture;
+    this.onResize();
+    old.source.unload();
+  }
+
+  destroy(): void {
+    this.picture = undefined;
+    this.whole?.destroy(true);
+    this.small?.destroy(true);
+  }
+}

@@ -1,0 +1,43 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { measureAwake, watchForSleep } from './sleep-watch';
+
+const page = { hidden: false };
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal('document', page);
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+/** Nothing runs for so long, and then every timer once. */
+const standStill = (seconds: number) => {
+  const { clock } = setTimeout as unknown as { clock: { jump(ms: number): void } };
+  clock.jump(seconds * 1000);
+};
+
+test.each([
+  ['a visible page', { shownFor: 5, hiddenFor: 0 }, 10, false],
+  ['a visible page', { shownFor: 5, hiddenFor: 0 }, 12, true],
+  ['a page that the lock has hidden', { shownFor: 5, hiddenFor: 3 }, 45, true],
+  ['a page that has long been hidden', { shownFor: 5, hiddenFor: 20 }, 60, false],
+  ['a page that was hidden from the start', { shownFor: 0, hiddenFor: 1 }, 60, false],
+  ['a page that has long been hidden', { shownFor: 5, hiddenFor: 20 }, 62, true],
+])('%s %o that stands still for %i s has slept: %s', (_, { shownFor, hiddenFor }, seconds, hasSlept) => {
+  page.hidden = !shownFor;
+  const onWake = vi.fn();
+  const watch = watchForSleep(onWake);
+  const time = measureAwake(600_000);
+  vi.advanceTimersByTime(shownFor * 1000);
+  page.hidden = hiddenFor > 0;
+  vi.advanceTimersByTime(hiddenFor * 1000);
+  standStill(seconds);
+  page.hidden = false;
+  vi.advanceTimersByTime(1000);
+  expect(onWake).toHaveBeenCalledTimes(Number(hasSlept));
+  expect(time.elapsed / 1000).toBeCloseTo(shownFor + hiddenFor + 1 + (hasSlept ? 1 : seconds), 0);
+  watch.end();
+  time.end();
+});
