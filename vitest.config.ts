@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { findChromium } from './scripts/chromium.mjs';
@@ -17,6 +18,8 @@ const common = {
 export default defineConfig({
   test: {
     silent: 'passed-only',
+    // The files of the whole app, which come first, wait more than they work: the others fill the gaps.
+    maxWorkers: availableParallelism() + 2,
     reporters: [['default', { summary: false }], new SummaryReporter()],
     projects: [
       {
@@ -54,9 +57,6 @@ export default defineConfig({
           environment: 'node',
           testTimeout: 90_000,
           hookTimeout: 90_000,
-          // Each file has a phone, a cloud, machines and a browser of its own: they need the computer for themselves.
-          sequence: { groupOrder: 1 },
-          maxWorkers: 4,
           // Other work on the computer can still make a page late.
           retry: 1,
         },

@@ -1,11 +1,14 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { cp, rm, writeFile } from 'node:fs/promises';
+import { join, relative } from 'node:path';
 import { installPackages } from './install.mjs';
 import { collectLicences } from './licences.mjs';
 
 installPackages();
 const { build } = await import('vite');
 
+// The tests build into a folder of their own.
+const [folder = 'dist'] = process.argv.slice(2);
 const extensions = readdirSync('exts').filter((name) => existsSync(`exts/${name}/index.ts`));
 const modes = [
   'vue',
@@ -17,21 +20,28 @@ const modes = [
 ];
 
 const started = performance.now();
-await rm('dist', { recursive: true, force: true });
-// Each mode writes into a folder of its own, and `host` beside them: no build waits for another.
+await rm(folder, { recursive: true, force: true });
+// Each mode writes into a folder of its own, and `host` beside them: no build waits for another, or clears its way.
+const intoFolder = {
+  name: 'into-folder',
+  config: ({ build }) => ({
+    build: { outDir: join(folder, relative('dist', build.outDir)), emptyOutDir: false },
+  }),
+};
 const licences = collectLicences();
-const plugins = [licences.plugin];
+const plugins = [licences.plugin, intoFolder];
+const worker = { plugins: () => [licences.plugin] };
 const results = await Promise.allSettled(
-  modes.map((mode) => build({ mode, plugins, worker: { plugins: () => plugins }, logLevel: 'error' })),
+  modes.map((mode) => build({ mode, plugins, worker, logLevel: 'error' })),
 );
+// The app installs the language packs where the page can replace them.
+await cp('main/lang', join(folder, 'main/lang'), { recursive: true });
+await writeFile(join(folder, 'licences.txt'), licences.text());
 const failed = modes.filter((_, index) => results[index].status === 'rejected');
 if (failed.length) {
   for (const { reason } of results) if (reason) console.error(reason.message);
   console.error(`\nThe build failed: ${failed.join(', ')}`);
   process.exit(1);
 }
-// The app installs the language packs where the page can replace them.
-await cp('main/lang', 'dist/main/lang', { recursive: true });
-await writeFile('dist/licences.txt', licences.text());
 const seconds = ((performance.now() - started) / 1000).toFixed(1);
-console.log(`dist/ holds the app and ${extensions.length} extensions (${seconds} s)`);
+console.log(`${folder}/ holds the app and ${extensions.length} extensions (${seconds} s)`);
