@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sleepPhone } from './fake-sleep';
 import { measureAwake, watchForSleep } from './sleep-watch';
 
 const page = { hidden: false };
@@ -11,12 +12,6 @@ afterEach(() => {
   vi.useRealTimers();
   vi.unstubAllGlobals();
 });
-
-/** Nothing runs for so long, and then every timer once. */
-const standStill = (seconds: number) => {
-  const { clock } = setTimeout as unknown as { clock: { jump(ms: number): void } };
-  clock.jump(seconds * 1000);
-};
 
 test.each([
   ['a visible page', { shownFor: 5, hiddenFor: 0 }, 10, false],
@@ -33,7 +28,7 @@ test.each([
   vi.advanceTimersByTime(shownFor * 1000);
   page.hidden = hiddenFor > 0;
   vi.advanceTimersByTime(hiddenFor * 1000);
-  standStill(seconds);
+  sleepPhone(seconds);
   page.hidden = false;
   vi.advanceTimersByTime(1000);
   expect(onWake).toHaveBeenCalledTimes(Number(hasSlept));

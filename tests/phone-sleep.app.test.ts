@@ -204,7 +204,12 @@ describe.each(lasers)('$sn', ({ id, sn, sleeps, frame }) => {
       setTimeout(() => machine.job.finish(), 100);
       await sleepPage(page, seconds * 1000);
       if (!isLost) {
-        return expect.poll(() => pushes('currentDeviceStatus').slice(states)).toContain('FINISH_PROCESS');
+        // Where the link has not outlived the sleep, the notice tells it.
+        const heard = () => [
+          ...pushes('currentDeviceStatus').slice(states),
+          ...pushes('nativeToast').slice(told),
+        ];
+        return expect.poll(() => JSON.stringify(heard())).toMatch(/FINISH_PROCESS|has ended/);
       }
       await expect.poll(status).toBe('DISCONNECT');
       await turn({ lan: true, cloud: true });

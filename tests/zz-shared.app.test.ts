@@ -1,28 +1,36 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { test } from 'vitest';
 import { startNativeScreens } from './harness/native-screens';
-const { phone, page, errors, machineOf, ask, call, pushes, connect } = await startNativeScreens();
+const { page, call, connect, isReady } = await startNativeScreens({ speed: 5 });
 const log = (...line: unknown[]) => console.log('##', ...line.map((x) => (typeof x === 'string' ? x : JSON.stringify(x))));
-const signOut = async () => { phone.login.token = ''; await page.evaluate(() => (globalThis as any)._userManager.logout()); };
-const token = phone.login.token;
-const signIn = async () => { phone.login.token = token; await page.evaluate((t) => (globalThis as any)._userManager.updateUToken(t), token); await sleep(800); };
-const burn = 'G1X20Y20S500F600\nG1X50Y20\n';
-const write = (name: string, repeats = 1) => phone.files.write('task/gcode.txt', `# ${name}\nG90\nG0X10Y10S0\n${burn.repeat(repeats)}`);
-const leaves = { signOut, clearDevice: () => call('clearDevice') };
-test.each(['LR320SIM0001', 'LR320SIM0002', 'CM420SIM0042', 'LR310SIM0008', 'HN690SIM0020', 'HN690SIM0021'].flatMap((sn) => Object.entries(leaves).map(([n, l]) => [sn, n, l] as const)))('%s %s', { timeout: 120_000 }, async (sn, n, leave) => {
-    const machine = machineOf(sn);
-    await connect(sn);
-    await write(sn + n, 200_000);
-    machine.setSwitches({ transferDelay: 300 });
-    let isOver = false;
-    const up = (sn.startsWith('LR310') ? ask('lr310/uploadGcode', { gcodePath: 'task/gcode.txt', autoStart: true }) : ask('uploadGCodeWithCheck', { autoStart: 1 })).finally(() => { isOver = true; });
-    await sleep(2500);
-    log(sn, n, 'over before', isOver, machine.job.phase);
-    await leave();
-    const phases: string[] = [];
-    for (let i = 0; i < 40; i++) { await sleep(250); if (phases.at(-1) !== machine.job.phase) phases.push(machine.job.phase); }
-    log(sn, n, phases, 'upload', await Promise.race([up, sleep(3000).then(() => 'never')]));
-    machine.setSwitches({ transferDelay: 0 });
-    machine.job.stop();
-    if (n === 'signOut') await signIn();
+await page.addInitScript(() => {
+  const timers = new Set<number>();
+  (globalThis as any).zzTimers = timers;
+  const set = globalThis.setTimeout, clear = globalThis.clearTimeout, si = globalThis.setInterval, ci = globalThis.clearInterval;
+  (globalThis as any).setTimeout = (f: any, ms?: number, ...a: any[]) => { const id = set(() => { timers.delete(id); if (typeof f === 'function') f(...a); }, ms) as any; timers.add(id); return id; };
+  (globalThis as any).clearTimeout = (id: any) => { timers.delete(id); clear(id); };
+  (globalThis as any).setInterval = (...a: any[]) => { const id = (si as any)(...a); timers.add(id); return id; };
+  (globalThis as any).clearInterval = (id: any) => { timers.delete(id); ci(id); };
+});
+await page.reload(); await isReady();
+const devTools = await page.context().newCDPSession(page);
+await devTools.send('Performance.enable');
+const count = async () => {
+  const looks: any[] = [];
+  for (let i = 0; i < 8; i++) {
+    await sleep(250);
+    await devTools.send('Runtime.discardConsoleEntries');
+    await devTools.send('HeapProfiler.collectGarbage');
+    const { metrics } = await devTools.send('Performance.getMetrics');
+    const m = (n: string) => metrics.find(({ name }) => name === n)!.value;
+    looks.push([await page.evaluate(() => { const e = KWS.kwsExtService.ext() as any; return e ? e.eventNames().flatMap((n: any) => e.listeners(n)).length : 0; }), await page.evaluate(() => (globalThis as any).zzTimers.size), m('JSEventListeners'), Math.round(m('JSHeapUsedSize') / 1e5) / 10, m('Nodes')]);
+  }
+  return looks.reduce((a, b) => a.map((x: number, i: number) => Math.min(x, b[i])));
+};
+test.each(['LR320SIM0001', 'LR310SIM0008', 'HN690SIM0020', 'CM420SIM0042', 'PV210SIM0030', 'PV220SIM0022'])('%s', { timeout: 120_000 }, async (sn) => {
+  const cycle = async () => { await call('clearDevice'); await sleep(100); await connect(sn); await sleep(300); };
+  await connect(sn); await cycle(); await cycle();
+  const before = await count();
+  for (let i = 0; i < 12; i++) await cycle();
+  log(sn, 'listeners timers js heap nodes', before, await count());
 });

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { GraphicRecord } from '../displays/k-graphic';
 import type { Matrix } from '../geometry/types';
 import { CanvasDriver } from '../testing/driver';
+import type { DisplayPatch } from '../vocab/display-json';
 import type { AlignType } from '../vocab/tools';
 
 let driver: CanvasDriver;
@@ -85,6 +86,17 @@ test('displays are fitted into the top rectangle, and scaled about a corner', ()
   canvas.fitObjsWithinBox({ query: ['b', 'a'], container: 'first' });
   canvas.scaleDisplayObjects({ query: ['a'], scale: { x: 2, y: 3 }, anchor: 'right-bottom' });
   expect(driver.records()[0]).toMatchObject({ width: 20, height: 30 });
+});
+
+test('round corners stay as they are, whether a rectangle is resized by a number or turned', () => {
+  const { canvas } = load();
+  canvas.selectSpecDisplays(['b']);
+  canvas.updateSelectedAttributes({ radius: 4 } as DisplayPatch);
+  canvas.updateSelectedAttributes({ width: 60 });
+  const resized = { width: 60, height: 30, radius: 4, scale: { x: 1, y: 1 } };
+  expect(driver.records()[1]).toMatchObject(resized);
+  canvas.transformer.rotateSelected(90);
+  expect(driver.records()[1]).toMatchObject(resized);
 });
 
 test('the transformer takes sizes and places in millimetres, and the history one record for both', () => {

@@ -6,6 +6,7 @@ import { createLayer, layerTagsOf, rebuildLayers } from '../core/layers';
 import { type DisplayQuery, resolveDisplays } from '../core/resolve-displays';
 import type { LayerMap } from '../core/tables';
 import type { Display } from '../displays/display';
+import type { Transformed } from '../displays/display-tree';
 import type { DisplayPatch } from '../vocab/display-json';
 import { DisplayType } from '../vocab/display-types';
 import { DisplayEvent } from '../vocab/events';
@@ -33,8 +34,7 @@ export interface UpdateOptions {
 }
 
 /** What only some displays offer. */
-type Updated = Display & {
-  transformCommit?(kind: string): void;
+type Updated = Transformed & {
   applyTextAnchorFixup?(): void;
   /** The component that the display is a part of. */
   getRoot?():
@@ -116,7 +116,12 @@ function placeUnits(
   let kind = isNumber(x) || isNumber(y) ? 'translate' : undefined;
   if (isNumber(angle)) kind = 'rotate';
   if (isNumber(width) || isNumber(height)) kind = 'scale';
-  if (kind) for (const display of displays as Updated[]) display.transformCommit?.(kind);
+  if (!kind) return;
+  for (const display of displays as Updated[]) {
+    // As when it is resized by hand: a rectangle keeps its corners.
+    if (kind === 'scale') display.transformUpdate?.();
+    display.transformCommit?.(kind);
+  }
 }
 
 function setAttributes(context: CanvasContext, displays: Updated[], attributes: Attributes): Display[] {

@@ -16,7 +16,7 @@ import { type RedrawResult, redraw, restoreStanding } from './redraw';
 import { captureOrder } from './scene-order';
 import { snapshotDisplays } from './snapshot';
 
-/** Undo and redo. Each record holds the displays that an action touched, and which ones there were afterwards. */
+/** Undo and redo, without a limit. Each record holds the displays that an action touched, and which ones there were afterwards. */
 export class History implements CanvasHistory {
   readonly stack = new OperationStack<OperationRecord>();
   guest: HistoryGuest | undefined;

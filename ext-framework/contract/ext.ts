@@ -98,7 +98,7 @@ export interface Ext extends EventEmitter<ExtEventArgs> {
    * Belongs ahead of the end of a connection: ends what nobody could end without it, such as a frame. A job goes on.
    * Answers the end of that, if there is such a thing.
    */
-  endUnattended?(): Promise<unknown> | undefined;
+  endFrameAndRuns?(): Promise<unknown> | undefined;
   /** Parsers of the device's reports over the LAN and over the cloud. */
   deviceCmdParsing?(message: unknown): void;
   deviceMqttMsgParsing?(message: unknown): void;

@@ -1,4 +1,4 @@
-import { IDBFactory } from 'fake-indexeddb';
+import { IDBFactory, IDBObjectStore } from 'fake-indexeddb';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { TimeoutError } from '@/common/timing';
 import { type ProcessingTaskRecord, ProcessingTaskStore } from './task-store';
@@ -99,21 +99,19 @@ it('finds its records again when the phone has ended the connection and not told
   expect(await store.getAll()).toHaveLength(2);
 });
 
-it('a full phone keeps the records of a job as long as the page, and stores the next ones when it has room', async () => {
+it('a full phone keeps the records of a job as long as the page, and stores them once it has room', async () => {
   const store = new ProcessingTaskStore(new IDBFactory());
   await store.put(record('T1'));
-  const database = await store.openDB();
+  const { put } = IDBObjectStore.prototype;
   // It takes the record, and refuses it at the end.
-  const isFull = vi.spyOn(database, 'transaction').mockImplementation((names, mode) => {
-    const transaction = Object.getPrototypeOf(database).transaction.call(database, names, mode);
-    if (mode === 'readwrite') setTimeout(() => transaction.abort());
-    return transaction;
+  const refusal = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: never, row) {
+    const request = put.call(this, row);
+    request.addEventListener('success', () => request.transaction!.abort());
+    return request;
   });
-  vi.spyOn(store as never as { openWithStore(): unknown }, 'openWithStore').mockResolvedValue(database);
-  vi.spyOn(database, 'close').mockReturnValue();
   await expect(store.put(record('T2', { elapsedTimeMs: 9 }))).rejects.toThrow();
   expect(await store.getAll()).toMatchObject([{ taskId: 'T1' }, { taskId: 'T2', elapsedTimeMs: 9 }]);
-  isFull.mockRestore();
+  refusal.mockRestore();
   await store.put(record('T2', { elapsedTimeMs: 10 }));
   expect(await store.get('T2')).toMatchObject({ elapsedTimeMs: 10 });
 });

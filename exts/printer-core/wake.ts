@@ -1,7 +1,6 @@
 import type { Logger } from '@/common/log';
 import { singleFlight } from '@/common/timing';
-
-const POLL_MS = 100;
+import { waitUntil } from './wait-until';
 
 export interface Sleeper {
   /** As the printer has reported it last. */
@@ -19,15 +18,7 @@ export function createWaker({ isAsleep, requestWakeup, logger }: Sleeper): (ms?:
     if (!isAsleep()) return true;
     logger.info('device sleeping, trigger deviceWakeup', { timeoutMs });
     requestWakeup().catch((error) => logger.error('deviceWakeup api error', error));
-    const isAwake = await new Promise<boolean>((resolve) => {
-      const start = Date.now();
-      const timer = setInterval(() => {
-        const isLate = Date.now() - start >= timeoutMs;
-        if (isAsleep() && !isLate) return;
-        clearInterval(timer);
-        resolve(!isAsleep());
-      }, POLL_MS);
-    });
+    const isAwake = await waitUntil(() => !isAsleep(), timeoutMs);
     if (isAwake) logger.info('device exited sleep');
     else logger.error('timeout waiting for non-sleep', { timeoutMs });
     return isAwake;

@@ -1,6 +1,7 @@
 import { IDBFactory } from 'fake-indexeddb';
 import { beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
+import { endStages } from '@/ext-framework/contract/job-stages';
 import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import type { ProcessingExt } from '@/ext-framework/processing/controller/processing-ext';
@@ -17,6 +18,9 @@ import { Lr390Ext } from '@/exts/LR390/lr390-ext';
 import { Lr390Class4Ext } from '@/exts/LR390-CLASS-4/lr390-class-4-ext';
 import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
 import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
+import { dispatch, initBridgeRpc } from '@/main/device-src-bridge/core/bridge-rpc';
+import { setExtGetter, setProcessingService } from '@/main/device-src-bridge/core/device-access';
+import { KwsProcessingService } from '@/main/device-src-bridge/services/kws-processing-service';
 import { startFastClock } from './fast-clock';
 import { joinExtension } from './join-extension';
 import { startTestMachines } from './test-machines';
@@ -27,6 +31,7 @@ import { startTestMachines } from './test-machines';
  */
 export async function testCommands(names: readonly string[]): Promise<void> {
   const machines = await startTestMachines();
+  initBridgeRpc();
   beforeAll(() => startFastClock(10));
   beforeEach(() => {
     vi.stubGlobal('localStorage', { getItem: () => 'true', setItem: () => undefined });
@@ -183,6 +188,20 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(faults).toEqual([]);
     });
 
+    test('is stopped again when it answers a stop and burns on', async () => {
+      const { job, machine, showOwnJob, becomes } = await connect(line);
+      await showOwnJob();
+      machine.pressButton();
+      await becomes('START_PROCESS');
+      const ignores = vi.spyOn(machine.job, 'stop').mockReturnValue();
+      expect(await outcome(job.cancel())).not.toBe('done');
+      expect(machine.job.phase).toBe('running');
+      ignores.mockRestore();
+      vi.spyOn(machine.job, 'stop').mockReturnValueOnce();
+      expect(await outcome(job.cancel())).toBe('done');
+      expect(machine.job.phase).toBe('idle');
+    });
+
     test('starts the job that the phone shows, and no other', async () => {
       const { ext, job, machine, giveJob, showOwnJob } = await connect(line);
       await showOwnJob();
@@ -210,6 +229,28 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(machine.job.phase).toBe(line.goesOn ? 'running' : 'paused');
       expect(await outcome(ext.processing.cancelProcess())).toBe('done');
       expect(machine.job.phase).toBe('idle');
+    });
+
+    test('is held and ended by every call of the native screens, too', async () => {
+      const { ext, machine, showOwnJob, becomes } = await connect(line);
+      const device = { ext: { value: ext }, extId: { value: ext.id } };
+      setExtGetter(() => ext as never);
+      setProcessingService(new KwsProcessingService({ device } as never));
+      const own = ext.processManager
+        ? ['pm/pauseProcessing', 'pm/cancelProcessing']
+        : ['fennowm/pauseProcessing', 'fennowm/cancelProcess'];
+      for (const [pause, cancel] of [['pauseProcess', 'cancelProcess'], own]) {
+        await showOwnJob();
+        machine.pressButton();
+        await becomes('START_PROCESS');
+        expect(JSON.parse(await dispatch(pause!, {}))).toMatchObject({ code: 'SUCCESS' });
+        expect(machine.job.phase).toBe('paused');
+        await becomes('PAUSE_PROCESS');
+        expect(ext.job!.state.stage).toBe('PAUSE_PROCESS');
+        expect(JSON.parse(await dispatch(cancel!, {}))).toMatchObject({ code: 'SUCCESS' });
+        expect(machine.job.phase).toBe('idle');
+        await vi.waitFor(() => expect(endStages).toContain(ext.job!.state.stage));
+      }
     });
 
     test('keeps the job of another phone when an upload is cancelled', async () => {

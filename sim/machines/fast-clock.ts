@@ -1,5 +1,7 @@
 import { vi } from 'vitest';
 
+export { sleepPhone } from '@/common/fake-sleep';
+
 /** Real milliseconds between two steps of the clock. */
 const STEP = 2;
 
@@ -14,13 +16,4 @@ export function startFastClock(speed = 50): () => void {
     vi.useRealTimers();
     clearInterval(clock);
   };
-}
-
-/**
- * The phone sleeps. When it wakes, all timers that are due run at once, each of them once, ahead of the answers that
- * wait.
- */
-export function sleepPhone(seconds: number): void {
-  const { clock } = setTimeout as unknown as { clock: { jump(ms: number): void } };
-  clock.jump(seconds * 1000);
 }

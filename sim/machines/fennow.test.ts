@@ -368,6 +368,20 @@ test('so does one whose head is changed while it is on its way', async () => {
   );
 });
 
+test('a job that begins while the machine is asked for its state is shown', async () => {
+  const { ext, machine } = await connect();
+  expect(await sendDesign(ext)).toBe('success');
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+  const { getTaskId } = ext.apis!;
+  ext.apis!.getTaskId = async () => {
+    machine.pressButton();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    return getTaskId!();
+  };
+  await ext.processing.onActive();
+  expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
+});
+
 test('leads its head nowhere that it can’t get to', async () => {
   const { ext } = await connect();
   await ext.moveGoTo({ x: 100, y: 100 });

@@ -275,6 +275,17 @@ test('a corrected camera is corrected on the next phone, too', async () => {
   await vi.waitFor(async () => expect(await next.ext.fileHelper.exists(consistencyJsonPath)).toBe(true));
   expect(await shift(next.ext)).toEqual({ x: 0, y: 0 });
 
+  // A network that wants a sign-in answers with its own page.
+  const { consistencyHashPath } = next.ext.snResourcePath;
+  const { fetch: open } = globalThis;
+  vi.stubGlobal('fetch', async (address: string, init: RequestInit) =>
+    address.includes('/calibration/') ? open(address, init) : new Response('<html>Sign in</html>'),
+  );
+  await next.ext.fileHelper.writeData(consistencyHashPath, 'older');
+  await downloadConsistencyFromCloud(next.ext);
+  vi.stubGlobal('fetch', open);
+  expect(await shift(next.ext)).toEqual({ x: 0, y: 0 });
+
   // A mark that can't be read may say that the cloud has not got this one yet.
   const { fileHelper } = next.ext;
   await fileHelper.writeData(consistencyJsonPath, '{"shift":{"x":1,"y":1}}');

@@ -240,7 +240,7 @@ const ends: Record<string, End> = {
   },
   'the choice of another machine': ({ ext }) => ext.onInactivate(),
   async 'a disconnect for good'({ ext, lose }) {
-    await ext.endUnattended();
+    await ext.endFrameAndRuns();
     lose();
   },
 };
@@ -302,6 +302,17 @@ test('marks that are engraved after a lost link are made without the offsets tha
   expect(sablo.configs).toMatchObject({ laserOffsetRed: 'M531X0Y0R', laserOffsetBlue: 'M531X0Y0B' });
   await ext.redBlueCalibration.clearCalibration();
   expect(sablo.configs).toMatchObject(ALIGNED);
+});
+
+test('a job behind marks that were cancelled as a job is burnt with the offsets', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  await ext.redBlueCalibration.resetToReady();
+  await ext.redBlueCalibration.startEngraving();
+  await ext.processManager.cancel();
+  ext.programs.sent = { folder: 'job/' };
+  vi.spyOn(ext.processor, 'createTarFile').mockRejectedValue(new Error('far enough'));
+  await expect(ext.processor.uploadGCodeCore()).rejects.toThrow('far enough');
+  expect(sablo.configs).toMatchObject({ ...ALIGNED, secondOffsetFlag: true, flameAlarm: true });
 });
 
 test('an alignment that is given up at its first question leaves the offsets', async () => {

@@ -317,6 +317,16 @@ describe.each(all)('$name', (run) => {
       if (diff.length || late > 3000 || took > 15_000) faults.push(`${step} ${at}: ${settled} after ${took}, back after ${late}: ${JSON.stringify(diff)}`);
       machine.job.stop();
       machine.mode = 'P_IDLE';
+      await new Promise((r) => setTimeout(r, 1500));
+      const flags = Object.entries(scene.ext.deviceInfo).filter(([k, v]) => /loading|isMesure|busy/i.test(k) && v && v !== 'false');
+      if (kind !== 'inactivate') {
+        const again = await Promise.race([Promise.resolve(run.begin(scene.ext, machine)).then(() => 'done', (e) => `failed ${e?.code} ${e?.message ?? e}`), new Promise((r) => setTimeout(() => r('pending'), 60_000))]);
+        if (again !== 'done' || flags.length) faults.push(`${step} ${at}: AGAIN ${again} ${JSON.stringify(flags)}`);
+        await quiet(() => run.leave(scene.ext));
+        await new Promise((r) => setTimeout(r, 500));
+        machine.job.stop();
+        machine.mode = 'P_IDLE';
+      } else if (flags.length) faults.push(`${step} ${at}: FLAGS ${JSON.stringify(flags)}`);
       if (scene.ext.connected) scene.lose();
       await vi.waitFor(() => expect(machine.connections).toBe(0));
       scene.phone.storage.remove(`borrowed:${machine.model.sn}`);

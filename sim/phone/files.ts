@@ -7,8 +7,13 @@ export const TEMP_FOLDER = '/AppTemp';
 /** What the user "has on the phone": the pickers offer it, the album and shared files go there. */
 export const USER_FOLDER = '/Pictures';
 
+const NO_ROOM = 'no space left on the phone';
+
 /** The phone's file system: real files, all below one folder of the computer. */
 export class PhoneFiles {
+  /** How many files can still be written; of the next one a full phone keeps the half. */
+  room = Number.POSITIVE_INFINITY;
+
   constructor(readonly root: string) {}
 
   /** The phone's full path for any form that the page uses: "/AppData/a", "AppData/a", "localhost/AppData/a", "a". */
@@ -26,6 +31,7 @@ export class PhoneFiles {
 
   /** As `onDisk`, with the folder around it made. */
   async target(path: string): Promise<string> {
+    if (this.room-- <= 0) throw new Error(NO_ROOM);
     const file = this.onDisk(path);
     await mkdir(dirname(file), { recursive: true });
     return file;
@@ -36,7 +42,12 @@ export class PhoneFiles {
   }
 
   async write(path: string, content: string | Uint8Array, flag: 'w' | 'a' = 'w'): Promise<void> {
-    await writeFile(await this.target(path), content, { flag });
+    const isFull = this.room <= 0;
+    if (isFull) this.room = 1;
+    await writeFile(await this.target(path), isFull ? content.slice(0, content.length / 2) : content, {
+      flag,
+    });
+    if (isFull) throw new Error(NO_ROOM);
   }
 
   async remove(path: string): Promise<void> {

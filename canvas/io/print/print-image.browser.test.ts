@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createCanvas, imageToDataURL } from '../../displays/bitmap/image-conversion';
 import { KCanvas } from '../../index';
 import type { PrintImageOptions } from './print-image';
 
@@ -140,6 +141,18 @@ test('a picture brings its own white ink, except where something lies over it', 
       [1, 5],
     ]),
   ).toEqual(['white', 'black', 'black', 'black']);
+});
+
+test('a picture whose mask is being edited is printed as far as the mask leaves it', async () => {
+  const mask = { type: 'RECT', offsetX: 10, offsetY: 0, width: 10, height: 20 };
+  const base64 = imageToDataURL(createCanvas({ width: 40, height: 20 }).canvas);
+  canvas.addDisplayToContainerByJSON([{ id: 'photo', type: 'BITMAP', x: 100, y: 100, base64, mask }]);
+  await canvas.getViewportDisplayObjects(['photo'])[0]!.asyncRenderComputeTask();
+  canvas.selectSpecDisplays(['photo']);
+  canvas.selectedStartEditMaskAction();
+  expect(canvas.modeManager.curSubEditModeName).toBe('BITMAP_MASK');
+  const { width, height } = await print({ query: ['photo'] });
+  expect([width, height].map(Math.round)).toEqual([10, 20]);
 });
 
 test('the place that is reported moves, the picture does not', async () => {

@@ -91,19 +91,22 @@ export function kCanvasShotObject(
   return shootDisplays(context, { ...usedShotOpts, query: resolveDisplays(context, query) });
 }
 
-/** The design as one picture for a printer, perhaps with one for its white ink. */
+/** The design as one picture for a printer, perhaps with one for its white ink. As for any job, an edit ends with it. */
 export async function exportPrintImg(
   context: CanvasContext,
   given: PrintImageOptions = {},
 ): Promise<PrintImageResult> {
   const { objShot, binaryImg } = given;
+  context.modes.finishCurMode();
   // Nobody expects ink where nothing shows, nor white ink below it.
   const query = resolveDisplays(context, given.query ?? 'all').filter(
     ({ visible }) => visible || objShot?.showHidden,
   );
   const options = { ...given, query };
   const shotRes = await kCanvasShotObject(context, query, objShot);
-  if (!shotRes) throw new Error('There is nothing to print');
+  // Of a picture whose mask lies beside it nothing is left, and so no box.
+  if (!shotRes || !(Math.max(shotRes.width, shotRes.height) > 0))
+    throw new Error('There is nothing to print');
   const { canvas: shotImg, scaleNum, x, y, width, height } = shotRes;
   const rect = { x, y, width, height };
   const offset = reportedOffset(rect, options);

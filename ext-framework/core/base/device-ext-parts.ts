@@ -117,8 +117,8 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
   onInactivate(): unknown {
     return this.events.onInactivate();
   }
-  endUnattended(): Promise<unknown> | undefined {
-    return this.events.endUnattended();
+  endFrameAndRuns(): Promise<unknown> | undefined {
+    return this.events.endFrameAndRuns();
   }
   onCanvasIdUpdate(change: CanvasChange): void {
     this.events.onCanvasIdUpdate(change);

@@ -34,6 +34,8 @@ export interface RunOptions {
  */
 export class MachineRuns implements Lender {
   private readonly underWay = new Map<MachineRun, () => void>();
+  /** How often each kind was cancelled, and all at once. */
+  private readonly cancels = new Map<string | undefined, number>();
   private readonly waiting: (() => void)[] = [];
   private readonly loans: Loans;
   private readonly states: Map<string, Borrowed>;
@@ -79,21 +81,29 @@ export class MachineRuns implements Lender {
 
   /** Ends the runs at once; each then gives back what it has borrowed. Answers whether there was one to end. */
   cancel(reason: unknown, kind?: string): boolean {
+    this.cancels.set(kind, (this.cancels.get(kind) ?? 0) + 1);
     const isMeant = (run: MachineRun) => !run.signal.aborted && (kind === undefined || run.kind === kind);
     const runs = [...this.underWay.keys()].filter(isMeant);
     for (const run of runs) run.cancel(reason);
     return runs.length > 0;
   }
 
+  /** Belongs ahead of the checks of a run that has not begun yet. The result tells whether it was cancelled since. */
+  watchCancel(kind: string): () => boolean {
+    const count = () => (this.cancels.get(kind) ?? 0) + (this.cancels.get(undefined) ?? 0);
+    const before = count();
+    return () => count() !== before;
+  }
+
   leave(run: MachineRun): void {
     this.underWay.get(run)?.();
     this.underWay.delete(run);
-    if (this.underWay.size === 0) for (const tell of this.waiting.splice(0)) tell();
+    for (const tell of this.waiting.splice(0)) tell();
   }
 
-  /** Once every run has given back what it had borrowed. */
-  async whenOver(): Promise<void> {
-    if (this.underWay.size > 0) await new Promise<void>((resolve) => this.waiting.push(resolve));
+  /** Once every run has given back what it had borrowed, or every one of that kind. */
+  async whenOver(kind?: string): Promise<void> {
+    while (this.isUnderWay(kind)) await new Promise<void>((resolve) => this.waiting.push(resolve));
   }
 
   lend<T>(state: Borrowed<T>, value: T, { signal, isAgain }: Borrowing): Promise<void> {

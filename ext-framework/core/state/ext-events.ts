@@ -144,7 +144,7 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
   }
 
   /** A frame, and what the app leads step by step. */
-  endUnattended(): Promise<unknown> | undefined {
+  endFrameAndRuns(): Promise<unknown> | undefined {
     const { runs, frame } = this.ext;
     const isFraming = frame?.isRunning;
     const isCut = runs.cancel(this.createLeaveReason());
@@ -158,7 +158,7 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
 
   onInactivate(): void {
     this.logger.info('切换为非加工设备', this.ext.instanceId);
-    void this.endUnattended();
+    void this.endFrameAndRuns();
     const plugins = this.ext.canvas?.plugins ?? [];
     this.removePlugins(plugins.filter(({ type }) => type !== 'build-in').map(({ name }) => name));
   }

@@ -1,8 +1,14 @@
 import type { ProcessingExt } from './processing-ext';
 
-const MESSAGES: Readonly<Record<string, string>> = {
-  DISCONNECT: 'device.message.device_disconnect',
-  FINISH_PROCESS: 'device.message.task_finish',
+const MESSAGES: Readonly<Record<string, { title: string; content: string }>> = {
+  DISCONNECT: {
+    title: 'device.message.device_disconnect_title',
+    content: 'device.message.device_disconnect_content',
+  },
+  FINISH_PROCESS: {
+    title: 'device.message.task_finish_title',
+    content: 'device.message.task_finish_content',
+  },
 };
 
 /** Tells the host's message center that the job of this app has finished or that its machine is lost. */
@@ -18,8 +24,8 @@ export function postJobMessage(ext: ProcessingExt, state: string): void {
   void ext.postMessageToMain(messageEventNames.SendToMessageCenter!, {
     uuid: `${snCode}${state}${latestDeviceMessageId}`,
     category: 'device',
-    title: `${name} ${appContext.t(`${message}_title`)}  `,
-    content: appContext.t(`${message}_content`),
+    title: `${name} ${appContext.t(message.title)}  `,
+    content: appContext.t(message.content),
     isNotify: true,
     isModal: false,
   });

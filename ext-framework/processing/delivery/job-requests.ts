@@ -13,8 +13,8 @@ export interface JobRequests {
   /** What ends a frame, where that is another request. */
   readonly stopFrame?: string;
   /**
-   * Whether the machine has no job any more, for one that answers a stop ahead of its job and then takes the job all
-   * the same. Fails when the machine does not tell.
+   * Whether the machine has no job any more: it may answer a stop and go on, or take up its job behind it. Fails when
+   * the machine does not tell.
    */
   isStopped?(): Promise<boolean>;
   /** The id of the task that the machine has last reported to be at work; empty while it is not known. */

@@ -36,7 +36,10 @@ interface Uploaded {
   unwantedBefore: ReadonlySet<UnwantedWork>;
 }
 
-/** Compares what the machine reports to be at work with what this app has sent and taken back. */
+/**
+ * Compares what the machine reports to be at work with what this app has sent and taken back, and ends the latter when it
+ * begins all the same.
+ */
 export class TaskWatch {
   /** By task; frames have none. */
   private readonly unwanted = new Map<string, UnwantedWork>();

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { sleepPhone } from '@/common/fake-sleep';
 import type { DeviceApis } from '@/ext-framework/contract/device-api';
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
@@ -42,6 +43,18 @@ test('in the middle of a job, idle counts only when nothing follows', async () =
   ext.status.syncProcessingStatus('Idle');
   await vi.advanceTimersByTimeAsync(3000);
   expect(ext.deviceInfo.currentStatus).toBe('FINISH_PROCESS');
+});
+
+test('a moment of idleness that was over before the phone woke ends no job', async () => {
+  const { ext } = create();
+  const shown = vi.fn();
+  ext.on('UPDATE_DEVICE_INFO', ({ currentStatus }) => shown(currentStatus));
+  ext.status.syncProcessingStatus('WorkPlay');
+  ext.status.syncProcessingStatus('Idle');
+  sleepPhone(60);
+  ext.status.syncProcessingStatus('WorkPlay');
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(shown).not.toHaveBeenCalledWith('IDLE');
 });
 
 test('a job whose machine is lost in a moment of idleness has not ended', async () => {

@@ -1,5 +1,5 @@
 import { failureText } from '@/common/failure-text';
-import { singleFlight, sleep } from '@/common/timing';
+import { singleFlight, sleep, startLimit } from '@/common/timing';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { decideStatus, stageOfAction, stageOfWorkState } from '../states';
 import type { PartExt } from './cm420-ext';
@@ -14,7 +14,7 @@ const RESEED_PAUSE_MS = 5000;
 export class MachineStatus {
   /** The task that the machine has told last; nothing for a frame, and with some firmware for other phones' jobs. */
   reportedTaskId = '';
-  private idleTimer?: ReturnType<typeof setTimeout>;
+  private stopIdleTimer?: () => void;
 
   constructor(private readonly ext: PartExt<'alarms' | 'frame' | 'processManager'>) {}
 
@@ -28,10 +28,10 @@ export class MachineStatus {
     const decision = decideStatus(event, stage);
     if (decision === 'DEFER') {
       ext.updateDeviceInfo(patch);
-      this.idleTimer ??= setTimeout(() => {
-        this.idleTimer = undefined;
+      this.stopIdleTimer ??= startLimit(IDLE_DELAY_MS, () => {
+        this.stopIdleTimer = undefined;
         ext.updateDeviceInfo({ currentStatus: 'IDLE' });
-      }, IDLE_DELAY_MS);
+      });
       return;
     }
     this.clear();
@@ -60,8 +60,8 @@ export class MachineStatus {
 
   /** What would have followed a moment's idleness is not heard any more, or has been heard. */
   clear(): void {
-    clearTimeout(this.idleTimer);
-    this.idleTimer = undefined;
+    this.stopIdleTimer?.();
+    this.stopIdleTimer = undefined;
   }
 
   /** After a lost connection the machine does not repeat what it has told meanwhile. */

@@ -1,6 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { jobStages } from '@/ext-framework/contract/job-stages';
 import type { TaskListManager } from '@/ext-framework/contract/processing-services';
+import { hearWhileAsking } from '@/ext-framework/core/reports/ask-together';
 import type { ParseRequest } from '@/ext-framework/processing/controller/job-preparation';
 import { ProcessController } from '@/ext-framework/processing/controller/process-controller';
 import type { FennowInfo } from '../device/fennow-info';
@@ -29,8 +30,13 @@ export class FennowMaxProcessing extends ProcessController<FennowMaxExt> {
   async onActive(): Promise<void> {
     const { ext } = this;
     try {
-      const status = await ext.work.getCurrentStatus({ mustAnswer: true });
-      const taskId = await ext.apis!.getTaskId!<string | undefined>();
+      const { answer, renew } = await hearWhileAsking(ext, async () => ({
+        currentStatus: await ext.work.getCurrentStatus({ mustAnswer: true }),
+        taskId: await ext.apis!.getTaskId!<string | undefined>(),
+      }));
+      const { currentStatus: status, taskId } = answer;
+      // Its reports have told the rest as well.
+      if (renew(answer).currentStatus !== status) return;
       // At rest the machine still tells its last one.
       ext.work.noteTask(jobStages.includes(status ?? '') ? taskId : '');
       ext.updateDeviceInfo({ taskId });

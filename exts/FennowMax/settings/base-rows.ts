@@ -23,7 +23,7 @@ export function identityRows(ext: FennowMaxExt): WidgetRecord[] {
     nameRow(ext),
     WidgetBuilder.Label({
       title: 'device.fennowmax.online_status',
-      value: t(`device.fennowmax.status_${deviceInfo.connected ? 'online' : 'offline'}`),
+      value: t(deviceInfo.connected ? 'device.fennowmax.status_online' : 'device.fennowmax.status_offline'),
     }),
     WidgetBuilder.Label({
       title: 'device.setting.serial_num',

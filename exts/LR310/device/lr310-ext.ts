@@ -14,6 +14,7 @@ import { mergeCatalogues } from '@/ext-framework/messages/catalogue';
 import { sharedMessages } from '@/ext-framework/messages/shared-messages';
 import type { ProcessingExt } from '@/ext-framework/processing/controller/processing-ext';
 import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
+import { isSeenToEnd } from '@/ext-framework/processing/delivery/seen-end';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
 import { exceptionTexts } from '../alarms';
 import { checker, seriesCheckCodeMap } from '../checks';
@@ -69,6 +70,7 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
     stop: 'cancelPrint',
     stopFrame: 'stopWalkBorder',
     pause: 'pausePrint',
+    isStopped: () => isSeenToEnd(this),
     taskAtWork: () => this.reportedTaskId,
   });
   readonly deviceCommandPort = createDeviceCommandPort(this);

@@ -1,14 +1,10 @@
+import { startLimit } from '@/common/timing';
 import type { Lr310Ext } from '../device/lr310-ext';
 import { Lr310FocusCoordinator } from './focus-coordinator';
 import { Lr310OriginFollower } from './origin-follower';
 import { PLANE_Z, zToThickness } from './thickness';
 
 export type OriginState = 'homing' | 'homed' | 'notHomed';
-
-function startTimer(run: () => void, ms: number): () => void {
-  const timer = setTimeout(run, ms);
-  return () => clearTimeout(timer);
-}
 
 /** Whether the machine knows where its head stands, and what tells the native screens. */
 export class Lr310Origin {
@@ -24,7 +20,7 @@ export class Lr310Origin {
     });
     this.follower = new Lr310OriginFollower({
       onSettled: (...settled) => this.settle(...settled),
-      startTimer,
+      startTimer: (run, ms) => startLimit(ms, run),
       logger: { log: (...values) => ext.logInfo(...values) },
     });
   }

@@ -6,7 +6,7 @@ import { isLidOpen } from '../checks/supplies';
 import { WORKING_STATUSES } from '../model/device-states';
 import { type HeadSelector, PalletKind } from '../model/hardware';
 import type { UvPrinter } from '../uv-printer';
-import { LID_KEY } from './failures';
+import { CANCELLED, LID_KEY } from './failures';
 
 export const NO_LAN_KEY = 'device.pv220.onboarding.need_lan';
 export const NO_ALGORITHM_KEY = 'device.pv220.onboarding.algorithm_missing';
@@ -29,12 +29,19 @@ export async function firstRefusal<Ext extends UvPrinter>(
   return undefined;
 }
 
-/** As `firstRefusal`, for what begins at once after the answer: another start may have been quicker. */
+/**
+ * As `firstRefusal`, for a run that begins at once after the answer: it may have been cancelled meanwhile, or another
+ * start have been quicker.
+ */
 export async function refusalToStart<Ext extends UvPrinter>(
   ext: Ext,
+  kind: string,
   checks: readonly Check<Ext>[],
 ): Promise<string | undefined> {
-  return (await firstRefusal(ext, checks)) ?? (ext.runs.isUnderWay() ? DEVICE_BUSY : undefined);
+  const isCancelled = ext.runs.watchCancel(kind);
+  const refusal = await firstRefusal(ext, checks);
+  if (isCancelled()) return CANCELLED;
+  return refusal ?? (ext.runs.isUnderWay() ? DEVICE_BUSY : undefined);
 }
 
 export const isConnected: Check = (ext) => (ext.isDeviceDisconnected() ? 'DISCONNECTED' : undefined);

@@ -71,9 +71,9 @@ export class ResumableCalibration<Name extends string> {
     return cancelRun(this.ext, this.plan.tag, reason);
   }
 
-  /** From the first step on, or from one that has failed. */
-  async launch(from?: Name): Promise<StartAck> {
-    const code = await refusalToStart(this.ext, this.checks);
+  /** From the first step on, or from one that has failed. Checks of its own come first. */
+  async launch(from?: Name, own: readonly Check[] = []): Promise<StartAck> {
+    const code = await refusalToStart(this.ext, this.plan.tag, [...own, ...this.checks]);
     if (code) return { accepted: false, code };
     void this.run({ from }).then(this.plan.onEnd);
     return { accepted: true };

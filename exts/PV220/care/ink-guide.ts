@@ -1,4 +1,4 @@
-import { type Check, DEVICE_BUSY, firstRefusal, isFree, isInLan } from '../calibration/checks';
+import { type Check, isFree, isInLan, refusalToStart } from '../calibration/checks';
 import { moveHeadAside } from '../calibration/head-moves';
 import type { StartAck } from '../calibration/resumable-calibration';
 import { cancelRun, runToEnd } from '../calibration/run-alone';
@@ -66,9 +66,7 @@ export class InkGuideService {
     work: (signal: AbortSignal, onPhase: (phase: string) => void) => Promise<void>,
   ): Promise<StartAck> {
     const { ext } = this;
-    const refusal = await firstRefusal(ext, [...startChecks, ...checks]);
-    // Another start may have been quicker.
-    const code = refusal ?? (ext.runs.isUnderWay() ? DEVICE_BUSY : undefined);
+    const code = await refusalToStart(ext, TAG, [...startChecks, ...checks]);
     if (code) {
       ext.logInfo(`${TAG} ${op} refused`, code);
       return { accepted: false, code };

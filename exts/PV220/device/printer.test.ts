@@ -162,3 +162,19 @@ test('inks of elements are told as one only when they agree', async () => {
   expect(await inkModeOf('c')).toBe('');
   expect(await inkModeOf()).toBe('MIXED');
 });
+
+test('who asks for the inks of another design leaves a print alone that is being made', async () => {
+  const { ext } = createFakeUvPrinter();
+  vi.spyOn(ext.canvasHelper, 'getProcessingData').mockResolvedValue({ displays: new Map() });
+  ext.vyxFilePath = '/a.vyx';
+  let finish = () => {};
+  const made = new Promise<void>((resolve) => {
+    finish = resolve;
+  });
+  const making = ext.processing.runExclusive('estimate', () => made);
+  expect(await ext.getInkModeFromVyx({ vyxPath: '/b.vyx', canvasId: 'b' })).toBe('');
+  expect(ext.vyxFilePath).toBe('/a.vyx');
+  finish();
+  await making;
+  await vi.waitFor(() => expect(ext.vyxFilePath).toBe('/b.vyx'));
+});

@@ -133,6 +133,14 @@ test.each<[string, (printer: ReturnType<typeof createInspection>) => unknown, ob
   expect([nozzle.isRunning(), ext.inCalibrationSession]).toEqual([false, false]);
 });
 
+test('an inspection that is cancelled during its first check does not begin', async () => {
+  const { nozzle, orders } = createInspection();
+  const result = nozzle.run(both);
+  await nozzle.cancel();
+  expect(await run(result)).toMatchObject({ success: false, cancelled: true });
+  expect(orders).toEqual([]);
+});
+
 test('a pattern that fails is the last one', async () => {
   const { nozzle, orders, faults } = createInspection();
   faults.startPrintCalibration = { code: 3 };

@@ -4,7 +4,7 @@ import { CalibrationFailure } from '../calibration/failures';
 import { cancelRun, runAlone } from '../calibration/run-alone';
 import type { HeadSelector } from '../model/hardware';
 import type { NozzlePlate } from '../model/nozzle-assets';
-import { isCancellation } from '../motion/cancellation';
+import { DeviceOperationCancelledError, isCancellation } from '../motion/cancellation';
 import { stopByMode } from '../motion/stop-by-mode';
 import type { UvPrinter } from '../uv-printer';
 import { inspectNozzles } from './inspect-nozzles';
@@ -52,7 +52,9 @@ export class NozzleInspectionService {
     const { ext } = this;
     try {
       if (this.isRunning()) throw new InspectionRefusal('device.pv220.nozzle_inspecting');
+      const isCancelled = ext.runs.watchCancel(TAG);
       await checkPlateKind(ext, options);
+      if (isCancelled()) throw new DeviceOperationCancelledError('nozzle inspection');
       if (ext.isDeviceDisconnected()) raiseCommonError(CommonError.DISCONNECTED);
       await runAlone(ext, TAG, (signal) => inspectNozzles(ext, options, signal));
       return { success: true };
@@ -81,13 +83,14 @@ export class NozzleInspectionService {
 
   async cancel(): Promise<void> {
     const { ext } = this;
-    if (!this.isRunning()) {
+    const isRunning = this.isRunning();
+    cancelRun(ext, TAG);
+    if (!isRunning) {
       ext.logInfo(`${TAG} cancel called but no inspection in progress`);
       return;
     }
     const { currentDeviceMode = '' } = ext.deviceInfo;
     ext.logInfo(`${TAG} cancel: abort + stop by mode`, currentDeviceMode);
-    cancelRun(ext, TAG);
     await stopByMode(ext, TAG);
   }
 

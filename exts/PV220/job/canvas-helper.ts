@@ -68,15 +68,15 @@ const refusals: Readonly<Record<EntryRefusal, (detail: unknown, canvasId: string
 export class CanvasHelper extends KitPictures {
   // What the project says.
 
-  private async readEntry(): Promise<CanvasEntry> {
-    const { canvasId } = this.ext;
+  private async readEntry(canvasId = this.ext.canvasId): Promise<CanvasEntry> {
     const told = await readCanvasEntry(canvasId);
     if (told.refusal) throw new Error(`${TAG} ${refusals[told.refusal](told.detail, canvasId)}`);
     return told.entry;
   }
 
-  async getProcessingData(): Promise<ProcessingData> {
-    const { mode, data, displays } = await this.readEntry();
+  /** Of the canvas that is open, or of another one. */
+  async getProcessingData(canvasId?: string): Promise<ProcessingData> {
+    const { mode, data, displays } = await this.readEntry(canvasId);
     return { mode, data, displays: new Map(displays?.value) };
   }
 

@@ -1,9 +1,11 @@
 import { shallowRef } from 'vue';
+import type { Logger } from '@/common/log';
 import type { PlainRecord } from '@/common/records';
 import { filesOf } from '../../printer-core/phone';
 import { InkModeGroup } from '../model/print-parameters';
 import type { UvPrinter } from '../uv-printer';
 import { customizeOf, toDisplay } from './element-context';
+import { runExclusive } from './exclusive-runs';
 import { withModeDefaults } from './mode-defaults';
 import { isFilmMode } from './print-settings';
 
@@ -12,7 +14,14 @@ const MOCK_TAG = '[PV220][setupMockData]';
 
 type ProjectPrinter = Pick<
   UvPrinter,
-  'canvasHelper' | 'vyxFilePath' | 'canvasId' | 'basePath' | 'fileHelper' | 'logWarn' | 'logError'
+  | 'canvasHelper'
+  | 'vyxFilePath'
+  | 'canvasId'
+  | 'basePath'
+  | 'fileHelper'
+  | 'createLogger'
+  | 'logWarn'
+  | 'logError'
 >;
 
 /** Of the named elements, or of all. */
@@ -25,8 +34,11 @@ export interface InkModeRequest {
 /** How the project that the native screens have open is to be printed. */
 export class OpenProject {
   private readonly told = shallowRef<PlainRecord>({});
+  private readonly logger: Logger;
 
-  constructor(private readonly ext: ProjectPrinter) {}
+  constructor(private readonly ext: ProjectPrinter) {
+    this.logger = ext.createLogger(MODE_TAG);
+  }
 
   /** The print parameters in force, with the defaults of their mode. */
   get modeData(): PlainRecord {
@@ -51,9 +63,13 @@ export class OpenProject {
   /** One for all elements, "MIXED", or nothing. */
   async findInkMode({ vyxPath, canvasId, elementIds }: InkModeRequest): Promise<string> {
     const { ext } = this;
-    ext.vyxFilePath = vyxPath;
-    ext.canvasId = canvasId;
-    const { mode = '', data, displays } = await ext.canvasHelper.getProcessingData();
+    // A print that is being made is drawn from the project until its end.
+    void runExclusive(
+      'inkMode',
+      async () => Object.assign(ext, { vyxFilePath: vyxPath, canvasId }),
+      this.logger,
+    );
+    const { mode = '', data, displays } = await ext.canvasHelper.getProcessingData(canvasId);
     if (isFilmMode(mode)) return String(data?.[mode]?.inkMode ?? '');
     const ids = elementIds?.length ? elementIds : [...displays.keys()];
     const inkModes = new Set(

@@ -8,7 +8,7 @@ import { type MovePositions, positionsOf, type ScanPosition } from './scan-posit
 import { ScanSession } from './scan-session';
 
 /** In mm of the Z axis, which lifts the plate: the sensor meets a taller object further down. */
-export interface MeasuredHeight {
+export interface ScannedHeight {
   z_coord: number;
 }
 
@@ -50,7 +50,7 @@ export class PlateHeights extends ScanSession {
   /** For a print, where nothing of it is known yet. A missing size counts as the small plate here. */
   async performBoardHeightMeasurementOnly(
     options: PlateChoice & Pick<Measurement, 'signal'> = {},
-  ): Promise<MeasuredHeight | null> {
+  ): Promise<ScannedHeight | null> {
     const { choice, ext } = this;
     const processingMode = options.processingMode ?? choice.processingMode ?? 'UV_PRINT';
     const meshSize = options.meshSize ?? choice.meshSize;
@@ -67,7 +67,7 @@ export class PlateHeights extends ScanSession {
   }
 
   /** At one place. A missing size counts as the large plate here. */
-  performHeightMeasurement(options: Measurement = {}): Promise<MeasuredHeight | null> {
+  performHeightMeasurement(options: Measurement = {}): Promise<ScannedHeight | null> {
     const name = `${SCAN_TAG} performHeightMeasurement`;
     return this.measureTask(name, options.signal, () => this.measureOnce(options));
   }
@@ -75,8 +75,8 @@ export class PlateHeights extends ScanSession {
   private measureTask(
     name: string,
     signal: AbortSignal | undefined,
-    measure: () => Promise<MeasuredHeight | null>,
-  ): Promise<MeasuredHeight | null> {
+    measure: () => Promise<ScannedHeight | null>,
+  ): Promise<ScannedHeight | null> {
     return this.runTask(async (task) => {
       if (!(await this.ensureCisCalibFile())) {
         this.ext.logError(`${name}: cisCalibData.json missing`);
@@ -88,7 +88,7 @@ export class PlateHeights extends ScanSession {
     }, signal);
   }
 
-  private async measureLargePlate(movePos: MovePositions): Promise<MeasuredHeight | null> {
+  private async measureLargePlate(movePos: MovePositions): Promise<ScannedHeight | null> {
     const { deviceControl, ext } = this;
     await deviceControl.checkBoardZeroDetection();
     const [heightRes1, heightRes2] = await this.measureBothPlaces(movePos);
@@ -107,7 +107,7 @@ export class PlateHeights extends ScanSession {
   async measureBothPlaces({
     firstScanPosition,
     secondScanPosition,
-  }: MovePositions): Promise<[first: MeasuredHeight, second: MeasuredHeight]> {
+  }: MovePositions): Promise<[first: ScannedHeight, second: ScannedHeight]> {
     const { scanEngine: engine, ext } = this;
     const measure = { isFirstMove: true, force: true, speed: SCAN_MOVE_SPEED };
     const first = await engine.performHeightMeasurementOnly({
@@ -131,7 +131,7 @@ export class PlateHeights extends ScanSession {
 
   // At one place.
 
-  private async measureOnce({ isFirstMove = true, waitTime }: Measurement = {}): Promise<MeasuredHeight> {
+  private async measureOnce({ isFirstMove = true, waitTime }: Measurement = {}): Promise<ScannedHeight> {
     const name = `${SCAN_TAG} performHeightMeasurement`;
     const plan = this.resolveHeightMeasurementMode();
     const { scanMode, maxLiftHeight, modeDisplayName } = plan;

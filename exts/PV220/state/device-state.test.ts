@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sleepPhone } from '@/common/fake-sleep';
 import { createFakeUvPrinter } from '../fake-printer';
 import type { UvInfo } from '../uv-info';
 import { markRangingScanStarted } from './device-state';
@@ -8,6 +9,8 @@ afterEach(() => {
   vi.useRealTimers();
   vi.unstubAllGlobals();
 });
+
+const SLEEP = 'the phone sleeps';
 
 type Step = string | number | UvInfo;
 
@@ -19,7 +22,8 @@ function follow(steps: readonly Step[], taskId = 'A') {
     if (currentStatus !== shown.at(-1)) shown.push(currentStatus);
   });
   for (const step of steps) {
-    if (typeof step === 'number') vi.advanceTimersByTime(step);
+    if (step === SLEEP) sleepPhone(60);
+    else if (typeof step === 'number') vi.advanceTimersByTime(step);
     else if (typeof step === 'string') push('DEVICE_STATE', { mode: step, taskId });
     else ext.updateDeviceInfo(step);
   }
@@ -29,6 +33,16 @@ function follow(steps: readonly Step[], taskId = 'A') {
 test.each<[string, Step[], string[]]>([
   ['a pause only when it lasts', ['WorkPlay', 'WorkPause', 1400, 'WorkPlay', 2000], ['START_PROCESS']],
   ['a pause that lasts', ['WorkPlay', 'WorkPause', 1500], ['START_PROCESS', 'PAUSE_PROCESS']],
+  [
+    'no pause that was over before the phone woke',
+    ['WorkPlay', 'WorkPause', SLEEP, 'WorkPlay', 2000],
+    ['START_PROCESS'],
+  ],
+  [
+    'no rest that was over before the phone woke',
+    ['WorkPlay', 'Idle', SLEEP, 'WorkPlay', 2000],
+    ['START_PROCESS'],
+  ],
   ['no rest between two works', ['WorkPlay', 'Idle', 1400, 'WorkPlay', 2000], ['START_PROCESS']],
   [
     'a rest, although it is told again and again',

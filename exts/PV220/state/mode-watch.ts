@@ -1,3 +1,5 @@
+import { startLimit } from '@/common/timing';
+
 /** The printer passes through some states on its way to others: these count only when they last. */
 const CONFIRM_MS = 1500;
 
@@ -9,24 +11,25 @@ export class ModeWatch {
   isRanging = false;
   /** Its rests didn't count meanwhile, so that it has to tell once more what it is at. */
   hasRanged = false;
-  private readonly timers = new Map<Confirmation, ReturnType<typeof setTimeout>>();
+  /** By what they wait for: each ends its wait. */
+  private readonly stops = new Map<Confirmation, () => void>();
 
   isPending(name: Confirmation): boolean {
-    return this.timers.has(name);
+    return this.stops.has(name);
   }
 
   confirm(name: Confirmation, onConfirmed: () => void): void {
     this.cancel(name);
-    const timer = setTimeout(() => {
-      this.timers.delete(name);
+    const stop = startLimit(CONFIRM_MS, () => {
+      this.stops.delete(name);
       onConfirmed();
-    }, CONFIRM_MS);
-    this.timers.set(name, timer);
+    });
+    this.stops.set(name, stop);
   }
 
   cancel(name: Confirmation): void {
-    clearTimeout(this.timers.get(name));
-    this.timers.delete(name);
+    this.stops.get(name)?.();
+    this.stops.delete(name);
   }
 
   /** Nothing that was underway is settled any more. */

@@ -1,9 +1,9 @@
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { waitUntil } from '../../printer-core/wait-until';
 import type { FilmPrinter } from '../film-printer';
 import { attempt } from './attempt';
 
 const START_MS = 2000;
-const POLL_MS = 100;
 const EXTRACTION_SECONDS = 20;
 
 /** While nothing was chosen: both heads, and the normal strength. */
@@ -65,16 +65,7 @@ export class HeadCare {
   }
 
   waitForStart(ms: number): Promise<boolean> {
-    const isCleaning = () => this.ext.deviceInfo.cleaningState?.status === 'cleaning';
-    const start = Date.now();
-    return new Promise((resolve) => {
-      const look = () => {
-        if (isCleaning()) resolve(true);
-        else if (Date.now() - start >= ms) resolve(false);
-        else setTimeout(look, POLL_MS);
-      };
-      look();
-    });
+    return waitUntil(() => this.ext.deviceInfo.cleaningState?.status === 'cleaning', ms);
   }
 
   /** The printer tells the end, but an old one doesn't. */

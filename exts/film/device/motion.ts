@@ -1,21 +1,20 @@
+import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { FilmPrinter } from '../film-printer';
 import { attempt } from './attempt';
 
 /** Where the carriage's way ends, in the printer's own units. */
 const LAST_POSITION = 600;
 
-type MovedPrinter = Pick<FilmPrinter, 'apis' | 'deviceInfo' | 'isDeviceAvailable' | 'showToast' | 'logError'>;
-
 /** Moves the heads of a film printer. Motion goes on until it is stopped. */
 export class PrinterMotion {
-  constructor(private readonly ext: MovedPrinter) {}
+  constructor(private readonly ext: FilmPrinter) {}
 
   motionAlwaysGo(axis: string, dir: number): Promise<unknown> {
     return this.ext.apis!.motionAlwaysGo({ data: { axis, dir } });
   }
   motionStop(): Promise<unknown> {
     this.ext.deviceInfo.deviceBusy = false;
-    return this.ext.apis!.motionStop({ data: { axis: 'all' } });
+    return answerByEveryRoad(this.ext, 'motionStop', { data: { axis: 'all' } });
   }
 
   /** The ink stack has to leave the heads before they can move. */

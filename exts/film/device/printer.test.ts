@@ -51,6 +51,13 @@ describe('a busy printer', () => {
   });
 });
 
+it('whose LAN keeps silent stops its heads through the cloud', async () => {
+  const { ext } = createFakePrinter({ motionStop: () => new Promise(() => undefined) });
+  const requestByCloud = vi.fn(async () => 'stopped');
+  Object.assign(ext, { connector: { isLocalConnected: true, isCloudConnected: true, requestByCloud } });
+  expect(await ext.motionStop()).toBe('stopped');
+});
+
 it('keeps quiet about an ignored alarm, but not about another one with the same number', () => {
   const { ext } = createFakePrinter();
   vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined);

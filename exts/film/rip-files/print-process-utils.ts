@@ -12,6 +12,7 @@ import { phonePrnParam } from './prn-param';
 
 /** The host's canvas can do more than the extensions' contract names. */
 interface PrintCanvas extends ProjectCanvas {
+  finishCurMode(): void;
   exportCanvasJSON(): { id: string }[];
   exportPrintImg(options: PrintImageOptions): Promise<PrintImageResult>;
 }
@@ -116,6 +117,8 @@ export class PrintProcessUtils extends PrinterInput {
   }): Promise<PrintPictures> {
     const { ext } = this;
     const canvas = ext.getCanvas() as PrintCanvas;
+    // What is being drawn has no id until then.
+    canvas.finishCurMode();
     const ids = canvas.exportCanvasJSON().map(({ id }) => id);
     const settings = this.modeSettings;
     const { print, preview } = canvasPrintOptions(settings, ids);

@@ -3,6 +3,9 @@ import { type BorrowableLaser, type LaserStates, laserStates } from '../control/
 import { isFlameAlarmWanted } from '../flames/flame-alarm';
 import type { LaserOffsets } from './calibration-record';
 
+/** The kind of its run. */
+export const ALIGNMENT = 'alignment';
+
 const NONE: LaserOffsets = { redX: 0, redY: 0, blueX: 0, blueY: 0 };
 
 /**
@@ -27,7 +30,7 @@ export class AlignmentRun {
 
   private get current(): MachineRun {
     if (this.run && !this.run.signal.aborted) return this.run;
-    this.run = this.ext.runs.begin('alignment', { second: 'ends', stop: this.stop });
+    this.run = this.ext.runs.begin(ALIGNMENT, { second: 'ends', stop: this.stop });
     this.run.signal.addEventListener('abort', () => {
       this.isCutOff = true;
     });

@@ -122,6 +122,8 @@ export async function downloadConsistencyFromCloud(ext: CorrectedLaser): Promise
     const response = await fetch(record.calibrationFile);
     if (!response.ok) throw new Error(`fetch failed: ${response.status}`);
     const content = new Uint8Array(await response.arrayBuffer());
+    // Some networks answer in the store's place, with a page of their own.
+    JSON.parse(new TextDecoder().decode(content));
     // Meanwhile the user may have calibrated it.
     if ((await readLocal(ext)).hash !== local.hash) return;
     await replaceCorrection(ext, content);

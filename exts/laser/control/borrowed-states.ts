@@ -1,10 +1,10 @@
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { borrowed } from '@/ext-framework/core/runs/borrowed';
+import type { LaserOffsets } from '../calibration/calibration-record';
 import type { BedView } from '../camera/camera-lights';
 import type { LaserWith } from '../device/laser-with';
 import { isFlameAlarmWanted } from '../flames/flame-alarm';
-import type { LaserOffsets } from './laser-device-control';
 
 /** No focus and no move of the head takes longer, in ms. */
 const FOCUS_MS = 120_000;

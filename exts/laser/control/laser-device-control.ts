@@ -3,6 +3,7 @@ import { ref } from 'vue';
 import { sleep } from '@/common/timing';
 import { CommonError, isCommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
+import type { LaserOffsets } from '../calibration/calibration-record';
 import { withCheckKeys, withDeviceChecks } from '../checks/guard';
 import { deviceErrorDescriptors } from '../series/alarms';
 import { seriesErrors } from '../series/errors';
@@ -20,13 +21,6 @@ const SETTLE_MS = 300;
 const focusChecks = withCheckKeys('connect', 'isWorking', 'focus', 'measure', 'zAxisAbnormality');
 const resetChecks = withCheckKeys('connect', 'isWorking', 'zAxisAbnormality');
 const flameAlarmChecks = withDeviceChecks('openFlameAlarm');
-
-export interface LaserOffsets {
-  redX?: number;
-  redY?: number;
-  blueX?: number;
-  blueY?: number;
-}
 
 /** What a laser is told directly, beside its jobs: head, pointer lights and single settings. */
 export class LaserDeviceControl extends ZAxis {
@@ -200,7 +194,12 @@ export class LaserDeviceControl extends ZAxis {
   // Single settings.
 
   /** How far each beam is off; nothing clears the offsets. */
-  async setLaserOffset({ redX = 0, redY = 0, blueX = 0, blueY = 0 }: LaserOffsets = {}): Promise<void> {
+  async setLaserOffset({
+    redX = 0,
+    redY = 0,
+    blueX = 0,
+    blueY = 0,
+  }: Partial<LaserOffsets> = {}): Promise<void> {
     const isUv = this.ext.config.laserType.includes('UV');
     const first = isUv ? 'laserOffsetUv' : 'laserOffsetRed';
     const kv = {

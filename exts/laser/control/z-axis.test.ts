@@ -22,3 +22,12 @@ it.each([
   await expect(engraved).rejects.toMatchObject({ code: 'LR_CALIB_ENGRAVE_FAIL' });
   expect(uploadGcode).not.toHaveBeenCalled();
 });
+
+it('a head whose machine keeps silent in the LAN is stopped through the cloud', async () => {
+  const ext = createFakeLaser(undefined, { apis: { focusControl: () => new Promise(() => undefined) } });
+  const requestByCloud = vi.fn(async () => ({}));
+  Object.assign(ext, { connector: { isLocalConnected: true, isCloudConnected: true, requestByCloud } });
+  await ext.control.stopZ();
+  const request = { data: { action: 'stop' } };
+  expect(requestByCloud).toHaveBeenCalledWith(expect.objectContaining({ name: 'focusControl' }), request);
+});

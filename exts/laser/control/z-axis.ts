@@ -4,6 +4,7 @@ import { withTimeout } from '@/common/timing';
 import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
 import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
+import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { LaserWith } from '../device/laser-with';
 import { fieldsOf } from '../reports/report-fields';
 import { seriesErrors } from '../series/errors';
@@ -122,7 +123,7 @@ export class ZAxis {
 
   /** Whoever waits for the head hears that it was stopped. */
   async stopZ(): Promise<void> {
-    await this.ext.apis!.focusControl!({ data: { action: 'stop' } });
+    await askByEveryRoad(this.ext, 'focusControl', { data: { action: 'stop' } });
     this.abandon?.();
   }
 

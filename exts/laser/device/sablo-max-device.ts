@@ -18,6 +18,7 @@ import { ModeDataMap } from '@/ext-framework/core/state/mode-data-map';
 import { defaultPageViewConfig } from '@/ext-framework/core/state/ui-state';
 import type { JobMachine } from '@/ext-framework/processing/controller/processing-ext';
 import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
+import { isSeenToEnd } from '@/ext-framework/processing/delivery/seen-end';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
 import type { GenerateResult } from '@/gcode/context';
 import type { WalkBorderParams } from '@/gcode/job/types';
@@ -131,6 +132,7 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
     stop: 'cancelPrint',
     stopFrame: 'stopWalkBorder',
     pause: 'pausePrint',
+    isStopped: () => isSeenToEnd(this),
     taskAtWork: () => this.realtimeTaskId,
     onHaltedByCloud: (halt) => reportHalt(this, halt),
   });

@@ -5,6 +5,7 @@ import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-a
 import { JobFile, NO_PROGRAM, type PreparedJob } from '@/ext-framework/processing/job/prepared-job';
 import { GcodeFileLayout } from '@/gcode/job/file-layout';
 import { genReliefData, type SliceTools } from '@/gcode/series/lr/relief-slicer';
+import { ALIGNMENT } from '../calibration/alignment-run';
 import { withDataChecks, withDeviceChecks } from '../checks/guard';
 import { exportJob } from './export-job';
 import { FrameProcessor, REPORT_MS } from './frame-processor';
@@ -58,6 +59,7 @@ export class SabloMaxProcessor extends FrameProcessor {
     if (!job) throw new Error(NO_PROGRAM);
     await this.beforeUploadGcode();
     await this.endFraming();
+    await this.endAlignment();
     await ext.delivery.settleLastStop();
     if (upload.isCancelled) throw false;
     const frame =
@@ -161,6 +163,13 @@ export class SabloMaxProcessor extends FrameProcessor {
 
   uploadProjectPackage(request: ProjectPackage): Promise<PackageResult> {
     return uploadProjectPackage(this.ext, this.logger, request);
+  }
+
+  /** Native screens may have left theirs by the cancel of a job: the machine would burn without its offsets. */
+  private async endAlignment(): Promise<void> {
+    const { runs } = this.ext;
+    runs.cancel(new Error('a job follows'), ALIGNMENT);
+    await runs.whenOver(ALIGNMENT);
   }
 
   /** The machine has one job at a time: framing ends before one is sent. */

@@ -17,6 +17,7 @@ test.each([
   ['40.52.018.00.ht0', true],
   ['15', false],
   [undefined, true],
+  ['', true],
 ])('firmware %s has a flame alarm: %s', (version, expected) => {
   expect(hasFlameAlarm({ version })).toBe(expected);
 });

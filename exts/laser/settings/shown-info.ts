@@ -4,7 +4,7 @@ import type { SabloMaxDevice } from '../device/sablo-max-device';
 /** Addresses under which a machine is reached by cable. */
 const WIRED = ['172.25.4.1', '201.234.4.1', '127.0.0.1', '172.25.3.1', '201.234.3.1'];
 
-/** From this firmware on there is a flame alarm. Newer versions are no numbers. */
+/** From this firmware on there is a flame alarm. Newer versions are no numbers, and one may not be readable. */
 const FLAME_ALARM_VERSION = 16;
 
 type Laser = Pick<SabloMaxDevice, 'deviceInfo' | 'config'>;
@@ -28,4 +28,5 @@ export function ipLine({ ip }: LaserInfo): string {
 export const isWired = ({ connectIdentity = '', usbIp }: LaserInfo) =>
   connectIdentity !== '' && (connectIdentity === usbIp || WIRED.includes(connectIdentity));
 
-export const hasFlameAlarm = ({ version }: LaserInfo) => !(Number(version) < FLAME_ALARM_VERSION);
+export const hasFlameAlarm = ({ version }: LaserInfo) =>
+  !(Number(version || Number.NaN) < FLAME_ALARM_VERSION);

@@ -9,9 +9,9 @@ import type { DeviceFilter } from '../../device/list/device-filter';
 import type { DeviceItem } from '../../device/list/device-item';
 import type { OnlineDeviceManager } from '../../device/list/online-device-manager';
 import type { DeviceManager } from '../../device/manager/device-manager';
+import { type MirroredParts, mirrorCurrentDevice } from '../pushes/current-device-mirror';
 import { tellNative } from '../pushes/native-side';
 import { ProcessingStateBridge } from '../pushes/processing-state-bridge';
-import { type MirroredParts, mirrorCurrentDevice } from './current-device-mirror';
 import { DeviceLog, type DeviceLogServices, type DeviceLogStatus } from './device-log';
 
 const logger = createLogger('[KwsExtService]');

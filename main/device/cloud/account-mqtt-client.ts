@@ -12,6 +12,8 @@ import { buildDeviceRequest, type DeviceRequestEnvelope } from './device-request
 import type { HostType } from './host-type';
 
 const LIFECYCLE_LISTENER_KEY = '@orvel/device/mqttClient';
+/** The list of machines is on its way for no longer than this. */
+const LIST_MS = 10_000;
 const WENT_OFFLINE: CloseRecord = { code: DROP_CLOSE_CODE, reason: 'cloud offline' };
 
 /** Their declarations bring the validation library with them, which the first page does without. */
@@ -25,11 +27,11 @@ export interface AccountMqttOptions extends BrokerConnectionOptions {
   requestDevice: CloudCall;
   /** Asks for everything that the machine has told the cloud, without asking the machine. */
   requestAllDeviceInfo: CloudCall;
-  devices: AccountDevices;
+  devices: DeviceLayer;
 }
 
 /** What the account's client uses of the device layer, which in turn uses the client. */
-export interface AccountDevices {
+export interface DeviceLayer {
   getMqttConnection(deviceId: string): ProtocolConnector | undefined;
   getAllMqttConnections(): ProtocolConnector[];
   /** The machines of the account, or nothing when the cloud does not tell. */
@@ -43,9 +45,8 @@ export interface AccountDevices {
 /** The signed-in user's line to the cloud: who of the machines is online there, and what they say. */
 export class AccountMqttClient extends BrokerConnection {
   private readonly deviceOnlineMap = new Map<string, boolean>();
-  /** What the cloud has told by itself since it was last asked for its list. */
-  private readonly notices = new Map<string, boolean>();
-  private queries = 0;
+  /** What the cloud has told by itself, and when. */
+  private readonly notices = new Map<string, { isOnline: boolean; time: number }>();
   private readonly firmwareBlockedDeviceIds = new Set<string>();
   /** Machines that refused this app on the LAN. */
   private readonly parityCloudBlockedDeviceIds = new Set<string>();
@@ -94,7 +95,7 @@ export class AccountMqttClient extends BrokerConnection {
         const device = { deviceId: id, deviceCode, firmwareVersion };
         this.logger.log('[MQTT] 固件过旧，不支持云连接，按云离线处理', device);
       } else {
-        this.deviceOnlineMap.set(id, Boolean(isOnline));
+        this.deviceOnlineMap.set(id, this.findLateNotice(id) ?? Boolean(isOnline));
       }
     }
     // Listeners look at the table, so they are told when it is whole.
@@ -102,19 +103,16 @@ export class AccountMqttClient extends BrokerConnection {
     this.updateAllConnectorOnline();
   }
 
+  /** A list comes on another road than the notices, and may be older than the last ones. */
+  private findLateNotice(deviceId: string): boolean | undefined {
+    const { isOnline, time = Number.NEGATIVE_INFINITY } = this.notices.get(deviceId) ?? {};
+    return Math.abs(Date.now() - time) < LIST_MS ? isOnline : undefined;
+  }
+
   /** Tells whether the cloud gave its list. */
   async queryDeviceOnline(): Promise<boolean> {
-    const query = ++this.queries;
-    this.notices.clear();
     const devices = await this.options.devices.getUserBindDevices();
-    // The list comes on another road than the notices: it may be older than they are.
-    if (devices && query === this.queries) {
-      const renew = (device: DeviceItem) => ({
-        ...device,
-        isOnline: this.notices.get(device.id) ?? device.isOnline,
-      });
-      this.updateBindDeviceList(devices.map(renew));
-    }
+    if (devices) this.updateBindDeviceList(devices);
     return devices !== undefined;
   }
 
@@ -157,6 +155,7 @@ export class AccountMqttClient extends BrokerConnection {
   override async changeUser(): Promise<void> {
     this.parityCloudBlockedDeviceIds.clear();
     this.firmwareBlockedDeviceIds.clear();
+    this.notices.clear();
     const connecting = super.changeUser();
     this.deviceOnlineMap.clear();
     await connecting;
@@ -190,7 +189,7 @@ export class AccountMqttClient extends BrokerConnection {
 
   private handleOnlineNotice(deviceId: string, isOnline: boolean | undefined): void {
     if (this.cloudChannelBlocked || this.isFirmwareBlocked(deviceId) || isOnline === undefined) return;
-    this.notices.set(deviceId, isOnline);
+    this.notices.set(deviceId, { isOnline, time: Date.now() });
     this.updateConnectorOnline(deviceId, isOnline);
   }
 

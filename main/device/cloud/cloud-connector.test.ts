@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sleepPhone } from '@/common/fake-sleep';
 import type { DeviceItem } from '../list/device-item';
 import { createCloudConnector } from './cloud-connector';
 import { buildDeviceRequest } from './device-request-envelope';
@@ -48,17 +49,19 @@ test('a request that asks for the machine’s own message takes only the one wit
 test('an acknowledgement is the reply only when no other follows', async () => {
   const { connector, sentId, say } = await createConnector();
   const replies: unknown[] = [];
-  const send = async (reply?: object) => {
+  const send = async (reply?: object, sleepSeconds = 0) => {
     void connector.request({ url: '/x', mqtt: true }).then((data) => replies.push(data));
     await vi.advanceTimersByTimeAsync(0);
     const { transactionId } = sentId();
     say({ transactionId, code: 0 });
+    if (sleepSeconds) sleepPhone(sleepSeconds);
     if (reply) say({ transactionId, ...reply });
     await vi.advanceTimersByTimeAsync(1000);
   };
   await send({ code: 0, data: 'done' });
+  await send({ code: 0, data: 'slept' }, 12);
   await send();
-  expect(replies).toEqual(['done', {}]);
+  expect(replies).toEqual(['done', 'slept', {}]);
   expect(vi.getTimerCount()).toBe(0);
 });
 

@@ -1,6 +1,6 @@
 import { vi } from 'vitest';
 import type { DeviceItem } from '../list/device-item';
-import { type AccountDevices, AccountMqttClient } from './account-mqtt-client';
+import { AccountMqttClient, type DeviceLayer } from './account-mqtt-client';
 import type { BrokerConfig, BrokerHandlers, BrokerLink } from './broker-link';
 
 /** One connection of the client under test, with the broker's end in the test's hands. */
@@ -49,7 +49,7 @@ export class FakeLink implements BrokerLink {
 }
 
 /** The account's client with a cloud that a test controls. Needs fake timers. */
-export function createFakeAccount(devices: Partial<AccountDevices> = {}) {
+export function createFakeAccount(devices: Partial<DeviceLayer> = {}) {
   const cloud = {
     userId: 'anna' as string | undefined,
     hostType: 'kws' as 'kws' | 'vyx',

@@ -1,5 +1,5 @@
 import { isRecord } from '@/common/records';
-import { withTimeout } from '@/common/timing';
+import { startLimit, withTimeout } from '@/common/timing';
 import type { ConnectorContext, RequestEntry, Requester, RequestRecord } from '../wire/connector-context';
 import { logCopy } from '../wire/log-copy';
 import type { ChannelMessage } from '../wire/message-codec';
@@ -13,7 +13,8 @@ const MAX_TRANSACTION_ID = 60_000;
 
 interface Caller {
   resolve(reply: ChannelMessage): void;
-  acknowledgement?: ReturnType<typeof setTimeout>;
+  /** Ends the wait behind a bare acknowledgement. */
+  stopWaiting?(): void;
 }
 
 const isAcknowledgement = ({ code, data }: ChannelMessage) => code === 0 && (data ?? undefined) === undefined;
@@ -52,9 +53,9 @@ export class MqttRequester implements Requester {
   handleResponse(message: ChannelMessage): void {
     const caller = this.callers.get(message.transactionId!);
     if (!caller) return;
-    clearTimeout(caller.acknowledgement);
+    caller.stopWaiting?.();
     if (isAcknowledgement(message)) {
-      caller.acknowledgement = setTimeout(() => caller.resolve(message), ACKNOWLEDGEMENT_DELAY);
+      caller.stopWaiting = startLimit(ACKNOWLEDGEMENT_DELAY, () => caller.resolve(message));
     } else {
       caller.resolve(message);
     }
@@ -73,7 +74,7 @@ export class MqttRequester implements Requester {
     try {
       return await withTimeout(reply, timeout, late);
     } finally {
-      clearTimeout(this.callers.get(reqId)?.acknowledgement);
+      this.callers.get(reqId)?.stopWaiting?.();
       this.callers.delete(reqId);
     }
   }

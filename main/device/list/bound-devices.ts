@@ -95,13 +95,15 @@ export class BoundDevices {
       if (!devices || signal.aborted) return;
     } while (removals !== this.removals);
     this.options.onList(devices);
-    this.rows.value = devices.map((device) => this.toRow(device));
+    const listed = this.rows.value;
+    const known = new Map(listed.map((row) => [row.id, row]));
+    const rows = devices.map((device) => this.toRow(device, known.get(device.id)));
+    if (rows.length !== listed.length || rows.some((row, at) => row !== listed[at])) this.rows.value = rows;
     this.hysteresis.retain(devices.map(({ id }) => id));
   }
 
-  private toRow(device: DeviceItem): DeviceItem {
+  private toRow(device: DeviceItem, row: DeviceItem | undefined): DeviceItem {
     const shown = { ...device, isOnline: this.isShownOnline(device) };
-    const row = this.rows.value.find(({ id }) => id === device.id);
     if (!row) return this.options.createRow(shown);
     updateRow(row, shown);
     return row;

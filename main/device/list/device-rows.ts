@@ -1,4 +1,5 @@
 import { shallowReactive, shallowRef } from 'vue';
+import { isSameData } from '@/common/plain-data';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { DeviceItem } from './device-item';
 
@@ -34,5 +35,8 @@ export function createRow(item: DeviceItem, findConnectedInfo: FindConnectedInfo
 export function updateRow(row: DeviceItem, { ip, ...item }: DeviceItem): void {
   // The machine itself may have told its connector a newer address than the cloud's.
   if (item.domain !== row.domain) row.ip = ip;
-  Object.assign(row, item);
+  for (const [name, value] of Object.entries(item)) {
+    // The cloud's reports come as new records each time: whoever follows the row hears of news alone.
+    if (typeof value !== 'object' || !isSameData(row[name], value)) row[name] = value;
+  }
 }

@@ -41,14 +41,17 @@ export class LanWatch {
     signal.addEventListener('abort', kill);
     // In a large account the last one waits for a minute.
     const likelyFirst = [...devices].sort((a, b) => Number(b.isOnline) - Number(a.isOnline));
-    for (const device of likelyFirst) void queue.pushAsync(() => this.check(device, signal));
+    const missing: DeviceItem[] = [];
+    for (const device of likelyFirst) void queue.pushAsync(() => this.check(device, signal, missing));
     logger.log('[扫描] 等待 ping 队列排空', devices.length);
     await queue.drain();
+    // All lists are drawn anew for each change, and most machines of a large account are elsewhere.
+    for (const device of missing) device.isLocalOnline ??= false;
     // The signal is that of the whole scan.
     signal.removeEventListener('abort', kill);
   }
 
-  private async check(device: DeviceItem, signal: AbortSignal): Promise<void> {
+  private async check(device: DeviceItem, signal: AbortSignal, missing: DeviceItem[]): Promise<void> {
     const answered = await this.ping(device.ip).catch((error) => {
       logger.error('ping 检查设备在线状态异常', error);
       return false;
@@ -57,6 +60,8 @@ export class LanWatch {
     const sample = this.hysteresis.push(getOnlineKey(device), answered);
     logSample(logger, '局域网', device, sample, this.hysteresis);
     // A connector may know already that the machine is gone: a miss that counts for nothing yet leaves it so.
-    if (!sample.suppressed && !sample.deduped) device.isLocalOnline = sample.value;
+    if (sample.suppressed || sample.deduped) return;
+    if (device.isLocalOnline === undefined && !sample.value) missing.push(device);
+    else device.isLocalOnline = sample.value;
   }
 }

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { reactive, shallowReactive } from 'vue';
+import { reactive, shallowReactive, watch } from 'vue';
 import { EventEmitter } from '@/common/events';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { BindDeviceRecord } from './bind-device';
@@ -95,6 +95,19 @@ describe('while scanning', () => {
     const asked = world.services.ping.mock.calls.map(([address]) => address);
     const machines = asked.filter((address) => address.startsWith(NETWORK));
     expect(machines.slice(0, 2)).toEqual([`${NETWORK}1`, `${NETWORK}59`]);
+  });
+
+  it('a thousand machines that are elsewhere are told together, and only while there is news', async () => {
+    for (let id = 10; id < 1010; id++) {
+      world.cloud.push({ id: `${id}`, deviceCode: 'LR320', isOnline: false, attribute: { '/a': {} } });
+    }
+    const drawn = vi.fn();
+    const stop = watch(() => world.manager.deviceList, drawn, { deep: 2, flush: 'post' });
+    await scan();
+    await vi.advanceTimersByTimeAsync(10 * PASS);
+    stop();
+    expect(world.manager.deviceList.at(-1)).toMatchObject({ id: '1009', isLocalOnline: false });
+    expect(drawn.mock.calls.length).toBeLessThan(10);
   });
 
   it('smooths the cloud too, also when two lists come together', async () => {

@@ -124,7 +124,7 @@ class FakeExt extends EventEmitter<ExtEventArgs> {
   onInactivate(): void {
     this.note('inactive');
   }
-  endUnattended(): Promise<unknown> | undefined {
+  endFrameAndRuns(): Promise<unknown> | undefined {
     return this.world.unattended;
   }
   private note(event: string): void {

@@ -19,7 +19,7 @@ export class LastOrders {
   /** Closes at once where there is nothing to end. */
   close(ext: Ext, close: () => void): void {
     if (this.closings.has(ext)) return;
-    const ending = ext.endUnattended?.();
+    const ending = ext.endFrameAndRuns?.();
     if (!ending) {
       close();
       return;

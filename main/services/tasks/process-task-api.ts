@@ -8,8 +8,10 @@ const logger = createLogger('[ProcessTaskApi]');
 type TaskStore = InstanceType<typeof ProcessTaskClient>;
 type Id = string | number;
 
+const isTask = (row: unknown): row is TaskRecord => isRecord(row);
+
 /** What the store holds beside tasks, such as the remains of a damaged one, must not keep them from being read. */
-const onlyTasks = (answer: unknown) => (Array.isArray(answer) ? answer.filter(isRecord) : []);
+const onlyTasks = (answer: unknown) => (Array.isArray(answer) ? answer.filter(isTask) : []);
 
 /** The phone's store of processing tasks; where it is missing or fails, the fallback is answered. */
 export class ProcessTaskApi {

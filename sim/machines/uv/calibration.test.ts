@@ -104,6 +104,21 @@ test.each(
   expect(await ended).toMatchObject({ success: true });
 });
 
+test.each(Object.entries(calibrations))(
+  '%s calibration that is cancelled during its checks does not begin',
+  async (_, { switches, drive }) => {
+    const { ext } = await connect(switches);
+    const calibration = drive(ext);
+    const moves = watchHead();
+    const started = calibration.start();
+    await calibration.cancel();
+    expect(await started).toEqual({ accepted: false, code: 'CANCELLED' });
+    await after(5000);
+    expect(moves).toEqual([]);
+    expect(await calibration.start()).toEqual({ accepted: true });
+  },
+);
+
 test.each([
   ['initial', 20],
   ['alignment', 45],

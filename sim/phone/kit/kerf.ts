@@ -1,3 +1,4 @@
+import { kitPathText } from '@/canvas/geometry/kit-path-text';
 import { computed, loadPathGeometryKit, withKitPaths } from '@/canvas/kit/path-kit';
 
 /** Moves outlines outwards by what the beam takes away; holes get smaller by it. */
@@ -10,6 +11,6 @@ export async function dilatePath(pathData: string, distance: number): Promise<st
     const rim = keep(area.copy());
     computed(rim.stroke({ width: 2 * Math.abs(distance), join: StrokeJoin.MITER }), 'stroke');
     computed(area.op(rim, distance > 0 ? PathOp.UNION : PathOp.DIFFERENCE), 'dilation');
-    return area.toSVGString();
+    return kitPathText(area);
   });
 }

@@ -93,9 +93,8 @@ export class InitCalibrationService {
     );
   }
 
-  async startCalibration(): Promise<StartAck> {
-    const { ok, blockKey = InitCaliErrorCode.UNKNOWN } = await this.prepare();
-    return ok ? this.launch() : { accepted: false, code: blockKey };
+  startCalibration(): Promise<StartAck> {
+    return this.launch(undefined, checks);
   }
 
   /** From the phase on that has failed. */
@@ -103,8 +102,8 @@ export class InitCalibrationService {
     return this.launch(this.state.failedPhase ?? undefined);
   }
 
-  private async launch(from?: MeasuringPhase): Promise<StartAck> {
-    const ack = await this.calibration.launch(from);
+  private async launch(from?: MeasuringPhase, own?: readonly Check[]): Promise<StartAck> {
+    const ack = await this.calibration.launch(from, own);
     if (ack.accepted) {
       Object.assign(this.state, initialState(), { phase: from ?? InitCaliPhase.OpticalPath, running: true });
     }

@@ -57,7 +57,7 @@ export class PrintCaliService {
 
   /** Answers why the charts can't be printed now. */
   async runGates(): Promise<string | null> {
-    const refusal = await refusalToStart(this.ext, checks);
+    const refusal = await refusalToStart(this.ext, PRINT_CALI_TAG, checks);
     return refusal ? toPrintCode(refusal) : null;
   }
 
@@ -79,7 +79,7 @@ export class PrintCaliService {
     if (!isReading(x) || !isReading(y)) {
       return { accepted: false, code: PrintCaliErrorCode.VALUE_OUT_OF_RANGE };
     }
-    const refusal = await refusalToStart(ext, [isConnected]);
+    const refusal = await refusalToStart(ext, PRINT_CALI_TAG, [isConnected]);
     if (refusal) return { accepted: false, code: toPrintCode(refusal) };
     // The user may still have the chart in his hands.
     return this.launch('apply', (signal) => this.applyAndPark(signal, { x, y }), { mayOpenLid: true });

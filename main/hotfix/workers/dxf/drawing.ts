@@ -36,6 +36,7 @@ export interface LineEntity extends EntityFields {
 export interface PolylineEntity extends EntityFields, Closing {
   type: 'LWPOLYLINE' | 'POLYLINE';
   vertices: Vertex[];
+  extrusionDirectionZ?: number;
 }
 
 export interface ArcEntity extends EntityFields {
@@ -102,6 +103,7 @@ export interface InsertEntity extends EntityFields {
   rotation?: number;
   xScale?: number;
   yScale?: number;
+  extrusionDirection?: { z?: number };
 }
 
 export type Entity =

@@ -166,6 +166,19 @@ test.each<[string, SampleDrawing, number, number]>([
     10,
     8,
   ],
+  [
+    'what is drawn as seen from behind: a polyline with a bulge, and a block',
+    {
+      blocks: { part: { entities: [line(0, 0, 2, 0)] } },
+      entities: [
+        line(-1, 0, -5, 0),
+        ['LWPOLYLINE', 8, '0', 90, 2, 70, 0, 10, 1, 20, 0, 42, 1, 10, 5, 20, 0, 210, 0, 220, 0, 230, -1],
+        ['INSERT', 8, '0', 2, 'part', 10, 1, 20, 0, 50, 90, 210, 0, 220, 0, 230, -1],
+      ],
+    },
+    4,
+    4,
+  ],
 ])('the document holds all of %s', async (_name, drawing, width, height) => {
   const { svg, res } = await preprocess(dxfText(drawing));
   const frame = frameOf(svg);

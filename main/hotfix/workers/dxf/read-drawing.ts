@@ -1,7 +1,7 @@
 import DxfParser from 'dxf-parser';
 import type { Point } from '@/canvas/geometry/types';
 import { bulgeArc, type EllipseArc, pointOnArc } from './arcs';
-import type { Drawing, HatchEdge, HatchEntity, Vertex } from './drawing';
+import type { Drawing, Entity, HatchEdge, HatchEntity, Vertex } from './drawing';
 
 interface Group {
   code: number;
@@ -42,8 +42,27 @@ export function readDrawing(text: string): Drawing {
   extend('POLYLINE', handlers.POINT!, (groups, scanner) => ({
     shape: (Number(valueAt(groups, 70)) & 1) === 1,
     vertices: readVertices(scanner),
+    extrusionDirectionZ: valueAt(groups, 230),
   }));
-  return parser.parseSync(text) as unknown as Drawing;
+  const drawing = parser.parseSync(text) as unknown as Drawing;
+  const blocks = Object.values(drawing.blocks ?? {});
+  for (const { entities = [] } of [drawing, ...blocks]) for (const entity of entities) turnToFront(entity);
+  return drawing;
+}
+
+/** What was mirrored in its program is often drawn as seen from behind. Curves say so themselves. */
+function turnToFront(entity: Entity): void {
+  if (entity.type === 'LWPOLYLINE' || entity.type === 'POLYLINE') {
+    if (!(Number(entity.extrusionDirectionZ) < 0)) return;
+    for (const vertex of entity.vertices) {
+      vertex.x *= -1;
+      if (vertex.bulge) vertex.bulge *= -1;
+    }
+  } else if (entity.type === 'INSERT' && Number(entity.extrusionDirection?.z) < 0) {
+    const { position, rotation = 0, xScale, yScale } = entity;
+    if (position) position.x *= -1;
+    Object.assign(entity, { rotation: -rotation, xScale: -(xScale || 1), yScale: yScale || 1 });
+  }
 }
 
 /** Up to the next entity's name, which is then the last group that was read. */

@@ -5,10 +5,10 @@ import { onAuthStateChange } from '../../device/auth/auth-state';
 import type { AccountMqttClient } from '../../device/cloud/account-mqtt-client';
 import type { OnlineDeviceManager } from '../../device/list/online-device-manager';
 import type { DeviceManager } from '../../device/manager/device-manager';
-import { followMachineSignals } from '../pushes/machine-signals';
-import { tellNative, tellWhenNew } from '../pushes/native-side';
-import type { ProcessingStateBridge } from '../pushes/processing-state-bridge';
-import { TaskListBridge } from '../pushes/task-list-bridge';
+import { followMachineSignals } from './machine-signals';
+import { tellNative, tellWhenNew } from './native-side';
+import type { ProcessingStateBridge } from './processing-state-bridge';
+import { TaskListBridge } from './task-list-bridge';
 
 /** As deep as the fields of the rows, and no deeper. */
 const ROW_FIELDS = 2;
