@@ -1,36 +1,40 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { test } from 'vitest';
-import { startNativeScreens } from './harness/native-screens';
-const { page, call, connect, isReady } = await startNativeScreens({ speed: 5 });
+import { startCloud } from './harness/cloud';
+import { startMachines } from './harness/machines';
+import { openPage } from './harness/page';
+import { startPhone } from './harness/phone';
+const phone = await startPhone();
+const cloud = await startCloud(phone.address);
+const machines = await startMachines(phone, cloud);
+const { page, errors } = await openPage(phone.address, cloud.url);
 const log = (...line: unknown[]) => console.log('##', ...line.map((x) => (typeof x === 'string' ? x : JSON.stringify(x))));
-await page.addInitScript(() => {
-  const timers = new Set<number>();
-  (globalThis as any).zzTimers = timers;
-  const set = globalThis.setTimeout, clear = globalThis.clearTimeout, si = globalThis.setInterval, ci = globalThis.clearInterval;
-  (globalThis as any).setTimeout = (f: any, ms?: number, ...a: any[]) => { const id = set(() => { timers.delete(id); if (typeof f === 'function') f(...a); }, ms) as any; timers.add(id); return id; };
-  (globalThis as any).clearTimeout = (id: any) => { timers.delete(id); clear(id); };
-  (globalThis as any).setInterval = (...a: any[]) => { const id = (si as any)(...a); timers.add(id); return id; };
-  (globalThis as any).clearInterval = (id: any) => { timers.delete(id); ci(id); };
-});
-await page.reload(); await isReady();
-const devTools = await page.context().newCDPSession(page);
-await devTools.send('Performance.enable');
-const count = async () => {
-  const looks: any[] = [];
-  for (let i = 0; i < 8; i++) {
-    await sleep(250);
-    await devTools.send('Runtime.discardConsoleEntries');
-    await devTools.send('HeapProfiler.collectGarbage');
-    const { metrics } = await devTools.send('Performance.getMetrics');
-    const m = (n: string) => metrics.find(({ name }) => name === n)!.value;
-    looks.push([await page.evaluate(() => { const e = KWS.kwsExtService.ext() as any; return e ? e.eventNames().flatMap((n: any) => e.listeners(n)).length : 0; }), await page.evaluate(() => (globalThis as any).zzTimers.size), m('JSEventListeners'), Math.round(m('JSHeapUsedSize') / 1e5) / 10, m('Nodes')]);
-  }
-  return looks.reduce((a, b) => a.map((x: number, i: number) => Math.min(x, b[i])));
-};
-test.each(['LR320SIM0001', 'LR310SIM0008', 'HN690SIM0020', 'CM420SIM0042', 'PV210SIM0030', 'PV220SIM0022'])('%s', { timeout: 120_000 }, async (sn) => {
-  const cycle = async () => { await call('clearDevice'); await sleep(100); await connect(sn); await sleep(300); };
-  await connect(sn); await cycle(); await cycle();
-  const before = await count();
-  for (let i = 0; i < 12; i++) await cycle();
-  log(sn, 'listeners timers js heap nodes', before, await count());
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+test('another user', { timeout: 120_000 }, async () => {
+  const laser = machines.machineOf('LR360SIM0004');
+  await button('打开设备列表').click();
+  await page.getByRole('listitem').filter({ hasText: 'Tarvo' }).first().click();
+  await button('Basic information').click();
+  await sleep(500);
+  laser.program = { motion: '' } as any;
+  laser.job.prepare({ kind: 'processing', taskId: 'T1' } as any); laser.pressButton();
+  await sleep(800);
+  laser.setSwitches({ doesNotExist: true } as any);
+  await sleep(1500);
+  log('text before', (await page.evaluate(() => document.body.innerText)).replace(/\n+/g, ' | ').slice(0, 400));
+  const { tokens, users } = cloud.state;
+  const { token } = phone.login;
+  phone.notices.length = 0;
+  await page.evaluate(() => { const ext = KWS.kwsExtService.ext() as any; (globalThis as any).trace = []; const t0 = performance.now(); ext.on('UPDATE_DEVICE_INFO', (i: any, n: any) => (globalThis as any).trace.push([Math.round(performance.now() - t0), JSON.stringify(n ?? i)?.slice(0, 200), new Error().stack!.split('\n').slice(4, 12).join(' < ').replace(/http:\S*\/(\w+[-\w.]*)\.js:/g, '$1:')])); });
+  phone.login.token = cloud.state.signIn(users[1]!);
+  await page.evaluate((t) => (globalThis as any)._userManager.updateUToken(t), phone.login.token);
+  await sleep(6000);
+  const dump = () => page.evaluate(() => ({ hash: location.hash, text: document.body.innerText.replace(/\n+/g, ' | ').slice(0, 500), data: Object.keys(KWS.kwsExtService.deviceData()), cur: KWS.kwsExtService.currentInstanceId(), all: QO.onlineDeviceManager.allDevices.length, ls: Object.entries(localStorage).filter(([k, v]) => /SIM0|demo@|Tarvo/.test(k + v)).map(([k, v]) => `${k}=${String(v).slice(0, 80)}`), uuid: (globalThis as any)._userManager.getUserInfo()?.email }));
+  log('after', await dump());
+  log('notices', phone.notices.map(({ method, value }: any) => `${method}:${value?.name ?? JSON.stringify(value)?.slice(0, 80)}`).slice(0, 60));
+  await page.evaluate(() => { location.hash = '#/deviceSetting'; });
+  await sleep(1000);
+  log('settings', await dump());
+  for (const t of await page.evaluate(() => (globalThis as any).trace)) log('T', t);
+  log('errors', errors);
 });

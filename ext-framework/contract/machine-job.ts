@@ -18,6 +18,8 @@ export interface MachineJob {
   cancel(taskId?: string): Promise<unknown>;
   /** The same for the last upload of this app alone: nobody else's job ends. */
   cancelUpload(): Promise<unknown>;
+  /** The user leaves the machine: what it does not have yet does not reach it any more. Its own job goes on. */
+  abandon(): void;
   /** The user has gone: what he has ordered or taken back does not reach the machine any more. */
   forget(): void;
 }

@@ -285,10 +285,11 @@ describe.each(all)('$name', (run) => {
   test.each(Object.entries(ends2).filter(([n]) => !ENDS || ENDS.split(',').includes(n)))('%s', { timeout: 600_000 }, async (kind, end) => {
     const { machine } = run;
     const faults: string[] = [];
-    for (let step = 1; step < 60; step++) {
+    for (let step = 1; step < 60; step += Number(process.env.STRIDE ?? 1)) {
       const scene = await connect(machine, run.Laser as never);
       await new Promise((r) => setTimeout(r, 300));
       Object.assign(machine.configs, ALIGNED, 'laserOffsetUv' in machine.configs && { laserOffsetUv: 'M531X0.4Y-0.3P' }, { globalOffsetZ: 0.7, secondOffsetFlag: true, flameAlarm: true });
+      machine.setSwitches({ orderDelay: Number(process.env.ORDER ?? 0), answerDelay: Number(process.env.ANSWER ?? 0) });
       const found = stateOf(machine);
       let left = step;
       let at = '';

@@ -3,6 +3,7 @@ import { createTestFonts } from '@/canvas/testing/fonts';
 import type { DisplayPatch } from '@/canvas/vocab/display-json';
 import type { CanvasElement } from '@/gcode/job/types';
 import { paintPhoto } from './photo';
+import type { Point } from './plane';
 import type { Drawing, Shape } from './random-shapes';
 
 /** The phone's picture of a photo, as it is turned. */
@@ -30,7 +31,7 @@ export function recordOf({
   layer,
 }: Shape): DisplayPatch {
   const fill = { paintType: 'color' as const, visible: isFill, color: colour, alpha: 1 };
-  const common = { id, type: kind, x, y, isFill, fill, layerTag: layer, layerColor: layer };
+  const common = { id, type: kind, x, y, isFill, lockRatio: false, fill, layerTag: layer, layerColor: layer };
   switch (kind) {
     case 'PATH':
       return { ...common, fillRule, dPath: lines.map((line) => `M${line.map(String).join('L')}Z`).join('') };
@@ -45,6 +46,12 @@ export function recordOf({
   }
 }
 
+/** As the fields for width and height do. */
+function stretchSelected({ transformer }: CanvasDriver['canvas'], [x, y]: Point): void {
+  const { minX, minY, maxX, maxY } = transformer.worldGroupBounds;
+  transformer.updateGroupSize(x * (maxX - minX), y * (maxY - minY), false);
+}
+
 /** Draws the design as a user does, and answers what jobs are made from, from the bottom up. */
 export async function drawDesign(
   { shapes, steps }: Drawing,
@@ -57,6 +64,7 @@ export async function drawDesign(
     canvas.selectSpecDisplays(step.ids);
     if (step.kind === 'turn') canvas.transformer.rotateSelected(step.degrees);
     else if (step.kind === 'mirror') canvas.flipSelected({ flipX: step.isX, flipY: step.isY });
+    else if (step.kind === 'stretch') stretchSelected(canvas, step.factors);
     else canvas.createGroup();
     driver.frame();
   }

@@ -40,6 +40,11 @@ export async function photoDifferences(page: Page, seed: number): Promise<string
         canvas.selectSpecDisplays(step.ids);
         if (step.kind === 'turn') canvas.transformer.rotateSelected(step.degrees);
         else if (step.kind === 'mirror') canvas.flipSelected({ flipX: step.isX, flipY: step.isY });
+        else if (step.kind === 'stretch') {
+          const { minX, minY, maxX, maxY } = canvas.transformer.worldGroupBounds;
+          const [x, y] = step.factors;
+          canvas.transformer.updateGroupSize(x * (maxX - minX), y * (maxY - minY), false);
+        }
       }
       const photos = await canvas.getCanvasData({ excludeOutSide: false });
       const levels = photos.map(

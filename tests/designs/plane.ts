@@ -44,6 +44,8 @@ export function turn(degrees: number, centre: Point): Move {
 export const mirror = (isX: boolean, isY: boolean, centre: Point): Move =>
   about(centre, [isX ? -1 : 1, 0, 0, isY ? -1 : 1]);
 
+export const stretch = ([x, y]: Point, fixed: Point): Move => about(fixed, [x, 0, 0, y]);
+
 export function inverse([a, b, c, d, e, f]: Move): Move {
   const area = a * d - b * c;
   return [d / area, -b / area, -c / area, a / area, (c * f - d * e) / area, (b * e - a * f) / area];

@@ -13,6 +13,7 @@ import {
   type Point,
   place,
   shift,
+  stretch,
   turn,
 } from './plane';
 
@@ -49,6 +50,7 @@ export interface Shape<P extends Pen = Pen> {
 export type Step =
   | { kind: 'turn'; ids: string[]; degrees: number }
   | { kind: 'mirror'; ids: string[]; isX: boolean; isY: boolean }
+  | { kind: 'stretch'; ids: string[]; factors: Point }
   | { kind: 'group'; ids: string[] };
 
 /** Shapes from the bottom up, and what is done to them after they were drawn. */
@@ -202,9 +204,10 @@ function curve(from: Point, by: Point, to: Point): Point[] {
 function randomStep(roll: Roll, shapes: readonly Shape[]): Step | undefined {
   const ids = shapes.filter(() => roll(2) === 0).map(({ id }) => id);
   if (ids.length === 0) return undefined;
-  const kind = (['turn', 'mirror', 'mirror', 'group'] as const)[roll(4)]!;
+  const kind = (['turn', 'mirror', 'mirror', 'stretch', 'group'] as const)[roll(5)]!;
   if (kind === 'turn') return { kind, ids, degrees: roll(360) };
   if (kind === 'mirror') return { kind, ids, isX: roll(2) === 0, isY: roll(2) === 0 };
+  if (kind === 'stretch') return { kind, ids, factors: [0.5 + roll(100) / 100, 0.5 + roll(100) / 100] };
   return ids.length > 1 ? { kind, ids } : undefined;
 }
 
@@ -215,9 +218,14 @@ function take(step: Step, shapes: readonly Shape[]): void {
   const corners = chosen.flatMap(({ width, height, move }) =>
     rectangle(width, height).map((point) => place(move, point)),
   );
-  const middle = centreOf(boxAround(corners));
-  const change = step.kind === 'turn' ? turn(step.degrees, middle) : mirror(step.isX, step.isY, middle);
+  const change = changeOf(step, boxAround(corners));
   for (const shape of chosen) shape.move = chain(shape.move, change);
+}
+
+function changeOf(step: Exclude<Step, { kind: 'group' }>, box: Box): Move {
+  if (step.kind === 'turn') return turn(step.degrees, centreOf(box));
+  if (step.kind === 'mirror') return mirror(step.isX, step.isY, centreOf(box));
+  return stretch(step.factors, [box.left, box.top]);
 }
 
 /** Somewhere on the bed, at its edges, or beyond them. */

@@ -6,6 +6,7 @@ import type { Display } from '../../displays/display';
 import { filterDisplaysByType } from '../../displays/display-tree';
 import { fitScale } from '../../geometry/sizes';
 import type { Rect, Size } from '../../geometry/types';
+import { paintFinished } from './finished-copies';
 import { limitScale, type ShotOptions, shootDisplays } from './object-shot';
 import { paintDisplays } from './paint-displays';
 import { displaysRect } from './shot-rects';
@@ -44,7 +45,33 @@ export function shotsApi(context: CanvasContext) {
     };
   }
 
-  const layerRect = (withStroke?: boolean) => displaysRect(scene.query(), view.displayLayer, withStroke);
+  const layerRect = (displays: readonly Display[] = scene.query(), withStroke?: boolean) =>
+    displaysRect(displays, view.displayLayer, withStroke);
+
+  async function shootLayer(
+    displays: readonly Display[],
+    {
+      include = [],
+      exclude = [],
+      onlyViewportArea = false,
+      targetSize,
+      withStroke = true,
+      scaleNum,
+    }: LayerShotOptions = {},
+  ) {
+    if (include.length > 0 || exclude.length > 0) {
+      const shown = filterDisplaysByType(displays, { include, exclude });
+      const { canvas, ...size } = await getDisplaysShot(shown, layerRect(displays), scaleNum);
+      return { url: imageToDataURL(canvas), ...size };
+    }
+    const area = layerRect(displays, withStroke);
+    const scale = limitScale(area, targetSize ? fitScale(area, targetSize as Size) : scaleNum);
+    const canvas = await paintDisplays(context, displays, { area, scale, padding: 1 });
+    if (!onlyViewportArea) return { canvas, scaleNum: scale };
+    const world = createCanvas({ width: view.worldWidth * scale, height: view.worldHeight * scale });
+    world.context.drawImage(canvas, area.x * scale - 1, area.y * scale - 1);
+    return { canvas: world.canvas, scaleNum: scale };
+  }
 
   return {
     getDisplaysShot,
@@ -66,28 +93,8 @@ export function shotsApi(context: CanvasContext) {
     }) => getDisplaysShot(targetDisplays, displaysRect(targetDisplays, view), scaleNum),
 
     /** A thumbnail of the design. */
-    async getDisplayLayerShot({
-      include = [],
-      exclude = [],
-      onlyViewportArea = false,
-      targetSize,
-      withStroke = true,
-      scaleNum,
-    }: LayerShotOptions = {}) {
-      const displays = scene.query();
-      if (include.length > 0 || exclude.length > 0) {
-        const shown = filterDisplaysByType(displays, { include, exclude });
-        const { canvas, ...size } = await getDisplaysShot(shown, layerRect(), scaleNum);
-        return { url: imageToDataURL(canvas), ...size };
-      }
-      const area = layerRect(withStroke);
-      const scale = limitScale(area, targetSize ? fitScale(area, targetSize as Size) : scaleNum);
-      const canvas = await paintDisplays(context, displays, { area, scale, padding: 1 });
-      if (!onlyViewportArea) return { canvas, scaleNum: scale };
-      const world = createCanvas({ width: view.worldWidth * scale, height: view.worldHeight * scale });
-      world.context.drawImage(canvas, area.x * scale - 1, area.y * scale - 1);
-      return { canvas: world.canvas, scaleNum: scale };
-    },
+    getDisplayLayerShot: (options?: LayerShotOptions) =>
+      paintFinished(context, (displays) => shootLayer(displays, options)),
 
     getDisplaysBounds: (
       displays: DisplayQuery,

@@ -63,6 +63,21 @@ test('a thumbnail of some kinds shows only these, in the place of all', async ()
   expect(layer).toMatchObject({ scaleNum: 1, canvas: { width: 100, height: 100 } });
 });
 
+test('thumbnails also show what is being edited, and the edit goes on', async () => {
+  canvas.addDisplayToContainerByJSON([
+    { type: 'RECT', x: 0, y: 0, width: 10, height: 10 },
+    { type: 'PATH', id: 'path', x: 50, y: 0, dPath: 'M0,0H30V30H0ZM10,10V20H20V10Z' },
+  ]);
+  const look = async () => [
+    (await canvas.getDisplayLayerShot({ scaleNum: 1 })).canvas!.width,
+    ((await canvas.exportCanvasThumbnail({ outputType: 'svg-string' })) as { data: string }).data,
+  ];
+  const before = await look();
+  canvas.updateSubEditMode('COMPOUND_PATH_EDIT', { target: 'path' });
+  expect(await look()).toEqual(before);
+  expect(canvas.modeManager.curSubEditModeName).toBe('COMPOUND_PATH_EDIT');
+});
+
 test('the small picture of a display in a list has pixels enough for fine screens', async () => {
   const picture = Object.assign(document.createElement('canvas'), { width: 400, height: 200 });
   picture.getContext('2d')!.fillRect(0, 0, 400, 200);

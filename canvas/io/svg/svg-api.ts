@@ -6,6 +6,7 @@ import {
   defaultSvgExportOptions,
   objectThumbnailOptions,
 } from '../../vocab/svg-export-options';
+import { paintFinished } from '../shots/finished-copies';
 import { generateSvgText, generateSvgTextAsync, type SvgGenerationOptions } from './svg-generation';
 import { generatePlainCanvas, generateSvgCanvas } from './svg-pictures';
 
@@ -45,7 +46,9 @@ export function svgApi(context: CanvasContext) {
       generate(withDefaults(objectThumbnailOptions, options)),
     exportCanvasThumbnail(options: GenerateOptions = {}) {
       log.warn('试验性的API，请勿在生产环境中使用');
-      return generate(withDefaults(canvasThumbnailOptions, options));
+      const given = withDefaults(canvasThumbnailOptions, options);
+      if (given.query !== 'all') return generate(given);
+      return paintFinished(context, (query) => generate({ ...given, query }));
     },
   };
 }

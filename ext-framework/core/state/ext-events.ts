@@ -147,18 +147,23 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
   endFrameAndRuns(): Promise<unknown> | undefined {
     const { runs, frame } = this.ext;
     const isFraming = frame?.isRunning;
-    const isCut = runs.cancel(this.createLeaveReason());
+    runs.cancel(this.createLeaveReason());
     const framed = frame?.abandon().catch((error) => this.logger.error('the frame goes on', error));
-    return isCut || isFraming ? Promise.all([framed, runs.whenOver()]) : undefined;
+    return runs.isUnderWay() || isFraming ? Promise.all([framed, runs.whenOver()]) : undefined;
   }
 
   protected createLeaveReason(): Error {
     return new Error('the device was left');
   }
 
+  /** The user turns to another machine, and this one stays connected. */
+  protected endUnattended(): void {
+    void this.endFrameAndRuns();
+  }
+
   onInactivate(): void {
     this.logger.info('切换为非加工设备', this.ext.instanceId);
-    void this.endFrameAndRuns();
+    this.endUnattended();
     const plugins = this.ext.canvas?.plugins ?? [];
     this.removePlugins(plugins.filter(({ type }) => type !== 'build-in').map(({ name }) => name));
   }

@@ -203,6 +203,11 @@ export class JobDelivery {
     this.line.tasks.endWaiting();
   }
 
+  /** What the machine does not have yet does not reach it any more. */
+  abandon(): void {
+    this.ext.orders.withdraw('job');
+  }
+
   /** The user has gone, and with him what was ordered and what was taken back. */
   forget(): void {
     this.ext.orders.withdraw('job', 'frame');

@@ -268,6 +268,10 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     return this.cancelUpload();
   }
 
+  abandon(): void {
+    this.ext.orders.withdraw('job');
+  }
+
   forget(): void {
     this.ext.orders.withdraw('job', 'frame');
   }

@@ -74,6 +74,9 @@ export class FennowJob implements MachineJob {
   cancelUpload(): Promise<void> {
     return this.silence.listen(() => this.ext.delivery.cancelUpload());
   }
+  abandon(): void {
+    this.ext.delivery.abandon();
+  }
   forget(): void {
     this.ext.delivery.forget();
   }

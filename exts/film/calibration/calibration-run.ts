@@ -102,6 +102,7 @@ export abstract class CalibrationRun {
     this.run
       .borrow(calibrationMode(this.ext), true)
       .catch((error) => this.ext.logError('[PV210Calib] the mode is not noted', error));
+    this.run.signal.addEventListener('abort', () => this.fail(CalibFailure.DISCONNECTED));
     this.isInCalibFlag = true;
     const { signal, dispose } = abortOnDisconnect(this.ext);
     signal.addEventListener('abort', () => this.fail(CalibFailure.DISCONNECTED));

@@ -27,6 +27,9 @@ export class FilmPrinterEvents extends ExtEvents<FilmPrinter> {
     void ext.accessories!.purifier.autoGear.refreshAccessoriesOnConnected();
   }
 
+  /** Two printers may be calibrated at the same time. */
+  protected override endUnattended(): void {}
+
   override onDisconnect(reason?: unknown): void {
     const { ext } = this;
     super.onDisconnect(reason);

@@ -25,7 +25,7 @@ export class LastOrders {
       return;
     }
     // What is still being sent would otherwise begin on a machine that nobody follows.
-    ext.orders.withdraw('job');
+    ext.job?.abandon();
     const finish = () => {
       if (this.closings.get(ext) !== finish) return;
       this.closings.delete(ext);

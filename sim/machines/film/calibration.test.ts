@@ -124,6 +124,14 @@ it('ends the calibration when somebody opens the lid', async () => {
   expect(await result()).toMatchObject({ result: 'cancelled' });
 });
 
+it('ends the calibration before a printer that is left loses its link', async () => {
+  const { calibration, printer, result } = await connect(0);
+  await calibration.startAutoCalibrationForNative();
+  await calibration.ext.endFrameAndRuns();
+  expect(printer.isRunning).toBe(false);
+  expect(await result()).toMatchObject({ result: 'fail' });
+});
+
 it.each([
   { seconds: 20, expected: 'success' },
   { seconds: 45, expected: 'success' },
