@@ -6,7 +6,7 @@ import { pageState } from './page-state';
 import { AsyncQueue } from './queue';
 import { backoff, createRestartableTimeout, singleFlight, sleep, withTimeout } from './timing';
 import { compareVersion } from './versions';
-import { replaceWhole } from './whole-file';
+import { hasWhole, replaceWhole } from './whole-file';
 
 describe('compareVersion', () => {
   it.each([
@@ -129,4 +129,22 @@ it.each([
   const files = { removeSync: async (path: string) => removed.push(path), rename: async () => true };
   await expect(replaceWhole(files, 'a.json', write)).rejects.toThrow();
   expect(removed).toEqual(['a.json.next']);
+});
+
+it('a document is found again when the app has ended between the old one and the new one', async () => {
+  const stored = new Map([['a.json', 'old']]);
+  let isOver = true;
+  const files = {
+    exists: async (path: string) => stored.has(path),
+    removeSync: async (path: string) => stored.delete(path),
+    async rename(from: string, to: string) {
+      if (isOver) throw new Error('the app has ended');
+      stored.set(to, stored.get(from)!);
+      stored.delete(from);
+    },
+  };
+  await expect(replaceWhole(files, 'a.json', async (path) => stored.set(path, 'new'))).rejects.toThrow();
+  isOver = false;
+  expect([await hasWhole(files, 'a.json'), await hasWhole(files, 'b.json')]).toEqual([true, false]);
+  expect([...stored]).toEqual([['a.json', 'new']]);
 });

@@ -84,6 +84,23 @@ test.each([
   },
 );
 
+test('a phone that gets full sends no half of a job, nor the one before it', async () => {
+  const sn = 'LR360SIM0004';
+  const machine = machineOf(sn);
+  await connect(sn);
+  for (const room of [0, 4, 8]) {
+    await make(20);
+    expect(await call('uploadGCodeWithCheck')).toEqual({ success: 1 });
+    await call('pm/cancelProcessing');
+    await make(60);
+    phone.files.room = room;
+    expect(await ask('uploadGCodeWithCheck', { autoStart: 1 })).not.toMatchObject(done);
+    phone.files.room = Number.POSITIVE_INFINITY;
+    expect(machine.job.phase).toBe('idle');
+  }
+  expect(errors).toEqual([]);
+});
+
 test('of the jobs that have ended only the last ones stay on the phone', async () => {
   const sn = 'LR320SIM0001';
   const machine = machineOf(sn);

@@ -40,15 +40,18 @@ test.each(['LR310SIM0008', 'LR350SIM0009'])(
   },
 );
 
-test.each(['LR350SIM0009', 'CM420SIM0042', 'PV210SIM0030'])('the native screens update the firmware of %s', async (sn) => {
-  const machine = machineOf(sn);
-  const { firmware } = machine;
-  firmware.times = { burn: 300, restart: 300 };
-  const before = firmware.version;
-  machine.setSwitches({ newFirmware: true });
-  await connect(sn);
-  const updateInfo = await call<{ shouldUpdate: boolean }>('checkFirmwareHasUpdate');
-  expect(updateInfo.shouldUpdate).toBe(true);
-  await call('updateFirmware', { updateInfo });
-  await expect.poll(() => firmware.version, { timeout: 40_000 }).not.toBe(before);
-});
+test.each(['LR350SIM0009', 'CM420SIM0042', 'PV210SIM0030'])(
+  'the native screens update the firmware of %s',
+  async (sn) => {
+    const machine = machineOf(sn);
+    const { firmware } = machine;
+    firmware.times = { burn: 300, restart: 300 };
+    const before = firmware.version;
+    machine.setSwitches({ newFirmware: true });
+    await connect(sn);
+    const updateInfo = await call<{ shouldUpdate: boolean }>('checkFirmwareHasUpdate');
+    expect(updateInfo.shouldUpdate).toBe(true);
+    await call('updateFirmware', { updateInfo });
+    await expect.poll(() => firmware.version, { timeout: 40_000 }).not.toBe(before);
+  },
+);

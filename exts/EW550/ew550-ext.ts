@@ -87,7 +87,6 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
   );
   /** The firmware can take glyphs that its own font lacks. */
   fontSupportDeclared = false;
-  private hasNewerStatus = false;
 
   constructor(
     { config = ew550Definition, ...contexts }: ExtContexts & { config?: Ew550Definition },
@@ -121,13 +120,11 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     return deviceInfo;
   }
 
-  override updateMqttDeviceInfo({ deviceInfo, statusInfo, ...frames }: CloudFrames): void {
+  override updateMqttDeviceInfo({ deviceInfo, ...frames }: CloudFrames): void {
     if (deviceInfo) this.recordFontSupportDeclaration(deviceInfo);
     super.updateMqttDeviceInfo({
       ...frames,
       deviceInfo: { ...deviceInfo, deviceCode: deviceInfo?.deviceCode || this.id },
-      // What the machine has reported meanwhile is newer than the answer.
-      statusInfo: this.hasNewerStatus ? undefined : statusInfo,
     });
   }
 

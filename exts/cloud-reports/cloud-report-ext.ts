@@ -19,6 +19,8 @@ export abstract class CloudReportExt<Info extends CloudReportInfo = CloudReportI
   declare firmware: FirmwareService;
   /** What the running update installs. */
   pendingFirmwareTargetVersion: string | null = null;
+  /** It has told its state since the cloud was asked for the last reports. */
+  hasNewerStatus = false;
 
   abstract get reportTraits(): CloudReportTraits;
 
@@ -58,7 +60,7 @@ export abstract class CloudReportExt<Info extends CloudReportInfo = CloudReportI
       ...deviceInfo,
       ...(configField && configInfo ? { [configField]: configInfo } : configInfo),
       ...(version && this.versionFields(version)),
-      ...(statusInfo && { status: statusInfo }),
+      ...(statusInfo && !this.hasNewerStatus && { status: statusInfo }),
     });
     this.updateName(deviceInfo?.deviceName);
   }

@@ -13,7 +13,6 @@ const configs = {
   flameAlarm: true,
   flameLevelHLSelect: 0,
   fillLightBrightness: 138,
-  fillLightBrightBack: 138,
   ConveyorURate: '0.7459',
   ConveyorAngleCompensate: '0',
   zMoveSpeed: 600,

@@ -503,6 +503,38 @@ describe('the calibration', () => {
     ]);
   });
 
+  test('burns no cross behind a cancel, at whatever step it comes', async () => {
+    const phone = await connect();
+    const { ext, machine } = phone;
+    const { flow } = await startCalibration(phone, 1);
+    const { recall } = ext.head;
+    vi.spyOn(ext.head, 'recall').mockImplementation(async () => {
+      // As long as it is not known, the machine is asked for its head.
+      await ext.apis!.deviceInfo();
+      return recall.call(ext.head);
+    });
+    let left = 0;
+    let cancelled: Promise<unknown> | undefined;
+    const { apis } = ext;
+    for (const [name, run] of Object.entries(apis!)) {
+      const send = run as (...request: unknown[]) => unknown;
+      const count = (...request: unknown[]) => {
+        if (--left === 0) cancelled = ext.job.cancel();
+        return send(...request);
+      };
+      if (typeof run === 'function') Object.assign(apis!, { [name]: count });
+    }
+    for (let step = 1; step === 1 || cancelled; step++) {
+      cancelled = undefined;
+      left = step;
+      const isSent = await flow.process(2);
+      await cancelled;
+      expect({ step, isSent, phase: machine.job.phase }).toEqual(
+        cancelled ? { step, isSent: false, phase: 'idle' } : { step, isSent: true, phase: 'ready' },
+      );
+    }
+  });
+
   test('stays on the screen while the machine may burn on', async () => {
     const phone = await connect();
     const { ext, machine, set } = phone;

@@ -120,8 +120,9 @@ describe.each([
 
   test('keeps its settings when it refuses new ones', async () => {
     const ext = await connect(machine, SabloMaxExt);
-    await ext.setFillLightBrightBack(100);
-    expect([machine.configs.fillLightBrightBack, ext.deviceInfo.fillLight]).toEqual([255, 100]);
+    await ext.setFillLight(100);
+    expect(machine.configs.fillLightBrightness).toBe(255);
+    await vi.waitFor(() => expect(ext.deviceInfo.fillLight).toBe(100));
     machine.setSwitches({ refuses: true });
     onTestFinished(() => machine.setSwitches({ refuses: false }));
     await expect(ext.setFlameAlarm(false)).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });

@@ -37,6 +37,7 @@ import {
 } from './image-attributes';
 import { imageSize, imageToDataURL, loadImage, type Picture } from './image-conversion';
 import { ImageSource } from './image-source';
+import { prepareSmallCopy } from './picture-texture';
 
 const log = createTaggedLogger('[bitmap]');
 
@@ -142,10 +143,11 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     const scaleTo = !record.scale && width && height ? { width, height } : undefined;
     if (size) this.resize(size, scaleTo);
     this.ready = loadImage(address).then(
-      (image) => {
+      async (image) => {
+        const small = await prepareSmallCopy(image);
         // A later picture has taken its place.
         if (this.destroyed || this.originBase64 !== address) return;
-        this.showPicture(image, size, scaleTo);
+        this.showPicture(image, size, { scaleTo, small });
       },
       (error) => {
         if (this.destroyed || this.originBase64 !== address) return;
@@ -158,11 +160,11 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
   private showPicture(
     image: HTMLImageElement | HTMLCanvasElement,
     size: Size = imageSize(image),
-    scaleTo?: Size,
+    { scaleTo, small }: { scaleTo?: Size; small?: Picture } = {},
   ): void {
     this.isPictureMissing = false;
     this.resize(size, scaleTo);
-    this.picture.set(image);
+    this.picture.set(image, small);
     this.announcePixels();
     this.emit(DisplayEvent.TEXTURE_UPDATED, this);
   }

@@ -23,6 +23,7 @@ export class BitmapPicture {
   readonly sprite = new Sprite({ texture: Texture.EMPTY, eventMode: 'none' });
   private readonly texture = new PictureTexture(this.sprite, () => this.resize());
   private source?: Picture;
+  private small?: Picture;
   private livePixels?: ImageData;
   private shown?: Picture;
   private liveCanvas?: HTMLCanvasElement;
@@ -64,7 +65,7 @@ export class BitmapPicture {
   /** The same, with at most a few hundred thousand pixels. */
   get smallPixels(): ImageData {
     if (!this.source) return new ImageData(1, 1);
-    this.livePixels ??= readPixels(this.source, limitedSize(this.storedSize, LIVE_SIDE));
+    this.livePixels ??= readPixels(this.small ?? this.source, limitedSize(this.storedSize, LIVE_SIDE));
     return this.livePixels;
   }
 
@@ -79,33 +80,12 @@ export class BitmapPicture {
     return this.shown;
   }
 
-  set(picture: Picture): void {
+  /** A small copy, where there is one, spares the page the work of making it. */
+  set(picture: Picture, small?: Picture): void {
     this.source = limitImageSize(picture);
+    this.small = small;
     this.livePixels = undefined;
     this.apply(this.operations);
-    if (!this.livePixels) void this.prepareSmallPixels(this.source);
-  }
-
-  /** Beside the page, so that the first move of a slider finds them there. */
-  private async prepareSmallPixels(source: Picture): Promise<void> {
-    if (!this.isLarge) return;
-    const { width, height } = limitedSize(imageSize(source), LIVE_SIDE);
-    try {
-      const resized = {
-        resizeWidth: width,
-        resizeHeight: height,
-        resizeQuality: 'medium',
-        // Said aloud: browsers that don't know it would leave a photo of a camera lying on its side.
-        imageOrientation: 'from-image',
-      } as const;
-      // Of an element the page itself would scale all pixels, of a file it doesn't.
-      const file = source instanceof HTMLImageElement ? await (await fetch(source.src)).blob() : source;
-      const small = await createImageBitmap(file, resized);
-      if (this.source === source) this.livePixels ??= readPixels(small);
-      small.close();
-    } catch {
-      // Then they are read when they are asked for.
-    }
   }
 
   apply(operations: readonly ImageOperation[]): void {
@@ -158,7 +138,7 @@ export class BitmapPicture {
 
   private show(picture: Picture): void {
     this.shown = picture;
-    this.texture.show(picture);
+    this.texture.show(picture, picture === this.source ? this.small : undefined);
   }
 
   /** What one sees, in a sprite that outlives the next effect. */

@@ -15,11 +15,34 @@ function createTexture(resource: Picture): Texture {
   return new Texture({ source: new ImageSource({ resource, autoGenerateMipmaps: true }) });
 }
 
-function smallCopy(picture: Picture, { width, height }: Size): HTMLCanvasElement {
+const isLarge = ({ width, height }: Size) => Math.max(width, height) > SMALL_SIDE;
+
+function smallCopy(picture: Picture): HTMLCanvasElement {
+  const { width, height } = limitedSize(imageSize(picture), SMALL_SIDE);
   const { canvas, context } = createCanvas({ width, height });
   context.imageSmoothingQuality = 'high';
   context.drawImage(picture, 0, 0, width, height);
   return canvas;
+}
+
+/** The same, made beside the page: of a photo it takes a tenth of a second. Nothing where it isn't needed or can't be made. */
+export async function prepareSmallCopy(image: HTMLImageElement): Promise<ImageBitmap | undefined> {
+  const size = imageSize(image);
+  if (!isLarge(size)) return undefined;
+  const { width, height } = limitedSize(size, SMALL_SIDE);
+  try {
+    // Of an element the page itself would scale all pixels, of a file it doesn't.
+    const file = await (await fetch(image.src)).blob();
+    return await createImageBitmap(file, {
+      resizeWidth: width,
+      resizeHeight: height,
+      resizeQuality: 'high',
+      // Said aloud: browsers that don't know it would leave a photo of a camera lying on its side.
+      imageOrientation: 'from-image',
+    });
+  } catch {
+    return undefined;
+  }
 }
 
 const isSamePlace = (one: Matrix, other: Matrix) =>
@@ -46,21 +69,19 @@ export class PictureTexture {
     private readonly onResize: () => void,
   ) {}
 
-  show(picture: Picture): void {
+  show(picture: Picture, small?: Picture): void {
     if (picture === this.picture) {
       this.sprite.texture.source.update();
       return;
     }
     const old = [this.whole, this.small];
     this.picture = picture;
-    this.small = undefined;
+    this.small = small && createTexture(small);
     this.lastPlace = undefined;
     this.whole = createTexture(picture);
     this.sprite.texture = this.whole;
     this.onResize();
-    const { width, height } = imageSize(picture);
-    this.sprite.onRender =
-      Math.max(width, height) > SMALL_SIDE ? (renderer) => this.fit(renderer as Renderer) : null;
+    this.sprite.onRender = isLarge(imageSize(picture)) ? (renderer) => this.fit(renderer as Renderer) : null;
     for (const texture of old) texture?.destroy(true);
   }
 
@@ -80,7 +101,7 @@ export class PictureTexture {
       Math.max(size.width * Math.hypot(place.a, place.b), size.height * Math.hypot(place.c, place.d));
     const isSmallEnough = side * (target.isRoot ? 1 : SPARE_PIXELS) <= SMALL_SIDE;
     if (!isInSight || isSmallEnough) {
-      this.small ??= createTexture(smallCopy(picture, limitedSize(imageSize(picture), SMALL_SIDE)));
+      this.small ??= createTexture(smallCopy(picture));
       this.use(this.small);
     } else if (!isMoving) {
       // Giving the card a photo takes a moment, which a finger would feel.

@@ -2,6 +2,7 @@ import { Container } from 'pixi.js';
 import type { CanvasContext } from '../../core/canvas-context';
 import { readFinishedDesign } from '../../core/finished-design';
 import type { Display } from '../../displays/display';
+import { flattenOutputElements } from '../output-displays';
 import { copyDisplay } from './stage';
 
 /**
@@ -15,7 +16,12 @@ export async function paintFinished<T>(
   const { modes, scene, view } = context;
   if (!modes.curSubEditMode) return work(scene.query());
   const copies = readFinishedDesign(context, () =>
-    scene.query().flatMap((display) => copyDisplay(context, display) ?? []),
+    scene.query().flatMap((whole) =>
+      flattenOutputElements([whole]).flatMap((display) => {
+        const copy = copyDisplay(context, display);
+        return copy ? Object.assign(copy, { visible: whole.visible && display.visible }) : [];
+      }),
+    ),
   );
   const holder = view.addChild(new Container({ children: copies, visible: false, eventMode: 'none' }));
   try {

@@ -49,7 +49,7 @@ export function shotsApi(context: CanvasContext) {
     displaysRect(displays, view.displayLayer, withStroke);
 
   async function shootLayer(
-    displays: readonly Display[],
+    displays: Display[],
     {
       include = [],
       exclude = [],

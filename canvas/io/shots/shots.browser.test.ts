@@ -63,19 +63,23 @@ test('a thumbnail of some kinds shows only these, in the place of all', async ()
   expect(layer).toMatchObject({ scaleNum: 1, canvas: { width: 100, height: 100 } });
 });
 
-test('thumbnails also show what is being edited, and the edit goes on', async () => {
-  canvas.addDisplayToContainerByJSON([
-    { type: 'RECT', x: 0, y: 0, width: 10, height: 10 },
-    { type: 'PATH', id: 'path', x: 50, y: 0, dPath: 'M0,0H30V30H0ZM10,10V20H20V10Z' },
-  ]);
-  const look = async () => [
-    (await canvas.getDisplayLayerShot({ scaleNum: 1 })).canvas!.width,
-    ((await canvas.exportCanvasThumbnail({ outputType: 'svg-string' })) as { data: string }).data,
-  ];
+const part = { type: 'RECT', id: 'part', offsetX: 0, offsetY: 0, width: 20, height: 10 };
+
+test.each([
+  ['COMPOUND_PATH_EDIT', { type: 'PATH', dPath: 'M0,0H30V30H0ZM10,10V20H20V10Z' }],
+  ['COMPONENT_EDIT', { type: 'COMPONENT', offsetX: 50, template: [part] }],
+] as const)('thumbnails also show what is being edited, and the edit goes on: %s', async (mode, record) => {
+  canvas.addDisplayToContainerByJSON([{ type: 'RECT', x: 0, y: 0, width: 10, height: 10 }]);
+  canvas.addDisplayToContainerByJSON([{ id: 'edited', x: 50, y: 0, ...record }]);
+  const look = async () => {
+    const { data } = (await canvas.exportCanvasThumbnail({ outputType: 'svg-string' })) as { data: string };
+    const shot = await canvas.getDisplayLayerShot({ scaleNum: 1 });
+    return [shot.canvas!.width, data.match(/<(rect|path)/g)!.length];
+  };
   const before = await look();
-  canvas.updateSubEditMode('COMPOUND_PATH_EDIT', { target: 'path' });
+  canvas.updateSubEditMode(mode, { target: 'edited' });
   expect(await look()).toEqual(before);
-  expect(canvas.modeManager.curSubEditModeName).toBe('COMPOUND_PATH_EDIT');
+  expect(canvas.modeManager.curSubEditModeName).toBe(mode);
 });
 
 test('the small picture of a display in a list has pixels enough for fine screens', async () => {

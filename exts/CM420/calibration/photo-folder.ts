@@ -17,7 +17,7 @@ export const photoFiles = {
 export type PhotoFile = keyof typeof photoFiles;
 
 /** The machine tells its serial numbers, and they must not lead out of the folder. */
-export const localName = (serial: string) => serial.replace(/\.\.|[/\\]/g, '_');
+export const localName = (serial: string) => String(serial).replace(/\.\.|[/\\]/g, '_');
 
 /** The same in the whole path and in the one that starts at the app data folder. */
 function photoFolder({ deviceInfo }: Pick<Cm420Ext, 'deviceInfo'>): string {

@@ -93,6 +93,19 @@ test('what a machine tells while it is asked counts, not its older answers', asy
   expect(ext.deviceInfo).toMatchObject({ currentStatus: 'START_PROCESS', config: { gapCheck: false } });
 });
 
+test('what a machine tells while the cloud is asked counts, not the copy of the cloud', async () => {
+  const { ext } = create({
+    getAllDeviceInfo: () => {
+      ext.status.takeWorkState('WorkPlay');
+      ext.takeLastReports({ attribute: { '/v1/platform/device/state': { mode: 'Idle' } } });
+    },
+  });
+  ext.connector = { isMqttConnected: true } as typeof ext.connector;
+  await ext.initDeviceInfo();
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
+});
+
 test('the last reports of the cloud leave the id by which the cloud knows the machine', () => {
   const { ext } = create();
   ext.deviceInfo = { deviceId: 'cloud' };

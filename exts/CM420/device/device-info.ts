@@ -26,6 +26,7 @@ export function shapeDeviceInfo(info: PlainRecord): PlainRecord {
 
 /** Through the cloud the machine's last reports come first, as it may be slow to answer. */
 export async function readByCloud(ext: Cm420Ext): Promise<void> {
+  ext.hasNewerStatus = false;
   await ext.apis!.getAllDeviceInfo!();
   const quietly = (read: Promise<unknown>) =>
     read.catch((error) => ext.logWarn('initDeviceInfo', failureText(error)));

@@ -16,7 +16,7 @@ export class MachineStatus {
   reportedTaskId = '';
   private stopIdleTimer?: () => void;
 
-  constructor(private readonly ext: PartExt<'alarms' | 'frame' | 'processManager'>) {}
+  constructor(private readonly ext: PartExt<'alarms' | 'frame' | 'hasNewerStatus' | 'processManager'>) {}
 
   /** Makes the job's stage of the state in which the machine reports to be. */
   syncProcessingStatus(workState = '', patch: Cm420Info = {}): void {
@@ -40,6 +40,7 @@ export class MachineStatus {
 
   /** The state itself is news as well. */
   takeWorkState(workStatus: string): void {
+    this.ext.hasNewerStatus = true;
     this.syncProcessingStatus(workStatus, { status: { ...this.ext.deviceInfo.status, workStatus } });
   }
 

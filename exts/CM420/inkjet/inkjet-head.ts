@@ -22,21 +22,34 @@ const flagOf = (name: keyof PrinterInfo, value: unknown): Fields =>
 export class InkjetHead {
   readonly info = shallowReactive(defaultPrinterInfo());
 
-  /** How often something has changed. */
-  private changes = 0;
+  /** What the head has reported since each of the questions that are on their way. */
+  private readonly news = new Set<Fields>();
 
   constructor(private readonly ext: PartExt) {}
 
   update(fields: Fields): void {
+    for (const told of this.news) Object.assign(told, fields);
+    this.show(fields);
+  }
+
+  private show(fields: Fields): void {
     const { ext, info } = this;
-    this.changes += 1;
     Object.assign(info, fields);
     ext.emitExtMsg('ext:cm420:printerInfo', { instanceId: ext.instanceId, printerInfo: { ...info } });
   }
 
   /** Of a head that does not answer nothing is known; of a part that does not, what was known before. */
-  async refresh(attempts = 3): Promise<PrinterInfo> {
-    const { ext, info, changes } = this;
+  async refresh(): Promise<PrinterInfo> {
+    const told: Fields = {};
+    this.news.add(told);
+    const known = await this.ask().finally(() => this.news.delete(told));
+    // Its answers are older than what it has reported meanwhile.
+    this.show({ ...known, ...told });
+    return this.info;
+  }
+
+  private async ask(): Promise<Fields> {
+    const { ext } = this;
     let head: Fields;
     try {
       const answer = await ext.apis!.getPrinterInfo!();
@@ -46,24 +59,20 @@ export class InkjetHead {
       };
     } catch (error) {
       ext.logInfo('refreshPrinterInfo: no inkjet head', failureText(error));
-      this.update(defaultPrinterInfo());
-      return info;
+      return defaultPrinterInfo();
     }
     const [ink, toner, cap] = await Promise.all([
       this.read('getPrinterInkStatus'),
       this.read('getPrinterTonerStatus'),
       this.read('getPrinterCapStatus'),
     ]);
-    // Its answers are older than what it has reported meanwhile.
-    if (this.changes !== changes && attempts > 1) return this.refresh(attempts - 1);
-    this.update({
+    return {
       status: 'CONNECTED',
       ...head,
       ...ink,
       ...flagOf('tonerInstalled', toner?.tonerInstall),
       ...flagOf('inkCapInPlace', cap?.capStatus),
-    });
-    return info;
+    };
   }
 
   private async read(name: keyof Cm420Apis): Promise<Answer | undefined> {

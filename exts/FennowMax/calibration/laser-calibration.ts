@@ -11,18 +11,24 @@ export class LaserCalibration {
   /** Another head's power could set the material on fire, and another height drive the head into it. */
   async uploadCalibLaserGcode(focalLen: number): Promise<unknown> {
     if (!(focalLen >= 0 && focalLen <= MAX_THICKNESS)) throw new Error(`no material is ${focalLen} mm thick`);
+    const ordered = this.ext.orders.begin('job');
     const driving = await this.ext.head.require();
     const { power, speed } = calibParamsOf(driving);
     const watts = laserHeadTable[driving]?.power;
     this.ext.logInfo('calibration', { driving, watts, S: power, F: speed, focalLen });
-    return this.uploadGcodeByHTTP(calibCrossProgram(driving, focalLen), 'Laser');
+    return this.uploadGcodeByHTTP(calibCrossProgram(driving, focalLen), 'Laser', ordered);
   }
 
   /** Sends a program that belongs to no task. */
-  async uploadGcodeByHTTP(gcode: string, toolType: string): Promise<unknown> {
-    const { apis, delivery, orders } = this.ext;
-    const upload = delivery.beginJob(orders.begin('job'));
+  async uploadGcodeByHTTP(
+    gcode: string,
+    toolType: string,
+    ordered = this.ext.orders.begin('job'),
+  ): Promise<unknown> {
+    const { apis, delivery } = this.ext;
+    const upload = delivery.beginJob(ordered);
     const { signal } = upload;
+    upload.throwIfCancelled();
     await apis!.setToolType!({ params: { type: toolType } });
     upload.throwIfCancelled();
     const params = { gcodeType: 'txt', operate: 'normal' };

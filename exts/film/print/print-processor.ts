@@ -162,7 +162,9 @@ export class FilmPrintProcessor {
       const task = await ext.taskController.findTask(taskId);
       if (!task) throw new Error('task id not found');
       if (task.currentStatus === 'FINISH_PROCESS') return;
-      if (task.currentStatus === 'CANCEL_PROCESS') return this.closeTask(taskId);
+      if (task.currentStatus === 'CANCEL_PROCESS' && !(await this.isStillQueued(taskId))) {
+        return this.closeTask(taskId);
+      }
       trackProcessingResult({ result: 'cancel', taskId });
       if (!ext.connected || task.snCode !== ext.deviceInfo.snCode) {
         // What the phone still sends can end all the same.
@@ -181,6 +183,12 @@ export class FilmPrintProcessor {
       }
     },
   );
+
+  /** The phone may have taken it for lost. */
+  private async isStillQueued(taskId: string): Promise<boolean> {
+    const queue = this.ext.connected ? await askQueue(this.ext) : undefined;
+    return queue?.tasks.some(({ id }) => id === taskId) === true;
+  }
 
   private get shownTaskId(): string {
     return shownPrintOf(this.ext).id ?? '';

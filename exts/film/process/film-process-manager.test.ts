@@ -1,5 +1,6 @@
 import { IDBFactory } from 'fake-indexeddb';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import { createFakePrinter } from '../fake-printer';
 import { assertLidsClosed } from './print-checks';
 
@@ -62,4 +63,26 @@ test.each([
   ext.deviceInfo = { currentStatus: 'DISCONNECT' };
   await ext.taskController.updateTaskData();
   await vi.waitFor(isShown);
+});
+
+test('a print that is made while the phone still looks for its tasks is not taken for lost', async () => {
+  const queue: object[] = [];
+  const { ext } = createFakePrinter({ getDeviceTasks: () => ({ tasks: [...queue], historyTasks: [] }) });
+  ext.deviceInfo = { snCode: 'SN1' };
+  const { taskController, processingTaskBridge: bridge } = ext;
+  const task = {
+    id: 'T1',
+    clientId: ext.clientId,
+    snCode: 'SN1',
+    isPVTask: true,
+    currentStatus: 'WAIT_PRINT',
+  };
+  vi.spyOn(bridge, 'getLocalTasks').mockImplementationOnce(async () => {
+    await sleep(10);
+    queue.push(task);
+    return { processingTasks: [{ ...task }], historyTasks: [] };
+  });
+  const lost = vi.spyOn(taskController, 'moveTaskToHistory');
+  await taskController.updateTaskData();
+  expect(lost).not.toHaveBeenCalled();
 });

@@ -69,10 +69,9 @@ export class FilmTaskController {
       let printer: PrinterTasks;
       do {
         changes = this.changes;
-        const [local, told] = await Promise.all([
-          this.getLocalTasks(),
-          this.getDeviceTasks() as Promise<PrinterTasks>,
-        ]);
+        // One after the other: a print that is made meanwhile would look lost, and no cancel would reach it.
+        const local = await this.getLocalTasks();
+        const told: PrinterTasks = await this.getDeviceTasks();
         if (told.noTaskData) return false;
         printer = told;
         known = await this.takeUpOwnTasks(local, printer);
@@ -135,7 +134,9 @@ export class FilmTaskController {
       const record = { ...task, snCode, extInstanceId: instanceId, isPVTask: true, manualSet: false };
       await processingTaskBridge.addPVTask(record);
     }
-    return this.getLocalTasks();
+    for (const { id } of missing) running.add(id);
+    const { processingTasks, historyTasks } = await this.getLocalTasks();
+    return { processingTasks: processingTasks.filter(({ id }) => running.has(id)), historyTasks };
   }
 
   /** Until the work is done, the printer has a task that is in no list yet. */

@@ -84,7 +84,9 @@ export class MdModeManager {
   /** Some editions of a model have the key. The machine may tell more than the edition. */
   checkSupportMD(): void {
     const { config, deviceInfo } = this.ext;
-    this.updateSupport(config.safetyKeySkus.some((sku) => deviceInfo.sku?.startsWith(sku)));
+    // Some firmware tells a number where it has none.
+    const edition = String(deviceInfo.sku ?? '');
+    this.updateSupport(config.safetyKeySkus.some((sku) => edition.startsWith(sku)));
   }
 
   updateMode(isEnabled: boolean): void {

@@ -80,3 +80,10 @@ it('an emergency stop is shown by machines without the key too', () => {
   ext.deviceCmdParsing({ data: { level: 'notice', module: 'EMERGENCY_STOP', type: 'PRESS_DOWN' } });
   expect(emit).toHaveBeenCalledWith('ext:md:safetyAlert', expect.objectContaining({ kind: 'emergencyStop' }));
 });
+
+it('an edition that is told as a number is none with the key', () => {
+  const { ext } = createKeyLaser();
+  ext.deviceInfo = { sku: 0 as never };
+  ext.md.checkSupportMD();
+  expect(ext.md.supportMD.value).toBe(false);
+});

@@ -99,8 +99,12 @@ export function findMethod(target: unknown, path: string): ((...args: unknown[])
   return typeof member === 'function' ? member.bind(owner) : undefined;
 }
 
-/** Fails while the machine is at work: once it has left the account, nobody could stop it from here. */
+/**
+ * Fails while the machine is at work: once it has left the account, nobody could stop it from here. What a lost one was at
+ * keeps nobody from removing it.
+ */
 export async function assertRemovable(ext: Ext | undefined): Promise<void> {
+  if (ext?.connected === false) return;
   const ensureIdle = findMethod(ext, 'ensureIdle');
   if (ensureIdle) await ensureIdle();
   else if (ext?.isInPVProcessing ?? ext?.isInProcessing) {

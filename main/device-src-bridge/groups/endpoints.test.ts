@@ -191,8 +191,13 @@ test.each([
   // Nobody could stop it without its connection.
   { removed: 'b', busy: 'b', code: 'COMMON_BUSY' },
   { removed: 'b', busy: undefined, code: 'SUCCESS' },
-])('the account loses $removed while $busy is at work: $code', async ({ removed, busy, code }) => {
-  const machine = (deviceId: string) => ({ deviceInfo: { deviceId }, isInProcessing: busy === deviceId });
+  { removed: 'b', busy: 'b', connected: false, code: 'SUCCESS' },
+])('the account loses $removed while $busy is at work: $code', async ({ removed, busy, code, connected }) => {
+  const machine = (deviceId: string) => ({
+    deviceInfo: { deviceId },
+    isInProcessing: busy === deviceId,
+    connected,
+  });
   const machines = [machine('a'), machine('b')] as const;
   load(...machines);
   access.setExtService({ ext: () => machines[0] } as never);

@@ -19,6 +19,8 @@ export class CurrentDeviceHolder {
   /** Extensions announce their changes; whatever is read from them is read anew then. */
   private readonly changes = shallowRef(1);
   private readonly dataByInstance: Record<string, DeviceData> = {};
+  /** Devices of a user who has gone. What they tell at their end is nothing for the next one. */
+  private readonly forgotten = new Set<string>();
 
   constructor(private readonly findExt: (instanceId: string) => Ext | undefined) {}
 
@@ -68,7 +70,10 @@ export class CurrentDeviceHolder {
 
   /** The next user has machines of his own. */
   protected forgetData(instanceIds = Object.keys(this.dataByInstance)): void {
-    for (const instanceId of instanceIds) delete this.dataByInstance[instanceId];
+    for (const instanceId of instanceIds) {
+      delete this.dataByInstance[instanceId];
+      this.forgotten.add(instanceId);
+    }
     this.announceChange();
   }
 
@@ -78,6 +83,8 @@ export class CurrentDeviceHolder {
       logger.error('[状态] 更新设备数据失败，instanceId 不一致', facts);
       return;
     }
+    if (this.forgotten.has(instanceId) && !this.findExt(instanceId)?.connected) return;
+    this.forgotten.delete(instanceId);
     if (instanceId) this.dataByInstance[instanceId] = data;
     this.announceChange();
   }

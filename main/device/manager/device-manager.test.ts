@@ -419,19 +419,21 @@ test('with the user his minimised jobs go, though no machine was connected since
 
 test('with the user all machines go, connected or on their way, and none comes back', async () => {
   const machines = twoMachines();
-  const { rows, manager, connections, tap, wait } = await createWorld(machines);
+  const { rows, manager, connections, setCloud, tap, wait } = await createWorld(machines);
   const job = { forget: vi.fn() };
+  setCloud(true);
   const minimizedProcessManager = { restoreAll: vi.fn() };
   Object.assign(await tap(rows[0]), { job, minimizedProcessManager });
   machines[B]!.delay = 1000;
   const late = expect(tap(rows[1])).rejects.toThrow();
   await wait(500);
   manager.leaveAccount();
+  setCloud(false);
   await wait(60_000);
   await late;
   expect(job.forget).toHaveBeenCalledOnce();
   expect(minimizedProcessManager.restoreAll).toHaveBeenCalledOnce();
-  expect(manager.deviceData.value).toEqual({});
+  expect([manager.deviceData.value, manager.connectStatus]).toEqual([{}, {}]);
   expect([manager.currentInstanceId.value, manager.connectedExts.size]).toEqual(['', 0]);
   for (const [address, machine] of Object.entries(machines)) {
     expect(machine.connector!.isConnected, address).toBe(false);

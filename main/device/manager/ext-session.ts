@@ -144,7 +144,7 @@ export class ExtSession {
     if (!this.isServing) return;
     logger.log('开始处理设备断连', { instanceId: ext.instanceId, code: close.code });
     endSession(ext, close);
-    owner.registry.remove(key);
+    owner.registry.remove(key, ext);
     if (close.code === APP_CLOSE_CODE || !owner.isCurrent(ext)) return;
     logger.log('开始自动重连');
     owner.onCurrentLost();

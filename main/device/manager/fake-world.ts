@@ -112,6 +112,7 @@ class FakeExt extends EventEmitter<ExtEventArgs> {
   onDisconnect(): void {
     this.connected = false;
     this.device = undefined;
+    this.deviceInfo = { connected: false };
     this.note('gone');
   }
   onConnectStatusChange(local: boolean, cloud: boolean): void {

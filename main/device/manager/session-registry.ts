@@ -58,8 +58,8 @@ export class SessionRegistry {
     return [...this.connectedExts.values()].includes(ext);
   }
 
-  remove(key: string): void {
-    const ext = this.connectedExts.get(key);
+  /** An extension that is given loses its status also when nothing is registered any more. */
+  remove(key: string, ext = this.connectedExts.get(key)): void {
     const instanceId = this.keyToInstanceId.get(key) ?? ext?.instanceId;
     this.forget(key);
     const removedKeys = instanceId ? this.dropStatusOf(instanceId) : [];

@@ -1,5 +1,5 @@
 import { byteText } from '@/common/byte-text';
-import { replaceWhole } from '@/common/whole-file';
+import { hasWhole, replaceWhole } from '@/common/whole-file';
 import { getLocalServerBase } from '../../bridge/local-server';
 import { createLogger } from '../../bridge/logger';
 import { base64ToBinary, blobToDataURL } from './data-forms';
@@ -71,7 +71,7 @@ export class FileContents extends FileClient {
   readonly readProcessParam = async (path: string): Promise<unknown> => {
     const file = this.getPath(path);
     try {
-      const data = (await this.exists(file)) ? await this.readOrSetAside(file) : {};
+      const data = (await hasWhole(this, file)) ? await this.readOrSetAside(file) : {};
       this.unread.delete(file);
       return data;
     } catch (error) {

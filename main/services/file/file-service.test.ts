@@ -110,7 +110,7 @@ test('reads a file whatever signs are in its name', async () => {
 const REPLACED = ['writeJSON', 'removeSync', 'rename'];
 
 test.each([
-  { file: 'missing', answers: { exists: false }, requests: ['exists', ...REPLACED] },
+  { file: 'missing', answers: { exists: false }, requests: ['exists', 'exists', ...REPLACED] },
   { file: 'sound', text: '{"a":1}', requests: ['exists', ...REPLACED] },
   { file: 'damaged', text: '{"a":', requests: ['exists', 'rename', ...REPLACED] },
   { file: 'unreadable', text: '{"a":1}', status: 500, requests: ['exists'] },

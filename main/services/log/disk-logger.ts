@@ -46,6 +46,8 @@ export class DiskLogger {
   /** So many entries, from the oldest on, are in the write under way. */
   private writing = 0;
   private savePromise: Promise<void> | undefined;
+  /** A full phone is asked again after the interval, not with every line. */
+  private isRefused = false;
 
   constructor(private readonly post: PostLines = postToPhone) {
     new IntervalTimer(SAVE_INTERVAL_MS, () => void this.save()).start();
@@ -65,7 +67,7 @@ export class DiskLogger {
       return;
     }
     this.queue.push({ time: new Date(), level, scope, content, repeatCount: 1 });
-    if (this.queue.length >= MAX_QUEUE_LENGTH) void this.save();
+    if (this.queue.length >= MAX_QUEUE_LENGTH && !this.isRefused) void this.save();
   }
 
   /** Done when all that was queued has been written, or could not be. */
@@ -86,6 +88,7 @@ export class DiskLogger {
   private async writeQueue(): Promise<void> {
     this.writing = this.queue.length;
     const isWritten = await this.write(`${this.queue.map(toLine).join('\n')}\n`);
+    this.isRefused = !isWritten;
     this.queue.splice(0, isWritten ? this.writing : this.queue.length - MAX_UNWRITTEN);
     this.writing = 0;
   }

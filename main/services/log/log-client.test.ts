@@ -126,3 +126,17 @@ test('takes the lines of all loggers between start and stop', async () => {
   expect(text()).toContain('["stop"]');
   expect(text()).not.toContain('too');
 });
+
+test('a phone that takes no lines is not asked again with each of them', async () => {
+  const answer = vi.fn(async () => ({ result: false, filePath: '' }));
+  const { stash, writer, text } = diskLog(answer);
+  for (let at = 0; at < 100; at++) {
+    stash(`line ${at}`);
+    await settle();
+  }
+  expect(answer.mock.calls.length).toBeLessThan(5);
+  answer.mockResolvedValue({ result: true, filePath: '' });
+  await writer.flush();
+  expect(text()).toContain('line 0');
+  expect(text()).toContain('line 99');
+});

@@ -41,7 +41,8 @@ function createInstance(locale: string, messages: Packs) {
     fallbackWarn: false,
     messageResolver(tree, key) {
       const found = resolveMessage(tree, key);
-      return (typeof found === 'string' ? toReadableMessage(found) : found) as never;
+      const find = (link: string) => resolveMessage(tree, link);
+      return (typeof found === 'string' ? toReadableMessage(found, find) : found) as never;
     },
     messages: messages as never,
   });

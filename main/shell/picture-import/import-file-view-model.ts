@@ -79,7 +79,10 @@ export class ImportFileViewModel extends BaseViewModel<
   }
 
   async hasCameraPermission(): Promise<boolean> {
-    const answer: unknown = await QoApi.permission.grantCameraPermission();
+    const answer: unknown = await QoApi.permission.grantCameraPermission().catch((error) => {
+      logger.log('no camera', error);
+      return false;
+    });
     // What the native side says where the user has refused.
     return answer !== 'undefined' && Boolean(answer);
   }

@@ -1,7 +1,8 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { QoApi } from '@/main/services/facade';
+import { vyxApp } from '../app/vyx-app';
 import { loadBitmapFile } from './bitmap-loader';
-import { ImportKind, isImportable } from './import-file-view-model';
+import { ImportFileViewModel, ImportKind, isImportable } from './import-file-view-model';
 
 async function picture(width: number, height: number): Promise<Blob> {
   const canvas = new OffscreenCanvas(width, height);
@@ -40,4 +41,16 @@ it.each([
   [ImportKind.ALBUM, 'a.heic', true],
 ])('kind %i with "%s": %s', (kind, path, expected) => {
   expect(isImportable(kind, path)).toBe(expected);
+});
+
+it.each([
+  ['fails', () => Promise.reject('denied')],
+  ['answers a text', async () => 'undefined'],
+  ['answers no', async () => false],
+])('a phone that %s for the camera leads the user to its settings', async (_, answer) => {
+  const showTipModal = vi.fn();
+  vi.spyOn(vyxApp, 'modal', 'get').mockReturnValue({ showTipModal } as never);
+  vi.spyOn(QoApi.permission, 'grantCameraPermission').mockImplementation(answer as never);
+  await new ImportFileViewModel().handleImportFile(ImportKind.CAMERA);
+  expect(showTipModal).toHaveBeenCalledOnce();
 });

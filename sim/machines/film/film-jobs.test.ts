@@ -128,6 +128,7 @@ test.each([
 function showCanvas(ext: FilmPrinterExt): void {
   const picture = { toBlob: (done: (blob: Blob) => void) => done(new Blob(['picture'])) };
   const canvas = {
+    finishCurMode() {},
     exportCanvasJSON: () => [{ id: 'star' }],
     exportPrintImg: async () => ({
       ...{ canvas: picture, binaryCanvas: picture },
