@@ -2,6 +2,7 @@ import { failureRecord } from '@/common/failure-text';
 import { singleFlight } from '@/common/timing';
 import { endStages } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { watchForUnseenEnd } from '@/ext-framework/processing/process-manager/unseen-end';
 import { PrintJob } from '../../printer-core/print-job';
 import type { UvTaskList } from '../api/task-answers';
@@ -203,7 +204,11 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     if (own) return own;
     // Only a queue that was read has no task.
     await this.ext.taskQueue.readTasks();
-    return look();
+    const found = look();
+    if (!found && this.ledger.isIncomplete && this.ext.taskQueue.deviceProTasks.length > 0) {
+      raiseCommonError({ ...CommonError.OPERATION_FAIL, msg: 'nobody can tell whose print this is' });
+    }
+    return found;
   }
 
   protected override findMeantTask(): Promise<string | undefined> {

@@ -11,15 +11,18 @@ export class TaskLedger {
   readonly localTaskIds = new Set<string>();
   /** Settles once the tasks of earlier starts of the app are known. */
   readonly isRead: Promise<void>;
+  /** The phone could not tell the earlier tasks: one that is not here may be this app's all the same. */
+  isIncomplete = false;
   private lastBlockedForeignTaskId: string | null = null;
 
   constructor(
     instanceId: string,
     private readonly logger: Logger,
   ) {
-    this.isRead = this.hydrate(instanceId).catch((error) =>
-      logger.warn('hydrateLocalTaskLedger failed', failureRecord(error)),
-    );
+    this.isRead = this.hydrate(instanceId).catch((error) => {
+      this.isIncomplete = true;
+      logger.warn('hydrateLocalTaskLedger failed', failureRecord(error));
+    });
   }
 
   private async hydrate(instanceId: string): Promise<void> {

@@ -1,4 +1,6 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
+import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
+import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import { createQueuePrinter } from './fake-queue-printer';
 
 afterEach(() => void vi.unstubAllGlobals());
@@ -36,6 +38,20 @@ describe('while the printer does not tell its queue', () => {
     await ext.processManager[command]();
     expect(isStopped()).toBe(true);
   });
+});
+
+test('a cancel is not told as done when the phone has lost whose print it is', async () => {
+  const fake = createQueuePrinter();
+  const { ext, print, startApp, steps } = fake;
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(fake.statuses.at(-1)).toBe('success'));
+  print();
+  const store = new ProcessingTaskStore();
+  vi.spyOn(store, 'getAll').mockRejectedValue(new Error('refused'));
+  BaseProcessManager.setTaskStore(store);
+  startApp();
+  await expect(ext.processManager.cancel()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+  expect(steps).not.toContain('cancelTask');
 });
 
 describe('what a print was made of, that has ended while the app was closed', () => {
