@@ -302,6 +302,24 @@ describe('an update', () => {
     expect(Date.now() - start).toBeLessThan(within);
   });
 
+  test.each([
+    ['has the whole file and checks it', 1, false],
+    ['is back and takes its time', 0.5, true],
+  ])('waits for a machine that was lost for a moment, %s', async (_, share, isBack) => {
+    offered = [mainPackage()];
+    const updateFirmware = async ({ data, signal, onUploadProgress }: DeviceRequest) => {
+      onUploadProgress!({ loaded: (data as Blob).size * share });
+      made.ext.updateDeviceInfo({ connected: false });
+      if (isBack) made.ext.updateDeviceInfo({ connected: true });
+      await new Promise((resolve) => setTimeout(resolve, 30_000));
+      made.ext.updateDeviceInfo({ connected: true });
+      (signal as AbortSignal).throwIfAborted();
+    };
+    const made: ReturnType<typeof createMachine> = createMachine({ apis: { updateFirmware } });
+    expect(await install(made)).toMatchObject({ step: 'success' });
+    expect(made.machine.updateFirmwareBurn).toHaveBeenCalled();
+  });
+
   test('lets a job that was started meanwhile go on', async () => {
     offered = [mainPackage()];
     const made: ReturnType<typeof createMachine> = createMachine({

@@ -6,7 +6,7 @@ import type { DeviceExtBase } from '../core/base/device-ext-base';
 const UPLOAD_MS = 1_200_000;
 /** A machine that is gone takes nothing more, and does not say so. */
 const STALL_MS = 120_000;
-/** The same when the connection is lost as well; a file that still gets through may come to its end. */
+/** The same while the connection is lost as well. One that has the whole file may only be checking it. */
 const LOST_STALL_MS = 10_000;
 
 /** Sends a machine its own firmware, and settles when it has it: false when it has not said so. */
@@ -18,10 +18,12 @@ export async function uploadToMachine(
 ): Promise<boolean> {
   const { signal, cancel } = createAbortHandle();
   const stall = createRestartableTimeout(cancel, STALL_MS);
-  const lostStall = createRestartableTimeout(cancel, LOST_STALL_MS);
+  let sent = 0;
+  const lostStall = createRestartableTimeout(() => {
+    if (ext.deviceInfo.connected === false && sent < data.size) cancel();
+  }, LOST_STALL_MS);
   const link = abortOnDisconnect(ext);
   link.signal.addEventListener('abort', () => lostStall.start());
-  let sent = 0;
   const onUploadProgress = ({ loaded = 0 }: { loaded?: number }) => {
     stall.start(true);
     if (link.signal.aborted) lostStall.start(true);

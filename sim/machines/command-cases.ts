@@ -22,7 +22,7 @@ import { dispatch, initBridgeRpc } from '@/main/device-src-bridge/core/bridge-rp
 import { setExtGetter, setProcessingService } from '@/main/device-src-bridge/core/device-access';
 import { KwsProcessingService } from '@/main/device-src-bridge/services/kws-processing-service';
 import { startFastClock } from './fast-clock';
-import { joinExtension } from './join-extension';
+import { joinExtension, leaveLan } from './join-extension';
 import { startTestMachines } from './test-machines';
 
 /**
@@ -134,6 +134,11 @@ export async function testCommands(names: readonly string[]): Promise<void> {
 
   type Laser = Awaited<ReturnType<typeof connect>>;
 
+  const roads = [
+    ['the LAN', () => undefined],
+    ['the cloud alone', leaveLan],
+  ] as const;
+
   /** Calls back ahead of each request to the machine. */
   function onRequests({ apis }: ProcessingExt, call: () => void): void {
     for (const [name, run] of Object.entries(apis!)) {
@@ -188,11 +193,12 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(faults).toEqual([]);
     });
 
-    test('is stopped again when it answers a stop and burns on', async () => {
-      const { job, machine, showOwnJob, becomes } = await connect(line);
+    test.each(roads)('is stopped again when it answers a stop and burns on, over %s', async (_, takeRoad) => {
+      const { ext, job, machine, showOwnJob, becomes } = await connect(line);
       await showOwnJob();
       machine.pressButton();
       await becomes('START_PROCESS');
+      takeRoad(ext, machine);
       const ignores = vi.spyOn(machine.job, 'stop').mockReturnValue();
       expect(await outcome(job.cancel())).not.toBe('done');
       expect(machine.job.phase).toBe('running');
@@ -200,6 +206,33 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       vi.spyOn(machine.job, 'stop').mockReturnValueOnce();
       expect(await outcome(job.cancel())).toBe('done');
       expect(machine.job.phase).toBe('idle');
+    });
+
+    test.each(roads)('is not paused when it answers a pause and burns on, over %s', async (_, takeRoad) => {
+      const { ext, job, machine, showOwnJob, becomes } = await connect(line);
+      await showOwnJob();
+      machine.pressButton();
+      await becomes('START_PROCESS');
+      takeRoad(ext, machine);
+      vi.spyOn(machine.job, 'pause').mockReturnValueOnce();
+      expect(await outcome(job.pause())).not.toBe('done');
+      expect(machine.job.phase).toBe('running');
+      expect(await outcome(job.pause())).toBe('done');
+      expect(machine.job.phase).toBe('paused');
+    });
+
+    test.each(roads)('has stopped, though its report of that is lost, over %s', async (_, takeRoad) => {
+      const { ext, job, machine, showOwnJob, becomes } = await connect(line);
+      await showOwnJob();
+      machine.pressButton();
+      await becomes('START_PROCESS');
+      takeRoad(ext, machine);
+      const losesReports = vi.spyOn(machine, 'notice').mockReturnValue();
+      const end = await outcome(job.cancel());
+      losesReports.mockRestore();
+      expect(end).toBe('done');
+      expect(machine.job.phase).toBe('idle');
+      await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).not.toBe('START_PROCESS'));
     });
 
     test('starts the job that the phone shows, and no other', async () => {

@@ -22,7 +22,13 @@ async function connect(stored = new Map<string, unknown>()) {
   };
   const utils = { storage: () => storage, gtmDeviceException() {}, taskManager: { getTask: () => ({}) } };
   const done = async () => undefined;
-  const fileHelper = { exists: async () => false, writeData: done, removeSync: done, emptyAppDirSync: done };
+  const fileHelper = {
+    exists: async () => false,
+    writeData: done,
+    removeSync: done,
+    rename: done,
+    emptyAppDirSync: done,
+  };
   const deviceContext = { appDataPath: '/AppData', fileHelper };
   const ext: Gavro = new Ext(fakeContexts({ appContext: { utils }, deviceContext }), 'Mobile');
   vi.spyOn(ext.camera, 'correctOrFallback').mockResolvedValue('near.jpg');

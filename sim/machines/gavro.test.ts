@@ -1,4 +1,4 @@
-import { access, mkdtemp, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { access, mkdtemp, readdir, readFile, rename, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { IDBFactory } from 'fake-indexeddb';
@@ -58,6 +58,7 @@ const fileHelper = {
   copy: async (from: string, to: string) => phone.write(to, await readFile(phone.onDisk(from))),
   emptyAppDirSync: (path: string) => phone.remove(path),
   removeSync: (path: string) => phone.remove(path),
+  rename: (path: string, newPath: string) => rename(phone.onDisk(path), phone.onDisk(newPath)),
   readdirSync: (path: string) => readdir(phone.onDisk(path)),
   statFile: (path: string) => stat(phone.onDisk(path)).catch(() => undefined),
   calculateMd5: (path: string) => readFile(phone.onDisk(path), 'base64'),

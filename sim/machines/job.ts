@@ -64,6 +64,7 @@ export class JobRunner {
 
   /** Starts the prepared job, or goes on with a paused one. */
   start(): void {
+    if (!this.current) throw new Error('the machine has no job');
     this.phase = 'running';
     this.startedAt = Date.now();
     if (!this.current!.loops) this.timer = setTimeout(() => this.finish(), this.duration - this.worked);

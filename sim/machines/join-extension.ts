@@ -5,7 +5,10 @@ import { openNodeSocket } from '@/main/device/channel/fake-machine';
 import { createLanConnector } from '@/main/device/channel/lan-connector';
 import type { Authenticator } from '@/main/device/wire/connector-context';
 import { DisconnectReason } from '@/main/device/wire/disconnect';
+import { RequestPipeline } from '@/main/device/wire/request-pipeline';
 import { signKey } from '../cloud/sign-key';
+import { newCallsOf } from './new-calls';
+import { runCall } from './request';
 import type { SimulatedMachine } from './simulated-machine';
 
 /** Whoever comes by a cable need not press the button. */
@@ -45,4 +48,23 @@ export async function joinExtension(ext: ReportingExt, machine: SimulatedMachine
   await ext.init({ apis, connectIdentity: address, closeConnect() {} }, 'WIFI');
   await ext.onConnected();
   return () => connector.disconnect(DisconnectReason.UserInitiated);
+}
+
+/** From now on only the cloud passes its requests on. */
+export function leaveLan(ext: DeviceExtBase, machine: SimulatedMachine): void {
+  const pipeline = new RequestPipeline({
+    logger: ext.createLogger('[cloud]'),
+    buildRequestBaseUrl: () => '',
+    sendRequest: async (_, { url = '', method = 'get', params, data }) => {
+      const request = { method: method.toUpperCase(), path: url, params: { ...params }, data };
+      return runCall(machine, newCallsOf(machine), request);
+    },
+  });
+  ext.connector = {
+    isLocalConnected: false,
+    isCloudConnected: true,
+    isMqttConnected: true,
+    isNewProtocol: true,
+    requestByCloud: (entry, request) => pipeline.request(entry, request),
+  };
 }

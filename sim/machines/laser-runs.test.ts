@@ -315,6 +315,20 @@ test('a job behind marks that were cancelled as a job is burnt with the offsets'
   expect(sablo.configs).toMatchObject({ ...ALIGNED, secondOffsetFlag: true, flameAlarm: true });
 });
 
+test('a job that follows while the marks are being sent takes their place', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  await ext.redBlueCalibration.resetToReady();
+  const beginJob = vi.spyOn(ext.delivery, 'beginJob');
+  const marks = ext.redBlueCalibration.startEngraving().catch(() => 'not engraved');
+  await vi.waitFor(() => expect(beginJob).toHaveBeenCalled());
+  ext.programs.sent = { folder: 'job/' };
+  vi.spyOn(ext.processor, 'createTarFile').mockRejectedValue(new Error('far enough'));
+  const end = await ext.processor.uploadGCodeCore().catch((error: unknown) => error);
+  expect(end).toEqual(new Error('far enough'));
+  expect(await marks).toBe('not engraved');
+  expect(sablo.configs).toMatchObject({ ...ALIGNED, flameAlarm: true });
+});
+
 test('an alignment that is given up at its first question leaves the offsets', async () => {
   const { ext, machine } = await connect(sablo, SabloMaxExt as never);
   const found = stateOf(machine);
@@ -401,4 +415,19 @@ test('each focus pattern begins at the surface of the material', async () => {
     await ext.focusCalibration.cancel();
     expect(await ext.control.getZ()).toBe(6);
   }
+});
+
+test('a frame that a machine begins late ends, though its user has left just then', async () => {
+  const { ext, machine, lose } = await connect(machineOf('LR360'), LR360Ext);
+  machine.setSwitches({ orderDelay: 1500 });
+  onTestFinished(() => machine.setSwitches({ orderDelay: 0 }));
+  const takesUp = vi.spyOn(machine.job, 'prepare');
+  const framing = ext.frame.start('G0X1Y1\nG1X2Y2S10').catch(() => 'not framed');
+  await vi.waitFor(() => expect(ext.frame.isRunning).toBe(true), { interval: 1 });
+  expect(ext.deviceInfo.currentStatus).toBe('IDLE');
+  await ext.endFrameAndRuns();
+  lose();
+  await framing;
+  await vi.waitFor(() => expect(takesUp).toHaveBeenCalled());
+  expect(machine.job.phase).toBe('idle');
 });

@@ -147,7 +147,11 @@ export async function startBench({
       await untilShown(...(startsByItself ? stagesOf.running : stagesOf.ready));
     }
     if (moment === 'running' || moment === 'paused' || moment === 'resuming' || moment === 'finishing') {
-      if (!startsByItself) hand.start();
+      try {
+        if (!startsByItself) hand.start();
+      } catch (error) {
+        missed(error as Error);
+      }
       await untilShown('START_PROCESS');
     }
     if (moment === 'paused' || moment === 'resuming') {

@@ -1,4 +1,5 @@
 import type { Logger } from '@/common/log';
+import { sleep } from '@/common/timing';
 import type { DeviceException } from '../../contract/device-exception';
 import type { DeviceLink } from '../../contract/ext';
 import type { DeviceAlarm } from '../../contract/ext-messages';
@@ -12,6 +13,10 @@ import { usedDeviceTime } from '../job/used-device-time';
 import { toDeviceAlarm } from '../messages/device-alarm';
 import { forgetHeldMessages, tellHeldMessages } from '../messages/ext-message';
 import { isLearningGuideRecent, rememberLearningGuide } from './learning-guide';
+
+/** A machine tells of its new frame within seconds. */
+const FRAME_LOOKS = 40;
+const FRAME_LOOK_MS = 100;
 
 export interface DeviceValues {
   mode?: ProcessMode;
@@ -149,7 +154,13 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
     const isFraming = frame?.isRunning;
     runs.cancel(this.createLeaveReason());
     const framed = frame?.abandon().catch((error) => this.logger.error('the frame goes on', error));
-    return runs.isUnderWay() || isFraming ? Promise.all([framed, runs.whenOver()]) : undefined;
+    if (!runs.isUnderWay() && !isFraming) return undefined;
+    return Promise.all([framed?.then(() => this.whenFrameOver()), runs.whenOver()]);
+  }
+
+  /** One that was ordered just now may begin yet, and is stopped then. */
+  private async whenFrameOver(): Promise<void> {
+    for (let left = FRAME_LOOKS; left > 0 && this.ext.frame?.isRunning; left--) await sleep(FRAME_LOOK_MS);
   }
 
   protected createLeaveReason(): Error {

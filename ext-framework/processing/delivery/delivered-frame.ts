@@ -43,14 +43,18 @@ export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> im
     return this.halt(() => this.ext.delivery.stopFrame());
   }
 
-  /** Some machines tell of a frame as of a job. */
   get isRunning(): boolean {
+    return this.isTold || this.ext.delivery.isFrameDue;
+  }
+
+  /** Some machines tell of a frame as of a job. */
+  private get isTold(): boolean {
     const { deviceInfo, delivery } = this.ext;
     return FRAMING_STATES.includes(deviceInfo.currentStatus ?? '') || delivery.isAtOwnFrame;
   }
 
   async abandon(): Promise<void> {
-    if (this.isRunning) await this.end();
+    if (this.isTold) await this.end();
     else this.ext.delivery.dropFrame();
   }
 

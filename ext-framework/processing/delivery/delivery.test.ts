@@ -21,10 +21,11 @@ interface Options {
   stop?: () => Promise<unknown>;
   /** What the machine does with a stop that comes through the cloud; without it there is no cloud. */
   cloudStop?: () => Promise<unknown>;
+  isStopped?: () => Promise<boolean>;
 }
 
 /** A machine that tells in which order it hears of things. */
-function createMachine({ stop = async () => ({}), cloudStop }: Options = {}) {
+function createMachine({ stop = async () => ({}), cloudStop, isStopped }: Options = {}) {
   const heard: string[] = [];
   const hear =
     (name: string, answer: () => Promise<unknown> = async () => ({})) =>
@@ -45,7 +46,8 @@ function createMachine({ stop = async () => ({}), cloudStop }: Options = {}) {
     } as unknown as ExtConnector;
   }
   let taskAtWork = '';
-  const delivery = new JobDelivery(ext, { stop: 'stop', pause: 'pause', taskAtWork: () => taskAtWork });
+  const requests = { stop: 'stop', pause: 'pause', taskAtWork: () => taskAtWork, isStopped };
+  const delivery = new JobDelivery(ext, requests);
   const report = (word: string, taskId = '') => {
     taskAtWork = taskId;
     ext.deviceInfo = { currentStatus: word as ReportedState };
@@ -100,6 +102,21 @@ describe('a cancel while the order is on its way', () => {
     await pass();
     expect(await settled(delivery.cancel())).toBe('done');
   });
+});
+
+test.each([
+  ['ends late', true, 'done', 2],
+  ['goes on', false, expect.stringMatching('may still start'), 3],
+])('a machine that refuses a second stop and %s', async (_, isLate, end, stops) => {
+  const answers = [async () => ({})];
+  const looks = [false, isLate];
+  const { delivery, heard, report } = createMachine({
+    stop: () => answers.shift()?.() ?? Promise.reject(refusal),
+    isStopped: async () => looks.shift()!,
+  });
+  report('START_PROCESS', 'T1');
+  expect(await settled(delivery.cancel())).toEqual(end);
+  expect(heard).toHaveLength(stops);
 });
 
 test('a lost cancel, confirmed by the next one, leaves the next job alone', async () => {

@@ -187,6 +187,10 @@ export class JobDelivery {
     return this.line.tasks.isAtOwnFrame;
   }
 
+  get isFrameDue(): boolean {
+    return this.line.tasks.isFrameDue;
+  }
+
   /** The same for one that has been ordered already. */
   makeRoomForFrame(): Promise<void> {
     return this.line.halt('stop', 'frame');

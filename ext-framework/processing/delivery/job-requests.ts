@@ -17,6 +17,8 @@ export interface JobRequests {
    * the machine does not tell.
    */
   isStopped?(): Promise<boolean>;
+  /** Whether the machine has left off: it may answer a pause and burn on. */
+  isPaused?(): Promise<boolean>;
   /** The id of the task that the machine has last reported to be at work; empty while it is not known. */
   taskAtWork(): string;
   /** Whether the machine frames, where it reports a frame as it does a job. */

@@ -165,6 +165,7 @@ export class MachineLine {
     try {
       await this.ask(halt, kind);
       if (halt === 'stop') await this.makeSureOfStop(kind);
+      else if ((await this.requests.isPaused?.()) === false) throw new Error('the machine works on');
     } catch (error) {
       if (isRefusal(error)) throw error;
       // A later stop may have been confirmed, and what is at work since is wanted.
@@ -181,7 +182,10 @@ export class MachineLine {
     if (!requests.isStopped) return;
     this.isStopConfirmed = false;
     if (!(await requests.isStopped())) {
-      await this.ask('stop', kind);
+      // One that is about to end may refuse it.
+      await this.ask('stop', kind).catch((error) => {
+        if (!isRefusal(error)) throw error;
+      });
       this.isStopConfirmed = false;
       if (!(await requests.isStopped())) throw new Error('the machine keeps its job');
     }

@@ -133,12 +133,17 @@ export class TaskWatch {
 
   /** What was sent last was stopped before the machine has told of it. */
   refuseUnseen(...kinds: OrderKind[]): void {
-    const { uploaded, frame } = this;
+    const { uploaded } = this;
     if (kinds.includes('job') && uploaded && !uploaded.isSeen) {
       this.refuse({ kind: 'job', taskId: uploaded.taskId });
     }
-    const isFrameDue = frame && !frame.isSeen && frame.age.elapsed < LATE_MS;
-    if (kinds.includes('frame') && isFrameDue) this.refuse({ kind: 'frame' });
+    if (kinds.includes('frame') && this.isFrameDue) this.refuse({ kind: 'frame' });
+  }
+
+  /** The machine was sent a frame, and has not told of it yet. */
+  get isFrameDue(): boolean {
+    const { frame } = this;
+    return frame !== undefined && !frame.isSeen && frame.age.elapsed < LATE_MS;
   }
 
   /** What is at work from now on was not meant by the stops before. */

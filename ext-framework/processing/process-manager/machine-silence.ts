@@ -15,7 +15,11 @@ type AskedExt = Pick<DeviceExtBase, 'on' | 'connected' | 'connector' | 'initDevi
 export class MachineSilence {
   private readonly silent = ref(false);
 
-  constructor(private readonly ext: AskedExt) {
+  constructor(
+    private readonly ext: AskedExt,
+    /** Brings the machine's state up to date. */
+    private readonly ask: () => Promise<unknown> = () => ext.initDeviceInfo(),
+  ) {
     ext.on('UPDATE_DEVICE_INFO', (_info, news) => {
       if (news?.currentStatus) this.silent.value = false;
     });
@@ -61,6 +65,6 @@ export class MachineSilence {
     const { ext } = this;
     // Without the LAN the cloud would answer, with what it has heard last.
     if (!ext.connected || ext.connector?.isMqttConnected) return;
-    await ext.initDeviceInfo().catch((error) => ext.logError('no state after a stop', failureText(error)));
+    await this.ask().catch((error) => ext.logError('no state after a stop', failureText(error)));
   });
 }

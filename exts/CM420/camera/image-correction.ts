@@ -1,7 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
 import { sleep } from '@/common/timing';
-import { writeWhole } from '@/common/whole-file';
+import { replaceWhole } from '@/common/whole-file';
 import { ensureCameraCalibFile } from '../calibration/camera-calibration';
 import { type PhotoFile, photoFolderPath, photoPath } from '../calibration/photo-folder';
 import type { Cm420Ext } from '../device/cm420-ext';
@@ -52,23 +52,36 @@ async function prepareFolder(ext: Cm420Ext): Promise<void> {
   const folder = photoFolderPath(ext);
   if (prepared.has(folder)) return;
   const { fileHelper } = ext;
-  const provide = async (path: string, make: () => Promise<unknown> | unknown) => {
+  const write = (path: string, content: unknown) =>
+    replaceWhole(fileHelper, path, (next) => fileHelper.writeData(next, JSON.stringify(content)));
+  const provide = async (path: string, make: () => Promise<boolean>) => {
     try {
-      if (await fileHelper.exists(path)) return true;
-      const content = await make();
-      const write = () => fileHelper.writeData(path, JSON.stringify(content));
-      if (content) await writeWhole(fileHelper, path, write);
-      else ext.logWarn('[cm420 camera] missing', path);
-      return Boolean(content);
+      const isThere = await make();
+      if (!isThere) ext.logWarn('[cm420 camera] missing', path);
+      return isThere;
     } catch (error) {
       ext.logWarn('[cm420 camera] not prepared', path, failureText(error));
       return false;
     }
   };
+  const config = `${folder}/gv_config.json`;
+  // Asked anew although the file is there: the camera may have been exchanged.
+  const provideCamera = (file: PhotoFile, name: string) => {
+    const path = photoPath(ext, file);
+    return provide(path, async () => {
+      const intrinsics = await ext.readings.getCameraCalibrationParams(name);
+      if (!intrinsics) return fileHelper.exists(path);
+      await write(path, intrinsics);
+      return true;
+    });
+  };
   const isWhole = [
-    await provide(`${folder}/gv_config.json`, () => correctionConfig),
-    await provide(photoPath(ext, 'globalCam'), () => ext.readings.getCameraCalibrationParams('far')),
-    await provide(photoPath(ext, 'localCam'), () => ext.readings.getCameraCalibrationParams('near')),
+    await provide(config, async () => {
+      if (!(await fileHelper.exists(config))) await write(config, correctionConfig);
+      return true;
+    }),
+    await provideCamera('globalCam', 'far'),
+    await provideCamera('localCam', 'near'),
   ];
   if (isWhole.every(Boolean)) prepared.add(folder);
 }

@@ -11,6 +11,7 @@ import { mergeCatalogues } from '@/ext-framework/messages/catalogue';
 import { sharedMessages } from '@/ext-framework/messages/shared-messages';
 import type { PageUpload } from '@/ext-framework/processing/controller/processing-ext';
 import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
+import { isSeenToPause } from '@/ext-framework/processing/delivery/seen-end';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
 import type { IdleOptions } from '../../cloud-reports/cloud-frames';
 import { cm420Traits } from '../api/answers';
@@ -99,6 +100,7 @@ export class Cm420Ext extends Cm420Calls {
     stop: 'cancelPrint',
     pause: 'pausePrint',
     isStopped: () => this.processManager.isDeviceReleased(),
+    isPaused: () => isSeenToPause(this, () => this.processManager.renewWorkState()),
     taskAtWork: () => this.status.reportedTaskId,
     // The machine tells of a frame as of a job, but names no task.
     isFraming: () => !this.status.reportedTaskId && dueStages.includes(this.deviceInfo.currentStatus ?? ''),

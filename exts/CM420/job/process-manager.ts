@@ -222,12 +222,18 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     }
   }
 
+  /** Its own report may be lost. Fails when it does not tell. */
+  async renewWorkState(): Promise<string> {
+    const state = await this.readDeviceRunningState();
+    if (!state) throw new Error('the machine does not tell its state');
+    this.ext.status.takeWorkState(state);
+    return state;
+  }
+
   /** A cancel that reaches the machine ahead of its job is answered, and lost. */
   async isDeviceReleased(): Promise<boolean> {
     await sleep(TAKE_UP_MS);
-    const state = await this.readDeviceRunningState();
-    if (!state) throw new Error('the machine does not tell its state');
-    return !taskStates.includes(state);
+    return !taskStates.includes(await this.renewWorkState());
   }
 
   /** The firmware has no question for the task: while it works, it works on the one that is known. */
@@ -245,7 +251,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
   /** After a new start of the app: its last job, unless that was seen to end. */
   private async findLastSent(): Promise<string> {
     const { snCode } = this.ext.deviceInfo;
-    const tasks = await changeTasks(() => Cm420ProcessManager.getTaskStore().getAll());
+    const tasks = await changeTasks(() => Cm420ProcessManager.getTaskStore().getAll()).catch(() => []);
     const open = tasks.filter((task) => task.snCode === snCode && !endStages.includes(task.stage));
     return open.sort((a, b) => a.createdAt - b.createdAt).at(-1)?.taskId ?? '';
   }

@@ -9,7 +9,7 @@ import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import type { PathValues } from '@/ext-framework/core/state/path-store';
 import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
-import { isSeenToEnd } from '@/ext-framework/processing/delivery/seen-end';
+import { isSeenToEnd, isSeenToPause } from '@/ext-framework/processing/delivery/seen-end';
 import { parseReportFrame } from '../../LR310/reports';
 import { HeadSerial } from '../calibration/head-serial';
 import { LaserCalibration } from '../calibration/laser-calibration';
@@ -95,7 +95,8 @@ export class FennowMaxExt extends FennowCalls {
   readonly delivery = new JobDelivery(this, {
     stop: 'cancelPrint',
     pause: 'pausePrint',
-    isStopped: () => isSeenToEnd(this),
+    isStopped: () => isSeenToEnd(this, () => this.processing.readState()),
+    isPaused: () => isSeenToPause(this, () => this.processing.readState()),
     taskAtWork: () => this.work.reportedTaskId,
     // The machine tells of a frame as of a job, but names no task.
     isFraming: () => !this.work.reportedTaskId && dueStages.includes(this.deviceInfo.currentStatus ?? ''),

@@ -15,7 +15,7 @@ export class FennowJob implements MachineJob {
   private readonly silence: MachineSilence;
 
   constructor(private readonly ext: FennowMaxExt) {
-    this.silence = new MachineSilence(ext);
+    this.silence = new MachineSilence(ext, () => ext.processing.readState());
     watchForUnseenEnd(
       ext,
       () => ext.work.reportedTaskId !== '' && ext.work.reportedTaskId === ext.processor.ownTaskId(),

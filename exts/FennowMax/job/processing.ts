@@ -28,22 +28,23 @@ export class FennowMaxProcessing extends ProcessController<FennowMaxExt> {
 
   /** What the machine is at. When it does not tell, what was known stays. */
   async onActive(): Promise<void> {
+    await this.readState().catch((error) => this.logger.error('=> onActive error: ', failureText(error)));
+  }
+
+  /** The machine's record of itself does not say it. */
+  async readState(): Promise<void> {
     const { ext } = this;
-    try {
-      const { answer, renew } = await hearWhileAsking(ext, async () => ({
-        currentStatus: await ext.work.getCurrentStatus({ mustAnswer: true }),
-        taskId: await ext.apis!.getTaskId!<string | undefined>(),
-      }));
-      const { currentStatus: status, taskId } = answer;
-      // Its reports have told the rest as well.
-      if (renew(answer).currentStatus !== status) return;
-      // At rest the machine still tells its last one.
-      ext.work.noteTask(jobStages.includes(status ?? '') ? taskId : '');
-      ext.updateDeviceInfo({ taskId });
-      ext.work.updateCurrentStatus(status);
-    } catch (error) {
-      this.logger.error('=> onActive error: ', failureText(error));
-    }
+    const { answer, renew } = await hearWhileAsking(ext, async () => ({
+      currentStatus: await ext.work.getCurrentStatus({ mustAnswer: true }),
+      taskId: await ext.apis!.getTaskId!<string | undefined>(),
+    }));
+    const { currentStatus: status, taskId } = answer;
+    // Its reports have told the rest as well.
+    if (renew(answer).currentStatus !== status) return;
+    // At rest the machine still tells its last one.
+    ext.work.noteTask(jobStages.includes(status ?? '') ? taskId : '');
+    ext.updateDeviceInfo({ taskId });
+    ext.work.updateCurrentStatus(status);
   }
 
   /** The host's list of jobs. Where it keeps none, nothing is known and nothing is done. */

@@ -14,7 +14,7 @@ import { mergeCatalogues } from '@/ext-framework/messages/catalogue';
 import { sharedMessages } from '@/ext-framework/messages/shared-messages';
 import type { ProcessingExt } from '@/ext-framework/processing/controller/processing-ext';
 import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
-import { isSeenToEnd } from '@/ext-framework/processing/delivery/seen-end';
+import { isSeenToEnd, isSeenToPause } from '@/ext-framework/processing/delivery/seen-end';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
 import { exceptionTexts } from '../alarms';
 import { checker, seriesCheckCodeMap } from '../checks';
@@ -71,6 +71,7 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
     stopFrame: 'stopWalkBorder',
     pause: 'pausePrint',
     isStopped: () => isSeenToEnd(this),
+    isPaused: () => isSeenToPause(this),
     taskAtWork: () => this.reportedTaskId,
   });
   readonly deviceCommandPort = createDeviceCommandPort(this);

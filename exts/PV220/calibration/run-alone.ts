@@ -29,6 +29,12 @@ async function updateLid(ext: UvPrinter): Promise<void> {
   if (typeof lid === 'boolean') ext.updateDeviceInfo({ lid });
 }
 
+/** Whatever else ends a run is a cancel for who hears of it, such as an extension that is given up. */
+const endReason = ({ reason }: AbortSignal): unknown =>
+  isCancellation(reason) || reason instanceof CalibrationFailure
+    ? reason
+    : new DeviceOperationCancelledError('calibration', failureText(reason));
+
 /**
  * A long task of the app, one of each kind at a time; the log names it by its kind. It ends at once when it is cancelled,
  * the link is lost or the lid opened, and fails with that reason. It counts as running until its last order has come to
@@ -55,7 +61,7 @@ export async function runAlone<T>(
     signal.throwIfAborted();
     return await work(signal);
   } catch (error) {
-    throw signal.aborted ? signal.reason : error;
+    throw signal.aborted ? endReason(signal) : error;
   } finally {
     stopWatching();
     await run.end();

@@ -12,7 +12,7 @@ export interface ScannedHeight {
   z_coord: number;
 }
 
-export interface PlateChoice {
+export interface PlateUse {
   processingMode?: string;
   meshSize?: number;
 }
@@ -42,14 +42,14 @@ const plateModes: Readonly<Record<string, [small: string, large: string]>> = {
 
 /** Measures what lies on the plate. */
 export class PlateHeights extends ScanSession {
-  private get choice(): PlateChoice {
+  private get choice(): PlateUse {
     const { mode, meshSize } = this.ext.currentModeData as { mode?: string; meshSize?: number };
     return { processingMode: mode, meshSize };
   }
 
   /** For a print, where nothing of it is known yet. A missing size counts as the small plate here. */
   async performBoardHeightMeasurementOnly(
-    options: PlateChoice & Pick<Measurement, 'signal'> = {},
+    options: PlateUse & Pick<Measurement, 'signal'> = {},
   ): Promise<ScannedHeight | null> {
     const { choice, ext } = this;
     const processingMode = options.processingMode ?? choice.processingMode ?? 'UV_PRINT';

@@ -12,7 +12,7 @@ import {
 import { askByEveryRoad, type Road } from '@/ext-framework/processing/delivery/roads';
 import { TaskWatch } from '@/ext-framework/processing/delivery/task-watch';
 import type { FilmPrinter } from '../film-printer';
-import type { FilmTaskRecord } from '../task-list/film-task';
+import { type FilmTaskRecord, isEnded } from '../task-list/film-task';
 import { askQueue, refuseCommand } from '../task-list/printer-queue';
 import { isAtPrinter } from '../task-list/reconcile';
 import { shownPrintOf } from '../task-list/shown-print';
@@ -184,10 +184,10 @@ export class FilmPrintProcessor {
     },
   );
 
-  /** The phone may have taken it for lost. */
+  /** The phone may have taken it for lost. A cancelled one may stay in the queue for a while. */
   private async isStillQueued(taskId: string): Promise<boolean> {
     const queue = this.ext.connected ? await askQueue(this.ext) : undefined;
-    return queue?.tasks.some(({ id }) => id === taskId) === true;
+    return queue?.tasks.some((task) => task.id === taskId && !isEnded(task)) === true;
   }
 
   private get shownTaskId(): string {
@@ -197,7 +197,7 @@ export class FilmPrintProcessor {
   /** Answers false when the printer has ended the task before: a cancel would meet the one that comes after it. */
   private async takeFromPrinter({ id, currentStatus = '' }: FilmTaskRecord): Promise<boolean> {
     const queue = await askQueue(this.ext);
-    const listed = queue?.tasks.find((task) => task.id === id);
+    const listed = queue?.tasks.find((task) => task.id === id && !isEnded(task));
     if (queue && !listed) return false;
     // A start names no task: behind the cancel it would begin the next print.
     if (queue && queue.tasks.length > 1) {

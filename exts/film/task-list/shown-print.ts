@@ -45,8 +45,10 @@ export class ShownPrint {
   setMachineState(stage: string): void {
     const { ext } = this;
     const currentStatus = toMachineState(stage);
-    if (ext.deviceInfo.currentStatus === currentStatus) return;
-    if (stage === 'CANCEL_PROCESS') {
+    const isKnown = ext.deviceInfo.currentStatus === currentStatus;
+    // After a command without an answer it is news that the printer is still at it.
+    if (isKnown && !ext.job?.isMachineSilent.value) return;
+    if (stage === 'CANCEL_PROCESS' && !isKnown) {
       const kit = printKitOf(ext);
       kit.terminatePVFileProcess?.().catch((error) => this.logger.warn('terminatePVFileProcess', error));
     }

@@ -1,6 +1,7 @@
 import { shallowRef, watch } from 'vue';
 import { endStages, jobStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import type { LaserWith } from '../device/laser-with';
 import { type ArmedLaser, armProgram } from './deliver-program';
 import { linkLost, whenOpenedOrLost } from './lid-and-link';
@@ -22,6 +23,7 @@ interface EngravingOptions {
 export class Engraving {
   readonly state = shallowRef<EngravingState>('none');
   private stopWatching?: () => void;
+  private upload?: UploadAttempt;
 
   constructor(
     private readonly ext: ArmedLaser,
@@ -34,10 +36,12 @@ export class Engraving {
     if (this.isUnderWay) raiseCommonError(CommonError.BUSY);
     const ordered = ext.orders.begin('job');
     state.value = 'sending';
+    this.upload = undefined;
     this.follow();
     try {
       await guard(async () => {
         const upload = ext.delivery.beginJob(ordered);
+        this.upload = upload;
         upload.throwIfCancelled();
         await armProgram(ext, upload, { program, path: options.path });
       });
@@ -61,10 +65,11 @@ export class Engraving {
     }
   }
 
-  /** Leaves the machine alone when it has none of it. */
+  /** Leaves the machine alone when it has none of it, or gets another job in its place: a cancel would end that. */
   async abandon(): Promise<void> {
-    if (this.isUnderWay) await this.cancel();
-    else this.state.value = 'none';
+    if (!this.isUnderWay) this.state.value = 'none';
+    else if (this.upload?.isNewest === false) await this.end('none');
+    else await this.cancel();
   }
 
   /** The marks of an earlier calibration say nothing about the next one. */

@@ -125,6 +125,40 @@ test.each<[string, Leave]>([
   expect([isConnected(), machines[A]!.connects]).toEqual([true, 4]);
 });
 
+test.each<[string, Leave, Leave]>([
+  [
+    'removed from the account',
+    ({ manager }) => manager.closeConnect('LR330:SNA'),
+    ({ manager }) => manager.forgetDevice('1'),
+  ],
+  ['left by its user', ({ manager }) => manager.disconnectDevice(A), ({ manager }) => manager.leaveAccount()],
+])(
+  'a machine that is %s while it still hears its stop leaves no connection behind',
+  async (_, leave, remove) => {
+    const world = await createWorld(twoMachines());
+    await world.tap();
+    await world.tap(world.rows[1]);
+    world.world.unattended = new Promise(() => {});
+    leave(world);
+    remove(world);
+    await world.wait(10_000);
+    expect(Boolean(world.connections.getDeviceConnection(world.rows[0]!))).toBe(false);
+  },
+);
+
+test('a calibration of a machine that is not the current one hears its end when the user goes', async () => {
+  const machines = twoMachines();
+  const { rows, world, manager, tap, wait } = await createWorld(machines);
+  await tap(rows[0]);
+  await tap(rows[1]);
+  world.unattended = new Promise((resolve) => setTimeout(resolve, 2000));
+  manager.leaveAccount();
+  await wait(1000);
+  expect(machines[A]!.connector!.isConnected).toBe(true);
+  await wait(5000);
+  expect(machines[A]!.connector!.isConnected).toBe(false);
+});
+
 test.each<[string, Leave]>([
   ['the user has disconnected it', ({ manager }) => manager.closeConnect('LR330:SNA')],
   ['its address was disconnected', ({ manager }) => manager.disconnectDevice(A)],

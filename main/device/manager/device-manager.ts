@@ -249,6 +249,8 @@ export class DeviceManager extends CurrentDeviceHolder {
   /** Ends every connection, made or on its way: the user has gone. */
   leaveAccount(): void {
     this.clearDevice();
+    // What a printer does for its user goes on when he turns to another device.
+    for (const { instanceId } of [...this.connectedExts.values()]) this.closeConnect(instanceId);
     this.departures++;
     this.services.connections.closeAll(this.lastOrders.exts.map(connectorOf));
     for (const key of [...this.connectedExts.keys()]) this.delConnectedExt(key);

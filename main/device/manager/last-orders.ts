@@ -10,7 +10,7 @@ const LIMIT_MS = 5000;
  * the flame alarm is off. Their connections are closed behind the orders that end it.
  */
 export class LastOrders {
-  private readonly closings = new Map<Ext, () => void>();
+  private readonly closings = new Map<Ext, (() => void)[]>();
 
   get exts(): Ext[] {
     return [...this.closings.keys()];
@@ -18,7 +18,12 @@ export class LastOrders {
 
   /** Closes at once where there is nothing to end. */
   close(ext: Ext, close: () => void): void {
-    if (this.closings.has(ext)) return;
+    const others = this.closings.get(ext);
+    if (others) {
+      // It may leave the account as well, which ends more than its connection.
+      others.push(close);
+      return;
+    }
     const ending = ext.endFrameAndRuns?.();
     if (!ending) {
       close();
@@ -26,19 +31,25 @@ export class LastOrders {
     }
     // What is still being sent would otherwise begin on a machine that nobody follows.
     ext.job?.abandon();
-    const finish = () => {
-      if (this.closings.get(ext) !== finish) return;
-      this.closings.delete(ext);
-      close();
+    const closes = [close];
+    this.closings.set(ext, closes);
+    const end = () => {
+      if (this.closings.get(ext) === closes) this.end(ext);
     };
-    this.closings.set(ext, finish);
-    withTimeout(ending, LIMIT_MS).then(finish, finish);
+    withTimeout(ending, LIMIT_MS).then(end, end);
   }
 
   /** Somebody connects the device anew, whose connection must not be the one that is closed. */
   finish({ id, sn }: Pick<DeviceItem, 'id' | 'sn'>): void {
-    for (const [{ deviceInfo }, finish] of [...this.closings]) {
-      if ((id && deviceInfo.id === id) || (sn && deviceInfo.snCode === sn)) finish();
+    for (const ext of this.exts) {
+      const { deviceInfo } = ext;
+      if ((id && deviceInfo.id === id) || (sn && deviceInfo.snCode === sn)) this.end(ext);
     }
+  }
+
+  private end(ext: Ext): void {
+    const closes = this.closings.get(ext) ?? [];
+    this.closings.delete(ext);
+    for (const close of closes) close();
   }
 }

@@ -58,9 +58,6 @@ export const fileCalls = {
   calculateMd5: call<(path: string) => string>(20_000),
   readdirSync: call<(path: string) => string[]>(5000),
   emptyDirSync: call<OnPath>(5000),
-  removeSync: call<OnPath>(5000),
-  remove: call<OnPath>(5000, { method: 'removeSync' }),
-  unlinkSync: call<OnPath>(5000, { method: 'removeSync' }),
   deleteDictory: call<(area: string, path: string) => unknown>(5000),
 
   // Contents

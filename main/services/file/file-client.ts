@@ -74,7 +74,26 @@ export class FileClient extends nativeClient('xfile', fileCalls) {
   }
 
   delete(path: string): Promise<unknown> {
-    return this.request('delete', [this.checkAndfixFilePath(path)], 5000);
+    return this.removeBy('delete', this.checkAndfixFilePath(path));
+  }
+  removeSync(path: string): Promise<unknown> {
+    return this.removeBy('removeSync', path);
+  }
+  remove(path: string): Promise<unknown> {
+    return this.removeSync(path);
+  }
+  unlinkSync(path: string): Promise<unknown> {
+    return this.removeSync(path);
+  }
+
+  /** What is not there counts as removed: phones take that for a failure. */
+  private async removeBy(method: string, path: string): Promise<unknown> {
+    try {
+      return await this.request(method, [path], 5000);
+    } catch (error) {
+      if (await this.isExists(path).catch(() => true)) throw error;
+      return true;
+    }
   }
 
   async removeFileSync(path: string): Promise<void> {

@@ -78,6 +78,21 @@ test.each<[string, (files: VyxFileHelper) => unknown]>([
   await expect(run(files)).rejects.toThrow('not written');
 });
 
+test.each([false, true])('a removal that the phone refuses, of a path that exists: %s', async (isThere) => {
+  const { files } = connect({ exists: isThere });
+  const request = files.request.bind(files);
+  vi.spyOn(files, 'request').mockImplementation((method, ...rest) =>
+    ['removeSync', 'delete'].includes(method)
+      ? Promise.reject(new Error('refused'))
+      : request(method, ...rest),
+  );
+  // The first save of a document and the first job of a phone have nothing to remove.
+  for (const run of [() => files.replaceJSON('sets.json', []), () => files.emptyAppDirSync('task')]) {
+    if (isThere) await expect(run()).rejects.toThrow('refused');
+    else await run();
+  }
+});
+
 test('keeps the home path that the phone answers, whatever it ends with', async () => {
   vi.stubGlobal('appDataPath', undefined);
   const { files } = connect({ getAppPath: '/data/app/' });

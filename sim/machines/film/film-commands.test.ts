@@ -145,6 +145,18 @@ test('a print that has ended is not shown again by an older answer of the printe
   expect(stage()).toBe('CANCEL_PROCESS');
 });
 
+test('after a cancel without an answer, the queue tells that the printer is still there', async () => {
+  const ext = await startApp(MODEL);
+  const { processManager } = ext;
+  await send(ext);
+  await processManager.startProcess();
+  await vi.waitFor(() => expect(processManager.getProcessingState().stage).toBe('START_PROCESS'));
+  vi.spyOn(ext.apis!, 'cancelPrint').mockRejectedValueOnce(new Error('wsRequest timeout'));
+  await expect(processManager.cancel()).rejects.toThrow();
+  expect(processManager.isMachineSilent.value).toBe(true);
+  await vi.waitFor(() => expect(processManager.isMachineSilent.value).toBe(false), { timeout: 3000 });
+});
+
 test('a print whose cancel was not confirmed is stopped when it goes on', async () => {
   const ext = await startApp(MODEL);
   await send(ext);

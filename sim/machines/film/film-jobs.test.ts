@@ -2,6 +2,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { strFromU8, unzipSync } from 'fflate';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
+import type { PrinterTasks } from '@/exts/film/task-list/reconcile';
 import { type Model, models, printSettings as settings, startFilmPrinters } from './test-app';
 import { openDesign } from './test-phone';
 
@@ -297,6 +298,25 @@ describe('a cancel wins', () => {
       expect(await taskController.getTaskDetail(taskId)).toMatchObject({ currentStatus: 'CANCEL_PROCESS' });
       expect(processManager.getProcessingState().stage).toBe('CANCEL_PROCESS');
     }
+  });
+
+  test('and a second one leaves the next print alone', async () => {
+    const ext = await startApp('PV210');
+    const cancelled = await print(ext);
+    await ext.processManager.cancelProcessing(cancelled);
+    const next = await print(ext);
+    // Some printers list a cancelled print until its film is out.
+    const { getDeviceTasks } = ext.apis!;
+    vi.spyOn(ext.apis!, 'getDeviceTasks').mockImplementation(async (request) => {
+      const told = await getDeviceTasks<PrinterTasks>(request);
+      const old = { id: cancelled, clientId: ext.clientId, currentStatus: 'CANCEL_PROCESS' };
+      return { ...told, tasks: [old, ...told.tasks] } as never;
+    });
+    const stop = vi.spyOn(ext.apis!, 'cancelPrint');
+    await ext.processManager.cancelProcessing(cancelled);
+    expect(stop).not.toHaveBeenCalled();
+    await ext.processManager.cancelProcessing(next);
+    expect(stop).toHaveBeenCalledOnce();
   });
 
   test('but not over a printer that refuses it', async () => {

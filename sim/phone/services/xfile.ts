@@ -27,7 +27,9 @@ export function xfile(phone: PhoneContext): NativeService {
       return true;
     };
 
+  /** Fails for what is not there. */
   const remove = async ([path]: [string]) => {
+    await access(files.onDisk(path));
     await files.remove(path);
     return true;
   };

@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import { photoPath } from '../calibration/photo-folder';
+import type { Cm420Ext } from '../device/cm420-ext';
+import { CorrectFunction, correctImage } from './image-correction';
+
+test.each([
+  ['an exchanged camera is corrected by its own lens', 'G1', async () => ({ fx: 2 }), { fx: 2 }],
+  ['a machine that tells nothing leaves what is known', 'G2', async () => null, { fx: 1 }],
+  ['a failed question leaves what is known', 'G3', () => Promise.reject(new Error('busy')), { fx: 1 }],
+  ['a full phone keeps what is known', 'FULL', async () => ({ fx: 2 }), { fx: 1 }],
+])('%s', async (_, snCode, getCameraCalibrationParams, expected) => {
+  const files = new Map<string, string>();
+  const ext = {
+    appDataPath: '/app',
+    deviceInfo: { snCode },
+    fileHelper: {
+      exists: async (path: string) => files.has(path),
+      writeData: async (path: string, text: string) =>
+        snCode === 'FULL' ? false : void files.set(path, text),
+      removeSync: async (path: string) => void files.delete(path),
+      rename: async (path: string, newPath: string) => void files.set(newPath, files.get(path)!),
+    },
+    readings: { getCameraCalibrationParams },
+    zqm: { correctImageGVCameraSync: async () => ({ code: 0 }) },
+    logInfo() {},
+    logWarn() {},
+  } as unknown as Cm420Ext;
+  const lens = photoPath(ext, 'globalCam');
+  files.set(lens, JSON.stringify({ fx: 1 }));
+  await correctImage(ext, 2, { correctKey: 'globalCorrect', funtion: CorrectFunction.FAR });
+  expect(JSON.parse(files.get(lens)!)).toEqual(expected);
+});
