@@ -74,13 +74,14 @@ test('the print of another phone is neither paused nor continued for a task that
 
 describe('a cancel', () => {
   test('tells the printer once', async () => {
+    const cancels = () => order.mock.calls.filter(([name]) => name === 'cancelTask');
     const printing = createControl().control;
     await Promise.all([printing.cancel('task'), printing.cancel('task')]);
-    expect(order.mock.calls).toEqual([['cancelTask', { data: { id: 'task' } }]]);
+    expect(cancels()).toEqual([['cancelTask', { data: { id: 'task' } }]]);
     const { control, taskQueue } = createControl({ isTransferring: true });
     await control.cancel('task');
     expect(taskQueue.cancelUploadRipSource).toHaveBeenCalledTimes(1);
-    expect(order).toHaveBeenCalledTimes(1);
+    expect(cancels()).toHaveLength(1);
   });
 
   test('that the printer does not get is none', async () => {

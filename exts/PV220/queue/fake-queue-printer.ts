@@ -94,7 +94,9 @@ export function createQueuePrinter() {
     clearPowerDownInfo: step('clearPowerDownInfo', () => {
       printer.interrupted = {};
     }),
-    processingControl: step('processingControl'),
+    processingControl: step('processingControl', ({ params }: { params: { action: string } }) => {
+      if (params.action === 'PAUSE' && tasks[0]) tasks[0].status = 'PAUSED';
+    }),
     syncDeviceState: async () => ({}),
   };
 

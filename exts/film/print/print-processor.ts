@@ -11,6 +11,7 @@ import {
 } from '@/ext-framework/processing/delivery/job-requests';
 import { askByEveryRoad, type Road } from '@/ext-framework/processing/delivery/roads';
 import { TaskWatch } from '@/ext-framework/processing/delivery/task-watch';
+import { assertLeftOff } from '../../printer-core/left-off';
 import type { FilmPrinter } from '../film-printer';
 import { type FilmTaskRecord, isEnded } from '../task-list/film-task';
 import { askQueue, refuseCommand } from '../task-list/printer-queue';
@@ -50,7 +51,7 @@ export class FilmPrintProcessor {
     this.newPrint = new NewPrint(ext, this.logger);
     this.phonePrint = new PhonePrint(ext, this.runs, this.logger);
     this.unconfirmed = new TaskWatch(ext, { taskAtWork: () => this.shownTaskId }, ({ taskId, undo }) =>
-      undo === 'pause' ? this.halt('pausePrint') : this.cancelPVProcessing(taskId, 'processing'),
+      undo === 'pause' ? this.halt('pausePrint', taskId!) : this.cancelPVProcessing(taskId, 'processing'),
     );
   }
 
@@ -108,7 +109,7 @@ export class FilmPrintProcessor {
 
   async pauseProcessing(taskId: string, isShown = true): Promise<unknown> {
     await this.assertCommandable(taskId, false);
-    const road = await this.halt('pausePrint').catch(async (error): Promise<Road> => {
+    const road = await this.halt('pausePrint', taskId).catch(async (error): Promise<Road> => {
       // The printer holds a print by itself, too.
       if (isRefusal(error) && (await this.askStatus(taskId)) === 'PAUSED') return 'own';
       throw error;
@@ -119,11 +120,13 @@ export class FilmPrintProcessor {
     return road;
   }
 
-  /** Without an answer the printer may still go on. */
-  private halt(name: 'pausePrint' | 'cancelPrint'): Promise<Road> {
-    return askByEveryRoad(this.ext, name).catch((error) => {
+  /** Without an answer the printer may still go on, and so it may behind one. */
+  private async halt(name: 'pausePrint' | 'cancelPrint', taskId: string): Promise<Road> {
+    const road = await askByEveryRoad(this.ext, name).catch((error) => {
       throw orderFailure(error);
     });
+    await assertLeftOff(async () => (await this.askStatus(taskId)) === 'PRINTING');
+    return road;
   }
 
   /**
@@ -221,7 +224,7 @@ export class FilmPrintProcessor {
   async cancelPrint(taskId: string, source?: CancelSource): Promise<unknown> {
     const { ext } = this;
     this.runs.stop(taskId);
-    const answer = await this.halt('cancelPrint').catch((error) => {
+    const answer = await this.halt('cancelPrint', taskId).catch((error) => {
       if (!isRefusal(error) || !ext.gapOpenCheck()) throw error;
       raiseCommonError({ ...CommonError.BUSY, msg: ext.getBusyDescTips('BUSY_GAP_OPEN') });
     });

@@ -83,7 +83,8 @@ export class CurrentDeviceHolder {
       logger.error('[状态] 更新设备数据失败，instanceId 不一致', facts);
       return;
     }
-    if (this.forgotten.has(instanceId) && !this.findExt(instanceId)?.connected) return;
+    const isInUse = instanceId === this.currentInstanceId.value || this.findExt(instanceId)?.connected;
+    if (this.forgotten.has(instanceId) && !isInUse) return;
     this.forgotten.delete(instanceId);
     if (instanceId) this.dataByInstance[instanceId] = data;
     this.announceChange();

@@ -451,6 +451,16 @@ test('with the user his minimised jobs go, though no machine was connected since
   ]);
 });
 
+test('an extension without its machine also tells the next user what it shows', async () => {
+  const { manager } = await createWorld(twoMachines());
+  for (const name of ['first', 'next']) {
+    const ext = await manager.loadExt('LR330');
+    ext.deviceInfo = { name };
+    expect(manager.deviceData.value[ext.instanceId]).toMatchObject({ name });
+    manager.leaveAccount();
+  }
+});
+
 test('with the user all machines go, connected or on their way, and none comes back', async () => {
   const machines = twoMachines();
   const { rows, manager, connections, setCloud, tap, wait } = await createWorld(machines);
