@@ -168,13 +168,13 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
   }
 
   /** The user turns to another machine, and this one stays connected. */
-  protected endUnattended(): void {
+  protected endWhenInactive(): void {
     void this.endFrameAndRuns();
   }
 
   onInactivate(): void {
     this.logger.info('切换为非加工设备', this.ext.instanceId);
-    this.endUnattended();
+    this.endWhenInactive();
     const plugins = this.ext.canvas?.plugins ?? [];
     this.removePlugins(plugins.filter(({ type }) => type !== 'build-in').map(({ name }) => name));
   }

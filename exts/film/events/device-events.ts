@@ -28,7 +28,7 @@ export class FilmPrinterEvents extends ExtEvents<FilmPrinter> {
   }
 
   /** Two printers may be calibrated at the same time. */
-  protected override endUnattended(): void {}
+  protected override endWhenInactive(): void {}
 
   override onDisconnect(reason?: unknown): void {
     const { ext } = this;
