@@ -1,5 +1,7 @@
+import { execFile } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
 
 // Readers find their way by the files that the documents name.
@@ -38,8 +40,10 @@ test.each(documents)('%s names files that are there', (document) => {
   expect(links.filter((link) => !existsSync(link))).toEqual([]);
 });
 
-test('docs/where.md names whole paths, and members that these files have', () => {
-  const rows = readFileSync('docs/where.md', 'utf8').split('\n').map(quoted);
+const guides = readdirSync('docs').filter((name) => name.startsWith('where'));
+
+test.each(guides)('docs/%s names whole paths, and members that these files have', (guide) => {
+  const rows = readFileSync(`docs/${guide}`, 'utf8').split('\n').map(quoted);
   const lost = rows.flatMap((names) => {
     const files = names.filter(isFileName);
     const missing = files.filter((file) => !existsSync(file));
@@ -50,4 +54,28 @@ test('docs/where.md names whole paths, and members that these files have', () =>
     return [...missing, ...members.filter((member) => !texts.some((text) => text.includes(member)))];
   });
   expect(lost).toEqual([]);
+});
+
+test.concurrent.each([
+  ['task finished', /device\.message\.task_finish_title[\s\S]*message-center\.ts:\d+[\s\S]*`postJobMessage`/],
+  // The code names such an alarm by its middle part.
+  ['excessively high ambient', /MASTER_TEMP_VALUE_TOO_HIGH\.title[\s\S]*older-names\.ts:\d+/],
+  ['what does the button Update now do', /device\.firmware\.update_now/],
+  // What a file says of the function that a document names for it.
+  ['Why does the Fennow want its extractor?', /checks\/rules\.ts:\d+ {2}isNeedSmokingFan: /],
+  ['who checks that a downloaded extension is genuine', /never downloaded/],
+  // Other words than those of the answer.
+  ['what happens to a cancel when the wifi is gone', /haltRunning[\s\S]*machine-line\.ts:\d+/],
+  ['who decides how fine a picture is burnt', /gcode\/job\/density\.ts:\d+/],
+  // To delete, to remove and to unbind are one.
+  ['what is asked before a machine is deleted', /ask-to-unbind\.ts:\d+/],
+  // To press is to tap, and no heat press.
+  ['what happens if I press start twice', /decides what\n {2}start is tapped twice/],
+  // No language pack has this text.
+  ['Timed out', /race-timeout\.ts:\d+/],
+  // A photo is a picture, and no document speaks of this.
+  ['which mark does the simulated phone find on a photo', /sim\/phone\/.*bed/],
+])('npm run where -- %s', async (question, answer) => {
+  const { stdout } = await promisify(execFile)('node', ['scripts/where.mjs', question]);
+  expect(stdout).toMatch(answer);
 });

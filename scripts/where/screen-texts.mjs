@@ -1,0 +1,72 @@
+import { rank } from './rank.mjs';
+import { readText } from './read-text.mjs';
+import { stemsOf } from './words.mjs';
+
+/** A word that more lines have is an everyday one. */
+const MOST_NAMESAKES = 12;
+/** Their users are looked for. */
+const MOST_TEXTS = 24;
+/** A question about the wording, not about what it speaks of. */
+const ABOUT_TEXTS = /\b(texts?|sentences?|messages?|labels?|wording|words?|sa(y|ys|id|ying))\b/gi;
+
+const flat = (texts, stem = '') =>
+  Object.entries(texts).flatMap(([key, value]) =>
+    typeof value === 'string' ? [{ key: stem + key, text: value }] : flat(value, `${stem}${key}.`),
+  );
+
+/** What stands in quotation marks is meant to the letter. */
+export const phraseOf = (asked) => asked.match(/["“](.+)["”]/)?.[1] ?? asked;
+
+/** The texts that say this or are named in the question; of a question about a text those that fit best. */
+function findTexts(paths, asked) {
+  const texts = paths
+    .filter((path) => /\/en\/[\w-]+\.json$/.test(path))
+    .flatMap((path) => flat(JSON.parse(readText(path) || '{}')).map((entry) => ({ path, ...entry })));
+  const phrase = phraseOf(asked).toLowerCase();
+  const isNamed = (text) => text.includes(' ') && phrase.includes(text.toLowerCase());
+  const saying = texts.filter(
+    ({ key, text }) => `${key}\n${text}`.toLowerCase().includes(phrase) || isNamed(text),
+  );
+  if (saying.length || !asked.match(ABOUT_TEXTS)) return saying;
+  const notes = texts.map((entry) => ({
+    ...entry,
+    words: stemsOf(entry.text),
+    beside: stemsOf(`${entry.path} ${entry.key}`),
+  }));
+  return rank(notes, asked.replace(ABOUT_TEXTS, ''));
+}
+
+/** Where the code names a key. Some keys are put together: then their rarest part tells where. */
+export function findUsers(paths, keys) {
+  if (!keys.length) return [];
+  const lines = paths
+    .filter((path) => /^(main|ext-framework|exts)\/.*(?<!\.test)\.(ts|vue)$/.test(path))
+    .flatMap((path) =>
+      readText(path)
+        .split('\n')
+        .map((line, at) => ({ place: `${path}:${at + 1}`, line })),
+    );
+  const linesWith = (name) => {
+    const named = lines.filter(({ line }) => line.includes(name));
+    const pattern = new RegExp(`(?<![\\w-])${name.replace(/\W/g, '\\$&')}(?![\\w-])`);
+    return named.filter(({ line }) => pattern.test(line)).map(({ place }) => place);
+  };
+  return keys.map((key) => {
+    const whole = linesWith(key);
+    if (whole.length) return whole;
+    const parts = key.split('.').map(linesWith);
+    const [rarest = []] = parts.filter(({ length }) => length > 0).sort((a, b) => a.length - b.length);
+    return rarest.length > MOST_NAMESAKES ? [] : rarest;
+  });
+}
+
+/** With the places that name them, those ahead that the app shows itself. */
+export function findShownTexts(paths, asked) {
+  const texts = findTexts(paths, asked).slice(0, MOST_TEXTS);
+  const users = findUsers(
+    paths,
+    texts.map(({ key }) => key),
+  );
+  const found = texts.map((text, at) => ({ ...text, users: users[at] }));
+  return [...found.filter(({ users }) => users.length), ...found.filter(({ users }) => !users.length)];
+}
