@@ -12,10 +12,11 @@ const canvasData = [
   display('fill', { isFill: true }),
   display('line'),
 ];
+const hidden = display('hidden', { visible: false });
 
 async function read(project: object, options: VyxOptions = {}) {
   const platform = new FakePlatform();
-  platform.projectCanvas = canvasData;
+  platform.projectCanvas = [hidden, ...canvasData];
   platform.files.set('design.vyx', JSON.stringify(project));
   const context = await prepareVyxContext(platform, '/data/design.vyx', options);
   return { context, platform };
@@ -54,6 +55,19 @@ test('the processing data of the chosen canvas is taken from the project', async
   const { context, platform } = await read({ canvasId: 'one', extId: 'LR360', device }, options);
   expect(platform.kitCalls).toEqual([]);
   expect(context).toMatchObject({ deviceType: 'LR360', deviceData });
+});
+
+test('only displays that are chosen and shown are burnt', async () => {
+  const choose = (...elementIds: string[]) => read({ canvasId: 'one' }, { elementIds });
+  expect((await choose('line', 'gone')).context.canvasData).toEqual([display('line')]);
+  const part = display('part', { rootComponentId: 'box' });
+  const { context } = await read(
+    { canvasId: 'one' },
+    { canvasData: [part, ...canvasData], elementIds: ['box'] },
+  );
+  expect(context.canvasData).toEqual([part]);
+  expect((await choose()).context.canvasData).toEqual(canvasData);
+  await expect(choose('gone')).rejects.toThrow('Nothing of what was chosen');
 });
 
 test('a project that the kit can not convert fails, and leaves nothing of the last one', async () => {

@@ -2,6 +2,7 @@ import { isRecord } from '@/common/records';
 import type { GenerateContext } from './context';
 import { DEFAULT_ELEMENT_PARAMETERS, DEFAULT_MODE_SETTINGS } from './default-parameters';
 import { GeneratorLogger } from './generator-logger';
+import { componentOf } from './job/arrange';
 import { GcodeFileLayout } from './job/file-layout';
 import type { GeneratorPlatform } from './job/generator-data-parser';
 import { type FileReading, readFileContent } from './job/read-file-content';
@@ -19,13 +20,16 @@ interface VyxProject {
 
 export type VyxOptions = Partial<
   Pick<GenerateContext, 'deviceType' | 'type' | 'canvasData' | 'processingOptions'>
->;
+> & {
+  /** Whatever else is on the canvas is left out. All displays when empty. */
+  elementIds?: readonly string[];
+};
 
 /** What to generate from a project file; whatever the options leave open comes from the project. */
 export async function prepareVyxContext(
   platform: GeneratorPlatform,
   vyxPath: string,
-  options: VyxOptions,
+  { elementIds = [], ...options }: VyxOptions,
 ): Promise<GenerateContext> {
   GeneratorLogger.info('vyxFile', vyxPath);
   const reading = readJsonWithMaps<VyxProject>(vyxPath, platform.fs);
@@ -33,7 +37,13 @@ export async function prepareVyxContext(
     throw new Error(`The project can't be read: ${vyxPath}`, { cause });
   });
   const activeCanvasId = options.processingOptions?.canvasInfo?.activeCanvasId || canvasId;
-  const canvasData = options.canvasData ?? (await convertCanvas(platform, vyxPath, activeCanvasId));
+  const all = options.canvasData ?? (await convertCanvas(platform, vyxPath, activeCanvasId));
+  const chosen = new Set(elementIds);
+  const isChosen = ({ id, rootComponentId }: CanvasElement) =>
+    chosen.has(id) || chosen.has(String(rootComponentId));
+  const canvasData = chosen.size > 0 ? all.filter(isChosen) : all;
+  if (all.length > 0 && canvasData.length === 0)
+    throw new Error('Nothing of what was chosen is on the canvas.');
   const data = device?.data;
   const deviceData = data instanceof Map ? data.get(activeCanvasId) : data?.[activeCanvasId];
   return {
@@ -45,7 +55,7 @@ export async function prepareVyxContext(
   };
 }
 
-/** Has the kit write the displays of the canvas to a file and reads it. */
+/** Has the kit write the displays of the canvas to a file, and reads those that are not hidden. */
 async function convertCanvas(
   { zqm, fs, appDataPath }: GeneratorPlatform,
   vyxPath: string,
@@ -57,7 +67,8 @@ async function convertCanvas(
   await fs.emptyAppDirSync(canvasDataPath, true);
   await zqm.parseVyx2CanvasData({ vyxPath, canvasDataPath, activeCanvasId });
   if (!(await fs.exists(canvasDataPath))) throw new Error(`The project can't be converted: ${vyxPath}`);
-  return readJsonWithMaps(canvasDataPath, fs);
+  const displays = await readJsonWithMaps<CanvasElement[]>(canvasDataPath, fs);
+  return displays.filter(({ visible }) => visible !== false);
 }
 
 /** Reads JSON in which a map is stored as a record with its entries. */
@@ -76,8 +87,9 @@ export function completeDeviceData(
     data: { LASER_PLANE: { ...DEFAULT_MODE_SETTINGS } },
   },
 ): CanvasDeviceData {
-  for (const { id, type, isFill = false } of canvasData) {
-    if (deviceData.displays.has(id)) continue;
+  for (const element of canvasData) {
+    const { id, type, isFill = false } = element;
+    if (deviceData.displays.has(id) || componentOf(element, deviceData.displays)) continue;
     const processingType = defaultProcessingType(type, isFill);
     const data = { [processingType]: DEFAULT_ELEMENT_PARAMETERS[processingType] };
     deviceData.displays.set(id, { isFill, type, processingType, data, processIgnore: false });

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { CanvasDriver } from '../testing/driver';
+import { createTestFonts } from '../testing/fonts';
 import type { DisplayJSON } from '../vocab/display-json';
 
 let driver: CanvasDriver;
@@ -40,9 +41,13 @@ test('a new beginning that tells of one display forgets nothing of the others', 
   expect(driver.records()).toEqual(before);
 });
 
-test('steps in which displays were only moved share all but their places', () => {
+test('steps in which displays were only moved share all but their places', async () => {
+  const fonts = createTestFonts();
+  const uninstall = fonts.install();
+  await fonts.load('AB');
   const path = { id: 'path', type: 'PATH', dPath: 'M0,0H10V10Z', x: 0, y: 0 };
-  const { canvas } = driver.load([path, square('b', 20)]);
+  const style = { fontFamily: 'Noto', fontSubfamily: 'Regular' };
+  const { canvas } = driver.load([path, square('b', 20), { id: 'text', type: 'TEXT', text: 'AB', style }]);
   const told: DisplayJSON[][] = [];
   canvas.on('HISTORY_ADD', ({ displaysInfo }) => told.push(displaysInfo as DisplayJSON[]));
   const states = [driver.records()];
@@ -59,10 +64,14 @@ test('steps in which displays were only moved share all but their places', () =>
     states.push(driver.records());
   }
   // The host keeps whole records.
-  expect(told.map((records) => records.length)).toEqual([2, 2, 2, 2]);
+  expect(told.map((records) => records.length)).toEqual([3, 3, 3, 3]);
   expect(told.map(pathOf)).toMatchObject(states.slice(1).map(pathOf));
-  const strokes = canvas.operationStack.undoStack.map((step) => step.curAttributes!.get('path')!.stroke);
-  expect(new Set(strokes).size).toBe(2);
+  const steps = canvas.operationStack.undoStack.map(({ curAttributes }) => curAttributes!);
+  expect(new Set(steps.map((step) => step.get('path')!.stroke)).size).toBe(2);
+  expect(new Set(steps.map((step) => (step.get('text') as { fontData?: object }).fontData)).size).toBe(2);
+  expect(steps.map((step) => step.get('text'))).toMatchObject(
+    states.slice(1).map((records) => records.find(({ id }) => id === 'text')),
+  );
   for (const state of states.slice(0, -1).reverse()) {
     canvas.undo();
     expect(driver.records()).toEqual(state);
@@ -71,4 +80,5 @@ test('steps in which displays were only moved share all but their places', () =>
     canvas.redo();
     expect(driver.records()).toEqual(state);
   }
+  uninstall();
 });

@@ -1,5 +1,7 @@
 import { isSameData } from '@/common/plain-data';
 import type { DisplaySnapshot } from '../core/operation-record';
+import { settled } from '../displays/display';
+import type { Point } from '../geometry/types';
 
 type Snapshots = ReadonlyMap<string, DisplaySnapshot>;
 
@@ -13,12 +15,49 @@ const OLDER_PLACE: Partial<Record<string, 'offsetX' | 'offsetY'>> = {
 };
 const PLACE_FIELDS: ReadonlySet<string> = new Set([...PLACE, 'matrixByViewport']);
 
+/** The outline of a text's sign. */
+type SignRecord = Record<(typeof PLACE)[number] | 'graphicX' | 'graphicY', number> & { dPath: string };
+const signsOf = (snapshot: DisplaySnapshot) => (snapshot as { charJSONs?: SignRecord[] }).charJSONs;
+
+const moveSign = (sign: SignRecord, { x, y }: Point): SignRecord => ({
+  ...sign,
+  x: settled(sign.x + x),
+  y: settled(sign.y + y),
+  offsetX: settled(sign.offsetX + x),
+  offsetY: settled(sign.offsetY + y),
+  graphicX: settled(sign.graphicX + x),
+  graphicY: settled(sign.graphicY + y),
+});
+
+const distanceOf = (before: DisplaySnapshot, after: DisplaySnapshot): Point => ({
+  x: after.matrixByViewport.tx - before.matrixByViewport.tx,
+  y: after.matrixByViewport.ty - before.matrixByViewport.ty,
+});
+
+/** Far below what any machine can tell apart. */
+const SAME_PLACE = 1e-8;
+
+/** Their looks are those of the text. */
+function areSignsMoved(before: DisplaySnapshot, after: DisplaySnapshot): boolean {
+  const [old, signs] = [signsOf(before), signsOf(after)];
+  const { x, y } = distanceOf(before, after);
+  return (
+    old?.length === signs?.length &&
+    !!signs?.every((sign, at) => {
+      const { x: oldX, y: oldY, dPath } = old![at]!;
+      const isThere = Math.abs(sign.x - oldX - x) + Math.abs(sign.y - oldY - y) < SAME_PLACE;
+      return isThere && sign.dPath === dPath;
+    })
+  );
+}
+
 function isOnlyMoved(before: DisplaySnapshot, after: DisplaySnapshot): boolean {
   const { a, b, c, d } = before.matrixByViewport;
   const matrix = after.matrixByViewport;
   if (matrix.a !== a || matrix.b !== b || matrix.c !== c || matrix.d !== d) return false;
   const isSame = (key: string) => {
     if (PLACE_FIELDS.has(key)) return true;
+    if (key === 'charJSONs') return areSignsMoved(before, after);
     const value = after[key as keyof DisplaySnapshot];
     const place = OLDER_PLACE[key];
     return place ? value === after[place] : isSameData(before[key as keyof DisplaySnapshot], value);
@@ -73,7 +112,11 @@ class MovedSnapshots implements ReadonlyMap<string, DisplaySnapshot> {
     const [x, y, offsetX, offsetY, tx, ty] = this.places.subarray(NUMBERS * index) as unknown as number[];
     const matrixByViewport = { ...base.matrixByViewport, tx: tx!, ty: ty! };
     const older = 'graphicX' in base ? { graphicX: offsetX, graphicY: offsetY } : {};
-    return { ...base, x, y, offsetX, offsetY, ...older, matrixByViewport } as DisplaySnapshot;
+    const moved = { ...base, x, y, offsetX, offsetY, ...older, matrixByViewport } as DisplaySnapshot;
+    const signs = signsOf(base);
+    if (!signs) return moved;
+    const distance = distanceOf(base, moved);
+    return Object.assign(moved, { charJSONs: signs.map((sign) => moveSign(sign, distance)) });
   }
 
   set(id: string, snapshot: DisplaySnapshot): this {

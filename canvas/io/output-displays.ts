@@ -21,3 +21,26 @@ export function flattenOutputElements(displays: readonly Display[]): Display[] {
 /** The parts as displays of their own, where they are. */
 export const releasedRecords = (component: Composed, container: Container): DisplayJSON[] =>
   component.flattenToJSON(container, { releaseComponent: true, texture: true });
+
+/** What a text and a picture tell of themselves. */
+type Unfinished = Display & { isCoarse?: boolean; isFontMissing?: boolean; fontArrival?: Promise<void> };
+
+/**
+ * What a job has to wait for, if anything: made while a font is still loading, it would lack the texts, or have those of
+ * before.
+ */
+export function loadingFonts(displays: readonly Display[]): Promise<unknown> | undefined {
+  const texts = flattenOutputElements(displays).filter((text: Unfinished) => text.isFontMissing);
+  return texts.length > 0 ? Promise.all(texts.map((text: Unfinished) => text.fontArrival)) : undefined;
+}
+
+/**
+ * No machine may make a photo from the small copy that stands in for it on the canvas, nor leave out a text whose font
+ * is nowhere.
+ */
+export function assertWhole(displays: readonly Display[]): void {
+  const parts: Unfinished[] = flattenOutputElements(displays);
+  if (parts.some(({ isCoarse }) => isCoarse === true))
+    throw new Error('The effects of a picture could not be computed');
+  if (parts.some(({ isFontMissing }) => isFontMissing)) throw new Error('The font of a text is not there');
+}

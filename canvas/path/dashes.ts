@@ -22,7 +22,8 @@ export function dashContour(contour: Contour, { dashArray, dashOffset }: DashPat
   return cutDashes(line, pattern, dashOffset);
 }
 
-function cutDashes(line: Contour, dashArray: number[], dashOffset = 0): Contour[] {
+/** The dashes of an open line from its start on. */
+export function cutDashes(line: Contour, dashArray: number[], dashOffset = 0): Contour[] {
   // Dashes and gaps change places in each round of an odd list.
   const pattern = dashArray.length % 2 === 0 ? dashArray : [...dashArray, ...dashArray];
   const total = pattern.reduce((sum, length) => sum + length, 0);

@@ -26,12 +26,16 @@ export class CanvasDriver {
   private at: Point = { x: 0, y: 0 };
   private lastId = 0;
 
-  constructor(options: Partial<ConstructorParameters<typeof KCanvas>[0]> = {}) {
+  constructor(
+    options: Partial<ConstructorParameters<typeof KCanvas>[0]> = {},
+    /** Canvases that pass records to each other need ids that differ. */
+    newId = () => `id-${++this.lastId}`,
+  ) {
     this.canvas = new KCanvas(
       { appConfig: { width: 1000, height: 800 }, viewportConfig: WORLD, ...options },
       {
         now: () => 0,
-        newId: () => `id-${++this.lastId}`,
+        newId,
         nextFrame: (callback) => {
           this.frames.add(callback);
           return () => this.frames.delete(callback);

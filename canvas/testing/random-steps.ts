@@ -54,6 +54,16 @@ export const START: DisplayPatch[] = [
     zOrder: 5,
     ...layered(LAYERS[2]!),
   },
+  {
+    type: 'TEXT',
+    id: 'text',
+    text: 'HELLO',
+    style: { fontFamily: 'Noto', fontSubfamily: 'Regular' },
+    x: 20,
+    y: 200,
+    zOrder: 6,
+    ...layered(LAYERS[0]!),
+  },
 ];
 
 /** Each is what one tap, drag or button of the user does. */
@@ -201,6 +211,19 @@ export function createSteps(driver: CanvasDriver, roll: Roll): Record<string, ()
       else canvas.onPaste(one(['H', 'ELL', ' ', 'O\nO', 'LOL']));
       // Half a second later.
       canvas.modeManager.curSubEditMode?.settle?.();
+    },
+    'style a text': () => {
+      if (canvas.modeManager.curSubEditMode) return;
+      const target = one(driver.records().filter(({ type }) => type === 'TEXT'));
+      const style = one([
+        { fontSize: 20 + roll(80) },
+        { letterSpacing: roll(200) - 50, leading: roll(50) },
+        { align: one(['left', 'center', 'right']) },
+        { curveX: roll(100), curveY: roll(3) === 0 ? 0 : roll(200) - 100 },
+        { isUppercase: roll(2) === 0 },
+        { isWeld: roll(2) === 0 },
+      ]);
+      if (target) canvas.updateDisplayObjectsAttributes({ style }, { displayObjectsQuery: [target.id] });
     },
     'pull a gradient': () => {
       const plugin = canvas.editGradient({ isStroke: roll(2) === 0 });

@@ -3,10 +3,14 @@
 // The scene graph asks for the navigator when it is imported.
 globalThis.navigator ??= { userAgent: 'node' } as Navigator;
 const { loadPathGeometryKit } = await import('../kit/path-kit');
+const { createTestFonts } = await import('./fonts');
 const { runRandomUser } = await import('./random-user');
 
 const [users = 20, steps = 5000, first = 1] = process.argv.slice(2).map(Number);
 await loadPathGeometryKit();
+const fonts = createTestFonts();
+fonts.install();
+await fonts.load('HELO ');
 // What the canvas warns of is the users' business.
 console.warn = () => {};
 

@@ -158,6 +158,21 @@ describe('a font', () => {
     driver.destroy();
   });
 
+  it('that loads late is waited for by a job, which fails when it is nowhere', async () => {
+    const { canvas } = new CanvasDriver().load([]);
+    const text = (fontFamily: string, x: number) =>
+      canvas.addDisplayToContainerByJSON([
+        { type: 'TEXT', id: fontFamily, text: 'A', style: { ...style, fontFamily }, x, y: 30 },
+      ]);
+    text('Late', 20);
+    const reading = canvas.getCanvasData({ imageData: false });
+    fonts.letGo();
+    expect(await reading).toMatchObject([{ id: 'Late', path: expect.stringMatching(/^M.{20}/) }]);
+    text('Lost', 60);
+    await expect(canvas.getCanvasData({ imageData: false })).rejects.toThrow('font');
+    canvas.destroy();
+  });
+
   it.each([true, false])(
     'that loads late places a text with its size, unless it was moved (%s)',
     async (isMoved) => {

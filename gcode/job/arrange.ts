@@ -1,5 +1,6 @@
 import { isSafePathPart } from '@/common/ids';
 import { isRecord } from '@/common/records';
+import { isBitmap } from './bounds';
 import type { MergeIds } from './merge-ids';
 import type { JobPlatform } from './platform';
 import type {
@@ -96,7 +97,7 @@ export function mergeAndGroupData(
       if (!mergeIds.has(mergeIdKey)) mergeIds.set(mergeIdKey, options.mergeIds.generateMergeId());
       params.merge_id = mergeIds.get(mergeIdKey);
     }
-    const key = params.gk || element.id;
+    const key = params.gk ? `${params.gk}\n${Object.keys(params)}` : element.id;
     const group = groups.get(key);
     if (group) group.elementConfig.push(element);
     else
@@ -124,7 +125,7 @@ function prepareDataForDisplay(
   const elements = new Map(canvasData.map((element) => [element.id, element]));
   const mergeRasters = options.settings.fillPlanning === 'group';
   const entries = new Map<string, DisplayParams>();
-  for (const [id, display] of displays) {
+  for (const [id, display] of withParts(canvasData, displays)) {
     if (!display) continue;
     const element = elements.get(id);
     let params = parseDisplayConfig(display);
@@ -147,9 +148,32 @@ function prepareDataForDisplay(
   return entries;
 }
 
+/** The parts of a component that have no parameters of their own are processed as it is. */
+function withParts(
+  canvasData: readonly CanvasElement[],
+  displays: CanvasDeviceData['displays'],
+): CanvasDeviceData['displays'] {
+  const all = new Map(displays);
+  for (const element of canvasData) {
+    const whole = all.has(element.id) ? undefined : componentOf(element, displays);
+    if (whole) all.set(element.id, whole);
+  }
+  return all;
+}
+
+/** How the component is processed that the element is a part of, if that suits it. */
+export function componentOf(
+  { type, processId, rootComponentId }: CanvasElement,
+  displays: CanvasDeviceData['displays'],
+): DisplayProcessing | undefined {
+  if (isBitmap({ type })) return undefined;
+  return displays.get(String(processId)) ?? displays.get(String(rootComponentId));
+}
+
 function parseDisplayConfig(display: DisplayProcessing): ParameterRecord {
   if (Object.keys(display).length === 0) throw new Error('display config is empty.');
-  const { processIgnore, processingType, data } = display;
+  const { processingType, data } = display;
+  const processIgnore = isIgnored(display);
   const set = data[processingType];
   if (!set) throw new Error(`display config has no parameters for ${processingType}.`);
   const parameter: unknown = set.parameter[set.materialType] ?? set.parameter.customize;
@@ -158,6 +182,11 @@ function parseDisplayConfig(display: DisplayProcessing): ParameterRecord {
   if (!isComplete && !processIgnore)
     throw new Error(`display config has no parameters for ${processingType}.`);
   return { processIgnore, processingType, ...(isComplete && parameter) };
+}
+
+/** Projects of older versions keep the flag with the parameters. */
+function isIgnored({ processIgnore, data }: DisplayProcessing): boolean | undefined {
+  return processIgnore ?? (Object.values(data).some((set) => set?.processIgnore) || undefined);
 }
 
 /** Displays that may become one element have all their values as key, in the order in which they are stored. */

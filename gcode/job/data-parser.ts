@@ -225,6 +225,7 @@ export class JobDataParser {
   /** Has the kit write a program from the job folder. A stop meanwhile fails it, whatever the kit answers. */
   async generateProgram(request: GcodeRequest): Promise<GcodeReply> {
     this.files.throwIfStopped();
+    assertAxes(this.source.params);
     const reply = await this.platform.zqm.genGCode(request);
     this.files.throwIfStopped();
     return reply;
@@ -233,6 +234,12 @@ export class JobDataParser {
   toJSON() {
     return this.source.toJSON();
   }
+}
+
+/** What an attachment clamps may have no perimeter yet: nobody could say how far it has to turn. */
+function assertAxes({ transform = [] }: ProcessParams): void {
+  const lost = transform.find(({ factor }) => !factor);
+  if (lost) throw new Error(`The job does not say how far the axis ${lost.targetKey} goes.`);
 }
 
 function firstSeenLayers(canvasData: readonly CanvasElement[]): string[] {

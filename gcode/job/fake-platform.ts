@@ -9,6 +9,8 @@ type Kit = GeneratorPlatform['zqm'] & AlphaKit;
 export class FakePlatform implements GeneratorPlatform {
   readonly appDataPath = '/data';
   readonly files = new Map<string, unknown>();
+  /** When files were written, where it matters. */
+  readonly times = new Map<string, number>();
   readonly kitCalls: unknown[][] = [];
   readonly logger = { info() {}, error() {}, debug() {} };
   /** Runs before each write and may fail it. */
@@ -42,7 +44,9 @@ export class FakePlatform implements GeneratorPlatform {
     ],
     removeSync: (path: string) => this.fs.emptyAppDirSync(path),
     statFile: async (path: string) =>
-      this.files.has(path) ? { size: String(this.files.get(path)).length } : undefined,
+      this.files.has(path)
+        ? { size: String(this.files.get(path)).length, mtimeMs: this.times.get(path) }
+        : undefined,
     /** As good as a checksum for telling two contents apart. */
     calculateMd5: async (path: string) => String(this.read(path)),
   };

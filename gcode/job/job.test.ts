@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
+import { completeDeviceData } from '../project-context';
 import { createDesign, type DesignItem, FakePlatform } from './fake-platform';
 import { GeneratorDataParser } from './generator-data-parser';
-import type { MaskInfo, ModeSettings } from './types';
+import type { CanvasElement, MaskInfo, ModeSettings } from './types';
 
 const laser = { power: 50, speed: 10, repeat: 1, processingLightSource: 'blue' };
 
@@ -71,6 +72,17 @@ test.each([
     elements: [
       { id: 'a', priority_id: 22 },
       { id: 'b', priority_id: 12, power: 600 },
+    ],
+  },
+  {
+    design: 'cuts stay apart when the power of one is the speed of the other',
+    items: [
+      { ...cut('a'), params: { power: 20, speed: 80 } },
+      { ...cut('b'), params: { speed: 20, power: 80 } },
+    ],
+    elements: [
+      { id: 'a', power: 200, speed: 4800 },
+      { id: 'b', power: 800, speed: 1200 },
     ],
   },
   {
@@ -329,6 +341,30 @@ test.each(['../../x', 'a/b', 'a\\b'])('the display id %s cannot leave the job fo
 test('path data cannot add markup', async () => {
   const { platform } = await manifestOf([cut('a', { path: '"/><script>&' })]);
   expect(platform.jobFile('a.svg')).toContain('d="&quot;/&gt;&lt;script&gt;&amp;"/>');
+});
+
+test('the parts of a component are burnt as it is', async () => {
+  const { canvasData, deviceData } = createDesign([cut('a'), cut('box', {}, { power: 70 })]);
+  const [a, whole] = canvasData as [CanvasElement, CanvasElement];
+  const part = (id: string, x: number) => ({ ...whole, id, x, rootComponentId: 'box' });
+  const platform = new FakePlatform();
+  const parser = new GeneratorDataParser(platform);
+  parser.parse([a, part('one', 20), part('two', 40)], completeDeviceData([part('one', 20)], deviceData));
+  await parser.saveElements();
+  expect(parser.source.elements).toMatchObject([
+    { id: 'a', power: 500 },
+    { id: 'one', power: 700, x: 20, width: 30 },
+  ]);
+});
+
+test('what an older project leaves out is not burnt', () => {
+  const { canvasData, deviceData } = createDesign([cut('a'), cut('b')]);
+  const display = deviceData.displays.get('b')!;
+  delete display.processIgnore;
+  for (const set of Object.values(display.data)) Object.assign(set!, { processIgnore: true });
+  const parser = new GeneratorDataParser(new FakePlatform());
+  parser.parse(canvasData, deviceData);
+  expect(parser.activeElementIds).toEqual(['a']);
 });
 
 test('a display without parameters fails the job', async () => {

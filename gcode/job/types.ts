@@ -40,6 +40,8 @@ export type ParameterRecord = Record<string, unknown>;
 
 export interface ParameterSet {
   materialType: string;
+  /** In older projects only. */
+  processIgnore?: boolean;
   planType?: string;
   parameter: { customize?: ParameterRecord; official?: ParameterRecord; [materialType: string]: unknown };
 }

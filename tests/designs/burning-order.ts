@@ -1,5 +1,6 @@
 import type { LaserJob } from './laser-bench';
 import { type LaserDesign, type LaserPen, valuesOf } from './laser-design';
+import { isReordering } from './random-shapes';
 
 /** What comes first whatever the user draws: the lower layer, the second light, and engraving ahead of cuts. */
 function ranksOf(pen: LaserPen, { mode, settings, shapes, steps }: LaserDesign): number[] | undefined {
@@ -13,8 +14,7 @@ function ranksOf(pen: LaserPen, { mode, settings, shapes, steps }: LaserDesign):
     Number(pen.type === 'VECTOR_CUTTING'),
   ];
   if (!isByLayer) return ranks;
-  // A group brings its members together, whatever lay between them.
-  if (steps.some(({ kind }) => kind === 'group')) return undefined;
+  if (steps.some(isReordering)) return undefined;
   const layers = [...new Set(shapes.map(({ layer }) => layer))];
   const own = new Set(
     shapes.filter((shape) => shape.pen === pen && !shape.isIgnored).map(({ layer }) => layer),

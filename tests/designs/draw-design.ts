@@ -4,7 +4,7 @@ import type { DisplayPatch } from '@/canvas/vocab/display-json';
 import type { CanvasElement } from '@/gcode/job/types';
 import { paintPhoto } from './photo';
 import type { Point } from './plane';
-import type { Drawing, Shape } from './random-shapes';
+import type { Drawing, Shape, Step } from './random-shapes';
 
 /** The phone's picture of a photo, as it is turned. */
 const PIXELS_PER_MM = 10;
@@ -29,6 +29,7 @@ export function recordOf({
   fillRule,
   colour,
   layer,
+  fields,
 }: Shape): DisplayPatch {
   const fill = { paintType: 'color' as const, visible: isFill, color: colour, alpha: 1 };
   const common = { id, type: kind, x, y, isFill, lockRatio: false, fill, layerTag: layer, layerColor: layer };
@@ -42,7 +43,7 @@ export function recordOf({
       return { ...common, ...size, base64: 'data:image/png;base64,AAAA' };
     }
     default:
-      return { ...common, width, height };
+      return { ...common, ...(fields ?? { width, height }) };
   }
 }
 
@@ -52,29 +53,97 @@ function stretchSelected({ transformer }: CanvasDriver['canvas'], [x, y]: Point)
   transformer.updateGroupSize(x * (maxX - minX), y * (maxY - minY), false);
 }
 
+/** Draws as a user does. What is shown of a shape may get another id. */
+class Drawer {
+  private lastId = 0;
+  driver = this.openCanvas();
+  /** Of the shapes, by those of their displays. */
+  readonly shapeIds = new Map<string, string>();
+
+  constructor(shapes: readonly Shape[]) {
+    for (const { id } of shapes) this.shapeIds.set(id, id);
+    this.driver.load(shapes.map(recordOf)).frame();
+  }
+
+  private openCanvas(): CanvasDriver {
+    return new CanvasDriver({}, () => `display${++this.lastId}`);
+  }
+
+  take(step: Step): void {
+    const { canvas } = this.driver;
+    const ids: string[] = [...this.shapeIds].flatMap(([id, shape]) => (step.ids.includes(shape) ? [id] : []));
+    canvas.selectSpecDisplays(ids);
+    if (step.kind === 'turn') this.transform(() => canvas.transformer.rotateSelected(step.degrees));
+    else if (step.kind === 'mirror') canvas.flipSelected({ flipX: step.isX, flipY: step.isY });
+    else if (step.kind === 'stretch') this.transform(() => stretchSelected(canvas, step.factors));
+    else if (step.kind === 'group') canvas.createGroup();
+    else if (step.kind === 'take copies') this.takeCopies(ids);
+    else if (step.kind === 'make paths') this.makePaths(ids);
+    else if (step.kind === 'save and open') this.saveAndOpen();
+    else this.undoAndRedo();
+    this.driver.frame();
+  }
+
+  /** What the transformer does is recorded by who asks for it. */
+  private transform(change: () => void): void {
+    const { canvas } = this.driver;
+    change();
+    canvas.recordOperationLog(canvas.selected);
+  }
+
+  private rename(from: string, to: string): void {
+    this.shapeIds.set(to, this.shapeIds.get(from)!);
+    this.shapeIds.delete(from);
+  }
+
+  private takeCopies(ids: string[]): void {
+    const { canvas } = this.driver;
+    const copies = canvas.importCopyPasteData(canvas.exportSelectedJSON({ texture: true }));
+    canvas.selectSpecDisplays(ids);
+    canvas.removeSelected();
+    for (const { id, sourceId } of copies) this.rename(sourceId!, id);
+  }
+
+  private makePaths(ids: readonly string[]): void {
+    for (const id of ids) {
+      const [path] = this.driver.canvas.toPath([id]) ?? [];
+      if (path) this.rename(id, path.id);
+    }
+  }
+
+  private saveAndOpen(): void {
+    const project = JSON.stringify(this.driver.canvas.exportCanvasProjectJSON());
+    this.driver.destroy();
+    this.driver = this.openCanvas();
+    this.driver.canvas.importCanvasProjectJSON(JSON.parse(project));
+  }
+
+  /** Also over the step that was there before. */
+  private undoAndRedo(): void {
+    const { canvas } = this.driver;
+    this.transform(() => canvas.transformer.rotateSelected(33));
+    canvas.flipSelected({ flipX: true, flipY: false });
+    for (const _ of [1, 2, 3]) canvas.undo();
+    for (const _ of [1, 2, 3]) canvas.redo();
+    for (const _ of [1, 2]) canvas.undo();
+  }
+}
+
 /** Draws the design as a user does, and answers what jobs are made from, from the bottom up. */
 export async function drawDesign(
   { shapes, steps }: Drawing,
   savePixels: (id: string, pixels: Uint8Array) => Promise<string>,
 ): Promise<CanvasElement[]> {
-  const driver = new CanvasDriver();
-  const { canvas } = driver;
-  driver.load(shapes.map(recordOf)).frame();
-  for (const step of steps) {
-    canvas.selectSpecDisplays(step.ids);
-    if (step.kind === 'turn') canvas.transformer.rotateSelected(step.degrees);
-    else if (step.kind === 'mirror') canvas.flipSelected({ flipX: step.isX, flipY: step.isY });
-    else if (step.kind === 'stretch') stretchSelected(canvas, step.factors);
-    else canvas.createGroup();
-    driver.frame();
-  }
-  const displays = (await canvas.getCanvasData({
+  const drawer = new Drawer(shapes);
+  for (const step of steps) drawer.take(step);
+  const displays = (await drawer.driver.canvas.getCanvasData({
     ...{ vectorAsNoFill: true, excludeHidden: true, excludeOutSide: false, pathOptions: { keepCurve: true } },
     // Without a browser there are no pixels.
     ...{ imageData: false, trimImage: false },
   })) as unknown as CanvasElement[];
-  driver.destroy();
+  drawer.driver.destroy();
   for (const display of displays) {
+    display.id = drawer.shapeIds.get(display.id)!;
     const shape = shapes.find(({ id }) => id === display.id)!;
     if (!shape.photo) continue;
     const { pixels, width, height } = paintPhoto(shape, display, PIXELS_PER_MM);

@@ -1,6 +1,7 @@
 import type { Roll } from '@/canvas/testing/dice';
 import { type Box, chain, type Line, type Point, place, shift, turn } from './plane';
-import { boxOfJob, type Drawing, diceOf, ellipse, type Pen, randomDrawing, rectangle } from './random-shapes';
+import { boxOfJob, type Drawing, diceOf, type Pen, randomDrawing } from './random-shapes';
+import { ellipse, rectangle } from './shape-kinds';
 
 /** How displays are burnt. Each pen of a design has a speed of its own, by which its lines are known. */
 export interface LaserPen extends Pen {
@@ -39,6 +40,11 @@ const BEDS: Record<string, number> = {
 };
 /** They have no attachments, and no reliefs. */
 const FLAT_LASERS = ['LR360', 'FennowMax'];
+/** Attachments take longer pieces, in mm. */
+const ROOM: Record<string, (bed: number) => Point> = {
+  LASER_CYLINDER: (bed) => [bed, 375],
+  CONVEYOR_EXTENSION: (bed) => [610, bed],
+};
 const MODES = ['LASER_PLANE', 'LASER_PLANE', 'LASER_CYLINDER', 'CONVEYOR_EXTENSION', 'RELIEF_PROCESS'];
 /** The same design for the same seed. */
 export function randomLaserDesign(seed: number): LaserDesign {
@@ -48,7 +54,7 @@ export function randomLaserDesign(seed: number): LaserDesign {
   const mode = FLAT_LASERS.includes(laser) ? 'LASER_PLANE' : one(MODES);
   const bed = BEDS[laser]!;
   const pens = Array.from({ length: 2 + roll(4) }, (_, at) => randomPen(roll, { laser, mode, at }));
-  const drawing = randomDrawing(roll, { bed, pens });
+  const drawing = randomDrawing(roll, { bed, pens, room: ROOM[mode]?.(bed) });
   const isOnPage = roll(3) === 0;
   const design = { seed, laser, bed, mode, isOnPage, settings: randomSettings(roll, mode), ...drawing };
   return roll(5) === 0 ? { ...design, mask: randomMask(roll, boxOfJob(drawing.shapes)) } : design;

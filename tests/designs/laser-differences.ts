@@ -133,13 +133,16 @@ function lineFaults({ pen, shapes, burns, isCut, isAtCut }: Task): string[] {
   const map = new StrokeMap(burns);
   const step = 0.5;
   let length = 0;
+  /** Along the edge of a mask, lines may be cut or not. */
+  let doubtful = 0;
   for (const stroke of wanted) {
     const points = pointsOn(stroke, step);
     for (const point of points) {
-      if (isCut(point)) continue;
+      const isAtEdge = isAtCut(point, 2 * LINE_TOLERANCE);
+      if (isAtEdge) doubtful += lengthOf(stroke) / points.length;
+      if (isAtEdge || isCut(point)) continue;
       length += lengthOf(stroke) / points.length;
-      if (!isAtCut(point, 2 * LINE_TOLERANCE) && !map.near(point, LINE_TOLERANCE).length)
-        return [`nothing is burnt at ${at(point)}`];
+      if (!map.near(point, LINE_TOLERANCE).length) return [`nothing is burnt at ${at(point)}`];
     }
   }
   const wantedMap = new StrokeMap(wanted);
@@ -148,7 +151,9 @@ function lineFaults({ pen, shapes, burns, isCut, isAtCut }: Task): string[] {
     .find((point) => !wantedMap.near(point, LINE_TOLERANCE).length);
   if (stray) return [`it burns beside the line at ${at(stray)}`];
   const burntLength = burns.reduce((sum, burn) => sum + lengthOf(burn), 0);
-  if (Math.abs(burntLength - length * repeat) > 2 + 0.02 * length * repeat) {
+  const excess = burntLength - length * repeat;
+  const tolerance = 2 + 0.02 * length * repeat;
+  if (excess < -tolerance || excess > tolerance + doubtful * repeat) {
     return [`${burntLength.toFixed(1)} mm are burnt in place of ${repeat} x ${length.toFixed(1)}`];
   }
   const wrong = burns.find((burn) => burn.power !== power * 10);

@@ -36,6 +36,8 @@ test.each(prints)('design $seed is printed by a $model as it is drawn', async ({
   // After a failure the page may have been loaded anew.
   connected = '';
   const design = randomPrintDesign(seed, mode === 'DTG_PRINT');
+  // A film is printed as a whole.
+  if (model !== 'PV220') for (const shape of design.shapes) shape.isIgnored = false;
   await openProject(phone.files, { mode, ...design }, ({ customize }) => ({
     materialType: 'customize',
     parameter: { customize },

@@ -33,7 +33,7 @@ export async function photoDifferences(page: Page, seed: number): Promise<string
       const { canvas } = KCMG;
       canvas.selectAll();
       canvas.removeSelected();
-      canvas.addDisplayToContainerByJSON(records as never);
+      canvas.importDisplayJSON(records as never);
       // The pictures are there then.
       await canvas.getCanvasData();
       for (const step of steps) {
@@ -44,7 +44,18 @@ export async function photoDifferences(page: Page, seed: number): Promise<string
           const { minX, minY, maxX, maxY } = canvas.transformer.worldGroupBounds;
           const [x, y] = step.factors;
           canvas.transformer.updateGroupSize(x * (maxX - minX), y * (maxY - minY), false);
+        } else if (step.kind === 'take copies') {
+          const copies = canvas.exportSelectedJSON({ texture: true });
+          canvas.removeSelected();
+          canvas.importDisplayJSON(copies);
+          await canvas.getCanvasData();
+        } else if (step.kind === 'undo and redo') {
+          canvas.flipSelected({ flipX: true, flipY: false });
+          canvas.undo();
+          canvas.redo();
+          canvas.undo();
         }
+        canvas.recordOperationLog(canvas.selected);
       }
       const photos = await canvas.getCanvasData({ excludeOutSide: false });
       const levels = photos.map(

@@ -1,5 +1,5 @@
 import { chain, place, shift } from './plane';
-import { type Drawing, diceOf, type Pen, randomDrawing } from './random-shapes';
+import { type Drawing, diceOf, isReordering, type Pen, randomDrawing } from './random-shapes';
 
 /** How an element is printed, in the words of the printer. */
 export interface PrintPen extends Pen {
@@ -41,7 +41,6 @@ export function randomPrintDesign(seed: number, isGarment = false): PrintDesign 
   const { shapes, steps } = randomDrawing(roll, { bed: frame - 2 * margin, pens });
   const inwards = shift(margin, margin);
   for (const shape of shapes) {
-    shape.isIgnored = false;
     shape.at = place(inwards, shape.at);
     shape.move = chain(shape.move, inwards);
   }
@@ -49,8 +48,7 @@ export function randomPrintDesign(seed: number, isGarment = false): PrintDesign 
     seed,
     isGarment,
     shapes,
-    // What is brought together lies in another order.
-    steps: steps.filter(({ kind }) => kind !== 'group'),
+    steps: steps.filter((step) => !isReordering(step)),
     settings: {
       ...{ frameWidth: frame, frameHeight: frame + roll(60), whiteInkLayer: 'fill' },
       ...(isGarment && { inkMode: ['WC', 'C'][roll(2)] }),

@@ -110,9 +110,10 @@ const CURVES = 0.02;
 
 /** Where the print doesn't look like the drawing, for a person to read. A design may also be refused. */
 export function printDifferences(
-  { shapes, settings, isGarment }: PrintDesign,
+  { shapes: drawn, settings, isGarment }: PrintDesign,
   print: Print | string,
 ): string[] {
+  const shapes = drawn.filter(({ isIgnored }) => !isIgnored);
   const { frameWidth, frameHeight, imagePrinting, inkMode } = settings;
   const { left, top, right, bottom } = boxOfJob(shapes);
   const overhangOf = (low: Point, high: Point) =>

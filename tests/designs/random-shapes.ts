@@ -1,5 +1,3 @@
-import { readFileSync } from 'node:fs';
-import { parse } from 'opentype.js/dist/opentype.mjs';
 import { createDice, type Roll } from '@/canvas/testing/dice';
 import {
   type Box,
@@ -7,6 +5,7 @@ import {
   centreOf,
   chain,
   cornersOf,
+  inverse,
   type Line,
   type Move,
   mirror,
@@ -16,6 +15,7 @@ import {
   stretch,
   turn,
 } from './plane';
+import { DRAWN, rectangle } from './shape-kinds';
 
 /** In which way a shape is made, as far as its drawing has to fit. */
 export interface Pen {
@@ -27,13 +27,17 @@ export type Photo = (number | undefined)[][];
 
 export interface Shape<P extends Pen = Pen> {
   id: string;
-  kind: 'RECT' | 'CIRCLE' | 'PATH' | 'TEXT' | 'BITMAP';
+  kind: 'RECT' | 'CIRCLE' | 'PATH' | 'STAR' | 'LINE' | 'PEN' | 'TEXT' | 'BITMAP';
   /** Where it is drawn at first, and how large. */
   at: Point;
   width: number;
   height: number;
   /** Within its own box. */
   lines: Line[];
+  /** The corners of the box that the user sees around it. */
+  frame: Line;
+  /** What only its kind knows. */
+  fields?: Record<string, unknown>;
   text?: string;
   photo?: Photo;
   isFill: boolean;
@@ -51,7 +55,15 @@ export type Step =
   | { kind: 'turn'; ids: string[]; degrees: number }
   | { kind: 'mirror'; ids: string[]; isX: boolean; isY: boolean }
   | { kind: 'stretch'; ids: string[]; factors: Point }
-  | { kind: 'group'; ids: string[] };
+  | { kind: 'group'; ids: string[] }
+  | { kind: Unseen; ids: string[] };
+
+/** What leaves everything as it looks. */
+const UNSEEN = ['take copies', 'make paths', 'save and open', 'undo and redo'] as const;
+type Unseen = (typeof UNSEEN)[number];
+
+/** These bring their shapes together, whatever lay between them. */
+export const isReordering = ({ kind }: Step) => kind === 'group' || kind === 'take copies';
 
 /** Shapes from the bottom up, and what is done to them after they were drawn. */
 export interface Drawing<P extends Pen = Pen> {
@@ -60,18 +72,11 @@ export interface Drawing<P extends Pen = Pen> {
 }
 
 const LAYERS = ['#000000', '#fe0002', '#2366ff'];
-const WORDS = ['Zoe', 'HELLO', 'AVATAR', 'g8&', 'B'];
-
-/** In mm, of 72 points. */
-const FONT_SIZE = 25.4;
-const fontFile = readFileSync(
-  new URL('../../node_modules/@fontsource/noto-sans/files/noto-sans-latin-400-normal.woff', import.meta.url),
-);
-const font = parse(new Uint8Array(fontFile).buffer);
-
 interface DrawingOptions<P> {
   /** Of the machine's bed, in mm. */
   bed: number;
+  /** How far a design may reach on either axis; as far as the bed by default. */
+  room?: Point;
   pens: P[];
 }
 
@@ -89,7 +94,7 @@ export function randomDrawing<P extends Pen>(roll: Roll, options: DrawingOptions
   shapes[0]!.isIgnored = false;
   const steps = Array.from({ length: roll(5) }, () => randomStep(roll, shapes)).flatMap((step) => step ?? []);
   for (const step of steps) take(step, shapes);
-  putOnBed(roll, shapes, options.bed);
+  putOnBed(roll, shapes, options.room ?? [options.bed, options.bed]);
   return { shapes, steps };
 }
 
@@ -105,11 +110,11 @@ function randomShape<P extends Pen>(roll: Roll, id: string, { bed, pens }: Drawi
   const one = <T>(list: readonly T[]) => list[roll(list.length)]!;
   const pen = one(pens);
   const side = () => 4 + roll(bed / 5);
-  const kind = pen.draws === 'photo' ? 'BITMAP' : one(['RECT', 'CIRCLE', 'PATH', 'PATH', 'TEXT'] as const);
-  const drawn = DRAWN[kind](roll, [side(), side()]);
+  const kind = one(KINDS[pen.draws]);
+  const drawn = DRAWN[kind](roll, [side(), side()], pen.draws === 'area');
   const at: Point = [roll(bed / 2), roll(bed / 2)];
   return {
-    ...{ id, kind, at, pen, fillRule: 'nonzero', ...drawn },
+    ...{ id, kind, at, pen, fillRule: 'nonzero', frame: rectangle(drawn.width, drawn.height), ...drawn },
     isFill: pen.draws === 'area' || roll(3) === 0,
     colour: roll(0x1000000),
     layer: one(LAYERS),
@@ -118,126 +123,57 @@ function randomShape<P extends Pen>(roll: Roll, id: string, { bed, pens }: Drawi
   };
 }
 
-type Drawn = Pick<Shape, 'width' | 'height' | 'lines'> & Partial<Pick<Shape, 'text' | 'photo' | 'fillRule'>>;
-
-export const rectangle = (width: number, height: number): Line =>
-  cornersOf({ left: 0, top: 0, right: width, bottom: height });
-
-export function ellipse(width: number, height: number): Line {
-  const sides = 360;
-  return Array.from({ length: sides + 1 }, (_, at) => {
-    const angle = (at / sides) * 2 * Math.PI;
-    return [(width / 2) * (1 + Math.cos(angle)), (height / 2) * (1 + Math.sin(angle))];
-  });
-}
-
-const DRAWN: Record<Shape['kind'], (roll: Roll, size: Point) => Drawn> = {
-  RECT: (_, [width, height]) => ({ width, height, lines: [rectangle(width, height)] }),
-  CIRCLE: (_, [width, height]) => ({ width, height, lines: [ellipse(width, height)] }),
-  PATH(roll, [width, height]) {
-    // A polygon around the middle, and perhaps a hole in it.
-    const corners = 3 + roll(6);
-    const star = Array.from({ length: corners }, (_, at): Point => {
-      const angle = ((at + roll(50) / 100) / corners) * 2 * Math.PI;
-      const reach = 0.6 + roll(40) / 100;
-      return [(width / 2) * (1 + reach * Math.cos(angle)), (height / 2) * (1 + reach * Math.sin(angle))];
-    });
-    const outer = [...star, star[0]!];
-    const middle: Point = [width / 2, height / 2];
-    const hole = outer.map(([x, y]): Point => [(x + middle[0]) / 2, (y + middle[1]) / 2]);
-    const isEvenOdd = roll(2) === 0;
-    const lines = roll(2) === 0 ? [outer] : [outer, isEvenOdd ? hole : hole.reverse()];
-    return { ...withinOwnBox(lines), fillRule: isEvenOdd ? 'evenodd' : 'nonzero' };
-  },
-  TEXT(roll) {
-    const text = WORDS[roll(WORDS.length)]!;
-    return { ...withinOwnBox(linesOfText(text)), text };
-  },
-  BITMAP(roll, [width, height]) {
-    const [columns, rows] = [1 + roll(4), 1 + roll(4)];
-    const cell = () => [0, 0, 128, 255, undefined][roll(5)];
-    const photo = Array.from({ length: rows }, () => Array.from({ length: columns }, cell));
-    photo[0]![0] = 0;
-    return { width, height, lines: [rectangle(width, height)], photo };
-  },
-};
-
-function withinOwnBox(lines: readonly Line[]): Drawn {
-  const { left, top, right, bottom } = boxAround(lines.flat());
-  const moved = lines.map((line) => line.map((point) => place(shift(-left, -top), point)));
-  return { width: right - left, height: bottom - top, lines: moved };
-}
-
-/** The signs stand side by side, as wide as the font says. */
-function linesOfText(text: string): Line[] {
-  const lines: Point[][] = [];
-  let start = 0;
-  for (const sign of text) {
-    const glyph = font.charToGlyph(sign);
-    for (const { type, x = 0, y = 0, x1 = 0, y1 = 0 } of glyph.getPath(start, 0, FONT_SIZE)
-      .commands as Command[]) {
-      const line = lines.at(-1);
-      if (type === 'M') lines.push([[x, y]]);
-      else if (type === 'Z') line!.push(line![0]!);
-      else if (type === 'L') line!.push([x, y]);
-      else line!.push(...curve(line!.at(-1)!, [x1, y1], [x, y]));
-    }
-    start += (glyph.advanceWidth! / font.unitsPerEm) * FONT_SIZE;
-  }
-  return lines;
-}
-
-/** The font has quadratic curves only. */
-type Command = { type: 'M' | 'L' | 'Q' | 'Z' } & Partial<Record<'x' | 'y' | 'x1' | 'y1', number>>;
-
-function curve(from: Point, by: Point, to: Point): Point[] {
-  const parts = 12;
-  return Array.from({ length: parts }, (_, at) => {
-    const part = (at + 1) / parts;
-    const [start, middle, end] = [(1 - part) ** 2, 2 * part * (1 - part), part ** 2];
-    return [start * from[0] + middle * by[0] + end * to[0], start * from[1] + middle * by[1] + end * to[1]];
-  });
-}
+const AREAS = ['RECT', 'CIRCLE', 'PATH', 'PATH', 'STAR', 'PEN', 'TEXT'] as const;
+const KINDS = { line: [...AREAS, 'LINE'], area: AREAS, photo: ['BITMAP'] } as const;
 
 // What the user does.
 
 function randomStep(roll: Roll, shapes: readonly Shape[]): Step | undefined {
   const ids = shapes.filter(() => roll(2) === 0).map(({ id }) => id);
   if (ids.length === 0) return undefined;
-  const kind = (['turn', 'mirror', 'mirror', 'stretch', 'group'] as const)[roll(5)]!;
+  const kind = (['turn', 'mirror', 'mirror', 'stretch', 'group', ...UNSEEN] as const)[roll(9)]!;
   if (kind === 'turn') return { kind, ids, degrees: roll(360) };
   if (kind === 'mirror') return { kind, ids, isX: roll(2) === 0, isY: roll(2) === 0 };
   if (kind === 'stretch') return { kind, ids, factors: [0.5 + roll(100) / 100, 0.5 + roll(100) / 100] };
-  return ids.length > 1 ? { kind, ids } : undefined;
+  return kind !== 'group' || ids.length > 1 ? { kind, ids } : undefined;
 }
 
 /** All of them turn about the middle of the box that is shown around them. */
 function take(step: Step, shapes: readonly Shape[]): void {
-  if (step.kind === 'group') return;
   const chosen = shapes.filter(({ id }) => step.ids.includes(id));
-  const corners = chosen.flatMap(({ width, height, move }) =>
-    rectangle(width, height).map((point) => place(move, point)),
-  );
+  if (step.kind === 'make paths') for (const shape of chosen) standFrameUp(shape);
+  if (!isMove(step)) return;
+  const corners = chosen.flatMap(({ frame, move }) => frame.map((point) => place(move, point)));
   const change = changeOf(step, boxAround(corners));
   for (const shape of chosen) shape.move = chain(shape.move, change);
 }
 
-function changeOf(step: Exclude<Step, { kind: 'group' }>, box: Box): Move {
+/** However a shape was turned, the path that is made of it is upright. */
+function standFrameUp(shape: Shape): void {
+  if (shape.photo) return;
+  const back = inverse(shape.move);
+  shape.frame = cornersOf(boxAround(outlinesOf(shape).flat())).map((corner) => place(back, corner));
+}
+
+type MovingStep = Exclude<Step, { kind: 'group' | Unseen }>;
+const isMove = (step: Step): step is MovingStep => ['turn', 'mirror', 'stretch'].includes(step.kind);
+
+function changeOf(step: MovingStep, box: Box): Move {
   if (step.kind === 'turn') return turn(step.degrees, centreOf(box));
   if (step.kind === 'mirror') return mirror(step.isX, step.isY, centreOf(box));
   return stretch(step.factors, [box.left, box.top]);
 }
 
 /** Somewhere on the bed, at its edges, or beyond them. */
-function putOnBed(roll: Roll, shapes: readonly Shape[], bed: number): void {
+function putOnBed(roll: Roll, shapes: readonly Shape[], [width, height]: Point): void {
   const box = boxOfJob(shapes);
-  const offset = (low: number, high: number) => {
-    const room = bed - (high - low);
+  const offset = (side: number, low: number, high: number) => {
+    const room = side - (high - low);
     const within = roll(Math.max(1, Math.floor(room)));
-    const target = roll(20) === 0 ? roll(2 * bed) - bed / 2 : [0, room, within, within][roll(4)]!;
+    const target = roll(20) === 0 ? roll(2 * side) - side / 2 : [0, room, within, within][roll(4)]!;
     return target - low;
   };
-  const [x, y] = [offset(box.left, box.right), offset(box.top, box.bottom)];
+  const [x, y] = [offset(width, box.left, box.right), offset(height, box.top, box.bottom)];
   for (const shape of shapes) {
     shape.at = place(shift(x, y), shape.at);
     shape.move = chain(shape.move, shift(x, y));

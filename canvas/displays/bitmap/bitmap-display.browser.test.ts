@@ -89,7 +89,20 @@ test('a large picture is adjusted at once in a small copy, and then exactly', as
   bitmap.parseJSON({ colorInverted: false, brightness: 10 });
   await bitmap.asyncRenderComputeTask();
   expect(bitmap.getTextureImageSource()!.width).toBe(2000);
+  // Its pixels are the browser's to forget. A canvas would keep them.
+  expect(bitmap.getTextureImageSource()).toBeInstanceOf(HTMLImageElement);
   expect(colorAt(bitmap, 1500, 5)).toEqual([240, 40, 40, 255]);
+});
+
+test('a page that may not open its own files shows all pixels of an adjusted picture', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const bitmap = await load({ base64: picture(2000, 1000) });
+  const refused = vi.spyOn(URL, 'createObjectURL').mockReturnValue('blob:nothing');
+  bitmap.parseJSON({ colorInverted: true });
+  await bitmap.asyncRenderComputeTask();
+  refused.mockRestore();
+  expect(bitmap.getTextureImageSource()!.width).toBe(2000);
+  expect(colorAt(bitmap, 1500, 5)).toEqual([55, 255, 255, 255]);
 });
 
 test('a display is painted as it lies, and is back among its neighbours afterwards', async () => {

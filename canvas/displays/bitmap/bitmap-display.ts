@@ -207,6 +207,11 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     return this.picture.current;
   }
 
+  /** Its effects failed on the whole picture: good enough to look at, and not to be made. */
+  get isCoarse(): boolean {
+    return this.picture.isCoarse;
+  }
+
   // Adjustments and effects.
 
   setImageAttrs(record: PlainRecord, force = false): void {

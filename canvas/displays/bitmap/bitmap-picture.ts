@@ -1,13 +1,21 @@
 import { ImageSource, Sprite, Texture } from 'pixi.js';
 import { createTaggedLogger } from '@/common/log';
+import { AsyncQueue } from '@/common/queue';
 import { sleep } from '@/common/timing';
 import type { Size } from '../../geometry/types';
 import { runEffectsAside } from './effects/effects-thread';
 import type { ImageOperation } from './effects/image-effects';
 import { LiveEffects } from './effects/live-effects';
 import type { PixelImage } from './effects/pixel-image';
-import { imageDataToCanvas, imageSize, limitImageSize, type Picture, readPixels } from './image-conversion';
-import { PictureTexture } from './picture-texture';
+import {
+  imageDataToCanvas,
+  imageSize,
+  limitImageSize,
+  loadImage,
+  type Picture,
+  readPixels,
+} from './image-conversion';
+import { PictureTexture, prepareSmallCopy } from './picture-texture';
 import { limitedSize } from './texture-size';
 
 const log = createTaggedLogger('[bitmap]');
@@ -17,6 +25,39 @@ const LIVE_SIDE = 800;
 
 /** Milliseconds without a change before all pixels are computed: copying them alone would make a slider stutter. */
 const QUIET_TIME = 150;
+
+/** All pixels of a photo take 48 MB: those of several at a time would end the page on a phone. */
+const exactRuns = new AsyncQueue();
+
+interface ShownPicture {
+  picture: Picture;
+  small?: Picture;
+}
+
+/** A file is decoded when it is looked at, and forgotten again by the browser. */
+async function openFile(file: Blob): Promise<ShownPicture | undefined> {
+  const address = URL.createObjectURL(file);
+  try {
+    const picture = await loadImage(address);
+    return { picture, small: await prepareSmallCopy(picture) };
+  } catch (error) {
+    log.warn('A picture with effects keeps all its pixels:', error);
+    return undefined;
+  } finally {
+    URL.revokeObjectURL(address);
+  }
+}
+
+async function paintExactly(
+  readImage: () => ImageData,
+  operations: readonly ImageOperation[],
+): Promise<ShownPicture> {
+  const { image, file } = await runEffectsAside(readImage, operations, { asFile: true });
+  const opened = file && (await openFile(file));
+  if (opened) return opened;
+  const pixels = file ? (await runEffectsAside(readImage, operations)).image : image;
+  return { picture: imageDataToCanvas(pixels) };
+}
 
 /** The pixels of a bitmap display: the stored picture, which never changes, and what the effects make of it. */
 export class BitmapPicture {
@@ -28,8 +69,10 @@ export class BitmapPicture {
   private shown?: Picture;
   private liveCanvas?: HTMLCanvasElement;
   private operations: readonly ImageOperation[] = [];
-  private readonly live = new LiveEffects();
+  private live = new LiveEffects();
   private exact?: Promise<void>;
+  /** Of the effects one sees only what a small copy shows. */
+  isCoarse = false;
   /** Counts new pictures and new operations. */
   private change = 0;
 
@@ -92,12 +135,13 @@ export class BitmapPicture {
     this.operations = operations;
     this.change++;
     if (!this.source) return;
+    this.isCoarse = this.isLarge && operations.length > 0;
     if (operations.length === 0) {
-      this.show(this.source);
+      this.show({ picture: this.source, small: this.small });
       return;
     }
     const { image, gamma } = this.live.run(this.smallPixels, this.storedSize.width, operations);
-    this.show(this.paintLive(image));
+    this.show({ picture: this.paintLive(image) });
     if (gamma !== undefined) this.onGamma(gamma);
     if (this.isLarge) this.exact ??= this.applyExactly();
   }
@@ -108,11 +152,19 @@ export class BitmapPicture {
       let done = 0;
       while (done !== this.change && this.operations.length > 0 && this.source) {
         const { change, operations } = this;
+        const isWanted = () => change === this.change && this.source !== undefined;
         await sleep(QUIET_TIME);
-        if (change !== this.change) continue;
-        const { image } = await runEffectsAside(() => this.pixels, operations);
+        const exact = await exactRuns.pushAsync(() =>
+          isWanted() ? paintExactly(() => this.pixels, operations) : undefined,
+        );
+        if (!exact) continue;
         done = change;
-        if (change === this.change && this.source) this.show(imageDataToCanvas(image));
+        if (!isWanted()) continue;
+        this.show(exact);
+        this.isCoarse = false;
+        // The next slider begins anew.
+        this.live = new LiveEffects();
+        this.liveCanvas = undefined;
       }
     } catch (error) {
       log.error('A picture shows its effects in a low resolution only:', error);
@@ -121,8 +173,11 @@ export class BitmapPicture {
     }
   }
 
-  /** When the effects have reached every pixel. */
+  /** When the effects have reached every pixel. What failed, perhaps for want of memory, is tried once more. */
   async settled(): Promise<void> {
+    await this.exact;
+    if (!this.isCoarse) return;
+    this.exact ??= this.applyExactly();
     await this.exact;
   }
 
@@ -136,9 +191,9 @@ export class BitmapPicture {
     return this.liveCanvas!;
   }
 
-  private show(picture: Picture): void {
+  private show({ picture, small }: ShownPicture): void {
     this.shown = picture;
-    this.texture.show(picture, picture === this.source ? this.small : undefined);
+    this.texture.show(picture, small);
   }
 
   /** What one sees, in a sprite that outlives the next effect. */

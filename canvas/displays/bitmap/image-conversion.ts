@@ -29,10 +29,18 @@ export function imageToCanvas(image: Picture, size = imageSize(image)): HTMLCanv
   return canvas;
 }
 
+/** Gives a picture's memory back. The garbage collector may come too late for a phone. */
+export function releaseCanvas(canvas: HTMLCanvasElement): void {
+  canvas.width = 0;
+}
+
 export function readPixels(image: Picture, size = imageSize(image)): ImageData {
   const { width, height } = size;
   if (width === 0 || height === 0) return new ImageData(1, 1);
-  return imageToCanvas(image, size).getContext('2d')!.getImageData(0, 0, width, height);
+  const canvas = imageToCanvas(image, size);
+  const pixels = canvas.getContext('2d')!.getImageData(0, 0, width, height);
+  releaseCanvas(canvas);
+  return pixels;
 }
 
 export function imageDataToCanvas(

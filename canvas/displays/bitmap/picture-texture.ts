@@ -1,4 +1,5 @@
 import { ImageSource, type Renderer, type Sprite, Texture } from 'pixi.js';
+import { AsyncQueue } from '@/common/queue';
 import { addRectToBounds, emptyBounds } from '../../geometry/rects';
 import type { Matrix, Size } from '../../geometry/types';
 import { worldMatrix } from '../transforms';
@@ -25,12 +26,15 @@ function smallCopy(picture: Picture): HTMLCanvasElement {
   return canvas;
 }
 
+/** Each needs all pixels of its photo for a moment: of ten at a time, half a gigabyte. */
+const smallCopies = new AsyncQueue();
+
 /** The same, made beside the page: of a photo it takes a tenth of a second. Nothing where it isn't needed or can't be made. */
 export async function prepareSmallCopy(image: HTMLImageElement): Promise<ImageBitmap | undefined> {
   const size = imageSize(image);
   if (!isLarge(size)) return undefined;
   const { width, height } = limitedSize(size, SMALL_SIDE);
-  try {
+  const makeCopy = async () => {
     // Of an element the page itself would scale all pixels, of a file it doesn't.
     const file = await (await fetch(image.src)).blob();
     return await createImageBitmap(file, {
@@ -40,9 +44,8 @@ export async function prepareSmallCopy(image: HTMLImageElement): Promise<ImageBi
       // Said aloud: browsers that don't know it would leave a photo of a camera lying on its side.
       imageOrientation: 'from-image',
     });
-  } catch {
-    return undefined;
-  }
+  };
+  return smallCopies.pushAsync(makeCopy).catch(() => undefined);
 }
 
 const isSamePlace = (one: Matrix, other: Matrix) =>

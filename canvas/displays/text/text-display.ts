@@ -62,6 +62,8 @@ export class TextDisplay extends SignedGraphic {
   isEditing = false;
   /** Whether the text waits for its font, and shows what it showed before. */
   isFontMissing = false;
+  /** Done when that font has shown the text, or can't be had. */
+  fontArrival?: Promise<void>;
   private inited = false;
   private measured?: TextMetrics;
   /** The missing signs that were logged last. */
@@ -166,7 +168,7 @@ export class TextDisplay extends SignedGraphic {
     if (!fontData) {
       const { fontFamily, fontSubfamily } = this.style;
       log.warn('无法获取到对应文字信息', text, fontFamily, fontSubfamily);
-      void this.waitForFont();
+      this.fontArrival = this.waitForFont();
       return;
     }
     this.fontData = fontData;

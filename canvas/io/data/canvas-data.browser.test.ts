@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { KCanvas } from '../../index';
 
 let canvas: KCanvas;
@@ -55,6 +55,31 @@ test('a picture loses its transparent borders, and its place says where the rest
   expect(place(whole!)).toEqual([10, 10, 20, 10]);
   expect(whole).toMatchObject({ oWidth: 40, oHeight: 20, extraPath: 'file 1' });
   expect(files).toEqual([4 * 40 * 20]);
+});
+
+test('no machine makes a photo whose effects failed: they are tried once more, then the job fails', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const photo = Object.assign(document.createElement('canvas'), { width: 1000, height: 10 });
+  photo.getContext('2d')!.fillRect(0, 0, 1000, 10);
+  let failures = 1;
+  const { postMessage } = Worker.prototype;
+  const worker = vi.spyOn(Worker.prototype, 'postMessage').mockImplementation(function (this: Worker, job) {
+    const answer = { data: { id: job.id, image: job.image, error: 'no memory' } } as MessageEvent;
+    if (failures-- > 0) queueMicrotask(() => this.onmessage!(answer));
+    else postMessage.call(this, job, { transfer: [job.image.data.buffer] });
+  });
+  const scale = { x: 0.05, y: 0.05 };
+  canvas.addDisplayToContainerByJSON([
+    { type: 'BITMAP', base64: photo.toDataURL(), scale, colorInverted: true },
+  ]);
+  const [record] = await canvas.getCanvasData();
+  expect([record!.oWidth, record!.imageData!.data[0]]).toEqual([1000, 255]);
+
+  failures = 9;
+  canvas.updateDisplayObjectsAttributes({ brightness: -10 }, { displayObjectsQuery: 'all' });
+  await expect(canvas.getCanvasData()).rejects.toThrow('effects');
+  await expect(canvas.exportPrintImg()).rejects.toThrow('effects');
+  worker.mockRestore();
 });
 
 test('a picture that shows nothing keeps its box and writes no file', async () => {

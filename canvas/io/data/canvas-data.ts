@@ -10,7 +10,7 @@ import { applyWorldMatrix } from '../../displays/transforms';
 import type { Matrix, Rect } from '../../geometry/types';
 import { defaultCanvasDataOptions } from '../../vocab/defaults';
 import { DisplayType } from '../../vocab/display-types';
-import { flattenOutputElements } from '../output-displays';
+import { assertWhole, flattenOutputElements, loadingFonts } from '../output-displays';
 import { copyDisplay } from '../shots/stage';
 import type { CanvasDataOptions, CanvasDataRecord, ExtraData } from './canvas-data-options';
 import { trimmedRaster, wholeRaster } from './raster-data';
@@ -86,6 +86,7 @@ export async function pathData(
   { pathOptions, dataPathExport }: CanvasDataOptions,
   display: Display,
 ): Promise<ExtraData> {
+  assertWhole([display]);
   const path = getDisplayPathString(display as OutlinedDisplay, view, pathOptions);
   return dataPathExport ? { extraPath: await dataPathExport(path) } : { path };
 }
@@ -100,6 +101,9 @@ export async function getCanvasData(
   if (options.autoEndEditMode) modes.finishCurMode();
   const { ids, excludeIds, excludeOutSide, outSideRange, excludeNoVisiblePainted, excludeHidden } = options;
   const query = { ids, excludeIds, excludeOutSide, outSideRange, excludeNoVisiblePainted, excludeHidden };
+  const fonts = loadingFonts(scene.query(query));
+  // Without them, the design is read as it is at this moment.
+  if (fonts) await fonts;
   // The mode that ended now has put its displays on top of the scene graph, which orders them with the next frame.
   const found = scene.query(query).sort(byOrder);
   if (options.clearSelected) selection.clear();

@@ -1,10 +1,11 @@
 import type { CanvasContext } from '../../core/canvas-context';
 import { opaqueArea } from '../../core/opaque-area';
 import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import { releaseCanvas } from '../../displays/bitmap/image-conversion';
 import type { Display } from '../../displays/display';
 import { matrixIn } from '../../displays/transforms';
 import type { Rect } from '../../geometry/types';
-import { releaseCanvas } from '../release-canvas';
+import { assertWhole } from '../output-displays';
 import { limitScale } from '../shots/object-shot';
 import { paintDisplays } from '../shots/paint-displays';
 import type { CanvasDataOptions, ExtraData, TrimBound } from './canvas-data-options';
@@ -31,6 +32,7 @@ async function paintPixels(context: CanvasContext, display: Display, area: Rect,
     rounding: Math.round,
     showHidden: true,
   });
+  assertWhole([display]);
   const pixels = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height);
   releaseCanvas(canvas);
   return pixels;

@@ -4,9 +4,9 @@ import { anchorOf } from '../../commands/scale-together';
 import type { CanvasContext } from '../../core/canvas-context';
 import type { Sides } from '../../core/canvas-options';
 import { type DisplayQuery, resolveDisplays } from '../../core/resolve-displays';
-import { imageToCanvas } from '../../displays/bitmap/image-conversion';
+import { imageToCanvas, releaseCanvas } from '../../displays/bitmap/image-conversion';
 import type { Point, Rect, Size } from '../../geometry/types';
-import { releaseCanvas } from '../release-canvas';
+import { assertWhole, loadingFonts } from '../output-displays';
 import { type DisplayShot, type ShotOptions, shootDisplays } from '../shots/object-shot';
 import {
   arrangePicture,
@@ -103,7 +103,9 @@ export async function exportPrintImg(
     ({ visible }) => visible || objShot?.showHidden,
   );
   const options = { ...given, query };
+  await loadingFonts(query);
   const shotRes = await kCanvasShotObject(context, query, objShot);
+  assertWhole(query);
   // Of a picture whose mask lies beside it nothing is left, and so no box.
   if (!shotRes || !(Math.max(shotRes.width, shotRes.height) > 0))
     throw new Error('There is nothing to print');

@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createCanvas, imageToDataURL } from '../../displays/bitmap/image-conversion';
 import { KCanvas } from '../../index';
 
 let canvas: KCanvas;
@@ -80,6 +81,24 @@ test.each([
   canvas.updateSubEditMode(mode, { target: 'edited' });
   expect(await look()).toEqual(before);
   expect(canvas.modeManager.curSubEditModeName).toBe(mode);
+});
+
+test('a thumbnail during an edit does not load the other photos anew', async () => {
+  const photo = createCanvas({ width: 20, height: 10 });
+  photo.context.fillRect(0, 0, 20, 10);
+  const base64 = imageToDataURL(photo.canvas);
+  canvas.addDisplayToContainerByJSON([
+    { type: 'BITMAP', id: 'photo', base64, x: 0, y: 0 },
+    { type: 'PATH', id: 'edited', x: 50, y: 0, dPath: 'M0,0H30V30H0ZM10,10V20H20V10Z' },
+  ]);
+  await canvas.getViewportDisplayObjects(['photo'])[0]!.asyncRenderComputeTask();
+  canvas.updateSubEditMode('COMPOUND_PATH_EDIT', { target: 'edited' });
+  const loaded = vi.spyOn(HTMLImageElement.prototype, 'src', 'set');
+  const { canvas: picture } = await canvas.getDisplayLayerShot({ scaleNum: 1 });
+  expect(loaded).not.toHaveBeenCalled();
+  loaded.mockRestore();
+  expect(picture!.getContext('2d')!.getImageData(5, 5, 1, 1).data[3]).toBe(255);
+  expect(canvas.modeManager.curSubEditModeName).toBe('COMPOUND_PATH_EDIT');
 });
 
 test('the small picture of a display in a list has pixels enough for fine screens', async () => {

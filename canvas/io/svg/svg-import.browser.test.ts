@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import '../../displays/all-displays';
+import { createCanvas, imageToDataURL } from '../../displays/bitmap/image-conversion';
 import type { Display } from '../../displays/display';
+import type { PathDisplay } from '../../displays/path-display';
 import { fontHooks } from '../../text/font-hooks';
 import { mmToPT } from '../../text/units';
 import { loadSvg, type SvgLoaderOptions } from './load-svg';
@@ -42,6 +44,87 @@ test.each([
   ['never wider than 1000', '<path stroke-width="900" d="M0 0h9v9"/>', 1000],
 ])('the width of a stroke: %s', async (_name, content, width) => {
   expect((await styleOf(content)).stroke!.width).toBeCloseTo(width);
+});
+
+test.each([
+  [
+    'line',
+    '<line x1="10" x2="40" y1="5" y2="5" stroke-dasharray="10 5"/>',
+    [
+      [10, 20],
+      [25, 35],
+    ],
+  ],
+  [
+    'moved and scaled',
+    '<g transform="translate(10) scale(2)"><path d="M0 5h15" stroke-dasharray="5 2.5"/></g>',
+    [
+      [10, 20],
+      [25, 35],
+    ],
+  ],
+  [
+    'with a length of its own',
+    '<path d="M10 5h30" pathLength="6" stroke-dasharray="2 1"/>',
+    [
+      [10, 20],
+      [25, 35],
+    ],
+  ],
+  ['solid', '<path d="M10 5h30" stroke-dasharray="0 1"/>', [[10, 40]]],
+  ['filled', '<path d="M10 5h30v9" fill="red" stroke-dasharray="10 5"/>', [[10, 40]]],
+])('a fold is cut in dashes, as it is drawn: %s', async (_name, content, dashes) => {
+  const { displays, root } = await open(
+    `<rect width="1" height="1"/><g fill="none" stroke="red">${content}</g>`,
+  );
+  const path = (displays[1] as PathDisplay).getRealPoints(root);
+  const ends = path.map((dash) =>
+    [Math.min, Math.max].map((end) => Math.round(end(...dash.map(({ x }) => x)))),
+  );
+  expect(ends).toEqual(dashes);
+});
+
+const CLIPS = `<clipPath id="left"><rect width="50" height="100"/></clipPath>
+  <clipPath id="round"><circle cx="50" cy="50" r="20"/></clipPath>
+  <clipPath id="share" clipPathUnits="objectBoundingBox"><path d="M0 0h.5v1h-.5z"/></clipPath>
+  <clipPath id="all"><path d="M0 0h100v100h-100z"/></clipPath>`;
+const PHOTO = imageToDataURL(createCanvas({ width: 60, height: 30 }).canvas);
+
+test.each([
+  ['an area', '<rect x="20" y="10" width="60" height="30" clip-path="url(#left)"/>', [20, 10, 30, 30]],
+  [
+    'by its group',
+    '<g clip-path="url(#left)"><rect x="10" y="5" width="30" height="15" transform="scale(2)"/></g>',
+    [20, 10, 30, 30],
+  ],
+  [
+    'twice',
+    '<g clip-path="url(#left)"><rect width="100" height="100" clip-path="url(#round)"/></g>',
+    [30, 30, 20, 40],
+  ],
+  ['a line', '<path d="M10 20h80v60" fill="none" stroke="red" clip-path="url(#left)"/>', [10, 20, 40, 0]],
+  ['by its own size', '<circle cx="50" cy="50" r="40" clip-path="url(#share)"/>', [10, 10, 40, 80]],
+  [
+    'a photo that fills its frame',
+    `<image href="${PHOTO}" x="20" y="10" width="30" height="30" preserveAspectRatio="xMidYMid slice"/>`,
+    [20, 10, 30, 30],
+  ],
+  [
+    'a photo',
+    `<image href="${PHOTO}" x="20" y="10" width="60" height="30" clip-path="url(#left)"/>`,
+    [20, 10, 30, 30],
+  ],
+  ['all of it', '<rect x="20" y="10" width="60" height="30" clip-path="url(#all)"/>', [20, 10, 60, 30]],
+  ['nothing', '<rect x="60" y="10" width="30" height="30" clip-path="url(#left)"/>', undefined],
+])('only what a clip path leaves is there: %s', async (_name, content, box) => {
+  const { displays, root } = await open(`${CLIPS}<rect id="corner" width="1" height="1"/>${content}`);
+  const seen = displays.slice(1).map((display) => {
+    const { minX, minY, maxX, maxY } = (display as PathDisplay).getRealBounds(undefined);
+    const from = root.toLocal({ x: minX, y: minY });
+    const to = root.toLocal({ x: maxX, y: maxY });
+    return [from.x, from.y, to.x - from.x, to.y - from.y].map(Math.round);
+  });
+  expect(seen).toEqual(box ? [box] : []);
 });
 
 test('opacities multiply, also those of colours', async () => {

@@ -3,15 +3,21 @@ import { createTaggedLogger } from '@/common/log';
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { Display } from '../../displays/display';
 import { calcObjsBounds } from '../../displays/display-bounds';
+import { KGraphic } from '../../displays/k-graphic';
+import { PathDisplay } from '../../displays/path-display';
 import { parseSVGTextElement } from '../../displays/text/svg-text';
 import { setTransformFromMatrix } from '../../displays/transforms';
+import { FillRule } from '../../geometry/fill-rule';
 import { applyMatrix, IDENTITY, invertMatrix, matrixOf, multiplyMatrices } from '../../geometry/matrix';
+import { PathData } from '../../geometry/path-data';
 import { isNonEmptyRect } from '../../geometry/rects';
 import type { Steps } from '../../geometry/steps';
 import type { Matrix } from '../../geometry/types';
+import { loadPathGeometryKit } from '../../kit/path-kit';
 import { defaultDisplayStyle } from '../../vocab/defaults';
-import { ViewType } from '../../vocab/display-types';
+import { DisplayType, ViewType } from '../../vocab/display-types';
 import { runInSlices } from '../slices';
+import { type Area, clipOutline, combineAreas, rectArea } from './clip-areas';
 import { ELEMENT_KINDS } from './element-displays';
 import {
   assignLayerColor,
@@ -20,8 +26,9 @@ import {
   type SvgSurroundings,
 } from './element-style';
 import { type PaintedArea, toMatrix } from './read-gradients';
+import { dashesOf } from './stroke-dashes';
 import { readTextStyle } from './svg-fonts';
-import { documentMatrix, imageMatrix, innerSvgMatrix } from './view-boxes';
+import { documentMatrix, elementBox, imageMatrix, innerSvgMatrix } from './view-boxes';
 
 const log = createTaggedLogger('[svg]');
 
@@ -32,8 +39,12 @@ export interface SvgSceneOptions extends StyleOptions {
 
 interface Surroundings extends SvgSurroundings {
   matrix: Matrix;
+  /** What clip paths leave visible, in the drawing's coordinates. */
+  clip?: Area;
 }
 
+/** Of the ways in which a picture fits into its element. */
+const SLICE = 2;
 const NO_BOX = { x: 0, y: 0, width: 0, height: 0 };
 
 /** The displays of a drawing that lies in a page, as a tree like that of its elements. */
@@ -54,6 +65,7 @@ export class SVGScene {
 
   /** Done when its pictures are there; those that can't be read are gone. */
   async build(): Promise<void> {
+    if (this.content.querySelector('clipPath, [preserveAspectRatio*=slice]')) await loadPathGeometryKit();
     const around = { opacity: 1, parentScale: 1, scale: 1, matrix: IDENTITY };
     this.root = (await runInSlices(this.populateSceneRecursive(this.content, around))) ?? this.root;
     await Promise.all(this.pictures);
@@ -73,8 +85,8 @@ export class SVGScene {
     yield;
     const style = getComputedStyle(element);
     if (style.display === 'none') return undefined;
-    const node = this.createNode(element, style);
-    if (!node) return undefined;
+    const created = this.createNode(element, style);
+    if (!created) return undefined;
     const matrix = this.matrixOf(element, style);
     const whole = multiplyMatrices(around.matrix, matrix);
     const own: Surroundings = {
@@ -82,9 +94,11 @@ export class SVGScene {
       parentScale: around.scale,
       scale: Math.sqrt(Math.abs(whole.a * whole.d - whole.b * whole.c)),
       matrix: whole,
+      clip: this.clipOf(element, style, whole, around.clip),
     };
-    this.embedIntoNode(node, element, style, own);
-    if (node instanceof BitmapDisplay) this.placePicture(node, element as SVGImageElement, matrix);
+    const node = this.embedIntoNode(created, element, style, own);
+    if (!node) return undefined;
+    if (node instanceof BitmapDisplay) this.placePicture(node, element as SVGImageElement, matrix, own);
     else if (matrix !== IDENTITY) {
       node.updateLocalTransform();
       setTransformFromMatrix(node, multiplyMatrices(matrix, node.localTransform));
@@ -104,31 +118,90 @@ export class SVGScene {
     return node instanceof Display && style.visibility === 'hidden' ? undefined : node;
   }
 
+  /** Answers what shows the element: what it was given, or the part of it that is seen, if any. */
   private embedIntoNode(
-    node: Container,
+    created: Container,
     element: SVGGraphicsElement,
     style: CSSStyleDeclaration,
     around: Surroundings,
-  ): void {
-    if (element instanceof SVGTextElement) this.addTexts(node, element, around);
-    if (!(node instanceof Display)) return;
-    // Nothing is drawn before the display is on a canvas, which says how.
-    node.config = { ...node.config, viewType: ViewType.PRINT };
-    node.displayStyle = {
-      fill: { ...defaultDisplayStyle.fill },
-      stroke: { ...defaultDisplayStyle.stroke, visible: false },
-    };
-    ELEMENT_KINDS[element.localName]!.embed?.(node as never, element as never, style);
+  ): Container | undefined {
+    if (element instanceof SVGTextElement) this.addTexts(created, element, around);
+    if (!(created instanceof Display)) return created;
+    prepareLook(created);
+    ELEMENT_KINDS[element.localName]!.embed?.(created as never, element as never, style);
+    const part = this.partOf(created, element, style, around);
+    if (part === null) return void created.destroy();
+    const node = part ?? created;
     const toElement = localMatrix(node);
     const area = (): PaintedArea => {
       const displayBox = node.getLocalBounds().rectangle;
       const { x, y } = applyMatrix(toElement, displayBox);
       const width = displayBox.width * toElement.a;
       const height = displayBox.height * toElement.d;
-      return { elementBox: { x, y, width, height }, toDisplay: invertMatrix(toElement), displayBox };
+      const elementBox = part ? element.getBBox() : { x, y, width, height };
+      return { elementBox, toDisplay: invertMatrix(toElement), displayBox };
     };
     assignLayerColor(node, style, this.loaderData.parseColor);
     resolveSvgElementStyle(node, element, style, around, area, this.loaderData);
+    if (part) created.destroy();
+    return node;
+  }
+
+  /** The dashes of a line, and what clip paths leave of an outline: null when that is nothing. */
+  private partOf(
+    display: Display,
+    element: Element,
+    style: CSSStyleDeclaration,
+    { clip, matrix, ...around }: Surroundings,
+  ): PathDisplay | null | undefined {
+    if (!(display instanceof KGraphic) || (!clip && style.strokeDasharray === 'none')) return undefined;
+    const whole = outlineIn(display);
+    const scale = around.scale * (this.loaderData.scale ?? 1);
+    const dashScale = style.vectorEffect === 'non-scaling-stroke' ? 1 / around.scale : 1;
+    const dashes = dashesOf(whole.data, element, style, { scale, dashScale });
+    const drawn = dashes ? { ...whole, data: dashes } : whole;
+    const isFilled = style.fill !== 'none';
+    const left = clip && clipOutline(drawn, { clip, toDrawing: matrix, isFilled });
+    const { data, fillRule } = left ?? drawn;
+    if (!left && !dashes) return undefined;
+    if (data.commands.length === 0) return null;
+    const part = new PathDisplay();
+    prepareLook(part);
+    part.parsePath(data.toString(), { fillRule });
+    return part;
+  }
+
+  /** What the element's clip path leaves of what is left by those around it. */
+  private clipOf(
+    element: SVGGraphicsElement,
+    style: CSSStyleDeclaration,
+    matrix: Matrix,
+    around?: Area,
+  ): Area | undefined {
+    const [, id] = /^url\(["']?#(.*?)["']?\)/.exec(style.clipPath) ?? [];
+    const target = id && this.content.querySelector(`clipPath[id="${CSS.escape(id)}"]`);
+    if (!(target instanceof SVGClipPathElement)) return around;
+    const { x, y, width, height } = element.getBBox();
+    const isShare = target.clipPathUnits.baseVal === SVGUnitTypes.SVG_UNIT_TYPE_OBJECTBOUNDINGBOX;
+    const toElement = isShare ? { a: width, b: 0, c: 0, d: height, tx: x, ty: y } : IDENTITY;
+    const areas = this.outlinesOf(target as never, multiplyMatrices(matrix, toElement));
+    const [first = { data: new PathData(), fillRule: FillRule.NONZERO }, ...others] = areas;
+    const own = others.reduce((one, other) => combineAreas(one, other, 'UNION'), first);
+    return around ? combineAreas(around, own, 'INTERSECT') : own;
+  }
+
+  private outlinesOf(element: SVGGraphicsElement, around: Matrix): Area[] {
+    const style = getComputedStyle(element);
+    const matrix = multiplyMatrices(around, this.transformOf(element, style));
+    const display = this.createNode(element, style);
+    if (!(display instanceof KGraphic)) {
+      return [...element.children].flatMap((child) => this.outlinesOf(child as SVGGraphicsElement, matrix));
+    }
+    prepareLook(display);
+    ELEMENT_KINDS[element.localName]!.embed?.(display as never, element as never, style);
+    const { data } = outlineIn(display);
+    display.destroy();
+    return [{ data: data.transform(matrix), fillRule: style.clipRule as FillRule }];
   }
 
   private addTexts(node: Container, element: SVGTextElement, around: Surroundings): void {
@@ -148,12 +221,27 @@ export class SVGScene {
     });
   }
 
-  private placePicture(display: BitmapDisplay, element: SVGImageElement, matrix: Matrix): void {
+  private placePicture(
+    display: BitmapDisplay,
+    element: SVGImageElement,
+    matrix: Matrix,
+    { clip, matrix: whole }: Surroundings,
+  ): void {
     const place = async () => {
       await display.ready;
       const { width, height } = display.getLocalBounds();
-      if (display.isPictureMissing || !(width > 0 && height > 0)) display.destroy();
-      else setTransformFromMatrix(display, multiplyMatrices(matrix, imageMatrix(element, { width, height })));
+      if (display.isPictureMissing || !(width > 0 && height > 0)) return display.destroy();
+      const toElement = imageMatrix(element, { width, height });
+      setTransformFromMatrix(display, multiplyMatrices(matrix, toElement));
+      const seen =
+        element.preserveAspectRatio.baseVal.meetOrSlice === SLICE ? frameOf(element, whole, clip) : clip;
+      const toDrawing = multiplyMatrices(whole, toElement);
+      const outline = rectArea({ x: 0, y: 0, width, height });
+      const left = seen && clipOutline(outline, { clip: seen, toDrawing, isFilled: true });
+      if (!left) return;
+      const { data, fillRule } = left;
+      if (data.commands.length === 0) display.destroy();
+      else display.importMaskJSON({ type: DisplayType.PATH, dPath: data.toString(), fillRule });
     };
     this.pictures.push(place());
   }
@@ -187,6 +275,28 @@ export class SVGScene {
     return matrix ? toMatrix(matrix) : IDENTITY;
   }
 }
+
+/** Nothing is drawn before the display is on a canvas, which says how. */
+function prepareLook(display: Display): void {
+  display.config = { ...display.config, viewType: ViewType.PRINT };
+  display.displayStyle = {
+    fill: { ...defaultDisplayStyle.fill },
+    stroke: { ...defaultDisplayStyle.stroke, visible: false },
+  };
+}
+
+/** A picture that fills its element hides what reaches beyond it. */
+function frameOf(element: SVGImageElement, matrix: Matrix, clip?: Area): Area {
+  const { data, fillRule } = rectArea(elementBox(element));
+  const frame = { data: data.transform(matrix), fillRule };
+  return clip ? combineAreas(clip, frame, 'INTERSECT') : frame;
+}
+
+/** In the coordinates of the element that it shows. */
+const outlineIn = (display: KGraphic & { fillRule?: FillRule }): Area => ({
+  data: display.toPathData().transform(localMatrix(display)),
+  fillRule: display.fillRule ?? FillRule.NONZERO,
+});
 
 function localMatrix(display: Container): Matrix {
   display.updateLocalTransform();

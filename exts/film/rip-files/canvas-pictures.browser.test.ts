@@ -32,6 +32,7 @@ test('the design of the page becomes the pictures of a print', async () => {
     commonPath: '/app/temp_project/1',
     workDesPath: '/app/temp_project/1/workDes.json',
     calibration: { calibCommonPath: '/app/temp_project/calib' },
+    getDeviceConfig: async () => ({ isNozzleCompensate: false }),
     storage: { get: (_: string, fallback: unknown) => fallback },
     getDeviceFormValuesResolved: () => settings,
     getCanvas: () => canvas,

@@ -23,6 +23,9 @@ export const lastPart = (path: string) => path.slice(path.lastIndexOf('/') + 1);
 
 /** What one printer gets: the print that is prepared for it, and its last one. */
 export class PrintFolder {
+  /** What could not be removed is still there, and must not be printed in place of the next design. */
+  isOutdated = false;
+
   constructor(private readonly ext: Owner) {}
 
   private get own(): string {
@@ -55,19 +58,16 @@ export class PrintFolder {
     });
   }
 
-  discard(): Promise<void> {
-    return this.remove(this.prepared);
+  async discard(): Promise<void> {
+    this.isOutdated = true;
+    await filesOf(this.ext).removeSync(this.prepared);
+    this.isOutdated = false;
   }
 
   /** The phone takes a print's own files away as soon as the printer has a task of it. */
   async keepArchive(path: string): Promise<void> {
-    await this.remove(this.lastArchive);
+    await filesOf(this.ext).removeSync(this.lastArchive);
     await copyFile(this.ext, path, this.lastArchive);
-  }
-
-  private async remove(path: string): Promise<void> {
-    const files = filesOf(this.ext);
-    if (await files.exists(path)) await files.removeSync(path);
   }
 }
 

@@ -213,6 +213,7 @@ export class PrintProcessUtils extends PrinterInput {
   async createPrnParamJson(job: { isPRN: boolean; taskType: string; onlyWorkDes?: boolean }): Promise<void> {
     const { ext, settings, designImageData } = this;
     for (const name of [BASE_PROFILE, this.getIccName()]) await this.bringProfile(name);
+    await this.readNozzleSetting();
     const host = this.hostOf(`${ext.calibration.calibCommonPath}/${PrintFile.CALIBRATION}`);
     const whiteInkVolume = Number(ext.storage.get('customWhiteVolume', 0)) || undefined;
     const params = phonePrnParam(settings, designImageData, host, { ...job, whiteInkVolume });

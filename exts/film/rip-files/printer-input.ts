@@ -143,6 +143,7 @@ export class PrinterInput {
     await this.copyIccToPreview(printerProfileName(chooseProfile(withDefaults(settings))));
     const calibration = rip.wantsFullPath ? this.staged(PrintFile.CALIBRATION) : PrintFile.CALIBRATION;
     const halftone = ext.storage.get('halfToningType', '') || DEFAULT_HALFTONE;
+    await this.readNozzleSetting();
     const params = printerPrnParam(settings, designImageData, this.hostOf(calibration), rip, halftone);
     const path = this.staged(PrintFile.PARAMS);
     try {
@@ -152,6 +153,12 @@ export class PrinterInput {
       logger.error('写入失败', error);
       throw error;
     }
+  }
+
+  /** Another phone may have measured the nozzles, and over the LAN a printer doesn't tell of it by itself. */
+  protected async readNozzleSetting(): Promise<void> {
+    const { isNozzleCompensate } = (await this.ext.getDeviceConfig({ kv: 'isNozzleCompensate' })) ?? {};
+    if (typeof isNozzleCompensate === 'boolean') this.ext.updateDeviceInfo({ isNozzleCompensate });
   }
 
   protected hostOf(calibrationPath: string): PrintHost {
@@ -239,7 +246,7 @@ export class PrinterInput {
     }
     const { folder } = this;
     const sourceDir = folder.prepared;
-    if (!(await this.files.exists(`${sourceDir}/${PrintFile.PARAMS}`))) {
+    if (folder.isOutdated || !(await this.files.exists(`${sourceDir}/${PrintFile.PARAMS}`))) {
       logger.error('中止：prn_param.json 不存在（需先出图）');
       return null;
     }

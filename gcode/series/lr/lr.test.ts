@@ -209,6 +209,17 @@ test.each(['LASER_CYLINDER', 'CONVEYOR_EXTENSION'])(
   },
 );
 
+test('a clamped piece without a perimeter is neither burnt nor framed', async () => {
+  for (const type of ['process', 'walkBorder']) {
+    const job = {
+      type,
+      mode: 'LASER_CYLINDER',
+      settings: { rotaryAttachmentType: 'catch', perimeter: null },
+    };
+    await expect(generate('SabloMax', [cut], job)).rejects.toThrow('how far the axis U goes');
+  }
+});
+
 test('further passes follow the displays, and blue comes first in this job alone', async () => {
   const design = createDesign([cut, fill]);
   const score = [{}, { power: 70, processingLightSource: 'uv' }, { power: 80, processingLightSource: 'red' }];

@@ -7,6 +7,8 @@ const log = createTaggedLogger('[bitmap]');
 
 export interface EffectsResult {
   image: PixelImage;
+  /** In place of the pixels, where one was asked for and could be written. */
+  file?: Blob;
   gamma?: number;
 }
 
@@ -19,8 +21,11 @@ const waiting = new Map<number, (answer: EffectsAnswer | undefined) => void>();
 export async function runEffectsAside(
   readImage: () => PixelImage,
   operations: readonly ImageOperation[],
+  { asFile }: Pick<EffectsJob, 'asFile'> = {},
 ): Promise<EffectsResult> {
-  const answer = isRefused ? undefined : await ask({ id: ++lastId, image: plain(readImage()), operations });
+  const answer = isRefused
+    ? undefined
+    : await ask({ id: ++lastId, image: plain(readImage()), operations, asFile });
   if (answer?.error) throw new Error(answer.error);
   if (answer) return answer;
   const image = plain(readImage());

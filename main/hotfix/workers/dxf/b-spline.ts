@@ -1,5 +1,10 @@
 import type { Point } from '@/canvas/geometry/types';
 
+/** A heavier point draws the curve closer to it, which makes exact circles. All weigh the same by default. */
+export interface ControlPoint extends Point {
+  weight?: number;
+}
+
 /** Above this, a spline is reduced before it is drawn. */
 const MANY_POINTS = 500;
 const MOST_KNOTS = 1500;
@@ -7,11 +12,11 @@ const MOST_KNOTS = 1500;
 const KNOT_SURPLUS = 100;
 
 /**
- * The polyline of a B-spline with equal weights; neighbouring spans repeat the sample that they share. Empty when the
+ * The polyline of a B-spline; neighbouring spans repeat the sample that they share. Empty when the
  * numbers don't fit together, and the control points themselves when there are too many to compute.
  */
 export function interpolateBSpline(
-  controlPoints: Point[],
+  controlPoints: ControlPoint[],
   degree: number,
   knotValues: number[],
   samplesPerSpan: number,
@@ -33,7 +38,7 @@ export function interpolateBSpline(
   return polyline;
 }
 
-function dropDoubled(points: Point[], knots: number[]): [Point[], number[]] {
+function dropDoubled(points: ControlPoint[], knots: number[]): [ControlPoint[], number[]] {
   if (Math.abs(knots.length - points.length) <= KNOT_SURPLUS) return [points, knots];
   const kept = points.flatMap(({ x, y }, at) => {
     const before = points[at - 1];
@@ -44,15 +49,25 @@ function dropDoubled(points: Point[], knots: number[]): [Point[], number[]] {
 }
 
 /** De Boor's algorithm for a knot within the span. */
-function evaluate(points: Point[], degree: number, knots: number[], span: number, knot: number): Point {
-  const near = points.slice(span - degree, span + 1).map(({ x, y }) => ({ x, y }));
+function evaluate(
+  points: ControlPoint[],
+  degree: number,
+  knots: number[],
+  span: number,
+  knot: number,
+): Point {
+  const near = points
+    .slice(span - degree, span + 1)
+    .map(({ x, y, weight = 1 }) => ({ x: x * weight, y: y * weight, weight }));
   for (let level = 1; level <= degree; level++) {
     for (let at = degree; at >= level; at--) {
       const low = knots[span - degree + at]!;
       const part = (knot - low) / (knots[span + 1 + at - level]! - low);
       const [from, to] = [near[at - 1]!, near[at]!];
-      near[at] = { x: from.x + part * (to.x - from.x), y: from.y + part * (to.y - from.y) };
+      const mix = (field: 'x' | 'y' | 'weight') => from[field] + part * (to[field] - from[field]);
+      near[at] = { x: mix('x'), y: mix('y'), weight: mix('weight') };
     }
   }
-  return near[degree]!;
+  const { x, y, weight } = near[degree]!;
+  return { x: x / weight, y: y / weight };
 }

@@ -7,8 +7,13 @@ export interface Drawing {
     lineType?: { lineTypes?: Record<string, { pattern?: number[] }> };
     layer?: { layers?: Record<string, { color?: number }> };
   };
-  blocks?: Record<string, { entities?: Entity[]; position?: Point }>;
+  blocks?: Record<string, Block>;
   entities?: Entity[];
+}
+
+export interface Block {
+  entities?: Entity[];
+  position?: Point;
 }
 
 interface EntityFields {
@@ -71,13 +76,20 @@ export interface SplineEntity extends EntityFields, Closing {
   type: 'SPLINE';
   controlPoints?: Point[];
   numberOfControlPoints?: number;
+  /** Of the control points, if they differ. */
+  weights?: number[];
   knotValues?: number[];
   degreeOfSplineCurve: number;
+  /** Where the curve passes through. They count when there are no control points. */
+  fitPoints?: Point[];
+  startTangent?: Point;
+  endTangent?: Point;
 }
 
 export interface SolidEntity extends EntityFields {
   type: 'SOLID';
   points: Point[];
+  extrusionDirection?: { z?: number };
 }
 
 /** A line edge has `points`, a spline edge one entry for each spline in its three lists. */
@@ -93,6 +105,7 @@ export interface HatchEntity extends EntityFields {
   paths: HatchEdge[];
   /** Of the edge with the same index: 1 line, 2 circular arc, 3 elliptic arc, 4 spline. */
   typeOfPath: number[];
+  extrusionDirection?: { z?: number };
 }
 
 export interface InsertEntity extends EntityFields {
@@ -103,6 +116,10 @@ export interface InsertEntity extends EntityFields {
   rotation?: number;
   xScale?: number;
   yScale?: number;
+  columnCount?: number;
+  columnSpacing?: number;
+  rowCount?: number;
+  rowSpacing?: number;
   extrusionDirection?: { z?: number };
 }
 

@@ -167,10 +167,57 @@ test.each<[string, SampleDrawing, number, number]>([
     8,
   ],
   [
-    'what is drawn as seen from behind: a polyline with a bulge, and a block',
+    'rows and columns of a block, turned with it',
+    {
+      blocks: { part: { entities: [line(0, 0, 2, 1)] } },
+      entities: [
+        ['INSERT', 8, '0', 2, 'part', 10, 3, 20, 3, 41, 2, 50, 90, 70, 4, 71, 3, 44, 10, 45, 5],
+        // As seen from behind.
+        ['INSERT', 8, '0', 2, 'part', 10, 7, 20, 3, 70, 2, 44, 3, 210, 0, 220, 0, 230, -1],
+      ],
+    },
+    15,
+    34,
+  ],
+  [
+    'what is drawn as seen from behind: a polyline with a bulge, a block, a solid and a hatch',
     {
       blocks: { part: { entities: [line(0, 0, 2, 0)] } },
       entities: [
+        [
+          ...['SOLID', 8, '0', 10, 1, 20, 0, 11, 5, 21, 0, 12, 1, 22, 1, 13, 5, 23, 1],
+          ...[210, 0, 220, 0, 230, -1],
+        ],
+        [
+          ...[
+            'HATCH',
+            8,
+            '0',
+            10,
+            0,
+            20,
+            0,
+            30,
+            0,
+            210,
+            0,
+            220,
+            0,
+            230,
+            -1,
+            91,
+            1,
+            92,
+            2,
+            72,
+            0,
+            73,
+            1,
+            93,
+            3,
+          ],
+          ...[10, 1, 20, 0, 10, 5, 20, 0, 10, 1, 20, 1, 97, 0],
+        ],
         line(-1, 0, -5, 0),
         ['LWPOLYLINE', 8, '0', 90, 2, 70, 0, 10, 1, 20, 0, 42, 1, 10, 5, 20, 0, 210, 0, 220, 0, 230, -1],
         ['INSERT', 8, '0', 2, 'part', 10, 1, 20, 0, 50, 90, 210, 0, 220, 0, 230, -1],
@@ -187,6 +234,45 @@ test.each<[string, SampleDrawing, number, number]>([
   expect([drawn.x, drawn.y, drawn.width, drawn.height]).toEqual(
     [0, 0, width, height].map((value) => expect.closeTo(value, 3)),
   );
+});
+
+const pointsOf = (path: string) => path.match(/[^MLz ]+/g)!.map((point) => point.split(',').map(Number));
+
+test('a spline whose points weigh differently is the circle that was drawn', () => {
+  const corners = [
+    [1, 0],
+    [1, 1],
+    [0, 1],
+    [-1, 1],
+    [-1, 0],
+    [-1, -1],
+    [0, -1],
+    [1, -1],
+    [1, 0],
+  ];
+  const circle: SampleEntity = [
+    ...['SPLINE', 8, '0', 70, 4, 71, 2, 72, 12, 73, 9, 74, 0],
+    ...[0, 0, 0, 1, 1, 2, 2, 3, 3, 4, 4, 4].flatMap((knot) => [40, knot]),
+    ...corners.flatMap((_, at) => [41, at % 2 ? Math.SQRT1_2 : 1]),
+    ...corners.flatMap(([x, y]) => [10, 50 * x!, 20, 50 * y!]),
+  ];
+  const [path] = pathsOf(toSvg({ entities: [circle] }));
+  for (const [x, y] of pointsOf(path!)) expect(Math.hypot(x!, y!)).toBeCloseTo(50, 3);
+});
+
+test.each<[name: string, flags: number, tangents: number[]]>([
+  ['closed', 1, []],
+  ['open, with its directions', 0, [12, 0, 22, 1, 13, 0, 23, 3]],
+])('a spline that only tells what it passes through is drawn: %s', (_name, flags, tangents) => {
+  const angles = Array.from({ length: 13 - flags }, (_, at) => (at * Math.PI) / 6);
+  const round: SampleEntity = [
+    ...['SPLINE', 8, '0', 70, flags, 71, 3, 72, 0, 73, 0, 74, angles.length, ...tangents],
+    ...angles.flatMap((angle) => [11, 50 * Math.cos(angle), 21, 50 * Math.sin(angle)]),
+  ];
+  const [path] = pathsOf(toSvg({ entities: [round] }));
+  const points = pointsOf(path!);
+  expect(points).toHaveLength(241);
+  for (const [x, y] of points) expect(Math.abs(Math.hypot(x!, y!) - 50)).toBeLessThan(0.05);
 });
 
 test('a spline runs through its ends, with fewer samples from 40 points on', () => {

@@ -9,9 +9,10 @@ import {
 } from '@/canvas/geometry/matrix';
 import type { Bounds, Matrix, Point } from '@/canvas/geometry/types';
 import { arcExtremes, bulgeArc, type EllipseArc, FULL_TURN, transformArc } from './arcs';
-import { interpolateBSpline } from './b-spline';
+import { type ControlPoint, interpolateBSpline } from './b-spline';
 import type {
   ArcEntity,
+  Block,
   CircleEntity,
   Drawing,
   EllipseEntity,
@@ -23,6 +24,7 @@ import type {
   SolidEntity,
   SplineEntity,
 } from './drawing';
+import { curveThrough } from './fitted-curve';
 import { fixed, fixedPair, hatchPathData } from './path-text';
 import { readDrawing } from './read-drawing';
 import { millimetresPerUnit } from './units';
@@ -38,6 +40,20 @@ const MANY_POINTS = 40;
 
 const fixedTokens = ({ x, y }: Point) => `${fixed(x)} ${fixed(y)}`;
 const radiansToDegrees = (radians: number) => (radians * 180) / Math.PI;
+
+/** Where the rows and columns of an insertion lie. Copies without a distance would be burnt on top of each other. */
+function gridOf({ position, columnCount, columnSpacing, rowCount, rowSpacing }: InsertEntity): Point[] {
+  const offsets = (count = 1, spacing = 0) =>
+    Array.from({ length: position && spacing ? Math.max(1, count) : 1 }, (_, at) => at * spacing);
+  const columns = offsets(columnCount, columnSpacing);
+  return offsets(rowCount, rowSpacing).flatMap((y) => columns.map((x) => ({ x, y })));
+}
+
+/** A broken file may lack some of the weights. */
+function weighted({ controlPoints = [], weights = [] }: SplineEntity): ControlPoint[] {
+  const isWhole = weights.length === controlPoints.length && weights.every((weight) => weight > 0);
+  return isWhole ? controlPoints.map((point, at) => ({ ...point, weight: weights[at] })) : controlPoints;
+}
 
 /** A drawing as an SVG document in millimetres, y pointing down. */
 export class DxfToSvgConverter {
@@ -211,8 +227,11 @@ export class DxfToSvgConverter {
   private spline(entity: SplineEntity): string {
     const { controlPoints = [], numberOfControlPoints = 0, knotValues = [], degreeOfSplineCurve } = entity;
     if (controlPoints.length < numberOfControlPoints) throw new Error('A spline lacks some of its points');
-    const samplesPerSpan = controlPoints.length < MANY_POINTS ? 20 : 10;
-    const samples = interpolateBSpline(controlPoints, degreeOfSplineCurve, knotValues, samplesPerSpan);
+    const { fitPoints: points = [], startTangent, endTangent, closed: isClosed } = entity;
+    const samplesPerSpan = Math.max(controlPoints.length, points.length) < MANY_POINTS ? 20 : 10;
+    const samples = controlPoints.length
+      ? interpolateBSpline(weighted(entity), degreeOfSplineCurve, knotValues, samplesPerSpan)
+      : curveThrough({ points, isClosed, startTangent, endTangent }, samplesPerSpan);
     if (samples.length === 0) return '';
     for (const point of samples) this.checkLimits(point);
     const data = samples.map((point, index) => (index === 0 ? 'M' : 'L') + fixedPair(point)).join(' ');
@@ -235,11 +254,19 @@ export class DxfToSvgConverter {
     return data && `<path d='${data}' fill='${this.colorOf(entity)}'/>`;
   }
 
-  parseInsert({ name, position, rotation: degrees = 0, xScale, yScale }: InsertEntity): string {
+  parseInsert(entity: InsertEntity): string {
     const { blocks = {} } = this.drawing;
-    if (!Object.hasOwn(blocks, name)) throw new Error(`The drawing has no block "${name}"`);
-    const { entities, position: base } = blocks[name]!;
-    if (!entities?.length) return '';
+    if (!Object.hasOwn(blocks, entity.name)) throw new Error(`The drawing has no block "${entity.name}"`);
+    const block = blocks[entity.name]!;
+    if (!block.entities?.length) return '';
+    return gridOf(entity)
+      .map((offset) => this.insert(block, entity, offset))
+      .join('');
+  }
+
+  /** The offset is turned with the block, and not scaled. */
+  private insert({ entities = [], position: base }: Block, entity: InsertEntity, offset: Point): string {
+    const { position, rotation: degrees = 0, xScale, yScale } = entity;
     // A file may leave out either scale; a scale of 0 would leave nothing to see.
     const [sx, sy] = [xScale || 1, yScale || 1];
     const steps: string[] = [];
@@ -247,9 +274,11 @@ export class DxfToSvgConverter {
     if (position) {
       steps.push(`translate(${fixed(position.x)}, ${fixed(position.y)})`);
       if (degrees) steps.push(`rotate(${degrees},0,0)`);
+      if (offset.x || offset.y) steps.push(`translate(${fixed(offset.x)}, ${fixed(offset.y)})`);
       if (xScale || yScale) steps.push(`scale(${sx},${sy})`);
       const placed = matrixOf(
         scaling(sx, sy),
+        translation(offset.x, offset.y),
         rotation((degrees / 180) * Math.PI),
         translation(position.x, position.y),
       );
@@ -260,7 +289,7 @@ export class DxfToSvgConverter {
         this.matrix = multiplyMatrices(this.matrix, translation(-base.x, -base.y));
       }
     }
-    const inside = entities.map((entity) => this.parseEntitle(entity)).join('');
+    const inside = entities.map((inner) => this.parseEntitle(inner)).join('');
     this.matrix = around;
     return `<g${steps.length > 0 ? ` transform="${steps.join(' ')}"` : ''}>${inside}</g>`;
   }

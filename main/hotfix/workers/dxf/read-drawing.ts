@@ -37,6 +37,7 @@ export function readDrawing(text: string): Drawing {
   };
   extend('CIRCLE', handlers.CIRCLE!, (groups) => ({ directionZ: valueAt(groups, 230) }));
   extend('ELLIPSE', handlers.ELLIPSE!, (groups) => ({ extrusionDirectionZ: valueAt(groups, 230) }));
+  extend('SPLINE', handlers.SPLINE!, (groups) => ({ weights: valuesAt(groups, 41).map(Number) }));
   // A point has what all entities have, and little else.
   extend('HATCH', handlers.POINT!, readHatch);
   extend('POLYLINE', handlers.POINT!, (groups, scanner) => ({
@@ -58,10 +59,22 @@ function turnToFront(entity: Entity): void {
       vertex.x *= -1;
       if (vertex.bulge) vertex.bulge *= -1;
     }
+  } else if (entity.type === 'SOLID' || entity.type === 'HATCH') {
+    if (!(Number(entity.extrusionDirection?.z) < 0)) return;
+    const points =
+      entity.type === 'SOLID'
+        ? entity.points
+        : entity.paths.flatMap(({ points: line = [], controlPoints = [] }) => [
+            ...line,
+            ...controlPoints.flat(),
+          ]);
+    // Neighbouring edges may share a point.
+    for (const point of new Set(points)) point.x *= -1;
   } else if (entity.type === 'INSERT' && Number(entity.extrusionDirection?.z) < 0) {
-    const { position, rotation = 0, xScale, yScale } = entity;
+    const { position, rotation = 0, xScale, yScale, columnSpacing = 0 } = entity;
     if (position) position.x *= -1;
-    Object.assign(entity, { rotation: -rotation, xScale: -(xScale || 1), yScale: yScale || 1 });
+    const scales = { xScale: -(xScale || 1), yScale: yScale || 1 };
+    Object.assign(entity, { rotation: -rotation, ...scales, columnSpacing: -columnSpacing });
   }
 }
 
@@ -90,6 +103,9 @@ function readVertices(scanner: Scanner): Vertex[] {
 function valueAt(groups: Group[], code: number): unknown {
   return groups.find((group) => group.code === code)?.value;
 }
+
+const valuesAt = (groups: Group[], code: number) =>
+  groups.filter((group) => group.code === code).map(({ value }) => value);
 
 const EDGE = { line: 1, circle: 2, ellipse: 3, spline: 4 };
 const POLYLINE_BOUNDARY = 2;

@@ -1,0 +1,122 @@
+import { createTaggedLogger } from '@/common/log';
+import { FillRule } from '../../geometry/fill-rule';
+import { kitPathText } from '../../geometry/kit-path-text';
+import { toFillRule, toKitPath } from '../../geometry/kit-paths';
+import { invertMatrix } from '../../geometry/matrix';
+import { PathData, parsePathString } from '../../geometry/path-data';
+import type { Matrix, Rect } from '../../geometry/types';
+import { computed, withKitPaths } from '../../kit/path-kit';
+import { type Contour, contoursContain, outlineOf } from '../../path/outline';
+
+const log = createTaggedLogger('[svg]');
+
+/** A filled path. */
+export interface Area {
+  data: PathData;
+  fillRule: FillRule;
+}
+
+/** In units of the drawing. */
+const TOLERANCE = 0.01;
+
+export function rectArea({ x, y, width, height }: Rect): Area {
+  const data = new PathData();
+  data.rect(x, y, width, height);
+  return { data, fillRule: FillRule.NONZERO };
+}
+
+export function combineAreas(one: Area, other: Area, operation: 'UNION' | 'INTERSECT'): Area {
+  return withKitPaths((keep, kit) => {
+    const path = keep(toKitPath({ path: one }));
+    computed(path.op(keep(toKitPath({ path: other })), kit.PathOp[operation]), 'clip path');
+    return { data: parsePathString(kitPathText(path)), fillRule: toFillRule(path) };
+  });
+}
+
+const movedArea = ({ data, fillRule }: Area, matrix: Matrix): Area => ({
+  data: data.clone().transform(matrix),
+  fillRule,
+});
+
+/** Most clip paths are the frame of the whole drawing, within which everything lies. */
+function isFrameAround(clip: Area, { x, y, width, height }: Rect): boolean {
+  const { contours, bounds } = outlineOf(clip.data, TOLERANCE);
+  const isCorner = (value: number, low: number, size: number) =>
+    Math.min(Math.abs(value - low), Math.abs(value - low - size)) < TOLERANCE;
+  const isRect =
+    contours.length === 1 &&
+    contours[0]!.every((value, at) =>
+      at % 2 === 0 ? isCorner(value, bounds.x, bounds.width) : isCorner(value, bounds.y, bounds.height),
+    );
+  return (
+    isRect &&
+    x > bounds.x - TOLERANCE &&
+    y > bounds.y - TOLERANCE &&
+    x + width < bounds.x + bounds.width + TOLERANCE &&
+    y + height < bounds.y + bounds.height + TOLERANCE
+  );
+}
+
+/**
+ * What a clip path of the drawing leaves of an element's outline: a part of the area, or of the bare lines. `toDrawing`
+ * leads from the element. Answers nothing when all is left.
+ */
+export function clipOutline(
+  outline: Area,
+  { clip, toDrawing, isFilled }: { clip: Area; toDrawing: Matrix; isFilled: boolean },
+): Area | undefined {
+  try {
+    const whole = movedArea(outline, toDrawing);
+    const { contours, bounds } = outlineOf(whole.data, TOLERANCE);
+    if (isFrameAround(clip, bounds)) return undefined;
+    const left = isFilled
+      ? combineAreas(whole, clip, 'INTERSECT')
+      : { data: linesWithin(contours, clip), fillRule: FillRule.NONZERO };
+    return movedArea(left, invertMatrix(toDrawing));
+  } catch (error) {
+    log.warn('A clip path could not be applied:', error);
+    return undefined;
+  }
+}
+
+function linesWithin(lines: readonly Contour[], { data, fillRule }: Area): PathData {
+  const area = outlineOf(data, TOLERANCE).contours;
+  const parts: string[] = [];
+  for (const line of lines) {
+    let isOpen = false;
+    for (let at = 2; at < line.length; at += 2) {
+      const [x, y, toX, toY] = line.slice(at - 2, at + 2) as [number, number, number, number];
+      const point = (share: number) => ({ x: x + share * (toX - x), y: y + share * (toY - y) });
+      const cuts = [0, ...crossings([x, y, toX, toY], area).sort((a, b) => a - b), 1];
+      for (let cut = 1; cut < cuts.length; cut++) {
+        const [from, to] = [cuts[cut - 1]!, cuts[cut]!];
+        if (to === from) continue;
+        const isSeen = contoursContain(area, fillRule, point((from + to) / 2));
+        const [start, end] = [point(from), point(to)];
+        if (isSeen && !isOpen) parts.push(`M${start.x} ${start.y}`);
+        if (isSeen) parts.push(`L${end.x} ${end.y}`);
+        isOpen = isSeen;
+      }
+    }
+  }
+  return parsePathString(parts.join(''));
+}
+
+/** Where on the line from 0 to 1 the edges of the area cross it. */
+function crossings([x, y, toX, toY]: [number, number, number, number], area: readonly Contour[]): number[] {
+  const [dx, dy] = [toX - x, toY - y];
+  const found: number[] = [];
+  for (const edge of area) {
+    let [fromX, fromY] = [edge.at(-2)!, edge.at(-1)!];
+    for (let at = 0; at < edge.length; at += 2) {
+      const [endX, endY] = [edge[at]!, edge[at + 1]!];
+      const [ex, ey] = [endX - fromX, endY - fromY];
+      const cross = dx * ey - dy * ex;
+      const onLine = ((fromX - x) * ey - (fromY - y) * ex) / cross;
+      const onEdge = ((fromX - x) * dy - (fromY - y) * dx) / cross;
+      if (onLine > 0 && onLine < 1 && onEdge >= 0 && onEdge <= 1) found.push(onLine);
+      [fromX, fromY] = [endX, endY];
+    }
+  }
+  return found;
+}

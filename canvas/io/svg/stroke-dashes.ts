@@ -1,0 +1,47 @@
+import { type PathData, parsePathString } from '../../geometry/path-data';
+import { cutDashes, normalizeDashArray } from '../../path/dashes';
+import { type Contour, outlineOf } from '../../path/outline';
+
+/** In mm. */
+const TOLERANCE = 0.005;
+/** With more, a drawing would take minutes to be burnt and to be shown. */
+const MOST_DASHES = 10_000;
+
+function lengthOf(line: Contour): number {
+  let length = 0;
+  for (let at = 2; at < line.length; at += 2) {
+    length += Math.hypot(line[at]! - line[at - 2]!, line[at + 1]! - line[at - 1]!);
+  }
+  return length;
+}
+
+/**
+ * The dashes of a line as a path of their own: a laser follows paths, and would cut through where the drawing has a fold.
+ * Nothing for what is solid, or filled. `scale` makes millimetres of the element's units.
+ */
+export function dashesOf(
+  path: PathData,
+  element: Element,
+  { fill, stroke, strokeDasharray, strokeDashoffset }: CSSStyleDeclaration,
+  { scale, dashScale }: { scale: number; dashScale: number },
+): PathData | undefined {
+  if (fill !== 'none' || stroke === 'none' || strokeDasharray === 'none') return undefined;
+  const told = strokeDasharray
+    .split(/[\s,]+/)
+    .map((length) => (length.endsWith('%') ? Number.NaN : parseFloat(length)));
+  const lines = outlineOf(path, TOLERANCE / scale).contours;
+  const length = lines.reduce((sum, line) => sum + lengthOf(line), 0);
+  const toldLength = Number.parseFloat(element.getAttribute('pathLength') ?? '');
+  const unit = toldLength > 0 ? length / toldLength : dashScale;
+  const pattern = normalizeDashArray(told.map((part) => part * unit));
+  // Dots have no length that could be followed.
+  if (!pattern.every((part, at) => part > 0 || at % 2 === 1)) return undefined;
+  const round = pattern.reduce((sum, part) => sum + part, 0);
+  if (!((length / round) * pattern.length < MOST_DASHES)) return undefined;
+  const offset = (Number.parseFloat(strokeDashoffset) || 0) * unit;
+  const dashes = lines
+    .flatMap((line) => cutDashes(line, pattern, offset))
+    .filter((dash) => lengthOf(dash) > 0);
+  if (dashes.length === 0) return undefined;
+  return parsePathString(dashes.map((dash) => `M${dash.join(' ')}`).join(''));
+}
