@@ -1,7 +1,8 @@
+import { existsSync } from 'node:fs';
 import { afterEach, expect, test } from 'vitest';
 import { FILM_SN, queueOf, SN, startUvPrints } from './harness/uv-prints';
 
-const { page, errors, isReady, call, lastPush, connect, printer, filmPrinter, prepare, start, state } =
+const { phone, page, errors, isReady, call, lastPush, connect, printer, filmPrinter, prepare, start, state } =
   await startUvPrints();
 
 afterEach(() => expect(errors).toEqual([]));
@@ -73,6 +74,24 @@ test.each([
   await expect.poll(state).toMatchObject({ stage: 'FINISH_PROCESS', taskId });
   expect(filmPrinter.ways.film?.()).toMatchObject({ id: taskId, share: 1 });
   expect(totalPdFileNum).toBeGreaterThan(1);
+});
+
+test('a new start of the app in the middle of a transfer goes on with the print', async () => {
+  printer.times.job = 60_000;
+  await connect(SN);
+  await prepare('UV_PRINT');
+  const { taskId } = await start();
+  const isPacked = () => existsSync(phone.files.onDisk(`/AppData/PV220/task/${taskId}/input.zip`));
+  await expect.poll(isPacked, { interval: 5 }).toBe(true);
+  printer.setSwitches({ transferDelay: 5000 });
+  await page.reload();
+  printer.setSwitches({ transferDelay: 0 });
+  await isReady();
+  expect(queueOf(printer)).toEqual(['TRANSFERRING']);
+  await connect(SN);
+  await expect.poll(state).toMatchObject({ stage: 'START_PROCESS', taskId, isLocalTask: true });
+  await call('pm/cancelProcessing', {});
+  expect(queueOf(printer)).toEqual([]);
 });
 
 test('a printer that is not ready says why', async () => {

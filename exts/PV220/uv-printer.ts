@@ -9,6 +9,7 @@ import type { MeasuredHeight } from './motion/measured-height';
 import type { ProcessManager } from './process/process-manager';
 import type { TaskQueue } from './queue/task-queue';
 import type { ModeWatch } from './state/mode-watch';
+import type { ShownPrint } from './state/shown-print';
 import type { MachineRecord, UvInfo } from './uv-info';
 
 /** The requests that the printer takes; `api/table.ts` says what each is. */
@@ -150,6 +151,7 @@ export interface UvPrinter extends DeviceExtBase<UvInfo> {
 
   // Its prints. Unnamed, a command is for the one that the printer is at.
   readonly taskQueue: TaskQueue;
+  readonly shownPrint: ShownPrint;
   processManager: ProcessManager;
   pauseProcessing(taskId?: string): Promise<unknown>;
   continueProcess(taskId?: string): Promise<unknown>;

@@ -37,8 +37,15 @@ test.each<[string, UvReportedTask[], object[]]>([
   expect(list.history_tasks).toHaveLength(3);
 });
 
-test('an empty queue that comes as null is an empty queue', () => {
-  expect(readTaskList({ print_tasks: null, history_tasks: history })).toMatchObject({ deviceProTasks: [] });
+test.each([null, {}])('%j is an empty queue, unless the printer counts tasks', (list) => {
+  const answer = { print_tasks: list as null, history_tasks: history };
+  expect(readTaskList(answer)).toMatchObject({ deviceProTasks: [] });
+  expect(() => readTaskList({ ...answer, totalPrintTaskCount: 1 })).toThrow('does not tell its queue');
+});
+
+test.each([null, {}, '', [null]])('a history of %j keeps nobody from the queue', (list) => {
+  const answer = { print_tasks: [task('next', 1)], history_tasks: list as null };
+  expect(readTaskList(answer)).toMatchObject({ deviceProTasks: [{ id: 'next' }], deviceHisTasks: [] });
 });
 
 test('the ways between head and sensor are known only when the printer tells them', () => {

@@ -1,3 +1,4 @@
+import { isRecord } from '@/common/records';
 import { type ReportedTask, toEndedTask } from '../../printer-core/device-tasks';
 import { deviceTaskStatusMap } from '../model/device-states';
 
@@ -42,11 +43,23 @@ const toTask = (task: UvReportedTask): UvDeviceTask => ({
   finishTime: task.updatedAt,
 });
 
+const isEmpty = (list: unknown) => (isRecord(list) ? !Object.keys(list).length : (list ?? null) === null);
+
+/** An empty queue may come as null or as an empty record. Whatever else is no queue says nothing of it. */
+function readQueue({ print_tasks: tasks, totalPrintTaskCount }: TaskListAnswer): UvReportedTask[] {
+  if (Array.isArray(tasks) && tasks.every(isRecord)) return tasks;
+  if (isEmpty(tasks) && !(Number(totalPrintTaskCount) > 0)) return [];
+  throw new Error('the printer does not tell its queue');
+}
+
+/** An old print that can't be read keeps nobody from the queue. */
+export const readHistory = ({ history_tasks: tasks }: TaskListAnswer): UvReportedTask[] =>
+  Array.isArray(tasks) ? tasks.filter(isRecord) : [];
+
 export function readTaskList(answer: TaskListAnswer): UvTaskList {
   const { totalPrintTaskCount = 0 } = answer;
-  // An empty list may come as null.
-  const print_tasks = answer.print_tasks ?? [];
-  const history_tasks = answer.history_tasks ?? [];
+  const print_tasks = readQueue(answer);
+  const history_tasks = readHistory(answer);
   const isPrinting = print_tasks.some(({ index }) => index === 0);
 
   function statusOf({ type, status, index }: UvReportedTask): string | undefined {

@@ -34,7 +34,7 @@ export const moveHeadAside = (ext: UvPrinter, runKind: string, failureKey: strin
       await wakeForRun(ext, signal);
       await absoluteMoveAndWait(ext, ASIDE, signal);
     },
-    { codeOf: () => failureKey },
+    { codeOf: () => failureKey, hasNoScans: true },
   );
 
 /** After that the head stands nowhere that the next step relies on. */

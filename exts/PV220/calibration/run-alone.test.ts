@@ -1,7 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createFakeUvPrinter } from '../fake-printer';
 import { CalibrationFailure, LID_KEY } from './failures';
-import { runToEnd } from './run-alone';
+import { runAlone, runToEnd } from './run-alone';
 
 test.each([
   ['an extension that is given up', new Error('the extension is gone'), 'CANCELLED'],
@@ -18,4 +18,29 @@ test.each([
     { codeOf: () => 'UNKNOWN' },
   );
   expect(await end).toEqual({ success: false, code });
+});
+
+test('what two printers do with scans never meets in the folder that they share', async () => {
+  const [first, second] = [createFakeUvPrinter(), createFakeUvPrinter()];
+  const steps: string[] = [];
+  let finish = () => {};
+  const isOver = new Promise<void>((resolve) => {
+    finish = resolve;
+  });
+  const scan = runAlone(first.ext, 'scan', async () => {
+    await runAlone(first.ext, 'height', async () => steps.push('first'));
+    await isOver;
+    steps.push('first is over');
+  });
+  await vi.waitFor(() => expect(steps).toEqual(['first']));
+  const cancelled = runAlone(second.ext, 'cancelled', async () => steps.push('cancelled'));
+  await Promise.resolve();
+  second.ext.runs.cancel(new Error('by the user'));
+  await expect(cancelled).rejects.toMatchObject({ isDeviceCancellation: true });
+  await runAlone(second.ext, 'move', async () => steps.push('moved'), { hasNoScans: true });
+  const next = runAlone(second.ext, 'scan', async () => steps.push('second'));
+  await second.ext.apis!.getPeripheralStatus();
+  finish();
+  await Promise.all([scan, next]);
+  expect(steps).toEqual(['first', 'moved', 'first is over', 'second']);
 });

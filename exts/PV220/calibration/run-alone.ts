@@ -2,6 +2,7 @@ import { ref, watch } from 'vue';
 import { failureText } from '@/common/failure-text';
 import { readPeripherals } from '../checks/peripherals';
 import { DeviceOperationCancelledError, isCancellation } from '../motion/cancellation';
+import { inScanFolder } from '../scan/scan-folder';
 import type { UvPrinter } from '../uv-printer';
 import { CANCELLED, CalibrationFailure, LID_KEY, LINK_LOST_KEY } from './failures';
 
@@ -12,6 +13,8 @@ type Work<T> = (signal: AbortSignal) => Promise<T>;
 export interface RunOptions {
   /** Nothing moves that a hand could reach. */
   mayOpenLid?: boolean;
+  /** Nothing of it lies in the folder for scans, so it waits for no other printer, nor does another one for it. */
+  hasNoScans?: boolean;
 }
 
 /** What ends a run whatever it is at. */
@@ -44,7 +47,7 @@ export async function runAlone<T>(
   ext: UvPrinter,
   kind: string,
   work: Work<T>,
-  { mayOpenLid = false }: RunOptions = {},
+  { mayOpenLid = false, hasNoScans = false }: RunOptions = {},
 ): Promise<T> {
   if (ext.runs.isUnderWay(kind)) throw new CalibrationFailure('ALREADY_RUNNING', 'another run is under way');
   const run = ext.runs.begin(kind);
@@ -59,7 +62,7 @@ export async function runAlone<T>(
     await updateLid(ext);
     isLidKnown.value = true;
     signal.throwIfAborted();
-    return await work(signal);
+    return await (hasNoScans ? work(signal) : inScanFolder(ext, () => work(signal), signal));
   } catch (error) {
     throw signal.aborted ? endReason(signal) : error;
   } finally {

@@ -76,7 +76,7 @@ export class InkGuideService {
       await wakeForRun(ext, signal);
       await work(signal, onPhase);
     };
-    void runToEnd(ext, TAG, run, { codeOf: () => failureKeys[op] }).then((end) =>
+    void runToEnd(ext, TAG, run, { codeOf: () => failureKeys[op], hasNoScans: true }).then((end) =>
       ext.emitExtMsg('ext:inkGuide:result', { op, ...end }),
     );
     return { accepted: true };

@@ -1,3 +1,4 @@
+import { isRecord } from '@/common/records';
 import { type HeadSelector, UvSku } from '../model/hardware';
 import {
   HEAD_TEMP_HIGH_DEFAULT,
@@ -24,7 +25,7 @@ export async function readPrinterHeadParams(ext: UvPrinter): Promise<PrintHead[]
     const { printer_head_param: heads } = await ext.apis!.getPrinterHeadInfo<{
       printer_head_param?: PrintHead[];
     }>();
-    return Array.isArray(heads) ? heads : printerHeadParam;
+    return Array.isArray(heads) ? heads.filter((head) => isRecord(head)) : printerHeadParam;
   } catch (error) {
     ext.logError(TAG, 'getPrinterHeadInfo error', error);
     return printerHeadParam;

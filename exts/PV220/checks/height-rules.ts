@@ -28,8 +28,7 @@ async function runMeasurement<T>(
 export async function measureBoard(ext: CheckedPrinter): Promise<boolean> {
   if (isMeasured(ext)) return true;
   const ordered = ext.orders.begin('job');
-  const { currentStatus } = ext.deviceInfo;
-  ext.updateDeviceInfo({ currentStatus: 'MEASURE' });
+  const showBefore = ext.shownPrint.measuringBegun();
   try {
     await runMeasurement(ext, ordered, (signal) =>
       withMeasureMode(ext, signal, () => findBoardHeight(ext, signal)),
@@ -40,8 +39,7 @@ export async function measureBoard(ext: CheckedPrinter): Promise<boolean> {
   } catch (error) {
     ext.logError(PRECHECK_TAG, 'detectBigBoardHeight failed', failureRecord(error));
   }
-  // A printer that is lost meanwhile is not idle.
-  if (ext.deviceInfo.currentStatus === 'MEASURE') ext.updateDeviceInfo({ currentStatus });
+  showBefore();
   return false;
 }
 

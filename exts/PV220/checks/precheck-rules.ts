@@ -2,6 +2,7 @@ import { nameSet, type ValueOf } from '@/common/value-set';
 import type { CheckRule, CheckRules } from '@/ext-framework/core/checks/check-chain';
 import { commonCheckRules } from '@/ext-framework/core/checks/common-check-rules';
 import { LINK_LOST_KEY } from '../calibration/failures';
+import { requireSettings } from '../device/readings';
 import { WORKING_STATUSES } from '../model/device-states';
 import { UvSku } from '../model/hardware';
 import { INK_GUIDE_DONE_STEP } from '../model/onboarding-steps';
@@ -112,9 +113,12 @@ export const uvPrecheckRules: CheckRules<CheckedPrinter> &
     const ordered = ext.orders.begin('job');
     return wakeDeviceIfSleeping(ext, { shouldAbort: () => ordered.aborted });
   }),
-  detectInitSetup: rule(
-    ({ appContext, deviceInfo }) => appContext.appType === 'vyx' && initSetupBlockKey(deviceInfo),
-  ),
+  detectInitSetup: rule(async (ext) => {
+    const findGap = () => ext.appContext.appType === 'vyx' && initSetupBlockKey(ext.deviceInfo);
+    // One that has not told its settings need not be new.
+    if (findGap()) await requireSettings(ext).catch(() => undefined);
+    return findGap();
+  }),
   detectOccupied: rule((ext) => {
     if (ext.isDeviceAvailable({ action: 'print' })) return false;
     offerToEndMode(ext);

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { createFakeExt } from '@/ext-framework/core/fake-ext';
 import { withModeDefaults } from '../job/mode-defaults';
+import { ShownPrint } from '../state/shown-print';
 import type { UvInfo } from '../uv-info';
 import type { CheckedPrinter } from './checked-printer';
 import { prePrintingCheck } from './pre-printing-check';
@@ -57,6 +58,7 @@ function createPrinter(situation: Situation = {}) {
   } as UvInfo;
   for (const [name, value] of Object.entries(page)) ext.updateReactiveData(name, value);
   Object.assign(ext, {
+    shownPrint: new ShownPrint(ext),
     apis,
     currentModeData: withModeDefaults({ mode, ...settings }),
     isDeviceDisconnected: () => false,
@@ -76,8 +78,9 @@ function createPrinter(situation: Situation = {}) {
 const start = (ext: CheckedPrinter, type = 'RIP_DEVICE') =>
   prePrintingCheck(ext, (_type: string) => 'created', type);
 const key = (name: string) => `device.pv220.${name}`;
+/** The second one is not there. */
 const head = (fields: object) => ({
-  getPrinterHeadInfo: { printer_head_param: [{ ...awake, ink_road: 1, ...fields }] },
+  getPrinterHeadInfo: { printer_head_param: [{ ...awake, ink_road: 1, ...fields }, null] },
 });
 
 beforeEach(() => {
@@ -232,6 +235,13 @@ test('a cancel during the checks wins', async () => {
   await expect(prePrintingCheck(ext, create)).rejects.toMatchObject({ code: -2 });
   expect(create).not.toHaveBeenCalled();
   expect(measure).not.toHaveBeenCalled();
+});
+
+test('a printer that did not tell its settings is asked again before it counts as new', async () => {
+  const info = { initCaliComplete: undefined, guideStep: undefined, cisAlignCaliComplete: undefined };
+  const told = { initCaliComplete: true, guideStep: 6, cisAlignCaliComplete: true };
+  const { ext } = createPrinter({ info, answers: { baseConfig: told } });
+  await expect(start(ext)).resolves.toBe('created');
 });
 
 test('an answer of the user lets one start pass', async () => {

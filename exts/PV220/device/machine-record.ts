@@ -21,7 +21,9 @@ function resolveSku(reported: unknown): UvSku {
 
 function attachmentsOf({ modules }: NonNullable<MachineRecord['firmware']>): UvAttachment[] {
   const ids = Object.entries(attachmentContentIds);
-  return (modules ?? []).flatMap(({ name, appVersion }) => {
+  // Without any, some firmware tells an empty record.
+  const plugged = Array.isArray(modules) ? modules.filter((module) => isRecord(module)) : [];
+  return plugged.flatMap(({ name, appVersion }) => {
     const contentId = ids.find(([, module]) => module === name)?.[0];
     return contentId ? [{ contentId, contentVersion: appVersion, name }] : [];
   });

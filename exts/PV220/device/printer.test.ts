@@ -49,6 +49,7 @@ test.each<[string, MachineRecord, UvInfo]>([
       ip: { 'wlan0-ip': '10.0.0.5' },
       firmware: {
         package_version: '40.101.4.0',
+        modules: {} as [],
         version: { 'main-board-mainservice': '1', 'main-board-laserservice': '2' },
       },
     },
@@ -177,4 +178,19 @@ test('who asks for the inks of another design leaves a print alone that is being
   finish();
   await making;
   await vi.waitFor(() => expect(ext.vyxFilePath).toBe('/b.vyx'));
+});
+
+test('a canvas to which the user has turned meanwhile stays the open one', async () => {
+  const { ext } = createFakeUvPrinter();
+  vi.spyOn(ext.canvasHelper, 'getProcessingData').mockResolvedValue({ displays: new Map() });
+  let finish = () => {};
+  const made = new Promise<void>((resolve) => {
+    finish = resolve;
+  });
+  void ext.processing.runExclusive('estimate', () => made);
+  await ext.getInkModeFromVyx({ vyxPath: '/a.vyx', canvasId: 'a' });
+  ext.onCanvasIdUpdate({ nextId: 'b' });
+  finish();
+  await ext.processing.runExclusive('idle', async () => undefined);
+  expect(ext.canvasId).toBe('b');
 });

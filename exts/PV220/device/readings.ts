@@ -28,12 +28,14 @@ export async function initUVDeviceInfo(ext: UvPrinter): Promise<void> {
       read(ext, 'getPeripheralStatus', apis.getPeripheralStatus),
       read(ext, 'getAirPurifierRunTime', apis.getAirPurifierRunTime),
     ]);
-    const { printer_head_param: printerHeadParam } = heads ?? {};
+    const { printer_head_param: told } = heads ?? {};
+    // In the place of a head that is not there may be nothing.
+    const printerHeadParam = Array.isArray(told) && told.filter(isRecord);
     const runTime = Number(purifier?.airPurifierRunTime);
     return {
       ...config,
       ...tank,
-      ...(Array.isArray(printerHeadParam) && { printerHeadParam }),
+      ...(printerHeadParam && { printerHeadParam }),
       ...(peripherals && { filter: peripherals.filter }),
       ...(peripherals?.pallet !== undefined && { pallet: peripherals.pallet }),
       // It may have been opened or closed while nobody heard of it.
@@ -43,6 +45,21 @@ export async function initUVDeviceInfo(ext: UvPrinter): Promise<void> {
       ...(peripherals?.filter === false && { airPurifierRunTime: -1 }),
     } as UvInfo;
   });
+}
+
+/**
+ * For who brings the plate up to the head: while it connects, a busy printer may not tell how far that is. `anew` also
+ * takes in what another phone has calibrated since.
+ */
+export async function requireSettings(ext: UvPrinter, { anew = false } = {}): Promise<void> {
+  const isKnown = ext.deviceInfo.zValueOffset !== undefined;
+  if (isKnown && !anew) return;
+  try {
+    ext.updateDeviceInfo(await ext.apis!.baseConfig<UvInfo>());
+  } catch (error) {
+    if (!isKnown) throw error;
+    ext.logError('baseConfig', failureRecord(error));
+  }
 }
 
 /** What changes while it works, and where it is in the network. */

@@ -50,6 +50,7 @@ import { CisScanManager } from '../scan/cis-scan-manager';
 import { normaliseAllDeviceInfo } from '../state/all-info';
 import { ModeWatch } from '../state/mode-watch';
 import { uvPushHandlers } from '../state/push-handlers';
+import { ShownPrint } from '../state/shown-print';
 import type { MachineRecord, UvInfo } from '../uv-info';
 import type { UvApis } from '../uv-printer';
 import { UvServices } from '../uv-services';
@@ -117,6 +118,7 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
   readonly moves: ManualMoves = new ManualMoves(this, this.deviceControl);
   readonly cisScanManager: CisScanManager = new CisScanManager(this, this.deviceControl);
   readonly services: UvServices = new UvServices(this);
+  readonly shownPrint: ShownPrint = new ShownPrint(this);
   readonly taskQueue: TaskQueue = new TaskQueue(this);
   override processManager: ProcessManager;
   override minimizedProcessManager: MinimizedProcessManager;

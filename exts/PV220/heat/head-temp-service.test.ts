@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sleepPhone } from '@/common/fake-sleep';
 import { createFakeUvPrinter } from '../fake-printer';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -124,7 +125,7 @@ test.each<[(number | null)[], boolean]>([
   expect(await headTemp.isOverheatedNow()).toBe(expected);
 });
 
-test('pages share one timer, which ends with the last of them', async () => {
+test('pages share one timer, which outlasts a sleep and ends with the last of them', async () => {
   const { ext, headTemp } = createHotPrinter();
   const ask = vi.spyOn(headTemp as never as { pollOnce(): Promise<void> }, 'pollOnce');
   expect(ext.startHeadTempPolling({ owner: '' })).toEqual({ ok: false });
@@ -134,7 +135,11 @@ test('pages share one timer, which ends with the last of them', async () => {
   for (const owner of ['b', 'a']) ext.stopHeadTempPolling({ owner });
   await vi.advanceTimersByTimeAsync(2000);
   expect(ask).toHaveBeenCalledTimes(4);
+  sleepPhone(100);
+  await vi.advanceTimersByTimeAsync(4000);
+  const { length: calls } = ask.mock.calls;
+  expect(calls).toBeGreaterThan(5);
   ext.stopHeadTempPolling({ owner: 'a' });
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(ask).toHaveBeenCalledTimes(4);
+  expect(ask).toHaveBeenCalledTimes(calls);
 });

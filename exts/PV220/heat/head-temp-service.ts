@@ -138,7 +138,6 @@ export class HeadTempService extends HeadCooling {
   }
 
   private async pollOnce(): Promise<void> {
-    this.polling.touch();
     const { ext } = this;
     const { device } = ext;
     try {

@@ -1,4 +1,4 @@
-import { HEAD_POLL_DEFAULT_MS, HEAD_POLL_MIN_MS, HEAD_POLL_TTL_MS } from '../model/limits';
+import { HEAD_POLL_DEFAULT_MS, HEAD_POLL_MIN_MS } from '../model/limits';
 
 type Log = (event: string, details?: object) => void;
 
@@ -13,22 +13,16 @@ export class SharedPolling {
   private readonly owners = new Map<string, number>();
   private timer?: ReturnType<typeof setInterval>;
   private intervalMs = HEAD_POLL_DEFAULT_MS;
-  private lastTouch = 0;
 
   constructor(
     private readonly poll: () => Promise<unknown>,
     private readonly log: Log,
   ) {}
 
-  touch(): void {
-    this.lastTouch = Date.now();
-  }
-
   start({ owner, intervalMs = HEAD_POLL_DEFAULT_MS }: PollRequest): { ok: boolean } {
     if (!owner) return { ok: false };
     this.owners.set(owner, (this.owners.get(owner) ?? 0) + 1);
     this.intervalMs = Math.max(HEAD_POLL_MIN_MS, intervalMs);
-    this.touch();
     this.log('poll.start', { owner, intervalMs: this.intervalMs });
     if (!this.timer) this.startTimer();
     return { ok: true };
@@ -36,11 +30,8 @@ export class SharedPolling {
 
   private startTimer(): void {
     this.log('poll.timerStarted', { intervalMs: this.intervalMs });
-    this.timer = setInterval(() => {
-      // The page was suspended meanwhile: nobody has listened.
-      if (Date.now() - this.lastTouch > HEAD_POLL_TTL_MS) this.stopTimer('ttl');
-      else void this.poll();
-    }, this.intervalMs);
+    // It goes on after a sleep of the phone: its pages are still open then.
+    this.timer = setInterval(() => this.poll(), this.intervalMs);
     void this.poll();
   }
 

@@ -84,7 +84,7 @@ export class CanvasHelper extends KitPictures {
     return modeDataOf(await this.readEntry());
   }
 
-  /** The named displays, or all. */
+  /** The named displays, or all, but for those that are hidden. */
   async getCanvasDataMap(ids: readonly string[] = []): Promise<Map<string, CanvasDisplay>> {
     const { ext } = this;
     const kit = printKitOf(ext);
@@ -103,7 +103,9 @@ export class CanvasHelper extends KitPictures {
     if (!Array.isArray(displays)) {
       throw new Error(`${TAG} parseVyx2CanvasData 产物不是数组或读取失败: ${canvasDataPath}`);
     }
-    const wanted = ids.length ? displays.filter(({ id }) => ids.includes(id)) : displays;
+    const wanted = displays.filter(
+      ({ id, visible }) => visible !== false && (!ids.length || ids.includes(id)),
+    );
     return new Map(wanted.map((display) => [display.id, display]));
   }
 

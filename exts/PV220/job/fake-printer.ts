@@ -49,6 +49,7 @@ export async function openOnPrinter({ mode, settings = {}, elements }: FakeDesig
   });
   const createTask = vi.fn(async () => ({ code: 0, msg: 'success', taskId: 'task' }));
   Object.assign(ext, {
+    apis: { baseConfig: async () => ({}) },
     basePath: '/app',
     previewPath: '/app/PV220/preview',
     nextPreview3dSlotPath: () => `/app/PV220/preview3d/${slot++}`,

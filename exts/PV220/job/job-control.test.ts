@@ -1,6 +1,8 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { createFakeExt } from '@/ext-framework/core/fake-ext';
+import { LastWord } from '../../printer-core/last-word';
 import type { PrintingPrinter } from '../queue/printing-parts';
+import { ModeWatch } from '../state/mode-watch';
 import { JobControl } from './job-control';
 
 const order = vi.fn(async (_name: string, _request?: unknown): Promise<unknown> => ({}));
@@ -9,7 +11,7 @@ const apis = new Proxy({}, { get: (_, name: string) => (request: unknown) => ord
 beforeEach(() => {
   order.mockReset().mockImplementation(async (name) => answers[name]);
   for (const name of Object.keys(answers)) delete answers[name];
-  answers.getPeripheralStatus = { lid: false };
+  Object.assign(answers, { getPeripheralStatus: { lid: false }, getDeviceTasks: { deviceProTasks: [] } });
 });
 
 function createControl({
@@ -30,12 +32,12 @@ function createControl({
     updateTaskData: vi.fn(async () => undefined),
   };
   Object.assign(ext, {
-    ...{ apis, taskQueue },
+    ...{ apis, taskQueue, modeWatch: new ModeWatch() },
     isDeviceDisconnected: () => isLost,
     isDeviceAvailable: () => !isBusy,
     resolveActionBlockReason: () => 'it is busy',
   });
-  return { control: new JobControl(ext, ext.logger), taskQueue };
+  return { control: new JobControl(ext, ext.logger, new LastWord()), taskQueue };
 }
 
 const controlled = (action: string) => ['processingControl', { params: { action } }];

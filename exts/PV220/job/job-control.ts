@@ -3,6 +3,7 @@ import { singleFlightByKey } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import { TaskWatch } from '@/ext-framework/processing/delivery/task-watch';
+import type { LastWord } from '../../printer-core/last-word';
 import type { TaskCommands } from '../../printer-core/print-job';
 import { START_CODE_HEAD_TEMP_HIGH } from '../checks/precheck-failure';
 import { isLidOpen } from '../checks/supplies';
@@ -20,6 +21,7 @@ export class JobControl implements TaskCommands {
   constructor(
     private readonly ext: PrintingPrinter,
     private readonly logger: Logger,
+    private readonly lastWord: LastWord,
   ) {
     const taskAtWork = () => ext.deviceInfo.taskId ?? '';
     this.unconfirmed = new TaskWatch(ext, { taskAtWork }, ({ taskId = '' }) => this.cancel(taskId));
@@ -51,15 +53,15 @@ export class JobControl implements TaskCommands {
     if (current && current.id !== id) this.refuse(this.ext.formatMsg('device.pv220.task_running_wait'));
   }
 
-  async pause(taskId: string): Promise<void> {
+  async pause(taskId: string, send = this.lastWord.beginPause()): Promise<void> {
     const task = await this.taskPreCheck(taskId);
     if (!task) return;
     this.assertCurrent(task);
-    await pausePrint(this.ext, taskId);
+    await send(() => pausePrint(this.ext, taskId));
   }
 
   /** Hot heads would pause it again at once. */
-  async start(taskId: string): Promise<void> {
+  async start(taskId: string, send = this.lastWord.beginStart()): Promise<void> {
     const { headTemp } = this.ext.services;
     if (await headTemp.shouldBlockContinueFresh()) {
       const code = START_CODE_HEAD_TEMP_HIGH;
@@ -67,18 +69,20 @@ export class JobControl implements TaskCommands {
       throw { message: '[PV220] head overheat: continue quota exhausted', code };
     }
     headTemp.markContinueAttempt(taskId);
-    await this.resume(taskId);
+    await this.resume(taskId, send);
   }
 
   /** Whoever has paused it, the head only moves below a closed lid. */
-  async resume(taskId: string): Promise<void> {
+  async resume(taskId: string, send = this.lastWord.beginStart()): Promise<void> {
     const task = await this.taskPreCheck(taskId);
     if (!task) return;
     this.assertCurrent(task);
     if (await isLidOpen(this.ext)) this.refuse(this.ext.formatMsg('device.pv220.close_lid_to_process'));
-    this.unconfirmed.allow({ kind: 'job', taskId });
     const action = pausedStages.includes(task.currentStatus) ? 'RESUME' : 'START';
-    await this.ext.apis!.processingControl({ params: { action } });
+    await send(() => {
+      this.unconfirmed.allow({ kind: 'job', taskId });
+      return this.ext.apis!.processingControl({ params: { action } });
+    });
   }
 
   /** Only a task that the printer has given up is cancelled. A second tap shares the outcome of the first one. */
@@ -104,7 +108,8 @@ export class JobControl implements TaskCommands {
       await cancelTask(ext, taskId);
       logger.log('cancelTask success, wait device state push', taskId);
     } catch (error) {
-      if (error instanceof UnansweredError) this.unconfirmed.refuse({ kind: 'job', taskId });
+      const isUnheard = error instanceof UnansweredError || ext.isDeviceDisconnected();
+      if (isUnheard) this.unconfirmed.refuse({ kind: 'job', taskId });
       throw error;
     } finally {
       taskQueue.stopTaskRIP(taskId);

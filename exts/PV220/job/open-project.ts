@@ -63,12 +63,12 @@ export class OpenProject {
   /** One for all elements, "MIXED", or nothing. */
   async findInkMode({ vyxPath, canvasId, elementIds }: InkModeRequest): Promise<string> {
     const { ext } = this;
-    // A print that is being made is drawn from the project until its end.
-    void runExclusive(
-      'inkMode',
-      async () => Object.assign(ext, { vyxFilePath: vyxPath, canvasId }),
-      this.logger,
-    );
+    const { canvasId: opened } = ext;
+    // A print that is being made is drawn from the project until its end, and by then the user may have turned to another.
+    const open = async () => {
+      if (ext.canvasId === opened) Object.assign(ext, { vyxFilePath: vyxPath, canvasId });
+    };
+    void runExclusive('inkMode', open, this.logger);
     const { mode = '', data, displays } = await ext.canvasHelper.getProcessingData(canvasId);
     if (isFilmMode(mode)) return String(data?.[mode]?.inkMode ?? '');
     const ids = elementIds?.length ? elementIds : [...displays.keys()];

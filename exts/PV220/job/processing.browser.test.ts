@@ -63,6 +63,20 @@ describe('a design that can not be printed', () => {
     expect(await files.exists(`${ext.previewPath}/prn_param.json`)).toBe(false);
   });
 
+  test('because the printer does not tell how far the head is from the plate, is not sent', async () => {
+    const { ext, processing, createTask } = await openOnPrinter({ mode: 'UV_PRINT', elements: [box('a')] });
+    await processing.parseData(parse);
+    const ask = vi.spyOn(ext.apis!, 'baseConfig').mockRejectedValue(new Error('busy'));
+    await expect(processing.createPrintingTask()).rejects.toMatchObject({ key: 'settings' });
+    expect(createTask).not.toHaveBeenCalled();
+    ask.mockResolvedValue({ zValueOffset: 4.5 });
+    await processing.createPrintingTask();
+    expect(processing.prnParamJson?.public.zValueOffset).toBe(4.5);
+    ask.mockResolvedValue({ zValueOffset: 5 });
+    await processing.createPrintingTask();
+    expect(processing.prnParamJson?.public.zValueOffset).toBe(5);
+  });
+
   test('because its files are gone, is not sent', async () => {
     const { ext, files, processing, createTask } = await openOnPrinter({
       mode: 'UV_PRINT',
@@ -110,6 +124,12 @@ describe('on the plate', () => {
       { id: 'a', x: 80, width: 10 },
       { id: 'b', x: 20, width: 40 },
     ]);
+  });
+
+  test('what is hidden or left out is not printed', async () => {
+    const others = [box('b', { x: 50, visible: false }), box('c', { x: 90, processIgnore: true })];
+    const { printed } = await print([box('a'), ...others]);
+    expect(printed).toMatchObject([{ id: 'a', x: 20, width: 10 }]);
   });
 
   test('what lies beyond it is cut off', async () => {

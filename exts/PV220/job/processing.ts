@@ -3,6 +3,7 @@ import type { ProcessMode } from '@/ext-framework/contract/processing';
 import type { CalculatedJob, ParseRequest } from '@/ext-framework/processing/controller/job-preparation';
 import { ProcessController } from '@/ext-framework/processing/controller/process-controller';
 import { type CheckedPrinter, prePrintingCheck } from '../checks/pre-printing-check';
+import { requireSettings } from '../device/readings';
 import { readResolution } from '../model/slice-heights';
 import type { PrintingPrinter } from '../queue/printing-parts';
 import type { CreatedTask, UvTask } from '../queue/uv-task';
@@ -233,6 +234,10 @@ export class Processing extends ProcessController {
         if (!printer.deviceControl.getLiftHeightData()) {
           throw { key: 'height', message: 'device.pv220.height_measurement_failed' };
         }
+        await requireSettings(printer, { anew: true }).catch((error) => {
+          flow.error('requireSettings', error);
+          throw { key: 'settings', message: 'device.pv220.preprinting_error' };
+        });
         await this.job.createPrnParamJson(folder, { taskType: type });
       }
       return await printer.taskQueue.createTask(type);

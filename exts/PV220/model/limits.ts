@@ -33,8 +33,6 @@ export const OVERHEAT_ALARM_CODE = 5054;
 
 export const HEAD_POLL_DEFAULT_MS = 5000;
 export const HEAD_POLL_MIN_MS = 2000;
-/** Nobody wants to know any more. */
-export const HEAD_POLL_TTL_MS = 60_000;
 
 export const Z_ZERO = 0;
 export const motionSpeedLimits = {

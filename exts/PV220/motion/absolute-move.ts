@@ -14,18 +14,24 @@ const TAG = '[pv220][nozzle]';
 /** Time for the mechanics to come to rest. */
 export const settle = (): Promise<void> => sleep(motionWaits.STANDARD);
 
+type Step = [axis: Axis, to: number];
+
 /** The head is clear of everything at height 0: it rises before it goes elsewhere, and comes down there. */
-async function inOrder(ext: UvPrinter, { x, y, z }: MoveTarget): Promise<Axis[]> {
-  const aside = (['x', 'y'] as const).filter((axis) => ({ x, y })[axis] !== undefined);
+async function stepsTo(ext: UvPrinter, { x, y, z }: MoveTarget): Promise<Step[]> {
+  const aside = Object.entries({ x, y }).filter(([, to]) => to !== undefined) as Step[];
   if (z === undefined) return aside;
-  if (!aside.length) return ['z'];
-  const isRising = z === Z_ZERO || z <= (await readHeight(ext));
-  return isRising ? ['z', ...aside] : [...aside, 'z'];
+  if (!aside.length) return [['z', z]];
+  if (z === Z_ZERO) return [['z', z], ...aside];
+  const height = await readHeight(ext);
+  if (height === undefined) return [['z', Z_ZERO], ...aside, ['z', z]];
+  return z <= height ? [['z', z], ...aside] : [...aside, ['z', z]];
 }
 
-async function readHeight(ext: UvPrinter): Promise<number> {
+/** Nothing when the printer doesn't tell. */
+async function readHeight(ext: UvPrinter): Promise<number | undefined> {
   const position = await ext.apis!.getAxisPosition<{ z?: unknown } | undefined>().catch(() => undefined);
-  return Number(position?.z ?? Z_ZERO);
+  const z = Number(position?.z ?? Number.NaN);
+  return Number.isFinite(z) ? z : undefined;
 }
 
 /** Moves one axis after another, and ends when the printer has reported the end of the last way. */
@@ -36,14 +42,14 @@ export async function absoluteMoveAndWait(
   ms: number = motionWaits.DEFAULT_WAIT_TIMEOUT,
 ): Promise<void> {
   const { f: speed = motionSpeedLimits.LIMIT_SPEED_1200 } = target;
-  const axes = await inOrder(ext, target);
-  if (!axes.length) {
+  const steps = await stepsTo(ext, target);
+  if (!steps.length) {
     const text = 'No axis parameters provided, unable to execute absolute position movement.';
     throw new MotionError('NO_AXIS_PROVIDED', null, text);
   }
-  for (const axis of axes) {
+  for (const [axis, to] of steps) {
     throwIfAborted(signal, 'motion');
-    await moveAxis(ext, { axis, to: target[axis]!, speed, ms, signal });
+    await moveAxis(ext, { axis, to, speed, ms, signal });
     await settle();
   }
 }

@@ -1,4 +1,5 @@
 import { filesOf } from '../../printer-core/phone';
+import { requireSettings } from '../device/readings';
 import { DeviceResultCode } from '../model/hardware';
 import { AxisLimits, motionSpeedLimits, PRINT_LIFT_TIMEOUT_MS, Z_ZERO } from '../model/limits';
 import {
@@ -189,6 +190,12 @@ export async function printZAxisLiftHeight(ext: UvPrinter, options: LiftOptions 
   if (!known) {
     throw new ScanError('NO_LIFT_HEIGHT_DATA', 'printZAxisLiftHeight: call scanZAxisLiftHeight first');
   }
+  try {
+    await requireSettings(ext);
+  } catch (error) {
+    throw new ScanError('SCAN_FAILED', `printZAxisLiftHeight failed: ${formatErrorDetail(error)}`);
+  }
+  throwIfAborted(signal, 'motion');
   const { zValueOffset, scanHeightOffset } = ext.deviceInfo;
   const printOffset = isKnown(zValueOffset) ? zValueOffset : AxisLimits.Z_AXIS.printLiftOffset;
   const scanOffset = isKnown(scanHeightOffset) ? scanHeightOffset : printOffset;

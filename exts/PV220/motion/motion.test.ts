@@ -20,8 +20,9 @@ async function ended<T>(task: Promise<T>): Promise<T | Error> {
 const coordinatesOf = (orders: string[]) =>
   orders.flatMap((order) => (order.startsWith('motion') ? JSON.parse(order.split(' ')[1]!).coor : []));
 
-test.each<[MoveTarget, number, object[]]>([
+test.each<[MoveTarget, number | undefined, object[]]>([
   [{ x: 5, z: 0 }, 60, [{ z: 0 }, { x: 5 }]],
+  [{ z: 10, y: 6 }, undefined, [{ z: 0 }, { y: 6 }, { z: 10 }]],
   [{ z: 80, x: 5, y: 6 }, 20, [{ x: 5 }, { y: 6 }, { z: 80 }]],
   [{ z: 10, y: 6 }, 20, [{ z: 10 }, { y: 6 }]],
 ])(
@@ -92,6 +93,17 @@ test.each<[UvInfo, boolean, number]>([
   orders.length = 0;
   await ended(printZAxisLiftHeight(ext, { isPrint }));
   expect(coordinatesOf(orders)).toEqual([{ z }]);
+});
+
+test('a printer that did not tell its settings is asked again before the plate rises to the head', async () => {
+  const baseConfig = vi.fn().mockRejectedValueOnce(new Error('busy')).mockResolvedValue({ zValueOffset: 4 });
+  const { ext, orders } = createMovingPrinter({ baseConfig });
+  await ended(scanZAxisLiftHeight(ext));
+  orders.length = 0;
+  expect(await ended(printZAxisLiftHeight(ext))).toMatchObject({ code: 'SCAN_FAILED' });
+  expect(orders).toEqual([]);
+  await ended(printZAxisLiftHeight(ext));
+  expect(coordinatesOf(orders)).toEqual([{ z: 44 }]);
 });
 
 test('the native screens move the head only below a closed lid, and not after their stop', async () => {

@@ -49,7 +49,10 @@ export class Preview3dService {
           return await this.draw(ids);
         } finally {
           // A print that starts next is still the one that was prepared.
-          if (prepared.vyxFilePath) Object.assign(ext, { ...prepared, currentModeData });
+          if (prepared.vyxFilePath) {
+            const isLeft = ext.canvasId !== canvasId;
+            Object.assign(ext, { ...prepared, currentModeData, ...(isLeft && { canvasId: ext.canvasId }) });
+          }
         }
       });
     } catch (error) {

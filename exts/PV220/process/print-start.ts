@@ -180,7 +180,8 @@ export class PrintStart {
     this.lastHeadProtectPlan = null;
   }
 
-  private async follow(taskId: string): Promise<void> {
+  /** From now on pages and native screens see it, unless another one comes first. */
+  async follow(taskId: string): Promise<void> {
     const { ext, logger } = this;
     const { processManager, taskQueue, instanceId } = ext;
     tieHeadProtectPending(ext, taskId);

@@ -3,6 +3,7 @@ import { singleFlight } from '@/common/timing';
 import { endStages } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import { watchForUnseenEnd } from '@/ext-framework/processing/process-manager/unseen-end';
 import { PrintJob } from '../../printer-core/print-job';
 import type { UvTaskList } from '../api/task-answers';
@@ -34,8 +35,8 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
 
   constructor(ext: PrintingPrinter) {
     super(ext, '[PV220 加工状态机]');
-    this.ledger = new TaskLedger(ext.instanceId, this.logger);
-    this.tasks = new JobControl(ext, this.logger);
+    this.ledger = new TaskLedger(ext, this.logger);
+    this.tasks = new JobControl(ext, this.logger, this.lastWord);
     this.print = new PrintStart(ext, this.logger);
     this.stopWatching = watchForUnseenEnd(ext, () => this.isOwnTask(this.resolveTaskId()));
     this.onStepChange((stage, { taskId }) => {
@@ -106,6 +107,11 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     }
   });
 
+  /** It reports what it is at then. */
+  protected override askState(): Promise<unknown> {
+    return answerByEveryRoad(this.ext, 'syncDeviceState');
+  }
+
   // The print.
 
   async startTask(params?: unknown, options?: unknown): Promise<StartTaskResult> {
@@ -119,6 +125,11 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
   startPrepared(prepare: () => Promise<void>): Promise<StartTaskResult> {
     this.updateState({ lastError: null });
     return this.print.run(readStartRequest(undefined, undefined), prepare);
+  }
+
+  /** A new start of the app goes on with it. */
+  takeUpTransfer(taskId: string): Promise<void> {
+    return this.print.follow(taskId);
   }
 
   /** Answers as all machines do: with the check that has refused, or nothing. */
@@ -211,8 +222,17 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     return found;
   }
 
-  protected override findMeantTask(): Promise<string | undefined> {
-    return this.find(() => this.findOwnTask());
+  private readonly findUpload = () => this.find(() => this.findOwnTask());
+
+  /** Who was told that it is held or cancelled would reach into a printer at work. */
+  protected override async findMeantTask(): Promise<string | undefined> {
+    const { isUnderWay } = this.print;
+    const own = await this.findUpload();
+    const { taskQueue } = this.ext;
+    if (!own && !isUnderWay && (taskQueue.getProcessingTask() ?? taskQueue.reportedTask)) {
+      raiseCommonError({ ...CommonError.BUSY, msg: 'the printer is at the print of another phone' });
+    }
+    return own;
   }
 
   private readonly findCurrentTask = () =>
@@ -223,7 +243,7 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
   }
 
   override doCancelUpload(): Promise<unknown> {
-    return this.cancelUnnamed();
+    return this.cancelUnnamed(this.findUpload);
   }
 
   /** Also ends a start whose checks still run. */

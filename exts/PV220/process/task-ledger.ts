@@ -1,4 +1,5 @@
 import { failureRecord } from '@/common/failure-text';
+import { matchInstanceId } from '@/common/instance-id';
 import type { Logger } from '@/common/log';
 import { changeTasks, changeTasksQuietly } from '@/ext-framework/contract/task-writes';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
@@ -8,7 +9,11 @@ const TAG = '[PV220 任务归属]';
 
 /** The tasks that this app has created on one printer, and that have not ended. */
 export class TaskLedger {
-  readonly localTaskIds = new Set<string>();
+  /**
+   * By task the printer's instance id. Before it is known which printer the extension is for, the earlier tasks of all
+   * of them are read.
+   */
+  private readonly tasks = new Map<string, string>();
   /** Settles once the tasks of earlier starts of the app are known. */
   readonly isRead: Promise<void>;
   /** The phone could not tell the earlier tasks: one that is not here may be this app's all the same. */
@@ -16,10 +21,10 @@ export class TaskLedger {
   private lastBlockedForeignTaskId: string | null = null;
 
   constructor(
-    instanceId: string,
+    private readonly ext: { readonly instanceId: string },
     private readonly logger: Logger,
   ) {
-    this.isRead = this.hydrate(instanceId).catch((error) => {
+    this.isRead = this.hydrate(ext.instanceId).catch((error) => {
       this.isIncomplete = true;
       logger.warn('hydrateLocalTaskLedger failed', failureRecord(error));
     });
@@ -28,23 +33,28 @@ export class TaskLedger {
   private async hydrate(instanceId: string): Promise<void> {
     const store = BaseProcessManager.getTaskStore();
     const records = await changeTasks(() => store.getAllByInstanceId(instanceId));
-    for (const { taskId, stage } of records) {
-      if (!terminalTaskStatuses.includes(stage)) this.localTaskIds.add(taskId);
+    for (const record of records) {
+      if (!terminalTaskStatuses.includes(record.stage)) this.tasks.set(record.taskId, record.instanceId);
     }
   }
 
+  get localTaskIds(): string[] {
+    return [...this.tasks.keys()].filter((taskId) => this.has(taskId));
+  }
+
   has(taskId: string): boolean {
-    return this.localTaskIds.has(taskId);
+    const instanceId = this.tasks.get(taskId);
+    return instanceId !== undefined && matchInstanceId(instanceId, this.ext.instanceId);
   }
 
   add(taskId: string): void {
     if (!taskId || this.has(taskId)) return;
-    this.localTaskIds.add(taskId);
-    this.logger.log(TAG, 'registerLocalTaskId', taskId, [...this.localTaskIds]);
+    this.tasks.set(taskId, this.ext.instanceId);
+    this.logger.log(TAG, 'registerLocalTaskId', taskId, this.localTaskIds);
   }
 
   remove(taskId: string): void {
-    this.localTaskIds.delete(taskId);
+    this.tasks.delete(taskId);
   }
 
   /** Its end was told by the queue alone, which nobody else writes down. */
@@ -57,7 +67,7 @@ export class TaskLedger {
   logForeign(taskId: string, details: object): void {
     if (taskId === this.lastBlockedForeignTaskId) return;
     this.lastBlockedForeignTaskId = taskId;
-    const ledger = [...this.localTaskIds];
+    const ledger = this.localTaskIds;
     this.logger.log(TAG, 'shouldApplyDeviceStatus blocked foreign task frame', {
       taskId,
       ledger,

@@ -7,10 +7,17 @@ import { BaseProcessManager } from '@/ext-framework/processing/process-manager/p
 import { readTaskList, type UvReportedTask } from '../api/task-answers';
 import { claimPreparedJob } from '../process/prepared-for';
 import { ProcessManager } from '../process/process-manager';
+import { deviceStateHandler } from '../state/device-state';
+import { ModeWatch } from '../state/mode-watch';
+import { ShownPrint } from '../state/shown-print';
 import type { PrintingPrinter } from './printing-parts';
 import { TaskQueue } from './task-queue';
 
 const ROOT = '/app/PV220';
+const modes: Partial<Record<string, string>> = { PRINTING: 'WorkPlay', PAUSED: 'WorkPause' };
+
+/** One for all printers; a new start of the app has one of its own. */
+let runs = new AsyncQueue();
 
 /** By their full paths. */
 function fakeFiles(files: Map<string, unknown>) {
@@ -97,7 +104,10 @@ export function createQueuePrinter() {
     processingControl: step('processingControl', ({ params }: { params: { action: string } }) => {
       if (params.action === 'PAUSE' && tasks[0]) tasks[0].status = 'PAUSED';
     }),
-    syncDeviceState: async () => ({}),
+    syncDeviceState: async () => {
+      const [{ id, status } = { id: '', status: '' }] = tasks;
+      deviceStateHandler(ext, { mode: modes[status] ?? 'Idle', taskId: id });
+    },
   };
 
   vi.stubGlobal('indexedDB', new IDBFactory());
@@ -124,7 +134,6 @@ export function createQueuePrinter() {
     appContext: { projectName: 'Sign', utils: { storage: () => storage, taskManager: {} } },
     deviceContext: { fileHelper: fakeFiles(files) },
   }) as unknown as PrintingPrinter;
-  const runs = new AsyncQueue();
   const slice = vi.fn(async () => ({ code: 0, msg: '' }));
   const processing = {
     ...{ resumePrnParamReady: false, uvElements: [], dtfElements: [] },
@@ -137,6 +146,9 @@ export function createQueuePrinter() {
   };
   Object.assign(ext, {
     ...{ apis, processing, basePath: '/app', previewPath: `${ROOT}/preview`, currentModeData: {} },
+    shownPrint: new ShownPrint(ext),
+    modeWatch: new ModeWatch(),
+    dispatchFirmwareUpgradeDeviceState() {},
     deviceControl: {
       getLiftHeightData: () => printer.height,
       clearLiftHeightData() {
@@ -155,8 +167,10 @@ export function createQueuePrinter() {
   });
   ext.deviceInfo = { connected: true, snCode: 'SN1' };
   ext.connected = true;
-  /** The app begins anew beside the printer. */
+  /** The app begins anew beside the printer. What it waited for before does not come any more. */
   const startApp = () => {
+    held.clear();
+    runs = new AsyncQueue();
     Object.assign(ext.deviceInfo, { currentStatus: undefined, taskId: '' });
     Object.assign(ext, { taskQueue: new TaskQueue(ext) });
     ext.processManager = new ProcessManager(ext);

@@ -1,14 +1,14 @@
+import { failureRecord } from '@/common/failure-text';
 import { withTimeout } from '@/common/timing';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
+import { answerLimit } from '@/ext-framework/processing/delivery/ask-state';
 import { orderFailure } from '@/ext-framework/processing/delivery/job-requests';
 import { answerByEveryRoad, askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import { assertLeftOff } from '../../printer-core/left-off';
+import { UvDeviceState } from '../model/device-states';
 import type { UvPrinter, UvRequest } from '../uv-printer';
 import type { UvTask } from './uv-task';
-
-/** No stop waits longer for what the queue says. */
-const ANSWER_MS = 2000;
 
 interface Halt {
   request: UvRequest;
@@ -17,22 +17,34 @@ interface Halt {
   becomes: MachineState;
 }
 
-/** A printer that does not tell is believed its answer. */
-async function isPrinting(ext: UvPrinter, taskId: string): Promise<boolean> {
+const PRINTING_MODES: readonly unknown[] = [UvDeviceState.WORK_READY, UvDeviceState.WORK_PLAY];
+
+/** Of a printer that does not tell its queue, what it reports of itself behind the order. Nothing when it does not tell. */
+async function isPrinting(
+  ext: UvPrinter,
+  taskId: string,
+  reportsBefore: number,
+): Promise<boolean | undefined> {
   const asking = answerByEveryRoad<{ deviceProTasks?: UvTask[] } | undefined>(ext, 'getDeviceTasks');
-  const queue = await withTimeout(asking, ANSWER_MS).catch(() => undefined);
-  return queue?.deviceProTasks?.find(({ id }) => id === taskId)?.status === 'PRINTING';
+  const queue = await withTimeout(asking, answerLimit(ext)).catch(() => undefined);
+  const tasks = queue?.deviceProTasks;
+  if (tasks) return tasks.some(({ id, status }) => id === taskId && status === 'PRINTING');
+  if (ext.modeWatch.reports > reportsBefore) {
+    const { currentDeviceMode, taskId: atWork } = ext.deviceInfo;
+    return PRINTING_MODES.includes(currentDeviceMode) && (!atWork || atWork === taskId);
+  }
+  ext.apis!.syncDeviceState().catch((error) => ext.logWarn('syncDeviceState', failureRecord(error)));
+  return undefined;
 }
 
 /** Also through the cloud while the LAN keeps silent: who stands beside the printer can't wait for that to show. */
 async function halt(ext: UvPrinter, { request, order, taskId, becomes }: Halt): Promise<void> {
+  const { reports } = ext.modeWatch;
   try {
     const road = await askByEveryRoad(ext, request, order);
-    await assertLeftOff(() => isPrinting(ext, taskId));
+    await assertLeftOff(() => isPrinting(ext, taskId, reports));
     // Its own report comes by the silent one.
-    if (road === 'cloud' && ext.taskQueue.shouldExposeTaskStatus(taskId)) {
-      ext.updateDeviceInfo({ currentStatus: becomes, taskId });
-    }
+    if (road === 'cloud') ext.shownPrint.halted(taskId, becomes);
   } catch (error) {
     throw orderFailure(error);
   }

@@ -1,9 +1,10 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import { createQueuePrinter } from './fake-queue-printer';
 
-afterEach(() => void vi.unstubAllGlobals());
+afterEach(() => void vi.unstubAllGlobals().restoreAllMocks());
 
 const snapshotOf = (id: string) => `/app/PV220/resume/${id}/prn_param.json`;
 
@@ -52,6 +53,44 @@ test('a cancel is not told as done when the phone has lost whose print it is', a
   startApp();
   await expect(ext.processManager.cancel()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
   expect(steps).not.toContain('cancelTask');
+});
+
+test('a print goes on being this phone’s when another printer of the model is connected first', async () => {
+  const { ext, print, startApp, tasks, statuses, files } = createQueuePrinter();
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(statuses.at(-1)).toBe('success'));
+  print();
+  // The extension is there before it is known for which printer.
+  ext.deviceInfo = { snCode: '' };
+  startApp();
+  ext.deviceInfo = { snCode: 'SN2' };
+  const printing = tasks.splice(0);
+  await ext.taskQueue.cleanUpUnseen();
+  expect(files.has(snapshotOf('T1'))).toBe(true);
+
+  tasks.push(...printing);
+  ext.deviceInfo = { snCode: 'SN1' };
+  startApp();
+  await ext.processManager.cancel();
+  expect(tasks).toEqual([]);
+});
+
+test('a print that is sent once more is packed with its own printer’s calibration', async () => {
+  const one = createQueuePrinter();
+  const other = createQueuePrinter();
+  const release = other.hold('prepareRipSourceZip');
+  const sources = [one, other].map(({ ext, files, add }) => {
+    const { id } = add('Sign');
+    files.set(snapshotOf(id), { public: {} });
+    ext.taskQueue.resumeSourceDirByTaskId.set(id, `/app/PV220/resume/${id}`);
+    return ext.taskQueue.uploadRipSource({ id });
+  });
+  await vi.waitFor(() => expect(other.steps).toContain('prepareRipSourceZip'));
+  await sleep(20);
+  // The phone packs what lies in the folder that both share.
+  expect(other.steps).not.toContain('getWaveFile');
+  release();
+  expect(await Promise.all(sources)).toMatchObject([{ code: 0 }, { code: 0 }]);
 });
 
 describe('what a print was made of, that has ended while the app was closed', () => {
@@ -108,4 +147,82 @@ test('after 300 prints and a new start the phone keeps nothing of them', async (
   }
   await ext.taskQueue.cleanUpUnseen();
   expect(kept()).toEqual(before);
+});
+
+describe('a print on its way that the end of the app has cut off', () => {
+  interface Case {
+    moment: string;
+    when?: string;
+    /** Minutes until the next start. */
+    away?: number;
+    before?(fake: ReturnType<typeof createQueuePrinter>): Promise<unknown>;
+    isSent: boolean;
+  }
+  const cases: Case[] = [
+    { moment: 'startPrintingCheck', when: 'which the printer makes later', isSent: false },
+    { moment: 'getPrinterCaliFile', isSent: false },
+    { moment: 'prepareRipSourceZip', isSent: true },
+    { moment: 'processingUpload', isSent: true },
+    { moment: 'processingUpload', when: 'for an hour', away: 60, isSent: false },
+    {
+      moment: 'processingUpload',
+      when: 'after a cancel that the printer has not heard',
+      async before({ ext, printer }) {
+        printer.isReachable = false;
+        await expect(ext.processManager.cancel()).rejects.toThrow();
+        printer.isReachable = true;
+      },
+      isSent: false,
+    },
+  ];
+  test.each(cases)('at $moment $when: is sent: $isSent', async ({ moment, away = 0, before, isSent }) => {
+    const fake = createQueuePrinter();
+    const { ext, steps, tasks, hold, startApp } = fake;
+    if (moment === 'startPrintingCheck') {
+      const { createTask } = ext.apis!;
+      ext.apis!.createTask = async (request) => {
+        await createTask!(request);
+        return new Promise(() => {});
+      };
+    } else hold(moment);
+    void ext.processManager.startTask();
+    await vi.waitFor(() => expect([steps.includes(moment), tasks.length]).toEqual([true, 1]));
+    await before?.(fake);
+    startApp();
+    hold('notifyTaskInfo');
+    const { now } = Date;
+    vi.spyOn(Date, 'now').mockImplementation(() => now() + away * 60_000);
+    Object.assign(ext.apis!, { processingUpload: async () => steps.push('sent') });
+    await ext.taskQueue.readTasks();
+    if (isSent) {
+      await vi.waitFor(() => expect(steps.at(-1)).toBe('notifyTaskInfo'));
+      expect(ext.processManager.state).toMatchObject({
+        stage: 'TRANSFERRING',
+        taskId: 'T1',
+        isLocalTask: true,
+      });
+    } else await vi.waitFor(() => expect(tasks).toEqual([]));
+    expect(steps.includes('sent')).toBe(isSent);
+  });
+
+  test('is not sent any more after a cancel, although the printer has not heard it', async () => {
+    const { ext, steps, tasks, printer, hold, startApp } = createQueuePrinter();
+    hold('processingUpload');
+    void ext.processManager.startTask();
+    await vi.waitFor(() => expect(steps).toContain('processingUpload'));
+    startApp();
+    const look = vi.spyOn(ext.fileHelper, 'exists');
+    let found = (_isThere: boolean) => {};
+    look.mockReturnValueOnce(new Promise((resolve) => (found = resolve)));
+    await ext.taskQueue.readTasks();
+    await vi.waitFor(() => expect(look).toHaveBeenCalled());
+    printer.isReachable = false;
+    await expect(ext.processManager.cancel('T1')).rejects.toThrow();
+    printer.isReachable = true;
+    found(true);
+    await sleep(100);
+    expect(steps.filter((name) => name === 'processingUpload')).toHaveLength(1);
+    await ext.taskQueue.readTasks();
+    await vi.waitFor(() => expect(tasks).toEqual([]));
+  });
 });

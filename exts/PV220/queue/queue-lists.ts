@@ -1,12 +1,15 @@
 import { failureRecord } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
 import { isRecord } from '@/common/records';
-import { sleep } from '@/common/timing';
+import { singleFlightByKey, sleep } from '@/common/timing';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
-import type { UvTaskList } from '../api/task-answers';
+import { readHistory, type UvTaskList } from '../api/task-answers';
 import { WORKING_STATUSES } from '../model/device-states';
+import { correctEnd } from '../state/pass-completion';
 import { cancelTask } from './halt-print';
+import { LostOrders } from './lost-orders';
 import type { PrintingPrinter } from './printing-parts';
+import { StoredRecords } from './stored-records';
 import { isTaskId } from './task-folders';
 import { mapDeviceTaskStatus, terminalTaskStatuses } from './task-status';
 import { PROCESSING_INDEX, type UvTask, type UvTaskUpdate } from './uv-task';
@@ -15,16 +18,25 @@ const RETRY_MS = 5000;
 
 const idsOf = (tasks: readonly { id?: unknown }[]) => new Set(tasks.map(({ id }) => id));
 
+interface OwedTask {
+  id: string;
+  /** What it is made of, or its end: then it can't be printed any more. */
+  owes: 'source' | 'cancel';
+  /** When it was ordered. Milliseconds since 1970. */
+  since?: number;
+}
+
 /** The printer's queue as the phone knows it. */
 export abstract class QueueLists {
   deviceProTasks: UvTask[] = [];
   deviceHisTasks: UvTask[] = [];
   /** Created, and not listed yet. */
   readonly prepareTask = new Set<string>();
-  /** They can't be printed any more, but the printer has not given them up. */
-  private readonly abandoned = new Set<string>();
-  /** Finders of tasks that the printer may have made, while the user was told that it has not. */
-  private readonly unconfirmed = new Set<(task: UvTask) => boolean>();
+  /** What the printer waits for from this app, before it takes another print. */
+  protected readonly owed: StoredRecords<OwedTask>;
+  protected readonly lostOrders: LostOrders;
+  /** The tasks of this printer whose source lies on the phone, where all UV printers share the folder for it. */
+  readonly sources: StoredRecords<{ id: string }>;
   private retry?: ReturnType<typeof setTimeout>;
   protected readonly logger: Logger;
   private reading: Promise<void> = Promise.resolve();
@@ -32,6 +44,9 @@ export abstract class QueueLists {
 
   constructor(protected readonly ext: PrintingPrinter) {
     this.logger = ext.createLogger('[下位机RIP]');
+    this.owed = new StoredRecords(ext, 'printsOwed');
+    this.lostOrders = new LostOrders(ext);
+    this.sources = new StoredRecords(ext, 'printSources');
   }
 
   dispose(): void {
@@ -39,8 +54,8 @@ export abstract class QueueLists {
   }
 
   abstract isRipSourceTransferring(taskId: string): boolean;
-  /** The printer does not have it in its queue any more. */
   protected abstract resendInterrupted(): Promise<void>;
+  /** The printer does not have it in its queue any more. */
   protected abstract onTaskEnded(taskId: string, stage?: MachineState): void;
 
   getProcessingTask(): UvTask | undefined {
@@ -94,7 +109,6 @@ export abstract class QueueLists {
     try {
       await this.readInTurn();
     } finally {
-      void this.resendInterrupted().catch((error) => this.logger.error('step:resend', failureRecord(error)));
       await this.alignProcessingStageFromDeviceTask();
     }
   }
@@ -122,60 +136,56 @@ export abstract class QueueLists {
     this.deviceHisTasks = answer.deviceHisTasks ?? [];
 
     const listed = idsOf(this.deviceProTasks);
-    const ended = new Map((answer.history_tasks ?? []).map(({ id, status }) => [id, status]));
+    const ended = new Map(readHistory(answer).map((task) => [task.id, task]));
     // The tasks of other phones are theirs.
     for (const { id } of before) {
       if (listed.has(id) || !ext.processManager.isOwnTask(id)) continue;
-      if (ended.has(id)) this.onTaskEnded(id, mapDeviceTaskStatus(ended.get(id), false));
+      const end = ended.get(id);
+      if (end) this.onTaskEnded(id, correctEnd(ext, end, mapDeviceTaskStatus(end.status, false)));
       else void this.goBackCanvasAfterTime(id, 0);
     }
-    this.findUnconfirmed();
-    this.cancelAbandoned(listed);
+    for (const { id } of this.lostOrders.takeTasks(this.deviceProTasks)) void this.giveUp(id);
+    this.settleOwed(listed);
     // After years there are thousands of old prints, and each message about the printer would carry them.
     const { history_tasks: _history, ...told } = answer;
     ext.updateDeviceInfo(told);
-    this.showProcessingTask(this.getProcessingTask());
+    ext.shownPrint.taskRead(this.getProcessingTask());
   }
 
-  /** Nobody sends such a task what it waits for: the next reading of the queue gives it up. */
-  protected giveUpUnconfirmed(isIt: (task: UvTask) => boolean): void {
-    this.unconfirmed.add(isIt);
-    this.readAgain();
-  }
-
-  private findUnconfirmed(): void {
-    const isLost = (task: UvTask) => [...this.unconfirmed].some((isIt) => isIt(task));
-    for (const task of this.deviceProTasks.filter(isLost)) this.abandoned.add(task.id);
-    this.unconfirmed.clear();
-  }
-
-  private readAgain(): void {
+  protected readAgain(): void {
     clearTimeout(this.retry);
     this.retry = setTimeout(() => this.updateTaskData(), RETRY_MS);
   }
 
-  private cancelAbandoned(listed: ReadonlySet<unknown>): void {
-    const tasks = [...this.abandoned];
-    this.abandoned.clear();
-    for (const id of tasks) if (listed.has(id)) void this.cancelOnPrinter(id).catch(() => undefined);
+  private settleOwed(listed: ReadonlySet<unknown>): void {
+    for (const { id, owes } of this.owed.all) {
+      if (listed.has(id)) {
+        if (owes === 'cancel') void this.giveUp(id);
+      } else if (!this.isRipSourceTransferring(id)) this.owed.remove(id);
+    }
+    void this.resendInterrupted().catch((error) => this.logger.error('step:resend', failureRecord(error)));
   }
 
-  /** Fails when the printer keeps the task. It is told again then, until it does not list it any more. */
-  protected async cancelOnPrinter(taskId: string): Promise<void> {
+  /** Never fails. */
+  protected giveUp(taskId: string): Promise<void> {
+    return this.cancelOnPrinter(taskId).catch(() => undefined);
+  }
+
+  /**
+   * Fails when the printer keeps the task. It is told again then, also by the next start of the app, until it does not
+   * list it any more.
+   */
+  protected readonly cancelOnPrinter = singleFlightByKey(async (taskId: string): Promise<void> => {
+    this.owed.put({ id: taskId, owes: 'cancel' });
     try {
       await cancelTask(this.ext, taskId);
+      this.owed.remove(taskId);
     } catch (error) {
-      this.abandoned.add(taskId);
       this.readAgain();
       this.logger.error('step:cancelTask.failed', taskId, failureRecord(error));
       throw error;
     }
-  }
-
-  private showProcessingTask(task: UvTask | undefined): void {
-    this.ext.updateReactiveData('processingTaskDetail', task ?? {});
-    this.ext.services.headTemp.onTaskUpdated();
-  }
+  });
 
   async updateProcessingTaskData({ id, currentPrintPass, processingTime = 0 }: UvTaskUpdate): Promise<void> {
     if (currentPrintPass !== undefined && currentPrintPass > -1) {
@@ -183,7 +193,7 @@ export abstract class QueueLists {
       this.ext.updateReactiveData('taskTimeData', time);
     }
     const task = id ? await this.getTaskDetail(id) : undefined;
-    if (task && this.shouldExposeTaskStatus(task.id)) this.showProcessingTask(task);
+    if (task && this.shouldExposeTaskStatus(task.id)) this.ext.shownPrint.taskRead(task);
   }
 
   /** A task has vanished from the printer, which does not even know its end. */
@@ -200,8 +210,7 @@ export abstract class QueueLists {
     const isShown = [ext.deviceInfo.taskId, ext.processManager.activeTaskId].includes(taskId);
     this.onTaskEnded(taskId);
     if (!isShown || this.getProcessingTask()) return;
-    ext.updateDeviceInfo({ currentStatus: 'IDLE' });
-    ext.updateReactiveData('processing.stepId', 'IDLE');
+    ext.shownPrint.vanished();
     const key = 'device.pv220.cancel_printing';
     ext.showMessage({ key, contentI18nKey: key, type: 'warning' });
   }
@@ -216,12 +225,9 @@ export abstract class QueueLists {
     await processManager.ledger.isRead;
     if (!processManager.isOwnTask(id)) return;
     const stage = mapDeviceTaskStatus(status, this.isRipSourceTransferring(id));
-    const { currentStatus: shown } = ext.deviceInfo;
-    if (!stage || terminalTaskStatuses.includes(stage) || stage === shown) return;
+    if (!stage || terminalTaskStatuses.includes(stage) || stage === ext.deviceInfo.currentStatus) return;
     this.logger.log('phase:alignProcessingStage', 'step:coldStartAlign', { id, status, stage });
-    // The printer's state may have come first, and won't be told again.
-    const isTold = stage === 'PRINTING' && shown === 'START_PROCESS';
-    ext.updateDeviceInfo({ currentStatus: isTold ? shown : stage, taskId: id });
+    ext.shownPrint.found(id, stage);
     const { snCode } = ext.deviceInfo;
     if (!snCode) return;
     await processManager.resumeLocalTask(snCode).catch((error) => {

@@ -3,7 +3,6 @@ import { filesOf } from '../../printer-core/phone';
 import type { WorkDescription } from '../job/work-description';
 import { uvFiles } from '../model/files';
 import { fieldsOf, hasParameters, type PowerDownRecord, writeContinuation } from './interrupted-job';
-import { noteSource } from './own-sources';
 import { reslice } from './power-down-resume';
 import type { PrintingPrinter } from './printing-parts';
 import { traceResume } from './resume-trace';
@@ -56,7 +55,7 @@ export async function repeatTask(
   if (code !== 0 || !taskId) return trace('step:abort', 'reason:createTaskFailed');
 
   const own = taskFolder(ext, 'resume', taskId);
-  noteSource(ext, taskId);
+  queue.sources.put({ id: taskId });
   try {
     await files.removeSync(own).catch(() => undefined);
     await writeWhole(files, own, () => files.copy(source, own));

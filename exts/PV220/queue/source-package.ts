@@ -6,7 +6,6 @@ import { readZipPath } from '../../printer-core/rip-transfer';
 import { uvFiles } from '../model/files';
 import { removeFlatPictures } from './flat-pictures';
 import type { PrintParameters } from './interrupted-job';
-import { noteSource } from './own-sources';
 import type { PrintingPrinter } from './printing-parts';
 import { taskFolder } from './task-folders';
 
@@ -26,7 +25,7 @@ export async function packSource(ext: PrintingPrinter, source: Source): Promise<
   const sourceDir = recorded ? `${workDir}/source` : ext.previewPath;
   const [from, to] = recorded ? [recorded, sourceDir] : [sourceDir, snapshot];
   let removed: string[] = [];
-  if (!recorded) noteSource(ext, taskId);
+  if (!recorded) ext.taskQueue.sources.put({ id: taskId });
   try {
     await files.removeSync(to).catch(() => undefined);
     // After a power loss half of it would be printed on.

@@ -1,22 +1,24 @@
 import { failureRecord, failureText } from '@/common/failure-text';
 import { measureAwake, watchForSleep } from '@/common/sleep-watch';
-import { sleep } from '@/common/timing';
-import type { MachineState } from '@/ext-framework/contract/machine-state';
+import { hasPassed, sleep } from '@/common/timing';
 import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import { filesOf } from '../../printer-core/phone';
 import { TransferReports, uploadArchive } from '../../printer-core/rip-transfer';
-import { type UvDeviceState, uvStateToMachineState } from '../model/device-states';
 import { uvFiles } from '../model/files';
 import { ensureCalibrationFiles } from './calibration-files';
+import { hasParameters } from './interrupted-job';
 import { QueueLists } from './queue-lists';
 import { packSource } from './source-package';
-import { isTaskId, taskFolder } from './task-folders';
+import { taskFolder } from './task-folders';
+import { TaskRemains } from './task-remains';
 import type { UvTask } from './uv-task';
 
 const JOB_FILE = 1;
 /** Who walks away with the phone comes back. */
 const AWAY_MS = 600_000;
 const POLL_MS = 2000;
+/** As long as a page may run on that is being left. */
+const UNLOAD_MS = 500;
 const CANCELLED = { code: -1, msg: 'CANCEL' };
 const UPLOAD = 'phase:uploadRipSource';
 /** The phone has slept since the user ordered the print. */
@@ -43,18 +45,18 @@ export abstract class SourceTransfers extends QueueLists {
   readonly uploadAbortControllers = new Map<string, AbortController>();
   /** Where the source lies, for tasks that were not made of the prepared job. */
   readonly resumeSourceDirByTaskId = new Map<string, string>();
-  /** Begun since this start of the app, or looked at. */
-  private readonly knownTransfers = new Set<string>();
+  /** Begun since this start of the app. */
+  private readonly begunTransfers = new Set<string>();
   /** Cancelled ahead of their transfer. */
   private readonly withdrawn = new Set<string>();
 
-  protected abstract cleanRipWorkDir(taskId: string, reason: string): Promise<void>;
+  protected readonly remains = new TaskRemains(this.ext, this.logger);
 
   // Which tasks are on their way.
 
   markRipSourceTransferring(taskId: string, isTransferring: boolean): void {
     if (!taskId) return;
-    this.knownTransfers.add(taskId);
+    this.begunTransfers.add(taskId);
     if (isTransferring) this.ripSourceTransferringTasks.add(taskId);
     else this.ripSourceTransferringTasks.delete(taskId);
   }
@@ -81,19 +83,9 @@ export abstract class SourceTransfers extends QueueLists {
     return (this.getProcessingTask() ?? next)?.id ?? [...this.ripSourceTransferringTasks][0];
   }
 
-  private showStage(taskId: string, currentStatus: MachineState): void {
-    this.ext.updateDeviceInfo({ currentStatus, taskId });
-    this.ext.updateReactiveData('processing.stepId', currentStatus);
-  }
-
-  /** What the printer has told of itself meanwhile is shown now. */
   finishRipSourceTransferring(taskId: string): void {
     this.markRipSourceTransferring(taskId, false);
-    const { currentStatus, taskId: shown, currentDeviceMode } = this.ext.deviceInfo;
-    const isShown = currentStatus === 'TRANSFERRING' && (!shown || shown === taskId);
-    if (!isShown || !this.shouldExposeTaskStatus(taskId)) return;
-    const stage = uvStateToMachineState[currentDeviceMode as UvDeviceState];
-    if (stage && stage !== 'IDLE') this.showStage(taskId, stage);
+    this.ext.shownPrint.sent(taskId);
   }
 
   // The transfer.
@@ -116,7 +108,7 @@ export abstract class SourceTransfers extends QueueLists {
     const controller = new AbortController();
     this.uploadAbortControllers.set(id, controller);
     this.markRipSourceTransferring(id, true);
-    if (this.shouldExposeTaskStatus(id)) this.showStage(id, 'TRANSFERRING');
+    this.ext.shownPrint.sendingBegun(id);
     const reports = this.reportsOf(id);
     reports.begin();
     let hasSlept = false;
@@ -134,10 +126,13 @@ export abstract class SourceTransfers extends QueueLists {
     let outcome = { code: 0, msg: 'success' };
     try {
       await this.send(id, { signal: controller.signal, reports, onPacked, onSent });
+      this.owed.remove(id);
       this.finishRipSourceTransferring(id);
-      await this.cleanRipWorkDir(id, 'uploadRipSource.done');
+      await this.remains.removePacked(id, 'uploadRipSource.done');
       this.logger.log(UPLOAD, 'step:success', id);
     } catch (error) {
+      // A page that is reloaded fails its requests first. Its next start goes on with the print.
+      if (!controller.signal.aborted) await sleep(UNLOAD_MS);
       outcome = await this.endFailed(id, controller.signal, error);
     }
     watch.end();
@@ -158,10 +153,15 @@ export abstract class SourceTransfers extends QueueLists {
 
   private async send(id: string, { signal, reports, onPacked, onSent }: Transfer): Promise<void> {
     const { ext, logger } = this;
-    await ensureCalibrationFiles(ext, logger);
-    signal.throwIfAborted();
-    const recorded = this.resumeSourceDirByTaskId.get(id);
-    const zipPath = await packSource(ext, { taskId: id, recorded, logger });
+    const pack = async () => {
+      signal.throwIfAborted();
+      await ensureCalibrationFiles(ext, logger);
+      signal.throwIfAborted();
+      const recorded = this.resumeSourceDirByTaskId.get(id);
+      return packSource(ext, { taskId: id, recorded, logger });
+    };
+    // The calibration files lie in a folder that all printers share. A start has taken its turn already.
+    const zipPath = await (onPacked ? pack() : ext.processing.runExclusive('resend', pack));
     onPacked?.();
     signal.throwIfAborted();
     const archive = new Blob([await filesOf(ext).read2Buffer(zipPath)], { type: 'application/zip' });
@@ -201,20 +201,31 @@ export abstract class SourceTransfers extends QueueLists {
   }
 
   /**
-   * The end of the app may have cut off a transfer, for which the printer waits. The folder in which a task is packed
-   * is there until it is sent.
+   * The end of the app may have cut off a transfer, for which the printer waits. It goes on from what is kept of the job;
+   * without that, or when the user has ordered it too long ago to stand beside it, the printer gives it up.
    */
   protected async resendInterrupted(): Promise<void> {
     const { ext } = this;
-    await ext.processManager.ledger.isRead;
-    for (const { id, status } of this.deviceProTasks) {
-      if (status !== 'TRANSFERRING' || this.knownTransfers.has(id)) continue;
-      this.knownTransfers.add(id);
-      const isCutOff = isTaskId(id) && ext.processManager.isOwnTask(id);
-      if (!isCutOff || !(await filesOf(ext).exists(taskFolder(ext, 'task', id)))) continue;
-      this.logger.log(UPLOAD, 'step:resend', id);
-      this.resumeSourceDirByTaskId.set(id, taskFolder(ext, 'resume', id));
-      void this.uploadRipSource({ id });
+    for (const { id, owes, since = 0 } of this.owed.all) {
+      if (owes !== 'source' || this.begunTransfers.has(id)) continue;
+      const task = this.deviceProTasks.find((listed) => listed.id === id);
+      if (task?.status !== 'TRANSFERRING') {
+        this.owed.remove(id);
+        continue;
+      }
+      // From now on a cancel finds it.
+      this.markRipSourceTransferring(id, true);
+      await ext.processManager.takeUpTransfer(id);
+      const source = taskFolder(ext, 'resume', id);
+      const isKept = !hasPassed(AWAY_MS, since) && (await hasParameters(ext, source).catch(() => false));
+      this.logger.log(UPLOAD, 'step:resend', { id, isKept });
+      this.resumeSourceDirByTaskId.set(id, source);
+      if (isKept) void this.uploadRipSource({ id });
+      else {
+        this.markRipSourceTransferring(id, false);
+        ext.message.warning('device.pv220.cancel_printing');
+        void this.giveUp(id);
+      }
     }
   }
 
@@ -222,8 +233,8 @@ export abstract class SourceTransfers extends QueueLists {
     this.logger.warn(UPLOAD, isCancelled ? 'step:aborted' : 'step:failed', id, failureRecord(error));
     this.tellFailure(id);
     // Without its source the printer would wait for ever, and take no other job.
-    if (!isCancelled) await this.cancelOnPrinter(id).catch(() => undefined);
-    await this.cleanRipWorkDir(id, isCancelled ? 'uploadRipSource.aborted' : 'uploadRipSource.failed');
+    if (!isCancelled) await this.giveUp(id);
+    await this.remains.removePacked(id, isCancelled ? 'uploadRipSource.aborted' : 'uploadRipSource.failed');
     return isCancelled ? CANCELLED : { code: -1, msg: failureText(error) };
   }
 
@@ -243,7 +254,7 @@ export abstract class SourceTransfers extends QueueLists {
     this.markRipSourceTransferring(taskId, false);
     this.tellFailure(taskId);
     const cancelled = notifyDevice ? this.cancelOnPrinter(taskId) : Promise.resolve();
-    await Promise.allSettled([cancelled, this.cleanRipWorkDir(taskId, 'cancelUploadRipSource')]);
+    await Promise.allSettled([cancelled, this.remains.removePacked(taskId, 'cancelUploadRipSource')]);
     await cancelled;
   }
 

@@ -34,6 +34,15 @@ test('of a print that fills the phone no half is kept, to go on with after a pow
   expect(files.has(snapshotOf('T1'))).toBe(false);
 });
 
+test('a phone that stores nothing any more still prints', async () => {
+  const { ext, statuses } = createQueuePrinter();
+  vi.spyOn(ext.storage, 'set').mockImplementation(() => {
+    throw new Error('the quota has been exceeded');
+  });
+  expect(await ext.processManager.startTask()).toMatchObject({ code: 0 });
+  await vi.waitFor(() => expect(statuses.at(-1)).toBe('success'));
+});
+
 describe('a cancel wins', () => {
   const moments = [
     'startPrintingCheck',
@@ -66,7 +75,7 @@ describe('a cancel wins', () => {
     await ext.processManager.startTask();
     await vi.waitFor(() => expect(steps).toContain('processingUpload'));
     printer.isReachable = false;
-    await expect(ext.processManager.cancelProcessing()).rejects.toThrow('does not answer');
+    await expect(ext.processManager.cancelProcessing()).rejects.toThrow('not confirmed');
     release();
     expect(tasks).toHaveLength(1);
     printer.isReachable = true;
@@ -113,12 +122,15 @@ test('an upload that comes to no print is answered as a failure', async () => {
   expect(await ext.processManager.uploadGCode()).toMatchObject({ code: -1, message });
 });
 
-test('a print whose making was confirmed to nobody is sent all the same', async () => {
+test.each([
+  ['no answer', () => Promise.reject(new Error('wsRequest timeout'))],
+  ['an answer without its id', async () => ({ id: null })],
+])('a print whose making got %s is sent all the same', async (_, answer) => {
   const { ext, tasks, statuses } = createQueuePrinter();
   const { createTask } = ext.apis!;
   ext.apis!.createTask = async (request) => {
     await createTask!(request);
-    throw new Error('wsRequest timeout');
+    return answer() as never;
   };
   expect(await ext.processManager.startTask()).toMatchObject({ code: 0, taskId: 'T1' });
   await vi.waitFor(() => expect(statuses.at(-1)).toBe('success'));
@@ -139,6 +151,36 @@ test('a print that was lost with the link is given up by the printer once it is 
   printer.isReachable = true;
   await ext.taskQueue.updateTaskData();
   await vi.waitFor(() => expect(tasks).toMatchObject([{ name: 'Sign of another phone' }]));
+});
+
+test('a print that the printer makes after its order was given up does not stay there', async () => {
+  const { ext, tasks } = createQueuePrinter();
+  const { createTask } = ext.apis!;
+  let arrive = () => {};
+  ext.apis!.createTask = async (request) => {
+    arrive = () => void createTask!(request);
+    throw new Error('wsRequest timeout');
+  };
+  expect(await ext.processManager.startTask()).toMatchObject({ code: -1 });
+  arrive();
+  await vi.waitFor(() => expect(tasks).toHaveLength(1));
+  await ext.taskQueue.updateTaskData();
+  await vi.waitFor(() => expect(tasks).toEqual([]));
+});
+
+test('of two prints whose making was confirmed to nobody the second one is sent', async () => {
+  const { ext, tasks, printer, statuses } = createQueuePrinter();
+  const { createTask } = ext.apis!;
+  ext.apis!.createTask = async (request) => {
+    await createTask!(request);
+    printer.isReachable = printer.count > 1;
+    throw new Error('wsRequest timeout');
+  };
+  expect(await ext.processManager.startTask()).toMatchObject({ code: -1 });
+  printer.isReachable = true;
+  expect(await ext.processManager.startTask()).toMatchObject({ code: 0, taskId: 'T2' });
+  await vi.waitFor(() => expect(statuses.at(-1)).toBe('success'));
+  expect(tasks).toMatchObject([{ id: 'T2' }]);
 });
 
 test('of two quick starts one prints', async () => {
@@ -190,7 +232,10 @@ test('a job of another phone is neither shown nor touched', async () => {
   await ext.taskQueue.updateTaskData();
   ext.updateDeviceInfo({ currentStatus: 'START_PROCESS', taskId: id });
   expect(ext.processManager.getProcessingState().stage).toBe('IDLE');
-  await ext.processManager.cancelProcessing();
+  await ext.processManager.cancelUpload();
+  for (const command of ['pause', 'continueProcess', 'cancel'] as const) {
+    await expect(ext.processManager[command]()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  }
 
   // Ours waits behind it.
   await ext.processManager.startTask();
@@ -218,6 +263,22 @@ test('of two jobs the one that is printed is followed, and then the next', async
   await vi.waitFor(() =>
     expect(state()).toMatchObject({ stage: 'START_PROCESS', taskId: 'T2', isLocalTask: true }),
   );
+});
+
+test('a print that was printed to its end counts as finished, though the printer lists it as cancelled', async () => {
+  const { ext, tasks, print, end } = createQueuePrinter();
+  await ext.processManager.startTask();
+  await ext.processManager.startTask();
+  Object.assign(tasks[0]!, { currentPrintPass: 20, totalPrintPass: 20 });
+  print();
+  await ext.taskQueue.updateTaskData();
+  ext.updateDeviceInfo({ currentStatus: 'START_PROCESS', taskId: 'T1' });
+  const stages: string[] = [];
+  ext.processManager.onStepChange((stage) => void stages.push(stage));
+  end('T1', 'CANCELED');
+  print();
+  await ext.taskQueue.updateTaskData();
+  expect(stages).toContain('FINISH_PROCESS');
 });
 
 test('a second cancel is for the job that comes next', async () => {

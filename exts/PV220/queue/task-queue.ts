@@ -1,16 +1,15 @@
 import { failureRecord } from '@/common/failure-text';
+import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
-import { filesOf } from '../../printer-core/phone';
 import { cutLinesOf } from '../canvas/cut-lines';
 import { AutoCutMode } from '../model/print-parameters';
 import type { PowerDownRecord } from './interrupted-job';
-import { forgetSource, ownSources } from './own-sources';
 import { PowerDownResume, type ResumePreparation, type ResumeStart } from './power-down-resume';
 import type { PrintingPrinter } from './printing-parts';
 import { repeatTask } from './repeat-task';
 import { SourceTransfers } from './source-transfers';
-import { taskFolder } from './task-folders';
+import { isTaskId } from './task-folders';
 import { terminalTaskStatuses } from './task-status';
 import type { CreatedTask, UvTask } from './uv-task';
 
@@ -34,19 +33,22 @@ const CREATE = 'phase:createTask';
 /** Their source comes from this phone. */
 const sentTypes = ['RIP_TRANSFERRING', 'RIP_DEVICE'];
 
+interface TaskRequest extends DeviceRequest {
+  data: { name: string; estimateTime: unknown };
+}
+
 interface CreateAnswer {
-  id?: string;
+  id?: string | null;
   index?: number;
   code?: number;
   msg?: string;
 }
 
+const idOf = (answer?: CreateAnswer) => String(answer?.id ?? '');
+
 /** The printer's queue, and the way of this phone's jobs into it. */
 export class TaskQueue extends SourceTransfers {
   private readonly resume: PowerDownResume;
-  private readonly cleanedRipTaskIds = new Set<string>();
-  /** The printer may still ask for them. */
-  private readonly keptSources = new Set<string>();
   private rollHeight?: string;
   private cleanupListenerUnsub: (() => void) | null = null;
 
@@ -64,49 +66,61 @@ export class TaskQueue extends SourceTransfers {
     const { taskFilePath, ...fields } = overrides;
     const data = { ...this.describePreparedJob(), ...fields, insertFront };
     logger.log(CREATE, 'step:createTask.params', { type, taskFilePath, ...data });
-    const known = this.deviceProTasks.map(({ id }) => id);
-    const answer = await ext
-      .apis!.createTask<CreateAnswer | undefined>({ data, params: { type, clientId: ext.id, insertFront } })
-      .catch(async (error) => {
-        const made = isNotTaken(error) ? undefined : await this.findMade(data, known);
-        return made ?? ({ code: -1, msg: failureRecord(error) } as CreateAnswer);
-      });
-    const taskId = answer?.id === undefined ? '' : String(answer.id);
+    const params = { type, clientId: ext.id, insertFront };
+    const answer = await this.orderTask({ data, params }).catch(
+      (error): CreateAnswer => ({ code: -1, msg: failureRecord(error) }),
+    );
+    const taskId = idOf(answer);
     if (answer?.code === -1 || !taskId) {
       logger.error(CREATE, 'step:apiFailed', answer?.msg ?? answer);
       const msg = ext.formatMsg('device.pv220.create_task_failed') || 'createTask failed';
       return { code: -1, msg };
     }
     this.prepareTask.add(taskId);
-    if (sentTypes.includes(type)) this.markRipSourceTransferring(taskId, true);
+    if (sentTypes.includes(type)) {
+      this.markRipSourceTransferring(taskId, true);
+      this.owed.put({ id: taskId, owes: 'source', since: Date.now() });
+    }
     if (taskFilePath) this.resumeSourceDirByTaskId.set(taskId, taskFilePath);
     logger.log(CREATE, 'step:apiOk', taskId, answer?.index);
     ext.processManager.registerLocalTaskId(taskId);
     await this.updateTaskData();
     this.prepareTask.delete(taskId);
     this.keepHeight();
-    if (!taskFilePath) for (const id of [...this.keptSources]) void this.cleanResumeSourceDir(id);
+    if (!taskFilePath) void this.remains.removeSources();
     return { code: 0, msg: 'success', taskId };
   }
 
   /** An answer may get lost when the printer has made the task already, which would wait for its source for ever. */
-  private async findMade(
-    { name, estimateTime }: { name: string; estimateTime?: unknown },
-    known: readonly string[],
-  ): Promise<CreateAnswer | undefined> {
-    const isIt = (task: UvTask) =>
-      task.status === 'TRANSFERRING' &&
-      !known.includes(task.id) &&
-      !this.ext.processManager.isOwnTask(task.id) &&
-      task.name === name &&
-      task.estimateTime === estimateTime;
+  private async orderTask(request: TaskRequest): Promise<CreateAnswer | undefined> {
+    const { lostOrders } = this;
+    // Else their tasks could not be told from this one.
+    if (!lostOrders.isEmpty) await this.readTasks();
+    const { name, estimateTime } = request.data;
+    const order = lostOrders.begin({ name, estimateTime, known: this.deviceProTasks.map(({ id }) => id) });
     try {
-      await this.readTasks();
-    } catch {
-      this.giveUpUnconfirmed(isIt);
-      return undefined;
+      const answer = await this.ext.apis!.createTask<CreateAnswer | undefined>(request);
+      if (answer?.code !== -1 && !isTaskId(idOf(answer))) throw new Error('createTask: no task id');
+      lostOrders.answered(order);
+      return answer;
+    } catch (error) {
+      const made = isNotTaken(error) ? undefined : await this.findMade(order);
+      if (made || isNotTaken(error)) lostOrders.answered(order);
+      else {
+        lostOrders.lose(order);
+        this.readAgain();
+      }
+      if (made) return made;
+      throw error;
     }
-    return this.deviceProTasks.find(isIt);
+  }
+
+  private async findMade(order: string): Promise<UvTask | undefined> {
+    const isRead = await this.readTasks().then(
+      () => true,
+      () => false,
+    );
+    return isRead ? this.lostOrders.find(order, this.deviceProTasks) : undefined;
   }
 
   /** By the next print another thing may lie there. Only a roll stays while prints wait, and can't be measured then. */
@@ -153,15 +167,9 @@ export class TaskQueue extends SourceTransfers {
 
   bindCleanupOnTerminalState(): void {
     this.cleanupListenerUnsub = this.ext.processManager.onStateChange(({ taskId, stage }) => {
-      if (taskId && terminalTaskStatuses.includes(stage)) this.cleanUp(taskId, `terminalState:${stage}`);
+      if (taskId && terminalTaskStatuses.includes(stage))
+        this.remains.clear(taskId, `terminalState:${stage}`);
     });
-  }
-
-  private cleanUp(taskId: string, reason: string): void {
-    if (this.cleanedRipTaskIds.has(taskId)) return;
-    this.cleanedRipTaskIds.add(taskId);
-    void this.cleanRipWorkDir(taskId, reason);
-    void this.cleanResumeSourceDir(taskId);
   }
 
   protected onTaskEnded(taskId: string, stage?: MachineState): void {
@@ -171,35 +179,14 @@ export class TaskQueue extends SourceTransfers {
     const isMissed = shown === 'DISCONNECT' || shown === 'IDLE';
     if (isMissed || taskId !== processManager.activeTaskId) processManager.ledger.forget(taskId);
     else if (stage && this.getProcessingTask()) processManager.endTask(stage);
-    this.cleanUp(taskId, 'leftQueue');
-  }
-
-  protected async cleanRipWorkDir(taskId: string, reason: string): Promise<void> {
-    await this.remove('task', taskId, reason);
-  }
-
-  /** A job that a power loss has cut off is made of it once more. */
-  private async cleanResumeSourceDir(...taskIds: string[]): Promise<void> {
-    for (const taskId of taskIds) this.keptSources.add(taskId);
-    let interrupted: PowerDownRecord | undefined;
-    try {
-      interrupted = await this.ext.apis!.powerDownInfo<PowerDownRecord | undefined>();
-    } catch {
-      return;
-    }
-    for (const taskId of taskIds) {
-      if (interrupted?.id === taskId) continue;
-      this.keptSources.delete(taskId);
-      this.resumeSourceDirByTaskId.delete(taskId);
-      if (await this.remove('resume', taskId, 'cleanResumeSourceDir')) forgetSource(this.ext, taskId);
-    }
+    this.remains.clear(taskId, 'leftQueue');
   }
 
   /** Prints take hours: most end while the app is closed. */
   async cleanUpUnseen(): Promise<void> {
     const { ledger } = this.ext.processManager;
     await ledger.isRead;
-    const own = new Set([...ownSources(this.ext), ...ledger.localTaskIds]);
+    const own = new Set([...this.sources.all.map(({ id }) => id), ...ledger.localTaskIds]);
     if (!own.size) return;
     try {
       await this.readTasks();
@@ -211,30 +198,15 @@ export class TaskQueue extends SourceTransfers {
     const ended = [...own].filter((taskId) => !isThere(taskId));
     for (const taskId of ended) {
       ledger.forget(taskId);
-      await this.cleanRipWorkDir(taskId, 'endedUnseen');
+      await this.remains.removePacked(taskId, 'endedUnseen');
     }
-    if (ended.length) await this.cleanResumeSourceDir(...ended);
-  }
-
-  /** Answers whether it is gone. */
-  private async remove(kind: 'task' | 'resume', taskId: string, reason: string): Promise<boolean> {
-    try {
-      const files = filesOf(this.ext);
-      const folder = taskFolder(this.ext, kind, taskId);
-      if (await files.exists(folder)) await files.removeSync(folder);
-      this.logger.log('phase:cleanUp', 'step:done', { kind, taskId, reason });
-      return true;
-    } catch (error) {
-      this.logger.warn('phase:cleanUp', 'step:failed', { kind, taskId, reason }, failureRecord(error));
-      return false;
-    }
+    if (ended.length) await this.remains.removeSources(ended);
   }
 
   override dispose(): void {
     super.dispose();
     this.cleanupListenerUnsub?.();
     this.cleanupListenerUnsub = null;
-    this.cleanedRipTaskIds.clear();
   }
 
   // A job that a power loss has cut off.

@@ -40,6 +40,16 @@ test('a place on a carrier counts only when both of its numbers are known', asyn
   });
 });
 
+test('a printer that can not be read for once prints where it did before', async () => {
+  const smallBoard = { x: 5, y: 7 };
+  const { documents, ext } = createPrinter({ canvasOffset: { smallBoard } });
+  await documents.getCanvasOffset(boardOriginOffset);
+  ext.apis!.getComCaliFile = async () => {
+    throw new Error('busy');
+  };
+  expect(await documents.getCanvasOffset(boardOriginOffset)).toMatchObject({ smallBoard });
+});
+
 test('scans of the first calibration follow the printer, if its layout is known', async () => {
   const defaults = {
     scanPara: { dpi: 1, length: 2, speed: 3 },

@@ -8,6 +8,7 @@ import { PlateHeights } from './plate-heights';
 import { type AlgorithmPayload, rasterParameters, SCAN_TAG as TAG } from './scan-algorithm';
 import type { MultiPositionScan } from './scan-engine';
 import { SCAN_FAILED_KEY } from './scan-failures';
+import { inScanFolder } from './scan-folder';
 import { CisProcessMode, CisScanMode, CisScanStep } from './scan-modes';
 import type { ScanPositions } from './scan-session';
 
@@ -258,9 +259,12 @@ export class CisScanManager extends PlateHeights {
       ...request,
       y_position: yPosition,
     };
-    await this.updateConfigs(parameters);
-    this.ext.logInfo(`${TAG} runXyAxisAdjustHeight invoke`, parameters);
-    const adjustHeight = Number((await this.invokeCisAlgo()).adjustHeight);
+    const found = await inScanFolder(this.ext, async () => {
+      await this.updateConfigs(parameters);
+      this.ext.logInfo(`${TAG} runXyAxisAdjustHeight invoke`, parameters);
+      return this.invokeCisAlgo();
+    });
+    const adjustHeight = Number(found.adjustHeight);
     this.ext.logInfo(`${TAG} runXyAxisAdjustHeight result`, adjustHeight);
     return Number.isFinite(adjustHeight) ? adjustHeight : 0;
   }

@@ -77,12 +77,26 @@ export class CommonCalibration {
     const { ext } = this;
     try {
       const blob = await ext.apis?.getComCaliFile?.<Blob | undefined>();
-      if (blob?.size) return JSON.parse(await blob.text());
+      if (blob?.size) {
+        const doc = JSON.parse(await blob.text());
+        await this.keepComCopy(doc);
+        return doc;
+      }
       ext.logWarn(`${CALIB_TAG} ensureComDoc: empty blob from device`);
     } catch (error) {
       ext.logWarn(`${CALIB_TAG} ensureComDoc: device fetch failed, fallback local`, error);
     }
     return this.readComCopy();
+  }
+
+  /** By the next failure to read it a print would lie beside its place. */
+  private async keepComCopy(doc: PlainRecord): Promise<void> {
+    try {
+      const text = toText({ ...doc, ...this.unsent });
+      await this.writeCopy(this.comAbsolutePath, new TextEncoder().encode(text));
+    } catch (error) {
+      this.ext.logWarn(`${CALIB_TAG} ensureComDoc: no copy kept`, error);
+    }
   }
 
   private async readComCopy(): Promise<PlainRecord | null> {

@@ -1,8 +1,8 @@
 import { ownEntry } from '@/common/records';
+import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { UvDeviceState, uvStateToMachineState } from '../model/device-states';
 import { logPushHandler, traceDeviceState } from '../push/trace';
 import type { PrintingPrinter } from '../queue/printing-parts';
-import { modeFields } from '../uv-info';
 import type { PushData, UvPrinter } from '../uv-printer';
 
 /** The job may go on after a moment without work. */
@@ -42,7 +42,7 @@ export function markRangingScanStarted(ext: UvPrinter): void {
     return;
   }
   Object.assign(ext.modeWatch, { isRanging: true, hasRanged: true });
-  ext.updateDeviceInfo({ currentStatus: 'MEASURE' });
+  ext.shownPrint.measuringBegun();
   traceDeviceState(ext, 'branch=ranging_scan_start_accepted -> currentStatus=MEASURE');
 }
 
@@ -69,12 +69,12 @@ function takeMode(ext: PrintingPrinter, reported: ReportedMode): string {
   // An update waits for the printer's states, whatever they mean for a job.
   ext.dispatchFirmwareUpgradeDeviceState(mode);
   const watch = ext.modeWatch;
+  watch.reports++;
   if (mode !== WORK_PAUSE) watch.cancel('pause');
   if (mode !== IDLE) watch.cancel('idle');
-  const told = modeFields(mode);
 
   if (mode === MOTION || mode === MEASURE) {
-    ext.updateDeviceInfo({ ...told, ...(watch.isRanging && { currentStatus: 'MEASURE' }) });
+    ext.shownPrint.modeReported(mode, watch.isRanging ? { stage: 'MEASURE' } : {});
     return watch.isRanging
       ? `branch=ranging_keep mode=${mode} -> currentStatus=MEASURE`
       : `branch=motion_before_scan_start mode=${mode} currentStatus=(keep)`;
@@ -83,17 +83,17 @@ function takeMode(ext: PrintingPrinter, reported: ReportedMode): string {
     if (mode === IDLE) return `branch=skip_idle_during_ranging mode=${mode}`;
     watch.isRanging = false;
     if (mode === SCAN) {
-      ext.updateDeviceInfo(told);
+      ext.shownPrint.modeReported(mode);
       return `branch=ranging_end_scan mode=${mode}`;
     }
   }
   if (mode === SLEEP) {
-    ext.updateDeviceInfo(told);
+    ext.shownPrint.modeReported(mode);
     if (!ext.isDeviceDisconnected()) ext.message.info('device.pv220.device_standby');
     return `branch=sleep mode=${mode}`;
   }
   if (mode === WORK_PAUSE) {
-    ext.updateDeviceInfo({ ...told, ...(taskId && { taskId }) });
+    ext.shownPrint.modeReported(mode, { taskId });
     watch.confirm('pause', () => confirmPause(ext));
     return 'branch=work_pause_debounce delayMs=1500 currentStatus=(defer)';
   }
@@ -106,13 +106,13 @@ function confirmPause(ext: UvPrinter): void {
     traceDeviceState(ext, `branch=work_pause_expired_mode_changed mode=${currentDeviceMode}`);
     return;
   }
-  ext.updateDeviceInfo({ currentStatus: 'PAUSE_PROCESS' });
+  ext.shownPrint.modeLasted('PAUSE_PROCESS');
   traceDeviceState(ext, 'branch=work_pause_confirmed -> currentStatus=PAUSE_PROCESS');
 }
 
 function applyMode(ext: PrintingPrinter, { mode, taskId }: ReportedMode): string {
   const mapped = ownEntry(uvStateToMachineState, mode);
-  const update = modeFields(mode);
+  const print: { stage?: MachineState; taskId?: string } = { taskId };
   if (mapped) {
     const { currentStatus: before = '', taskId: knownTaskId } = ext.deviceInfo;
     const prevTaskId = knownTaskId || ext.endedTaskId;
@@ -125,12 +125,11 @@ function applyMode(ext: PrintingPrinter, { mode, taskId }: ReportedMode): string
       scheduleIdleConfirm(ext, before);
       const text = `branch=idle_after_running_debounce delayMs=1500 ${details} currentStatus=(defer)`;
       traceDeviceState(ext, text);
-    } else update.currentStatus = transferring ? 'TRANSFERRING' : mapped;
-    if (transferring) update.taskId = transferring;
+    } else print.stage = transferring ? 'TRANSFERRING' : mapped;
+    if (transferring) print.taskId = transferring;
   }
-  if (taskId && !update.taskId) update.taskId = taskId;
-  ext.updateDeviceInfo(update);
-  return `branch=apply mode=${mode} mapped=${mapped ?? ''} currentStatus=${update.currentStatus ?? '(keep)'}`;
+  ext.shownPrint.modeReported(mode, print);
+  return `branch=apply mode=${mode} mapped=${mapped ?? ''} currentStatus=${print.stage ?? '(keep)'}`;
 }
 
 /** The first report counts: repeated ones must not put it off. */
@@ -146,6 +145,6 @@ function confirmIdle(ext: UvPrinter, before: string): string {
   if (currentStatus !== before) {
     return `expired_status_advanced prevStatus=${before} currentStatus=${currentStatus}`;
   }
-  ext.updateDeviceInfo({ currentStatus: 'IDLE' });
+  ext.shownPrint.modeLasted('IDLE');
   return `confirmed prevStatus=${before} -> currentStatus=IDLE`;
 }

@@ -59,7 +59,8 @@ function slotOfRoad(heads: readonly PrintHead[], road: number): number | undefin
   return road === 1 || road === 2 ? road - 1 : slotOf(road);
 }
 
-function replaceHeads(ext: UvPrinter, branch: string, printerHeadParam: PrintHead[]): Branch {
+function replaceHeads(ext: UvPrinter, branch: string, told: PrintHead[]): Branch {
+  const printerHeadParam = told.filter((head) => isRecord(head));
   ext.updateDeviceInfo({ printerHeadParam });
   const workStates = printerHeadParam.map(({ work_state }) => work_state);
   return { branch, length: printerHeadParam.length, workStates };

@@ -1,4 +1,5 @@
 import { isRecord, type PlainRecord } from '@/common/records';
+import type { MachineState } from '@/ext-framework/contract/machine-state';
 import type { UvPrinter } from '../uv-printer';
 
 const counters = ['currentPrintPass', 'totalPrintPass', 'frameIndex', 'printNum'] as const;
@@ -33,4 +34,13 @@ export function detectPassCompletion(
   }
   const isComplete = printNum > 1 && frameIndex >= printNum;
   return { isComplete, ...(isComplete && { reason: 'lastFrameComplete' }), detail };
+}
+
+/** A task that was printed to its end has not been cancelled, whatever the printer says. */
+export function correctEnd(
+  ext: UvPrinter,
+  task: PassCounters & { id?: string },
+  stage: MachineState | undefined,
+): MachineState | undefined {
+  return stage === 'CANCEL_PROCESS' && detectPassCompletion(ext, task).isComplete ? 'FINISH_PROCESS' : stage;
 }

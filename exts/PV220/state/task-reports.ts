@@ -6,8 +6,9 @@ import { logPushHandler, traceStatus } from '../push/trace';
 import { mapDeviceTaskStatus, terminalTaskStatuses } from '../queue/task-status';
 import type { UvTask } from '../queue/uv-task';
 import type { PushData, UvPrinter } from '../uv-printer';
-import { detectPassCompletion } from './pass-completion';
+import { correctEnd, detectPassCompletion } from './pass-completion';
 import type { ReportingPrinter } from './reporting-printer';
+import type { ReportOutcome } from './shown-print';
 
 const TAG = '[下位机RIP]';
 
@@ -72,7 +73,14 @@ function takeTaskStatus(ext: ReportingPrinter, task: TaskPush & { id: string; st
   const { taskQueue } = ext;
   const { id: taskId, status: taskStatus } = task;
   const isRipSourceTransferring = taskQueue.isRipSourceTransferring(taskId);
-  const currentStatus = correctEnd(ext, task, mapDeviceTaskStatus(taskStatus, isRipSourceTransferring));
+  const stage = mapDeviceTaskStatus(taskStatus, isRipSourceTransferring);
+  const currentStatus = correctEnd(ext, task, stage);
+  if (currentStatus !== stage) {
+    const { reason, detail } = detectPassCompletion(ext, task);
+    const details = { taskId, incoming: taskStatus, reason, ...detail };
+    trace('correctCanceledToFinish', details);
+    log('correctCanceledToFinish', details);
+  }
   trace('mappedTaskStatus', { taskId, taskStatus, currentStatus, isRipSourceTransferring });
   const text = `taskStatus=${taskStatus}, currentStatus=${currentStatus ?? ''}, isRipSourceTransferring=${isRipSourceTransferring}`;
   log('mappedCurrentStatusText', text);
@@ -85,49 +93,20 @@ function takeTaskStatus(ext: ReportingPrinter, task: TaskPush & { id: string; st
     if (isRipSourceTransferring) void taskQueue.cancelUploadRipSource(taskId, options);
     taskQueue.markRipSourceTransferring(taskId, false);
   }
-  if (!taskQueue.shouldExposeTaskStatus(taskId)) {
-    trace('skipNonProcessingTask', { taskId, currentStatus });
-    log('skipNonProcessingTaskStatus', taskId);
-  } else if (currentStatus === 'PRINTING') {
-    trace('skipPrintingStatus', { taskId });
-    log('skipPrintingCurrentStatus', taskId);
-  } else if (isStale(ext, taskId, currentStatus)) {
-    const details = { previous: ext.deviceInfo.currentStatus, incoming: taskStatus, currentStatus };
-    trace('skipStaleStatus', details);
-    log('skipStaleStatus', details);
-  } else {
-    trace('applyCurrentStatus', { taskId, currentStatus });
-    showTaskStatus(ext, taskId, currentStatus);
-  }
+  const { currentStatus: previous } = ext.deviceInfo;
+  const outcome = ext.shownPrint.taskReported(taskId, currentStatus);
+  const [step, skipped] = outcomeSteps[outcome];
+  trace(step, { taskId, previous, incoming: taskStatus, currentStatus });
+  if (skipped) log(skipped, { taskId, previous, incoming: taskStatus, currentStatus });
 }
 
-/** A task that was printed to its end has not been cancelled, whatever the printer says. */
-function correctEnd(
-  ext: UvPrinter,
-  task: TaskPush,
-  currentStatus: MachineState | undefined,
-): MachineState | undefined {
-  if (currentStatus !== 'CANCEL_PROCESS') return currentStatus;
-  const { isComplete, reason, detail } = detectPassCompletion(ext, task);
-  if (!isComplete) return currentStatus;
-  const details = { taskId: task.id, incoming: task.status, reason, ...detail };
-  traceStatus(ext, HANDLER, 'correctCanceledToFinish', details);
-  stepLog(ext, HANDLER)('correctCanceledToFinish', details);
-  return 'FINISH_PROCESS';
-}
-
-/** An ended task doesn't begin again; only its end can turn out to be another one. */
-function isStale({ deviceInfo, endedTaskId }: UvPrinter, taskId: string, incoming: MachineState): boolean {
-  const { currentStatus: before = '' } = deviceInfo;
-  if (taskId !== (deviceInfo.taskId || endedTaskId) || !terminalTaskStatuses.includes(before)) return false;
-  const isOtherEnd = incoming === 'CANCEL_PROCESS' && before !== 'FINISH_PROCESS';
-  return incoming !== 'FINISH_PROCESS' && !isOtherEnd;
-}
-
-function showTaskStatus(ext: UvPrinter, taskId: string, currentStatus: MachineState): void {
-  ext.updateDeviceInfo({ currentStatus, taskId });
-  ext.updateReactiveData('processing.stepId', currentStatus);
-}
+/** As the log names them: for the trace, and for what is not shown. */
+const outcomeSteps: Readonly<Record<ReportOutcome, readonly [trace: string, skipped?: string]>> = {
+  queued: ['skipNonProcessingTask', 'skipNonProcessingTaskStatus'],
+  printing: ['skipPrintingStatus', 'skipPrintingCurrentStatus'],
+  stale: ['skipStaleStatus', 'skipStaleStatus'],
+  shown: ['applyCurrentStatus'],
+};
 
 // What has happened to it.
 
@@ -147,10 +126,8 @@ export function processHandler(ext: UvPrinter, data: PushData): void {
   const { action, taskId = '' } = [data.info, data.content].find(isRecord) ?? data;
   const id = typeof taskId === 'string' ? taskId : '';
   const status = typeof action === 'string' ? statusOfAction[action] : undefined;
-  const isShown = !id || ext.taskQueue.shouldExposeTaskStatus(id);
-  if (!status || !isShown || isStale(ext, id, status)) return;
+  if (!status || ext.shownPrint.taskReported(id, status) !== 'shown') return;
   if (action === CANCEL) ext.message.warning('device.pv220.cancel_printing');
-  showTaskStatus(ext, id, status);
 }
 
 export async function taskListUpdateHandler(ext: UvPrinter, data: PushData): Promise<void> {

@@ -64,6 +64,14 @@ test.each(sleeps)(
   },
 );
 
+test('a printer that is found again at the print of another phone counts as connected', async () => {
+  const { reconnect, state } = await connectSleeper();
+  turn({ otherPhonePrints: true });
+  await vi.waitFor(async () => expect(await states()).toEqual(['PRINTING']));
+  await reconnect();
+  await vi.waitFor(() => expect(state().stage).toBe('IDLE'));
+});
+
 test.each(sleeps)('a cancel wins that the printer has not heard before a sleep of %i s', async (seconds) => {
   const phone = await connectSleeper();
   await print(phone);
@@ -77,6 +85,16 @@ test.each(sleeps)('a cancel wins that the printer has not heard before a sleep o
   expect(await cancelled).toBe('failed');
   turn({ silent: false });
   await phone.reconnect();
+  await vi.waitFor(async () => expect(await states()).toEqual([]));
+});
+
+test('a cancel that was given without a link wins once it is back', async () => {
+  const phone = await connectSleeper();
+  await print(phone);
+  phone.pullCable();
+  await expect(phone.ext.processManager.cancel()).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' });
+  expect(await states()).toEqual(['PRINTING']);
+  await phone.join();
   await vi.waitFor(async () => expect(await states()).toEqual([]));
 });
 
