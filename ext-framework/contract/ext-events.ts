@@ -92,6 +92,8 @@ export interface ExtEventArgs extends Record<DeviceEvent, []> {
   disconnect: [reason?: unknown];
   /** The user asks on the model's settings page to take the machine from the account. */
   unbindDevice: [];
+  /** The machine has answered a stop or a pause. Whether it leaves off is seen later. */
+  HALT_ANSWERED: [];
   /** Position of the laser head. */
   autoReportPoint: [point: { x?: number; y?: number; X?: number; Y?: number }];
   SHOERT_PRESS: [button: string];

@@ -88,6 +88,8 @@ export interface Ext extends EventEmitter<ExtEventArgs> {
   getProtocolConfig(type: ConnectionType): ApiEntry[] | undefined;
   init(link: DeviceLink, type: ConnectionType): Promise<{ info: DeviceInfo }>;
   initDeviceInfo(droppedFields?: string[]): Promise<DeviceInfo>;
+  /** Connected without the user, to be given back what it has lent: he gets to see nothing of it. */
+  isVisited?: boolean;
   onConnected(): Promise<unknown>;
   onDisconnect(reason?: unknown): void;
   onConnectStatusChange(localConnected: boolean, cloudConnected: boolean): void;

@@ -27,8 +27,8 @@ export interface FileHelper {
   zipDir(folder: string, archive: string): Promise<unknown>;
   /** Unpacks a gzipped tar archive. */
   unzipGzToDir(archive: string, folder: string): Promise<unknown>;
-  /** The size in bytes; nothing for a missing file. */
-  statFile(path: string): Promise<{ size: number } | undefined>;
+  /** The size in bytes, and when it was written last; nothing for a missing file. */
+  statFile(path: string): Promise<{ size: number; mtimeMs?: number } | undefined>;
   deleteDictory(area: string, path: string): Promise<unknown>;
   /** A file that is not there counts as removed. */
   removeSync(path: string): Promise<unknown>;

@@ -83,10 +83,19 @@ export class Orders {
     this.end(kinds, (kind) => new OrderWithdrawn(`the ${kind} was cancelled`));
   }
 
+  /** The same for a pause: what the machine has or is being sent stands. */
+  withdrawPrepared(kind: OrderKind): void {
+    if (this.prepared.includes(kind)) this.withdraw(kind);
+  }
+
   private lapse(): void {
+    this.end(this.prepared, () => new OrderLapsed(this.describeLapse!()));
+  }
+
+  /** The kinds of which nothing is on its way to the machine yet. */
+  private get prepared(): OrderKind[] {
     const isDue = ({ isPrepared, transfers }: StandingOrder) => isPrepared && transfers === 0;
-    const kinds = [...this.standing].filter(([, order]) => isDue(order)).map(([kind]) => kind);
-    this.end(kinds, () => new OrderLapsed(this.describeLapse!()));
+    return [...this.standing].filter(([, order]) => isDue(order)).map(([kind]) => kind);
   }
 
   private end(kinds: OrderKind[], reason: (kind: OrderKind) => Error): void {

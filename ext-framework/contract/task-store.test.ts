@@ -125,3 +125,11 @@ it('rows of other versions can be counted with', async () => {
   expect(old).toMatchObject({ createdAt: 0, elapsedTimeMs: 0, estimatedTimeSec: null });
   expect(young!.createdAt).toBeGreaterThan(0);
 });
+
+it('shows the next user no job of the last one, and stops none for him', async () => {
+  const store = new ProcessingTaskStore(new IDBFactory());
+  await store.put(record('T1', { isMinimized: true, minimizedAt: 5 }));
+  await store.put(record('T2', { cancel: { at: 5, runSince: 1 } }));
+  await store.forgetUser();
+  expect(await store.getAll()).toEqual([record('T1'), record('T2')]);
+});

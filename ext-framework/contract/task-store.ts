@@ -6,6 +6,13 @@ const DATABASE = 'vyx_processing_tasks';
 const STORE = 'processing_tasks';
 const INDEXES = ['instanceId', 'snCode', 'stage', 'isMinimized'];
 
+/** A cancel that the machine has not confirmed. */
+export interface KeptCancel {
+  at: number;
+  /** When the cancelled run would have begun without its pauses. */
+  runSince: number;
+}
+
 /** One task as it outlives the page. */
 export interface ProcessingTaskRecord extends Omit<MinimizedTaskState, 'minimizedAt'> {
   snCode: string;
@@ -13,6 +20,7 @@ export interface ProcessingTaskRecord extends Omit<MinimizedTaskState, 'minimize
   minimizedAt: number | null;
   createdAt: number;
   updatedAt: number;
+  cancel?: KeptCancel;
 }
 
 export type UploadingTask = Omit<ProcessingTaskRecord, 'stage' | 'rawStatus' | 'createdAt' | 'updatedAt'> & {
@@ -87,10 +95,12 @@ export class ProcessingTaskStore {
     return (await this.getAll()).filter(({ isMinimized }) => isMinimized);
   }
 
-  /** The jobs go on, but not on the screens of who comes next. */
-  async endMinimized(): Promise<void> {
-    const records = await this.getAllMinimized();
-    for (const record of records) await this.put({ ...record, isMinimized: false, minimizedAt: null });
+  /** The jobs go on, but not on the screens of who comes next, for whom nothing is stopped either. */
+  async forgetUser(): Promise<void> {
+    const records = (await this.getAll()).filter(({ isMinimized, cancel }) => isMinimized || cancel);
+    for (const { cancel: _, ...record } of records) {
+      await this.put({ ...record, isMinimized: false, minimizedAt: null });
+    }
   }
 
   /** Writes the record of a job whose upload begins. */

@@ -5,6 +5,7 @@ import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/commo
 import { borrowed } from '@/ext-framework/core/runs/borrowed';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { offerToEnd } from '@/ext-framework/core/runs/offer-to-end';
+import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
 import type { Ew550Ext } from './ew550-ext';
 import type { Ew550WorkStatus } from './work-status';
@@ -55,7 +56,7 @@ export const calibratingPress = (ext: Ew550Ext) =>
     former: () => false,
     current: () => ext.deviceInfo.status && ext.deviceInfo.status.workStatus === 'P_TESTING',
     // The order that follows begins it.
-    write: async (isOn) => isOn || ext.cancelVacuumCalibration(),
+    write: async (isOn) => isOn || ext.calibration.stop(),
   });
 
 /** Another phone may have begun it and be gone. */
@@ -76,6 +77,7 @@ export class VacuumCalibration {
   private lastWorkStatus?: Ew550WorkStatus;
   /** While the press calibrates, it refuses everything else. */
   private run?: MachineRun;
+  private readonly orders = new StoppableOrders();
 
   constructor(private readonly ext: Ew550Ext) {}
 
@@ -85,10 +87,12 @@ export class VacuumCalibration {
     this.info.value = null;
     this.session = 'open';
     const { runs } = this.ext;
+    const isCancelled = this.orders.watchCancel();
     this.run ??= runs.begin('calibration', { second: 'beside', stop: async () => this.release() });
     try {
       await this.run.borrow(calibratingPress(this.ext), true);
-      await this.send({ action: 'start', mode });
+      if (isCancelled()) throw new Error('the calibration was cancelled');
+      await this.orders.send(() => this.send({ action: 'start', mode }));
     } catch (error) {
       // What the press has refused may be kept from it by another phone's calibration.
       this.release(isRefusal(error));
@@ -125,6 +129,15 @@ export class VacuumCalibration {
       throw new Error(`[EW550 vacuum-calibration] distance out of range [0, ${MOST_MM}]: ${distance}`);
     }
     await this.send({ action: 'manual_set', distance });
+  }
+
+  cancel(): Promise<void> {
+    return this.orders.cancel(() => this.send({ action: 'cancel' }));
+  }
+
+  /** The press is left, or was. */
+  stop(): Promise<void> {
+    return this.orders.stop(() => this.send({ action: 'cancel' }));
   }
 
   async send(data: VacuumCalibrationRequest): Promise<void> {

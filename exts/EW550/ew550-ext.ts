@@ -258,7 +258,7 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     return this.calibration.start(mode);
   }
   cancelVacuumCalibration(): Promise<void> {
-    return this.calibration.send({ action: 'cancel' });
+    return this.calibration.cancel();
   }
   confirmVacuumCalibration(): Promise<void> {
     return this.calibration.send({ action: 'confirm' });

@@ -25,8 +25,11 @@ export class Ew550Firmware extends FirmwareService {
   /** Has the press fetch a package. */
   async order(update?: Pick<FirmwareCheckResult, 'files' | 'latestVersion'>): Promise<void> {
     const { ext } = this;
-    const url = update?.files?.[0]?.url;
-    if (!url) throw new Error('[EW550 Ext] updateFirmware failed: missing firmware url');
+    const { url, id = this.mainFirmware } = update?.files?.[0] ?? {};
+    if (!update || !url) throw new Error('[EW550 Ext] updateFirmware failed: missing firmware url');
+    // It may have been found for the machine that was the current one before.
+    if (id !== this.mainFirmware)
+      throw new Error(`[EW550 Ext] updateFirmware failed: ${id} is not for a press`);
     const running = ext.pendingFirmwareTargetVersion;
     ext.pendingFirmwareTargetVersion = update.latestVersion || null;
     try {

@@ -1,5 +1,5 @@
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
-import type { ReportMap } from '@/ext-framework/core/reports/report-map';
+import type { DeviceReport, ReportMap } from '@/ext-framework/core/reports/report-map';
 import { contentIdPair } from '@/ext-framework/firmware/content-ids';
 import { network } from '../laser/api/network';
 import { networkNew } from '../laser/api/network-new';
@@ -8,6 +8,7 @@ import { sabloMaxBaseDefinition } from '../laser/definition/base-definition';
 import type { LaserDefinition } from '../laser/definition/laser-definition';
 import { withReports } from '../laser/definition/sablo-max-definition';
 import type { SabloMaxDevice } from '../laser/device/sablo-max-device';
+import { hearLidSensor, type LidSensors } from '../laser/reports/lid-sensors';
 
 /** Two sensors watch the lid, which is closed when both say so. Later each reports for itself alone. */
 const readLid = ({ stateH3, stateMCU }: Record<string, unknown> = {}): LaserInfo => {
@@ -23,17 +24,16 @@ const lidStatusNew: LaserEntry = {
   transformResult: readLid,
 };
 
-const SENSOR_FIELDS: Partial<Record<string, 'gapH3' | 'gapMCU'>> = { H3: 'gapH3', MCU: 'gapMCU' };
+const sensors: LidSensors = { H3: 'gapH3', MCU: 'gapMCU' };
+
+function takeLidReport(ext: SabloMaxDevice, report: DeviceReport): undefined {
+  const lid = hearLidSensor(ext.deviceInfo, report, sensors);
+  ext.updateDeviceInfo({ ...lid, gapClose: Boolean(lid.gapH3 && lid.gapMCU) });
+}
 
 const reports: ReportMap<SabloMaxDevice> = {
   notice: {
-    GAP: (ext, { type, info }) => {
-      const { gapH3 = false, gapMCU = false } = ext.deviceInfo;
-      const lid: LaserInfo = { gapH3, gapMCU };
-      const sensor = SENSOR_FIELDS[String(info)];
-      if (sensor) lid[sensor] = type === 'CLOSE';
-      ext.updateDeviceInfo({ ...lid, gapClose: Boolean(lid.gapH3 && lid.gapMCU) });
-    },
+    GAP: takeLidReport,
     MEASURE_CANCEL: (ext) => {
       ext.updateDeviceInfo({ currentStatus: 'IDLE' });
     },
@@ -51,4 +51,5 @@ export const lr330Definition: LaserDefinition = {
     networkNew: (ext) => [...networkNew(ext), lidStatusNew],
   },
   socketInfo: withReports(reports),
+  cloudTopics: { ...sabloMaxBaseDefinition.cloudTopics, '/gap/status': takeLidReport },
 };

@@ -1,17 +1,14 @@
 import type { DeviceReport, ReportMap } from '@/ext-framework/core/reports/report-map';
 import type { SabloMaxDevice } from '../laser/device/sablo-max-device';
 import { cameraAlarm } from '../laser/reports/laser-reports';
+import { hearLidSensor, type LidSensors } from '../laser/reports/lid-sensors';
 import { type UvLaserError, uvLaserErrors } from './alarms';
 
+const sensors: LidSensors = { MCU: 'gapMCU', RK3562: 'gapRK3562' };
+
 /** Two sensors watch the lid. With a safety key, both must see it closed. */
-export function takeLidReport(ext: SabloMaxDevice, { type, info }: DeviceReport): undefined {
-  const { gapMCU = false, gapRK3562 = false } = ext.deviceInfo;
-  const isClosed = type === 'CLOSE';
-  const speaksFor = (sensor: string) => info === sensor || info == null;
-  const lid = {
-    gapMCU: speaksFor('MCU') ? isClosed : gapMCU,
-    gapRK3562: speaksFor('RK3562') ? isClosed : gapRK3562,
-  };
+export function takeLidReport(ext: SabloMaxDevice, report: DeviceReport): undefined {
+  const lid = hearLidSensor(ext.deviceInfo, report, sensors);
   const supportMD = ext.md?.isSupport;
   const gapClose = supportMD ? lid.gapMCU && lid.gapRK3562 : lid.gapMCU || lid.gapRK3562;
   ext.logInfo('====gapSocket', { ...lid, supportMD, gapClose });

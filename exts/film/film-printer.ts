@@ -29,6 +29,8 @@ export interface FilmPrinter extends SetUpPrinter {
   get deviceInfo(): FilmInfo;
   set deviceInfo(fields: FilmInfo);
   updateDeviceInfo(fields: FilmInfo): void;
+  /** The same for what the printer reports by itself, which no older copy takes back. */
+  takeReported(fields: FilmInfo): void;
 
   /** This installation of the app; its tasks bear it on every printer. */
   readonly clientId: string;

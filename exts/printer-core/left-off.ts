@@ -1,14 +1,25 @@
-import { sleep } from '@/common/timing';
+import { sleep, startLimit } from '@/common/timing';
 import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 
 const LOOK_MS = 500;
 /** The head may end its pass first. */
-const LOOKS = 16;
+const PASS_MS = 8000;
 
-/** For a printer that has answered a stop or a pause: fails when it prints on all the same. */
-export async function assertLeftOff(isPrinting: () => Promise<boolean>): Promise<void> {
-  for (let looks = 1; await isPrinting(); looks++) {
-    if (looks === LOOKS) throw new UnansweredError('it prints on');
-    await sleep(LOOK_MS);
+/**
+ * For a printer that has answered a stop or a pause: fails when it prints on all the same, and when it does not tell.
+ * Somebody may reach into it.
+ */
+export async function assertLeftOff(isPrinting: () => Promise<boolean | undefined>): Promise<void> {
+  let isLate = false;
+  const endLimit = startLimit(PASS_MS, () => {
+    isLate = true;
+  });
+  try {
+    for (let answer = await isPrinting(); answer !== false; answer = await isPrinting()) {
+      if (isLate) throw new UnansweredError(answer ? 'it prints on' : 'it does not tell whether it prints');
+      await sleep(LOOK_MS);
+    }
+  } finally {
+    endLimit();
   }
 }

@@ -5,12 +5,13 @@ import { changeTasks } from '@/ext-framework/contract/task-writes';
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
+import { LastWord, type Send } from './last-word';
 
 /** What a printer can be told of one task in its queue. A refusal reaches who has asked. */
 export interface TaskCommands {
   /** Also goes on with a paused one. */
-  start(taskId: string): Promise<unknown>;
-  pause(taskId: string): Promise<unknown>;
+  start(taskId: string, send?: Send): Promise<unknown>;
+  pause(taskId: string, send?: Send): Promise<unknown>;
   /** Fails unless the printer has given it up. */
   cancel(taskId: string): Promise<unknown>;
 }
@@ -25,6 +26,7 @@ type FindTask = () => Promise<string | undefined>;
  */
 export abstract class PrintJob<E extends DeviceExtBase> extends BaseProcessManager<E> {
   abstract readonly tasks: TaskCommands;
+  readonly lastWord = new LastWord();
   /** For the log, when a command finds no task. */
   protected abstract readonly noTask: Readonly<Record<Command, string>>;
 
@@ -36,15 +38,17 @@ export abstract class PrintJob<E extends DeviceExtBase> extends BaseProcessManag
     taskId?: string,
     find: FindTask = () => this.findMeantTask(),
   ): Promise<unknown> {
+    const send = name === 'pause' ? this.lastWord.beginPause() : this.lastWord.beginStart();
     const meant = taskId || (await find());
-    return meant ? this.tasks[name](meant) : this.logger.log(this.noTask[name]);
+    return meant ? this.tasks[name](meant, send) : this.logger.log(this.noTask[name]);
   }
 
   override async doStartProcess(taskId?: string): Promise<unknown> {
+    const send = this.lastWord.beginStart();
     const meant = taskId || (await this.findMeantTask());
     // Whoever waits for a print must not take it for begun.
     if (!meant) raiseCommonError({ ...CommonError.OPERATION_FAIL, msg: 'there is no print to start' });
-    return this.tasks.start(meant);
+    return this.tasks.start(meant, send);
   }
   override doPauseProcess(taskId?: string): Promise<unknown> {
     return this.command('pause', taskId);

@@ -1,3 +1,5 @@
+import { hasPassed } from '@/common/timing';
+
 /** Lets through every change of the status, and a transfer's progress not more often than the interval. */
 export function createUploadStatusThrottle(intervalMs = 200) {
   let last: { status: string; percent: number; time: number } | undefined;
@@ -5,7 +7,7 @@ export function createUploadStatusThrottle(intervalMs = 200) {
     shouldReport(status: string, percent: number): boolean {
       const time = Date.now();
       const isRepeated = status === 'uploading' && last?.status === status;
-      if (isRepeated && (last!.percent === percent || time - last!.time < intervalMs)) return false;
+      if (isRepeated && (last!.percent === percent || !hasPassed(intervalMs, last!.time))) return false;
       last = { status, percent, time };
       return true;
     },

@@ -58,11 +58,13 @@ export async function testCommands(names: readonly string[]): Promise<void> {
     goesOn?: boolean;
     /** Nothing else starts a job. */
     startsByButton?: boolean;
+    /** It tells a frame that its button holds from one that has ended. */
+    tellsHeldFrame?: boolean;
   }
 
   const allLines: Line[] = [
-    { name: 'Sablo', sn: 'LR310SIM0008', Ext: Lr310Ext, goesOn: true },
-    { name: 'Sablo Mini', sn: 'LR350SIM0009', Ext: SabloMini, goesOn: true },
+    { name: 'Sablo', sn: 'LR310SIM0008', Ext: Lr310Ext, goesOn: true, tellsHeldFrame: true },
+    { name: 'Sablo Mini', sn: 'LR350SIM0009', Ext: SabloMini, goesOn: true, tellsHeldFrame: true },
     { name: 'Sablo Max', sn: 'LR320SIM0001', Ext: SabloMaxExt },
     { name: 'Sablo Max, old firmware', sn: 'LR320SIM0002', Ext: SabloMaxExt },
     { name: 'LR330', sn: 'LR330SIM0003', Ext: LR330Ext },
@@ -71,8 +73,8 @@ export async function testCommands(names: readonly string[]): Promise<void> {
     { name: 'LR390', sn: 'LR390SIM0090', Ext: Lr390Ext },
     { name: 'LR390, old firmware', sn: 'LR390SIM0091', Ext: Lr390Ext },
     { name: 'LR390-CLASS-4', sn: 'LR390SIM0094', Ext: Lr390Class4Ext },
-    { name: 'Gavro', sn: 'CM420SIM0042', Ext: Cm420Ext, goesOn: true },
-    { name: 'Fennow Max', sn: 'HN690SIM0020', Ext: FennowMaxExt, startsByButton: true },
+    { name: 'Gavro', sn: 'CM420SIM0042', Ext: Cm420Ext, goesOn: true, tellsHeldFrame: true },
+    { name: 'Fennow Max', sn: 'HN690SIM0020', Ext: FennowMaxExt, startsByButton: true, tellsHeldFrame: true },
   ];
   const lines = allLines.filter(({ name }) => names.includes(name));
 
@@ -94,23 +96,50 @@ export async function testCommands(names: readonly string[]): Promise<void> {
     const Model = Ext as unknown as new (...args: unknown[]) => ProcessingExt & { deviceCmdParsing(): void };
     const ext = new Model(contexts, 'Mobile');
     vi.spyOn(ext, 'setKeepAliveMsg').mockReturnValue();
-    const part = await joinExtension(ext, machine);
+    let leave = await joinExtension(ext, machine);
+    /** As when the app is closed: nothing that it has begun goes on. */
+    const part = () => {
+      leave();
+      (ext.processManager as BaseProcessManager | undefined)?.destroy();
+      for (const name of Object.keys(ext.apis ?? {})) {
+        Object.assign(ext.apis!, { [name]: () => new Promise(() => undefined) });
+      }
+    };
     onTestFinished(async () => {
       part();
       machine.distort = undefined;
-      machine.setSwitches({ usb: false, orderDelay: 0, answerDelay: 0, refusesQuestions: false });
+      machine.setSwitches({
+        usb: false,
+        orderDelay: 0,
+        answerDelay: 0,
+        refusesQuestions: false,
+        silent: false,
+      });
       machine.job.stop();
       await vi.waitFor(() => expect(machine.connections).toBe(0));
     });
 
+    /** The result finds the machine again. */
+    function loseLink(): () => Promise<void> {
+      leave();
+      ext.emit('disconnect');
+      ext.onDisconnect();
+      return async () => {
+        leave = await joinExtension(ext, machine);
+      };
+    }
+
     /** Gives the machine a job, as whichever phone. */
     async function giveJob(taskId: string): Promise<void> {
+      prepareJob(taskId);
+      await becomes('BEFORE_START');
+    }
+    function prepareJob(taskId: string): void {
       machine.job.stop();
       machine.program = { motion: '' };
       machine.configs.taskId = taskId;
       machine.notice('DEVICE_CONFIG', 'VALUE_CHANGE', { taskId });
       machine.job.prepare({ kind: 'processing', taskId });
-      await becomes('BEFORE_START');
     }
     const becomes = (status: string) =>
       vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe(status), 3000);
@@ -129,7 +158,18 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       await delivery.orderJob(delivery.beginJob(), OWN, () => giveJob(OWN));
       manager?.endUploadInFlight();
     }
-    return { ext, job: ext.job!, frame: ext.frame!, machine, part, giveJob, showOwnJob, becomes };
+    return {
+      ext,
+      job: ext.job!,
+      frame: ext.frame!,
+      machine,
+      part,
+      loseLink,
+      prepareJob,
+      giveJob,
+      showOwnJob,
+      becomes,
+    };
   }
 
   type Laser = Awaited<ReturnType<typeof connect>>;
@@ -221,6 +261,27 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(machine.job.phase).toBe('paused');
     });
 
+    test.each([
+      ['pause', 'running'],
+      ['stop', 'idle'],
+    ] as const)(
+      'is not believed when it answers a %s and falls silent; heard again, it is %s',
+      async (deed, phase) => {
+        const { job, machine, showOwnJob, becomes } = await connect(line);
+        await showOwnJob();
+        machine.pressButton();
+        await becomes('START_PROCESS');
+        vi.spyOn(machine.job, deed).mockImplementationOnce(() => machine.setSwitches({ silent: true }));
+        expect(await outcome(deed === 'stop' ? job.cancel() : job.pause())).not.toBe('done');
+        expect(job.isMachineSilent.value).toBe(true);
+        machine.setSwitches({ silent: false });
+        await vi.waitFor(() => {
+          expect(job.isMachineSilent.value).toBe(false);
+          expect(machine.job.phase).toBe(phase);
+        }, 3000);
+      },
+    );
+
     test.each(roads)('has stopped, though its report of that is lost, over %s', async (_, takeRoad) => {
       const { ext, job, machine, showOwnJob, becomes } = await connect(line);
       await showOwnJob();
@@ -233,6 +294,15 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(end).toBe('done');
       expect(machine.job.phase).toBe('idle');
       await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).not.toBe('START_PROCESS'));
+    });
+
+    test('has paused when it reports so ahead of its answer, though it answers no question', async () => {
+      const { job, machine, showOwnJob, becomes } = await connect(line);
+      await showOwnJob();
+      machine.pressButton();
+      await becomes('START_PROCESS');
+      machine.setSwitches({ refusesQuestions: true });
+      expect(await outcome(job.pause())).toBe('done');
     });
 
     test('starts the job that the phone shows, and no other', async () => {
@@ -264,6 +334,27 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(machine.job.phase).toBe('idle');
     });
 
+    test.skipIf(line.startsByButton)(
+      'is held by a pause that follows the tap to go on, however late that comes',
+      async () => {
+        const { job, machine, showOwnJob, becomes } = await connect(line);
+        await showOwnJob();
+        machine.pressButton();
+        await becomes('START_PROCESS');
+        machine.job.pause();
+        await becomes('PAUSE_PROCESS');
+        for (const orderDelay of [0, 1300]) {
+          machine.setSwitches({ orderDelay });
+          const goingOn = outcome(job.start());
+          if (orderDelay) await sleep(300);
+          await outcome(job.pause());
+          await goingOn;
+          await sleep(SETTLING);
+          expect(machine.job.phase).toBe('paused');
+        }
+      },
+    );
+
     test('is held and ended by every call of the native screens, too', async () => {
       const { ext, machine, showOwnJob, becomes } = await connect(line);
       const device = { ext: { value: ext }, extId: { value: ext.id } };
@@ -284,6 +375,25 @@ export async function testCommands(names: readonly string[]): Promise<void> {
         expect(machine.job.phase).toBe('idle');
         await vi.waitFor(() => expect(endStages).toContain(ext.job!.state.stage));
       }
+    });
+
+    test.each([
+      { by: 'this phone', phase: 'idle' },
+      { by: 'another one', phase: 'running' },
+    ])('found again behind a lost cancel, with a job of $by, it is $phase', async ({ by, phase }) => {
+      const { job, machine, loseLink, prepareJob, showOwnJob, becomes } = await connect(line);
+      await showOwnJob();
+      machine.pressButton();
+      await becomes('START_PROCESS');
+      const findAgain = loseLink();
+      expect(await outcome(job.cancel())).toBe('COMMON_DISCONNECTED');
+      if (by === 'another one') {
+        prepareJob(OTHERS);
+        machine.pressButton();
+      }
+      await findAgain();
+      await sleep(SETTLING);
+      expect(machine.job.phase).toBe(phase);
     });
 
     test('keeps the job of another phone when an upload is cancelled', async () => {
@@ -330,10 +440,15 @@ export async function testCommands(names: readonly string[]): Promise<void> {
 
     test('ends its frame when the page is left, also one that could not be stopped, and no job', async () => {
       const { frame, machine, giveJob, becomes } = await connect(line);
-      for (const refuses of [false, true]) {
+      for (const trouble of ['', 'refused', ...(line.tellsHeldFrame ? ['held'] : [])]) {
+        const refuses = trouble === 'refused';
         await frame.start(FRAME);
         await vi.waitFor(() => expect(machine.job.phase).toBe('running'));
         await sleep(SETTLING);
+        if (trouble === 'held') {
+          machine.pressButton();
+          await sleep(SETTLING);
+        }
         machine.setSwitches({ refuses });
         if (refuses) expect(await outcome(frame.end())).not.toBe('done');
         machine.setSwitches({ refuses: false });
@@ -407,6 +522,36 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(machine.job.phase).toBe('idle');
     });
   });
+
+  const cancelledRuns = lines
+    .filter(({ name }) => name === 'Sablo' || name === 'Sablo Max')
+    .flatMap((line) => [
+      { ...line, since: 'burns on', phase: 'idle' },
+      { ...line, since: 'was held and goes on', phase: 'running' },
+      { ...line, since: 'was started anew', phase: 'running' },
+    ]);
+  test.each(cancelledRuns)(
+    'a $name that did not hear the cancel until the app was closed, and $since, is $phase after its new start',
+    async ({ since, phase, ...line }) => {
+      const { job, machine, part, showOwnJob, becomes } = await connect(line);
+      await showOwnJob();
+      machine.pressButton();
+      await becomes('START_PROCESS');
+      await sleep(SETTLING);
+      machine.setSwitches({ silent: true });
+      job.cancel().catch(() => undefined);
+      await sleep(SETTLING);
+      part();
+      machine.setSwitches({ silent: false });
+      if (since !== 'burns on') machine.job.pause();
+      await sleep(2 * SETTLING);
+      if (since === 'was started anew') machine.job.prepare({ kind: 'processing', taskId: OWN });
+      if (since !== 'burns on') machine.job.start();
+      await connect(line);
+      await sleep(2 * SETTLING);
+      expect(machine.job.phase).toBe(phase);
+    },
+  );
 
   test.each(lines.filter(({ sn }) => sn.startsWith('LR3') && !/SIM000[89]$/.test(sn)))(
     'a $name ends the trace of a calibration whose page is left, and no job of another phone',

@@ -324,6 +324,13 @@ test('a job that may set its material on fire, and one for a machine at work, ar
   expect(await send(ext)).toBe('flammability');
   await ext.setFlameAlarm(1);
   expect(await sendDesign(ext)).toBe('success');
+  // Another phone has switched it off again, and the machine doesn't tell.
+  machine.job.stop();
+  machine.configs.flameLevelHLSelect = 0;
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('IDLE'));
+  expect(await sendDesign(ext)).toBe('flammability');
+  await ext.setFlameAlarm(1);
+  expect(await sendDesign(ext)).toBe('success');
   machine.pressButton();
   expect(await sendDesign(ext)).toBe('idle');
   expect(machine.job.phase).toBe('running');
@@ -396,6 +403,20 @@ test('leads its head nowhere that it can’t get to', async () => {
   await expect(ext.moveGoToWithCheck({ x: 5000, y: 0 })).rejects.toThrow("can't get to 5000");
   await expect(ext.uploadCalibLaserGcode(2000)).rejects.toThrow('2000 mm');
   expect(await ext.apis!.getHeadPosition!()).toEqual({ X: 100, Y: 100 });
+});
+
+test('moves no head and takes no marks under the job of another phone', async () => {
+  const { ext, machine } = await connect();
+  await ext.moveGoTo({ x: 100, y: 100 });
+  machine.program = { motion: '' };
+  machine.job.prepare({ kind: 'processing', taskId: 'T2' });
+  machine.pressButton();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  const hear = vi.fn();
+  machine.on('command', hear);
+  await expect(ext.moveGoTo({ x: 50, y: 50 })).rejects.toThrow();
+  await expect(ext.uploadCalibLaserGcode(3)).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  expect(hear).not.toHaveBeenCalled();
 });
 
 test('measures the material, and takes its thickness for the job', async () => {

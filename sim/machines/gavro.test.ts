@@ -18,6 +18,7 @@ import { gavroKit } from '../phone/services/xwasm-gavro';
 import { startMachines } from '.';
 import { startFastClock } from './fast-clock';
 import { joinExtension } from './join-extension';
+import { rename as nameMachine } from './operations';
 import { MachineRefusal } from './request';
 import type { SimulatedMachine } from './simulated-machine';
 
@@ -112,6 +113,14 @@ test('it tells what it is', async () => {
   expect(machine.configs.slantEnable).toBe(true);
   const log = (await ext.getDeviceLog(true)) as File;
   expect([log.name, await log.text()]).toEqual(['cm420_device_log.gz', expect.stringContaining('nothing')]);
+});
+
+test('it has the name that another phone has given it', async () => {
+  const { ext } = await connect();
+  const { name } = ext.deviceInfo;
+  nameMachine(machine as never, 'Workshop');
+  onTestFinished(() => nameMachine(machine as never, name));
+  await vi.waitFor(() => expect(ext.deviceInfo.name).toBe('Workshop'));
 });
 
 test('it follows the change of its head, also while the machine does not know it yet', async () => {

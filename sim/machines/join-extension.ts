@@ -1,4 +1,5 @@
 import { HttpClient } from '@/common/http-client';
+import { withTimeout } from '@/common/timing';
 import type { DeviceApis } from '@/ext-framework/contract/device-api';
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
 import { openNodeSocket } from '@/main/device/channel/fake-machine';
@@ -10,6 +11,8 @@ import { signKey } from '../cloud/sign-key';
 import { newCallsOf } from './new-calls';
 import { runCall } from './request';
 import type { SimulatedMachine } from './simulated-machine';
+
+const CLOUD_TIMEOUT = 15_000;
 
 /** Whoever comes by a cable need not press the button. */
 const byCable: Authenticator = {
@@ -55,9 +58,9 @@ export function leaveLan(ext: DeviceExtBase, machine: SimulatedMachine): void {
   const pipeline = new RequestPipeline({
     logger: ext.createLogger('[cloud]'),
     buildRequestBaseUrl: () => '',
-    sendRequest: async (_, { url = '', method = 'get', params, data }) => {
+    sendRequest: (_, { url = '', method = 'get', params, data, timeout = CLOUD_TIMEOUT }) => {
       const request = { method: method.toUpperCase(), path: url, params: { ...params }, data };
-      return runCall(machine, newCallsOf(machine), request);
+      return withTimeout(runCall(machine, newCallsOf(machine), request), timeout);
     },
   });
   ext.connector = {

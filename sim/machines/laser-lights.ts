@@ -40,6 +40,10 @@ export class LaserLights {
   private setFillLight({ value, front = value, back = value }: Fields): void {
     this.take('front', front);
     this.take('back', back);
+    const { now, machine } = this;
+    const lights =
+      'fillLightBrightFront' in machine.configs ? { front: now.front, back: now.back } : now.back;
+    machine.notice('FILL_LIGHT', 'VALUE_CHANGE', lights);
   }
 
   private setPointer({ action }: Fields): void {

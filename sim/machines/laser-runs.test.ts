@@ -315,18 +315,86 @@ test('a job behind marks that were cancelled as a job is burnt with the offsets'
   expect(sablo.configs).toMatchObject({ ...ALIGNED, secondOffsetFlag: true, flameAlarm: true });
 });
 
-test('a job that follows while the marks are being sent takes their place', async () => {
+test('offsets that one phone has cleared to align the lights are missing in no job of another phone', async () => {
+  const other = await connect(sablo, SabloMaxExt as never);
   const { ext } = await connect(sablo, SabloMaxExt as never);
   await ext.redBlueCalibration.resetToReady();
-  const beginJob = vi.spyOn(ext.delivery, 'beginJob');
-  const marks = ext.redBlueCalibration.startEngraving().catch(() => 'not engraved');
-  await vi.waitFor(() => expect(beginJob).toHaveBeenCalled());
+  other.ext.programs.sent = { folder: 'job/' };
+  await expect(other.ext.processor.uploadGCodeCore()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+
+  // Nor do they come back in the middle of one, such as a job from a memory stick.
+  sablo.program = { motion: '' };
+  sablo.job.prepare({ kind: 'processing', taskId: 'T2' });
+  await expect(other.ext.processor.startProcessCore('T2')).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  sablo.pressButton();
+  await vi.waitFor(() => expect(ext.isInGrave).toBe(true));
+  await expect(ext.redBlueCalibration.clearCalibration()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  expect(sablo.configs).toMatchObject({ laserOffsetBlue: 'M531X0Y0B', secondOffsetFlag: false });
+  sablo.job.stop();
+  await vi.waitFor(() => expect(sablo.configs).toMatchObject({ ...ALIGNED, secondOffsetFlag: true }), 3000);
+});
+
+test('who leaves a calibration takes no light from the job that another phone has begun', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  sablo.program = { motion: '' };
+  sablo.job.prepare({ kind: 'processing', taskId: 'T2' });
+  sablo.pressButton();
+  await vi.waitFor(() => expect(ext.isInGrave).toBe(true));
+  const heard: string[] = [];
+  const hear = ({ path }: { path: string }) => void heard.push(path);
+  sablo.on('command', hear);
+  onTestFinished(() => void sablo.off('command', hear));
+  await ext.redBlueCalibration.clearCalibration();
+  await ext.redBlueCalibrationV2.clear();
+  await ext.focusCalibration.abandon();
+  expect(heard.filter((path) => path !== '/device/configs')).toEqual([]);
+  expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
+});
+
+test('a job that another phone has begun during an upload burns on', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
   ext.programs.sent = { folder: 'job/' };
-  vi.spyOn(ext.processor, 'createTarFile').mockRejectedValue(new Error('far enough'));
-  const end = await ext.processor.uploadGCodeCore().catch((error: unknown) => error);
-  expect(end).toEqual(new Error('far enough'));
-  expect(await marks).toBe('not engraved');
-  expect(sablo.configs).toMatchObject({ ...ALIGNED, flameAlarm: true });
+  vi.spyOn(ext.processor, 'createTarFile').mockResolvedValue();
+  Object.assign(ext.fileHelper, { read2Buffer: async () => new ArrayBuffer(8) });
+  ext.overrideApis({
+    async uploadGcode() {
+      sablo.program = { motion: '' };
+      sablo.job.prepare({ kind: 'processing', taskId: 'T2' });
+      sablo.pressButton();
+      await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    },
+  });
+  await expect(ext.processor.uploadGCodeCore()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  expect(sablo.job).toMatchObject({ phase: 'running', current: { taskId: 'T2' } });
+});
+
+test.each(['checked', 'sent'])(
+  'a job that follows while the marks are being %s takes their place',
+  async (step) => {
+    const { ext } = await connect(sablo, SabloMaxExt as never);
+    await ext.redBlueCalibration.resetToReady();
+    const beginJob = vi.spyOn(ext.delivery, 'beginJob');
+    const marks = ext.redBlueCalibration.startEngraving().catch(() => 'not engraved');
+    if (step === 'sent') await vi.waitFor(() => expect(beginJob).toHaveBeenCalled());
+    ext.programs.sent = { folder: 'job/' };
+    vi.spyOn(ext.processor, 'createTarFile').mockRejectedValue(new Error('far enough'));
+    const end = await ext.processor.uploadGCodeCore().catch((error: unknown) => error);
+    expect(end).toEqual(new Error('far enough'));
+    expect(await marks).toBe('not engraved');
+    expect(sablo.configs).toMatchObject({ ...ALIGNED, flameAlarm: true });
+  },
+);
+
+test.each<[string, (settings: object) => object]>([
+  ['nothing', () => ({})],
+  ['no offsets', (settings) => ({ ...settings, laserOffsetRed: null, laserOffsetBlue: null })],
+])('an alignment whose machine tells %s leaves the offsets', async (_, tell) => {
+  const { ext, machine } = await connect(sablo, SabloMaxExt as never);
+  machine.distort = (name, answer) => (name === 'GET /device/configs' ? tell(answer as object) : answer);
+  onTestFinished(() => void Object.assign(machine, { distort: undefined }));
+  await expect(ext.redBlueCalibration.resetToReady()).rejects.toMatchObject({ code: 'LR_CALIB_RESET_FAIL' });
+  await ext.redBlueCalibration.clearCalibration();
+  expect(machine.configs).toMatchObject({ ...ALIGNED, secondOffsetFlag: true });
 });
 
 test('an alignment that is given up at its first question leaves the offsets', async () => {
@@ -342,6 +410,18 @@ test('an alignment that is given up at its first question leaves the offsets', a
   await expect(ext.redBlueCalibration.resetToReady()).rejects.toMatchObject({ code: 'LR_CALIB_RESET_FAIL' });
   await leaving;
   await vi.waitFor(() => expect(stateOf(machine)).toEqual({ ...found, redPointer: false }));
+});
+
+test('a calibration leaves the flame alarm on that another phone has switched on again', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  await ext.deviceSettings.setFlameAlarm(false);
+  sablo.configs.flameAlarm = true;
+  await ext.redBlueCalibration.clearCalibration();
+  expect(sablo.configs.flameAlarm).toBe(true);
+  await ext.redBlueCalibration.startEngraving();
+  expect(sablo.configs.flameAlarm).toBe(false);
+  await ext.redBlueCalibration.clearCalibration();
+  expect(sablo.configs.flameAlarm).toBe(true);
 });
 
 test('a focus whose phone is gone can be ended by another one that it keeps from its job', async () => {

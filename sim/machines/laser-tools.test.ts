@@ -80,6 +80,27 @@ describe.each([
   });
 });
 
+test('a head that does not tell its height is not sent down into the material', async () => {
+  const machine = machineOf('LR320', 'old');
+  const ext = await connect(machine, SabloMaxExt);
+  lay(machine, 20);
+  const move = vi.spyOn(ext.control, 'controlZ');
+  vi.spyOn(ext.apis!, 'focusControl').mockResolvedValueOnce({});
+  await expect(ext.autoFocus()).rejects.toMatchObject({ code: 'LR_FOCUS_FAIL' });
+  expect(move).not.toHaveBeenCalled();
+  expect(await ext.autoFocus()).toBeCloseTo(20);
+});
+
+test('a job is made by the settings that another phone has changed without a word of the machine', async () => {
+  const machine = machineOf('LR320');
+  const ext = await connect(machine, SabloMaxExt);
+  const before = { ...machine.configs };
+  onTestFinished(() => void Object.assign(machine.configs, before));
+  Object.assign(machine.configs, { zPositionSecondCompensate: 1.5, flameAlarm: !before.flameAlarm });
+  await ext.processor.beforeGenerate();
+  expect(ext.deviceInfo).toMatchObject({ zPositionSecondCompensate: 1.5, flameAlarm: !before.flameAlarm });
+});
+
 test('a second tap does not send the head elsewhere', async () => {
   const machine = machineOf('LR360');
   const ext = await connect(machine, LR360Ext);

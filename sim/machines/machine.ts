@@ -114,7 +114,7 @@ export class Machine extends EventEmitter<{
   /** A job that the loss of power has broken off, and how long it had worked. */
   interrupted: { job: Job; worked: number } | undefined;
   /** For tests: what odd firmware makes of the answer to "METHOD /path". */
-  distort?: (name: string, answer: unknown) => unknown;
+  distort?: (name: string, answer: unknown, request: MachineRequest) => unknown;
   name: string;
   /** The Wi-Fi network that it belongs to. */
   wifi = 'Workshop';

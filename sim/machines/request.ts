@@ -77,6 +77,6 @@ export function runCall(
     const isQuestion = !commands.get(call)?.(request) && !UPKEEP.test(request.path);
     if (isQuestion && machine.switches.refusesQuestions) throw new MachineRefusal(503, 'busy');
     const answer = await call(machine, request);
-    return machine.distort ? machine.distort(name, answer) : answer;
+    return machine.distort ? machine.distort(name, answer, request) : answer;
   });
 }

@@ -5,6 +5,7 @@ import { Lr310Ext } from '@/exts/LR310/device/lr310-ext';
 import { Ext as Lr350Ext } from '@/exts/LR350';
 import { FakePlatform } from '@/gcode/job/fake-platform';
 import { joinExtension } from './join-extension';
+import { rename } from './operations';
 import { MachineRefusal } from './request';
 import type { SimulatedMachine } from './simulated-machine';
 import { startTestMachines } from './test-machines';
@@ -77,6 +78,14 @@ test.each([
   expect(ext.deviceInfo.workingMode).toBe('HANDLE');
 });
 
+test('has the name that another phone has given it', async () => {
+  const { ext, machine } = await connect();
+  const { name } = ext.deviceInfo;
+  rename(machine as never, 'Workshop');
+  onTestFinished(() => rename(machine as never, name));
+  await vi.waitFor(() => expect(ext.deviceInfo).toMatchObject({ name: 'Workshop', deviceName: 'Workshop' }));
+});
+
 describe('the head', () => {
   test('homes, focuses, and gives way to the hand at the machine', async () => {
     const { ext, machine, origins, told } = await connect();
@@ -129,6 +138,10 @@ describe('a job', () => {
     const refusal = { success: false, failedKey: 'gapClose', code: 'LR_GAP_OPEN' };
     expect(await ext.processingJob.precheckUpload()).toEqual(refusal);
     expect(await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt' })).toEqual(refusal);
+    // After a word that nobody knows the machine is asked.
+    machine.notice('GAP', 'MOVED');
+    await vi.waitFor(() => expect(ext.addonStatus.gapStatus).toBeUndefined());
+    expect(await ext.processingJob.precheckUpload()).toEqual(refusal);
     expect(await ext.processingJob.precheckUpload({ ignoredKeys: ['gapClose'] })).toEqual({ success: true });
     machine.setSwitches({ lidOpen: false, keyInserted: false });
     await vi.waitFor(() => expect(ext.addonStatus.UsbKeyLockStatus).toBe(false));
@@ -203,5 +216,20 @@ describe('a job', () => {
     await vi.waitFor(() => expect(alarm).toHaveBeenCalled());
     expect(alarm.mock.lastCall![0]).toMatchObject({ msg: 'device.error.err_flame_check', type: 'fire' });
     expect(ext.deviceInfo.currentStatus).toBe('CANCEL_PROCESS');
+
+    const confirm = vi.spyOn(ext.deviceErrorManager, 'confirmFlame');
+    machine.setSwitches({ refuses: true });
+    await ext.cancelProcessingAfterFlame();
+    expect(confirm).toHaveBeenCalledOnce();
+  });
+
+  test('burns on behind a flame when its cancel is refused, and the alarm stays', async () => {
+    const { ext, machine } = await connect();
+    const confirm = vi.spyOn(ext.deviceErrorManager, 'confirmFlame');
+    await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt', taskId: 'T4', autoStart: true });
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    machine.setSwitches({ refuses: true });
+    await expect(ext.cancelProcessingAfterFlame()).rejects.toMatchObject({ code: 500 });
+    expect([machine.job.phase, confirm.mock.calls.length]).toEqual(['running', 0]);
   });
 });

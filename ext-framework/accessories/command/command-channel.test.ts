@@ -90,9 +90,11 @@ test('through the cloud alone an answer serves for six seconds, but not past a w
   expect(await read()).toBe('reply 2');
   await clock.sleep(2000);
   expect(await read()).toBe('reply 3');
+  clock.nap(-3_600_000);
+  expect(await read()).toBe('reply 4');
 
   // The accessory may have acted, though nobody has heard of it.
   answers.push(() => Promise.reject(new Error('wsRequest timeout')));
   await expect(write('M9097')).rejects.toThrow('timeout');
-  expect(await read()).toBe('reply 5');
+  expect(await read()).toBe('reply 6');
 });

@@ -1,5 +1,6 @@
 import { toBase64 } from '@/common/byte-text';
 import { toHex } from '@/common/bytes';
+import { hasPassed } from '@/common/timing';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { isCloudOnlyLink } from '../../core/checks/common-check-rules';
 import { accLog, accLogError } from '../accessory-log';
@@ -37,7 +38,7 @@ export class CommandChannel {
     const key = `${route[0] ?? ''}:${command}`;
     const reuseMs = isCloudOnlyLink(ext) ? CLOUD_READ_REUSE_MS : 0;
     const stored = cache.get(key);
-    if (stored && clock.now() - stored.at < reuseMs) {
+    if (stored && !hasPassed(reuseMs, stored.at, clock.now())) {
       accLog(ext, TAG, `read reuse (cloud ${reuseMs}ms) =>`, command);
       return Promise.resolve(stored.value);
     }

@@ -1,4 +1,5 @@
 import { isRecord } from '@/common/records';
+import { hasPassed } from '@/common/timing';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { trackAccessoryConnect } from '../../core/log/track-usage';
 import type { DeviceReport } from '../../core/reports/report-map';
@@ -71,7 +72,7 @@ export class PurifierWatch {
     const { ext, clock } = this;
     ext.firmware?.feedAccessoryMessageReport();
     const now = clock.now();
-    if (now - this.lastMessageRefreshAt < MESSAGE_REFRESH_MS) return;
+    if (!hasPassed(MESSAGE_REFRESH_MS, this.lastMessageRefreshAt, now)) return;
     this.lastMessageRefreshAt = now;
     ext.getAccessories().catch((error) => accLogError(ext, LIST, 'refresh on message failed', error));
   }

@@ -8,6 +8,8 @@ const IMAGE_AREA = 'temporary';
 export const jobExportOptions = {
   vectorScaleNum: 30,
   excludeOutSide: true,
+  // Nobody expects to be burnt what he has hidden.
+  excludeHidden: true,
   exportVectorPathWhenFill: true,
   vectorAsNoFill: true,
   pathOptions: { optimizePathInterpolation: true, keepCurve: true },

@@ -252,6 +252,8 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
   checkIsFlameAlarmOpen(): boolean {
     return true;
   }
+  /** Belongs ahead of it: another phone may have switched the alarm off, of which a machine need not tell. */
+  async renewFlameAlarm(): Promise<void> {}
 
   openFlameAlarm(): Promise<void> {
     return writeSettings(this, { flameLevelHLSelect: 1 });

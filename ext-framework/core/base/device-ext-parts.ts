@@ -38,6 +38,7 @@ import type { ExtParts } from './parts';
  * A model puts parts of its own in place after the base constructor.
  */
 export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> extends ExtMessageBase {
+  isVisited?: boolean;
   util: ExtUtil;
   dataManager: DataManager;
   events: ExtEvents;
@@ -103,7 +104,7 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
   // What happens to the device and its canvas.
 
   onConnected(): Promise<unknown> {
-    return this.events.onConnected();
+    return this.isVisited ? this.events.onVisited() : this.events.onConnected();
   }
   onDisconnect(reason?: unknown): void {
     this.events.onDisconnect(reason);

@@ -15,6 +15,7 @@ export const commonCheckRules = {
   cloudOnlyBlocked: { check: isCloudOnlyLink },
   flammability: {
     async check(ext) {
+      await ext.renewFlameAlarm();
       if (ext.checkIsFlameAlarmOpen() || !ext.checkIsFlammability()) return false;
       // The native side asks the user itself.
       if (hostPage.KWS) return true;

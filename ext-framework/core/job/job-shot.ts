@@ -18,10 +18,16 @@ export async function shootJob(
     vectorScaleNum: 30,
     imageData: false,
     path: false,
+    // Only ids are asked for: looking for the borders of ten photos takes seconds, and the memory of all their pixels.
+    trimImage: false,
+    excludeHidden: true,
   });
-  const displayIds = choose(elements)
-    .map(({ id }) => String(id))
-    .filter((id) => displays.get(id)?.processIgnore === false);
+  const displayIds = choose(elements).flatMap(({ id, rootComponentId }) => {
+    // The parts of a component are drawn with it.
+    const drawn = String(rootComponentId || id);
+    const display = displays.get(String(id)) ?? displays.get(drawn);
+    return display?.processIgnore === false ? drawn : [];
+  });
   const shot = await canvasManager.currentCanvas.getSpecifiedDisplaysShotById({ displayIds, scaleNum });
   return shot ? { canvas: shot.canvas, picture: shot.canvas.toDataURL('image/png', 0.8) } : undefined;
 }

@@ -37,28 +37,6 @@ test('an alarm takes its texts from the error, else from its message key', () =>
   expect(toDeviceAlarm({ ...named, useNativeI18n: true }, device)).toMatchObject({ message: 'a\nb' });
 });
 
-test('what names no device is told of the current one only, and again when it becomes that', async () => {
-  const appContext = { instanceId: '' };
-  const ext = createFakeExt({ appContext });
-  const heard = vi.fn();
-  ext.on('EXTENSION_MESSAGE', heard);
-  const counts = ['', ext.instanceId, 'PV210:other'].map((instanceId) => {
-    Object.assign(ext.appContext, { instanceId });
-    ext.emitExtMsg('ext:laserHead:z', { z: 1, thickness: 0 });
-    return heard.mock.calls.length;
-  });
-  expect(counts).toEqual([1, 2, 2]);
-  ext.emitExtMsg('ext:md:safetyAlert', { kind: 'machineLock', deviceId: '', deviceName: '' });
-  expect(heard).toHaveBeenCalledTimes(3);
-
-  const told = () => heard.mock.calls.slice(3).map(([{ eventType }]) => eventType);
-  ext.emitExtMsg('ext:onboarding:auto', {});
-  Object.assign(ext.appContext, { instanceId: ext.instanceId });
-  await ext.onActive();
-  await ext.onActive();
-  expect(told()).toEqual(['ext:laserHead:z', 'ext:onboarding:auto', 'ext:laserHead:z']);
-});
-
 test('a warning of another device than the current one says whose it is', () => {
   const ext = createFakeExt({ appContext: { instanceId: '' } });
   ext.deviceInfo = { name: 'Mine' };

@@ -1,6 +1,6 @@
 import { isRecord, ownEntry } from '@/common/records';
 import type { MachineState } from '../../contract/machine-state';
-import { isFramingState, isProcessingState } from '../job/processing-state';
+import { isProcessingState } from '../job/processing-state';
 import type { ReportPayload } from './event-waiter';
 import type { DeviceReport } from './report-map';
 import type { ReportingExt } from './reporting-ext';
@@ -45,13 +45,6 @@ function statusOfMode(ext: ReportingExt, mode: string): MachineState | undefined
   const { currentStatus } = ext.deviceInfo;
   const isJobOver = !ext.realtimeTaskId && (ext.isInProcessing || currentStatus === 'HEAT_STARTED');
   return PASSING.includes(currentStatus) || isJobOver ? 'IDLE' : undefined;
-}
-
-/** Stands in for the report of a machine that has confirmed the end or the pause of its work on another road. */
-export function reportHalt(ext: ReportingExt, halt: 'stop' | 'pause'): void {
-  if (!ext.isInProcessing) return;
-  const type = halt === 'stop' ? 'WORK_STOPED' : 'WORK_PAUSED';
-  parseStatusControllerModule(ext, { type, info: isFramingState(ext) ? 'framing' : {} });
 }
 
 /** Makes good for a report of the end that did not arrive. */

@@ -17,6 +17,8 @@ export interface Borrowed<T = unknown> {
   readonly isUrgent?: boolean;
   /** Whether the machine is at something that must not lose the state under its hands; by default that is its job. */
   isNeeded?(): boolean;
+  /** One job is made with one value: under what needs the state, not even the end of its run changes it. */
+  readonly isFixedInJobs?: boolean;
   /** For a mode: no run takes longer, in ms. One that is older may have been begun anew by another phone. */
   readonly longestMs?: number;
 }

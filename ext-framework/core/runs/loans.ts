@@ -1,5 +1,7 @@
+import { isSameData } from '@/common/plain-data';
 import { isRecord } from '@/common/records';
 import type { KeyValueStorage } from '../../contract/app-context';
+import { noteOwedAlarm } from '../../contract/owed-alarms';
 
 /** What a run has changed in the machine: from what, to what, and when. */
 export interface Loan {
@@ -8,6 +10,8 @@ export interface Loan {
   at: number;
   /** As long as the last change is not confirmed, the machine may still have one of these. */
   before?: unknown[];
+  /** Nobody should be near the machine without it. */
+  isUrgent?: boolean;
 }
 
 interface Owner {
@@ -34,8 +38,11 @@ export class Loans {
   }
 
   private set all(notes: Notes) {
-    this.unkept.set(this.key, notes);
-    this.ext.storage.set(this.key, notes);
+    const { ext, key } = this;
+    this.unkept.set(key, notes);
+    ext.storage.set(key, notes);
+    const isOff = ({ isUrgent, from, to }: Loan) => isUrgent && !isSameData(from, to);
+    noteOwedAlarm(ext.storage, ext.deviceInfo.snCode ?? '', Object.values(notes).some(isOff));
   }
 
   /** The last change first: it is the first to be taken back. */

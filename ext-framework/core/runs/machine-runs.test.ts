@@ -71,6 +71,13 @@ test.each<[string, (scene: Scene, run: Awaited<ReturnType<typeof borrowBoth>>) =
   ],
   ['a new start of the app', ({ startApp }) => startApp().runs.settle()],
   [
+    'an answer of another kind',
+    ({ light }, run) => {
+      Object.assign(light, { current: () => '0' });
+      return run.end();
+    },
+  ],
+  [
     'a refusal',
     async ({ machine }, run) => {
       machine.refuses = true;

@@ -116,7 +116,7 @@ export class MachineRuns implements Lender {
       const isLent = loan && (isAgain || (await this.isAsSet(state, loan)));
       const from = isLent ? loan.from : await state.former();
       signal.throwIfAborted();
-      const lent: Loan = { from, to: value, at: Date.now() };
+      const lent: Loan = { from, to: value, at: Date.now(), isUrgent: state.isUrgent };
       const before = isLent ? [...(loan.before ?? []), loan.to] : [];
       this.loans.note(name, { ...lent, before });
       await state.write(value);
@@ -144,7 +144,7 @@ export class MachineRuns implements Lender {
         const isSure = isOwn && state.longestMs !== undefined;
         if (isSure || (await this.isStillLent(state, loan))) {
           // The machine may have been given something to do while it was asked.
-          if (!isOwn && this.isNeeded(state)) raiseCommonError(CommonError.BUSY);
+          if ((!isOwn || state.isFixedInJobs) && this.isNeeded(state)) raiseCommonError(CommonError.BUSY);
           await this.giveBack(state, loan);
         }
         this.forget(name);
@@ -213,7 +213,9 @@ export class MachineRuns implements Lender {
 
   private async isAsSet({ current }: Borrowed, { to, before = [] }: Loan): Promise<boolean> {
     const value = await current?.();
-    return value === undefined || [to, ...before].some((set) => isSameData(value, set));
+    // Old firmware may tell a switch as a number: what is of another kind says nothing.
+    const isTold = value !== null && typeof value === typeof to;
+    return !isTold || [to, ...before].some((set) => isSameData(value, set));
   }
 
   private tryAgainLater(): void {

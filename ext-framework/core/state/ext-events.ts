@@ -11,7 +11,6 @@ import type { DeviceExtBase } from '../base/device-ext-base';
 import { ACCESS_POINT_IP } from '../definition/device-address';
 import { usedDeviceTime } from '../job/used-device-time';
 import { toDeviceAlarm } from '../messages/device-alarm';
-import { forgetHeldMessages, tellHeldMessages } from '../messages/ext-message';
 import { isLearningGuideRecent, rememberLearningGuide } from './learning-guide';
 
 /** A machine tells of its new frame within seconds. */
@@ -86,6 +85,13 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
     void ext.runs.settle();
   }
 
+  /** Connected without the user: nobody is asked or told anything, and nothing else of the device changes. */
+  async onVisited(): Promise<void> {
+    const { ext } = this;
+    ext.connected = true;
+    await ext.runs.settle();
+  }
+
   onDisconnect(reason: unknown = ''): void {
     const { ext } = this;
     const { instanceId } = ext;
@@ -100,7 +106,6 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
     });
     ext.firstStartProcess = true;
     ext.runs.cancel(new Error('the device is disconnected'));
-    forgetHeldMessages(ext);
     this.logger.info('设备断连', instanceId, reason);
   }
 
@@ -137,7 +142,6 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
   /** The extension becomes the host's current device. */
   async onActive(): Promise<void> {
     const { ext } = this;
-    tellHeldMessages(ext, this.logger);
     const mode = ext.processingMode;
     this.onDeviceModeChange(mode, mode, { hideKeepAliveToast: true });
     this.logger.info('切换为加工设备', ext.instanceId);

@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import { createFakeMachine, type FakeMachineOptions, refusedBy } from './fake-machine';
 import type { MachineRequest, UploadOptions } from './processing-ext';
 
@@ -227,6 +228,31 @@ describe('a command', () => {
     expect(controller.triggerMonitoring).toBe(isFollowed);
     controller.destroy();
   });
+
+  it.each([
+    ['cancelProcess', 'cancelProcessing'],
+    ['pauseProcess', 'pauseProcessing'],
+  ] as const)(
+    '%s waits for a machine that has answered and still burns its line',
+    async (command, request) => {
+      vi.useFakeTimers();
+      const { ext, controller, report } = createFakeMachine({
+        machine: {
+          async [request]() {
+            ext.emit('HALT_ANSWERED');
+            await sleep(8000);
+          },
+        },
+      });
+      report('START_PROCESS');
+      const ended = controller[command]().then(() => Date.now());
+      const start = Date.now();
+      await vi.advanceTimersByTimeAsync(4000);
+      expect(ext.job!.isMachineSilent.value).toBe(false);
+      await vi.advanceTimersByTimeAsync(4000);
+      expect((await ended) - start).toBe(8000);
+    },
+  );
 
   it('to cancel ends the job once the machine has done it', async () => {
     const { controller, report } = createFakeMachine();

@@ -1,15 +1,13 @@
 import { failureText } from '@/common/failure-text';
 import { hostPage } from '../../contract/host-page';
 import { trackEvent } from '../../core/log/track-event';
+import { whileAnswered } from '../delivery/answer-watch';
 import { type UploadAttempt, UploadAttempts } from '../delivery/upload-attempt';
 import { copyProcessSource } from './job-files';
 import { JobPreparation } from './job-preparation';
 import { partOf, runGuarded, whileConnected } from './machine-requests';
 import { postJobMessage } from './message-center';
 import type { MachineRequest, ProcessingExt } from './processing-ext';
-import { raceTimeout } from './race-timeout';
-
-const REQUEST_TIMEOUT_MS = 3000;
 
 /** Brings a prepared job to the machine and passes the user's commands on to it. */
 export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPreparation<E> {
@@ -144,7 +142,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     const { ext } = this;
     this.isCancelUpload = true;
     try {
-      await raceTimeout(ext.job!.cancelUpload(), REQUEST_TIMEOUT_MS);
+      await whileAnswered(ext, () => ext.job!.cancelUpload());
     } catch (error) {
       this.logger.error('cancelUploadGCode', error);
       if (!this.isAtJob) this.updateStepName('PREVIEW');
@@ -158,9 +156,10 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
    * a failure or no answer the page goes on as it was.
    */
   async cancelProcess(): Promise<void> {
+    const { ext } = this;
     this.cancelProcessingLoading.value = true;
     try {
-      await raceTimeout(this.ext.job!.cancel(), REQUEST_TIMEOUT_MS);
+      await whileAnswered(ext, () => ext.job!.cancel());
     } catch (error) {
       this.logger.error('cancelProcess', error);
       // It goes on as far as anybody knows, and the job asks the machine.
@@ -174,9 +173,10 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
   }
 
   async pauseProcess(): Promise<void> {
+    const { ext } = this;
     this.pauseProcessingLoading.value = true;
     try {
-      await raceTimeout(this.ext.job!.pause(), REQUEST_TIMEOUT_MS);
+      await whileAnswered(ext, () => ext.job!.pause());
     } catch (error) {
       this.logger.error('pauseProcess', error);
       throw error;

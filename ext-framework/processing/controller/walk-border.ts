@@ -1,12 +1,11 @@
 import type { Logger } from '@/common/log';
 import { prepareExclusively } from '@/gcode/job/preparation-queue';
 import { isFramingState } from '../../core/job/processing-state';
+import { whileAnswered } from '../delivery/answer-watch';
 import { taskFilesOf } from './job-files';
 import { partOf, whileConnected } from './machine-requests';
 import type { ProcessingExt } from './processing-ext';
-import { raceTimeout } from './race-timeout';
 
-const STOP_TIMEOUT_MS = 3000;
 /** The file service takes a longer text for the program itself. */
 const MAX_PATH_LENGTH = 100;
 
@@ -57,7 +56,7 @@ export class WalkBorderAbility {
   /** The dialog closes once the machine has stopped, also when that takes longer than the call waits. */
   async stopWalkBorder(): Promise<void> {
     try {
-      await raceTimeout(this.stopAndClose(), STOP_TIMEOUT_MS);
+      await whileAnswered(this.ext, () => this.stopAndClose());
     } catch (error) {
       this.logger.error('stopWalkBorder', error);
       throw error;

@@ -374,6 +374,24 @@ test('a phone whose job was ended elsewhere can start the next one, once its use
   expect(heard).toEqual(['T1', 'start']);
 });
 
+test.each(['T1', ''])(
+  'a job whose upload has failed does not start the one before, told as "%s"',
+  async (told) => {
+    const { delivery, heard, hear, order, pass, report } = createMachine();
+    order('T1').answer();
+    await pass();
+    report('FINISH_PROCESS', told);
+    delivery.beginJob();
+    expect(await settled(delivery.start(hear('start'), 'T2'))).toBe(
+      'the job has not been sent to the machine',
+    );
+    order('T2').answer();
+    await pass();
+    expect(await settled(delivery.start(hear('start'), 'T2'))).toBe('done');
+    expect(heard).toEqual(['T1', 'T2', 'start']);
+  },
+);
+
 describe('a phone that sleeps', () => {
   /** The page stands still, and the time goes on. */
   const fallAsleep = (seconds: number) => vi.setSystemTime(Date.now() + seconds * 1000);

@@ -1,6 +1,6 @@
 import type { Logger } from '@/common/log';
 import { singleFlight, withTimeout } from '@/common/timing';
-import { begunStages } from '../../contract/job-stages';
+import { begunStages, jobStages } from '../../contract/job-stages';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { currentProcessingState } from '../../core/job/processing-state';
@@ -14,6 +14,7 @@ import { type UploadAttempt, UploadAttempts } from './upload-attempt';
 const TASK_MS = 2000;
 const LAPSED = 'device.message.order_lapsed_asleep';
 const otherJob = { code: CommonError.BUSY.code, msg: 'the machine has another job by now' };
+const notSent = { code: CommonError.OPERATION_FAIL.code, msg: 'the job has not been sent to the machine' };
 
 /**
  * Jobs and frames on their way to one machine, and the user's commands for them. No check stands before a cancel,
@@ -26,6 +27,8 @@ export class JobDelivery {
   private readonly frames = new UploadAttempts();
   /** This app's last job, whichever page has sent it, and what the machine was at until then. */
   private sent?: { taskId: string; taskBefore: string };
+  /** The machine has nothing of the last upload, and maybe an older job. */
+  private isUnsent = false;
 
   constructor(
     private readonly ext: DeviceExtBase,
@@ -38,6 +41,7 @@ export class JobDelivery {
 
   /** A job that the checks have let through takes the place of the one before. */
   beginJob(ordered = this.ext.orders.begin('job')): UploadAttempt {
+    this.isUnsent = true;
     return this.jobs.begin(ordered);
   }
 
@@ -69,6 +73,7 @@ export class JobDelivery {
       let noteAnswer: (() => void) | undefined;
       try {
         const answer = await send(() => {
+          if (upload.isNewest) this.isUnsent = false;
           if (!noteAnswer) this.sent = { taskId, taskBefore: this.taskAtWork };
           noteAnswer ??= this.line.tasks.noteUpload(taskId);
           onWhole();
@@ -146,13 +151,18 @@ export class JobDelivery {
   private async assertAtWork(taskId?: string): Promise<void> {
     if (!taskId) return;
     const { sent, taskAtWork } = this;
+    const isUnsent = this.isUnsent && !begunStages.includes(currentProcessingState(this.ext) ?? '');
     const told = await withTimeout(readMachineTask(this.ext, this.logger), TASK_MS).catch(() => '');
     // Not every machine tells its task, or tells a new one at once.
     const another = [told, taskAtWork].find((id) => id && id !== sent?.taskBefore);
-    if (another && another !== taskId && another !== sent?.taskId) raiseCommonError(otherJob);
+    if (another === taskId) return;
+    if (isUnsent && taskId !== sent?.taskId) raiseCommonError(notSent);
+    if (another && another !== sent?.taskId) raiseCommonError(otherJob);
   }
 
+  /** A tap that was to start the job or to go on with it does so no more, either. */
   pause(): Promise<void> {
+    if (jobStages.includes(currentProcessingState(this.ext) ?? '')) this.ext.orders.withdrawPrepared('job');
     return this.line.halt('pause');
   }
 
@@ -167,6 +177,11 @@ export class JobDelivery {
   /** A job that this app has sent before its new start is its own still, and the machine has it. */
   takeUp(taskId: string): void {
     this.line.tasks.takeUp(taskId);
+  }
+
+  /** The machine is stopped as soon as it tells that it works on the task. */
+  refuse(taskId: string): void {
+    this.line.tasks.refuse({ kind: 'job', taskId }, { isAtWork: true });
   }
 
   /** Ends this app's last upload, and nobody else's job. */

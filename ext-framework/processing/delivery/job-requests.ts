@@ -17,17 +17,15 @@ export interface JobRequests {
    * the machine does not tell.
    */
   isStopped?(): Promise<boolean>;
-  /** Whether the machine has left off: it may answer a pause and burn on. */
-  isPaused?(): Promise<boolean>;
+  /**
+   * Whether the machine has left off: it may answer a pause and burn on. It is told whether the machine has reported its
+   * state since the order.
+   */
+  isPaused?(hasReported: boolean): Promise<boolean>;
   /** The id of the task that the machine has last reported to be at work; empty while it is not known. */
   taskAtWork(): string;
   /** Whether the machine frames, where it reports a frame as it does a job. */
   isFraming?(): boolean;
-  /**
-   * The machine has confirmed it through the cloud, while the silent LAN still passes for alive: its own report
-   * then reaches nobody.
-   */
-  onHaltedByCloud?(halt: Halt): void;
 }
 
 /** What a machine can be at. */
@@ -70,7 +68,7 @@ export class UnansweredError extends Error {
   override readonly name = 'UnansweredError';
 
   constructor(cause: unknown) {
-    super('the machine does not answer: it may still start or go on', { cause });
+    super('the machine has not confirmed it: it may still start or go on', { cause });
   }
 }
 

@@ -1,6 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
 import { sleep, withTimeout } from '@/common/timing';
+import type { ExtEventArgs } from '../../contract/ext-events';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
@@ -143,8 +144,9 @@ export class MachineLine {
   }
 
   private async haltBehindOrders(halt: Halt, kind: OrderKind): Promise<void> {
-    const open = [...this.open].filter(({ order: { signal, undo } }) =>
-      halt === 'stop' ? signal.aborted : undo === halt,
+    // What the machine is told to begin may overtake a pause.
+    const open = [...this.open].filter(({ isWhole, order }) =>
+      halt === 'stop' ? order.signal.aborted : isWhole && order.kind === 'job',
     );
     const again = () => this.ask(halt, kind);
     if (open.length === 0) return this.haltRunning(halt, kind);
@@ -162,15 +164,22 @@ export class MachineLine {
 
   /** A job whose cancel got no answer is stopped as soon as the machine is heard of again. */
   private async haltRunning(halt: Halt, kind: OrderKind): Promise<void> {
+    const taskId = this.requests.taskAtWork();
+    let hasReported = false;
+    const note = (...[, news]: ExtEventArgs['UPDATE_DEVICE_INFO']) => {
+      hasReported ||= news?.currentStatus !== undefined;
+    };
+    this.ext.on('UPDATE_DEVICE_INFO', note);
     try {
-      await this.ask(halt, kind);
+      await this.ask(halt, kind).finally(() => this.ext.off('UPDATE_DEVICE_INFO', note));
       if (halt === 'stop') await this.makeSureOfStop(kind);
-      else if ((await this.requests.isPaused?.()) === false) throw new Error('the machine works on');
+      else if ((await this.requests.isPaused?.(hasReported)) === false)
+        throw new Error('the machine works on');
     } catch (error) {
       if (isRefusal(error)) throw error;
       // A later stop may have been confirmed, and what is at work since is wanted.
       const isOpen = halt === 'stop' && !this.isStopConfirmed;
-      if (isOpen) this.tasks.refuse({ kind, taskId: this.requests.taskAtWork() }, { isAtWork: true });
+      if (isOpen) this.tasks.refuse({ kind, taskId }, { isAtWork: true });
       if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
       throw isNotSent(error) ? error : new UnansweredError(error);
     }
@@ -199,12 +208,11 @@ export class MachineLine {
     const name = halt === 'stop' && kind === 'frame' ? requests.stopFrame : undefined;
     if (halt === 'stop') this.isStopConfirmed = false;
     try {
-      const road = await askByEveryRoad(this.ext, name ?? requests[halt]);
+      await askByEveryRoad(this.ext, name ?? requests[halt]);
       if (halt === 'stop') {
         this.isStopConfirmed = true;
         this.tasks.noteStop();
       }
-      if (road === 'cloud') requests.onHaltedByCloud?.(halt);
     } catch (error) {
       // The answer to an earlier or later one still holds.
       if (halt === 'stop' && isRefusal(error)) this.isStopConfirmed = true;

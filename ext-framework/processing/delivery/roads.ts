@@ -16,7 +16,7 @@ interface Reply<T> {
 }
 
 /**
- * Sends the named request on the machine's own line and, when that keeps silent, through the cloud too. Answers by
+ * Sends the named stop or pause on the machine's own line and, when that keeps silent, through the cloud too. Answers by
  * which of them the machine has confirmed it; a refusal counts as its answer.
  */
 export async function askByEveryRoad(
@@ -24,7 +24,9 @@ export async function askByEveryRoad(
   name: string,
   request?: DeviceRequest,
 ): Promise<Road> {
-  return (await replyByEveryRoad(ext, name, request)).road;
+  const { road } = await replyByEveryRoad(ext, name, request);
+  ext.emit('HALT_ANSWERED');
+  return road;
 }
 
 /** The same for a question: gives what the machine has told. */
@@ -42,19 +44,27 @@ async function replyByEveryRoad<T>(
   request?: DeviceRequest,
 ): Promise<Reply<T>> {
   const { connector } = ext;
-  const hasCloud = Boolean(connector?.isCloudConnected && connector.requestByCloud);
+  const road = connector?.isLocalConnected ? 'cloud' : 'own';
   const askCloud = async (): Promise<Reply<T>> => {
     try {
-      const answer = await connector!.requestByCloud!<T>(cloudEntry(ext, name), request);
-      return { road: 'cloud', answer };
+      return { road, answer: await connector!.requestByCloud!<T>(cloudEntry(ext, name), request) };
     } catch (error) {
       // It may be the cloud that refuses, not the machine.
       throw new Error(failureText(error), { cause: error });
     }
   };
-  if (hasCloud && !connector!.isLocalConnected) return { ...(await askCloud()), road: 'own' };
+  return byEveryRoad(ext, () => askOwn<T>(ext, name, request), askCloud);
+}
 
-  const own = askOwn<T>(ext, name, request);
+/** Asks on the machine's own line and, when that keeps silent, through the cloud as well. */
+export async function byEveryRoad<T>(
+  { connector }: Pick<DeviceExtBase, 'connector'>,
+  askMachine: () => Promise<T>,
+  askCloud: () => Promise<T>,
+): Promise<T> {
+  const hasCloud = connector?.isCloudConnected && connector.requestByCloud;
+  if (hasCloud && !connector.isLocalConnected) return askCloud();
+  const own = askMachine();
   if (!hasCloud) return own;
   const isAnswered = own.then(() => true, isRefusal);
   if (await Promise.race([isAnswered, sleep(LAN_SILENCE_MS)])) return own;

@@ -11,8 +11,8 @@ interface Known {
   left: Partial<Record<string, string>>;
   /** The folder of the job that they belong to, whichever machine's it is. */
   job?: string;
-  /** The last program of the native side, and the machine that was asked to send it. */
-  native?: { content?: string; machine: string };
+  /** The last program of the native side, when it was written, and the machine that was asked to send it. */
+  native?: { content?: string; time?: number; machine: string };
 }
 
 /** By the phone's file service, which all machines share. */
@@ -39,20 +39,20 @@ export class FixedFiles {
   /** Belongs ahead of a preparation and behind one that has failed. */
   async clear(names: readonly string[]): Promise<void> {
     const { fileHelper } = this.ext;
-    for (const name of names) {
-      if (await fileHelper.exists(this.path(name))) await fileHelper.emptyAppDirSync(this.path(name), true);
+    try {
+      for (const name of names) await fileHelper.emptyAppDirSync(this.path(name), true);
+    } finally {
+      // What the phone does not remove is not sent either.
+      await this.note(names);
     }
-    await this.note(names);
   }
 
   /** Remembers what a preparation has left, also beyond this page. Answers the names of what is there. */
   async note(names: readonly string[], job?: string): Promise<string[]> {
     const known = await this.known();
-    for (const name of names) known.left[name] = await this.contentOf(name);
     if (names.includes(JobFile.program)) known.job = job;
-    const { fileHelper, appDataPath } = this.ext;
-    // Unwritten, it lasts as long as the page.
-    await fileHelper.writeData(`${appDataPath}/${RECORD}`, JSON.stringify(known)).catch(() => undefined);
+    for (const name of names) known.left[name] = await this.contentOf(name);
+    await this.save(known);
     return names.filter((name) => known.left[name] !== undefined);
   }
 
@@ -69,8 +69,10 @@ export class FixedFiles {
     const [program = '', ...others] = names;
     const content = await this.contentOf(program);
     if (content === undefined || content === known.left[program] || isUnowned(content)) return [];
-    const isTaken = known.native?.content === content && known.native.machine !== machine;
-    if (isTaken && hasOwnJob) return [];
+    const { native } = known;
+    const isTaken = native?.content === content && native.machine !== machine;
+    // The same text may have been written once more, for this machine.
+    if (isTaken && hasOwnJob && native.time === (await this.timeOf(program))) return [];
     const found = [program];
     for (const name of others) {
       const beside = await this.contentOf(name);
@@ -81,11 +83,23 @@ export class FixedFiles {
 
   /** The machine is asked to send the program, which the native side has written. */
   async noteTaken(program: string, machine: string): Promise<void> {
-    (await this.known()).native = { content: await this.contentOf(program), machine };
+    const known = await this.known();
+    known.native = { content: await this.contentOf(program), time: await this.timeOf(program), machine };
+    await this.save(known);
+  }
+
+  private async timeOf(name: string): Promise<number | undefined> {
+    return (await this.ext.fileHelper.statFile(`task/${name}`))?.mtimeMs;
   }
 
   private contentOf(name: string): Promise<string | undefined> {
     return contentOf(this.ext.fileHelper, this.ext.appDataPath, `task/${name}`);
+  }
+
+  /** Unwritten, it lasts as long as the page. */
+  private async save(known: Known): Promise<void> {
+    const { fileHelper, appDataPath } = this.ext;
+    await fileHelper.writeData(`${appDataPath}/${RECORD}`, JSON.stringify(known)).catch(() => undefined);
   }
 
   private known(): Promise<Known> {

@@ -51,7 +51,11 @@ function createMachine(phone: FakePlatform, snCode: string) {
 
 /** Two machines on one phone, where somebody else may write programs too. */
 function createMachines(phone = new FakePlatform()) {
-  const write = (text: string) => void phone.files.set(`task/${program}`, text);
+  const path = `task/${program}`;
+  function write(text: string): void {
+    phone.files.set(path, text);
+    phone.times.set(path, (phone.times.get(path) ?? 0) + 1);
+  }
   return { phone, a: createMachine(phone, 'A'), b: createMachine(phone, 'B'), write };
 }
 
@@ -61,6 +65,7 @@ type Machines = ReturnType<typeof createMachines>;
 function restart({ phone }: Machines): Machines {
   const later = new FakePlatform();
   for (const [path, text] of phone.files) later.files.set(path, text);
+  for (const [path, time] of phone.times) later.times.set(path, time);
   return createMachines(later);
 }
 
@@ -105,6 +110,17 @@ test.each<[string, (machines: Machines) => unknown, string | undefined, string |
     'A',
   ],
   [
+    'the native side has written for it what another machine was sent',
+    async ({ a, b, write }) => {
+      await a.prepare('A');
+      write('native');
+      await b.send();
+      write('native');
+    },
+    'native',
+    undefined,
+  ],
+  [
     'another machine has its own made after that of the native side was sent',
     async ({ a, b, write }) => {
       write('native');
@@ -143,6 +159,14 @@ test.each<[string, (machines: Machines) => unknown]>([
     },
   ],
   [
+    'could not be removed for the next one',
+    async ({ a, phone }) => {
+      await a.prepare('old');
+      phone.fs.emptyAppDirSync = () => Promise.reject('locked');
+      await expect(a.prepare('new')).rejects.toThrow('locked');
+    },
+  ],
+  [
     'the phone has not copied',
     async ({ a, phone }) => {
       phone.fs.copy = async () => undefined;
@@ -162,6 +186,10 @@ test('after a new start of the app, too, a job is its own machine’s', async ()
   await expect(b.send()).rejects.toThrow(NOTHING);
   expect(await a.send()).toEqual(['A', 'A']);
   expect(a.programs.design?.processMode).toBe('A');
+
+  machines.write('native');
+  await machines.b.send();
+  expect(await restart(machines).a.send()).toEqual(['A', 'A']);
 });
 
 test('the last job can be sent again, and no more of them are kept', async () => {

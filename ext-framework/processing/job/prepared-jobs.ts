@@ -73,8 +73,10 @@ export class PreparedJobs {
       this.ext.dataParser = result.dataParser;
       return result;
     });
+    /** Beside files of the job before, what was made could be either. */
+    const isMade = () => Promise.all([making, clearing]).then(([result]) => result);
     const keeping = prepareExclusively(async () => {
-      const made = await this.keep(names, making);
+      const made = await this.keep(names, isMade());
       this[isFrameOnly ? 'framed' : 'prepared'] = made.job;
       return made;
     });

@@ -1,6 +1,11 @@
+import { failureText } from '@/common/failure-text';
+import { operationOf } from '../../contract/device-api';
+import { workingStages } from '../../contract/job-stages';
 import type { ProcessingTaskRecord } from '../../contract/task-store';
 import { changeTasksQuietly } from '../../contract/task-writes';
 import type { DeliveringExt } from '../delivery/delivering-ext';
+import { isRefusal } from '../delivery/job-requests';
+import { dropCancel, isStillCancelled, keepCancel } from './kept-cancel';
 import { BaseProcessManager } from './process-manager';
 import { tellUnseenEnd } from './unseen-end';
 
@@ -36,8 +41,32 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
     });
   }
 
-  protected override takeUpJob(taskId: string): void {
-    this.ext.delivery.takeUp(taskId);
+  protected override takeUpJob(job: ProcessingTaskRecord): void {
+    const { delivery } = this.ext;
+    delivery.takeUp(job.taskId);
+    isStillCancelled(job, () => this.readWorkedMs()).then(
+      (isCancelled) => isCancelled && delivery.refuse(job.taskId),
+      (error) => this.logger.warn('nobody knows whether the cancelled run goes on', failureText(error)),
+    );
+  }
+  /** How long the job has run, without its pauses. NaN when the machine does not tell. */
+  protected async readWorkedMs(): Promise<number> {
+    const progress = await operationOf(this.ext.apis, 'processing')?.<{ time?: unknown } | undefined>();
+    return Number(progress?.time ?? Number.NaN) * 1000;
+  }
+
+  override async cancel(taskId?: string): Promise<unknown> {
+    const { activeTaskId, clock, state } = this;
+    const store = BaseProcessManager.getTaskStore();
+    const isKept = activeTaskId !== undefined && state.isLocalTask && workingStages.includes(state.stage);
+    if (isKept) keepCancel(store, activeTaskId, clock.elapsedMs);
+    try {
+      return await super.cancel(taskId);
+    } catch (error) {
+      // The user knows that it goes on.
+      if (isKept && isRefusal(error)) dropCancel(store, activeTaskId);
+      throw error;
+    }
   }
 
   protected override checkUnseenEnd(job: ProcessingTaskRecord): void {

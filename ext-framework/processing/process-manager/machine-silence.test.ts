@@ -34,17 +34,23 @@ test.each<['cancel' | 'cancelUpload' | 'pause', Answer, boolean]>([
   expect(job.isMachineSilent.value).toBe(false);
 });
 
-test('a machine whose stop is not confirmed is asked for its state', async () => {
-  const ext = createFakeExt();
-  const job = new BaseProcessManager(ext);
-  job.doCancelProcess = none;
-  ext.connected = true;
-  ext.initDeviceInfo = async () => {
+test.each(['cancel', 'pause'] as const)(
+  'a machine that does not answer a %s is asked until it tells',
+  async (command) => {
+    const ext = createFakeExt();
+    const job = new BaseProcessManager(ext);
+    job.doCancelProcess = job.doPauseProcess = none;
+    ext.connected = true;
+    let questions = 0;
+    ext.initDeviceInfo = async () => {
+      if (++questions < 3) throw new Error('no answer');
+      ext.deviceInfo = { currentStatus: 'PAUSE_PROCESS' };
+      return ext.deviceInfo;
+    };
+    void job[command]();
+    await vi.advanceTimersByTimeAsync(3000);
     expect(job.isMachineSilent.value).toBe(true);
-    ext.deviceInfo = { currentStatus: 'PAUSE_PROCESS' };
-    return ext.deviceInfo;
-  };
-  void job.cancel();
-  await vi.advanceTimersByTimeAsync(3000);
-  expect([job.isMachineSilent.value, job.state.stage]).toEqual([false, 'PAUSE_PROCESS']);
-});
+    await vi.advanceTimersByTimeAsync(20_000);
+    expect([questions, job.isMachineSilent.value, job.state.stage]).toEqual([3, false, 'PAUSE_PROCESS']);
+  },
+);

@@ -1,13 +1,13 @@
 import { type Ref, ref } from 'vue';
 import { failureText } from '@/common/failure-text';
-import { singleFlight, startLimit } from '@/common/timing';
+import { singleFlight, sleep, withTimeout } from '@/common/timing';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { watchForAnswer } from '../delivery/answer-watch';
+import { type AskState, answerLimit } from '../delivery/ask-state';
 import { isRefusal, UnansweredError } from '../delivery/job-requests';
 
-/** A machine within reach answers a stop in less. */
-const ANSWER_MS = 3000;
-
-type AskedExt = Pick<DeviceExtBase, 'on' | 'connected' | 'connector' | 'initDeviceInfo' | 'logError'>;
+/** Between two questions to a silent machine. */
+const RETRY_MS = 3000;
 
 /**
  * Whether a command has got no answer: until the machine tells its state again, nobody knows whether the job goes on.
@@ -16,9 +16,9 @@ export class MachineSilence {
   private readonly silent = ref(false);
 
   constructor(
-    private readonly ext: AskedExt,
+    private readonly ext: Pick<DeviceExtBase, 'connected' | 'connector' | 'logError' | 'off' | 'on'>,
     /** Brings the machine's state up to date. */
-    private readonly ask: () => Promise<unknown> = () => ext.initDeviceInfo(),
+    private readonly ask: AskState,
   ) {
     ext.on('UPDATE_DEVICE_INFO', (_info, news) => {
       if (news?.currentStatus) this.silent.value = false;
@@ -34,37 +34,47 @@ export class MachineSilence {
     try {
       return await command();
     } catch (error) {
-      if (error instanceof UnansweredError) this.silent.value = true;
+      if (error instanceof UnansweredError) this.fallSilent();
       else if (isRefusal(error)) this.silent.value = false;
       throw error;
     }
   }
 
   /**
-   * The same for a stop. Who stands beside a running machine must not wait for the end of all attempts, and after a
-   * failure he wants to know what the machine is at.
+   * The same for a stop or a pause. Who stands beside a running machine must not wait for the end of all attempts, and
+   * after a failure he wants to know what the machine is at.
    */
-  async listenToStop<T>(stop: () => Promise<T>): Promise<T> {
-    const endLimit = startLimit(ANSWER_MS, () => {
-      this.silent.value = true;
-      void this.askForState();
-    });
+  async listenToHalt<T>(halt: () => Promise<T>): Promise<T> {
+    const endWatch = watchForAnswer(this.ext, () => this.fallSilent());
     try {
-      const answer = await this.listen(stop);
+      const answer = await this.listen(halt);
       this.silent.value = false;
       return answer;
     } catch (error) {
-      void this.askForState();
+      void this.askOnce();
       throw error;
     } finally {
-      endLimit();
+      endWatch();
     }
   }
 
-  private readonly askForState = singleFlight(async () => {
+  private fallSilent(): void {
+    this.silent.value = true;
+    void this.askUntilHeard();
+  }
+
+  private readonly askUntilHeard = singleFlight(async () => {
+    while (this.silent.value && this.ext.connected) {
+      await this.askOnce();
+      if (this.silent.value) await sleep(RETRY_MS);
+    }
+  });
+
+  private readonly askOnce = singleFlight(async () => {
     const { ext } = this;
-    // Without the LAN the cloud would answer, with what it has heard last.
-    if (!ext.connected || ext.connector?.isMqttConnected) return;
-    await this.ask().catch((error) => ext.logError('no state after a stop', failureText(error)));
+    if (!ext.connected) return;
+    await withTimeout(this.ask, answerLimit(ext)).catch((error) =>
+      ext.logError('no state after a stop', failureText(error)),
+    );
   });
 }

@@ -1,5 +1,5 @@
 import { failureText } from '@/common/failure-text';
-import { singleFlight } from '@/common/timing';
+import { hasPassed, singleFlight } from '@/common/timing';
 import { isValueOf } from '@/common/value-set';
 import type { DeviceInfo } from '../../contract/device-info';
 import { endStages, unrelatedStages, waitingStages, workingStages } from '../../contract/job-stages';
@@ -12,6 +12,7 @@ import type { ProcessingTaskRecord } from '../../contract/task-store';
 import { changeTasks } from '../../contract/task-writes';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { mapProcessingState } from '../../core/job/processing-state';
+import { askState } from '../delivery/ask-state';
 import { readMachineTask } from '../delivery/machine-task';
 import { MachineSilence } from './machine-silence';
 import { ProcessState } from './process-state';
@@ -28,12 +29,12 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   implements ProcessManager
 {
   private resyncArmed = false;
-  private resyncRetryAt = 0;
+  private resyncFailedAt = 0;
   private readonly silence: MachineSilence;
 
   constructor(ext: E, tag = '[加工状态机]') {
     super(ext, tag);
-    this.silence = new MachineSilence(ext);
+    this.silence = new MachineSilence(ext, () => this.askState());
     ext.on('UPDATE_DEVICE_INFO', this.handleDeviceInfoUpdate, this);
     ext.on('connected', this.findOwnJob, this);
     this.handleDeviceInfoUpdate(ext.deviceInfo);
@@ -77,7 +78,11 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   /** The last job of this app may have ended while the machine was not connected. */
   protected checkUnseenEnd(_job: ProcessingTaskRecord): void {}
   /** The machine has a job that this app has sent, perhaps before its new start. */
-  protected takeUpJob(_taskId: string): void {}
+  protected takeUpJob(_job: ProcessingTaskRecord): void {}
+  /** Brings the machine's state up to date by its own word, or fails: the cloud's record of it may be old. */
+  protected askState(): Promise<unknown> {
+    return askState(this.ext);
+  }
   /** Whether what the device reports belongs to the job of this app. */
   shouldApplyDeviceStatus(_info: DeviceInfo): boolean {
     return true;
@@ -91,7 +96,7 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     const told = mapProcessingState(this.ext, currentStatus);
     if (connected === false) this.armResync();
     const isStuck = connected && stage === 'DISCONNECT' && this.resyncArmed;
-    if (isStuck && Date.now() >= this.resyncRetryAt) void this.resyncStateAfterReconnect();
+    if (isStuck && hasPassed(RESYNC_RETRY_MS, this.resyncFailedAt)) void this.resyncStateAfterReconnect();
 
     const report = { isConnected: Boolean(connected), rawStatus: currentStatus ?? '' };
     if (told !== undefined && told === stage) {
@@ -101,6 +106,8 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     }
     const isStage = isValueOf(MachineState, told);
     if (isStage && this.shouldApplyDeviceStatus(info)) this.applyProcessingStatus(told, report);
+    // It is back, and at the job of another phone.
+    else if (isStage && connected && stage === 'DISCONNECT') this.applyProcessingStatus('IDLE', report);
     else this.updateState(report);
   }
 
@@ -144,7 +151,7 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
 
   private armResync(): void {
     this.resyncArmed = true;
-    this.resyncRetryAt = 0;
+    this.resyncFailedAt = 0;
   }
 
   /** The device is back, but has not told its state. */
@@ -155,7 +162,7 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
       await this.ext.initDeviceInfo();
       this.resyncArmed = false;
     } catch (error) {
-      this.resyncRetryAt = Date.now() + RESYNC_RETRY_MS;
+      this.resyncFailedAt = Date.now();
       this.logger.warn('resyncStateAfterReconnect failed', error, { retryAfterMs: RESYNC_RETRY_MS });
     }
   });
@@ -217,7 +224,7 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     const { taskId, elapsedTimeMs, estimatedTimeSec, updatedAt } = latest;
     this.setIsLocalTask(true, 'resumeLocalTask:matched latest db task');
     this.activeTaskId = taskId;
-    this.takeUpJob(taskId);
+    this.takeUpJob(latest);
     this.isJobOver = false;
     // A machine that worked then and works now has done so while nobody watched.
     this.clock.takeUp(elapsedTimeMs, workingStages.includes(latest.stage) ? updatedAt : undefined);
@@ -237,13 +244,15 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   }
 
   pause(taskId?: string): Promise<unknown> {
-    return this.runCommand('pauseProcessing', () => this.doPauseProcess(taskId));
+    return this.runCommand('pauseProcessing', () =>
+      this.silence.listenToHalt(() => this.doPauseProcess(taskId)),
+    );
   }
 
   cancel(taskId?: string): Promise<unknown> {
     this.ext.orders.withdraw(...this.ordersOf(taskId));
     return this.runCommand('cancelProcessing', () =>
-      this.silence.listenToStop(() => this.doCancelProcess(taskId)),
+      this.silence.listenToHalt(() => this.doCancelProcess(taskId)),
     );
   }
 

@@ -1,4 +1,4 @@
-import { persistedStages, terminalStages } from '../../contract/job-stages';
+import { persistedStages, terminalStages, workingStages } from '../../contract/job-stages';
 import type { MinimizedTaskState, ProcessingStateSnapshot } from '../../contract/processing-state';
 import type { ProcessingTaskStore } from '../../contract/task-store';
 import { changeTasksQuietly } from '../../contract/task-writes';
@@ -25,8 +25,11 @@ export function writeTaskState(
   changeTasksQuietly(async () => {
     const known = await store.get(taskId);
     if (!known) return;
+    // A cancel is for the run that it was given to.
+    const { cancel, ...rest } = known;
     await store.put({
-      ...known,
+      ...rest,
+      ...(workingStages.includes(stage) && cancel && { cancel }),
       instanceId,
       snCode,
       stage,

@@ -7,6 +7,8 @@ import type { PlainRecord } from '@/common/records';
 export const calibrationState = {
   /** Camera files that were fetched since the last change of the head. */
   fetched: new Set<string>(),
+  /** Folders with all that the algorithm kit reads, for the cameras that the machine had at its last connection. */
+  prepared: new Set<string>(),
   lastProbedHead: '',
   head: undefined as { sn: string; record: PlainRecord } | undefined,
   /** For developers: the cameras count as calibrated. */

@@ -4,7 +4,7 @@ import type { Cm420Ext } from '../device/cm420-ext';
 import { headOf, isHeadTypeTransient, isInkjetHead } from '../heads';
 import { calibrationState as state } from './calibration-state';
 import { downloadCalibFile, isOffsetHead, loadHeadCalibration } from './head-calibration';
-import { photoFiles, photoPath, removeFile } from './photo-folder';
+import { photoFiles, photoFolderPath, photoPath, removeFile } from './photo-folder';
 
 /** The far one sees the whole bed, the near one what lies below it. */
 export type CameraScope = 'global' | 'local';
@@ -50,10 +50,11 @@ export async function isCameraCalibrated(ext: Cm420Ext): Promise<boolean> {
   return (await checkCameraCalibData(ext, 'global')) && (await checkCameraCalibData(ext, 'local'));
 }
 
-/** Another head may sit in the machine. */
+/** Another head or camera may sit in the machine. */
 export async function invalidateCameraCalibration(ext: Cm420Ext): Promise<void> {
   state.head = undefined;
   state.fetched.clear();
+  state.prepared.delete(photoFolderPath(ext));
   state.lastProbedHead = '';
   for (const file of ['globalCalib', 'localCalib'] as const) {
     const path = photoPath(ext, file);

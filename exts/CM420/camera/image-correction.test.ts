@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { invalidateCameraCalibration } from '../calibration/camera-calibration';
 import { photoPath } from '../calibration/photo-folder';
 import type { Cm420Ext } from '../device/cm420-ext';
 import { CorrectFunction, correctImage } from './image-correction';
@@ -17,6 +18,7 @@ test.each([
       exists: async (path: string) => files.has(path),
       writeData: async (path: string, text: string) =>
         snCode === 'FULL' ? false : void files.set(path, text),
+      emptyAppDirSync: async (path: string) => void files.delete(path),
       removeSync: async (path: string) => void files.delete(path),
       rename: async (path: string, newPath: string) => void files.set(newPath, files.get(path)!),
     },
@@ -27,6 +29,13 @@ test.each([
   } as unknown as Cm420Ext;
   const lens = photoPath(ext, 'globalCam');
   files.set(lens, JSON.stringify({ fx: 1 }));
-  await correctImage(ext, 2, { correctKey: 'globalCorrect', funtion: CorrectFunction.FAR });
+  const correct = () => correctImage(ext, 2, { correctKey: 'globalCorrect', funtion: CorrectFunction.FAR });
+  await correct();
   expect(JSON.parse(files.get(lens)!)).toEqual(expected);
+
+  // The machine was without power meanwhile.
+  Object.assign(ext.readings, { getCameraCalibrationParams: async () => ({ fx: 3 }) });
+  await invalidateCameraCalibration(ext);
+  await correct();
+  expect(JSON.parse(files.get(lens)!)).toEqual(snCode === 'FULL' ? expected : { fx: 3 });
 });

@@ -2,7 +2,7 @@ import { failureText } from '@/common/failure-text';
 import type { PlainRecord } from '@/common/records';
 import { installAccessoryService } from '@/ext-framework/accessories/install-accessory-service';
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
-import { dueStages } from '@/ext-framework/contract/job-stages';
+import { jobStages } from '@/ext-framework/contract/job-stages';
 import type { Platform } from '@/ext-framework/contract/platform';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
 import { TopicWaits } from '@/ext-framework/core/reports/topic-waits';
@@ -100,10 +100,10 @@ export class Cm420Ext extends Cm420Calls {
     stop: 'cancelPrint',
     pause: 'pausePrint',
     isStopped: () => this.processManager.isDeviceReleased(),
-    isPaused: () => isSeenToPause(this, () => this.processManager.renewWorkState()),
+    isPaused: (hasReported) => isSeenToPause(this, hasReported, () => this.processManager.renewWorkState()),
     taskAtWork: () => this.status.reportedTaskId,
     // The machine tells of a frame as of a job, but names no task.
-    isFraming: () => !this.status.reportedTaskId && dueStages.includes(this.deviceInfo.currentStatus ?? ''),
+    isFraming: () => !this.status.reportedTaskId && jobStages.includes(this.deviceInfo.currentStatus ?? ''),
   });
   private readonly walkBorder: Cm420Frame = new Cm420Frame(this);
   override processManager: Cm420ProcessManager;
@@ -146,6 +146,7 @@ export class Cm420Ext extends Cm420Calls {
   override handleDeviceInfo = shapeDeviceInfo;
   override async initDeviceInfo(): Promise<Cm420Info> {
     await (this.connector?.isMqttConnected ? readByCloud(this) : readByLan(this));
+    await this.status.renewTask();
     this.status.syncProcessingStatus(this.deviceInfo.status?.workStatus);
     return this.deviceInfo;
   }

@@ -1,6 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { singleFlight, sleep, startLimit } from '@/common/timing';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
+import { readMachineTask } from '@/ext-framework/processing/delivery/machine-task';
 import { decideStatus, stageOfAction, stageOfWorkState } from '../states';
 import type { PartExt } from './cm420-ext';
 import type { Cm420Info, RunningStatus } from './cm420-info';
@@ -16,7 +17,11 @@ export class MachineStatus {
   reportedTaskId = '';
   private stopIdleTimer?: () => void;
 
-  constructor(private readonly ext: PartExt<'alarms' | 'frame' | 'hasNewerStatus' | 'processManager'>) {}
+  constructor(
+    private readonly ext: PartExt<
+      'alarms' | 'connector' | 'createLogger' | 'frame' | 'hasNewerStatus' | 'processManager'
+    >,
+  ) {}
 
   /** Makes the job's stage of the state in which the machine reports to be. */
   syncProcessingStatus(workState = '', patch: Cm420Info = {}): void {
@@ -59,6 +64,16 @@ export class MachineStatus {
     this.ext.updateDeviceInfo({ currentStatus: event });
   }
 
+  /**
+   * While nobody was connected, another phone may have given the machine another job. Frames have no task, and some
+   * firmware names none.
+   */
+  async renewTask(): Promise<void> {
+    if (!this.reportedTaskId || this.ext.deviceInfo.currentStatus !== 'DISCONNECT') return;
+    const taskId = await readMachineTask(this.ext, this.ext.createLogger('[CM420]'));
+    if (taskId) this.reportedTaskId = taskId;
+  }
+
   /** What would have followed a moment's idleness is not heard any more, or has been heard. */
   clear(): void {
     this.stopIdleTimer?.();
@@ -76,6 +91,7 @@ export class MachineStatus {
         const { state, homing_status: isHoming } = (await ask<RunningStatus | undefined>()) ?? {};
         ext.alarms.reportResetState(isHoming === true && ext.deviceInfo.currentStatus === 'BEFORE_START');
         if (!state) continue;
+        await this.renewTask();
         this.takeWorkState(state);
         return;
       } catch (error) {

@@ -1,7 +1,9 @@
 import { failureText } from '@/common/failure-text';
 import { sleep, withTimeout } from '@/common/timing';
 import { endStages } from '@/ext-framework/contract/job-stages';
+import type { ProcessingTaskRecord } from '@/ext-framework/contract/task-store';
 import { changeTasks } from '@/ext-framework/contract/task-writes';
+import { assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import {
@@ -149,6 +151,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     await ext.apis![request]!({ data: file, signal, onUploadProgress });
     const smokeFan = await this.smokeFanSpeedParam();
     throwIfUploadCanceled(signal, before[1]);
+    assertStillFree(ext);
     const data = {
       taskID: taskId,
       ...parameter,
@@ -230,6 +233,10 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     return state;
   }
 
+  protected override askState(): Promise<string> {
+    return this.renewWorkState();
+  }
+
   /** A cancel that reaches the machine ahead of its job is answered, and lost. */
   async isDeviceReleased(): Promise<boolean> {
     await sleep(TAKE_UP_MS);
@@ -244,9 +251,9 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     const isFree = state !== undefined && !taskStates.includes(state);
     return isFree ? '' : this.state.taskId || this.findLastSent();
   }
-  protected override takeUpJob(taskId: string): void {
-    this.ext.status.reportedTaskId = taskId;
-    super.takeUpJob(taskId);
+  protected override takeUpJob(job: ProcessingTaskRecord): void {
+    this.ext.status.reportedTaskId = job.taskId;
+    super.takeUpJob(job);
   }
   /** After a new start of the app: its last job, unless that was seen to end. */
   private async findLastSent(): Promise<string> {

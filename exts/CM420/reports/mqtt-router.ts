@@ -37,6 +37,8 @@ const handlers: Record<Cm420Topic, ReportHandler> = {
     ext.firmware.hearState(mode);
     ext.status.takeWorkState(mode);
   },
+  /** Another phone may have renamed it. */
+  MACHINE_INFO: (ext, data) => ext.updateName(fieldsOf(data).deviceName),
   WIFI_INFO(ext, data) {
     if (!isRecord(data)) return;
     const ip = textOf(data.ipAddress);

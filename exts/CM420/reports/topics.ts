@@ -6,6 +6,7 @@ export const cm420MqttTopics = {
   GOTO_FINISH: '/v1/project/device/move/finish',
   VIBRATION_RESULT: '/v1/project/vibration/result',
   DEVICE_STATE: '/v1/platform/device/state',
+  MACHINE_INFO: '/v1/platform/device/machine-info',
   WIFI_INFO: '/v1/platform/wifi/info',
   DEVICE_PROCESS: '/v1/platform/device/process',
   DEVICE_ALARM: '/v1/platform/device/alarm',

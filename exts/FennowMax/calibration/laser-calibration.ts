@@ -1,4 +1,6 @@
 import { failureText } from '@/common/failure-text';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
 import type { PartExt } from '../device/fennow-max-ext';
 import { CalibOffsetQuery, laserHeadTable, MAX_THICKNESS, type OffsetQuery } from '../heads/head-table';
 import { calibCrossProgram, calibParamsOf } from './calib-cross';
@@ -26,6 +28,7 @@ export class LaserCalibration {
     ordered = this.ext.orders.begin('job'),
   ): Promise<unknown> {
     const { apis, delivery } = this.ext;
+    if (isAtWork(this.ext)) raiseCommonError(CommonError.BUSY);
     const upload = delivery.beginJob(ordered);
     const { signal } = upload;
     upload.throwIfCancelled();

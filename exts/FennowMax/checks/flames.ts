@@ -1,3 +1,7 @@
+import { failureText } from '@/common/failure-text';
+import { withTimeout } from '@/common/timing';
+import { userConfig } from '../api/entries';
+import type { FennowInfo } from '../device/fennow-info';
 import type { PartExt } from '../device/fennow-max-ext';
 import { track } from '../track';
 
@@ -7,6 +11,10 @@ export const FlameLevel = { CLOSE: 0, LOW: 1, MID: 2, HIGH: 3 } as const;
 const FLAMMABLE = { power: 90, speed: 10 };
 const FLAMMABLE_ROW = { power: 900, speed: 600 };
 const FLAME_THRESHOLDS = { flameLevel1ValueL: 0.3, flameLevel1ValueH: 0.2 };
+
+const ALARM = 'flameLevelHLSelect';
+/** How long a job waits to hear of it. */
+const ANSWER_MS = 2000;
 
 /** Of one laser element of a job that the native side has made. */
 export interface NativeParams {
@@ -27,6 +35,17 @@ export class Flames {
 
   get isAlarmOn(): boolean {
     return (this.ext.deviceInfo.flameLevelHLSelect ?? 0) > 0;
+  }
+
+  async renewAlarm(): Promise<void> {
+    const { ext } = this;
+    try {
+      const asked = ext.apis!.getConfigs!<FennowInfo | undefined>({ data: userConfig([ALARM]) });
+      const { [ALARM]: level } = (await withTimeout(asked, ANSWER_MS)) ?? {};
+      if (level !== undefined) ext.updateDeviceInfo({ [ALARM]: level });
+    } catch (error) {
+      ext.logError('renewAlarm', failureText(error));
+    }
   }
 
   async setAlarm(flameLevelHLSelect: number = FlameLevel.LOW): Promise<void> {

@@ -186,6 +186,9 @@ export abstract class FennowCalls extends DeviceExt<FennowInfo> implements JobMa
   override checkIsFlameAlarmOpen(): boolean {
     return this.flames.isAlarmOn;
   }
+  override renewFlameAlarm(): Promise<void> {
+    return this.flames.renewAlarm();
+  }
   override checkIsFlammability(): boolean {
     return this.flames.checkIsFlammability();
   }

@@ -2,7 +2,7 @@ import { failureText } from '@/common/failure-text';
 import { buildInstanceId } from '@/common/instance-id';
 import { installAccessoryService } from '@/ext-framework/accessories/install-accessory-service';
 import type { ElementDefaults } from '@/ext-framework/contract/ext';
-import { dueStages } from '@/ext-framework/contract/job-stages';
+import { jobStages } from '@/ext-framework/contract/job-stages';
 import type { Platform } from '@/ext-framework/contract/platform';
 import type { ProcessMode } from '@/ext-framework/contract/processing';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
@@ -96,10 +96,10 @@ export class FennowMaxExt extends FennowCalls {
     stop: 'cancelPrint',
     pause: 'pausePrint',
     isStopped: () => isSeenToEnd(this, () => this.processing.readState()),
-    isPaused: () => isSeenToPause(this, () => this.processing.readState()),
+    isPaused: (hasReported) => isSeenToPause(this, hasReported, () => this.processing.readState()),
     taskAtWork: () => this.work.reportedTaskId,
     // The machine tells of a frame as of a job, but names no task.
-    isFraming: () => !this.work.reportedTaskId && dueStages.includes(this.deviceInfo.currentStatus ?? ''),
+    isFraming: () => !this.work.reportedTaskId && jobStages.includes(this.deviceInfo.currentStatus ?? ''),
   });
   private readonly ownJob = new FennowJob(this);
   readonly processor = new FennowMaxProcessor(this);

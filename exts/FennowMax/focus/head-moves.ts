@@ -1,4 +1,6 @@
 import { failureText } from '@/common/failure-text';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
 import type { PartExt } from '../device/fennow-max-ext';
 import { headOffsets } from '../heads/head-table';
 
@@ -21,7 +23,8 @@ export interface Position {
 export class HeadMoves {
   constructor(private readonly ext: PartExt<'config' | 'connected'>) {}
 
-  private move(action: string, { canOpenGap = false, ...place }: Position): Promise<unknown> {
+  private async move(action: string, { canOpenGap = false, ...place }: Position): Promise<unknown> {
+    if (isAtWork(this.ext)) raiseCommonError(CommonError.BUSY);
     return this.ext.apis!.moveHead!({ data: { action, f: MOVE_SPEED, ...place }, params: { canOpenGap } });
   }
 

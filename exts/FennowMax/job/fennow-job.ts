@@ -66,10 +66,10 @@ export class FennowJob implements MachineJob {
     );
   }
   pause(): Promise<void> {
-    return this.silence.listen(() => this.ext.delivery.pause());
+    return this.silence.listenToHalt(() => this.ext.delivery.pause());
   }
   cancel(): Promise<void> {
-    return this.silence.listenToStop(() => this.ext.delivery.cancel());
+    return this.silence.listenToHalt(() => this.ext.delivery.cancel());
   }
   cancelUpload(): Promise<void> {
     return this.silence.listen(() => this.ext.delivery.cancelUpload());

@@ -62,6 +62,7 @@ export class Lr310DeviceEvents extends ExtEvents<Lr310Ext> {
     if (!ext.connected) return;
     await this.attempt(`${phase}: load processing status`, async () => {
       const { currentStatus: before } = ext.deviceInfo;
+      await ext.renewTask();
       const { mode } = await ext.deviceCommandPort.getMachineStatus();
       const { currentStatus: now } = ext.deviceInfo;
       if (now !== before) {

@@ -2,6 +2,7 @@ import { failureText } from '@/common/failure-text';
 import { buildInstanceId } from '@/common/instance-id';
 import { EstimatedTimeId } from '@/ext-framework/contract/algorithm';
 import type { DeviceApis } from '@/ext-framework/contract/device-api';
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { FRAMING_STATES } from '@/ext-framework/contract/job-stages';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
@@ -9,11 +10,13 @@ import type { Platform } from '@/ext-framework/contract/platform';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
 import type { SettingsForm } from '@/ext-framework/core/base/write-settings';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { hearWhileAsking } from '@/ext-framework/core/reports/ask-together';
 import { DeviceExt } from '@/ext-framework/device-ext';
 import { mergeCatalogues } from '@/ext-framework/messages/catalogue';
 import { sharedMessages } from '@/ext-framework/messages/shared-messages';
 import type { ProcessingExt } from '@/ext-framework/processing/controller/processing-ext';
 import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
+import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
 import { isSeenToEnd, isSeenToPause } from '@/ext-framework/processing/delivery/seen-end';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
 import { exceptionTexts } from '../alarms';
@@ -71,7 +74,7 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
     stopFrame: 'stopWalkBorder',
     pause: 'pausePrint',
     isStopped: () => isSeenToEnd(this),
-    isPaused: () => isSeenToPause(this),
+    isPaused: (hasReported) => isSeenToPause(this, hasReported),
     taskAtWork: () => this.reportedTaskId,
   });
   readonly deviceCommandPort = createDeviceCommandPort(this);
@@ -120,6 +123,12 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
 
   // The connection.
 
+  /** The machine's record of itself tells its state, too. */
+  override async initDeviceInfo(droppedFields?: (keyof DeviceInfo)[]): Promise<LaserInfo> {
+    if (this.deviceInfo.currentStatus === 'DISCONNECT') await this.renewTask();
+    return super.initDeviceInfo(droppedFields);
+  }
+
   /** One road may have lost reports, so the state is read anew on the other. */
   override onConnectStatusChange(localConnected: boolean, cloudConnected: boolean): void {
     const before = { local: this.deviceInfo.localConnected, cloud: this.deviceInfo.cloudConnected };
@@ -162,6 +171,19 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
   takeReportedTask(taskId: string): void {
     this.reportedTaskId = taskId;
     this.updateDeviceInfo({ taskId });
+  }
+
+  /**
+   * Belongs ahead of a state that is read after a lost connection: by then another phone may have given the machine
+   * another job.
+   */
+  async renewTask(): Promise<void> {
+    if (!this.reportedTaskId) return;
+    const { answer, renew } = await hearWhileAsking(this, async () => ({
+      taskId: await this.getDeviceTaskId(),
+    }));
+    const { taskId } = renew(answer);
+    if (taskId) this.takeReportedTask(taskId);
   }
 
   async getCurrentStatus(): Promise<string> {
@@ -239,14 +261,14 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
   continueProcessingAfterFlame(): void {
     this.confirmAfterFlame();
   }
-  /** The machine has stopped by itself at the alarm: the cancel only makes sure of it. */
+  /** While the job burns on, the alarm stays. A machine that has stopped by itself may refuse the cancel. */
   async cancelProcessingAfterFlame(): Promise<void> {
     try {
-      this.confirmAfterFlame();
       await this.deviceCommandPort.cancelProcessing();
     } catch (error) {
-      this.logError('[lr310] cancel after a flame', failureText(error));
+      if (this.isInProcessing || !isRefusal(error)) throw error;
     }
+    this.confirmAfterFlame();
   }
 
   async startFirmwareUpdate(): Promise<void> {

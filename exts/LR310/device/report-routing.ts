@@ -49,7 +49,9 @@ function followWork(ext: Lr310Ext, { type, info }: ReportData): void {
 }
 
 const moduleHandlers: Readonly<Partial<Record<string, Handler>>> = {
-  GAP: (ext, { type }) => ext.updateAddonStatus({ gapStatus: type === 'OPEN' }),
+  /** After any other word the machine is asked for its lid when that matters. */
+  GAP: (ext, { type }) =>
+    ext.updateAddonStatus({ gapStatus: ['OPEN', 'CLOSE'].includes(type) ? type === 'OPEN' : undefined }),
   MACHINE_LOCK: (ext, { type }) => ext.updateAddonStatus({ UsbKeyLockStatus: type === 'CLOSE' }),
   LASER_HEAD(ext, { info }) {
     const z = toNumber(isRecord(info) ? info.z : undefined);
@@ -57,6 +59,11 @@ const moduleHandlers: Readonly<Partial<Record<string, Handler>>> = {
   },
   BUTTON(ext, { type }) {
     if (type === 'PRESS_DOWN') ext.focus.notePanelButtonPressed();
+  },
+  /** Another phone may have renamed it. */
+  MACHINE_INFO(ext, { info }) {
+    const { deviceName } = isRecord(info) ? info : {};
+    if (typeof deviceName === 'string' && deviceName) ext.updateDeviceInfo({ deviceName, name: deviceName });
   },
   DEVICE_CONFIG(ext, { info }) {
     if (!isRecord(info)) return;

@@ -86,7 +86,7 @@ export const mergeAnswers = (answers: Answer[]): Answer => Object.assign({}, ...
 export const readPart =
   (field: string) =>
   ({ state }: Answer = {}): Answer =>
-    typeof state === 'string' ? { [field]: state === 'on' } : {};
+    typeof state === 'string' && state ? { [field]: state === 'on' } : {};
 
 export const readPurifier = ({ current, exist, power, state }: Answer = {}): Answer => ({
   purifierCurrent: current,

@@ -1,3 +1,4 @@
+import { isRecord } from '@/common/records';
 import { type DeviceTask, type ReportedTask, toEndedTask } from '../../printer-core/device-tasks';
 
 /** The states of a job, by the printer's words for them. */
@@ -50,7 +51,8 @@ export function readTaskList(answer: TaskListAnswer = {}): DeviceTaskList {
       total,
     };
   });
-  return { ...answer, tasks, historyTasks: historyTasks.map(toEnded) };
+  // An old print that can't be read keeps nobody from the queue.
+  return { ...answer, tasks, historyTasks: historyTasks.filter((task) => isRecord(task)).map(toEnded) };
 }
 
 /** Older firmware always tells its queue. */

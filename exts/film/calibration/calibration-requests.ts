@@ -1,4 +1,5 @@
 import { sleep } from '@/common/timing';
+import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import type { CalibratedPrinter } from './calibrated-printer';
 import type { CalibOutcome, CleanSource } from './calibration-terms';
 
@@ -17,6 +18,8 @@ export interface CalibrationPrint {
 
 /** What the phone asks of the printer. It answers an order at once, and tells later what has come of it. */
 export class CalibrationRequests {
+  private readonly orders = new StoppableOrders();
+
   constructor(
     private readonly ext: CalibratedPrinter,
     /** The printer's calibration as the jobs use it. */
@@ -27,7 +30,7 @@ export class CalibrationRequests {
   async announce(type: string): Promise<void> {
     this.ext.logInfo('[PV210Calib] startAutoCalibration 状态机启动，下发 startCalibration');
     try {
-      await this.ext.apis!.startCalibration!({ data: { type } });
+      await this.orders.send(() => this.ext.apis!.startCalibration!({ data: { type } }));
     } catch (error) {
       this.ext.logError('[PV210Calib] startCalibration error', error);
     }
@@ -35,11 +38,13 @@ export class CalibrationRequests {
 
   async print({ calibAction, step, count, param, capture = true }: CalibrationPrint): Promise<void> {
     const data = { action: calibAction, version: 'V2', capture, count, step, param };
-    await this.ext.apis!.printCalibImage!({ data });
+    await this.orders.send(() => this.ext.apis!.printCalibImage!({ data }));
   }
 
   async clean(value: number, head: number, source: CleanSource): Promise<void> {
-    await this.ext.apis!.workHead!({ data: { action: 'clean', value, head, source } });
+    await this.orders.send(() =>
+      this.ext.apis!.workHead!({ data: { action: 'clean', value, head, source } }),
+    );
   }
 
   /** The printer's answer; nothing when it hasn't taken the values. */
@@ -66,18 +71,27 @@ export class CalibrationRequests {
 
   /** The printer goes on until it has heard of the end. Answers whether it has. */
   async stop(result: CalibOutcome, isNewer: () => boolean): Promise<boolean> {
+    const { ext, orders } = this;
+    try {
+      await orders.stop(() => this.tellEnd(result, isNewer));
+      return true;
+    } catch {
+      if (ext.connected && !isNewer()) ext.message.error('t7k_app.calibration_not_stopped');
+      return false;
+    }
+  }
+
+  private async tellEnd(result: CalibOutcome, isNewer: () => boolean): Promise<void> {
     const { ext } = this;
-    for (let attempt = 1; attempt <= STOP_ATTEMPTS; attempt++) {
+    for (let attempt = 1; ; attempt++) {
       try {
         await ext.apis!.completePrintCalib!({ data: { action: 'stop', result } });
-        return true;
+        return;
       } catch (error) {
         ext.logError('completePrintCalib', error);
+        await sleep(STOP_PAUSE);
+        if (attempt === STOP_ATTEMPTS || !ext.connected || isNewer()) throw error;
       }
-      await sleep(STOP_PAUSE);
-      if (!ext.connected || isNewer()) return false;
     }
-    ext.message.error('t7k_app.calibration_not_stopped');
-    return false;
   }
 }

@@ -60,7 +60,7 @@ export class Availability {
 
   getBusyTipsForAction(operation: FilmOperation): string {
     const { deviceInfo, isKwsService } = this.ext;
-    const reported = deviceInfo.deviceBusyState?.busyDescription?.split(',') ?? [];
+    const reported = String(deviceInfo.deviceBusyState?.busyDescription ?? '').split(',');
     const isSwitchedOff = (state: string) => {
       const { [state]: alert } = busyEventPostFlags;
       return !isKwsService && alert !== undefined && !deviceInfo[alert];

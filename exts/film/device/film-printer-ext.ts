@@ -96,6 +96,9 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
   readonly ripPreviewPath = `${this.basePath}/${this.id}/preview`;
   readonly ripIccPath = `${this.basePath}/${this.id}/icc`;
 
+  /** Since it was last asked how it stands. */
+  private reported: FilmInfo = {};
+
   // Its parts.
 
   override events: FilmPrinterEvents = new FilmPrinterEvents(this);
@@ -128,6 +131,7 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
   // What it tells when it is asked.
 
   override async initDeviceInfo(): Promise<DeviceInfo> {
+    this.reported = {};
     // Nobody must take a printer at work for an idle one, not even for a moment.
     const [info] = await Promise.all([super.initDeviceInfo(), this.taskController.refreshRunningStatus()]);
     void this.getAccessories();
@@ -152,9 +156,13 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
 
   // What it reports by itself.
 
-  /** What the cloud last heard of it. */
+  /** What the cloud last heard of it; the printer may have told more while it was asked. */
   override updateMqttDeviceInfo(copy: CloudCopy): void {
-    this.updateDeviceInfo(readCloudFields(copy));
+    this.updateDeviceInfo({ ...readCloudFields(copy), ...this.reported });
+  }
+  takeReported(fields: FilmInfo): void {
+    Object.assign(this.reported, fields);
+    this.updateDeviceInfo(fields);
   }
   deviceCmdParsing = (message?: CloudMessage) => takeReport(this, message);
   deviceMqttMsgParsing = (message?: CloudMessage) => takeReport(this, message);

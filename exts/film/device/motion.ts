@@ -1,3 +1,4 @@
+import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { FilmPrinter } from '../film-printer';
 import { attempt } from './attempt';
@@ -7,14 +8,16 @@ const LAST_POSITION = 600;
 
 /** Moves the heads of a film printer. Motion goes on until it is stopped. */
 export class PrinterMotion {
+  private readonly moves = new StoppableOrders();
+
   constructor(private readonly ext: FilmPrinter) {}
 
   motionAlwaysGo(axis: string, dir: number): Promise<unknown> {
-    return this.ext.apis!.motionAlwaysGo({ data: { axis, dir } });
+    return this.moves.send(() => this.ext.apis!.motionAlwaysGo({ data: { axis, dir } }));
   }
   motionStop(): Promise<unknown> {
     this.ext.deviceInfo.deviceBusy = false;
-    return answerByEveryRoad(this.ext, 'motionStop', { data: { axis: 'all' } });
+    return this.moves.cancel(() => answerByEveryRoad(this.ext, 'motionStop', { data: { axis: 'all' } }));
   }
 
   /** The ink stack has to leave the heads before they can move. */
@@ -23,7 +26,8 @@ export class PrinterMotion {
     return attempt(ext, 'inksta_open', () => ext.apis!.workHead({ data: { action: 'inksta_open' } }));
   }
   async movePrintHead(axis: string, dir: number): Promise<void> {
-    if (await this.lowerInkSta()) await this.motionAlwaysGo(axis, dir);
+    const isStopped = this.moves.watchCancel();
+    if ((await this.lowerInkSta()) && !isStopped()) await this.motionAlwaysGo(axis, dir);
   }
   async resetHead(): Promise<void> {
     const { ext } = this;

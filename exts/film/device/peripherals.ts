@@ -1,4 +1,5 @@
 import type { ApiOperation } from '@/ext-framework/contract/device-api';
+import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import type { FilmInfo } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
 import { attempt } from './attempt';
@@ -13,6 +14,10 @@ type EquippedPrinter = Pick<
 
 /** Film, knife, roaster, light and sound of a film printer. */
 export class Peripherals {
+  /** Both go on until they are stopped. */
+  private readonly feeding = new StoppableOrders();
+  private readonly powdering = new StoppableOrders();
+
   constructor(private readonly ext: EquippedPrinter) {}
 
   async knifeReset(): Promise<void> {
@@ -30,8 +35,10 @@ export class Peripherals {
     ext.isMovePapelFlag = await attempt(ext, 'filmMoveTest', () => ext.apis!.paperDetection({ data }));
   }
 
+  /** At no speed it stops. */
   roasterFeedPapel(value: number): Promise<unknown> {
-    return this.ext.apis!.motionAlwaysGo({ data: { axis: 'film', dir: 1, value } });
+    const feed = () => this.ext.apis!.motionAlwaysGo({ data: { axis: 'film', dir: 1, value } });
+    return value ? this.feeding.send(feed) : this.feeding.cancel(feed);
   }
   roasterStopMotion(): Promise<unknown> {
     return this.roasterFeedPapel(0);
@@ -39,7 +46,8 @@ export class Peripherals {
   powderLoop(action: string, type: string): Promise<unknown> {
     const speed = type === 'loop' ? POWDER_SPEED.loop : POWDER_SPEED.other;
     const value = action === 'start' ? speed : 0;
-    return this.ext.apis!.powderLoop({ data: { action: 'set_speed', type, value } });
+    const loop = () => this.ext.apis!.powderLoop({ data: { action: 'set_speed', type, value } });
+    return value ? this.powdering.send(loop) : this.powdering.cancel(loop);
   }
   setHeaterTemp(heaterTempConf: number | string): Promise<void> {
     const data = { action: 'setTemp', value: Number(heaterTempConf) };

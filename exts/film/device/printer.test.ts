@@ -58,6 +58,28 @@ it('whose LAN keeps silent stops its heads through the cloud', async () => {
   expect(await ext.motionStop()).toBe('stopped');
 });
 
+it('moves no heads when the user lets go while their way is still being cleared', async () => {
+  const motionAlwaysGo = vi.fn();
+  const { ext } = createFakePrinter({ motionAlwaysGo });
+  const moving = ext.movePrintHead('x', 1);
+  await ext.motionStop();
+  await moving;
+  expect(motionAlwaysGo).not.toHaveBeenCalled();
+  await ext.movePrintHead('x', 1);
+  expect(motionAlwaysGo).toHaveBeenCalledOnce();
+});
+
+it('feeds no film on when the stop comes to the printer ahead of its order', async () => {
+  let speed = 0;
+  const motionAlwaysGo = async ({ data: { value } }: { data: { value: number } }) => {
+    if (value) await new Promise((resolve) => setTimeout(resolve, 20));
+    speed = value;
+  };
+  const { ext } = createFakePrinter({ motionAlwaysGo });
+  await Promise.all([ext.roasterFeedPapel(100), ext.roasterStopMotion()]);
+  expect(speed).toBe(0);
+});
+
 it('keeps quiet about an ignored alarm, but not about another one with the same number', () => {
   const { ext } = createFakePrinter();
   vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined);
@@ -110,6 +132,23 @@ it('stays the printer that it is when it reports a new name alone', () => {
   ext.deviceInfo = known;
   ext.deviceCmdParsing({ url: '/device/info', data: { info: { deviceName: 'Shirts' } } });
   expect(ext.deviceInfo).toMatchObject({ ...known, name: 'Shirts', deviceName: 'Shirts' });
+});
+
+it('is at what it reports while the cloud still tells what it was at before', async () => {
+  const { ext } = createFakePrinter({
+    getAllDeviceInfo() {
+      ext.deviceMqttMsgParsing({ url: '/work/mode', data: { info: { mode: 'Work', subMode: 'working' } } });
+      const statusInfo = { curMode: { mode: 'P_IDLE' }, tempHumidty: { temp: 20 } } as const;
+      const copy = { deviceInfo: { name: 'Shirts' }, configInfo: {}, statusInfo };
+      ext.updateMqttDeviceInfo(copy);
+      return copy;
+    },
+  });
+  ext.connector = { isMqttConnected: true } as never;
+  for (const _ of [1, 2]) {
+    await ext.initDeviceInfo();
+    expect(ext.deviceInfo).toMatchObject({ curStatus: 'Work', subMode: 'working', temp: 20, name: 'Shirts' });
+  }
 });
 
 it('shows a setting only once the printer has taken it', async () => {

@@ -1,5 +1,5 @@
 import type { Logger } from '@/common/log';
-import { singleFlightByKey, withTimeout } from '@/common/timing';
+import { singleFlightByKey } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { trackProcessingResult } from '@/ext-framework/core/log/track-usage';
 import {
@@ -11,10 +11,11 @@ import {
 } from '@/ext-framework/processing/delivery/job-requests';
 import { askByEveryRoad, type Road } from '@/ext-framework/processing/delivery/roads';
 import { TaskWatch } from '@/ext-framework/processing/delivery/task-watch';
+import type { LastWord, Send } from '../../printer-core/last-word';
 import { assertLeftOff } from '../../printer-core/left-off';
 import type { FilmPrinter } from '../film-printer';
 import { type FilmTaskRecord, isEnded } from '../task-list/film-task';
-import { askQueue, refuseCommand } from '../task-list/printer-queue';
+import { askQueue, isPrinting, refuseCommand } from '../task-list/printer-queue';
 import { isAtPrinter } from '../task-list/reconcile';
 import { shownPrintOf } from '../task-list/shown-print';
 import type { PrintTaskFiles } from '../task-list/task-files';
@@ -29,8 +30,12 @@ export type CancelSource = 'task' | 'socket' | 'processing';
 
 const waitingStates = ['WAIT_PRINT', 'WAIT_START'];
 const ALREADY_BEGUN = 1;
-/** How long a cancel waits for a start that is on its way. */
-const START_MS = 3000;
+
+/** A refusal that has come through the cloud is the cause of another failure. */
+function isRefusedAsBegun(error: unknown): boolean {
+  const { code, cause } = (error ?? {}) as { code?: number; cause?: unknown };
+  return code === ALREADY_BEGUN || (cause !== undefined && isRefusedAsBegun(cause));
+}
 
 /** Starts, pauses and cancels the tasks of this phone. */
 export class FilmPrintProcessor {
@@ -42,8 +47,7 @@ export class FilmPrintProcessor {
   /** What was not confirmed, and is done as soon as the printer reports that it is at the print. */
   private readonly unconfirmed: TaskWatch;
 
-  /** The last start on its way to the printer, and the tasks that the user has cancelled. */
-  private starting?: Promise<unknown>;
+  /** The tasks that the user has cancelled. */
   private readonly cancelled = new Set<string>();
 
   constructor(private readonly ext: FilmPrinter) {
@@ -80,14 +84,24 @@ export class FilmPrintProcessor {
 
   // Commands.
 
-  async startProcessing(taskId: string, status: string, isShown = true): Promise<unknown> {
+  private get lastWord(): LastWord {
+    return this.ext.processManager.lastWord;
+  }
+
+  async startProcessing(
+    taskId: string,
+    status: string,
+    isShown = true,
+    send: Send = this.lastWord.beginStart(),
+  ): Promise<unknown> {
     await this.assertCommandable(taskId, true);
     if (this.cancelled.has(taskId)) throw new Error('the print was cancelled');
     const work: Work = { kind: 'job', taskId, undo: 'pause' };
-    this.unconfirmed.allow(work);
-    const starting = this.ext.apis!.startTask();
-    this.starting = starting;
-    const answer = await starting.catch(async (error) => {
+    const start = () => {
+      this.unconfirmed.allow(work);
+      return this.ext.apis!.startTask();
+    };
+    const answer = await send(start).catch(async (error) => {
       if (isNotTaken(error)) throw error;
       // Only its answer is lost.
       if ((await this.askStatus(taskId)) === 'PRINTING') return undefined;
@@ -107,9 +121,13 @@ export class FilmPrintProcessor {
     return (await askQueue(this.ext))?.tasks.find(({ id }) => id === taskId)?.currentStatus;
   }
 
-  async pauseProcessing(taskId: string, isShown = true): Promise<unknown> {
+  async pauseProcessing(
+    taskId: string,
+    isShown = true,
+    send: Send = this.lastWord.beginPause(),
+  ): Promise<unknown> {
     await this.assertCommandable(taskId, false);
-    const road = await this.halt('pausePrint', taskId).catch(async (error): Promise<Road> => {
+    const road = await send(() => this.halt('pausePrint', taskId)).catch(async (error): Promise<Road> => {
       // The printer holds a print by itself, too.
       if (isRefusal(error) && (await this.askStatus(taskId)) === 'PAUSED') return 'own';
       throw error;
@@ -125,7 +143,7 @@ export class FilmPrintProcessor {
     const road = await askByEveryRoad(this.ext, name).catch((error) => {
       throw orderFailure(error);
     });
-    await assertLeftOff(async () => (await this.askStatus(taskId)) === 'PRINTING');
+    await assertLeftOff(() => isPrinting(this.ext, taskId));
     return road;
   }
 
@@ -169,9 +187,11 @@ export class FilmPrintProcessor {
         return this.closeTask(taskId);
       }
       trackProcessingResult({ result: 'cancel', taskId });
-      if (!ext.connected || task.snCode !== ext.deviceInfo.snCode) {
+      const isOfPrinter = task.snCode === ext.deviceInfo.snCode;
+      if (!ext.connected || !isOfPrinter) {
         // What the phone still sends can end all the same.
         this.runs.stop(taskId);
+        if (isOfPrinter) this.unconfirmed.refuse({ kind: 'job', taskId });
         raiseCommonError(CommonError.DISCONNECTED);
       }
       try {
@@ -203,9 +223,7 @@ export class FilmPrintProcessor {
     const listed = queue?.tasks.find((task) => task.id === id && !isEnded(task));
     if (queue && !listed) return false;
     // A start names no task: behind the cancel it would begin the next print.
-    if (queue && queue.tasks.length > 1) {
-      await withTimeout(async () => this.starting, START_MS).catch(() => undefined);
-    }
+    if (queue && queue.tasks.length > 1) await this.lastWord.settleStart();
     if (!waitingStates.includes(listed?.currentStatus ?? currentStatus)) {
       await this.cancelPrint(id);
       return true;
@@ -214,7 +232,7 @@ export class FilmPrintProcessor {
       this.runs.stop(id);
       await this.ext.taskController.cancelTask(id);
     } catch (error) {
-      if ((error as { code?: number } | undefined)?.code !== ALREADY_BEGUN) throw error;
+      if (!isRefusedAsBegun(error)) throw error;
       await this.cancelPrint(id);
     }
     return true;

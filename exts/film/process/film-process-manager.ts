@@ -95,6 +95,10 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
     return this.ext.taskController.firstTaskId;
   }
 
+  protected override askState(): Promise<unknown> {
+    return this.ext.taskController.updateTaskData();
+  }
+
   override resolveTaskId(taskId?: string): string {
     return taskId || this.shownTask.id || this.ext.deviceInfo.taskId || '';
   }
@@ -239,14 +243,14 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
   // Commands. Without a task each is meant for the one that the printer is at.
 
   readonly tasks: TaskCommands = {
-    start: async (taskId) => {
+    start: async (taskId, send) => {
       const { ext, logger } = this;
       const { currentStatus = 'WAIT_START' } = this.shownTask;
       await assertLidsClosed(ext);
       if (ext.isKwsService) await assertReady(ext, logger, '中止启动/恢复');
-      return ext.processor.startProcessing(taskId, currentStatus, true);
+      return ext.processor.startProcessing(taskId, currentStatus, true, send);
     },
-    pause: (taskId) => this.ext.processor.pauseProcessing(taskId, true),
+    pause: (taskId, send) => this.ext.processor.pauseProcessing(taskId, true, send),
     cancel: (taskId) => this.ext.processor.cancelPVProcessing(taskId, 'processing'),
   };
   protected readonly noTask = {

@@ -45,13 +45,13 @@ const topics: Readonly<Record<string, TopicHandler>> = {
     const status = (info ?? {}) as PrinterStatus;
     const { heaterSn, roasterFirmware } = ext.deviceInfo;
     if (isRoasterConnected(status) && !(heaterSn && roasterFirmware)) void updateRoasterInfo(ext);
-    ext.updateDeviceInfo({ ...status.tempHumidty, ...readMode(status.curMode), ...readStatus(status) });
+    ext.takeReported({ ...status.tempHumidty, ...readMode(status.curMode), ...readStatus(status) });
   },
   [FilmPushTopic.DEVICE_INFO](ext, info) {
-    ext.updateDeviceInfo(readPrinterChanges((info ?? {}) as PrinterRecord, ext.config));
+    ext.takeReported(readPrinterChanges((info ?? {}) as PrinterRecord, ext.config));
   },
   [FilmPushTopic.WORK_MODE](ext, info) {
-    ext.updateDeviceInfo(readMode(info as PrinterStatus['curMode']));
+    ext.takeReported(readMode(info as PrinterStatus['curMode']));
   },
   [FilmPushTopic.DEVICE_ALARM](ext, info) {
     if (isRecord(info)) ext.logInfo('==> 设备异常上报中 info 是对象的情况,需要处理');

@@ -1,7 +1,10 @@
 import { withTimeout } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { answerLimit } from '@/ext-framework/processing/delivery/ask-state';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
+import type { PrinterStatus } from '../api/answers';
 import type { FilmPrinter } from '../film-printer';
+import { FilmDeviceStatus } from '../tables/device-status';
 import { type FilmTaskRecord, isEnded } from './film-task';
 import { isAtPrinter, type PrinterTasks } from './reconcile';
 
@@ -9,11 +12,26 @@ import { isAtPrinter, type PrinterTasks } from './reconcile';
 const ANSWER_MS = 2000;
 
 /** What the printer tells of its queue now; nothing when it is slow. */
-export async function askQueue(ext: FilmPrinter): Promise<PrinterTasks | undefined> {
+export async function askQueue(ext: FilmPrinter, limitMs = ANSWER_MS): Promise<PrinterTasks | undefined> {
   const params = { clientId: ext.clientId };
   const asking = answerByEveryRoad<PrinterTasks>(ext, 'getDeviceTasks', { params });
-  const answer = await withTimeout(asking, ANSWER_MS).catch(() => undefined);
+  const answer = await withTimeout(asking, limitMs).catch(() => undefined);
   return answer?.noTaskData ? undefined : answer;
+}
+
+/**
+ * Whether the printer prints the task now. One that hides its queue still tells whether it prints at all. Nothing when it
+ * tells neither.
+ */
+export async function isPrinting(ext: FilmPrinter, taskId: string): Promise<boolean | undefined> {
+  const limitMs = answerLimit(ext);
+  const queue = await askQueue(ext, limitMs);
+  if (queue)
+    return queue.tasks.some(({ id, currentStatus }) => id === taskId && currentStatus === 'PRINTING');
+  const asking = answerByEveryRoad<PrinterStatus | undefined>(ext, 'runningStatus');
+  const status = await withTimeout(asking, limitMs).catch(() => undefined);
+  const { mode, subMode } = status?.curMode ?? {};
+  return mode && mode === FilmDeviceStatus.P_WORK && subMode !== 'workPause';
 }
 
 /** The printer is at the print of another phone, or won't say at whose. */

@@ -16,7 +16,9 @@ export const mergeInfos = (infos: LaserInfo[]): LaserInfo => Object.assign({}, .
 /** Without a state the lid may be open, and the key out. */
 export const readState =
   (isOn: boolean, field: string) =>
-  ({ state }: { state?: string } = {}) => ({ [field]: !!state && (state === 'on') === isOn });
+  ({ state }: { state?: unknown } = {}) => ({
+    [field]: typeof state === 'string' && state !== '' && (state === 'on') === isOn,
+  });
 
 /** Of machines with two sensors at their lid. With a safety key, both must see it closed. */
 export const readLidSensors =
@@ -46,7 +48,7 @@ export function readCalibration<T extends object>(
 ): T {
   for (const [key, value] of Object.entries(settings)) {
     const converter = config.calibration[key];
-    if (converter) Object.assign(settings, { [key]: converter[1](value) });
+    if (converter && value != null) Object.assign(settings, { [key]: converter[1](value) });
   }
   return settings;
 }

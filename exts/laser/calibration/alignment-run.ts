@@ -89,7 +89,7 @@ export class AlignmentRun {
     } finally {
       // One that was refused before is tried again.
       if (hasPausedAlarm) await ext.runs.takeBack(states.flameAlarm.name);
-      else await states.flameAlarm.write(isFlameAlarmWanted(ext));
+      else if (isFlameAlarmWanted(ext)) await states.flameAlarm.write(true);
     }
     this.hasPausedAlarm = false;
   }

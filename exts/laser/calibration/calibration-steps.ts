@@ -1,5 +1,6 @@
 import { CommonError } from '@/ext-framework/core/checks/common-error';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
+import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
 /** A move of the head takes no longer, in ms. */
@@ -49,10 +50,10 @@ export class CalibrationSteps {
     await darken();
   }
 
-  /** Fails while a pointer may still be on. */
+  /** Fails while a pointer may still be on. A job that burns would lose its light. */
   async darken(): Promise<void> {
     const { connected, control } = this.ext;
-    if (!connected) return;
+    if (!connected || isAtWork(this.ext)) return;
     await Promise.all([this.tryTo(() => control.stopZ()), control.switchLaser(false)]);
   }
 

@@ -1,3 +1,4 @@
+import { assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import type { LaserWith } from '../device/laser-with';
 import { orderByPhone, type RequestInfo } from '../job/job-transfer';
@@ -24,6 +25,7 @@ export async function armProgram(
       params: { filename: 'tmp.gcode', filetype: 1 },
       signal: upload.signal,
     });
+    assertStillFree(ext);
     await delivery.orderJob(upload, '', () => apis.uploadGcodeConfig!({ data: WAITING }));
     return;
   }

@@ -24,30 +24,41 @@ export class Engraving {
   readonly state = shallowRef<EngravingState>('none');
   private stopWatching?: () => void;
   private upload?: UploadAttempt;
+  /** Of the marks that were started last. */
+  private wish = new AbortController();
 
   constructor(
     private readonly ext: ArmedLaser,
     private readonly options: EngravingOptions,
   ) {}
 
-  /** `guard` runs what comes first, such as checks. A cancel meanwhile keeps the program from the machine. */
-  async start(program: string, guard: (send: () => Promise<void>) => Promise<unknown>): Promise<void> {
+  /**
+   * `guard` runs what comes first, such as checks. Behind them it asks the signal: a cancel meanwhile keeps everything
+   * from the machine.
+   */
+  async start(
+    program: string,
+    guard: (send: () => Promise<void>, wanted: AbortSignal) => Promise<unknown>,
+  ): Promise<void> {
     const { ext, options, state } = this;
     if (this.isUnderWay) raiseCommonError(CommonError.BUSY);
     const ordered = ext.orders.begin('job');
     state.value = 'sending';
     this.upload = undefined;
+    const wish = new AbortController();
+    this.wish = wish;
     this.follow();
     try {
       await guard(async () => {
+        wish.signal.throwIfAborted();
         const upload = ext.delivery.beginJob(ordered);
         this.upload = upload;
         upload.throwIfCancelled();
         await armProgram(ext, upload, { program, path: options.path });
-      });
+      }, wish.signal);
       if (state.value === 'sending') state.value = 'armed';
     } catch (error) {
-      await this.endQuietly('none');
+      if (this.wish === wish) await this.endQuietly('none');
       throw error;
     }
   }
@@ -58,6 +69,7 @@ export class Engraving {
 
   /** Stops the machine, whatever it is at. */
   async cancel(): Promise<void> {
+    this.withdraw();
     try {
       await this.ext.delivery.cancel();
     } finally {
@@ -67,9 +79,14 @@ export class Engraving {
 
   /** Leaves the machine alone when it has none of it, or gets another job in its place: a cancel would end that. */
   async abandon(): Promise<void> {
+    this.withdraw();
     if (!this.isUnderWay) this.state.value = 'none';
-    else if (this.upload?.isNewest === false) await this.end('none');
-    else await this.cancel();
+    else if (this.upload?.isNewest) await this.cancel();
+    else await this.end('none');
+  }
+
+  private withdraw(): void {
+    this.wish.abort(new Error('the marks were cancelled'));
   }
 
   /** The marks of an earlier calibration say nothing about the next one. */

@@ -131,8 +131,9 @@ export class FocusCalibration {
   uploadFocusGcode(power: number, platformThickness: number, thickness: number): Promise<true> {
     const { ext, engraving } = this;
     return restChecks.run(ext, async () => {
-      const send = (deliver: () => Promise<void>) =>
+      const send = (deliver: () => Promise<void>, wanted: AbortSignal) =>
         engravingChecks.run(ext, async () => {
+          wanted.throwIfAborted();
           if (!ext.config.needPfThickness) await this.steps.moveZ(thickness);
           await deliver();
         });

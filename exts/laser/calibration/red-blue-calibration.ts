@@ -59,10 +59,11 @@ export class RedBlueCalibration {
   async startEngraving(program = this.ext.config.redBlueCalibrationTxt()): Promise<true> {
     const { ext, logger, alignment, engraving } = this;
     const failure = { logger, line: 'startEngraving upload failed:', error: seriesErrors.CALIB_ENGRAVE_FAIL };
-    await engraving.start(program, (send) =>
+    await engraving.start(program, (send, wanted) =>
       engravingChecks.run(ext, async () => {
-        if (ext.deviceInfo.currentStatus === 'FRAME_WORKING') await ext.stopWalkBorder();
+        if (!wanted.aborted && ext.deviceInfo.currentStatus === 'FRAME_WORKING') await ext.stopWalkBorder();
         await failAs(failure, async () => {
+          wanted.throwIfAborted();
           await alignment.pauseFlameAlarm();
           await send();
         });

@@ -12,6 +12,9 @@ export type FillLight = 'fillLightBrightFront' | 'fillLightBrightBack';
  */
 export type BedView = 'user' | 'marks' | 'spot' | 'trace';
 
+/** The kind of the runs that light it otherwise than the user has it. */
+export const OTHER_VIEW = 'view';
+
 /** How the camera looks at the spot of the measuring light. */
 export interface SpotView {
   exp: number;
@@ -58,7 +61,7 @@ export class CameraLights {
   }
 
   private async borrowView<T>(view: BedView, work: () => Promise<T>): Promise<T> {
-    const run = this.ext.runs.begin('view', { second: 'beside' });
+    const run = this.ext.runs.begin(OTHER_VIEW, { second: 'beside' });
     try {
       await run.borrow(this.states.bedView, view);
       return await work();

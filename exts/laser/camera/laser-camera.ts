@@ -72,7 +72,7 @@ export class LaserCamera extends BedPhotos {
     if (Number.isFinite(value)) await ext.apis!.controlLed!({ data: { action: 'set', value } });
     const finished = { name: 'FOCUS_FINISHED', timeout: FOCUS_MS } as const;
     await doUntilEvents(ext, () => ext.apis!.startAutoFocus!(), [finished, ...interruptions]);
-    const currentZ = await ext.control.getZ();
+    const currentZ = await this.readFocusedZ();
     this.logger.info('autoFocusNew currentZ', currentZ);
     return Math.max(0, currentZ - ext.config.PLANE_LOW_LIMIT);
   }
@@ -85,13 +85,20 @@ export class LaserCamera extends BedPhotos {
       const offset = await this.preciseFocus(false);
       this.assertFocusing();
       const { control, config } = this.ext;
-      const target = (await control.getZ()) + offset - config.PLANE_LOW_LIMIT;
+      const target = (await this.readFocusedZ()) + offset - config.PLANE_LOW_LIMIT;
       this.logger.info('doAutoFocus controlZ', target);
       await control.controlZ(target, MOVE_MS, true);
       thickness = Math.max(0, target);
     };
     await doUntilEvents(this.ext, measure, interruptions);
     return thickness;
+  }
+
+  /** A head that doesn't tell its height passes for one below the bed, and would be sent into the material. */
+  private async readFocusedZ(): Promise<number> {
+    const z = await this.ext.control.getZ();
+    if (!z) throw new Error(FOCUS_FAILED);
+    return z;
   }
 
   private explain(error: unknown): null {

@@ -17,6 +17,7 @@ const rotary = (type: string) => ({
 it.each<[string, LaserInfo, object | undefined]>([
   ['an idle machine', { gapCheck: true, gapClose: true }, undefined],
   ['an open lid that counts', { gapCheck: true, gapClose: false }, { code: 'LR_GAP_OPEN' }],
+  ['one by old firmware', { gapCheck: 1 as never, gapClose: false }, { code: 'LR_GAP_OPEN' }],
   ['an open lid that does not', { gapCheck: false, gapClose: false }, undefined],
   ['the key taken out', { UsbKeyLockStatus: false }, { code: 'COMMON_NO_KEY_LOCK' }],
 ])('a job goes on with %s: %o', async (_, info, failure) => {

@@ -24,7 +24,8 @@ export const deviceCheckRules: Readonly<Partial<Record<DeviceCheckKey, Rule>>> =
     check(ext) {
       const { gapCheck = false, gapClose = false } = ext.deviceInfo;
       ext.logInfo('====gapCheck', gapCheck, gapClose);
-      return gapCheck === true && !gapClose;
+      // Old firmware may tell it as a number.
+      return Boolean(gapCheck) && !gapClose;
     },
     handler: askToCloseLid,
   },

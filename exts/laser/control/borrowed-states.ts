@@ -1,3 +1,4 @@
+import { isRecord } from '@/common/records';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { borrowed } from '@/ext-framework/core/runs/borrowed';
@@ -11,11 +12,23 @@ const FOCUS_MS = 120_000;
 /** A frame goes round until somebody stops it; who sees to his material is back sooner. */
 const FRAME_MS = 600_000;
 
-export type BorrowableLaser = LaserWith<'camera' | 'control' | 'deviceSettings' | 'frame' | 'isInGrave'>;
+export type BorrowableLaser = LaserWith<
+  'camera' | 'control' | 'deviceSettings' | 'frame' | 'isInGrave' | 'isVisited'
+>;
+
+/** Neither zero nor off, which an app also takes for granted. */
+const isSet = (value: unknown) => Boolean(isRecord(value) ? Object.values(value).some(Boolean) : value);
 
 /** What the runs of a laser change for their own time. Names that are settings of the machine are those of its table. */
 export function laserStates(ext: BorrowableLaser) {
   const settings = async () => (await ext.apis!.getConfigs!<LaserInfo | undefined>()) ?? {};
+  /** Fails without one that the machine has told before: whatever came back in its place would wipe it out. */
+  const settingsWith = async (...names: (keyof LaserInfo)[]) => {
+    const told = await settings();
+    const isLost = (name: keyof LaserInfo) => (told[name] ?? null) === null && isSet(ext.deviceInfo[name]);
+    if (names.some(isLost)) raiseCommonError(CommonError.OPERATION_FAIL);
+    return told;
+  };
   const store = async (kv: LaserInfo) => {
     const isTaken = await ext.deviceSettings.updateDeviceConfigKV(kv, { isBorrowed: true });
     if (!isTaken) raiseCommonError(CommonError.OPERATION_FAIL);
@@ -25,9 +38,11 @@ export function laserStates(ext: BorrowableLaser) {
     return (await (getRunningStatus ?? deviceInfo)<LaserInfo | undefined>()) ?? {};
   };
   const offsets = async (): Promise<LaserOffsets> => {
-    const { laserOffsetUv, laserOffsetRed, laserOffsetBlue } = await settings();
+    const isUv = ext.config.laserType.includes('UV');
+    const told = await settingsWith(isUv ? 'laserOffsetUv' : 'laserOffsetRed', 'laserOffsetBlue');
+    const { laserOffsetUv, laserOffsetRed, laserOffsetBlue } = told;
     const { x: blueX = 0, y: blueY = 0 } = laserOffsetBlue ?? {};
-    if (ext.config.laserType.includes('UV')) {
+    if (isUv) {
       const { x: redX = 0, y: redY = 0 } = laserOffsetUv ?? {};
       return { redX, redY, blueX, blueY };
     }
@@ -38,19 +53,25 @@ export function laserStates(ext: BorrowableLaser) {
 
   // Marks that only wait for the machine's button belong to a calibration that has been given up.
   const isNeeded = () => ext.isInGrave && ext.deviceInfo.currentStatus !== 'BEFORE_START';
+  const offsetTraits = { isNeeded, isFixedInJobs: true };
 
   return {
     /** The marks of a calibration would set it off. Nobody burns without it, unless the user wants that. */
     flameAlarm: borrowed<boolean>({
       name: 'flameAlarm',
       isUrgent: true,
-      former: () => isFlameAlarmWanted(ext),
+      async former() {
+        if (isFlameAlarmWanted(ext)) return true;
+        // Another phone may have switched it on since.
+        const { flameAlarm = true } = await settings().catch((): LaserInfo => ({}));
+        return Boolean(flameAlarm);
+      },
       current: async () => (await settings()).flameAlarm,
       async write(flameAlarm) {
         try {
           await store({ flameAlarm });
         } catch (error) {
-          if (flameAlarm) ext.message.error('device.lr320.flame_alarm_still_off');
+          if (flameAlarm && !ext.isVisited) ext.message.error('device.lr320.flame_alarm_still_off');
           throw error;
         }
       },
@@ -58,7 +79,7 @@ export function laserStates(ext: BorrowableLaser) {
     /** Where the lights hit. */
     laserOffsets: borrowed<LaserOffsets>({
       name: 'laserOffsets',
-      isNeeded,
+      ...offsetTraits,
       former: offsets,
       current: offsets,
       write: (value) => ext.control.setLaserOffset(value),
@@ -66,16 +87,16 @@ export function laserStates(ext: BorrowableLaser) {
     /** Whether they have been aligned: whoever connects meanwhile is asked to do it. */
     secondOffsetFlag: borrowed<boolean | undefined>({
       name: 'secondOffsetFlag',
-      isNeeded,
-      former: async () => (await settings()).secondOffsetFlag,
+      ...offsetTraits,
+      former: async () => (await settingsWith('secondOffsetFlag')).secondOffsetFlag,
       current: async () => (await settings()).secondOffsetFlag,
       write: (secondOffsetFlag) => store({ secondOffsetFlag }),
     }),
     /** The zero of the height. */
     globalOffsetZ: borrowed<number | undefined>({
       name: 'globalOffsetZ',
-      isNeeded,
-      former: async () => (await settings()).globalOffsetZ,
+      ...offsetTraits,
+      former: async () => (await settingsWith('globalOffsetZ')).globalOffsetZ,
       current: async () => (await settings()).globalOffsetZ,
       write: (globalOffsetZ) => store({ globalOffsetZ }),
     }),

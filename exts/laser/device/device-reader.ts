@@ -1,6 +1,7 @@
+import { withTimeout } from '@/common/timing';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
-import { hearWhileAsking } from '@/ext-framework/core/reports/ask-together';
+import { askTogether, hearWhileAsking } from '@/ext-framework/core/reports/ask-together';
 import { mergeInfos } from '../api/answers';
 import { CloudWifi, ssidOf, stripStaleCloudWlan } from './cloud-wifi';
 import type { SabloMaxDevice } from './sablo-max-device';
@@ -10,16 +11,32 @@ export interface CloudRecord {
   configInfo?: LaserInfo;
 }
 
+/** How long a job waits to hear of the alignment, and of the settings. */
+const ALIGNMENT_MS = 2000;
+const SETTINGS_MS = 2000;
+
 type Delays = LaserInfo['delayTimeData'];
 
 type ReaderExt = Pick<
   SabloMaxDevice,
-  'apis' | 'config' | 'connector' | 'deviceInfo' | 'logError' | 'logInfo' | 'off' | 'on' | 'updateDeviceInfo'
+  | 'apis'
+  | 'config'
+  | 'connected'
+  | 'connector'
+  | 'device'
+  | 'deviceInfo'
+  | 'logError'
+  | 'logInfo'
+  | 'off'
+  | 'on'
+  | 'updateDeviceInfo'
 >;
 
 /** What the machine, or the cloud in its place, tells of it when it is asked. */
 export class DeviceReader {
   private readonly cloudWifi = new CloudWifi();
+  /** When it was connected. */
+  private wasAligned = false;
 
   constructor(private readonly ext: ReaderExt) {}
 
@@ -114,6 +131,36 @@ export class DeviceReader {
 
   /** Nothing while nobody knows. */
   async ensureSecondOffsetFlag(): Promise<boolean | undefined> {
+    const isAligned = await this.askForAlignment();
+    this.wasAligned = isAligned === true;
+    return isAligned;
+  }
+
+  /** Since the connection: another phone aligns the lights, or was cut off at it. */
+  async hasLostAlignment(): Promise<boolean> {
+    if (!this.wasAligned) return false;
+    const asked = this.ext.apis!.getConfigs!<LaserInfo | undefined>();
+    const told = await withTimeout(asked, ALIGNMENT_MS).catch(() => undefined);
+    return told?.secondOffsetFlag === false;
+  }
+
+  /** Jobs are made and judged by them. Another phone may have changed them, of which a machine need not tell. */
+  async renewSettings(): Promise<void> {
+    const { ext } = this;
+    if (!ext.connected || isCloudOnlyLink(ext)) return;
+    try {
+      await askTogether(ext, async () => {
+        const told = await withTimeout(ext.apis!.getConfigs!<LaserInfo | undefined>(), SETTINGS_MS);
+        // That of its job comes with the reports.
+        const { taskId: _, ...settings } = told ?? {};
+        return settings;
+      });
+    } catch (error) {
+      ext.logError('renewSettings', error);
+    }
+  }
+
+  private async askForAlignment(): Promise<boolean | undefined> {
     const { ext } = this;
     if (ext.deviceInfo.secondOffsetFlag === true) return true;
     try {

@@ -3,6 +3,7 @@ import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { ReportedState } from '@/ext-framework/contract/machine-state';
 import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
 import { LR360Ext } from '../../LR360/lr360-ext';
+import { laserStates } from '../control/borrowed-states';
 import { createFakeLaser, useFakePage } from '../fake-laser';
 import { SabloMaxExt } from './sablo-max-ext';
 
@@ -21,7 +22,7 @@ it('an action with failing events only ends with the first of both', async () =>
 it('a pause that the machine does not report has failed', async () => {
   vi.useFakeTimers();
   const paused = createFakeLaser(SabloMaxExt).pauseProcessingCore();
-  const outcome = expect(paused).rejects.toThrow('wait event WORK_PAUSED timeout: 10000ms');
+  const outcome = expect(paused).rejects.toThrow('it may still start or go on');
   await vi.advanceTimersByTimeAsync(10_000);
   await outcome;
   vi.useRealTimers();
@@ -63,20 +64,33 @@ it.each([
   expect([confirm, displayControl].map(({ mock }) => mock.calls.length)).toEqual([times, times]);
 });
 
-it.each<[string, LaserInfo, number, string[]]>([
+it.each<[string, LaserInfo, number, string[], boolean?]>([
   ['a new machine', { secondOffsetFlag: false }, 0, ['ext:need:calibration']],
   ['a machine', {}, 1, []],
   ['a machine with its safety key on', { mdMode: true }, 0, []],
-])('%s whose job a power failure has interrupted', async (_, configs, questions, messages) => {
+  ['a new machine that the user has not chosen', { secondOffsetFlag: false }, 0, [], true],
+  ['a machine that the user has not chosen', {}, 0, [], true],
+])('%s whose job a power failure has interrupted', async (_, configs, questions, messages, isVisited) => {
   const warning = vi.fn();
   const apis = { getConfigs: () => configs, getPowerResume: () => ({ status: true }) };
   const ext = createFakeLaser(SabloMaxExt, { apis, appContext: { dialog: { warning } } });
   ext.deviceInfo = configs;
+  ext.isVisited = isVisited;
   ext.walkBorderParams = { power: 1, speed: 1, mode: 'rect' };
   const emit = vi.spyOn(ext, 'emitExtMsg').mockReturnValue();
   await ext.onConnected();
   expect(warning).toHaveBeenCalledTimes(questions);
   expect(emit.mock.calls.map(([type]) => type)).toEqual(messages);
+});
+
+it('only its user hears that a laser does not switch its flame alarm on again', async () => {
+  const ext = createFakeLaser(SabloMaxExt, { apis: { setConfigs: () => Promise.reject({ code: 500 }) } });
+  const tell = vi.spyOn(ext.message, 'error').mockReturnValue(undefined as never);
+  for (const isVisited of [true, false]) {
+    ext.isVisited = isVisited;
+    await expect(laserStates(ext).flameAlarm.write(true)).rejects.toThrow();
+    expect(tell).toHaveBeenCalledTimes(isVisited ? 0 : 1);
+  }
 });
 
 it('a machine that knows nothing of a power failure is connected all the same', async () => {

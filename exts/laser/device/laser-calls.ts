@@ -143,7 +143,7 @@ export abstract class LaserCalls extends DeviceExt<LaserInfo> {
     this.processor.startProcess(...args);
   mdStartProcess = async () => this.md?.startProcessForBridge();
   pauseProcessing = (onAllowed: OnAllowed) => onAllowed(() => this.processManager.pause());
-  pauseProcessingCore = () => this.processor.pause();
+  pauseProcessingCore = () => this.delivery.pause();
   /** A paused job goes on by the machine's own button. */
   restartProcessing = (...args: Parameters<GuardedRequest>): Promise<unknown> =>
     restartChecks.runSoft(this, async () => this.logInfo('点击继续加工'), ...args);

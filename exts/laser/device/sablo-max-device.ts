@@ -12,13 +12,12 @@ import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/commo
 import { machineFolder } from '@/ext-framework/core/files/machine-folder';
 import type { CloudMessage } from '@/ext-framework/core/reports/machine-reports';
 import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
-import { reportHalt } from '@/ext-framework/core/reports/work-reports';
 import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
 import { ModeDataMap } from '@/ext-framework/core/state/mode-data-map';
 import { defaultPageViewConfig } from '@/ext-framework/core/state/ui-state';
 import type { JobMachine } from '@/ext-framework/processing/controller/processing-ext';
 import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
-import { isSeenToEnd } from '@/ext-framework/processing/delivery/seen-end';
+import { isSeenToEnd, isSeenToPause } from '@/ext-framework/processing/delivery/seen-end';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
 import type { GenerateResult } from '@/gcode/context';
 import type { WalkBorderParams } from '@/gcode/job/types';
@@ -133,8 +132,8 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
     stopFrame: 'stopWalkBorder',
     pause: 'pausePrint',
     isStopped: () => isSeenToEnd(this),
+    isPaused: (hasReported) => isSeenToPause(this, hasReported),
     taskAtWork: () => this.realtimeTaskId,
-    onHaltedByCloud: (halt) => reportHalt(this, halt),
   });
   processor: SabloMaxProcessor = new SabloMaxProcessor(this);
   override processManager: SabloMaxProcessManager;
@@ -280,6 +279,9 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
   }
   override checkIsFlameAlarmOpen(): boolean {
     return Boolean(this.deviceInfo.flameAlarm);
+  }
+  override renewFlameAlarm(): Promise<void> {
+    return this.reader.renewSettings();
   }
 
   async getProcessAccessoriesGcode(): Promise<{ head: string; tail: string }> {

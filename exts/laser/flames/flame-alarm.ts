@@ -27,7 +27,7 @@ export async function checkFlameAlarm(ext: SabloMaxDevice): Promise<void> {
   try {
     // What is shown of the machine may be older.
     const configs = await ext.apis!.getConfigs!<LaserInfo | undefined>();
-    if (configs?.flameAlarm !== false || ext.runs.isUnderWay()) return;
+    if ((configs?.flameAlarm ?? true) || ext.runs.isUnderWay()) return;
     // It can't be switched on during a job, and that may be the calibration itself.
     if (ext.isInProcessing) afterJob(ext, () => void checkFlameAlarm(ext));
     else offerFlameAlarm(ext);

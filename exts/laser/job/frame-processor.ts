@@ -2,7 +2,6 @@ import type { Logger } from '@/common/log';
 import type { WalkBorderParams } from '@/ext-framework/contract/ext-events';
 import type { WalkBorderMode } from '@/ext-framework/contract/planning';
 import { rectInsideArea } from '@/ext-framework/core/checks/area-collision';
-import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
 import { DeliveredFrame } from '@/ext-framework/processing/delivery/delivered-frame';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { boxOfRect } from '@/gcode/job/bounds';
@@ -16,9 +15,6 @@ const OUTSIDE = 'device.process.element_out_zoom';
 
 const designChecks = withDataChecks('walkBorder');
 const frameChecks = withDeviceChecks('startWalkBorder');
-
-/** How long the machine may take to report what it was told to do. */
-export const REPORT_MS = 10_000;
 
 /** Framing: the machine traces the outline of the job with little light before it burns. */
 export class FrameProcessor extends DeliveredFrame<SabloMaxDevice> {
@@ -95,12 +91,10 @@ export class FrameProcessor extends DeliveredFrame<SabloMaxDevice> {
     }
   }
 
-  /** While the machine frames, its own report counts. */
   protected override async halt(stop: () => Promise<void>): Promise<void> {
-    const { ext } = this;
-    if (ext.dataParser) ext.dataParser.isWalkBorder = false;
-    const ends = (['WORK_FINISHED', 'WORK_STOPED'] as const).map((name) => ({ name, timeout: REPORT_MS }));
-    await doUntilEvents(ext, stop, ext.isFrame ? ends : []);
+    const { dataParser } = this.ext;
+    if (dataParser) dataParser.isWalkBorder = false;
+    await stop();
   }
 
   async stopWalkBorderInProcess(): Promise<void> {
@@ -137,9 +131,11 @@ export class FrameProcessor extends DeliveredFrame<SabloMaxDevice> {
     return Boolean(this.ext.md?.supportAndEnable);
   }
 
+  /** By the frame of another phone somebody may be laying his material in place. */
   private get canFrameInRealTime(): boolean {
-    const { isFrame, connected, processingMode = 'LASER_PLANE', config } = this.ext;
-    return isFrame && connected && config.usePermissions.realTimeWalkBorder.includes(processingMode);
+    const { connected, processingMode = 'LASER_PLANE', config, delivery } = this.ext;
+    const isFollowing = config.usePermissions.realTimeWalkBorder.includes(processingMode);
+    return connected && isFollowing && delivery.isAtOwnFrame;
   }
 
   /** Answers nothing when the program could not be made. */

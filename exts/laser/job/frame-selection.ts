@@ -18,7 +18,9 @@ export async function selectionToFrame(ext: SabloMaxDevice): Promise<FrameSelect
   const displays = ext.dataSource?.currentDeviceData.displays;
   const ids = num ? data.map(({ id }) => id).filter((id) => !displays?.get(id)?.processIgnore) : [];
   if (ids.length === 0 || !ext.canvas) return undefined;
-  const options = { ids, imageData: false, path: false, clearSelected: false };
+  // Photos are as large as what they show. Their pixels are looked at for that, and not kept.
+  const dataImageExport = async () => undefined;
+  const options = { ids, imageData: false, path: false, clearSelected: false, dataImageExport };
   const elements = await ext.canvas.getCanvasData(options);
   return { ids, rect: Bounds.around(elements as unknown as Box[]).rect };
 }

@@ -1,4 +1,5 @@
 import type { Logger } from '@/common/log';
+import { assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
 import { NotOrderedError } from '@/ext-framework/processing/delivery/job-requests';
 import { PhoneTransfer } from '@/ext-framework/processing/delivery/phone-transfer';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
@@ -46,6 +47,7 @@ export async function sendJob(
     throw new Error('uploadGCodeNew aborted: stale upload round');
   }
   logger.log('[processor] uploadGCodeNew uploadGcodeConfig start', taskId);
+  assertStillFree(ext);
   const order = { gcodeType: 'processing', fileType: 'xf', autoStart, taskId: taskId ?? '' };
   await ext.delivery.orderJob(upload, order.taskId, () => apis.uploadGcodeConfig!({ data: order }));
   logger.log('[processor] uploadGCodeNew success', taskId);

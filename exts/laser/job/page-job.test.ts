@@ -159,6 +159,16 @@ test.each([
   },
 );
 
+test('of a project, only what the native screens have chosen is burnt and framed', async () => {
+  const ext = createLaser(SabloMaxExt);
+  const at = (x: number) => ({ type: 'PATH', x, y: 10, width: 10, height: 10, path: 'M0 0L10 10' });
+  phone.projectCanvas = [10, 50, 90].map((x) => ({ id: `at ${x}`, ...at(x) }));
+  phone.files.set('design.vyx', '{"canvasId":"one"}');
+  await ext.processManager.generateGcodeFromVyx('/data/design.vyx', 'one', false, ['at 50']);
+  expect(phone.jobJson().elements).toMatchObject([{ x: 50, width: 10 }]);
+  expect(phone.jobJson('borderManifest.json').elements).toMatchObject([{ x: 50 }]);
+});
+
 test("a job that the page sends is known as this app's own", async () => {
   const taskManager = { getTask: () => ({ id: 'T1' }) };
   const utils = { storage: () => ({ get() {}, set() {} }), taskManager };

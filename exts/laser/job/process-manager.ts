@@ -53,8 +53,7 @@ export class SabloMaxProcessManager extends JobProcessManager<SabloMaxDevice, Up
 
   /** The job may have been paused while nobody watched, or be another app's. */
   private async takeMachineTime(): Promise<void> {
-    const progress = await this.ext.apis!.processing!().catch(() => undefined);
-    const elapsedMs = Number((progress as { time?: unknown } | undefined)?.time) * 1000;
+    const elapsedMs = await this.readWorkedMs().catch(() => Number.NaN);
     if (!(Math.abs(elapsedMs - this.clock.elapsedMs) > MACHINE_TIME_STEP_MS)) return;
     this.clock.takeUp(elapsedMs);
     this.updateState({ elapsedTimeMs: elapsedMs });
@@ -62,11 +61,12 @@ export class SabloMaxProcessManager extends JobProcessManager<SabloMaxDevice, Up
 
   // The program.
 
-  /** Makes the program of a project's canvas and its frame, or the frame alone. */
+  /** Makes the program of a project's canvas and its frame, or the frame alone; of the named elements, if there are any. */
   async generateGcodeFromVyx(
     vyxPath: string,
     activeCanvasId: string,
     isWalkBorder = false,
+    elementIds: readonly string[] = [],
   ): Promise<GenerateResult> {
     const { ext, logger } = this;
     const { id: deviceType } = ext;
@@ -75,7 +75,7 @@ export class SabloMaxProcessManager extends JobProcessManager<SabloMaxDevice, Up
     const type = isWalkBorder ? 'walkBorder' : 'all';
     try {
       const result = await ext.generatePrograms(isWalkBorder, () =>
-        this.generator.generateGcodeByVyx(vyxPath, { deviceType, type, processingOptions }),
+        this.generator.generateGcodeByVyx(vyxPath, { deviceType, type, processingOptions, elementIds }),
       );
       logger.log('generateGcodeFromVyx success');
       return result;
@@ -96,10 +96,6 @@ export class SabloMaxProcessManager extends JobProcessManager<SabloMaxDevice, Up
   }
   protected startJob(taskId?: string): Promise<unknown> {
     return this.ext.processor.startProcessCore(taskId);
-  }
-  /** Until the machine has reported it. */
-  override doPauseProcess(): Promise<unknown> {
-    return this.ext.processor.pause();
   }
   protected ownTaskId(): string {
     return currentTaskId(this.ext);

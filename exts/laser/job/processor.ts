@@ -1,5 +1,6 @@
 import { EstimatedTimeId } from '@/ext-framework/contract/algorithm';
-import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
+import { begunStages } from '@/ext-framework/contract/job-stages';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isNotSent, UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { JobFile, NO_PROGRAM, type PreparedJob } from '@/ext-framework/processing/job/prepared-job';
@@ -8,7 +9,7 @@ import { genReliefData, type SliceTools } from '@/gcode/series/lr/relief-slicer'
 import { ALIGNMENT } from '../calibration/alignment-run';
 import { withDataChecks, withDeviceChecks } from '../checks/guard';
 import { exportJob } from './export-job';
-import { FrameProcessor, REPORT_MS } from './frame-processor';
+import { FrameProcessor } from './frame-processor';
 import { packagePath, packJob } from './job-package';
 import { currentTaskId, sendJob, sendJobByPhone, type TransferOptions } from './job-transfer';
 import {
@@ -60,6 +61,7 @@ export class SabloMaxProcessor extends FrameProcessor {
     await this.beforeUploadGcode();
     await this.endFraming();
     await this.endAlignment();
+    await this.refuseUnaligned();
     await ext.delivery.settleLastStop();
     if (upload.isCancelled) throw false;
     const frame =
@@ -85,7 +87,7 @@ export class SabloMaxProcessor extends FrameProcessor {
 
   /** Some models frame by the temperature of their laser. */
   async beforeGenerate(): Promise<void> {
-    await this.ext.getBlueLaserNTC?.();
+    await Promise.all([this.ext.reader.renewSettings(), this.ext.getBlueLaserNTC?.()]);
   }
   /** For models that have something to prepare. */
   protected async beforeUploadGcode(): Promise<void> {}
@@ -107,7 +109,11 @@ export class SabloMaxProcessor extends FrameProcessor {
   async startProcessCore(taskId?: string): Promise<void> {
     const { ext, logger } = this;
     logger.log('startProcess');
+    const ordered = ext.orders.begin('job');
     try {
+      // What is half burnt goes on as it has begun.
+      if (!begunStages.includes(ext.deviceInfo.currentStatus ?? '')) await this.refuseUnaligned();
+      ordered.throwIfAborted();
       if (!ext.md?.supportAndEnable) await ext.delivery.start(() => ext.apis!.startPrint!(), taskId);
       else {
         logger.log('startProcess via MD');
@@ -117,12 +123,6 @@ export class SabloMaxProcessor extends FrameProcessor {
       logger.error('startProcess error:', error);
       throw error;
     }
-  }
-
-  /** Until the machine has reported it. */
-  pause(): Promise<unknown> {
-    const paused = { name: 'WORK_PAUSED', timeout: REPORT_MS } as const;
-    return doUntilEvents(this.ext, () => this.ext.delivery.pause(), [paused]);
   }
 
   /** Seconds, -1 without an estimate. */
@@ -170,6 +170,11 @@ export class SabloMaxProcessor extends FrameProcessor {
     const { runs } = this.ext;
     runs.cancel(new Error('a job follows'), ALIGNMENT);
     await runs.whenOver(ALIGNMENT);
+  }
+
+  /** While another phone aligns the lights, the machine would burn without its offsets. */
+  private async refuseUnaligned(): Promise<void> {
+    if (await this.ext.reader.hasLostAlignment()) raiseCommonError(CommonError.BUSY);
   }
 
   /** The machine has one job at a time: framing ends before one is sent. */

@@ -1,5 +1,6 @@
 import { AccessoryBoard } from '@/ext-framework/accessories/purifier/purifier-watch';
 import type { ReportMap } from '@/ext-framework/core/reports/report-map';
+import { OTHER_VIEW } from '../camera/camera-lights';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { handleFlameDetected } from '../flames/flame-report';
 import { deviceErrorDescriptors } from '../series/alarms';
@@ -74,6 +75,8 @@ export const laserReports: ReportMap<SabloMaxDevice> = {
     },
     FILL_LIGHT: {
       VALUE_CHANGE(ext, { info }) {
+        // Behind it the bed is lit as the user has it: by what is known here.
+        if (ext.runs.isUnderWay(OTHER_VIEW) || ext.runs.owes('bedView')) return;
         const toPercent = (value: unknown) => ext.utils.convertingLight(value, true) || 0;
         if (ext.config.fillLightNumber === 1) {
           ext.updateDeviceInfo({ fillLight: toPercent(info) });

@@ -125,12 +125,19 @@ describe('what reports change', () => {
 
   it('both sensors of an LR330 must see the lid closed', () => {
     const lr330 = createFakeLaser(LR330Ext);
-    const seen = ['H3 CLOSE', 'MCU CLOSE', 'MCU OPEN'].map((words) => {
-      const [sensor, type] = words.split(' ');
-      hear(lr330, notice('GAP', type!, sensor));
+    const hearLid = ([sensor, type]: (string | undefined)[], isInCloud = false) => {
+      if (isInCloud) lr330.deviceMqttMsgParsing({ url: '/gap/status', data: { type, info: sensor } });
+      else hear(lr330, notice('GAP', type!, sensor));
       return lr330.deviceInfo.gapClose;
-    });
-    expect(seen).toEqual([false, true, false]);
+    };
+    const words = ['H3 CLOSE', 'MCU CLOSE', 'MCU OPEN'].map((word) => word.split(' '));
+    expect(words.map((word) => hearLid(word))).toEqual([false, true, false]);
+    expect(hearLid(['H3', 'CLOSE'], true)).toBe(false);
+    expect([hearLid([undefined, 'CLOSE']), hearLid(['BACK', 'OPEN']), hearLid(['BACK', 'CLOSE'])]).toEqual([
+      true,
+      false,
+      false,
+    ]);
   });
 });
 

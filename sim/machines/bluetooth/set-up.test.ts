@@ -43,7 +43,10 @@ const storageOf = (map: Map<string, string>) => ({
 
 function createServices(notices: BoundDeviceNotices): ProvisioningServices {
   const link = {} as ProvisioningServices['link'];
-  const phone = xconfigWifi({ address: PHONE } as PhoneContext);
+  const phone = xconfigWifi({
+    address: PHONE,
+    access: { bluetooth: true, mayUseBluetooth: true },
+  } as PhoneContext);
   const handlers: Record<string, keyof typeof link> = {
     didDiscoverDevice: 'didDiscoverDeviceHandler',
     didReceiveData: 'didReceiveDataHandler',

@@ -124,6 +124,21 @@ it('ends the calibration when somebody opens the lid', async () => {
   expect(await result()).toMatchObject({ result: 'cancelled' });
 });
 
+it('ends a calibration whose cancel has overtaken its start', async () => {
+  const { calibration, printer } = await connect(0);
+  const { apis } = calibration.ext;
+  const { startCalibration } = apis!;
+  apis!.startCalibration = async (request) => {
+    await sleep(50);
+    return startCalibration!(request) as never;
+  };
+  const started = calibration.startAutoCalibrationForNative();
+  calibration.completePrintCalib('failed');
+  await started;
+  expect(await calibration.stopped).toBe(true);
+  expect(printer.isRunning).toBe(false);
+});
+
 it('ends the calibration before a printer that is left loses its link', async () => {
   const { calibration, printer, result } = await connect(0);
   await calibration.startAutoCalibrationForNative();

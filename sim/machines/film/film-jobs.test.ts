@@ -53,6 +53,17 @@ describe.each(Object.keys(models) as Model[])('%s', (model) => {
     expect(JSON.stringify(job, null, 1)).toBe(JSON.stringify(JSON.parse(golden), null, 1));
   });
 
+  test('makes up for blocked nozzles as it was told to, whichever phone has done so', async () => {
+    const ext = await startApp(model);
+    const { configs } = machineOf(model);
+    configs.isNozzleCompensate = true;
+    onTestFinished(() => void Object.assign(configs, { isNozzleCompensate: false }));
+    await prepare(ext);
+    const { taskId } = (await ext.processManager.startRipProcessForKws())!;
+    expect((await jobOf(model, taskId)).params).toMatchObject({ isNozzleCompensate: true });
+    await ext.processManager.cancel(taskId);
+  });
+
   test('a refused print leaves nothing behind, and says why', async () => {
     const ext = await startApp(model);
     await prepare(ext);
@@ -123,6 +134,15 @@ test.each([
   spy.mockRestore();
   expect(await ext.processManager.startRipProcessForKws()).toBeNull();
   expect(ext.processManager.getProcessingState().lastError).toContain('startRipProcessForKws');
+});
+
+test('what the phone can not remove is not printed in place of the next design', async () => {
+  const ext = await startApp('PV210');
+  await prepare(ext);
+  const spy = vi.spyOn(ext.fileHelper, 'removeSync').mockRejectedValue(new Error('locked'));
+  await expect(prepare(ext)).rejects.toThrow('locked');
+  spy.mockRestore();
+  expect(await ext.processManager.startRipProcessForKws()).toBeNull();
 });
 
 /** A page whose canvas holds a design. */

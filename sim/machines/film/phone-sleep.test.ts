@@ -124,6 +124,13 @@ test.each(sleeps)('a cancel wins that the printer has not heard before a sleep o
   await vi.waitFor(async () => expect(await states()).toEqual([]));
 });
 
+test('a cancel that was given without a link wins once it is back', async () => {
+  const ext = await startApp(MODEL);
+  await print(ext);
+  await reconnect(ext, () => expect(cancel(ext)).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' }));
+  await vi.waitFor(async () => expect(await states()).toEqual([]));
+});
+
 test('a print that ends while the phone sleeps is told as finished', async () => {
   const { job } = machine.times;
   machine.times.job = 2000;

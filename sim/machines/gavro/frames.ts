@@ -19,6 +19,7 @@ export function gavroFrame(
 ): Record<string, unknown> | undefined {
   if (module.startsWith('/')) return { [module]: info };
   if (module === 'GAP') return { '/v1/project/peripheral/lid': { state: type === 'OPEN' } };
+  if (module === 'MACHINE_INFO') return { '/v1/platform/device/machine-info': info };
   if (module !== 'STATUS_CONTROLLER') return undefined;
   if (type === 'MODE_CHANGE') {
     const mode = isRecord(info) ? modes[String(info.mode)] : undefined;

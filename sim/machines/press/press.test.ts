@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
 import { fakeContexts, fakeLink } from '@/ext-framework/core/fake-ext';
 import { ew550ApiTable } from '@/exts/EW550/api';
@@ -225,6 +226,23 @@ test.each<[string, (press: Press) => unknown]>([
   await vi.waitFor(() => expect(press.machine.ways.status!()).toEqual({ workStatus: 'P_IDLE' }));
 });
 
+test.each([0, 50])('a cancel that overtakes a start of %i ms ends the calibration', async (delay) => {
+  const { ext, machine } = await connect();
+  const { vacuumDistanceCalibration: send } = ext.apis!;
+  ext.apis!.vacuumDistanceCalibration = async (request) => {
+    if ((request as { data: { action: string } }).data.action === 'start') await sleep(delay);
+    return send!(request) as never;
+  };
+  const started = ext.startVacuumCalibration('manual').catch(() => undefined);
+  if (delay) await sleep(delay / 2);
+  await ext.cancelVacuumCalibration();
+  await started;
+  await vi.waitFor(() => expect(machine.ways.status!()).toEqual({ workStatus: 'P_IDLE' }));
+
+  await ext.startVacuumCalibration('manual');
+  expect(machine.ways.status!()).toEqual({ workStatus: 'P_TESTING' });
+});
+
 test('the calibration of another phone ends only when the user says so', async () => {
   const { ext: other, machine, startApp } = await connect();
   await other.startVacuumCalibration('manual');
@@ -256,6 +274,8 @@ test('a press fetches its firmware, and refuses a second update meanwhile', asyn
   expect(shares).toEqual(shares.toSorted((a, b) => a - b));
   expect(shares.at(-1)).toBe(100);
   await expect(ext.updateFirmware({ ...offer, files: [] })).rejects.toThrow('missing firmware url');
+  const others = [{ ...offer.files[0]!, id: 'vyx-cm420-firmware' }];
+  await expect(ext.updateFirmware({ ...offer, files: others })).rejects.toThrow('not for a press');
 });
 
 /** The update of the app's dialog, on a clock that the test drives. */

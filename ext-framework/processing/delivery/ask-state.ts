@@ -1,0 +1,65 @@
+import { withTimeout } from '@/common/timing';
+import { type MachineState, machineStateByWorkMode } from '../../contract/machine-state';
+import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { askTogether } from '../../core/reports/ask-together';
+import { byEveryRoad } from './roads';
+
+const ANSWER_MS = 2000;
+/** The cloud passes questions on more slowly. */
+const CLOUD_ANSWER_MS = 5000;
+
+export type AskedExt = Pick<
+  DeviceExtBase,
+  'connector' | 'device' | 'deviceInfo' | 'initDeviceInfo' | 'off' | 'on' | 'updateDeviceInfo'
+>;
+/** Brings the machine's state up to date, or fails. */
+export type AskState = () => Promise<unknown>;
+
+interface RunningStatus {
+  curMode?: { mode?: string; subMode?: string; desc?: string };
+}
+
+const stageOfWork: Readonly<Partial<Record<string, MachineState>>> = {
+  workReady: 'BEFORE_START',
+  workPause: 'PAUSE_PROCESS',
+};
+
+function stageOf({ curMode: { mode = '', subMode = '', desc = '' } = {} }: RunningStatus) {
+  if (mode !== 'Work') return machineStateByWorkMode[mode];
+  return desc.startsWith('frame') ? 'FRAME_WORKING' : (stageOfWork[subMode] ?? 'START_PROCESS');
+}
+
+const assertTold = (currentStatus?: string) => {
+  if (!currentStatus) throw new Error('the machine does not tell its state');
+};
+
+async function askMachine(ext: AskedExt): Promise<void> {
+  const { currentStatus } = await ext.initDeviceInfo();
+  assertTold(currentStatus);
+}
+
+/** Asks the machine itself: the cloud's own record of it is what was heard last. */
+async function askByCloud(ext: AskedExt): Promise<void> {
+  const question = { name: 'runningStatus', url: '/device/runtime-infos' };
+  await askTogether(ext, async () => {
+    const currentStatus = stageOf(await ext.connector!.requestByCloud!<RunningStatus>(question));
+    assertTold(currentStatus);
+    return { currentStatus };
+  });
+}
+
+/** How long somebody waits to hear whether a machine has left off. In ms. */
+export const answerLimit = ({ connector }: Pick<AskedExt, 'connector'>): number =>
+  connector?.isCloudConnected ? CLOUD_ANSWER_MS : ANSWER_MS;
+
+/** Brings the machine's state up to date by its own word, or fails. Some lines have a question of their own for it. */
+export function askState(ext: AskedExt, ask?: AskState): Promise<unknown> {
+  const asked =
+    ask?.() ??
+    byEveryRoad(
+      ext,
+      () => askMachine(ext),
+      () => askByCloud(ext),
+    );
+  return withTimeout(asked, answerLimit(ext));
+}

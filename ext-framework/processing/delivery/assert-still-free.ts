@@ -1,0 +1,14 @@
+import { begunStages } from '../../contract/job-stages';
+import { CommonError, raiseCommonError } from '../../core/checks/common-error';
+import { currentProcessingState, isProcessingState } from '../../core/job/processing-state';
+
+type ReportingExt = Parameters<typeof isProcessingState>[0];
+
+/** Belongs between a file and the order to take it: the machine would drop the job that another phone has begun since. */
+export function assertStillFree(ext: ReportingExt): void {
+  if (isProcessingState(ext)) raiseCommonError(CommonError.BUSY);
+}
+
+/** The machine may be at the job of another phone, which a move or a light would spoil. */
+export const isAtWork = (ext: ReportingExt): boolean =>
+  begunStages.includes(currentProcessingState(ext) ?? '');

@@ -1,0 +1,27 @@
+import type { LaserInfo } from '@/ext-framework/contract/laser-info';
+import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
+
+type LidField = 'gapH3' | 'gapMCU' | 'gapRK3562';
+
+/** Where the last word of each sensor is kept. */
+export type LidSensors = Readonly<Record<string, LidField>>;
+
+/**
+ * Whether each sensor of a lid sees it closed, after the report of one. A report that names none speaks for all of them;
+ * from a sensor that nobody knows only an open lid counts.
+ */
+export function hearLidSensor(
+  known: LaserInfo,
+  { type, info }: DeviceReport,
+  sensors: LidSensors,
+): Partial<Record<LidField, boolean>> {
+  const isClosed = type === 'CLOSE';
+  const isUnknown = !Object.hasOwn(sensors, String(info));
+  const speaksForAll = isUnknown && (info == null || !isClosed);
+  return Object.fromEntries(
+    Object.entries(sensors).map(([sensor, field]) => [
+      field,
+      speaksForAll || info === sensor ? isClosed : (known[field] ?? false),
+    ]),
+  );
+}

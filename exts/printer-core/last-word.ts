@@ -1,0 +1,44 @@
+import { withTimeout } from '@/common/timing';
+import { NotOrderedError } from '@/ext-framework/processing/delivery/job-requests';
+
+/** Sends a start or a pause, where it still counts. */
+export type Send = <T>(order: () => Promise<T>) => Promise<T>;
+
+/** How long a stop or a pause waits for a start that is on its way. */
+const START_MS = 3000;
+
+/** Whoever pauses a printer may reach into it: no start that was tapped before comes behind the pause. */
+export class LastWord {
+  private pauses = 0;
+  private starting?: Promise<unknown>;
+
+  /** Belongs ahead of all that a start takes. The result sends it, unless somebody has paused since. */
+  beginStart(): Send {
+    const { pauses } = this;
+    return async (order) => {
+      if (pauses !== this.pauses) throw new NotOrderedError('the print was paused');
+      const starting = order();
+      this.starting = starting;
+      try {
+        return await starting;
+      } finally {
+        if (this.starting === starting) this.starting = undefined;
+      }
+    };
+  }
+
+  /** The same for a pause: it is sent once more behind a start that is on its way. */
+  beginPause(): Send {
+    this.pauses++;
+    return async (order) => {
+      if (!this.starting) return order();
+      order().catch(() => undefined);
+      await this.settleStart();
+      return order();
+    };
+  }
+
+  async settleStart(): Promise<void> {
+    await withTimeout(async () => this.starting, START_MS).catch(() => undefined);
+  }
+}
