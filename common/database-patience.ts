@@ -5,8 +5,9 @@ const LIMIT_MS = 3000;
 const SILENT_LIMIT_MS = 50;
 
 /**
- * Waits for a database of the browser. On some phones it may stay silent, and no job may wait for its record then: after
- * the first limit nobody waits any more until it answers. What it was asked for it may still do.
+ * Waits for a database of the browser or the phone. On some phones it may stay silent, and neither a job nor a connection
+ * may wait for its record then: after the first limit nobody waits any more until it answers. What it was asked for it may
+ * still do.
  */
 export class DatabasePatience {
   private isSilent = false;

@@ -8,6 +8,10 @@ export function sleep(ms: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, ms));
 }
 
+/** Also when somebody has set the clock since then: it no longer tells. */
+export const hasPassed = (ms: number, since: number, now = Date.now()): boolean =>
+  Math.abs(now - since) >= ms;
+
 /** A timer that is so late has slept with the phone. */
 const LATE_MS = 1000;
 

@@ -1,9 +1,11 @@
 import { writeFile } from 'node:fs/promises';
+import type { Route } from 'playwright';
 import { afterEach, expect, test } from 'vitest';
 import { USER_FOLDER } from '@/sim/phone/files';
 import { startCloud } from './harness/cloud';
 import { startMachines } from './harness/machines';
 import { openPage } from './harness/page';
+import { sleepPage } from './harness/page-clock';
 import { startPhone } from './harness/phone';
 
 const phone = await startPhone();
@@ -88,9 +90,18 @@ test('a report takes photos, a video and the log of the machine on the cable, an
   const refusal = page.waitForFunction(() => document.body.textContent?.includes('The report was not sent.'));
   await button('Send').click();
   await refusal;
+  await page.unroute('**/event_log');
+
+  // The store takes the log of the app and never answers.
+  const stalled: Route[] = [];
+  await page.route('**/objects/**', (route) => void stalled.push(route));
+  await button('Send').click();
+  await expect.poll(() => stalled).toHaveLength(1);
+  await sleepPage(page, 180_000, 0);
+  await page.locator('.loading-overlay').waitFor({ state: 'hidden' });
+  await page.unroute('**/objects/**');
   expect(cloud.state.reports).toEqual([]);
 
-  await page.unroute('**/event_log');
   await button('Send').dblclick();
   await expect.poll(() => cloud.state.reports).toHaveLength(1);
   const [report] = cloud.state.reports;

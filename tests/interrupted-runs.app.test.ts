@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest';
+import { sleep } from '@/common/timing';
 import { startNativeScreens } from './harness/native-screens';
 
 const { page, errors, isReady, machineOf, call, pushes, connect } = await startNativeScreens({ speed: 10 });
 
 const sablo = machineOf('LR320SIM0001');
 const small = machineOf('LR360SIM0004');
+const LATE_MS = 2500;
 const ALIGNED = { laserOffsetRed: 'M531X0.4Y-0.3R', laserOffsetBlue: 'M531X-0.2Y0.5B' };
 
 test('an alignment that a new start of the app has cut off leaves the laser aligned and watching for flames', async () => {
@@ -25,6 +27,32 @@ test('an alignment that a new start of the app has cut off leaves the laser alig
   await call('lr/calibResetToReady');
   await connect(small.model.sn);
   await expect.poll(() => sablo.configs).toMatchObject(ALIGNED);
+});
+
+test('a laser that nobody connects again watches for flames all the same', async () => {
+  const begin = async () => {
+    await connect(sablo.model.sn);
+    await call('lr/calibResetToReady');
+    await call('lr/calibStartEngraving');
+    expect(sablo.configs.flameAlarm).toBe(false);
+  };
+  await begin();
+  await page.reload().then(isReady);
+  await expect.poll(() => sablo.configs.flameAlarm, { timeout: 20_000 }).toBe(true);
+  await expect.poll(() => sablo.connections, { timeout: 5000 }).toBe(0);
+  expect(await call('deviceInfo').catch(() => 'none')).not.toMatchObject({ snCode: sablo.model.sn });
+  sablo.job.stop();
+
+  // Each answer takes so long that a limit would end the connection ahead of the last order.
+  await begin();
+  sablo.setSwitches({ answerDelay: LATE_MS });
+  await call('closeConnect', { instanceId: `SabloMax:${sablo.model.sn}` });
+  await expect.poll(() => sablo.configs.flameAlarm, { timeout: 40_000 }).toBe(true);
+  expect(sablo.job.phase).toBe('idle');
+  await expect.poll(() => sablo.connections, { timeout: 20_000 }).toBe(0);
+  // An order that is still on its way would end the frame of the next test.
+  await sleep(LATE_MS);
+  sablo.setSwitches({ answerDelay: 0 });
 });
 
 test('a frame of the focus calibration ends with the next connection after a lost link', async () => {

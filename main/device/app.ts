@@ -3,6 +3,7 @@ import { isRecord } from '@/common/records';
 import type { ExtMessage } from '@/ext-framework/contract/ext-messages';
 import { gLinkGlobal } from '../bridge/platform';
 import { QoApi } from '../services/facade';
+import { storage } from '../services/process-params/prefixed-storage';
 import { taskManager } from '../services/tasks/task-manager';
 import { getDomain } from '../shell/environment/environment';
 import { defaultHttpClient } from '../shell/http/request';
@@ -17,6 +18,7 @@ import { ConnectSignClient } from './auth/connect-sign-client';
 import type { DeviceCloud } from './auth/device-cloud';
 import { setDeviceIdentityResolver } from './auth/device-identity';
 import { DeviceTokenStore } from './auth/device-token-store';
+import { withPatience } from './auth/secure-storage';
 import { TokenAuth } from './auth/token-auth';
 import { usesNewProtocol } from './channel/firmware-models';
 import { createLanConnector } from './channel/lan-connector';
@@ -76,10 +78,10 @@ const cloud: DeviceCloud = {
   getToken: () => userManager.token,
   getHost: () => getDomain().domain.orvel,
 };
-const secureStorage = () => QoApi.secureStorage;
-const deviceTokenStore = new DeviceTokenStore(secureStorage);
+const secureStorage = withPatience(QoApi.secureStorage);
+const deviceTokenStore = new DeviceTokenStore(() => secureStorage);
 export const { query: queryCloudDeviceToken, upload: uploadCloudDeviceToken } = new CloudTokens(cloud);
-const connectSign = new ConnectSignClient(cloud, secureStorage);
+const connectSign = new ConnectSignClient(cloud, () => secureStorage);
 
 const auth = new TokenAuth({
   async getUserId() {
@@ -206,6 +208,7 @@ export const ExtManager: ExtensionManager = new ExtensionManager({
   addMessages: (messages) => localization.updateExtLocalFile(messages as never),
   subscribe: (ext) =>
     subscribeHost(ext, {
+      currentInstanceId: () => deviceManager.currentInstanceId.value,
       updateCurrentData: (data, instanceId) => deviceManager.updateCurrentData(data, instanceId),
       distributeExtensionMessage(message) {
         const receiver = globalThis.KWS?.kwsExtService as unknown as MessageReceiver | undefined;
@@ -224,6 +227,7 @@ export const deviceManager: DeviceManager = new DeviceManager({
   extensions: ExtManager,
   devices: onlineDeviceManager,
   scanner,
+  storage,
   account: mqttClient,
   onCurrentLost: () => void QoApi.openNative.deviceDidConnect(false).catch(() => undefined),
   bindProjectData(ext) {

@@ -15,6 +15,7 @@ export interface PhoneContext {
   readonly login: { token: string };
   /** What a person sets on the phone's screen. */
   readonly network: PhoneNetwork;
+  readonly access: PhoneAccess;
   /** The native app around the page; a page asks for it only when it opens. */
   readonly host: { contentId: string };
   /** What the page told the native screens, oldest first. */
@@ -27,6 +28,17 @@ export interface PhoneNetwork {
   /** The name of the Wi-Fi that the phone is on; empty while it is off. */
   wifi: string;
   vpn: boolean;
+}
+
+/** What is switched on, and what the user allows the app. */
+export interface PhoneAccess {
+  bluetooth: boolean;
+  location: boolean;
+  mayUseBluetooth: boolean;
+  mayUseLocation: boolean;
+  mayUseCamera: boolean;
+  /** On iOS an app has to be allowed to speak to others in the Wi-Fi. */
+  mayUseNetwork: boolean;
 }
 
 export interface Neighbour {

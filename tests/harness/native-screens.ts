@@ -2,6 +2,7 @@ import { expect } from 'vitest';
 import type { BridgeNotification } from '@/main/device-src-bridge/core/notifications';
 import { callPage } from '@/sim/phone/call';
 import { startCloud } from './cloud';
+import type { AppSystem } from './in-app';
 import { startMachines } from './machines';
 import { openPage } from './page';
 import { startPhone } from './phone';
@@ -13,6 +14,8 @@ interface NativeScreens {
   contentId?: string;
   /** Serial numbers of machines beside which a second one of the model stands. */
   twins?: readonly string[];
+  /** The page runs inside the app of this system. */
+  inApp?: AppSystem;
 }
 
 /** The app beside a phone, a cloud and machines of its own, as the phone's native screens drive it. */

@@ -1,6 +1,7 @@
 import { type Browser, chromium, type Page } from 'playwright';
 import { afterAll, inject } from 'vitest';
 import { findChromium } from '@/scripts/chromium.mjs';
+import { type AppSystem, installApp } from './in-app';
 import { speedUp } from './page-clock';
 
 const SETTINGS_CLOUD = 'http://127.0.0.1:9600';
@@ -19,13 +20,15 @@ interface PageOptions {
   speed?: number;
   /** Where the app is served. */
   url?: string;
+  /** The system of the app in whose web view the page runs; without it, it runs in a browser beside the phone. */
+  inApp?: AppSystem;
 }
 
 /** Opens the app in a fresh browser profile, linked to the phone and the cloud at these addresses. */
 export async function openPage(
   phoneAddress: string,
   cloudUrl?: string,
-  { speed = 1, url = inject('pageUrl') }: PageOptions = {},
+  { speed = 1, url = inject('pageUrl'), inApp }: PageOptions = {},
 ): Promise<OpenPage> {
   browser ??= chromium.launch({ executablePath: findChromium() });
   const page = await (await browser).newPage({
@@ -46,6 +49,7 @@ export async function openPage(
     console.warn(`[page] ${request.failure()?.errorText} ${request.url()}`),
   );
   await page.addInitScript((address) => localStorage.setItem('remote_device_ip', address), phoneAddress);
+  if (inApp) await page.addInitScript(installApp, { address: phoneAddress, system: inApp });
   // The page was built for the cloud of the settings; a test may bring its own.
   if (cloudUrl) {
     await page.route(`${SETTINGS_CLOUD}/**`, (route) => {

@@ -195,7 +195,7 @@ export async function startBench({
     const { stage, isConnected, isSilent, error } = await screen();
     if (dueStages().includes(stage)) return true;
     return (
-      stage === 'DISCONNECT' || !isConnected || isSilent || /does not answer|disconnected/.test(error ?? '')
+      stage === 'DISCONNECT' || !isConnected || isSilent || /not confirmed|disconnected/.test(error ?? '')
     );
   }
 

@@ -58,6 +58,14 @@ test('a device without process manager says so', () => {
   expect(access.requirePm).toThrow(expect.objectContaining({ code: 'PROCESS_MANAGER_UNAVAILABLE' }));
 });
 
+test('a machine without process manager is stopped by its serial number all the same', async () => {
+  const job = { pause: vi.fn(), cancel: vi.fn() };
+  load(active, active, { ...plain, job });
+  await access.requirePmToStop('XYZ').pauseProcessing();
+  await access.requirePmToStop('XYZ').cancelProcessing();
+  expect([job.pause, job.cancel].map(({ mock }) => mock.calls.length)).toEqual([1, 1]);
+});
+
 describe('an extension with a capability', () => {
   const able = (instanceId: string, connected: boolean) => ({
     instanceId,

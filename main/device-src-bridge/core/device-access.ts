@@ -78,13 +78,16 @@ export const requirePm = (): ProcessManager => managerOf(requireExt());
 export const requirePmBySn = (sn?: string): ProcessManager => managerOf(requireExtBySnStrict(sn));
 
 /**
- * The same for what ends or holds a job. A current machine that has not told its serial number yet may be the one that
- * is named, and must be stoppable.
+ * The same for what ends or holds a job, which a machine without a process manager can have, too. A current machine that
+ * has not told its serial number yet may be the one that is named, and must be stoppable.
  */
-export function requirePmToStop(sn?: string): ProcessManager {
+export function requirePmToStop(sn?: string): Pick<ProcessManager, 'pauseProcessing' | 'cancelProcessing'> {
   const active = extGetter?.();
   const isNameless = active !== undefined && !serialOf(active);
-  return managerOf((sn && findBySn(sn)) || (isNameless ? active : requireExtBySnStrict(sn)));
+  const ext = (sn && findBySn(sn)) || (isNameless ? active : requireExtBySnStrict(sn));
+  const { processManager, job } = ext;
+  if (processManager || !job) return managerOf(ext);
+  return { pauseProcessing: () => job.pause(), cancelProcessing: (taskId) => job.cancel(taskId) };
 }
 
 /** The function at a dotted path below `target`, bound to its owner. */

@@ -5,6 +5,7 @@ import { onAuthStateChange } from '../../device/auth/auth-state';
 import type { AccountMqttClient } from '../../device/cloud/account-mqtt-client';
 import type { OnlineDeviceManager } from '../../device/list/online-device-manager';
 import type { DeviceManager } from '../../device/manager/device-manager';
+import type { ConnectStatus } from '../../device/manager/session-registry';
 import { followMachineSignals } from './machine-signals';
 import { tellNative, tellWhenNew } from './native-side';
 import type { ProcessingStateBridge } from './processing-state-bridge';
@@ -14,6 +15,15 @@ import { TaskListBridge } from './task-list-bridge';
 const ROW_FIELDS = 2;
 /** The whole list goes out whenever one of its machines answers, and there may be hundreds. */
 const LIST_INTERVAL = 500;
+
+/** The user whose device it was has gone. */
+const noDevice: ConnectStatus = {
+  id: '',
+  ip: '',
+  connected: false,
+  localConnected: false,
+  cloudConnected: false,
+};
 
 export interface MirroredParts {
   deviceManager: Pick<
@@ -82,7 +92,7 @@ export function mirrorCurrentDevice(
     () => device.latestConnectStatus,
     tellWhenNew(
       () => {
-        const { ip, ...channels } = device.latestConnectStatus!;
+        const { ip, ...channels } = device.latestConnectStatus ?? noDevice;
         return { ...channels, ...(ip && { ip }) };
       },
       (to, status) => to.latestConnectStatus(status),

@@ -25,7 +25,7 @@ export interface DeviceLogServices {
   currentExt(): Ext | undefined;
   download(url: string): Promise<Blob>;
   createUploader(): Promise<Pick<PresignedUploader, 'upload'>>;
-  getUserToken(): string;
+  getUserToken(): Promise<string>;
   getHostType(): Promise<HostType | undefined>;
 }
 
@@ -71,9 +71,13 @@ export class DeviceLog {
     this.deviceLogGetProgressPumped = false;
     try {
       const file = await this.getDeviceLog(ext);
-      const [uploader, hostType = 'kws'] = await Promise.all([createUploader(), getHostType()]);
+      const [uploader, token, hostType = 'kws'] = await Promise.all([
+        createUploader(),
+        getUserToken(),
+        getHostType(),
+      ]);
       const isSecondStep = this.deviceLogGetProgressPumped;
-      void uploader.upload(getUserToken(), APP_NAMES[hostType], file, storageKey(ext!.id, file.name), {
+      void uploader.upload(token, APP_NAMES[hostType], file, storageKey(ext!.id, file.name), {
         contentType: file.type || 'application/octet-stream',
         callback: {
           onProgress: (percent) => {

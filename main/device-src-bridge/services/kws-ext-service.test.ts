@@ -34,8 +34,9 @@ async function told(name: string): Promise<unknown[]> {
 }
 
 async function createService(upload: Uploader['upload'] = vi.fn()) {
+  const machine = new FakeMachine('LR330', 'A');
   const world = await createWorld({
-    '10.0.0.2': new FakeMachine('LR330', 'A'),
+    '10.0.0.2': machine,
     '10.0.0.3': new FakeMachine('LR330', 'B'),
   });
   const rows = world.rows.map((row) => shallowReactive(row));
@@ -52,7 +53,7 @@ async function createService(upload: Uploader['upload'] = vi.fn()) {
     deviceLog: {
       download: async () => new Blob(['log'], { type: 'text/plain' }),
       createUploader: async () => ({ upload }),
-      getUserToken: () => 'token',
+      getUserToken: async () => 'token',
       getHostType: async () => undefined,
     },
   });
@@ -60,7 +61,7 @@ async function createService(upload: Uploader['upload'] = vi.fn()) {
     const ext = await world.tap(world.rows[row]);
     return Object.assign(ext, { allFeatureSupports: () => ({}), ...members });
   };
-  return { service, world, connect, rows };
+  return { service, world, connect, rows, machine };
 }
 
 const message = (eventType: string, payload = {}) =>
@@ -199,6 +200,19 @@ test.each([
   expect(statuses.map((it) => `${it.status} ${it.progress}`)).toEqual(progress);
   expect(upload.mock.lastCall!.slice(0, 2)).toEqual(['token', 'orvel-mobile']);
   expect(upload.mock.lastCall![3]).toMatch(/^\d{4}-\d\d-\d\d\/LR330_firmware_log_\d+_device-log\.txt$/);
+});
+
+test('a machine that cannot be reached is told as such, and connects once it is back', async () => {
+  const { service, world, machine } = await createService();
+  const [row] = world.rows;
+  const { instanceId } = await service.connectExt(row!);
+  machine.unplug();
+  const gone = { code: 'COMMON_DISCONNECTED' };
+  await expect(service.connectExt(row!)).rejects.toMatchObject(gone);
+  await expect(service.connectExtSimple({ ip: row!.ip })).rejects.toMatchObject(gone);
+  await expect(service.reconnectDevice(instanceId)).rejects.toMatchObject(gone);
+  machine.isPluggedIn = true;
+  await vi.waitFor(() => expect(service.connected()).toBe(true));
 });
 
 test('a log that cannot be fetched is told as failed', async () => {

@@ -30,6 +30,12 @@ export interface ExtServiceParts extends MirroredParts {
   deviceLog: Omit<DeviceLogServices, 'currentExt'>;
 }
 
+/** Of a machine that can't be reached now. The attempts for the current one go on, and a success is told by a push. */
+function assertConnected<T extends Ext | undefined>(ext: T): T {
+  if (ext?.connected !== false) return ext;
+  throw new BusinessError('COMMON_DISCONNECTED', 'the device cannot be reached');
+}
+
 /** How the native screens see and drive the devices: their calls come in here, and they hear of all changes. */
 export class KwsExtService implements ExtService {
   private readonly processingState: ProcessingStateBridge;
@@ -82,20 +88,22 @@ export class KwsExtService implements ExtService {
     this.parts.deviceManager.clearDevice();
   }
 
-  connectExt(device: DeviceItem, instanceId?: string): Promise<Ext> {
-    return this.parts.deviceManager.connectExt(device, instanceId);
+  async connectExt(device: DeviceItem, instanceId?: string): Promise<Ext> {
+    return assertConnected(await this.parts.deviceManager.connectExt(device, instanceId));
   }
 
-  connectExtSimple(
+  async connectExtSimple(
     address: { ip?: string; id?: string },
     instanceId?: string,
     userInitiated = true,
   ): Promise<Ext> {
-    return this.parts.deviceManager.connectExtSimple(address, instanceId, userInitiated);
+    const { deviceManager } = this.parts;
+    return assertConnected(await deviceManager.connectExtSimple(address, instanceId, userInitiated));
   }
 
-  reconnectDevice(instanceId: string): Promise<void> {
-    return this.parts.deviceManager.reconnectDevice(instanceId);
+  async reconnectDevice(instanceId: string): Promise<void> {
+    await this.parts.deviceManager.reconnectDevice(instanceId);
+    assertConnected(this.getExt(instanceId));
   }
 
   closeConnect(instanceId: string): void {

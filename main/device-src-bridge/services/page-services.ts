@@ -34,7 +34,7 @@ export const kwsExtService = new KwsExtService({
       const { PresignedUploader } = await import('../../device/upload/presigned-uploader');
       return new PresignedUploader(envConfig.request_common_url);
     },
-    getUserToken: () => ModuleBridge.getUToken(),
+    getUserToken: () => ModuleBridge.requireUToken(),
     getHostType,
   },
 });

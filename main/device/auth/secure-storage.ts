@@ -1,3 +1,5 @@
+import { DatabasePatience } from '@/common/database-patience';
+
 /** The phone's storage for secrets. */
 export interface SecureStorage {
   getItem(key: string): Promise<unknown>;
@@ -7,3 +9,13 @@ export interface SecureStorage {
 
 /** Gives nothing where the phone offers no such storage. */
 export type SecureStorageSource = () => SecureStorage | undefined;
+
+/** A phone may keep silent about its secrets, while somebody waits beside the machine that he connects. */
+export function withPatience(storage: SecureStorage): SecureStorage {
+  const patience = new DatabasePatience();
+  return {
+    getItem: (key) => patience.wait(() => storage.getItem(key)),
+    setItem: (key, value) => patience.wait(() => storage.setItem(key, value)),
+    removeItem: (key) => patience.wait(() => storage.removeItem(key)),
+  };
+}

@@ -6,6 +6,7 @@ import { ConnectSignClient } from './connect-sign-client';
 import type { DeviceCloud } from './device-cloud';
 import { domain2ip } from './device-domain';
 import { DeviceTokenStore } from './device-token-store';
+import { withPatience } from './secure-storage';
 
 afterEach(() => {
   vi.useRealTimers();
@@ -61,6 +62,20 @@ test('a failing storage means no token now, not for ever', async () => {
   const inMemory = new DeviceTokenStore(() => undefined);
   await inMemory.save('ann', '1', 'token-2');
   expect(await inMemory.getLocal('ann', '1')).toBe('token-2');
+});
+
+test('nobody waits long for a storage that keeps silent', async () => {
+  vi.useFakeTimers();
+  const silent = () => new Promise<never>(() => {});
+  const storage = withPatience({ getItem: silent, setItem: silent, removeItem: silent });
+  const store = new DeviceTokenStore(() => storage);
+  const answers: unknown[] = [];
+  const ask = () => void store.getLocal('ann', '1').then((token) => answers.push(token));
+  ask();
+  await vi.advanceTimersByTimeAsync(4000);
+  ask();
+  await vi.advanceTimersByTimeAsync(100);
+  expect(answers).toEqual([null, null]);
 });
 
 test('the kept sign key serves only its owner', async () => {

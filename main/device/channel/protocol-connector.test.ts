@@ -58,7 +58,8 @@ test('connects once for all who ask, and knows the machine then', async () => {
 
 test('asks the second address for the info before it gives up', async () => {
   machine.answers['/device/machineInfo'] = () => ({ code: 404 });
-  machine.answers['/platform/device/machine-info'] = () => ({ code: 0, data: { deviceCode: 'PV210' } });
+  const info = { deviceCode: 'PV210', firmware: null };
+  machine.answers['/platform/device/machine-info'] = () => ({ code: 0, data: info });
   const good = createConnector();
   await good.connector.connect();
   expect(good.connector.deviceInfo).toMatchObject({ extId: 'PV210', ip: HOST, power: 0, sn: '' });

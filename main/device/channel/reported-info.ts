@@ -10,12 +10,12 @@ export interface ReportedInfo {
   machineType?: string;
   machineSubType?: string;
   laserPower?: number;
-  firmware?: Record<string, string>;
+  firmware?: Record<string, string> | null;
   deviceCode?: string;
 }
 
-export function firmwareVersion({ firmware = {} }: ReportedInfo): string {
-  return firmware.package_version || firmware.zerore_d3_uradirazedaz || '';
+export function firmwareVersion({ firmware }: ReportedInfo): string {
+  return firmware?.package_version || firmware?.zerore_d3_uradirazedaz || '';
 }
 
 /** The info record of a machine; `known` holds what the two protocols read differently. */

@@ -20,6 +20,17 @@ test('connects over the cloud first, then over the LAN, which carries the reques
   expect(vi.getTimerCount()).toBe(0);
 });
 
+test('a machine that does not tell its model has that of its row, by which its reports are read', async () => {
+  const { device, connector } = await createFakeDevice({ deviceCode: 'CM420' });
+  device.extId = '';
+  const heard = vi.fn();
+  connector.messageHandler = heard;
+  await connector.connect();
+  expect(connector.instanceId).toBe('CM420:SN7');
+  device.lan.get('10.0.0.7')!.handleMessage({ type: 'request', method: 'REPORT', data: { '/v1/x': {} } });
+  expect(heard).toHaveBeenCalledOnce();
+});
+
 test('stays on the cloud while the LAN is away, and goes back as soon as the machine answers there', async () => {
   const { device, connector, takeLog } = await createFakeDevice();
   device.unplug();

@@ -55,6 +55,8 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   private readonly missedReports = new MissedReports();
   /** The owner knows that the machine is gone. */
   private hasClosed = false;
+  /** How often the user has asked for the machine. */
+  private userConnects = 0;
   /** The machine has told a new address, and the LAN channel does not lead there yet. */
   private staleLocalWsAfterIpChange = false;
 
@@ -113,6 +115,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   async connect({ userInitiated = true } = {}): Promise<void> {
     this.hasClosed = false;
     if (userInitiated) {
+      this.userConnects++;
       this.dispatch({ type: 'USER_CONNECT' });
       // A tap on a connected machine must not make it look disconnected.
       if (this.isLocalConnected) this.dispatch({ type: 'LOCAL_UP' });
@@ -192,10 +195,12 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   private async setupLocalChannel(): Promise<void> {
     const { channels, account } = this.options;
     const { ip, id } = this.config.deviceItem;
+    const { userConnects } = this;
     if (!this.isWanted()) return;
     try {
       const connector = await channels.getOrCreateConnection(ip, { interactiveAuth: true });
       this.assertSameMachine(connector);
+      this.nameModel(connector);
       // The user has disconnected while the machine was still being connected.
       if (!this.isWanted()) return connector.disconnect(DisconnectReason.UserInitiated);
       if (!connector.isConnected) return;
@@ -206,7 +211,8 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
       account.clearCloudBlockedByParity(id);
     } catch (error) {
       this.logger.error('当前设备 ws 连接失败', failureRecord(error));
-      if (!isAuthBlockedError(error)) return;
+      // What was refused to the app in the background, the user may get by the machine's button.
+      if (!isAuthBlockedError(error) || userConnects !== this.userConnects) return;
       this.dispatch({ type: 'AUTH_BLOCKED' });
       if (id) account.markCloudBlockedByParity(id);
     }
@@ -220,6 +226,13 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     const isInUse = connector.messageHandler !== undefined;
     if (!isInUse) connector.disconnect(DisconnectReason.TransportError);
     throw new Error(`another machine answers at ${connector.ip}`);
+  }
+
+  /** How its reports are read goes by its model, which not every machine tells. */
+  private nameModel(connector: ProtocolConnector): void {
+    const { deviceInfo } = connector;
+    if (!deviceInfo || deviceInfo.extId) return;
+    connector.deviceInfo = { ...deviceInfo, extId: this.config.deviceItem.deviceCode };
   }
 
   private useLocalConnector(connector: ProtocolConnector): void {

@@ -24,6 +24,7 @@ export async function createFakeDevice(item: Partial<DeviceItem> = {}) {
     lanAddresses: new Set([deviceItem.ip]),
     /** Of the machine that answers on the LAN. */
     serialNumber: 'SN7',
+    extId: 'LR330',
     isRefusing: false,
     isPingLost: false,
     lan: new Map<string, ProtocolConnector>(),
@@ -49,7 +50,7 @@ export async function createFakeDevice(item: Partial<DeviceItem> = {}) {
         await device.admit();
         if (device.isRefusing) throw new AuthBlockedError(address, 409);
       },
-      getInfo: () => ({ extId: 'LR330', snCode: device.serialNumber }),
+      getInfo: () => ({ extId: device.extId, snCode: device.serialNumber }),
     });
 
   const connector = new DeviceConnector(

@@ -1,3 +1,5 @@
+import { watch } from 'vue';
+import { matchInstanceId } from '@/common/instance-id';
 import type { Ext } from '@/ext-framework/contract/ext';
 import type { ExtMessage } from '@/ext-framework/contract/ext-messages';
 import type { DeviceData } from '../manager/current-device';
@@ -5,9 +7,30 @@ import { editorService } from './canvas-editor';
 
 /** What the host does with the news of its extensions. */
 export interface ExtListener {
+  currentInstanceId(): string;
   updateCurrentData(data: DeviceData, instanceId: string): void;
   distributeExtensionMessage(message: ExtMessage): void;
 }
+
+/** Machines report it only when the head moves. */
+const HEAD_HEIGHT = 'ext:laserHead:z';
+
+/**
+ * These name no machine: the native screens take a height, an update or a result for that of the current one, and lead
+ * that one through the set-up which another one asks for. A machine is connected before it is the current one.
+ */
+const UNNAMED: readonly string[] = [
+  HEAD_HEIGHT,
+  'ext:update:firmware',
+  'ext:need:calibration',
+  'ext:onboarding:auto',
+  'ext:lr310:originInitStatus',
+  ...['ext:vacuumCalib:stateChanged', 'ext:vacuumCalib:result'],
+  ...['ext:initCali:state', 'ext:initCali:result'],
+  ...['ext:scanAlign:state', 'ext:scanAlign:result'],
+  ...['ext:printCali:state', 'ext:printCali:result'],
+  ...['ext:inkGuide:state', 'ext:inkGuide:result'],
+];
 
 /** For as long as the extension lives, which is as long as the page does. */
 export function subscribeHost(ext: Ext, listener: ExtListener): void {
@@ -20,5 +43,22 @@ export function subscribeHost(ext: Ext, listener: ExtListener): void {
   ext.on('UPDATE_CANVAS_BACK_DROP', ({ img, forceShow, instanceId }) =>
     ext.appContext.updateBackImg({ img }, forceShow, instanceId),
   );
-  ext.on('EXTENSION_MESSAGE', (message) => listener.distributeExtensionMessage(message));
+  const isCurrent = () => matchInstanceId(listener.currentInstanceId(), ext.instanceId);
+  /** What the screens are to hear when the machine becomes the current one. */
+  const held = new Map<string, ExtMessage>();
+  const tell = (message: ExtMessage) => {
+    const { eventType } = message;
+    if (UNNAMED.includes(eventType)) {
+      held.delete(eventType);
+      if (!isCurrent() || eventType === HEAD_HEIGHT) held.set(eventType, message);
+      if (!isCurrent()) return;
+    }
+    listener.distributeExtensionMessage(message);
+  };
+  ext.on('EXTENSION_MESSAGE', tell);
+  watch(isCurrent, () => isCurrent() && [...held.values()].forEach(tell));
+  // What a connection has asked for ends with it.
+  ext.on('disconnect', () => {
+    for (const eventType of [...held.keys()]) if (eventType !== HEAD_HEIGHT) held.delete(eventType);
+  });
 }

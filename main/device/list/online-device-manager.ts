@@ -92,6 +92,11 @@ export class OnlineDeviceManager {
     return this.bound.fetch();
   }
 
+  /** Lists the account's machines without a scan, for who needs one of them before the user does. */
+  listBoundDevices(): Promise<void> {
+    return this.bound.refresh(new AbortController().signal);
+  }
+
   removeBoundDevice(id: string): void {
     this.bound.remove(id);
   }

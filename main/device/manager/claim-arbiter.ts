@@ -4,6 +4,8 @@ export interface ClaimTicket {
   seq: number;
   /** The current instance when the attempt began, or when the user last tapped for it. */
   currentAtStart: string;
+  /** Never becomes the current device, not even where there is none. */
+  isHidden?: boolean;
 }
 
 /** Decides whether a finished connect may take over the current device: the user's last tap wins. */
@@ -16,12 +18,18 @@ export class ClaimArbiter {
     return { seq: userInitiated ? ++this.userSeq : 0, currentAtStart: this.currentInstanceId() };
   }
 
+  /** For a connection that the user doesn't get to see. */
+  issueHidden(): ClaimTicket {
+    return { ...this.issue(false), isHidden: true };
+  }
+
   /** The user has tapped again for an attempt that still runs. */
   renew(ticket: ClaimTicket): void {
     Object.assign(ticket, this.issue(true));
   }
 
-  canClaim({ seq, currentAtStart }: ClaimTicket): boolean {
+  canClaim({ seq, currentAtStart, isHidden }: ClaimTicket): boolean {
+    if (isHidden) return false;
     const current = this.currentInstanceId();
     return seq > 0 ? seq === this.userSeq || current === currentAtStart : current === '';
   }

@@ -26,6 +26,8 @@ export interface KnownDevices {
   readonly usbIp: string;
   readonly usbDeviceInfo: DeviceInfo | undefined;
   checkUSBDevice(): Promise<boolean>;
+  /** Nothing is known of them before. */
+  listBoundDevices(): Promise<void>;
 }
 
 /** The extensions of this run: one for each model and serial number. */
@@ -52,6 +54,7 @@ export const addressOf = ({ deviceInfo }: Ext) => ({
 });
 
 interface Attempt {
+  sn: string;
   promise: Promise<Ext>;
   ticket: ClaimTicket;
 }
@@ -78,6 +81,7 @@ export class ConnectFlow {
     }
     const ticket = this.claims.issue(userInitiated);
     const attempt: Attempt = {
+      sn: device.sn,
       ticket,
       promise: withBudget(
         () => this.connect(device, ticket, { expected: expectedInstanceId }),
@@ -102,6 +106,43 @@ export class ConnectFlow {
     const intent = connections.isWanted(addressOf(ext)) ? 'want' : 'notWant';
     const target = await this.preferUsb(device, ext.deviceInfo.snCode);
     await this.connect(target, this.claims.issue(false), { expected: instanceId, intent });
+  }
+
+  /** Connects a device without the user, who gets to see nothing of it, and leaves it again behind `stay`. */
+  async visit(device: DeviceItem, stay: (ext: Ext) => Promise<void>): Promise<void> {
+    const { connections } = this.options;
+    if (this.isConnecting(device)) return;
+    const key = registrationKey(device);
+    // Whoever has left it has ended the wish for its connection.
+    connections.removeDeviceConnection(device);
+    const options = { userInitiated: false, intent: 'want' } as const;
+    const connector = await connections.getOrCreateDeviceConnection(device, options);
+    try {
+      if (!connector.isConnected || this.isConnecting(device)) return;
+      await stay(await this.wire(device, connector, this.claims.issueHidden()));
+    } finally {
+      if (!this.isConnecting(device)) this.endVisit(key, connector);
+    }
+  }
+
+  /** On whichever road. */
+  private isConnecting({ sn }: DeviceItem): boolean {
+    return [...this.connecting.values()].some((attempt) => attempt.sn === sn);
+  }
+
+  private endVisit(key: string, connector: DeviceConnector): void {
+    const { connections, extensions, registry } = this.options;
+    const ext = extensions.ext(connector.instanceId);
+    // Somebody has connected the device meanwhile.
+    if (ext?.connector === connector && !ext.isVisited) return;
+    if (ext?.isVisited) {
+      registry.remove(key, ext);
+      if (ext.device) endSession(ext);
+      Object.assign(ext, { connector: undefined, isVisited: false });
+    }
+    // The cloud goes on telling of the device.
+    connector.mqttMessageHandler = undefined;
+    connections.release(connector);
   }
 
   /** The row of an extension's device. One that is on the USB port as well has a row of its own there. */
@@ -169,6 +210,7 @@ export class ConnectFlow {
     }
 
     const ext = await extensions.loadExt(instanceId);
+    ext.isVisited = ticket.isHidden === true;
     logger.log('扩展加载完成', ext.instanceId);
     const previous = ext.connector as DeviceConnector | undefined;
     const session = new ExtSession(key, ext, connector, device, this.options);
@@ -178,7 +220,7 @@ export class ConnectFlow {
     this.claim(ext, ticket);
     session.reportStatus(connector.isLocalConnected, connector.isCloudConnected);
     logger.log('连接完成', { connectKey: key, instanceId: ext.instanceId });
-    if (!connector.isFullyConnected) {
+    if (!connector.isFullyConnected && !ticket.isHidden) {
       const { isLocalConnected, isCloudConnected } = connector;
       const cloudChannelBlocked = this.options.isCloudChannelBlocked();
       const state = { instanceId: ext.instanceId, isLocalConnected, isCloudConnected, cloudChannelBlocked };
@@ -196,6 +238,9 @@ export class ConnectFlow {
     const { instanceId } = connector;
     if (!extensions.isSameInstance(ext.instanceId, instanceId)) {
       logger.warn('检测到设备已更换，清除旧扩展缓存', { 旧: ext.instanceId, 新: instanceId });
+      endSession(ext);
+    } else if (ext.isVisited) {
+      // Nobody was asked or told anything so far.
       endSession(ext);
     } else if (ext.connected && ext.connector === connector) {
       return ext;

@@ -3,7 +3,7 @@ import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { Ext } from '@/ext-framework/contract/ext';
 import { createLogger } from '@/main/bridge/logger';
 import type { DeviceConnector } from '../connector/device-connector';
-import { SessionRegistry } from './session-registry';
+import { type ConnectStatus, SessionRegistry } from './session-registry';
 
 const logger = createLogger('[当前设备]');
 
@@ -67,6 +67,13 @@ export class CurrentDeviceHolder {
     void this.changes.value;
     return { ...this.dataByInstance };
   });
+
+  /** The status stored last, of whichever device of this user. */
+  get latestConnectStatus(): ConnectStatus | undefined {
+    void this.changes.value;
+    const { latestConnectStatus, latestInstanceId } = this.sessionRegistry;
+    return this.forgotten.has(latestInstanceId) ? undefined : latestConnectStatus;
+  }
 
   /** The next user has machines of his own. */
   protected forgetData(instanceIds = Object.keys(this.dataByInstance)): void {

@@ -1,5 +1,6 @@
 import { IDBFactory } from 'fake-indexeddb';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { noteOwedAlarm, owedAlarms } from '@/ext-framework/contract/owed-alarms';
 import { type ProcessingTaskRecord, ProcessingTaskStore } from '@/ext-framework/contract/task-store';
 import { changeTasks } from '@/ext-framework/contract/task-writes';
 import { createWorld, FakeMachine } from './fake-world';
@@ -89,13 +90,13 @@ test('a lost machine is gone at once and comes back by itself', async () => {
 
 type Leave = (world: Awaited<ReturnType<typeof createWorld>>) => unknown;
 
-test.each<[string, Leave]>([
+test.each<[string, Leave, { isForGood?: boolean }?]>([
   ['disconnected', ({ manager }) => manager.closeConnect('LR330:SNA')],
   ['disconnected by its address', ({ manager }) => manager.disconnectDevice(A)],
-  ['removed from the account', ({ manager }) => manager.forgetDevice('1')],
+  ['removed from the account', ({ manager }) => manager.forgetDevice('1'), { isForGood: true }],
   ['left', ({ manager }) => manager.clearDevice()],
-  ['left by its user', ({ manager }) => manager.leaveAccount()],
-])('a machine that is %s in the middle of a frame still hears its stop', async (_, leave) => {
+  ['left by its user', ({ manager }) => manager.leaveAccount(), { isForGood: true }],
+])('a machine that is %s in the middle of a frame still hears its stop', async (_, leave, options) => {
   const machines = twoMachines();
   const world = await createWorld(machines);
   const isConnected = () => machines[A]!.connector!.isConnected;
@@ -118,11 +119,146 @@ test.each<[string, Leave]>([
   await world.wait(10_000);
   expect(isConnected()).toBe(false);
 
-  // A new tap is not for the connection that ends.
+  // Its user may come back before the stop has gone through. Another one gets a connection of his own.
   await begin();
   await world.tap();
   await world.wait(10_000);
-  expect([isConnected(), machines[A]!.connects]).toEqual([true, 4]);
+  expect([isConnected(), machines[A]!.connects]).toEqual([true, options?.isForGood ? 4 : 3]);
+  expect(world.manager.currentInstanceId.value).toBe('LR330:SNA');
+});
+
+test('nothing but the user brings back a machine that is being left', async () => {
+  const machines = twoMachines();
+  const { rows, world, manager, tap, wait } = await createWorld(machines);
+  await tap();
+  world.unattended = new Promise(() => {});
+  manager.clearDevice();
+  await expect(manager.connectExt(rows[0]!, undefined, false)).rejects.toThrow();
+  await wait(10_000);
+  expect([machines[A]!.connector!.isConnected, manager.currentInstanceId.value]).toEqual([false, '']);
+});
+
+test('a machine whose alarm is off stays connected until it is on again', async () => {
+  const machines = twoMachines();
+  const { storage, manager, tap, wait } = await createWorld(machines);
+  await tap();
+  noteOwedAlarm(storage, 'SNA', true);
+  manager.clearDevice();
+  await wait(20_000);
+  expect(machines[A]!.connector!.isConnected).toBe(true);
+  noteOwedAlarm(storage, 'SNA', false);
+  await wait(1000);
+  expect(machines[A]!.connector!.isConnected).toBe(false);
+});
+
+test('a lost machine that the user gives up gets its alarm back, and is left again', async () => {
+  const machines = twoMachines();
+  const { storage, world, manager, tap, wait } = await createWorld(machines);
+  manager.init();
+  await tap();
+  noteOwedAlarm(storage, 'SNA', true);
+  machines[A]!.unplug();
+  await wait(3000);
+  manager.closeConnect('LR330:SNA');
+  world.readMore = async () => noteOwedAlarm(storage, 'SNA', false);
+  machines[A]!.isPluggedIn = true;
+  await wait(80_000);
+  expect([machines[A]!.connects, machines[A]!.connector!.isConnected]).toEqual([2, false]);
+  expect(owedAlarms(storage)).toEqual([]);
+});
+
+test('a machine that an earlier start of the app has left without its alarm is connected for that alone', async () => {
+  const machines = twoMachines();
+  const { list, storage, world, manager, tap, takeLog, wait } = await createWorld(machines);
+  list.allDevices = [];
+  machines[A]!.isPluggedIn = false;
+  noteOwedAlarm(storage, 'SNA', true);
+  manager.init();
+  await wait(10_000);
+  expect(machines[A]!.connects).toBe(0);
+  machines[A]!.isPluggedIn = true;
+  world.readMore = async () => noteOwedAlarm(storage, 'SNA', false);
+  await wait(70_000);
+  expect([machines[A]!.connects, machines[A]!.connector!.isConnected]).toEqual([1, false]);
+  expect([manager.currentInstanceId.value, machines[B]!.connects]).toEqual(['', 0]);
+
+  // The user comes meanwhile, or was there before: the connection is his.
+  noteOwedAlarm(storage, 'SNA', true);
+  world.readMore = async () => {};
+  await wait(30_000);
+  expect(machines[A]!.connector!.isConnected).toBe(true);
+  takeLog();
+  await tap();
+  // The extension has asked him nothing yet.
+  expect(takeLog().slice(0, 3)).toEqual(['SNA gone', 'SNA init', 'SNA connected']);
+  noteOwedAlarm(storage, 'SNA', false);
+  await wait(70_000);
+  expect([machines[A]!.connects, manager.connected.value]).toEqual([2, true]);
+
+  manager.clearDevice();
+  await wait(70_000);
+  machines[A]!.delay = 20_000;
+  const tapped = tap();
+  await wait();
+  noteOwedAlarm(storage, 'SNA', true);
+  await wait(30_000);
+  expect([(await tapped).connected, machines[A]!.connects]).toEqual([true, 3]);
+});
+
+test('nothing is seen of a machine that is connected for its alarm alone', async () => {
+  const { storage, world, manager, rows, tap, takeLog, setCloud, wait } = await createWorld(twoMachines());
+  setCloud(true);
+  await tap(rows[1]);
+  const seen = () =>
+    JSON.stringify([manager.connectStatus, manager.latestConnectStatus, manager.currentInstanceId.value]);
+  const before = seen();
+  takeLog();
+  noteOwedAlarm(storage, 'SNA', true);
+  manager.init();
+  await wait(5000);
+  expect([takeLog(), seen()]).toEqual([['SNA init', 'SNA connected'], before]);
+  noteOwedAlarm(storage, 'SNA', false);
+  await wait(1000);
+  expect([takeLog(), seen(), manager.connectedExts.size]).toEqual([['SNA gone'], before, 1]);
+
+  // Nor does one stay connected whose extension can't start.
+  world.readDevice = () => Promise.reject(new Error('no answer'));
+  noteOwedAlarm(storage, 'SNA', true);
+  await wait(11_000);
+  expect(manager.getExt('LR330:SNA')!.connector).toBeUndefined();
+});
+
+test.each([0, 5000])(
+  'what connects a machine in the background %i ms after it was connected for its alarm keeps it',
+  async (ms) => {
+    const machines = twoMachines();
+    const { rows, storage, manager, wait } = await createWorld(machines);
+    machines[A]!.delay = 1000;
+    noteOwedAlarm(storage, 'SNA', true);
+    manager.init();
+    await wait(ms);
+    const connecting = manager.connectExt(rows[0]!, undefined, false);
+    await wait(5000);
+    expect((await connecting).connected).toBe(true);
+    noteOwedAlarm(storage, 'SNA', false);
+    await wait(60_000);
+    expect([manager.connected.value, manager.currentInstanceId.value]).toEqual([true, 'LR330:SNA']);
+  },
+);
+
+test('a machine that refuses the app is asked less and less for its alarm, and not for ever', async () => {
+  const machines = twoMachines();
+  const { storage, manager, wait } = await createWorld(machines);
+  machines[A]!.needsButton = true;
+  noteOwedAlarm(storage, 'SNA', true);
+  manager.init();
+  const hour = 3_600_000;
+  await wait(hour);
+  expect(machines[A]!.connects).toBeLessThan(10);
+  vi.setSystemTime(Date.now() + 7 * 24 * hour);
+  machines[A]!.connects = 0;
+  await wait(hour);
+  expect(machines[A]!.connects).toBe(0);
 });
 
 test.each<[string, Leave, Leave]>([
@@ -215,12 +351,16 @@ test('an extension speaks the protocol of the road that carries its machine', as
   expect([manager.connected.value, manager.hasConnected.value]).toEqual([true, true]);
 });
 
-test('a machine that goes on through the cloud alone is asked what it is at', async () => {
+test('a machine that joins the LAN late, or goes on through the cloud alone, is asked what it is at', async () => {
   const machines = twoMachines();
   const { tap, takeLog, setCloud, wait } = await createWorld(machines);
+  machines[A]!.isPluggedIn = false;
   setCloud(true);
   await tap();
   takeLog();
+  machines[A]!.isPluggedIn = true;
+  await wait(10_000);
+  expect(takeLog()).toEqual(['SNA read anew']);
   machines[A]!.unplug();
   await wait(1000);
   expect(takeLog()).toEqual(['SNA read anew']);
@@ -410,6 +550,17 @@ test('a tap gets the button prompt that the background connect before it could n
   expect((await ext).connected).toBe(true);
 });
 
+test('who taps a machine that is just refusing the app in the background keeps the connection', async () => {
+  const machines = twoMachines();
+  const { rows, connections, tap, wait } = await createWorld(machines);
+  Object.assign(machines[A]!, { needsButton: true, delay: 100 });
+  void connections.getOrCreateDeviceConnection(rows[0]!, { userInitiated: false, intent: 'want' });
+  await wait(50);
+  const ext = tap();
+  await wait(500);
+  expect([(await ext).connected, machines[A]!.connector!.isConnected]).toEqual([true, true]);
+});
+
 test('a reconnect never asks for the button: the next tap does', async () => {
   const machines = twoMachines();
   const { manager, tap, wait } = await createWorld(machines);
@@ -478,6 +629,7 @@ test('with the user all machines go, connected or on their way, and none comes b
   expect(job.forget).toHaveBeenCalledOnce();
   expect(minimizedProcessManager.restoreAll).toHaveBeenCalledOnce();
   expect([manager.deviceData.value, manager.connectStatus]).toEqual([{}, {}]);
+  expect(manager.latestConnectStatus).toBeUndefined();
   expect([manager.currentInstanceId.value, manager.connectedExts.size]).toEqual(['', 0]);
   for (const [address, machine] of Object.entries(machines)) {
     expect(machine.connector!.isConnected, address).toBe(false);

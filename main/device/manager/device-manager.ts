@@ -1,3 +1,4 @@
+import type { KeyValueStorage } from '@/ext-framework/contract/app-context';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { Ext } from '@/ext-framework/contract/ext';
 import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
@@ -7,6 +8,7 @@ import type { DeviceConnector } from '../connector/device-connector';
 import type { DeviceItem } from '../list/device-item';
 import type { LanDiscoveryItem, WifiDeviceScanner } from '../sweep/wifi-device-scanner';
 import { DisconnectReason } from '../wire/disconnect';
+import { AlarmVisits } from './alarm-visits';
 import { AutoReconnector } from './auto-reconnector';
 import { addressOf, ConnectFlow, findDevice, type KnownDevices, type LoadedExtensions } from './connect-flow';
 import type { ConnectionManager } from './connection-manager';
@@ -23,6 +25,8 @@ export interface DeviceManagerServices {
   extensions: LoadedExtensions & { readonly exts: readonly Ext[] };
   devices: KnownDevices;
   scanner: Pick<WifiDeviceScanner, 'wifiList' | 'stopWifiList'>;
+  /** The one that extensions have. */
+  storage(): KeyValueStorage;
   account: { isDeviceBound(deviceId: string): boolean; isCloudChannelBlocked(): boolean };
   /** The current device is lost, and nobody has asked for it. */
   onCurrentLost(): void;
@@ -30,6 +34,8 @@ export interface DeviceManagerServices {
   /** Finds the files of a running job again. */
   restoreTask(ext: Ext): void;
 }
+
+const LEFT = '连接已被取消或被设备拒绝';
 
 const connectorOf = (ext?: Ext) => ext?.connector as DeviceConnector | undefined;
 
@@ -40,7 +46,8 @@ export class DeviceManager extends CurrentDeviceHolder {
   private readonly connectFlow: ConnectFlow;
   private readonly switcher: DeviceSwitcher;
   private readonly autoReconnector = new AutoReconnector();
-  private readonly lastOrders = new LastOrders();
+  private readonly alarmVisits: AlarmVisits;
+  private readonly lastOrders: LastOrders;
   /** Counts the users who have gone. */
   private departures = 0;
 
@@ -65,11 +72,18 @@ export class DeviceManager extends CurrentDeviceHolder {
       isCloudChannelBlocked: () => account.isCloudChannelBlocked(),
       onCurrentLost,
     });
+    this.alarmVisits = new AlarmVisits({
+      ...services,
+      isReconnected: (ext) => this.isCurrent(ext) && services.connections.isWanted(addressOf(ext)),
+      visit: (device, stay) => this.connectFlow.visit(device, stay),
+    });
+    this.lastOrders = new LastOrders((ext) => this.alarmVisits.isAlarmOff(ext));
   }
 
-  /** Follows the jobs of all devices from now on. */
+  /** Follows the jobs and alarms of all devices from now on. */
   init(): void {
     watchProcessing(this, { findExt: (id) => this.getExt(id), restoreTask: this.services.restoreTask });
+    this.alarmVisits.begin();
   }
 
   /** By address, "-" and cloud id of the device. */
@@ -79,10 +93,6 @@ export class DeviceManager extends CurrentDeviceHolder {
 
   get connectStatus(): Readonly<Record<string, ConnectStatus>> {
     return this.sessionRegistry.connectStatus;
-  }
-
-  get latestConnectStatus(): ConnectStatus | undefined {
-    return this.sessionRegistry.latestConnectStatus;
   }
 
   addConnectedExt(key: string, ext: Ext): void {
@@ -103,7 +113,12 @@ export class DeviceManager extends CurrentDeviceHolder {
 
   /** Connects a device and makes it the current one, unless the user picks another one meanwhile. */
   connectExt(device: DeviceItem, instanceId?: string, userInitiated = true): Promise<Ext> {
-    this.lastOrders.finish(device);
+    if (userInitiated) {
+      this.lastOrders.comeBack(device);
+    } else if (this.lastOrders.isLeaving(device)) {
+      // Nobody else takes back that the user has left it.
+      return Promise.reject(new Error(LEFT));
+    }
     return this.connectFlow.connectExt(device, instanceId, userInitiated);
   }
 
@@ -123,10 +138,10 @@ export class DeviceManager extends CurrentDeviceHolder {
     return this.connectFlow.loadExt(extId);
   }
 
-  reconnectDevice(instanceId: string): Promise<void> {
-    const { id = '', snCode: sn = '' } = this.getExt(instanceId)?.deviceInfo ?? {};
-    this.lastOrders.finish({ id, sn });
-    return this.connectFlow.reconnectDevice(instanceId);
+  async reconnectDevice(instanceId: string): Promise<void> {
+    const ext = this.getExt(instanceId);
+    if (ext && this.lastOrders.exts.includes(ext)) throw new Error(LEFT);
+    await this.connectFlow.reconnectDevice(instanceId);
   }
 
   /** Changes the current device; the empty text leaves the app without one. */
@@ -144,14 +159,11 @@ export class DeviceManager extends CurrentDeviceHolder {
     const ext = this.getExt(instanceId);
     if (!ext) return;
     const { departures } = this;
-    const { connections } = this.services;
     const connector = connectorOf(ext);
     this.lastOrders.close(ext, () => {
-      ext.device?.closeConnect();
-      // A reconnect that is under way may have another connector.
-      connections.disconnectMachine(ext.deviceInfo);
+      this.endConnections(ext);
       if (departures === this.departures) return;
-      if (connector) connections.release(connector);
+      if (connector) this.services.connections.release(connector);
       this.forgetData([instanceId]);
     });
   }
@@ -242,6 +254,7 @@ export class DeviceManager extends CurrentDeviceHolder {
     this.closeBehindOrders(
       (info) => info.deviceId === deviceId,
       () => this.services.connections.removeDeviceConnectionsByDeviceId(deviceId),
+      true,
     );
     this.removeConnectedExtsByDeviceId(deviceId);
   }
@@ -252,6 +265,7 @@ export class DeviceManager extends CurrentDeviceHolder {
     // What a printer does for its user goes on when he turns to another device.
     for (const { instanceId } of [...this.connectedExts.values()]) this.closeConnect(instanceId);
     this.departures++;
+    this.lastOrders.leaveForGood();
     this.services.connections.closeAll(this.lastOrders.exts.map(connectorOf));
     for (const key of [...this.connectedExts.keys()]) this.delConnectedExt(key);
     for (const { job, minimizedProcessManager } of this.services.extensions.exts) {
@@ -260,14 +274,24 @@ export class DeviceManager extends CurrentDeviceHolder {
       minimizedProcessManager?.restoreAll();
     }
     // Also those of an earlier start of the app, whose machines were not connected since.
-    changeTasksQuietly(() => new ProcessingTaskStore().endMinimized());
+    changeTasksQuietly(() => new ProcessingTaskStore().forgetUser());
     this.forgetData();
   }
 
-  private closeBehindOrders(isMeant: (info: DeviceInfo) => boolean, close: () => void): void {
+  private closeBehindOrders(
+    isMeant: (info: DeviceInfo) => boolean,
+    close: () => void,
+    isForGood = false,
+  ): void {
     const ext = [...this.connectedExts.values()].find(({ deviceInfo }) => isMeant(deviceInfo));
-    if (ext) this.lastOrders.close(ext, close);
+    if (ext) this.lastOrders.close(ext, close, isForGood);
     else close();
+  }
+
+  private endConnections(ext: Ext): void {
+    ext.device?.closeConnect();
+    // A reconnect that is under way may have another connector.
+    this.services.connections.disconnectMachine(ext.deviceInfo);
   }
 
   private isCurrent(ext: Ext): boolean {

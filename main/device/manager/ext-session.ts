@@ -81,6 +81,7 @@ export class ExtSession {
       cloudConnected,
     };
     logger.log('连接状态变化', ext.instanceId, status);
+    if (ext.isVisited) return;
     owner.registry.updateStatus(ext.instanceId, status);
   }
 
@@ -96,8 +97,16 @@ export class ExtSession {
     const { isLocalConnected, isCloudConnected } = this.connector;
     const { localConnected, cloudConnected } = ext.deviceInfo;
     if (isLocalConnected !== localConnected || isCloudConnected !== cloudConnected) {
-      ext.onConnectStatusChange(isLocalConnected, isCloudConnected);
+      this.passStatusOn(isLocalConnected, isCloudConnected);
     }
+  }
+
+  private passStatusOn(local: boolean, cloud: boolean): void {
+    const { ext } = this;
+    const isBackInLan = local && ext.deviceInfo.localConnected === false;
+    ext.onConnectStatusChange(local, cloud);
+    // Jobs are made by its settings, and the cloud may have told old ones.
+    if (isBackInLan && ext.connected) void this.readAnew();
   }
 
   /** Made for each start: which protocol the device speaks is known only once it is connected. */
@@ -154,28 +163,30 @@ export class ExtSession {
   private onLocalLost({ code }: CloseRecord): void {
     const { ext, connector, owner } = this;
     if (!this.isServing || code === APP_CLOSE_CODE || !connector.isConnected) return;
-    // With another protocol it starts anew.
-    if (ext.useNewProtocol === connector.isNewProtocol) void this.readAnew();
+    // While the lost channel still passed for alive, the device's reports through the cloud did not count.
+    void this.readAnew();
     if (!owner.isCurrent(ext)) return;
     logger.log('[WS 掉线] 设备整体仍在线，触发自动重连', { instanceId: ext.instanceId });
     owner.reconnect(ext);
   }
 
-  /** While the lost channel still passed for alive, the device's reports through the cloud did not count. */
   private async readAnew(): Promise<void> {
+    const { ext, connector } = this;
+    // With another protocol it starts anew.
+    if (ext.useNewProtocol !== connector.isNewProtocol) return;
     try {
-      await this.ext.initDeviceInfo();
+      await ext.initDeviceInfo();
     } catch (error) {
       logger.error('the device does not tell its state', failureRecord(error));
     }
   }
 
   private onStatusChange(local: boolean, cloud: boolean): void {
-    const { ext, connector } = this;
+    const { connector } = this;
     if (!this.isServing) return;
     this.reportStatus(local, cloud);
     // While it starts, an extension would take the news of a channel for the end of its start.
-    if (!starting.has(connector) || !(local || cloud)) ext.onConnectStatusChange(local, cloud);
+    if (!starting.has(connector) || !(local || cloud)) this.passStatusOn(local, cloud);
     void this.catchUp();
     void this.followProtocol();
   }

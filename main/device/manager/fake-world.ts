@@ -1,6 +1,7 @@
 import { vi } from 'vitest';
 import { EventEmitter } from '@/common/events';
 import { buildInstanceId } from '@/common/instance-id';
+import type { KeyValueStorage } from '@/ext-framework/contract/app-context';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { DeviceLink, Ext, ExtConnector, ExtConstructor } from '@/ext-framework/contract/ext';
 import type { ExtConfig } from '@/ext-framework/contract/ext-config';
@@ -159,6 +160,9 @@ export async function createWorld(machines: Record<string, FakeMachine>) {
     usbIp: '',
     usbDeviceInfo: undefined as DeviceInfo | undefined,
     checkUSBDevice: async () => list.usbIp !== '',
+    listBoundDevices: async () => {
+      list.allDevices = rows;
+    },
   };
   const { account, cloud } = createFakeAccount({
     getMqttConnection: (id) => connections.getMqttConnection(id),
@@ -195,15 +199,22 @@ export async function createWorld(machines: Record<string, FakeMachine>) {
     addMessages() {},
     subscribe: (ext) =>
       subscribeHost(ext, {
+        currentInstanceId: () => manager.currentInstanceId.value,
         updateCurrentData: (data, instanceId) => manager.updateCurrentData(data, instanceId),
         distributeExtensionMessage() {},
       }),
   });
+  const stored = new Map<string, unknown>();
+  const storage = {
+    get: (name: string, fallback: unknown) => stored.get(name) ?? fallback,
+    set: (name: string, value: unknown) => void stored.set(name, value),
+  } as KeyValueStorage;
   const manager: DeviceManager = new DeviceManager({
     connections,
     extensions,
     devices: list,
     scanner: { wifiList: async () => [], stopWifiList: async () => {} },
+    storage: () => storage,
     account,
     onCurrentLost: () => world.log.push('current lost'),
     bindProjectData: (ext: Ext) => world.log.push(`${ext.deviceInfo.snCode} has the project`),
@@ -223,6 +234,7 @@ export async function createWorld(machines: Record<string, FakeMachine>) {
     connections,
     extensions,
     manager,
+    storage,
     setCloud(isOnline: boolean, row = rows[0]!) {
       const notice = { type: 'request', url: '/v1/cloud/device/online', data: { isOnline } };
       cloud.links.at(-1)!.say(row.id, notice);

@@ -1,54 +1,88 @@
 import { withTimeout } from '@/common/timing';
 import type { Ext } from '@/ext-framework/contract/ext';
 import type { DeviceItem } from '../list/device-item';
+import { whileAlarmIsOff } from './alarm-visits';
 
-/** So long a device that is left stays connected at most. */
+/** So long a device that is left stays connected at most, unless its alarm is still off. */
 const LIMIT_MS = 5000;
+
+interface Closing {
+  closes: (() => void)[];
+  /** The device or its user has left the account: no connection of theirs may go on. */
+  isForGood: boolean;
+}
 
 /**
  * Devices that are left in the middle of what nobody could end afterwards, such as the marks of a calibration, for which
  * the flame alarm is off. Their connections are closed behind the orders that end it.
  */
 export class LastOrders {
-  private readonly closings = new Map<Ext, (() => void)[]>();
+  private readonly closings = new Map<Ext, Closing>();
+
+  /** `isAlarmOff` tells of a device whose alarm has to be switched on again. */
+  constructor(private readonly isAlarmOff: (ext: Ext) => boolean) {}
 
   get exts(): Ext[] {
     return [...this.closings.keys()];
   }
 
   /** Closes at once where there is nothing to end. */
-  close(ext: Ext, close: () => void): void {
-    const others = this.closings.get(ext);
-    if (others) {
+  close(ext: Ext, close: () => void, isForGood = false): void {
+    const known = this.closings.get(ext);
+    if (known) {
       // It may leave the account as well, which ends more than its connection.
-      others.push(close);
+      known.closes.push(close);
+      known.isForGood ||= isForGood;
       return;
     }
     const ending = ext.endFrameAndRuns?.();
-    if (!ending) {
+    if (!ending && !this.mustWatchAgain(ext)) {
       close();
       return;
     }
     // What is still being sent would otherwise begin on a machine that nobody follows.
     ext.job?.abandon();
-    const closes = [close];
-    this.closings.set(ext, closes);
-    const end = () => {
-      if (this.closings.get(ext) === closes) this.end(ext);
-    };
-    withTimeout(ending, LIMIT_MS).then(end, end);
+    const closing = { closes: [close], isForGood };
+    this.closings.set(ext, closing);
+    void this.whenEnded(ext, ending).then(() => {
+      if (this.closings.get(ext) === closing) this.end(ext);
+    });
   }
 
-  /** Somebody connects the device anew, whose connection must not be the one that is closed. */
-  finish({ id, sn }: Pick<DeviceItem, 'id' | 'sn'>): void {
-    for (const ext of this.exts) {
-      const { deviceInfo } = ext;
-      if ((id && deviceInfo.id === id) || (sn && deviceInfo.snCode === sn)) this.end(ext);
-    }
+  /** The user has gone, and with him his machines. */
+  leaveForGood(): void {
+    for (const closing of this.closings.values()) closing.isForGood = true;
+  }
+
+  isLeaving(device: Pick<DeviceItem, 'id' | 'sn'>): boolean {
+    return this.find(device) !== undefined;
+  }
+
+  /** The user is back at a device. Its connection stays, and brings the rest of the orders. */
+  comeBack(device: Pick<DeviceItem, 'id' | 'sn'>): void {
+    const ext = this.find(device);
+    if (!ext) return;
+    if (this.closings.get(ext)!.isForGood) this.end(ext);
+    else this.closings.delete(ext);
+  }
+
+  private find({ id, sn }: Pick<DeviceItem, 'id' | 'sn'>): Ext | undefined {
+    return this.exts.find(
+      ({ deviceInfo }) => (id && deviceInfo.id === id) || (sn && deviceInfo.snCode === sn),
+    );
+  }
+
+  private mustWatchAgain(ext: Ext): boolean {
+    return ext.connected && this.isAlarmOff(ext);
+  }
+
+  private async whenEnded(ext: Ext, ending: Promise<unknown> = Promise.resolve()): Promise<void> {
+    await withTimeout(ending, LIMIT_MS).catch(() => undefined);
+    await whileAlarmIsOff(() => this.mustWatchAgain(ext));
   }
 
   private end(ext: Ext): void {
-    const closes = this.closings.get(ext) ?? [];
+    const { closes = [] } = this.closings.get(ext) ?? {};
     this.closings.delete(ext);
     for (const close of closes) close();
   }

@@ -28,6 +28,8 @@ export class SessionRegistry {
   /** By instance id. */
   readonly connectStatus: Record<string, ConnectStatus> = reactive({});
   private readonly latest = shallowRef<ConnectStatus>();
+  /** Whose status was stored last. */
+  latestInstanceId = '';
   private readonly keyToInstanceId = new Map<string, string>();
 
   /** The status stored last, of whichever device. */
@@ -75,6 +77,7 @@ export class SessionRegistry {
 
   updateStatus(instanceId: string, status: ConnectStatus): void {
     this.latest.value = status;
+    this.latestInstanceId = instanceId;
     for (const key of Object.keys(this.connectStatus)) {
       if (key === instanceId || !matchInstanceId(key, instanceId)) continue;
       logger.warn('清理同设备残留连接状态快照', { 残留: key, 保留: instanceId });

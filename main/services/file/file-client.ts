@@ -89,7 +89,9 @@ export class FileClient extends nativeClient('xfile', fileCalls) {
   /** What is not there counts as removed: phones take that for a failure. */
   private async removeBy(method: string, path: string): Promise<unknown> {
     try {
-      return await this.request(method, [path], 5000);
+      const answer = await this.request(method, [path], 5000);
+      if (answer === false) throw new Error(`the phone has not removed ${path}`);
+      return answer;
     } catch (error) {
       if (await this.isExists(path).catch(() => true)) throw error;
       return true;
@@ -112,7 +114,8 @@ export class FileClient extends nativeClient('xfile', fileCalls) {
       logger.log('文件不存在', fullPath);
       return undefined;
     }
-    const stat = await this.request<NativeStat>('statFile', [fullPath], 5000);
+    const stat = await this.request<NativeStat | null>('statFile', [fullPath], 5000);
+    if (!stat) return undefined;
     const { isFile, isDirectory, mtimeMs, birthtimeMs, size } = stat;
     return {
       isFile: () => isFile,

@@ -78,17 +78,20 @@ test.each<[string, (files: VyxFileHelper) => unknown]>([
   await expect(run(files)).rejects.toThrow('not written');
 });
 
-test.each([false, true])('a removal that the phone refuses, of a path that exists: %s', async (isThere) => {
+test.each([
+  { isThere: false, refuse: () => Promise.reject(new Error('not removed')) },
+  { isThere: true, refuse: () => Promise.reject(new Error('not removed')) },
+  { isThere: false, refuse: async () => false },
+  { isThere: true, refuse: async () => false },
+])('a removal that the phone refuses, of a path that exists: $isThere', async ({ isThere, refuse }) => {
   const { files } = connect({ exists: isThere });
   const request = files.request.bind(files);
   vi.spyOn(files, 'request').mockImplementation((method, ...rest) =>
-    ['removeSync', 'delete'].includes(method)
-      ? Promise.reject(new Error('refused'))
-      : request(method, ...rest),
+    ['removeSync', 'delete'].includes(method) ? refuse() : request(method, ...rest),
   );
   // The first save of a document and the first job of a phone have nothing to remove.
   for (const run of [() => files.replaceJSON('sets.json', []), () => files.emptyAppDirSync('task')]) {
-    if (isThere) await expect(run()).rejects.toThrow('refused');
+    if (isThere) await expect(run()).rejects.toThrow('not removed');
     else await run();
   }
 });

@@ -32,7 +32,12 @@ export interface LocalizationOptions {
 }
 
 function createInstance(locale: string, messages: Packs) {
-  return createI18n({
+  const textsOf = (lang: string) => i18n.global.getLocaleMessage(lang);
+  // A link leads to English where the language lacks its text, and may lead back from there.
+  const find = (link: string): unknown =>
+    resolveMessage(textsOf(i18n.global.locale.value), link) ??
+    resolveMessage(textsOf(DEFAULT_LANGUAGE), link);
+  const i18n = createI18n({
     legacy: false,
     globalInjection: true,
     locale,
@@ -41,11 +46,11 @@ function createInstance(locale: string, messages: Packs) {
     fallbackWarn: false,
     messageResolver(tree, key) {
       const found = resolveMessage(tree, key);
-      const find = (link: string) => resolveMessage(tree, link);
       return (typeof found === 'string' ? toReadableMessage(found, find) : found) as never;
     },
     messages: messages as never,
   });
+  return i18n;
 }
 
 type I18nInstance = ReturnType<typeof createInstance>;

@@ -9,6 +9,7 @@ import { processTask } from './process-task';
 import { threnWick } from './thren-wick';
 import { vyxDatabase } from './vyx-database';
 import { xapp } from './xapp';
+import { xbluetooth } from './xbluetooth';
 import { xconfigWifi } from './xconfig-wifi';
 import { xfile } from './xfile';
 import { xfont } from './xfont';
@@ -37,6 +38,7 @@ export const services: Record<string, NativeServiceFactory> = {
   thren_wick: threnWick,
   vyxDatabase,
   xapp,
+  xbluetooth,
   xconfigWifi,
   xfile,
   xfont,

@@ -1,4 +1,5 @@
-import { answer, type Caller, type NativeService, type PhoneContext } from '../service';
+import type { Caller, NativeService, PhoneContext } from '../service';
+import { xbluetooth } from './xbluetooth';
 
 /** How the phone hears from a Bluetooth device that it is linked to. */
 export interface BluetoothLink {
@@ -30,15 +31,18 @@ export function bluetoothNear(phoneAddress: string): BluetoothDevice[] {
   return devices;
 }
 
-/** The Bluetooth link to a new machine, on a phone whose user has allowed everything. */
-export function xconfigWifi({ address }: PhoneContext): NativeService {
+/** The Bluetooth link to a new machine. */
+export function xconfigWifi(phone: PhoneContext): NativeService {
+  const { address, access } = phone;
+  const settings = xbluetooth(phone);
+  const isUsable = () => access.bluetooth && access.mayUseBluetooth;
   let search: ReturnType<typeof setInterval> | undefined;
   let linked: BluetoothDevice | undefined;
 
   function scan(caller: Caller): void {
     const reported = new Set<BluetoothDevice>();
     const look = () => {
-      for (const device of bluetoothNear(address)) {
+      for (const device of isUsable() ? bluetoothNear(address) : []) {
         if (!device.isFindable || reported.has(device)) continue;
         reported.add(device);
         const { name, uuid, rssi } = device;
@@ -50,10 +54,7 @@ export function xconfigWifi({ address }: PhoneContext): NativeService {
   }
 
   return {
-    isOpenBluetoothIos: answer(true),
-    isGrantedBluetoothPermissionIos: answer(0),
-    grantBluetoothPermissionIos: answer(true),
-    openBluetoothSettingsPageIos: answer(true),
+    ...Object.fromEntries(Object.entries(settings).map(([name, run]) => [`${name}Ios`, run])),
     scanBlueToothDevice(_: unknown, caller) {
       // A page that is gone may have left it.
       linked?.disconnect();
@@ -67,14 +68,16 @@ export function xconfigWifi({ address }: PhoneContext): NativeService {
     connectBlueToothDevice([uuid]: [string], caller) {
       const device = bluetoothNear(address).find((known) => known.uuid === uuid);
       linked?.disconnect();
-      if (!device?.isFindable) {
+      if (!device?.isFindable || !isUsable()) {
         caller.push('connectStatusChange', false);
         throw new Error('the device does not answer');
       }
       linked = device;
+      const watch = setInterval(() => isUsable() || device.disconnect(), SEARCH_PAUSE).unref();
       device.connect({
         receive: (chunk) => caller.push('didReceiveData', chunk),
         end() {
+          clearInterval(watch);
           if (linked === device) linked = undefined;
           caller.push('connectStatusChange', false);
         },

@@ -1,17 +1,17 @@
-import { answer, type NativeService } from '../service';
+import { answer, type NativeService, type PhoneContext } from '../service';
 
-const PERMISSIONS = ['LocationPermission', 'InternetPermission', 'CameraPermission', 'PhotoPermission'];
-
-/** A user who has allowed everything. */
-export const xpermission = (): NativeService => ({
-  isLocationOpen: answer(true),
+/** A user who has been asked for everything. */
+export const xpermission = ({ access }: PhoneContext): NativeService => ({
+  isLocationOpen: () => access.location,
   isAccuracyLocationOpen: answer(true),
   openLocationPage: answer(true),
   openAppPermissionPage: answer(true),
-  ...Object.fromEntries(
-    PERMISSIONS.flatMap((permission) => [
-      [`isGranted${permission}`, answer(true)],
-      [`grant${permission}`, answer(true)],
-    ]),
-  ),
+  isGrantedLocationPermission: () => access.mayUseLocation,
+  grantLocationPermission: () => access.mayUseLocation,
+  isGrantedCameraPermission: () => access.mayUseCamera,
+  grantCameraPermission: () => access.mayUseCamera,
+  isGrantedInternetPermission: () => access.mayUseNetwork,
+  grantInternetPermission: () => access.mayUseNetwork,
+  isGrantedPhotoPermission: answer(true),
+  grantPhotoPermission: answer(true),
 });

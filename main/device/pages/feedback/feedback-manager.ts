@@ -99,7 +99,10 @@ export const feedbackManager = {
     };
     const options = { contentType: file.type || UNKNOWN_TYPE, callback };
     const uploader = new CloudUploader(envConfig.request_common_url);
-    void uploader.upload(ModuleBridge.getUToken(), BUCKET_WORD, file, objectName, options);
+    // The user may have signed in on the native screens since the page was opened.
+    void ModuleBridge.requireUToken().then((token) =>
+      uploader.upload(token, BUCKET_WORD, file, objectName, options),
+    );
   },
 
   async getAppLogFile(): Promise<File | null> {

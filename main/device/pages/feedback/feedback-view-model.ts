@@ -1,5 +1,6 @@
 import { closeToast } from '@ovd/ui';
 import { failureRecord } from '@/common/failure-text';
+import { withTimeout } from '@/common/timing';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { createLogger } from '@/main/bridge/logger';
 import { appManager } from '@/main/shell/app/app-manager';
@@ -72,6 +73,8 @@ interface FeedbackEffects {
 }
 
 const FIRMWARE_LOG = 'abort-upload-firmware-log';
+/** Nobody can leave the page while it is sent: behind a dead transfer the user's text would be lost. */
+const APP_LOG_TIMEOUT = 180_000;
 const done = (): Done => ({ status: true });
 
 /** For development: machines without a cable give their log over the Wi-Fi. */
@@ -136,7 +139,7 @@ export class FeedbackViewModel extends BaseViewModel<FeedbackState, FeedbackEffe
         enterpriseId: Number(ModuleBridge.getUserInfo()?.enterpriseUser?.enterpriseID) || 0,
         storeId: Number((ModuleBridge.getShopInfo() as { id?: unknown } | undefined)?.id) || 0,
         appVersion: await feedbackUtils.getAppVersions(),
-        appLogUrl: await feedbackManager.uploadAppLogToOss(),
+        appLogUrl: await withTimeout(feedbackManager.uploadAppLogToOss(), APP_LOG_TIMEOUT),
         ...feedbackData,
       });
       logger.info('日志上报数据：', this.uiState.feedbackData);

@@ -1,6 +1,7 @@
 import { showDialog, showToast } from '@ovd/ui';
 import { computed, onMounted, onUnmounted, ref } from 'vue';
 import { QoApi } from '@/main/services/facade';
+import { LifecycleListeners } from '@/main/shell/app/lifecycle-listeners';
 import { localization } from '@/main/shell/localization/localization';
 import { observeEffect, useViewModel } from '@/main/shell/pages/view-model';
 import { userManager } from '@/main/shell/session/user-manager';
@@ -17,6 +18,8 @@ import {
 
 /** The models whose machines are managed here. */
 const LISTED_MODELS = machineModels.filter(({ isManaged }) => isManaged).map(({ extId }) => extId);
+
+const RETURN_FROM_SETTINGS = 'device-list-permission';
 
 export interface DeviceListControllerOptions {
   autoLoad?: boolean;
@@ -68,6 +71,15 @@ export function useDeviceListController({
     if (load !== loads) return;
     isAccountUnknown.value = isUnknown;
     isLoading.value = false;
+  }
+
+  /** The phone does not tell that the user has allowed the search: whoever comes back is asked anew. */
+  function openPermissionPage(): void {
+    LifecycleListeners.add(RETURN_FROM_SETTINGS, () => {
+      LifecycleListeners.remove(RETURN_FROM_SETTINGS);
+      void loadDevices();
+    });
+    QoApi.permission.openAppPermissionPage().catch(() => undefined);
   }
 
   async function selectDevice(device: DeviceRow, isSelectDevice = false): Promise<void> {
@@ -138,15 +150,13 @@ export function useDeviceListController({
         buttonDirection: 'horizontal',
         confirmButtonText: t('mobile.common.go_to_setting'),
         cancelButtonText: t('mobile.common.cancel'),
-      }).then(
-        () => QoApi.permission.openAppPermissionPage(),
-        () => undefined,
-      );
+      }).then(openPermissionPage, () => undefined);
     },
   );
 
   onMounted(() => autoLoad && loadDevices());
   onUnmounted(() => {
+    LifecycleListeners.remove(RETURN_FROM_SETTINGS);
     viewModel.onDestroy();
     loadingToast?.close();
   });

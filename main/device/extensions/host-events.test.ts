@@ -1,0 +1,39 @@
+import { expect, test, vi } from 'vitest';
+import { nextTick, shallowRef } from 'vue';
+import { EventEmitter } from '@/common/events';
+import type { Ext } from '@/ext-framework/contract/ext';
+import { subscribeHost } from './host-events';
+
+test('what names no machine does not pass for that of the current one', async () => {
+  const current = shallowRef('LR310:A');
+  const distributeExtensionMessage = vi.fn();
+  const [a, b] = ['A', 'B'].map((sn) => {
+    const ext = Object.assign(new EventEmitter(), { instanceId: `LR310:${sn}` });
+    subscribeHost(ext as unknown as Ext, {
+      currentInstanceId: () => current.value,
+      updateCurrentData() {},
+      distributeExtensionMessage,
+    });
+    return ext as unknown as { emit(name: string, message: object): void };
+  });
+  const told = () => distributeExtensionMessage.mock.calls.splice(0).map(([message]) => message);
+  const height = { eventType: 'ext:laserHead:z', payload: { z: 33.5, thickness: 10 } };
+  const alarm = { eventType: 'ext:device:alarm', payload: {} };
+  const request = { eventType: 'ext:need:calibration', payload: { type: 'redBlue' } };
+  const updates = [10, 20].map((progress) => ({ eventType: 'ext:update:firmware', payload: { progress } }));
+  for (const message of [height, alarm, request, ...updates]) b!.emit('EXTENSION_MESSAGE', message);
+  expect(told()).toEqual([alarm]);
+  a!.emit('EXTENSION_MESSAGE', height);
+  expect(told()).toEqual([height]);
+  // The user comes back to it, or has chosen it while it was still being connected.
+  const turnTo = async (instanceId: string) => {
+    current.value = instanceId;
+    await nextTick();
+    return told();
+  };
+  expect(await turnTo('LR310:B')).toEqual([height, request, updates[1]]);
+  expect(await turnTo('LR310:A')).toEqual([height]);
+  b!.emit('EXTENSION_MESSAGE', request);
+  b!.emit('disconnect', {});
+  expect(await turnTo('LR310:B')).toEqual([height]);
+});
