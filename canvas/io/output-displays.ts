@@ -18,20 +18,30 @@ export function flattenOutputElements(displays: readonly Display[]): Display[] {
   return displays.flatMap((display) => (isComposed(display) ? display.getOutputElements() : display));
 }
 
+/** Until their pictures are there, displays may have no size, and some painters take them as they are. */
+export const whenComplete = (displays: readonly Display[]): Promise<unknown> =>
+  Promise.all(flattenOutputElements(displays).map((display) => display.asyncRenderComputeTask()));
+
 /** The parts as displays of their own, where they are. */
 export const releasedRecords = (component: Composed, container: Container): DisplayJSON[] =>
   component.flattenToJSON(container, { releaseComponent: true, texture: true });
 
 /** What a text and a picture tell of themselves. */
-type Unfinished = Display & { isCoarse?: boolean; isFontMissing?: boolean; fontArrival?: Promise<void> };
+type Unfinished = Display & { isCoarse?: boolean; isFontMissing?: boolean; waitForFont?(): Promise<void> };
 
 /**
  * What a job has to wait for, if anything: made while a font is still loading, it would lack the texts, or have those of
- * before.
+ * before. One that failed, perhaps for want of a network, is loaded once more.
  */
 export function loadingFonts(displays: readonly Display[]): Promise<unknown> | undefined {
   const texts = flattenOutputElements(displays).filter((text: Unfinished) => text.isFontMissing);
-  return texts.length > 0 ? Promise.all(texts.map((text: Unfinished) => text.fontArrival)) : undefined;
+  return texts.length > 0 ? Promise.all(texts.map((text: Unfinished) => text.waitForFont?.())) : undefined;
+}
+
+/** A job must not be half of the old design. */
+export function assertUnchanged(displays: readonly Display[]): void {
+  if (displays.some(({ destroyed }) => destroyed))
+    throw new Error('The design was changed while it was read');
 }
 
 /**
@@ -39,6 +49,7 @@ export function loadingFonts(displays: readonly Display[]): Promise<unknown> | u
  * is nowhere.
  */
 export function assertWhole(displays: readonly Display[]): void {
+  assertUnchanged(displays);
   const parts: Unfinished[] = flattenOutputElements(displays);
   if (parts.some(({ isCoarse }) => isCoarse === true))
     throw new Error('The effects of a picture could not be computed');

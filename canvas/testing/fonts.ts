@@ -7,12 +7,16 @@ const file = (name: string, subset: string, unicodeRange?: string) => ({
   unicodeRange,
 });
 
-/** A font with Latin and a few Chinese signs, and a name for a stroke font; "Late" waits until it is told to load. */
+/**
+ * A font with Latin and a few Chinese signs, and a name for a stroke font; "Late" waits until it is told to load, "Far" fails
+ * at first.
+ */
 export function createTestFonts() {
   let letGo = () => {};
   const late = new Promise<void>((resolve) => {
     letGo = resolve;
   });
+  let failures = 1;
   const files = [
     file('noto-sans', 'latin', 'U+0000-00FF'),
     file('noto-sans', 'vietnamese', 'U+0303'),
@@ -24,10 +28,12 @@ export function createTestFonts() {
       { fontFamily: 'Noto', fontSubfamily: 'Regular', files },
       { fontFamily: 'Stroke', fontSubfamily: 'Regular', files: files.slice(0, 1), isSingleLine: true },
       { fontFamily: 'Late', fontSubfamily: 'Regular', files: [{ url: `late:${files[0]!.url}` }] },
+      { fontFamily: 'Far', fontSubfamily: 'Regular', files: [{ url: `far:${files[0]!.url}` }] },
     ],
     async (url) => {
       if (url.startsWith('late:')) await late;
-      return new Uint8Array(readFileSync(new URL(url.replace('late:', ''), PACKAGES))).buffer;
+      if (url.startsWith('far:') && failures-- > 0) throw new Error('no network');
+      return new Uint8Array(readFileSync(new URL(url.replace(/^\w+:/, ''), PACKAGES))).buffer;
     },
   );
   return {

@@ -1,5 +1,6 @@
 import { Container } from 'pixi.js';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import { TextDisplay } from '../displays/text/text-display';
 import { BoolComputeService } from '../geometry/bool-op';
 import { loadPathGeometryKit } from '../kit/path-kit';
@@ -108,6 +109,21 @@ describe('a welded text', () => {
     expect(text.computedSVG[0]!.getLocalBounds().width).toBeCloseTo(text.getLocalBounds().width, 1);
   });
 
+  it('is ready for everyone who waits for it', async () => {
+    const { bool } = BoolComputeService.prototype;
+    const union = vi.spyOn(BoolComputeService.prototype, 'bool').mockImplementation((operation) => {
+      const task = bool(operation);
+      return { ...task, runTask: () => sleep(10).then(task.runTask) };
+    });
+    const text = show({ text: 'AA', style: { letterSpacing: -3, isWeld: true } });
+    const job = text.asyncRenderComputeTask();
+    const thumbnail = text.asyncRenderComputeTask();
+    await job;
+    expect(text.computedSVG).toHaveLength(1);
+    await thumbnail;
+    union.mockRestore();
+  });
+
   it('shows its signs when they cannot be united, not the outline of an older text', async () => {
     const text = show({ text: 'A', style: { isWeld: true } });
     await text.asyncRenderComputeTask();
@@ -158,7 +174,7 @@ describe('a font', () => {
     driver.destroy();
   });
 
-  it('that loads late is waited for by a job, which fails when it is nowhere', async () => {
+  it('that loads late, or not at first, is waited for by a job, which fails when it is nowhere', async () => {
     const { canvas } = new CanvasDriver().load([]);
     const text = (fontFamily: string, x: number) =>
       canvas.addDisplayToContainerByJSON([
@@ -168,6 +184,9 @@ describe('a font', () => {
     const reading = canvas.getCanvasData({ imageData: false });
     fonts.letGo();
     expect(await reading).toMatchObject([{ id: 'Late', path: expect.stringMatching(/^M.{20}/) }]);
+    text('Far', 40);
+    await fonts.load('A', 'Far');
+    expect(await canvas.getCanvasData({ imageData: false })).toMatchObject([{ id: 'Late' }, { id: 'Far' }]);
     text('Lost', 60);
     await expect(canvas.getCanvasData({ imageData: false })).rejects.toThrow('font');
     canvas.destroy();

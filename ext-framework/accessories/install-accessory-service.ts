@@ -8,10 +8,11 @@ import { CommandChannel } from './command/command-channel';
 import { createAccessInfo } from './purifier/access-info';
 import { purifierOf } from './purifier/purifier-record';
 import { PurifierWatch } from './purifier/purifier-watch';
-import { burnAccessoryFirmwareDirect } from './upgrade/direct-burn';
+import { burnAccessoryFirmwareDirect, followOrderedBurning } from './upgrade/direct-burn';
+import { awaitLeftBurning, noteBurning } from './upgrade/left-burning';
 import { PlatformAccessoryUpgrader } from './upgrade/platform-upgrader';
 import { PurifierFirmwareUpgrade } from './upgrade/purifier-upgrade';
-import { chooseAccessoryUpgradeRoute } from './upgrade/routes';
+import { chooseAccessoryUpgradeRoute, platformAccessoryIds } from './upgrade/routes';
 
 const burnModes = { fileTransfer: 'fileTransfer', passthrough: 'http8080' } as const;
 
@@ -22,6 +23,15 @@ export function installAccessoryService(ext: DeviceExtBase, clock: Clock = syste
 
 function createAccessoryService(ext: DeviceExtBase, clock: Clock): AccessoryService {
   const platform = new PlatformAccessoryUpgrader(ext, clock);
+  ext.on('connected', () =>
+    awaitLeftBurning(ext, ({ id, fileSize = 0 }) => {
+      const file = { id, fileSize, name: '', url: '', md5: '', checked: true, blob: new Blob() };
+      const burn = { file, offset: 0, total: fileSize, onProgress: () => undefined };
+      const route = chooseAccessoryUpgradeRoute(ext, id);
+      if (route === 'platform') return platform.waitUpgradeFinish(platformAccessoryIds[id]!, burn);
+      return followOrderedBurning(ext, burn, { mode: burnModes[route], clock });
+    }),
+  );
   return {
     accessInfo: createAccessInfo(ext, new CommandChannel(ext, clock), clock),
     purifier: new PurifierWatch(ext, clock),
@@ -32,8 +42,11 @@ function createAccessoryService(ext: DeviceExtBase, clock: Clock): AccessoryServ
         const burn = { file, offset, total, onProgress };
         const route = chooseAccessoryUpgradeRoute(ext, file.id);
         accLog(ext, 'fw', `upload route => ${route}`);
-        if (route === 'platform') return platform.upload(burn);
-        return burnAccessoryFirmwareDirect(ext, burn, { mode: burnModes[route], clock });
+        return noteBurning(ext, file, () =>
+          route === 'platform'
+            ? platform.upload(burn)
+            : burnAccessoryFirmwareDirect(ext, burn, { mode: burnModes[route], clock }),
+        );
       },
       feedProgress: (report) => platform.feedProgress(report),
       feedAccessoryMessageReport: () => platform.feedAccessoryMessageReport(),

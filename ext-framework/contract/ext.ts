@@ -144,6 +144,8 @@ export interface Ext extends EventEmitter<ExtEventArgs> {
     readonly hasFlame: boolean;
     insertDeviceError(error: DeviceException): void;
     closeDeviceErrorModal(): void;
+    /** The user has signed out. Extensions that were built apart may lack it. */
+    forget?(): void;
   };
   /** The code under which the native side knows a failed check. */
   resolveCheckCode(checkName: string): string | undefined;

@@ -5,19 +5,19 @@ import type { PrinterFiles } from './phone';
 interface CalibrationSource {
   files: Pick<PrinterFiles, 'exists' | 'copy' | 'removeSync' | 'writeJSON'>;
   logger: Logger;
-  /** As the printer keeps it; nothing when it doesn't tell. */
+  /** As the printer keeps it; nothing when it has none. Fails when it doesn't tell. */
   read(): Promise<unknown>;
   /** Where the job expects it. */
   target: string;
   /** The last one of this printer. */
   cache: string;
-  /** For a printer that has never told one. */
+  /** For a printer that has none. */
   fallback: object;
 }
 
 /**
- * Puts the printer's calibration beside a job. Without any the job is printed uncorrected, so it fails when the phone
- * can't write it.
+ * Puts the printer's calibration beside a job. Without it the job is printed uncorrected, so it fails when the phone
+ * can't write it, and when the printer doesn't tell it and the phone has none of before.
  */
 export async function writePrinterCalibration(source: CalibrationSource): Promise<void> {
   const { files, logger, target, cache, fallback } = source;
@@ -29,9 +29,10 @@ export async function writePrinterCalibration(source: CalibrationSource): Promis
   const writeBoth = async (value: unknown) => {
     for (const path of [target, cache]) await put(path, () => files.writeJSON(path, value));
   };
+  let refusal: unknown;
   const value = await source.read().catch((error) => {
     logger.error('getDeviceConfig 异常', error);
-    return undefined;
+    refusal = error;
   });
   if (value) {
     await writeBoth(value);
@@ -44,6 +45,7 @@ export async function writePrinterCalibration(source: CalibrationSource): Promis
     logger.warn('本次取 printerCali 失败，使用上次缓存');
     return;
   }
+  if (refusal) throw refusal;
   await writeBoth(fallback);
   logger.warn('printerCali 取失败且无缓存，已写入默认文件');
 }

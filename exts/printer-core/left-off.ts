@@ -4,6 +4,8 @@ import { UnansweredError } from '@/ext-framework/processing/delivery/job-request
 const LOOK_MS = 500;
 /** The head may end its pass first. */
 const PASS_MS = 8000;
+/** How long one question waits: a printer at work may be slow, and so may the cloud. */
+export const LOOK_LIMIT_MS = 5000;
 
 /**
  * For a printer that has answered a stop or a pause: fails when it prints on all the same, and when it does not tell.

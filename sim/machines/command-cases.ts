@@ -305,6 +305,19 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(await outcome(job.pause())).toBe('done');
     });
 
+    test('has paused when somebody has held it ahead of the tap', async () => {
+      const { ext, job, machine, giveJob, becomes } = await connect(line);
+      await giveJob(OWN);
+      machine.job.start();
+      await becomes('START_PROCESS');
+      machine.job.pause();
+      await becomes('PAUSE_PROCESS');
+      expect(await outcome(job.pause())).toBe('done');
+      machine.job.stop();
+      await vi.waitFor(() => expect(endStages).toContain(ext.deviceInfo.currentStatus));
+      expect(await outcome(job.pause())).not.toBe('done');
+    });
+
     test('starts the job that the phone shows, and no other', async () => {
       const { ext, job, machine, giveJob, showOwnJob } = await connect(line);
       await showOwnJob();
@@ -410,7 +423,8 @@ export async function testCommands(names: readonly string[]): Promise<void> {
     test('ends a job that the app has sent before its new start, when the upload is cancelled', async () => {
       const machine = machines.machineOf(line.sn);
       const instanceId = `${line.name}:${line.sn}`;
-      await BaseProcessManager.getTaskStore().ensureUploadingTaskRecord({
+      const store = BaseProcessManager.getTaskStore();
+      await store.ensureUploadingTaskRecord({
         ...{ taskId: OWN, instanceId, snCode: line.sn, isConnected: true },
         ...{ elapsedTimeMs: 0, estimatedTimeSec: null, isMinimized: false, minimizedAt: null },
       });
@@ -418,9 +432,10 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       machine.configs.taskId = OWN;
       machine.job.prepare({ kind: 'processing', taskId: OWN });
       machine.pressButton();
-      const { ext, job, becomes } = await connect(line);
-      await becomes('START_PROCESS');
-      await ext.processManager?.resumeLocalTask(line.sn);
+      const records = await store.getAll();
+      // The phone takes its time.
+      vi.spyOn(store, 'getAll').mockImplementation(() => sleep(SETTLING).then(() => records));
+      const { job } = await connect(line);
       expect(await outcome(job.cancelUpload())).toBe('done');
       expect(machine.job.phase).toBe('idle');
     });
@@ -461,6 +476,18 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       await becomes('START_PROCESS');
       await frame.abandon();
       expect(machine.job.phase).toBe('running');
+    });
+
+    test('burns on when the phone whose frame it has ended leaves that', async () => {
+      const { frame, machine, giveJob, becomes } = await connect(line);
+      await frame.start(FRAME);
+      await vi.waitFor(() => expect(machine.job.phase).toBe('running'));
+      await sleep(SETTLING);
+      await giveJob(OTHERS);
+      machine.pressButton();
+      await becomes('START_PROCESS');
+      expect(await outcome(frame.end())).toBe('done');
+      expect(machine.job).toMatchObject({ phase: 'running', current: { taskId: OTHERS } });
     });
 
     const endings = [

@@ -419,6 +419,15 @@ test('moves no head and takes no marks under the job of another phone', async ()
   expect(hear).not.toHaveBeenCalled();
 });
 
+test('marks of a calibration that wait for the button are dropped when the machine is left', async () => {
+  const { ext, machine } = await connect();
+  await ext.calibration.uploadCalibLaserGcode(2);
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+  expect(machine.job.phase).toBe('ready');
+  await ext.endFrameAndRuns();
+  expect(machine.job.phase).toBe('idle');
+});
+
 test('measures the material, and takes its thickness for the job', async () => {
   const { ext, set } = await connect();
   await ext.moveGoToWithCheck({ x: 100, y: 100 });
@@ -500,6 +509,19 @@ describe('the calibration', () => {
     flow.state.points = { first: { x: 1, y: 1, z: 7 }, second: { x: 2, y: 2, z: 9 } };
     await flow.uploadCalibValue();
     expect(flow.state.step).toBe('fail');
+    expect(await ext.getLaserCalibPoints()).toMatchObject(before.map(({ X, Y, Z }) => ({ X, Y, Z })));
+
+    // It takes the first new point, and neither the second one nor the old ones.
+    let isTaking = true;
+    calls['PUT /peripheral/param'] = (own, request) => {
+      if (!isTaking) throw new MachineRefusal(500, 'refused');
+      isTaking = false;
+      return write!(own, request);
+    };
+    await flow.uploadCalibValue();
+    expect(flow.state.step).toBe('fail');
+    await expect(prepare(ext)).rejects.toThrow('half old and half new');
+    calls['PUT /peripheral/param'] = write!;
     expect(await ext.getLaserCalibPoints()).toMatchObject(before.map(({ X, Y, Z }) => ({ X, Y, Z })));
 
     set({ refusesQuestions: true });

@@ -73,7 +73,10 @@ const zqm = {
 };
 
 const apisOf = (ext: InstanceType<typeof Ext>) =>
-  ext.apis as unknown as Record<'uploadGcodeParameter' | 'weakLaser' | 'downLoadConfig', ApiOperation>;
+  ext.apis as unknown as Record<
+    'uploadGcodeParameter' | 'weakLaser' | 'downLoadConfig' | 'getPrinterCapStatus',
+    ApiOperation
+  >;
 
 async function connect(head: keyof typeof HEADS = 'blue') {
   switchTo({ module: HEADS[head] });
@@ -415,6 +418,21 @@ test('it measures the material and works its Z axis free', async () => {
   expect(await ext.selfRepairZAxis()).toMatchObject({ diagnosis: { variant: 'nozzle', code: 100_002 } });
   switchTo({ zAxisStuck: false });
 });
+
+test.each(['getPrinterCapStatus', 'downLoadConfig'] as const)(
+  'material is not measured by what it does not tell: %s',
+  async (question) => {
+    const { ext } = await connect('inkjet');
+    await invalidateCameraCalibration(ext);
+    vi.spyOn(apisOf(ext), question).mockRejectedValue(new Error('the link is gone'));
+    vi.spyOn(ext.fileHelper, 'exists').mockResolvedValue(false);
+    await expect(ext.accurateMeasure()).rejects.toThrow();
+    expect(ext.deviceInfo.thickness).toBeUndefined();
+    vi.restoreAllMocks();
+    await ext.accurateMeasure();
+    expect(ext.deviceInfo.thickness).toBeGreaterThan(0);
+  },
+);
 
 describe('its cameras', () => {
   /** How bright the picture is at a place of the bed, which begins at the picture's top left. */

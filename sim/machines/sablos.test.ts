@@ -202,7 +202,8 @@ describe('a job', () => {
       .catch((error) => error);
     await new Promise((resolve) => setTimeout(resolve, ms));
     await ext.deviceCommandPort.cancelProcessing();
-    await upload;
+    // Who has cancelled it hears of no failure.
+    expect(['OrderWithdrawn', undefined]).toContain((await upload).name);
     await new Promise((resolve) => setTimeout(resolve, 200));
     expect(machine.job.phase).toBe('idle');
   });

@@ -210,7 +210,8 @@ function photoFaults({ pen, shapes, burns, isCut, isAtCut }: Task): string[] {
     return 10 * (low + (high - low) * (pen.type === 'RELIEF' ? 1 : 1 - level / WHITE));
   };
   for (const point of probesOf(shapes)) {
-    if (hasEdgeAt(point, shapes, 2 * gap) || isAtCut(point, 2 * gap)) continue;
+    // A pixel that is half white may be burnt, and a turned line ends up to half a pixel later.
+    if (hasEdgeAt(point, shapes, 2.5 * gap) || isAtCut(point, 2.5 * gap)) continue;
     const levels = isCut(point)
       ? []
       : shapes.map((shape) => levelAt(shape, point) ?? WHITE).filter((level) => level !== WHITE);

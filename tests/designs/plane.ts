@@ -133,8 +133,9 @@ export class StrokeMap<S extends Stroke> {
   /** Those that are no further away, which may be up to a millimetre. */
   near([x, y]: Point, distance: number): S[] {
     const found = new Set<S>();
-    for (const cellX of new Set([x - CELL / 2, x + CELL / 2].map(cellOf))) {
-      for (const cellY of new Set([y - CELL / 2, y + CELL / 2].map(cellOf))) {
+    // In between, too: rounding may lead past the cell of the point itself.
+    for (const cellX of new Set([x - CELL / 2, x, x + CELL / 2].map(cellOf))) {
+      for (const cellY of new Set([y - CELL / 2, y, y + CELL / 2].map(cellOf))) {
         for (const stroke of this.cells.get(`${cellX} ${cellY}`) ?? []) {
           if (distanceTo([x, y], stroke.from, stroke.to) <= distance) found.add(stroke);
         }

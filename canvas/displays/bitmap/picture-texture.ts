@@ -34,18 +34,21 @@ export async function prepareSmallCopy(image: HTMLImageElement): Promise<ImageBi
   const size = imageSize(image);
   if (!isLarge(size)) return undefined;
   const { width, height } = limitedSize(size, SMALL_SIDE);
-  const makeCopy = async () => {
+  try {
     // Of an element the page itself would scale all pixels, of a file it doesn't.
     const file = await (await fetch(image.src)).blob();
-    return await createImageBitmap(file, {
-      resizeWidth: width,
-      resizeHeight: height,
-      resizeQuality: 'high',
-      // Said aloud: browsers that don't know it would leave a photo of a camera lying on its side.
-      imageOrientation: 'from-image',
-    });
-  };
-  return smallCopies.pushAsync(makeCopy).catch(() => undefined);
+    return await smallCopies.pushAsync(() =>
+      createImageBitmap(file, {
+        resizeWidth: width,
+        resizeHeight: height,
+        resizeQuality: 'high',
+        // Said aloud: browsers that don't know it would leave a photo of a camera lying on its side.
+        imageOrientation: 'from-image',
+      }),
+    );
+  } catch {
+    return undefined;
+  }
 }
 
 const isSamePlace = (one: Matrix, other: Matrix) =>

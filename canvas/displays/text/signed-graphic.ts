@@ -27,6 +27,8 @@ export abstract class SignedGraphic extends KGraphic implements PartOwner {
   protected signs: TextPart[] = [];
   private readonly weldModule = new WeldModule((record) => this.makeOutline(record));
   private isWeldDisabled = false;
+  /** The last run. */
+  private welding?: Promise<void>;
   private canvases?: { fill: GradientCanvas; stroke: GradientCanvas };
 
   protected abstract get isWeld(): boolean;
@@ -122,7 +124,12 @@ export abstract class SignedGraphic extends KGraphic implements PartOwner {
   }
 
   /** Done when the outline is there. */
-  async weldOperation(): Promise<void> {
+  weldOperation(): Promise<void> {
+    this.welding = this.unite();
+    return this.welding;
+  }
+
+  private async unite(): Promise<void> {
     const operation = this.weldModule.weld(...this.weldArguments);
     // Until then the signs show what the text says now.
     this.showWeld();
@@ -157,7 +164,11 @@ export abstract class SignedGraphic extends KGraphic implements PartOwner {
   /** Has the welded outline ready before the text is painted or cut. */
   override async asyncRenderComputeTask(): Promise<void> {
     await super.asyncRenderComputeTask();
-    if (this.isWeld && !this.isWeldDisabled && !this.canWeld) await this.weldOperation();
+    if (!this.isWeld || this.isWeldDisabled || this.canWeld) return;
+    // Begun anew, it would end the run that a job waits for, and the job would get the signs.
+    if (!this.weldModule.isWeldCompute) await this.weldOperation();
+    // A text that changes meanwhile begins another one.
+    while (this.weldModule.isWeldCompute) await this.welding;
   }
 
   // What others ask of the outline.

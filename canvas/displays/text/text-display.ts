@@ -62,8 +62,6 @@ export class TextDisplay extends SignedGraphic {
   isEditing = false;
   /** Whether the text waits for its font, and shows what it showed before. */
   isFontMissing = false;
-  /** Done when that font has shown the text, or can't be had. */
-  fontArrival?: Promise<void>;
   private inited = false;
   private measured?: TextMetrics;
   /** The missing signs that were logged last. */
@@ -168,7 +166,7 @@ export class TextDisplay extends SignedGraphic {
     if (!fontData) {
       const { fontFamily, fontSubfamily } = this.style;
       log.warn('无法获取到对应文字信息', text, fontFamily, fontSubfamily);
-      this.fontArrival = this.waitForFont();
+      void this.waitForFont();
       return;
     }
     this.fontData = fontData;
@@ -213,8 +211,11 @@ export class TextDisplay extends SignedGraphic {
     });
   }
 
-  /** A font that loads late completes the text, unless that has become another one. */
-  private async waitForFont(): Promise<void> {
+  /**
+   * A font that loads late completes the text, unless that has become another one. Done when it has, or can't be had: whoever
+   * needs the text may try it once more.
+   */
+  async waitForFont(): Promise<void> {
     const { text, style } = this;
     const { fontFamily, fontSubfamily, fontSource, isUppercase } = style;
     try {

@@ -10,7 +10,7 @@ import { applyWorldMatrix } from '../../displays/transforms';
 import type { Matrix, Rect } from '../../geometry/types';
 import { defaultCanvasDataOptions } from '../../vocab/defaults';
 import { DisplayType } from '../../vocab/display-types';
-import { assertWhole, flattenOutputElements, loadingFonts } from '../output-displays';
+import { assertUnchanged, assertWhole, flattenOutputElements, loadingFonts } from '../output-displays';
 import { copyDisplay } from '../shots/stage';
 import type { CanvasDataOptions, CanvasDataRecord, ExtraData } from './canvas-data-options';
 import { trimmedRaster, wholeRaster } from './raster-data';
@@ -118,8 +118,7 @@ export async function getCanvasData(
     const records: CanvasDataRecord[] = [];
     for (const display of copies ? (copies.children as Display[]) : displays) {
       await display.asyncRenderComputeTask();
-      // A job must not be half of the old design.
-      if (display.destroyed) throw new Error('The design was changed while it was read');
+      assertUnchanged([display]);
       const record = scene.record(display);
       const data = await MAKERS[kindOf(display, options)](context, options, display, realRect(display, view));
       records.push({ ...record, ...data.extra, ...data.rect });

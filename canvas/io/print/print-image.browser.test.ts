@@ -143,6 +143,21 @@ test('a picture brings its own white ink, except where something lies over it', 
   ).toEqual(['white', 'black', 'black', 'black']);
 });
 
+test.each(['pixi', 'svg-canvas'] as const)(
+  'a photo that was just added is printed whole: %s',
+  async (mode) => {
+    const { canvas: photo, context } = createCanvas({ width: 1000, height: 500 });
+    context.fillRect(0, 0, 1000, 500);
+    const base64 = imageToDataURL(photo);
+    canvas.addDisplayToContainerByJSON([
+      { type: 'BITMAP', id: 'photo', base64, x: 0, y: 0, width: 20, height: 10, colorInverted: true },
+    ]);
+    const { canvas: picture, ...size } = await print({ query: ['photo'], objShot: { mode } });
+    expect(size).toMatchObject({ width: 20, height: 10 });
+    expect(colorsOf(picture, [[10, 5]])).toEqual(['white']);
+  },
+);
+
 test('a picture whose mask is being edited is printed as far as the mask leaves it', async () => {
   const mask = { type: 'RECT', offsetX: 10, offsetY: 0, width: 10, height: 20 };
   const base64 = imageToDataURL(createCanvas({ width: 40, height: 20 }).canvas);
@@ -211,6 +226,16 @@ test.each([
     const { canvas: picture } = await print({ objShot: { mode } });
     expect(Math.abs(inkOf(picture) - ink), mode).toBeLessThan(60);
   }
+});
+
+test('a photo that goes while it is waited for is not left out of the print unnoticed', async () => {
+  const photo = Object.assign(document.createElement('canvas'), { width: 200, height: 100 });
+  canvas.addDisplayToContainerByJSON([
+    { type: 'BITMAP', id: 'photo', base64: photo.toDataURL(), x: 0, y: 0 },
+  ]);
+  const printing = print({});
+  canvas.removeElements(['photo']);
+  await expect(printing).rejects.toThrow('changed');
 });
 
 test('a gradient is as strong in print as on the canvas', async () => {

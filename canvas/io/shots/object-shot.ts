@@ -6,6 +6,7 @@ import { getMaxImageSize } from '../../displays/bitmap/texture-size';
 import type { Display } from '../../displays/display';
 import { cappedScale, fitScale } from '../../geometry/sizes';
 import type { Rect, Size } from '../../geometry/types';
+import { whenComplete } from '../output-displays';
 import { generateSvgText } from '../svg/svg-generation';
 import { generatePlainCanvas, generateSvgCanvas, svgTextToCanvas } from '../svg/svg-pictures';
 import { paintDisplays } from './paint-displays';
@@ -77,7 +78,10 @@ export async function shootDisplays(
   options: ShotOptions = {},
 ): Promise<DisplayShot | null> {
   const { mode = 'pixi', padding = 0.5, withStroke = false, targetSize, scaleNum } = options;
-  const displays = sorted(findDisplays(context, options), options);
+  const found = findDisplays(context, options);
+  await whenComplete(found);
+  const left = found.filter(({ destroyed }) => !destroyed);
+  const displays = sorted(left, options);
   if (displays.length === 0) return null;
   const paint = PAINTERS[mode];
   if (!paint) throw new Error(`There is no shot of the mode "${mode}"`);

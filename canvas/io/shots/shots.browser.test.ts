@@ -83,13 +83,22 @@ test.each([
   expect(canvas.modeManager.curSubEditModeName).toBe(mode);
 });
 
-test('a thumbnail during an edit does not load the other photos anew', async () => {
+test('a thumbnail during an edit shows the other photos where they lie, and does not load them anew', async () => {
   const photo = createCanvas({ width: 20, height: 10 });
   photo.context.fillRect(0, 0, 20, 10);
   const base64 = imageToDataURL(photo.canvas);
+  const layerColor = '#ff0000';
   canvas.addDisplayToContainerByJSON([
+    {
+      type: 'PATH',
+      id: 'edited',
+      x: 0,
+      y: 0,
+      dPath: 'M0,0H30V30H0ZM10,10V20H20V10Z',
+      isFill: true,
+      layerColor,
+    },
     { type: 'BITMAP', id: 'photo', base64, x: 0, y: 0 },
-    { type: 'PATH', id: 'edited', x: 50, y: 0, dPath: 'M0,0H30V30H0ZM10,10V20H20V10Z' },
   ]);
   await canvas.getViewportDisplayObjects(['photo'])[0]!.asyncRenderComputeTask();
   canvas.updateSubEditMode('COMPOUND_PATH_EDIT', { target: 'edited' });
@@ -97,18 +106,43 @@ test('a thumbnail during an edit does not load the other photos anew', async () 
   const { canvas: picture } = await canvas.getDisplayLayerShot({ scaleNum: 1 });
   expect(loaded).not.toHaveBeenCalled();
   loaded.mockRestore();
-  expect(picture!.getContext('2d')!.getImageData(5, 5, 1, 1).data[3]).toBe(255);
+  expect([...picture!.getContext('2d')!.getImageData(5, 5, 1, 1).data]).toEqual([0, 0, 0, 255]);
   expect(canvas.modeManager.curSubEditModeName).toBe('COMPOUND_PATH_EDIT');
 });
 
-test('the small picture of a display in a list has pixels enough for fine screens', async () => {
-  const picture = Object.assign(document.createElement('canvas'), { width: 400, height: 200 });
-  picture.getContext('2d')!.fillRect(0, 0, 400, 200);
-  const [display] = canvas.addDisplayToContainerByJSON([{ type: 'BITMAP', base64: picture.toDataURL() }]);
-  await display!.asyncRenderComputeTask();
-  const { data } = (await canvas.exportObjThumbnail({ query: [display!.id] })) as { data: string };
+test('a thumbnail that waits for a photo is whole, though an edit begins meanwhile', async () => {
+  const base64 = imageToDataURL(createCanvas({ width: 20, height: 10 }).canvas);
+  canvas.addDisplayToContainerByJSON([
+    { type: 'PATH', id: 'edited', x: 0, y: 0, dPath: 'M0,0H30V30H0Z', isFill: true, layerColor: '#ff0000' },
+    { type: 'BITMAP', base64, x: 40, y: 0 },
+  ]);
+  const thumbnail = canvas.getDisplayLayerShot({ scaleNum: 1 });
+  canvas.updateSubEditMode('COMPOUND_PATH_EDIT', { target: 'edited' });
+  const { canvas: picture } = await thumbnail;
+  expect([...picture!.getContext('2d')!.getImageData(5, 5, 1, 1).data]).toEqual([255, 0, 0, 255]);
+});
+
+/** The picture in an SVG. */
+async function imageIn({ data }: { data: string }): Promise<HTMLImageElement> {
   const image = new Image();
   image.src = /href="(data:[^"]*)"/.exec(data)![1]!;
   await image.decode();
-  expect([image.width, image.height]).toEqual([64, 32]);
+  return image;
+}
+
+test('drawings and thumbnails wait for photos, and have pixels enough for fine screens', async () => {
+  const picture = Object.assign(document.createElement('canvas'), { width: 400, height: 200 });
+  picture.getContext('2d')!.fillRect(0, 0, 400, 200);
+  const mask = { type: 'RECT', offsetX: 0, offsetY: 0, width: 300, height: 200 };
+  const base64 = picture.toDataURL();
+  canvas.addDisplayToContainerByJSON([{ type: 'BITMAP', id: 'masked', base64, mask }]);
+  expect((await imageIn(await canvas.exportSVGString({ query: 'all' }))).width).toBe(300);
+  canvas.updateDisplayObjectsAttributes({ visible: false }, { displayObjectsQuery: 'all' });
+  const [display] = canvas.addDisplayToContainerByJSON([{ type: 'BITMAP', base64 }]);
+  const whole = await imageIn((await canvas.exportCanvasThumbnail()) as { data: string });
+  expect(whole.width).toBeGreaterThan(1);
+  const { width, height } = await imageIn(
+    (await canvas.exportObjThumbnail({ query: [display!.id] })) as { data: string },
+  );
+  expect([width, height]).toEqual([64, 32]);
 });

@@ -48,7 +48,8 @@ export function svgApi(context: CanvasContext) {
       log.warn('试验性的API，请勿在生产环境中使用');
       const given = withDefaults(canvasThumbnailOptions, options);
       if (given.query !== 'all') return generate(given);
-      return paintFinished(context, (query) => generate({ ...given, query }));
+      // They come in their order. The numbers may be those of an edit that goes on.
+      return paintFinished(context, (query) => generate({ ...given, query, sortByZOrder: false }));
     },
   };
 }

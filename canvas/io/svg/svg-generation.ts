@@ -7,6 +7,7 @@ import type { Display } from '../../displays/display';
 import { calcObjsBounds } from '../../displays/display-bounds';
 import { boundsToRect, rectsOverlap } from '../../geometry/rects';
 import type { Rect } from '../../geometry/types';
+import { whenComplete } from '../output-displays';
 import { type BitmapExtraOptions, SvgPictures } from './bitmap-thumbnails';
 import { displayToSvg } from './display-elements';
 import type { SvgDataOptions } from './svg-data-options';
@@ -178,12 +179,13 @@ export function generateSvgText(context: CanvasContext, options: SvgGenerationOp
   return writer.finish();
 }
 
-/** The same, with pauses for other work. The design must not change meanwhile. */
+/** The same once all pictures are there, with pauses for other work. The design must not change meanwhile. */
 export async function generateSvgTextAsync(
   context: CanvasContext,
   options: SvgGenerationOptions,
 ): Promise<GeneratedSvg> {
   const { now } = context.services;
+  await whenComplete(findDisplays(context, options));
   const plan = planSvg(context, options);
   const writer = new SvgTextWriter(plan);
   let started = now();

@@ -56,6 +56,17 @@ export async function burnAccessoryFirmwareDirect(
   return followBurning(ext, burn, { strategy, baseline, clock, time }).finally(() => time.end());
 }
 
+/** The same for a burning that an earlier start of the app has ordered, or an earlier connection. */
+export async function followOrderedBurning(
+  ext: DeviceExtBase,
+  burn: AccessoryBurn,
+  { mode, clock }: { mode: AccessoryBurnMode; clock: Clock },
+): Promise<boolean> {
+  const time = clock.measureAwake(MAX_POLLS * POLL_MS);
+  const strategy = accessoryBurnStrategies[mode];
+  return followBurning(ext, burn, { strategy, baseline: Number.NaN, clock, time }).finally(() => time.end());
+}
+
 async function readRatio(ext: DeviceExtBase): Promise<number> {
   return ratioOf((await ext.apis!.updateFirmWareProgress!<DeviceProgress | undefined>()) || {});
 }

@@ -197,3 +197,22 @@ test.each([
   await expect(upgrade.start()).rejects.toMatchObject({ code });
   expect(upgrade.status()).toMatchObject({ step: 'changeLog' });
 });
+
+test('a machine takes no job while an accessory burns that an earlier connection has left', async () => {
+  const { ext, clock, burn } = createMachine({}, [1, 0.2, 0.4, 0.6, 0.8, 1]);
+  const { lock } = ext.firmware!;
+  const notes = new Map<string, unknown>();
+  vi.spyOn(ext.storage, 'get').mockImplementation((name) => notes.get(name) as never);
+  vi.spyOn(ext.storage, 'set').mockImplementation((name, value) => void notes.set(name, value));
+  clock.onTick = (now) => now > 12_000 && Object.assign(ext, { connected: false });
+  expect(await burn()).toBe(false);
+  const seen: boolean[] = [];
+  clock.onTick = () => void seen.push(lock.isHeld);
+  ext.connected = true;
+  ext.emit('connected');
+  await vi.waitFor(() => expect(lock.isHeld).toBe(false));
+  expect(seen.length).toBeGreaterThan(1);
+  expect(seen).not.toContain(false);
+  ext.emit('connected');
+  expect(lock.isHeld).toBe(false);
+});

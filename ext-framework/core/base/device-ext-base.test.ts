@@ -137,6 +137,19 @@ describe('the connection', () => {
     expect(ext.connected).toBe(false);
   });
 
+  it('keeps what the device has reported since it was asked', async () => {
+    const ext = createFakeExt();
+    await connect(ext);
+    ext.overrideApis({
+      async deviceInfo() {
+        ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
+        return { currentStatus: 'BEFORE_START', name: 'A' };
+      },
+    });
+    await ext.initDeviceInfo();
+    expect(ext.deviceInfo).toMatchObject({ currentStatus: 'START_PROCESS', name: 'A' });
+  });
+
   it('is in processing by the raw or the translated status, and only while connected', async () => {
     const ext = createFakeExt({
       definition: { process: { processingStateMap: { P_WORKING: 'START_PROCESS' } } },

@@ -17,6 +17,7 @@ import { type ApiOverride, applyApiOverrides } from '../definition/api-overrides
 import { mapProcessingState } from '../job/processing-state';
 import { usedDeviceTime } from '../job/used-device-time';
 import { emitExtMsg } from '../messages/ext-message';
+import { hearWhileAsking } from '../reports/ask-together';
 import { PathStore, type PathValues } from '../state/path-store';
 import { defaultPageViewConfig } from '../state/ui-state';
 import { CommandWaiters, type WaitOptions } from './command-waiters';
@@ -99,9 +100,10 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
   async initDeviceInfo(droppedFields: (keyof DeviceInfo)[] = []): Promise<DeviceInfo> {
     const start = Date.now();
     const { device } = this;
-    const read = await this.readDeviceInfo();
+    // Its answer may have several parts, and be older than a report that has come before the last one.
+    const { answer, renew } = await hearWhileAsking(this, () => this.readDeviceInfo());
     this.log('base initDeviceInfo ', Date.now() - start, 'ms');
-    const info = { ...read };
+    const info = renew({ ...answer });
     for (const field of droppedFields) delete info[field];
     // What a connection answers after its end would pass for the state of the next one.
     if (this.device === device) this.updateDeviceInfo(info);

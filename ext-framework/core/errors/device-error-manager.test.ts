@@ -55,6 +55,21 @@ test('an error that is queued already moves to the front as it was', () => {
   expect(manager.uiState.headerMsg).toBe('1');
 });
 
+test('of the alarms of a user who signs out only a flame stays', () => {
+  const manager = createManager();
+  manager.insertDeviceError({ code: 'IGNORED' });
+  manager.handleIgnoreEvent();
+  manager.insertDeviceError({ code: 'LID' });
+  manager.forget();
+  expect(manager.isShowDeviceErrorModal.value).toBe(false);
+
+  manager.insertDeviceError({ code: 'IGNORED' });
+  manager.insertDeviceError({ code: 'FIRE', fireLevel: 2 });
+  manager.forget();
+  expect(codes(manager)).toEqual(['FIRE']);
+  expect(manager.isShowDeviceErrorModal.value).toBe(true);
+});
+
 test('ignored codes and errors without a code are dropped', () => {
   const manager = createManager();
   manager.insertDeviceError({ code: '' });

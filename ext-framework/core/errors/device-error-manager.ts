@@ -115,6 +115,12 @@ export class DeviceErrorManager {
     this.drop((error) => identityOf(error) === identity);
   }
 
+  /** The next user has nothing to do with it, unless something may burn still. */
+  forget(): void {
+    this.clearErrorIgnoreList();
+    this.drop((error) => !isFlame(error));
+  }
+
   private drop(isOver: (error: DeviceException) => boolean): void {
     const { firstDeviceError: shown } = this;
     this.errorModalList = this.errorModalList.filter((error) => !isOver(error));

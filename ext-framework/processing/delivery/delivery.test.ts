@@ -135,6 +135,24 @@ test('a lost cancel, confirmed by the next one, leaves the next job alone', asyn
   expect(heard).toEqual([]);
 });
 
+test.each([
+  ['after a rest', 'T1', 3000, []],
+  ['after a rest', '', 3000, []],
+  ['as the next step of the job', 'T1', 500, ['stop']],
+])('a lost cancel ends what begins %s, task "%s", after %i ms: %j', async (_, taskId, ms, stops) => {
+  const { delivery, heard, report, pass } = createMachine({
+    stop: () => Promise.reject(new Error('timeout')),
+  });
+  report('START_PROCESS', taskId);
+  expect(await settled(delivery.cancel())).toMatch('may still start');
+  report('IDLE');
+  await pass(ms);
+  heard.length = 0;
+  report('START_PROCESS', taskId);
+  await pass(3000);
+  expect(heard).toEqual(stops);
+});
+
 test('nothing begins while firmware is written, and everything can be stopped', async () => {
   const { ext, delivery, heard, hear, order } = createMachine();
   ext.firmware = { lock: { isHeld: true } } as typeof ext.firmware;
@@ -247,11 +265,20 @@ test.each([
 describe('a cancelled upload', () => {
   it.each([
     ['waits on the machine', [['BEFORE_START', 'T1']], 1],
+    [
+      'is there, of which only its state was told at first',
+      [
+        ['BEFORE_START', 'T0'],
+        ['BEFORE_START', 'T1'],
+      ],
+      1,
+    ],
     ['has given way to the job of another phone', [['START_PROCESS', 'T2']], 0],
     ['has ended', [['START_PROCESS', 'T1'], ['FINISH_PROCESS']], 0],
     ['may still be there, as only the job before has ended', [['CANCEL_PROCESS', 'T1']], 1],
   ])('whose job %s', async (_, reports, stops) => {
     const { delivery, heard, order, pass, report } = createMachine();
+    report('BEFORE_START', 'T0');
     const job = order();
     await pass();
     job.answer();

@@ -4,6 +4,7 @@ import { begunStages, jobStages } from '../../contract/job-stages';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { currentProcessingState } from '../../core/job/processing-state';
+import { isAtWork } from './assert-still-free';
 import { isNotTaken, isRefusal, type JobRequests } from './job-requests';
 import { MachineLine } from './machine-line';
 import { readMachineTask } from './machine-task';
@@ -184,6 +185,11 @@ export class JobDelivery {
     this.line.tasks.refuse({ kind: 'job', taskId }, { isAtWork: true });
   }
 
+  /** The machine may have the job of this app's last upload. */
+  get mayHaveUpload(): boolean {
+    return this.line.tasks.mayHaveUpload;
+  }
+
   /** Ends this app's last upload, and nobody else's job. */
   async cancelUpload(): Promise<void> {
     const { line } = this;
@@ -192,10 +198,15 @@ export class JobDelivery {
     if (line.tasks.mayHaveUpload) await line.halt('stop');
   }
 
-  /** Ends the frame that runs or is on its way. */
-  stopFrame(): Promise<void> {
+  /** Ends the frame that runs or is on its way, and not the job that another phone has begun in its place. */
+  async stopFrame(): Promise<void> {
     this.ext.orders.withdraw('frame');
-    return this.makeRoomForFrame();
+    if (!this.isAtOthersJob) await this.makeRoomForFrame();
+  }
+
+  private get isAtOthersJob(): boolean {
+    const { isFrameDue, isAtOwnFrame, mayHaveUpload } = this.line.tasks;
+    return isAtWork(this.ext) && this.taskAtWork !== '' && !isFrameDue && !isAtOwnFrame && !mayHaveUpload;
   }
 
   get isAtOwnFrame(): boolean {

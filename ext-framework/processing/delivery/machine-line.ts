@@ -5,6 +5,7 @@ import type { ExtEventArgs } from '../../contract/ext-events';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
+import { currentProcessingState } from '../../core/job/processing-state';
 import { whileConnected } from '../controller/machine-requests';
 import {
   type Halt,
@@ -176,7 +177,10 @@ export class MachineLine {
       else if ((await this.requests.isPaused?.(hasReported)) === false)
         throw new Error('the machine works on');
     } catch (error) {
-      if (isRefusal(error)) throw error;
+      if (isRefusal(error)) {
+        if (halt === 'pause' && (await this.isHeldAlready())) return;
+        throw error;
+      }
       // A later stop may have been confirmed, and what is at work since is wanted.
       const isOpen = halt === 'stop' && !this.isStopConfirmed;
       if (isOpen) this.tasks.refuse({ kind, taskId }, { isAtWork: true });
@@ -184,6 +188,13 @@ export class MachineLine {
       throw isNotSent(error) ? error : new UnansweredError(error);
     }
     if (halt === 'stop' && this.tasks.isAwaiting) throw new UnansweredError('an order before it');
+  }
+
+  /** A machine whose lid or button has held the job has nothing left to pause. */
+  private async isHeldAlready(): Promise<boolean> {
+    const isHeld = () => currentProcessingState(this.ext) === 'PAUSE_PROCESS';
+    const isTold = isHeld() && (await this.requests.isPaused?.(false).catch(() => false));
+    return isTold === true && isHeld();
   }
 
   private async makeSureOfStop(kind: OrderKind): Promise<void> {

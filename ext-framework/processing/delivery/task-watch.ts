@@ -17,6 +17,8 @@ const NAMED_MS = 600_000;
 const SEEN_MS = 3000;
 /** Between two attempts to end unwanted work. */
 const RETRY_MS = 3000;
+/** For less a machine may report itself idle between the steps of a job. */
+const REST_MS = 3000;
 
 interface UnwantedWork extends Work {
   age: AwakeTime;
@@ -54,6 +56,7 @@ export class TaskWatch {
   private frame?: { isSeen: boolean; age: AwakeTime };
   /** The user has gone. */
   private isForgotten = false;
+  private stopRest?: () => void;
 
   constructor(
     private readonly ext: DeviceExtBase,
@@ -158,13 +161,29 @@ export class TaskWatch {
     this.unwanted.delete(key);
   }
 
-  private follow(): void {
+  private follow(_info?: object, news?: { currentStatus?: string }): void {
     const taskId = this.requests.taskAtWork();
     const state = currentProcessingState(this.ext) ?? '';
+    if (news?.currentStatus) this.followRest(state);
     this.followUpload(state, taskId);
     this.followFrame(state);
     const work = this.isEnding ? undefined : this.findUnwanted(state, taskId);
     if (work) void this.endWork(work);
+  }
+
+  /** A machine that has ended its work has nothing left of what a lost stop was for. */
+  private followRest(state: string): void {
+    const isIdle = state === 'IDLE';
+    if (!isIdle) {
+      this.stopRest?.();
+      this.stopRest = undefined;
+      if (endStages.includes(state)) this.noteStop();
+      return;
+    }
+    this.stopRest ??= startLimit(REST_MS, () => {
+      this.stopRest = undefined;
+      this.noteStop();
+    });
   }
 
   private followUpload(state: string, taskId: string): void {
@@ -173,7 +192,9 @@ export class TaskWatch {
     if (!uploaded) return;
     if (dueStages.includes(state) && taskId !== '') {
       if (taskId === uploaded.taskId) uploaded.isSeen = true;
-      else if (uploaded.isAnswered) uploaded.hasGivenWay = true;
+      // Until it is told, the machine still names the one before.
+      else if (uploaded.isAnswered && (uploaded.isSeen || taskId !== uploaded.taskBefore))
+        uploaded.hasGivenWay = true;
     }
     // Until the machine has told of the job, its state is that of the one before.
     const isEnd = state === 'FINISH_PROCESS' || state === 'CANCEL_PROCESS';

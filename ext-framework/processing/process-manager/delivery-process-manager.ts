@@ -24,8 +24,11 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
   override doCancelProcess(): Promise<unknown> {
     return this.ext.delivery.cancel();
   }
-  override doCancelUpload(): Promise<void> {
-    return this.ext.delivery.cancelUpload();
+  override async doCancelUpload(): Promise<void> {
+    const { delivery } = this.ext;
+    // A machine that still gets its program has no job of before.
+    if (!delivery.mayHaveUpload && !this.uploadInFlight) await this.ownJobFound;
+    await delivery.cancelUpload();
   }
 
   /** The jobs before this one are over: the machine takes none while it has another. */

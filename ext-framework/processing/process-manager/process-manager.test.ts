@@ -4,6 +4,8 @@ import type { ReportedState } from '@/ext-framework/contract/machine-state';
 import { ProcessingTaskStore } from '../../contract/task-store';
 import { changeTasks } from '../../contract/task-writes';
 import { createFakeExt, fakeLink } from '../../core/fake-ext';
+import type { DeliveringExt } from '../delivery/delivering-ext';
+import { DeliveryProcessManager } from './delivery-process-manager';
 import { MinimizedProcessManager } from './minimized-process-manager';
 import { BaseProcessManager } from './process-manager';
 
@@ -255,6 +257,21 @@ it.each(['pause', 'continue', 'cancel'] as const)('a failed %s fails and is note
     stage: 'IDLE',
     lastError: `[ProcessManager] ${name} failed: lid is open`,
   });
+});
+
+it('an upload is cancelled at once on a machine that is slow to tell its task', async () => {
+  const { ext } = createMachine();
+  const cancelUpload = vi.fn(async () => undefined);
+  ext.apis = fakeLink({ getConfigs: () => new Promise(() => undefined) }).apis;
+  Object.assign(ext, { delivery: { cancelUpload, mayHaveUpload: false, taskAtWork: '' } });
+  const manager = new DeliveryProcessManager(ext as unknown as DeliveringExt);
+  ext.emit('connected');
+  await manager.startUploadingTask({
+    ...{ taskId: 'T1', instanceId: ext.instanceId, snCode: 'A1' },
+    ...{ isConnected: true, elapsedTimeMs: 0, estimatedTimeSec: 600 },
+  });
+  await manager.cancelUpload();
+  expect(cancelUpload).toHaveBeenCalled();
 });
 
 describe('a minimized job', () => {

@@ -31,6 +31,8 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   private resyncArmed = false;
   private resyncFailedAt = 0;
   private readonly silence: MachineSilence;
+  /** Settles when it is known whether the machine is at a job that this app has started earlier. */
+  protected ownJobFound: Promise<unknown> = Promise.resolve();
 
   constructor(ext: E, tag = '[加工状态机]') {
     super(ext, tag);
@@ -186,7 +188,9 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   private findOwnJob(): void {
     const { snCode } = this.ext.deviceInfo;
     if (!snCode) return;
-    this.resumeLocalTask(snCode).catch((error) => this.logger.error('resumeLocalTask', error));
+    this.ownJobFound = this.resumeLocalTask(snCode).catch((error) =>
+      this.logger.error('resumeLocalTask', error),
+    );
   }
 
   /** Takes a task of the machine up again when the machine still works on it. */

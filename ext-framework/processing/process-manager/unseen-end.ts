@@ -34,13 +34,17 @@ export async function tellUnseenEnd(
 }
 
 /** The same for a machine whose jobs have no record that tells it: it has to be lost and found by the same page. */
-export function watchForUnseenEnd(ext: DeviceExtBase, isOwnJob: () => boolean): () => void {
+export function watchForUnseenEnd(
+  ext: DeviceExtBase,
+  isOwnJob: () => boolean,
+  isToldOtherwise: () => Promise<boolean> = async () => false,
+): () => void {
   let isBegun = false;
   let isLost = false;
   const takeNews = async () => {
     const isNews = isLost;
     isBegun = isLost = false;
-    return isNews;
+    return isNews && !(await isToldOtherwise());
   };
   const tell = singleFlight(() => tellOnceFree(ext, takeNews));
   const follow = () => {

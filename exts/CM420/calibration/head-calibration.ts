@@ -23,15 +23,16 @@ function codeOf(failure: unknown): unknown {
   return isRecord(data) && data.code === NO_SUCH_FILE ? data.code : code;
 }
 
-/** Null when the machine has none, and when it could not be fetched. */
+/** Null when the machine has none, and nothing when it could not be fetched. */
 export async function downloadCalibFile(ext: Cm420Ext, file: string): Promise<unknown> {
   const isShared = CAMERA_FILES.includes(file) && isOffsetHead(headOf(ext).type);
   try {
     const answer = await fetchConfig(ext, isShared ? DEFAULT_HEAD : headFolderOf(ext), file);
-    return codeOf(answer) === NO_SUCH_FILE ? null : answer;
+    return codeOf(answer) === NO_SUCH_FILE ? null : (answer ?? null);
   } catch (error) {
+    if (codeOf(error) === NO_SUCH_FILE) return null;
     ext.logWarn('[calibration] not fetched', file, failureText(error));
-    return null;
+    return undefined;
   }
 }
 
@@ -86,8 +87,11 @@ export async function mirrorHeadCalibration(
   if (md5?.calib) await ext.fileHelper.writeData(mirror.md5, JSON.stringify(md5));
 }
 
-/** The calibration of the head that sits in the machine, from the phone where that has the same one. */
-export async function loadHeadCalibration(ext: Cm420Ext): Promise<PlainRecord | null> {
+/**
+ * The calibration of the head that sits in the machine, from the phone where that has the same one. Null when there is
+ * none, and nothing when nobody can tell.
+ */
+export async function readHeadCalibration(ext: Cm420Ext): Promise<PlainRecord | null | undefined> {
   const { sn = '' } = headOf(ext);
   if (sn && state.head?.sn === sn) return state.head.record;
   const folder = headFolderOf(ext);
@@ -102,9 +106,11 @@ export async function loadHeadCalibration(ext: Cm420Ext): Promise<PlainRecord | 
     const known = await readLocal(ext, mirror.record);
     ext.logInfo('[calibration] from the phone', { folder, isKnown: Boolean(known) });
     if (known) return keep(known);
-    if (md5 === undefined) return null;
+    if (md5 === undefined) return undefined;
   }
-  const record = parseRecord(await downloadCalibFile(ext, 'calib.json'));
+  const answer = await downloadCalibFile(ext, 'calib.json');
+  if (answer === undefined) return undefined;
+  const record = parseRecord(answer);
   if (record) {
     await mirrorHeadCalibration(ext, folder, record, md5).catch((error) =>
       ext.logWarn('[calibration] not kept', failureText(error)),
@@ -116,6 +122,9 @@ export async function loadHeadCalibration(ext: Cm420Ext): Promise<PlainRecord | 
   }
   return null;
 }
+
+export const loadHeadCalibration = async (ext: Cm420Ext): Promise<PlainRecord | null> =>
+  (await readHeadCalibration(ext)) ?? null;
 
 /** So far the measuring tip reaches down, in mm: the material's thickness is what is missing from it. */
 export function maxZDistance(ext: Cm420Ext): number {

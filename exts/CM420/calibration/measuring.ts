@@ -7,7 +7,7 @@ import type { Measurement, Point } from '../device/motion';
 import { requireProcessHead } from '../device/order-checks';
 import { throwIfCanceled } from '../device/user-operation';
 import { headOf, isInkjetHead } from '../heads';
-import { loadHeadCalibration, maxZDistance } from './head-calibration';
+import { maxZDistance, readHeadCalibration } from './head-calibration';
 
 export interface Diagnosis {
   variant: 'ok' | 'nozzle' | 'zAxisOptic' | 'objectTooThick';
@@ -36,20 +36,18 @@ export function diagnose(distance: number, mode: 'printer' | 'normal'): Diagnosi
   return distance <= 5 ? { variant: 'objectTooThick', code: 100_003 } : OK;
 }
 
+/** What can't be read fails the measurement: by the height of a cap the job would be out of focus. */
 async function withoutCap(ext: Cm420Ext, distance: number): Promise<number> {
   if (!isInkjetHead(headOf(ext).type)) return distance;
-  try {
-    const { capStatus } = await ext.apis!.getPrinterCapStatus!<{ capStatus: number }>();
-    // The sum of two decimals has a tail that nobody measured.
-    return capStatus === 0 ? Math.round((distance + CAP_HEIGHT) * 1000) / 1000 : distance;
-  } catch (error) {
-    ext.logWarn('[measure] cap status', failureText(error));
-    return distance;
-  }
+  const { capStatus } = await ext.apis!.getPrinterCapStatus!<{ capStatus: number }>();
+  // The sum of two decimals has a tail that nobody measured.
+  return capStatus === 0 ? Math.round((distance + CAP_HEIGHT) * 1000) / 1000 : distance;
 }
 
 async function judge(ext: Cm420Ext, { code, distance: measured }: Measurement): Promise<MeasureResult> {
-  await loadHeadCalibration(ext);
+  if ((await readHeadCalibration(ext)) === undefined) {
+    throw new Error('the machine does not tell the calibration of its head');
+  }
   const isValid = code === 0 && measured > 0;
   const distance = isValid ? await withoutCap(ext, measured) : measured;
   const thickness = isValid ? Math.max(0, maxZDistance(ext) - distance) : 0;

@@ -1,5 +1,5 @@
 import { failureText } from '@/common/failure-text';
-import { singleFlight, sleep, startLimit } from '@/common/timing';
+import { singleFlight, sleep, startLimit, withTimeout } from '@/common/timing';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { readMachineTask } from '@/ext-framework/processing/delivery/machine-task';
 import { decideStatus, stageOfAction, stageOfWorkState } from '../states';
@@ -10,6 +10,8 @@ import type { Cm420Info, RunningStatus } from './cm420-info';
 const IDLE_DELAY_MS = 2500;
 const RESEED_ATTEMPTS = 3;
 const RESEED_PAUSE_MS = 5000;
+/** So long the state waits to hear of its task. */
+const TASK_MS = 2000;
 
 /** What the machine is at, as it reports it: the stage of the job, and its task. */
 export class MachineStatus {
@@ -70,7 +72,8 @@ export class MachineStatus {
    */
   async renewTask(): Promise<void> {
     if (!this.reportedTaskId || this.ext.deviceInfo.currentStatus !== 'DISCONNECT') return;
-    const taskId = await readMachineTask(this.ext, this.ext.createLogger('[CM420]'));
+    const asked = readMachineTask(this.ext, this.ext.createLogger('[CM420]'));
+    const taskId = await withTimeout(asked, TASK_MS).catch(() => undefined);
     if (taskId) this.reportedTaskId = taskId;
   }
 

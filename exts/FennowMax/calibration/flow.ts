@@ -4,10 +4,9 @@ import type { ValueOf } from '@/common/value-set';
 import { isOrderWithdrawn } from '@/ext-framework/contract/orders';
 import { askUser } from '@/ext-framework/core/checks/ask-user';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
-import { HeadSnType, laserHeadTable, MAX_THICKNESS, OFFSET_TYPE } from '../heads/head-table';
+import { HeadSnType, laserHeadTable, MAX_THICKNESS } from '../heads/head-table';
 import { track } from '../track';
 import { CALIB_ORIGIN } from './calib-cross';
-import { offsetText } from './offsets';
 
 export const CalibLaserStep = {
   INTRO: 'intro',
@@ -156,23 +155,11 @@ export function calibLaserFlow(ext: FennowMaxExt) {
     }
   }
 
-  const storePoint = (index: 1 | 2, point: { x: number; y: number; z: number }) =>
-    ext.calibration.setCalibData(offsetText(index, point), OFFSET_TYPE.drivingLaser);
-
-  /** Both or none: a new point does not belong to an old one. */
-  async function storePoints(): Promise<boolean> {
-    const { first, second } = state.points;
-    const before = (await ext.calibration.getLaserCalibPoints()).map(({ X: x, Y: y, Z: z }) => ({ x, y, z }));
-    if ((await storePoint(1, first)) && (await storePoint(2, second))) return true;
-    await storePoint(1, before[0]!);
-    await storePoint(2, before[1]!);
-    return false;
-  }
-
   async function uploadCalibValue(): Promise<void> {
     const head = laserHeadTable[ext.page.driving];
+    const { first, second } = state.points;
     try {
-      if (!(await storePoints())) return end('fail');
+      if (!(await ext.calibration.storePoints([first, second]))) return end('fail');
       // A laser head works without its number, too.
       const isKnown = await ext.serial.writeSnCode(HeadSnType.LASER, head?.snType);
       if (!isKnown && !head?.isLaserHead) return end('fail');

@@ -1,14 +1,27 @@
 import { failureText } from '@/common/failure-text';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
 import type { PartExt } from '../device/fennow-max-ext';
-import { CalibOffsetQuery, laserHeadTable, MAX_THICKNESS, type OffsetQuery } from '../heads/head-table';
+import {
+  CalibOffsetQuery,
+  laserHeadTable,
+  MAX_THICKNESS,
+  OFFSET_TYPE,
+  type OffsetQuery,
+} from '../heads/head-table';
 import { calibCrossProgram, calibParamsOf } from './calib-cross';
-import { type CalibPoint, laserOffset, readOffsets, zeroPoint } from './offsets';
+import { type CalibPoint, isSamePoint, laserOffset, offsetText, readOffsets, zeroPoint } from './offsets';
 
 /** Where the laser burns beside the red cross, as the machine keeps it, and the program that finds it out. */
 export class LaserCalibration {
-  constructor(private readonly ext: PartExt<'delivery' | 'head' | 'orders'>) {}
+  /** The machine may have one point of each, since it has refused to take the old ones back. */
+  private torn?: { before: readonly CalibPoint[]; refused: readonly CalibPoint[] };
+
+  /** The machine may still wait for its button. */
+  private marks?: MachineRun;
+
+  constructor(private readonly ext: PartExt<'delivery' | 'head' | 'orders' | 'runs' | 'work'>) {}
 
   /** Another head's power could set the material on fire, and another height drive the head into it. */
   async uploadCalibLaserGcode(focalLen: number): Promise<unknown> {
@@ -18,7 +31,16 @@ export class LaserCalibration {
     const { power, speed } = calibParamsOf(driving);
     const watts = laserHeadTable[driving]?.power;
     this.ext.logInfo('calibration', { driving, watts, S: power, F: speed, focalLen });
-    return this.uploadGcodeByHTTP(calibCrossProgram(driving, focalLen), 'Laser', ordered);
+    const answer = await this.uploadGcodeByHTTP(calibCrossProgram(driving, focalLen), 'Laser', ordered);
+    await this.marks?.end();
+    this.marks = this.ext.runs.begin('marks', { second: 'beside', stop: () => this.dropMarks() });
+    return answer;
+  }
+
+  /** Whoever comes next and presses the machine's button would burn them into his material. */
+  private async dropMarks(): Promise<void> {
+    const { delivery, deviceInfo, work } = this.ext;
+    if (deviceInfo.currentStatus === 'BEFORE_START' && !work.reportedTaskId) await delivery.cancel();
   }
 
   /** Sends a program that belongs to no task. */
@@ -55,8 +77,35 @@ export class LaserCalibration {
     }
   }
 
-  getLaserCalibPoints(): Promise<CalibPoint[]> {
-    return readOffsets(CalibOffsetQuery.laser, (query) => this.getCalibData(query));
+  /** Both or none: a new point does not belong to an old one. */
+  async storePoints(measured: readonly { x: number; y: number; z: number }[]): Promise<boolean> {
+    const points = measured.map(({ x, y, z }) => ({ X: x, Y: y, Z: z }));
+    const before = this.torn?.before ?? (await this.getLaserCalibPoints());
+    const isStored = await this.writePoints(points);
+    this.torn = isStored || (await this.writePoints(before)) ? undefined : { before, refused: points };
+    return isStored;
+  }
+
+  private async writePoints(points: readonly CalibPoint[]): Promise<boolean> {
+    for (const [at, point] of points.entries()) {
+      if (!(await this.setCalibData(offsetText(at + 1, point), OFFSET_TYPE.drivingLaser))) return false;
+    }
+    return true;
+  }
+
+  async getLaserCalibPoints(): Promise<CalibPoint[]> {
+    const points = await readOffsets(CalibOffsetQuery.laser, (query) => this.getCalibData(query));
+    if (!this.torn) return points;
+    const { before, refused } = this.torn;
+    // Another phone may have calibrated it since.
+    const isTorn =
+      points.every((point, at) => isSamePoint(point, before[at]) || isSamePoint(point, refused[at])) &&
+      !points.every((point, at) => isSamePoint(point, refused[at]));
+    if (isTorn && !(await this.writePoints(before))) {
+      throw new Error('the machine keeps a calibration that is half old and half new');
+    }
+    this.torn = undefined;
+    return isTorn ? [...before] : points;
   }
 
   async getRedCrossCalibData(): Promise<void> {

@@ -19,8 +19,10 @@ export function parseOffsetText(text: unknown): CalibPoint {
   return point;
 }
 
-export const offsetText = (index: 1 | 2, { x, y, z }: { x: number; y: number; z: number }) =>
-  `R${index}X${x}Y${y}Z${z}`;
+export const offsetText = (index: number, { X, Y, Z }: CalibPoint) => `R${index}X${X}Y${Y}Z${Z}`;
+
+export const isSamePoint = (one?: CalibPoint, other?: CalibPoint) =>
+  one?.X === other?.X && one?.Y === other?.Y && one?.Z === other?.Z;
 
 /** Between the two heights at which the machine was calibrated, and beyond them, the offset changes evenly. */
 export function interpolateCalibOffset(

@@ -1,5 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { buildInstanceId } from '@/common/instance-id';
+import { withTimeout } from '@/common/timing';
 import { EstimatedTimeId } from '@/ext-framework/contract/algorithm';
 import type { DeviceApis } from '@/ext-framework/contract/device-api';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
@@ -51,6 +52,9 @@ export interface AddonStatus {
   purifierExist?: boolean;
   [field: string]: unknown;
 }
+
+/** So long the state waits to hear of its task. */
+const TASK_MS = 2000;
 
 const SWITCH_KEYS = [
   'gapCheck',
@@ -179,9 +183,8 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
    */
   async renewTask(): Promise<void> {
     if (!this.reportedTaskId) return;
-    const { answer, renew } = await hearWhileAsking(this, async () => ({
-      taskId: await this.getDeviceTaskId(),
-    }));
+    const ask = () => withTimeout(this.getDeviceTaskId(), TASK_MS).catch(() => undefined);
+    const { answer, renew } = await hearWhileAsking(this, async () => ({ taskId: await ask() }));
     const { taskId } = renew(answer);
     if (taskId) this.takeReportedTask(taskId);
   }

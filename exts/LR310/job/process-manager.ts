@@ -27,8 +27,10 @@ export class Lr310ProcessManager extends DeliveryProcessManager<Lr310Ext> {
   }
 
   override async fetchDeviceTaskId(): Promise<string> {
+    const { activeTaskId } = this;
     const taskId = await this.lr310Ext.getDeviceTaskId();
-    if (taskId) this.updateState({ taskId });
+    // The machine may have answered ahead of an upload that has begun since.
+    if (taskId && this.activeTaskId === activeTaskId) this.updateState({ taskId });
     return taskId;
   }
 

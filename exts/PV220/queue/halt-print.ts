@@ -2,10 +2,9 @@ import { failureRecord } from '@/common/failure-text';
 import { withTimeout } from '@/common/timing';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
-import { answerLimit } from '@/ext-framework/processing/delivery/ask-state';
 import { orderFailure } from '@/ext-framework/processing/delivery/job-requests';
 import { answerByEveryRoad, askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
-import { assertLeftOff } from '../../printer-core/left-off';
+import { assertLeftOff, LOOK_LIMIT_MS } from '../../printer-core/left-off';
 import { UvDeviceState } from '../model/device-states';
 import type { UvPrinter, UvRequest } from '../uv-printer';
 import type { UvTask } from './uv-task';
@@ -26,7 +25,7 @@ async function isPrinting(
   reportsBefore: number,
 ): Promise<boolean | undefined> {
   const asking = answerByEveryRoad<{ deviceProTasks?: UvTask[] } | undefined>(ext, 'getDeviceTasks');
-  const queue = await withTimeout(asking, answerLimit(ext)).catch(() => undefined);
+  const queue = await withTimeout(asking, LOOK_LIMIT_MS).catch(() => undefined);
   const tasks = queue?.deviceProTasks;
   if (tasks) return tasks.some(({ id, status }) => id === taskId && status === 'PRINTING');
   if (ext.modeWatch.reports > reportsBefore) {

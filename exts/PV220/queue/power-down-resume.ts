@@ -67,8 +67,20 @@ export class PowerDownResume {
     trace('step:powerDownInfo.result', record);
     if (!record?.id) return trace('step:skip', 'reason:noPowerDownInfo');
     if (record.id === this.notifiedResumeId) return trace('step:skip', 'reason:alreadyNotified');
+    const task = await this.findResumable(record, trace);
+    if (!task) return;
+    this.pendingPowerDownInfo = record;
+    this.notifiedResumeId = record.id;
+    trace('step:notifyNative', record);
+    this.offer(record, task);
+  });
+
+  private async findResumable(
+    record: PowerDownRecord,
+    trace: ReturnType<typeof traceResume>,
+  ): Promise<UvTask | undefined> {
     try {
-      const isHere = await hasParameters(ext, this.sourceOf(record));
+      const isHere = await hasParameters(this.ext, this.sourceOf(record));
       if (!isHere) return trace('step:skip', 'reason:resumeSourceNotLocal');
     } catch (error) {
       return trace('step:skip', error);
@@ -76,12 +88,16 @@ export class PowerDownResume {
     const task = await this.findTask(record.id);
     trace('step:matchTask', { id: record.id, matched: Boolean(task), processingMode: task?.processingMode });
     if (!task) return trace('step:skip', 'reason:taskNotInQueue');
-    if (task.processingMode === 'ROTATE_ATTACHMENT') return trace('step:skip', 'reason:rotateAttachment');
-    this.pendingPowerDownInfo = record;
-    this.notifiedResumeId = record.id;
-    trace('step:notifyNative', record);
-    this.offer(record, task);
-  });
+    if (task.processingMode !== 'ROTATE_ATTACHMENT') return task;
+    return trace('step:skip', 'reason:rotateAttachment');
+  }
+
+  /** The user is asked whether the job goes on: now, or when he turns to this printer. */
+  async isOffered(): Promise<boolean> {
+    const record = await this.ask().catch(() => undefined);
+    if (!record?.id) return false;
+    return (await this.findResumable(record, traceResume(this.ext, 'phase:isOffered'))) !== undefined;
+  }
 
   private offer(record: PowerDownRecord, task: UvTask): void {
     const { ext } = this;

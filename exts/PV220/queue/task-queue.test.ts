@@ -1,4 +1,4 @@
-import { afterEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { createQueuePrinter } from './fake-queue-printer';
 
 afterEach(() => void vi.unstubAllGlobals());
@@ -329,6 +329,25 @@ describe('a job that a power loss has cut off', () => {
     });
     // Nothing is left of the old task.
     await vi.waitFor(() => expect(files.has(snapshotOf('T1'))).toBe(false));
+  });
+
+  test.each([
+    ['ROLL_MATERIAL', []],
+    ['ROTATE_ATTACHMENT', ['ext:native:toast']],
+  ])('is told to have ended only when it can not go on: %s', async (processingMode, told) => {
+    const { ext, printer, tasks, statuses } = createQueuePrinter();
+    await ext.processManager.startTask();
+    await vi.waitFor(() => expect(statuses.at(-1)).toBe('success'));
+    Object.assign(tasks[0]!, { processingMode });
+    ext.updateDeviceInfo({ currentStatus: 'START_PROCESS', taskId: 'T1' });
+    const messages = vi.spyOn(ext, 'emitExtMsg');
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    ext.updateDeviceInfo({ connected: false, currentStatus: 'DISCONNECT' });
+    printer.interrupted = { id: 'T1', powerDownPass: 7 };
+    ext.updateDeviceInfo({ connected: true, currentStatus: 'IDLE' });
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(messages.mock.calls.map(([type]) => type)).toEqual(told);
   });
 
   test('is not printed again when the printer has let go of it', async () => {

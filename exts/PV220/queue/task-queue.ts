@@ -219,6 +219,9 @@ export class TaskQueue extends SourceTransfers {
     return this.resume.prepare();
   }
 
+  isResumeOffered(): Promise<boolean> {
+    return this.resume.isOffered();
+  }
   startPowerDownResume(): Promise<ResumeStart> {
     return this.resume.start();
   }

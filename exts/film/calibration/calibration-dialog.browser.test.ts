@@ -16,6 +16,7 @@ const isGone = () => vi.waitFor(() => expect(findAll(SHEET)).toHaveLength(0));
 
 test('leads through the calibration to its result', async () => {
   const { calibration, apis, ext } = createCalibratedPrinter({
+    CamCali: [{ value: { X: 1, Y: 2 } }],
     nozzle: [{ detectStatus: 27 }, { result: 'failed', detectStatus: 12 }],
   });
   let end = () => {};

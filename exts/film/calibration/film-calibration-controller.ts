@@ -6,7 +6,7 @@ import { CalibAction, CalibFailure, CalibSubStatus, type CleanSource, STATE_KEYS
 import { keepFailedPictures } from './failed-pictures';
 import { checkFirstCalibration } from './first-calibration';
 import { finishCompensationPass, printCompensationPass } from './nozzle-compensation';
-import { analysePictures, fetchPictures, type PictureAnalysis } from './picture-analysis';
+import { analysePictures, fetchPictures, type PictureAnalysis, UNREADABLE } from './picture-analysis';
 
 type Step = (calibration: FilmCalibrationController) => Promise<void>;
 
@@ -93,6 +93,10 @@ export class FilmCalibrationController extends CalibrationRun {
 
   /** Values that the printer has not kept end the run: it would go on printing with the old ones. */
   async storeValues(action: string, value: object): Promise<boolean> {
+    if (Object.values(value).includes(undefined)) {
+      this.fail(UNREADABLE);
+      return false;
+    }
     const signal = this.calibAbortController?.signal;
     const isStored = Boolean(await this.requests.store(action, value));
     if (signal?.aborted) return false;

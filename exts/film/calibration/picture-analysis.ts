@@ -23,7 +23,8 @@ export interface CalibrationFindings {
   nozzle?: unknown;
 }
 
-const UNREADABLE = -1;
+/** The pictures do not tell what they were taken for. */
+export const UNREADABLE = -1;
 
 const failure = (error: unknown, fallback: string): PictureAnalysis => {
   const { code = UNREADABLE, message = fallback } = (error ?? {}) as Partial<PictureAnalysis>;

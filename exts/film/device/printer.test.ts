@@ -166,6 +166,16 @@ it.each([
   expect(estimateInk(volumes, frames)).toEqual(estimate);
 });
 
+it.each([
+  ['has none', async () => ({ connectState: '' }), false],
+  ['refuses the question', () => Promise.reject({ code: -1 }), false],
+  ['does not answer', () => Promise.reject(new Error('timeout')), undefined],
+])('whether a printer that %s has a roaster', async (_, getRoaster, connectedRoaster) => {
+  const { ext } = createFakePrinter({ getRoaster });
+  await ext.updateRoasterInfo();
+  expect(ext.deviceInfo.connectedRoaster).toBe(connectedRoaster);
+});
+
 describe('after an update', () => {
   const id = 'kws-velmora-plus-firmware';
   const told = {

@@ -1,16 +1,37 @@
+import { pickFields } from '@/common/plain-data';
 import type { ApiOperation } from '@/ext-framework/contract/device-api';
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
+import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
 import type { PrinterStatus } from '../api/answers';
 import type { FilmInfo } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
 
 type AskedPrinter = Pick<
   FilmPrinter,
-  'apis' | 'connector' | 'device' | 'getDeviceConfig' | 'logError' | 'off' | 'on' | 'updateDeviceInfo'
+  | 'apis'
+  | 'connector'
+  | 'device'
+  | 'deviceInfo'
+  | 'getDeviceConfig'
+  | 'logError'
+  | 'off'
+  | 'on'
+  | 'updateDeviceInfo'
 >;
 type Bottle = Record<string, unknown>;
 
 const CONNECTED = 'Connected';
+
+const HEADS = ['colorHeadSN', 'whiteHeadSN'] as const;
+/** The cloud tells them by itself. */
+const SWITCHES = [
+  'autoKnifeCut',
+  'inkInsufficientEventPost',
+  'wasteTankEventPost',
+  'filmInsufficientEventPost',
+  'filmCollectEventPost',
+  'tempHumidityEventPost',
+] as const;
 
 export const isRoasterConnected = ({ heater }: PrinterStatus) => heater?.connectState === CONNECTED;
 
@@ -24,15 +45,21 @@ async function read<T extends object>(ext: AskedPrinter, ask: ApiOperation): Pro
   }
 }
 
+/** Whether there is one stays open while the printer does not answer; one without may refuse the question. */
 export async function updateRoasterInfo(ext: AskedPrinter): Promise<void> {
   const { apis } = ext;
   if (!apis) return;
   await askTogether(ext, async () => {
-    type Roaster = { connectState: string; heaterSn: string; firmware: string };
-    const { connectState, heaterSn = '', firmware = '' } = await read<Roaster>(ext, apis.getRoaster);
-    return connectState === CONNECTED
-      ? { connectedRoaster: true, heaterSn, roasterFirmware: firmware }
-      : { connectedRoaster: false, heaterSn: '', roasterFirmware: '' };
+    type Roaster = { connectState?: string; heaterSn?: string; firmware?: string };
+    try {
+      const { connectState, heaterSn = '', firmware = '' } = (await apis.getRoaster<Roaster | null>()) ?? {};
+      if (connectState === CONNECTED) return { connectedRoaster: true, heaterSn, roasterFirmware: firmware };
+      return { connectedRoaster: false, heaterSn: '', roasterFirmware: '' };
+    } catch (error) {
+      ext.logError('the roaster is not told', error);
+      const connectedRoaster = isRefusal(error) ? (ext.deviceInfo.connectedRoaster ?? false) : undefined;
+      return { connectedRoaster, heaterSn: '', roasterFirmware: '' };
+    }
   });
 }
 
@@ -53,11 +80,14 @@ async function readWorkingInfo(ext: AskedPrinter): Promise<void> {
   if (!apis) return;
   await updateRoasterInfo(ext);
   await askTogether(ext, async () => {
-    const heads = await ext.getDeviceConfig({ kv: ['colorHeadSN', 'whiteHeadSN'] });
+    const heads = await ext.getDeviceConfig({ kv: [...HEADS] });
     const { colorHeadSN, whiteHeadSN } = (heads ?? {}) as FilmInfo;
     return { colorHeadSN, whiteHeadSN };
   });
   if (connector?.isMqttConnected) return;
+  await askTogether(ext, async () =>
+    pickFields((await ext.getDeviceConfig({ kv: [...SWITCHES] })) ?? {}, SWITCHES),
+  );
   await askTogether(ext, async () => {
     const [climate, inkVolume, waterBottle] = await Promise.all([
       read<FilmInfo>(ext, apis.getTempAndhumidity),

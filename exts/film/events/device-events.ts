@@ -37,12 +37,11 @@ export class FilmPrinterEvents extends ExtEvents<FilmPrinter> {
     if (!calibration.calibrationAbort) calibration.completePrintCalib('failed');
     calibration.toggleCalibrationModal(false);
     hideKnifeReset(ext);
-    const { extPluginData = [], connectedRoaster = false } = deviceInfo;
+    const { extPluginData = [] } = deviceInfo;
     ext.updateDeviceInfo({
       inkStatus: 'idle',
       cleaningState: { status: 'idle', totalSeconds: 0 },
       extPluginData,
-      connectedRoaster,
     });
     ext.taskController.stopTaskLoop();
     ext.hasUploadGcode = false;

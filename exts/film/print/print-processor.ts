@@ -110,8 +110,8 @@ export class FilmPrintProcessor {
       throw orderFailure(error);
     });
     if (isShown) {
-      const key = status.startsWith('PAUSE') ? 'continue' : 'start_printing';
-      this.ext.showToast('success', `device.pv210.${key}`);
+      const text = `device.pv210.${status.startsWith('PAUSE') ? 'continue' : 'start_printing'}`;
+      this.ext.showToast('success', text, text);
     }
     return answer;
   }

@@ -1,6 +1,7 @@
 import type { Logger } from '@/common/log';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { offerToEndCalibration } from '../calibration/calibration-mode';
+import { updateRoasterInfo } from '../device/readings';
 import type { FilmPrinter } from '../film-printer';
 import { FilmMaterial } from '../tables/print-defaults';
 
@@ -16,7 +17,7 @@ const lookAgain = (ext: FilmPrinter) => ext.taskController.refreshRunningStatus(
 const hasOpenLid = ({ deviceInfo }: FilmPrinter) => deviceInfo.gapState?.includes(OPEN);
 
 export async function assertLidsClosed(ext: FilmPrinter): Promise<void> {
-  if (hasOpenLid(ext)) await lookAgain(ext);
+  if (hasOpenLid(ext) !== false) await lookAgain(ext);
   if (hasOpenLid(ext)) raiseBusy(ext, ext.getBusyDescTips('BUSY_GAP_OPEN'));
 }
 
@@ -33,6 +34,14 @@ export async function assertReady(ext: FilmPrinter, logger: Logger, consequence:
   raiseBusy(ext, 'device.pv210.occupied');
 }
 
+/** An unknown one could get film that it does not take. */
+async function hasRoaster(ext: FilmPrinter): Promise<boolean> {
+  if (ext.deviceInfo.connectedRoaster === undefined) await updateRoasterInfo(ext);
+  const { connectedRoaster } = ext.deviceInfo;
+  if (connectedRoaster === undefined) raiseCommonError(CommonError.OPERATION_FAIL);
+  return connectedRoaster;
+}
+
 /** Whether the printer can take a job now, ahead of all work for it. */
 export async function assertPrintable(ext: FilmPrinter, logger: Logger): Promise<void> {
   if (!ext.connected) raiseCommonError(CommonError.DISCONNECTED);
@@ -47,7 +56,7 @@ export async function assertPrintable(ext: FilmPrinter, logger: Logger): Promise
   }
   await assertReady(ext, logger, '中止加工（不传输）');
   const { material } = await ext.processUtils.getCurrentModeData();
-  if (!ext.deviceInfo.connectedRoaster || material !== FilmMaterial.OTHER) return;
+  if (material !== FilmMaterial.OTHER || !(await hasRoaster(ext))) return;
   logger.log('连烘烤机+非官方材料，中止加工（不传输）');
   raiseBusy(ext, 'device.pv210.materials_please_confirm');
 }

@@ -21,7 +21,8 @@ const steps: Readonly<Record<string, Step>> = {
   WORK_STARTED(ext, taskId) {
     ext.processor.clearUploadPDTimer();
     if (ext.deviceInfo.currentStatus !== 'START_PROCESS') {
-      ext.showToast('success', 'device.pv210.start_printing');
+      // Who has started it here is told so by the command, too.
+      ext.showToast('success', 'device.pv210.start_printing', 'device.pv210.start_printing');
     }
     ext.hasUploadGcode = true;
     ext.emit('START_PROCESS');

@@ -56,6 +56,13 @@ export class PrinterInput {
     return readModeData(this.ext.canvasId, this.logger('getCurrentModeData'));
   }
 
+  /** Printed by the defaults, the design would come out in other colours or unmirrored. */
+  private async requireModeData(): Promise<DeviceModeData> {
+    const settings = await this.getCurrentModeData();
+    if (Object.keys(settings).length) return settings;
+    throw new Error('the phone does not tell how the design is to be printed');
+  }
+
   /** Answers what the phone has told of the pictures, or nothing when there are none to print. */
   exportPrintImgForRip(request: ExportRequest = {}): Promise<PlainRecord | undefined> {
     return this.folder.prepare(() => this.makeInput(request));
@@ -66,7 +73,7 @@ export class PrinterInput {
     const logger = this.logger('exportPrintImg');
     this.designImageData = undefined;
     await this.removeOldInput(logger);
-    const { print, preview } = kitPrintOptions(withDefaults(await this.getCurrentModeData()), {
+    const { print, preview } = kitPrintOptions(withDefaults(await this.requireModeData()), {
       canvasId: ext.canvasId,
       displayIds,
     });
@@ -139,7 +146,7 @@ export class PrinterInput {
       return;
     }
     const { rip } = ext.config;
-    const settings = await this.getCurrentModeData();
+    const settings = await this.requireModeData();
     await this.copyIccToPreview(printerProfileName(chooseProfile(withDefaults(settings))));
     const calibration = rip.wantsFullPath ? this.staged(PrintFile.CALIBRATION) : PrintFile.CALIBRATION;
     const halftone = ext.storage.get('halfToningType', '') || DEFAULT_HALFTONE;
@@ -201,7 +208,11 @@ export class PrinterInput {
     await writePrinterCalibration({
       files,
       logger: this.logger('printerCali'),
-      read: async () => (await ext.getDeviceConfig({ kv: 'printerCali' }))?.printerCali,
+      async read() {
+        const configs = await ext.getDeviceConfig({ kv: 'printerCali' });
+        if (!configs) throw new Error('the printer does not tell its calibration');
+        return configs.printerCali;
+      },
       target: this.staged(PrintFile.CALIBRATION),
       cache: `${ext.calibration.calibCommonPath}/${PrintFile.CALIBRATION}`,
       fallback: defaultFilmPrinterCali,

@@ -1,7 +1,7 @@
 import { withTimeout } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { answerLimit } from '@/ext-framework/processing/delivery/ask-state';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
+import { LOOK_LIMIT_MS } from '../../printer-core/left-off';
 import type { PrinterStatus } from '../api/answers';
 import type { FilmPrinter } from '../film-printer';
 import { FilmDeviceStatus } from '../tables/device-status';
@@ -24,12 +24,11 @@ export async function askQueue(ext: FilmPrinter, limitMs = ANSWER_MS): Promise<P
  * tells neither.
  */
 export async function isPrinting(ext: FilmPrinter, taskId: string): Promise<boolean | undefined> {
-  const limitMs = answerLimit(ext);
-  const queue = await askQueue(ext, limitMs);
+  const queue = await askQueue(ext, LOOK_LIMIT_MS);
   if (queue)
     return queue.tasks.some(({ id, currentStatus }) => id === taskId && currentStatus === 'PRINTING');
   const asking = answerByEveryRoad<PrinterStatus | undefined>(ext, 'runningStatus');
-  const status = await withTimeout(asking, limitMs).catch(() => undefined);
+  const status = await withTimeout(asking, LOOK_LIMIT_MS).catch(() => undefined);
   const { mode, subMode } = status?.curMode ?? {};
   return mode && mode === FilmDeviceStatus.P_WORK && subMode !== 'workPause';
 }

@@ -63,3 +63,14 @@ it('a refused answer is told, and the question comes back', async () => {
   shown[0]!.onNegativeClick!('close');
   expect([setPowerResume.mock.calls.length, shown.length]).toEqual([1, 0]);
 });
+
+it('it goes when the machine works on another job by now, which the interrupted one must not replace', async () => {
+  const { ext, shown, setPowerResume } = await interrupt();
+  ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
+  expect(shown).toHaveLength(0);
+  ext.updateDeviceInfo({ currentStatus: 'PAUSE_PROCESS' });
+  await ext.onConnected();
+  expect(shown).toHaveLength(0);
+  await expect(ext.powerFailure.goOn(setPowerResume)).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  expect(setPowerResume).not.toHaveBeenCalled();
+});

@@ -1,4 +1,6 @@
 import { sleep } from '@/common/timing';
+import { begunStages } from '@/ext-framework/contract/job-stages';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
 export interface PowerResume {
@@ -11,15 +13,35 @@ const ASK_AGAIN_MS = 5000;
 
 type FailureExt = Pick<
   SabloMaxDevice,
-  'apis' | 'appContext' | 'connected' | 'delivery' | 'deviceInfo' | 'formatMsg' | 'logError' | 'message'
+  | 'apis'
+  | 'appContext'
+  | 'connected'
+  | 'delivery'
+  | 'deviceInfo'
+  | 'formatMsg'
+  | 'logError'
+  | 'message'
+  | 'on'
 >;
 
 /** What a loss of power leaves behind: a job that was interrupted, and the question what becomes of it. */
 export class PowerFailure {
   private isKnown = false;
   private question?: AbortController;
+  /** The machine is at another job by now, which the interrupted one would end if it went on. */
+  private isReplaced = false;
 
-  constructor(private readonly ext: FailureExt) {}
+  constructor(private readonly ext: FailureExt) {
+    ext.on('UPDATE_DEVICE_INFO', () => this.followJob());
+  }
+
+  private followJob(): void {
+    const { currentStatus = '' } = this.ext.deviceInfo;
+    if (currentStatus === 'START_PROCESS') {
+      this.isReplaced = true;
+      this.withdraw();
+    } else if (!begunStages.includes(currentStatus)) this.isReplaced = false;
+  }
 
   /** Answers what the machine says of it with a new connection. */
   async read(): Promise<boolean> {
@@ -37,7 +59,7 @@ export class PowerFailure {
 
   /** Asks what becomes of the job, once at a time and for as long as the machine has one. */
   offer(): void {
-    if (this.question) return;
+    if (this.question || this.isReplaced) return;
     const { ext } = this;
     const question = new AbortController();
     const { signal } = question;
@@ -85,6 +107,14 @@ export class PowerFailure {
       if (wasAsked && this.ext.connected) this.offer();
       throw error;
     }
+  }
+
+  /** Takes the interrupted job up again. */
+  goOn<T>(send: () => Promise<T>): Promise<T> {
+    return this.answer(async () => {
+      if (this.isReplaced) raiseCommonError(CommonError.BUSY);
+      return send();
+    });
   }
 
   /** There is nothing to answer any more, or nobody who would hear it. */

@@ -227,9 +227,9 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
     this.overrideApis({
       // An interrupted job goes on with it, whichever the phone has shown last.
       setPowerResume: (send, { delivery }, request) =>
-        this.powerFailure.answer(() =>
-          request?.params?.action === 'start' ? delivery.start(() => send!(request), '') : send!(request),
-        ),
+        request?.params?.action === 'start'
+          ? this.powerFailure.goOn(() => delivery.start(() => send!(request), ''))
+          : this.powerFailure.answer(() => send!(request)),
     });
     return answer;
   }

@@ -6,15 +6,20 @@ useFakePage();
 test.each([
   ['of this phone', 1],
   ['of another phone', 0],
+  ['of hidden shapes', 0],
 ])('a frame %s follows the selection %i times', async (whose, times) => {
   const replaceWalkBorder = vi.fn();
   const canvasSelectedData = { num: 1, data: [{ id: 'a' }] };
   const ext = createFakeLaser(undefined, { appContext: { canvasSelectedData }, apis: { replaceWalkBorder } });
-  const canvas = { getCanvasData: async () => [{ x: 10, y: 10, width: 20, height: 20 }] };
+  const shape = { x: 10, y: 10, width: 20, height: 20 };
+  const canvas = {
+    getCanvasData: async ({ excludeHidden = false }) =>
+      excludeHidden && whose === 'of hidden shapes' ? [] : [shape],
+  };
   vi.spyOn(ext, 'canvas', 'get').mockReturnValue(canvas as never);
   vi.spyOn(ext.gcodeBuilder, 'reGeneralWalkBorderGcode').mockResolvedValue('G0X10Y10' as never);
   ext.updateDeviceInfo({ currentStatus: 'IDLE' });
-  if (whose === 'of this phone') await ext.frame.start('G0X50Y50');
+  if (whose !== 'of another phone') await ext.frame.start('G0X50Y50');
   ext.updateDeviceInfo({ currentStatus: 'FRAME_WORKING' });
   await ext.processor.walkBorderInRealTime();
   expect(replaceWalkBorder).toHaveBeenCalledTimes(times);

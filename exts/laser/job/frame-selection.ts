@@ -21,6 +21,9 @@ export async function selectionToFrame(ext: SabloMaxDevice): Promise<FrameSelect
   // Photos are as large as what they show. Their pixels are looked at for that, and not kept.
   const dataImageExport = async () => undefined;
   const options = { ids, imageData: false, path: false, clearSelected: false, dataImageExport };
-  const elements = await ext.canvas.getCanvasData(options);
-  return { ids, rect: Bounds.around(elements as unknown as Box[]).rect };
+  const elements = await ext.canvas.getCanvasData({ ...options, excludeHidden: true });
+  if (elements.length === 0) return undefined;
+  // The parts of a component are framed with it.
+  const shown = new Set(elements.map(({ id, rootComponentId }) => String(rootComponentId || id)));
+  return { ids: [...shown], rect: Bounds.around(elements as unknown as Box[]).rect };
 }

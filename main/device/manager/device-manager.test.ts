@@ -618,7 +618,7 @@ test('with the user all machines go, connected or on their way, and none comes b
   const job = { forget: vi.fn() };
   setCloud(true);
   const minimizedProcessManager = { restoreAll: vi.fn() };
-  Object.assign(await tap(rows[0]), { job, minimizedProcessManager });
+  const ext = Object.assign(await tap(rows[0]), { job, minimizedProcessManager });
   machines[B]!.delay = 1000;
   const late = expect(tap(rows[1])).rejects.toThrow();
   await wait(500);
@@ -627,6 +627,7 @@ test('with the user all machines go, connected or on their way, and none comes b
   await wait(60_000);
   await late;
   expect(job.forget).toHaveBeenCalledOnce();
+  expect(ext.deviceErrorManager.forget).toHaveBeenCalledOnce();
   expect(minimizedProcessManager.restoreAll).toHaveBeenCalledOnce();
   expect([manager.deviceData.value, manager.connectStatus]).toEqual([{}, {}]);
   expect(manager.latestConnectStatus).toBeUndefined();

@@ -268,9 +268,10 @@ export class DeviceManager extends CurrentDeviceHolder {
     this.lastOrders.leaveForGood();
     this.services.connections.closeAll(this.lastOrders.exts.map(connectorOf));
     for (const key of [...this.connectedExts.keys()]) this.delConnectedExt(key);
-    for (const { job, minimizedProcessManager } of this.services.extensions.exts) {
+    for (const { deviceErrorManager, job, minimizedProcessManager } of this.services.extensions.exts) {
       // A cancel of his that got no answer would end the next user's job.
       job?.forget();
+      deviceErrorManager.forget?.();
       minimizedProcessManager?.restoreAll();
     }
     // Also those of an earlier start of the app, whose machines were not connected since.

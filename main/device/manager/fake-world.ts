@@ -60,6 +60,7 @@ export class FakeMachine {
 /** An extension that does what every extension does at its device's comings and goings, and notes it. */
 class FakeExt extends EventEmitter<ExtEventArgs> {
   readonly orders = new Orders();
+  readonly deviceErrorManager = { forget: vi.fn() };
   connected = false;
   useNewProtocol = false;
   connector?: ExtConnector;

@@ -102,6 +102,40 @@ test('a design that does not say how it is printed is mirrored, on white ink', a
   await ext.processManager.cancel(taskId);
 });
 
+test.each([1, 2])(
+  'a design whose settings get lost at question %i is not printed by others',
+  async (lost) => {
+    const ext = await startApp('PV210');
+    const { exportAllDeviceJson: ask } = phone.kwsProcessingService;
+    let questions = 0;
+    const told = vi.spyOn(phone.kwsProcessingService, 'exportAllDeviceJson');
+    told.mockImplementation(async () => (++questions === lost ? '' : ask!()));
+    onTestFinished(() => told.mockRestore());
+    await expect(prepare(ext)).rejects.toThrow('does not tell');
+    expect(await ext.processManager.startRipProcessForKws()).toBeNull();
+  },
+);
+
+test('what a printer does not tell is not made up for its job', async () => {
+  const ext = await startApp('PV210');
+  await vi.waitFor(() => expect(ext.deviceInfo.connectedRoaster).toBe(true));
+  const config = vi.spyOn(ext.apis!, 'getConfig').mockRejectedValue(new Error('the link is gone'));
+  await ext.fileHelper.removeSync(`${ext.calibration.calibCommonPath}/printerCali.json`);
+  await expect(prepare(ext)).rejects.toThrow('calibration');
+  config.mockRestore();
+
+  await prepare(ext, { material: 3667 });
+  const roaster = vi.spyOn(ext.apis!, 'getRoaster').mockRejectedValue(new Error('the link is gone'));
+  await ext.updateRoasterInfo();
+  await expect(ext.processManager.startRipProcessForKws()).rejects.toMatchObject({
+    code: 'COMMON_OPERATION_FAIL',
+  });
+  roaster.mockRestore();
+  await expect(ext.processManager.startRipProcessForKws()).rejects.toMatchObject({
+    message: 'device.pv210.materials_please_confirm',
+  });
+});
+
 test('a job without its colour profile or its pictures is not sent', async () => {
   const ext = await startApp('PV230');
   await phone.files.write('/AppData/PV230/icc/720x900.icm', 'profile');

@@ -48,9 +48,12 @@ test.each([
   },
 );
 
-test('a printer that has left off is believed over a slow cloud, too', async () => {
+test.each([
+  ['printer', () => undefined],
+  ['cloud', leaveLan],
+])('that a print has left off is also believed when the %s answers slowly', async (_, takeRoad) => {
   const { ext } = await startPrint();
-  leaveLan(ext, machine);
+  takeRoad(ext, machine);
   onTestFinished(() => machine.setSwitches({ answerDelay: 0 }));
   machine.setSwitches({ answerDelay: 3000 });
   await ext.processManager.pause();

@@ -88,6 +88,8 @@ test.each([
       connectedRoaster: true,
       heaterSn: 'R-1029',
       colorHeadSN: 'C-20411',
+      autoKnifeCut: true,
+      wasteTankEventPost: true,
       inkVolume: { C: 80, W: 80 },
       temp: 24,
     }),

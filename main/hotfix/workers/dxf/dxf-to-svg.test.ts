@@ -356,5 +356,8 @@ test('what is no drawing is empty; a broken one fails', async () => {
   }
   await expect(preprocess({} as never)).rejects.toThrow();
   expect(() => toSvg({ entities: [['INSERT', 8, '0', 2, 'toString', 10, 0, 20, 0]] })).toThrow('no block');
+  const endless: SampleEntity = ['INSERT', 8, '0', 2, 'a', 10, 0, 20, 0, 70, 32767, 71, 32767, 44, 1, 45, 1];
+  const blocks = { a: { entities: [line(0, 0, 1, 1)] } };
+  expect(() => toSvg({ blocks, entities: [endless] })).toThrow('too often');
   await expect(preprocess('0\nEOF')).rejects.toThrow('no entities');
 });

@@ -37,16 +37,22 @@ const SAME_ANGLE = 1e-9;
 const LAST_DIGIT = 1e-5;
 /** Splines with as many control points take fewer samples a span. */
 const MANY_POINTS = 40;
+/** A broken file may ask for a thousand million copies of a block, which no phone can hold. */
+const MOST_COPIES = 100_000;
 
 const fixedTokens = ({ x, y }: Point) => `${fixed(x)} ${fixed(y)}`;
 const radiansToDegrees = (radians: number) => (radians * 180) / Math.PI;
 
 /** Where the rows and columns of an insertion lie. Copies without a distance would be burnt on top of each other. */
 function gridOf({ position, columnCount, columnSpacing, rowCount, rowSpacing }: InsertEntity): Point[] {
-  const offsets = (count = 1, spacing = 0) =>
-    Array.from({ length: position && spacing ? Math.max(1, count) : 1 }, (_, at) => at * spacing);
-  const columns = offsets(columnCount, columnSpacing);
-  return offsets(rowCount, rowSpacing).flatMap((y) => columns.map((x) => ({ x, y })));
+  const countOf = (count = 1, spacing = 0) => (position && spacing ? Math.max(1, count) : 1);
+  const columns = countOf(columnCount, columnSpacing);
+  const copies = columns * countOf(rowCount, rowSpacing);
+  if (copies > MOST_COPIES) throw new Error('The drawing repeats a block too often');
+  return Array.from({ length: copies }, (_, at) => ({
+    x: (at % columns) * (columnSpacing ?? 0),
+    y: Math.floor(at / columns) * (rowSpacing ?? 0),
+  }));
 }
 
 /** A broken file may lack some of the weights. */

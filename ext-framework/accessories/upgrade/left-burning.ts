@@ -1,0 +1,53 @@
+import { isRecord } from '@/common/records';
+import type { FirmwareFile } from '../../contract/firmware';
+import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { accLog, accLogError } from '../accessory-log';
+
+const TAG = 'fw-left';
+/** No accessory burns for so long. */
+const LONGEST_MS = 600_000;
+
+type BurntFile = Pick<FirmwareFile, 'id' | 'fileSize'>;
+
+const keyOf = ({ deviceInfo }: DeviceExtBase) => `accessoryBurning:${deviceInfo.snCode ?? ''}`;
+
+/** Notes on the phone what an accessory burns, for as long as nobody has seen its end. */
+export async function noteBurning<T>(
+  ext: DeviceExtBase,
+  { id, fileSize }: BurntFile,
+  burn: () => Promise<T>,
+): Promise<T> {
+  const key = keyOf(ext);
+  ext.storage.set(key, { id, fileSize, at: Date.now() });
+  try {
+    return await burn();
+  } finally {
+    if (ext.connected) ext.storage.set(key, null);
+  }
+}
+
+/**
+ * Belongs behind each connection. The app may have been closed while the accessory burnt, or somebody else have signed in: a
+ * purifier without firmware draws off no smoke, so until it is done the machine takes no job.
+ */
+export async function awaitLeftBurning(
+  ext: DeviceExtBase,
+  follow: (file: BurntFile) => Promise<unknown>,
+): Promise<void> {
+  const { firmware, storage } = ext;
+  const note = storage.get<unknown>(keyOf(ext), null);
+  // Whoever holds the lock still follows it.
+  if (!isRecord(note) || !firmware || firmware.lock.isHeld) return;
+  // The phone's clock may have been set back.
+  if (Date.now() - Number(note.at) > LONGEST_MS) return storage.set(keyOf(ext), null);
+  const giveBack = firmware.lock.take();
+  const file = { id: String(note.id), fileSize: Number(note.fileSize) || 0 };
+  accLog(ext, TAG, 'an accessory may still burn', file);
+  try {
+    await noteBurning(ext, file, () => follow(file));
+  } catch (error) {
+    accLogError(ext, TAG, 'not followed', error);
+  } finally {
+    giveBack();
+  }
+}
