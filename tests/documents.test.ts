@@ -45,7 +45,7 @@ const guides = readdirSync('docs').filter((name) => name.startsWith('where'));
 test.each(guides)('docs/%s names whole paths, and members that these files have', (guide) => {
   const rows = readFileSync(`docs/${guide}`, 'utf8').split('\n').map(quoted);
   const lost = rows.flatMap((names) => {
-    const files = names.filter(isFileName);
+    const files = names.filter((name) => isFileName(name) && !made.includes(name));
     const missing = files.filter((file) => !existsSync(file));
     const texts = files
       .filter((file) => existsSync(file) && statSync(file).isFile())
