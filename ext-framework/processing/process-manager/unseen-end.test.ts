@@ -44,3 +44,17 @@ it.each<[string, boolean, ReportedState[], number]>([
   expect(told).toHaveBeenCalledTimes(times);
   end();
 });
+
+it.each<[string, ReportedState[], number]>([
+  ['is only found idle', ['START_PROCESS', 'IDLE'], 1],
+  ['was cancelled', ['START_PROCESS', 'CANCEL_PROCESS', 'IDLE'], 0],
+  ['tells a cancel behind its rest', ['START_PROCESS', 'IDLE', 'CANCEL_PROCESS'], 0],
+])('a job of a machine that reports each end, which %s', async (_, reports, times) => {
+  const ext = createFakeExt();
+  const told = vi.spyOn(ext, 'emitExtMsg');
+  const end = watchForUnseenEnd(ext, () => true, { reportsEnds: true });
+  for (const currentStatus of reports) ext.deviceInfo = { connected: true, currentStatus };
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(told).toHaveBeenCalledTimes(times);
+  end();
+});

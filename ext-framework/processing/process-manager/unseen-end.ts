@@ -33,27 +33,42 @@ export async function tellUnseenEnd(
   await tellOnceFree(ext, isNews);
 }
 
+interface Watched {
+  isToldOtherwise?: () => Promise<boolean>;
+  /** It reports how each job has ended: one that is only found idle has ended on a road that was just lost. */
+  reportsEnds?: boolean;
+}
+
 /** The same for a machine whose jobs have no record that tells it: it has to be lost and found by the same page. */
 export function watchForUnseenEnd(
   ext: DeviceExtBase,
   isOwnJob: () => boolean,
-  isToldOtherwise: () => Promise<boolean> = async () => false,
+  { isToldOtherwise = async () => false, reportsEnds = false }: Watched = {},
 ): () => void {
   let isBegun = false;
   let isLost = false;
+  /** Its report may still come. */
+  let isUntold = false;
   const takeNews = async () => {
     const isNews = isLost;
-    isBegun = isLost = false;
+    isBegun = isLost = isUntold = false;
     return isNews && !(await isToldOtherwise());
   };
   const tell = singleFlight(() => tellOnceFree(ext, takeNews));
   const follow = () => {
     const { currentStatus = '' } = ext.deviceInfo;
-    if (currentStatus === 'DISCONNECT') isLost = isBegun;
-    else if (atWork.includes(currentStatus)) {
-      isLost = false;
+    if (currentStatus === 'DISCONNECT') {
+      isLost = isBegun;
+      return;
+    }
+    if (atWork.includes(currentStatus)) {
+      isLost = isUntold = false;
       isBegun = isOwnJob();
-    } else if (currentStatus === 'FINISH_PROCESS') isBegun = isLost = false;
+      return;
+    }
+    if (reportsEnds && isBegun && !isLost && currentStatus === 'IDLE') isLost = isUntold = true;
+    const isTold = currentStatus === 'FINISH_PROCESS' || (isUntold && currentStatus === 'CANCEL_PROCESS');
+    if (isTold) isBegun = isLost = isUntold = false;
     else if (isLost) tell().catch((error) => ext.logError('unseen end', error));
     else if (FREE.includes(currentStatus)) isBegun = false;
   };

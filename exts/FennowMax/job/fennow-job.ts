@@ -19,6 +19,7 @@ export class FennowJob implements MachineJob {
     watchForUnseenEnd(
       ext,
       () => ext.work.reportedTaskId !== '' && ext.work.reportedTaskId === ext.processor.ownTaskId(),
+      { reportsEnds: true },
     );
     ext.on('UPDATE_DEVICE_INFO', this.followTask, this);
   }

@@ -38,11 +38,9 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     this.ledger = new TaskLedger(ext, this.logger);
     this.tasks = new JobControl(ext, this.logger, this.lastWord);
     this.print = new PrintStart(ext, this.logger);
-    this.stopWatching = watchForUnseenEnd(
-      ext,
-      () => this.isOwnTask(this.resolveTaskId()),
-      () => ext.taskQueue.isResumeOffered(),
-    );
+    this.stopWatching = watchForUnseenEnd(ext, () => this.isOwnTask(this.resolveTaskId()), {
+      isToldOtherwise: () => ext.taskQueue.isResumeOffered(),
+    });
     this.onStepChange((stage, { taskId }) => {
       if (!terminalTaskStatuses.includes(stage)) return;
       this.ledger.remove(this.activeTaskId ?? taskId);
