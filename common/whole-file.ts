@@ -30,28 +30,45 @@ export async function writeWhole<T>(
 
 const nextOf = (path: string) => `${path}.next`;
 
+const lastTurns = new Map<string, Promise<unknown>>();
+
+/** Two at once would take away what each other has written. */
+function inTurn<T>(path: string, task: () => Promise<T>): Promise<T> {
+  const turn = (lastTurns.get(path) ?? Promise.resolve()).then(task, task);
+  lastTurns.set(path, turn);
+  const leave = () => {
+    if (lastTurns.get(path) === turn) lastTurns.delete(path);
+  };
+  turn.then(leave, leave);
+  return turn;
+}
+
 /** Writes a document anew. The old one stands until the new one is there as a whole, also when the app ends meanwhile. */
-export async function replaceWhole(
+export function replaceWhole(
   files: Files,
   path: string,
   write: (path: string) => Promise<unknown>,
 ): Promise<void> {
-  const next = nextOf(path);
-  await writeWhole(files, next, () => write(next));
-  await files.removeSync(path);
-  assertDone(await files.rename(next, path));
+  return inTurn(path, async () => {
+    const next = nextOf(path);
+    await writeWhole(files, next, () => write(next));
+    await files.removeSync(path);
+    assertDone(await files.rename(next, path));
+  });
 }
 
 /**
  * Whether a document that is written by `replaceWhole` is there. When the app has ended in the moment between the old
  * one and the new one, the new one gets its name now.
  */
-export async function hasWhole(
+export function hasWhole(
   files: Pick<Files, 'rename'> & { exists(path: string): Promise<boolean> },
   path: string,
 ): Promise<boolean> {
-  if (await files.exists(path)) return true;
-  if (!(await files.exists(nextOf(path)))) return false;
-  assertDone(await files.rename(nextOf(path), path));
-  return true;
+  return inTurn(path, async () => {
+    if (await files.exists(path)) return true;
+    if (!(await files.exists(nextOf(path)))) return false;
+    assertDone(await files.rename(nextOf(path), path));
+    return true;
+  });
 }

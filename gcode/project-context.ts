@@ -2,7 +2,7 @@ import { isRecord } from '@/common/records';
 import type { GenerateContext } from './context';
 import { DEFAULT_ELEMENT_PARAMETERS, DEFAULT_MODE_SETTINGS } from './default-parameters';
 import { GeneratorLogger } from './generator-logger';
-import { componentOf } from './job/arrange';
+import { isNamed, processingOf } from './job/component-parts';
 import { GcodeFileLayout } from './job/file-layout';
 import type { GeneratorPlatform } from './job/generator-data-parser';
 import { type FileReading, readFileContent } from './job/read-file-content';
@@ -39,9 +39,7 @@ export async function prepareVyxContext(
   const activeCanvasId = options.processingOptions?.canvasInfo?.activeCanvasId || canvasId;
   const all = options.canvasData ?? (await convertCanvas(platform, vyxPath, activeCanvasId));
   const chosen = new Set(elementIds);
-  const isChosen = ({ id, rootComponentId }: CanvasElement) =>
-    chosen.has(id) || chosen.has(String(rootComponentId));
-  const canvasData = chosen.size > 0 ? all.filter(isChosen) : all;
+  const canvasData = chosen.size > 0 ? all.filter((element) => isNamed(element, chosen)) : all;
   if (all.length > 0 && canvasData.length === 0)
     throw new Error('Nothing of what was chosen is on the canvas.');
   const data = device?.data;
@@ -89,7 +87,7 @@ export function completeDeviceData(
 ): CanvasDeviceData {
   for (const element of canvasData) {
     const { id, type, isFill = false } = element;
-    if (deviceData.displays.has(id) || componentOf(element, deviceData.displays)) continue;
+    if (processingOf(element, deviceData.displays)) continue;
     const processingType = defaultProcessingType(type, isFill);
     const data = { [processingType]: DEFAULT_ELEMENT_PARAMETERS[processingType] };
     deviceData.displays.set(id, { isFill, type, processingType, data, processIgnore: false });

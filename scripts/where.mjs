@@ -1,8 +1,8 @@
 import { readdirSync } from 'node:fs';
-import { evidenceOf } from './where/evidence.mjs';
-import { readNotes } from './where/notes.mjs';
-import { rank } from './where/rank.mjs';
+import { bestLineOf, evidenceOf } from './where/evidence.mjs';
+import { rank, unknownWords } from './where/rank.mjs';
 import { findShownTexts, findUsers, phraseOf } from './where/screen-texts.mjs';
+import { readAnswers, readExplanations, readFiles, readTests } from './where/sources.mjs';
 
 /*
  * Answers a question about this project by the places that belong to it, and finds who shows a text of the screen:
@@ -17,31 +17,25 @@ if (!question) {
 const folders = readdirSync('.', { withFileTypes: true })
   .filter((entry) => entry.isDirectory() && !/^(\.|node_modules$|dist$)/.test(entry.name))
   .map(({ name }) => name);
-const paths = folders.flatMap((folder) =>
-  readdirSync(folder, { recursive: true }).map((path) => `${folder}/${path}`.replaceAll('\\', '/')),
-);
-const isRead = (path) =>
-  /\.(ts|vue|mjs|md)$/.test(path) && !/\.d\.m?ts$|^(main\/lang|scripts\/where)/.test(path);
+const paths = folders
+  .flatMap((folder) =>
+    readdirSync(folder, { recursive: true }).map((path) => `${folder}/${path}`.replaceAll('\\', '/')),
+  )
+  .filter((path) => !path.startsWith('scripts/where'));
 
 function show(title, lines) {
   if (lines.length) console.log(`\n${title}\n${lines.map((line) => `  ${line}`).join('\n')}`);
 }
-const short = (text, length) => (text.length > length ? `${text.slice(0, length)} …` : text);
+const short = (text, length) =>
+  text.length > length ? `${text.slice(0, text.lastIndexOf(' ', length))} …` : text;
 const showCode = ({ path, line, text, code }) =>
-  `${path}:${line}  ${short(code, text ? 90 : 200)}${text && `  // ${short(text, 200)}`}`;
-
-const notes = readNotes(paths.filter(isRead));
-/** One for each code file. */
-const best = (isMeant, count) =>
-  rank(notes.filter(isMeant), question)
-    .filter(({ line, path }, at, meant) => !line || meant.findIndex((note) => note.path === path) === at)
-    .slice(0, count);
+  `${path}:${line}  ${short(code, 90)}${text && `  // ${short(text, 200)}`}`;
 
 const UNNAMED = 'no code names it: a code of a machine leads to it, or it belongs to the native screens';
 show(
   'Texts of the screen',
   findShownTexts(paths, question)
-    .slice(0, 8)
+    .slice(0, 5)
     .map(({ path, key, text, users }) => {
       const shownBy = users.slice(0, 4).join(', ') || UNNAMED;
       return `"${short(text, 120)}"\n    ${key} in ${path}\n    ${shownBy}`;
@@ -49,22 +43,61 @@ show(
 );
 
 const [inCode] = findUsers(paths, [phraseOf(question)]);
-show('In the code, as it stands', inCode.slice(0, 8));
-
-const answers = best(({ isAnswer }) => isAnswer, 5);
 show(
-  'Who decides what',
-  answers.map(({ text }) =>
-    [text.replace(/^- |\*\*/g, ''), ...evidenceOf(text, notes, question).map(showCode)].join('\n    '),
-  ),
+  'In the code, as it stands',
+  inCode.slice(0, 5).map(({ place, line }) => `${place}  ${short(line, 120)}`),
 );
-show('Code', best(({ code }) => code, 6).map(showCode));
+
+/** Pages, machines and tests to try things with: they show, others decide. */
+const TRIAL = /^(dev|bench|sim|tests|scripts|tools|main\/packages)\/|\/debug\/|\/simulated/;
+const isAboutTrials = /simulat|fake|mock|pretend|test|bench|debug|develop/i.test(question);
+/** How much an answer gains by what the places that it names say themselves. */
+const BEHIND = 0.5;
+/** What has a smaller share of the question hardly answers it. */
+const WELL = 0.55;
+/** The places that the first answers name also say what they do; further ones are soon read over. */
+const WITH_EVIDENCE = 3;
+
+const lines = readAnswers(paths);
+const files = rank(readFiles(paths, lines), question).filter(
+  ({ path }) => isAboutTrials || !TRIAL.test(path),
+);
+const shares = new Map(files.map(({ path, share }) => [path, share]));
+const shareBehind = ({ places }) => Math.max(0, ...places.map(({ path }) => shares.get(path) ?? 0));
+const answers = rank(lines, question)
+  .map((answer) => ({ ...answer, share: answer.share + BEHIND * shareBehind(answer) }))
+  .sort((a, b) => b.share - a.share)
+  .slice(0, 10);
+const unknown = unknownWords(answers, question);
+const isAnswered = answers[0]?.share >= WELL || unknown.length === 0;
+if (!isAnswered)
+  console.log(`\nNothing here answers all of this: no line speaks of "${unknown.join('" or "')}".`);
+show(
+  isAnswered ? 'Who decides what' : 'What comes nearest',
+  answers.map(({ text, places }, at) => {
+    const evidence = at < WITH_EVIDENCE ? evidenceOf(places.slice(0, 4), question).map(showCode) : [];
+    return [text, ...evidence].join('\n    ');
+  }),
+);
+
+const named = new Set(answers.flatMap(({ places }) => places.map(({ path }) => path)));
+show(
+  'More code that speaks of it',
+  files
+    .filter(({ path }) => !named.has(path))
+    .slice(0, 10)
+    .map(({ path }) => showCode(bestLineOf(path, question))),
+);
 show(
   'Tests see to it that',
-  best(({ isTest }) => isTest, 4).map(({ path, line, text }) => `${short(text, 200)}  (${path}:${line})`),
+  rank(readTests(paths), question, WELL)
+    .slice(0, 4)
+    .map(({ path, line, text }) => `${text}  (${path}:${line})`),
 );
 show(
   'Explained in',
-  best(({ isExplanation }) => isExplanation, 2).map(({ path, text }) => `${path}  ${short(text, 300)}`),
+  rank(readExplanations(paths), question, WELL)
+    .slice(0, 2)
+    .map(({ path, text }) => `${path}  ${text}`),
 );
 console.log('\nWhat others do, and what nobody does, is in docs/where-others.md.');

@@ -73,8 +73,22 @@ test.concurrent.each([
   ['what happens if I press start twice', /decides what\n {2}start is tapped twice/],
   // No language pack has this text.
   ['Timed out', /race-timeout\.ts:\d+/],
+  // A name of the code is looked up to the letter.
+  ['what does NO_ACTIVE_DEVICE mean', /device-access\.ts:\d+ .*NO_ACTIVE_DEVICE/],
+  // Lines of other machines step back.
+  ['how does the Gavro cut and print', /Who decides what\n {2}Gavro: /],
+  ['how does one bake a cake', /no line speaks of "bake" or "cake"/],
+  // The name of a machine is no subject: a print is a job, and "Max" is not the most.
+  ['how many prints can a Fennow Max keep', /MAX_TASKS = 15/],
+  // Numbers with a name are found without a comment, and colours in style sheets.
+  ['how often is the wheel of a year in the calendar settled', /SETTLE_MS = 200/],
+  ['where are the colours of the dark mode', /ui\/foundation\/tokens\.css:\d+/],
   // A photo is a picture, and no document speaks of this.
   ['which mark does the simulated phone find on a photo', /sim\/phone\/.*bed/],
+  // Whole files are searched: no document names this one.
+  ['how can a placeholder in a machine program be left out under a condition', /gcode\/template\.ts:\d+/],
+  // To be used up is to be empty.
+  ['what if the film is used up in a print', /decides what\n {2}film printers: .*runs out/],
 ])('npm run where -- %s', async (question, answer) => {
   const { stdout } = await promisify(execFile)('node', ['scripts/where.mjs', question]);
   expect(stdout).toMatch(answer);

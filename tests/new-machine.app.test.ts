@@ -34,7 +34,8 @@ async function returnToList(): Promise<void> {
 
 async function enterPassword(password: string): Promise<void> {
   await page.getByPlaceholder('Password').fill(password);
-  await button('Connect').click();
+  // Where it was, "Cancel" follows.
+  await button('Connect').dblclick();
 }
 
 /** What the page has told the native screens under a name, oldest first. */

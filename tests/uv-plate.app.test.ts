@@ -1,4 +1,5 @@
-import { readFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { readFile, writeFile } from 'node:fs/promises';
 import { afterEach, expect, test } from 'vitest';
 import { decodePng } from '@/sim/phone/kit/png';
 import { startNativeScreens } from './harness/native-screens';
@@ -32,6 +33,13 @@ test('the native screens get a picture of the plate', async () => {
   expect(diskPath).toMatch(/\/preview\/cis_board_bg_[\d.]+jpg$/);
   const { width, height } = await decodePng(await readFile(phone.files.onDisk(diskPath)));
   expect([width, height]).toEqual([2 * (330 + 20), 2 * (420 + 20)]);
+
+  // Pictures of former days go.
+  const old = phone.files.onDisk(diskPath.replace(/\d+\.jpg$/, '1700000000000.jpg'));
+  await writeFile(old, '');
+  expect((await capture()).code).toBe('SUCCESS');
+  expect([existsSync(old), existsSync(phone.files.onDisk(diskPath))]).toEqual([false, true]);
+
   expect((await capture('ROLL_MATERIAL')).code).toBe(key('capture_background_not_supported'));
   expect((await capture('DTG_PRINT')).code).toBe(key('plate_validation_failed_tip'));
   expect((await ask('pv/cancelCisScan')).data).toEqual({ cancelled: false });

@@ -4,6 +4,7 @@ import type { CanvasChanges, CanvasContext, Change } from './canvas-context';
 import type { ChangedAttributes } from './canvas-events';
 import { notifyOperation } from './operation-notice';
 
+/** Every change of a design goes through here: plugins and host hear of it, and it becomes a step of undo. */
 export class Changes implements CanvasChanges {
   /** The displays of the changes inside of the one that is under way. */
   private inner: Set<Display> | undefined;

@@ -40,6 +40,12 @@ const VERBS: Partial<Record<PathCommand['type'], number>> = {
   Z: PathVerb.closePath,
 };
 
+const endsWhereItBegins = (contour: PathCommand[], tolerance?: number): boolean =>
+  pointsNear(commandEndPoint(contour[0]!), commandEndPoint(contour.at(-1)!), tolerance);
+
+/** In mm. */
+const MEETING_ENDS = 0.0001;
+
 /** The canvas's one path type: absolute commands of the kinds M, L, Q, C, Z and, when told to keep them, A. */
 export class PathData {
   readonly commands: PathCommand[] = [];
@@ -265,10 +271,17 @@ export class PathData {
   }
 
   trimOpenedContour(): this {
-    const isClosed = (contour: PathCommand[]) =>
-      contour.at(-1)!.type === 'Z' ||
-      pointsNear(commandEndPoint(contour[0]!), commandEndPoint(contour.at(-1)!));
+    const isClosed = (contour: PathCommand[]) => contour.at(-1)!.type === 'Z' || endsWhereItBegins(contour);
     return this.replace([...this.iterateContours()].filter(isClosed).flat());
+  }
+
+  /** Closes what ends where it begins, as the kit would cut a notch into its stroke. */
+  closeMeetingEnds(): this {
+    const close = (contour: PathCommand[]): PathCommand[] =>
+      contour.length > 1 && contour.at(-1)!.type !== 'Z' && endsWhereItBegins(contour, MEETING_ENDS)
+        ? [...contour, { type: 'Z', values: [] }]
+        : contour;
+    return this.replace([...this.iterateContours()].flatMap(close));
   }
 
   /** Makes a path without width or height a short slanted line, which can be drawn and scaled. */
@@ -358,7 +371,7 @@ export class PathData {
   /** A new path, grown by the offset or, when it is negative, shrunk. */
   offsetPath(offset = 0, strokeOptions: StrokeOptions = {}, matrix?: Matrix): PathData {
     return parsePathString(
-      offsetPathString(this, {
+      offsetPathString(this.clone().closeMeetingEnds(), {
         offset,
         matrix: matrix && toKitTransform(matrix),
         strokeOptions: this._toSkStrokeOpts(strokeOptions),

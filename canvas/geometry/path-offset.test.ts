@@ -13,6 +13,7 @@ const RING = `${SQUARE}M10,10V30H30V10Z`;
 
 test.each([
   ['a square grows', SQUARE, 2, true, 44 * 44],
+  ['a square that only ends where it begins grows at this corner, too', 'M0,0H40V40H0V0', 2, true, 44 * 44],
   ['a square shrinks', SQUARE, -2, true, 36 * 36],
   ['a hole shrinks', RING, 2, true, 44 * 44 - 16 * 16],
   ['a hole is filled', RING, 2, false, 44 * 44],

@@ -87,6 +87,7 @@ export function* offsetSteps(
   isTraced: boolean,
   bool: (operation: BoolOperation) => Later<BoolResult>,
 ): Steps<BoolResult> {
+  path.data = path.data.clone().closeMeetingEnds();
   if (offset === 0) return withKitPaths((keep) => toResult(keep(toKitPath({ path }))));
   const byKit = () => generateStrokeBySkia(path, offset, strokeOpts);
   const byPotrace = () => getPotraceStroke(path, getStrokePathByPotrace);

@@ -27,7 +27,12 @@ export const releasedRecords = (component: Composed, container: Container): Disp
   component.flattenToJSON(container, { releaseComponent: true, texture: true });
 
 /** What a text and a picture tell of themselves. */
-type Unfinished = Display & { isCoarse?: boolean; isFontMissing?: boolean; waitForFont?(): Promise<void> };
+type Unfinished = Display & {
+  isCoarse?: boolean;
+  isPictureMissing?: boolean;
+  isFontMissing?: boolean;
+  waitForFont?(): Promise<void>;
+};
 
 /**
  * What a job has to wait for, if anything: made while a font is still loading, it would lack the texts, or have those of
@@ -45,13 +50,14 @@ export function assertUnchanged(displays: readonly Display[]): void {
 }
 
 /**
- * No machine may make a photo from the small copy that stands in for it on the canvas, nor leave out a text whose font
- * is nowhere.
+ * No machine may make a photo from the small copy that stands in for it on the canvas, nor leave out a photo that can't
+ * be read or a text whose font is nowhere.
  */
 export function assertWhole(displays: readonly Display[]): void {
   assertUnchanged(displays);
   const parts: Unfinished[] = flattenOutputElements(displays);
   if (parts.some(({ isCoarse }) => isCoarse === true))
     throw new Error('The effects of a picture could not be computed');
+  if (parts.some(({ isPictureMissing }) => isPictureMissing)) throw new Error('A picture could not be read');
   if (parts.some(({ isFontMissing }) => isFontMissing)) throw new Error('The font of a text is not there');
 }

@@ -3,24 +3,15 @@ import { BoolOp, boolOp } from '../geometry/bool-op';
 import { FillRule } from '../geometry/fill-rule';
 import { toKitTransform } from '../geometry/kit-paths';
 import { matrixOf, scaling } from '../geometry/matrix';
-import { commandEndPoint } from '../geometry/path-command';
-import { PathData, parsePathString } from '../geometry/path-data';
-import { pointsNear } from '../geometry/points';
-import type { Matrix, Point } from '../geometry/types';
+import { type PathData, parsePathString } from '../geometry/path-data';
+import type { Matrix } from '../geometry/types';
 import { isPathKitReady } from '../kit/path-kit';
 import { isPaintOpaque } from '../paint/display-style';
 import { MM_PER_PT } from '../vocab/constants';
 import type { StrokePaint } from '../vocab/display-style';
 import { type DrawnTriangles, fillTriangles } from './fill-triangles';
 import { buildContourLine, type TriangleLists } from './line-geometry';
-import {
-  type Contour,
-  CURVE_TOLERANCE,
-  contoursContain,
-  outlineOf,
-  SAME_POINT,
-  transformContours,
-} from './outline';
+import { type Contour, CURVE_TOLERANCE, contoursContain, outlineOf, transformContours } from './outline';
 
 const log = createTaggedLogger('[display]');
 
@@ -98,7 +89,11 @@ function isAreaOnRight(contour: Contour, contours: Contour[], fillRule: FillRule
 
 function strokeArea({ path, fillRule }: StrokedPath, matrix: Matrix, paint: StrokePaint) {
   const toMillimetres = scaling(1 / KIT_UNITS);
-  const area = withClosedLoops(path).transform(matrixOf(matrix, scaling(KIT_UNITS)));
+  const area = path
+    .clone()
+    .unArc()
+    .closeMeetingEnds()
+    .transform(matrixOf(matrix, scaling(KIT_UNITS)));
   const width = (isOneSided(paint) ? 2 : 1) * paint.width * KIT_UNITS;
   const line = area.clone().stroke({ ...paint, width });
   if (!isOneSided(paint)) return { path: line.transform(toMillimetres), fillRule: FillRule.NONZERO };
@@ -111,23 +106,4 @@ function strokeArea({ path, fillRule }: StrokedPath, matrix: Matrix, paint: Stro
     matrix: toKitTransform(toMillimetres),
   });
   return { path: parsePathString(result.dPath), fillRule: result.fillRule };
-}
-
-/** What ends where it began is closed, also without a close; the kit would cut a notch into its stroke. */
-function withClosedLoops(path: PathData): PathData {
-  const result = new PathData();
-  let start: Point | undefined;
-  let end: Point | undefined;
-  const closeLoop = () => {
-    if (end && pointsNear(end, start, SAME_POINT)) result.closePath();
-  };
-  for (const command of path.iterateCommands({ unArc: true })) {
-    const { type } = command;
-    if (type === 'M') closeLoop();
-    result.addCommand(command);
-    if (type === 'M') start = commandEndPoint(command);
-    end = type === 'M' || type === 'Z' ? undefined : commandEndPoint(command);
-  }
-  closeLoop();
-  return result;
 }

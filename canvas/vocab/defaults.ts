@@ -39,6 +39,7 @@ export const defaultViewportConfig = {
   outlineAlpha: 0.5,
 } as const;
 
+/** Around the work area. */
 export const canvasBackgroundColor = 0xe7e9ed;
 
 export const defaultGridConfig = {

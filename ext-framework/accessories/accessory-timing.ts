@@ -12,9 +12,9 @@ export const PURIFIER_GEAR_RETRY_DELAY_MS = 800;
 /** Through the cloud alone, an answer younger than this serves again. */
 export const CLOUD_READ_REUSE_MS = 6000;
 
-/** A start of 0 means that no scan ran. */
+/** Also when no scan ran (a start of 0), or the clock was set back since. */
 export function isAccessoryScanExpired(start: number, now: number): boolean {
-  return now - start > ACCESSORY_SCAN_WINDOW_MS;
+  return Math.abs(now - start) > ACCESSORY_SCAN_WINDOW_MS;
 }
 
 /** The cloud lost the answer of a device that is reached through it alone: the device may well have acted. */

@@ -55,6 +55,8 @@ export interface ApiEntry<Name extends string = string> extends DeviceRequest {
   transformResult?(result: any): unknown;
   /** An answer that can't be read as a record counts as a refusal. */
   mustBeRecord?: boolean;
+  /** A refusal counts as an empty answer: not all firmware knows the question. */
+  isOptional?: boolean;
   /** Keeps request and reply out of the log. */
   noLog?: boolean;
 }

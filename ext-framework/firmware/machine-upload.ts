@@ -3,6 +3,7 @@ import { createRestartableTimeout, withTimeout } from '@/common/timing';
 import { abortOnDisconnect } from '../core/base/abort-on-disconnect';
 import type { DeviceExtBase } from '../core/base/device-ext-base';
 
+/** So long the firmware may be on its way to the machine. */
 const UPLOAD_MS = 1_200_000;
 /** A machine that is gone takes nothing more, and does not say so. */
 const STALL_MS = 120_000;

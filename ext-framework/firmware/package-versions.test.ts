@@ -24,9 +24,11 @@ it('takes a lost answer for delivered only through the cloud alone', () => {
   expect(isCloudOnlyTimeout({ isCloudConnected: true }, failure)).toBe(true);
   expect(isCloudOnlyTimeout({ isCloudConnected: true, isLocalConnected: true }, failure)).toBe(false);
   expect(isCloudOnlyTimeout({ isCloudConnected: true }, 'refused')).toBe(false);
-  expect([0, 30_000, 29_999].map((start) => isAccessoryScanExpired(start, 200_000))).toEqual([
+  // The last one began by a clock that has been set back since.
+  expect([0, 30_000, 29_999, 900_000].map((start) => isAccessoryScanExpired(start, 200_000))).toEqual([
     true,
     false,
+    true,
     true,
   ]);
 });

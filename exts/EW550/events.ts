@@ -8,6 +8,7 @@ export class Ew550Events extends ExtEvents<Ew550Ext> {
   /** Nobody may go on waiting for a machine that has left. */
   override onDisconnect(reason: unknown = ''): void {
     super.onDisconnect(reason);
+    this.ext.firmware.noteLostLink();
     this.ext.calibration.closeVacuumCalibrationOnDisconnect();
     this.ext.closeFontSupplementOnDisconnect();
   }

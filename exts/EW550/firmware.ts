@@ -46,6 +46,12 @@ export class Ew550Firmware extends FirmwareService {
     if (upgrade) this.lastUpgrade = upgrade;
   }
 
+  /** Of an update that was only just ordered nobody has heard the beginning, and would hear no end. */
+  noteLostLink(): void {
+    if (!this.ext.pendingFirmwareTargetVersion || this.lastUpgrade?.status === 'running') return;
+    this.lastUpgrade = { status: 'running', progressPercent: 0, totalCount: 1, currentCount: 1 };
+  }
+
   /** A press that loses its power or the phone during an update comes back without a word of how that ended. */
   endLostUpdate(): void {
     const { ext, lastUpgrade } = this;

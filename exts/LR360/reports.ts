@@ -3,6 +3,7 @@ import type { DeviceReport, ReportMap } from '@/ext-framework/core/reports/repor
 import { emergencyStopReport } from '../laser/definition/sablo-max-definition';
 import type { SabloMaxDevice } from '../laser/device/sablo-max-device';
 import { cameraAlarm } from '../laser/reports/laser-reports';
+import { takeKeyedLidReport } from '../laser/reports/lid-sensors';
 
 const isBlue = ({ info }: DeviceReport) => String(info).toLowerCase() === 'blue';
 
@@ -19,6 +20,7 @@ export const blueLaserAlarm = ({ res }: SabloMaxDevice): DeviceException => ({
 export const lr360Reports: ReportMap<SabloMaxDevice> = {
   notice: {
     ...emergencyStopReport.notice,
+    GAP: takeKeyedLidReport,
     LASER_HEAD: {
       ELEMENT_RECOVER(ext, report) {
         if (!isBlue(report)) return;

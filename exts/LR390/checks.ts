@@ -12,6 +12,7 @@ const whileFlagged = (name: UvLaserError): CheckRule<SabloMaxDevice> => ({
   noNeedNativeToast: true,
 });
 
+/** Beside the checks of all lasers: no job while the UV laser is too hot or broken. */
 export const lr390Checker: LaserChecker = {
   data,
   device: {

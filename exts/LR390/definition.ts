@@ -7,9 +7,10 @@ import { sabloMaxBaseDefinition } from '../laser/definition/base-definition';
 import type { LaserDefinition } from '../laser/definition/laser-definition';
 import { withReports } from '../laser/definition/sablo-max-definition';
 import { helpLink } from '../laser/installation';
+import { takeKeyedLidReport } from '../laser/reports/lid-sensors';
 import { lr390Network, lr390NetworkNew } from './api';
 import { pictures } from './pictures';
-import { lr390Reports, takeLidReport } from './reports';
+import { lr390Reports } from './reports';
 
 export const lr390Definition: LaserDefinition = {
   ...sabloMaxBaseDefinition,
@@ -30,7 +31,7 @@ export const lr390Definition: LaserDefinition = {
     networkNew: (ext) => [...networkNew(ext), ...lr390NetworkNew(ext)],
   },
   socketInfo: withReports(lr390Reports),
-  cloudTopics: { ...sabloMaxBaseDefinition.cloudTopics, '/gap/status': takeLidReport },
+  cloudTopics: { ...sabloMaxBaseDefinition.cloudTopics, '/gap/status': takeKeyedLidReport },
 
   processingArea: gcodeConfig.area,
   templates: gcodeConfig.templates,

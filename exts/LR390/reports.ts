@@ -1,19 +1,8 @@
-import type { DeviceReport, ReportMap } from '@/ext-framework/core/reports/report-map';
+import type { ReportMap } from '@/ext-framework/core/reports/report-map';
 import type { SabloMaxDevice } from '../laser/device/sablo-max-device';
 import { cameraAlarm } from '../laser/reports/laser-reports';
-import { hearLidSensor, type LidSensors } from '../laser/reports/lid-sensors';
+import { takeKeyedLidReport } from '../laser/reports/lid-sensors';
 import { type UvLaserError, uvLaserErrors } from './alarms';
-
-const sensors: LidSensors = { MCU: 'gapMCU', RK3562: 'gapRK3562' };
-
-/** Two sensors watch the lid. With a safety key, both must see it closed. */
-export function takeLidReport(ext: SabloMaxDevice, report: DeviceReport): undefined {
-  const lid = hearLidSensor(ext.deviceInfo, report, sensors);
-  const supportMD = ext.md?.isSupport;
-  const gapClose = supportMD ? lid.gapMCU && lid.gapRK3562 : lid.gapMCU || lid.gapRK3562;
-  ext.logInfo('====gapSocket', { ...lid, supportMD, gapClose });
-  ext.updateDeviceInfo({ ...lid, gapClose });
-}
 
 /** Outside of a job the alarm waits for the check of the next one. */
 const raise = (name: UvLaserError) => (ext: SabloMaxDevice) => {
@@ -23,16 +12,15 @@ const raise = (name: UvLaserError) => (ext: SabloMaxDevice) => {
 
 export const lr390Reports: ReportMap<SabloMaxDevice> = {
   notice: {
-    // Written without an event: only the next job asks for it.
     SMOKING_FAN: {
       DEVICE_ADD(ext) {
-        ext.deviceInfo.smokingFanStatus = true;
+        ext.updateDeviceInfo({ smokingFanStatus: true });
       },
       DEVICE_REMOVE(ext) {
-        ext.deviceInfo.smokingFanStatus = false;
+        ext.updateDeviceInfo({ smokingFanStatus: false });
       },
     },
-    GAP: takeLidReport,
+    GAP: takeKeyedLidReport,
     LASER_HEAD: {
       ELEMENT_RECOVER(ext) {
         ext.errorStatus.uvLaserAbnormality = false;

@@ -1,6 +1,6 @@
 import { isSafePathPart } from '@/common/ids';
 import { isRecord } from '@/common/records';
-import { isBitmap } from './bounds';
+import { withParts } from './component-parts';
 import type { MergeIds } from './merge-ids';
 import type { JobPlatform } from './platform';
 import type {
@@ -146,28 +146,6 @@ function prepareDataForDisplay(
     entries.set(id, Object.assign(params, { processingType: type, id, keepAlpha: display.keepAlpha }, keys));
   }
   return entries;
-}
-
-/** The parts of a component that have no parameters of their own are processed as it is. */
-function withParts(
-  canvasData: readonly CanvasElement[],
-  displays: CanvasDeviceData['displays'],
-): CanvasDeviceData['displays'] {
-  const all = new Map(displays);
-  for (const element of canvasData) {
-    const whole = all.has(element.id) ? undefined : componentOf(element, displays);
-    if (whole) all.set(element.id, whole);
-  }
-  return all;
-}
-
-/** How the component is processed that the element is a part of, if that suits it. */
-export function componentOf(
-  { type, processId, rootComponentId }: CanvasElement,
-  displays: CanvasDeviceData['displays'],
-): DisplayProcessing | undefined {
-  if (isBitmap({ type })) return undefined;
-  return displays.get(String(processId)) ?? displays.get(String(rootComponentId));
 }
 
 function parseDisplayConfig(display: DisplayProcessing): ParameterRecord {

@@ -84,7 +84,7 @@ const numberOf = (value: unknown) => {
 };
 
 /** A stored design may be damaged. Without a speed the light would stand still on one point. */
-function assertBurnable({ speed = 1, power = 0, x, y, width, height }: ProcessElement): void {
+function assertBurnable({ speed, power = 0, x, y, width, height }: ProcessElement): void {
   if (!(numberOf(speed) > 0)) throw new Error('speed is no number above 0.');
   if (!(numberOf(power) >= 0 && numberOf(power) <= FULL_POWER))
     throw new Error('power is not between 0 and 100.');

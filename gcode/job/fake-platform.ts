@@ -122,8 +122,8 @@ export function createDesign(items: readonly DesignItem[], settings: ModeSetting
     return { type: 'PATH', x: 0, y: 0, width: 10, height: 10, path: 'M0 0L10 10', ...element };
   });
   const displays: CanvasDeviceData['displays'] = new Map(
-    items.map(({ element, processingType, params = { power: 10, speed: 10 }, processIgnore = false }) => {
-      const set = { materialType: 'customize', parameter: { customize: params } };
+    items.map(({ element, processingType, params = { power: 10 }, processIgnore = false }) => {
+      const set = { materialType: 'customize', parameter: { customize: { speed: 10, ...params } } };
       return [element.id, { processIgnore, processingType, data: { [processingType]: set } }];
     }),
   );

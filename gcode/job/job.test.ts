@@ -391,6 +391,7 @@ test.each([{}, null, 5])(
 test.each<[params: object, element?: object]>([
   [{ speed: 0 }],
   [{ speed: null }],
+  [{ speed: undefined }],
   [{ speed: '' }],
   [{ speed: Number.POSITIVE_INFINITY }],
   [{ power: -5 }],

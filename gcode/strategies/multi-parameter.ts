@@ -73,6 +73,7 @@ function passDisplay(display: DisplayProcessing | undefined, parameters: Paramet
   const set = display?.data[type];
   if (!set?.parameter.customize) throw new Error('A display of a job with several passes has no parameters.');
   const customize = { ...set.parameter.customize, ...parameters };
+  customize.speed ??= set.parameter.customize.speed;
   const parameter = { ...set.parameter, customize };
   const data = { ...display!.data, [type]: { ...set, materialType: 'customize', parameter } };
   return { ...display!, data };

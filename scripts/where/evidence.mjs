@@ -1,22 +1,40 @@
-import { existsSync } from 'node:fs';
-import { rank } from './rank.mjs';
+import { countWords, rank } from './rank.mjs';
 import { readText } from './read-text.mjs';
 
-const isCode = (name) => /^[\w./-]+\.(ts|vue|mjs)$/.test(name) && existsSync(name);
+/** A comment with the line below it, or without one what a file exports, and numbers with a name: `MAX_TASKS = 15`. */
+const NOTE =
+  /\/\*\*?([\s\S]*?)\*\/\s*(.*)|((?:^[ \t]*\/\/.*\n)+)\s*(.*)|^(export .*|const [A-Z][A-Z\d_]+ = [^'"\n]*\d.*)/gm;
 
-/** The code files that an answer names, each with the function that stands ahead of it, if one does. */
-function placesOf(answer) {
-  const places = [];
-  let members = [];
-  for (const [, name] of answer.matchAll(/`([^`]+)`/g)) {
-    if (/^\w+$/.test(name)) members.push(name);
-    else {
-      if (isCode(name))
-        places.push(...(members.length ? members : ['']).map((member) => ({ path: name, member })));
-      members = [];
-    }
-  }
-  return places;
+const plain = (text = '') =>
+  text
+    .replace(/^\s*(\*|\/\/)/gm, ' ')
+    .replace(/\s+/g, ' ')
+    .trim();
+
+/** Who asks so wants a number. */
+const ASKS_NUMBER = /\bhow (long|often|many|much|far|fast|large|big|small|high|wide|thick|hot|strong)\b/i;
+const NUMBER = /[=:] [\d_.]+\b/;
+
+/** The line of a file that fits a question best, else what the file is about: what it exports. */
+export function bestLineOf(path, question) {
+  const text = readText(path);
+  const notes = [...text.matchAll(NOTE)].map((found) => {
+    const [, block, belowBlock, lines, belowLines, exported] = found;
+    const comment = plain(block ?? lines);
+    const code = plain(belowBlock ?? belowLines ?? exported);
+    const line = text.slice(0, found.index).split('\n').length;
+    return { path, line, text: comment, code, words: countWords([`${comment} ${code}`, 1]) };
+  });
+  const fitting = rank(notes, question);
+  const [best] = fitting;
+  const withNumber = fitting.find(({ code, share }) => NUMBER.test(code) && share > best.share / 2);
+  const exported = notes.filter(({ code }) => code.startsWith('export '));
+  return (
+    (ASKS_NUMBER.test(question) && withNumber) ||
+    best ||
+    exported.find((note) => note.text) ||
+    exported[0] || { path, line: 1, text: '', code: '' }
+  );
 }
 
 /** The line that declares a name, or has it first, with the comment above it. */
@@ -32,20 +50,6 @@ function declarationOf({ path, member }) {
   return { path, line: at + 1, text: comment.replace(/[/*\s]+/g, ' ').trim(), code: lines[at].trim() };
 }
 
-/** What a file says to the question, or of what it is about: what it exports. */
-function subjectOf(notes, question) {
-  const exported = notes.filter(({ code }) => code.startsWith('export '));
-  const [asked] = rank(notes, question);
-  return asked ?? exported.find(({ text }) => text) ?? exported[0] ?? notes[0] ?? [];
-}
-
-/** What the places that an answer names say themselves, so that the reader need not open them all. */
-export const evidenceOf = (answer, notes, question) =>
-  placesOf(answer).flatMap((place) =>
-    place.member
-      ? declarationOf(place)
-      : subjectOf(
-          notes.filter(({ path }) => path === place.path),
-          question,
-        ),
-  );
+/** What places say themselves, so that the reader need not open them all. */
+export const evidenceOf = (places, question) =>
+  places.flatMap((place) => (place.member ? declarationOf(place) : bestLineOf(place.path, question)));

@@ -1,36 +1,69 @@
-import { stemsOf } from './words.mjs';
+import { synonymsOf } from './synonyms.mjs';
+import { machinesIn, stemsOf } from './words.mjs';
 
-/** How much a word counts that stands not in the note itself but beside it, such as in the name of its file. */
-const BESIDE = 0.6;
-/** What has less than this share of the best score, or of the whole question, is about something else. */
-const OF_THE_BEST = 0.6;
-const OF_THE_QUESTION = 0.3;
+/** What another word for the same thing counts. */
+const SYNONYM = 0.7;
+/** How much a word still gains by being repeated, and how much long texts lose. */
+const REPEATED = 2;
+const LONG = 0.5;
+/** A question that names a machine: how much counts what speaks of another one. */
+const OF_OTHERS = 0.5;
 
-/** Who asks for what tries the app wants it as much as the app, or first. */
-const ABOUT_TRIALS = /simulat|fake|mock|test|bench|debug|develop/i;
-const ABOUT_SIMULATION = /simulat|fake|mock/i;
+/** Counts the words of texts, each text with what its words are worth. */
+export function countWords(...texts) {
+  const counts = new Map();
+  let length = 0;
+  for (const [text, worth] of texts) {
+    for (const stem of stemsOf(text)) {
+      counts.set(stem, (counts.get(stem) ?? 0) + worth);
+      length += worth;
+    }
+  }
+  return { counts, length };
+}
 
-/** The notes that have most of the question's words, the best first. The rarer a word is, the more it counts. */
-export function rank(notes, question) {
-  const subject = [...stemsOf(question)].map((word) => {
-    const count = notes.filter(({ words }) => words.has(word)).length;
-    return { word, weight: Math.log(notes.length / (count || Math.sqrt(notes.length))) };
-  });
-  const isDemoted = ({ isTrial }) =>
-    isTrial ? !ABOUT_TRIALS.test(question) : ABOUT_SIMULATION.test(question);
-  const sum = (weights) => weights.reduce((total, weight) => total + weight, 0);
-  const whole = sum(subject.map(({ weight }) => weight));
-  const scored = notes
-    .map((note) => {
-      const { words, beside } = note;
-      const shares = subject.map(
-        ({ word, weight }) => (words.has(word) ? 1 : beside.has(word) && BESIDE) * weight,
-      );
-      // Of two that say the same, the shorter one is more to the point, and the app comes before what tries it.
-      const share = (sum(shares) / whole) * (1 - 0.012 * Math.min(words.size, 30));
-      return { note, share, score: share * (isDemoted(note) ? 0.75 : 1) };
-    })
-    .filter(({ share }) => share >= OF_THE_QUESTION)
-    .sort((a, b) => b.score - a.score);
-  return scored.filter(({ score }) => score >= scored[0].score * OF_THE_BEST).map(({ note }) => note);
+/**
+ * The entries that speak of what is asked, the best first. Rare words count more than common ones (BM25). The `share` is about 1
+ * for an entry that has each word of the question once.
+ */
+export function rank(entries, question, least = 0) {
+  const average = entries.reduce((sum, { words }) => sum + words.length, 0) / entries.length;
+  const rarityOf = (stem) => {
+    const count = entries.filter(({ words }) => words.counts.has(stem)).length;
+    return Math.log(1 + (entries.length - count + 0.5) / (count + 0.5));
+  };
+  const asked = [...new Set(stemsOf(question))];
+  const whole = asked.reduce((sum, stem) => sum + rarityOf(stem), 0);
+  // One word must not count for two of the question.
+  const isFree = (word, stem) => word === stem || !asked.includes(word);
+  const wanted = asked.map((stem) =>
+    synonymsOf(stem)
+      .filter((word) => isFree(word, stem))
+      .map((word) => ({ word, weight: rarityOf(word) * (word === stem ? 1 : SYNONYM) })),
+  );
+  const machines = machinesIn(question);
+  const isOfOthers = ({ machines: own = [] }) =>
+    machines.length > 0 && own.length > 0 && !own.some((machine) => machines.includes(machine));
+
+  function shareOf(entry) {
+    const { counts, length } = entry.words;
+    const room = REPEATED * (1 - LONG + (LONG * length) / average);
+    const worthOf = ({ word, weight }) => {
+      const count = counts.get(word) ?? 0;
+      return (weight * count * (REPEATED + 1)) / (count + room);
+    };
+    const found = wanted.reduce((sum, words) => sum + Math.max(...words.map(worthOf)), 0);
+    return (found / whole) * (isOfOthers(entry) ? OF_OTHERS : 1);
+  }
+  return entries
+    .map((entry) => ({ ...entry, share: shareOf(entry) }))
+    .filter(({ share }) => share > least)
+    .sort((a, b) => b.share - a.share);
+}
+
+/** The question's words that none of these entries has in any way. */
+export function unknownWords(entries, question) {
+  const isKnown = (stem) =>
+    synonymsOf(stem).some((word) => entries.some(({ words }) => words.counts.has(word)));
+  return question.split(/[^\w-]+/).filter((word) => stemsOf(word).some((stem) => !isKnown(stem)));
 }

@@ -1,21 +1,23 @@
-import { rank } from './rank.mjs';
+import { countWords, rank } from './rank.mjs';
 import { readText } from './read-text.mjs';
-import { stemsOf } from './words.mjs';
+import { machinesIn } from './words.mjs';
 
 /** A word that more lines have is an everyday one. */
 const MOST_NAMESAKES = 12;
 /** Their users are looked for. */
 const MOST_TEXTS = 24;
-/** A question about the wording, not about what it speaks of. */
-const ABOUT_TEXTS = /\b(texts?|sentences?|messages?|labels?|wording|words?|sa(y|ys|id|ying))\b/gi;
+/** A question about the wording, not about what it speaks of: "the text of ...", "what does it say". */
+const ABOUT_TEXTS =
+  /\b((the|which|what) (texts?|sentences?|messages?|labels?|wording|words?)|sa(y|ys|id|ying))\b/gi;
 
 const flat = (texts, stem = '') =>
   Object.entries(texts).flatMap(([key, value]) =>
     typeof value === 'string' ? [{ key: stem + key, text: value }] : flat(value, `${stem}${key}.`),
   );
 
-/** What stands in quotation marks is meant to the letter. */
-export const phraseOf = (asked) => asked.match(/["“](.+)["”]/)?.[1] ?? asked;
+/** What stands in quotation marks is meant to the letter, and so are names of code, such as COMMON_BUSY or deviceInfo. */
+export const phraseOf = (asked) =>
+  asked.match(/["“](.+)["”]/)?.[1] ?? asked.match(/\b(\w+_\w+|[a-z]+[A-Z]\w+)\b/)?.[1] ?? asked;
 
 /** The texts that say this or are named in the question; of a question about a text those that fit best. */
 function findTexts(paths, asked) {
@@ -27,11 +29,12 @@ function findTexts(paths, asked) {
   const saying = texts.filter(
     ({ key, text }) => `${key}\n${text}`.toLowerCase().includes(phrase) || isNamed(text),
   );
-  if (saying.length || !asked.match(ABOUT_TEXTS)) return saying;
+  // The one that says nothing else comes first.
+  if (saying.length || !asked.match(ABOUT_TEXTS)) return saying.sort((a, b) => a.text.length - b.text.length);
   const notes = texts.map((entry) => ({
     ...entry,
-    words: stemsOf(entry.text),
-    beside: stemsOf(`${entry.path} ${entry.key}`),
+    machines: machinesIn(entry.path),
+    words: countWords([entry.text, 1], [`${entry.path} ${entry.key}`, 0.7]),
   }));
   return rank(notes, asked.replace(ABOUT_TEXTS, ''));
 }
@@ -44,12 +47,12 @@ export function findUsers(paths, keys) {
     .flatMap((path) =>
       readText(path)
         .split('\n')
-        .map((line, at) => ({ place: `${path}:${at + 1}`, line })),
+        .map((line, at) => ({ place: `${path}:${at + 1}`, line: line.trim() })),
     );
   const linesWith = (name) => {
     const named = lines.filter(({ line }) => line.includes(name));
     const pattern = new RegExp(`(?<![\\w-])${name.replace(/\W/g, '\\$&')}(?![\\w-])`);
-    return named.filter(({ line }) => pattern.test(line)).map(({ place }) => place);
+    return named.filter(({ line }) => pattern.test(line));
   };
   return keys.map((key) => {
     const whole = linesWith(key);
@@ -67,6 +70,6 @@ export function findShownTexts(paths, asked) {
     paths,
     texts.map(({ key }) => key),
   );
-  const found = texts.map((text, at) => ({ ...text, users: users[at] }));
+  const found = texts.map((text, at) => ({ ...text, users: users[at].map(({ place }) => place) }));
   return [...found.filter(({ users }) => users.length), ...found.filter(({ users }) => !users.length)];
 }

@@ -1,127 +1,66 @@
 /** They stand in every question, and tell nothing of its subject. */
 const EVERYDAY = new Set(
-  `a after all also am an and any app are as ask asked asks at away be because become becomes been before being between but by can change changed changes chosen
-  come comes could decide decided decides determine determines did do does doesn don during each exactly far
-  for from get gets give gives go goes going had handle handled handles happen happened happens has have he
-  her him his how i if in inside into is isn it its just keep keeps kept know known knows like look looks made make
-  makes many may me more much must my no not now of on one only or out own put responsible s same say says see seen sees
-  she should show shown shows so some somebody someone something still t tell tells than that the their them then there
-  these they thing things this those to too tries try until use used user uses using very want wanted wants was we were what
-  when where whether which while who whose why will with without would you your`.split(/\s+/),
+  `a actually after all already also am an and any anyone anything are as ask asked asks at away be because
+  become becomes been before being between bring brings brought but by can change changed changes choose
+  chooses chosen come comes could decide decided decides determine determines did do does doesn don during
+  each everyone exactly far for from get gets give gives go goes going had handle handled handles happen
+  happened happens has have he her him his how i if in inside into is isn it its just keep keeps kept know
+  known knows like look looks made make makes many may me more much must my need needs no not now of on one
+  only or out own put responsible s same say says see seen sees set she should show shown shows so some
+  somebody someone something still t take taken takes taking tell tells than that the their them then there
+  these they thing things this those to too tries try until use used user uses using very want wanted wants
+  was we were what when where whether which while who whose why will with without work working works would
+  yet you your`.split(/\s+/),
 );
 
-/** Readers and code have several words for the same thing. */
-const SAME = [
-  'picture photo photograph image bitmap',
-  'popup dialog dialogue modal',
-  'toast note hint snackbar',
-  'machine device',
-  'colour color',
-  'combine merge union join weld',
-  'sign login logout session',
-  'error failure fault problem trouble wrong fail crash',
-  'setting config configuration option preference',
-  'start begin begun launch startup boot',
-  'stop abort halt cancel',
-  'pause interrupt',
-  'delete remove unbind trash bin',
-  'text label sentence wording caption',
-  'password credential',
-  'wifi wlan',
-  'timeout limit patience maximum most highest longest',
-  'simulated simulator simulate fake mock sim',
-  'lid door cover flap hood',
-  'engrave burn burnt engraver',
-  'exhaust extractor ventilation fume smoke smoking',
-  'sound beep beeper buzzer noise vibration',
-  'damaged corrupt garbage rubbish nonsense unreadable broken defective',
-  'loading spinner',
-  'disabled grey gray greyed',
-  'hot heat warm temperature overheated overheat',
-  'finished done completed complete end ended over succeed succeeded success',
-  'lost lose loses disappear gone drop vanish',
-  'send sent transmit transfer',
-  'large big huge size',
-  'small tiny little',
-  'past previous former old older earlier history',
-  'material wood plywood acrylic glass leather workpiece',
-  'forget forgot forgotten',
-  'reach reachable connect connection link',
-  'translate translation language',
-  'shape display object element',
-  'unit millimetre mm inch',
-  'update upgrade',
-  'cable usb',
-  'alarm warning warn alert',
-  'fire flame inflammable flammable',
-  'guide tutorial',
-  'draw drawn redrawn drawing',
-  'light lamp brightness',
-  'banned blocked clogged',
-  'notify notification',
-  'transparent transparency alpha',
-  'clock date',
-  'child children kid',
-  'letter character glyph',
-  'cleaner purifier',
-  'find found discover',
-  'bind bound',
-  'sleep asleep slept standby',
-  'attachment accessory',
-  'another other different else second two both twice',
-  'switch turn',
-  'thick thickness height high',
-  'straight straighten crooked distortion',
-  'long duration time',
-  'often frequency interval',
-  'measure measured measurement detect',
-  'permission permit allow allowed deny denied refuse refusal reject',
-  'preview thumbnail',
-  'percent percentage progress',
-  'forced compulsory mandatory obligatory',
-  'app application',
-  'phone tablet',
-  'save store stored storage remember',
-  'folder directory',
-  'design project',
-  'job task',
-  'press pressed tap tapped click',
-  'resolution dpi density dense fine',
-  'laser tarvo quintel',
-  'film velmora pv210 pv230',
-  'uv pv220',
-  'gavro cm420',
-  'heatpress ew550',
+/** Some names have several words, and machines are called by their names or by their models. */
+const NAMES = [
+  [/wi-fi/g, 'wifi'],
+  [/g-code/g, 'gcode'],
+  [/e-mail/g, 'email'],
+  [/\bauto[ -](focus|save)/g, 'auto$1'],
+  [/\blog(ged|ging)? (in|out|off)\b/g, 'login'],
+  [/\bsign(ed|s|ing)?[ -](in|out)\b/g, 'login'],
+  [/\b(used up|r[au]n(s|ning)? out|(is|are) out of)\b/g, 'runout'],
+  [/continuous integration/g, 'ci'],
+  [/\b(heat|the) press\b|ew550/g, 'heatpress'],
+  [/\bsablo mini\b|lr310|lr350/g, 'sablo'],
+  [/\bsablo max\b|\btarvo( max uv)?\b|\bquintel\b|\buv laser\b|lr3\d0/g, 'laser'],
+  [/fennow ?max/g, 'fennow'],
+  [/cm420/g, 'gavro'],
+  [/\bvelmora( plus)?\b|pv2[13]0/g, 'film'],
+  [/pv220/g, 'uv'],
+  // It makes prints, and a print is a job: "print" and "printer" must not be one word.
+  [/\bprinters?\b/g, 'printmachine'],
 ];
 
-const lettersOf = (text) =>
-  text
-    .toLowerCase()
-    .replaceAll('wi-fi', 'wifi')
-    .replaceAll('g-code', 'gcode')
-    .replaceAll('e-mail', 'email')
-    .replaceAll('heat press', 'heatpress')
-    .replace(/\blog(ged|ging)? (in|out|off)\b/g, 'login')
-    .match(/[a-z\d]+/g) ?? [];
-const ENDING = /(ation|e?ment|ness|ing|er|ed|y)$/;
-/** Without its ending: "copies" and "copy", "stopped" and "stop" are one word. */
-function endless(word) {
-  const single = word.replace(/ie[sd]$/, 'y').replace(/(?<!s)s$/, '');
+const ENDING = /(ion|e?ment|ness|ing|est|er|ed|ly|y)$/;
+/** Without its ending: "copies" and "copy", "stopped" and "stop" are one word, "minimize" is "minimise". */
+export function stemOf(word) {
+  const single = word
+    .replaceAll('iz', 'is')
+    .replace(/ie[sd]$/, 'y')
+    .replace(/(?<!s)s$/, '');
   return (single.length > 4 ? single.replace(ENDING, '') : single).replace(/e$/, '').replace(/(.)\1$/, '$1');
 }
 
-const firstOf = new Map(
-  SAME.flatMap((group) => {
-    const [first, ...others] = group.split(' ').map(endless);
-    return others.map((other) => [other, first]);
-  }),
-);
-const stemOf = (word) => firstOf.get(endless(word)) ?? endless(word);
+const stems = new Map([...EVERYDAY].map((word) => [word, '']));
+function knownStemOf(word) {
+  if (!stems.has(word)) stems.set(word, stemOf(word));
+  return stems.get(word);
+}
 
 /** The stems of the words that tell something, also of those that names in code are made of. */
-export const stemsOf = (text) =>
-  new Set(
-    lettersOf(text.replace(/([a-z\d])([A-Z])/g, '$1 $2'))
-      .filter((word) => !EVERYDAY.has(word))
-      .map(stemOf),
-  );
+export function stemsOf(text) {
+  const spaced = text.replace(/([a-z\d])([A-Z])/g, '$1 $2').toLowerCase();
+  const named = NAMES.reduce((all, [name, word]) => all.replace(name, word), spaced);
+  return (named.match(/[a-z\d]+/g) ?? []).map(knownStemOf).filter(Boolean);
+}
+
+const MACHINES = ['laser', 'sablo', 'fennow', 'gavro', 'film', 'uv', 'heatpress'].map(stemOf);
+
+/** The lines of machines that a text names. */
+export function machinesIn(text) {
+  const named = stemsOf(text);
+  return MACHINES.filter((machine) => named.includes(machine));
+}

@@ -8,21 +8,14 @@ import type { ProcessingExt } from '@/ext-framework/processing/controller/proces
 import type { DeliveringExt } from '@/ext-framework/processing/delivery/delivering-ext';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import { Cm420Ext } from '@/exts/CM420/device/cm420-ext';
-import { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
-import { Lr310Ext } from '@/exts/LR310/device/lr310-ext';
-import { LR330Ext } from '@/exts/LR330/lr330-ext';
-import { Ext as SabloMini } from '@/exts/LR350';
-import { LR360Ext } from '@/exts/LR360/lr360-ext';
-import { LR380Ext } from '@/exts/LR380/lr380-ext';
-import { Lr390Ext } from '@/exts/LR390/lr390-ext';
-import { Lr390Class4Ext } from '@/exts/LR390-CLASS-4/lr390-class-4-ext';
+import type { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
 import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
-import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
 import { dispatch, initBridgeRpc } from '@/main/device-src-bridge/core/bridge-rpc';
 import { setExtGetter, setProcessingService } from '@/main/device-src-bridge/core/device-access';
 import { KwsProcessingService } from '@/main/device-src-bridge/services/kws-processing-service';
 import { startFastClock } from './fast-clock';
-import { joinExtension, leaveLan } from './join-extension';
+import { leaveLan, linkApp } from './join-extension';
+import { type LaserLine, laserLines } from './laser-lines';
 import { startTestMachines } from './test-machines';
 
 /**
@@ -50,35 +43,9 @@ export async function testCommands(names: readonly string[]): Promise<void> {
   const OTHER_FRAME = 'G90\nG0X70Y50\nG1X90Y50S40F60000\n';
   const FRAME = 'G90\nG0X60Y50\nG1X80Y50S40F60000\nG1X80Y60\n';
 
-  interface Line {
-    name: string;
-    sn: string;
-    Ext: unknown;
-    /** A paused job goes on without the machine's button. */
-    goesOn?: boolean;
-    /** Nothing else starts a job. */
-    startsByButton?: boolean;
-    /** It tells a frame that its button holds from one that has ended. */
-    tellsHeldFrame?: boolean;
-  }
+  const lines = laserLines.filter(({ name }) => names.includes(name));
 
-  const allLines: Line[] = [
-    { name: 'Sablo', sn: 'LR310SIM0008', Ext: Lr310Ext, goesOn: true, tellsHeldFrame: true },
-    { name: 'Sablo Mini', sn: 'LR350SIM0009', Ext: SabloMini, goesOn: true, tellsHeldFrame: true },
-    { name: 'Sablo Max', sn: 'LR320SIM0001', Ext: SabloMaxExt },
-    { name: 'Sablo Max, old firmware', sn: 'LR320SIM0002', Ext: SabloMaxExt },
-    { name: 'LR330', sn: 'LR330SIM0003', Ext: LR330Ext },
-    { name: 'LR360', sn: 'LR360SIM0004', Ext: LR360Ext },
-    { name: 'LR380', sn: 'LR380SIM0005', Ext: LR380Ext },
-    { name: 'LR390', sn: 'LR390SIM0090', Ext: Lr390Ext },
-    { name: 'LR390, old firmware', sn: 'LR390SIM0091', Ext: Lr390Ext },
-    { name: 'LR390-CLASS-4', sn: 'LR390SIM0094', Ext: Lr390Class4Ext },
-    { name: 'Gavro', sn: 'CM420SIM0042', Ext: Cm420Ext, goesOn: true, tellsHeldFrame: true },
-    { name: 'Fennow Max', sn: 'HN690SIM0020', Ext: FennowMaxExt, startsByButton: true, tellsHeldFrame: true },
-  ];
-  const lines = allLines.filter(({ name }) => names.includes(name));
-
-  async function connect({ sn, Ext }: Line) {
+  async function connect({ sn, Ext }: LaserLine) {
     const machine = machines.machineOf(sn);
     const task = { id: OWN, gcode: 'task/gcode.txt' };
     const taskManager = { tempTask: task, getTask: () => task, createTask: () => task };
@@ -96,15 +63,9 @@ export async function testCommands(names: readonly string[]): Promise<void> {
     const Model = Ext as unknown as new (...args: unknown[]) => ProcessingExt & { deviceCmdParsing(): void };
     const ext = new Model(contexts, 'Mobile');
     vi.spyOn(ext, 'setKeepAliveMsg').mockReturnValue();
-    let leave = await joinExtension(ext, machine);
-    /** As when the app is closed: nothing that it has begun goes on. */
-    const part = () => {
-      leave();
-      (ext.processManager as BaseProcessManager | undefined)?.destroy();
-      for (const name of Object.keys(ext.apis ?? {})) {
-        Object.assign(ext.apis!, { [name]: () => new Promise(() => undefined) });
-      }
-    };
+    const link = linkApp(ext, machine);
+    await link.findLink();
+    const part = () => link.close();
     onTestFinished(async () => {
       part();
       machine.distort = undefined;
@@ -121,12 +82,8 @@ export async function testCommands(names: readonly string[]): Promise<void> {
 
     /** The result finds the machine again. */
     function loseLink(): () => Promise<void> {
-      leave();
-      ext.emit('disconnect');
-      ext.onDisconnect();
-      return async () => {
-        leave = await joinExtension(ext, machine);
-      };
+      link.loseLink();
+      return () => link.findLink();
     }
 
     /** Gives the machine a job, as whichever phone. */

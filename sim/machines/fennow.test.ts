@@ -177,6 +177,17 @@ async function sendDesign(ext: FennowMaxExt): Promise<string> {
   return send(ext);
 }
 
+test.each([NEW, FIRST])('%s works without parts and counters that its firmware does not know', async (sn) => {
+  const machine = machineOf(sn);
+  machine.distort = (_, answer, { params, path }) => {
+    if (!/ext_purifier|airassist|statistics|workingInfo/.test(`${params.type} ${path}`)) return answer;
+    throw new MachineRefusal(404, 'unknown');
+  };
+  onTestFinished(() => void Object.assign(machine, { distort: undefined }));
+  const { ext } = await connect(sn);
+  expect(await ext.measure()).toBe(3);
+});
+
 describe.each([
   { firmware: 'new', sn: NEW },
   { firmware: 'old', sn: OLD },
@@ -441,7 +452,19 @@ test('measures the material, and takes its thickness for the job', async () => {
   expect(await ext.apis!.getHeadPosition!()).toEqual({ X: 100, Y: 100 });
   set({ tilted: true });
   await expect(ext.measure()).rejects.toBe('device.fennowmini.device_tilted_measurement');
-  set({ tilted: false });
+  set({ tilted: false, thickness: 3 });
+
+  // One that is cut off leaves the head beside its place.
+  const { measure } = ext.apis!;
+  const measured = vi.fn(() => Promise.reject({ code: 'ECONNABORTED' }));
+  Object.assign(ext.apis!, { measure: measured });
+  for (const _ of [1, 2]) await expect(ext.autoFocus()).rejects.toMatchObject({ code: 'ECONNABORTED' });
+  Object.assign(ext.apis!, { measure });
+  expect(await ext.autoFocus()).toBe(3);
+  expect(await ext.apis!.getHeadPosition!()).toEqual({ X: 100, Y: 100 });
+
+  ext.apis!.getHeadPosition = async () => ({}) as never;
+  await expect(ext.autoFocus()).rejects.toThrow('where its head stands');
 });
 
 describe('the calibration', () => {

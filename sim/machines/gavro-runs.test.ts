@@ -137,6 +137,25 @@ test('a head that the machine did not know yet keeps no job away once it does', 
   expect(ext.deviceInfo.laserHeadInfo?.type).toMatch(/LASER/);
 });
 
+test('a measurement that is cancelled while the machine is still asked does not begin', async () => {
+  const { ext } = await connect();
+  const begin = vi.spyOn(ext.motion, 'startMeasureDistance');
+  const measured = ext.accurateMeasure();
+  ext.cancelActiveOperation();
+  await expect(measured).rejects.toMatchObject({ isDeviceCancellation: true });
+  expect(begin).not.toHaveBeenCalled();
+});
+
+test('a repair of the Z axis moves the head no further once the machine is left', async () => {
+  const { ext } = await connect();
+  const move = vi.spyOn(ext.motion, 'gotoPosition');
+  const repaired = ext.selfRepairZAxis();
+  await vi.waitFor(() => expect(move).toHaveBeenCalled());
+  await ext.onInactivate();
+  await expect(repaired).rejects.toThrow('left');
+  expect(move).toHaveBeenCalledOnce();
+});
+
 test('a measurement whose phone is gone can be ended by another one', async () => {
   const { ext } = await connect();
   const ask = vi.spyOn(ext.appContext.dialog, 'warning');

@@ -74,7 +74,7 @@ const zqm = {
 
 const apisOf = (ext: InstanceType<typeof Ext>) =>
   ext.apis as unknown as Record<
-    'uploadGcodeParameter' | 'weakLaser' | 'downLoadConfig' | 'getPrinterCapStatus',
+    'uploadGcodeParameter' | 'weakLaser' | 'downLoadConfig' | 'getPrinterCapStatus' | 'getLaserHeadInfo',
     ApiOperation
   >;
 
@@ -137,6 +137,13 @@ test('it follows the change of its head, also while the machine does not know it
   expect(messages('ext:cm420:laserHeadInfo').at(-1)).toMatchObject({ type: 'LASER_RED_3W', sn: 'RED3SIM' });
 });
 
+test('it forgets the head that was changed when the new one is not told at once', async () => {
+  const { ext } = await connect();
+  vi.spyOn(apisOf(ext), 'getLaserHeadInfo').mockRejectedValueOnce(new Error('no answer'));
+  switchTo({ module: HEADS.red });
+  await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('LASER_RED_3W'), 5000);
+});
+
 describe('a job', () => {
   beforeEach(async () => {
     await phone.write('task/gcode.txt', JOB);
@@ -189,6 +196,21 @@ describe('a job', () => {
     await putIn(3, 'LASER_BLUE_40W');
     await expect(job.continueProcess()).rejects.toMatchObject(refusal);
     expect(machine.job.phase).toBe('paused');
+  });
+
+  test('is not sent for a guessed head when that is changed while it is checked', async () => {
+    const { ext } = await connect();
+    const { getLaserHeadTem } = ext.apis!;
+    Object.assign(ext.apis!, {
+      async getLaserHeadTem() {
+        switchTo({ module: 2 });
+        await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('RECOGNIZE'));
+        return getLaserHeadTem!();
+      },
+    });
+    const refusal = { code: 'CM420_PROCESS_HEAD_INITIALIZING' };
+    await expect(ext.processManager.uploadGCode({ autoStart: 1 })).rejects.toMatchObject(refusal);
+    expect(machine.job.phase).toBe('idle');
   });
 
   test.each([0, 450, 1000, 1300, 1600, 2000])('is cancelled %i ms after its upload began', async (ms) => {
@@ -356,6 +378,12 @@ describe('a job', () => {
     await expect(manager.uploadGCode({})).rejects.toMatchObject({ code: row.code });
     await expect(manager.continueProcess()).rejects.toMatchObject({ code: row.code });
     await expect(manager.startProcess()).rejects.toMatchObject({ code: row.code });
+    // What was told ahead of a lost link says nothing of now.
+    ext.deviceInfo = { lidState: false, palletState: false };
+    ext.onDisconnect();
+    ext.connected = true;
+    ext.deviceInfo = { connected: true, currentStatus: 'IDLE' };
+    await expect(manager.continueProcess()).rejects.toMatchObject({ code: row.code });
   });
 });
 
@@ -374,11 +402,12 @@ test('it frames with its aiming laser until it is stopped', async () => {
 test('the native screens hear of lid, ink and alarms', async () => {
   const { ext, messages } = await connect('inkjet');
   Object.assign(ext.appContext, { instanceId: ext.instanceId });
+  const ink = () => messages('ext:cm420:printerInfo').at(-1)?.printerInfo;
+  await vi.waitFor(() => expect(ink()).toMatchObject({ status: 'CONNECTED', mInkQuantity: 64 }));
   switchTo({ lidOpen: true });
   switchTo({ lidOpen: false });
   await vi.waitFor(() => expect(messages('ext:cm420:lidClosed')).toHaveLength(1));
   switchTo({ cartridgeMissing: true });
-  const ink = () => messages('ext:cm420:printerInfo').at(-1)?.printerInfo;
   await vi.waitFor(() => expect(ink()).toMatchObject({ tonerInstalled: false, cInkQuantity: undefined }));
   switchTo({ cartridgeMissing: false });
   await vi.waitFor(() => expect(ink()).toMatchObject({ tonerInstalled: true, mInkQuantity: 64 }));

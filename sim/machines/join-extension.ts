@@ -53,6 +53,29 @@ export async function joinExtension(ext: ReportingExt, machine: SimulatedMachine
   return () => connector.disconnect(DisconnectReason.UserInitiated);
 }
 
+/** The same for an app whose link comes and goes. */
+export function linkApp(ext: ReportingExt, machine: SimulatedMachine) {
+  let leave = () => {};
+  const never = () => new Promise<never>(() => undefined);
+  return {
+    loseLink(): void {
+      leave();
+      ext.emit('disconnect');
+      ext.onDisconnect();
+    },
+    async findLink(): Promise<void> {
+      leave = await joinExtension(ext, machine);
+    },
+    /** The app ends: nothing that it has begun goes on. */
+    close(): void {
+      leave();
+      (ext.processManager as { destroy?(): void } | undefined)?.destroy?.();
+      for (const name of Object.keys(ext.apis ?? {})) Object.assign(ext.apis!, { [name]: never });
+      if (ext.connector) ext.connector.requestByCloud = never;
+    },
+  };
+}
+
 /** From now on only the cloud passes its requests on. */
 export function leaveLan(ext: DeviceExtBase, machine: SimulatedMachine): void {
   const pipeline = new RequestPipeline({

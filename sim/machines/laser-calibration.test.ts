@@ -121,7 +121,9 @@ describe.each([
     await engrave(ext, machine);
     const offsets = await misses(ext);
     expect(Math.hypot(offsets.redX, offsets.redY)).toBeGreaterThan(0.3);
-    await ext.redBlueCalibration.setLaserOffset(offsets);
+    // A second tap neither fails nor takes the first one back.
+    const save = () => ext.redBlueCalibration.setLaserOffset(offsets);
+    await Promise.all([save(), save()]);
     await ext.redBlueCalibration.finishCalibration();
     expect(machine.configs).toMatchObject({ secondOffsetFlag: true, flameAlarm: true });
 

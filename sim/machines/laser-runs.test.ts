@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { pickFields } from '@/common/plain-data';
+import { sleep } from '@/common/timing';
 import { LR330Ext } from '@/exts/LR330/lr330-ext';
 import { LR360Ext } from '@/exts/LR360/lr360-ext';
 import { Lr390Ext } from '@/exts/LR390/lr390-ext';
@@ -10,6 +11,7 @@ import { readSpot } from '../phone/kit/height-spot';
 import { decodePng } from '../phone/kit/png';
 import { startFastClock } from './fast-clock';
 import { joinExtension } from './join-extension';
+import type { MachineRequest } from './request';
 import type { SimulatedMachine } from './simulated-machine';
 import { startTestMachines } from './test-machines';
 
@@ -292,6 +294,21 @@ test('the next phone is asked whether to switch the flame alarm on, and by itsel
   expect(sablo.configs.flameAlarm).toBe(false);
 });
 
+test('the next user is told that the last one has left the flame alarm off', async () => {
+  const { ext, lose, attach, phone } = await connect(sablo, SabloMaxExt as never);
+  await ext.setFlameAlarm(false);
+  const comeBack = async () => {
+    lose();
+    await attach();
+    await sleep(500);
+    return phone.dialog.warning.mock.calls.length;
+  };
+  expect(await comeBack()).toBe(0);
+  Object.assign(ext.appContext, { userInfo: { uid: 'next' } });
+  expect(await comeBack()).toBe(1);
+  await ext.setFlameAlarm(true);
+});
+
 test('marks that are engraved after a lost link are made without the offsets that it has brought back', async () => {
   const { ext, lose, attach } = await connect(sablo, SabloMaxExt as never);
   await ext.redBlueCalibration.resetToReady();
@@ -471,6 +488,25 @@ test('a focus that begins during a photo waits for its light', async () => {
   await stopped;
   await ext.setBackGroundImg();
   expect(isDark).toBe(false);
+});
+
+test('a focus that is stopped as it has measured leaves the head where it is', async () => {
+  const { ext, machine } = await connect(oldSablo, SabloMaxExt as never);
+  const orders: string[] = [];
+  const hear = ({ path, data }: MachineRequest) =>
+    void (path === '/focus/control' && orders.push(data.action));
+  machine.on('command', hear);
+  machine.distort = (_, answer, { data }) => {
+    if (data?.action === 'coord') void ext.control.stopZ();
+    return answer;
+  };
+  onTestFinished(() => {
+    machine.off('command', hear);
+    machine.distort = undefined;
+  });
+  await expect(ext.autoFocus()).rejects.toMatchObject({ code: 'LR_FOCUS_FAIL' });
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  expect(orders).toEqual(['coord', 'stop']);
 });
 
 test('an LR360 whose front light is off sees its marks all the same', async () => {

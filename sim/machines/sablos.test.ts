@@ -78,6 +78,17 @@ test.each([
   expect(ext.deviceInfo.workingMode).toBe('HANDLE');
 });
 
+test('takes jobs though its firmware knows neither purifiers nor counters', async () => {
+  const { distort } = machineOf('QB7');
+  onTestFinished(() => void Object.assign(machineOf('QB7'), { distort }));
+  machineOf('QB7').distort = (_, answer, { params, path }) => {
+    if (!/ext_purifier|statistics/.test(`${params.type} ${path}`)) return answer;
+    throw new MachineRefusal(404, 'unknown');
+  };
+  const { ext } = await connect();
+  expect(await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt' })).toMatchObject({ success: true });
+});
+
 test('has the name that another phone has given it', async () => {
   const { ext, machine } = await connect();
   const { name } = ext.deviceInfo;
@@ -175,6 +186,9 @@ describe('a job', () => {
     });
     await ext.processManager.continueProcess();
     await vi.waitFor(() => expect(ext.processManager.getProcessingState().stage).toBe('START_PROCESS'));
+    machine.distort = () => ({});
+    await expect(ext.focus.focusToThickness(5)).rejects.toMatchObject({ code: 'LR310_DEVICE_BUSY' });
+    machine.distort = undefined;
     await ext.processManager.pauseProcessing();
     expect(machine.job.phase).toBe('paused');
     await ext.processManager.cancelProcessing();

@@ -1,6 +1,6 @@
 import type { LaserJob } from './laser-bench';
 import { type LaserDesign, type LaserPen, valuesOf } from './laser-design';
-import { isReordering } from './random-shapes';
+import { REORDERING, type Step } from './random-shapes';
 
 /** What comes first whatever the user draws: the lower layer, the second light, and engraving ahead of cuts. */
 function ranksOf(pen: LaserPen, { mode, settings, shapes, steps }: LaserDesign): number[] | undefined {
@@ -14,10 +14,10 @@ function ranksOf(pen: LaserPen, { mode, settings, shapes, steps }: LaserDesign):
     Number(pen.type === 'VECTOR_CUTTING'),
   ];
   if (!isByLayer) return ranks;
-  if (steps.some(isReordering)) return undefined;
+  if (steps.some(({ kind }) => (REORDERING as readonly Step['kind'][]).includes(kind))) return undefined;
   const layers = [...new Set(shapes.map(({ layer }) => layer))];
   const own = new Set(
-    shapes.filter((shape) => shape.pen === pen && !shape.isIgnored).map(({ layer }) => layer),
+    shapes.filter((shape) => shape.pen === pen && !shape.leftOut).map(({ layer }) => layer),
   );
   return own.size === 1 ? [layers.indexOf([...own][0]!), ...ranks] : undefined;
 }

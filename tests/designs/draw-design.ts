@@ -4,7 +4,7 @@ import type { DisplayPatch } from '@/canvas/vocab/display-json';
 import type { CanvasElement } from '@/gcode/job/types';
 import { paintPhoto } from './photo';
 import type { Point } from './plane';
-import type { Drawing, Shape, Step } from './random-shapes';
+import { copyId, type Drawing, type Shape, type Step } from './random-shapes';
 
 /** The phone's picture of a photo, as it is turned. */
 const PIXELS_PER_MM = 10;
@@ -37,14 +37,44 @@ export function recordOf({
     case 'PATH':
       return { ...common, fillRule, dPath: lines.map((line) => `M${line.map(String).join('L')}Z`).join('') };
     case 'TEXT':
-      return { ...common, text, style: { fontFamily: 'Noto', fontSubfamily: 'Regular', fontSize: 72 } };
+      return {
+        ...common,
+        text,
+        style: { fontFamily: 'Noto', fontSubfamily: 'Regular', fontSize: 72, ...fields },
+      };
+    case 'COMPONENT':
+      return {
+        ...common,
+        ...fields,
+        ...{ offsetX: x, offsetY: y },
+        template: (fields!.template as DisplayPatch[]).map((item) => ({ ...item, fill })),
+      };
     case 'BITMAP': {
       const size = { originWidth: 100, originHeight: 100, scale: { x: width / 100, y: height / 100 } };
-      return { ...common, ...size, base64: 'data:image/png;base64,AAAA' };
+      const photo = { ...common, ...size, base64: 'data:image/png;base64,AAAA' };
+      return fields?.isInComponent ? componentOf(photo) : photo;
     }
     default:
       return { ...common, ...(fields ?? { width, height }) };
   }
+}
+
+/** A component that shows nothing else. */
+export function componentOf(display: DisplayPatch): DisplayPatch {
+  const { x, y, ...part } = display;
+  const { id, lockRatio, layerTag, layerColor } = part;
+  const template = [{ ...part, id: 'part', offsetX: 0, offsetY: 0 }];
+  return {
+    type: 'COMPONENT',
+    id,
+    lockRatio,
+    layerTag,
+    layerColor,
+    offsetX: x,
+    offsetY: y,
+    props: {},
+    template,
+  };
 }
 
 /** As the fields for width and height do. */
@@ -61,8 +91,9 @@ class Drawer {
   readonly shapeIds = new Map<string, string>();
 
   constructor(shapes: readonly Shape[]) {
-    for (const { id } of shapes) this.shapeIds.set(id, id);
-    this.driver.load(shapes.map(recordOf)).frame();
+    const drawn = shapes.filter(({ isCopy }) => !isCopy);
+    for (const { id } of drawn) this.shapeIds.set(id, id);
+    this.driver.load(drawn.map(recordOf)).frame();
   }
 
   private openCanvas(): CanvasDriver {
@@ -77,6 +108,10 @@ class Drawer {
     else if (step.kind === 'mirror') canvas.flipSelected({ flipX: step.isX, flipY: step.isY });
     else if (step.kind === 'stretch') this.transform(() => stretchSelected(canvas, step.factors));
     else if (step.kind === 'group') canvas.createGroup();
+    else if (step.kind === 'hide' && step.layer) this.hideLayer(step.layer);
+    else if (step.kind === 'hide') canvas.toggleVisibleState();
+    else if (step.kind === 'lock') canvas.toggleLockState();
+    else if (step.kind === 'lay in a grid' || step.kind === 'lay in a ring') this.layOut(step);
     else if (step.kind === 'take copies') this.takeCopies(ids);
     else if (step.kind === 'make paths') this.makePaths(ids);
     else if (step.kind === 'save and open') this.saveAndOpen();
@@ -91,6 +126,13 @@ class Drawer {
     canvas.recordOperationLog(canvas.selected);
   }
 
+  private hideLayer(layerTag: string): void {
+    const { canvas } = this.driver;
+    const displays = canvas.getViewportDisplayObjects().filter((display) => display.layerTag === layerTag);
+    const layerAttributes = { layerTag, visible: false };
+    canvas.updateDisplayObjectsAttributes({ layerAttributes }, { displayObjectsQuery: displays });
+  }
+
   private rename(from: string, to: string): void {
     this.shapeIds.set(to, this.shapeIds.get(from)!);
     this.shapeIds.delete(from);
@@ -98,10 +140,39 @@ class Drawer {
 
   private takeCopies(ids: string[]): void {
     const { canvas } = this.driver;
-    const copies = canvas.importCopyPasteData(canvas.exportSelectedJSON({ texture: true }));
+    const records = canvas.exportSelectedJSON({ texture: true });
+    const copies = canvas.importCopyPasteData(records);
     canvas.selectSpecDisplays(ids);
     canvas.removeSelected();
-    for (const { id, sourceId } of copies) this.rename(sourceId!, id);
+    for (const [at, { id }] of copies.entries()) this.rename(records[at]!.id, id);
+  }
+
+  private layOut(step: Extract<Step, { kind: `lay in a ${string}` }>): void {
+    const { canvas } = this.driver;
+    const sources = canvas.selected.map(({ id }) => id);
+    if (step.kind === 'lay in a grid') {
+      const { columns: colNum, rows: rowNum, gap } = step;
+      const grid = { colNum, rowNum, colSpace: gap, rowSpace: gap };
+      canvas.batchCreateOnTemp('createLinerArrays', grid);
+    } else {
+      const { minX, minY, maxX, maxY } = canvas.transformer.worldGroupBounds;
+      const { copies, degrees, isTurned: rotateSelf, off } = step;
+      const centre = { x: (minX + maxX) / 2 + off[0], y: (minY + maxY) / 2 + off[1] };
+      canvas.batchCreateOnTemp('createRadialArrays', {
+        ...centre,
+        copies,
+        start: 0,
+        step: degrees,
+        rotateSelf,
+      });
+    }
+    const copies = canvas.finishBatchCreate(false).res;
+    const shapes = sources.map((id) => this.shapeIds.get(id)!);
+    for (const id of sources) this.shapeIds.delete(id);
+    for (const [at, { id }] of copies.entries()) {
+      const copy = Math.floor(at / shapes.length);
+      this.shapeIds.set(id, copyId(shapes[at % shapes.length]!, copy, step));
+    }
   }
 
   private makePaths(ids: readonly string[]): void {
@@ -137,14 +208,17 @@ export async function drawDesign(
   const drawer = new Drawer(shapes);
   for (const step of steps) drawer.take(step);
   const displays = (await drawer.driver.canvas.getCanvasData({
-    ...{ vectorAsNoFill: true, excludeHidden: true, excludeOutSide: false, pathOptions: { keepCurve: true } },
+    ...{ vectorAsNoFill: true, excludeOutSide: false, pathOptions: { keepCurve: true } },
     // Without a browser there are no pixels.
     ...{ imageData: false, trimImage: false },
   })) as unknown as CanvasElement[];
   drawer.driver.destroy();
   for (const display of displays) {
-    display.id = drawer.shapeIds.get(display.id)!;
-    const shape = shapes.find(({ id }) => id === display.id)!;
+    const { rootComponentId } = display;
+    const shapeId = drawer.shapeIds.get(String(rootComponentId || display.id))!;
+    const shape = shapes.find(({ id }) => id === shapeId)!;
+    if (!rootComponentId) display.id = shapeId;
+    else Object.assign(display, { rootComponentId: shapeId, visible: shape.leftOut !== 'hidden' });
     if (!shape.photo) continue;
     const { pixels, width, height } = paintPhoto(shape, display, PIXELS_PER_MM);
     Object.assign(display, { oWidth: width, oHeight: height, extraPath: await savePixels(shape.id, pixels) });

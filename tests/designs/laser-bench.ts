@@ -59,7 +59,10 @@ export class LaserBench {
     const processingOptions = { deviceInfo: {}, canvasInfo };
     const generator = new GcodeGeneratorService(this.phone);
     const { border } = await laser.generatePrograms(false, () =>
-      generator.generateGcodeByVyx(PROJECT.vyxPath, { deviceType, type: 'all', processingOptions }),
+      generator.generateGcodeByVyx(PROJECT.vyxPath, {
+        ...{ deviceType, type: 'all', processingOptions },
+        elementIds: design.chosen,
+      }),
     );
     return { program: await this.read(await laser.programs.find()), frame: await this.read(border) };
   }
@@ -73,7 +76,7 @@ export class LaserBench {
       data: { [canvasId]: { data: design.settings } },
       canvasManager: { extractContours: () => undefined },
     } as never;
-    laser.getCanvasData = async () => displays;
+    laser.getCanvasData = async () => displays.filter(({ visible }) => visible !== false);
     await laser.processing.parseData({ isWalkBorder: false });
     await laser.processing.calculateGCode();
     return {

@@ -1,6 +1,6 @@
 import type { Roll } from '@/canvas/testing/dice';
 import { type Box, chain, type Line, type Point, place, shift, turn } from './plane';
-import { boxOfJob, type Drawing, diceOf, type Pen, randomDrawing } from './random-shapes';
+import { boxOfJob, choosePart, type Drawing, diceOf, type Pen, randomDrawing } from './random-shapes';
 import { ellipse, rectangle } from './shape-kinds';
 
 /** How displays are burnt. Each pen of a design has a speed of its own, by which its lines are known. */
@@ -31,6 +31,8 @@ export interface LaserDesign extends Drawing<LaserPen> {
   mode: string;
   /** The job is made from the canvas of a page, and not by the native screens. */
   isOnPage: boolean;
+  /** What is made of the canvas, if not all. */
+  chosen?: string[];
   settings: Record<string, unknown>;
   mask?: Mask;
 }
@@ -56,7 +58,18 @@ export function randomLaserDesign(seed: number): LaserDesign {
   const pens = Array.from({ length: 2 + roll(4) }, (_, at) => randomPen(roll, { laser, mode, at }));
   const drawing = randomDrawing(roll, { bed, pens, room: ROOM[mode]?.(bed) });
   const isOnPage = roll(3) === 0;
-  const design = { seed, laser, bed, mode, isOnPage, settings: randomSettings(roll, mode), ...drawing };
+  const isPart = !isOnPage && laser !== 'FennowMax' && roll(4) === 0;
+  const chosen = isPart ? choosePart(roll, drawing.shapes) : undefined;
+  const design = {
+    seed,
+    laser,
+    bed,
+    mode,
+    isOnPage,
+    chosen,
+    settings: randomSettings(roll, mode),
+    ...drawing,
+  };
   return roll(5) === 0 ? { ...design, mask: randomMask(roll, boxOfJob(drawing.shapes)) } : design;
 }
 

@@ -37,7 +37,7 @@ export function differences(design: LaserDesign, job: LaserJob | string): string
       ? []
       : [`It should be ${expected ?? 'burnt'}, and was ${typeof job === 'string' ? job : 'burnt'}`];
   }
-  const pens = [...new Set(design.shapes.filter(({ isIgnored }) => !isIgnored).map(({ pen }) => pen))];
+  const pens = [...new Set(design.shapes.filter(({ leftOut }) => !leftOut).map(({ pen }) => pen))];
   return [
     ...pens.flatMap((pen) => differencesOf(pen, design, job)),
     ...orderFaults(pens, design, job),
@@ -93,7 +93,7 @@ function frameDifferences(design: LaserDesign, { framed }: LaserJob): string[] {
 }
 
 function differencesOf(pen: LaserPen, design: LaserDesign, { burnt }: LaserJob): string[] {
-  const shapes = design.shapes.filter((shape) => shape.pen === pen && !shape.isIgnored);
+  const shapes = design.shapes.filter((shape) => shape.pen === pen && !shape.leftOut);
   const burns = burnt
     .filter(({ power, feed }) => power && feed === pen.speed * 60)
     .map(({ start: from, end: to, power, light }): Burn => ({ from, to, power, light }));

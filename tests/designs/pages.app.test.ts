@@ -37,12 +37,16 @@ test.each(prints)('design $seed is printed by a $model as it is drawn', async ({
   connected = '';
   const design = randomPrintDesign(seed, mode === 'DTG_PRINT');
   // A film is printed as a whole.
-  if (model !== 'PV220') for (const shape of design.shapes) shape.isIgnored = false;
+  if (model !== 'PV220')
+    for (const shape of design.shapes) if (shape.leftOut === 'ignored') delete shape.leftOut;
   await openProject(phone.files, { mode, ...design }, ({ customize }) => ({
     materialType: 'customize',
     parameter: { customize },
   }));
-  const { code, msg } = await ask('pm/generateGcodeFromVyx', PROJECT);
+  const { code, msg } = await ask('pm/generateGcodeFromVyx', {
+    ...PROJECT,
+    processableElementIds: design.chosen,
+  });
   const print =
     code === 'SUCCESS' ? await readPrint(phone.files, `/AppData/${model}/preview`) : (msg ?? code);
   expect(printDifferences(design, print), mode).toEqual([]);

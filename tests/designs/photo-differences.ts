@@ -1,7 +1,7 @@
 import type { Page } from 'playwright';
 import type { KCanvas } from '@/canvas';
 import { encodePng } from '@/sim/phone/kit/png';
-import { recordOf } from './draw-design';
+import { componentOf, recordOf } from './draw-design';
 import { levelAt, paintPhoto } from './photo';
 import { shift } from './plane';
 import { hasEdgeAt, probesOf } from './probes';
@@ -13,29 +13,51 @@ declare global {
 }
 
 async function recordWithPicture(shape: Shape) {
-  const upright = { ...shape, move: shift(0, 0) };
+  const upright = { ...shape, mask: undefined, move: shift(0, 0) };
   const { pixels: data, ...size } = paintPhoto(upright, { x: 0, y: 0, ...shape }, 300 / shape.width);
   const png = await encodePng({ ...size, channels: 4, data });
   const scale = { x: shape.width / size.width, y: shape.height / size.height };
   const origin = { originWidth: size.width, originHeight: size.height, scale };
-  return { ...recordOf(shape), ...origin, base64: `data:image/png;base64,${png.toString('base64')}` };
+  const base64 = `data:image/png;base64,${png.toString('base64')}`;
+  const record = { ...recordOf({ ...shape, fields: undefined }), ...origin, base64 };
+  return shape.fields?.isInComponent ? componentOf(record) : record;
+}
+
+/** The shape that cuts a photo, as it is drawn above it. */
+function maskRecords({ id, at: [x, y], mask }: Shape) {
+  if (!mask) return [];
+  const { left, top, right, bottom } = mask;
+  const size = { width: right - left, height: bottom - top };
+  return [{ photo: id, record: { type: 'RECT', id: `${id}mask`, x: x + left, y: y + top, ...size } }];
 }
 
 /** Where photos look otherwise on the page of the editor than they were drawn, for a person to read. */
 export async function photoDifferences(page: Page, seed: number): Promise<string[]> {
-  const { shapes, steps } = randomDrawing(diceOf(seed), { bed: 200, pens: [{ draws: 'photo' }] });
+  const without = ['lay in a grid', 'lay in a ring', 'hide'] as const;
+  const { shapes, steps } = randomDrawing(diceOf(seed), {
+    bed: 200,
+    pens: [{ draws: 'photo' }],
+    without,
+    hasMasks: true,
+  });
   const records = await Promise.all(shapes.map(recordWithPicture));
   const probes = Object.fromEntries(
     shapes.map((shape) => [shape.id, [...probesOf([shape])].filter((point) => !hasEdgeAt(point, [shape]))]),
   );
   const seen = await page.evaluate(
-    async ({ records, steps, probes }) => {
+    async ({ records, masks, steps, probes }) => {
       const { canvas } = KCMG;
       canvas.selectAll();
       canvas.removeSelected();
       canvas.importDisplayJSON(records as never);
       // The pictures are there then.
       await canvas.getCanvasData();
+      for (const { photo, record } of masks) {
+        canvas.importDisplayJSON([record] as never);
+        canvas.selectSpecDisplays([photo, record.id]);
+        canvas.selectedBuildAndStartEditMaskAction();
+        canvas.endEditMaskAction();
+      }
       for (const step of steps) {
         canvas.selectSpecDisplays(step.ids);
         if (step.kind === 'turn') canvas.transformer.rotateSelected(step.degrees);
@@ -59,8 +81,9 @@ export async function photoDifferences(page: Page, seed: number): Promise<string
       }
       const photos = await canvas.getCanvasData({ excludeOutSide: false });
       const levels = photos.map(
-        ({ id, x, y, width, height, oWidth = 0, oHeight = 0, imgData, imageData }) => {
-          const pixels = imgData ?? imageData!.data;
+        ({ id, rootComponentId, x, y, width, height, oWidth = 0, oHeight = 0, imgData, imageData }) => {
+          // Nothing may be left of a cut one.
+          const pixels = imgData ?? imageData?.data ?? [];
           const levelOf = ([left, top]: readonly [number, number]) => {
             const column = Math.floor(((left - x) / width) * oWidth);
             const row = Math.floor(((top - y) / height) * oHeight);
@@ -68,12 +91,13 @@ export async function photoDifferences(page: Page, seed: number): Promise<string
             const start = (row * oWidth + column) * 4;
             return isInside && pixels[start + 3] ? pixels[start] : undefined;
           };
-          return [id, probes[id]!.map(levelOf)] as const;
+          const shape = rootComponentId || id;
+          return [shape, probes[shape]!.map(levelOf)] as const;
         },
       );
       return Object.fromEntries(levels);
     },
-    { records, steps, probes },
+    { records, masks: shapes.flatMap(maskRecords), steps, probes },
   );
   return shapes.flatMap((shape) => {
     const points = probes[shape.id]!;

@@ -1,5 +1,5 @@
 import { chain, place, shift } from './plane';
-import { type Drawing, diceOf, isReordering, type Pen, randomDrawing } from './random-shapes';
+import { choosePart, type Drawing, diceOf, type Pen, REORDERING, randomDrawing } from './random-shapes';
 
 /** How an element is printed, in the words of the printer. */
 export interface PrintPen extends Pen {
@@ -10,6 +10,8 @@ export interface PrintPen extends Pen {
 export interface PrintDesign extends Drawing<PrintPen> {
   seed: number;
   isGarment: boolean;
+  /** What is printed of the canvas, if not all. */
+  chosen?: string[];
   settings: {
     frameWidth: number;
     frameHeight: number;
@@ -38,17 +40,19 @@ export function randomPrintDesign(seed: number, isGarment = false): PrintDesign 
     const look = ['PRINT', 'PRINT', 'TEXTURE_PRINT', 'RELIEF_PRINT'][roll(4)];
     return { draws, type: `${draws === 'photo' ? 'BITMAP' : 'VECTOR'}_${look}`, customize };
   });
-  const { shapes, steps } = randomDrawing(roll, { bed: frame - 2 * margin, pens });
+  const { shapes, steps } = randomDrawing(roll, { bed: frame - 2 * margin, pens, without: REORDERING });
   const inwards = shift(margin, margin);
   for (const shape of shapes) {
     shape.at = place(inwards, shape.at);
     shape.move = chain(shape.move, inwards);
   }
+  const chosen = roll(4) === 0 ? choosePart(roll, shapes) : undefined;
   return {
     seed,
     isGarment,
+    chosen,
     shapes,
-    steps: steps.filter((step) => !isReordering(step)),
+    steps,
     settings: {
       ...{ frameWidth: frame, frameHeight: frame + roll(60), whiteInkLayer: 'fill' },
       ...(isGarment && { inkMode: ['WC', 'C'][roll(2)] }),

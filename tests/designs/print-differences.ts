@@ -113,7 +113,7 @@ export function printDifferences(
   { shapes: drawn, settings, isGarment }: PrintDesign,
   print: Print | string,
 ): string[] {
-  const shapes = drawn.filter(({ isIgnored }) => !isIgnored);
+  const shapes = drawn.filter(({ leftOut }) => !leftOut);
   const { frameWidth, frameHeight, imagePrinting, inkMode } = settings;
   const { left, top, right, bottom } = boxOfJob(shapes);
   const overhangOf = (low: Point, high: Point) =>

@@ -26,8 +26,8 @@ export const hasEdgeAt = (point: Point, shapes: readonly Shape[], reach = 0.5) =
       .flatMap(strokesOf)
       .some(({ from, to }) => distanceTo(point, from, to) < reach);
     const [x, y] = point;
-    const around = [-reach, 0, reach].flatMap((dx) =>
-      [-reach, 0, reach].map((dy) => levelAt(shape, [x + dx, y + dy])),
-    );
+    // Photos have rows of a millimetre.
+    const steps = [-reach, -reach / 2, 0, reach / 2, reach];
+    const around = steps.flatMap((dx) => steps.map((dy) => levelAt(shape, [x + dx, y + dy])));
     return isOnLine || new Set(around).size > 1;
   });

@@ -1,7 +1,7 @@
 import type { CanvasDeviceData, CanvasElement, ParameterSet } from '@/gcode/job/types';
 import type { PhoneFiles } from '@/sim/phone/files';
 import { drawDesign } from './draw-design';
-import type { Drawing, Pen } from './random-shapes';
+import type { Drawing, Pen, Shape } from './random-shapes';
 
 /** Where the phone keeps the open project, and the design's canvas in it. */
 export const PROJECT = { vyxPath: '/AppData/vyxFile.vyx', canvasId: 'design' };
@@ -23,10 +23,17 @@ export async function drawProject<P extends Pen & { type: string }>(
     await files.write(`export/${id}`, pixels);
     return `/AppData/export/${id}`;
   });
-  const processed = drawing.shapes.map(
-    ({ id, pen, isIgnored: processIgnore }) =>
-      [id, { processingType: pen.type, processIgnore, data: { [pen.type]: valuesFor(pen) } }] as const,
-  );
+  /** All that is known of a component's parts goes by their processes, or by the component itself. */
+  const keysOf = ({ id, photo, isFill }: Shape): string[] => {
+    const processes = displays.filter((part) => part.rootComponentId === id).map((part) => part.processId);
+    return processes.length > 0 && (photo || isFill) ? [...new Set(processes.map(String))] : [id];
+  };
+  const processed = drawing.shapes.flatMap((shape) => {
+    const { pen, leftOut } = shape;
+    const data = { [pen.type]: valuesFor(pen) };
+    const values = { processingType: pen.type, processIgnore: leftOut === 'ignored', data };
+    return keysOf(shape).map((key) => [key, values] as const);
+  });
   const device = { mode, data: { [mode]: { ...settings } }, displays: new Map(processed) };
   return { displays, device };
 }

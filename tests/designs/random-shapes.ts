@@ -27,7 +27,7 @@ export type Photo = (number | undefined)[][];
 
 export interface Shape<P extends Pen = Pen> {
   id: string;
-  kind: 'RECT' | 'CIRCLE' | 'PATH' | 'STAR' | 'LINE' | 'PEN' | 'TEXT' | 'BITMAP';
+  kind: 'RECT' | 'CIRCLE' | 'PATH' | 'STAR' | 'LINE' | 'PEN' | 'TEXT' | 'COMPONENT' | 'BITMAP';
   /** Where it is drawn at first, and how large. */
   at: Point;
   width: number;
@@ -40,12 +40,19 @@ export interface Shape<P extends Pen = Pen> {
   fields?: Record<string, unknown>;
   text?: string;
   photo?: Photo;
+  /** What of a photo is left. */
+  mask?: Box;
   isFill: boolean;
   fillRule: 'nonzero' | 'evenodd';
   colour: number;
   layer: string;
   pen: P;
-  isIgnored: boolean;
+  /** Why it is not made, if so. */
+  leftOut?: 'ignored' | 'hidden' | 'not chosen';
+  /** What is locked or hidden can't be selected. */
+  isAside?: boolean;
+  /** Copies are not drawn: a step makes them. */
+  isCopy?: boolean;
   /** From its own box to where it lies in the end. */
   move: Move;
 }
@@ -56,14 +63,29 @@ export type Step =
   | { kind: 'mirror'; ids: string[]; isX: boolean; isY: boolean }
   | { kind: 'stretch'; ids: string[]; factors: Point }
   | { kind: 'group'; ids: string[] }
+  /** One by one, or as their layer. */
+  | { kind: 'hide'; ids: string[]; layer?: string }
+  | ({ kind: 'lay in a grid'; columns: number; rows: number; gap: number } & Copying)
+  /** Around a point that lies so far from the middle. */
+  | ({ kind: 'lay in a ring'; copies: number; degrees: number; isTurned: boolean; off: Point } & Copying)
   | { kind: Unseen; ids: string[] };
 
+interface Copying {
+  ids: string[];
+  /** How many shapes there were before: no copy gets the name of an older one. */
+  known: number;
+}
+
+/** The first copy takes the place of the shape itself. */
+export const copyId = (id: string, copy: number, { known }: Copying) =>
+  copy > 0 ? `${id}.${known + copy}` : id;
+
 /** What leaves everything as it looks. */
-const UNSEEN = ['take copies', 'make paths', 'save and open', 'undo and redo'] as const;
+const UNSEEN = ['take copies', 'make paths', 'save and open', 'undo and redo', 'lock'] as const;
 type Unseen = (typeof UNSEEN)[number];
 
 /** These bring their shapes together, whatever lay between them. */
-export const isReordering = ({ kind }: Step) => kind === 'group' || kind === 'take copies';
+export const REORDERING = ['group', 'take copies', 'lay in a grid', 'lay in a ring'] as const;
 
 /** Shapes from the bottom up, and what is done to them after they were drawn. */
 export interface Drawing<P extends Pen = Pen> {
@@ -78,6 +100,10 @@ interface DrawingOptions<P> {
   /** How far a design may reach on either axis; as far as the bed by default. */
   room?: Point;
   pens: P[];
+  /** Some photos are cut. */
+  hasMasks?: boolean;
+  /** What the user does not do. */
+  without?: readonly Step['kind'][];
 }
 
 /** Neighbours among the seeds have nothing in common. */
@@ -91,63 +117,133 @@ export function diceOf(seed: number): Roll {
 export function randomDrawing<P extends Pen>(roll: Roll, options: DrawingOptions<P>): Drawing<P> {
   const count = 1 + roll(6);
   const shapes = Array.from({ length: count }, (_, at) => randomShape(roll, `shape${at}`, options));
-  shapes[0]!.isIgnored = false;
-  const steps = Array.from({ length: roll(5) }, () => randomStep(roll, shapes)).flatMap((step) => step ?? []);
-  for (const step of steps) take(step, shapes);
+  delete shapes[0]!.leftOut;
+  const steps: Step[] = [];
+  for (let count = roll(5); count > 0; count--) {
+    const step = randomStep(roll, shapes, options);
+    if (!step) continue;
+    take(step, shapes);
+    steps.push(step);
+  }
   putOnBed(roll, shapes, options.room ?? [options.bed, options.bed]);
   return { shapes, steps };
 }
 
+/** Of a part of the canvas, the user names what is to be made; at least the first shape. */
+export function choosePart(roll: Roll, shapes: readonly Shape[]): string[] {
+  for (const shape of shapes.slice(1)) if (roll(2)) shape.leftOut = 'not chosen';
+  return shapes.flatMap(({ id, leftOut }) => (leftOut === 'not chosen' ? [] : id));
+}
+
 /** Around all that is made. */
 export const boxOfJob = (shapes: readonly Shape[]): Box =>
-  boxAround(shapes.flatMap((shape) => (shape.isIgnored ? [] : outlinesOf(shape).flat())));
+  boxAround(shapes.flatMap((shape) => (shape.leftOut ? [] : outlinesOf(shape).flat())));
 
 /** Where the lines of a shape lie in the end. */
 export const outlinesOf = ({ lines, move }: Shape): Line[] =>
   lines.map((line) => line.map((point) => place(move, point)));
 
-function randomShape<P extends Pen>(roll: Roll, id: string, { bed, pens }: DrawingOptions<P>): Shape<P> {
+function randomShape<P extends Pen>(
+  roll: Roll,
+  id: string,
+  { bed, pens, hasMasks }: DrawingOptions<P>,
+): Shape<P> {
   const one = <T>(list: readonly T[]) => list[roll(list.length)]!;
   const pen = one(pens);
   const side = () => 4 + roll(bed / 5);
   const kind = one(KINDS[pen.draws]);
   const drawn = DRAWN[kind](roll, [side(), side()], pen.draws === 'area');
   const at: Point = [roll(bed / 2), roll(bed / 2)];
+  const mask =
+    hasMasks && !drawn.fields?.isInComponent && roll(2) === 0 ? randomMask(roll, drawn) : undefined;
   return {
     ...{ id, kind, at, pen, fillRule: 'nonzero', frame: rectangle(drawn.width, drawn.height), ...drawn },
+    ...(mask && { mask, frame: cornersOf(mask) }),
     isFill: pen.draws === 'area' || roll(3) === 0,
     colour: roll(0x1000000),
     layer: one(LAYERS),
-    isIgnored: roll(8) === 0,
+    leftOut: roll(8) === 0 ? 'ignored' : undefined,
     move: shift(...at),
   };
 }
 
-const AREAS = ['RECT', 'CIRCLE', 'PATH', 'PATH', 'STAR', 'PEN', 'TEXT'] as const;
+function randomMask(roll: Roll, { width, height }: { width: number; height: number }): Box {
+  const part = (side: number, from: number) => (side * (from + roll(4))) / 10;
+  return { left: part(width, 0), top: part(height, 0), right: part(width, 6), bottom: part(height, 6) };
+}
+
+const AREAS = ['RECT', 'CIRCLE', 'PATH', 'PATH', 'STAR', 'PEN', 'TEXT', 'TEXT', 'COMPONENT'] as const;
 const KINDS = { line: [...AREAS, 'LINE'], area: AREAS, photo: ['BITMAP'] } as const;
 
 // What the user does.
 
-function randomStep(roll: Roll, shapes: readonly Shape[]): Step | undefined {
-  const ids = shapes.filter(() => roll(2) === 0).map(({ id }) => id);
+const KINDS_OF_STEP = [
+  ...['turn', 'mirror', 'mirror', 'stretch', 'group', 'hide', 'lay in a grid', 'lay in a ring'],
+  ...UNSEEN,
+] as Step['kind'][];
+
+function randomStep(
+  roll: Roll,
+  shapes: readonly Shape[],
+  { bed, without = [] }: Pick<DrawingOptions<Pen>, 'bed' | 'without'>,
+): Step | undefined {
+  const chosen = shapes.filter(({ isAside }) => !isAside && roll(2) === 0);
+  const ids = chosen.map(({ id }) => id);
+  const kinds = KINDS_OF_STEP.filter((kind) => !without.includes(kind));
+  const kind = kinds[roll(kinds.length)]!;
   if (ids.length === 0) return undefined;
-  const kind = (['turn', 'mirror', 'mirror', 'stretch', 'group', ...UNSEEN] as const)[roll(9)]!;
   if (kind === 'turn') return { kind, ids, degrees: roll(360) };
   if (kind === 'mirror') return { kind, ids, isX: roll(2) === 0, isY: roll(2) === 0 };
   if (kind === 'stretch') return { kind, ids, factors: [0.5 + roll(100) / 100, 0.5 + roll(100) / 100] };
+  if (kind === 'lay in a grid' || kind === 'lay in a ring') {
+    const { left, top, right, bottom } = boxOfSelection(chosen);
+    const room = Math.floor((0.8 * bed) / Math.max(right - left, bottom - top));
+    // The box around a single skewed shape is turned with it.
+    if (room < 2 || (chosen.length === 1 && isSkewed(chosen[0]!))) return undefined;
+    const known = shapes.length;
+    const [one, other] = [1 + roll(Math.min(3, room)), 1 + roll(Math.min(3, room))];
+    if (kind === 'lay in a grid') return { kind, ids, known, columns: one, rows: other, gap: roll(40) / 10 };
+    const off: Point = [roll(20), roll(20)];
+    return { kind, ids, known, copies: one + 1, degrees: roll(180), isTurned: roll(2) === 0, off };
+  }
+  if (kind === 'make paths') {
+    // Photos have none.
+    const drawn = chosen.filter(({ photo }) => !photo).map(({ id }) => id);
+    return drawn.length > 0 ? { kind, ids: drawn } : undefined;
+  }
+  // Something has to be left.
+  if (kind === 'hide') {
+    const layer = roll(2) === 0 ? chosen[0]!.layer : undefined;
+    const hidden = layer ? shapes.filter((shape) => shape.layer === layer).map(({ id }) => id) : ids;
+    return hidden.some((id) => id.startsWith('shape0')) ? undefined : { kind, ids: hidden, layer };
+  }
   return kind !== 'group' || ids.length > 1 ? { kind, ids } : undefined;
 }
 
+const isSkewed = ({ move: [a, b, c, d] }: Shape) => Math.abs(a * c + b * d) > 1e-6;
+
+const boxOfSelection = (chosen: readonly Shape[]): Box =>
+  boxAround(chosen.flatMap(({ frame, move }) => frame.map((point) => place(move, point))));
+
 /** All of them turn about the middle of the box that is shown around them. */
-function take(step: Step, shapes: readonly Shape[]): void {
+function take(step: Step, shapes: Shape[]): void {
   const chosen = shapes.filter(({ id }) => step.ids.includes(id));
   if (step.kind === 'make paths') for (const shape of chosen) standFrameUp(shape);
-  if (!isMove(step)) return;
-  const corners = chosen.flatMap(({ frame, move }) => frame.map((point) => place(move, point)));
-  const change = changeOf(step, boxAround(corners));
-  for (const shape of chosen) shape.move = chain(shape.move, change);
+  if (step.kind === 'hide') for (const shape of chosen) shape.leftOut ??= 'hidden';
+  if (step.kind === 'hide' || step.kind === 'lock') for (const shape of chosen) shape.isAside = true;
+  const box = boxOfSelection(chosen);
+  const [first, ...others] = changesOf(step, box);
+  if ('known' in step) {
+    for (const [at, change] of others.entries()) {
+      const copies = chosen.map((shape) => ({
+        ...{ ...shape, id: copyId(shape.id, at + 1, step), isCopy: true },
+        move: chain(shape.move, change),
+      }));
+      shapes.push(...copies);
+    }
+  }
+  if (first) for (const shape of chosen) shape.move = chain(shape.move, first);
 }
-
 /** However a shape was turned, the path that is made of it is upright. */
 function standFrameUp(shape: Shape): void {
   if (shape.photo) return;
@@ -155,13 +251,27 @@ function standFrameUp(shape: Shape): void {
   shape.frame = cornersOf(boxAround(outlinesOf(shape).flat())).map((corner) => place(back, corner));
 }
 
-type MovingStep = Exclude<Step, { kind: 'group' | Unseen }>;
-const isMove = (step: Step): step is MovingStep => ['turn', 'mirror', 'stretch'].includes(step.kind);
-
-function changeOf(step: MovingStep, box: Box): Move {
-  if (step.kind === 'turn') return turn(step.degrees, centreOf(box));
-  if (step.kind === 'mirror') return mirror(step.isX, step.isY, centreOf(box));
-  return stretch(step.factors, [box.left, box.top]);
+/** Where the selected shapes go; more than once if they are laid out in copies. */
+function changesOf(step: Step, box: Box): Move[] {
+  const centre = centreOf(box);
+  if (step.kind === 'turn') return [turn(step.degrees, centre)];
+  if (step.kind === 'mirror') return [mirror(step.isX, step.isY, centre)];
+  if (step.kind === 'stretch') return [stretch(step.factors, [box.left, box.top])];
+  if (step.kind === 'lay in a grid') {
+    const { columns, rows, gap } = step;
+    const [width, height] = [box.right - box.left + gap, box.bottom - box.top + gap];
+    return Array.from({ length: columns * rows }, (_, at) =>
+      shift((at % columns) * width, Math.floor(at / columns) * height),
+    );
+  }
+  if (step.kind !== 'lay in a ring') return [];
+  const { copies, degrees, isTurned, off } = step;
+  return Array.from({ length: copies }, (_, at) => {
+    const turned = turn(at * degrees, place(shift(...off), centre));
+    if (isTurned) return turned;
+    const [x, y] = place(turned, centre);
+    return shift(x - centre[0], y - centre[1]);
+  });
 }
 
 /** Somewhere on the bed, at its edges, or beyond them. */

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { parse } from 'opentype.js/dist/opentype.mjs';
 import type { Roll } from '@/canvas/testing/dice';
-import { boxAround, cornersOf, type Line, type Point, place, shift } from './plane';
+import { boxAround, chain, cornersOf, type Line, type Point, place, shift, turn } from './plane';
 import type { Shape } from './random-shapes';
 
 const WORDS = ['Zoe', 'HELLO', 'AVATAR', 'g8&', 'B'];
@@ -78,40 +78,138 @@ export const DRAWN: Record<Shape['kind'], (roll: Roll, size: Point, isClosed: bo
     );
     return { ...withinOwnBox([line]), fields: { points: anchors.map(asRecord), controlPoints, isClosePath } };
   },
-  TEXT(roll) {
-    const text = WORDS[roll(WORDS.length)]!;
-    return { ...withinOwnBox(linesOfText(text)), text };
+  TEXT(roll, _, isArea) {
+    const word = () => WORDS[roll(WORDS.length)]!;
+    const text = roll(3) === 0 ? `${word()}\n${word()}` : word();
+    const style: TextStyle = {
+      align: (['left', 'center', 'right'] as const)[roll(3)]!,
+      letterSpacing: roll(3) === 0 ? roll(5) : 0,
+      leading: roll(3) === 0 ? roll(5) : 0,
+      curveX: 40 + roll(40),
+      curveY: roll(3) === 0 ? roll(60) - 30 : 0,
+    };
+    // Where bent signs overlap, their lines go.
+    const isWeld = (isArea || style.curveY === 0) && roll(3) === 0;
+    return { ...withinOwnBox(...linesOfText(text, style)), text, fields: { ...style, isWeld } };
+  },
+  COMPONENT(roll, [width, height], isFill) {
+    const [columns, rows, gap] = [1 + roll(2), 1 + roll(2), 1 + roll(3)];
+    const [ownWidth, ownHeight] = [width / columns, height / rows];
+    const isRound = roll(2) === 0;
+    const part = isRound ? ellipse(ownWidth, ownHeight) : rectangle(ownWidth, ownHeight);
+    const lines = Array.from({ length: columns * rows }, (_, at) => {
+      const by = shift((at % columns) * (ownWidth + gap), Math.floor(at / columns) * (ownHeight + gap));
+      return part.map((point) => place(by, point));
+    });
+    const item = { id: 'part', type: isRound ? 'CIRCLE' : 'RECT', width: '{{width}}', height: ownHeight };
+    const grid = { colNum: columns, rowNum: rows, colSpace: gap, rowSpace: gap };
+    const fields = {
+      props: { width: { value: ownWidth } },
+      template: [{ ...item, offsetX: 0, offsetY: 0, isFill }],
+      operations: [{ key: 'linearArray', params: grid }],
+    };
+    return { ...withinOwnBox(lines), fields };
   },
   BITMAP(roll, [width, height]) {
     const [columns, rows] = [1 + roll(4), 1 + roll(4)];
     const cell = () => [0, 0, 128, 255, undefined][roll(5)];
     const photo = Array.from({ length: rows }, () => Array.from({ length: columns }, cell));
     photo[0]![0] = 0;
-    return { width, height, lines: [rectangle(width, height)], photo };
+    return {
+      width,
+      height,
+      lines: [rectangle(width, height)],
+      photo,
+      fields: { isInComponent: roll(5) === 0 },
+    };
   },
 };
 
-function withinOwnBox(lines: readonly Line[]): Drawn {
-  const { left, top, right, bottom } = boxAround(lines.flat());
+function withinOwnBox(lines: readonly Line[], within: readonly Point[] = lines.flat()): Drawn {
+  const { left, top, right, bottom } = boxAround(within);
   const moved = lines.map((line) => line.map((point) => place(shift(-left, -top), point)));
   return { width: right - left, height: bottom - top, lines: moved };
 }
 
+/** Spacings are tenths of the font size. */
+interface TextStyle {
+  align: 'left' | 'center' | 'right';
+  letterSpacing: number;
+  leading: number;
+  /** Where the circle goes through that bends the text, from its middle. */
+  curveX: number;
+  curveY: number;
+}
+
+interface Sign {
+  lines: Line[];
+  /** Its middle, at which it stands on a circle. */
+  middle: number;
+  row: number;
+}
+
+const em = (units: number) => (units / font.unitsPerEm) * FONT_SIZE;
+
 /** The signs stand side by side, as wide as the font says. */
-function linesOfText(text: string): Line[] {
+function linesOfText(text: string, style: TextStyle): [lines: Line[], within: Point[]] {
+  const { align, letterSpacing, leading } = style;
+  const gap = (letterSpacing * FONT_SIZE) / 10;
+  const rows = text.split('\n');
+  const widthOf = (row: string) =>
+    [...row].reduce((sum, sign) => sum + em(font.charToGlyph(sign).advanceWidth!) + gap, -gap);
+  const widest = Math.max(...rows.map(widthOf));
+  const signs = rows.flatMap((row, at) => {
+    const free = widest - widthOf(row);
+    let start = { left: 0, center: free / 2, right: free }[align];
+    return [...row].map((sign): Sign => {
+      const lines = linesOfSign(sign, start, at * pitchOf(leading));
+      const { left, right } = boxAround(lines.flat());
+      start += em(font.charToGlyph(sign).advanceWidth!) + gap;
+      return { lines, middle: (left + right) / 2, row: at };
+    });
+  });
+  const bent = bendText(signs, style);
+  return [bent.flatMap(({ lines }) => lines), bent.flatMap(({ corners }) => corners)];
+}
+
+/** From line to line. */
+function pitchOf(leading: number): number {
+  const { ascender, descender, tables } = font as unknown as FontHeights;
+  return em(ascender - descender + (tables.hhea?.lineGap ?? 0)) + (leading * FONT_SIZE) / 10;
+}
+interface FontHeights {
+  ascender: number;
+  descender: number;
+  tables: { hhea?: { lineGap: number }; os2: { sCapHeight: number } };
+}
+
+/** All lines lie around one point below or above the text. */
+function bendText(signs: readonly Sign[], { align, leading, curveX, curveY }: TextStyle) {
+  const { left, top, right, bottom } = boxAround(signs.flatMap(({ lines }) => lines.flat()));
+  const x = { left, center: (left + right) / 2, right }[align];
+  const side = Math.sign(curveY);
+  const radius = (curveX ** 2 + curveY ** 2) / (2 * Math.abs(curveY));
+  const centre: Point = [x, (top + bottom) / 2 + side * radius];
+  const capitals = em((font as unknown as FontHeights).tables.os2.sCapHeight);
+  return signs.map(({ lines, middle, row }) => {
+    // By its foot or by its head, which is nearer to the centre.
+    const foot = row * pitchOf(leading) - (side > 0 ? 0 : capitals);
+    const degrees = ((side * (middle - x)) / Math.abs(centre[1] - foot)) * (180 / Math.PI);
+    const move = side ? chain(shift(x - middle, 0), turn(degrees, centre)) : shift(0, 0);
+    const bend = (line: Line) => line.map((point) => place(move, point));
+    return { lines: lines.map(bend), corners: bend(cornersOf(boxAround(lines.flat()))) };
+  });
+}
+
+function linesOfSign(sign: string, left: number, baseline: number): Line[] {
   const lines: Point[][] = [];
-  let start = 0;
-  for (const sign of text) {
-    const glyph = font.charToGlyph(sign);
-    for (const { type, x = 0, y = 0, x1 = 0, y1 = 0 } of glyph.getPath(start, 0, FONT_SIZE)
-      .commands as Command[]) {
-      const line = lines.at(-1);
-      if (type === 'M') lines.push([[x, y]]);
-      else if (type === 'Z') line!.push(line![0]!);
-      else if (type === 'L') line!.push([x, y]);
-      else line!.push(...bend([line!.at(-1)!, [x1, y1], [x, y]]));
-    }
-    start += (glyph.advanceWidth! / font.unitsPerEm) * FONT_SIZE;
+  const { commands } = font.charToGlyph(sign).getPath(left, baseline, FONT_SIZE);
+  for (const { type, x = 0, y = 0, x1 = 0, y1 = 0 } of commands as Command[]) {
+    const line = lines.at(-1);
+    if (type === 'M') lines.push([[x, y]]);
+    else if (type === 'Z') line!.push(line![0]!);
+    else if (type === 'L') line!.push([x, y]);
+    else line!.push(...bend([line!.at(-1)!, [x1, y1], [x, y]]));
   }
   return lines;
 }

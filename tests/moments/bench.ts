@@ -1,6 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
-import type { JobPhase } from '@/sim/machines/job';
 import type { MachineSwitches } from '@/sim/machines/machine';
 import type { PrintDesign } from '@/sim/machines/print-designs';
 import { startCloud } from '../harness/cloud';
@@ -10,7 +9,7 @@ import { startPhone } from '../harness/phone';
 import { atLaser } from './at-machine';
 import type { MachineUnderTest } from './machines';
 import { installPageSide, type OrderName, type OwnTap, type Road } from './page-side';
-import { links, type Moment, type Row, SPEED } from './rows';
+import { links, type Moment, type Row, SPEED, stagesOf } from './rows';
 
 /** Short texts pass for paths. */
 const FRAME = `G90\nG0X10Y10S40F60000\n${'G1X60Y10\nG1X60Y40\nG1X10Y40\nG1X10Y10\n'.repeat(3)}`;
@@ -39,13 +38,6 @@ const good: Partial<MachineSwitches> = {
   answerDelay: 0,
   orderDelay: 0,
   transferDelay: 0,
-};
-const stagesOf: Record<JobPhase, readonly string[]> = {
-  idle: ['IDLE', 'CANCEL_PROCESS', 'FINISH_PROCESS'],
-  done: ['IDLE', 'CANCEL_PROCESS', 'FINISH_PROCESS'],
-  ready: ['BEFORE_START', 'FRAME_READY', 'WAIT_START', 'TRANSFERRING'],
-  running: ['START_PROCESS', 'FRAME_WORKING'],
-  paused: ['PAUSE_PROCESS'],
 };
 
 async function until(isTrue: () => boolean | Promise<boolean>, what: string): Promise<void> {

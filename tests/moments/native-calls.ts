@@ -12,7 +12,7 @@ export interface Given {
 
 export type NativeCall = readonly [url: string, payload?: object];
 /** One call after the other. */
-type CallsOf = (given: Given) => readonly NativeCall[];
+export type CallsOf = (given: Given) => readonly NativeCall[];
 
 /** By who makes them. What has none here is a command of the page, or of the machine's own `job` or `frame`. */
 export type NativeCalls = Readonly<Partial<Record<OrderName | OwnTap, Partial<Record<Origin, CallsOf>>>>> & {

@@ -1,3 +1,4 @@
+import type { JobPhase } from '@/sim/machines/job';
 import type { MachineSwitches } from '@/sim/machines/machine';
 
 /** Where the link is when the user cancels; the link was good until then. Times are those of the page, see `SPEED`. */
@@ -67,3 +68,12 @@ export const allRows: Row[] = moments.flatMap((moment) =>
 );
 
 export const nameOf = ({ moment, link, origin, tap }: Row) => `${moment}, link ${link}, ${origin}: ${tap}`;
+
+/** As what the app shows what the machine is at. */
+export const stagesOf: Record<JobPhase, readonly string[]> = {
+  idle: ['IDLE', 'CANCEL_PROCESS', 'FINISH_PROCESS'],
+  done: ['IDLE', 'CANCEL_PROCESS', 'FINISH_PROCESS'],
+  ready: ['BEFORE_START', 'FRAME_READY', 'WAIT_START', 'TRANSFERRING'],
+  running: ['START_PROCESS', 'FRAME_WORKING'],
+  paused: ['PAUSE_PROCESS'],
+};

@@ -1,4 +1,4 @@
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { dirname, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -39,7 +39,9 @@ async function remove(table: Table, id: string) {
   if (kept.length === database[table].length) return { success: false, error: '记录不存在' };
   database[table] = kept;
   await mkdir(dirname(FILE), { recursive: true });
-  await writeFile(FILE, JSON.stringify(database));
+  // On a full disk the old file stays whole.
+  await writeFile(`${FILE}.next`, JSON.stringify(database));
+  await rename(`${FILE}.next`, FILE);
   return { success: true };
 }
 

@@ -82,6 +82,13 @@ test('no machine makes a photo whose effects failed: they are tried once more, t
   worker.mockRestore();
 });
 
+test('no machine leaves out a photo that cannot be read: the job fails', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await addPicture({ base64: 'data:image/png;base64,AAAA', originWidth: 30, originHeight: 10 });
+  await expect(canvas.getCanvasData()).rejects.toThrow('could not be read');
+  await expect(canvas.exportPrintImg()).rejects.toThrow('could not be read');
+});
+
 test('a picture that shows nothing keeps its box and writes no file', async () => {
   const empty = document.createElement('canvas');
   await addPicture({ base64: empty.toDataURL(), scale: { x: 0.1, y: 0.1 } });

@@ -1,3 +1,4 @@
+import { AsyncQueue } from '@/common/queue';
 import type { CanvasContext } from '../../core/canvas-context';
 import type { Display } from '../../displays/display';
 import {
@@ -10,12 +11,14 @@ import { type AdjustOptions, adjustDisplay } from './fit-displays';
 
 /** Templates whose pictures, texts and drawings the host fills in. */
 export function dynamicApi(context: CanvasContext) {
+  /** Of two pictures for one place the last one stays, whichever is loaded first. */
+  const updates = new AsyncQueue();
   return {
     getBatchDisplayAttr: (id: string) => formerAttributes(context, id),
     updateDynamicDisplay: (
       items: readonly DynamicDisplay[],
       options?: { isNeedRefreshZOrder?: boolean; isNeedRecord?: boolean },
-    ) => updateDynamicDisplays(context, items, options),
+    ) => updates.pushAsync(() => updateDynamicDisplays(context, items, options)),
     replaceDisplay: (displays: Display[], item: DynamicDisplay) => replaceContent(context, displays, item),
     adjustDisplay: (displays: readonly Display[], options: AdjustOptions): void =>
       adjustDisplay(context.view, displays, options),

@@ -90,7 +90,14 @@ export async function replaceContent(
   if (!item.sourceData || !former || old.length === 0) return [];
   const { changes, selection, view } = context;
   const { groupBounds: box, zOrder } = former;
+  const isThere = () => old.some(({ destroyed }) => !destroyed);
+  const wasThere = isThere();
   const next = item.type === 'TEXT' ? old : await load(context, item, former);
+  if (wasThere && !isThere()) {
+    // The user has removed it meanwhile.
+    removeDisplays(context, next, { needEmit: false });
+    return [];
+  }
   changes.run({ displays: next, attributes: 'all', needRecord: false }, () => {
     if (item.type === 'TEXT') {
       rewriteText(context, next, item, box);

@@ -63,3 +63,20 @@ test('a turned picture becomes a drawing, turned alike, in one step; what cannot
   expect(box('one')).toEqual([20, 30, 40, 20]);
   await expect(canvas.updateDynamicDisplay({} as never)).rejects.toThrow('dynamicDisplays is not array');
 });
+
+test('the last of two pictures stays, and one that comes for a removed display does not', async () => {
+  const put = (width: number, height: number) => {
+    const sourceData = { imgSize: { width, height }, base64: picture(width, height) };
+    return canvas.updateDynamicDisplay([{ id: 'one', type: 'BITMAP', sourceData }]);
+  };
+  const idsLeft = () => canvas.getMultiDisplayJSON('all').map(({ id }) => id);
+  await Promise.all([put(4000, 2000), put(40, 10)]);
+  expect([idsLeft(), box('one')]).toEqual([
+    ['other', 'one'],
+    [20, 35, 40, 10],
+  ]);
+  const late = put(4000, 4000);
+  canvas.removeElements(canvas.getViewportDisplayObjects('all', { ids: ['one'] }));
+  expect(await late).toEqual([{ id: [] }]);
+  expect(idsLeft()).toEqual(['other']);
+});

@@ -171,12 +171,19 @@ export async function replaceWithResources(
 ): Promise<DisplayJSON[][]> {
   const { changes, events, id: canvasId, modes, scene, selection } = context;
   modes.finishCurMode();
+  const findOld = () => scene.query({ scope: 'all', ids: originIds });
+  const wasThere = findOld().length > 0;
   const loaded = await loadAll(context, resArr);
   if (context.view.destroyed) return [];
+  if (wasThere && findOld().length === 0) {
+    // The user has tapped twice, or removed them meanwhile.
+    for (const { leaves } of loaded) leaves[0]?.parent?.destroy({ children: true });
+    return [];
+  }
   const displays = loaded.flatMap(({ leaves }) => leaves);
   if (displays.length === 0) throw new Error('Nothing could be loaded in place of the old displays');
   changes.run({ type: 'add', displays }, () => {
-    const old = scene.query({ scope: 'all', ids: originIds });
+    const old = findOld();
     if (old.length > 0) removeDisplays(context, old, { needEmit: false });
     addAll(context, loaded);
     selection.select(displays, groupTagsOf(displays));

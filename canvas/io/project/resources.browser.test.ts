@@ -66,7 +66,10 @@ test('displays are replaced in one step', async () => {
     { sourceData: svg('') },
     { sourceData: THREE },
   ];
-  const records = await canvas.replaceDisplayWithNewRes({ originIds: ['old'], resArr });
+  const replace = () => canvas.replaceDisplayWithNewRes({ originIds: ['old'], resArr });
+  // The user taps twice.
+  const answers = await Promise.all([replace(), replace()]);
+  const records = answers.find(({ length }) => length > 0)!;
   expect(records.map(({ length }) => length)).toEqual([1, 0, 3]);
   expect(records[0]![0]).toMatchObject({ type: 'BITMAP', width: 60, height: 40 });
   expect(ids()).not.toContain('old');

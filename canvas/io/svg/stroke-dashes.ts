@@ -22,7 +22,7 @@ function lengthOf(line: Contour): number {
 export function dashesOf(
   path: PathData,
   element: Element,
-  { fill, stroke, strokeDasharray, strokeDashoffset }: CSSStyleDeclaration,
+  { fill, stroke, strokeDasharray, strokeDashoffset, strokeLinecap, strokeWidth }: CSSStyleDeclaration,
   { scale, dashScale }: { scale: number; dashScale: number },
 ): PathData | undefined {
   if (fill !== 'none' || stroke === 'none' || strokeDasharray === 'none') return undefined;
@@ -33,8 +33,11 @@ export function dashesOf(
   const length = lines.reduce((sum, line) => sum + lengthOf(line), 0);
   const toldLength = Number.parseFloat(element.getAttribute('pathLength') ?? '');
   const unit = toldLength > 0 ? length / toldLength : dashScale;
-  const pattern = normalizeDashArray(told.map((part) => part * unit));
-  // Dots have no length that could be followed.
+  // Dots are drawn by their caps alone. What can be followed has a length.
+  const isDotted = strokeLinecap !== 'butt' && told.some((part) => part > 0);
+  const dot = isDotted ? (Number.parseFloat(strokeWidth) || 0) * dashScale : 0;
+  const lengths = told.map((part, at) => (at % 2 === 0 && part === 0 ? dot : part * unit));
+  const pattern = normalizeDashArray(lengths);
   if (!pattern.every((part, at) => part > 0 || at % 2 === 1)) return undefined;
   const round = pattern.reduce((sum, part) => sum + part, 0);
   if (!((length / round) * pattern.length < MOST_DASHES)) return undefined;

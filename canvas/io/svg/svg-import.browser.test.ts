@@ -71,6 +71,14 @@ test.each([
       [25, 35],
     ],
   ],
+  [
+    'dots',
+    '<path d="M10 5h30" stroke-dasharray="0 13" stroke-width="2" stroke-linecap="round"/>',
+    [
+      [10, 12],
+      [25, 27],
+    ],
+  ],
   ['solid', '<path d="M10 5h30" stroke-dasharray="0 1"/>', [[10, 40]]],
   ['filled', '<path d="M10 5h30v9" fill="red" stroke-dasharray="10 5"/>', [[10, 40]]],
 ])('a fold is cut in dashes, as it is drawn: %s', async (_name, content, dashes) => {

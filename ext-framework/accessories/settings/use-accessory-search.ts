@@ -1,8 +1,9 @@
 import { onScopeDispose, shallowReactive } from 'vue';
-import { sleep } from '@/common/timing';
+import { hasPassed, sleep } from '@/common/timing';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import type { AccessoryEntry } from '../accessory-service';
 
+/** Without an accessory in so long, the user is told that there is none. */
 const SEARCH_MS = 30_000;
 const PAUSE_MS = 1000;
 
@@ -21,9 +22,9 @@ export function useAccessorySearch(ext: DeviceExtBase) {
   async function search(): Promise<void> {
     if (state.isSearching) return;
     Object.assign(state, { isSearching: true, found: [] });
-    const end = Date.now() + SEARCH_MS;
+    const start = Date.now();
     try {
-      while (state.isSearching && !state.found.length && Date.now() < end) {
+      while (state.isSearching && !state.found.length && !hasPassed(SEARCH_MS, start)) {
         state.found = await ext.searchAccessory();
         if (!state.found.length) await sleep(PAUSE_MS);
       }

@@ -9,7 +9,7 @@ import { excludeAccessoryFirmware, pickAccessoryFirmware } from '../../firmware/
 import { DownloadRefusedError, downloadFirmware } from '../../firmware/download';
 import type { FirmwareService } from '../../firmware/firmware-service';
 import { FirmwareFailReason, FirmwareUpdateStep } from '../../firmware/firmware-update';
-import { emptyFirmwareCheckResult } from '../../firmware/package-versions';
+import { emptyFirmwareCheckResult, normalizeFirmwareVersion } from '../../firmware/package-versions';
 import { accLog, accLogError } from '../accessory-log';
 import { AccessoryConnectStatus, type AccessoryUpdateStatus } from '../accessory-service';
 import type { Clock } from '../clock';
@@ -102,13 +102,22 @@ export class PurifierFirmwareUpgrade {
         onProgress,
       );
       accLog(ext, TAG, 'upload finished', isBurnt);
-      if (isBurnt !== true) return this.setStep(FAILED, FirmwareFailReason.UPDATE);
+      if (isBurnt !== true && !(await this.isInstalled())) {
+        return this.setStep(FAILED, FirmwareFailReason.UPDATE);
+      }
       this.finish();
     } catch (error) {
       accLogError(ext, TAG, 'update failed', error);
       const isDownload = this.state.step === DOWNLOAD;
       this.setStep(FAILED, isDownload ? FirmwareFailReason.DOWNLOAD : FirmwareFailReason.UPDATE);
     }
+  }
+
+  /** The purifier may have burnt it while the phone slept, and nobody have seen it: its version tells. */
+  private async isInstalled(): Promise<boolean> {
+    const { purifierVersion } = await this.ext.getPurifierInfo();
+    const isTold = normalizeFirmwareVersion(purifierVersion) !== undefined;
+    return isTold && (await this.check()).shouldUpdate === false;
   }
 
   private finish(): void {

@@ -6,7 +6,7 @@ import { FirmwareService } from '../../firmware/firmware-service';
 import { Accessories } from '../accessories';
 import { createFakeClock } from '../fake-clock';
 import { installAccessoryService } from '../install-accessory-service';
-import { mergePurifierInfo } from '../purifier/purifier-record';
+import { mergePurifierInfo, purifierOf } from '../purifier/purifier-record';
 
 const PURIFIER = 'vyx-bigPurifier-firmware';
 const MD5_OF_ABC = '900150983cd24fb0d6963f7d28e17f72';
@@ -160,6 +160,21 @@ test('the purifier is updated once, and asked for its version before the next of
   expect(ask).toHaveBeenCalledOnce();
   await upgrade.check();
   expect(ask).toHaveBeenCalledTimes(2);
+});
+
+test.each([
+  ['40.1.1 2', 'success'],
+  ['40.1.1 1', 'failed'],
+  ['', 'failed'],
+])('when nobody has seen it burn, a purifier that runs "%s" tells: %s', async (purifierVersion, step) => {
+  const machine = createMachine({}, [1]);
+  const { ext, upgrade } = machine;
+  const ask = offer(machine);
+  const found = ask.getMockImplementation()!;
+  ask.mockImplementation(async () => (purifierOf(ext)?.purifierVersion === '40.1.1 2' ? null : found()));
+  vi.mocked(ext.getPurifierInfo).mockImplementation(async () => mergePurifierInfo(ext, { purifierVersion }));
+  await upgrade.start();
+  await vi.waitFor(() => expect(upgrade.status()).toMatchObject({ step }));
 });
 
 test('a file with a wrong checksum never reaches the machine', async () => {

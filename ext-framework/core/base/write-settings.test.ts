@@ -60,6 +60,13 @@ it('a change that the machine confirms late does not stand for what a run has se
   expect(machine.light).toBe(75);
 });
 
+it('what was set last is shown, whichever change is confirmed first', async () => {
+  const { ext, setConfigs } = await whileMeasuring();
+  setConfigs.mockImplementationOnce(() => sleep(5));
+  await Promise.all([writeSettings(ext, { light: 75, beep: true }), writeSettings(ext, { light: 60 })]);
+  expect(ext.deviceInfo).toMatchObject({ light: 60, beep: true });
+});
+
 it('a refused change fails, shows nothing, and leaves the run its note', async () => {
   const { ext, machine, run, setConfigs } = await whileMeasuring();
   setConfigs.mockRejectedValueOnce({ code: 503 });

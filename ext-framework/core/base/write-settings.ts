@@ -54,6 +54,10 @@ export async function sendSettings(
   for (const name of Object.keys(kv as object)) ext.runs.forget(name, sentAt);
 }
 
+let writes = 0;
+/** Of each machine, by setting: the newest write that it has confirmed. An older one may be confirmed later. */
+const confirmed = new WeakMap<object, Map<string, number>>();
+
 /** Tells the machine new settings. What pages show changes once it has taken them; when it refuses, this fails. */
 export async function writeSettings(
   ext: Machine & Pick<DeviceExtBase, 'updateDeviceInfo'>,
@@ -61,7 +65,14 @@ export async function writeSettings(
   { key, deviceInfo, isBorrowed }: SettingsWrite = {},
 ): Promise<void> {
   const { settingsForm: form } = ext;
-  const kv = { ...values };
+  const kv: PlainRecord = { ...values };
+  const write = ++writes;
   await sendSettings(ext, { ...(key && { key }), data: form.data(kv) }, { isBorrowed });
-  ext.updateDeviceInfo(deviceInfo ?? form.shown?.(kv) ?? kv);
+  const newest = confirmed.get(ext) ?? new Map<string, number>();
+  confirmed.set(ext, newest);
+  for (const name of Object.keys(kv)) {
+    if (newest.get(name)! > write) delete kv[name];
+    else newest.set(name, write);
+  }
+  if (Object.keys(kv).length) ext.updateDeviceInfo(deviceInfo ?? form.shown?.(kv) ?? kv);
 }

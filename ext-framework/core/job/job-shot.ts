@@ -1,3 +1,4 @@
+import { type PartElement, processingOf } from '@/gcode/job/component-parts';
 import type { ProjectDataSource } from '../../contract/project-data';
 
 type CanvasElements = Record<string, unknown>[];
@@ -22,11 +23,11 @@ export async function shootJob(
     trimImage: false,
     excludeHidden: true,
   });
-  const displayIds = choose(elements).flatMap(({ id, rootComponentId }) => {
+  const chosen = choose(elements) as unknown as PartElement[];
+  const displayIds = chosen.flatMap((element) => {
+    const { id, rootComponentId } = element;
     // The parts of a component are drawn with it.
-    const drawn = String(rootComponentId || id);
-    const display = displays.get(String(id)) ?? displays.get(drawn);
-    return display?.processIgnore === false ? drawn : [];
+    return processingOf(element, displays)?.processIgnore === false ? String(rootComponentId || id) : [];
   });
   const shot = await canvasManager.currentCanvas.getSpecifiedDisplaysShotById({ displayIds, scaleNum });
   return shot ? { canvas: shot.canvas, picture: shot.canvas.toDataURL('image/png', 0.8) } : undefined;

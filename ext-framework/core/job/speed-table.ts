@@ -18,6 +18,7 @@ export interface SpeedScope {
   max?: number;
 }
 
+/** In mm/s: how fast a piece may turn on rollers, and how fast when it is clamped. */
 const MAX_ROLLER_SPEED = 25;
 const MAX_CATCH_SPEED = 120;
 /** From this diameter on a clamped piece takes the full speed. */

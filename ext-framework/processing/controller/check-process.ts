@@ -4,6 +4,7 @@ import { DeviceDistanceCheckError, type DistanceCheckFailure, type ProcessCheckK
 import type { ProcessingExt } from './processing-ext';
 import { raceTimeout } from './race-timeout';
 
+/** Nobody waits longer until a job is made. */
 const PREPARATION_TIMEOUT_MS = 120_000;
 
 const DISTANCE_MESSAGES: Readonly<Record<DistanceCheckFailure, string>> = {

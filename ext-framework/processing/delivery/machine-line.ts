@@ -173,7 +173,7 @@ export class MachineLine {
     this.ext.on('UPDATE_DEVICE_INFO', note);
     try {
       await this.ask(halt, kind).finally(() => this.ext.off('UPDATE_DEVICE_INFO', note));
-      if (halt === 'stop') await this.makeSureOfStop(kind);
+      if (halt === 'stop') await this.makeSureOfStop(kind, taskId);
       else if ((await this.requests.isPaused?.(hasReported)) === false)
         throw new Error('the machine works on');
     } catch (error) {
@@ -184,6 +184,7 @@ export class MachineLine {
       // A later stop may have been confirmed, and what is at work since is wanted.
       const isOpen = halt === 'stop' && !this.isStopConfirmed;
       if (isOpen) this.tasks.refuse({ kind, taskId }, { isAtWork: true });
+      if (isOpen && this.tasks.hasFrame) this.tasks.refuse({ kind: 'frame' }, { isAtWork: true });
       if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
       throw isNotSent(error) ? error : new UnansweredError(error);
     }
@@ -197,17 +198,23 @@ export class MachineLine {
     return isTold === true && isHeld();
   }
 
-  private async makeSureOfStop(kind: OrderKind): Promise<void> {
-    const { requests } = this;
+  private async makeSureOfStop(kind: OrderKind, taskBefore: string): Promise<void> {
+    const { requests, tasks } = this;
     if (!requests.isStopped) return;
+    const hasStopped = async () => {
+      if (await requests.isStopped!()) return true;
+      // Another phone may have begun the next job already.
+      const taskId = requests.taskAtWork();
+      return taskId !== taskBefore && tasks.isOthers(taskId);
+    };
     this.isStopConfirmed = false;
-    if (!(await requests.isStopped())) {
+    if (!(await hasStopped())) {
       // One that is about to end may refuse it.
       await this.ask('stop', kind).catch((error) => {
         if (!isRefusal(error)) throw error;
       });
       this.isStopConfirmed = false;
-      if (!(await requests.isStopped())) throw new Error('the machine keeps its job');
+      if (!(await hasStopped())) throw new Error('the machine keeps its job');
     }
     this.isStopConfirmed = true;
     // It may take them up later still.

@@ -85,6 +85,13 @@ export class TaskWatch {
     return this.uploaded !== undefined && !this.uploaded.hasGivenWay;
   }
 
+  /** Neither this app's last job nor one that it has taken back. */
+  isOthers(taskId: string): boolean {
+    return (
+      taskId !== '' && taskId !== this.uploaded?.taskId && !this.unwanted.has(keyOf({ kind: 'job', taskId }))
+    );
+  }
+
   /** The order is on its way: what the machine worked on before says nothing about it. */
   noteUpload(taskId: string): () => void {
     const uploaded: Uploaded = {
@@ -217,9 +224,14 @@ export class TaskWatch {
     else if (frame.isSeen && endStages.includes(state)) this.frame = undefined;
   }
 
+  /** The machine was seen at a frame of this app, and not at its end. */
+  get hasFrame(): boolean {
+    return this.frame?.isSeen === true;
+  }
+
   /** The machine is at the frame that this app has sent. */
   get isAtOwnFrame(): boolean {
-    return this.frame?.isSeen === true && this.isFraming;
+    return this.hasFrame && this.isFraming;
   }
 
   private get isFraming(): boolean {

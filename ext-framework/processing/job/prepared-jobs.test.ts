@@ -146,6 +146,20 @@ test.each<[string, (machines: Machines) => unknown]>([
     },
   ],
   [
+    'the last user has prepared',
+    async ({ a }) => {
+      await a.prepare('A');
+      a.programs.forget();
+    },
+  ],
+  [
+    'was written for the last user',
+    ({ a, write }) => {
+      write('native');
+      a.programs.forget();
+    },
+  ],
+  [
     'was replaced by one that has failed half-way',
     async ({ a, b }) => {
       await b.prepare('B');

@@ -89,6 +89,12 @@ export class PreparedJobs {
     await this.fixed.note([frame]);
   }
 
+  /** The user has gone: the next one gets nothing of his. */
+  forget(): void {
+    // What the phone does not remove is not sent either.
+    prepareExclusively(() => this.clear(JOB_FILES)).catch(() => undefined);
+  }
+
   private async clear(names: readonly string[]): Promise<void> {
     if (names.includes(program)) {
       this.prepared = undefined;

@@ -85,6 +85,7 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
 
   override forget(): void {
     this.ext.delivery.forget();
+    this.ext.programs.forget();
   }
 
   protected override get reportedTaskId(): string {

@@ -73,8 +73,12 @@ export class MachineSilence {
   private readonly askOnce = singleFlight(async () => {
     const { ext } = this;
     if (!ext.connected) return;
-    await withTimeout(this.ask, answerLimit(ext)).catch((error) =>
-      ext.logError('no state after a stop', failureText(error)),
-    );
+    try {
+      await withTimeout(this.ask, answerLimit(ext));
+      // Not every state that it tells is news.
+      this.silent.value = false;
+    } catch (error) {
+      ext.logError('no state after a stop', failureText(error));
+    }
   });
 }

@@ -95,11 +95,17 @@ async function findOrigin(ext: Cm420Ext): Promise<void> {
 /** Works the Z axis free by a whole stroke, and measures whether it is. */
 export function selfRepairZAxis(ext: Cm420Ext): Promise<MeasureResult> {
   const z = isInkjetHead(headOf(ext).type) ? LIFT.inkjet : LIFT.laser;
-  return whileMeasuring(ext, async () => {
-    await findOrigin(ext);
-    await ext.motion.gotoPosition({ x: 0, y: 0, z });
-    await ext.motion.gotoPosition({ x: 0, y: 0, z: 0 });
-    await findOrigin(ext);
-    return judge(ext, await ext.motion.doMeasureDistance());
+  const moves = [
+    () => findOrigin(ext),
+    () => ext.motion.gotoPosition({ x: 0, y: 0, z }),
+    () => ext.motion.gotoPosition({ x: 0, y: 0, z: 0 }),
+    () => findOrigin(ext),
+  ];
+  return whileMeasuring(ext, async ({ signal }) => {
+    for (const move of moves) {
+      signal.throwIfAborted();
+      await move();
+    }
+    return judge(ext, await ext.motion.doMeasureDistance(signal));
   });
 }

@@ -159,6 +159,13 @@ test.each([
   expect(await ext.checkIdle(options).catch((error) => error)).toEqual(isFree ? undefined : busy);
 });
 
+test('a machine at work that does not answer is not free', async () => {
+  const { ext } = create({ getRunningStatus: () => Promise.reject(new Error('too late')) });
+  await ext.checkIdle();
+  ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
+  await expect(ext.checkIdle()).rejects.toMatchObject({ toast: { type: 'warning' } });
+});
+
 test.each([
   ['LASER_RED_3W', 24.96, undefined],
   ['LASER_RED_3W', 24.94, 'CM420_RED_LASER_PREHEAT'],

@@ -229,8 +229,7 @@ export class Cm420Ext extends Cm420Calls {
   // Measuring and pictures.
 
   cancelActiveOperation = () => this.operation.cancel();
-  async accurateMeasure(point?: Point & { isCancel?: boolean }): Promise<MeasureResult> {
-    await this.checkIdle();
+  accurateMeasure(point?: Point & { isCancel?: boolean }): Promise<MeasureResult> {
     return this.operation.run((signal) => accurateMeasure(this, point, { signal }));
   }
   async selfRepairZAxis(): Promise<MeasureResult> {
@@ -256,8 +255,7 @@ export class Cm420Ext extends Cm420Calls {
     await this.checkIdle();
     return this.camera.takeLocalPhoto(point, options);
   }
-  async fetchMultiple(area?: Area) {
-    await this.checkIdle();
+  fetchMultiple(area?: Area) {
     return this.operation.run((signal) => this.camera.fetchMultiple(area, signal));
   }
   async setCameraLive(name: string, action: 'start' | 'stop'): Promise<void> {

@@ -1,4 +1,3 @@
-import { failureText } from '@/common/failure-text';
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
 import type { DeviceAlarm } from '@/ext-framework/contract/ext-messages';
 import { ExtEvents } from '@/ext-framework/core/state/ext-events';
@@ -11,14 +10,17 @@ export class Cm420DeviceEvents extends ExtEvents<Cm420Ext> {
     const { ext } = this;
     await super.onConnected();
     await invalidateCameraCalibration(ext);
-    try {
-      await ext.head.getLaserHeadInfo();
-      ext.runQuietly('probeCameraCalibration', () => probeCameraCalibration(ext));
-    } catch (error) {
-      ext.logError('onConnected: head not read', failureText(error));
-      // Another one may have been put in since the last connection.
-      ext.updateDeviceInfo({ laserHeadInfo: undefined });
-    }
+    await ext.head.renew();
+    ext.runQuietly('refreshPrinterInfo', () => ext.inkjet.refresh());
+    ext.runQuietly('probeCameraCalibration', () => probeCameraCalibration(ext));
+  }
+
+  override onDisconnect(reason?: unknown): void {
+    super.onDisconnect(reason);
+    const { ext } = this;
+    const { lidState, palletState } = ext.deviceInfo;
+    // What was closed and in its place may be opened or taken out while nobody hears of it.
+    ext.updateDeviceInfo({ lidState: lidState || undefined, palletState: palletState || undefined });
   }
 
   protected override nativeAlarmOf(error: DeviceException): DeviceAlarm {

@@ -22,6 +22,17 @@ export class MountedHead {
     return laserHeadInfo;
   }
 
+  /** Another one may have been put in: what was known of the last one goes, also when the machine does not answer. */
+  async renew(): Promise<HeadInfo | undefined> {
+    try {
+      return await this.getLaserHeadInfo();
+    } catch (error) {
+      this.ext.logError('[head] not read', failureText(error));
+      this.ext.updateDeviceInfo({ laserHeadInfo: undefined });
+      return undefined;
+    }
+  }
+
   private async read(): Promise<HeadInfo> {
     return (await this.ext.apis!.getLaserHeadInfo!<HeadInfo>()) ?? {};
   }

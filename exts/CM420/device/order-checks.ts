@@ -1,5 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
+import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
 import type { IdleOptions } from '../../cloud-reports/cloud-frames';
 import { headOf, isProcessHeadMissing } from '../heads';
 import { offerToEndMeasuring } from './borrowed-states';
@@ -15,7 +16,7 @@ export function refuse(ext: Speaker, key: string, type: 'info' | 'warning' | 'er
 
 const refuseBusy = (ext: Speaker): never => refuse(ext, 'device.cm420.deviceBusy');
 
-/** Fails while the machine does something. One that does not tell keeps nobody from anything. */
+/** Fails while the machine does something. Of one that does not tell the last report counts. */
 export async function checkIdle(ext: Cm420Ext, options: IdleOptions = {}): Promise<void> {
   // While it gets new firmware, the machine calls itself idle.
   if (ext.firmware.lock.isHeld && !options.allowUpgrading) refuseBusy(ext);
@@ -24,6 +25,7 @@ export async function checkIdle(ext: Cm420Ext, options: IdleOptions = {}): Promi
     running = await ext.apis!.getRunningStatus!<RunningStatus>();
   } catch (error) {
     ext.logWarn('checkIdle skipped', failureText(error));
+    if (isAtWork(ext)) refuseBusy(ext);
     return;
   }
   const { state, motion_status: isMoving, homing_status: isHoming } = running ?? {};

@@ -12,13 +12,17 @@ export function throwIfCanceled(signal?: AbortSignal): void {
 export class UserOperation {
   private current?: MachineRun;
 
-  constructor(private readonly ext: PartExt<'runs'>) {}
+  constructor(private readonly ext: PartExt<'checkIdle' | 'runs'>) {}
 
   get signal(): AbortSignal | undefined {
     return this.current?.signal;
   }
 
+  /** A cancel counts from the first check on. */
   async run<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T> {
+    const isCancelled = this.ext.runs.watchCancel(OPERATION);
+    await this.ext.checkIdle();
+    if (isCancelled()) throw waitAborted(OPERATION);
     const operation = this.ext.runs.begin(OPERATION, { second: 'ends' });
     this.current = operation;
     try {

@@ -22,12 +22,14 @@ export async function testInkjetHead(
   const items = await runPrinterTestPreChecks(ext, options);
   if (items.length) return { code: 0, distance: 0, inkLowConfirm: { items } };
   await ext.checkIdle();
-  return whileMeasuring(ext, async () => {
+  return whileMeasuring(ext, async ({ signal }) => {
     await ext.motion.gotoPosition({ ...PLACE, z: 0 });
-    const { code, distance } = await ext.motion.doMeasureDistance();
+    const { code, distance } = await ext.motion.doMeasureDistance(signal);
     if (code !== 0) throw new Error(`[cm420] prePrintHeadTest 测距失败 code=${code}`);
+    signal.throwIfAborted();
     await ext.motion.gotoPosition({ ...PLACE, z: distance });
     await sleep(PAUSE_MS);
+    signal.throwIfAborted();
     await ext.apis!.cleanPrinterHead!();
     await sleep(PAUSE_MS);
     return { code, distance };

@@ -3,6 +3,7 @@ import { sleep, withTimeout } from '@/common/timing';
 import { endStages } from '@/ext-framework/contract/job-stages';
 import type { ProcessingTaskRecord } from '@/ext-framework/contract/task-store';
 import { changeTasks } from '@/ext-framework/contract/task-writes';
+import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
@@ -138,6 +139,10 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     await ext.delivery.settleLastStop();
     throwIfUploadCanceled(signal, '激光头归位前');
     const { type } = headOf(ext);
+    // It was changed since the checks, and the machine would be told a guess.
+    if (type && isHeadTypeTransient(type)) {
+      raiseCommonError({ code: 'CM420_PROCESS_HEAD_INITIALIZING', msg: 'the head was changed' });
+    }
     this.sentFor = type;
     await this.goHomeBeforeUpload();
     throwIfUploadCanceled(signal, '激光头归位后');

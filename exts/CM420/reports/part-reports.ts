@@ -5,14 +5,10 @@ import { headOf, isHeadTypeTransient, isInkjetHead } from '../heads';
 /** Another head sits in the machine: its area, its calibration and its ink are others. */
 export async function headChangeHandler(ext: Cm420Ext): Promise<void> {
   const before = headOf(ext).sn;
-  try {
-    const { sn } = await ext.head.getLaserHeadInfo();
-    if (sn !== before) {
-      ext.logInfo('the head has changed', { before, sn });
-      await invalidateCameraCalibration(ext);
-    }
-  } catch (error) {
-    ext.logError('headChangeHandler: head not read', error);
+  const { sn } = (await ext.head.renew()) ?? {};
+  if (sn !== before) {
+    ext.logInfo('the head has changed', { before, sn });
+    await invalidateCameraCalibration(ext);
   }
   ext.runQuietly('refreshPrinterInfo', () => ext.inkjet.refresh());
   ext.runQuietly('probeCameraCalibration', () => probeCameraCalibration(ext));

@@ -52,11 +52,12 @@ export function connectInfo(
   reads: readonly (readonly [type: string, read: Read])[],
   readHoming: Read,
 ): Entry {
+  const one = { timeout: PART_MS, isOptional: true };
   return {
     name: 'connectInfo',
     list: [
-      ...reads.map(([type, read]) => ({ ...part(type), timeout: PART_MS, transformResult: read })),
-      { ...head('is_homeing'), timeout: PART_MS, transformResult: readHoming },
+      ...reads.map(([type, read]) => ({ ...part(type), ...one, transformResult: read })),
+      { ...head('is_homeing'), ...one, transformResult: readHoming },
       { ...configs(['taskId']), transformResult: readTaskId },
     ],
     transformResult: mergeAnswers,

@@ -90,10 +90,15 @@ export const networkNew = ({ config }: FennowMaxExt): ApiEntry[] => {
       timeout: 10_000,
       list: [
         { url: INFO, transformResult: mapMachineInfo(contentId) },
-        { url: '/device/statistics', transformResult: mapStatistics },
+        { url: '/device/statistics', isOptional: true, transformResult: mapStatistics },
         { ...parts.configs(userConfigKeys), transformResult: (answer = {}) => normaliseConfig(answer) },
-        { url: PART, params: { type: 'airassist' }, transformResult: readState('hasAirassist') },
-        { ...parts.part('workhead_ID'), transformResult: readHeadPower },
+        {
+          url: PART,
+          params: { type: 'airassist' },
+          isOptional: true,
+          transformResult: readState('hasAirassist'),
+        },
+        { ...parts.part('workhead_ID'), isOptional: true, transformResult: readHeadPower },
       ],
       transformResult: mergeAnswers,
     },

@@ -1,22 +1,38 @@
 import { failureText } from '@/common/failure-text';
+import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import type { FennowInfo } from '../device/fennow-info';
 import type { PartExt } from '../device/fennow-max-ext';
 
+const parts = [
+  'gapCover',
+  'usbKeyIsLock',
+  'smokingFan',
+  'purifierStatus',
+  'drawerStatus',
+  'heightenStatus',
+  'heightenDoorStatus',
+] as const;
+
 /** What is open, fitted and plugged in, where the machine's reports may have got lost. */
 export class FittedParts {
-  /** The machine was asked and has not answered: a part that seems to be missing may be there. */
+  /** The machine was asked and has not told everything: a part that seems to be missing may be there. */
   isUnknown = false;
 
-  constructor(private readonly ext: PartExt) {}
+  constructor(private readonly ext: PartExt<'device' | 'off' | 'on'>) {}
 
   async updateConnectInfo(): Promise<void> {
     try {
-      this.ext.updateDeviceInfo(await this.ext.apis!.connectInfo!<FennowInfo>());
-      this.isUnknown = false;
+      await askTogether(this.ext, () => this.ext.apis!.connectInfo!<FennowInfo>());
+      this.isUnknown = parts.some((part) => this.ext.deviceInfo[part] === undefined);
     } catch (error) {
       this.isUnknown = true;
       this.ext.logError('updateConnectInfo', failureText(error));
     }
+  }
+
+  /** While nobody hears of it, the lid may be opened and a part be taken out. */
+  forget(): void {
+    this.ext.updateDeviceInfo(Object.fromEntries(parts.map((part) => [part, undefined])));
   }
 
   /** Pages and checks follow what the material lies on. */

@@ -72,7 +72,10 @@ test('a calibration needs a head, also when nobody has named its kind', async ()
 
 test('a lid does not count as open because the machine’s answer got lost', async () => {
   const { ext } = create(async () => ({ driving: 3, drivingLock: 1 }));
-  const connectInfo = vi.fn(async () => ({ gapCover: true, usbKeyIsLock: true, drawerStatus: true }));
+  const connectInfo = vi.fn(async () => ({
+    ...{ gapCover: true, usbKeyIsLock: true, smokingFan: true, purifierStatus: false },
+    ...{ drawerStatus: true, heightenStatus: false, heightenDoorStatus: false },
+  }));
   Object.assign(ext.apis!, { connectInfo });
   connectInfo.mockRejectedValueOnce(new Error('the link is gone'));
   ext.deviceInfo = { usbKeyIsLock: undefined, gapCover: undefined };
@@ -83,6 +86,17 @@ test('a lid does not count as open because the machine’s answer got lost', asy
   ext.deviceInfo = { gapCover: false };
   await expect(ext.measure()).rejects.toMatchObject({ key: 'gap' });
   expect(connectInfo).toHaveBeenCalledTimes(2);
+});
+
+test('a lid does not count as closed because it was, ahead of a lost link', async () => {
+  const { ext } = create(async () => ({ driving: 3, drivingLock: 1 }));
+  ext.events.onDisconnect();
+  const connectInfo = vi.fn(async () => ({ gapCover: false, usbKeyIsLock: true, drawerStatus: true }));
+  Object.assign(ext.apis!, { connectInfo });
+  connectInfo.mockRejectedValueOnce(new Error('the machine still starts'));
+  ext.connected = true;
+  await ext.events.onConnected();
+  await expect(ext.measure()).rejects.toMatchObject({ key: 'gap' });
 });
 
 test('a frame whose sheet has gone with the link is not framed again', async () => {

@@ -31,6 +31,8 @@ const outOfRange: readonly unknown[] = [MeasureError.OUT_OF_MAX_RANGE, MeasureEr
 const MIN_THICKNESS = -1;
 const TILTED = [1, 2];
 const TIMED_OUT = 'ECONNABORTED';
+/** In mm. */
+const SAME_PLACE = 0.5;
 
 const rounded = (value: number) => Math.round(value * 10) / 10;
 
@@ -41,6 +43,8 @@ export class Focus {
   isInMeasuring = false;
   /** Of the material, as last focused on, in mm. */
   height?: number;
+  /** Where the user wants to focus, until the head is back there. */
+  private wanted?: { x: number; y: number };
   /** "true" while a focus is set by hand. */
   readonly handFocusLoadingRef = ref('false');
 
@@ -108,9 +112,12 @@ export class Focus {
     ext.updateDeviceInfo({ autoFocusLoading: true });
     try {
       await ext.autoMeasureHeight();
-      const { X: x = 0, Y: y = 0 } = await ext.apis!.getHeadPosition!<{ X?: number; Y?: number }>();
-      const thickness = await ext.measure({ x, y });
-      await ext.moveGoToWithCheck({ x, y });
+      const { X: x, Y: y } = await ext.apis!.getHeadPosition!<{ X?: number | null; Y?: number | null }>();
+      if (x == null || y == null) throw new Error('the machine does not tell where its head stands');
+      this.wanted = this.placeMeantBy({ x, y });
+      const thickness = await ext.measure(this.wanted);
+      await ext.moveGoToWithCheck(this.wanted);
+      this.wanted = undefined;
       this.take(thickness);
       return thickness;
     } catch (error) {
@@ -121,6 +128,13 @@ export class Focus {
       const currentStatus = await ext.work.getCurrentStatus();
       ext.updateDeviceInfo({ currentStatus, autoFocusLoading: false });
     }
+  }
+
+  /** A measuring that was cut off has left the head with its probe there: the next one is for the same place. */
+  private placeMeantBy(head: { x: number; y: number }): { x: number; y: number } {
+    const { offsetX, offsetY } = this.getOffset();
+    const { x, y } = this.wanted ?? head;
+    return Math.hypot(head.x - x - offsetX, head.y - y - offsetY) < SAME_PLACE ? { x, y } : head;
   }
 
   /** The red cross comes back to where the user had put it. */

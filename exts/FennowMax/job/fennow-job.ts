@@ -80,5 +80,6 @@ export class FennowJob implements MachineJob {
   }
   forget(): void {
     this.ext.delivery.forget();
+    this.ext.programs.forget();
   }
 }

@@ -33,6 +33,7 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
   override onDisconnect(reason: unknown = ''): void {
     const { ext } = this;
     super.onDisconnect(reason);
+    ext.fitted.forget();
     // The end of the homing is not heard.
     if (ext.deviceInfo.loadingResetHomeButton) ext.updateDeviceInfo({ loadingResetHomeButton: false });
     ext.updateReactiveData('walkBorder.visible', false);

@@ -172,7 +172,7 @@ export class FennowMaxCmdHandler {
   }
 
   private takeDrawer(drawerStatus: boolean, isOpened: boolean): void {
-    Object.assign(this.ext.deviceInfo, { drawerStatus });
+    this.ext.updateDeviceInfo({ drawerStatus });
     this.ext.updateReactiveData('drawerStatus', drawerStatus);
     if (drawerStatus) this.drawerRemovedToastShown = false;
     if (!isOpened || this.drawerRemovedToastShown) return;
@@ -199,7 +199,7 @@ export class FennowMaxCmdHandler {
     if (message && ext.processingMode === 'LASER_PLANE') {
       ext.emitError(message.key, message.type, {}, { options: { uniqueId: message.key } });
     }
-    Object.assign(ext.deviceInfo, data);
+    ext.updateDeviceInfo(data);
     ext.updateReactiveData(Object.entries(data));
   }
 

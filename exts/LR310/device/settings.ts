@@ -1,5 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { CommonError, isCommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { hearWhileAsking } from '@/ext-framework/core/reports/ask-together';
 import { LR310_BRIDGE_ERRORS } from '../bridge-errors';
 import { toNumber } from '../focus/thickness';
 import { deviceGate } from '../wire/device-checks';
@@ -69,7 +70,8 @@ export class Lr310DeviceSettings {
     const { ext } = this;
     let configs: Record<string, unknown>;
     try {
-      configs = await ext.deviceCommandPort.getDeviceConfigs();
+      const { answer, renew } = await hearWhileAsking(ext, () => ext.deviceCommandPort.getDeviceConfigs());
+      configs = renew(answer);
     } catch (error) {
       ext.logError('[device-settings] read failed', failureText(error));
       if (isCommonError(error) && error.code === CommonError.CLOUD_ONLY.code) throw error;

@@ -1,5 +1,6 @@
 /** The height of the head that focuses on the bare plane, in mm. Homing ends there. */
 export const PLANE_Z = 23.5;
+/** Of the material, in mm. */
 const MOST_THICKNESS = 113;
 
 const toTenth = (value: number) => Math.round(value * 10) / 10;

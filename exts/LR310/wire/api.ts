@@ -139,7 +139,12 @@ export const networkNew = (ext: Lr310Ext): Entry[] => {
       timeout: 20_000,
       list: [
         { url: '/device/machineInfo', requiresLocal: true, transformResult: mapMachineInfo },
-        { url: '/device/statistics', requiresLocal: true, transformResult: readStatistics },
+        {
+          url: '/device/statistics',
+          requiresLocal: true,
+          isOptional: true,
+          transformResult: readStatistics,
+        },
         { url: '/device/runtime-infos', requiresLocal: true, transformResult: readRuntime },
       ],
       transformResult: mergeAnswers,
@@ -210,7 +215,12 @@ export const networkNew = (ext: Lr310Ext): Entry[] => {
       name: 'addonStatus',
       timeout: 10_000,
       list: [
-        { url: '/peripheral/param', params: { type: 'ext_purifier' }, transformResult: readPurifier },
+        {
+          url: '/peripheral/param',
+          params: { type: 'ext_purifier' },
+          isOptional: true,
+          transformResult: readPurifier,
+        },
         { url: '/peripheral/param', params: { type: 'gap' }, transformResult: readPart('gapStatus') },
         {
           url: '/peripheral/param',

@@ -5,6 +5,7 @@ import {
   type CommonErrorEntry,
   raiseCommonError,
 } from '@/ext-framework/core/checks/common-error';
+import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
 import { LR310_BRIDGE_ERRORS } from '../bridge-errors';
 import type { Lr310Ext } from '../device/lr310-ext';
 
@@ -27,7 +28,7 @@ export interface GateOptions {
 
 export const COMMON_GATE_CODES = { notConnected: CommonError.DISCONNECTED, deviceBusy: CommonError.BUSY };
 
-/** Asks the machine what it is at. One that does not tell keeps nobody from anything. */
+/** Asks the machine what it is at. */
 export async function readMachineMode(ext: Lr310Ext, tag: string) {
   try {
     const { mode } = await ext.deviceCommandPort.getMachineStatus();
@@ -46,7 +47,10 @@ export async function probeDeviceReadiness(
   return { ready: isIdleMode(mode), mode, statusKnown };
 }
 
-/** Stands before whatever moves the machine, writes to it or starts a job. Fails with the record of the refusal. */
+/**
+ * Stands before whatever moves the machine, writes to it or starts a job. Fails with the record of the refusal. Of a
+ * machine that does not tell what it is at its last report counts.
+ */
 export async function deviceGate(
   ext: Lr310Ext,
   { tag, requiresLocal, checkUsbKeyLock, checkError, codes = {} }: GateOptions,
@@ -69,7 +73,6 @@ export async function deviceGate(
   // While it gets new firmware, the machine calls itself idle.
   if (ext.firmware?.lock.isHeld) raiseCommonError(deviceBusy);
   const { mode, statusKnown } = await readMachineMode(ext, tag);
-  if (!statusKnown) return;
   if (checkError !== false && mode === ERROR_MODE) raiseCommonError(deviceError);
-  if (!isIdleMode(mode)) raiseCommonError(deviceBusy);
+  if (statusKnown ? !isIdleMode(mode) : isAtWork(ext)) raiseCommonError(deviceBusy);
 }

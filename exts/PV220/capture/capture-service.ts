@@ -1,3 +1,4 @@
+import { removeOldFiles } from '@/ext-framework/processing/job/task-files';
 import { filesOf, type PrinterFiles } from '../../printer-core/phone';
 import { CalibrationFailure, LID_KEY } from '../calibration/failures';
 import { withMeasureMode } from '../calibration/measure-mode';
@@ -44,6 +45,9 @@ export interface CaptureReply {
 
 const code = CAPTURE_BACKGROUND_CODE;
 const TAG = '[pv220][capture]';
+/** A screen may still show an older picture. */
+const KEPT_MS = 86_400_000;
+const takenAt = (name: string) => Number(/^cis_board_bg_(\d+)\.jpg$/.exec(name)?.[1] ?? Number.NaN);
 /** Where the plate can be reached, in mm. */
 const PARKED_Y = -100;
 
@@ -159,7 +163,10 @@ export class CaptureService {
   /** Each picture has a file of its own: the native screens keep the last one open. */
   private async save(picture: Blob): Promise<string> {
     const { ext } = this;
-    const path = `${ext.previewPath.replace(/\/+$/, '')}/cis_board_bg_${Date.now()}.jpg`;
+    const folder = ext.previewPath.replace(/\/+$/, '');
+    const now = Date.now();
+    await removeOldFiles(ext.fileHelper, folder, (name) => now - takenAt(name) > KEPT_MS);
+    const path = `${folder}/cis_board_bg_${now}.jpg`;
     try {
       const files: Partial<PrinterFiles> = filesOf(ext);
       if (files.writeData) await files.writeData(path, new Uint8Array(await picture.arrayBuffer()));

@@ -32,6 +32,13 @@ test('a head is lifted, and cleaned until the printer says so', async () => {
   expect(await clean(printer)).toMatchObject({ success: false });
 });
 
+test('a head that could not be lifted is not cleaned', async () => {
+  const printer = createMovingPrinter();
+  printer.faults.motionAbsoluteMove = { code: 1, message: 'blocked' };
+  expect(await clean(printer)).toMatchObject({ success: false });
+  expect(printer.orders).toHaveLength(1);
+});
+
 test.each<[string, Partial<CleanOrder>, UvInfo, object, boolean]>([
   ['of a kind that is printed', { action: 'nozzle' }, { connected: false }, {}, false],
   ['of a busy printer', {}, { currentDeviceMode: 'WorkPlay' }, {}, false],

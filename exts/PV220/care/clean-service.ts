@@ -60,7 +60,7 @@ export class CleanService {
     ext.logInfo(`${TAG} start`, { action, head });
     try {
       if (!order.skipZReset) {
-        await this.resetZAxisBeforeClean();
+        if (!(await this.resetZAxisBeforeClean())) return this.refuse({ key: NOT_BEGUN });
         // A hand may have come in meanwhile.
         if (ext.deviceInfo.lid === true) return this.refuse({ key: CLOSE_LID });
       }
@@ -107,12 +107,15 @@ export class CleanService {
     return { key: CLOSE_LID };
   }
 
-  async resetZAxisBeforeClean(): Promise<void> {
+  /** A head that has not risen would be dragged over what lies on the plate. */
+  async resetZAxisBeforeClean(): Promise<boolean> {
     const { ext } = this;
     try {
       await absoluteMoveAndWait(ext, { z: Z_ZERO, f: motionSpeedLimits.LIMIT_SPEED_1200 });
+      return true;
     } catch (error) {
       ext.logError(`${TAG} z-axis reset before clean failed`, error);
+      return false;
     }
   }
 

@@ -68,6 +68,11 @@ test('the detection says what is missing', async () => {
 test('white ink is pumped around, after the garment head got its liquid', async () => {
   const { guide, ext, stored, pumped, cleanPrintHead, messages } = createGuide();
   ext.updateDeviceInfo({ sku: 3 });
+  cleanPrintHead.mockImplementationOnce(async () => {
+    // Somebody sets the phone's clock back meanwhile.
+    vi.setSystemTime(Date.now() - 3_600_000);
+    return { success: true };
+  });
   expect(await guide.startWhiteInkCycle(false)).toEqual({ accepted: true });
   expect(await guide.startNeedleBreak()).toEqual({ accepted: false, code: 'DEVICE_BUSY' });
   await vi.advanceTimersByTimeAsync(229_000);

@@ -27,7 +27,7 @@ export async function circulateWhiteInk(task: GuideTask<'moisturizing' | 'cyclin
   await setInkStackHeadCover(ext);
   signal.throwIfAborted();
   const isGarment = sku === UvSku.DOUBLE_UV_DTG;
-  const end = Date.now() + (isGarment ? GARMENT_BUDGET_MS : WHITE_INK_CYCLE_MS);
+  const budget = isGarment ? sleep(GARMENT_BUDGET_MS) : undefined;
   if (isGarment) {
     onPhase('moisturizing');
     await moisturize(task, selectorOf(guideHeadsOf(sku)));
@@ -35,10 +35,10 @@ export async function circulateWhiteInk(task: GuideTask<'moisturizing' | 'cyclin
   onPhase('cycling');
   const inkRoad = whiteInkRoads[sku];
   const order = { action: 'on', time: WHITE_INK_CYCLE_MS, inkRoad };
-  const rest = Math.max(end - Date.now(), WHITE_INK_CYCLE_MS);
   try {
     // The printer may answer at once or when the pump has stopped.
-    await unlessAborted(Promise.all([ext.apis!.whiteInkCycle({ data: order }), sleep(rest)]), signal);
+    const cycle = [ext.apis!.whiteInkCycle({ data: order }), sleep(WHITE_INK_CYCLE_MS), budget];
+    await unlessAborted(Promise.all(cycle), signal);
   } catch (error) {
     await stopPump(ext, inkRoad);
     throw error;

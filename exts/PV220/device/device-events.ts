@@ -82,8 +82,8 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     const { ext } = this;
     this.resetConnectionState();
     super.onDisconnect();
-    // Nobody knows what it is at now.
-    ext.updateDeviceInfo(modeFields(''));
+    // Nobody knows what it is at now, nor which plate is put in until it is back.
+    ext.updateDeviceInfo({ ...modeFields(''), pallet: undefined, lid: undefined });
     ext.services.headTemp.onConnectionChanged(false);
     endHeadProtectPending(ext, 'disconnect');
   }

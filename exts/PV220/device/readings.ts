@@ -66,27 +66,28 @@ export async function requireSettings(ext: UvPrinter, { anew = false } = {}): Pr
 export async function updateWorkingInfo(ext: UvPrinter): Promise<void> {
   const { apis, device } = ext;
   if (!apis) return;
-  const [ink, wifi, climate, peripherals, extensions] = await Promise.all([
-    read(ext, 'getInkTank', apis.getInkTank),
-    read(ext, 'getConnectedWifi', apis.ip),
-    read(ext, 'getTempHumity', apis.tempHumity),
-    read(ext, 'getPeripheralStatus', apis.getPeripheralStatus),
-    read(ext, 'getDeviceExtensionsConfig', apis.getDeviceExtensionsConfig),
-  ]);
-  ext.logInfo('UpdateWorkingInfo', ink, wifi, climate, peripherals, extensions);
-  if (ext.device !== device) return;
-  const { ip: wifiIp = '', mac = '' } = (wifi ?? {}) as { ip?: string; mac?: string };
-  ext.updateDeviceInfo({
-    wifiIp,
-    mac,
-    shouldTryConnect: true,
-    ...ink,
-    ...climate,
-    ...(peripherals && { filter: peripherals.filter }),
-    // What it is built of doesn't change when it can't be asked.
-    ...(extensions && { static: extensions }),
+  await askTogether(ext, async () => {
+    const [ink, wifi, climate, peripherals, extensions] = await Promise.all([
+      read(ext, 'getInkTank', apis.getInkTank),
+      read(ext, 'getConnectedWifi', apis.ip),
+      read(ext, 'getTempHumity', apis.tempHumity),
+      read(ext, 'getPeripheralStatus', apis.getPeripheralStatus),
+      read(ext, 'getDeviceExtensionsConfig', apis.getDeviceExtensionsConfig),
+    ]);
+    ext.logInfo('UpdateWorkingInfo', ink, wifi, climate, peripherals, extensions);
+    const { ip: wifiIp = '', mac = '' } = (wifi ?? {}) as { ip?: string; mac?: string };
+    if (ext.device === device) ext.reportWifiIdentity(mac, wifiIp);
+    return {
+      wifiIp,
+      mac,
+      shouldTryConnect: true,
+      ...ink,
+      ...climate,
+      ...(peripherals && { filter: peripherals.filter }),
+      // What it is built of doesn't change when it can't be asked.
+      ...(extensions && { static: extensions }),
+    };
   });
-  ext.reportWifiIdentity(mac, wifiIp);
 }
 
 /** Of the Wi-Fi, by which the phone finds a sleeping printer again. */

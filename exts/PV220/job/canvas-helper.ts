@@ -1,5 +1,6 @@
 import { loadImage } from '@/canvas/displays/bitmap/image-conversion';
 import type { PlainRecord } from '@/common/records';
+import { isNamed } from '@/gcode/job/component-parts';
 import {
   type CanvasEntry,
   type EntryRefusal,
@@ -64,6 +65,15 @@ const refusals: Readonly<Record<EntryRefusal, (detail: unknown, canvasId: string
   unknownCanvas: (_, canvasId) => `device JSON 中未找到 canvasId=${canvasId} 对应的加工数据`,
 };
 
+/** The parts of a component count among themselves: here they lie on what comes before them. */
+function withPartOrder(displays: readonly CanvasDisplay[]): CanvasDisplay[] {
+  let zOrder: number | undefined;
+  return displays.map((display) => {
+    if (!display.rootComponentId) zOrder = display.zOrder;
+    return { ...display, zOrder };
+  });
+}
+
 /** The open project belongs to the native screens: the phone's kit tells and draws what is on its canvas. */
 export class CanvasHelper extends KitPictures {
   // What the project says.
@@ -103,8 +113,9 @@ export class CanvasHelper extends KitPictures {
     if (!Array.isArray(displays)) {
       throw new Error(`${TAG} parseVyx2CanvasData 产物不是数组或读取失败: ${canvasDataPath}`);
     }
-    const wanted = displays.filter(
-      ({ id, visible }) => visible !== false && (!ids.length || ids.includes(id)),
+    const named = new Set(ids);
+    const wanted = withPartOrder(displays).filter(
+      (display) => display.visible !== false && (!named.size || isNamed(display, named)),
     );
     return new Map(wanted.map((display) => [display.id, display]));
   }

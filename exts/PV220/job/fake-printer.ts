@@ -25,8 +25,9 @@ const CANVAS = 'canvas';
 /** A printer that has the design open, for tests in a browser. What they watch they put in place themselves. */
 export async function openOnPrinter({ mode, settings = {}, elements }: FakeDesign, info: UvInfo = {}) {
   const displays = Object.fromEntries(
-    elements.map(({ id, processIgnore, processingType = 'VECTOR_PRINT', customize }) => [
-      id,
+    elements.map(({ id, processId, processIgnore, processingType = 'VECTOR_PRINT', customize }) => [
+      // Parts of a component go by their process.
+      String(processId ?? id),
       { processingType, processIgnore, data: { [processingType]: { parameter: { customize } } } },
     ]),
   );

@@ -132,6 +132,13 @@ describe('on the plate', () => {
     expect(printed).toMatchObject([{ id: 'a', x: 20, width: 10 }]);
   });
 
+  test('the parts of a component are printed, above what it lies on', async () => {
+    const whole = { rootComponentId: 'whole', zOrder: 0, customize: thick };
+    const part = box('part', { x: 50, processId: 'process', ...whole });
+    const { printed } = await print([box('a', { zOrder: 1 }), part]);
+    expect(printed.map(({ id }) => id)).toEqual(['a', 'part']);
+  });
+
   test('what lies beyond it is cut off', async () => {
     const far = { x: 430, zOrder: 2, customize: thick };
     const elements = [box('a', { x: 325, y: -1 }), box('b', far)];

@@ -1,4 +1,5 @@
 import type { Logger } from '@/common/log';
+import { withParts } from '@/gcode/job/component-parts';
 import { DTG_INSET, INSET_TOLERANCE } from '../model/limits';
 import type { UvPrinter } from '../uv-printer';
 import type { CanvasDisplay } from './canvas-helper';
@@ -69,7 +70,8 @@ export async function chooseDesign(
     logger.warn('画布无可加工元素（磁盘 vyx 的 canvas 解析结果为空）', 'step:noElements');
     return { reason: 'noElements' };
   }
-  const told = (await ext.canvasHelper.getProcessingData()).displays as Displays;
+  const { displays: stored } = await ext.canvasHelper.getProcessingData();
+  const told: Displays = withParts(canvas.values(), stored);
   const isAppended = (id: string) => appendTempDisplays.includes(id);
   const displays = new Map(
     [...told].filter(([id, display]) => isAppended(id) || (!display.processIgnore && canvas.has(id))),

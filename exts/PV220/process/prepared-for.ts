@@ -5,4 +5,7 @@ export function claimPreparedJob(printer: object): void {
   owner = printer;
 }
 
+/** Its user has gone: no printer gets it. */
+export const disownPreparedJob = (): void => claimPreparedJob({});
+
 export const isPreparedForAnother = (printer: object) => owner !== undefined && owner !== printer;

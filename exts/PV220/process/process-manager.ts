@@ -13,7 +13,7 @@ import { terminalTaskStatuses } from '../queue/task-status';
 import { PROCESSING_INDEX } from '../queue/uv-task';
 import type { UvInfo } from '../uv-info';
 import { endHeadProtectPending } from './head-protect-pending';
-import { claimPreparedJob } from './prepared-for';
+import { claimPreparedJob, disownPreparedJob } from './prepared-for';
 import { estimateOf, PrintStart, readStartRequest } from './print-start';
 import type { StartTaskResult } from './start-refusal';
 import { TaskLedger } from './task-ledger';
@@ -51,6 +51,11 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
   override destroy(): void {
     this.stopWatching();
     super.destroy();
+  }
+
+  override forget(): void {
+    super.forget();
+    disownPreparedJob();
   }
 
   // Whose task it is.

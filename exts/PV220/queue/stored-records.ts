@@ -1,4 +1,5 @@
 import { failureRecord } from '@/common/failure-text';
+import { isRecord } from '@/common/records';
 import type { UvPrinter } from '../uv-printer';
 
 type Keeper = Pick<UvPrinter, 'instanceId' | 'storage' | 'logWarn'>;
@@ -16,10 +17,11 @@ export class StoredRecords<T extends { id: string }> {
     // A printer has its serial number only once it has told it.
     const key = `${this.name}:${this.ext.instanceId}`;
     if (this.known.key !== key) {
-      const stored = this.ext.storage.get<(T | string)[]>(key, []);
+      const stored = this.ext.storage.get<unknown>(key, []);
       // Earlier versions kept some ids alone.
-      const records = stored.map((record) => (typeof record === 'string' ? ({ id: record } as T) : record));
-      this.known = { key, records };
+      const toRecord = (row: unknown) => (typeof row === 'string' ? { id: row } : row);
+      const records = Array.isArray(stored) ? stored.map(toRecord).filter(isRecord) : [];
+      this.known = { key, records: records as T[] };
     }
     return this.known.records;
   }

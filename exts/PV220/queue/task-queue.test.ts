@@ -34,14 +34,18 @@ test('of a print that fills the phone no half is kept, to go on with after a pow
   expect(files.has(snapshotOf('T1'))).toBe(false);
 });
 
-test('a phone that stores nothing any more still prints', async () => {
-  const { ext, statuses } = createQueuePrinter();
-  vi.spyOn(ext.storage, 'set').mockImplementation(() => {
-    throw new Error('the quota has been exceeded');
-  });
-  expect(await ext.processManager.startTask()).toMatchObject({ code: 0 });
-  await vi.waitFor(() => expect(statuses.at(-1)).toBe('success'));
-});
+test.each([null, [null]])(
+  'a phone that stores nothing any more and has kept %j still prints',
+  async (kept) => {
+    const { ext, statuses } = createQueuePrinter();
+    vi.spyOn(ext.storage, 'get').mockReturnValue(kept);
+    vi.spyOn(ext.storage, 'set').mockImplementation(() => {
+      throw new Error('the quota has been exceeded');
+    });
+    expect(await ext.processManager.startTask()).toMatchObject({ code: 0 });
+    await vi.waitFor(() => expect(statuses.at(-1)).toBe('success'));
+  },
+);
 
 describe('a cancel wins', () => {
   const moments = [
@@ -392,15 +396,15 @@ test.each([
   expect(known).toEqual(height);
 });
 
-test('what was prepared for one printer is not printed on another', async () => {
+test('what was prepared for one printer or user is not printed by another', async () => {
   const [first, second] = [createQueuePrinter(), createQueuePrinter()];
   for (const { ext } of [first, second]) {
     Object.assign(ext, { updateCurrentModeData: async () => undefined, parseData: async () => undefined });
     await ext.processManager.generateGcodeFromVyx('/design.vyx', 'canvas');
   }
-  expect(await first.ext.processManager.startTask()).toMatchObject({
-    code: -1,
-    msg: 'device.pv220.image_handle_error',
-  });
+  const refusal = { code: -1, msg: 'device.pv220.image_handle_error' };
+  expect(await first.ext.processManager.startTask()).toMatchObject(refusal);
   expect(await second.ext.processManager.startTask()).toMatchObject({ code: 0 });
+  second.ext.processManager.forget();
+  expect(await second.ext.processManager.startTask()).toMatchObject(refusal);
 });

@@ -88,7 +88,8 @@ function takeMode(ext: PrintingPrinter, reported: ReportedMode): string {
     }
   }
   if (mode === SLEEP) {
-    ext.shownPrint.modeReported(mode);
+    const isBack = ext.deviceInfo.currentStatus === 'DISCONNECT';
+    ext.shownPrint.modeReported(mode, isBack ? { stage: 'IDLE' } : {});
     if (!ext.isDeviceDisconnected()) ext.message.info('device.pv220.device_standby');
     return `branch=sleep mode=${mode}`;
   }

@@ -50,6 +50,7 @@ import { readPrintingTime } from '../task-list/printer-queue';
 import { ProcessingTaskBridge } from '../task-list/processing-task-bridge';
 import { Availability } from './availability';
 import { readClientId } from './client-id';
+import { filmFeed, powderFlow } from './drive';
 import { HeadCare } from './head-care';
 import { computeInkVolume } from './ink-estimate';
 import { PrinterMotion } from './motion';
@@ -62,6 +63,8 @@ import { usageOf } from './usage';
 export interface FilmContexts extends ExtContexts {
   config: FilmDefinition;
 }
+
+const borrowedStates = (ext: FilmPrinterExt) => [calibrationMode(ext), filmFeed(ext), powderFlow(ext)];
 
 /** One film printer. What it can do is in its parts; who calls it from outside finds all of it here. */
 export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implements FilmPrinter {
@@ -121,7 +124,7 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
     super(config, contexts, platform, {
       firmware: (ext) => new FilmPrinterFirmware(ext),
       processing: (ext) => new FilmPrinterProcessing(ext as FilmPrinterExt),
-      runs: (ext) => new MachineRuns(ext, { states: [calibrationMode(ext as FilmPrinterExt)] }),
+      runs: (ext) => new MachineRuns(ext, { states: borrowedStates(ext as FilmPrinterExt) }),
     });
     installAccessoryService(this);
     this.updateDeviceInfo({ ...initialInfo });

@@ -1,24 +1,31 @@
 import type { ApiOperation } from '@/ext-framework/contract/device-api';
-import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import type { FilmInfo } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
 import { attempt } from './attempt';
+import { Drive, filmFeed, powderFlow } from './drive';
 
 /** How fast the roaster moves its powder; the second kind runs backwards. */
 const POWDER_SPEED = { loop: 380, other: -20 };
 
 type EquippedPrinter = Pick<
   FilmPrinter,
-  'apis' | 'isCuttingFlag' | 'isMovePapelFlag' | 'isDeviceAvailable' | 'updateDeviceInfo' | 'logError'
+  | 'apis'
+  | 'isCuttingFlag'
+  | 'isMovePapelFlag'
+  | 'isDeviceAvailable'
+  | 'runs'
+  | 'updateDeviceInfo'
+  | 'logError'
 >;
 
 /** Film, knife, roaster, light and sound of a film printer. */
 export class Peripherals {
-  /** Both go on until they are stopped. */
-  private readonly feeding = new StoppableOrders();
-  private readonly powdering = new StoppableOrders();
+  private readonly film: Drive;
+  private readonly powder = new Map<string, Drive>();
 
-  constructor(private readonly ext: EquippedPrinter) {}
+  constructor(private readonly ext: EquippedPrinter) {
+    this.film = new Drive(ext, filmFeed(ext));
+  }
 
   async knifeReset(): Promise<void> {
     const { ext } = this;
@@ -36,18 +43,17 @@ export class Peripherals {
   }
 
   /** At no speed it stops. */
-  roasterFeedPapel(value: number): Promise<unknown> {
-    const feed = () => this.ext.apis!.motionAlwaysGo({ data: { axis: 'film', dir: 1, value } });
-    return value ? this.feeding.send(feed) : this.feeding.cancel(feed);
+  roasterFeedPapel(value: number): Promise<void> {
+    return value ? this.film.start(value) : this.film.stop();
   }
-  roasterStopMotion(): Promise<unknown> {
-    return this.roasterFeedPapel(0);
+  roasterStopMotion(): Promise<void> {
+    return this.film.stop();
   }
-  powderLoop(action: string, type: string): Promise<unknown> {
-    const speed = type === 'loop' ? POWDER_SPEED.loop : POWDER_SPEED.other;
-    const value = action === 'start' ? speed : 0;
-    const loop = () => this.ext.apis!.powderLoop({ data: { action: 'set_speed', type, value } });
-    return value ? this.powdering.send(loop) : this.powdering.cancel(loop);
+  powderLoop(action: string, type: string): Promise<void> {
+    const drive = this.powder.get(type) ?? new Drive(this.ext, powderFlow(this.ext, type));
+    this.powder.set(type, drive);
+    if (action !== 'start') return drive.stop();
+    return drive.start(type === 'loop' ? POWDER_SPEED.loop : POWDER_SPEED.other);
   }
   setHeaterTemp(heaterTempConf: number | string): Promise<void> {
     const data = { action: 'setTemp', value: Number(heaterTempConf) };

@@ -6,6 +6,7 @@ import {
   type ModeChangeOptions,
 } from '@/ext-framework/core/state/ext-events';
 import { showPageMargins } from '../canvas/page-margins';
+import { DRIVE } from '../device/drive';
 import { updateWorkingInfo } from '../device/readings';
 import type { FilmPrinter } from '../film-printer';
 import { hideKnifeReset } from '../knife/knife-reset';
@@ -28,7 +29,9 @@ export class FilmPrinterEvents extends ExtEvents<FilmPrinter> {
   }
 
   /** Two printers may be calibrated at the same time. */
-  protected override endWhenInactive(): void {}
+  protected override endWhenInactive(): void {
+    this.ext.runs.cancel(this.createLeaveReason(), DRIVE);
+  }
 
   override onDisconnect(reason?: unknown): void {
     const { ext } = this;
@@ -42,6 +45,8 @@ export class FilmPrinterEvents extends ExtEvents<FilmPrinter> {
       inkStatus: 'idle',
       cleaningState: { status: 'idle', totalSeconds: 0 },
       extPluginData,
+      // A lid may be opened while nobody hears of it.
+      gapState: undefined,
     });
     ext.taskController.stopTaskLoop();
     ext.hasUploadGcode = false;

@@ -149,7 +149,7 @@ export class PassTransfer {
         continue;
       }
       const progress = Math.floor((pass / (task.totalPdFileNum || 1)) * 100);
-      const start = Date.now();
+      const pause = sleep(ATTEMPT_MS);
       try {
         await this.sendPass(content, { taskId, dataType, pass });
         await ext.taskController.updadeTaskInfo(taskId, { transformProgress: progress });
@@ -159,7 +159,7 @@ export class PassTransfer {
         if (this.runs.isStopped(taskId)) return { ...CANCELLED, data: -1 };
         attempt++;
         this.logger.error('Retry uploadPD times ', attempt, error);
-        await sleep(Math.max(0, start + ATTEMPT_MS - Date.now()));
+        await pause;
       }
     }
     this.logger.warn(TOO_SLOW);

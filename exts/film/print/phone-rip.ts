@@ -1,6 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
-import { sleep } from '@/common/timing';
+import { hasPassed, sleep } from '@/common/timing';
 import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
 import { PrintFile } from '../rip-files/file-names';
@@ -109,6 +109,6 @@ export class PhoneRip {
     limitMs = PROGRESS_LIMIT_MS,
   ): Promise<void> {
     const start = Date.now();
-    while (Date.now() - start < limitMs && !(await check().catch(() => false))) await sleep(intervalMs);
+    while (!hasPassed(limitMs, start) && !(await check().catch(() => false))) await sleep(intervalMs);
   }
 }

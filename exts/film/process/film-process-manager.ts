@@ -13,7 +13,7 @@ import type { FilmPrinter } from '../film-printer';
 import { type FilmTaskRecord, isEnded } from '../task-list/film-task';
 import { findMeantTask } from '../task-list/printer-queue';
 import { shownPrintOf } from '../task-list/shown-print';
-import { assertLidsClosed, assertPrintable, assertReady } from './print-checks';
+import { assertFilmFits, assertLidsClosed, assertPrintable, assertReady } from './print-checks';
 import { CANCELLED_START, type RipStartResult, startRip } from './rip-start';
 
 /** A print as the native screens prepare, start, follow and cancel it. */
@@ -160,10 +160,12 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
       return null;
     }
     return this.order(async (signal) => {
-      await assertPrintable(ext, logger);
+      const material = await assertPrintable(ext, logger);
       if (signal.aborted) return CANCELLED_START;
       void ext.accessories?.purifier.autoGear.autoPurifierGearOnProcessStart();
-      return this.staging.pushAsync(() => this.runRip({ reuseExistingZip, signal, reports, logger }));
+      return this.staging.pushAsync(() =>
+        this.runRip({ reuseExistingZip, material, signal, reports, logger }),
+      );
     });
   }
 
@@ -182,6 +184,13 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
       this.updateState({ lastError: `[startRipProcessForKws] ${failureText(error)}` });
       return null;
     }
+  }
+
+  override forget(): void {
+    super.forget();
+    this.staging
+      .pushAsync(() => this.ext.processUtils.folder.forget())
+      .catch((error) => this.ripLogger.error('his prints are still there', failureText(error)));
   }
 
   get isTransferring(): boolean {
@@ -248,6 +257,7 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
       const { currentStatus = 'WAIT_START' } = this.shownTask;
       await assertLidsClosed(ext);
       if (ext.isKwsService) await assertReady(ext, logger, '中止启动/恢复');
+      await assertFilmFits(ext, logger, (await ext.taskController.getTaskDetail(taskId))?.material);
       return ext.processor.startProcessing(taskId, currentStatus, true, send);
     },
     pause: (taskId, send) => this.ext.processor.pauseProcessing(taskId, true, send),

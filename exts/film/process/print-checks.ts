@@ -42,8 +42,15 @@ async function hasRoaster(ext: FilmPrinter): Promise<boolean> {
   return connectedRoaster;
 }
 
-/** Whether the printer can take a job now, ahead of all work for it. */
-export async function assertPrintable(ext: FilmPrinter, logger: Logger): Promise<void> {
+/** The roaster takes only the maker's film. It may have been plugged in after the print was sent. */
+export async function assertFilmFits(ext: FilmPrinter, logger: Logger, material: unknown): Promise<void> {
+  if (material !== FilmMaterial.OTHER || !(await hasRoaster(ext))) return;
+  logger.log('连烘烤机+非官方材料，中止加工（不传输）');
+  raiseBusy(ext, 'device.pv210.materials_please_confirm');
+}
+
+/** Whether the printer can take a job now, ahead of all work for it. Answers the film that it is for. */
+export async function assertPrintable(ext: FilmPrinter, logger: Logger): Promise<number | undefined> {
   if (!ext.connected) raiseCommonError(CommonError.DISCONNECTED);
   if (ext.connector?.isMqttConnected) raiseCommonError(CommonError.CLOUD_ONLY);
   if (!ext.apis?.uploadFile) {
@@ -56,7 +63,6 @@ export async function assertPrintable(ext: FilmPrinter, logger: Logger): Promise
   }
   await assertReady(ext, logger, '中止加工（不传输）');
   const { material } = await ext.processUtils.getCurrentModeData();
-  if (material !== FilmMaterial.OTHER || !(await hasRoaster(ext))) return;
-  logger.log('连烘烤机+非官方材料，中止加工（不传输）');
-  raiseBusy(ext, 'device.pv210.materials_please_confirm');
+  await assertFilmFits(ext, logger, material);
+  return material;
 }

@@ -26,6 +26,8 @@ export const CANCELLED_START: RipStartResult = {
 interface RipStart {
   /** The archive of the last print goes once more. */
   reuseExistingZip: boolean;
+  /** The film that it is for. */
+  material?: number;
   signal: AbortSignal;
   reports: TransferReports;
   logger: Logger;
@@ -54,7 +56,10 @@ export async function startRip(ext: FilmPrinter, start: RipStart): Promise<RipSt
   return ext.taskController.whileCreating(() => createRipTask(ext, start));
 }
 
-async function createRipTask(ext: FilmPrinter, { signal, logger }: RipStart): Promise<RipStartResult> {
+async function createRipTask(
+  ext: FilmPrinter,
+  { material, signal, logger }: RipStart,
+): Promise<RipStartResult> {
   const { appContext, clientId, taskController } = ext;
   const name = appContext.projectName || UNNAMED_PROJECT;
   const params = { name, type: TYPE, clientId, ripMode: 'device' };
@@ -70,7 +75,7 @@ async function createRipTask(ext: FilmPrinter, { signal, logger }: RipStart): Pr
   await whileNew(taskId, async () => {
     if (!signal.aborted) await ext.processUtils.migrateRipTask(taskId);
     await removeSentArchive(ext, taskId);
-    await registerTask(ext, { ...answer!.task!, index }, answer!.total).catch((error) => {
+    await registerTask(ext, { ...answer!.task!, index, material }, answer!.total).catch((error) => {
       logger.warn('AddPVTask 本地登记失败（不阻断）: ', error);
     });
   });

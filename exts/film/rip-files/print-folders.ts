@@ -58,9 +58,18 @@ export class PrintFolder {
     });
   }
 
-  async discard(): Promise<void> {
+  discard(): Promise<void> {
+    return this.remove(this.prepared);
+  }
+
+  /** The user has gone: the next one gets neither what he has prepared nor his last print. */
+  forget(): Promise<void> {
+    return this.remove(this.own);
+  }
+
+  private async remove(folder: string): Promise<void> {
     this.isOutdated = true;
-    await filesOf(this.ext).removeSync(this.prepared);
+    await filesOf(this.ext).removeSync(folder);
     this.isOutdated = false;
   }
 

@@ -22,6 +22,7 @@ export interface FilmTaskRecord {
   passNum?: unknown;
   direction?: unknown;
   whiteInkLayer?: unknown;
+  material?: number;
   /** Bytes of one pass. */
   pdFileSize?: number;
   totalPdFileNum?: number;

@@ -5,6 +5,7 @@ import { type FilmTaskRecord, isEnded, type LocalTaskListSnapshot, type TaskPatc
 import { mergeTask } from './merge-task';
 import { TaskListStore } from './task-list-store';
 
+/** So many ended prints of each printer stay in the list. */
 const MAX_HISTORY_TASKS = 20;
 
 /** The printer's words for states that have an other name here. */

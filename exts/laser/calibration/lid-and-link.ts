@@ -10,7 +10,8 @@ export function whenOpenedOrLost(
   { deviceInfo }: Pick<LaserWith, 'deviceInfo'>,
   onEnd: (reason: CommonErrorEntry) => void,
 ): () => void {
-  const isOpen = () => deviceInfo.gapCheck === true && deviceInfo.gapClose === false;
+  // Old firmware may tell the check as a number.
+  const isOpen = () => Boolean(deviceInfo.gapCheck) && deviceInfo.gapClose === false;
   const stops = [
     watch(isOpen, (isOpenNow) => isOpenNow && onEnd(lidOpened), { flush: 'sync' }),
     watch(

@@ -1,4 +1,5 @@
 import type { Logger } from '@/common/log';
+import { singleFlight, singleFlightByKey } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import type { ActionGuard } from '@/ext-framework/core/checks/guard';
 import { withCheckKeys } from '../checks/guard';
@@ -44,17 +45,20 @@ export class RedBlueCalibration {
   }
 
   /** The marks are to show where the lights hit by themselves. */
-  resetToReady(): Promise<true> {
-    return resetChecks.run(this.ext, () =>
-      failAs(
-        { logger: this.logger, line: 'resetToReady error:', error: seriesErrors.CALIB_RESET_FAIL },
-        async () => {
-          await this.steps.changeAndPark(() => this.alignment.clearOffsets(), PAPER);
-          return true as const;
-        },
+  readonly resetToReady = singleFlight(
+    (): Promise<true> =>
+      resetChecks.run(this.ext, () =>
+        failAs(
+          { logger: this.logger, line: 'resetToReady error:', error: seriesErrors.CALIB_RESET_FAIL },
+          async () => {
+            // A job on its way would be burnt without its offsets.
+            this.ext.orders.withdraw('job');
+            await this.steps.changeAndPark(() => this.alignment.clearOffsets(), PAPER);
+            return true as const;
+          },
+        ),
       ),
-    );
-  }
+  );
 
   async startEngraving(program = this.ext.config.redBlueCalibrationTxt()): Promise<true> {
     const { ext, logger, alignment, engraving } = this;
@@ -107,7 +111,12 @@ export class RedBlueCalibration {
   }
 
   /** The machine gets both at once, or forgets them. When that is interrupted, none of them stays. */
-  async storeOffsets(offsets?: LaserOffsets): Promise<void> {
+  storeOffsets(offsets?: LaserOffsets): Promise<void> {
+    return this.storeOnce(JSON.stringify(offsets), offsets);
+  }
+
+  /** A second tap that failed would take back what the first one has stored. */
+  private readonly storeOnce = singleFlightByKey(async (_: string, offsets?: LaserOffsets): Promise<void> => {
     const { alignment, steps, logger } = this;
     try {
       await steps.changeAndPark(() => alignment.tryOffsets(offsets && rounded(offsets)), 0);
@@ -116,7 +125,7 @@ export class RedBlueCalibration {
       throw error;
     }
     await alignment.keepOffsets();
-  }
+  });
 
   /** From now on the machine counts as calibrated. When it does not keep that, this step alone can be repeated. */
   async finishCalibration(): Promise<void> {

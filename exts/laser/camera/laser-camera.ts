@@ -77,21 +77,20 @@ export class LaserCamera extends BedPhotos {
     return Math.max(0, currentZ - ext.config.PLANE_LOW_LIMIT);
   }
 
-  /** Old machines leave the measuring to the phone. */
+  /** Old machines leave the measuring to the phone. Only one that nobody has broken off moves the head. */
   private async focusByPhotos(): Promise<number> {
-    let thickness = 0;
+    const { control, config } = this.ext;
+    let target = 0;
     const measure = async () => {
       await this.coarseFocus();
       const offset = await this.preciseFocus(false);
       this.assertFocusing();
-      const { control, config } = this.ext;
-      const target = (await this.readFocusedZ()) + offset - config.PLANE_LOW_LIMIT;
-      this.logger.info('doAutoFocus controlZ', target);
-      await control.controlZ(target, MOVE_MS, true);
-      thickness = Math.max(0, target);
+      target = (await this.readFocusedZ()) + offset - config.PLANE_LOW_LIMIT;
     };
     await doUntilEvents(this.ext, measure, interruptions);
-    return thickness;
+    this.logger.info('doAutoFocus controlZ', target);
+    await doUntilEvents(this.ext, () => control.controlZ(target, MOVE_MS, true), interruptions);
+    return Math.max(0, target);
   }
 
   /** A head that doesn't tell its height passes for one below the bed, and would be sent into the material. */

@@ -1,8 +1,9 @@
 import { showDialog } from '@ovd/ui';
 import { ref } from 'vue';
-import { sleep } from '@/common/timing';
+import { hasPassed, sleep } from '@/common/timing';
 import { CommonError, isCommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
+import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
 import type { LaserOffsets } from '../calibration/calibration-record';
 import { withCheckKeys, withDeviceChecks } from '../checks/guard';
 import { deviceErrorDescriptors } from '../series/alarms';
@@ -72,8 +73,9 @@ export class LaserDeviceControl extends ZAxis {
 
   private async endAutoFocus(): Promise<void> {
     this.ext.emit('FOCUS_STOPED', { info: 'Button' });
-    const end = Date.now() + AUTO_FOCUS_STOP_MS;
-    while (this.ext.deviceInfo.autoFocusLoading && Date.now() < end) await sleep(POLL_MS);
+    const start = Date.now();
+    while (this.ext.deviceInfo.autoFocusLoading && !hasPassed(AUTO_FOCUS_STOP_MS, start))
+      await sleep(POLL_MS);
   }
 
   private async moveByHand(thickness: number, wasAutoFocusing: boolean): Promise<void> {
@@ -158,9 +160,9 @@ export class LaserDeviceControl extends ZAxis {
 
   // Pointer lights.
 
-  /** With the safety key in use the lights stay as they are. */
+  /** With the safety key in use the lights stay as they are, and a job that burns would lose its own. */
   async switchLaser(isOn: boolean): Promise<void> {
-    if (this.ext.md?.supportAndEnable) return;
+    if (this.ext.md?.supportAndEnable || isAtWork(this.ext)) return;
     await Promise.all([this.controlRedLed(isOn), this.setBlueLaserHeadPower(isOn ? this.pointerPower : 0)]);
   }
 

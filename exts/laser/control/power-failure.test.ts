@@ -68,6 +68,7 @@ it('it goes when the machine works on another job by now, which the interrupted 
   const { ext, shown, setPowerResume } = await interrupt();
   ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
   expect(shown).toHaveLength(0);
+  ext.onDisconnect();
   ext.updateDeviceInfo({ currentStatus: 'PAUSE_PROCESS' });
   await ext.onConnected();
   expect(shown).toHaveLength(0);

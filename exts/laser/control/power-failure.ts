@@ -1,5 +1,5 @@
 import { sleep } from '@/common/timing';
-import { begunStages } from '@/ext-framework/contract/job-stages';
+import { endStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
@@ -38,9 +38,10 @@ export class PowerFailure {
   private followJob(): void {
     const { currentStatus = '' } = this.ext.deviceInfo;
     if (currentStatus === 'START_PROCESS') {
-      this.isReplaced = true;
+      // Else it is the one that may still be interrupted.
+      if (this.isKnown) this.isReplaced = true;
       this.withdraw();
-    } else if (!begunStages.includes(currentStatus)) this.isReplaced = false;
+    } else if (endStages.includes(currentStatus)) this.isReplaced = false;
   }
 
   /** Answers what the machine says of it with a new connection. */

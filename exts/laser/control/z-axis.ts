@@ -123,6 +123,8 @@ export class ZAxis {
 
   /** Whoever waits for the head hears that it was stopped. */
   async stopZ(): Promise<void> {
+    // While the order is on its way, a focus would still send the head on.
+    if (this.ext.deviceInfo.autoFocusLoading) this.ext.emit('FOCUS_STOPED');
     await askByEveryRoad(this.ext, 'focusControl', { data: { action: 'stop' } });
     this.abandon?.();
   }

@@ -2,6 +2,7 @@ import { expect, it, vi } from 'vitest';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { ReportedState } from '@/ext-framework/contract/machine-state';
 import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
+import { LR330Ext } from '../../LR330/lr330-ext';
 import { LR360Ext } from '../../LR360/lr360-ext';
 import { laserStates } from '../control/borrowed-states';
 import { createFakeLaser, useFakePage } from '../fake-laser';
@@ -132,6 +133,17 @@ it('what the machine reports while it is asked counts, not its older answer', as
   report('WORK_PREPARED');
   await ext.initDeviceInfo();
   expect(ext.deviceInfo.currentStatus).toBe('CANCEL_PROCESS');
+});
+
+it('a lid that was closed before the link was lost does not count as closed through the cloud', async () => {
+  const ext = createFakeLaser(LR330Ext);
+  ext.deviceInfo = { gapCheck: true, gapClose: true };
+  ext.onDisconnect();
+  ext.connected = true;
+  ext.connector = { isLocalConnected: false, isCloudConnected: true, isMqttConnected: true } as never;
+  await ext.onConnected();
+  ext.deviceInfo = { connected: true, currentStatus: 'IDLE' };
+  await expect(ext.autoFocus()).rejects.toMatchObject({ code: 'LR_GAP_OPEN' });
 });
 
 it('what changes while the machine is asked for more stays changed', async () => {

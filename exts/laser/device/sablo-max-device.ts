@@ -10,6 +10,7 @@ import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
 import { resetFactory } from '@/ext-framework/core/base/reset-factory';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { machineFolder } from '@/ext-framework/core/files/machine-folder';
+import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import type { CloudMessage } from '@/ext-framework/core/reports/machine-reports';
 import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
 import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
@@ -247,6 +248,14 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
     this.emitDeviceInfoUpdate();
     void this.getAccessories();
     return info;
+  }
+
+  override onConnectStatusChange(localConnected: boolean, cloudConnected: boolean): void {
+    const wasLocal = this.deviceInfo.localConnected;
+    super.onConnectStatusChange(localConnected, cloudConnected);
+    if (!localConnected || wasLocal || !this.connected) return;
+    // Through the cloud alone it does not tell what is open or plugged in.
+    askTogether(this, () => this.getAddonStatus()).catch((error) => this.logError('getAddonStatus', error));
   }
 
   /** Adds to the machine's own record what pages ask for. */

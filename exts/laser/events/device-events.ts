@@ -114,7 +114,8 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     const { ext } = this;
     super.onDisconnect(reason);
     ext.powerFailure.withdraw();
-    ext.updateDeviceInfo({ focusShow: false, consistencyShow: false });
+    // The lid may be opened while nobody hears of it, and through the cloud alone the machine does not tell.
+    ext.updateDeviceInfo({ focusShow: false, consistencyShow: false, gapClose: undefined });
     if (!ext.deviceInfo.autoFocusLoading) return;
     ext.emit('FOCUS_STOPED');
     ext.updateDeviceInfo({ autoFocusLoading: false });

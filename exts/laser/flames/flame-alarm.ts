@@ -7,9 +7,11 @@ import type { SabloMaxDevice } from '../device/sablo-max-device';
 /** Behind its marks, another phone's calibration switches the alarm on again by itself. */
 const RESTORE_MS = 1500;
 
-type Phone = Pick<SabloMaxDevice, 'storage' | 'deviceInfo'>;
+type Phone = Pick<SabloMaxDevice, 'appContext' | 'storage' | 'deviceInfo'>;
 
-const keyOf = ({ deviceInfo }: Phone) => `flameAlarmOff:${deviceInfo.snCode ?? ''}`;
+/** The next user of the phone may not know of it. */
+const keyOf = ({ appContext, deviceInfo }: Phone) =>
+  ['flameAlarmOff', appContext.userInfo?.uid, deviceInfo.snCode].join(':');
 
 /** The user of this phone has decided whether the machine watches for flames. */
 export function noteFlameAlarm(ext: Phone, isOn: boolean): void {

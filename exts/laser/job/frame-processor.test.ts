@@ -7,11 +7,15 @@ test.each([
   ['of this phone', 1],
   ['of another phone', 0],
   ['of hidden shapes', 0],
+  ['of a component that is left out', 0],
 ])('a frame %s follows the selection %i times', async (whose, times) => {
   const replaceWalkBorder = vi.fn();
   const canvasSelectedData = { num: 1, data: [{ id: 'a' }] };
   const ext = createFakeLaser(undefined, { appContext: { canvasSelectedData }, apis: { replaceWalkBorder } });
-  const shape = { x: 10, y: 10, width: 20, height: 20 };
+  const shape = { id: 'part', processId: 'process', x: 10, y: 10, width: 20, height: 20 };
+  const isLeftOut = whose === 'of a component that is left out';
+  const displays = new Map([['process', { processIgnore: isLeftOut }]]);
+  ext.dataSource = { currentDeviceData: { displays } } as never;
   const canvas = {
     getCanvasData: async ({ excludeHidden = false }) =>
       excludeHidden && whose === 'of hidden shapes' ? [] : [shape],

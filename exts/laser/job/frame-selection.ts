@@ -1,5 +1,6 @@
 import { Bounds } from '@/gcode/job/bounds';
-import type { BoundingRect, Box } from '@/gcode/job/types';
+import { processingOf } from '@/gcode/job/component-parts';
+import type { BoundingRect, CanvasElement } from '@/gcode/job/types';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
 interface Selection {
@@ -16,14 +17,17 @@ export interface FrameSelection {
 export async function selectionToFrame(ext: SabloMaxDevice): Promise<FrameSelection | undefined> {
   const { num = 0, data = [] } = (ext.appContext.canvasSelectedData ?? {}) as Selection;
   const displays = ext.dataSource?.currentDeviceData.displays;
-  const ids = num ? data.map(({ id }) => id).filter((id) => !displays?.get(id)?.processIgnore) : [];
+  const ids = num ? data.map(({ id }) => id) : [];
   if (ids.length === 0 || !ext.canvas) return undefined;
   // Photos are as large as what they show. Their pixels are looked at for that, and not kept.
   const dataImageExport = async () => undefined;
   const options = { ids, imageData: false, path: false, clearSelected: false, dataImageExport };
-  const elements = await ext.canvas.getCanvasData({ ...options, excludeHidden: true });
+  const selected = await ext.canvas.getCanvasData({ ...options, excludeHidden: true });
+  const elements = (selected as unknown as CanvasElement[]).filter(
+    (element) => !(displays && processingOf(element, displays)?.processIgnore),
+  );
   if (elements.length === 0) return undefined;
   // The parts of a component are framed with it.
   const shown = new Set(elements.map(({ id, rootComponentId }) => String(rootComponentId || id)));
-  return { ids: [...shown], rect: Bounds.around(elements as unknown as Box[]).rect };
+  return { ids: [...shown], rect: Bounds.around(elements).rect };
 }

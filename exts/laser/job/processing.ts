@@ -1,5 +1,6 @@
 import type { ParseRequest } from '@/ext-framework/processing/controller/job-preparation';
 import { ProcessController } from '@/ext-framework/processing/controller/process-controller';
+import { processingOf } from '@/gcode/job/component-parts';
 import type { CanvasDeviceData, CanvasElement } from '@/gcode/job/types';
 import { transformDeviceData } from '@/gcode/series/lr/data-preparation';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
@@ -25,8 +26,8 @@ export class SabloMaxProcessing extends ProcessController<SabloMaxDevice> {
 }
 
 function hasRelief(elements: readonly CanvasElement[], { displays }: CanvasDeviceData): boolean {
-  return elements.some(({ id }) => {
-    const display = displays.get(id);
+  return elements.some((element) => {
+    const display = processingOf(element, displays);
     return display?.processIgnore === false && display.processingType === 'RELIEF';
   });
 }

@@ -36,6 +36,9 @@ const exportChecks = withDataChecks('exportGcode');
 
 /** The machine's side of a job. */
 export class SabloMaxProcessor extends FrameProcessor {
+  /** Ends what goes along with a report: on the machine, that package has the name of the next job's. */
+  private untilNextJob = new AbortController();
+
   uploadGCode(onPass: OnPass<Promise<true>>, onFail: OnFail, options?: UploadOptions) {
     const { orders, delivery } = this.ext;
     const ordered = orders.begin('job');
@@ -58,6 +61,8 @@ export class SabloMaxProcessor extends FrameProcessor {
     const job = ext.programs.sent;
     const taskId = hasTaskId ? currentTaskId(ext) : undefined;
     if (!job) throw new Error(NO_PROGRAM);
+    this.untilNextJob.abort(new Error('another job follows'));
+    this.untilNextJob = new AbortController();
     await this.beforeUploadGcode();
     await this.endFraming();
     await this.endAlignment();
@@ -162,7 +167,7 @@ export class SabloMaxProcessor extends FrameProcessor {
   }
 
   uploadProjectPackage(request: ProjectPackage): Promise<PackageResult> {
-    return uploadProjectPackage(this.ext, this.logger, request);
+    return uploadProjectPackage(this.ext, this.logger, { ...request, signal: this.untilNextJob.signal });
   }
 
   /** Native screens may have left theirs by the cancel of a job: the machine would burn without its offsets. */

@@ -1,5 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
+import { assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { packagePath } from './job-package';
 
@@ -56,7 +57,14 @@ interface Step {
 export async function uploadProjectPackage(
   ext: SabloMaxDevice,
   logger: Logger,
-  { extraReportFields, vyxPath, includeXf, onProgress, ...report }: ProjectPackage,
+  {
+    extraReportFields,
+    vyxPath,
+    includeXf,
+    onProgress,
+    signal,
+    ...report
+  }: ProjectPackage & { signal: AbortSignal },
 ): Promise<PackageResult> {
   const uploaded: string[] = [];
   try {
@@ -98,7 +106,10 @@ export async function uploadProjectPackage(
       steps.push({
         name: 'xf',
         async send() {
-          await uploadGcode!({ data: await read(xfPath) });
+          const data = await read(xfPath);
+          signal.throwIfAborted();
+          assertStillFree(ext);
+          await uploadGcode!({ data, signal });
           return 'orvel.xf';
         },
       });

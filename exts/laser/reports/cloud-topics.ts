@@ -4,6 +4,7 @@ import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
 import { parseStatusControllerModule } from '@/ext-framework/core/reports/work-reports';
 import { readCalibration } from '../api/answers';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { takeCameraValue } from './laser-reports';
 import { fieldsOf, numberOf } from './report-fields';
 
 type TopicHandler = (ext: SabloMaxDevice, report: DeviceReport) => void;
@@ -40,9 +41,7 @@ export const cloudTopics: Readonly<Record<string, TopicHandler>> = {
   '/gap/status': (ext, { type }) => {
     ext.updateDeviceInfo({ gapClose: type === 'CLOSE' });
   },
-  '/camera/value': (ext, { info }) => {
-    ext.updateDeviceInfo({ globalOffsetZ: Number(fieldsOf(info).globalOffsetZ ?? 0) });
-  },
+  '/camera/value': takeCameraValue,
   '/laser_head/value': (ext, { info }) => {
     const z = numberOf(fieldsOf(info).z);
     if (z === undefined) return;

@@ -1,5 +1,5 @@
 import { AccessoryBoard } from '@/ext-framework/accessories/purifier/purifier-watch';
-import type { ReportMap } from '@/ext-framework/core/reports/report-map';
+import type { DeviceReport, ReportMap } from '@/ext-framework/core/reports/report-map';
 import { OTHER_VIEW } from '../camera/camera-lights';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { handleFlameDetected } from '../flames/flame-report';
@@ -9,6 +9,12 @@ import { fieldsOf, numberOf } from './report-fields';
 
 /** Boards by the ids that the firmware gives them. */
 const MOTION_BOARDS: readonly unknown[] = ['MOTION_CTRL_XY', 'MOTION_CTRL_ZU'];
+
+/** The camera tells other values, too. */
+export function takeCameraValue(ext: SabloMaxDevice, { info }: DeviceReport): undefined {
+  const globalOffsetZ = numberOf(fieldsOf(info).globalOffsetZ);
+  if (globalOffsetZ !== undefined) ext.updateDeviceInfo({ globalOffsetZ });
+}
 
 /** What the machines of the series report, beside their work. */
 export const laserReports: ReportMap<SabloMaxDevice> = {
@@ -68,10 +74,7 @@ export const laserReports: ReportMap<SabloMaxDevice> = {
 
   notice: {
     CAMERA: {
-      VALUE_CHANGE(ext, { info }) {
-        const globalOffsetZ = numberOf(fieldsOf(info).globalOffsetZ);
-        if (globalOffsetZ !== undefined) ext.updateDeviceInfo({ globalOffsetZ });
-      },
+      VALUE_CHANGE: takeCameraValue,
     },
     FILL_LIGHT: {
       VALUE_CHANGE(ext, { info }) {

@@ -1,5 +1,6 @@
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
 
 type LidField = 'gapH3' | 'gapMCU' | 'gapRK3562';
 
@@ -17,11 +18,23 @@ export function hearLidSensor(
 ): Partial<Record<LidField, boolean>> {
   const isClosed = type === 'CLOSE';
   const isUnknown = !Object.hasOwn(sensors, String(info));
-  const speaksForAll = isUnknown && (info == null || !isClosed);
+  const isNamed = typeof info === 'string' && info !== '';
+  const speaksForAll = isUnknown && !(isNamed && isClosed);
   return Object.fromEntries(
     Object.entries(sensors).map(([sensor, field]) => [
       field,
       speaksForAll || info === sensor ? isClosed : (known[field] ?? false),
     ]),
   );
+}
+
+const keyedSensors: LidSensors = { MCU: 'gapMCU', RK3562: 'gapRK3562' };
+
+/** Of machines that may have a safety key: with it, both sensors must see the lid closed. */
+export function takeKeyedLidReport(ext: SabloMaxDevice, report: DeviceReport): undefined {
+  const lid = hearLidSensor(ext.deviceInfo, report, keyedSensors);
+  const supportMD = ext.md?.isSupport;
+  const gapClose = supportMD ? lid.gapMCU && lid.gapRK3562 : lid.gapMCU || lid.gapRK3562;
+  ext.logInfo('====gapSocket', { ...lid, supportMD, gapClose });
+  ext.updateDeviceInfo({ ...lid, gapClose });
 }

@@ -98,9 +98,15 @@ describe('what reports change', () => {
     [{ globalOffsetZ: null }, 1.2],
     [{}, 1.2],
   ])('after the camera reports %o the offset is %d', (info, globalOffsetZ) => {
-    ext.deviceInfo = { globalOffsetZ: 1.2 };
-    hear(ext, notice('CAMERA', 'VALUE_CHANGE', info));
-    expect(ext.deviceInfo.globalOffsetZ).toBe(globalOffsetZ);
+    const ways = [
+      () => hear(ext, notice('CAMERA', 'VALUE_CHANGE', info)),
+      () => ext.deviceMqttMsgParsing({ url: '/camera/value', data: { info } }),
+    ];
+    for (const tell of ways) {
+      ext.deviceInfo = { globalOffsetZ: 1.2 };
+      tell();
+      expect(ext.deviceInfo.globalOffsetZ).toBe(globalOffsetZ);
+    }
   });
 
   it('the cloud rounds the height and tells the native side', () => {
@@ -137,6 +143,21 @@ describe('what reports change', () => {
       true,
       false,
       false,
+    ]);
+  });
+
+  it('of an LR360 with a safety key, too', () => {
+    const lr360 = createFakeLaser(LR360Ext);
+    const hearLid = (sensor: string, type: string) => {
+      hear(lr360, notice('GAP', type, sensor));
+      return lr360.deviceInfo.gapClose;
+    };
+    expect(hearLid('MCU', 'CLOSE')).toBe(true);
+    lr360.md.updateSupport(true);
+    expect([hearLid('RK3562', 'OPEN'), hearLid('MCU', 'CLOSE'), hearLid('RK3562', 'CLOSE')]).toEqual([
+      false,
+      false,
+      true,
     ]);
   });
 });

@@ -260,13 +260,15 @@ test('each further pass has its own values, whatever the material offers', async
   ];
   const job = { type: 'process', design, options: { multiParameter: { score } } };
   const { program } = await generate('SabloMax', [], job);
-  expect(program.elements).toMatchObject([{ power: 100 }, { power: 700 }, { power: 800 }]);
+  // A pass that names no speed has that of the first one.
+  const speed = 600;
+  expect(program.elements).toMatchObject([100, 700, 800].map((power) => ({ power, speed })));
 });
 
 test('what the extensions do differently is passed in', () => {
   const parser = new GeneratorDataParser(new FakePlatform());
   const { deviceData } = createDesign([]);
-  parser.source.updateElementData({ x: 0, y: 0, width: 1, height: 1, power: 40 }, false);
+  parser.source.updateElementData({ x: 0, y: 0, width: 1, height: 1, power: 40, speed: 10 }, false);
   const options = {
     ...{ config: lr360, deviceData, deviceInfo: {}, processingArea: lr360.area.base, isWalkBorder: true },
     ...{ walkBorderBlueOffset: { x: 1.5, y: -2 }, blueLightCommand: SAFETY_KEY_BLUE_LIGHT },

@@ -6,6 +6,7 @@ import type { DeviceItem } from '../../device/list/device-item';
 import type { BleConfigWifiViewModel } from '../../device/provisioning/ble-config-wifi-view-model';
 import type { BoundDeviceNotices } from '../../device/provisioning/run/bound-device-notices';
 import * as events from '../../device/provisioning/run/events';
+import type { ProvisioningEffects } from '../../device/provisioning/run/run-state';
 import { effectPushes, publishBindSuccess, publishBoundDevice, statePushes } from '../pushes/set-up-pushes';
 
 const logger = createLogger('[KwsConfigWifi]');
@@ -24,7 +25,6 @@ export interface ConfigWifiParts {
 /** Lets the native screens set up a new machine; its state and all outcomes are pushed to them. */
 export class KwsConfigWifi implements ConfigWifiService {
   private viewModel: BleConfigWifiViewModel | undefined;
-  private unbindDeviceItem: DeviceItem | undefined;
 
   constructor(private readonly parts: ConfigWifiParts) {}
 
@@ -95,7 +95,6 @@ export class KwsConfigWifi implements ConfigWifiService {
   }
 
   unBindDevice(deviceId: string): void {
-    this.unbindDeviceItem = this.parts.findDevice(deviceId);
     this.send(new events.UnBindDeviceEvent(deviceId));
   }
 
@@ -154,7 +153,9 @@ export class KwsConfigWifi implements ConfigWifiService {
         );
       for (const { source, push } of effectPushes) onEffect(source, push);
       onEffect('bindSuccess', () => void this.onBindSuccess());
-      onEffect('unBindSuccess', () => this.onUnbindSuccess());
+      onEffect('unBindSuccess', (effect) =>
+        this.onUnbindSuccess(effect as ProvisioningEffects['unBindSuccess']),
+      );
     });
   }
 
@@ -171,8 +172,9 @@ export class KwsConfigWifi implements ConfigWifiService {
     if (late) void publishBoundDevice({ ...late });
   }
 
-  private onUnbindSuccess(): void {
-    const device = this.unbindDeviceItem;
+  /** The cloud may have told of it already, and the machine is gone. */
+  private onUnbindSuccess({ deviceId }: ProvisioningEffects['unBindSuccess']): void {
+    const device = this.parts.findDevice(deviceId);
     if (!device) return;
     logger.log('设备解绑成功，断开并移除设备连接', { id: device.id, ip: device.ip });
     this.parts.removeDevice(device);

@@ -8,6 +8,7 @@ const logger = createLogger('[DeviceTokenStore]');
 
 const DAY_MS = 24 * 3600 * 1000;
 const TOUCH_INTERVAL = DAY_MS;
+/** The permission of a machine that was not used for so long is forgotten. */
 const MAX_IDLE = 180 * DAY_MS;
 
 interface StoredToken {

@@ -1,3 +1,4 @@
+import { hasPassed } from '@/common/timing';
 import { createLogger } from '@/main/bridge/logger';
 import type { Authenticator, ConnectorContext } from '../wire/connector-context';
 import { maskToken } from '../wire/log-copy';
@@ -133,7 +134,7 @@ export class TokenAuth implements Authenticator {
       return true;
     }
     const lastRecheck = cloudRechecks.get(deviceId) ?? Number.NEGATIVE_INFINITY;
-    if (!sentToken || Date.now() - lastRecheck < CLOUD_RECHECK_INTERVAL) return false;
+    if (!sentToken || !hasPassed(CLOUD_RECHECK_INTERVAL, lastRecheck)) return false;
     cloudRechecks.set(deviceId, Date.now());
     const remote = await cloudTokenApi.query({ deviceId, sn });
     if (!remote || remote === sentToken) return false;

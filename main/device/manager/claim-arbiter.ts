@@ -11,6 +11,8 @@ export interface ClaimTicket {
 /** Decides whether a finished connect may take over the current device: the user's last tap wins. */
 export class ClaimArbiter {
   private userSeq = 0;
+  /** The newest tap that has got its machine: older ones have lost. */
+  private servedSeq = 0;
 
   constructor(private readonly currentInstanceId: () => string) {}
 
@@ -28,8 +30,12 @@ export class ClaimArbiter {
     Object.assign(ticket, this.issue(true));
   }
 
+  noteClaim({ seq }: ClaimTicket): void {
+    this.servedSeq = Math.max(this.servedSeq, seq);
+  }
+
   canClaim({ seq, currentAtStart, isHidden }: ClaimTicket): boolean {
-    if (isHidden) return false;
+    if (isHidden || (seq > 0 && seq < this.servedSeq)) return false;
     const current = this.currentInstanceId();
     return seq > 0 ? seq === this.userSeq || current === currentAtStart : current === '';
   }

@@ -53,6 +53,10 @@ export const addressOf = ({ deviceInfo }: Ext) => ({
   ip: deviceInfo.connectIdentity ?? '',
 });
 
+function assertWanted({ connectIntent }: DeviceConnector): void {
+  if (connectIntent === 'notWant') throw new Error('连接已被取消或被设备拒绝');
+}
+
 interface Attempt {
   sn: string;
   promise: Promise<Ext>;
@@ -175,7 +179,7 @@ export class ConnectFlow {
     try {
       const isWanted = userInitiated || intent === 'want' || connections.isWanted(device);
       connector = await connections.getOrCreateDeviceConnection(device, { userInitiated, intent });
-      if (isWanted && connector.connectIntent === 'notWant') throw new Error('连接已被取消或被设备拒绝');
+      if (isWanted) assertWanted(connector);
       return await this.wire(device, connector, ticket, expected);
     } catch (error) {
       logger.error('设备连接失败', failureRecord(error));
@@ -217,6 +221,8 @@ export class ConnectFlow {
     session.attach(devices.aoaIp);
     if (previous && previous !== connector) connections.release(previous);
     if (connector.isConnected) await session.start();
+    // The user may have left the device or the app meanwhile.
+    if (ticket.seq > 0) assertWanted(connector);
     this.claim(ext, ticket);
     session.reportStatus(connector.isLocalConnected, connector.isCloudConnected);
     logger.log('连接完成', { connectKey: key, instanceId: ext.instanceId });
@@ -254,6 +260,7 @@ export class ConnectFlow {
   private claim(ext: Ext, ticket: ClaimTicket): void {
     const { currentInstanceId, switchTo } = this.options;
     if (this.claims.canClaim(ticket)) {
+      this.claims.noteClaim(ticket);
       switchTo(ext.instanceId);
     } else if (ticket.seq > 0) {
       const claim = { instanceId: ext.instanceId, current: currentInstanceId() };

@@ -40,6 +40,17 @@ test('the last tap wins, whichever machine is ready first', async () => {
   expect(manager.currentInstanceId.value).toBe('LR330:SNB');
 });
 
+test('who turns to another machine and back before it is ready stays', async () => {
+  const machines = twoMachines();
+  const { rows, manager, tap, wait } = await createWorld(machines);
+  await tap(rows[0]);
+  machines[B]!.delay = 1000;
+  void tap(rows[1]);
+  await tap(rows[0]);
+  await wait(1000);
+  expect(manager.currentInstanceId.value).toBe('LR330:SNA');
+});
+
 test('a second tap on the same machine shares the attempt and counts as the last one', async () => {
   const machines = twoMachines();
   const { rows, manager, tap, wait } = await createWorld(machines);
@@ -611,6 +622,20 @@ test('an extension without its machine also tells the next user what it shows', 
     manager.leaveAccount();
   }
 });
+
+test.each(['readDevice', 'readMore'] as const)(
+  'a machine whose extension starts as its user goes (%s) is not the next one’s',
+  async (step) => {
+    const { world, rows, manager, tap, wait } = await createWorld(twoMachines());
+    world[step] = () => new Promise((resolve) => setTimeout(resolve, 1000));
+    const late = tap(rows[0]).catch(() => undefined);
+    await wait(500);
+    manager.leaveAccount();
+    await wait(60_000);
+    await late;
+    expect([manager.currentInstanceId.value, manager.connectedExts.size]).toEqual(['', 0]);
+  },
+);
 
 test('with the user all machines go, connected or on their way, and none comes back', async () => {
   const machines = twoMachines();

@@ -204,7 +204,7 @@ export class BleConfigWifiViewModel
   private async unBindDevice(deviceId: string): Promise<void> {
     try {
       await this.account.unbind(deviceId);
-      this.sendEffect({ unBindSuccess: {} });
+      this.sendEffect({ unBindSuccess: { deviceId } });
     } catch (error) {
       logger.error('解绑失败', failureRecord(error));
       this.sendEffect({ unBindFailed: { code: isTimeout(error) ? '-2' : '-1', desc: '解绑失败' } });

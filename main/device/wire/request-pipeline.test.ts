@@ -60,6 +60,7 @@ test.each<[string, unknown, Partial<ApiEntry>, unknown]>([
 test.each([{ code: 5, message: 'busy' }, { result: 'error' }])('fails with the refusal %o', async (reply) => {
   const { pipeline } = createPipeline(() => reply);
   await expect(pipeline.request({ url: '/x' })).rejects.toBe(reply);
+  await expect(pipeline.request({ url: '/x', isOptional: true })).resolves.toEqual({});
 });
 
 test('an API table becomes operations', async () => {

@@ -53,6 +53,7 @@ export class RequestPipeline {
       throw error;
     }
     logger.error(`[请求#${id}] 业务错误`, logCopy(reply));
+    if (entry.isOptional) return readReply(entry, {}) as T;
     throw reply;
   }
 

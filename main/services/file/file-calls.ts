@@ -32,7 +32,10 @@ export interface CorrectGcodeOptions {
   offsetY: number;
 }
 
-/** Programs and documents are among what is written: half of one must not pass for the whole. */
+/**
+ * Programs and documents are among what is written: half of one must not pass for the whole, nor the last photo of a bed for
+ * the new one.
+ */
 const check = assertDone;
 
 /**
@@ -96,8 +99,9 @@ export const fileCalls = {
   // Pictures
   saveImage: call<(path: string, data: string) => unknown>(5000, {
     params: (path, data) => [toHomePath(path), data],
+    check,
   }),
-  saveImageWithFullPath: call<(path: string, data: string) => unknown>(5000, { method: 'saveImage' }),
+  saveImageWithFullPath: call<(path: string, data: string) => unknown>(5000, { method: 'saveImage', check }),
   saveImageToAlbum: call<OnPath>(5000),
   getImgSize: call<(path: string) => ImageSize>(5000, {
     method: 'getImagePixelSize',
@@ -105,7 +109,7 @@ export const fileCalls = {
   }),
   resizeAndSaveImage: call<(source: string, target: string, width?: number, height?: number) => unknown>(
     5000,
-    { params: (source, target, width = 200, height = 200) => [source, target, width, height] },
+    { params: (source, target, width = 200, height = 200) => [source, target, width, height], check },
   ),
   compress: call<OnTwoPaths>(10_000, { method: 'compressImage', params: toAppPaths }),
   processImages: call<(options: ProcessImagesOptions) => unknown>(60_000, {

@@ -73,6 +73,8 @@ test.each<[string, (files: VyxFileHelper) => unknown]>([
   ['copy', (it) => it.copy('a', 'b')],
   ['copyFile', (it) => it.writeData('a', 'b', 'copy')],
   ['writeGCode', (it) => it.writeGCode('a', 'G0')],
+  ['saveImage', (it) => it.saveImageWithFullPath('/bed.jpg', 'data:')],
+  ['resizeAndSaveImage', (it) => it.resizeAndSaveImage('/bed.jpg', '/bed.jpg')],
 ])('a %s that the phone answers with false has failed', async (method, run) => {
   const { files } = connect({ [method]: false });
   await expect(run(files)).rejects.toThrow('not written');

@@ -170,6 +170,8 @@ export class TaskManager implements ExtTaskManager {
     if (!stored) await this.removeDuplicate(task);
     const record = stored ? mergeTask(stored, task) : task;
     await this.api.save(record);
+    // Without the others it would pass for the only one.
+    await this.readTaskList();
     this.cache(record);
   }
 
@@ -185,7 +187,7 @@ export class TaskManager implements ExtTaskManager {
   }
 
   private cache(record: TaskRecord): void {
-    this.taskList ??= [];
+    if (!this.taskList) return;
     const at = this.taskList.findIndex(({ id }) => id === record.id);
     if (at >= 0) this.taskList[at] = record;
     else if (record.currentStatus === 'START_PROCESS') this.taskList.unshift(record);

@@ -4,6 +4,7 @@ import { readFileContent } from '@/main/services/file/page-files';
 
 const logger = createLogger('[BitmapLoader]');
 
+/** Dots an inch of a picture that does not tell its own: they say how large it becomes. */
 const DEFAULT_DENSITY = 72;
 const MM_PER_INCH = 25.4;
 

@@ -1,11 +1,11 @@
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
-import { MachineRefusal } from '../request';
+import { MachineRefusal, type MachineRequest } from '../request';
 import { startFilmPrinters } from './test-app';
 
 const MODEL = 'PV230';
-const { machineOf, startApp, prepare } = await startFilmPrinters();
+const { machineOf, startApp, reconnect, prepare } = await startFilmPrinters();
 
 const machine = machineOf(MODEL);
 const calls = machine.ways.calls!.new!;
@@ -40,6 +40,25 @@ test('a calibration that an app has left is ended by its next start', async () =
   expect(machine.ways.status!()).toMatchObject({ curMode: { mode: 'P_CALIBRATIPON' } });
   await startApp(MODEL);
   await vi.waitFor(() => expect(machine.ways.status!()).toMatchObject({ curMode: { mode: 'P_IDLE' } }));
+});
+
+test.each<[string, (ext: FilmPrinterExt) => Promise<unknown> | undefined]>([
+  ['the user stops them', (ext) => Promise.all([ext.roasterStopMotion(), ext.powderLoop('stop', 'loop')])],
+  ['the printer is left', (ext) => ext.endFrameAndRuns()],
+  ['the link is lost and found again', (ext) => reconnect(ext)],
+  ['the app is started anew', () => startApp(MODEL)],
+])('film and powder come to rest when %s', async (_, end) => {
+  const speeds: Record<string, number> = {};
+  const listen = ({ path, data }: MachineRequest) => {
+    if (path === '/motion/always_go' || path === '/peripheral/powder_loop') speeds[path] = data.value;
+  };
+  machine.on('command', listen);
+  onTestFinished(() => void machine.off('command', listen));
+  const ext = await startApp(MODEL);
+  await Promise.all([ext.roasterFeedPapel(100), ext.powderLoop('start', 'loop')]);
+  expect(Object.values(speeds)).toEqual([100, 380]);
+  await end(ext);
+  await vi.waitFor(() => expect(Object.values(speeds)).toEqual([0, 0]));
 });
 
 test('a calibration of a phone that is gone refuses a print, and the user can end it', async () => {

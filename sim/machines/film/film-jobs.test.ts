@@ -136,6 +136,43 @@ test('what a printer does not tell is not made up for its job', async () => {
   });
 });
 
+test('a print on film that the roaster does not take waits while there is one', async () => {
+  const ext = await startApp('PV210');
+  const printer = machineOf('PV210');
+  const plug = async (roaster: boolean) => {
+    printer.setSwitches({ roaster } as object);
+    await vi.waitFor(() => expect(ext.deviceInfo.connectedRoaster).toBe(roaster));
+  };
+  onTestFinished(() => printer.setSwitches({ roaster: true } as object));
+  await plug(false);
+  await prepare(ext, { material: 3667 });
+  const { taskId } = (await ext.processManager.startRipProcessForKws())!;
+  await plug(true);
+  await openDesign(phone, settings);
+  await expect(ext.processManager.start()).rejects.toMatchObject({
+    message: 'device.pv210.materials_please_confirm',
+  });
+  await plug(false);
+  await ext.processManager.start();
+  await ext.processManager.cancel(taskId);
+});
+
+test('a lid that was opened while the link was lost is seen ahead of a start', async () => {
+  const ext = await startApp('PV210');
+  await prepare(ext);
+  const { taskId } = (await ext.processManager.startRipProcessForKws())!;
+  ext.taskController.stopTaskLoop();
+  onTestFinished(() => machineOf('PV210').setSwitches({ lidOpen: false }));
+  ext.deviceInfo = { gapState: [0, 0, 0, 0] };
+  ext.onDisconnect();
+  machineOf('PV210').setSwitches({ lidOpen: true });
+  ext.connected = true;
+  ext.deviceInfo = { connected: true, deviceBusyState: undefined };
+  await expect(ext.processManager.start(taskId)).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  machineOf('PV210').setSwitches({ lidOpen: false });
+  await ext.processManager.cancel(taskId);
+});
+
 test('a job without its colour profile or its pictures is not sent', async () => {
   const ext = await startApp('PV230');
   await phone.files.write('/AppData/PV230/icc/720x900.icm', 'profile');

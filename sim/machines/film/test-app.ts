@@ -74,9 +74,8 @@ export async function startFilmPrinters({
   const machineOf = (name: string) =>
     machines.list.find(({ model }) => model.deviceCode === name || model.sn === name) as SimulatedMachine;
 
-  /** A new start of the app beside the printer, which goes on with what it is at. */
-  async function startApp(name: string, { isOtherPhone = false } = {}): Promise<FilmPrinterExt> {
-    const kept = isOtherPhone ? new Map<string, unknown>([['macAddress', 'another-phone']]) : stored;
+  /** An app without a link, and what its phone has kept for it. */
+  function createApp(name: string, kept = stored): FilmPrinterExt {
     const storage = {
       get: (key: string, fallback: unknown) => kept.get(key) ?? fallback,
       set: (key: string, value: unknown) => void kept.set(key, value),
@@ -96,9 +95,13 @@ export async function startFilmPrinters({
         messageEventNames: MESSAGE_VIEW_EVENT,
       },
     }) as ExtContexts;
-    const machine = machineOf(name);
-    const ext = new models[machine.model.deviceCode as Model](contexts, 'Mobile');
-    links.set(ext, await joinExtension(ext, machine));
+    return new models[machineOf(name).model.deviceCode as Model](contexts, 'Mobile');
+  }
+
+  /** A new start of the app beside the printer, which goes on with what it is at. */
+  async function startApp(name: string, { isOtherPhone = false } = {}): Promise<FilmPrinterExt> {
+    const ext = createApp(name, isOtherPhone ? new Map([['macAddress', 'another-phone']]) : stored);
+    links.set(ext, await joinExtension(ext, machineOf(name)));
     onTestFinished(() => {
       links.get(ext)!();
       ext.dispose();
@@ -131,5 +134,5 @@ export async function startFilmPrinters({
     };
   }
 
-  return { phone, machineOf, startApp, reconnect, prepare, jobOf };
+  return { phone, machineOf, createApp, startApp, reconnect, prepare, jobOf };
 }

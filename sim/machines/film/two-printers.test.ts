@@ -17,6 +17,16 @@ test('each of two printers prints what was prepared for it, also once more', asy
   expect(await copiesOf(FIRST, again)).toBe(2);
 });
 
+test('the next user prints neither what the last one has prepared nor his last print', async () => {
+  const ext = await startApp(FIRST);
+  await prepare(ext);
+  const { processManager } = ext;
+  const print = (options = {}) => processManager.startRipProcessForKws(options);
+  expect(await print()).toMatchObject({ status: expect.stringContaining('WAIT') });
+  processManager.forget();
+  expect([await print(), await print({ reuseExistingZip: true })]).toEqual([null, null]);
+});
+
 test('a printer that does not tell its calibration gets its own last one', async () => {
   for (const sn of [FIRST, SECOND]) machineOf(sn).configs.printerCali = { version: 2, name: sn };
   const [first, second] = [await startApp(FIRST), await startApp(SECOND)];

@@ -1,11 +1,25 @@
 import { IDBFactory } from 'fake-indexeddb';
 import { strToU8, zipSync } from 'fflate';
 import { afterEach, beforeEach, vi } from 'vitest';
+import type { UvPrinterExt } from '@/exts/PV220/device/uv-printer-ext';
 import { after, type startTestPrinter } from './test-printer';
 
 interface Task {
   id: string;
   status: string;
+}
+
+/** What is printed has been made and checked. */
+export function giveJob(ext: UvPrinterExt): void {
+  const job = zipSync({ 'prn_param.json': strToU8('{}') });
+  Object.assign(ext.fileHelper, {
+    read2JSON: async () => ({ public: { optionalIccFileName: 'roll.icm' } }),
+    read2Buffer: async () => job.buffer,
+    copy: async () => true,
+    removeSync: async () => true,
+  });
+  ext.updateReactiveData('printInfo', { estimateTime: 600 });
+  Object.assign(ext, { startPrintingCheck: () => ext.taskQueue.createTask('RIP_DEVICE') });
 }
 
 /** For tests of prints: phones for which a job is prepared and checked, and the printer's queue, which each test leaves empty. */
@@ -29,15 +43,7 @@ export function preparePrints({ machine, connect }: Awaited<ReturnType<typeof st
 
   async function connectPrepared() {
     const { ext, pullCable, join } = await connect();
-    const job = zipSync({ 'prn_param.json': strToU8('{}') });
-    Object.assign(ext.fileHelper, {
-      read2JSON: async () => ({ public: { optionalIccFileName: 'roll.icm' } }),
-      read2Buffer: async () => job.buffer,
-      copy: async () => true,
-      removeSync: async () => true,
-    });
-    ext.updateReactiveData('printInfo', { estimateTime: 600 });
-    Object.assign(ext, { startPrintingCheck: () => ext.taskQueue.createTask('RIP_DEVICE') });
+    giveJob(ext);
     const reconnect = async () => {
       pullCable();
       await after(3000);

@@ -242,7 +242,7 @@ export class UvPrintQueue {
     this.worked = Math.max(this.worked, task.currentPrintPass / total);
     clearInterval(this.timer);
     this.timer = setInterval(() => {
-      this.worked += 1 / STEPS;
+      this.worked = Math.max(this.worked, task.currentPrintPass / total) + 1 / STEPS;
       task.currentPrintPass = Math.min(Math.floor(this.worked * total + TOLERANCE), total);
       task.processingTime += stepMs / 1000;
       if (task.currentPrintPass < total) return this.tell(task, 'PRINTING');

@@ -77,9 +77,8 @@ export async function startTestPrinter({ job = 5000, isFast = true } = {}) {
     };
   });
 
-  /** A phone; with what another one has stored it is that one, after a new start of the app. */
-  async function connect(switches: object = {}, stored = new Map<string, unknown>()) {
-    turn(switches);
+  /** An app without a link, and what its phone has kept for it. */
+  function createApp(stored = new Map<string, unknown>()): Ext {
     const storage = {
       get: (name: string, fallback: unknown) => stored.get(name) ?? fallback,
       set: (name: string, value: unknown) => void stored.set(name, value),
@@ -88,6 +87,14 @@ export async function startTestPrinter({ job = 5000, isFast = true } = {}) {
     const utils = { storage: () => storage, gtmDeviceException() {}, taskManager };
     const contexts = fakeContexts({ appContext: { utils }, deviceContext: createPhone(folder) });
     const ext = new Ext(contexts, 'Mobile' as Platform);
+    Object.defineProperty(contexts.appContext, 'instanceId', { get: () => ext.instanceId });
+    return ext;
+  }
+
+  /** A phone; with what another one has stored it is that one, after a new start of the app. */
+  async function connect(switches: object = {}, stored = new Map<string, unknown>()) {
+    turn(switches);
+    const ext = createApp(stored);
     const listeners = new Set<(type: string, payload: Payload) => void>();
     vi.spyOn(ext, 'emitExtMsg').mockImplementation((type, payload) => {
       for (const listen of listeners) listen(type, payload as Payload);
@@ -95,7 +102,6 @@ export async function startTestPrinter({ job = 5000, isFast = true } = {}) {
     let leave = () => {};
     const join = async () => {
       leave = await joinExtension(ext, machine);
-      Object.assign(contexts.appContext, { instanceId: ext.instanceId });
       await vi.waitFor(() => expect(ext.deviceInfo.pallet).toBe(machine.allSwitches.plate));
     };
     const pullCable = () => {
@@ -149,5 +155,5 @@ export async function startTestPrinter({ job = 5000, isFast = true } = {}) {
     return moves;
   }
 
-  return { machine, turn, connect, watchHead };
+  return { machine, turn, createApp, connect, watchHead };
 }

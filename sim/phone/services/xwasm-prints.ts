@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises';
+import { isNamed } from '@/gcode/job/component-parts';
 import type { CanvasElement } from '@/gcode/job/types';
 import { encodePng, type Pixels } from '../kit/png';
 import { drawDesign, mirror, whiteLayerOf } from '../kit/print-picture';
@@ -42,7 +43,10 @@ export function printKit({ files }: PhoneContext): NativeService {
       canvas: { id: string; displays: CanvasElement[] }[];
     };
     const displays = canvas.find(({ id }) => id === canvas_id)?.displays ?? [];
-    const wanted = displays.filter(({ id }) => query === 'all' || query.includes(id));
+    const named = query === 'all' ? undefined : new Set(query);
+    const wanted = displays.filter(
+      (display) => display.visible !== false && (!named || isNamed(display, named)),
+    );
     if (wanted.length === 0) throw new Error(`the canvas ${canvas_id} shows nothing to print`);
     return wanted;
   }

@@ -7,6 +7,7 @@ import { deviceManager, onlineDeviceManager } from '../../app';
 import type { DeviceItem } from '../../list/device-item';
 import type { ShownList } from '../../list/shown-list';
 
+/** Then the user reads that the machine can't be reached. */
 const CONNECT_TIMEOUT = 20_000;
 /** As deep as the fields of the rows, and no deeper. */
 const ROW_FIELDS = 2;

@@ -10,6 +10,7 @@ const logger = createLogger('[蓝牙-wifi-绑定设备]');
 
 /** Stronger machines may still be found in this time. */
 const CONNECT_DELAY_MS = 5000;
+/** The search ends when the phone has found nothing at all for so long. */
 const RE_SCAN_MS = 25_000;
 const LINK_PAUSE = 1000;
 const ANDROID_CONNECT_TIMEOUT = 40_000;

@@ -94,7 +94,7 @@ export interface ProvisioningEffects {
   bindSuccess: object;
   bindFailed: ProvisioningError;
   tokenInitSettled: { outcome: TokenOutcome };
-  unBindSuccess: object;
+  unBindSuccess: { deviceId: string };
   unBindFailed: ProvisioningError;
   getBindDeviceListFailed: ProvisioningError;
   logout: object;

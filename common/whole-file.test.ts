@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import { hasWhole, replaceWhole } from './whole-file';
+
+/** A phone that takes its time over each request. */
+function createFiles() {
+  const contents = new Map([['sets.json', 'old']]);
+  const after = async <T>(act: () => T) => {
+    await new Promise((resolve) => setImmediate(resolve));
+    return act();
+  };
+  return {
+    contents,
+    exists: (path: string) => after(() => contents.has(path)),
+    write: (path: string, text: string) => after(() => void contents.set(path, text)),
+    removeSync: (path: string) => after(() => void contents.delete(path)),
+    rename: (path: string, newPath: string) =>
+      after(() => {
+        const text = contents.get(path);
+        if (text === undefined) return false;
+        contents.delete(path);
+        contents.set(newPath, text);
+        return true;
+      }),
+  };
+}
+
+test.each([0, 1, 2, 3, 4])(
+  'a document that is saved and read again %i steps later is not lost',
+  async (steps) => {
+    const files = createFiles();
+    const save = (text: string) => replaceWhole(files, 'sets.json', (part) => files.write(part, text));
+    const first = save('first');
+    for (let step = 0; step < steps; step++) await files.exists('');
+    const isThere = hasWhole(files, 'sets.json');
+    await Promise.all([first, save('second')]);
+    expect(await isThere).toBe(true);
+    expect([...files.contents]).toEqual([['sets.json', 'second']]);
+  },
+);

@@ -1,0 +1,98 @@
+import { existsSync } from 'node:fs';
+import { countWords } from './rank.mjs';
+import { readText } from './read-text.mjs';
+import { machinesIn } from './words.mjs';
+
+const COMMENT = /\/\*[\s\S]*?\*\/|(?<!:)\/\/.*/g;
+/** At the end of an answer: "(also: fine, dense)". */
+const OTHER_WORDS = / \(also: ([^)]+)\)$/;
+/** Titles of tests say in plain words what happens. */
+const TITLE = /^( *)(?:(describe|test|it)[\w.]*|\]\))\((['"`])(.+?)\3/gm;
+
+const isCode = (name) => /^[\w./-]+\.(ts|vue|mjs|css)$/.test(name) && existsSync(name);
+
+/** The code files that an answer names, each with the function that stands ahead of it, if one does. */
+function placesOf(answer) {
+  const places = [];
+  let members = [];
+  for (const [, name] of answer.matchAll(/`([^`]+)`/g)) {
+    if (/^\w+$/.test(name)) members.push(name);
+    else {
+      if (isCode(name))
+        places.push(...(members.length ? members : ['']).map((member) => ({ path: name, member })));
+      members = [];
+    }
+  }
+  return places;
+}
+
+/** The lines of docs/where*.md: a question and its answer, which names the places. */
+export const readAnswers = (paths) =>
+  paths
+    .filter((path) => /^docs\/where.*\.md$/.test(path))
+    .flatMap((path) => readText(path).split('\n'))
+    .filter((line) => line.startsWith('- **'))
+    .map((line) => {
+      const [, asked, answer] = line.split('**');
+      const [, otherWords = ''] = line.match(OTHER_WORDS) ?? [];
+      const question = `${asked} ${otherWords}`;
+      // Such as "UV printer: ...".
+      const [label = ''] = asked.match(/^[\w, ]+(?=:)/) ?? [];
+      const text = line.replace(OTHER_WORDS, '').replace(/^- |\*\*/g, '');
+      return {
+        text,
+        question,
+        places: placesOf(text),
+        machines: machinesIn(label),
+        words: countWords([question, 4], [answer, 1]),
+      };
+    });
+
+/** Code files. What the answers are asked that name a file tells of it in the words of readers. */
+export function readFiles(paths, answers) {
+  const asked = new Map();
+  for (const { places, question } of answers)
+    for (const { path } of places) asked.set(path, `${asked.get(path) ?? ''} ${question}`);
+  return paths
+    .filter((path) => /\.(ts|vue|mjs|css)$/.test(path) && !/\.test\.ts$|\.d\.m?ts$/.test(path))
+    .map((path) => {
+      const text = readText(path).replace(/^import[\s\S]*?from '.*';\n/gm, '');
+      const comments = (text.match(COMMENT) ?? []).join(' ');
+      const words = countWords([text, 1], [comments, 3], [asked.get(path) ?? '', 3], [path, 5]);
+      return { path, machines: machinesIn(path), words };
+    });
+}
+
+export const readTests = (paths) =>
+  paths
+    .filter((path) => path.endsWith('.test.ts'))
+    .flatMap((path) => {
+      const text = readText(path);
+      let subject = '';
+      return [...text.matchAll(TITLE)].flatMap(({ 1: indent, 2: kind, 4: title, index }) => {
+        if (kind === 'describe' || !indent) subject = kind === 'describe' ? title : '';
+        if (kind === 'describe') return [];
+        const said = `${subject} ${title}`.trim();
+        const line = text.slice(0, index).split('\n').length;
+        return {
+          path,
+          line,
+          text: said,
+          machines: machinesIn(path),
+          words: countWords([said, 1], [path, 0.5]),
+        };
+      });
+    });
+
+/** Rows, list items and paragraphs of the other documents. */
+export const readExplanations = (paths) =>
+  paths
+    .filter((path) => path.endsWith('.md') && !path.startsWith('docs/'))
+    .flatMap((path) =>
+      readText(path)
+        .replace(/```[\s\S]*?```/g, '')
+        .split(/\n(?=[|\-#\n])/)
+        .map((part) => part.replace(/\s+/g, ' ').trim())
+        .filter((part) => part && !/^(#|\| ?-)/.test(part))
+        .map((text) => ({ path, text, words: countWords([text, 1], [path, 0.5]) })),
+    );

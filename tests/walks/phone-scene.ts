@@ -1,0 +1,86 @@
+import { sleep } from '@/common/timing';
+import type { ProcessingExt } from '@/ext-framework/processing/controller/processing-ext';
+import { sleepPhone } from '@/sim/machines/fast-clock';
+import { leaveLan, linkApp } from '@/sim/machines/join-extension';
+import type { SimulatedMachine } from '@/sim/machines/simulated-machine';
+import type { Story } from './story';
+
+/** So long the truth may take to show once all links are good, and the app to make up for what was lost. */
+export const SETTLING_MS = 12_000;
+/** So long an order without an answer may still be taken up, and no cancel is sure. */
+export const LATE_MS = 35_000;
+/** After so long a sleep the link is dead. */
+const LINK_SECONDS = 60;
+
+export const endOf = (running: Promise<unknown>) =>
+  running.then(
+    () => 'done',
+    (error) => `failed: ${error?.code ?? ''} ${error?.message ?? error}`,
+  );
+
+export type LinkedExt = Parameters<typeof linkApp>[0] & Pick<ProcessingExt, 'job'>;
+
+/** A phone with the app, which comes and goes, and its link to a machine, which does, too. */
+export abstract class PhoneScene<E extends LinkedExt> {
+  abstract readonly witness: Story & { appClosed(): void };
+  protected app?: { ext: E; link: ReturnType<typeof linkApp> };
+  protected finding?: Promise<void>;
+  private isLinked = false;
+
+  constructor(readonly machine: SimulatedMachine) {}
+
+  /** At a new start of the app. */
+  protected abstract createExt(): E;
+
+  async openApp(): Promise<void> {
+    if (this.app) return;
+    const ext = this.createExt();
+    this.app = { ext, link: linkApp(ext, this.machine) };
+    await this.findLink();
+  }
+
+  closeApp(): void {
+    this.app?.link.close();
+    this.witness.appClosed();
+    this.app = undefined;
+    this.isLinked = false;
+  }
+
+  loseLink(): void {
+    if (!this.isLinked) return;
+    this.isLinked = false;
+    this.app!.link.loseLink();
+  }
+
+  async findLink(): Promise<void> {
+    const { app } = this;
+    if (!app || this.isLinked) return;
+    this.isLinked = true;
+    // A silent machine lets nobody in; the host tries again.
+    this.finding = app.link.findLink().catch(() => {
+      if (app === this.app) this.loseLink();
+    });
+    await this.finding;
+  }
+
+  leaveLan(): void {
+    if (this.isLinked) leaveLan(this.app!.ext, this.machine);
+  }
+
+  async sleep(seconds: number): Promise<void> {
+    sleepPhone(seconds);
+    if (seconds < LINK_SECONDS || !this.isLinked) return;
+    this.loseLink();
+    await this.findLink();
+  }
+
+  protected get shown() {
+    const { state, isMachineSilent } = this.app!.ext.job!;
+    return { ...state, isSilent: isMachineSilent.value };
+  }
+
+  protected async until(isTrue: () => boolean, limit = SETTLING_MS): Promise<boolean> {
+    for (const end = Date.now() + limit; Date.now() < end; await sleep(50)) if (isTrue()) return true;
+    return isTrue();
+  }
+}

@@ -1,0 +1,68 @@
+import { createHash } from 'node:crypto';
+import { readdir, readFile, stat } from 'node:fs/promises';
+import { fakeContexts } from '@/ext-framework/core/fake-ext';
+import { TaskManager } from '@/main/services/tasks/task-manager';
+import { folderMembers, writeTar, writeZip } from '@/sim/phone/archives';
+import { startTestPlatform } from '@/sim/phone/kit/test-platform';
+
+interface NativeUpload {
+  url: string;
+  path: string;
+  onProgress?(progress: number): void;
+  onCancel?(cancel: () => void): void;
+}
+
+/** What a phone does for the app and keeps beyond its end. */
+export async function startWalkPhone() {
+  const { files, fs, close } = await startTestPlatform();
+  const stored = new Map<string, unknown>();
+  const storage = {
+    get: (name: string, fallback: unknown) => stored.get(name) ?? fallback,
+    set: (name: string, value: unknown) => void stored.set(name, structuredClone(value)),
+    remove: (name: string) => void stored.delete(name),
+  };
+  const read = (path: string) => readFile(files.onDisk(path));
+  const fileHelper = {
+    ...fs,
+    read2String: fs.read2Str,
+    readString: fs.read2Str,
+    readBlob: async (path: string) => new Blob([await read(path)]),
+    statFile: (path: string) => stat(files.onDisk(path)).catch(() => undefined),
+    readdirSync: (path: string) => readdir(files.onDisk(path)),
+    removeSync: (path: string) => files.remove(path),
+    calculateMd5: async (path: string) =>
+      createHash('md5')
+        .update(await read(path))
+        .digest('hex'),
+    async createTarFile(names: string[], folder: string, target: string) {
+      const members = names.map((name) => ({ name, file: files.onDisk(folder + name) }));
+      await writeTar(members, await files.target(target));
+      return true;
+    },
+    async zipDir(folder: string, target: string) {
+      await writeZip(await folderMembers(files.onDisk(folder)), await files.target(target));
+      return true;
+    },
+  };
+  async function uploadGcode({ url, path, onProgress, onCancel }: NativeUpload): Promise<unknown> {
+    const abort = new AbortController();
+    onCancel?.(() => abort.abort());
+    const body = await read(path);
+    abort.signal.throwIfAborted();
+    onProgress?.(100);
+    const response = await fetch(url, { method: 'POST', body, signal: abort.signal });
+    return response.json();
+  }
+  return {
+    files,
+    close,
+    /** For a new start of the app. */
+    createContexts(taskManager = new TaskManager()) {
+      const utils = { storage: () => storage, gtmDeviceException() {}, getVYXStorage: () => '', taskManager };
+      const deviceContext = { appDataPath: '/AppData', fileHelper, uploadGcode };
+      return fakeContexts({ appContext: { utils }, deviceContext });
+    },
+  };
+}
+
+export type WalkPhone = Awaited<ReturnType<typeof startWalkPhone>>;

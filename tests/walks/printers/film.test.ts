@@ -1,0 +1,77 @@
+import { IDBFactory } from 'fake-indexeddb';
+import { beforeAll, beforeEach, vi } from 'vitest';
+import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
+import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
+import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
+import { startFastClock } from '@/sim/machines/fast-clock';
+import { models, printSettings, startFilmPrinters } from '@/sim/machines/film/test-app';
+import { openDesign } from '@/sim/machines/film/test-phone';
+import type { StepTable } from '../random-steps';
+import { testWalks } from '../test-walks';
+import { walk } from '../walk';
+import { PrinterScene } from './scene';
+import { printerRows } from './steps';
+import type { PrinterLine, PrinterTask, PrintPhase } from './walked-printer';
+
+const { phone, machineOf, createApp } = await startFilmPrinters({ job: 60_000 });
+const design = await openDesign(phone, printSettings);
+beforeAll(() => startFastClock(20));
+beforeEach(() => {
+  for (const name of ['log', 'info', 'warn', 'error'] as const) vi.spyOn(console, name).mockReturnValue();
+});
+
+const phases: Record<string, PrintPhase> = {
+  ...{ WAIT_PRINT: 'ready', WAIT_START: 'ready', TRANSFERRING: 'ready' },
+  ...{ PRINTING: 'running', CUTTING: 'running', PAUSED: 'paused' },
+};
+
+const film: PrinterLine<FilmPrinterExt> = {
+  phases,
+  list: 'GET /task/list',
+  tasksOf: ({ printTasks }: { printTasks: PrinterTask[] }) => printTasks,
+  start: ['GET /task/start'],
+  pause: ['POST /processing/pause'],
+  cancel: (taskId) => ['POST /processing/stop', { params: { taskId } }],
+  async createElsewhere(ask) {
+    const params = { name: 'Team shirts', type: 'RIP_PROCESSING', clientId: 'another-phone' };
+    const { task } = (await ask('POST /task/create', { params })) as { task: { id: string } };
+    await ask('GET /task/transfered', { params: { taskId: task.id } });
+  },
+  async print(ext) {
+    await ext.processManager.generateGcodeFromVyx(design.path, design.id);
+    const start = await ext.processManager.startRipProcessForKws();
+    if (!start || start.cancelled) throw new Error(start ? 'cancelled' : 'not sent');
+    return start.taskId;
+  },
+  async clean(ext) {
+    const { success, reason } = await ext.cleanPrintHead({ head: 2 });
+    if (!success) throw new Error(reason);
+  },
+  listed: (ext) =>
+    ext.processingTaskBridge
+      .getTaskListSnapshot()
+      .processing.map(({ taskId: id, currentStatus }) => ({ id, phase: phases[currentStatus]! })),
+  troubles: { FILM_VALUE_LOW: false },
+};
+
+const table: StepTable<PrinterScene<FilmPrinterExt>> = {
+  rows: {
+    ...(printerRows as unknown as StepTable<PrinterScene<FilmPrinterExt>>['rows']),
+    'film runs out': { weight: 2, run: (scene) => scene.turn({ FILM_VALUE_LOW: true }) },
+    'new film': { weight: 3, run: (scene) => scene.turn({ FILM_VALUE_LOW: false }) },
+  },
+  openings: ['print', 'print, start', 'print, start, print', 'others print, print', 'print, print'],
+};
+
+testWalks({
+  machines: Object.keys(models),
+  usual: 'PV210',
+  table,
+  async run(name, steps) {
+    BaseProcessManager.setTaskStore(new ProcessingTaskStore(new IDBFactory()));
+    vi.stubGlobal('indexedDB', new IDBFactory());
+    const kept = new Map<string, unknown>([['macAddress', 'this-phone']]);
+    const scene = new PrinterScene(machineOf(name), film, () => createApp(name, kept));
+    return walk(scene, table, steps);
+  },
+});

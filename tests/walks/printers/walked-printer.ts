@@ -1,0 +1,84 @@
+import type { Machine } from '@/sim/machines/machine';
+import type { LinkedExt } from '../phone-scene';
+
+export type PrintPhase = 'ready' | 'running' | 'paused' | 'gone';
+
+/** As it stands in the printer's queue. */
+export interface QueuedPrint {
+  id: string;
+  phase: PrintPhase;
+}
+
+export type PrinterApp = LinkedExt & { dispose(): void };
+
+/** A request to the printer, as another phone sends it. */
+type Request = readonly [name: string, request?: { params?: object; data?: object }];
+
+export interface PrinterTask {
+  id: string;
+  status: string;
+  currentPrintPass: number;
+  totalPrintPass: number;
+}
+
+/** What one line of printers does in its own way. */
+export interface PrinterLine<E extends PrinterApp = PrinterApp> {
+  /** The states of a print, by the printer's words. */
+  phases: Readonly<Record<string, PrintPhase>>;
+  /** It begins as soon as it has all that it needs. */
+  startsByItself?: boolean;
+  list: string;
+  tasksOf(answer: never): readonly PrinterTask[];
+  start: Request;
+  pause: Request;
+  cancel(id: string): Request;
+  /** A print of another phone is made, and has all that it needs. */
+  createElsewhere(ask: (...request: Request) => unknown, machine: Machine): unknown;
+  /** Gives the printer the open design, and answers with its task. */
+  print(ext: E): Promise<string>;
+  clean(ext: E): Promise<unknown>;
+  /** The prints of this phone, as it lists them. */
+  listed(ext: E): readonly QueuedPrint[];
+  /** What keeps the printer from its work, by the names of its switches. */
+  troubles: Readonly<Record<string, boolean | number>>;
+}
+
+/** Somebody beside the printer, or at another phone. */
+export class AtPrinter {
+  constructor(
+    readonly machine: Machine,
+    private readonly line: PrinterLine,
+  ) {}
+
+  private readonly ask = (...[name, request]: Request): unknown =>
+    this.machine.ways.calls!.new![name]!(this.machine, { params: {}, data: {}, ...request } as never);
+
+  private get tasks(): readonly PrinterTask[] {
+    return this.line.tasksOf(this.ask(this.line.list) as never);
+  }
+
+  readonly queue = (): QueuedPrint[] =>
+    this.tasks.map(({ id, status }) => ({ id, phase: this.line.phases[status]! }));
+
+  private async order(request: Request): Promise<void> {
+    // It may be refused.
+    await Promise.resolve()
+      .then(() => this.ask(...request))
+      .catch(() => undefined);
+  }
+
+  start = () => this.order(this.line.start);
+  pause = () => this.order(this.line.pause);
+  cancel = (id: string) => this.order(this.line.cancel(id));
+  createElsewhere = () => this.line.createElsewhere(this.ask, this.machine);
+
+  /** The print that it is at is in its last pass now. */
+  hurry(): void {
+    const [task] = this.tasks;
+    if (task) task.currentPrintPass = task.totalPrintPass - 1;
+  }
+
+  async clear(): Promise<void> {
+    for (const { id } of this.queue().reverse()) await this.cancel(id);
+  }
+}

@@ -1,0 +1,49 @@
+import type { StepRow, StepTable } from './random-steps';
+import type { Scene } from './scene';
+
+const tap = (name: Parameters<Scene['tap']>[0], weight: number): StepRow<Scene> => ({
+  weight,
+  run: (scene) => scene.tap(name),
+});
+const turn = (switches: Parameters<Scene['turn']>[0], weight: number): StepRow<Scene> => ({
+  weight,
+  run: (scene) => scene.turn(switches),
+});
+
+const rows = {
+  // On this phone.
+  upload: tap('upload', 8),
+  'upload and start': tap('upload and start', 4),
+  start: tap('start', 6),
+  pause: tap('pause', 5),
+  cancel: tap('cancel', 8),
+  'cancel upload': tap('cancel upload', 4),
+  frame: tap('frame', 4),
+  'end frame': tap('end frame', 4),
+  'sleep 20 s': { weight: 1, run: (scene) => scene.sleep(20) },
+  'sleep 100 s': { weight: 1, run: (scene) => scene.sleep(100) },
+  'close app': { weight: 1, run: (scene) => scene.closeApp() },
+  'open app': { weight: 2, run: (scene) => scene.openApp() },
+  // At the machine.
+  button: { weight: 8, run: (scene) => scene.byHand(() => scene.machine.pressButton()) },
+  'open lid': turn({ lidOpen: true }, 2),
+  'close lid': turn({ lidOpen: false }, 2),
+  'job ends': { weight: 3, run: (scene) => scene.finishJob() },
+  // On another phone.
+  'others upload': { weight: 3, run: (scene) => scene.giveOthersJob() },
+  'others start': { weight: 3, run: (scene) => scene.startOthersJob() },
+  'others stop': { weight: 3, run: (scene) => scene.byHand(() => scene.machine.job.stop()) },
+  // Between them.
+  'lose link': { weight: 2, run: (scene) => scene.loseLink() },
+  'find link': { weight: 3, run: (scene) => scene.findLink() },
+  'only cloud': { weight: 2, run: (scene) => scene.leaveLan() },
+  'late orders': turn({ orderDelay: 1300 }, 2),
+  'late answers': turn({ answerDelay: 700 }, 2),
+  silent: turn({ silent: true }, 2),
+  'good link': turn({ orderDelay: 0, answerDelay: 0, silent: false }, 4),
+} satisfies StepTable<Scene>['rows'];
+
+export const laserSteps: StepTable<Scene> = {
+  rows,
+  openings: ['upload, button', 'upload, start', 'upload and start', 'upload', 'frame'],
+};

@@ -1,0 +1,188 @@
+import type { Job } from '@/sim/machines/job';
+import type { LaserLine } from '@/sim/machines/laser-lines';
+import type { Machine, Report } from '@/sim/machines/machine';
+import { Story } from './story';
+
+export type TapName =
+  'upload' | 'upload and start' | 'start' | 'pause' | 'cancel' | 'cancel upload' | 'frame' | 'end frame';
+
+/** What the user has tapped on this phone, and how the app says that it has ended. */
+export interface Tap {
+  name: TapName;
+  /** In the order of all that happens. */
+  at: number;
+  /** The task that the phone showed. */
+  shown: string;
+  end?: string;
+  /** The app was closed before. */
+  isLost?: boolean;
+}
+
+interface Work {
+  isOthers: boolean;
+  /** When it was ordered. */
+  at: number;
+  /** When the machine got it, by the clock. */
+  time: number;
+}
+
+const OTHERS = 'others';
+/**
+ * No order to these machines names its job. What the user has tapped ahead of the news of another phone's job may hit that
+ * instead: for so long nobody can help it.
+ */
+const NEWS_MS = 1000;
+
+const isUpload = ({ name }: Tap) => name.startsWith('upload');
+
+/** Sees what the machine does and what the app says of it, and notes where the one belies the other. */
+export class Witness extends Story {
+  private readonly taps: Tap[] = [];
+  private readonly works = new WeakMap<Job, Work>();
+  /** When each of this phone's tasks was ordered. */
+  private readonly tasks = new Map<string, number>();
+  private readonly seen: { type: string; at: number; job: Job }[] = [];
+  private count = 0;
+  private othersCount = 0;
+  /** The last order to go on or to start, whoever gave it. */
+  private begun = 0;
+  /** The last time that somebody has done anything to a job at the machine. */
+  private touched = 0;
+  private isByHand = false;
+
+  constructor(
+    private readonly machine: Machine,
+    private readonly line: Pick<LaserLine, 'startsByButton'>,
+  ) {
+    super();
+    machine.on('report', this.follow, this);
+  }
+
+  end(): void {
+    this.machine.off('report', this.follow, this);
+  }
+
+  /** Whatever the machine does meanwhile is the will of somebody who stands there, or of another phone. */
+  byHand<T>(act: () => T): T {
+    this.isByHand = true;
+    this.count++;
+    try {
+      return act();
+    } finally {
+      this.isByHand = false;
+    }
+  }
+
+  noteTask(taskId: string): void {
+    this.tasks.set(taskId, this.taps.findLast(isUpload)?.at ?? 0);
+  }
+
+  nextOthersTask = () => `${OTHERS}-${++this.othersCount}`;
+
+  tap(name: TapName, shown: string): Tap {
+    const tap = { name, shown, at: ++this.count };
+    this.taps.push(tap);
+    this.tell(`tap: ${name}`);
+    if (name === 'start') this.begun = this.touched = tap.at;
+    return tap;
+  }
+
+  tapEnded(tap: Tap, end: string): void {
+    tap.end = end;
+    this.tell(`${tap.name}: ${end}`);
+    if (end !== 'done') return;
+    const { current, phase } = this.machine.job;
+    if (current) this.checkHalts(`${tap.name} was told as done`, current);
+    const isRunning = phase === 'running';
+    const had = (type: string, isMeant: (job: Job) => boolean) =>
+      this.seen.some((event) => event.type === type && event.at >= tap.at && isMeant(event.job));
+    const isOwn = (job: Job) => job.kind === 'processing' && (this.works.get(job)?.at ?? 0) >= tap.at;
+    if (isUpload(tap) && !had('prepared', isOwn))
+      this.fault(`${tap.name} was told as done, and the machine has no job`);
+    if (tap.name === 'start' && !this.line.startsByButton && !isRunning && !had('WORK_STARTED', () => true))
+      this.fault('a start was told as done, and nothing has started');
+    if (tap.name === 'frame' && !had('WORK_STARTED', ({ kind }) => kind === 'frame'))
+      this.fault('a frame was told as done, and there was none');
+  }
+
+  appClosed(): void {
+    for (const tap of this.taps) tap.isLost = true;
+  }
+
+  private workOf(job: Job): Work {
+    let work = this.works.get(job);
+    if (!work) {
+      const { kind, taskId = '' } = job;
+      const isOthers = taskId.startsWith(OTHERS);
+      const name = kind === 'frame' ? 'frame' : 'upload';
+      const ordered = this.taps.findLast((tap) => tap.name.startsWith(name))?.at ?? 0;
+      work = { isOthers, at: isOthers ? this.count : (this.tasks.get(taskId) ?? ordered), time: Date.now() };
+      this.works.set(job, work);
+      this.seen.push({ type: 'prepared', at: ++this.count, job });
+    }
+    return work;
+  }
+
+  private follow({ module, type }: Report): void {
+    const { current, phase } = this.machine.job;
+    if (module !== 'STATUS_CONTROLLER' || !type.startsWith('WORK_') || !current) return;
+    const work = this.workOf(current);
+    this.tell(`machine: ${type} ${current.taskId ?? current.kind}${this.isByHand ? ', by hand' : ''}`);
+    this.seen.push({ type, at: ++this.count, job: current });
+    if (this.isByHand) {
+      this.touched = this.count;
+      if (type === 'WORK_STARTED') this.begun = this.count;
+      return;
+    }
+    if (type === 'WORK_PREPARED' || type === 'WORK_STARTED') this.checkHalts(type, current);
+    if (work.isOthers) this.checkOthers(type, phase, work);
+  }
+
+  /** What was ended or held is so, unless somebody has wanted it again since. */
+  private checkHalts(when: string, job: Job): void {
+    const { phase } = this.machine.job;
+    const { isOthers, at } = this.workOf(job);
+    if (phase === 'idle' || phase === 'done' || isOthers) return;
+    const wanted = Math.max(at, this.begun);
+    const denies = ({ name }: Tap) =>
+      name === 'cancel' ||
+      (name === 'pause' && phase === 'running' && job.kind === 'processing') ||
+      (name === 'cancel upload' && job.kind === 'processing') ||
+      (name === 'end frame' && job.kind === 'frame');
+    const halt = this.taps.find((tap) => tap.end === 'done' && tap.at > wanted && denies(tap));
+    if (halt) this.fault(`${when}: the ${job.kind} is ${phase} behind a ${halt.name} that was told as done`);
+  }
+
+  private checkOthers(type: string, phase: string, work: Work): void {
+    const orders = { WORK_STOPED: 'cancel', WORK_PAUSED: 'pause', WORK_STARTED: 'start' };
+    const name = orders[type as keyof typeof orders];
+    if (!name) return;
+    const { answerDelay, orderDelay } = this.machine.switches;
+    const isNews = Date.now() - work.time < NEWS_MS + answerDelay + orderDelay;
+    /** The machine gives the place of a job that waits to the next one, also to a frame. */
+    const isReplaced = (tap: Tap) =>
+      type === 'WORK_STOPED' && phase === 'ready' && /^(upload|frame)/.test(tap.name);
+    const isMeant = this.taps.some((tap) => (tap.name === name && tap.at > work.at) || isReplaced(tap));
+    if (!isNews && !isMeant) this.fault(`another phone's ${phase} job: ${type} by this phone`);
+  }
+
+  /** Once everybody hears everybody, the last cancel has won, unless somebody has touched the job since. */
+  checkLastCancel(): void {
+    const { current, phase } = this.machine.job;
+    const cancel = this.taps.findLast(({ name }) => name === 'cancel');
+    const isRefused = /failed: \d/.test(cancel?.end ?? '');
+    // A job that is held harms nobody: it is stopped as soon as it goes on.
+    if (!cancel || !current || phase === 'paused' || isRefused || cancel.at < this.touched) return;
+    const { isOthers, at } = this.workOf(current);
+    if (!isOthers && at < cancel.at) this.fault(`a cancel that ${cancel.end} has been forgotten`);
+  }
+
+  /** The machine may still begin something. */
+  get hasOpenOrder(): boolean {
+    return this.taps.some(({ end }) => !end || end.includes('may still start'));
+  }
+
+  checkEnds(): void {
+    for (const { name, end, isLost } of this.taps) if (!end && !isLost) this.fault(`${name} never ends`);
+  }
+}
