@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { hasWhole, replaceWhole } from './whole-file';
 
 /** A phone that takes its time over each request. */
@@ -37,3 +37,13 @@ test.each([0, 1, 2, 3, 4])(
     expect([...files.contents]).toEqual([['sets.json', 'second']]);
   },
 );
+
+test('a phone that never answers does not keep a document from everybody', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const files = createFiles();
+  void replaceWhole(files, 'sets.json', () => new Promise(() => undefined));
+  const isThere = hasWhole(files, 'sets.json');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await isThere).toBe(true);
+});

@@ -1,3 +1,5 @@
+import { withTimeout } from './timing';
+
 interface Files {
   /** A file that is not there counts as removed. */
   removeSync(path: string): Promise<unknown>;
@@ -30,11 +32,14 @@ export async function writeWhole<T>(
 
 const nextOf = (path: string) => `${path}.next`;
 
+/** Longer than any document takes. A phone that never answers must not keep it from everybody for good. */
+const TURN_MS = 10_000;
 const lastTurns = new Map<string, Promise<unknown>>();
 
 /** Two at once would take away what each other has written. */
 function inTurn<T>(path: string, task: () => Promise<T>): Promise<T> {
-  const turn = (lastTurns.get(path) ?? Promise.resolve()).then(task, task);
+  const before = lastTurns.get(path);
+  const turn = before ? withTimeout(before, TURN_MS).then(task, task) : task();
   lastTurns.set(path, turn);
   const leave = () => {
     if (lastTurns.get(path) === turn) lastTurns.delete(path);

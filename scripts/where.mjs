@@ -53,8 +53,6 @@ const TRIAL = /^(dev|bench|sim|tests|scripts|tools|main\/packages)\/|\/debug\/|\
 const isAboutTrials = /simulat|fake|mock|pretend|test|bench|debug|develop/i.test(question);
 /** How much an answer gains by what the places that it names say themselves. */
 const BEHIND = 0.5;
-/** What has a smaller share of the question hardly answers it. */
-const WELL = 0.55;
 /** The places that the first answers name also say what they do; further ones are soon read over. */
 const WITH_EVIDENCE = 3;
 
@@ -69,11 +67,10 @@ const answers = rank(lines, question)
   .sort((a, b) => b.share - a.share)
   .slice(0, 10);
 const unknown = unknownWords(answers, question);
-const isAnswered = answers[0]?.share >= WELL || unknown.length === 0;
-if (!isAnswered)
+if (unknown.length)
   console.log(`\nNothing here answers all of this: no line speaks of "${unknown.join('" or "')}".`);
 show(
-  isAnswered ? 'Who decides what' : 'What comes nearest',
+  'Who decides what',
   answers.map(({ text, places }, at) => {
     const evidence = at < WITH_EVIDENCE ? evidenceOf(places.slice(0, 4), question).map(showCode) : [];
     return [text, ...evidence].join('\n    ');
@@ -88,6 +85,8 @@ show(
     .slice(0, 10)
     .map(({ path }) => showCode(bestLineOf(path, question))),
 );
+/** What has a smaller share of the question has little to do with it. */
+const WELL = 0.55;
 show(
   'Tests see to it that',
   rank(readTests(paths), question, WELL)

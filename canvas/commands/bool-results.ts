@@ -1,6 +1,7 @@
 import type { CanvasContext } from '../core/canvas-context';
 import { byOrder } from '../core/display-order';
 import { type DisplayQuery, resolveDisplays } from '../core/resolve-displays';
+import { hasPicture } from '../displays/component/composed-display';
 import type { Display } from '../displays/display';
 import type { OutlinedDisplay } from '../displays/display-paths';
 import { createDisplayFn } from '../displays/factory';
@@ -81,7 +82,7 @@ export function getBoolInfo(
   { mode = 'clipper' }: { mode?: BoolMode } = {},
 ): BoolInfo | Record<string, never> {
   const bottom = lowestOf(displays);
-  if (!bottom || displays.some(({ type }) => type === DisplayType.BITMAP)) return {};
+  if (!bottom || displays.some(hasPicture)) return {};
   const operands = displays as readonly OutlinedDisplay[];
   const { layerTag, layerColor, visible } = bottom;
   const { sourceId: _source, ...inheritAttr } = getDisplayStyleRecord(bottom);

@@ -2,6 +2,7 @@ import type { CanvasContext } from '../core/canvas-context';
 import { byOrder } from '../core/display-order';
 import { type DisplayQuery, resolveDisplays } from '../core/resolve-displays';
 import { isGroupTag } from '../core/tables';
+import { hasPicture } from '../displays/component/composed-display';
 import { buildCompoundPathDisplay } from '../displays/compound-path';
 import type { Display } from '../displays/display';
 import type { OutlinedDisplay } from '../displays/display-paths';
@@ -21,7 +22,7 @@ import { type ReplaceOptions, replaceDisplays } from './replace-displays';
 const isWaiting = (display: Display) => display instanceof TextDisplay && display.isFontMissing;
 
 const hasOutline = (display: Display): display is OutlinedDisplay =>
-  display.type !== DisplayType.BITMAP && 'toPathData' in display && !isWaiting(display);
+  !hasPicture(display) && 'toPathData' in display && !isWaiting(display);
 
 /** Displays without pictures, from the bottom up. */
 const outlined = (context: CanvasContext, query: DisplayQuery) =>

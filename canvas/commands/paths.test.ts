@@ -99,6 +99,15 @@ test('a text that waits for its font stays when all else becomes paths', () => {
   expect(driver.records().map(({ type }) => type)).toEqual(['PATH', 'PATH', 'TEXT', 'TEXT']);
 });
 
+test('a component that shows a picture becomes no path: only the frame of the picture would be left', () => {
+  const { canvas } = driver;
+  const picture = { type: 'BITMAP', base64: 'data:image/png;base64,AAAA', originWidth: 9, originHeight: 9 };
+  canvas.addDisplayToContainerByJSON([{ ...LAYER, id: 'code', type: 'COMPONENT', template: [picture] }]);
+  expect(canvas.toPath(['code'])).toBeNull();
+  canvas.selectSpecDisplays(['a', 'code']);
+  expect(canvas.getBoolEleInfo('union')).toEqual({});
+});
+
 test.each([
   ['union', false, [10, 10, 30, 20]],
   ['difference', true, [10, 10, 10, 20]],

@@ -89,6 +89,13 @@ describe('contours', () => {
 });
 
 test.each([
+  ['M0,0L4,0L4,4L0,0M5,5L6,6', 'M0,0L4,0L4,4L0,0ZM5,5L6,6'],
+  ['M0,0L4,0L4,4ZL-5,5', 'M0,0L4,0L4,4ZL-5,5'],
+])('%s is closed where its ends meet, and loses nothing', (text, expected) => {
+  expect(parsePathString(text).closeMeetingEnds().toString()).toBe(expected);
+});
+
+test.each([
   ['M5,0L5,10', 'M5,0L5.001,10'],
   ['M0,5L10,5', 'M0,5L10,5.001'],
   ['M0,0L1,1', 'M0,0L1,1'],

@@ -25,7 +25,7 @@ import {
   type TransformPathOptions,
   transformPath,
 } from './svg-path';
-import type { Matrix, Rect } from './types';
+import type { Matrix, Point, Rect } from './types';
 
 export interface PathDataOptions {
   /** Arcs become curves when they are added, unless false. */
@@ -39,9 +39,6 @@ const VERBS: Partial<Record<PathCommand['type'], number>> = {
   C: PathVerb.bezierCurveTo,
   Z: PathVerb.closePath,
 };
-
-const endsWhereItBegins = (contour: PathCommand[], tolerance?: number): boolean =>
-  pointsNear(commandEndPoint(contour[0]!), commandEndPoint(contour.at(-1)!), tolerance);
 
 /** In mm. */
 const MEETING_ENDS = 0.0001;
@@ -271,17 +268,30 @@ export class PathData {
   }
 
   trimOpenedContour(): this {
-    const isClosed = (contour: PathCommand[]) => contour.at(-1)!.type === 'Z' || endsWhereItBegins(contour);
+    const isClosed = (contour: PathCommand[]) =>
+      contour.at(-1)!.type === 'Z' ||
+      pointsNear(commandEndPoint(contour[0]!), commandEndPoint(contour.at(-1)!));
     return this.replace([...this.iterateContours()].filter(isClosed).flat());
   }
 
   /** Closes what ends where it begins, as the kit would cut a notch into its stroke. */
   closeMeetingEnds(): this {
-    const close = (contour: PathCommand[]): PathCommand[] =>
-      contour.length > 1 && contour.at(-1)!.type !== 'Z' && endsWhereItBegins(contour, MEETING_ENDS)
-        ? [...contour, { type: 'Z', values: [] }]
-        : contour;
-    return this.replace([...this.iterateContours()].flatMap(close));
+    const commands: PathCommand[] = [];
+    let start: Point | undefined;
+    let end: Point | undefined;
+    const closeLoop = () => {
+      if (end && pointsNear(end, start, MEETING_ENDS)) commands.push({ type: 'Z', values: [] });
+    };
+    for (const command of this.iterateCommands()) {
+      const isMove = command.type === 'M';
+      if (isMove) closeLoop();
+      commands.push(command);
+      const point = commandEndPoint(command);
+      if (isMove) start = point;
+      end = isMove ? undefined : point;
+    }
+    closeLoop();
+    return this.replace(commands);
   }
 
   /** Makes a path without width or height a short slanted line, which can be drawn and scaled. */

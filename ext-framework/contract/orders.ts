@@ -78,6 +78,11 @@ export class Orders {
     };
   }
 
+  /** The machine may begin at any moment. */
+  get isSending(): boolean {
+    return [...this.standing.values()].some(({ transfers }) => transfers > 0);
+  }
+
   /** Belongs ahead of the stop that goes to the machine, which may not know of the order yet. */
   withdraw(...kinds: OrderKind[]): void {
     this.end(kinds, (kind) => new OrderWithdrawn(`the ${kind} was cancelled`));

@@ -11,8 +11,7 @@ import { withReports } from '../laser/definition/sablo-max-definition';
 import type { SabloMaxDevice } from '../laser/device/sablo-max-device';
 import { helpLink, safetyKeySkus } from '../laser/installation';
 import { machinePictures } from '../laser/pictures/pictures';
-import { takeKeyedLidReport } from '../laser/reports/lid-sensors';
-import { lr360Reports } from './reports';
+import { lr360Reports, takeLidReport } from './reports';
 
 export const pictures = machinePictures('#2f9e8f');
 
@@ -54,7 +53,7 @@ export const lr360Definition: LaserDefinition = {
     networkNew: (ext) => [...networkNew(ext), ...newEntries(ext)],
   },
   socketInfo: withReports(lr360Reports),
-  cloudTopics: { ...sabloMaxBaseDefinition.cloudTopics, '/gap/status': takeKeyedLidReport },
+  cloudTopics: { ...sabloMaxBaseDefinition.cloudTopics, '/gap/status': takeLidReport },
   buttonTypeMap: { 3: '1', 0: '2', 5: '5' },
 
   processingArea: gcodeConfig.area,

@@ -16,11 +16,17 @@ export const blueLaserAlarm = ({ res }: SabloMaxDevice): DeviceException => ({
   canBeIgnoredHref: true,
 });
 
+/** Without a safety key the lid is as either sensor has told it last. */
+export function takeLidReport(ext: SabloMaxDevice, report: DeviceReport): undefined {
+  takeKeyedLidReport(ext, report);
+  if (!ext.md?.isSupport) ext.updateDeviceInfo({ gapClose: report.type === 'CLOSE' });
+}
+
 /** A fault of the blue laser keeps jobs that need it from the machine until it is over. */
 export const lr360Reports: ReportMap<SabloMaxDevice> = {
   notice: {
     ...emergencyStopReport.notice,
-    GAP: takeKeyedLidReport,
+    GAP: takeLidReport,
     LASER_HEAD: {
       ELEMENT_RECOVER(ext, report) {
         if (!isBlue(report)) return;

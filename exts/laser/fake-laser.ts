@@ -7,7 +7,7 @@ interface FakeLaserOptions {
   appContext?: object;
   deviceContext?: object;
   /** Answers of the machine; everything else is answered with an empty record. */
-  apis?: Record<string, (request?: never) => unknown>;
+  apis?: Record<string, (...request: never[]) => unknown>;
 }
 
 /** What lasers find on every page. `KWS` is there when the page runs inside the app. */

@@ -83,9 +83,11 @@ const numberOf = (value: unknown) => {
   return Number.isFinite(number) ? number : Number.NaN;
 };
 
-/** A stored design may be damaged. Without a speed the light would stand still on one point. */
+/** A stored design may be damaged. Without a speed the light would stand still on one point; a knife has none. */
 function assertBurnable({ speed, power = 0, x, y, width, height }: ProcessElement): void {
-  if (!(numberOf(speed) > 0)) throw new Error('speed is no number above 0.');
+  const isLit = numberOf(power) !== 0;
+  if ((isLit || speed !== undefined) && !(numberOf(speed) > 0))
+    throw new Error('speed is no number above 0.');
   if (!(numberOf(power) >= 0 && numberOf(power) <= FULL_POWER))
     throw new Error('power is not between 0 and 100.');
   if ([x, y, width, height].some((value) => Number.isNaN(numberOf(value))))

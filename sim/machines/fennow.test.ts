@@ -13,7 +13,7 @@ import type { CanvasDeviceData } from '@/gcode/job/types';
 import { freeAddress } from '@/tests/harness/free-address';
 import { startMachines } from '.';
 import type { Certificate } from './certificate';
-import { joinExtension } from './join-extension';
+import { linkApp } from './join-extension';
 import { MachineRefusal } from './request';
 import { SimulatedMachine } from './simulated-machine';
 
@@ -105,14 +105,15 @@ async function connect(sn = NEW) {
   const ext = new FennowMaxExt(contexts, 'Mobile');
   // It would need a page.
   vi.spyOn(ext, 'setKeepAliveMsg').mockReturnValue();
-  const part = await joinExtension(ext, machine);
+  const link = linkApp(ext, machine);
+  await link.findLink();
   const apis = ext.apis!;
   const { uploadGcode } = apis;
   // Only browsers tell the progress of a request.
   apis.uploadGcode = ({ onUploadProgress: _, ...request }: object & { onUploadProgress?: unknown } = {}) =>
     uploadGcode!(request);
   onTestFinished(async () => {
-    part();
+    link.close();
     machine.setSwitches({ lidOpen: false, keyInserted: true, usb: false, refuses: false, answerDelay: 0 });
     machine.setSwitches({
       head: 2,
@@ -146,7 +147,7 @@ async function connect(sn = NEW) {
   } as never;
   ext.getCanvasData = async () => canvasData as never;
   const set = (switches: object) => machine.setSwitches(switches);
-  return { ext, machine, phone, set };
+  return { ext, machine, phone, set, link };
 }
 
 async function prepare(ext: FennowMaxExt): Promise<void> {
@@ -224,6 +225,26 @@ describe.each([
     expect(machine.job.phase).toBe('idle');
   });
 });
+
+test.each(['while the phone sleeps', 'and its answer gets lost'])(
+  'a waiting job does not go on with a stronger head that is put in %s',
+  async (how) => {
+    const { ext, set, link } = await connect();
+    expect(await sendDesign(ext)).toBe('success');
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+    expect(await ext.job.start()).toBeUndefined();
+    const told = vi.spyOn(ext, 'emitExtMsg');
+    const isAsleep = how.startsWith('while');
+    if (isAsleep) link.loseLink();
+    else vi.spyOn(ext.apis!, 'getProcessHeadType').mockRejectedValueOnce(new Error('timeout'));
+    set({ head: 3 });
+    if (isAsleep) await link.findLink();
+    else await vi.waitFor(() => expect(ext.head.isUnknown).toBe(true));
+    await expect(ext.job.start()).rejects.toMatchObject({ key: 'jobHead' });
+    const warning = { text: 'device.fennowmini.not_valid_head', type: 'warning' };
+    expect(told).toHaveBeenCalledWith('ext:native:toast', warning);
+  },
+);
 
 /** Calls back before each step that the extension takes with its machine or its files. */
 function onSteps({ apis, fileHelper }: FennowMaxExt, call: () => void): void {

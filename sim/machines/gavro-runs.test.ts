@@ -156,6 +156,14 @@ test('a repair of the Z axis moves the head no further once the machine is left'
   expect(move).toHaveBeenCalledOnce();
 });
 
+test('of two taps on the repair of the Z axis, one moves the head', async () => {
+  const { ext } = await connect();
+  const move = vi.spyOn(ext.motion, 'gotoPosition');
+  const ends = await Promise.allSettled([ext.selfRepairZAxis(), ext.selfRepairZAxis()]);
+  expect(ends.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected']);
+  expect(move).toHaveBeenCalledTimes(4);
+});
+
 test('a measurement whose phone is gone can be ended by another one', async () => {
   const { ext } = await connect();
   const ask = vi.spyOn(ext.appContext.dialog, 'warning');

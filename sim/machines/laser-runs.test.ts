@@ -490,6 +490,19 @@ test('a focus that begins during a photo waits for its light', async () => {
   expect(isDark).toBe(false);
 });
 
+test('a focus that is stopped ahead of its order does not begin', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  const { controlLed: light } = ext.apis!;
+  const begin = vi.spyOn(ext.apis!, 'startAutoFocus');
+  vi.spyOn(ext.apis!, 'controlLed').mockImplementationOnce(async (request) => {
+    void ext.control.stopZ();
+    return light!(request);
+  });
+  await expect(ext.autoFocus()).rejects.toBeDefined();
+  expect(begin).not.toHaveBeenCalled();
+  await vi.waitFor(() => expect(sablo.mode).toBe('P_IDLE'));
+});
+
 test('a focus that is stopped as it has measured leaves the head where it is', async () => {
   const { ext, machine } = await connect(oldSablo, SabloMaxExt as never);
   const orders: string[] = [];
@@ -504,7 +517,7 @@ test('a focus that is stopped as it has measured leaves the head where it is', a
     machine.off('command', hear);
     machine.distort = undefined;
   });
-  await expect(ext.autoFocus()).rejects.toMatchObject({ code: 'LR_FOCUS_FAIL' });
+  await expect(ext.autoFocus()).rejects.toMatchObject({ code: 'LR_FOCUS_INTERRUPT' });
   await new Promise((resolve) => setTimeout(resolve, 1000));
   expect(orders).toEqual(['coord', 'stop']);
 });

@@ -1,6 +1,6 @@
 import type { LaserJob } from './laser-bench';
 import { type LaserDesign, type LaserPen, valuesOf } from './laser-design';
-import { REORDERING, type Step } from './random-shapes';
+import { RAISING, REORDERING, type Step } from './random-shapes';
 
 /** What comes first whatever the user draws: the lower layer, the second light, and engraving ahead of cuts. */
 function ranksOf(pen: LaserPen, { mode, settings, shapes, steps }: LaserDesign): number[] | undefined {
@@ -14,7 +14,8 @@ function ranksOf(pen: LaserPen, { mode, settings, shapes, steps }: LaserDesign):
     Number(pen.type === 'VECTOR_CUTTING'),
   ];
   if (!isByLayer) return ranks;
-  if (steps.some(({ kind }) => (REORDERING as readonly Step['kind'][]).includes(kind))) return undefined;
+  const changesOrder: readonly Step['kind'][] = [...REORDERING, ...RAISING];
+  if (steps.some(({ kind }) => changesOrder.includes(kind))) return undefined;
   const layers = [...new Set(shapes.map(({ layer }) => layer))];
   const own = new Set(
     shapes.filter((shape) => shape.pen === pen && !shape.leftOut).map(({ layer }) => layer),

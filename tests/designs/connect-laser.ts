@@ -13,7 +13,7 @@ import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
 import { createFakeLaser } from '@/exts/laser/fake-laser';
 import type { TestPlatform } from '@/sim/phone/kit/test-platform';
 import type { LaserDesign, Mask } from './laser-design';
-import { boxAround } from './plane';
+import { boxAround, type Point } from './plane';
 
 /** Those for which the app makes the programs. The phone's native side makes those of the Gavro and the smaller Sablos. */
 const LASERS: Record<string, typeof SabloMaxDevice> = {
@@ -54,9 +54,22 @@ function contextsOn({ files, fs, zqm }: TestPlatform, { mask }: LaserDesign) {
 export const connectLaser = (phone: TestPlatform, design: LaserDesign): SabloMaxDevice =>
   createFakeLaser(LASERS[design.laser]!, contextsOn(phone, design));
 
+/** In mm: how far a Fennow Max burns beside the usual place, at two heights. Between them the distance changes evenly. */
+const CALIBRATION: Record<string, Record<'X' | 'Y' | 'Z', number>> = {
+  1: { X: 0, Y: 1, Z: 0 },
+  2: { X: 3, Y: 1, Z: 30 },
+};
+export const shiftAt = (height: number | null): Point => (height ? [height / 10, 1] : [0, 0]);
+
 export function connectFennow(phone: TestPlatform, design: LaserDesign): FennowMaxExt {
   const ext = new FennowMaxExt(fakeContexts(contextsOn(phone, design)), 'Mobile');
-  ext.apis = new Proxy({}, { get: () => async () => ({}) }) as DeviceApis;
+  const getOffset = async ({ data }: { data: { offset: string } }) => CALIBRATION[data.offset];
+  ext.apis = new Proxy(
+    { getOffset },
+    {
+      get: (own, name) => Reflect.get(own, name) ?? (async () => ({})),
+    },
+  ) as unknown as DeviceApis;
   ext.connected = true;
   return ext;
 }

@@ -1,5 +1,7 @@
+import { CanvasJsonAdapter } from '@/canvas/io/project/json-adapter';
 import { CanvasDriver } from '@/canvas/testing/driver';
 import { createTestFonts } from '@/canvas/testing/fonts';
+import { TextLayout } from '@/canvas/text/text-layout';
 import type { DisplayPatch } from '@/canvas/vocab/display-json';
 import type { CanvasElement } from '@/gcode/job/types';
 import { paintPhoto } from './photo';
@@ -91,7 +93,9 @@ class Drawer {
   readonly shapeIds = new Map<string, string>();
 
   constructor(shapes: readonly Shape[]) {
-    const drawn = shapes.filter(({ isCopy }) => !isCopy);
+    const drawn = shapes
+      .filter(({ isCopy }) => !isCopy)
+      .sort((one, other) => one.id.localeCompare(other.id, 'en', { numeric: true }));
     for (const { id } of drawn) this.shapeIds.set(id, id);
     this.driver.load(drawn.map(recordOf)).frame();
   }
@@ -108,6 +112,8 @@ class Drawer {
     else if (step.kind === 'mirror') canvas.flipSelected({ flipX: step.isX, flipY: step.isY });
     else if (step.kind === 'stretch') this.transform(() => stretchSelected(canvas, step.factors));
     else if (step.kind === 'group') canvas.createGroup();
+    else if (step.kind === 'bring to the front') canvas.changeSelectedLayer('TOP');
+    else if (step.kind === 'send to the back') canvas.changeSelectedLayer('END');
     else if (step.kind === 'hide' && step.layer) this.hideLayer(step.layer);
     else if (step.kind === 'hide') canvas.toggleVisibleState();
     else if (step.kind === 'lock') canvas.toggleLockState();
@@ -183,10 +189,22 @@ class Drawer {
   }
 
   private saveAndOpen(): void {
-    const project = JSON.stringify(this.driver.canvas.exportCanvasProjectJSON());
+    const { canvas } = this.driver;
+    // The older format has no components: they fall apart.
+    const isOlder = !canvas.getViewportDisplayObjects().some(({ type }) => type === 'COMPONENT');
+    const project = JSON.parse(
+      JSON.stringify(canvas.exportCanvasProjectJSON({ version: isOlder ? '1.x' : '' })),
+    );
     this.driver.destroy();
     this.driver = this.openCanvas();
-    this.driver.canvas.importCanvasProjectJSON(JSON.parse(project));
+    CanvasJsonAdapter.checkAndPreprocessDisplays(
+      [project],
+      undefined,
+      TextLayout,
+      undefined,
+      project.extendInfo.version,
+    );
+    this.driver.canvas.importCanvasProjectJSON(project);
   }
 
   /** Also over the step that was there before. */

@@ -3,8 +3,9 @@ import { GcodeGeneratorService } from '@/gcode/service';
 import { assertInReach } from '@/sim/machines/laser-reach';
 import { type PlacedMove, placedMoves } from '@/sim/machines/workpiece';
 import { startTestPlatform, type TestPlatform } from '@/sim/phone/kit/test-platform';
-import { connectFennow, connectLaser, maskInfoOf } from './connect-laser';
+import { connectFennow, connectLaser, maskInfoOf, shiftAt } from './connect-laser';
 import type { LaserDesign, LaserPen } from './laser-design';
+import { place, shift } from './plane';
 import { drawProject, openProject, PROJECT } from './project-file';
 
 export interface LaserJob {
@@ -79,6 +80,8 @@ export class LaserBench {
     laser.getCanvasData = async () => displays.filter(({ visible }) => visible !== false);
     await laser.processing.parseData({ isWalkBorder: false });
     await laser.processing.calculateGCode();
+    // Some jobs are made twice, such as those that are exported, too.
+    if (design.seed % 2) await laser.processing.calculateGCode();
     return {
       program: await this.read(await laser.programs.find()),
       frame: laser.processor.walkBorderGcode,
@@ -87,16 +90,25 @@ export class LaserBench {
 
   private async burnOnFennow(design: LaserDesign): Promise<LaserJob> {
     const laser = connectFennow(this.phone, design);
-    await openProject(this.phone.files, design, valuesFor, PROJECT.canvasId);
+    const height = design.settings.focalLen as number | null;
+    const settings = { ...design.settings, focalLen: height && height / 2 };
+    await openProject(this.phone.files, { ...design, settings }, valuesFor, PROJECT.canvasId);
     await parseOpenProject(laser, false);
     await laser.gcodeBuilder.processGcode();
+    if (height) {
+      // The material may be measured once more when all is made.
+      await laser.gcodeBuilder.walkBorderGcode();
+      await laser.gcodeBuilder.rebuildGcode(undefined, height);
+    }
     const program = await this.read('task/gcode.txt');
     await parseOpenProject(laser, true);
     await laser.gcodeBuilder.walkBorderGcode();
+    const [x, y] = shiftAt(height);
+    const back = shift(-FENNOW_OFFSET - x, -y);
     const burnt = [...placedMoves(program)].map(({ start, end, ...move }) => ({
       ...move,
-      start: [start[0] - FENNOW_OFFSET, start[1]] as const,
-      end: [end[0] - FENNOW_OFFSET, end[1]] as const,
+      start: place(back, start),
+      end: place(back, end),
     }));
     // It frames without light, from where the head stands and back.
     const isOnTheWay = ({ start, end }: PlacedMove) => [start, end].some(([x, y]) => !x && !y);

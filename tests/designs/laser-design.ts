@@ -67,7 +67,10 @@ export function randomLaserDesign(seed: number): LaserDesign {
     mode,
     isOnPage,
     chosen,
-    settings: randomSettings(roll, mode),
+    settings: {
+      ...randomSettings(roll, mode),
+      ...(laser === 'FennowMax' && { focalLen: [null, 5 + roll(25)][roll(2)] }),
+    },
     ...drawing,
   };
   return roll(5) === 0 ? { ...design, mask: randomMask(roll, boxOfJob(drawing.shapes)) } : design;
@@ -104,6 +107,9 @@ function randomPen(roll: Roll, { laser, mode, at }: { laser: string; mode: strin
       angleType: 1 + roll(2),
       crossAngle: mode === 'LASER_PLANE' && roll(2) === 0,
     }),
+    // Lines stay where they are drawn, whatever is asked for.
+    ...(type === 'VECTOR_CUTTING' &&
+      roll(3) === 0 && { enableKerf: true, kerfDistance: 0.5, enableBreakPoint: true, breakPointSize: 2 }),
     // What is burnt in dots goes by its resolution alone.
     ...(type === 'BITMAP_ENGRAVING' &&
       roll(2) === 0 && {

@@ -68,7 +68,7 @@ export type Step =
   | ({ kind: 'lay in a grid'; columns: number; rows: number; gap: number } & Copying)
   /** Around a point that lies so far from the middle. */
   | ({ kind: 'lay in a ring'; copies: number; degrees: number; isTurned: boolean; off: Point } & Copying)
-  | { kind: Unseen; ids: string[] };
+  | { kind: (typeof RAISING)[number] | Unseen; ids: string[] };
 
 interface Copying {
   ids: string[];
@@ -86,6 +86,9 @@ type Unseen = (typeof UNSEEN)[number];
 
 /** These bring their shapes together, whatever lay between them. */
 export const REORDERING = ['group', 'take copies', 'lay in a grid', 'lay in a ring'] as const;
+
+/** What is selected keeps its order. */
+export const RAISING = ['bring to the front', 'send to the back'] as const;
 
 /** Shapes from the bottom up, and what is done to them after they were drawn. */
 export interface Drawing<P extends Pen = Pen> {
@@ -129,9 +132,12 @@ export function randomDrawing<P extends Pen>(roll: Roll, options: DrawingOptions
   return { shapes, steps };
 }
 
+/** Or a copy of it. */
+const isFirst = ({ id }: Pick<Shape, 'id'>) => id.startsWith('shape0');
+
 /** Of a part of the canvas, the user names what is to be made; at least the first shape. */
 export function choosePart(roll: Roll, shapes: readonly Shape[]): string[] {
-  for (const shape of shapes.slice(1)) if (roll(2)) shape.leftOut = 'not chosen';
+  for (const shape of shapes) if (!isFirst(shape) && roll(2)) shape.leftOut = 'not chosen';
   return shapes.flatMap(({ id, leftOut }) => (leftOut === 'not chosen' ? [] : id));
 }
 
@@ -179,6 +185,7 @@ const KINDS = { line: [...AREAS, 'LINE'], area: AREAS, photo: ['BITMAP'] } as co
 
 const KINDS_OF_STEP = [
   ...['turn', 'mirror', 'mirror', 'stretch', 'group', 'hide', 'lay in a grid', 'lay in a ring'],
+  ...RAISING,
   ...UNSEEN,
 ] as Step['kind'][];
 
@@ -214,8 +221,8 @@ function randomStep(
   // Something has to be left.
   if (kind === 'hide') {
     const layer = roll(2) === 0 ? chosen[0]!.layer : undefined;
-    const hidden = layer ? shapes.filter((shape) => shape.layer === layer).map(({ id }) => id) : ids;
-    return hidden.some((id) => id.startsWith('shape0')) ? undefined : { kind, ids: hidden, layer };
+    const hidden = layer ? shapes.filter((shape) => shape.layer === layer) : chosen;
+    return hidden.some(isFirst) ? undefined : { kind, ids: hidden.map(({ id }) => id), layer };
   }
   return kind !== 'group' || ids.length > 1 ? { kind, ids } : undefined;
 }
@@ -231,6 +238,11 @@ function take(step: Step, shapes: Shape[]): void {
   if (step.kind === 'make paths') for (const shape of chosen) standFrameUp(shape);
   if (step.kind === 'hide') for (const shape of chosen) shape.leftOut ??= 'hidden';
   if (step.kind === 'hide' || step.kind === 'lock') for (const shape of chosen) shape.isAside = true;
+  if (step.kind === 'bring to the front' || step.kind === 'send to the back') {
+    const others = shapes.filter((shape) => !chosen.includes(shape));
+    const order = step.kind === 'send to the back' ? [...chosen, ...others] : [...others, ...chosen];
+    shapes.splice(0, shapes.length, ...order);
+  }
   const box = boxOfSelection(chosen);
   const [first, ...others] = changesOf(step, box);
   if ('known' in step) {

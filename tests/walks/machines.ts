@@ -6,12 +6,14 @@ export interface WalkedMachine extends LaserLine {
   calls: NativeCalls;
   /** As what it tells of a frame, where it has no word for one. */
   frameStage?: string;
+  /** It answers a program before it takes it up. */
+  takesUpLate?: boolean;
 }
 
 const { new: laser, gavro, sablo, fennow } = machinesUnderTest;
 const underTest = { Gavro: gavro, 'Fennow Max': fennow, Sablo: sablo, 'Sablo Mini': sablo };
 
 export const walkedMachines: readonly WalkedMachine[] = laserLines.map((line) => {
-  const { calls, frameStage } = (underTest[line.name as keyof typeof underTest] ?? laser)!;
-  return { ...line, calls, frameStage };
+  const { calls, frameStage, takesUpLate } = (underTest[line.name as keyof typeof underTest] ?? laser)!;
+  return { ...line, calls, frameStage, takesUpLate };
 });

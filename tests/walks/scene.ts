@@ -1,5 +1,6 @@
 import { vi } from 'vitest';
 import { sleep } from '@/common/timing';
+import { endStages } from '@/ext-framework/contract/job-stages';
 import type { ProcessingExt } from '@/ext-framework/processing/controller/processing-ext';
 import { dispatch } from '@/main/device-src-bridge/core/bridge-rpc';
 import { setExtGetter } from '@/main/device-src-bridge/core/device-access';
@@ -58,6 +59,11 @@ export class Scene extends PhoneScene<WalkedExt> {
     return ext;
   }
 
+  override sleep(seconds: number): Promise<void> {
+    this.witness.noteSleep(seconds);
+    return super.sleep(seconds);
+  }
+
   turn(switches: Partial<MachineSwitches>): void {
     this.byHand(() => this.machine.setSwitches(switches));
   }
@@ -91,12 +97,15 @@ export class Scene extends PhoneScene<WalkedExt> {
 
   /** Answers how the app says that it has ended. */
   async tap(name: TapName): Promise<string> {
+    if (!this.app) await this.openApp();
     const { app, witness } = this;
     if (!app) return 'closed';
+    // No screen offers the start of nothing.
+    if (name === 'start' && endStages.includes(this.shown.stage)) return 'not offered';
     // The program is there before the user can tap.
     if (name.startsWith('upload')) await this.writeProgram();
     if (app !== this.app) return 'closed';
-    const tap = witness.tap(name, app.ext.job!.state.taskId);
+    const tap = witness.tap(name);
     const end = await endOf(this.order(name, app.ext));
     if (app === this.app) witness.tapEnded(tap, end);
     return end;

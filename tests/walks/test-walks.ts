@@ -17,10 +17,13 @@ interface WalkedLine<S> {
 /** What `npm run walks` asks for, or always the same few. */
 export function testWalks<S>({ machines, usual, table, run }: WalkedLine<S>): void {
   const wanted = (WALKS ?? usual).split('|');
-  const count = WALK_STEPS ? 1 : Number(WALK_COUNT);
   const walks = machines
     .filter((name) => wanted.includes(name))
-    .flatMap((name) => Array.from({ length: count }, (_, at) => ({ name, seed: Number(WALK_SEED) + at })));
+    .flatMap((name) =>
+      Array.from({ length: Number(WALK_COUNT) }, (_, at) => ({ name, seed: Number(WALK_SEED) + at })),
+    );
+  // A file without any test fails.
+  if (walks.length === 0) test.skip('others are asked for');
 
   test.each(walks)('$name, walk $seed', { timeout: 600_000 }, async ({ name, seed }) => {
     const steps = WALK_STEPS ? stepsOf(WALK_STEPS) : randomWalk(table, seed);

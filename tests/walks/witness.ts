@@ -1,6 +1,6 @@
-import type { Job } from '@/sim/machines/job';
-import type { LaserLine } from '@/sim/machines/laser-lines';
+import type { Job, JobPhase } from '@/sim/machines/job';
 import type { Machine, Report } from '@/sim/machines/machine';
+import type { WalkedMachine } from './machines';
 import { Story } from './story';
 
 export type TapName =
@@ -11,8 +11,8 @@ export interface Tap {
   name: TapName;
   /** In the order of all that happens. */
   at: number;
-  /** The task that the phone showed. */
-  shown: string;
+  /** What the machine was at. */
+  phase: JobPhase;
   end?: string;
   /** The app was closed before. */
   isLost?: boolean;
@@ -22,7 +22,7 @@ interface Work {
   isOthers: boolean;
   /** When it was ordered. */
   at: number;
-  /** When the machine got it, by the clock. */
+  /** When the machine got it, by the clock without its jumps. */
   time: number;
 }
 
@@ -49,10 +49,12 @@ export class Witness extends Story {
   /** The last time that somebody has done anything to a job at the machine. */
   private touched = 0;
   private isByHand = false;
+  /** So long the clock has jumped: what was on its way then has lost no time by it. In ms. */
+  private slept = 0;
 
   constructor(
     private readonly machine: Machine,
-    private readonly line: Pick<LaserLine, 'startsByButton'>,
+    private readonly line: Pick<WalkedMachine, 'startsByButton' | 'takesUpLate'>,
   ) {
     super();
     machine.on('report', this.follow, this);
@@ -73,14 +75,22 @@ export class Witness extends Story {
     }
   }
 
+  noteSleep(seconds: number): void {
+    this.slept += seconds * 1000;
+  }
+
+  private get time(): number {
+    return Date.now() - this.slept;
+  }
+
   noteTask(taskId: string): void {
     this.tasks.set(taskId, this.taps.findLast(isUpload)?.at ?? 0);
   }
 
   nextOthersTask = () => `${OTHERS}-${++this.othersCount}`;
 
-  tap(name: TapName, shown: string): Tap {
-    const tap = { name, shown, at: ++this.count };
+  tap(name: TapName): Tap {
+    const tap = { name, phase: this.machine.job.phase, at: ++this.count };
     this.taps.push(tap);
     this.tell(`tap: ${name}`);
     if (name === 'start') this.begun = this.touched = tap.at;
@@ -93,15 +103,17 @@ export class Witness extends Story {
     if (end !== 'done') return;
     const { current, phase } = this.machine.job;
     if (current) this.checkHalts(`${tap.name} was told as done`, current);
-    const isRunning = phase === 'running';
-    const had = (type: string, isMeant: (job: Job) => boolean) =>
+    const { startsByButton, takesUpLate } = this.line;
+    // The answer of such a machine tells that it has the program, and no more.
+    if (takesUpLate) return;
+    const has = (type: string, isMeant: (job: Job) => boolean = () => true) =>
       this.seen.some((event) => event.type === type && event.at >= tap.at && isMeant(event.job));
     const isOwn = (job: Job) => job.kind === 'processing' && (this.works.get(job)?.at ?? 0) >= tap.at;
-    if (isUpload(tap) && !had('prepared', isOwn))
+    if (isUpload(tap) && !has('prepared', isOwn))
       this.fault(`${tap.name} was told as done, and the machine has no job`);
-    if (tap.name === 'start' && !this.line.startsByButton && !isRunning && !had('WORK_STARTED', () => true))
+    if (tap.name === 'start' && !startsByButton && phase !== 'running' && !has('WORK_STARTED'))
       this.fault('a start was told as done, and nothing has started');
-    if (tap.name === 'frame' && !had('WORK_STARTED', ({ kind }) => kind === 'frame'))
+    if (tap.name === 'frame' && !has('WORK_STARTED', ({ kind }) => kind === 'frame'))
       this.fault('a frame was told as done, and there was none');
   }
 
@@ -116,7 +128,7 @@ export class Witness extends Story {
       const isOthers = taskId.startsWith(OTHERS);
       const name = kind === 'frame' ? 'frame' : 'upload';
       const ordered = this.taps.findLast((tap) => tap.name.startsWith(name))?.at ?? 0;
-      work = { isOthers, at: isOthers ? this.count : (this.tasks.get(taskId) ?? ordered), time: Date.now() };
+      work = { isOthers, at: isOthers ? this.count : (this.tasks.get(taskId) ?? ordered), time: this.time };
       this.works.set(job, work);
       this.seen.push({ type: 'prepared', at: ++this.count, job });
     }
@@ -158,7 +170,7 @@ export class Witness extends Story {
     const name = orders[type as keyof typeof orders];
     if (!name) return;
     const { answerDelay, orderDelay } = this.machine.switches;
-    const isNews = Date.now() - work.time < NEWS_MS + answerDelay + orderDelay;
+    const isNews = this.time - work.time < NEWS_MS + answerDelay + orderDelay;
     /** The machine gives the place of a job that waits to the next one, also to a frame. */
     const isReplaced = (tap: Tap) =>
       type === 'WORK_STOPED' && phase === 'ready' && /^(upload|frame)/.test(tap.name);
@@ -170,11 +182,17 @@ export class Witness extends Story {
   checkLastCancel(): void {
     const { current, phase } = this.machine.job;
     const cancel = this.taps.findLast(({ name }) => name === 'cancel');
-    const isRefused = /failed: \d/.test(cancel?.end ?? '');
-    // A job that is held harms nobody: it is stopped as soon as it goes on.
-    if (!cancel || !current || phase === 'paused' || isRefused || cancel.at < this.touched) return;
+    if (!cancel || !current || cancel.at < this.touched || /failed: \d/.test(cancel.end ?? '')) return;
     const { isOthers, at } = this.workOf(current);
-    if (!isOthers && at < cancel.at) this.fault(`a cancel that ${cancel.end} has been forgotten`);
+    const isFrame = current.kind === 'frame';
+    // What is held harms nobody: it is stopped as soon as it goes on.
+    const isHarmless = phase === 'paused';
+    // With the app goes what it knows of frames and of jobs that wait: only a running job can be told from the next one.
+    const isForgotten = cancel.isLost && (isFrame || cancel.phase !== 'running');
+    // These machines tell of a frame that is held as of one that has ended, and frames have no names.
+    const isUnknown = isFrame && this.seen.some(({ type, job }) => type === 'WORK_PAUSED' && job === current);
+    if (isOthers || at > cancel.at || isHarmless || isForgotten || isUnknown) return;
+    this.fault(`a cancel that ${cancel.end} has been forgotten`);
   }
 
   /** The machine may still begin something. */

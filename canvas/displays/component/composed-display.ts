@@ -4,6 +4,7 @@ import { PathData } from '../../geometry/path-data';
 import { emptyBounds } from '../../geometry/rects';
 import type { Bounds, Point } from '../../geometry/types';
 import type { DisplayJSON } from '../../vocab/display-json';
+import { DisplayType } from '../../vocab/display-types';
 import { DisplayEvent } from '../../vocab/events';
 import { ContainerDisplay } from '../container-display';
 import type { Display } from '../display';
@@ -122,4 +123,11 @@ export class ComposedDisplay extends ContainerDisplay {
     this.redrawStroke();
     this.emit(DisplayEvent.ATTRS_CHANGED, 'matrix');
   }
+}
+
+/** It has no outline but its frame. */
+export function hasPicture(display: Display): boolean {
+  const leaves: readonly Display[] =
+    display instanceof ComposedDisplay ? display.getFlattenDisplay() : [display];
+  return leaves.some(({ type }) => type === DisplayType.BITMAP);
 }

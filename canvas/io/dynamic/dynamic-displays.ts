@@ -129,12 +129,13 @@ export async function updateDynamicDisplays(
 ): Promise<{ id: string[] }[]> {
   if (!Array.isArray(items)) throw new Error('dynamicDisplays is not array');
   const { changes, events, id: canvasId, scene } = context;
-  const replaced = await Promise.all(
-    (items as readonly DynamicDisplay[]).map((item) => {
-      const found = scene.query({ scope: 'all', ids: [item.id] });
-      return replaceContent(context, item.type === 'VECTOR' ? found : found.slice(0, 1), item);
-    }),
-  );
+  const replacing = (items as readonly DynamicDisplay[]).map((item) => {
+    const found = scene.query({ scope: 'all', ids: [item.id] });
+    return replaceContent(context, item.type === 'VECTOR' ? found : found.slice(0, 1), item);
+  });
+  // When one fails, the others still load, and would come behind the next update.
+  await Promise.allSettled(replacing);
+  const replaced = await Promise.all(replacing);
   const displays = replaced.flat();
   if (isNeedRefreshZOrder) scene.renumber();
   if (isNeedRecord && displays.length > 0)

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { KCanvas } from '../../index';
+import type { DynamicDisplay } from './dynamic-displays';
 
 let canvas: KCanvas;
 
@@ -65,12 +66,14 @@ test('a turned picture becomes a drawing, turned alike, in one step; what cannot
 });
 
 test('the last of two pictures stays, and one that comes for a removed display does not', async () => {
-  const put = (width: number, height: number) => {
+  const put = (width: number, height: number, ...others: DynamicDisplay[]) => {
     const sourceData = { imgSize: { width, height }, base64: picture(width, height) };
-    return canvas.updateDynamicDisplay([{ id: 'one', type: 'BITMAP', sourceData }]);
+    return canvas.updateDynamicDisplay([{ id: 'one', type: 'BITMAP', sourceData }, ...others]);
   };
   const idsLeft = () => canvas.getMultiDisplayJSON('all').map(({ id }) => id);
-  await Promise.all([put(4000, 2000), put(40, 10)]);
+  const broken = { id: 'other', type: 'BITMAP', sourceData: { base64: 'data:,' } } as const;
+  const answers = await Promise.allSettled([put(4000, 2000, broken), put(40, 10)]);
+  expect(answers.map(({ status }) => status)).toEqual(['rejected', 'fulfilled']);
   expect([idsLeft(), box('one')]).toEqual([
     ['other', 'one'],
     [20, 35, 40, 10],

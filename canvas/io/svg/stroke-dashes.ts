@@ -16,6 +16,19 @@ function lengthOf(line: Contour): number {
 }
 
 /**
+ * Dots are drawn by their caps alone. What can be followed has a length, which the gaps on both sides lose, so that each dot
+ * stays where it is.
+ */
+function widenDots(lengths: number[], dot: number): { pattern: number[]; start: number } {
+  const even = lengths.length % 2 === 0 ? lengths : [...lengths, ...lengths];
+  const halfDot = (at: number) => (even[at % even.length] === 0 ? dot / 2 : 0);
+  const pattern = even.map((part, at) =>
+    at % 2 === 0 ? part + 2 * halfDot(at) : part - halfDot(at - 1) - halfDot(at + 1),
+  );
+  return { pattern, start: halfDot(0) };
+}
+
+/**
  * The dashes of a line as a path of their own: a laser follows paths, and would cut through where the drawing has a fold.
  * Nothing for what is solid, or filled. `scale` makes millimetres of the element's units.
  */
@@ -33,15 +46,12 @@ export function dashesOf(
   const length = lines.reduce((sum, line) => sum + lengthOf(line), 0);
   const toldLength = Number.parseFloat(element.getAttribute('pathLength') ?? '');
   const unit = toldLength > 0 ? length / toldLength : dashScale;
-  // Dots are drawn by their caps alone. What can be followed has a length.
-  const isDotted = strokeLinecap !== 'butt' && told.some((part) => part > 0);
-  const dot = isDotted ? (Number.parseFloat(strokeWidth) || 0) * dashScale : 0;
-  const lengths = told.map((part, at) => (at % 2 === 0 && part === 0 ? dot : part * unit));
-  const pattern = normalizeDashArray(lengths);
-  if (!pattern.every((part, at) => part > 0 || at % 2 === 1)) return undefined;
+  const dot = strokeLinecap === 'butt' ? 0 : (Number.parseFloat(strokeWidth) || 0) * dashScale;
+  const { pattern, start } = widenDots(normalizeDashArray(told.map((part) => part * unit)), dot);
+  if (!pattern.every((part, at) => part > 0 || (part === 0 && at % 2 === 1))) return undefined;
   const round = pattern.reduce((sum, part) => sum + part, 0);
   if (!((length / round) * pattern.length < MOST_DASHES)) return undefined;
-  const offset = (Number.parseFloat(strokeDashoffset) || 0) * unit;
+  const offset = start + (Number.parseFloat(strokeDashoffset) || 0) * unit;
   const dashes = lines
     .flatMap((line) => cutDashes(line, pattern, offset))
     .filter((dash) => lengthOf(dash) > 0);

@@ -75,9 +75,15 @@ test.each([
     'dots',
     '<path d="M10 5h30" stroke-dasharray="0 13" stroke-width="2" stroke-linecap="round"/>',
     [
-      [10, 12],
-      [25, 27],
+      [10, 11],
+      [22, 24],
+      [35, 37],
     ],
+  ],
+  [
+    'dots that touch',
+    '<path d="M10 5h30" stroke-dasharray="0 1" stroke-width="2" stroke-linecap="round"/>',
+    [[10, 40]],
   ],
   ['solid', '<path d="M10 5h30" stroke-dasharray="0 1"/>', [[10, 40]]],
   ['filled', '<path d="M10 5h30v9" fill="red" stroke-dasharray="10 5"/>', [[10, 40]]],

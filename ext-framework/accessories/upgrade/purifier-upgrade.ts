@@ -113,7 +113,7 @@ export class PurifierFirmwareUpgrade {
     }
   }
 
-  /** The purifier may have burnt it while the phone slept, and nobody have seen it: its version tells. */
+  /** The purifier may have burnt it unseen, while the phone slept: its version tells. */
   private async isInstalled(): Promise<boolean> {
     const { purifierVersion } = await this.ext.getPurifierInfo();
     const isTold = normalizeFirmwareVersion(purifierVersion) !== undefined;

@@ -6,6 +6,9 @@ export interface Borrowing {
   isAgain: boolean;
 }
 
+/** The kind of a run that only moves the head: whatever the machine is ordered to make waits for its end. */
+export const MOVE = 'move';
+
 /** What a run asks of the machine's runs. */
 export interface Lender {
   lend<T>(state: Borrowed<T>, value: T, borrowing: Borrowing): Promise<void>;
@@ -21,7 +24,7 @@ export interface Lender {
 export class MachineRun {
   private readonly controller = new AbortController();
   private held: string[] = [];
-  private isOver = false;
+  private ending?: Promise<void>;
 
   constructor(
     readonly kind: string,
@@ -40,7 +43,7 @@ export class MachineRun {
   /** Changes the machine's state until the end of the run. Nobody would give back what is borrowed behind it. */
   async borrow<T>(state: Borrowed<T>, value: T): Promise<void> {
     this.signal.throwIfAborted();
-    if (this.isOver) throw new Error(`the ${this.kind} is over`);
+    if (this.ending) throw new Error(`the ${this.kind} is over`);
     const isAgain = this.holds(state.name);
     if (!isAgain) this.held.push(state.name);
     await this.lender.lend(state, value, { signal: this.signal, isAgain });
@@ -67,8 +70,12 @@ export class MachineRun {
   }
 
   /** Gives the rest back, the last change first. What fails is given back later, and fails this call. */
-  async end(): Promise<void> {
-    this.isOver = true;
+  end(): Promise<void> {
+    this.ending ??= this.giveAllBack();
+    return this.ending;
+  }
+
+  private async giveAllBack(): Promise<void> {
     const failures: unknown[] = [];
     for (const name of this.held.splice(0).reverse()) {
       await this.lender.takeBack(name).catch((error) => failures.push(error));

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import { createFakeExt } from '../fake-ext';
 import { type Borrowed, borrowed } from './borrowed';
 import { MachineRuns } from './machine-runs';
@@ -175,4 +176,16 @@ test('a machine that was lost ahead of a second change is given back from the fi
   machine.refuses = false;
   await run.end();
   expect(machine.light).toBe(40);
+});
+
+test('whoever waits for the end of a run waits until everything is given back, also when it is ended twice', async () => {
+  const { runs, light, machine } = setUp();
+  const run = runs.begin('measure', { stop: async () => void run.end() });
+  await run.borrow(light, 0);
+  const { write } = light;
+  Object.assign(light, { write: (value: number) => sleep(100).then(() => write(value)) });
+  runs.cancel(new Error('the device was left'));
+  const over = runs.whenOver().then(() => machine.light);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await over).toBe(40);
 });

@@ -73,6 +73,16 @@ export class MachineRuns implements Lender {
     return run;
   }
 
+  /** Of several orders, between which the machine is at rest: nothing else begins there. */
+  async during<T>(kind: string, work: () => Promise<T>): Promise<T> {
+    const run = this.begin(kind, { second: 'beside' });
+    try {
+      return await work();
+    } finally {
+      await run.end();
+    }
+  }
+
   private async leaveAfter(stop: () => Promise<unknown>, run: MachineRun): Promise<void> {
     const log = (error: unknown) => this.ext.logError('runs: the end of', run.kind, failureText(error));
     await stop().catch(log);

@@ -3,6 +3,7 @@ import { withTimeout } from '@/common/timing';
 import type { ReportedState } from '@/ext-framework/contract/machine-state';
 import type { ExtConnector } from '../../contract/ext';
 import { createFakeExt } from '../../core/fake-ext';
+import { MOVE } from '../../core/runs/machine-run';
 import { JobDelivery } from './job-delivery';
 import { PhoneTransfer } from './phone-transfer';
 
@@ -119,6 +120,20 @@ test.each([
   expect(heard).toHaveLength(stops);
 });
 
+test.each([
+  ['another phone has begun since', 'T1', 'done'],
+  ['was at work all the time, without a name', '', expect.stringMatching('may still start')],
+])('a stopped machine that tells of a job that %s', async (_, taskBefore, end) => {
+  const machine = createMachine({
+    async isStopped() {
+      machine.report('START_PROCESS', 'T2');
+      return false;
+    },
+  });
+  machine.report('START_PROCESS', taskBefore);
+  expect(await settled(machine.delivery.cancel())).toEqual(end);
+});
+
 test('a lost cancel, confirmed by the next one, leaves the next job alone', async () => {
   let stop = () => Promise.reject(new Error('timeout'));
   const { delivery, heard, order, pass, report } = createMachine({ stop: () => stop() });
@@ -153,6 +168,22 @@ test.each([
   expect(heard).toEqual(stops);
 });
 
+test('a frame whose cancel was lost is ended when the machine is heard again', async () => {
+  let stop = () => Promise.reject(new Error('timeout'));
+  const { ext, delivery, heard, pass, report } = createMachine({ stop: () => stop() });
+  ext.deviceInfo = { connected: true };
+  await delivery.orderFrame(delivery.beginFrame(), async () => undefined);
+  report('FRAME_WORKING');
+  const cancelled = settled(delivery.cancel());
+  report('DISCONNECT');
+  expect(await cancelled).not.toBe('done');
+  stop = async () => ({}) as never;
+  heard.length = 0;
+  report('FRAME_WORKING');
+  await pass();
+  expect(heard).toEqual(['stop']);
+});
+
 test('nothing begins while firmware is written, and everything can be stopped', async () => {
   const { ext, delivery, heard, hear, order } = createMachine();
   ext.firmware = { lock: { isHeld: true } } as typeof ext.firmware;
@@ -163,6 +194,23 @@ test('nothing begins while firmware is written, and everything can be stopped', 
   expect(heard).toEqual([]);
   expect(await settled(delivery.cancel())).toBe('done');
   expect(heard).toEqual(['stop']);
+});
+
+test('nothing begins while the head moves, nor after that what was cancelled meanwhile', async () => {
+  const { ext, delivery, heard, order, pass } = createMachine();
+  for (const isCancelled of [false, true]) {
+    const move = ext.runs.begin(MOVE);
+    const job = order();
+    await pass(1000);
+    expect(heard).toEqual([]);
+    if (isCancelled) await delivery.cancel();
+    await move.end();
+    await pass();
+    expect(heard).toEqual([isCancelled ? 'stop' : 'T1']);
+    job.answer();
+    expect(await job.ended).toBe(isCancelled ? 'the job was cancelled' : 'done');
+    heard.length = 0;
+  }
 });
 
 describe('an order without an answer', () => {
@@ -274,6 +322,7 @@ describe('a cancelled upload', () => {
       1,
     ],
     ['has given way to the job of another phone', [['START_PROCESS', 'T2']], 0],
+    ['has given way to one that is heard of once it is paused', [['PAUSE_PROCESS', 'T2']], 0],
     ['has ended', [['START_PROCESS', 'T1'], ['FINISH_PROCESS']], 0],
     ['may still be there, as only the job before has ended', [['CANCEL_PROCESS', 'T1']], 1],
   ])('whose job %s', async (_, reports, stops) => {

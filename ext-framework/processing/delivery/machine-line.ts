@@ -6,6 +6,7 @@ import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { currentProcessingState } from '../../core/job/processing-state';
+import { MOVE } from '../../core/runs/machine-run';
 import { whileConnected } from '../controller/machine-requests';
 import {
   type Halt,
@@ -76,7 +77,7 @@ export class MachineLine {
     const { signal, kind, undo = 'stop' } = order;
     // A machine at work would cut off what is burnt into it or its accessories.
     if (this.ext.firmware?.lock.isHeld) raiseCommonError(CommonError.FIRMWARE_UPGRADING);
-    await this.settleLastStop(kind);
+    await Promise.all([this.settleLastStop(kind), this.ext.runs.whenOver(MOVE)]);
     const endSending = this.ext.orders.send(kind, signal);
     this.tasks.allow(order);
 
@@ -166,6 +167,7 @@ export class MachineLine {
   /** A job whose cancel got no answer is stopped as soon as the machine is heard of again. */
   private async haltRunning(halt: Halt, kind: OrderKind): Promise<void> {
     const taskId = this.requests.taskAtWork();
+    const isKnown = taskId !== '' || this.tasks.isAtOwnFrame;
     let hasReported = false;
     const note = (...[, news]: ExtEventArgs['UPDATE_DEVICE_INFO']) => {
       hasReported ||= news?.currentStatus !== undefined;
@@ -173,7 +175,7 @@ export class MachineLine {
     this.ext.on('UPDATE_DEVICE_INFO', note);
     try {
       await this.ask(halt, kind).finally(() => this.ext.off('UPDATE_DEVICE_INFO', note));
-      if (halt === 'stop') await this.makeSureOfStop(kind, taskId);
+      if (halt === 'stop') await this.makeSureOfStop(kind, isKnown ? taskId : undefined);
       else if ((await this.requests.isPaused?.(hasReported)) === false)
         throw new Error('the machine works on');
     } catch (error) {
@@ -184,7 +186,7 @@ export class MachineLine {
       // A later stop may have been confirmed, and what is at work since is wanted.
       const isOpen = halt === 'stop' && !this.isStopConfirmed;
       if (isOpen) this.tasks.refuse({ kind, taskId }, { isAtWork: true });
-      if (isOpen && this.tasks.hasFrame) this.tasks.refuse({ kind: 'frame' }, { isAtWork: true });
+      if (isOpen && this.tasks.mayHaveFrame) this.tasks.refuse({ kind: 'frame' }, { isAtWork: true });
       if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
       throw isNotSent(error) ? error : new UnansweredError(error);
     }
@@ -198,14 +200,14 @@ export class MachineLine {
     return isTold === true && isHeld();
   }
 
-  private async makeSureOfStop(kind: OrderKind, taskBefore: string): Promise<void> {
+  private async makeSureOfStop(kind: OrderKind, taskBefore?: string): Promise<void> {
     const { requests, tasks } = this;
     if (!requests.isStopped) return;
     const hasStopped = async () => {
       if (await requests.isStopped!()) return true;
-      // Another phone may have begun the next job already.
+      // Another phone may have begun the next job already, unless this is only the name of the same one.
       const taskId = requests.taskAtWork();
-      return taskId !== taskBefore && tasks.isOthers(taskId);
+      return taskBefore !== undefined && taskId !== taskBefore && tasks.isOthers(taskId);
     };
     this.isStopConfirmed = false;
     if (!(await hasStopped())) {

@@ -1,6 +1,6 @@
 import { type AwakeTime, measureAwake } from '@/common/sleep-watch';
 import { startLimit } from '@/common/timing';
-import { dueStages, endStages } from '../../contract/job-stages';
+import { dueStages, endStages, jobStages } from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { currentProcessingState, isFramingState } from '../../core/job/processing-state';
@@ -197,7 +197,7 @@ export class TaskWatch {
     const { uploaded } = this;
     if (taskId) this.lastTask = taskId;
     if (!uploaded) return;
-    if (dueStages.includes(state) && taskId !== '') {
+    if (jobStages.includes(state) && taskId !== '') {
       if (taskId === uploaded.taskId) uploaded.isSeen = true;
       // Until it is told, the machine still names the one before.
       else if (uploaded.isAnswered && (uploaded.isSeen || taskId !== uploaded.taskBefore))
@@ -224,14 +224,14 @@ export class TaskWatch {
     else if (frame.isSeen && endStages.includes(state)) this.frame = undefined;
   }
 
-  /** The machine was seen at a frame of this app, and not at its end. */
-  get hasFrame(): boolean {
-    return this.frame?.isSeen === true;
+  /** The machine may have a frame of this app: it was not seen to end. */
+  get mayHaveFrame(): boolean {
+    return this.frame?.isSeen === true || this.isFrameDue;
   }
 
   /** The machine is at the frame that this app has sent. */
   get isAtOwnFrame(): boolean {
-    return this.hasFrame && this.isFraming;
+    return this.frame?.isSeen === true && this.isFraming;
   }
 
   private get isFraming(): boolean {

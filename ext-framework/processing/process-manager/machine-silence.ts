@@ -23,6 +23,8 @@ export class MachineSilence {
     ext.on('UPDATE_DEVICE_INFO', (_info, news) => {
       if (news?.currentStatus) this.silent.value = false;
     });
+    // It may be at the job of another phone, of which it tells nothing by itself.
+    ext.on('connected', () => void this.askUntilHeard());
   }
 
   get isSilent(): Readonly<Ref<boolean>> {

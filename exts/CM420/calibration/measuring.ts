@@ -93,7 +93,7 @@ async function findOrigin(ext: Cm420Ext): Promise<void> {
 }
 
 /** Works the Z axis free by a whole stroke, and measures whether it is. */
-export function selfRepairZAxis(ext: Cm420Ext): Promise<MeasureResult> {
+export function selfRepairZAxis(ext: Cm420Ext, signal: AbortSignal): Promise<MeasureResult> {
   const z = isInkjetHead(headOf(ext).type) ? LIFT.inkjet : LIFT.laser;
   const moves = [
     () => findOrigin(ext),
@@ -101,7 +101,7 @@ export function selfRepairZAxis(ext: Cm420Ext): Promise<MeasureResult> {
     () => ext.motion.gotoPosition({ x: 0, y: 0, z: 0 }),
     () => findOrigin(ext),
   ];
-  return whileMeasuring(ext, async ({ signal }) => {
+  return whileMeasuring(ext, async () => {
     for (const move of moves) {
       signal.throwIfAborted();
       await move();

@@ -232,9 +232,8 @@ export class Cm420Ext extends Cm420Calls {
   accurateMeasure(point?: Point & { isCancel?: boolean }): Promise<MeasureResult> {
     return this.operation.run((signal) => accurateMeasure(this, point, { signal }));
   }
-  async selfRepairZAxis(): Promise<MeasureResult> {
-    await this.checkIdle();
-    return selfRepairZAxis(this);
+  selfRepairZAxis(): Promise<MeasureResult> {
+    return this.operation.run((signal) => selfRepairZAxis(this, signal));
   }
   async getZDistance(): Promise<number> {
     await loadHeadCalibration(this);

@@ -1,5 +1,6 @@
 import { isRecord } from '@/common/records';
 import { sleep } from '@/common/timing';
+import { MOVE } from '@/ext-framework/core/runs/machine-run';
 import { BED } from '../definition';
 import { type AwaitedTopic, socketEventTimeouts } from '../reports/topics';
 import type { PartExt } from './cm420-ext';
@@ -87,23 +88,25 @@ export async function gotoWithRetry({
 
 /** The moves of the head. Each ends with the machine's report. */
 export class Motion {
-  constructor(private readonly ext: PartExt<'operation' | 'reports'>) {}
+  constructor(private readonly ext: PartExt<'operation' | 'reports' | 'runs'>) {}
 
   private reportOf(key: AwaitedTopic): (signal: AbortSignal) => Promise<unknown> {
     return (signal) => this.ext.reports.waitForSocketEvent(key, socketEventTimeouts[key], signal);
   }
 
   gotoPosition(coor: Position, speed = SPEED): Promise<unknown> {
-    return gotoWithRetry({
-      sendGoto: () => this.ext.apis!.goto!({ data: { coor, speed } }),
-      waitFinish: this.reportOf('GOTO_FINISH'),
-      sleep,
-    });
+    const go = () =>
+      gotoWithRetry({
+        sendGoto: () => this.ext.apis!.goto!({ data: { coor, speed } }),
+        waitFinish: this.reportOf('GOTO_FINISH'),
+        sleep,
+      });
+    return this.ext.runs.during(MOVE, go);
   }
 
   homeLaserHead(axis: HomingAxis = 'ALL'): Promise<unknown> {
     const home = () => this.ext.apis!.resetLaserHead!({ params: { axis } });
-    return commandUntilReport(home, this.reportOf('RESET_FINISH'));
+    return this.ext.runs.during(MOVE, () => commandUntilReport(home, this.reportOf('RESET_FINISH')));
   }
 
   getLaserPosition(): Promise<unknown> {

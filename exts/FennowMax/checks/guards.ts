@@ -173,7 +173,7 @@ export const actionGuards = {
     'heightenOrDrawerCheck',
   ]),
   pauseProcessing: guardBy(['connect']),
-  continueProcess: guardBy(['connect', 'drivingLockTip', 'isNeedSmokingFan']),
+  continueProcess: guardBy(['connect', 'drivingLockTip', 'jobHead', 'isNeedSmokingFan']),
   walkBorder: guardBy(['connect', 'idle', 'needResetHoming', 'usbKey', 'gap', 'heightenOrDrawerCheck']),
 };
 
@@ -221,6 +221,7 @@ export const fennowCheckCodes: Readonly<Record<string, string>> = {
   calibDrivingLock: 'FENNOWM_DRIVING_UNLOCK',
   drivingLockUnMode: 'FENNOWM_DRIVING_UNLOCK',
   checkHeadProcess: 'FENNOWM_HEAD_INCORRECT',
+  jobHead: 'FENNOWM_HEAD_INCORRECT',
   checkHeadByMode: 'FENNOWM_HEAD_INCORRECT',
   calibCheckHead: 'FENNOWM_CALIB_HEAD',
   calibCheckSnCode: 'FENNOWM_CALIB_SN',

@@ -138,6 +138,12 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
       return ext.emitError('device.fennowmini.not_valid_head', 'info', { head: ext.formatMsg(headName) });
     },
   }),
+  /** The job that the machine holds was made for another one. */
+  jobHead: headRule({
+    check: ({ processor }) => processor.missingHead !== undefined,
+    handler: (ext) =>
+      ext.emitError('device.fennowmini.not_valid_head', 'info', { head: ext.processor.missingHead }),
+  }),
   /** No head of this machine belongs to one mode alone. */
   checkHeadByMode: {
     async check(ext) {

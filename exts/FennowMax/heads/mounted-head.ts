@@ -43,6 +43,7 @@ export class MountedHead {
     }
     this.updateHeadInfo(slots);
     this.isUnknown = isUnknown;
+    this.ext.processor.warnOfOtherHead();
   }
 
   private ask(): Promise<HeadAnswer> {
@@ -85,10 +86,7 @@ export class MountedHead {
     // An answer that is on its way may be older than the change.
     if (this.isAsking) await this.query;
     await this.getHeadType();
-    if (key === 'driving') {
-      ext.processor.warnOfOtherHead();
-      await ext.power.checkLaserTip(ext.page.driving);
-    }
+    if (key === 'driving') await ext.power.checkLaserTip(ext.page.driving);
     if (key === 'drivingLock') await ext.serial.checkHeadSnCode();
   }
 

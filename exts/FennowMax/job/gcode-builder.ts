@@ -9,7 +9,6 @@ import {
 import { manifestPower, manifestSpeed } from '@/gcode/job/element-fields';
 import { round3 } from '@/gcode/job/element-values';
 import type { GcodeReply } from '@/gcode/job/platform';
-import { createBuildParams } from '@/gcode/job/program';
 import type { SetupResult } from '@/gcode/job/setup';
 import type { WalkBorderParams } from '@/gcode/job/types';
 import { axes } from '@/gcode/strategies/process-params';
@@ -32,23 +31,18 @@ export class FennowMaxGcodeBuilder extends GcodeBuilder<FennowMaxExt> {
     return this.ext.processingMode === 'LASER_PLANE';
   }
 
-  /** A page without a project works with the settings of the last job. */
-  private get settings(): { mode: ProcessMode; values: Record<string, unknown> } {
-    const { mode, data } = this.ext.dataSource?.currentDeviceData ?? {
-      mode: this.ext.processingMode,
-      data: {} as Partial<Record<ProcessMode, Record<string, unknown>>>,
-    };
-    return { mode, values: data[mode] ?? {} };
-  }
-
   // The manifest.
 
   override genProcessParams({ isWalkBorder = this.parser.isWalkBorder }: ManifestOptions = {}): void {
     if (!isWalkBorder) this.ext.steps.initProcessTask();
-    const { mode, values } = this.settings;
-    const { width: w, height: h } = this.ext.getCurrentArea(mode).current;
+    // As the job was parsed: there may be no page with a project.
+    const { processMode, processingModeData } = this.parser;
+    const { width: w, height: h } = this.ext.getCurrentArea(processMode as ProcessMode).current;
     const { overScanRequired, rollerMultiple, accel, ...buildParams } = this.ext.config.process.buildParams;
-    const { focalLen, distance, heightMeasureMode, scanDirection } = values;
+    const { focalLen, distance, heightMeasureMode, scanDirection } = processingModeData as Record<
+      string,
+      unknown
+    >;
     this.parser.source.updateProcessParams({
       ...buildParams,
       start: { x: 0, y: 0, z: 0 },
@@ -93,7 +87,7 @@ export class FennowMaxGcodeBuilder extends GcodeBuilder<FennowMaxExt> {
     const { ext, parser } = this;
     const { source } = parser;
     if (isRebuild) source.kerfData = [];
-    if (!isWalkBorder) await this.takeCalibration();
+    await this.placeHead(isWalkBorder);
     const { deviceInfo, config } = ext;
     const { hasAirassist, airAssistCut, airAssistGrave, isAbnormalShakingMachine, power } = deviceInfo;
     prepareElements(source, {
@@ -107,11 +101,13 @@ export class FennowMaxGcodeBuilder extends GcodeBuilder<FennowMaxExt> {
     });
   }
 
-  /** The laser burns beside the red cross, by which the material was placed. */
-  private async takeCalibration(): Promise<void> {
+  /** The laser burns beside the red cross, by which the material was placed. A frame follows the cross itself. */
+  private async placeHead(isWalkBorder: boolean): Promise<void> {
     const { ext, logger } = this;
     const { params } = this.parser.source;
-    const { x, y } = await ext.calibration.getOffsetDataForCorrect(params.focalLen);
+    const { x, y } = isWalkBorder
+      ? { x: 0, y: 0 }
+      : await ext.calibration.getOffsetDataForCorrect(params.focalLen);
     const offsets: Record<string, number> = { X: round3(x), Y: round3(y) };
     logger.log('laser offset: ', { calibLaserX: offsets.X, calibLaserY: offsets.Y });
     const transform = params.transform?.map((axis) => ({ ...axis, offset: offsets[axis.targetKey] ?? 0 }));
@@ -150,20 +146,15 @@ export class FennowMaxGcodeBuilder extends GcodeBuilder<FennowMaxExt> {
     return reply;
   }
 
-  /** Makes the program anew for another height of the material. */
+  /** Makes the program anew for another height of the material: from the design, as its frame has been made since. */
   async rebuildGcode(_: unknown, focalLen?: number): Promise<true> {
     const { ext, parser, logger } = this;
     try {
       if (focalLen) parser.source.updateProcessParams({ focalLen, z_num: focalLen });
-      await this.genProcessElements({ isRebuild: true });
-      this.generalGcodeHeadAndTail();
-      await super.beforeGenGcode();
-      const request = await createBuildParams(parser.platform, parser.processMode, ext.config.process);
       await ext.programs.prepare(async () => {
-        const reply = await this.genProcessGcode(request);
+        const reply = await this.processGcode();
         if (reply?.code !== 0) throw new Error('The program could not be made.', { cause: reply });
       });
-      this.gCodeFileSize = await this.calcGcodeFileSize();
       return true;
     } catch (error) {
       logger.error('rebuild error: ', error);

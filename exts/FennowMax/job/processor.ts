@@ -76,16 +76,21 @@ export class FennowMaxProcessor {
     return true;
   }
 
+  /** The name of the head for which the job was made that the machine holds, if one of another power sits there now. */
+  get missingHead(): string | undefined {
+    const { ext, sentFor } = this;
+    const { deviceInfo, page, work } = ext;
+    const [wanted, mounted] = [laserHeadTable[sentFor], laserHeadTable[page.driving]];
+    if (!wanted || !mounted || wanted.power === mounted.power) return undefined;
+    const isHeld = heldStages.includes(deviceInfo.currentStatus ?? '');
+    if (!isHeld || work.reportedTaskId !== this.ownTaskId()) return undefined;
+    return `${ext.formatMsg(wanted.name)} (${wanted.nameExtra})`;
+  }
+
   /** The machine's own button begins a job with whatever head sits there: too much power may set it on fire. */
   warnOfOtherHead(): void {
-    const { ext } = this;
-    const { deviceInfo, page, work } = ext;
-    const [wanted, mounted] = [laserHeadTable[this.sentFor], laserHeadTable[page.driving]];
-    if (!wanted || !mounted || wanted.power === mounted.power) return;
-    const isHeld = heldStages.includes(deviceInfo.currentStatus ?? '');
-    if (!isHeld || work.reportedTaskId !== this.ownTaskId()) return;
-    const head = `${ext.formatMsg(wanted.name)} (${wanted.nameExtra})`;
-    showNativeWarning(ext, 'device.fennowmini.not_valid_head', { head });
+    const { ext, missingHead: head } = this;
+    if (head) showNativeWarning(ext, 'device.fennowmini.not_valid_head', { head });
   }
 
   /** Of this app's last job. */

@@ -41,7 +41,7 @@ export async function refusalToStart<Ext extends UvPrinter>(
   const isCancelled = ext.runs.watchCancel(kind);
   const refusal = await firstRefusal(ext, checks);
   if (isCancelled()) return CANCELLED;
-  return refusal ?? (ext.runs.isUnderWay() ? DEVICE_BUSY : undefined);
+  return refusal ?? (isTaken(ext) ? DEVICE_BUSY : undefined);
 }
 
 export const isConnected: Check = (ext) => (ext.isDeviceDisconnected() ? 'DISCONNECTED' : undefined);
@@ -49,9 +49,11 @@ export const isConnected: Check = (ext) => (ext.isDeviceDisconnected() ? 'DISCON
 export const isInLan: Check = ({ deviceInfo }) =>
   deviceInfo.localConnected === false ? NO_LAN_KEY : undefined;
 
+/** By this app, which has it print or do something else. */
+const isTaken = (ext: UvPrinter) => ext.runs.isUnderWay() || ext.taskQueue.isBringingPrint;
 export const isPrinting = ({ deviceInfo }: UvPrinter) => WORKING_STATUSES.includes(deviceInfo.currentStatus);
 /** Neither prints nor is looked after already. */
-export const isFree: Check = (ext) => (isPrinting(ext) || ext.runs.isUnderWay() ? DEVICE_BUSY : undefined);
+export const isFree: Check = (ext) => (isPrinting(ext) || isTaken(ext) ? DEVICE_BUSY : undefined);
 
 /** The phone reads what the sensor has seen. */
 export const hasAlgorithm: Check = (ext) =>

@@ -1,6 +1,6 @@
 import { ownEntry } from '@/common/records';
 import { NO_LAN_KEY } from '../calibration/checks';
-import { findBusyKey } from '../checks/busy';
+import { findOccupiedKey } from '../checks/busy';
 import { getCurrentPallet } from '../checks/plates';
 import { wakeDeviceIfSleeping } from '../checks/sleeping';
 import { isLidOpenForScan, isScanBlockedByInkNotInPlace } from '../checks/supplies';
@@ -44,8 +44,7 @@ export async function assertReady(ext: UvPrinter, isCancelled: () => boolean): P
 }
 
 export function assertFree(ext: UvPrinter): void {
-  const busy = ext.runs.isUnderWay() ? 'device.pv220.calibrating' : undefined;
-  const i18nKey = busy ?? findBusyKey(ext, 'scan');
+  const i18nKey = findOccupiedKey(ext, 'scan');
   if (i18nKey) throw new CaptureFailure(code.deviceUnavailable, { i18nKey });
 }
 

@@ -61,6 +61,16 @@ test('a lost printer fails the call', async () => {
   expect(await clean(printer)).toMatchObject({ code: 'COMMON_DISCONNECTED' });
 });
 
+test('so does one that is lost while it is checked, and nobody is told to close its lid', async () => {
+  const printer = createMovingPrinter({
+    getPeripheralStatus() {
+      printer.ext.updateDeviceInfo({ connected: false });
+      throw new Error('lost');
+    },
+  });
+  expect(await clean(printer)).toMatchObject({ code: 'COMMON_DISCONNECTED' });
+});
+
 test('a long cleaning ahead of a print is its head care, and ends with its report', () => {
   const { ext, push } = createMovingPrinter();
   const state = () => ext.deviceInfo.cleaningState;

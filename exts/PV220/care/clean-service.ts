@@ -1,5 +1,5 @@
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { findBusyKey } from '../checks/busy';
+import { findBusyKey, findOccupiedKey } from '../checks/busy';
 import { assertAwake } from '../checks/sleeping';
 import {
   findWasteFault,
@@ -54,7 +54,15 @@ export class CleanService {
     }
     if (ext.isDeviceDisconnected()) raiseCommonError(CommonError.DISCONNECTED);
     await assertAwake(ext);
-    const refusal = (await this.findBusy(order)) ?? (await this.findFault(order));
+    const busy = this.findBusy(order);
+    return busy ? this.refuse(busy) : ext.runs.during(TAG, () => this.cleanUnlessFaulty(order));
+  }
+
+  private async cleanUnlessFaulty(order: CleanOrder): Promise<CleanResult> {
+    const { ext } = this;
+    const refusal = await this.findFault(order);
+    // Questions that a lost printer leaves open are no faults of its own.
+    if (ext.isDeviceDisconnected()) raiseCommonError(CommonError.DISCONNECTED);
     if (refusal) return this.refuse(refusal);
     const { action, head } = order;
     ext.logInfo(`${TAG} start`, { action, head });
@@ -76,7 +84,7 @@ export class CleanService {
     return { success: false, reason, ...(args && { reasonArgs: args }) };
   }
 
-  private async findBusy({ internal }: CleanOrder): Promise<Refusal | undefined> {
+  private findBusy({ internal }: CleanOrder): Refusal | undefined {
     const { ext } = this;
     if (ext.services.nozzle.isRunning()) {
       ext.logInfo(`${TAG} reject: nozzle inspection in progress`);
@@ -85,7 +93,7 @@ export class CleanService {
     // The app's own measurements and calibrations keep the printer busy themselves.
     if (internal && (ext.inCalibrationSession || ext.inMeasureSession)) return undefined;
     const { currentDeviceMode: currentMode = '' } = ext.deviceInfo;
-    const busyKey = findBusyKey(ext, 'clean');
+    const busyKey = (internal ? findBusyKey : findOccupiedKey)(ext, 'clean');
     if (!busyKey) return undefined;
     ext.logInfo(`${TAG} device busy`, { currentMode, busyKey });
     return { key: busyKey };

@@ -1,5 +1,5 @@
 import { LINK_LOST_KEY } from '../calibration/failures';
-import { findBusyKey } from '../checks/busy';
+import { findOccupiedKey } from '../checks/busy';
 import { findWasteFault, getInkNotInPlaceMessage, isLidOpen } from '../checks/supplies';
 import { type HeadSelector, MoisturizingSwitch } from '../model/hardware';
 import { reportedFault, untilReported } from '../motion/reported';
@@ -29,6 +29,13 @@ export class HeadWakeService {
 
   async run({ head, switchStatus = MoisturizingSwitch.WAKE }: HeadWakeRequest): Promise<HeadWakeResult> {
     const { ext } = this;
+    if (ext.isDeviceDisconnected()) return this.fail(LINK_LOST_KEY);
+    const busy = findOccupiedKey(ext, 'clean');
+    return busy ? this.fail(busy) : ext.runs.during(TAG, () => this.switchHeads(head, switchStatus));
+  }
+
+  private async switchHeads(head: HeadSelector, switchStatus: MoisturizingSwitch): Promise<HeadWakeResult> {
+    const { ext } = this;
     const refusal = await this.findRefusal(head, switchStatus);
     if (refusal) return this.fail(refusal);
     const roads = headsOf(ext.deviceInfo.sku).filter((road) => !head || road === head);
@@ -49,9 +56,6 @@ export class HeadWakeService {
     switchStatus: MoisturizingSwitch,
   ): Promise<string | undefined> {
     const { ext } = this;
-    if (ext.isDeviceDisconnected()) return LINK_LOST_KEY;
-    const busy = findBusyKey(ext, 'clean');
-    if (busy) return busy;
     if (await isLidOpen(ext)) return 'device.pv220.close_lid_to_process';
     if (switchStatus === MoisturizingSwitch.SLEEP) return undefined;
     return (await findWasteFault(ext)) ?? getInkNotInPlaceMessage(ext, { head });

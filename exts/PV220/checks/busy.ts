@@ -3,6 +3,7 @@ import { offerToEnd } from '@/ext-framework/core/runs/offer-to-end';
 import { isOpenMode, openMode } from '../calibration/borrowed-states';
 import { uvBusyMessages } from '../model/busy-messages';
 import { UvDeviceAction } from '../model/device-actions';
+import { UvDeviceState } from '../model/device-states';
 import type { UvPrinter } from '../uv-printer';
 import { isSwitchedOff, readSwitch } from './developer-switches';
 
@@ -12,10 +13,22 @@ export function offerToEndMode(ext: UvPrinter): void {
   if (isOpenMode(mode)) offerToEnd(ext, () => openMode(ext, mode).write(false));
 }
 
-type Occupied = Pick<UvPrinter, 'deviceInfo'>;
+type Occupied = Pick<UvPrinter, 'deviceInfo' | 'taskQueue' | 'firmware'>;
 
-const busyKeyOf = ({ deviceInfo }: Occupied, action: UvDeviceAction): string | undefined =>
-  ownEntry(uvBusyMessages[action], deviceInfo.currentDeviceMode ?? '');
+/** The printer's mode, and what this app is about to have it do: of that the printer tells only when it begins. */
+function busyKeyOf(
+  { deviceInfo, taskQueue, firmware }: Occupied,
+  action: UvDeviceAction,
+): string | undefined {
+  const keys = uvBusyMessages[action];
+  const isUpdating = firmware?.lock.isHeld && action !== UvDeviceAction.UPGRADE;
+  const due = taskQueue.isBringingPrint ? UvDeviceState.WORK_PLAY : isUpdating ? UvDeviceState.UPGRADE : '';
+  return ownEntry(keys, deviceInfo.currentDeviceMode ?? '') ?? ownEntry(keys, due);
+}
+
+/** For who needs the printer for several orders. Belongs ahead of its own run. */
+export const findOccupiedKey = (ext: UvPrinter, action: UvDeviceAction): string | undefined =>
+  findBusyKey(ext, action) ?? (ext.runs.isUnderWay() ? 'device.pv220.task_running_wait' : undefined);
 
 /** Why the action can't be done now, for who is about to refuse it. */
 export function findBusyKey(ext: UvPrinter, action: UvDeviceAction): string | undefined {

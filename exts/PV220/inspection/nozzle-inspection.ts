@@ -56,6 +56,8 @@ export class NozzleInspectionService {
       await checkPlateKind(ext, options);
       if (isCancelled()) throw new DeviceOperationCancelledError('nozzle inspection');
       if (ext.isDeviceDisconnected()) raiseCommonError(CommonError.DISCONNECTED);
+      const isElseUnderWay = !options.externalCalibrationSession && ext.runs.isUnderWay();
+      if (isElseUnderWay) throw new InspectionRefusal('device.pv220.task_running_wait');
       await runAlone(ext, TAG, (signal) => inspectNozzles(ext, options, signal));
       return { success: true };
     } catch (error) {

@@ -38,6 +38,8 @@ export interface Outcome {
 type Owner = 'uv-prepare' | 'dtf-export' | 'preview-3d';
 
 const TAG = '[PV220][processing-flow]';
+/** In mm. */
+const HEIGHT_TOLERANCE = 1;
 
 /** The files of one job, as the printer's raster image processor takes them. */
 export class PreparedJob {
@@ -163,9 +165,6 @@ export class PreparedJob {
     await migrateUserConfigIfNeeded({ files, logger, folder });
     let dtf: object | undefined;
     if (isFilm) ({ dtf, elements: this.dtfElements } = await getDTFParam(ext, folder, logger));
-    const { z_coord, y_position = 0, heightMeasureChoice } = ext.deviceControl.getLiftHeightData() ?? {};
-    const isTilted = !isFilm && !onlyWorkDes;
-    const tilt = isTilted ? await this.getXyAxisAdjustHeight(y_position, heightMeasureChoice) : 0;
     const param = prnParam({
       settings,
       printer: ext.deviceInfo,
@@ -174,7 +173,7 @@ export class PreparedJob {
       ...{ taskType, onlyWorkDes, isInkQuantity, dtf },
       profile: await this.resolveIccName(),
       canvasOffset: await this.readCanvasOffset(),
-      objectHeight: numberOr(z_coord, 0) + tilt,
+      objectHeight: await this.readObjectHeight(!isFilm && !onlyWorkDes),
       elements: isFilm ? [] : this.uvElements,
     });
     const path = `${folder}/${uvFiles.prnParam}`;
@@ -183,6 +182,23 @@ export class PreparedJob {
     await writeWhole(files, path, () => files.writeJSON(path, param));
     this.prnParamJson = param;
     return param;
+  }
+
+  private async readObjectHeight(isTilted: boolean): Promise<number> {
+    const { z_coord, y_position = 0, heightMeasureChoice } = this.ext.deviceControl.getLiftHeightData() ?? {};
+    const tilt = isTilted ? await this.getXyAxisAdjustHeight(y_position, heightMeasureChoice) : 0;
+    return numberOr(z_coord, 0) + tilt;
+  }
+
+  /**
+   * For a job that goes on after a power loss: the heads would strike something taller that lies there now. What has been
+   * printed already makes the object taller itself.
+   */
+  async isForOtherHeight(folder: string): Promise<boolean> {
+    const { public: common } = await filesOf(this.ext).read2JSON<PrnParam>(`${folder}/${uvFiles.prnParam}`);
+    const printed = Math.max(0, ...this.uvElements.map(({ printThickness }) => printThickness));
+    const growth = common.zValue - (await this.readObjectHeight(!this.isFilm));
+    return growth < -HEIGHT_TOLERANCE || growth > printed + HEIGHT_TOLERANCE;
   }
 
   resolveIccName(): Promise<string> {

@@ -77,6 +77,23 @@ describe('a design that can not be printed', () => {
     expect(processing.prnParamJson?.public.zValueOffset).toBe(5);
   });
 
+  test('because something taller lies there since a power loss, does not go on', async () => {
+    const { ext, processing, createTask } = await openOnPrinter({ mode: 'UV_PRINT', elements: [box('a')] });
+    await processing.parseData(parse);
+    await processing.createPrintingTask();
+    const { z_coord = 0, ...known } = ext.deviceControl.getLiftHeightData()!;
+    const measure = vi.spyOn(ext.deviceControl, 'getLiftHeightData');
+    const goOn = (growth: number) => {
+      measure.mockReturnValue({ ...known, z_coord: z_coord - growth });
+      processing.resumePrnParamReady = true;
+      return processing.createPrintingTask();
+    };
+    for (const growth of [20, -3]) await expect(goOn(growth)).rejects.toMatchObject({ key: 'height' });
+    expect(createTask).toHaveBeenCalledTimes(1);
+    await goOn(0.5);
+    expect(createTask).toHaveBeenCalledTimes(2);
+  });
+
   test('because its files are gone, is not sent', async () => {
     const { ext, files, processing, createTask } = await openOnPrinter({
       mode: 'UV_PRINT',
@@ -100,6 +117,15 @@ describe('a design that can not be printed', () => {
     await expect(prepared).rejects.toMatchObject({ name: 'OrderWithdrawn' });
     await expect(processing.createPrintingTask()).rejects.toMatchObject({ key: 'prepared' });
   });
+});
+
+test('a design is printed with its own settings, though the phone did not know them at first', async () => {
+  const settings = { frameHeight: 111 };
+  const { ext, processing } = await openOnPrinter({ mode: 'UV_PRINT', elements: [box('a')], settings });
+  ext.currentModeData = { mode: 'UV_PRINT', frameHeight: 222 };
+  ext.updateCurrentModeData = async () => undefined;
+  await new ProcessManager(ext).generateGcodeFromVyx('/app/design.vyx', ext.canvasId);
+  expect(processing.prnParamJson?.printDataPara.objEffectiveHeight).toBe(111);
 });
 
 describe('on the plate', () => {

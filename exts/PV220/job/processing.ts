@@ -224,8 +224,12 @@ export class Processing extends ProcessController {
     this.printingType = type;
     flow.log('createPrintingTask', type);
     try {
-      if (this.resumePrnParamReady) flow.log('step:skipPrnParamJson(resume)');
-      else {
+      if (this.resumePrnParamReady) {
+        flow.log('step:skipPrnParamJson(resume)');
+        if (await this.job.isForOtherHeight(folder)) {
+          throw { key: 'height', message: 'device.pv220.other_height_after_power_loss' };
+        }
+      } else {
         // After a failed preparation the printer would be sent a job of nothing.
         if (!this.job.isReady || !(await this.job.isStillThere(folder))) {
           throw { key: 'prepared', message: 'device.pv220.image_handle_error' };

@@ -1,5 +1,6 @@
 import type { Logger } from '@/common/log';
 import { withParts } from '@/gcode/job/component-parts';
+import { modeDataOf } from '../../printer-core/mode-data';
 import { DTG_INSET, INSET_TOLERANCE } from '../model/limits';
 import type { UvPrinter } from '../uv-printer';
 import type { CanvasDisplay } from './canvas-helper';
@@ -70,7 +71,9 @@ export async function chooseDesign(
     logger.warn('画布无可加工元素（磁盘 vyx 的 canvas 解析结果为空）', 'step:noElements');
     return { reason: 'noElements' };
   }
-  const { displays: stored } = await ext.canvasHelper.getProcessingData();
+  const { displays: stored, ...entry } = await ext.canvasHelper.getProcessingData();
+  // Asked for them before, the phone may not have known the design yet: those of the last one would hold.
+  ext.currentModeData = modeDataOf(entry);
   const told: Displays = withParts(canvas.values(), stored);
   const isAppended = (id: string) => appendTempDisplays.includes(id);
   const displays = new Map(

@@ -27,7 +27,11 @@ export function axisLimitsFor(axis: Axis, pallet: PalletKind, hasRotary: boolean
   return (hasRotary && withRotary[axis]) || (byPallet[pallet]?.[axis] ?? travel[axis]);
 }
 
-export function currentAxisLimits(axis: Axis, { pallet = 0, extPluginData = [] }: UvInfo): Limits {
-  const hasRotary = extPluginData.some(({ contentId }) => contentId === AttachmentFirmwareId.ROTARY);
-  return axisLimitsFor(axis, pallet, hasRotary);
+/** What the printer has not told may be in the way. */
+export function currentAxisLimits(
+  axis: Axis,
+  { pallet = PalletKind.DTG, extPluginData: plugged }: UvInfo,
+): Limits {
+  const mayHaveRotary = plugged?.some(({ contentId }) => contentId === AttachmentFirmwareId.ROTARY) ?? true;
+  return axisLimitsFor(axis, pallet, mayHaveRotary);
 }

@@ -6,7 +6,7 @@ import type { Axis } from './motion-error';
 
 type MovedPrinter = Parameters<typeof assertAwake>[0] &
   Parameters<typeof isLidOpen>[0] &
-  Pick<UvPrinter, 'resolveActionBlockReason' | 'formatMsg' | 'logInfo'>;
+  Pick<UvPrinter, 'resolveActionBlockReason' | 'formatMsg' | 'logInfo' | 'runs'>;
 
 export interface AxisMove {
   axis: Axis;
@@ -30,12 +30,19 @@ export class ManualMoves {
     const { ext, control } = this;
     const { stops } = control;
     await assertAwake(ext);
-    const reason = ext.resolveActionBlockReason('movePrintHead') ?? (await this.findOpenLid());
+    const reason = this.findBusyReason() ?? (await this.findOpenLid());
     // The finger was gone before the printer was ready.
     if (stops !== control.stops) return { success: false };
     if (!reason) return order();
     ext.logInfo(`[pv220] ${name} blocked`, reason);
     return { success: false, reason };
+  }
+
+  /** Between two steps of a cleaning the printer is at rest, and counts on where its head stands. */
+  private findBusyReason(): string | null {
+    const { ext } = this;
+    const wait = () => (ext.runs.isUnderWay() ? ext.formatMsg('device.pv220.task_running_wait') : null);
+    return ext.resolveActionBlockReason('movePrintHead') ?? wait();
   }
 
   private async findOpenLid(): Promise<string | undefined> {

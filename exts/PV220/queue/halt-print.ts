@@ -7,7 +7,7 @@ import { answerByEveryRoad, askByEveryRoad } from '@/ext-framework/processing/de
 import { assertLeftOff, LOOK_LIMIT_MS } from '../../printer-core/left-off';
 import { UvDeviceState } from '../model/device-states';
 import type { UvPrinter, UvRequest } from '../uv-printer';
-import type { UvTask } from './uv-task';
+import { PROCESSING_INDEX, type UvTask } from './uv-task';
 
 interface Halt {
   request: UvRequest;
@@ -18,6 +18,10 @@ interface Halt {
 
 const PRINTING_MODES: readonly unknown[] = [UvDeviceState.WORK_READY, UvDeviceState.WORK_PLAY];
 
+/** It makes ready for a task before it tells that it prints it. */
+const isAtWork = ({ index, status = '' }: UvTask) =>
+  status === 'PRINTING' || (index === PROCESSING_INDEX && ['TRANSFERRING', 'WAIT_PRINT'].includes(status));
+
 /** Of a printer that does not tell its queue, what it reports of itself behind the order. Nothing when it does not tell. */
 async function isPrinting(
   ext: UvPrinter,
@@ -27,7 +31,7 @@ async function isPrinting(
   const asking = answerByEveryRoad<{ deviceProTasks?: UvTask[] } | undefined>(ext, 'getDeviceTasks');
   const queue = await withTimeout(asking, LOOK_LIMIT_MS).catch(() => undefined);
   const tasks = queue?.deviceProTasks;
-  if (tasks) return tasks.some(({ id, status }) => id === taskId && status === 'PRINTING');
+  if (tasks) return tasks.some((task) => task.id === taskId && isAtWork(task));
   if (ext.modeWatch.reports > reportsBefore) {
     const { currentDeviceMode, taskId: atWork } = ext.deviceInfo;
     return PRINTING_MODES.includes(currentDeviceMode) && (!atWork || atWork === taskId);
@@ -40,8 +44,14 @@ async function isPrinting(
 async function halt(ext: UvPrinter, { request, order, taskId, becomes }: Halt): Promise<void> {
   const { reports } = ext.modeWatch;
   try {
-    const road = await askByEveryRoad(ext, request, order);
-    await assertLeftOff(() => isPrinting(ext, taskId, reports));
+    const ask = () => askByEveryRoad(ext, request, order);
+    const road = await ask();
+    await assertLeftOff(async () => {
+      const answer = await isPrinting(ext, taskId, reports);
+      // While it makes ready it takes no notice of a pause.
+      if (answer) ask().catch(() => undefined);
+      return answer;
+    });
     // Its own report comes by the silent one.
     if (road === 'cloud') ext.shownPrint.halted(taskId, becomes);
   } catch (error) {

@@ -50,6 +50,7 @@ const idOf = (answer?: CreateAnswer) => String(answer?.id ?? '');
 export class TaskQueue extends SourceTransfers {
   private readonly resume: PowerDownResume;
   private rollHeight?: string;
+  private isOrdering = false;
   private cleanupListenerUnsub: (() => void) | null = null;
 
   constructor(ext: PrintingPrinter) {
@@ -57,9 +58,18 @@ export class TaskQueue extends SourceTransfers {
     this.resume = new PowerDownResume(ext, this);
   }
 
+  /** The printer begins with it as soon as it has all of it, in between whatever else it is told. */
+  get isBringingPrint(): boolean {
+    return this.isOrdering || this.ripSourceTransferringTasks.size > 0;
+  }
+
   /** Never fails. */
   async createTask(type: string, insertFront = false, overrides: TaskOverrides = {}): Promise<CreatedTask> {
     const { ext, logger } = this;
+    // Begun since the checks, such as a cleaning.
+    if (ext.runs.isUnderWay() || ext.firmware?.lock.isHeld) {
+      return { code: -1, msg: ext.formatMsg('device.pv220.task_running_wait') };
+    }
     ext
       .apis!.clearPowerDownInfo()
       .catch((error) => logger.warn(CREATE, 'step:clearPowerDownInfo.failed', failureRecord(error)));
@@ -67,9 +77,11 @@ export class TaskQueue extends SourceTransfers {
     const data = { ...this.describePreparedJob(), ...fields, insertFront };
     logger.log(CREATE, 'step:createTask.params', { type, taskFilePath, ...data });
     const params = { type, clientId: ext.id, insertFront };
+    this.isOrdering = true;
     const answer = await this.orderTask({ data, params }).catch(
       (error): CreateAnswer => ({ code: -1, msg: failureRecord(error) }),
     );
+    this.isOrdering = false;
     const taskId = idOf(answer);
     if (answer?.code === -1 || !taskId) {
       logger.error(CREATE, 'step:apiFailed', answer?.msg ?? answer);

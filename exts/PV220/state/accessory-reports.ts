@@ -1,14 +1,28 @@
+import { failureRecord } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
+import { sleep } from '@/common/timing';
+import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { AttachmentFirmwareId } from '../model/hardware';
 import { logPushHandler } from '../push/trace';
 import type { PushData, UvPrinter } from '../uv-printer';
+
+const ASK_AGAIN_MS = 3000;
 
 /** Something was plugged on or taken off: the printer lists it with its own firmware. */
 export async function accessoryStatusHandler(ext: UvPrinter, data: PushData): Promise<void> {
   logPushHandler(ext, 'accessoryStatusHandler', data);
   const { device } = ext;
-  const info = await ext.apis!.deviceInfo<object>();
-  if (ext.device === device) ext.updateDeviceInfo(info);
+  while (ext.device === device && !ext.isDeviceDisconnected()) {
+    try {
+      await askTogether(ext, () => ext.apis!.deviceInfo<object>());
+      return;
+    } catch (error) {
+      ext.logError('accessoryStatusHandler', failureRecord(error));
+      // The carriage must not run into what nobody knows of.
+      ext.updateDeviceInfo({ extPluginData: undefined });
+      await sleep(ASK_AGAIN_MS);
+    }
+  }
 }
 
 export function accessoryUpgradeProgressHandler(ext: UvPrinter, data: PushData): void {

@@ -2,6 +2,7 @@ import { failureText } from '@/common/failure-text';
 import { type Borrowed, borrowed } from '@/ext-framework/core/runs/borrowed';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
+import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import type { FilmPrinter } from '../film-printer';
 
 type DrivingPrinter = Pick<FilmPrinter, 'apis' | 'runs' | 'logError'>;
@@ -35,23 +36,39 @@ export class Drive {
   ) {}
 
   async start(speed: number): Promise<void> {
+    const isFirst = !this.run;
     const leave = async () => {
       this.run = undefined;
     };
     this.run ??= this.ext.runs.begin(DRIVE, { second: 'beside', stop: leave });
     const { run } = this;
-    await this.orders.send(() => run.borrow(this.speed, speed));
+    try {
+      await this.orders.send(() => run.borrow(this.speed, speed));
+    } catch (error) {
+      // A printer that refuses another speed keeps to the one before.
+      if (isFirst || !isNotTaken(error)) this.end(isNotTaken(error), run);
+      throw error;
+    }
   }
 
   /** One that fails is repeated. */
   async stop(): Promise<void> {
-    const { run, speed, ext } = this;
+    const { run, speed } = this;
     this.run = undefined;
+    let isAtRest = false;
     try {
       await this.orders.cancel(() => speed.write(0));
-      if (!this.run) run?.keep(speed.name);
+      // It may have been started anew meanwhile.
+      isAtRest = !this.run;
     } finally {
-      run?.end().catch((error) => ext.logError(speed.name, 'goes on', failureText(error)));
+      this.end(isAtRest, run);
     }
+  }
+
+  private end(isAtRest: boolean, run?: MachineRun): void {
+    const { speed, ext } = this;
+    if (run === this.run) this.run = undefined;
+    if (isAtRest) run?.keep(speed.name);
+    run?.end().catch((error) => ext.logError(speed.name, 'goes on', failureText(error)));
   }
 }

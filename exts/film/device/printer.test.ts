@@ -80,6 +80,28 @@ it('feeds no film on when the stop comes to the printer ahead of its order', asy
   expect(speed).toBe(0);
 });
 
+it.each([
+  ['is refused', { code: 1 }, [100]],
+  ['gets no answer, and may have begun', new Error('timeout'), [100, 0]],
+])('is not at work with film whose feed %s', async (_, failure, speeds) => {
+  const motionAlwaysGo = vi.fn(async (_: { data: { value: number } }) => undefined);
+  motionAlwaysGo.mockRejectedValueOnce(failure);
+  const { ext } = createFakePrinter({ motionAlwaysGo });
+  await expect(ext.roasterFeedPapel(100)).rejects.toBe(failure);
+  await vi.waitFor(() => expect(ext.runs.isUnderWay()).toBe(false));
+  expect(motionAlwaysGo.mock.calls.map(([{ data }]) => data.value)).toEqual(speeds);
+});
+
+it('still has to stop its film after it has refused another speed', async () => {
+  const motionAlwaysGo = vi.fn(async (_: { data: { value: number } }) => undefined);
+  const { ext } = createFakePrinter({ motionAlwaysGo });
+  await ext.roasterFeedPapel(100);
+  motionAlwaysGo.mockRejectedValueOnce({ code: 1 });
+  await expect(ext.roasterFeedPapel(200)).rejects.toEqual({ code: 1 });
+  await ext.endFrameAndRuns();
+  expect(motionAlwaysGo).toHaveBeenLastCalledWith({ data: { axis: 'film', dir: 1, value: 0 } });
+});
+
 it('keeps quiet about an ignored alarm, but not about another one with the same number', () => {
   const { ext } = createFakePrinter();
   vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined);

@@ -24,7 +24,7 @@ export const CANCELLED_START: RipStartResult = {
 };
 
 interface RipStart {
-  /** The archive of the last print goes once more. */
+  /** The last print goes once more. */
   reuseExistingZip: boolean;
   /** The film that it is for. */
   material?: number;
@@ -40,7 +40,9 @@ const JOB_FILE = 1;
 export async function startRip(ext: FilmPrinter, start: RipStart): Promise<RipStartResult> {
   const { reuseExistingZip, signal, reports, logger } = start;
   const { processUtils } = ext;
-  const zipPath = reuseExistingZip ? processUtils.folder.lastArchive : await processUtils.packageRipInput();
+  const { folder } = processUtils;
+  const source = reuseExistingZip ? await folder.takeUpPrinted() : folder.prepared;
+  const zipPath = await processUtils.packageRipInput(source);
   if (signal.aborted) {
     logger.log('打包后检测到取消，中止（不创建任务）');
     return CANCELLED_START;
@@ -53,11 +55,12 @@ export async function startRip(ext: FilmPrinter, start: RipStart): Promise<RipSt
   reports.begin();
   await uploadArchive(ext.apis!.uploadFile!, { archive, params, signal, reports });
   logger.log('uploadFile done');
-  return ext.taskController.whileCreating(() => createRipTask(ext, start));
+  return ext.taskController.whileCreating(() => createRipTask(ext, source, start));
 }
 
 async function createRipTask(
   ext: FilmPrinter,
+  source: string,
   { material, signal, logger }: RipStart,
 ): Promise<RipStartResult> {
   const { appContext, clientId, taskController } = ext;
@@ -73,7 +76,7 @@ async function createRipTask(
   const isQueued = index !== 0;
   if (!isQueued) taskController.setFirstTaskId(taskId);
   await whileNew(taskId, async () => {
-    if (!signal.aborted) await ext.processUtils.migrateRipTask(taskId);
+    if (!signal.aborted) await ext.processUtils.migrateRipTask(taskId, source);
     await removeSentArchive(ext, taskId);
     await registerTask(ext, { ...answer!.task!, index, material }, answer!.total).catch((error) => {
       logger.warn('AddPVTask 本地登记失败（不阻断）: ', error);

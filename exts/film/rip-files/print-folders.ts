@@ -37,9 +37,8 @@ export class PrintFolder {
     return `${this.own}/prepared`;
   }
 
-  /** The archive of the last print, to be printed again. */
-  get lastArchive(): string {
-    return `${this.own}/${PrintFile.ARCHIVE}`;
+  private get printed(): string {
+    return `${this.own}/printed`;
   }
 
   /** `make` fills the common folder, and answers nothing when it could not. Until it has, nothing is prepared. */
@@ -48,14 +47,18 @@ export class PrintFolder {
       await this.discard();
       const made = await make();
       if (made === undefined) return undefined;
-      const paths = await listFolder(this.ext, this.ext.ripPreviewPath);
-      // Without its parameters a print is not packed, so they come when all the rest is there.
-      const isLast = (path: string) => Number(lastPart(path) === PrintFile.PARAMS);
-      for (const path of paths.sort((one, other) => isLast(one) - isLast(other))) {
-        await copyFile(this.ext, path, `${this.prepared}/${lastPart(path)}`);
-      }
+      await this.copyPrint(this.ext.ripPreviewPath, this.prepared);
       return made;
     });
+  }
+
+  private async copyPrint(source: string, target: string): Promise<void> {
+    const paths = await listFolder(this.ext, source);
+    // Without its parameters a print is not packed, so they come when all the rest is there.
+    const isLast = (path: string) => Number(lastPart(path) === PrintFile.PARAMS);
+    for (const path of paths.sort((one, other) => isLast(one) - isLast(other))) {
+      if (lastPart(path) !== PrintFile.ARCHIVE) await copyFile(this.ext, path, `${target}/${lastPart(path)}`);
+    }
   }
 
   discard(): Promise<void> {
@@ -73,10 +76,19 @@ export class PrintFolder {
     this.isOutdated = false;
   }
 
-  /** The phone takes a print's own files away as soon as the printer has a task of it. */
-  async keepArchive(path: string): Promise<void> {
-    await filesOf(this.ext).removeSync(this.lastArchive);
-    await copyFile(this.ext, path, this.lastArchive);
+  // The last print, to be printed again. The phone takes a print's own files away as soon as the printer has a task of it.
+
+  async keepPrinted(): Promise<void> {
+    await filesOf(this.ext).removeSync(this.printed);
+    await this.copyPrint(this.prepared, this.printed);
+  }
+
+  /** Answers the folder in which it is packed once more. */
+  async takeUpPrinted(): Promise<string> {
+    const again = `${this.own}/again`;
+    await filesOf(this.ext).removeSync(again);
+    await this.copyPrint(this.printed, again);
+    return again;
   }
 }
 

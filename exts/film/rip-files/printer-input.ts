@@ -203,7 +203,7 @@ export class PrinterInput {
     }
   }
 
-  async writePrinterCaliForRip(): Promise<void> {
+  async writePrinterCaliForRip(folder = this.ext.ripPreviewPath): Promise<void> {
     const { ext, files } = this;
     await writePrinterCalibration({
       files,
@@ -213,7 +213,7 @@ export class PrinterInput {
         if (!configs) throw new Error('the printer does not tell its calibration');
         return configs.printerCali;
       },
-      target: this.staged(PrintFile.CALIBRATION),
+      target: `${folder}/${PrintFile.CALIBRATION}`,
       cache: `${ext.calibration.calibCommonPath}/${PrintFile.CALIBRATION}`,
       fallback: defaultFilmPrinterCali,
     });
@@ -247,8 +247,8 @@ export class PrinterInput {
     }
   }
 
-  /** The path of the archive, or null. */
-  async packageRipInput(): Promise<string | null> {
+  /** The path of the archive, or null. Since the print was prepared, the printer may have been calibrated. */
+  async packageRipInput(sourceDir = this.folder.prepared): Promise<string | null> {
     const logger = this.logger('打包');
     const native = nativeProcessing();
     if (!native.packageRipInputZip) {
@@ -256,16 +256,16 @@ export class PrinterInput {
       return null;
     }
     const { folder } = this;
-    const sourceDir = folder.prepared;
-    if (folder.isOutdated || !(await this.files.exists(`${sourceDir}/${PrintFile.PARAMS}`))) {
+    const isNew = sourceDir === folder.prepared;
+    if ((isNew && folder.isOutdated) || !(await this.files.exists(`${sourceDir}/${PrintFile.PARAMS}`))) {
       logger.error('中止：prn_param.json 不存在（需先出图）');
       return null;
     }
     logger.log('开始打包 output.zip(无taskid)', { sourceDir });
     try {
-      const path = this.parseNativeZipResult(await native.packageRipInputZip({ sourceDir }), '打包');
-      if (path) await folder.keepArchive(path).catch((error) => logger.error('无法再次打印', error));
-      return path;
+      await this.writePrinterCaliForRip(sourceDir);
+      if (isNew) await folder.keepPrinted().catch((error) => logger.error('无法再次打印', error));
+      return this.parseNativeZipResult(await native.packageRipInputZip({ sourceDir }), '打包');
     } catch (error) {
       logger.error('packageRipInputZip 调用异常', error);
       return null;
@@ -273,14 +273,14 @@ export class PrinterInput {
   }
 
   /** The task gets the files that it was made of, from which its preview is shown. */
-  async migrateRipTask(taskId: string): Promise<string | null> {
+  async migrateRipTask(taskId: string, sourceDir = this.folder.prepared): Promise<string | null> {
     const logger = this.logger('打包');
     const native = nativeProcessing();
     if (!native.migrateRipTaskFiles) {
       logger.error('中止：kwsProcessingService.migrateRipTaskFiles 不存在(原生桥未接入)');
       return null;
     }
-    const request = { taskId, sourceDir: this.folder.prepared };
+    const request = { taskId, sourceDir };
     logger.log('迁移 output.zip → task 目录', request);
     try {
       return this.parseNativeZipResult(await native.migrateRipTaskFiles(request), '打包');

@@ -52,7 +52,7 @@ export class RedBlueCalibration {
           { logger: this.logger, line: 'resetToReady error:', error: seriesErrors.CALIB_RESET_FAIL },
           async () => {
             // A job on its way would be burnt without its offsets.
-            this.ext.orders.withdraw('job');
+            this.ext.delivery.abandon();
             await this.steps.changeAndPark(() => this.alignment.clearOffsets(), PAPER);
             return true as const;
           },

@@ -55,21 +55,25 @@ export class LaserCamera extends BedPhotos {
   }
 
   private async measureThickness(run: MachineRun): Promise<number> {
-    const { subType, apis, useNewProtocol } = this.ext;
+    // A stop may come ahead of what it is to stop.
+    await doUntilEvents(this.ext, () => this.prepareFocus(run), interruptions);
+    return this.ext.useNewProtocol ? this.focusByMachine() : this.focusByPhotos();
+  }
+
+  private async prepareFocus(run: MachineRun): Promise<void> {
+    const { subType, apis, useNewProtocol, deviceInfo } = this.ext;
     if (subType === '001') {
       await apis!.setUserConfigs!({ data: { kv: { halfAutoFocus: false } } }).catch((error) =>
         this.logger.error('halfAutoFocus', error),
       );
     }
     await run.borrow(this.states.focusMode, 'P_AUTOFOCUS');
-    return useNewProtocol ? this.focusByMachine() : this.focusByPhotos();
+    const value = Number(deviceInfo.irLightFocusBrightness ?? Number.NaN);
+    if (useNewProtocol && Number.isFinite(value)) await apis!.controlLed!({ data: { action: 'set', value } });
   }
 
   private async focusByMachine(): Promise<number> {
     const { ext } = this;
-    const { irLightFocusBrightness } = ext.deviceInfo;
-    const value = Number(irLightFocusBrightness ?? Number.NaN);
-    if (Number.isFinite(value)) await ext.apis!.controlLed!({ data: { action: 'set', value } });
     const finished = { name: 'FOCUS_FINISHED', timeout: FOCUS_MS } as const;
     await doUntilEvents(ext, () => ext.apis!.startAutoFocus!(), [finished, ...interruptions]);
     const currentZ = await this.readFocusedZ();
@@ -77,7 +81,7 @@ export class LaserCamera extends BedPhotos {
     return Math.max(0, currentZ - ext.config.PLANE_LOW_LIMIT);
   }
 
-  /** Old machines leave the measuring to the phone. Only one that nobody has broken off moves the head. */
+  /** Old machines leave the measuring to the phone. The head moves only when nobody has broken it off. */
   private async focusByPhotos(): Promise<number> {
     const { control, config } = this.ext;
     let target = 0;

@@ -57,7 +57,7 @@ export const deviceCheckRules: Readonly<Partial<Record<DeviceCheckKey, Rule>>> =
   },
   boardFan: { check: ({ errorStatus }) => Boolean(errorStatus.boardFan), ...alarm('boardFan') },
 
-  isWorking: { check: ({ isInProcessing }) => isInProcessing },
+  isWorking: { check: ({ isInProcessing, orders }) => isInProcessing || orders.isSending },
   isInGrave: { check: ({ isInGrave }) => isInGrave },
   focus: {
     check: ({ deviceInfo }) => deviceInfo.currentStatus === 'AUTOFOCUS',

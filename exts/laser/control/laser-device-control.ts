@@ -131,7 +131,8 @@ export class LaserDeviceControl extends ZAxis {
     const { ext } = this;
     if (showsFeedback) ext.updateDeviceInfo({ zResetLoading: true, zResetFail: false });
     try {
-      if (ext.deviceInfo.currentStatus === 'AUTOFOCUS') {
+      // One that has only just begun has not changed the machine's mode yet.
+      if (ext.deviceInfo.currentStatus === 'AUTOFOCUS' || ext.deviceInfo.autoFocusLoading) {
         await this.endFocus();
         await sleep(SETTLE_MS);
       }
@@ -162,7 +163,8 @@ export class LaserDeviceControl extends ZAxis {
 
   /** With the safety key in use the lights stay as they are, and a job that burns would lose its own. */
   async switchLaser(isOn: boolean): Promise<void> {
-    if (this.ext.md?.supportAndEnable || isAtWork(this.ext)) return;
+    const { ext } = this;
+    if (ext.md?.supportAndEnable || ext.orders.isSending || isAtWork(ext)) return;
     await Promise.all([this.controlRedLed(isOn), this.setBlueLaserHeadPower(isOn ? this.pointerPower : 0)]);
   }
 

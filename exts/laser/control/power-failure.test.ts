@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { TipDialogOptions } from '@/ext-framework/contract/app-context';
+import type { ReportedState } from '@/ext-framework/contract/machine-state';
 import { SabloMaxExt } from '../device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '../fake-laser';
 
@@ -8,7 +9,7 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 /** A laser whose job a loss of power has broken off, and the questions that stand on the page. */
-async function interrupt() {
+async function interrupt(currentStatus?: ReportedState) {
   const machine = { isInterrupted: true, isRefusing: false };
   const shown: TipDialogOptions[] = [];
   const warning = (options: TipDialogOptions) => {
@@ -24,7 +25,7 @@ async function interrupt() {
     setPowerResume: (): unknown => ext.powerFailure.answer(setPowerResume),
   };
   const ext: SabloMaxExt = createFakeLaser(SabloMaxExt, { apis, appContext: { dialog: { warning } } });
-  ext.deviceInfo = { name: 'Mine' };
+  ext.updateDeviceInfo({ name: 'Mine', currentStatus });
   ext.walkBorderParams = { power: 1, speed: 1, mode: 'rect' };
   const toast = vi.spyOn(ext.message, 'error').mockReturnValue(undefined as never);
   await ext.onConnected();
@@ -75,3 +76,11 @@ it('it goes when the machine works on another job by now, which the interrupted 
   await expect(ext.powerFailure.goOn(setPowerResume)).rejects.toMatchObject({ code: 'COMMON_BUSY' });
   expect(setPowerResume).not.toHaveBeenCalled();
 });
+
+it.each(['START_PROCESS', 'PAUSE_PROCESS'] as const)(
+  'after a new start of the app it does not come while the machine is at another job (%s)',
+  async (currentStatus) => {
+    const { shown } = await interrupt(currentStatus);
+    expect(shown).toHaveLength(0);
+  },
+);

@@ -1,5 +1,5 @@
 import { sleep } from '@/common/timing';
-import { endStages } from '@/ext-framework/contract/job-stages';
+import { begunStages, endStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
@@ -51,6 +51,9 @@ export class PowerFailure {
     const isInterrupted = state?.status === true;
     if (isInterrupted && !this.isKnown) this.ext.delivery.noteRestart();
     this.isKnown = isInterrupted;
+    // It has begun that one before this connection.
+    if (isInterrupted && begunStages.includes(this.ext.deviceInfo.currentStatus ?? ''))
+      this.isReplaced = true;
     return isInterrupted;
   }
 

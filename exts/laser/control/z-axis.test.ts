@@ -1,8 +1,10 @@
 import { expect, it, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import { Lr390Ext } from '../../LR390/lr390-ext';
 import { createFakeLaser, useFakePage } from '../fake-laser';
 
 useFakePage();
+type Laser = ReturnType<typeof createFakeLaser>;
 
 it.each([Number.NaN, 151, -9])('the head does not go to %s mm above the bed', async (height) => {
   const focusControl = vi.fn();
@@ -30,4 +32,21 @@ it('a head whose machine keeps silent in the LAN is stopped through the cloud', 
   await ext.control.stopZ();
   const request = { data: { action: 'stop' } };
   expect(requestByCloud).toHaveBeenCalledWith(expect.objectContaining({ name: 'focusControl' }), request);
+});
+
+it.each([
+  ['is homed', (ext: Laser) => ext.control.resetZ()],
+  ['is set to a height', (ext: Laser) => ext.control.controlZ(5)],
+])('no job begins while the head %s', async (_, move) => {
+  const ext = createFakeLaser(undefined, {
+    apis: { focusControl: async () => ({}), modeSwitch: async () => ({}) },
+  });
+  const moved = move(ext).catch(() => undefined);
+  const start = vi.fn(async () => undefined);
+  const job = ext.delivery.orderJob(ext.delivery.beginJob(), 'T1', start);
+  await sleep(20);
+  expect(start).not.toHaveBeenCalled();
+  await ext.control.stopZ();
+  await Promise.all([moved, job]);
+  expect(start).toHaveBeenCalled();
 });

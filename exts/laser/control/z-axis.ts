@@ -3,6 +3,7 @@ import type { Logger } from '@/common/log';
 import { withTimeout } from '@/common/timing';
 import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
+import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
 import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
 import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { LaserWith } from '../device/laser-with';
@@ -70,19 +71,14 @@ export class ZAxis {
   /** Brings the focus to the surface of a material of that thickness. */
   async controlZ(thickness: number, timeout = MOVE_MS, keepsMode = false): Promise<void> {
     const z = this.targetFor(thickness);
-    await this.exclusively(async (abandoned) => {
-      const run = this.ext.runs.begin('move', { second: 'beside' });
-      try {
-        if (!keepsMode) await run.borrow(this.states.focusMode, 'P_AUTOFOCUS');
-        // A stop may have come meanwhile, and the head would go all the same.
-        await Promise.race([abandoned, undefined]);
-        const order = { action: 'goTo', z, stopFirst: 1 };
-        const arrived = { name: 'FOCUS_FINISHED', timeout } as const;
-        const send = () => this.ext.apis!.focusControl!({ data: order });
-        await Promise.race([doUntilEvents(this.ext, send, [arrived, stopped, lostLink]), abandoned]);
-      } finally {
-        await run.end().catch((error) => this.logger.error('P_IDLE', error));
-      }
+    await this.exclusively(async (abandoned, run) => {
+      if (!keepsMode) await run.borrow(this.states.focusMode, 'P_AUTOFOCUS');
+      // A stop may have come meanwhile, and the head would go all the same.
+      await Promise.race([abandoned, undefined]);
+      const order = { action: 'goTo', z, stopFirst: 1 };
+      const arrived = { name: 'FOCUS_FINISHED', timeout } as const;
+      const send = () => this.ext.apis!.focusControl!({ data: order });
+      await Promise.race([doUntilEvents(this.ext, send, [arrived, stopped, lostLink]), abandoned]);
     });
   }
 
@@ -124,7 +120,7 @@ export class ZAxis {
   /** Whoever waits for the head hears that it was stopped. */
   async stopZ(): Promise<void> {
     // While the order is on its way, a focus would still send the head on.
-    if (this.ext.deviceInfo.autoFocusLoading) this.ext.emit('FOCUS_STOPED');
+    if (this.ext.deviceInfo.autoFocusLoading) this.ext.emit('FOCUS_STOPED', { info: 'Button' });
     await askByEveryRoad(this.ext, 'focusControl', { data: { action: 'stop' } });
     this.abandon?.();
   }
@@ -141,8 +137,10 @@ export class ZAxis {
     return z;
   }
 
-  /** The move's wait ends when `abandoned` fails. */
-  private async exclusively(move: (abandoned: Promise<never>) => Promise<void>): Promise<void> {
+  /** The move's wait ends when `abandoned` fails. Jobs and frames begin only after its run. */
+  private async exclusively(
+    move: (abandoned: Promise<never>, run: MachineRun) => Promise<void>,
+  ): Promise<void> {
     if (this.isMoving) raiseCommonError(seriesErrors.FOCUSING);
     const { code, msg: message } = seriesErrors.FOCUS_INTERRUPT;
     const abandoned = new Promise<never>((_, reject) => {
@@ -150,9 +148,11 @@ export class ZAxis {
     });
     abandoned.catch(() => undefined);
     this.ext.on('disconnect', this.abandon!);
+    const run = this.ext.runs.begin(MOVE, { second: 'beside' });
     try {
-      await move(abandoned);
+      await move(abandoned, run);
     } finally {
+      await run.end().catch((error) => this.logger.error('P_IDLE', error));
       this.ext.off('disconnect', this.abandon!);
       this.abandon = undefined;
     }

@@ -1,3 +1,4 @@
+import { failureText } from '@/common/failure-text';
 import { formatTime } from '@/common/local-time';
 import type { Logger } from '@/common/log';
 import { writeWhole } from '@/common/whole-file';
@@ -37,8 +38,13 @@ export async function packJob(
   if (await files.exists(source(JobFile.preview))) {
     const oldFile = job.folder + JobFile.preview;
     const newFile = `${parts}preview.jpg`;
-    await files.copyFileToNewFile({ oldFile, newFile, isResizeImg: true, size: PREVIEW_SIZE });
-    members.unshift('preview.jpg');
+    try {
+      await files.copyFileToNewFile({ oldFile, newFile, isResizeImg: true, size: PREVIEW_SIZE });
+      members.unshift('preview.jpg');
+    } catch (error) {
+      // A job is as good without its picture.
+      logger.error('[processor] preview', failureText(error));
+    }
   }
   // A repeated job is sent in the package that it has.
   await writeWhole(files, packagePath(ext, job), async () => {

@@ -63,6 +63,8 @@ test('a design of the page becomes a program and its frame', async () => {
   expect(elements).toMatchObject([{ id: 'a', head: expect.stringContaining('# LR320 VECTOR HEAD') }]);
   expect(phone.jobJson('borderManifest.json').head).toMatch('M114 S1');
   expect(ext.processor.walkBorderGcode).toBe('program of borderManifest.json');
+  // The design names none.
+  expect(ext.lightUsed).toEqual({ blue: true });
 });
 
 test('a frame that can not be built leaves none of an earlier design', async () => {

@@ -36,7 +36,7 @@ const exportChecks = withDataChecks('exportGcode');
 
 /** The machine's side of a job. */
 export class SabloMaxProcessor extends FrameProcessor {
-  /** Ends what goes along with a report: on the machine, that package has the name of the next job's. */
+  /** Ends the upload of a report's job package: on the machine it has the same name as the next job's. */
   private untilNextJob = new AbortController();
 
   uploadGCode(onPass: OnPass<Promise<true>>, onFail: OnFail, options?: UploadOptions) {

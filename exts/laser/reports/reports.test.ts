@@ -146,13 +146,17 @@ describe('what reports change', () => {
     ]);
   });
 
-  it('of an LR360 with a safety key, too', () => {
+  it('of an LR360 with a safety key, too; without one, either opens it', () => {
     const lr360 = createFakeLaser(LR360Ext);
     const hearLid = (sensor: string, type: string) => {
       hear(lr360, notice('GAP', type, sensor));
       return lr360.deviceInfo.gapClose;
     };
-    expect(hearLid('MCU', 'CLOSE')).toBe(true);
+    expect([hearLid('MCU', 'CLOSE'), hearLid('RK3562', 'CLOSE'), hearLid('MCU', 'OPEN')]).toEqual([
+      true,
+      true,
+      false,
+    ]);
     lr360.md.updateSupport(true);
     expect([hearLid('RK3562', 'OPEN'), hearLid('MCU', 'CLOSE'), hearLid('RK3562', 'CLOSE')]).toEqual([
       false,

@@ -55,11 +55,15 @@ export class MdModeManager {
 
   private watchSafetyDoor(): () => void {
     const { deviceInfo } = this.ext;
+    let wasClosed = deviceInfo.gapClose;
     return watch(
       () => deviceInfo.gapClose,
-      (isClosed, wasClosed) => {
-        if (isClosed === true) this.safetyDoorModalShown = false;
-        else if (wasClosed === true) this.onDoorOpened();
+      (isClosed) => {
+        // After a lost link nobody knows until the machine is asked. It may have been opened meanwhile.
+        if (isClosed === undefined) return;
+        if (isClosed) this.safetyDoorModalShown = false;
+        else if (wasClosed) this.onDoorOpened();
+        wasClosed = isClosed;
       },
       { flush: 'sync' },
     );

@@ -18,11 +18,11 @@ it('the open door is told once, until it closes again', () => {
   const { ext, emit } = createKeyLaser();
   ext.md.updateMode(true);
   ext.deviceInfo = { currentStatus: 'START_PROCESS', gapClose: undefined };
-  const told = [false, true, false, undefined, false, true, false].map((gapClose) => {
+  const told = [false, true, false, undefined, false, true, undefined, false].map((gapClose) => {
     ext.deviceInfo = { gapClose };
     return emit.mock.calls.length;
   });
-  expect(told).toEqual([0, 0, 1, 1, 1, 1, 2]);
+  expect(told).toEqual([0, 0, 1, 1, 1, 1, 1, 2]);
   expect(emit).toHaveBeenLastCalledWith(
     'ext:md:safetyAlert',
     expect.objectContaining({ kind: 'safetyDoor' }),

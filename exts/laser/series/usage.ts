@@ -7,10 +7,11 @@ export type Usage = Readonly<Record<string, true>>;
 export const usageOf = (names: readonly string[]): Usage =>
   Object.fromEntries(names.map((name) => [name, true as const]));
 
-const valuesOf = (design: JobDesign | undefined, field: string) =>
-  (design?.elementsData ?? []).map(({ processingParams }) => String(processingParams[field]));
+const valuesOf = (design: JobDesign | undefined, field: string, otherwise?: string) =>
+  (design?.elementsData ?? []).map(({ processingParams }) => String(processingParams[field] ?? otherwise));
 
-export const lightsOf = (design?: JobDesign) => usageOf(valuesOf(design, 'processingLightSource'));
+/** Designs for machines with a single light don't name it. */
+export const lightsOf = (design?: JobDesign) => usageOf(valuesOf(design, 'processingLightSource', 'blue'));
 
 /** The axes that the job moves beside those of the plane; without a design those of the mode. */
 export function getAxisUsed(

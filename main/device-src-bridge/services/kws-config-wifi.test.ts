@@ -10,13 +10,16 @@ test('of two machines that are removed at once the one goes that the cloud has l
   };
   const services = { cloud: { http, getToken: () => 'token', getHost: () => 'host' } };
   const removed: string[] = [];
+  const listed = new Set(['A', 'B']);
   const service = new KwsConfigWifi({
     createViewModel: () => new BleConfigWifiViewModel(services as never, true),
     notices: {} as never,
-    findDevice: (id) => ({ id }) as never,
+    findDevice: (id) => (listed.has(id) ? ({ id } as never) : undefined),
     removeDevice: ({ id }) => removed.push(id),
   });
   for (const id of ['A', 'B']) service.unBindDevice(id);
+  // The list is read anew ahead of the answer.
+  listed.delete('A');
   await vi.waitFor(() => expect(removed).not.toEqual([]));
   expect(removed).toEqual(['A']);
 });

@@ -25,6 +25,8 @@ export interface ConfigWifiParts {
 /** Lets the native screens set up a new machine; its state and all outcomes are pushed to them. */
 export class KwsConfigWifi implements ConfigWifiService {
   private viewModel: BleConfigWifiViewModel | undefined;
+  /** By id. The list may lose them before the cloud has answered, but their connections stay. */
+  private readonly leaving = new Map<string, DeviceItem | undefined>();
 
   constructor(private readonly parts: ConfigWifiParts) {}
 
@@ -95,6 +97,7 @@ export class KwsConfigWifi implements ConfigWifiService {
   }
 
   unBindDevice(deviceId: string): void {
+    this.leaving.set(deviceId, this.parts.findDevice(deviceId));
     this.send(new events.UnBindDeviceEvent(deviceId));
   }
 
@@ -172,9 +175,9 @@ export class KwsConfigWifi implements ConfigWifiService {
     if (late) void publishBoundDevice({ ...late });
   }
 
-  /** The cloud may have told of it already, and the machine is gone. */
   private onUnbindSuccess({ deviceId }: ProvisioningEffects['unBindSuccess']): void {
-    const device = this.parts.findDevice(deviceId);
+    const device = this.leaving.get(deviceId);
+    this.leaving.delete(deviceId);
     if (!device) return;
     logger.log('设备解绑成功，断开并移除设备连接', { id: device.id, ip: device.ip });
     this.parts.removeDevice(device);

@@ -221,9 +221,11 @@ export class ConnectFlow {
     session.attach(devices.aoaIp);
     if (previous && previous !== connector) connections.release(previous);
     if (connector.isConnected) await session.start();
-    // The user may have left the device or the app meanwhile.
-    if (ticket.seq > 0) assertWanted(connector);
+    // The user may have left the device or the app meanwhile, and the device may have been connected at a new address.
+    const present = (ext.connector ?? connector) as DeviceConnector;
+    if (ticket.seq > 0) assertWanted(present);
     this.claim(ext, ticket);
+    if (present !== connector) return ext;
     session.reportStatus(connector.isLocalConnected, connector.isCloudConnected);
     logger.log('连接完成', { connectKey: key, instanceId: ext.instanceId });
     if (!connector.isFullyConnected && !ticket.isHidden) {

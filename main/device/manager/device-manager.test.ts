@@ -504,6 +504,18 @@ test('a machine that has changed its address is connected there, and its old con
   expect(connections.isWanted({ id: '1', ip: A })).toBe(true);
 });
 
+test('a machine that changes its address while its extension starts fails no tap', async () => {
+  const machines = twoMachines();
+  const { world, rows, manager, tap, wait } = await createWorld(machines);
+  world.readMore = () => new Promise((resolve) => setTimeout(resolve, 1000));
+  const first = tap();
+  await wait(500);
+  machines[B] = new FakeMachine('LR330', 'SNA');
+  const second = tap({ ...rows[0]!, ip: B });
+  await wait(60_000);
+  expect([await first, manager.connected.value]).toEqual([await second, true]);
+});
+
 test('a disconnect wins over the reconnect at a new address', async () => {
   const machines = twoMachines();
   const { manager, rows, tap, wait } = await createWorld(machines);

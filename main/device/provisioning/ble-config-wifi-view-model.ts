@@ -170,6 +170,8 @@ export class BleConfigWifiViewModel
     link.didDiscoverDeviceHandler = (device) => this.finder.take(device as BleDevice);
     link.didReceiveDataHandler = (chunk) => this.receive(chunk as number[]);
     link.connectStatusChangeHandler = (isConnected) => {
+      // Whoever hears of the lost link gives up the run.
+      if (!isConnected) void this.binder.onLinkLost();
       const { CONNECTED, DISCONNECTED } = BleConnectStatus;
       this.updateState({ connectStatus: isConnected ? CONNECTED : DISCONNECTED });
       if (!isConnected) this.current.releasePairingEnd();

@@ -1,3 +1,4 @@
+import { byteText } from '@/common/byte-text';
 import { isRecord } from '@/common/records';
 import { createLogger } from '@/main/bridge/logger';
 import { HEADER_LENGTH } from './frame';
@@ -9,7 +10,7 @@ const logger = createLogger('[JsonCodec]');
 /** The old firmware sends its JSON after a header of the frame's size, which nothing reads. */
 function textOf(raw: unknown): string {
   const bytes = binaryOf(raw);
-  return bytes ? new TextDecoder().decode(bytes.subarray(HEADER_LENGTH)) : String(raw ?? '');
+  return bytes ? byteText(bytes.subarray(HEADER_LENGTH)) : String(raw ?? '');
 }
 
 /** The socket of the old protocol, which brings reports only. */

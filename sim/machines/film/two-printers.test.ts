@@ -37,3 +37,17 @@ test('a printer that does not tell its calibration gets its own last one', async
   const { taskId } = (await first.processManager.startRipProcessForKws())!;
   expect((await jobOf(FIRST, taskId)).calibration).toMatchObject({ name: FIRST });
 });
+
+test('a printer that was calibrated since prints by that, also once more', async () => {
+  const { configs } = machineOf(FIRST);
+  const calibrate = (name: string) => Object.assign(configs, { printerCali: { version: 2, name } });
+  calibrate('before');
+  const ext = await startApp(FIRST);
+  await prepare(ext);
+  for (const reuseExistingZip of [false, true, true]) {
+    const name = `calibrated at ${Date.now()}`;
+    calibrate(name);
+    const { taskId } = (await ext.processManager.startRipProcessForKws({ reuseExistingZip }))!;
+    expect((await jobOf(FIRST, taskId)).calibration).toMatchObject({ name });
+  }
+});

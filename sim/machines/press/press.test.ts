@@ -356,3 +356,15 @@ test.each([
   await ext.initDeviceInfo();
   expect(payloads('ext:update:firmware').at(-1)).toMatchObject({ status });
 });
+
+test('an update of a press that loses its power ahead of its first report is told as failed', async () => {
+  const { ext, machine, offer, payloads } = await connectOutdated();
+  vi.spyOn(ext.apis!, 'updateFirmware').mockResolvedValueOnce({} as never);
+  await ext.updateFirmware(offer);
+  machine.setSwitches({ power: false });
+  ext.connected = false;
+  ext.onDisconnect();
+  machine.setSwitches({ power: true });
+  await ext.initDeviceInfo();
+  expect(payloads('ext:update:firmware')).toMatchObject([{ status: 'fail' }]);
+});

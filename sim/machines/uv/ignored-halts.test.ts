@@ -62,3 +62,12 @@ test('a pause holds the print, though the tap to go on came right before it', as
   await goingOn;
   expect(await states()).toEqual(['PAUSED']);
 });
+
+test('a pause holds a print for which the printer still makes ready', async () => {
+  const { ext } = await connectPrepared();
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(printer.machine.ways.phase!()).toBe('workready'), { interval: 1 });
+  await ext.processManager.pause();
+  await after(3000);
+  expect(await states()).toEqual(['PAUSED']);
+});

@@ -1,11 +1,34 @@
 import { expect, test, vi } from 'vitest';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
+import { PalletKind } from '@/exts/PV220/model/hardware';
 import { preparePrints } from './prepared-print';
 import { after, startTestPrinter } from './test-printer';
 
 const printer = await startTestPrinter({ job: 600_000 });
-const { machine, turn } = printer;
+const { machine, turn, connect } = printer;
 const { connectPrepared, states } = preparePrints(printer);
+
+test('the carriage keeps clear of a garment plate and a rotary attachment whose answers got lost', async () => {
+  const { ext, pullCable, join } = await connect({ plate: PalletKind.DTG });
+  const rise = () => ext.moves.start({ axis: 'z', dir: 1 });
+  pullCable();
+  const { initUVDeviceInfo } = ext;
+  vi.spyOn(ext, 'initUVDeviceInfo').mockImplementation(() => {
+    vi.spyOn(ext.apis!, 'getPeripheralStatus').mockRejectedValueOnce(new Error('timeout'));
+    return initUVDeviceInfo();
+  });
+  join().catch(() => undefined);
+  await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Idle'));
+  expect(ext.deviceInfo.pallet).toBeUndefined();
+  expect(await rise()).toMatchObject({ success: true });
+  await vi.waitFor(async () => expect(await ext.deviceControl.getAxisPosition()).toMatchObject({ z: 80 }));
+
+  vi.spyOn(ext.apis!, 'deviceInfo').mockRejectedValueOnce(new Error('timeout'));
+  turn({ rotary: true });
+  await vi.waitFor(() => expect(ext.deviceControl.getAxisLimits('y').max).toBe(350));
+  expect(ext.deviceInfo.extPluginData).toBeUndefined();
+  await vi.waitFor(() => expect(ext.deviceInfo.extPluginData).toHaveLength(1), 5000);
+});
 
 test.each(['createTask', 'processingUpload', 'notifyTaskInfo'] as const)(
   'a printer that loses its power at %s is idle afterwards, and so is the app, which tells of the failure',

@@ -9,12 +9,15 @@ interface Task {
   status: string;
 }
 
+const ARCHIVE = '/input.zip';
+
 /** What is printed has been made and checked. */
 export function giveJob(ext: UvPrinterExt): void {
   const job = zipSync({ 'prn_param.json': strToU8('{}') });
+  const { read2Buffer } = ext.fileHelper;
   Object.assign(ext.fileHelper, {
     read2JSON: async () => ({ public: { optionalIccFileName: 'roll.icm' } }),
-    read2Buffer: async () => job.buffer,
+    read2Buffer: (path: string) => (path === ARCHIVE ? job.buffer : read2Buffer(path)),
     copy: async () => true,
     removeSync: async () => true,
   });
@@ -31,7 +34,7 @@ export function preparePrints({ machine, connect }: Awaited<ReturnType<typeof st
   };
   beforeEach(() => {
     vi.stubGlobal('indexedDB', new IDBFactory());
-    const prepareRipSourceZip = async () => ({ zipPath: '/input.zip' });
+    const prepareRipSourceZip = async () => ({ zipPath: ARCHIVE });
     const updateUploadGcodeStatus = async () => undefined;
     vi.stubGlobal('QoApi', { kwsProcessingService: { prepareRipSourceZip, updateUploadGcodeStatus } });
   });

@@ -56,7 +56,7 @@ const film: PrinterLine<FilmPrinterExt> = {
 
 const table: StepTable<PrinterScene<FilmPrinterExt>> = {
   rows: {
-    ...(printerRows as unknown as StepTable<PrinterScene<FilmPrinterExt>>['rows']),
+    ...printerRows,
     'film runs out': { weight: 2, run: (scene) => scene.turn({ FILM_VALUE_LOW: true }) },
     'new film': { weight: 3, run: (scene) => scene.turn({ FILM_VALUE_LOW: false }) },
   },
@@ -70,8 +70,7 @@ testWalks({
   async run(name, steps) {
     BaseProcessManager.setTaskStore(new ProcessingTaskStore(new IDBFactory()));
     vi.stubGlobal('indexedDB', new IDBFactory());
-    const kept = new Map<string, unknown>([['macAddress', 'this-phone']]);
-    const scene = new PrinterScene(machineOf(name), film, () => createApp(name, kept));
+    const scene = new PrinterScene(machineOf(name), film, (kept) => createApp(name, kept));
     return walk(scene, table, steps);
   },
 });

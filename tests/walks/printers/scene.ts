@@ -13,19 +13,37 @@ const endStages = stagesOf.idle;
 /** From switching on until it takes orders, and the longest cleaning. */
 const REST_MS = 8000;
 
+/** No phone is back before the printer has taken up what was on its way. */
+const BACK_MS = 2500;
+
 /** A phone with the app, a printer with its queue, whoever stands there, and another phone. */
 export class PrinterScene<E extends PrinterApp = PrinterApp> extends PhoneScene<E> {
   readonly witness: PrintWitness;
   readonly at: AtPrinter;
+  /** What the phone keeps for the app. */
+  private kept = new Map<string, unknown>();
 
   constructor(
     machine: SimulatedMachine,
     private readonly line: PrinterLine<E>,
-    protected readonly createExt: () => E,
+    private readonly createApp: (kept: Map<string, unknown>) => E,
   ) {
     super(machine);
-    this.at = new AtPrinter(machine, line as unknown as PrinterLine);
-    this.witness = new PrintWitness(machine, this.at.queue);
+    this.at = new AtPrinter(machine, line);
+    this.witness = new PrintWitness(machine, this.at.queue, line);
+  }
+
+  protected createExt(): E {
+    return this.createApp(this.kept);
+  }
+
+  /** Its modules live on here, and none of them may wait for an answer. What it stores from now on is lost. */
+  override closeApp(): void {
+    const { app } = this;
+    super.closeApp();
+    this.kept = new Map(this.kept);
+    const refuse = () => Promise.reject(new Error('the app has ended'));
+    for (const name of Object.keys(app?.ext.apis ?? {})) Object.assign(app!.ext.apis!, { [name]: refuse });
   }
 
   turn(switches: object): Promise<void> {
@@ -105,6 +123,7 @@ export class PrinterScene<E extends PrinterApp = PrinterApp> extends PhoneScene<
     await this.turn({ ...goodLink, ...line.troubles });
     await this.finding;
     this.loseLink();
+    await sleep(BACK_MS);
     await (this.app ? this.findLink() : this.openApp());
     await sleep(witness.hasOpenOrder ? LATE_MS : SETTLING_MS);
     await this.until(() => this.untruth === '');

@@ -2,7 +2,9 @@ import { IDBFactory } from 'fake-indexeddb';
 import { beforeAll, beforeEach, vi } from 'vitest';
 import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
+import { measureBoard } from '@/exts/PV220/checks/height-rules';
 import type { UvPrinterExt } from '@/exts/PV220/device/uv-printer-ext';
+import { CleanKind } from '@/exts/PV220/model/hardware';
 import { startFastClock } from '@/sim/machines/fast-clock';
 import { giveJob } from '@/sim/machines/uv/prepared-print';
 import { startTestPrinter } from '@/sim/machines/uv/test-printer';
@@ -28,14 +30,14 @@ const phases: Record<string, PrintPhase> = {
 const uv: PrinterLine<UvPrinterExt> = {
   phases,
   startsByItself: true,
+  isMoving: ({ ways }) => ['motion', 'scan'].includes(ways.phase!()),
   list: 'GET /project/task/list',
   tasksOf: ({ print_tasks }) => print_tasks,
   start: ['POST /project/device/control', { params: { action: 'RESUME' } }],
   pause: ['POST /project/device/control', { params: { action: 'PAUSE' } }],
   cancel: (id) => ['POST /project/task/cancel', { data: { id } }],
-  createElsewhere(_, { setSwitches }) {
-    setSwitches.call(machine, { otherPhonePrints: false } as object);
-    setSwitches.call(machine, { otherPhonePrints: true } as object);
+  createElsewhere() {
+    for (const otherPhonePrints of [false, true]) machine.setSwitches({ otherPhonePrints } as object);
   },
   async print(ext) {
     const { code, msg, taskId } = await ext.processManager.startTask();
@@ -43,8 +45,8 @@ const uv: PrinterLine<UvPrinterExt> = {
     return taskId;
   },
   async clean(ext) {
-    const { success, reason } = await ext.cleanPrintHead({ action: 'normal', head: 1 } as never);
-    if (!success) throw new Error(reason);
+    const result = await ext.cleanPrintHead({ action: CleanKind.STANDARD, head: 1 });
+    if (!result.success) throw new Error(result.reason);
   },
   listed: ({ taskQueue, processManager }) =>
     taskQueue.deviceProTasks
@@ -55,24 +57,38 @@ const uv: PrinterLine<UvPrinterExt> = {
 
 const table: StepTable<PrinterScene<UvPrinterExt>> = {
   rows: {
-    ...(printerRows as unknown as StepTable<PrinterScene<UvPrinterExt>>['rows']),
+    ...printerRows,
     'open door': { weight: 2, run: (scene) => scene.turn({ frontDoorOpen: true }) },
+    'cartridge out': { weight: 2, run: (scene) => scene.turn({ cyanMissing: true }) },
+    'cartridge in': { weight: 3, run: (scene) => scene.turn({ cyanMissing: false }) },
     'close door': { weight: 3, run: (scene) => scene.turn({ frontDoorOpen: false }) },
   },
   openings: ['print', 'print, pause', 'print, print', 'others print, print', 'print, print ends, print'],
 };
 
+/** Ahead of each print it measures what lies on its plate. */
+function measureFirst(ext: UvPrinterExt): void {
+  ext.currentModeData = { mode: 'UV_PRINT', meshSize: 1 };
+  const startPrintingCheck = async () => {
+    if (!(await measureBoard(ext))) throw { key: 'detectBigBoardHeight', message: 'no height' };
+    return ext.taskQueue.createTask('RIP_DEVICE');
+  };
+  Object.assign(ext, { startPrintingCheck });
+}
+
+const MEASURING = 'PV220 with a plate';
+
 testWalks({
-  machines: ['PV220'],
+  machines: ['PV220', MEASURING],
   usual: 'PV220',
   table,
-  async run(_, steps) {
+  async run(name, steps) {
     BaseProcessManager.setTaskStore(new ProcessingTaskStore(new IDBFactory()));
     vi.stubGlobal('indexedDB', new IDBFactory());
-    const kept = new Map<string, unknown>();
-    const scene = new PrinterScene(machine, uv, () => {
+    const scene = new PrinterScene(machine, uv, (kept) => {
       const ext = createApp(kept);
       giveJob(ext);
+      if (name === MEASURING) measureFirst(ext);
       return ext;
     });
     return walk(scene, table, steps);

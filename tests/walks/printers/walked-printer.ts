@@ -27,13 +27,15 @@ export interface PrinterLine<E extends PrinterApp = PrinterApp> {
   phases: Readonly<Record<string, PrintPhase>>;
   /** It begins as soon as it has all that it needs. */
   startsByItself?: boolean;
+  /** Its head moves, and not for a print. */
+  isMoving?(machine: Machine): boolean;
   list: string;
   tasksOf(answer: never): readonly PrinterTask[];
   start: Request;
   pause: Request;
   cancel(id: string): Request;
   /** A print of another phone is made, and has all that it needs. */
-  createElsewhere(ask: (...request: Request) => unknown, machine: Machine): unknown;
+  createElsewhere(ask: (...request: Request) => unknown): unknown;
   /** Gives the printer the open design, and answers with its task. */
   print(ext: E): Promise<string>;
   clean(ext: E): Promise<unknown>;
@@ -70,7 +72,7 @@ export class AtPrinter {
   start = () => this.order(this.line.start);
   pause = () => this.order(this.line.pause);
   cancel = (id: string) => this.order(this.line.cancel(id));
-  createElsewhere = () => this.line.createElsewhere(this.ask, this.machine);
+  createElsewhere = () => this.line.createElsewhere(this.ask);
 
   /** The print that it is at is in its last pass now. */
   hurry(): void {

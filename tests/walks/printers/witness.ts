@@ -1,6 +1,6 @@
 import type { Machine } from '@/sim/machines/machine';
 import { Story } from '../story';
-import type { QueuedPrint } from './walked-printer';
+import type { PrinterLine, QueuedPrint } from './walked-printer';
 
 export type TapName =
   'print' | 'start' | 'pause' | 'go on' | 'cancel' | 'cancel waiting' | 'cancel upload' | 'clean';
@@ -23,8 +23,9 @@ interface Print extends QueuedPrint {
   /** For the story. */
   name: string;
   isOthers: boolean;
-  /** By the order of all that happens. */
+  /** When it has begun or gone on, in the order of all that happens, and when somebody else has wanted that. */
   begun: number;
+  begunByHand: number;
   /** When it was the first one, by the clock. */
   firstSince: number;
 }
@@ -35,8 +36,8 @@ interface Print extends QueuedPrint {
  */
 const NEWS_MS = 1000;
 
-const isStart = ({ name }: Tap) => name === 'start' || name === 'go on';
-const isCancel = ({ name }: Tap) => name.startsWith('cancel');
+const isStart = ({ name }: Pick<Tap, 'name'>) => name === 'start' || name === 'go on';
+const isCancel = ({ name }: Pick<Tap, 'name'>) => name.startsWith('cancel');
 
 /** Sees what the printer does and what the app says of it, and notes where the one belies the other. */
 export class PrintWitness extends Story {
@@ -45,10 +46,12 @@ export class PrintWitness extends Story {
   private readonly prints = new Map<string, Print>();
   private count = 0;
   private hands = 0;
+  private isMoving = false;
 
   constructor(
     private readonly machine: Machine,
     private readonly readQueue: () => readonly QueuedPrint[],
+    private readonly line: Pick<PrinterLine, 'startsByItself' | 'isMoving'>,
   ) {
     super();
     machine.on('report', this.look, this);
@@ -100,7 +103,9 @@ export class PrintWitness extends Story {
     }
     // A start that names none is for the next one.
     const started = print ? [print] : [...this.prints.values()].filter(({ isOthers }) => !isOthers);
-    if (isStart(tap) && !started.some(({ phase, begun }) => phase === 'running' || begun > tap.at))
+    const isDue = ({ phase, begun }: Print) =>
+      phase === 'running' || begun > tap.at || (this.line.startsByItself && phase !== 'paused');
+    if (isStart(tap) && started.length > 0 && !started.some(isDue))
       this.fault(`a ${name} was told as done, and nothing has started`);
     this.checkHalts(`${name} was told as done`);
   }
@@ -110,6 +115,7 @@ export class PrintWitness extends Story {
   }
 
   private look(): void {
+    this.lookAtHead();
     const queue = this.readQueue();
     const listed = new Set(queue.map(({ id }) => id));
     for (const print of this.prints.values())
@@ -121,10 +127,21 @@ export class PrintWitness extends Story {
     }
   }
 
+  /** Whoever has cancelled all may reach into the printer. */
+  private lookAtHead(): void {
+    const wasMoving = this.isMoving;
+    this.isMoving = this.line.isMoving?.(this.machine) ?? false;
+    if (this.isMoving === wasMoving) return;
+    this.tell(`printer: its head ${this.isMoving ? 'moves' : 'rests'}`);
+    const last = this.taps.findLast(({ name }) => ['cancel', 'print', 'clean'].includes(name));
+    if (this.isMoving && last?.name === 'cancel' && last.end === 'done')
+      this.fault('the head moves behind a cancel that was told as done');
+  }
+
   private takeIn(id: string): Print {
     const isOthers = this.hands > 0;
     const name = `${isOthers ? "others'" : 'own'} ${this.prints.size + 1}`;
-    const print: Print = { id, name, phase: 'ready', isOthers, begun: 0, firstSince: 0 };
+    const print: Print = { id, name, phase: 'ready', isOthers, begun: 0, begunByHand: 0, firstSince: 0 };
     this.prints.set(id, print);
     this.tell(`printer: has ${name}`);
     // They are sent one after the other.
@@ -141,6 +158,7 @@ export class PrintWitness extends Story {
     this.tell(`printer: ${name} is ${phase}${isByHand ? ', by hand' : ''}`);
     print.phase = phase;
     if (phase === 'running') print.begun = this.count;
+    if (phase === 'running' && isByHand) print.begunByHand = this.count;
     if (print.isOthers && !isByHand) this.checkOthers(print, before);
     this.checkHalts(`a print is ${phase}`);
   }
@@ -148,17 +166,18 @@ export class PrintWitness extends Story {
   private checkOthers({ phase, firstSince }: Print, before: QueuedPrint['phase']): void {
     const { answerDelay, orderDelay } = this.machine.switches;
     const isNews = Date.now() - firstSince < NEWS_MS + answerDelay + orderDelay;
-    const hasFinished = phase === 'gone' && before === 'running';
-    if (!isNews && !hasFinished)
+    const isByItself = before === (phase === 'gone' ? 'running' : this.line.startsByItself && 'ready');
+    if (!isNews && !isByItself)
       this.fault(`another phone's print was ${before}, and is ${phase} by this phone`);
   }
 
   /** What was cancelled or held is so, unless somebody has wanted it again since. */
   private checkHalts(when: string): void {
     const wanted = this.taps.findLast(isStart)?.at ?? 0;
-    for (const { id, phase } of this.prints.values()) {
+    for (const { id, phase, begunByHand } of this.prints.values()) {
       if (phase === 'gone') continue;
-      const isHeld = (tap: Tap) => tap.name === 'pause' && phase === 'running' && tap.at > wanted;
+      const isHeld = ({ name, at }: Tap) =>
+        name === 'pause' && phase === 'running' && at > Math.max(wanted, begunByHand);
       const halt = this.taps.find(
         (tap) => tap.meant === id && tap.end === 'done' && (isCancel(tap) || isHeld(tap)),
       );
@@ -166,21 +185,20 @@ export class PrintWitness extends Story {
     }
   }
 
-  /** Once everybody hears everybody, also what got no answer has won. */
+  /** Once everybody hears everybody, also what got no answer has won, unless somebody has wanted the print since. */
   checkForgotten(): void {
-    const phaseOf = ({ meant = '' }: Tap) => this.prints.get(meant)?.phase ?? 'gone';
-    for (const tap of this.taps.filter(isCancel)) {
-      const { name, end = '', withdraws } = tap;
-      const isUnheard = end.includes('may still start') || end.includes('DISCONNECTED');
-      if (isUnheard && phaseOf(tap) === 'running') this.fault(`a ${name} that ${end} has been forgotten`);
-      const left = withdraws.find((print) => phaseOf(print) !== 'gone');
-      if (end === 'done' && left) this.fault(`what a ${name} has withdrawn is ${phaseOf(left)}`);
-    }
-    for (const tap of this.taps.filter(isStart)) {
-      const print = this.prints.get(tap.meant ?? '');
-      const isLater = this.taps.some((one) => isStart(one) && one.at > tap.at);
-      if (tap.end?.includes('may still start') && print?.phase === 'running' && !isLater)
-        this.fault(`a ${tap.name} that ${tap.end} runs`);
+    const lastStart = this.taps.findLast(isStart)?.at ?? 0;
+    for (const { name, at, meant = '', end = '', isLost, withdraws } of this.taps) {
+      const { phase, begunByHand = 0 } = this.prints.get(meant) ?? {};
+      const isLast = at >= Math.max(lastStart, begunByHand);
+      const isHeard = end === 'done' || /failed: (\d|COMMON_BUSY)/.test(end);
+      const isUndone = isCancel({ name }) || (isStart({ name }) && end.includes('may still start'));
+      const mayRun = isHeard || isLost || !isUndone;
+      if (phase === 'running' && isLast && !mayRun) this.fault(`a ${name} that ${end} has been forgotten`);
+      const left = withdraws.find(
+        (print) => (this.prints.get(print.meant ?? '')?.phase ?? 'gone') !== 'gone',
+      );
+      if (end === 'done' && left) this.fault(`what a ${name} has withdrawn is still there`);
     }
   }
 

@@ -8,12 +8,14 @@ import { BindErrorCode, bindErrorText } from './error-messages';
 import type { LegacyDialect } from './legacy-dialect';
 import { timeZoneName } from './phone-locale';
 import type { ProvisioningRun } from './provisioning-run';
-import { ConfigWifiStep } from './run-state';
+import { ConfigWifiStep, type ProvisioningEffects } from './run-state';
 
 const logger = createLogger('[蓝牙-wifi-绑定设备]');
 
 const BIND_TIMEOUT = 90_000;
 const DEVICE_ID_TIMEOUT = 60_000;
+/** So long after the end of the link the cloud may still tell that the machine has joined. */
+const NOTICE_TIMEOUT = 10_000;
 const MAX_BIND_ACCOUNT_RETRY_SEND_TIMES = 5;
 
 export interface BinderParts {
@@ -29,6 +31,8 @@ export interface BinderParts {
 export class AccountBinder {
   private repeats = 0;
   private binding = new AbortController();
+  private isWaiting = false;
+  private isBound = false;
   private readonly bindDeviceTimer = new Deadline();
 
   constructor(
@@ -43,8 +47,24 @@ export class AccountBinder {
 
   reset(): void {
     this.binding.abort();
-    this.bindDeviceTimer.stop();
+    this.endWait();
     this.parts.legacy.reset();
+  }
+
+  private endWait(): void {
+    this.bindDeviceTimer.stop();
+    this.isWaiting = false;
+  }
+
+  /** The machine can no longer say that it has joined, but the cloud can. */
+  async onLinkLost(): Promise<void> {
+    if (!this.isWaiting) return;
+    const { run, binding } = this;
+    const { notices } = run.services;
+    const device = notices.get() ?? (await notices.next(NOTICE_TIMEOUT));
+    if (!device || binding !== this.binding) return;
+    this.endWait();
+    this.succeed({ tokenInitSettled: { outcome: 'skipped' } });
   }
 
   /** Older firmware has told its id in time. */
@@ -55,11 +75,11 @@ export class AccountBinder {
   /** The word of current firmware; 0 is success. */
   onReply(code: number): void {
     const { run, parts } = this;
-    this.bindDeviceTimer.stop();
+    this.endWait();
     if (run.currentConfigWifiStep !== ConfigWifiStep.BIND_ACCOUNT) return;
     if (code === 0) {
       this.repeats = MAX_BIND_ACCOUNT_RETRY_SEND_TIMES;
-      run.sendEffect({ bindSuccess: {} });
+      if (!this.succeed()) return;
       const mqttDeviceId = run.services.notices.get()?.deviceId;
       void parts.token.start({ mqttDeviceId, protocolVer: parts.protocolVersion() });
     } else if (String(code) === BindErrorCode.B9000 && this.repeats < MAX_BIND_ACCOUNT_RETRY_SEND_TIMES) {
@@ -74,14 +94,13 @@ export class AccountBinder {
 
   /** Older firmware is bound; the cloud may take a while to know where the machine is. */
   async onLegacyBound(): Promise<void> {
-    this.bindDeviceTimer.stop();
+    this.endWait();
     const { signal } = this.binding;
     await this.parts.account.checkBindSuccess(this.run.uiState.connectedDeviceSn);
-    if (!signal.aborted) this.run.sendEffect({ bindSuccess: {}, tokenInitSettled: { outcome: 'skipped' } });
+    if (!signal.aborted) this.succeed({ tokenInitSettled: { outcome: 'skipped' } });
   }
 
   onLegacyFailed(code: string): void {
-    this.bindDeviceTimer.stop();
     this.fail(code);
   }
 
@@ -89,6 +108,8 @@ export class AccountBinder {
     const { run, parts } = this;
     this.reset();
     this.binding = new AbortController();
+    this.isWaiting = true;
+    this.isBound = false;
     const { signal } = this.binding;
     run.services.notices.forget();
     const isOld = run.uiState.isOldDevice === true;
@@ -119,7 +140,16 @@ export class AccountBinder {
     return false;
   }
 
+  /** Machine and cloud may both tell of it: the second word is no news. */
+  private succeed(effects: Partial<ProvisioningEffects> = {}): boolean {
+    if (this.isBound) return false;
+    this.isBound = true;
+    this.run.sendEffect({ bindSuccess: {}, ...effects });
+    return true;
+  }
+
   private fail(code: string): void {
+    this.endWait();
     this.run.sendEffect({ bindFailed: { code, desc: this.run.describe(bindErrorText(code)) } });
   }
 }

@@ -1,0 +1,77 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { AccountBinder, type BinderParts } from './account-binder';
+import { BoundDeviceNotices } from './bound-device-notices';
+import type { ProvisioningRun } from './provisioning-run';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  return () => vi.useRealTimers();
+});
+
+/** A machine has been given its bind code. */
+async function beginBinding() {
+  const notices = new BoundDeviceNotices();
+  const told: string[] = [];
+  const run = {
+    services: { notices },
+    uiState: {},
+    sendEffect: (effects: object) => void told.push(...Object.keys(effects)),
+    describe: (key: string) => key,
+  } as unknown as ProvisioningRun;
+  const binder = new AccountBinder(run, {
+    current: { sendBindCode() {} },
+    legacy: { reset() {} },
+    account: { createBindCode: async () => 'code' },
+    token: { async start() {} },
+    protocolVersion: () => 1,
+  } as unknown as BinderParts);
+  await binder.bind();
+  return { binder, told, join: () => notices.record({ deviceId: '7' }) };
+}
+type Binding = Awaited<ReturnType<typeof beginBinding>>;
+
+const ADDED = ['bindSuccess', 'tokenInitSettled'];
+
+test.each<[string, (binding: Binding) => void, string[]]>([
+  [
+    'ahead of the end of its link',
+    ({ binder, join }) => {
+      join();
+      void binder.onLinkLost();
+    },
+    ADDED,
+  ],
+  [
+    'behind the end of its link, which the popup takes for the end of the run',
+    ({ binder, join }) => {
+      void binder.onLinkLost();
+      binder.reset();
+      setTimeout(join, 2000);
+    },
+    ADDED,
+  ],
+  ['not at all', ({ binder }) => void binder.onLinkLost(), ['bindFailed']],
+  [
+    'and says so itself',
+    ({ binder, join }) => {
+      join();
+      binder.onReply(0);
+      void binder.onLinkLost();
+    },
+    ['bindSuccess'],
+  ],
+  [
+    'and its own word comes behind the end of its link',
+    ({ binder, join }) => {
+      void binder.onLinkLost();
+      binder.onReply(0);
+      join();
+    },
+    ['bindSuccess'],
+  ],
+])('a machine joins the account %s', async (_, happen, expected) => {
+  const binding = await beginBinding();
+  happen(binding);
+  await vi.advanceTimersByTimeAsync(100_000);
+  expect(binding.told).toEqual(expected);
+});

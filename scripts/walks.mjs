@@ -1,0 +1,33 @@
+import { spawn } from 'node:child_process';
+import { parseArgs } from 'node:util';
+import { whenNpmEnds } from './when-npm-ends.mjs';
+
+/*
+ * Has users do anything at any time around simulated machines, and tells where a job does not go as the app says:
+ * "npm run walks -- LR360 Gavro --seed 100 --count 50". A walk that was told is run again by its seed, or by its steps:
+ * "npm run walks -- Gavro --steps 'upload, button, cancel +300, button'".
+ */
+const { values, positionals } = parseArgs({
+  allowPositionals: true,
+  options: {
+    seed: { type: 'string', default: '1' },
+    count: { type: 'string' },
+    steps: { type: 'string' },
+  },
+});
+const { seed, steps, count = steps ? '1' : '100' } = values;
+
+const vitest = spawn('node_modules/.bin/vitest', ['run', '--project', 'unit', 'tests/walks'], {
+  stdio: ['ignore', 'inherit', 'inherit'],
+  env: {
+    ...process.env,
+    WALKS: positionals.join('|') || 'LR360',
+    WALK_SEED: seed,
+    WALK_COUNT: count,
+    ...(steps && { WALK_STEPS: steps }),
+  },
+});
+whenNpmEnds(() => vitest.kill());
+vitest.on('close', (status) => {
+  process.exitCode = status ?? 1;
+});

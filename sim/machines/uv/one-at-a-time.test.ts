@@ -1,0 +1,45 @@
+import { expect, test, vi } from 'vitest';
+import { preparePrints } from './prepared-print';
+import { startTestPrinter } from './test-printer';
+
+const printer = await startTestPrinter({ job: 600_000 });
+const { connectPrepared, states } = preparePrints(printer);
+
+type Ext = Awaited<ReturnType<typeof connectPrepared>>['ext'];
+
+const standard = { action: 'standard', head: 0 } as const;
+const orders: Record<string, (ext: Ext) => Promise<{ success: boolean }>> = {
+  'a cleaning': (ext) => ext.cleanPrintHead(standard),
+  'a waking of heads': (ext) => ext.wakePrintHead({ head: 0 }),
+  'an inspection of nozzles': (ext) => ext.nozzleInspection({ head: 1, plate: 'big' }),
+  'a photo of the plate': (ext) => ext.setBackgroundImg(),
+  'a move by hand': (ext) => ext.deviceCtrlHomeAll(),
+};
+
+test.each(Object.entries(orders))('%s does not begin while a print is on its way', async (_, order) => {
+  const { ext } = await connectPrepared();
+  const { processingUpload: send } = ext.apis!;
+  let result: unknown;
+  vi.spyOn(ext.apis!, 'processingUpload').mockImplementationOnce(async (request) => {
+    result = await order(ext);
+    return send(request as never);
+  });
+  expect(await ext.processManager.startTask()).toMatchObject({ code: 0 });
+  await vi.waitFor(async () => expect(await states()).toEqual(['PRINTING']));
+  expect(result).toMatchObject({ success: false });
+});
+
+test('nothing comes between the steps of a cleaning', async () => {
+  const { ext } = await connectPrepared();
+  const { cleanPrintHead: clean } = ext.apis!;
+  const others = Object.values(orders);
+  let results: unknown[] = [];
+  vi.spyOn(ext.apis!, 'cleanPrintHead').mockImplementationOnce(async (request) => {
+    results = await Promise.all(others.map((order) => order(ext)));
+    expect(await ext.processManager.startTask()).toMatchObject({ code: -1 });
+    return clean(request as never);
+  });
+  expect(await ext.cleanPrintHead(standard)).toEqual({ success: true });
+  expect(results).toEqual(others.map(() => expect.objectContaining({ success: false })));
+  expect(await states()).toEqual([]);
+});
