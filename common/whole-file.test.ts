@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { sleep } from './timing';
 import { hasWhole, replaceWhole } from './whole-file';
 
 /** A phone that takes its time over each request. */
@@ -46,4 +47,37 @@ test('a phone that never answers does not keep a document from everybody', async
   const isThere = hasWhole(files, 'sets.json');
   await vi.advanceTimersByTimeAsync(10_000);
   expect(await isThere).toBe(true);
+});
+
+test('a slow save that nobody waits for comes to its end', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const files = createFiles();
+  const saved = replaceWhole(files, 'sets.json', async (path) => {
+    await sleep(20_000);
+    await files.write(path, 'new');
+  });
+  await vi.advanceTimersByTimeAsync(20_000);
+  await saved;
+  expect([...files.contents]).toEqual([['sets.json', 'new']]);
+});
+
+test('after its turn a late save leaves what was written since alone, and the others come one by one', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const files = createFiles();
+  let answer = () => {};
+  const slowly = () =>
+    new Promise<void>((resolve) => {
+      answer = resolve;
+    });
+  const late = expect(replaceWhole(files, 'sets.json', slowly)).rejects.toThrow();
+  const saves = ['second', 'third'].map((content) =>
+    replaceWhole(files, 'sets.json', (path) => files.write(path, content)),
+  );
+  await vi.advanceTimersByTimeAsync(10_000);
+  await Promise.all(saves);
+  answer();
+  await late;
+  expect([...files.contents]).toEqual([['sets.json', 'third']]);
 });

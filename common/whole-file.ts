@@ -32,20 +32,37 @@ export async function writeWhole<T>(
 
 const nextOf = (path: string) => `${path}.next`;
 
+interface Turn {
+  /** For the next one: settles when it may begin. */
+  end(): Promise<void>;
+}
+
 /** Longer than any document takes. A phone that never answers must not keep it from everybody for good. */
 const TURN_MS = 10_000;
-const lastTurns = new Map<string, Promise<unknown>>();
+const lastTurns = new Map<string, Turn>();
 
-/** Two at once would take away what each other has written. */
-function inTurn<T>(path: string, task: () => Promise<T>): Promise<T> {
+/** Two at once would take away what each other has written. The signal aborts when the next one begins all the same. */
+function inTurn<T>(path: string, task: (isOver: AbortSignal) => Promise<T>): Promise<T> {
   const before = lastTurns.get(path);
-  const turn = before ? withTimeout(before, TURN_MS).then(task, task) : task();
+  const over = new AbortController();
+  const begin = async () => {
+    await before?.end();
+    return { answer: task(over.signal) };
+  };
+  const begun = begin();
+  const turn: Turn = {
+    async end() {
+      const { answer } = await begun;
+      await withTimeout(answer, TURN_MS).catch((error) => over.abort(error));
+    },
+  };
   lastTurns.set(path, turn);
   const leave = () => {
     if (lastTurns.get(path) === turn) lastTurns.delete(path);
   };
-  turn.then(leave, leave);
-  return turn;
+  const answer = begun.then((running) => running.answer);
+  answer.then(leave, leave);
+  return answer;
 }
 
 /** Writes a document anew. The old one stands until the new one is there as a whole, also when the app ends meanwhile. */
@@ -54,9 +71,10 @@ export function replaceWhole(
   path: string,
   write: (path: string) => Promise<unknown>,
 ): Promise<void> {
-  return inTurn(path, async () => {
+  return inTurn(path, async (isOver) => {
     const next = nextOf(path);
     await writeWhole(files, next, () => write(next));
+    isOver.throwIfAborted();
     await files.removeSync(path);
     assertDone(await files.rename(next, path));
   });

@@ -32,14 +32,13 @@ const showCode = ({ path, line, text, code }) =>
   `${path}:${line}  ${short(code, 90)}${text && `  // ${short(text, 200)}`}`;
 
 const UNNAMED = 'no code names it: a code of a machine leads to it, or it belongs to the native screens';
+const texts = findShownTexts(paths, question).slice(0, 5);
 show(
   'Texts of the screen',
-  findShownTexts(paths, question)
-    .slice(0, 5)
-    .map(({ path, key, text, users }) => {
-      const shownBy = users.slice(0, 4).join(', ') || UNNAMED;
-      return `"${short(text, 120)}"\n    ${key} in ${path}\n    ${shownBy}`;
-    }),
+  texts.map(({ path, key, text, users }) => {
+    const shownBy = users.slice(0, 4).join(', ') || UNNAMED;
+    return `"${short(text, 120)}"\n    ${key} in ${path}\n    ${shownBy}`;
+  }),
 );
 
 const [inCode] = findUsers(paths, [phraseOf(question)]);
@@ -53,8 +52,25 @@ const TRIAL = /^(dev|bench|sim|tests|scripts|tools|main\/packages)\/|\/debug\/|\
 const isAboutTrials = /simulat|fake|mock|pretend|test|bench|debug|develop/i.test(question);
 /** How much an answer gains by what the places that it names say themselves. */
 const BEHIND = 0.5;
+/** Who asks what happens finds the answer most likely in docs/where-when.md. */
+const EVENT = /\bwhat (happens|becomes|if)\b/i.test(question) ? 1.25 : 1;
 /** The places that the first answers name also say what they do; further ones are soon read over. */
 const WITH_EVIDENCE = 3;
+
+/** What has a smaller share of the question has little to do with it. */
+const WELL = 0.55;
+function showTests(asked, most, least) {
+  const fitting = rank(readTests(paths), asked, least).slice(0, most);
+  show(
+    'Tests see to it that',
+    fitting.map(({ path, line, text }) => `${text}  (${path}:${line})`),
+  );
+}
+/** "Which test shows that ..." */
+const ABOUT_TESTS =
+  /\b(which|what) tests?\b( (shows?|covers?|checks?))?|\bwhere (is|are) (the |a )?tests? (that|for|of)\b/i;
+const [asksTests = ''] = question.match(ABOUT_TESTS) ?? [];
+if (asksTests) showTests(question.replace(asksTests, ''), 10, 0);
 
 const lines = readAnswers(paths);
 const files = rank(readFiles(paths, lines), question).filter(
@@ -63,11 +79,14 @@ const files = rank(readFiles(paths, lines), question).filter(
 const shares = new Map(files.map(({ path, share }) => [path, share]));
 const shareBehind = ({ places }) => Math.max(0, ...places.map(({ path }) => shares.get(path) ?? 0));
 const answers = rank(lines, question)
-  .map((answer) => ({ ...answer, share: answer.share + BEHIND * shareBehind(answer) }))
+  .map((answer) => ({
+    ...answer,
+    share: (answer.share + BEHIND * shareBehind(answer)) * (answer.isAboutEvents ? EVENT : 1),
+  }))
   .sort((a, b) => b.share - a.share)
   .slice(0, 10);
-const unknown = unknownWords(answers, question);
-if (unknown.length)
+const unknown = unknownWords(answers, question.replace(asksTests, ''));
+if (unknown.length && !texts.length)
   console.log(`\nNothing here answers all of this: no line speaks of "${unknown.join('" or "')}".`);
 show(
   'Who decides what',
@@ -85,14 +104,7 @@ show(
     .slice(0, 10)
     .map(({ path }) => showCode(bestLineOf(path, question))),
 );
-/** What has a smaller share of the question has little to do with it. */
-const WELL = 0.55;
-show(
-  'Tests see to it that',
-  rank(readTests(paths), question, WELL)
-    .slice(0, 4)
-    .map(({ path, line, text }) => `${text}  (${path}:${line})`),
-);
+if (!asksTests) showTests(question, 4, WELL);
 show(
   'Explained in',
   rank(readExplanations(paths), question, WELL)

@@ -88,7 +88,14 @@ test.concurrent.each([
   // Whole files are searched: no document names this one.
   ['how can a placeholder in a machine program be left out under a condition', /gcode\/template\.ts:\d+/],
   // To be used up is to be empty.
-  ['what if the film is used up in a print', /decides what\n {2}film printers: .*runs out/],
+  ['what if the film is used up in a print', /decides what\n {2}.*film.* runs out/],
+  // Tests come first where they are asked for, and a link that breaks is lost.
+  ['which test shows that a connection breaks', /^\s*Tests see to it that\n.*lost/],
+  // What happens to something when: the lines of docs/where-when.md come first.
+  [
+    'what happens to a cleaning when the lid is opened',
+    /decides what\n {2}the lid is opened.* in a cleaning/,
+  ],
 ])('npm run where -- %s', async (question, answer) => {
   const { stdout } = await promisify(execFile)('node', ['scripts/where.mjs', question]);
   expect(stdout).toMatch(answer);

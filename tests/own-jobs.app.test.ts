@@ -1,9 +1,12 @@
+import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { workpieceOf } from '@/sim/machines/workpiece';
 import { startNativeScreens } from './harness/native-screens';
 
-const { phone, page, errors, machineOf, ask, call, connect } = await startNativeScreens({ speed: 20 });
+const { phone, page, errors, isReady, machineOf, ask, call, connect } = await startNativeScreens({
+  speed: 20,
+});
 
 const done = { code: 'SUCCESS' };
 /** Whose job is made meanwhile. */
@@ -116,7 +119,7 @@ test('of the jobs that have ended only the last ones stay on the phone', async (
   const inFolder = async (path: string) => (await readdir(phone.files.onDisk(path))).length;
   const tasks = (await readdir(phone.files.onDisk('task'))).filter((name) => name.includes(sn));
   expect(tasks.length).toBeLessThanOrEqual(2);
-  expect(await inFolder(`SabloMax/${sn}/jobs`)).toBeLessThanOrEqual(2);
+  expect(await inFolder(`prepared/SabloMax/${sn}`)).toBeLessThanOrEqual(2);
   const records = await page.evaluate(async (snCode) => {
     const settle = <T>(request: IDBRequest<T>) =>
       new Promise<T>((resolve) => request.addEventListener('success', () => resolve(request.result)));
@@ -128,4 +131,16 @@ test('of the jobs that have ended only the last ones stay on the phone', async (
     return all.filter((record) => record.snCode === snCode).length;
   }, sn);
   expect(records).toBeLessThanOrEqual(2);
+});
+
+test('with the user goes what he has prepared, also when no machine was connected since the start', async () => {
+  await connect('LR320SIM0001');
+  await make(20);
+  await page.reload();
+  await isReady();
+  await page.waitForFunction('_userManager.userId.value');
+  const isThere = (path: string) => existsSync(phone.files.onDisk(path));
+  expect(isThere('prepared')).toBe(true);
+  await page.evaluate('_userManager.logout()');
+  await expect.poll(() => ['prepared', 'task/gcode.txt'].some(isThere)).toBe(false);
 });

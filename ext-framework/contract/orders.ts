@@ -79,8 +79,8 @@ export class Orders {
   }
 
   /** The machine may begin at any moment. */
-  get isSending(): boolean {
-    return [...this.standing.values()].some(({ transfers }) => transfers > 0);
+  isSending(kind?: OrderKind): boolean {
+    return [...this.standing].some(([sent, { transfers }]) => transfers > 0 && (kind ?? sent) === sent);
   }
 
   /** Belongs ahead of the stop that goes to the machine, which may not know of the order yet. */

@@ -34,7 +34,10 @@ export class FirmwareService extends FirmwareChecks {
   rejectOnMd5Mismatch = true;
   /** How this model's update goes. */
   way: UpdateWay = standardWay;
-  readonly lock = new UpdateLock(() => this.isUpdatingFirmware);
+  readonly lock = new UpdateLock(
+    () => this.isUpdatingFirmware,
+    () => this.ext.orders.isSending(),
+  );
   readonly run: UpdateRun = new UpdateRun(this);
   /** The machine has not answered the order to burn its new firmware. */
   isBurnAckMissing = false;

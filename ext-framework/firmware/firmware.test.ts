@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import type { DeviceApis, DeviceRequest } from '../contract/device-api';
 import type { DeviceInfo } from '../contract/device-info';
 import type { FirmwareCheckResult, FirmwareFile } from '../contract/firmware';
@@ -182,6 +183,31 @@ describe('the check', () => {
 });
 
 describe('an update', () => {
+  test('waits for the head to come to rest, and none moves any more', async () => {
+    offered = [mainPackage()];
+    const { ext, firmware, machine } = createMachine({ versions: ['40.52.021.00.ht0'] });
+    const moved = ext.runs.move(() => sleep(5000));
+    const ended = firmware.run.start();
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(machine.updateFirmware).not.toHaveBeenCalled();
+    await vi.advanceTimersByTimeAsync(5000);
+    await moved;
+    await expect(ext.runs.move(async () => undefined)).rejects.toMatchObject({
+      code: 'COMMON_FIRMWARE_UPGRADING',
+    });
+    await vi.runAllTimersAsync();
+    await ended;
+    expect(firmware.run.status.step).toBe('success');
+  });
+
+  test('does not begin while a job is on its way to the machine', async () => {
+    const { ext, firmware } = createMachine();
+    const isSent = ext.orders.send('job', ext.orders.begin('job'));
+    expect(() => firmware.run.start()).toThrow(expect.objectContaining({ code: 'COMMON_BUSY' }));
+    isSent();
+    expect(firmware.lock.isHeld).toBe(false);
+  });
+
   test('ends well once the machine tells the new version', async () => {
     offered = [mainPackage()];
     const made = createMachine({ versions: [undefined, undefined, '40.52.021.00.ht0'] });

@@ -1,6 +1,7 @@
 import { shallowReactive } from 'vue';
 import { measureAwake } from '@/common/sleep-watch';
 import { abortOnDisconnect } from '../core/base/abort-on-disconnect';
+import { MOVE } from '../core/runs/machine-run';
 import type { DownloadedFirmware } from './accessory-hooks';
 import type { FirmwareService, OnShare } from './firmware-service';
 import { FirmwareFailReason, FirmwareUpdateStep } from './firmware-update';
@@ -26,7 +27,7 @@ export class UpdateRun {
   /** Fails at once while another update runs. The result resolves when this one is over, however it ends. */
   start(): Promise<void> {
     const { firmware } = this;
-    const giveBack = firmware.lock.take();
+    const giveBack = firmware.lock.begin();
     firmware.isUpdatingFirmware = true;
     firmware.installedVersion = undefined;
     firmware.isBurnAckMissing = false;
@@ -58,6 +59,8 @@ export class UpdateRun {
     this.show({ step: DOWNLOAD, progress: way.download.from });
     if (!firmware.checkResult?.shouldUpdate) await firmware.checkHasUpdate();
     const files = await this.download();
+    // Since the update began, no other move does.
+    await firmware.ext.runs.whenOver(MOVE);
     this.show({ step: UPLOAD, progress: way.upload.from });
     await firmware.upload({ files, onProgress: this.follow(way.upload) });
     this.show({ step: UPDATING });

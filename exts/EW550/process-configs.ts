@@ -110,7 +110,9 @@ export class ProcessConfigs {
   private async verifyMaterialNamesWritten(written: ConfigWrite): Promise<void> {
     const { ext } = this;
     ext.emitFontProgress('VERIFYING');
-    const read = extractConfigMirror(await ext.apis!.getConfigs!());
+    const ask = () => ext.apis!.getConfigs!();
+    // The material is there: who hears that this has failed adds it again.
+    const read = extractConfigMirror(await ask().catch(ask));
     if (!Object.keys(read).length) {
       ext.logWarn('the names were not read back: no configuration came');
       return;

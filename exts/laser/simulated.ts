@@ -61,15 +61,20 @@ export function laserWays(machine: Machine, { plane = 8, ...bed }: LaserBuild = 
   const lights = new LaserLights(machine);
   const head = new LaserHead(machine, plane, lights);
   const { snap, photograph, beamShift } = laserOptics(machine, bed, { head, lights });
+  const switches = Object.assign(head.switches, { turnBroken: false });
   const moveFocus: MachineCalls[string] = command((_, { data }) => head.control(data));
   return {
     info: { laserPower: [20, 2], laserType: ['RED', 'BLUE'] },
     configs,
     reach: bed.side,
     photograph,
-    switches: head.switches,
+    switches,
     onSwitch(name) {
       if (name === 'lidOpen') head.onLid();
+      if (name === 'turnBroken' && switches.turnBroken) {
+        machine.report({ level: 'error', module: 'MOTOR_DRIVER', type: 'ELEMENT_ABNORMAL' });
+        machine.job.stop();
+      }
       if (name === 'power') lights.forget();
     },
     shines: () => lights.now,

@@ -45,7 +45,11 @@ export async function writePrinterCalibration(source: CalibrationSource): Promis
     logger.warn('本次取 printerCali 失败，使用上次缓存');
     return;
   }
-  if (refusal) throw refusal;
+  if (refusal) {
+    // That of another printer may lie there.
+    await files.removeSync(target);
+    throw refusal;
+  }
   await writeBoth(fallback);
   logger.warn('printerCali 取失败且无缓存，已写入默认文件');
 }

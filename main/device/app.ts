@@ -1,6 +1,9 @@
 import { watch } from 'vue';
+import { failureText } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
 import type { ExtMessage } from '@/ext-framework/contract/ext-messages';
+import { removePrepared } from '@/ext-framework/contract/prepared-files';
+import { createLogger } from '../bridge/logger';
 import { gLinkGlobal } from '../bridge/platform';
 import { QoApi } from '../services/facade';
 import { storage } from '../services/process-params/prefixed-storage';
@@ -62,6 +65,8 @@ declare global {
   }
 }
 
+const logger = createLogger('[DeviceApp]');
+
 const PING_TIMEOUT = 1500;
 const MACHINE_INFO_TIMEOUT = 2000;
 const DETECTION_TIMEOUT = 10_000;
@@ -112,7 +117,7 @@ export const mqttClient: AccountMqttClient = new AccountMqttClient({
       onlineDeviceManager.removeBoundDevice(deviceId);
     },
     leaveDevice(deviceId) {
-      if (deviceManager.deviceInfo.value.deviceId === deviceId) deviceManager.clearDevice();
+      if (deviceManager.deviceInfo.value.id === deviceId) deviceManager.clearDevice();
     },
   },
 });
@@ -248,6 +253,9 @@ export async function startAccount(): Promise<void> {
     if (!previous) return mqttClient.connectNow();
     // The last user's machines would obey whoever holds the phone now.
     deviceManager.leaveAccount();
+    removePrepared(QoApi.fileHelper, QoApi.appDataPath).catch((error) =>
+      logger.error('what he has prepared is still there', failureText(error)),
+    );
     onlineDeviceManager.clearBoundDevices();
     return mqttClient.changeUser();
   };

@@ -63,7 +63,10 @@ export function rank(entries, question, least = 0) {
 
 /** The question's words that none of these entries has in any way. */
 export function unknownWords(entries, question) {
+  // A part of a name, such as "runs" in "runs out", is none of its own.
+  const asked = stemsOf(question);
   const isKnown = (stem) =>
+    !asked.includes(stem) ||
     synonymsOf(stem).some((word) => entries.some(({ words }) => words.counts.has(word)));
   return question.split(/[^\w-]+/).filter((word) => stemsOf(word).some((stem) => !isKnown(stem)));
 }

@@ -25,18 +25,20 @@ function findTexts(paths, asked) {
     .filter((path) => /\/en\/[\w-]+\.json$/.test(path))
     .flatMap((path) => flat(JSON.parse(readText(path) || '{}')).map((entry) => ({ path, ...entry })));
   const phrase = phraseOf(asked).toLowerCase();
-  const isNamed = (text) => text.includes(' ') && phrase.includes(text.toLowerCase());
-  const saying = texts.filter(
-    ({ key, text }) => `${key}\n${text}`.toLowerCase().includes(phrase) || isNamed(text),
-  );
+  const isSaying = ({ key, text }) => `${key}\n${text}`.toLowerCase().includes(phrase);
+  const isNamed = ({ text }) => text.includes(' ') && phrase.includes(text.toLowerCase());
   // The one that says nothing else comes first.
-  if (saying.length || !asked.match(ABOUT_TEXTS)) return saying.sort((a, b) => a.text.length - b.text.length);
+  const saying = texts
+    .filter((entry) => isSaying(entry) || isNamed(entry))
+    .sort((a, b) => a.text.length - b.text.length);
+  if (saying.some(isSaying) || !asked.match(ABOUT_TEXTS)) return saying;
   const notes = texts.map((entry) => ({
     ...entry,
     machines: machinesIn(entry.path),
     words: countWords([entry.text, 1], [`${entry.path} ${entry.key}`, 0.7]),
   }));
-  return rank(notes, asked.replace(ABOUT_TEXTS, ''));
+  const fitting = rank(notes, asked.replace(ABOUT_TEXTS, ''));
+  return [...saying, ...fitting.filter(({ key }) => !saying.some((named) => named.key === key))];
 }
 
 /** Where the code names a key. Some keys are put together: then their rarest part tells where. */

@@ -30,9 +30,13 @@ function placesOf(answer) {
 export const readAnswers = (paths) =>
   paths
     .filter((path) => /^docs\/where.*\.md$/.test(path))
-    .flatMap((path) => readText(path).split('\n'))
-    .filter((line) => line.startsWith('- **'))
-    .map((line) => {
+    .flatMap((path) =>
+      readText(path)
+        .split('\n')
+        .map((line) => ({ path, line })),
+    )
+    .filter(({ line }) => line.startsWith('- **'))
+    .map(({ path, line }) => {
       const [, asked, answer] = line.split('**');
       const [, otherWords = ''] = line.match(OTHER_WORDS) ?? [];
       const question = `${asked} ${otherWords}`;
@@ -41,6 +45,7 @@ export const readAnswers = (paths) =>
       const text = line.replace(OTHER_WORDS, '').replace(/^- |\*\*/g, '');
       return {
         text,
+        isAboutEvents: path.endsWith('-when.md'),
         question,
         places: placesOf(text),
         machines: machinesIn(label),

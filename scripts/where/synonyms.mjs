@@ -16,7 +16,7 @@ start begin begun launch startup boot kick
 stop abort halt cancel quit
 pause interrupt break rest
 undo undone revert history
-unplug plug outage power
+unplug plug outage blackout power
 stuck jam hang freeze
 feed fed supply conveyor
 touch hit collide collision bump scrape crash
@@ -39,7 +39,7 @@ wifi wlan router hotspot network
 timeout limit patience maximum max most highest longest
 minimum min least lowest smallest
 simulated simulator fake mock
-lid door cover flap hood gap
+lid door cover flap hood gap enclosure
 engrave burn burnt mark
 exhaust extractor ventilation fan fume smoke purifier air cleaner filter
 sound beep buzzer noise loud quiet vibration

@@ -5,10 +5,10 @@ const EVERYDAY = new Set(
   chooses chosen come comes could decide decided decides determine determines did do does doesn don during
   each everyone exactly far for from get gets give gives go goes going had handle handled handles happen
   happened happens has have he her him his how i if in inside into is isn it its just keep keeps kept know
-  known knows like look looks made make makes many may me more much must my need needs no not now of on one
+  known knows like look looks make makes many may me more much must my need needs no not now of on one
   only or out own put responsible s same say says see seen sees set she should show shown shows so some
   somebody someone something still t take taken takes taking tell tells than that the their them then there
-  these they thing things this those to too tries try until use used user uses using very want wanted wants
+  these they thing things this those through to too tries try until use used user uses using very want wanted wants
   was we were what when where whether which while who whose why will with without work working works would
   yet you your`.split(/\s+/),
 );
@@ -22,6 +22,8 @@ const NAMES = [
   [/\blog(ged|ging)? (in|out|off)\b/g, 'login'],
   [/\bsign(ed|s|ing)?[ -](in|out)\b/g, 'login'],
   [/\b(used up|r[au]n(s|ning)? out|(is|are) out of)\b/g, 'runout'],
+  // A link that breaks is lost, what breaks otherwise is broken.
+  [/\b(wifi|connection|link|network) (breaks?( (down|off))?|broke|dies|drops|fails)\b/g, '$1 lost'],
   [/continuous integration/g, 'ci'],
   [/\b(heat|the) press\b|ew550/g, 'heatpress'],
   [/\bsablo mini\b|lr310|lr350/g, 'sablo'],

@@ -58,7 +58,7 @@ export const controlPage = `<!doctype html>
     dongle: 'Bluetooth dongle plugged in', purifier: 'Purifier: plugged in', purifierDoorOpen: 'Purifier: door open',
     purifierStalled: 'Purifier: fan blocked', oldFilter: 'Purifier: pre-filter used up', newAccessoryFirmware: 'New firmware for accessories is out',
     exhaustFan: 'Exhaust fan installed', costDown: 'Cheaper hardware (after a new connection)', uvHot: 'UV laser too hot', uvBroken: 'UV laser broken',
-    materialThickness: 'Plate on the bed: thickness (mm)',
+    materialThickness: 'Plate on the bed: thickness (mm)', turnBroken: 'Rotary attachment and conveyor: motor driver broken',
     homeSwitchStuck: 'Home switch stuck', focusButton: 'Focus turned by hand', flame: 'Flame', moved: 'Machine moved',
     head: 'Laser head: 0 none, 1 to 3 for 5, 10 and 20 W', headLocked: 'Laser head locked', thickness: 'Thickness of the material, mm',
     baseboard: 'Baseplate in', riser: 'Riser in', smokeFan: 'Smoke fan plugged in', tilted: 'Machine tilted',

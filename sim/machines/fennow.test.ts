@@ -7,6 +7,7 @@ import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { calibLaserFlow } from '@/exts/FennowMax/calibration/flow';
 import { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
+import { moveZByStep } from '@/exts/FennowMax/focus/height';
 import { identityRows } from '@/exts/FennowMax/settings/base-rows';
 import { createDesign, FakePlatform } from '@/gcode/job/fake-platform';
 import type { CanvasDeviceData } from '@/gcode/job/types';
@@ -14,7 +15,7 @@ import { freeAddress } from '@/tests/harness/free-address';
 import { startMachines } from '.';
 import type { Certificate } from './certificate';
 import { linkApp } from './join-extension';
-import { MachineRefusal } from './request';
+import { MachineRefusal, type MachineRequest } from './request';
 import { SimulatedMachine } from './simulated-machine';
 
 const folder = await mkdtemp(join(tmpdir(), 'fennow-'));
@@ -486,6 +487,42 @@ test('measures the material, and takes its thickness for the job', async () => {
 
   ext.apis!.getHeadPosition = async () => ({}) as never;
   await expect(ext.autoFocus()).rejects.toThrow('where its head stands');
+});
+
+test.each<[string, (ext: FennowMaxExt) => Promise<unknown>]>([
+  ['a move', (ext) => ext.moveGoTo({ x: 20, y: 20 })],
+  ['a measurement elsewhere', (ext) => ext.measure({ x: 20, y: 20 })],
+  ['a step of its height', (ext) => moveZByStep(ext, { direction: 'down' })],
+  ['a frame', frame],
+])('%s waits until the material is measured', async (_, begin) => {
+  const { ext, machine } = await connect();
+  const steps: string[] = [];
+  const hear = ({ params, data, path }: MachineRequest) =>
+    void steps.push(String(params.type ?? data?.action ?? path));
+  machine.on('command', hear);
+  onTestFinished(() => void machine.off('command', hear));
+  const { measure } = ext.apis!;
+  ext.apis!.measure = (request) => {
+    steps.push('measured');
+    return measure!(request);
+  };
+  await Promise.all([ext.measure({ x: 100, y: 100 }), begin(ext)]);
+  expect(steps.slice(0, 2)).toEqual(['go_to', 'measured']);
+});
+
+test('nothing moves the head while it is homed', async () => {
+  const { ext, machine } = await connect();
+  const ends: string[] = [];
+  machine.on('report', ({ type }) => type === 'AXIS_HOME_FINISHED' && ends.push(type));
+  const { moveHead } = ext.apis!;
+  const move = vi.fn((request) => {
+    expect(ends).toHaveLength(1);
+    return moveHead!(request);
+  });
+  Object.assign(ext.apis!, { moveHead: move });
+  await ext.resetHome();
+  await ext.moveGoTo({ x: 50, y: 50 });
+  expect(move).toHaveBeenCalledOnce();
 });
 
 describe('the calibration', () => {

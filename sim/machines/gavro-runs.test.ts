@@ -164,6 +164,16 @@ test('of two taps on the repair of the Z axis, one moves the head', async () => 
   expect(move).toHaveBeenCalledTimes(4);
 });
 
+test('a photo that is tapped together with a measurement waits for its end', async () => {
+  const { ext } = await connect();
+  const move = vi.spyOn(ext.motion, 'gotoPosition');
+  const measured = ext.accurateMeasure({ x: 50, y: 60 }).then(() => move.mock.calls.length);
+  const photo = ext.takeLocalPhoto({ x: 150, y: 60 });
+  expect(await measured).toBe(1);
+  await photo;
+  expect(move.mock.calls.length).toBeGreaterThan(1);
+});
+
 test('a measurement whose phone is gone can be ended by another one', async () => {
   const { ext } = await connect();
   const ask = vi.spyOn(ext.appContext.dialog, 'warning');

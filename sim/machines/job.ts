@@ -71,6 +71,13 @@ export class JobRunner {
     this.tell('WORK_STARTED');
   }
 
+  /** The frame that runs begins anew, as another one. */
+  begin(loops: boolean): void {
+    clearTimeout(this.timer);
+    this.current!.loops = loops;
+    if (this.phase === 'running' && !loops) this.timer = setTimeout(() => this.finish(), this.duration);
+  }
+
   /** Takes up a job where it was broken off; the button goes on with it. */
   resume(job: Job, worked: number): void {
     this.prepare(job);

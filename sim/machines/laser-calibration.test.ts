@@ -317,6 +317,17 @@ test('a focus is stored once the machine has kept it', async () => {
   expect(ext.deviceInfo.zPositionSecondCompensate).toBe(2);
 });
 
+test('marks are not sought on an older photo when a full phone can’t keep the new one', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  await engrave(ext, sablo);
+  await misses(ext);
+  phone.files.room = 0;
+  const photo = ext.redBlueCalibration.takePhoto();
+  await expect(photo).rejects.toMatchObject({ code: 'LR_TAKE_PHOTO_FAIL' });
+  phone.files.room = Number.POSITIVE_INFINITY;
+  await expect(ext.redBlueCalibration.autoAlign()).rejects.toMatchObject({ code: 'LR_CALIB_ALIGN_FAIL' });
+});
+
 test('both lights meet below a camera that is corrected and looks through the lenses', async () => {
   lr390.setSwitches({ costDown: true } as object);
   onTestFinished(() => lr390.setSwitches({ costDown: false } as object));
@@ -345,4 +356,15 @@ test('both lights meet below a camera that is corrected and looks through the le
   await service.save({ uv: offsets(uv), blue: offsets(blue) });
   expect(lr390.configs.laserOffsetUv).toBe(`M531X${-uv.offsetX}Y${-uv.offsetY}P`);
   await service.finish();
+});
+
+test('a calibration can be given up though old firmware never answers the stop of its head', async () => {
+  const { ext } = await connect(oldSablo, SabloMaxExt);
+  await ext.redBlueCalibration.startEngraving();
+  onTestFinished(() => {
+    oldSablo.distort = undefined;
+  });
+  oldSablo.distort = (name, answer) =>
+    name === 'POST /focus/control' ? new Promise(() => undefined) : answer;
+  await expect(ext.redBlueCalibration.clearCalibration()).resolves.toBeUndefined();
 });

@@ -109,6 +109,8 @@ export class Machine extends EventEmitter<{
   program: Program | undefined;
   /** What lies on its bed. */
   burnt: BurntJob | undefined;
+  /** Those that last, since it was switched on. Whoever connects asks for them. */
+  alarms: Report[] = [];
   /** Counts the losses of power, with each of which it forgets what it was about to do. */
   outages = 0;
   /** A job that the loss of power has broken off, and how long it had worked. */
@@ -142,7 +144,12 @@ export class Machine extends EventEmitter<{
 
   /** Without power it falls silent, whatever ends with it. */
   report(report: Report): void {
-    if (this.switches.power) this.emit('report', report);
+    if (!this.switches.power) return;
+    if (report.level !== 'notice') this.alarms.push(report);
+    if (report.type === 'ELEMENT_RECOVER') {
+      this.alarms = this.alarms.filter(({ module }) => module !== report.module);
+    }
+    this.emit('report', report);
   }
 
   notice(module: string, type: string, info?: unknown): void {
@@ -207,6 +214,7 @@ export class Machine extends EventEmitter<{
     const { lidOpen, keyInserted, emergencyStop, power } = this.switches;
     if (!power) {
       this.outages++;
+      this.alarms = [];
       const { isBusy, current, elapsed } = this.job;
       if (isBusy && current?.kind === 'processing') this.interrupted = { job: current, worked: elapsed };
       this.job.stop();

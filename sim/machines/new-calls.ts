@@ -32,7 +32,7 @@ const calls: MachineCalls = {
   'GET /device/configs': (machine, { data }) => readConfigs(machine, data.kv),
   'PUT /device/configs': command((machine, { data }) => writeConfigs(machine, data.kv)),
   'GET /device/statistics': (machine) => workingInfo(machine),
-  'GET /device/alarms': () => ({ alarm: [] }),
+  'GET /device/alarms': ({ alarms }) => ({ alarm: alarms }),
   'PUT /device/mode': command((machine, { data }) => machine.setMode(data.mode)),
   'PUT /device/upgrade-mode': command(({ firmware }, { params }) =>
     params.mode === 'upgrade' ? firmware.burn() : firmware.prepare(),
@@ -57,8 +57,8 @@ const calls: MachineCalls = {
     const job = data.fileType === 'txt' ? 'tmp.gcode' : 'tmp.xf';
     return prepareJob(machine, machine.files.path(JOB_FILE, isFrame ? 'tmpFrame.gcode' : job), data);
   }),
-  'PUT /processing/frame/replace': command((machine) =>
-    replaceFrame(machine, machine.files.path(JOB_FILE, 'tmpFrameNew.gcode')),
+  'PUT /processing/frame/replace': command((machine, { data }) =>
+    replaceFrame(machine, machine.files.path(JOB_FILE, 'tmpFrameNew.gcode'), data),
   ),
   'PUT /processing/state': command((machine, { params }) => {
     if (params.action === 'start') return takeStart(machine);

@@ -28,7 +28,7 @@ const calls: MachineCalls = {
   'POST /device/modeSwitch': command((machine, { data }) => machine.setMode(data.state)),
   'POST /config/get': (machine, { data }) => readConfigs(machine, data.kv),
   'POST /config/set': command((machine, { data }) => writeConfigs(machine, data.kv)),
-  'GET /alarm/getRecord': () => ({ alarm: [] }),
+  'GET /alarm/getRecord': ({ alarms }) => ({ alarm: alarms }),
   'POST /time/sync': accept,
   'GET /system': ({ firmware }) => ({ package_version: firmware.version }),
   'GET /upgrade_version': command(({ firmware }) => firmware.prepare()),

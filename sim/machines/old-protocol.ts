@@ -50,7 +50,7 @@ async function takeProgram(
   const job = order.fileType === 'txt' ? 'task.gcode' : 'orvel.xf';
   const path = machine.files.path(JOB_FILE, isFrame ? 'frame.gcode' : job);
   await takeFile(machine, request, path);
-  if (request.url?.startsWith('/processing/replace')) await replaceFrame(machine, path);
+  if (request.url?.startsWith('/processing/replace')) await replaceFrame(machine, path, order);
   // Before a job, its frame is only stored for the machine's own button.
   else if (order.operate !== 'upload') await prepareJob(machine, path, order);
 }

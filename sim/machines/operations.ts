@@ -143,10 +143,13 @@ export async function prepareJob(machine: Machine, path: string, order: JobOrder
   if (isOn(order.autoStart)) startJob(machine);
 }
 
-export async function replaceFrame(machine: Machine, path: string): Promise<void> {
-  if (machine.job.current?.kind !== 'frame') throw new MachineRefusal(409, 'no frame is running');
+export async function replaceFrame(machine: Machine, path: string, { loopPrint }: JobOrder): Promise<void> {
+  const { job } = machine;
+  if (job.current?.kind !== 'frame') throw new MachineRefusal(409, 'no frame is running');
   const program = await loadProgram(machine, path);
-  if (machine.job.current?.kind === 'frame') machine.program = program;
+  if (job.current?.kind !== 'frame') return;
+  machine.program = program;
+  job.begin(isOn(loopPrint));
 }
 
 export async function takeStart(machine: Machine): Promise<void> {

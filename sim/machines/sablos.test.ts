@@ -114,6 +114,15 @@ describe('the head', () => {
   });
 });
 
+test('a frame waits until the head is homed', async () => {
+  const { ext, machine } = await connect();
+  const began = vi.fn(() => ext.focus.isMoving);
+  machine.on('report', ({ type }) => type === 'WORK_STARTED' && began());
+  await Promise.all([ext.focus.initOrigin(), ext.processingJob.startWalkBorder({ gcode: JOB })]);
+  await vi.waitFor(() => expect(began).toHaveReturnedWith(false));
+  expect(began).toHaveBeenCalledOnce();
+});
+
 test('the head homes on its way to a first thickness', async () => {
   const { ext, origins } = await connect('LR350', Lr350Ext as never);
   await ext.focus.focusToThickness(5);

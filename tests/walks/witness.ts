@@ -48,6 +48,8 @@ export class Witness extends Story {
   private begun = 0;
   /** The last time that somebody has done anything to a job at the machine. */
   private touched = 0;
+  /** The last time that the app was closed. */
+  private closed = 0;
   private isByHand = false;
   /** So long the clock has jumped: what was on its way then has lost no time by it. In ms. */
   private slept = 0;
@@ -118,6 +120,7 @@ export class Witness extends Story {
   }
 
   appClosed(): void {
+    this.closed = ++this.count;
     for (const tap of this.taps) tap.isLost = true;
   }
 
@@ -188,7 +191,7 @@ export class Witness extends Story {
     // What is held harms nobody: it is stopped as soon as it goes on.
     const isHarmless = phase === 'paused';
     // With the app goes what it knows of frames and of jobs that wait: only a running job can be told from the next one.
-    const isForgotten = cancel.isLost && (isFrame || cancel.phase !== 'running');
+    const isForgotten = at < this.closed && (isFrame || cancel.phase !== 'running');
     // These machines tell of a frame that is held as of one that has ended, and frames have no names.
     const isUnknown = isFrame && this.seen.some(({ type, job }) => type === 'WORK_PAUSED' && job === current);
     if (isOthers || at > cancel.at || isHarmless || isForgotten || isUnknown) return;

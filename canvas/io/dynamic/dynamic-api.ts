@@ -2,6 +2,7 @@ import { AsyncQueue } from '@/common/queue';
 import type { CanvasContext } from '../../core/canvas-context';
 import type { Display } from '../../displays/display';
 import {
+  type DrawingParts,
   type DynamicDisplay,
   formerAttributes,
   replaceContent,
@@ -13,12 +14,13 @@ import { type AdjustOptions, adjustDisplay } from './fit-displays';
 export function dynamicApi(context: CanvasContext) {
   /** Of two pictures for one place the last one stays, whichever is loaded first. */
   const updates = new AsyncQueue();
+  const parts: DrawingParts = new Map();
   return {
     getBatchDisplayAttr: (id: string) => formerAttributes(context, id),
     updateDynamicDisplay: (
       items: readonly DynamicDisplay[],
       options?: { isNeedRefreshZOrder?: boolean; isNeedRecord?: boolean },
-    ) => updates.pushAsync(() => updateDynamicDisplays(context, items, options)),
+    ) => updates.pushAsync(() => updateDynamicDisplays(context, parts, items, options)),
     replaceDisplay: (displays: Display[], item: DynamicDisplay) => replaceContent(context, displays, item),
     adjustDisplay: (displays: readonly Display[], options: AdjustOptions): void =>
       adjustDisplay(context.view, displays, options),

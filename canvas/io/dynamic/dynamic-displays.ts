@@ -89,7 +89,7 @@ export async function replaceContent(
   const former = item.originAttr ?? formerAttributes(context, item.id);
   if (!item.sourceData || !former || old.length === 0) return [];
   const { changes, selection, view } = context;
-  const { groupBounds: box, zOrder } = former;
+  const { groupBounds: box } = former;
   const isThere = () => old.some(({ destroyed }) => !destroyed);
   const wasThere = isThere();
   const next = item.type === 'TEXT' ? old : await load(context, item, former);
@@ -110,6 +110,8 @@ export async function replaceContent(
     rotateDisplays(next, { angle: box.angle, pivot: view.toScreen(box.center), displaysAsGroup: true });
     handOverMask(old[0], next[0]);
     const left = old.filter(({ destroyed }) => !destroyed);
+    // The order may have been numbered anew since its attributes were read.
+    const zOrder = left.length > 0 ? Math.min(...left.map((display) => display.zOrder)) : former.zOrder;
     if (left.length > 0) removeDisplays(context, left, {});
     // Two with one id could never be undone.
     if (item.type === 'BITMAP' || item.originAttr) next[0]!.id = item.id;
@@ -122,16 +124,26 @@ export async function replaceContent(
   return next;
 }
 
+/** A drawing may be several displays, of which the first bears the id of its place. By that: the ids of the others. */
+export type DrawingParts = Map<string, readonly string[]>;
+
 export async function updateDynamicDisplays(
   context: CanvasContext,
+  parts: DrawingParts,
   items: readonly DynamicDisplay[],
   { isNeedRefreshZOrder = true, isNeedRecord = false } = {},
 ): Promise<{ id: string[] }[]> {
   if (!Array.isArray(items)) throw new Error('dynamicDisplays is not array');
   const { changes, events, id: canvasId, scene } = context;
-  const replacing = (items as readonly DynamicDisplay[]).map((item) => {
-    const found = scene.query({ scope: 'all', ids: [item.id] });
-    return replaceContent(context, item.type === 'VECTOR' ? found : found.slice(0, 1), item);
+  const replacing = (items as readonly DynamicDisplay[]).map(async (item) => {
+    const { id, type } = item;
+    const find = (ids: readonly string[]) => scene.query({ scope: 'all', ids: [...ids] });
+    const found = type === 'VECTOR' ? find([id]) : find([id]).slice(0, 1);
+    const others = found.length > 0 && type !== 'TEXT' ? find(parts.get(id) ?? []) : [];
+    const next = await replaceContent(context, [...found, ...others], item);
+    const [first, ...rest] = next.map((display) => display.id);
+    if (first === id) parts.set(id, rest);
+    return next;
   });
   // When one fails, the others still load, and would come behind the next update.
   await Promise.allSettled(replacing);

@@ -83,3 +83,17 @@ test('the last of two pictures stays, and one that comes for a removed display d
   expect(await late).toEqual([{ id: [] }]);
   expect(idsLeft()).toEqual(['other']);
 });
+
+test('a drawing of several shapes goes as a whole when the next one comes, which lies as high', async () => {
+  const originAttr = canvas.getBatchDisplayAttr('one');
+  const draw = (shapes: number) => {
+    const shape = (at: number) => `<rect x="${at * 10}" width="8" height="20" fill="#f0${at}"/>`;
+    const svg = `<svg xmlns="http://www.w3.org/2000/svg">${[0, 1, 2].slice(0, shapes).map(shape).join('')}</svg>`;
+    const sourceData = { imgSize: { width: 30, height: 20 }, svg };
+    return canvas.updateDynamicDisplay([{ id: 'one', type: 'VECTOR', sourceData, originAttr }]);
+  };
+  expect((await draw(3))[0]!.id).toHaveLength(3);
+  expect(await draw(1)).toEqual([{ id: ['one'] }]);
+  const left = canvas.getMultiDisplayJSON('all').sort((a, b) => a.zOrder! - b.zOrder!);
+  expect(left.map(({ id }) => id)).toEqual(['one', 'other']);
+});

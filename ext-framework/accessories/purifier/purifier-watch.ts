@@ -123,10 +123,14 @@ export class PurifierWatch {
     accLog(ext, LIST, 'report =>', board, action);
     const isPurifier = board === AccessoryBoard.PURIFIER;
     if (!isPurifier && board !== AccessoryBoard.DONGLE) return;
+    const alarm = ext.getExceptionsByKey(isPurifier ? 'PURIFIER DISCONNECT' : 'DONGLE DISCONNECT');
     if (action === 'DISCONNECT') {
       if (isPurifier) this.trackLink('disconnect');
+      // The job goes on, and its smoke stays in the room.
+      if (alarm && purifierOf(ext) && ext.isInProcessing) ext.onReceiveError(alarm);
       this.forget();
     } else if (action === 'CONNECT') {
+      if (alarm) ext.deviceErrorManager.withdrawError(alarm.code);
       await this.refreshAccessoryList();
       if (!isPurifier) return;
       this.trackLink('connect');

@@ -34,6 +34,7 @@ function createPrinter({ list = [entry] }: { list?: AccessoryEntry[] } = {}) {
   };
   const alarms: (string | undefined)[] = [];
   vi.spyOn(ext, 'onReceiveError').mockImplementation(({ code }) => void alarms.push(code));
+  ext.deviceErrorManager.withdrawError = () => undefined;
   const hear = (info: unknown, type = '') => purifier.takeReport({ info, type });
   return { ext, purifier, commands, alarms, hear };
 }
@@ -97,6 +98,26 @@ test('a purifier that comes is read, and one that goes is forgotten', async () =
   hear('EXT_DONGLE', 'CONNECT');
   await vi.runAllTimersAsync();
   expect(purifierOf(ext)).toBeNull();
+});
+
+test.each([
+  ['EXT_PURIFIER', 'PURIFIER DISCONNECT'],
+  ['EXT_DONGLE', 'DONGLE DISCONNECT'],
+])('%s must not leave a job unnoticed', async (board, alarm) => {
+  const { ext, alarms, hear } = createPrinter();
+  const leave = async () => {
+    hear('EXT_PURIFIER', 'CONNECT');
+    await vi.runAllTimersAsync();
+    hear(board, 'DISCONNECT');
+  };
+  await leave();
+  expect(alarms).toEqual([]);
+  ext.connected = true;
+  ext.deviceInfo = { currentStatus: 'START_PROCESS' };
+  await leave();
+  // Nothing is left to leave.
+  hear('EXT_DONGLE', 'DISCONNECT');
+  expect(alarms).toEqual([alarm]);
 });
 
 test.each([0, 900])('what it has said %i ms before it goes does not bring it back', async (ms) => {

@@ -79,7 +79,7 @@ export class PurifierFirmwareUpgrade {
       return;
     }
     if (isForeign) raiseCommonError(CommonError.FIRMWARE_UPGRADING);
-    const giveBack = firmware.lock.take();
+    const giveBack = firmware.lock.begin();
     Object.assign(this.state, { progress: 0, error: '' });
     this.setStep(DOWNLOAD);
     void this.run().finally(giveBack);

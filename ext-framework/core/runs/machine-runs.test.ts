@@ -189,3 +189,32 @@ test('whoever waits for the end of a run waits until everything is given back, a
   await vi.advanceTimersByTimeAsync(1000);
   expect(await over).toBe(40);
 });
+
+test('the head makes one set of moves after the other, and none behind a cancel', async () => {
+  const { runs } = setUp();
+  const steps: string[] = [];
+  const move = (name: string) =>
+    runs.move(async () => {
+      for (const step of [1, 2]) {
+        steps.push(name + step);
+        await sleep(100);
+      }
+    });
+  const moves = Promise.all([move('a'), move('b'), move('c')]);
+  await vi.runAllTimersAsync();
+  await moves;
+  expect(steps).toEqual(['a1', 'a2', 'b1', 'b2', 'c1', 'c2']);
+
+  const last = Promise.allSettled([move('d'), move('e')]);
+  runs.cancel(new Error('the link is lost'));
+  await vi.runAllTimersAsync();
+  expect((await last).map(({ status }) => status)).toEqual(['fulfilled', 'rejected']);
+});
+
+test('the head does not move while a frame is on its way to the machine', async () => {
+  const { ext, runs } = setUp();
+  const isSent = ext.orders.send('frame', ext.orders.begin('frame'));
+  await expect(runs.move(async () => 'moved')).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  isSent();
+  expect(await runs.move(async () => 'moved')).toBe('moved');
+});

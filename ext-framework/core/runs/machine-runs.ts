@@ -5,7 +5,7 @@ import type { DeviceExtBase } from '../base/device-ext-base';
 import { CommonError, raiseCommonError } from '../checks/common-error';
 import type { Borrowed } from './borrowed';
 import { type Loan, Loans } from './loans';
-import { type Borrowing, type Lender, MachineRun } from './machine-run';
+import { type Borrowing, type Lender, MachineRun, MOVE } from './machine-run';
 
 /** Between two attempts to give something back; longer after each failure. */
 const RETRY_MS = 5000;
@@ -64,6 +64,7 @@ export class MachineRuns implements Lender {
   }
 
   begin(kind: string, { second = 'refuses', stop }: RunOptions = {}): MachineRun {
+    if (kind === MOVE) this.assertMovable();
     if (second === 'refuses' && this.isUnderWay(kind)) raiseCommonError(CommonError.BUSY);
     if (second === 'ends') this.cancel(new Error(`replaced by a newer ${kind}`), kind);
     const run = new MachineRun(kind, this);
@@ -81,6 +82,21 @@ export class MachineRuns implements Lender {
     } finally {
       await run.end();
     }
+  }
+
+  /** Moves of the head that belong together, such as those of a measurement. They wait for the moves before them. */
+  async move<T>(work: () => Promise<T>): Promise<T> {
+    const isCancelled = this.watchCancel(MOVE);
+    while (this.isUnderWay(MOVE)) await this.whenOver(MOVE);
+    if (isCancelled()) throw new Error('cancelled ahead of its move');
+    return this.during(MOVE, work);
+  }
+
+  /** What is on its way to the machine may begin at any moment, and new firmware restarts it. */
+  private assertMovable(): void {
+    const { firmware, orders } = this.ext;
+    if (firmware?.lock.isHeld) raiseCommonError(CommonError.FIRMWARE_UPGRADING);
+    if (orders.isSending()) raiseCommonError(CommonError.BUSY);
   }
 
   private async leaveAfter(stop: () => Promise<unknown>, run: MachineRun): Promise<void> {
@@ -111,9 +127,15 @@ export class MachineRuns implements Lender {
     for (const tell of this.waiting.splice(0)) tell();
   }
 
-  /** Once every run has given back what it had borrowed, or every one of that kind. */
-  async whenOver(kind?: string): Promise<void> {
-    while (this.isUnderWay(kind)) await new Promise<void>((resolve) => this.waiting.push(resolve));
+  /** Once every run has given back what it had borrowed, or every one of that kind. Fails as soon as the signal aborts. */
+  async whenOver(kind?: string, signal?: AbortSignal): Promise<void> {
+    while (this.isUnderWay(kind)) {
+      signal?.throwIfAborted();
+      await new Promise<void>((resolve) => {
+        this.waiting.push(resolve);
+        signal?.addEventListener('abort', () => resolve(), { once: true });
+      });
+    }
   }
 
   lend<T>(state: Borrowed<T>, value: T, { signal, isAgain }: Borrowing): Promise<void> {

@@ -71,7 +71,8 @@ export function useFirmwareWizard(ext: UpdatableExt, onClose: () => void) {
     if (firmware.way.needsLan && isCloudOnlyLink(ext)) {
       return toast('info', 't7k_app.available_processing_equipment');
     }
-    const isBusy = ext.isInProcessing || ext.isCanUpgradeFirmware?.(false) === false;
+    const isAtJob = ext.isInProcessing || ext.orders.isSending();
+    const isBusy = isAtJob || ext.isCanUpgradeFirmware?.(false) === false;
     if (isBusy || firmware.lock.isHeld || (await firmware.run.isForeign())) {
       return toast('warning', 'device.firmware.busy_tips');
     }

@@ -134,6 +134,16 @@ test.each([
   expect(await settled(machine.delivery.cancel())).toEqual(end);
 });
 
+test('a second tap on cancel is told what the machine answers, while the first request is lost', async () => {
+  const answers = [never];
+  const { delivery, pass } = createMachine({ stop: () => (answers.shift() ?? (async () => ({})))() });
+  const taps = [settled(delivery.cancel())];
+  await pass(5000);
+  taps.push(settled(delivery.cancel()));
+  await pass();
+  expect(await Promise.race([Promise.all(taps), pass(1000)])).toEqual(['done', 'done']);
+});
+
 test('a lost cancel, confirmed by the next one, leaves the next job alone', async () => {
   let stop = () => Promise.reject(new Error('timeout'));
   const { delivery, heard, order, pass, report } = createMachine({ stop: () => stop() });
@@ -203,7 +213,10 @@ test('nothing begins while the head moves, nor after that what was cancelled mea
     const job = order();
     await pass(1000);
     expect(heard).toEqual([]);
-    if (isCancelled) await delivery.cancel();
+    if (isCancelled) {
+      await delivery.cancel();
+      expect(await job.ended).toBe('the job was cancelled');
+    }
     await move.end();
     await pass();
     expect(heard).toEqual([isCancelled ? 'stop' : 'T1']);
@@ -211,6 +224,22 @@ test('nothing begins while the head moves, nor after that what was cancelled mea
     expect(await job.ended).toBe(isCancelled ? 'the job was cancelled' : 'done');
     heard.length = 0;
   }
+});
+
+test('a job that waits for the head also waits for the frame that was to be ended meanwhile', async () => {
+  let stop = () => Promise.reject(new Error('timeout'));
+  const { ext, delivery, heard, order, pass } = createMachine({ stop: () => stop() });
+  const move = ext.runs.begin(MOVE);
+  const job = order();
+  await pass();
+  expect(await settled(delivery.stopFrame())).not.toBe('done');
+  stop = async () => ({}) as never;
+  heard.length = 0;
+  await move.end();
+  await pass();
+  expect(heard).toEqual(['stop', 'T1']);
+  job.answer();
+  expect(await job.ended).toBe('done');
 });
 
 describe('an order without an answer', () => {
@@ -244,6 +273,19 @@ describe('an order without an answer', () => {
     const { delivery, heard, hear, pass, report } = createMachine();
     report('START_PROCESS', 'T1');
     await settled(delivery.start(hear('start', () => Promise.reject(new Error('timeout')))));
+    await pass();
+    expect(heard).toContain('pause');
+    expect(heard).not.toContain('stop');
+  });
+
+  it('holds the job that it has started all the same, and does not ruin it', async () => {
+    const { delivery, heard, hear, pass, report } = createMachine();
+    report('BEFORE_START', 'T1');
+    const start = async () => {
+      report('START_PROCESS', 'T1');
+      throw new Error('timeout');
+    };
+    await settled(delivery.start(hear('start', start)));
     await pass();
     expect(heard).toContain('pause');
     expect(heard).not.toContain('stop');

@@ -5,7 +5,7 @@ import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { currentProcessingState } from '../../core/job/processing-state';
 import { isAtWork } from './assert-still-free';
-import { isNotTaken, isRefusal, type JobRequests } from './job-requests';
+import { isNotTaken, isRefusal, type JobRequests, type Order } from './job-requests';
 import { MachineLine } from './machine-line';
 import { readMachineTask } from './machine-task';
 import { TransferLeft } from './phone-transfer';
@@ -130,10 +130,15 @@ export class JobDelivery {
       const signal = ext.orders.begin('job');
       await this.assertAtWork(taskId);
       signal.throwIfAborted();
-      // What is half burnt can be gone on with after a pause, and not after a stop.
-      const undo = begunStages.includes(state() ?? '') ? 'pause' : 'stop';
+      const order: Order = {
+        ...{ kind: 'job', signal, taskId: this.taskAtWork },
+        /** What is half burnt can be gone on with after a pause, and not after a stop. */
+        get undo() {
+          return begunStages.includes(state() ?? '') ? 'pause' : 'stop';
+        },
+      };
       try {
-        await this.line.order({ kind: 'job', signal, undo, taskId: this.taskAtWork }, send);
+        await this.line.order(order, send);
       } catch (error) {
         // There is nothing to start, as it runs already.
         if (!isRefusal(error) || state() !== 'START_PROCESS') throw error;

@@ -54,6 +54,8 @@ export class MachineLine {
   private readonly logger: Logger;
   private readonly open = new Set<OpenOrder>();
   private readonly halting = new Map<Halt, Promise<void>>();
+  /** The first answer ends the wait, whichever tap's request it is for. */
+  private readonly onAnswer = new Map<Halt, () => void>();
   private isStopConfirmed = true;
 
   constructor(
@@ -74,10 +76,15 @@ export class MachineLine {
 
   /** The same for an order that comes with its program: it counts from when the machine may have the whole of it. */
   async transfer<T>(order: Order, send: (onWhole: () => void) => Promise<T>): Promise<T> {
-    const { signal, kind, undo = 'stop' } = order;
+    const { signal, kind } = order;
     // A machine at work would cut off what is burnt into it or its accessories.
     if (this.ext.firmware?.lock.isHeld) raiseCommonError(CommonError.FIRMWARE_UPGRADING);
-    await Promise.all([this.settleLastStop(kind), this.ext.runs.whenOver(MOVE)]);
+    const { runs } = this.ext;
+    do {
+      await runs.whenOver(MOVE, signal);
+      // Something may have been stopped during the move, and a new move may begin meanwhile.
+      await this.settleLastStop(kind);
+    } while (runs.isUnderWay(MOVE));
     const endSending = this.ext.orders.send(kind, signal);
     this.tasks.allow(order);
 
@@ -102,7 +109,7 @@ export class MachineLine {
         if (isCertain) throw error;
         this.open.delete(open);
         this.tasks.refuse(order, { isAwaited: true });
-        this.haltQuietly(undo, kind);
+        this.haltQuietly(order.undo ?? 'stop', kind);
         throw new UnansweredError(error);
       }
     } finally {
@@ -173,8 +180,11 @@ export class MachineLine {
       hasReported ||= news?.currentStatus !== undefined;
     };
     this.ext.on('UPDATE_DEVICE_INFO', note);
+    const answered = new Promise<void>((resolve) => this.onAnswer.set(halt, resolve));
     try {
-      await this.ask(halt, kind).finally(() => this.ext.off('UPDATE_DEVICE_INFO', note));
+      await Promise.race([this.ask(halt, kind), answered]).finally(() =>
+        this.ext.off('UPDATE_DEVICE_INFO', note),
+      );
       if (halt === 'stop') await this.makeSureOfStop(kind, isKnown ? taskId : undefined);
       else if ((await this.requests.isPaused?.(hasReported)) === false)
         throw new Error('the machine works on');
@@ -229,6 +239,7 @@ export class MachineLine {
     if (halt === 'stop') this.isStopConfirmed = false;
     try {
       await askByEveryRoad(this.ext, name ?? requests[halt]);
+      this.onAnswer.get(halt)?.();
       if (halt === 'stop') {
         this.isStopConfirmed = true;
         this.tasks.noteStop();

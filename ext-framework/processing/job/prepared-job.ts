@@ -17,6 +17,8 @@ export interface JobDesign {
   processMode: string;
   /** A `WorkingType`. */
   workingType?: number;
+  /** Of the machine, as the program has it. */
+  calibration?: string;
   elementsData: readonly Pick<ElementGroup, 'processingParams'>[];
 }
 

@@ -3,6 +3,7 @@ import type { GenerateResult } from '@/gcode/context';
 import { FakePlatform } from '@/gcode/job/fake-platform';
 import { prepareExclusively } from '@/gcode/job/preparation-queue';
 import { disownProgram } from '@/gcode/job/unowned-program';
+import { removePrepared } from '../../contract/prepared-files';
 import { JobTasks } from './job-tasks';
 import { JobFile } from './prepared-job';
 import { PreparedJobs } from './prepared-jobs';
@@ -205,6 +206,18 @@ test('after a new start of the app, too, a job is its own machine’s', async ()
   await machines.b.send();
   expect(await restart(machines).a.send()).toEqual(['A', 'A']);
 });
+
+test.each(['A', 'native'])(
+  'the next user does not send %s, also when no machine was connected since the start',
+  async (job) => {
+    const machines = createMachines();
+    await machines.a.prepare('A');
+    if (job === 'native') machines.write(job);
+    const { a, phone } = restart(machines);
+    await removePrepared(phone.fs, phone.appDataPath);
+    await expect(a.send()).rejects.toThrow(NOTHING);
+  },
+);
 
 test('the last job can be sent again, and no more of them are kept', async () => {
   const { a, phone } = createMachines();

@@ -4,6 +4,7 @@ import { GcodeFileLayout } from '@/gcode/job/file-layout';
 import { prepareExclusively } from '@/gcode/job/preparation-queue';
 import type { DeviceInfo } from '../../contract/device-info';
 import type { FileHelper } from '../../contract/file-service';
+import { PREPARED_FOLDER } from '../../contract/prepared-files';
 import { machineFolder } from '../../core/files/machine-folder';
 import { isProcessingState } from '../../core/job/processing-state';
 import { FixedFiles } from './fixed-files';
@@ -24,6 +25,8 @@ interface Machine {
   readonly processing: { setIsRepeatProcess(isRepeat: boolean): void };
   /** The design that was parsed last. */
   dataParser?: JobDataParser;
+  /** What a program of this design has of the machine's calibrations now. */
+  calibrationFor?(design: JobDesign): string;
 }
 
 /**
@@ -109,7 +112,9 @@ export class PreparedJobs {
       const { dataParser } = this.ext;
       const folder = await this.makeRoom();
       const made = await this.fixed.note(names, folder);
-      return { result, job: await this.store(made, folder, dataParser && designOf(dataParser)) };
+      const design = dataParser && designOf(dataParser);
+      if (design) design.calibration = this.ext.calibrationFor?.(design);
+      return { result, job: await this.store(made, folder, design) };
     } catch (error) {
       await this.fixed.clear(names);
       throw error;
@@ -195,6 +200,6 @@ export class PreparedJobs {
   }
 
   private get root(): string {
-    return `${machineFolder(this.ext)}/jobs`;
+    return `${PREPARED_FOLDER}/${machineFolder(this.ext)}`;
   }
 }

@@ -53,9 +53,9 @@ export abstract class Cm420Calls extends CloudReportExt<Cm420Info> {
 
   async gotoPosition(place: Position, speed?: number): Promise<unknown> {
     assertOnBed(place);
-    return this.motion.gotoPosition(place, speed);
+    return this.runs.move(() => this.motion.gotoPosition(place, speed));
   }
-  homeLaserHead = (axis?: HomingAxis) => this.motion.homeLaserHead(axis);
+  homeLaserHead = (axis?: HomingAxis) => this.runs.move(() => this.motion.homeLaserHead(axis));
   getLaserPosition = () => this.motion.getLaserPosition();
   startMeasureDistance = () => this.motion.startMeasureDistance();
   stopMeasureDistance = () => this.motion.stopMeasureDistance();

@@ -247,12 +247,12 @@ export class Cm420Ext extends Cm420Calls {
   checkCameraCalibrated = () => isCameraCalibrated(this);
   async setBackGroundImg(isTold = true): Promise<string | undefined> {
     await this.checkIdle();
-    return this.camera.setBackGroundImg(isTold);
+    return this.runs.move(() => this.camera.setBackGroundImg(isTold));
   }
   correctBgImgWithThickness = (thickness?: number) => this.camera.correctBgImgWithThickness(thickness);
   async takeLocalPhoto(point?: PhotoPoint, options?: PhotoOptions) {
     await this.checkIdle();
-    return this.camera.takeLocalPhoto(point, options);
+    return this.runs.move(() => this.camera.takeLocalPhoto(point, options));
   }
   fetchMultiple(area?: Area) {
     return this.operation.run((signal) => this.camera.fetchMultiple(area, signal));

@@ -1,6 +1,5 @@
 import { isRecord } from '@/common/records';
 import { sleep } from '@/common/timing';
-import { MOVE } from '@/ext-framework/core/runs/machine-run';
 import { BED } from '../definition';
 import { type AwaitedTopic, socketEventTimeouts } from '../reports/topics';
 import type { PartExt } from './cm420-ext';
@@ -86,27 +85,25 @@ export async function gotoWithRetry({
   }
 }
 
-/** The moves of the head. Each ends with the machine's report. */
+/** The moves of the head. Each ends with the machine's report. Whoever needs one asks `ext.runs.move` for the head. */
 export class Motion {
-  constructor(private readonly ext: PartExt<'operation' | 'reports' | 'runs'>) {}
+  constructor(private readonly ext: PartExt<'operation' | 'reports'>) {}
 
   private reportOf(key: AwaitedTopic): (signal: AbortSignal) => Promise<unknown> {
     return (signal) => this.ext.reports.waitForSocketEvent(key, socketEventTimeouts[key], signal);
   }
 
   gotoPosition(coor: Position, speed = SPEED): Promise<unknown> {
-    const go = () =>
-      gotoWithRetry({
-        sendGoto: () => this.ext.apis!.goto!({ data: { coor, speed } }),
-        waitFinish: this.reportOf('GOTO_FINISH'),
-        sleep,
-      });
-    return this.ext.runs.during(MOVE, go);
+    return gotoWithRetry({
+      sendGoto: () => this.ext.apis!.goto!({ data: { coor, speed } }),
+      waitFinish: this.reportOf('GOTO_FINISH'),
+      sleep,
+    });
   }
 
   homeLaserHead(axis: HomingAxis = 'ALL'): Promise<unknown> {
     const home = () => this.ext.apis!.resetLaserHead!({ params: { axis } });
-    return this.ext.runs.during(MOVE, () => commandUntilReport(home, this.reportOf('RESET_FINISH')));
+    return commandUntilReport(home, this.reportOf('RESET_FINISH'));
   }
 
   getLaserPosition(): Promise<unknown> {

@@ -26,7 +26,10 @@ export class UserOperation {
     const operation = this.ext.runs.begin(OPERATION, { second: 'ends' });
     this.current = operation;
     try {
-      return await work(operation.signal);
+      return await this.ext.runs.move(async () => {
+        throwIfCanceled(operation.signal);
+        return work(operation.signal);
+      });
     } finally {
       if (this.current === operation) this.current = undefined;
       await operation.end();

@@ -22,6 +22,10 @@ export async function testInkjetHead(
   const items = await runPrinterTestPreChecks(ext, options);
   if (items.length) return { code: 0, distance: 0, inkLowConfirm: { items } };
   await ext.checkIdle();
+  return ext.runs.move(() => spray(ext));
+}
+
+function spray(ext: Cm420Ext): Promise<Measurement> {
   return whileMeasuring(ext, async ({ signal }) => {
     await ext.motion.gotoPosition({ ...PLACE, z: 0 });
     const { code, distance } = await ext.motion.doMeasureDistance(signal);

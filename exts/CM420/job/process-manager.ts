@@ -174,7 +174,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
 
   async goHomeBeforeUpload(): Promise<void> {
     try {
-      await this.ext.motion.gotoPosition({ x: 0, y: 0, z: 0 });
+      await this.ext.gotoPosition({ x: 0, y: 0, z: 0 });
     } catch (error) {
       this.logger.warn('[CM420] goHome before upload failed (non-fatal)', failureText(error));
     }

@@ -74,7 +74,7 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
     const workhead = workheadOf(headOf(ext).type);
     const start = findStartPoint(program);
     frame.throwIfCancelled();
-    if (start) await ext.motion.gotoPosition({ ...start, z: 0 });
+    if (start) await ext.runs.move(() => ext.motion.gotoPosition({ ...start, z: 0 }));
     else ext.logInfo('startWalkBorder: no start point', program.slice(0, 120));
     frame.throwIfCancelled();
     await ext.apis!.uploadWalkBorderGcode!({ data: new Blob([program]), signal: frame.signal });

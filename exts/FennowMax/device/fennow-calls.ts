@@ -80,17 +80,22 @@ export abstract class FennowCalls extends DeviceExt<FennowInfo> implements JobMa
 
   // Its moves.
 
-  moveGoTo = (position: Position) => this.moves.moveGoTo(position);
-  moveGoToWithCheck = ({ x, y }: Position) =>
-    actionGuards.moveHead.run(this, () => this.moves.goTo({ waitTime: 1000, x, y }));
-  moveRelative = (delta: Position) => this.moves.moveRelative(delta);
+  /** For a focus, which has the head already. */
+  readonly focusSteps = {
+    measure: (place: Position) => actionGuards.measure.run(this, () => this.focus.measureAt(place)),
+    goTo: ({ x, y }: Position) =>
+      actionGuards.moveHead.run(this, () => this.moves.goTo({ waitTime: 1000, x, y })),
+  };
+  moveGoTo = (position: Position) => this.runs.move(() => this.moves.moveGoTo(position));
+  moveGoToWithCheck = (place: Position) => this.runs.move(() => this.focusSteps.goTo(place));
+  moveRelative = (delta: Position) => this.runs.move(() => this.moves.moveRelative(delta));
   checkResetInterrupt = () => this.moves.checkResetInterrupt();
-  resetHome = () => actionGuards.resetHome.run(this, () => this.moves.home());
+  resetHome = () => this.runs.move(() => actionGuards.resetHome.run(this, () => this.moves.home()));
   closeResetHomeModal = () => this.updateDeviceInfo({ resetInterrupt: false });
 
   // The height of the material.
 
-  measure = (position: Position = {}) => actionGuards.measure.run(this, () => this.focus.measureAt(position));
+  measure = (place: Position = {}) => this.runs.move(() => this.focusSteps.measure(place));
   autoFocus = () => this.focus.autoFocus();
   handFocus = (thickness: number, warn?: boolean) => this.focus.handFocus(thickness, warn);
   getOffset = () => this.focus.getOffset();

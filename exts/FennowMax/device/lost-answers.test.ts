@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { DeviceApis } from '@/ext-framework/contract/device-api';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { FennowMaxExt } from './fennow-max-ext';
@@ -125,4 +125,20 @@ test('a machine that is back and at first does not tell its state is asked again
   await vi.advanceTimersByTimeAsync(3000);
   vi.useRealTimers();
   expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
+});
+
+test('the end of a job that nobody has reported is told', async () => {
+  const { ext } = create(async () => ({ driving: 3, drivingLock: 1 }));
+  vi.spyOn(ext.processor, 'ownTaskId').mockReturnValue('T1');
+  const told = vi.spyOn(ext, 'emitExtMsg');
+  ext.work.updateModeChange({ mode: 'Work', taskId: 'T1' });
+  ext.work.handleProcessingStatusChange('WORK_STARTED');
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  await ext.processing.readState();
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(told).toHaveBeenCalledExactlyOnceWith(
+    'ext:native:toast',
+    expect.objectContaining({ type: 'warning' }),
+  );
 });

@@ -50,7 +50,7 @@ export class Focus {
 
   constructor(
     private readonly ext: PartExt<
-      'autoMeasureHeight' | 'dataSource' | 'measure' | 'moveGoToWithCheck' | 'moves' | 'work'
+      'autoMeasureHeight' | 'dataSource' | 'focusSteps' | 'moves' | 'runs' | 'work'
     >,
   ) {}
 
@@ -111,12 +111,22 @@ export class Focus {
     if (ext.deviceInfo.autoFocusLoading) return undefined;
     ext.updateDeviceInfo({ autoFocusLoading: true });
     try {
+      return await ext.runs.move(() => this.focusHere());
+    } finally {
+      const currentStatus = await ext.work.getCurrentStatus();
+      ext.updateDeviceInfo({ currentStatus, autoFocusLoading: false });
+    }
+  }
+
+  private async focusHere(): Promise<number> {
+    const { ext } = this;
+    try {
       await ext.autoMeasureHeight();
       const { X: x, Y: y } = await ext.apis!.getHeadPosition!<{ X?: number | null; Y?: number | null }>();
       if (x == null || y == null) throw new Error('the machine does not tell where its head stands');
       this.wanted = this.placeMeantBy({ x, y });
-      const thickness = await ext.measure(this.wanted);
-      await ext.moveGoToWithCheck(this.wanted);
+      const thickness = await ext.focusSteps.measure(this.wanted);
+      await ext.focusSteps.goTo(this.wanted);
       this.wanted = undefined;
       this.take(thickness);
       return thickness;
@@ -124,9 +134,6 @@ export class Focus {
       ext.logError('autoFocus', failureText(error));
       if (outOfRange.includes(error)) await this.leaveProbePlace();
       throw error;
-    } finally {
-      const currentStatus = await ext.work.getCurrentStatus();
-      ext.updateDeviceInfo({ currentStatus, autoFocusLoading: false });
     }
   }
 

@@ -1,5 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { waitEvent } from '@/ext-framework/core/reports/event-waiter';
+import { MOVE } from '@/ext-framework/core/runs/machine-run';
 import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
 import type { PartExt } from '../device/fennow-max-ext';
 import { headOffsets } from '../heads/head-table';
@@ -21,7 +23,7 @@ export interface Position {
 
 /** Moves the head, and homes it when its place is not known. */
 export class HeadMoves {
-  constructor(private readonly ext: PartExt<'config' | 'connected'>) {}
+  constructor(private readonly ext: PartExt<'config' | 'connected' | 'off' | 'on' | 'runs'>) {}
 
   private async move(action: string, { canOpenGap = false, ...place }: Position): Promise<unknown> {
     if (isAtWork(this.ext)) raiseCommonError(CommonError.BUSY);
@@ -78,8 +80,11 @@ export class HeadMoves {
     return resetInterrupt;
   }
 
+  /** Answers once it has begun. */
   async home(): Promise<void> {
+    const run = this.ext.runs.begin(MOVE, { second: 'beside' });
     this.ext.updateDeviceInfo({ loadingResetHomeButton: true });
+    void this.whenHomed().then(() => run.end());
     try {
       await this.ext.apis!.resetOrigin!();
     } catch (error) {
@@ -87,6 +92,13 @@ export class HeadMoves {
       this.ext.updateDeviceInfo({ loadingResetHomeButton: false });
       throw error;
     }
+  }
+
+  /** The end of the homing is reported, and so is what interrupts it. */
+  private async whenHomed(): Promise<void> {
+    const { ext } = this;
+    const condition = () => !ext.deviceInfo.loadingResetHomeButton;
+    await waitEvent(ext, 'UPDATE_DEVICE_INFO', { condition }).promise.catch(() => undefined);
   }
 
   resetOriginHomeStatus(): void {

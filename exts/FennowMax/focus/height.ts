@@ -1,7 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import type { PartExt } from '../device/fennow-max-ext';
 
-type HeightExt = PartExt<'checkHeightMove' | 'focus' | 'moves'>;
+type HeightExt = PartExt<'checkHeightMove' | 'focus' | 'moves' | 'runs'>;
 
 /** How long a move of the head's height may take, in ms. */
 const MOVE_WAIT = 3000;
@@ -37,7 +37,7 @@ export async function openHeightSetting(ext: PartExt<'checkHeightSetting'>): Pro
 export async function resetZ(ext: HeightExt): Promise<void> {
   try {
     await ext.checkHeightMove();
-    await moveZ(ext, 0);
+    await ext.runs.move(() => moveZ(ext, 0));
   } catch (error) {
     ext.logError('resetZ', failureText(error));
   }
@@ -51,32 +51,37 @@ export interface ZStep {
   calibZ?: number | null;
 }
 
+type StepEnd = 'moved' | 'top' | 'bottom' | 'blocked';
+
 /** The head's z grows downwards. */
-export async function moveZByStep(
-  ext: HeightExt,
-  { direction, step = DEFAULT_STEP, calibZ }: ZStep,
-): Promise<'moved' | 'top' | 'bottom' | 'blocked'> {
+export async function moveZByStep(ext: HeightExt, step: ZStep): Promise<StepEnd> {
   try {
     await ext.checkHeightMove();
-    const z = await readZ(ext);
-    if (z === undefined) return 'blocked';
-    const target = direction === 'up' ? z - step : z + step;
-    if (target < 0) {
-      await resetZ(ext);
-      ext.emitError('device.fennowmini.height_setting.min_tip', 'error');
-      return 'top';
-    }
-    if (typeof calibZ === 'number' && target > calibZ) {
-      await moveZ(ext, calibZ).catch((error) => ext.logError('moveZByStep', failureText(error)));
-      ext.emitError('device.fennowmini.height_setting.max_tip', 'error');
-      return 'bottom';
-    }
-    await moveZ(ext, target);
-    return 'moved';
+    return await ext.runs.move(() => stepZ(ext, step));
   } catch (error) {
     ext.logError('moveZByStep', failureText(error));
     return 'blocked';
   }
+}
+
+async function stepZ(ext: HeightExt, { direction, step = DEFAULT_STEP, calibZ }: ZStep): Promise<StepEnd> {
+  const z = await readZ(ext);
+  if (z === undefined) return 'blocked';
+  const target = direction === 'up' ? z - step : z + step;
+  const goToEnd = (end: number) =>
+    moveZ(ext, end).catch((error) => ext.logError('moveZByStep', failureText(error)));
+  if (target < 0) {
+    await goToEnd(0);
+    ext.emitError('device.fennowmini.height_setting.min_tip', 'error');
+    return 'top';
+  }
+  if (typeof calibZ === 'number' && target > calibZ) {
+    await goToEnd(calibZ);
+    ext.emitError('device.fennowmini.height_setting.max_tip', 'error');
+    return 'bottom';
+  }
+  await moveZ(ext, target);
+  return 'moved';
 }
 
 /** Takes the head's present height for the job, and closes the sheet. */

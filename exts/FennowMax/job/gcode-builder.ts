@@ -80,13 +80,9 @@ export class FennowMaxGcodeBuilder extends GcodeBuilder<FennowMaxExt> {
     ]);
   }
 
-  override async genProcessElements({
-    isWalkBorder = false,
-    isRebuild = false,
-  }: ManifestOptions & { isRebuild?: boolean } = {}): Promise<void> {
+  override async genProcessElements({ isWalkBorder = false }: ManifestOptions = {}): Promise<void> {
     const { ext, parser } = this;
     const { source } = parser;
-    if (isRebuild) source.kerfData = [];
     await this.placeHead(isWalkBorder);
     const { deviceInfo, config } = ext;
     const { hasAirassist, airAssistCut, airAssistGrave, isAbnormalShakingMachine, power } = deviceInfo;

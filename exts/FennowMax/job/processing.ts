@@ -43,8 +43,9 @@ export class FennowMaxProcessing extends ProcessController<FennowMaxExt> {
     if (renew(answer).currentStatus !== status) return;
     // At rest the machine still tells its last one.
     ext.work.noteTask(jobStages.includes(status ?? '') ? taskId : '');
-    ext.updateDeviceInfo({ taskId });
+    // The state first: a job whose task alone is gone would pass for another one.
     ext.work.updateCurrentStatus(status);
+    ext.updateDeviceInfo({ taskId });
   }
 
   /** The host's list of jobs. Where it keeps none, nothing is known and nothing is done. */

@@ -1,5 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { MOVE } from '@/ext-framework/core/runs/machine-run';
 import { LR310_BRIDGE_ERRORS } from '../bridge-errors';
 import type { Lr310Ext } from '../device/lr310-ext';
 import { deviceGate } from '../wire/device-checks';
@@ -119,17 +120,20 @@ export class Lr310FocusCoordinator {
   }
 
   private async assertFree(tag: string): Promise<void> {
-    if (this.ext.isInitiatingOrigin) raiseCommonError(LR310_BRIDGE_ERRORS.DEVICE_BUSY);
+    if (this.ext.isInitiatingOrigin || this.ext.orders.isSending())
+      raiseCommonError(LR310_BRIDGE_ERRORS.DEVICE_BUSY);
     await deviceGate(this.ext, { tag });
   }
 
   private openFocusWait(isInitOrigin: boolean): FocusWait {
+    const run = this.ext.runs.begin(MOVE, { second: 'beside' });
     const former = this.wait;
     former?.settle('superseded');
     const wait = new FocusWait(isInitOrigin, former ? former.staleDone + 1 : 0, (settled) => {
       if (this.wait === settled) this.wait = undefined;
     });
     this.wait = wait;
+    void wait.outcome.then(() => run.end());
     return wait;
   }
 

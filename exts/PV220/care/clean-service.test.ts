@@ -71,6 +71,18 @@ test('so does one that is lost while it is checked, and nobody is told to close 
   expect(await clean(printer)).toMatchObject({ code: 'COMMON_DISCONNECTED' });
 });
 
+test.each<[string, (ext: Printer['ext']) => Promise<{ success: boolean }>]>([
+  ['a cleaning', (ext) => ext.cleanPrintHead(standard)],
+  ['a waking of heads', (ext) => ext.wakePrintHead({ head: 0 })],
+])('%s goes on without the LAN, and the cloud tells of its end', async (_, order) => {
+  const { ext, orders } = createMovingPrinter();
+  const result = order(ext);
+  await vi.waitFor(() => expect(orders.at(-1)).toMatch(/cleanPrintHead|switchMoisturizingInk/));
+  ext.onConnectStatusChange(false, true);
+  await vi.runAllTimersAsync();
+  expect(await result).toEqual({ success: true });
+});
+
 test('a long cleaning ahead of a print is its head care, and ends with its report', () => {
   const { ext, push } = createMovingPrinter();
   const state = () => ext.deviceInfo.cleaningState;

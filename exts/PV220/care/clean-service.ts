@@ -25,6 +25,8 @@ export type CleanedPrinter = UvPrinter & {
   readonly services: { readonly nozzle: Pick<NozzleInspectionService, 'isRunning'> };
 };
 
+/** The kind of a run that only cleans: it needs no LAN to its end. */
+export const CLEANING = 'cleaning';
 const TAG = '[pv220][clean]';
 const NOT_BEGUN = 'device.pv220.cleaning_start_failed';
 const FAILED = 'device.pv220.cleaning_failed';
@@ -55,7 +57,10 @@ export class CleanService {
     if (ext.isDeviceDisconnected()) raiseCommonError(CommonError.DISCONNECTED);
     await assertAwake(ext);
     const busy = this.findBusy(order);
-    return busy ? this.refuse(busy) : ext.runs.during(TAG, () => this.cleanUnlessFaulty(order));
+    if (busy) return this.refuse(busy);
+    const clean = () => this.cleanUnlessFaulty(order);
+    // As a part of another run it ends with that.
+    return ext.runs.isUnderWay() ? clean() : ext.runs.during(CLEANING, clean);
   }
 
   private async cleanUnlessFaulty(order: CleanOrder): Promise<CleanResult> {

@@ -4,6 +4,7 @@ import { findWasteFault, getInkNotInPlaceMessage, isLidOpen } from '../checks/su
 import { type HeadSelector, MoisturizingSwitch } from '../model/hardware';
 import { reportedFault, untilReported } from '../motion/reported';
 import type { UvPrinter } from '../uv-printer';
+import { CLEANING } from './clean-service';
 import { formatFailureReason } from './failure-reason';
 import { type HeadNumber, headsOf } from './guide-heads';
 
@@ -31,7 +32,7 @@ export class HeadWakeService {
     const { ext } = this;
     if (ext.isDeviceDisconnected()) return this.fail(LINK_LOST_KEY);
     const busy = findOccupiedKey(ext, 'clean');
-    return busy ? this.fail(busy) : ext.runs.during(TAG, () => this.switchHeads(head, switchStatus));
+    return busy ? this.fail(busy) : ext.runs.during(CLEANING, () => this.switchHeads(head, switchStatus));
   }
 
   private async switchHeads(head: HeadSelector, switchStatus: MoisturizingSwitch): Promise<HeadWakeResult> {

@@ -1,6 +1,7 @@
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
 import { ExtEvents } from '@/ext-framework/core/state/ext-events';
 import { showPrintArea } from '../canvas/print-area';
+import { CLEANING } from '../care/clean-service';
 import { uvMessages } from '../messages/uv-messages';
 import { DeviceOperationCancelledError } from '../motion/cancellation';
 import { endHeadProtectPending } from '../process/head-protect-pending';
@@ -75,7 +76,7 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     const { ext } = this;
     if (isLocal) this.syncState();
     // What a run of the app has begun has ended with the LAN.
-    else ext.socketHandler.onLocalLost(!ext.runs.isUnderWay());
+    else ext.socketHandler.onLocalLost(!ext.runs.isUnderWay() || ext.runs.isUnderWay(CLEANING));
   }
 
   override onDisconnect(): void {

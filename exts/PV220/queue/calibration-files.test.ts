@@ -1,29 +1,35 @@
 import { expect, test } from 'vitest';
 import { createTaggedLogger } from '@/common/log';
 import type { UvPrinter } from '../uv-printer';
-import { ensureWaveFile } from './calibration-files';
+import { ensureCalibrationFiles } from './calibration-files';
 
-test('a printer that does not answer prints by its own wave, not by that of another one', async () => {
+test('a printer that does not answer prints by its own calibration, not by that of another one', async () => {
   const files = new Map<string, unknown>();
   const fileHelper = {
     exists: async (path: string) => files.has(path),
     write: async (path: string, content: Blob) => files.set(path, await content.text()),
+    writeJSON: async (path: string, content: unknown) => files.set(path, JSON.stringify(content)),
     copy: async (from: string, to: string) => files.set(to, files.get(from)),
+    removeSync: async (path: string) => files.delete(path),
   };
-  const ensure = (snCode: string, wave?: string) => {
-    const getWaveFile = async () => (wave ? new Blob([wave]) : Promise.reject(new Error('timeout')));
+  const ensure = (snCode: string, content?: string) => {
+    const tell = async () =>
+      content ? new Blob([JSON.stringify(content)]) : Promise.reject(new Error('timeout'));
     const printer = {
       id: 'PV220',
       basePath: '/app',
       deviceInfo: { snCode },
       fileHelper,
-      apis: { getWaveFile },
+      apis: { getWaveFile: tell, getPrinterCaliFile: tell },
     };
-    return ensureWaveFile(printer as unknown as UvPrinter, createTaggedLogger('[test]'));
+    return ensureCalibrationFiles(printer as unknown as UvPrinter, createTaggedLogger('[test]'));
   };
-  const used = () => files.get('/app/PV220/calibration/wave.txt');
-  await ensure('A', 'wave of A');
-  await ensure('B', 'wave of B');
+  const used = () =>
+    ['wave.txt', 'printerCali.json'].map((name) => files.get(`/app/PV220/calibration/${name}`));
+  await ensure('A', 'of A');
+  await ensure('B', 'of B');
   await ensure('A');
-  expect(used()).toBe('wave of A');
+  expect(used()).toEqual(['"of A"', '"of A"']);
+  await ensure('C');
+  expect(used()).toEqual([undefined, undefined]);
 });

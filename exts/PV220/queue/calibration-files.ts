@@ -58,6 +58,7 @@ export async function ensureWaveFile(ext: UvPrinter, logger: Logger): Promise<vo
   if (file)
     for (const target of [path, own]) await writeWhole(files, target, () => files.write(target, file));
   else if (await files.exists(own)) await writeWhole(files, path, () => files.copy(own, path));
+  else await files.removeSync(path);
 }
 
 /** Never fails: the printer has its own of each. */

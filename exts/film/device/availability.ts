@@ -30,6 +30,7 @@ type CheckedPrinter = Pick<
   FilmPrinter,
   | 'connected'
   | 'deviceInfo'
+  | 'firmware'
   | 'isCloudOnly'
   | 'isDeviceStartup'
   | 'isKwsService'
@@ -59,8 +60,10 @@ export class Availability {
   }
 
   getBusyTipsForAction(operation: FilmOperation): string {
-    const { deviceInfo, isKwsService } = this.ext;
+    const { deviceInfo, firmware, isKwsService } = this.ext;
     const reported = String(deviceInfo.deviceBusyState?.busyDescription ?? '').split(',');
+    // While an update is on its way to it, the printer calls itself idle.
+    if (firmware?.lock.isHeld && operation !== 'upgrade') reported.push('BUSY_UPGRADE');
     const isSwitchedOff = (state: string) => {
       const { [state]: alert } = busyEventPostFlags;
       return !isKwsService && alert !== undefined && !deviceInfo[alert];

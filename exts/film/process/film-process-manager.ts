@@ -160,7 +160,7 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
       return null;
     }
     return this.order(async (signal) => {
-      const material = await assertPrintable(ext, logger);
+      const material = await assertPrintable(ext, logger, { isAgain: reuseExistingZip });
       if (signal.aborted) return CANCELLED_START;
       void ext.accessories?.purifier.autoGear.autoPurifierGearOnProcessStart();
       return this.staging.pushAsync(() =>
@@ -184,13 +184,6 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
       this.updateState({ lastError: `[startRipProcessForKws] ${failureText(error)}` });
       return null;
     }
-  }
-
-  override forget(): void {
-    super.forget();
-    this.staging
-      .pushAsync(() => this.ext.processUtils.folder.forget())
-      .catch((error) => this.ripLogger.error('his prints are still there', failureText(error)));
   }
 
   get isTransferring(): boolean {

@@ -52,7 +52,11 @@ export async function assertFilmFits(ext: FilmPrinter, logger: Logger, material:
 }
 
 /** Whether the printer can take a job now, ahead of all work for it. Answers the film that it is for. */
-export async function assertPrintable(ext: FilmPrinter, logger: Logger): Promise<number | undefined> {
+export async function assertPrintable(
+  ext: FilmPrinter,
+  logger: Logger,
+  { isAgain = false } = {},
+): Promise<number | undefined> {
   if (!ext.connected) raiseCommonError(CommonError.DISCONNECTED);
   if (ext.connector?.isMqttConnected) raiseCommonError(CommonError.CLOUD_ONLY);
   if (!ext.apis?.uploadFile) {
@@ -64,7 +68,11 @@ export async function assertPrintable(ext: FilmPrinter, logger: Logger): Promise
     raiseCommonError(CommonError.DEVICE_SLEEPING);
   }
   await assertReady(ext, logger, '中止加工（不传输）');
-  const { material } = await ext.processUtils.getCurrentModeData();
+  const { processUtils } = ext;
+  const { material } = await processUtils.getCurrentModeData();
   await assertFilmFits(ext, logger, material);
-  return material;
+  if (!isAgain) return material;
+  const printed = await processUtils.folder.readFilm();
+  await assertFilmFits(ext, logger, printed);
+  return printed;
 }

@@ -1,3 +1,4 @@
+import { failureText } from '@/common/failure-text';
 import { isSafePathPart } from '@/common/ids';
 import type { Logger } from '@/common/log';
 import { type TransferReports, uploadArchive } from '../../printer-core/rip-transfer';
@@ -43,6 +44,11 @@ export async function startRip(ext: FilmPrinter, start: RipStart): Promise<RipSt
   const { folder } = processUtils;
   const source = reuseExistingZip ? await folder.takeUpPrinted() : folder.prepared;
   const zipPath = await processUtils.packageRipInput(source);
+  if (zipPath && !reuseExistingZip) {
+    await folder
+      .keepPrinted(start.material)
+      .catch((error) => logger.error('无法再次打印', failureText(error)));
+  }
   if (signal.aborted) {
     logger.log('打包后检测到取消，中止（不创建任务）');
     return CANCELLED_START;

@@ -1,5 +1,6 @@
 import { AsyncQueue } from '@/common/queue';
 import { writeWhole } from '@/common/whole-file';
+import { filmPrintsOf } from '@/ext-framework/contract/prepared-files';
 import { ownFolderName } from '../../printer-core/own-folder';
 import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
@@ -30,7 +31,7 @@ export class PrintFolder {
 
   private get own(): string {
     const { basePath, id, deviceInfo } = this.ext;
-    return `${basePath}/${id}/jobs/${ownFolderName(deviceInfo)}`;
+    return `${basePath}/${filmPrintsOf(id)}/${ownFolderName(deviceInfo)}`;
   }
 
   get prepared(): string {
@@ -61,26 +62,30 @@ export class PrintFolder {
     }
   }
 
-  discard(): Promise<void> {
-    return this.remove(this.prepared);
-  }
-
-  /** The user has gone: the next one gets neither what he has prepared nor his last print. */
-  forget(): Promise<void> {
-    return this.remove(this.own);
-  }
-
-  private async remove(folder: string): Promise<void> {
+  async discard(): Promise<void> {
     this.isOutdated = true;
-    await filesOf(this.ext).removeSync(folder);
+    await filesOf(this.ext).removeSync(this.prepared);
     this.isOutdated = false;
   }
 
   // The last print, to be printed again. The phone takes a print's own files away as soon as the printer has a task of it.
 
-  async keepPrinted(): Promise<void> {
-    await filesOf(this.ext).removeSync(this.printed);
+  /** With the film that it was made for: by now another design may be open. */
+  async keepPrinted(material?: number): Promise<void> {
+    const files = filesOf(this.ext);
+    await files.removeSync(this.printed);
+    await files.writeJSON(this.filmRecord, { material });
     await this.copyPrint(this.prepared, this.printed);
+  }
+
+  private get filmRecord(): string {
+    return `${this.own}/film.json`;
+  }
+
+  async readFilm(): Promise<number | undefined> {
+    const files = filesOf(this.ext);
+    if (!(await files.exists(this.filmRecord))) return undefined;
+    return (await files.read2JSON<{ material?: number }>(this.filmRecord)).material;
   }
 
   /** Answers the folder in which it is packed once more. */

@@ -264,7 +264,6 @@ export class PrinterInput {
     logger.log('开始打包 output.zip(无taskid)', { sourceDir });
     try {
       await this.writePrinterCaliForRip(sourceDir);
-      if (isNew) await folder.keepPrinted().catch((error) => logger.error('无法再次打印', error));
       return this.parseNativeZipResult(await native.packageRipInputZip({ sourceDir }), '打包');
     } catch (error) {
       logger.error('packageRipInputZip 调用异常', error);

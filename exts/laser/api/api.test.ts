@@ -19,6 +19,7 @@ it.each([
     { laserOffsetRed: 'X1.5Y-2', laserOffsetBlue: 'X1.5Y-2', ConveyorURate: '0.7459' },
     { laserOffsetRed: { x: -1.5, y: -2 }, laserOffsetBlue: { x: 1.5, y: -2 }, ConveyorURate: 100 },
   ],
+  ['getConfigs', { ConveyorURate: '' }, { ConveyorURate: 100 }],
   ['getConfigs', { fillLightBrightness: 20, fillLightBrightBack: 255 }, { fillLight: 100 }],
   [
     'listWifi',

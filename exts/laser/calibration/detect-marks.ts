@@ -12,6 +12,14 @@ const LIMIT_MS = 20_000;
 export const photoPath = ({ appDataPath, snResourcePath }: PhotographedLaser) =>
   `${appDataPath}/${snResourcePath.calibImgPath}`;
 
+/** Answers the photo's full path. When it can't be taken there is none: on the one before it lie other marks. */
+export async function photographMarks(ext: PhotographedLaser, take: () => Promise<unknown>): Promise<string> {
+  const path = photoPath(ext);
+  await ext.fileHelper.removeSync(path);
+  await take();
+  return path;
+}
+
 export interface SoughtMark extends MarkDetection {
   /** Where it should be. */
   near: Place;

@@ -8,7 +8,7 @@ import type { LaserWith } from '../device/laser-with';
 import { seriesErrors } from '../series/errors';
 import type { MarkDetection, Place } from './calibration-record';
 import type { CalibrationSteps } from './calibration-steps';
-import { detectMarks, type PhotographedLaser, photoPath } from './detect-marks';
+import { detectMarks, type PhotographedLaser, photographMarks, photoPath } from './detect-marks';
 import { failAs } from './failures';
 import { PassThroughProgram } from './pass-through-program';
 import { photoChecks, type RedBlueCalibration } from './red-blue-calibration';
@@ -119,7 +119,9 @@ export class RedBlueCalibrationV2 {
   private async photographTrace(): Promise<void> {
     const camera: object & PassThroughCamera = this.ext.camera as object;
     if (!camera.calibrationComposeForPassThrough) raiseCommonError(seriesErrors.TAKE_PHOTO_FAIL);
-    await camera.calibrationComposeForPassThrough({ exposure: PASS_THROUGH_EXPOSURE });
+    await photographMarks(this.ext, () =>
+      camera.calibrationComposeForPassThrough!({ exposure: PASS_THROUGH_EXPOSURE }),
+    );
   }
 
   /** A job of the machine goes on. */

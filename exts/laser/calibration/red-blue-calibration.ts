@@ -9,7 +9,7 @@ import { AlignmentRun } from './alignment-run';
 import type { LaserOffsets } from './calibration-record';
 import { type CalibrationSteps, PAPER } from './calibration-steps';
 import type { ArmedLaser } from './deliver-program';
-import { detectMarks, type PhotographedLaser, photoPath } from './detect-marks';
+import { detectMarks, type PhotographedLaser, photographMarks } from './detect-marks';
 import { Engraving } from './engraving';
 import { failAs } from './failures';
 
@@ -80,15 +80,13 @@ export class RedBlueCalibration {
     return this.engraving.cancel();
   }
 
-  /** Answers the photo's full path. */
   takePhoto(): Promise<string> {
     const { ext, logger, steps } = this;
     const failure = { logger, line: 'takePhoto error:', error: seriesErrors.TAKE_PHOTO_FAIL };
     return photoChecks.run(ext, () =>
-      failAs(failure, async () => {
-        await steps.run(() => ext.camera.calibrationCompose(undefined, false));
-        return photoPath(ext);
-      }),
+      failAs(failure, () =>
+        steps.run(() => photographMarks(ext, () => ext.camera.calibrationCompose(undefined, false))),
+      ),
     );
   }
 

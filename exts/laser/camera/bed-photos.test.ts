@@ -15,3 +15,15 @@ test('a job that begins during a photo keeps the power of its laser', async () =
   await ext.camera.onlyGetBgImg().catch(() => undefined);
   expect(powers).toEqual([0]);
 });
+
+test('a photo of a camera that hangs upside down fails when the kit does not turn it', async () => {
+  const scaled = vi.fn(async () => true);
+  const deviceContext = {
+    fileHelper: { copyFileToNewFile: async () => undefined, resizeAndSaveImage: scaled },
+    zqm: { ResizeRoteImgSync: async () => ({ code: -1 }) },
+  };
+  const ext = createFakeLaser(SabloMaxExt, { deviceContext });
+  ext.deviceInfo = { cameraType: 1 };
+  await expect(ext.camera.resizeIfNeeded('capture.png')).rejects.toThrow('the kit failed');
+  expect(scaled).not.toHaveBeenCalled();
+});

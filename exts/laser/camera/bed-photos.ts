@@ -168,12 +168,8 @@ export class BedPhotos extends CameraLights {
     if (isCostReduction && config.turnsReducedPhotos) {
       const { width, height } = config.PHOTO_RATIO_NORMAL;
       const options = { imgPath, dstPath: imgPath, angle: 180, dstW: Number(width), dstH: Number(height) };
-      try {
-        assertDone(await this.ext.zqm.ResizeRoteImgSync(options));
-        return;
-      } catch (error) {
-        this.logger.error('ResizeRoteImgSync 失败，降级为直接 resize（背景图将偏移）', error);
-      }
+      // Unturned, it would show the bed upside down.
+      return assertDone(await this.ext.zqm.ResizeRoteImgSync(options));
     }
     const { width, height } = config.PHOTO_RATIO_REDUCTION;
     await fileHelper.resizeAndSaveImage(imgPath, imgPath, Number(width), Number(height));

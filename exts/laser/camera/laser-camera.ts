@@ -12,11 +12,9 @@ const MOVE_MS = 60_000;
 const STOPPED = 'autoFocus stop';
 export const FOCUS_FAILED = 'autoFocusFail';
 
+const stopped = { name: 'FOCUS_STOPED', isRejectEvent: true } as const;
 /** What the machine reports when it focuses no further. */
-const interruptions = [
-  { name: 'FOCUS_STOPED', isRejectEvent: true },
-  { name: 'AXIS_HOME_STARTED', isRejectEvent: true },
-] as const;
+const interruptions = [stopped, { name: 'AXIS_HOME_STARTED', isRejectEvent: true }] as const;
 
 const focusChecks = withDeviceChecks('autoFocus');
 const zeroChecks = withDeviceChecks('zCalibration');
@@ -55,8 +53,8 @@ export class LaserCamera extends BedPhotos {
   }
 
   private async measureThickness(run: MachineRun): Promise<number> {
-    // A stop may come ahead of what it is to stop.
-    await doUntilEvents(this.ext, () => this.prepareFocus(run), interruptions);
+    // A stop may come ahead of what it is to stop. The machine may home its head for the new mode.
+    await doUntilEvents(this.ext, () => this.prepareFocus(run), [stopped]);
     return this.ext.useNewProtocol ? this.focusByMachine() : this.focusByPhotos();
   }
 

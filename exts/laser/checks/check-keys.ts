@@ -5,6 +5,7 @@ export const DeviceCheckKey = nameSet(
   'connect',
   'gapClose',
   'checkSize',
+  'calibration',
   'usbKeyLock',
   'zAxisAbnormality',
   'uAxisAbnormality',

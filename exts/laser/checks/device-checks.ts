@@ -23,6 +23,7 @@ export const uploadKeys: readonly DeviceCheckKey[] = [
   'uAxisAbnormality',
   'boardFan',
   'checkSize',
+  'calibration',
 ];
 
 /** What is checked before each action. */

@@ -30,6 +30,18 @@ export const deviceCheckRules: Readonly<Partial<Record<DeviceCheckKey, Rule>>> =
     handler: askToCloseLid,
   },
   checkSize: { check: async (ext) => (await jobSize(ext)) >= MAX_JOB_SIZE },
+  /** The job would be burnt out of focus, or too long. */
+  calibration: {
+    check: (ext) => {
+      const { design } = ext.programs;
+      return design?.calibration !== undefined && design.calibration !== ext.calibrationFor(design);
+    },
+    handler(ext) {
+      const key = 'device.process.calibrated_since';
+      ext.showMessage({ key, contentI18nKey: key, type: 'info' });
+      return ext.formatMsg(key);
+    },
+  },
   // With the safety key on, the machine tests the key itself.
   usbKeyLock: {
     check: ({ md, deviceInfo }) => !md?.supportAndEnable && deviceInfo.UsbKeyLockStatus === false,
@@ -57,7 +69,7 @@ export const deviceCheckRules: Readonly<Partial<Record<DeviceCheckKey, Rule>>> =
   },
   boardFan: { check: ({ errorStatus }) => Boolean(errorStatus.boardFan), ...alarm('boardFan') },
 
-  isWorking: { check: ({ isInProcessing, orders }) => isInProcessing || orders.isSending },
+  isWorking: { check: ({ isInProcessing, orders }) => isInProcessing || orders.isSending('job') },
   isInGrave: { check: ({ isInGrave }) => isInGrave },
   focus: {
     check: ({ deviceInfo }) => deviceInfo.currentStatus === 'AUTOFOCUS',

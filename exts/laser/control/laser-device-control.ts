@@ -164,7 +164,7 @@ export class LaserDeviceControl extends ZAxis {
   /** With the safety key in use the lights stay as they are, and a job that burns would lose its own. */
   async switchLaser(isOn: boolean): Promise<void> {
     const { ext } = this;
-    if (ext.md?.supportAndEnable || ext.orders.isSending || isAtWork(ext)) return;
+    if (ext.md?.supportAndEnable || ext.orders.isSending('job') || isAtWork(ext)) return;
     await Promise.all([this.controlRedLed(isOn), this.setBlueLaserHeadPower(isOn ? this.pointerPower : 0)]);
   }
 

@@ -30,7 +30,7 @@ it('a head whose machine keeps silent in the LAN is stopped through the cloud', 
   const requestByCloud = vi.fn(async () => ({}));
   Object.assign(ext, { connector: { isLocalConnected: true, isCloudConnected: true, requestByCloud } });
   await ext.control.stopZ();
-  const request = { data: { action: 'stop' } };
+  const request = expect.objectContaining({ data: { action: 'stop' } });
   expect(requestByCloud).toHaveBeenCalledWith(expect.objectContaining({ name: 'focusControl' }), request);
 });
 

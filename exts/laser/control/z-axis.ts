@@ -17,6 +17,8 @@ const MAX_Z = 158;
 const TOLERANCE = 0.1;
 const MOVE_MS = 60_000;
 const VERIFY_MS = 8000;
+/** The machine answers at once what does not move the head; old firmware may take any time over a move. */
+const ANSWER_MS = 10_000;
 
 /** Of these the machine reports no end of its move any more. */
 const lostLink = { name: 'disconnect', isRejectEvent: true } as const;
@@ -51,7 +53,10 @@ export class ZAxis {
   private async readZ(): Promise<number> {
     const { useNewProtocol, apis } = this.ext;
     const ask = useNewProtocol ? apis!.focusParameter! : apis!.focusControl!;
-    const answer = await ask<{ value?: unknown } | undefined>({ data: { action: 'coord' } });
+    const answer = await ask<{ value?: unknown } | undefined>({
+      data: { action: 'coord' },
+      timeout: ANSWER_MS,
+    });
     return Number(answer?.value);
   }
 
@@ -121,7 +126,7 @@ export class ZAxis {
   async stopZ(): Promise<void> {
     // While the order is on its way, a focus would still send the head on.
     if (this.ext.deviceInfo.autoFocusLoading) this.ext.emit('FOCUS_STOPED', { info: 'Button' });
-    await askByEveryRoad(this.ext, 'focusControl', { data: { action: 'stop' } });
+    await askByEveryRoad(this.ext, 'focusControl', { data: { action: 'stop' }, timeout: ANSWER_MS });
     this.abandon?.();
   }
 

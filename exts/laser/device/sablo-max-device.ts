@@ -19,6 +19,7 @@ import { defaultPageViewConfig } from '@/ext-framework/core/state/ui-state';
 import type { JobMachine } from '@/ext-framework/processing/controller/processing-ext';
 import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
 import { isSeenToEnd, isSeenToPause } from '@/ext-framework/processing/delivery/seen-end';
+import type { JobDesign } from '@/ext-framework/processing/job/prepared-job';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
 import type { GenerateResult } from '@/gcode/context';
 import type { WalkBorderParams } from '@/gcode/job/types';
@@ -302,6 +303,9 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
   get centralAxis() {
     const centralAxisPosition = rotaryStart(this);
     return centralAxisPosition && { centralAxisPosition };
+  }
+  calibrationFor(design: JobDesign): string {
+    return this.gcodeBuilder.calibrationFor(design);
   }
   get workingType(): number {
     return this.programs.design?.workingType ?? 0;

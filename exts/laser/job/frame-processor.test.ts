@@ -28,3 +28,21 @@ test.each([
   await ext.processor.walkBorderInRealTime();
   expect(replaceWalkBorder).toHaveBeenCalledTimes(times);
 });
+
+test('a frame that is still being sent gives way to the next one', async () => {
+  let answer = () => {};
+  const uploadWalkBorder = vi.fn(async () => {});
+  const slowly = (resolve: () => void) => {
+    answer = resolve;
+  };
+  uploadWalkBorder.mockImplementationOnce(() => new Promise(slowly));
+  const ext = createFakeLaser(undefined, { apis: { uploadWalkBorder } });
+  const begin = vi.spyOn(ext.delivery, 'beginFrame');
+  const first = expect(ext.frame.start('G0X50Y50')).rejects.toThrow('replaced');
+  await vi.waitFor(() => expect(uploadWalkBorder).toHaveBeenCalled());
+  const second = ext.frame.start('G0X10Y10');
+  await vi.waitFor(() => expect(begin).toHaveBeenCalledTimes(2));
+  answer();
+  await Promise.all([first, second]);
+  expect(uploadWalkBorder).toHaveBeenCalledTimes(2);
+});

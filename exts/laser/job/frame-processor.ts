@@ -81,12 +81,13 @@ export class FrameProcessor extends DeliveredFrame<SabloMaxDevice> {
   protected override async sendInPlace(program: string, signal: AbortSignal): Promise<void> {
     const { delivery, useNewProtocol } = this.ext;
     const apis = this.ext.apis!;
+    const loopPrint = Number(this.frameOrder().loopPrint);
     if (useNewProtocol) {
       await apis.replaceWalkBorder!({ data: new Blob([program], PLAIN_TEXT), signal });
-      const data = { gcodeType: 'frame', loopPrint: 1 };
+      const data = { gcodeType: 'frame', loopPrint };
       await delivery.orderFrame({ signal }, () => apis.replaceWalkBorderConfig!({ data }));
     } else {
-      const request = { data: { gcode: program }, params: { fileType: 'txt', loopPrint: 1 } };
+      const request = { data: { gcode: program }, params: { fileType: 'txt', loopPrint } };
       await delivery.orderFrame({ signal }, () => apis.replaceWalkBorder!(request));
     }
   }

@@ -2,6 +2,7 @@ import type { ProcessMode } from '@/ext-framework/contract/processing';
 import { assertWithinBed } from '@/ext-framework/core/checks/bed-limits';
 import type { GcodeOptions, ManifestOptions } from '@/ext-framework/processing/job/gcode-builder';
 import { GcodeBuilder } from '@/ext-framework/processing/job/gcode-builder';
+import type { JobDesign } from '@/ext-framework/processing/job/prepared-job';
 import { loadConfig } from '@/gcode/config-loader';
 import type { GcodeDeviceType } from '@/gcode/device-type';
 import { GcodeFileLayout } from '@/gcode/job/file-layout';
@@ -12,10 +13,11 @@ import type { SetupResult } from '@/gcode/job/setup';
 import type { BorderOutline, CanvasDeviceData, ProcessingArea } from '@/gcode/job/types';
 import type { LrGcodeConfig, LrTransformOptions } from '@/gcode/series/lr/config';
 import { transformElements } from '@/gcode/series/lr/elements';
-import { buildLrHeadTail, startCommands } from '@/gcode/series/lr/head-tail';
+import { buildLrHeadTail, calibrationOf, startCommands } from '@/gcode/series/lr/head-tail';
 import { transformProcessParams } from '@/gcode/series/lr/process-params';
 import { withDataChecks } from '../checks/guard';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { lightsOf } from '../series/usage';
 
 const PREVIEW_SCALE = 10;
 const frameChecks = withDataChecks('walkBorder');
@@ -49,6 +51,14 @@ export class SabloMaxGcodeBuilder extends GcodeBuilder<SabloMaxDevice> {
       isWalkBorder,
       ...(blueLightCommand && { blueLightCommand }),
     };
+  }
+
+  /** Neither the machine nor the cloud keep numbers to the last digit. */
+  calibrationFor(design: JobDesign): string {
+    const { gcodeConfig: config } = this;
+    const job = { processMode: design.processMode, lights: lightsOf(design) };
+    const { zCompensation, conveyor } = calibrationOf(job, { config, deviceInfo: this.ext.deviceInfo });
+    return `${zCompensation.toFixed(3)} ${conveyor ?? ''}`;
   }
 
   override genProcessParams({ isWalkBorder = false }: ManifestOptions = {}): void {

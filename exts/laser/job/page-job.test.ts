@@ -201,6 +201,45 @@ test('the frame of a round workpiece does not go round and round, whatever was f
   expect(uploadWalkBorder).toHaveBeenCalledWith({ data: { gcode: 'G0' }, params });
 });
 
+test('nor does one that takes the place of another', async () => {
+  const ext = createLaser(SabloMaxExt);
+  ext.dataParser = { processMode: 'LASER_CYLINDER' } as never;
+  const replaceWalkBorder = vi.fn(async () => ({}));
+  ext.apis = { replaceWalkBorder } as never;
+  await ext.replaceWalkBorder('G0').catch(() => undefined);
+  expect(replaceWalkBorder).toHaveBeenCalledWith(
+    expect.objectContaining({ params: { fileType: 'txt', loopPrint: 0 } }),
+  );
+});
+
+test.each([
+  ['CONVEYOR_EXTENSION', ['calibration', undefined]],
+  ['LASER_PLANE', [undefined, undefined]],
+])(
+  'a job in %s is made anew once the conveyor has been calibrated, if it runs there',
+  async (mode, refusals) => {
+    const ext = createLaser(SabloMaxExt, mode === 'LASER_PLANE' ? 100 : 300);
+    const { currentDeviceData } = ext.dataSource!;
+    Object.assign(currentDeviceData, { mode, data: { [mode]: {} } });
+    ext.deviceInfo = { ConveyorURate: 100, UsbKeyLockStatus: true, flameAlarm: true };
+    const prepare = async () => {
+      await ext.processing.parseData({ isWalkBorder: false });
+      await ext.processing.calculateGCode();
+    };
+    const refusal = () =>
+      withDeviceChecks('uploadGCode')
+        .run(ext, () => undefined)
+        .catch(({ key }) => key);
+    await prepare();
+    expect(await refusal()).toBeUndefined();
+    ext.deviceInfo = { ConveyorURate: 102 };
+    const found = [await refusal()];
+    await prepare();
+    found.push(await refusal());
+    expect(found).toEqual(refusals);
+  },
+);
+
 test('an LR330 frames a conveyor design as the attachment needs it, and not as if it lay on the bed', async () => {
   const ext = createLaser(LR330Ext, 300);
   const { currentDeviceData } = ext.dataSource!;

@@ -15,11 +15,8 @@ export function buildLrHeadTail(parser: JobDataParser, options: LrTransformOptio
   const isExpand = processMode === 'CONVEYOR_EXTENSION';
   const useUAxis = isCylinder || isExpand;
   const isPassThrough = passThroughOf(options) !== undefined;
-  const usesSecondLaser = parser.lightUsed.red || parser.lightUsed.uv;
-  const zCompensation =
-    usesSecondLaser && !isWalkBorder
-      ? commandNumber(deviceInfo.zPositionSecondCompensate, 'zPositionSecondCompensate')
-      : 0;
+  const calibration = calibrationOf({ processMode, lights: parser.lightUsed }, options);
+  const zCompensation = isWalkBorder ? 0 : calibration.zCompensation;
 
   const gcodeHead = compileTemplate(config.templates.gCodeHead)({
     isWalkBorder,
@@ -30,7 +27,7 @@ export function buildLrHeadTail(parser: JobDataParser, options: LrTransformOptio
     useZAxis: false,
     uSpeed: config.process.buildParams.speed[processMode],
     uMultipleCommand: isCylinder ? `M535U${uMultiple}` : null,
-    calibrationCommand: isExpand ? conveyorCalibration(options) : null,
+    calibrationCommand: calibration.conveyor,
     reset: !isWalkBorder || useUAxis ? 'G0 X0 Y0' : '',
     // For a conveyor job that was made for another model and is framed on an LR360.
     startU: 0,
@@ -49,7 +46,21 @@ export function buildLrHeadTail(parser: JobDataParser, options: LrTransformOptio
   return { gcodeHead, gcodeTail };
 }
 
-function conveyorCalibration({ config, deviceInfo }: LrTransformOptions): string {
+type Calibrated = Pick<LrTransformOptions, 'config' | 'deviceInfo'>;
+
+/** What a program has of the machine's calibrations. */
+export function calibrationOf(
+  { processMode, lights }: { processMode: string; lights: Readonly<Record<string, true>> },
+  options: Calibrated,
+) {
+  const { zPositionSecondCompensate: height } = options.deviceInfo;
+  return {
+    zCompensation: lights.red || lights.uv ? commandNumber(height, 'zPositionSecondCompensate') : 0,
+    conveyor: processMode === 'CONVEYOR_EXTENSION' ? conveyorCalibration(options) : null,
+  };
+}
+
+function conveyorCalibration({ config, deviceInfo }: Calibrated): string {
   const { calibration } = config;
   // A text has not been read from the machine yet and is in its form already.
   const deviceForm = (key: keyof typeof calibration, neutral: number) => {

@@ -117,7 +117,7 @@ export async function assertRemovable(ext: Ext | undefined): Promise<void> {
 
 /** The loaded extension of a machine by its id in the account. */
 export function findExtByAccountId(deviceId: string): Ext | undefined {
-  return extsGetter?.().find(({ deviceInfo }) => deviceInfo?.deviceId === deviceId);
+  return extsGetter?.().find(({ deviceInfo }) => deviceInfo?.id === deviceId);
 }
 
 /**

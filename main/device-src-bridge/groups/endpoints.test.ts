@@ -193,9 +193,9 @@ test.each([
   { removed: 'b', busy: undefined, code: 'SUCCESS' },
   { removed: 'b', busy: 'b', connected: false, code: 'SUCCESS' },
 ])('the account loses $removed while $busy is at work: $code', async ({ removed, busy, code, connected }) => {
-  const machine = (deviceId: string) => ({
-    deviceInfo: { deviceId },
-    isInProcessing: busy === deviceId,
+  const machine = (id: string) => ({
+    deviceInfo: { id },
+    isInProcessing: busy === id,
     connected,
   });
   const machines = [machine('a'), machine('b')] as const;

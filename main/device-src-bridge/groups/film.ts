@@ -51,7 +51,8 @@ const jobEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'pv/startRipProcessForKws',
-    description: 'Sends the prepared job, of which the printer makes its print; null when there is none',
+    description:
+      'Sends the prepared job, of which the printer makes its print; null when there is none, and when it fails',
     throws: connectionGuard,
     request: z.object({ reuseExistingZip: z.boolean().optional() }),
     response: ripResult,

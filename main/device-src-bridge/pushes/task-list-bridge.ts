@@ -33,7 +33,7 @@ export class TaskListBridge {
   private follow(ext: Ext, snCode: string): void {
     const unsub = ext.processingTaskBridge!.onTaskListSnapshotChange(
       ({ processing = [], history = [], updatedAt = 0 }) => {
-        const { deviceId = '' } = ext.deviceInfo;
+        const { id: deviceId = '' } = ext.deviceInfo;
         this.processingTaskListSnapshots.set(snCode, { snCode, deviceId, processing, history, updatedAt });
         this.push();
       },

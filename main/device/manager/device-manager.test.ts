@@ -18,7 +18,7 @@ test('one tap connects a machine, starts its extension and makes it the current 
   expect(takeLog()).toEqual(['SNA init', 'SNA connected', 'SNA active', 'SNA has the project']);
   expect(manager.currentInstanceId.value).toBe('LR330:SNA');
   expect([manager.ext.value, manager.connected.value, manager.hasConnected.value]).toEqual([ext, true, true]);
-  expect(ext.deviceInfo).toMatchObject({ deviceId: '1', connectIdentity: A, isLocalOnline: true });
+  expect(ext.deviceInfo).toMatchObject({ id: '1', connectIdentity: A, isLocalOnline: true });
   expect(manager.connectStatus).toMatchObject({ 'LR330:SNA': { ip: A, localConnected: true } });
 });
 

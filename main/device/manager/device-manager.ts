@@ -252,7 +252,7 @@ export class DeviceManager extends CurrentDeviceHolder {
   /** Forgets a device that has left the account. */
   forgetDevice(deviceId: string): void {
     this.closeBehindOrders(
-      (info) => info.deviceId === deviceId,
+      ({ id }) => id === deviceId,
       () => this.services.connections.removeDeviceConnectionsByDeviceId(deviceId),
       true,
     );
@@ -304,7 +304,7 @@ export class DeviceManager extends CurrentDeviceHolder {
     if (!this.isCurrent(ext) || this.isRestored(ext) || this.lastOrders.exts.includes(ext)) return false;
     if (!connections.isWanted(addressOf(ext))) return false;
     if (!this.hasLeftAccount(ext)) return true;
-    logger.log('[重连] 设备已从绑定列表移除，停止重连', { deviceId: ext.deviceInfo.deviceId });
+    logger.log('[重连] 设备已从绑定列表移除，停止重连', { deviceId: ext.deviceInfo.id });
     return false;
   }
 
@@ -330,9 +330,9 @@ export class DeviceManager extends CurrentDeviceHolder {
   }
 
   private hasLeftAccount(ext: Ext): boolean {
-    const { deviceId, connectIdentity } = ext.deviceInfo;
+    const { id, connectIdentity } = ext.deviceInfo;
     // Machines on the USB port, whose id is their address, and development entries never were in it.
-    const wasNever = deviceId === connectIdentity || this.connectFlow.findDeviceOf(ext)?.isBind === false;
-    return Boolean(deviceId) && !wasNever && !this.services.account.isDeviceBound(deviceId!);
+    const wasNever = id === connectIdentity || this.connectFlow.findDeviceOf(ext)?.isBind === false;
+    return Boolean(id) && !wasNever && !this.services.account.isDeviceBound(id!);
   }
 }

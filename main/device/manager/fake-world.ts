@@ -98,6 +98,8 @@ class FakeExt extends EventEmitter<ExtEventArgs> {
   async init(link: DeviceLink): Promise<void> {
     this.note(this.useNewProtocol ? 'init' : 'init by the old protocol');
     this.device = link;
+    // The record of some machines has the field, and names no account's id there.
+    this.deviceInfo = { deviceId: '' };
     await this.world.readDevice();
   }
   async initDeviceInfo(): Promise<void> {

@@ -61,7 +61,7 @@ function adaptToCanvas(
     return;
   }
   // The other canvas holds another material, whose values would be wrong here.
-  const { processingData = {} } = records.materials[targetCanvasId] ?? {};
+  const { processingData = {} } = records.materialOf(targetCanvasId) ?? {};
   for (const [key, entry] of entriesOf(copy)) {
     const plan = processingData[key]?.[0];
     if (!plan) continue;

@@ -87,7 +87,7 @@ export function setLaser(
   table = records.typeTable,
 ): void {
   const { mode, data: canvasData } = records.record(canvasId);
-  const processingData = records.materials[canvasId]?.processingData;
+  const processingData = records.materialOf(canvasId)?.processingData;
   for (const [type, entry] of entriesOf(records.display(displayId, canvasId))) {
     if (!valuesInEffect(entry).laser) continue;
     if (entry.materialType === MaterialType.OFFICIAL && canvasData.material) {

@@ -19,7 +19,7 @@ export interface MatrixRequest {
 export function setMatrixParamFromOutside(records: ProjectRecords, request: MatrixRequest): void {
   const { processingType, planType, laser, matrix } = request;
   const { mode, displays } = records.record();
-  const processingData = records.materials[records.canvasId]?.processingData;
+  const processingData = records.materialOf()?.processingData;
   const table = records.typeTable;
   for (const [id, display] of Object.entries(displays)) {
     if (display.processingType !== processingType) continue;

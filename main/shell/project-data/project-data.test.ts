@@ -327,6 +327,18 @@ describe('a stored project', () => {
     });
   });
 
+  it('gets no values of the material that the project before it had on a canvas with the same id', () => {
+    const stored = source.projectData;
+    source.setMaterial(wood);
+    stored.get('c1')!.data.LASER_PLANE!.material = 8;
+    source.setProjectData(stored, [{ id: 'c1', displays: [line] }], [], '');
+    source.elements = [{ ...line, id: 'new' }];
+    expect(entry('new')).toMatchObject({
+      materialType: 'customize',
+      parameter: { customize: { power: 10 } },
+    });
+  });
+
   it('has values to work with even where the official ones are not loaded yet', () => {
     const stored = source.projectData;
     stored.get('c1')!.displays.get('line')!.data = {};

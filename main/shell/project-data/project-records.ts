@@ -37,7 +37,7 @@ export class ProjectRecords extends EventEmitter {
   data: Record<string, CanvasRecord> = {};
   private currentId = '';
   private selection: DisplayJSON[] = [];
-  /** The material chosen for each canvas. */
+  /** The material chosen for each canvas; `materialOf` tells whether it still holds. */
   readonly materials: Record<string, MaterialRecord | undefined> = {};
   readonly savedSets: Record<string, SavedParamSet | undefined> = {};
   canvasManager = {} as CanvasManager;
@@ -95,6 +95,12 @@ export class ProjectRecords extends EventEmitter {
     );
   }
 
+  /** The canvases of another project may have the same ids, and its materials other values. */
+  materialOf(canvasId = this.currentId): MaterialRecord | undefined {
+    const material = this.materials[canvasId];
+    return material?.id === this.record(canvasId).data.material ? material : undefined;
+  }
+
   formValues(canvasId = this.currentId): DeviceFormValues & Pick<CanvasRecord, 'mode'> {
     const { mode, data } = this.record(canvasId);
     return { mode, ...data };
@@ -126,7 +132,7 @@ export class ProjectRecords extends EventEmitter {
     table = this.typeTable,
   ): DisplayProcessing {
     const { type, isFill, processIgnore } = display;
-    const { mode = DEFAULT_MODE, data: canvasData } = this.record(canvasId);
+    const { mode = DEFAULT_MODE } = this.record(canvasId);
     const imageType = imageTypeOf(type);
     const isOffered = this.ext
       .getProcessingTypes({ mode, imageType })
@@ -140,7 +146,7 @@ export class ProjectRecords extends EventEmitter {
         parameter: { customize: copyData(table.defaults[value]) },
       };
     }
-    const material = canvasData.material ? this.materials[canvasId] : undefined;
+    const material = this.materialOf(canvasId);
     const processingData = (material?.id && material.processingData) || {};
     for (const key of Object.keys(processingData) as ProcessingType[]) {
       const entry = data[key] ?? { materialType: MaterialType.OFFICIAL, parameter: {} };

@@ -61,6 +61,15 @@ test.each<[string, (ext: FilmPrinterExt) => Promise<unknown> | undefined]>([
   await vi.waitFor(() => expect(Object.values(speeds)).toEqual([0, 0]));
 });
 
+test('heads are not cleaned while new firmware is on its way', async () => {
+  const ext = await startApp(MODEL);
+  const giveBack = ext.firmware.lock.take();
+  expect(await ext.cleanPrintHead({})).toMatchObject({ success: false, code: 'DEVICE_BUSY' });
+  expect(ext.getBusyTipsForAction('upgrade')).toBe('');
+  giveBack();
+  expect(ext.getBusyTipsForAction('clean')).toBe('');
+});
+
 test('a calibration of a phone that is gone refuses a print, and the user can end it', async () => {
   const gone = await startApp(MODEL);
   await gone.startAutoCalibration();

@@ -155,6 +155,10 @@ test('a print on film that the roaster does not take waits while there is one', 
   await plug(false);
   await ext.processManager.start();
   await ext.processManager.cancel(taskId);
+  await plug(true);
+  await expect(ext.processManager.startRipProcessForKws({ reuseExistingZip: true })).rejects.toMatchObject({
+    message: 'device.pv210.materials_please_confirm',
+  });
 });
 
 test('a lid that was opened while the link was lost is seen ahead of a start', async () => {

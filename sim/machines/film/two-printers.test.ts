@@ -1,9 +1,11 @@
 import { expect, test, vi } from 'vitest';
+import type { FileHelper } from '@/ext-framework/contract/file-service';
+import { removePrepared } from '@/ext-framework/contract/prepared-files';
 import { startFilmPrinters } from './test-app';
 
 const FIRST = 'PV230SIM0031';
 const SECOND = 'PV230SIM1031';
-const { machineOf, startApp, prepare, jobOf } = await startFilmPrinters({ twins: [FIRST] });
+const { phone, machineOf, startApp, prepare, jobOf } = await startFilmPrinters({ twins: [FIRST] });
 
 test('each of two printers prints what was prepared for it, also once more', async () => {
   const [first, second] = [await startApp(FIRST), await startApp(SECOND)];
@@ -17,14 +19,30 @@ test('each of two printers prints what was prepared for it, also once more', asy
   expect(await copiesOf(FIRST, again)).toBe(2);
 });
 
-test('the next user prints neither what the last one has prepared nor his last print', async () => {
-  const ext = await startApp(FIRST);
-  await prepare(ext);
-  const { processManager } = ext;
+test.each(['PV210SIM0030', FIRST])('the next user of %s prints nothing of the last one', async (sn) => {
+  const last = await startApp(sn);
+  await prepare(last);
+  expect(await last.processManager.startRipProcessForKws()).toMatchObject({
+    status: expect.stringContaining('WAIT'),
+  });
+  // Since the app's new start he has not connected the printer.
+  await removePrepared(phone.fileHelper as FileHelper, '/AppData');
+  const { processManager } = await startApp(sn);
   const print = (options = {}) => processManager.startRipProcessForKws(options);
-  expect(await print()).toMatchObject({ status: expect.stringContaining('WAIT') });
-  processManager.forget();
   expect([await print(), await print({ reuseExistingZip: true })]).toEqual([null, null]);
+});
+
+test('a print that a full phone can’t pack does not take the place of the last one', async () => {
+  const ext = await startApp(FIRST);
+  const print = (options = {}) => ext.processManager.startRipProcessForKws(options);
+  await prepare(ext, { frameNum: 2 });
+  await print();
+  await prepare(ext, { frameNum: 3 });
+  const packing = vi.spyOn(phone.kwsProcessingService, 'packageRipInputZip').mockRejectedValue('no space');
+  expect(await print()).toBeNull();
+  packing.mockRestore();
+  const { taskId } = (await print({ reuseExistingZip: true }))!;
+  expect((await jobOf(FIRST, taskId)).params.process.printNum).toBe(2);
 });
 
 test('a printer that does not tell its calibration gets its own last one', async () => {

@@ -110,6 +110,18 @@ test('of two materials saved at once neither loses its glyphs, and both are read
   );
 });
 
+test('a new material is saved, though the first answer to its reading back is lost', async () => {
+  const { ext, namesOf } = await connect();
+  const before = namesOf('hotpress');
+  const { emitFontProgress, apis } = ext;
+  vi.spyOn(ext, 'emitFontProgress').mockImplementation((stage) => {
+    emitFontProgress.call(ext, stage);
+    if (stage === 'VERIFYING') vi.spyOn(apis!, 'getConfigs').mockRejectedValueOnce(new Error('timeout'));
+  });
+  await ext.setSelectAndConfig('hotpress', 11, [cup]);
+  expect(namesOf('hotpress')).toEqual([...before, '咖啡杯']);
+});
+
 test('a press that has forgotten its glyphs takes the next write all the same', async () => {
   const { ext, machine } = await connect();
   await ext.setSelectAndConfig('hotpress', 11, [cup]);

@@ -26,7 +26,7 @@ async function beginBinding() {
     protocolVersion: () => 1,
   } as unknown as BinderParts);
   await binder.bind();
-  return { binder, told, join: () => notices.record({ deviceId: '7' }) };
+  return { binder, run, told, join: () => notices.record({ deviceId: '7' }) };
 }
 type Binding = Awaited<ReturnType<typeof beginBinding>>;
 
@@ -49,6 +49,16 @@ test.each<[string, (binding: Binding) => void, string[]]>([
       setTimeout(join, 2000);
     },
     ADDED,
+  ],
+  [
+    'when the phone has gone on to the next machine',
+    ({ binder, run, join }) => {
+      void binder.onLinkLost();
+      binder.reset();
+      Object.assign(run.uiState, { connectStatus: 'CONNECTED' });
+      setTimeout(join, 2000);
+    },
+    [],
   ],
   ['not at all', ({ binder }) => void binder.onLinkLost(), ['bindFailed']],
   [

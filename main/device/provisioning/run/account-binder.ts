@@ -8,7 +8,7 @@ import { BindErrorCode, bindErrorText } from './error-messages';
 import type { LegacyDialect } from './legacy-dialect';
 import { timeZoneName } from './phone-locale';
 import type { ProvisioningRun } from './provisioning-run';
-import { ConfigWifiStep, type ProvisioningEffects } from './run-state';
+import { BleConnectStatus, ConfigWifiStep, type ProvisioningEffects } from './run-state';
 
 const logger = createLogger('[蓝牙-wifi-绑定设备]');
 
@@ -17,6 +17,7 @@ const DEVICE_ID_TIMEOUT = 60_000;
 /** So long after the end of the link the cloud may still tell that the machine has joined. */
 const NOTICE_TIMEOUT = 10_000;
 const MAX_BIND_ACCOUNT_RETRY_SEND_TIMES = 5;
+const LINKED: readonly unknown[] = [BleConnectStatus.CONNECTING, BleConnectStatus.CONNECTED];
 
 export interface BinderParts {
   current: CurrentDialect;
@@ -61,8 +62,12 @@ export class AccountBinder {
     if (!this.isWaiting) return;
     const { run, binding } = this;
     const { notices } = run.services;
-    const device = notices.get() ?? (await notices.next(NOTICE_TIMEOUT));
-    if (!device || binding !== this.binding) return;
+    if (!notices.get()) {
+      const device = await notices.next(NOTICE_TIMEOUT);
+      // By now the phone may have found the next machine, whose set-up has not succeeded.
+      const isAtNext = LINKED.includes(run.uiState.connectStatus);
+      if (!device || isAtNext || binding !== this.binding) return;
+    }
     this.endWait();
     this.succeed({ tokenInitSettled: { outcome: 'skipped' } });
   }

@@ -16,7 +16,8 @@ function parseOffset(text: unknown): Offset {
 export const LR_SERIES_CALIBRATION = {
   ConveyorURate: [
     (percent: number) => String((100 / percent) * CONVEYOR_RATE),
-    (rate: unknown) => rounded(100 / (Number(rate) / CONVEYOR_RATE)),
+    // A machine without a rate would not move its belt.
+    (rate: unknown) => rounded(100 / ((Number(rate) || CONVEYOR_RATE) / CONVEYOR_RATE)),
   ],
   ConveyorAngleCompensate: [String, (value: unknown) => rounded(Number(value))],
   // The red laser's first axis points the other way.
