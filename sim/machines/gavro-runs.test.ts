@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { Ext } from '@/exts/CM420';
 import { joinExtension } from './join-extension';
@@ -162,6 +163,21 @@ test('of two taps on the repair of the Z axis, one moves the head', async () => 
   const ends = await Promise.allSettled([ext.selfRepairZAxis(), ext.selfRepairZAxis()]);
   expect(ends.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected']);
   expect(move).toHaveBeenCalledTimes(4);
+});
+
+test('a frame that is still being sent gives way to the next one', async () => {
+  const { ext } = await connect();
+  const apis = ext.apis!;
+  const { setWalkBorderParam } = apis;
+  const order = vi.fn(async (request) => {
+    await sleep(300);
+    return setWalkBorderParam!(request);
+  });
+  Object.assign(apis, { setWalkBorderParam: order });
+  const first = expect(ext.frame.start('G0X50Y50')).rejects.toThrow('replaced');
+  await vi.waitFor(() => expect(order).toHaveBeenCalled());
+  await Promise.all([first, ext.frame.start('G0X10Y10')]);
+  expect(order).toHaveBeenCalledTimes(2);
 });
 
 test('a photo that is tapped together with a measurement waits for its end', async () => {

@@ -368,3 +368,14 @@ test('a calibration can be given up though old firmware never answers the stop o
     name === 'POST /focus/control' ? new Promise(() => undefined) : answer;
   await expect(ext.redBlueCalibration.clearCalibration()).resolves.toBeUndefined();
 });
+
+test('a move to which old firmware never answers comes to its end, though the head has arrived', async () => {
+  const { ext } = await connect(oldSablo, SabloMaxExt);
+  onTestFinished(() => {
+    oldSablo.distort = undefined;
+  });
+  oldSablo.distort = (name, answer) =>
+    name === 'POST /focus/control' ? new Promise(() => undefined) : answer;
+  await expect(ext.control.controlZ(5, 3000)).rejects.toBeDefined();
+  expect(ext.runs.isUnderWay()).toBe(false);
+});

@@ -49,7 +49,6 @@ export async function openPage(
     console.warn(`[page] ${request.failure()?.errorText} ${request.url()}`),
   );
   await page.addInitScript((address) => localStorage.setItem('remote_device_ip', address), phoneAddress);
-  if (process.env.ZZ_PHONE) await page.addInitScript({ path: process.env.ZZ_PHONE });
   if (inApp) await page.addInitScript(installApp, { address: phoneAddress, system: inApp });
   // The page was built for the cloud of the settings; a test may bring its own.
   if (cloudUrl) {

@@ -1,3 +1,4 @@
+import { linkSteps } from './link-steps';
 import type { StepRow, StepTable } from './random-steps';
 import type { Scene } from './scene';
 
@@ -20,10 +21,6 @@ const rows = {
   'cancel upload': tap('cancel upload', 4),
   frame: tap('frame', 4),
   'end frame': tap('end frame', 4),
-  'sleep 20 s': { weight: 1, run: (scene) => scene.sleep(20) },
-  'sleep 100 s': { weight: 1, run: (scene) => scene.sleep(100) },
-  'close app': { weight: 1, run: (scene) => scene.closeApp() },
-  'open app': { weight: 2, run: (scene) => scene.openApp() },
   // At the machine.
   button: { weight: 8, run: (scene) => scene.byHand(() => scene.machine.pressButton()) },
   'open lid': turn({ lidOpen: true }, 2),
@@ -33,14 +30,7 @@ const rows = {
   'others upload': { weight: 3, run: (scene) => scene.giveOthersJob() },
   'others start': { weight: 3, run: (scene) => scene.startOthersJob() },
   'others stop': { weight: 3, run: (scene) => scene.byHand(() => scene.machine.job.stop()) },
-  // Between them.
-  'lose link': { weight: 2, run: (scene) => scene.loseLink() },
-  'find link': { weight: 3, run: (scene) => scene.findLink() },
-  'only cloud': { weight: 2, run: (scene) => scene.leaveLan() },
-  'late orders': turn({ orderDelay: 1300 }, 2),
-  'late answers': turn({ answerDelay: 700 }, 2),
-  silent: turn({ silent: true }, 2),
-  'good link': turn({ orderDelay: 0, answerDelay: 0, silent: false }, 4),
+  ...linkSteps,
 } satisfies StepTable<Scene>['rows'];
 
 export const laserSteps: StepTable<Scene> = {

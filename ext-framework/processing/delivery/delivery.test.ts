@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
-import { withTimeout } from '@/common/timing';
+import { sleep, withTimeout } from '@/common/timing';
 import type { ReportedState } from '@/ext-framework/contract/machine-state';
 import type { ExtConnector } from '../../contract/ext';
 import { createFakeExt } from '../../core/fake-ext';
@@ -144,6 +144,17 @@ test('a second tap on cancel is told what the machine answers, while the first r
   expect(await Promise.race([Promise.all(taps), pass(1000)])).toEqual(['done', 'done']);
 });
 
+test('the late answer to a stop that came ahead of the job says nothing of the one behind it', async () => {
+  const answers = [() => sleep(2000), never, never];
+  const { delivery, order, pass } = createMachine({ stop: () => (answers.shift() ?? never)() });
+  const job = order();
+  await pass();
+  const cancelled = settled(delivery.cancel());
+  await pass(1000);
+  job.answer();
+  expect(await Promise.race([cancelled, pass(5000)])).not.toBe('done');
+});
+
 test('a lost cancel, confirmed by the next one, leaves the next job alone', async () => {
   let stop = () => Promise.reject(new Error('timeout'));
   const { delivery, heard, order, pass, report } = createMachine({ stop: () => stop() });
@@ -224,6 +235,17 @@ test('nothing begins while the head moves, nor after that what was cancelled mea
     expect(await job.ended).toBe(isCancelled ? 'the job was cancelled' : 'done');
     heard.length = 0;
   }
+});
+
+test('a job that waits for the head does not begin in an update that was begun meanwhile', async () => {
+  const { ext, heard, order, pass } = createMachine();
+  const move = ext.runs.begin(MOVE);
+  const job = order();
+  await pass();
+  ext.firmware = { lock: { isHeld: true } } as typeof ext.firmware;
+  await move.end();
+  expect(await job.ended).toBe('device firmware is upgrading');
+  expect(heard).toEqual([]);
 });
 
 test('a job that waits for the head also waits for the frame that was to be ended meanwhile', async () => {

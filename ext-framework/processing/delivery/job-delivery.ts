@@ -1,6 +1,7 @@
 import type { Logger } from '@/common/log';
 import { singleFlight, withTimeout } from '@/common/timing';
 import { begunStages, jobStages } from '../../contract/job-stages';
+import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { currentProcessingState } from '../../core/job/processing-state';
@@ -51,8 +52,8 @@ export class JobDelivery {
   }
 
   /** Belongs ahead of a transfer: a machine that may still be at the job before gets no other. */
-  settleLastStop(): Promise<void> {
-    return this.line.settleLastStop('job');
+  settleLastStop(kind: OrderKind = 'job'): Promise<void> {
+    return this.line.settleLastStop(kind);
   }
 
   /** Sends what makes the machine take the job, and start it where the user wants that. */

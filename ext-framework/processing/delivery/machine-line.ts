@@ -54,7 +54,7 @@ export class MachineLine {
   private readonly logger: Logger;
   private readonly open = new Set<OpenOrder>();
   private readonly halting = new Map<Halt, Promise<void>>();
-  /** The first answer ends the wait, whichever tap's request it is for. */
+  /** The first answer ends the wait, whichever tap's request it is for. Requests from before the wait don't count. */
   private readonly onAnswer = new Map<Halt, () => void>();
   private isStopConfirmed = true;
 
@@ -77,14 +77,14 @@ export class MachineLine {
   /** The same for an order that comes with its program: it counts from when the machine may have the whole of it. */
   async transfer<T>(order: Order, send: (onWhole: () => void) => Promise<T>): Promise<T> {
     const { signal, kind } = order;
-    // A machine at work would cut off what is burnt into it or its accessories.
-    if (this.ext.firmware?.lock.isHeld) raiseCommonError(CommonError.FIRMWARE_UPGRADING);
     const { runs } = this.ext;
     do {
       await runs.whenOver(MOVE, signal);
       // Something may have been stopped during the move, and a new move may begin meanwhile.
       await this.settleLastStop(kind);
     } while (runs.isUnderWay(MOVE));
+    // A machine at work would cut off what is burnt into it or its accessories.
+    if (this.ext.firmware?.lock.isHeld) raiseCommonError(CommonError.FIRMWARE_UPGRADING);
     const endSending = this.ext.orders.send(kind, signal);
     this.tasks.allow(order);
 
@@ -236,10 +236,11 @@ export class MachineLine {
   private async ask(halt: Halt, kind: OrderKind): Promise<void> {
     const { requests } = this;
     const name = halt === 'stop' && kind === 'frame' ? requests.stopFrame : undefined;
+    const onAnswer = this.onAnswer.get(halt);
     if (halt === 'stop') this.isStopConfirmed = false;
     try {
       await askByEveryRoad(this.ext, name ?? requests[halt]);
-      this.onAnswer.get(halt)?.();
+      onAnswer?.();
       if (halt === 'stop') {
         this.isStopConfirmed = true;
         this.tasks.noteStop();

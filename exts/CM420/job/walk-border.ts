@@ -73,6 +73,8 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
       refuse(ext, 'device.cm420.palletNotInstalled', 'info');
     const workhead = workheadOf(headOf(ext).type);
     const start = findStartPoint(program);
+    // The head does not move while the frame before is still being sent.
+    await ext.delivery.settleLastStop('frame');
     frame.throwIfCancelled();
     if (start) await ext.runs.move(() => ext.motion.gotoPosition({ ...start, z: 0 }));
     else ext.logInfo('startWalkBorder: no start point', program.slice(0, 120));

@@ -2,7 +2,7 @@ import type { KitMeasure } from '@/ext-framework/contract/camera-kit';
 import { writeSettings } from '@/ext-framework/core/base/write-settings';
 import { isCommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
-import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
+import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
 import { withDeviceChecks } from '../checks/guard';
 import { seriesErrors } from '../series/errors';
 import { BedPhotos } from './bed-photos';
@@ -26,8 +26,8 @@ export class LaserCamera extends BedPhotos {
     return focusChecks.run(this.ext, async () => {
       const { ext } = this;
       if (ext.deviceInfo.autoFocusLoading) raiseCommonError(seriesErrors.FOCUSING);
+      const run = ext.runs.begin(MOVE, { second: 'beside' });
       ext.updateDeviceInfo({ autoFocusLoading: true });
-      const run = ext.runs.begin('focus', { second: 'beside' });
       run.signal.addEventListener('abort', () => this.stopFocus(), { once: true });
       try {
         await doUntilEvents(ext, () => this.whenFree(), interruptions);

@@ -50,3 +50,11 @@ it.each([
   await Promise.all([moved, job]);
   expect(start).toHaveBeenCalled();
 });
+
+it('a move that is refused while a frame is being sent does not keep the head from the next one', async () => {
+  const ext = createFakeLaser(undefined, { apis: { focusControl: async () => Promise.reject({ code: 7 }) } });
+  const isSent = ext.orders.send('frame', ext.orders.begin('frame'));
+  await expect(ext.control.resetZ()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  isSent();
+  await expect(ext.control.resetZ()).rejects.toEqual({ code: 7 });
+});

@@ -82,7 +82,7 @@ export class ZAxis {
       await Promise.race([abandoned, undefined]);
       const order = { action: 'goTo', z, stopFirst: 1 };
       const arrived = { name: 'FOCUS_FINISHED', timeout } as const;
-      const send = () => this.ext.apis!.focusControl!({ data: order });
+      const send = () => this.ext.apis!.focusControl!({ data: order, timeout });
       await Promise.race([doUntilEvents(this.ext, send, [arrived, stopped, lostLink]), abandoned]);
     });
   }
@@ -108,7 +108,7 @@ export class ZAxis {
     } as const;
     const order = { action: 'goTo', autoHome: 1, stopFirst: 1, Z: target };
     try {
-      const send = () => this.ext.apis!.focusControl!({ data: order });
+      const send = () => this.ext.apis!.focusControl!({ data: order, timeout });
       const { info } = await doUntilEvents(this.ext, send, [arrived, lostLink]);
       return Number(reachedZ(info));
     } catch (error) {
@@ -147,13 +147,13 @@ export class ZAxis {
     move: (abandoned: Promise<never>, run: MachineRun) => Promise<void>,
   ): Promise<void> {
     if (this.isMoving) raiseCommonError(seriesErrors.FOCUSING);
+    const run = this.ext.runs.begin(MOVE, { second: 'beside' });
     const { code, msg: message } = seriesErrors.FOCUS_INTERRUPT;
     const abandoned = new Promise<never>((_, reject) => {
       this.abandon = () => reject({ code, message });
     });
     abandoned.catch(() => undefined);
     this.ext.on('disconnect', this.abandon!);
-    const run = this.ext.runs.begin(MOVE, { second: 'beside' });
     try {
       await move(abandoned, run);
     } finally {

@@ -161,6 +161,18 @@ test('a print on film that the roaster does not take waits while there is one', 
   });
 });
 
+test('a print goes once more on its own film, whatever film the open design is for', async () => {
+  const ext = await startApp('PV210');
+  await vi.waitFor(() => expect(ext.deviceInfo.connectedRoaster).toBe(true));
+  await prepare(ext);
+  const { taskId } = (await ext.processManager.startRipProcessForKws())!;
+  await ext.processManager.cancel(taskId);
+  await openDesign(phone, { ...settings, material: 3667 });
+  const again = (await ext.processManager.startRipProcessForKws({ reuseExistingZip: true }))!;
+  expect(again.status).toMatch('WAIT');
+  await ext.processManager.cancel(again.taskId);
+});
+
 test('a lid that was opened while the link was lost is seen ahead of a start', async () => {
   const ext = await startApp('PV210');
   await prepare(ext);

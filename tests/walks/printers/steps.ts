@@ -1,3 +1,4 @@
+import { linkSteps } from '../link-steps';
 import type { StepRow, StepTable } from '../random-steps';
 import type { PrinterScene } from './scene';
 import type { TapName } from './witness';
@@ -26,10 +27,6 @@ export const printerRows = {
   'cancel waiting': tap('cancel waiting', 4),
   'cancel upload': tap('cancel upload', 3),
   clean: tap('clean', 2),
-  'sleep 20 s': { weight: 1, run: (scene) => scene.sleep(20) },
-  'sleep 100 s': { weight: 1, run: (scene) => scene.sleep(100) },
-  'close app': { weight: 1, run: (scene) => scene.closeApp() },
-  'open app': { weight: 2, run: (scene) => scene.openApp() },
   // At the printer.
   'open lid': turn({ lidOpen: true }, 2),
   'close lid': turn({ lidOpen: false }, 3),
@@ -40,12 +37,5 @@ export const printerRows = {
   'others start': byHand((at) => at.start(), 3),
   'others pause': byHand((at) => at.pause(), 2),
   'others cancel': byHand((at) => at.cancel(at.queue()[0]?.id ?? ''), 3),
-  // Between them.
-  'lose link': { weight: 2, run: (scene) => scene.loseLink() },
-  'find link': { weight: 3, run: (scene) => scene.findLink() },
-  'only cloud': { weight: 2, run: (scene) => scene.leaveLan() },
-  'late orders': turn({ orderDelay: 1300 }, 2),
-  'late answers': turn({ answerDelay: 700 }, 2),
-  silent: turn({ silent: true }, 2),
-  'good link': turn({ orderDelay: 0, answerDelay: 0, silent: false }, 4),
+  ...linkSteps,
 } satisfies StepTable<PrinterScene>['rows'];

@@ -31,9 +31,9 @@ export function isUpdating(ext: Ext | undefined): boolean {
 
 /** Under which id the account knows a machine. The row of one that hangs on the cable has its address for an id. */
 export function accountIdOf(ext: Ext | undefined): string | undefined {
-  const { snCode, deviceId } = ext?.deviceInfo ?? {};
+  const { snCode, id } = ext?.deviceInfo ?? {};
   const bound = onlineDeviceManager.wifiDeviceList.find(({ sn, isBind }) => isBind && sn && sn === snCode);
-  return bound?.id ?? deviceId;
+  return bound?.id ?? id;
 }
 
 /** Returns the function that ends the subscription. */

@@ -1,0 +1,31 @@
+import type { StepRow, StepTable } from './random-steps';
+
+interface LinkedScene {
+  sleep(seconds: number): unknown;
+  closeApp(): unknown;
+  openApp(): unknown;
+  loseLink(): unknown;
+  findLink(): unknown;
+  leaveLan(): unknown;
+  turn(switches: object): unknown;
+}
+
+const turn = (switches: object, weight: number): StepRow<LinkedScene> => ({
+  weight,
+  run: (scene) => scene.turn(switches),
+});
+
+/** What happens to the phone and between it and any machine. */
+export const linkSteps = {
+  'sleep 20 s': { weight: 1, run: (scene) => scene.sleep(20) },
+  'sleep 100 s': { weight: 1, run: (scene) => scene.sleep(100) },
+  'close app': { weight: 1, run: (scene) => scene.closeApp() },
+  'open app': { weight: 2, run: (scene) => scene.openApp() },
+  'lose link': { weight: 2, run: (scene) => scene.loseLink() },
+  'find link': { weight: 3, run: (scene) => scene.findLink() },
+  'only cloud': { weight: 2, run: (scene) => scene.leaveLan() },
+  'late orders': turn({ orderDelay: 1300 }, 2),
+  'late answers': turn({ answerDelay: 700 }, 2),
+  silent: turn({ silent: true }, 2),
+  'good link': turn({ orderDelay: 0, answerDelay: 0, silent: false }, 4),
+} satisfies StepTable<LinkedScene>['rows'];
