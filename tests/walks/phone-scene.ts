@@ -44,6 +44,8 @@ export abstract class PhoneScene<E extends LinkedExt> {
     this.witness.appClosed();
     this.app = undefined;
     this.isLinked = false;
+    // What it was at never ends.
+    this.finding = undefined;
   }
 
   loseLink(): void {

@@ -69,10 +69,10 @@ export async function assertPrintable(
   }
   await assertReady(ext, logger, '中止加工（不传输）');
   const { processUtils } = ext;
-  const { material } = await processUtils.getCurrentModeData();
+  // By now another design may be open.
+  const material = isAgain
+    ? await processUtils.folder.readFilm()
+    : (await processUtils.getCurrentModeData()).material;
   await assertFilmFits(ext, logger, material);
-  if (!isAgain) return material;
-  const printed = await processUtils.folder.readFilm();
-  await assertFilmFits(ext, logger, printed);
-  return printed;
+  return material;
 }
