@@ -42,7 +42,7 @@ interface Watched {
 /** The same for a machine whose jobs have no record that tells it: it has to be lost and found by the same page. */
 export function watchForUnseenEnd(
   ext: DeviceExtBase,
-  isOwnJob: () => boolean,
+  isOwnJob: () => boolean | undefined,
   { isToldOtherwise = async () => false, reportsEnds = false }: Watched = {},
 ): () => void {
   let isBegun = false;
@@ -63,7 +63,8 @@ export function watchForUnseenEnd(
     }
     if (atWork.includes(currentStatus)) {
       isLost = isUntold = false;
-      isBegun = isOwnJob();
+      // Its end may take the task away ahead of the state.
+      isBegun = isOwnJob() ?? isBegun;
       return;
     }
     if (reportsEnds && isBegun && !isLost && currentStatus === 'IDLE') isLost = isUntold = true;

@@ -183,6 +183,7 @@ export class FennowMaxExt extends FennowCalls {
   }
   /** The other road may have lost reports. */
   async refreshHardwareStateFromLocal(): Promise<void> {
+    await this.processing.onActive();
     await this.fitted.updateConnectInfo();
     await this.head.getHeadType({ checkHeadError: false });
     this.fitted.updateBoardInfo();

@@ -135,7 +135,11 @@ test('the end of a job that nobody has reported is told', async () => {
   ext.work.handleProcessingStatusChange('WORK_STARTED');
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  await ext.processing.readState();
+  ext.deviceInfo.localConnected = false;
+  ext.work.noteTask('');
+  ext.updateDeviceInfo({ gapCover: true });
+  // The other road has told nothing.
+  ext.onConnectStatusChange(true, true);
   await vi.advanceTimersByTimeAsync(3000);
   expect(told).toHaveBeenCalledExactlyOnceWith(
     'ext:native:toast',

@@ -18,7 +18,10 @@ export class FennowJob implements MachineJob {
     this.silence = new MachineSilence(ext, () => ext.processing.readState());
     watchForUnseenEnd(
       ext,
-      () => ext.work.reportedTaskId !== '' && ext.work.reportedTaskId === ext.processor.ownTaskId(),
+      () => {
+        const { reportedTaskId: taskId } = ext.work;
+        return taskId ? taskId === ext.processor.ownTaskId() : undefined;
+      },
       { reportsEnds: true },
     );
     ext.on('UPDATE_DEVICE_INFO', this.followTask, this);
