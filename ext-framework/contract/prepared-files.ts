@@ -7,7 +7,6 @@ export const PREPARED_FOLDER = 'prepared';
 
 /** The phone puts the pictures of a film print into the folder of the model in which it has found the print. */
 export const filmPrintsOf = (model: string) => `${model}/${PREPARED_FOLDER}`;
-const filmPrinters = ['PV210', 'PV230'];
 
 const { gcodePath, borderPath, previewPath } = GcodeFileLayout;
 
@@ -15,8 +14,11 @@ const { gcodePath, borderPath, previewPath } = GcodeFileLayout;
  * The user has gone: no machine gets what he has prepared, nor his last print once more. Also those of an earlier start
  * of the app, whose extensions were not loaded since.
  */
-export function removePrepared(files: Pick<FileHelper, 'removeSync'>, appDataPath: string): Promise<unknown> {
-  const paths = [PREPARED_FOLDER, ...filmPrinters.map(filmPrintsOf), gcodePath, borderPath, previewPath];
+export function removePrepared(
+  files: Pick<FileHelper, 'removeSync'>,
+  { appDataPath, models }: { appDataPath: string; models: readonly string[] },
+): Promise<unknown> {
+  const paths = [PREPARED_FOLDER, ...models.map(filmPrintsOf), gcodePath, borderPath, previewPath];
   return prepareExclusively(() =>
     Promise.all(paths.map((path) => files.removeSync(`${appDataPath}/${path}`))),
   );

@@ -47,6 +47,7 @@ import { readMockDevices } from './list/mock-devices';
 import { OnlineDeviceManager } from './list/online-device-manager';
 import { ConnectionManager } from './manager/connection-manager';
 import { DeviceManager } from './manager/device-manager';
+import { machineModels } from './models';
 import { BleConfigWifiViewModel } from './provisioning/ble-config-wifi-view-model';
 import { BoundDeviceNotices } from './provisioning/run/bound-device-notices';
 import type { ProvisioningServices } from './provisioning/run/provisioning-run';
@@ -253,7 +254,8 @@ export async function startAccount(): Promise<void> {
     if (!previous) return mqttClient.connectNow();
     // The last user's machines would obey whoever holds the phone now.
     deviceManager.leaveAccount();
-    removePrepared(QoApi.fileHelper, QoApi.appDataPath).catch((error) =>
+    const models = machineModels.map(({ extId }) => extId);
+    removePrepared(QoApi.fileHelper, { appDataPath: QoApi.appDataPath, models }).catch((error) =>
       logger.error('what he has prepared is still there', failureText(error)),
     );
     onlineDeviceManager.clearBoundDevices();

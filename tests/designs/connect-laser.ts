@@ -1,5 +1,3 @@
-import { createHash } from 'node:crypto';
-import { readdir, readFile, stat } from 'node:fs/promises';
 import type { DeviceApis } from '@/ext-framework/contract/device-api';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
@@ -11,6 +9,7 @@ import { Lr390Class4Ext } from '@/exts/LR390-CLASS-4/lr390-class-4-ext';
 import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
 import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
 import { createFakeLaser } from '@/exts/laser/fake-laser';
+import { fileHelperOn } from '@/sim/phone/kit/test-file-helper';
 import type { TestPlatform } from '@/sim/phone/kit/test-platform';
 import type { LaserDesign, Mask } from './laser-design';
 import { boxAround, type Point } from './plane';
@@ -32,20 +31,10 @@ const taskManager = {
 const utils = { storage: () => ({ get() {}, set() {} }), gtmDeviceException() {}, taskManager };
 
 /** What the host gives an extension on this phone. */
-function contextsOn({ files, fs, zqm }: TestPlatform, { mask }: LaserDesign) {
-  const read = (path: string) => readFile(files.onDisk(path));
-  const fileHelper = {
-    ...fs,
-    statFile: (path: string) => stat(files.onDisk(path)).catch(() => undefined),
-    readdirSync: (path: string) => readdir(files.onDisk(path)),
-    removeSync: (path: string) => files.remove(path),
-    calculateMd5: async (path: string) =>
-      createHash('md5')
-        .update(await read(path))
-        .digest('hex'),
-  };
+function contextsOn(phone: TestPlatform, { mask }: LaserDesign) {
+  const { zqm } = phone;
   const deviceContext = {
-    ...{ appDataPath: '/AppData', version: '1.0', fileHelper, zqm },
+    ...{ appDataPath: '/AppData', version: '1.0', fileHelper: fileHelperOn(phone), zqm },
     ...{ sliceImage: zqm.sliceImage.bind(zqm), maskInfo: mask && maskInfoOf(mask) },
   };
   return { deviceContext, appContext: { utils } };

@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto';
-import { readdir, readFile, stat } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { TaskManager } from '@/main/services/tasks/task-manager';
 import { folderMembers, writeTar, writeZip } from '@/sim/phone/archives';
+import { fileHelperOn } from '@/sim/phone/kit/test-file-helper';
 import { startTestPlatform } from '@/sim/phone/kit/test-platform';
 
 interface NativeUpload {
@@ -23,17 +23,10 @@ export async function startWalkPhone() {
   };
   const read = (path: string) => readFile(files.onDisk(path));
   const fileHelper = {
-    ...fs,
+    ...fileHelperOn({ files, fs }),
     read2String: fs.read2Str,
     readString: fs.read2Str,
     readBlob: async (path: string) => new Blob([await read(path)]),
-    statFile: (path: string) => stat(files.onDisk(path)).catch(() => undefined),
-    readdirSync: (path: string) => readdir(files.onDisk(path)),
-    removeSync: (path: string) => files.remove(path),
-    calculateMd5: async (path: string) =>
-      createHash('md5')
-        .update(await read(path))
-        .digest('hex'),
     async createTarFile(names: string[], folder: string, target: string) {
       const members = names.map((name) => ({ name, file: files.onDisk(folder + name) }));
       await writeTar(members, await files.target(target));

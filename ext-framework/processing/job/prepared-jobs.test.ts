@@ -214,7 +214,7 @@ test.each(['A', 'native'])(
     await machines.a.prepare('A');
     if (job === 'native') machines.write(job);
     const { a, phone } = restart(machines);
-    await removePrepared(phone.fs, phone.appDataPath);
+    await removePrepared(phone.fs, { appDataPath: phone.appDataPath, models: [] });
     await expect(a.send()).rejects.toThrow(NOTHING);
   },
 );

@@ -26,7 +26,10 @@ test.each(['PV210SIM0030', FIRST])('the next user of %s prints nothing of the la
     status: expect.stringContaining('WAIT'),
   });
   // Since the app's new start he has not connected the printer.
-  await removePrepared(phone.fileHelper as FileHelper, '/AppData');
+  await removePrepared(phone.fileHelper as FileHelper, {
+    appDataPath: '/AppData',
+    models: ['PV210', 'PV230'],
+  });
   const { processManager } = await startApp(sn);
   const print = (options = {}) => processManager.startRipProcessForKws(options);
   expect([await print(), await print({ reuseExistingZip: true })]).toEqual([null, null]);
