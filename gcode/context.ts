@@ -38,6 +38,8 @@ export interface GenerateContext {
   canvasData: CanvasElement[];
   deviceData: CanvasDeviceData;
   processingOptions?: ProcessingOptions;
+  /** The order that the program is made for. */
+  ordered?: AbortSignal;
 }
 
 /** The kit's answer and what was made of the job; a failure fails the call. */

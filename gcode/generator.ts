@@ -76,7 +76,7 @@ export class GcodeGenerator<C extends DeviceGcodeConfig = DeviceGcodeConfig> imp
   async generate(): Promise<GenerateResult> {
     GeneratorLogger.info(`start generate ${this.ctx.type}`);
     await this.dataPreStrategy.prepareData();
-    const result = await this.generatePrograms();
+    const result = await this.dataParser.makeFor(this.ctx.ordered, () => this.generatePrograms());
     GeneratorLogger.info('generate completed', JSON.stringify(result));
     return { ...result, dataParser: this.dataParser };
   }

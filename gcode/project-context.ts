@@ -19,7 +19,7 @@ interface VyxProject {
 }
 
 export type VyxOptions = Partial<
-  Pick<GenerateContext, 'deviceType' | 'type' | 'canvasData' | 'processingOptions'>
+  Pick<GenerateContext, 'deviceType' | 'type' | 'canvasData' | 'processingOptions' | 'ordered'>
 > & {
   /** Whatever else is on the canvas is left out. All displays when empty. */
   elementIds?: readonly string[];

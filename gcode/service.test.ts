@@ -24,6 +24,39 @@ test('a second job waits until the first has ended, even in failure', async () =
   expect([platform.jobFile('a.svg'), platform.jobFile('b.svg')]).toEqual([undefined, expect.any(String)]);
 });
 
+test.each(['is cancelled', 'is never answered'])(
+  'a program that %s is ended, and the next one made',
+  async (end) => {
+    const platform = new FakePlatform();
+    const service = new GcodeGeneratorService(platform);
+    const { genGCode } = platform.zqm;
+    const order = new AbortController();
+    let endWriting = () => {};
+    platform.zqm.killGcodeGenerate = async () => endWriting();
+    platform.zqm.genGCode = () =>
+      new Promise((_, fail) => {
+        endWriting = () => {
+          platform.zqm.genGCode = genGCode;
+          fail(new Error('ended'));
+        };
+        if (end === 'is cancelled') order.abort();
+        else fail(new Error('no answer'));
+      });
+    const make = (id: string, ordered?: AbortSignal) =>
+      service.generateGcode({ deviceType: 'LR380', type: 'process', ordered, ...design(id) });
+    const outcomes = await Promise.allSettled([make('a', order.signal), make('b')]);
+    expect(outcomes.map(({ status }) => status)).toEqual(['rejected', 'fulfilled']);
+  },
+);
+
+test('a cancel that comes later leaves what was made: it can still be framed', async () => {
+  const order = new AbortController();
+  const context = { deviceType: 'LR380', type: 'process', ordered: order.signal, ...design('a') };
+  const { dataParser } = await new GcodeGeneratorService(new FakePlatform()).generateGcode(context);
+  order.abort();
+  expect(await dataParser.generateProgram({ inputDir: '', outputFile: '' })).toMatchObject({ code: 0 });
+});
+
 test('a device without a generator is refused before any file is touched', async () => {
   const platform = new FakePlatform();
   const context = { deviceType: 'PV210', type: 'all', ...design('a') };

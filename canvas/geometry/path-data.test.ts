@@ -43,6 +43,14 @@ test('a mirrored arc still bulges to the right side', () => {
   expect([y, height]).toEqual([expect.closeTo(0), expect.closeTo(5)]);
 });
 
+test('a large upright ellipse stays upright', () => {
+  const path = parsePathString('M-1000,0A1000,1000 0 1 1 1000,0A1000,1000 0 1 1 -1000,0Z', {
+    matrix: { a: -1, b: 0, c: 0, d: 3, tx: 0, ty: 0 },
+  });
+  const { width, height } = path.getCurveBounds();
+  expect([width / 1000, height / 1000]).toEqual([expect.closeTo(2), expect.closeTo(6)]);
+});
+
 test('a path moves into the space of another matrix and is rounded there', () => {
   const path = parsePathString('M1,1L2,2');
   const matrix = { a: 2, b: 0, c: 0, d: 2, tx: 1, ty: 0 };

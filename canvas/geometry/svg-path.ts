@@ -22,12 +22,26 @@ export function transformPath(
 ): ParsedPath {
   const parsed = readPath(path);
   parsed.abs();
-  if (matrix) {
-    const { a, b, c, d, tx, ty } = relMat ? relativeMatrix(matrix, relMat) : matrix;
-    parsed.matrix([a, b, c, d, tx, ty]);
-  }
+  if (matrix) applyTo(parsed, relMat ? relativeMatrix(matrix, relMat) : matrix);
   if (Number.isFinite(fractionPrecision) && fractionPrecision > 0) parsed.round(fractionPrecision);
   return parsed;
+}
+
+/** The library lays large upright ellipses on their side, so it gets the radii of arcs as parts of the result's size. */
+function applyTo(parsed: ParsedPath, { a, b, c, d, tx, ty }: Matrix): void {
+  const sizes = new Map<number, number>();
+  parsed.segments.forEach((segment, at) => {
+    const size = Math.max(Number(segment[1]), Number(segment[2])) * Math.hypot(a, b, c, d);
+    if (segment[0] === 'A' && size > 0) sizes.set(at, size);
+  });
+  const resize = (factor: (size: number) => number) =>
+    parsed.iterate((segment, at) => {
+      const size = segment[0] === 'A' && sizes.get(at);
+      if (size) segment.splice(1, 2, Number(segment[1]) * factor(size), Number(segment[2]) * factor(size));
+    });
+  if (sizes.size > 0) resize((size) => 1 / size);
+  parsed.matrix([a, b, c, d, tx, ty]);
+  if (sizes.size > 0) resize((size) => size);
 }
 
 function readPath(path: string | PathCommand[] | ParsedPath): ParsedPath {

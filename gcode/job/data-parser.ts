@@ -48,6 +48,7 @@ export class JobDataParser {
   readonly folder: string;
   /** Set from outside to end the preparation; nothing is generated from what is then half made. */
   stopFlag = false;
+  private ordered?: AbortSignal;
   /** On while the framing program is made. */
   isWalkBorder = false;
 
@@ -222,13 +223,41 @@ export class JobDataParser {
     });
   }
 
+  /** Makes programs for an order, the end of which is also theirs. Others may be made of the same data later. */
+  async makeFor<T>(ordered: AbortSignal | undefined, make: () => Promise<T>): Promise<T> {
+    this.ordered = ordered;
+    try {
+      const made = await make();
+      ordered?.throwIfAborted();
+      return made;
+    } finally {
+      this.ordered = undefined;
+    }
+  }
+
   /** Has the kit write a program from the job folder. A stop meanwhile fails it, whatever the kit answers. */
   async generateProgram(request: GcodeRequest): Promise<GcodeReply> {
-    this.files.throwIfStopped();
-    assertAxes(this.source.params);
-    const reply = await this.platform.zqm.genGCode(request);
-    this.files.throwIfStopped();
-    return reply;
+    const { ordered, files, source, platform } = this;
+    const { zqm, logger } = platform;
+    const assertWanted = () => {
+      ordered?.throwIfAborted();
+      files.throwIfStopped();
+    };
+    const end = () => zqm.killGcodeGenerate().catch((error) => logger.error('program not ended', error));
+    assertWanted();
+    assertAxes(source.params);
+    ordered?.addEventListener('abort', end);
+    try {
+      const reply = await zqm.genGCode(request);
+      assertWanted();
+      return reply;
+    } catch (error) {
+      // A kit that did not answer in time would still write, and end in the middle of the next job.
+      await end();
+      throw error;
+    } finally {
+      ordered?.removeEventListener('abort', end);
+    }
   }
 
   toJSON() {

@@ -76,6 +76,8 @@ export function convertUnits(element: ProcessElement): void {
 }
 
 const FULL_POWER = 1000;
+/** More passes or layers than anybody wants, and than a phone can write. */
+const TOO_MANY = 1000;
 
 /** What is empty counts for no number, and for none that is endless: a manifest can't name it. */
 const numberOf = (value: unknown) => {
@@ -84,13 +86,15 @@ const numberOf = (value: unknown) => {
 };
 
 /** A stored design may be damaged. Without a speed the light would stand still on one point; a knife has none. */
-function assertBurnable({ speed, power = 0, x, y, width, height }: ProcessElement): void {
+function assertBurnable({ speed, power = 0, repeat, sliceNumber, ...box }: ProcessElement): void {
   const isLit = numberOf(power) !== 0;
   if ((isLit || speed !== undefined) && !(numberOf(speed) > 0))
     throw new Error('speed is no number above 0.');
   if (!(numberOf(power) >= 0 && numberOf(power) <= FULL_POWER))
     throw new Error('power is not between 0 and 100.');
-  if ([x, y, width, height].some((value) => Number.isNaN(numberOf(value))))
+  if ([repeat, sliceNumber].some((count) => numberOf(count) > TOO_MANY))
+    throw new Error(`a part of the design is burnt more than ${TOO_MANY} times.`);
+  if ([box.x, box.y, box.width, box.height].some((value) => Number.isNaN(numberOf(value))))
     throw new Error('a part of the design has no place or no size.');
 }
 

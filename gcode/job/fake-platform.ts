@@ -57,6 +57,7 @@ export class FakePlatform implements GeneratorPlatform {
       this.files.set(request.outputFile, `program of ${request.manifestName ?? 'manifest.json'}`);
       return { code: 0, gcode: request.outputFile };
     },
+    killGcodeGenerate: async () => ({ code: 0 }),
     zqmHandle: async (name, params) => {
       this.kitCalls.push([name, params]);
       return { code: 0 };

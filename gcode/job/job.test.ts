@@ -398,6 +398,7 @@ test.each<[params: object, element?: object]>([
   [{ power: 1000 }],
   [{ power: 'x' }],
   [{ power: null }],
+  [{ repeat: 1e9 }],
   [{}, { y: Number.NaN }],
   [{}, { height: undefined }],
 ])('a damaged design is not burnt: %o %o', async (params, element = {}) => {

@@ -33,6 +33,8 @@ export interface GcodeReply {
 /** What job preparation asks of the native algorithm kit. */
 export interface JobKit {
   genGCode(request: GcodeRequest): Promise<GcodeReply>;
+  /** Ends the program that is being written. */
+  killGcodeGenerate(): Promise<unknown>;
   /** Calls a kit function by name; functions that the phone does not offer answer nothing. */
   zqmHandle(name: string, params: Record<string, unknown>): Promise<Record<string, unknown> | undefined>;
   cropCanvasElementsWithMask(files: {

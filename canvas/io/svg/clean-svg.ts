@@ -7,7 +7,7 @@ const SVG_NAMESPACE = 'http://www.w3.org/2000/svg';
 const READ_ELEMENTS: ReadonlySet<string> = new Set([
   ...['svg', 'g', 'a', 'switch', 'defs', 'symbol', 'use', 'style'],
   ...['path', 'rect', 'circle', 'ellipse', 'line', 'polyline', 'polygon', 'image', 'text', 'tspan'],
-  ...['linearGradient', 'radialGradient', 'stop', 'clipPath'],
+  ...['linearGradient', 'radialGradient', 'stop', 'clipPath', 'mask'],
 ]);
 
 /** Which addresses an element may keep. */

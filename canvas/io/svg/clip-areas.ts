@@ -4,7 +4,9 @@ import { kitPathText } from '../../geometry/kit-path-text';
 import { toFillRule, toKitPath } from '../../geometry/kit-paths';
 import { invertMatrix } from '../../geometry/matrix';
 import { PathData, parsePathString } from '../../geometry/path-data';
-import type { Matrix, Rect } from '../../geometry/types';
+import { nearestOnPolylines } from '../../geometry/polylines';
+import { rectsOverlap, transformRectBounds } from '../../geometry/rects';
+import type { Matrix, Point, Rect } from '../../geometry/types';
 import { computed, withKitPaths } from '../../kit/path-kit';
 import { type Contour, contoursContain, outlineOf } from '../../path/outline';
 
@@ -25,7 +27,18 @@ export function rectArea({ x, y, width, height }: Rect): Area {
   return { data, fillRule: FillRule.NONZERO };
 }
 
-export function combineAreas(one: Area, other: Area, operation: 'UNION' | 'INTERSECT'): Area {
+type Operation = 'UNION' | 'INTERSECT' | 'DIFFERENCE';
+
+export function combineAreas(one: Area, other: Area, operation: Operation): Area {
+  try {
+    return combine(one, other, operation);
+  } catch {
+    // The kit fails for some curves that cross themselves.
+    return combine(straightened(one), straightened(other), operation);
+  }
+}
+
+function combine(one: Area, other: Area, operation: Operation): Area {
   return withKitPaths((keep, kit) => {
     const path = keep(toKitPath({ path: one }));
     computed(path.op(keep(toKitPath({ path: other })), kit.PathOp[operation]), 'clip path');
@@ -33,10 +46,21 @@ export function combineAreas(one: Area, other: Area, operation: 'UNION' | 'INTER
   });
 }
 
+function straightened({ data, fillRule }: Area): Area {
+  const lines = outlineOf(data, TOLERANCE).contours.map((contour) => `M${contour.join(' ')}Z`);
+  return { data: parsePathString(lines.join('')), fillRule };
+}
+
 const movedArea = ({ data, fillRule }: Area, matrix: Matrix): Area => ({
   data: data.clone().transform(matrix),
   fillRule,
 });
+
+export function hidesBox({ data }: Area, box: Rect, toDrawing: Matrix): boolean {
+  const { bounds } = outlineOf(data, TOLERANCE);
+  const { x, y, width, height } = transformRectBounds(box, toDrawing);
+  return !rectsOverlap(x, y, width, height, bounds.x, bounds.y, bounds.width, bounds.height);
+}
 
 /** Most clip paths are the frame of the whole drawing, within which everything lies. */
 function isFrameAround(clip: Area, { x, y, width, height }: Rect): boolean {
@@ -69,19 +93,23 @@ export function clipOutline(
     const whole = movedArea(outline, toDrawing);
     const { contours, bounds } = outlineOf(whole.data, TOLERANCE);
     if (isFrameAround(clip, bounds)) return undefined;
-    const left = isFilled
-      ? combineAreas(whole, clip, 'INTERSECT')
-      : { data: linesWithin(contours, clip), fillRule: FillRule.NONZERO };
-    return movedArea(left, invertMatrix(toDrawing));
+    const left = isFilled ? combineAreas(whole, clip, 'INTERSECT') : linesWithin(contours, clip);
+    return left && movedArea(left, invertMatrix(toDrawing));
   } catch (error) {
     log.warn('A clip path could not be applied:', error);
     return undefined;
   }
 }
 
-function linesWithin(lines: readonly Contour[], { data, fillRule }: Area): PathData {
+/** A line along the edge of its clip path is one inside or outside of a shape, half of which one sees. */
+const isOnEdge = (point: Point, area: readonly Contour[]) =>
+  (nearestOnPolylines(point, area)?.distance ?? Number.POSITIVE_INFINITY) < 2 * TOLERANCE;
+
+/** Nothing when all of them lie there. */
+function linesWithin(lines: readonly Contour[], { data, fillRule }: Area): Area | undefined {
   const area = outlineOf(data, TOLERANCE).contours;
   const parts: string[] = [];
+  let isWhole = true;
   for (const line of lines) {
     let isOpen = false;
     for (let at = 2; at < line.length; at += 2) {
@@ -91,15 +119,17 @@ function linesWithin(lines: readonly Contour[], { data, fillRule }: Area): PathD
       for (let cut = 1; cut < cuts.length; cut++) {
         const [from, to] = [cuts[cut - 1]!, cuts[cut]!];
         if (to === from) continue;
-        const isSeen = contoursContain(area, fillRule, point((from + to) / 2));
+        const middle = point((from + to) / 2);
+        const isSeen = contoursContain(area, fillRule, middle) || isOnEdge(middle, area);
         const [start, end] = [point(from), point(to)];
         if (isSeen && !isOpen) parts.push(`M${start.x} ${start.y}`);
         if (isSeen) parts.push(`L${end.x} ${end.y}`);
         isOpen = isSeen;
+        isWhole &&= isSeen;
       }
     }
   }
-  return parsePathString(parts.join(''));
+  return isWhole ? undefined : { data: parsePathString(parts.join('')), fillRule: FillRule.NONZERO };
 }
 
 /** Where on the line from 0 to 1 the edges of the area cross it. */

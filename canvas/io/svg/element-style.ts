@@ -5,6 +5,7 @@ import type { Paint } from '../../vocab/display-style';
 import { DisplayType } from '../../vocab/display-types';
 import { LayerColorUtil, readCssColor } from './css-colors';
 import { isGradientElement, type PaintedArea, resolveGradientElement } from './read-gradients';
+import { isDotted } from './stroke-dashes';
 
 const log = createTaggedLogger('[svg]');
 
@@ -58,7 +59,7 @@ export function resolveSvgElementStyle(
       ...paint(style.stroke, style.strokeOpacity),
       ...(Number.isFinite(width) && { width }),
       ...(isWritten && { alignment: Number(writtenAlignment) }),
-      cap: style.strokeLinecap as CanvasLineCap,
+      cap: isDotted(style) ? 'butt' : (style.strokeLinecap as CanvasLineCap),
       join: style.strokeLinejoin as CanvasLineJoin,
       miterLimit: Number.parseFloat(style.strokeMiterlimit) || 4,
     },
@@ -87,14 +88,16 @@ export function resolveSvgPaint(text: string, element: Element, area: () => Pain
   return last ? { paintType: 'color', ...readCssColor(getComputedStyle(last).stopColor) } : paint;
 }
 
+/** What is wholly transparent, such as the ground of many drawings, paints nothing. */
+const seenPaint = (paint: string, opacity: string) =>
+  readCssColor(paint)?.alpha === 0 || Number.parseFloat(opacity) === 0 ? 'none' : paint;
+
 /** In the laser view a drawing begins as lines, each in the layer of its colour. */
-export function assignLayerColor(
-  display: Display,
-  { stroke, fill }: CSSStyleDeclaration,
-  parseColor = true,
-): void {
+export function assignLayerColor(display: Display, style: CSSStyleDeclaration, parseColor = true): void {
   display.isFill = false;
   if (!parseColor) return;
+  const stroke = seenPaint(style.stroke, style.strokeOpacity);
+  const fill = seenPaint(style.fill, style.fillOpacity);
   const text = stroke === 'none' ? fill : stroke;
   if (text === 'none') {
     // A picture shows itself, whatever its element is painted with.

@@ -10,6 +10,8 @@ export function harmlessCss(css: string): string {
     css
       // Escapes can spell any name.
       .replaceAll('\\', '')
+      // In a page, the drawing is no root.
+      .replaceAll(':root', ':not(svg *):is(svg)')
       .replace(REACHING_OUT, (name) => `${name.charAt(0)}none`)
       .replace(ADDRESS_FUNCTIONS, 'none(')
       .replace(URL_START, (all, quote, first) => (first === '#' ? all : `url(${quote}#${first}`))

@@ -8,6 +8,9 @@ const MOST_COPIES = 50_000;
 /** Attributes that say where the copy lies, not how it looks. */
 const PLACING = new Set(['x', 'y', 'width', 'height', 'href']);
 
+/** Attributes that count from where the copy lies. */
+const MOVING = new Set(['clip-path', 'mask']);
+
 export type OutsideDocuments = ReadonlyMap<string, Element>;
 
 /**
@@ -50,11 +53,12 @@ class UseInliner {
     }
     this.left -= size;
     const place = use.ownerDocument.createElementNS(use.namespaceURI, 'g');
+    const moved = use.ownerDocument.createElementNS(use.namespaceURI, 'g');
     for (const { localName, name, value } of use.attributes) {
-      if (!PLACING.has(localName) && !name.startsWith('xmlns')) place.setAttribute(name, value);
+      if (PLACING.has(localName) || name.startsWith('xmlns')) continue;
+      (MOVING.has(localName) ? moved : place).setAttribute(name, value);
     }
     const copy = this.copy(found.target, use);
-    const moved = use.ownerDocument.createElementNS(use.namespaceURI, 'g');
     const [x, y] = ['x', 'y'].map((side) => Number.parseFloat(use.getAttribute(side) ?? '') || 0);
     if (x || y) moved.setAttribute('transform', `translate(${x},${y})`);
     moved.append(copy);

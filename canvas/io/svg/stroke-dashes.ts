@@ -28,6 +28,11 @@ function widenDots(lengths: number[], dot: number): { pattern: number[]; start: 
   return { pattern, start: halfDot(0) };
 }
 
+/** Where each dash is a dot, its path is as long as the dot is wide: with caps, they would touch. */
+export const isDotted = ({ strokeDasharray }: CSSStyleDeclaration): boolean =>
+  strokeDasharray !== 'none' &&
+  strokeDasharray.split(/[\s,]+/).every((length, at) => at % 2 === 1 || Number.parseFloat(length) === 0);
+
 /**
  * The dashes of a line as a path of their own: a laser follows paths, and would cut through where the drawing has a fold.
  * Nothing for what is solid, or filled. `scale` makes millimetres of the element's units.

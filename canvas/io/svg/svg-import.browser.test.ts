@@ -101,7 +101,13 @@ test.each([
 const CLIPS = `<clipPath id="left"><rect width="50" height="100"/></clipPath>
   <clipPath id="round"><circle cx="50" cy="50" r="20"/></clipPath>
   <clipPath id="share" clipPathUnits="objectBoundingBox"><path d="M0 0h.5v1h-.5z"/></clipPath>
-  <clipPath id="all"><path d="M0 0h100v100h-100z"/></clipPath>`;
+  <clipPath id="all"><path d="M0 0h100v100h-100z"/></clipPath>
+  <clipPath id="both" clip-path="url(#left)"><circle cx="50" cy="50" r="20"/></clipPath>
+  <clipPath id="letters"><text>A</text></clipPath>
+  <mask id="light"><path d="M0 0h100v100h-100z" fill="#fff"/><path d="M0 0h50v100h-50z"/></mask>
+  <mask id="own" fill="#fff"><circle cx="50" cy="50" r="20"/></mask>
+  <mask id="beside" fill="#fff"><path d="M0 0h100v100h-100z"/><circle cx="50" cy="50" r="20" fill="#000"/></mask>
+  <mask id="solid" style="mask-type:alpha"><path d="M0 0h50v100h-50z"/></mask>`;
 const PHOTO = imageToDataURL(createCanvas({ width: 60, height: 30 }).canvas);
 
 test.each([
@@ -130,6 +136,38 @@ test.each([
   ],
   ['all of it', '<rect x="20" y="10" width="60" height="30" clip-path="url(#all)"/>', [20, 10, 60, 30]],
   ['nothing', '<rect x="60" y="10" width="30" height="30" clip-path="url(#left)"/>', undefined],
+  [
+    'what its own clip path leaves',
+    '<rect width="100" height="100" clip-path="url(#both)"/>',
+    [30, 30, 20, 40],
+  ],
+  ['all, as letters are no area', '<rect width="60" height="30" clip-path="url(#letters)"/>', [0, 0, 60, 30]],
+  [
+    'of a copy that is moved',
+    '<defs><path id="a" d="M0 0h100v50h-100z"/></defs><use href="#a" x="20" clip-path="url(#left)"/>',
+    [20, 0, 50, 50],
+  ],
+  [
+    'what is light in a mask',
+    '<rect x="20" y="10" width="60" height="30" mask="url(#light)"/>',
+    [50, 10, 30, 30],
+  ],
+  ['what a mask covers', '<rect x="20" y="10" width="60" height="30" mask="url(#solid)"/>', [20, 10, 30, 30]],
+  [
+    'a line that its mask makes one inside of a shape',
+    '<circle cx="50" cy="50" r="20" fill="none" stroke="red" mask="url(#own)"/>',
+    [30, 30, 40, 40],
+  ],
+  [
+    'a shape whose stroke the canvas has put outside',
+    '<circle cx="50" cy="50" r="20" data-stroke-width="1" data-stroke-alignment="1" mask="url(#beside)"/>',
+    [30, 30, 40, 40],
+  ],
+  [
+    'the frame of a drawing within',
+    '<svg x="20" y="10" width="30" height="30"><rect width="60" height="60"/></svg>',
+    [20, 10, 30, 30],
+  ],
 ])('only what a clip path leaves is there: %s', async (_name, content, box) => {
   const { displays, root } = await open(`${CLIPS}<rect id="corner" width="1" height="1"/>${content}`);
   const seen = displays.slice(1).map((display) => {
@@ -186,7 +224,7 @@ test('the drawing begins at the corner; what shows nothing is not there', async 
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { displays, root } =
     await open(`<g display="none"><path ${BOX}/></g><g visibility="hidden"><path ${BOX}/>
-    <path visibility="visible" d="M50 60h10v10z"/></g><path d=""/><path fill="none" ${BOX}/>`);
+    <path visibility="visible" d="M50 60h10v10z"/></g><path d=""/><path fill="none" ${BOX}/><path fill="transparent" ${BOX}/><path fill-opacity="0" ${BOX}/>`);
   const valid = displays.filter((display) => display.isVaild());
   expect(valid).toHaveLength(1);
   expect([root.x, root.y]).toEqual([-50, -60]);
@@ -222,6 +260,22 @@ test('pictures fill their box as the drawing says; broken ones are gone', async 
   expect(displays[0]!.displayStyle!.stroke!.visible).toBe(false);
 });
 
+test('without a view box, the units of its shapes say how large a drawing is', async () => {
+  const shapes = '<rect width="50mm" height="2cm"/><path d="M0 0h96"/>';
+  const source = parseSvg(
+    `<svg xmlns="http://www.w3.org/2000/svg" width="170mm" height="130mm">${shapes}</svg>`,
+  );
+  const sizes = leavesOf((await loadSvg({ source })).result!).map((display) => display.getBounds().width);
+  expect(sizes).toEqual([expect.closeTo(50), expect.closeTo(25.4)]);
+});
+
+test('texts beside their clip path are not there', async () => {
+  const { displays } = await open(
+    `${CLIPS}<g clip-path="url(#left)"><text y="40">A</text><text x="60" y="40">B</text></g>`,
+  );
+  expect(displays).toMatchObject([{ text: 'A' }]);
+});
+
 test('texts keep their place, size and alignment, and the fonts they ask for are named', async () => {
   const { displays, lossFonts } = await open(
     '<text x="50" y="40" font-family="\'Some Font\', serif" font-size="16" text-anchor="middle">Hi</text>',
@@ -237,6 +291,7 @@ test.each([
   ['width="3.937in" height="3.937in" viewBox="0 0 3937 3937"', 3937, 100],
   ['width="283.46pt" height="283.46pt" viewBox="0 0 283.46 283.46"', 283.46, 100],
   ['width="100mm" height="100mm" viewBox="0 0 100 100"', 100, 100],
+  ['width="100mm" viewBox="0 0 200 200"', 200, 100],
   // Nobody has said how long a pixel is.
   ['width="400" height="400px" viewBox="0 0 200 200"', 200, 200],
   ['width="100%" height="100%" viewBox="0 0 200 200"', 200, 200],

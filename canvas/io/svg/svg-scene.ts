@@ -9,7 +9,7 @@ import { parseSVGTextElement } from '../../displays/text/svg-text';
 import { setTransformFromMatrix } from '../../displays/transforms';
 import { FillRule } from '../../geometry/fill-rule';
 import { applyMatrix, IDENTITY, invertMatrix, matrixOf, multiplyMatrices } from '../../geometry/matrix';
-import { PathData } from '../../geometry/path-data';
+import type { PathData } from '../../geometry/path-data';
 import { isNonEmptyRect } from '../../geometry/rects';
 import type { Steps } from '../../geometry/steps';
 import type { Matrix } from '../../geometry/types';
@@ -17,7 +17,8 @@ import { loadPathGeometryKit } from '../../kit/path-kit';
 import { defaultDisplayStyle } from '../../vocab/defaults';
 import { DisplayType, ViewType } from '../../vocab/display-types';
 import { runInSlices } from '../slices';
-import { type Area, clipOutline, combineAreas, rectArea } from './clip-areas';
+import { type Area, clipOutline, combineAreas, hidesBox, rectArea } from './clip-areas';
+import { ClipReferences } from './clip-references';
 import { ELEMENT_KINDS } from './element-displays';
 import {
   assignLayerColor,
@@ -52,12 +53,17 @@ export class SVGScene {
   root = new Container();
   private readonly pictures: Promise<void>[] = [];
   private readonly hasCssTransforms: boolean;
+  private readonly clips: ClipReferences;
 
   constructor(
     readonly content: SVGSVGElement,
     readonly loaderData: SvgSceneOptions = {},
   ) {
     const sheets = [...content.querySelectorAll('style')];
+    this.clips = new ClipReferences(content, {
+      transformOf: (...args) => this.transformOf(...args),
+      outlineOf: (...args) => this.outlineOf(...args),
+    });
     this.hasCssTransforms = sheets.some(({ textContent }) =>
       /transform|translate|rotate|scale/.test(textContent),
     );
@@ -65,7 +71,8 @@ export class SVGScene {
 
   /** Done when its pictures are there; those that can't be read are gone. */
   async build(): Promise<void> {
-    if (this.content.querySelector('clipPath, [preserveAspectRatio*=slice]')) await loadPathGeometryKit();
+    if (this.content.querySelector('clipPath, mask, svg, [preserveAspectRatio*=slice]'))
+      await loadPathGeometryKit();
     const around = { opacity: 1, parentScale: 1, scale: 1, matrix: IDENTITY };
     this.root = (await runInSlices(this.populateSceneRecursive(this.content, around))) ?? this.root;
     await Promise.all(this.pictures);
@@ -94,7 +101,7 @@ export class SVGScene {
       parentScale: around.scale,
       scale: Math.sqrt(Math.abs(whole.a * whole.d - whole.b * whole.c)),
       matrix: whole,
-      clip: this.clipOf(element, style, whole, around.clip),
+      clip: this.clips.clipOf(element, style, whole, this.frameAround(element, style, around)),
     };
     const node = this.embedIntoNode(created, element, style, own);
     if (!node) return undefined;
@@ -171,40 +178,19 @@ export class SVGScene {
     return part;
   }
 
-  /** What the element's clip path leaves of what is left by those around it. */
-  private clipOf(
-    element: SVGGraphicsElement,
-    style: CSSStyleDeclaration,
-    matrix: Matrix,
-    around?: Area,
-  ): Area | undefined {
-    const [, id] = /^url\(["']?#(.*?)["']?\)/.exec(style.clipPath) ?? [];
-    const target = id && this.content.querySelector(`clipPath[id="${CSS.escape(id)}"]`);
-    if (!(target instanceof SVGClipPathElement)) return around;
-    const { x, y, width, height } = element.getBBox();
-    const isShare = target.clipPathUnits.baseVal === SVGUnitTypes.SVG_UNIT_TYPE_OBJECTBOUNDINGBOX;
-    const toElement = isShare ? { a: width, b: 0, c: 0, d: height, tx: x, ty: y } : IDENTITY;
-    const areas = this.outlinesOf(target as never, multiplyMatrices(matrix, toElement));
-    const [first = { data: new PathData(), fillRule: FillRule.NONZERO }, ...others] = areas;
-    const own = others.reduce((one, other) => combineAreas(one, other, 'UNION'), first);
-    return around ? combineAreas(around, own, 'INTERSECT') : own;
-  }
-
-  private outlinesOf(element: SVGGraphicsElement, around: Matrix): Area[] {
-    const style = getComputedStyle(element);
-    const matrix = multiplyMatrices(around, this.transformOf(element, style));
+  private outlineOf(element: SVGGraphicsElement, style: CSSStyleDeclaration): PathData | undefined {
     const display = this.createNode(element, style);
-    if (!(display instanceof KGraphic)) {
-      return [...element.children].flatMap((child) => this.outlinesOf(child as SVGGraphicsElement, matrix));
-    }
+    if (!(display instanceof KGraphic)) return undefined;
     prepareLook(display);
     ELEMENT_KINDS[element.localName]!.embed?.(display as never, element as never, style);
     const { data } = outlineIn(display);
     display.destroy();
-    return [{ data: data.transform(matrix), fillRule: style.clipRule as FillRule }];
+    return data;
   }
 
   private addTexts(node: Container, element: SVGTextElement, around: Surroundings): void {
+    // What is partly hidden comes in whole: a text stays one that can be edited.
+    if (around.clip && hidesBox(around.clip, element.getBBox(), around.matrix)) return;
     parseSVGTextElement(element, node, {
       readStyle: readTextStyle,
       finish: (text, owner) => {
@@ -257,6 +243,19 @@ export class SVGScene {
     }
   }
 
+  /** A drawing inside of another one shows nothing beyond its frame. */
+  private frameAround(
+    element: SVGGraphicsElement,
+    style: CSSStyleDeclaration,
+    { matrix, clip }: Surroundings,
+  ): Area | undefined {
+    const isFramed =
+      element instanceof SVGSVGElement && element !== this.content && style.overflow !== 'visible';
+    return isFramed
+      ? frameOf(element, multiplyMatrices(matrix, this.transformOf(element, style)), clip)
+      : clip;
+  }
+
   /** What the element's own transform does; a drawing inside of another one also has a view of its own. */
   private matrixOf(element: SVGGraphicsElement, style: CSSStyleDeclaration): Matrix {
     const isInner = element instanceof SVGSVGElement && element !== this.content;
@@ -266,7 +265,9 @@ export class SVGScene {
 
   private transformOf(element: SVGGraphicsElement, style: CSSStyleDeclaration): Matrix {
     if (element === this.content) return documentMatrix(this.content);
-    if (this.hasCssTransforms || element.getAttribute('style')?.includes('transform')) {
+    const isCss =
+      element.getAttribute('style')?.includes('transform') || element.hasAttribute('transform-origin');
+    if (this.hasCssTransforms || isCss) {
       const found = cssMatrix(element, style);
       if (found) return found;
     }
@@ -286,7 +287,7 @@ function prepareLook(display: Display): void {
 }
 
 /** A picture that fills its element hides what reaches beyond it. */
-function frameOf(element: SVGImageElement, matrix: Matrix, clip?: Area): Area {
+function frameOf(element: SVGImageElement | SVGSVGElement, matrix: Matrix, clip?: Area): Area {
   const { data, fillRule } = rectArea(elementBox(element));
   const frame = { data: data.transform(matrix), fillRule };
   return clip ? combineAreas(clip, frame, 'INTERSECT') : frame;

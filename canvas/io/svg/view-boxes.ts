@@ -42,7 +42,11 @@ const MM_PER_UNIT: Partial<Record<string, number>> = {
   in: MM_PER_INCH,
   pt: MM_PER_INCH / 72,
   pc: MM_PER_INCH / 6,
+  q: 0.25,
 };
+/** Of a browser's own unit. */
+const MM_PER_PX = MM_PER_INCH / 96;
+const LENGTHS = ['width', 'height', 'x', 'y', 'r', 'rx', 'cx', 'cy', 'x1', 'y1', 'x2', 'y2'];
 
 function lengthInMm(text: string | null): number | undefined {
   const [, number, unit = ''] = text?.trim().match(/^([\d.]+(?:e[+-]?\d+)?)\s*([a-z]+)$/i) ?? [];
@@ -50,16 +54,26 @@ function lengthInMm(text: string | null): number | undefined {
   return length > 0 ? length : undefined;
 }
 
+/** Where one shape has them, the others count in the browser's unit. */
+const hasRealLengths = (svg: SVGSVGElement): boolean =>
+  Array.from(svg.querySelectorAll('*')).some((element) =>
+    LENGTHS.some((name) => lengthInMm(element.getAttribute(name)) !== undefined),
+  );
+
 /**
  * Makes a drawing as large as it says to be, when it says so in a unit of real lengths; otherwise one of its own units is a
  * millimetre. Without a view box its lengths are millimetres already, whatever the unit: so they come from other formats.
  */
 export function documentMatrix(svg: SVGSVGElement): Matrix {
-  const width = lengthInMm(svg.getAttribute('width'));
-  const height = lengthInMm(svg.getAttribute('height'));
+  const width = lengthInMm(svg.style.width || svg.getAttribute('width'));
+  const height = lengthInMm(svg.style.height || svg.getAttribute('height'));
   const view = svg.hasAttribute('viewBox') ? svg.viewBox.baseVal : undefined;
-  if (!width || !height || !view?.width || !view.height) return IDENTITY;
-  return fitIntoBox(view, { x: 0, y: 0, width, height }, svg.preserveAspectRatio.baseVal);
+  if (!view && hasRealLengths(svg)) return { ...IDENTITY, a: MM_PER_PX, d: MM_PER_PX };
+  if (!(width || height) || !view?.width || !view.height) return IDENTITY;
+  // One side tells the other.
+  const scale = width ? width / view.width : height! / view.height;
+  const box = { x: 0, y: 0, width: width ?? scale * view.width, height: height ?? scale * view.height };
+  return fitIntoBox(view, box, svg.preserveAspectRatio.baseVal);
 }
 
 /** From the coordinates inside of a drawing to those of the one around it. */

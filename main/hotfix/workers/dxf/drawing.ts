@@ -5,10 +5,17 @@ export interface Drawing {
   header?: Record<string, unknown>;
   tables?: {
     lineType?: { lineTypes?: Record<string, { pattern?: number[] }> };
-    layer?: { layers?: Record<string, { color?: number }> };
+    layer?: { layers?: Record<string, Layer> };
   };
   blocks?: Record<string, Block>;
   entities?: Entity[];
+}
+
+export interface Layer {
+  color?: number;
+  /** False when it is switched off. */
+  visible?: boolean;
+  frozen?: boolean;
 }
 
 export interface Block {
@@ -18,6 +25,9 @@ export interface Block {
 
 interface EntityFields {
   layer?: string;
+  visible?: boolean;
+  /** Belongs to a sheet of paper on which the drawing is shown, such as its frame. */
+  inPaperSpace?: boolean;
   /** RGB as one number. */
   color?: number;
   lineType?: string;

@@ -4,8 +4,8 @@ export type SampleEntity = (string | number)[];
 export interface SampleDrawing {
   /** The code of $INSUNITS. */
   units?: number;
-  /** Colour indices by layer. */
-  layers?: Record<string, number>;
+  /** Colour indices by layer, below 0 for what is switched off, and flags. */
+  layers?: Record<string, number | [color: number, flags: number]>;
   /** Dash lengths by line type. */
   lineTypes?: Record<string, number[]>;
   blocks?: Record<string, { base?: [number, number]; entities: SampleEntity[] }>;
@@ -35,7 +35,10 @@ export function dxfText({ units, layers, lineTypes, blocks, entities }: SampleDr
       ),
       ...table(
         'LAYER',
-        Object.entries(layers ?? {}).map(([name, color]) => ['LAYER', 2, name, 70, 0, 62, color]),
+        Object.entries(layers ?? {}).map(([name, layer]) => {
+          const [color, flags = 0] = [layer].flat();
+          return ['LAYER', 2, name, 70, flags, 62, color!];
+        }),
       ),
     ]),
     ...section(

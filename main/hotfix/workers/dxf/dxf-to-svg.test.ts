@@ -34,6 +34,11 @@ test.each<[string, SampleEntity, string[]]>([
     ['M 0.00000 0.00000 A2.03333,2.03333,68.75494 1 1 4 0 L 4.00000 0.00000z'],
   ],
   [
+    'a polyline whose vertices have identifiers',
+    ['LWPOLYLINE', 8, '0', 90, 3, 70, 0, 10, 0, 20, 0, 91, 0, 10, 4, 20, 0, 91, 0, 10, 4, 20, 2, 91, 0],
+    ['M 0.00000 0.00000 L 4.00000 0.00000 L 4.00000 2.00000'],
+  ],
+  [
     'the last bulge of an open polyline, which leads nowhere',
     ['LWPOLYLINE', 8, '0', 90, 2, 70, 0, 10, 0, 20, 0, 10, 4, 20, 0, 42, -0.5],
     ['M 0.00000 0.00000 L 4.00000 0.00000'],
@@ -141,7 +146,9 @@ test.each<[string, SampleEntity, string[]]>([
       ...[92, 1, 93, 1, 72, 4, 94, 3, 73, 0, 74, 0, 95, 2, 96, 4, 40, 0, 40, 1],
       ...[10, 0, 20, 0, 10, 1, 20, 2, 10, 3, 20, 2, 10, 4, 20, 0, 97, 0],
     ],
-    ['M1.00000,0.00000 L0.99619,0.08716 M0.00000,0.00000 C1.00000,2.00000 3.00000,2.00000 4.00000,0.00000'],
+    [
+      'M1.00000,0.00000 L0.99994,0.01091 L0.99976,0.02181 L0.99946,0.03272 L0.99905,0.04362 L0.99851,0.05451 L0.99786,0.06540 L0.99709,0.07628 L0.99619,0.08716 M0.00000,0.00000 C1.00000,2.00000 3.00000,2.00000 4.00000,0.00000',
+    ],
   ],
 ])('the path of %s', (_name, entity, paths) => {
   expect(pathsOf(toSvg({ entities: [entity] }))).toEqual(paths);
@@ -322,6 +329,25 @@ test('colours and dashes come from the entity, its layer or its line type', () =
   ]);
 });
 
+test('what its program does not show is left out', () => {
+  const [off, frozen, frozenInNewViews] = [-5, [5, 1], [5, 2]] as const;
+  const on = (layer: string, length: number, ...more: SampleEntity): SampleEntity => [
+    ...['LINE', 8, layer, 10, 0, 20, 0, 11, length, 21, 0, ...more],
+  ];
+  const part = (layer: string): SampleEntity => ['INSERT', 8, layer, 2, 'part', 10, 0, 20, 0];
+  const svg = toSvg({
+    layers: { off, frozen: [...frozen], later: [...frozenInNewViews] },
+    blocks: { part: { entities: [on('0', 5), on('cut', 6)] } },
+    entities: [
+      ...[on('off', 1), on('frozen', 2), on('later', 3), on('cut', 4)],
+      ...[part('off'), part('frozen')],
+      ...[on('cut', 70, 60, 1), on('cut', 80, 67, 1)],
+    ],
+  });
+  expect(pathsOf(svg).map((path) => Number(path!.split(' ').at(-2)))).toEqual([3, 4, 6]);
+  expect(frameOf(svg)[0]).toBe(6);
+});
+
 test('loose lines of a colour become one closed outline', async () => {
   const text = dxfText({
     entities: [line(0, 0, 4, 0), line(4, 3, 4, 0), line(0, 0, 4, 3.0004), line(9, 9, 8, 8)],
@@ -351,6 +377,9 @@ test('what is no drawing is empty; a broken one fails', async () => {
     'hello',
     '\u0000PNG\n1\n2\n3',
     dxfText({ entities: [line(0, 0, 1, 1)] }).slice(0, -30),
+    // A line, or the end of a table is missing.
+    dxfText({ layers: { cut: 1 }, entities: [line(0, 0, 1, 1)] }).replace('\ncut', ''),
+    dxfText({ layers: { cut: 1 }, entities: [line(0, 0, 1, 1)] }).replaceAll('0\nENDTAB\n', ''),
   ]) {
     expect(await preprocess(text)).toEqual({ svg: '', res: [], unitScale: 1 });
   }

@@ -67,6 +67,8 @@ export class DxfToSvgConverter {
   private bounds: Bounds | undefined;
   /** From the block that is being drawn to the drawing. */
   private matrix: Matrix = IDENTITY;
+  /** That of its insertion, on which the layer "0" of a block lies. */
+  private layerAround = '0';
 
   /** The empty text for a text that is no drawing. */
   parse(text: string): string {
@@ -91,6 +93,7 @@ export class DxfToSvgConverter {
   }
 
   parseEntitle(entity: Entity): string {
+    if (!this.isShown(entity)) return '';
     switch (entity.type) {
       case 'LINE':
         return this.line(entity);
@@ -114,6 +117,19 @@ export class DxfToSvgConverter {
       default:
         return '';
     }
+  }
+
+  private layerOf({ layer = '0' }: Entity): string {
+    return layer === '0' ? this.layerAround : layer;
+  }
+
+  /** Of a block on a layer that is switched off, the other layers stay. */
+  private isShown(entity: Entity): boolean {
+    const layers = this.drawing.tables?.layer?.layers ?? {};
+    const name = this.layerOf(entity);
+    const layer = Object.hasOwn(layers, name) ? layers[name]! : {};
+    if (entity.visible === false || entity.inPaperSpace || layer.frozen) return false;
+    return layer.visible !== false || entity.type === 'INSERT';
   }
 
   private line(entity: LineEntity): string {
@@ -192,7 +208,7 @@ export class DxfToSvgConverter {
 
   ellipseOrArc(entity: EllipseEntity): string {
     const { center, majorAxisEndPoint: major, axisRatio, extrusionDirectionZ } = entity;
-    let { startAngle: start, endAngle: end } = entity;
+    let { startAngle: start = 0, endAngle: end = FULL_TURN } = entity;
     if (extrusionDirectionZ === -1) {
       [start, end] = [(FULL_TURN - end) % FULL_TURN, (FULL_TURN - start) % FULL_TURN];
     }
@@ -276,7 +292,8 @@ export class DxfToSvgConverter {
     // A file may leave out either scale; a scale of 0 would leave nothing to see.
     const [sx, sy] = [xScale || 1, yScale || 1];
     const steps: string[] = [];
-    const around = this.matrix;
+    const { matrix: around, layerAround } = this;
+    this.layerAround = this.layerOf(entity);
     if (position) {
       steps.push(`translate(${fixed(position.x)}, ${fixed(position.y)})`);
       if (degrees) steps.push(`rotate(${degrees},0,0)`);
@@ -297,6 +314,7 @@ export class DxfToSvgConverter {
     }
     const inside = entities.map((inner) => this.parseEntitle(inner)).join('');
     this.matrix = around;
+    this.layerAround = layerAround;
     return `<g${steps.length > 0 ? ` transform="${steps.join(' ')}"` : ''}>${inside}</g>`;
   }
 
@@ -310,7 +328,7 @@ export class DxfToSvgConverter {
   }
 
   private widen({ x, y }: Point): void {
-    if (!Number.isFinite(x) || !Number.isFinite(y)) return;
+    if (!Number.isFinite(x) || !Number.isFinite(y)) throw new Error('A part of the drawing has no place');
     this.bounds ??= { minX: x, minY: y, maxX: x, maxY: y };
     const { bounds } = this;
     bounds.minX = Math.min(bounds.minX, x);

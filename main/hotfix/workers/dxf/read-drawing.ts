@@ -1,7 +1,7 @@
 import DxfParser from 'dxf-parser';
 import type { Point } from '@/canvas/geometry/types';
 import { bulgeArc, type EllipseArc, pointOnArc } from './arcs';
-import type { Drawing, Entity, HatchEdge, HatchEntity, Vertex } from './drawing';
+import type { Drawing, Entity, HatchEdge, HatchEntity, Layer, Vertex } from './drawing';
 
 interface Group {
   code: number;
@@ -20,6 +20,7 @@ interface EntityHandler {
 
 /** What the library doesn't read, or not safely, is added here: hatches, the side on which curves lie, old polylines. */
 export function readDrawing(text: string): Drawing {
+  assertWhole(text);
   const parser = new DxfParser();
   const handlers = (parser as unknown as { _entityHandlers: Record<string, EntityHandler> })._entityHandlers;
   const extend = (
@@ -40,15 +41,52 @@ export function readDrawing(text: string): Drawing {
   extend('SPLINE', handlers.SPLINE!, (groups) => ({ weights: valuesAt(groups, 41).map(Number) }));
   // A point has what all entities have, and little else.
   extend('HATCH', handlers.POINT!, readHatch);
+  extend('LWPOLYLINE', handlers.POINT!, (groups) => ({
+    shape: (Number(valueAt(groups, 70)) & 1) === 1,
+    vertices: readLightVertices(groups),
+    extrusionDirectionZ: valueAt(groups, 230),
+  }));
   extend('POLYLINE', handlers.POINT!, (groups, scanner) => ({
     shape: (Number(valueAt(groups, 70)) & 1) === 1,
     vertices: readVertices(scanner),
     extrusionDirectionZ: valueAt(groups, 230),
   }));
   const drawing = parser.parseSync(text) as unknown as Drawing;
+  markFrozen(drawing.tables?.layer?.layers ?? {}, text);
   const blocks = Object.values(drawing.blocks ?? {});
   for (const { entities = [] } of [drawing, ...blocks]) for (const entity of entities) turnToFront(entity);
   return drawing;
+}
+
+/** Where lines are missing, the library would take values for codes, or wait for ever for the end of a table. */
+function assertWhole(text: string): void {
+  const group = /[ \t]*(-?\d+)[ \t]*(?:\r\n?|\n)(.*)(?:\r\n?|\n|$)/y;
+  /** The name of the open table, which is also that of its rows. */
+  let table: string | undefined;
+  for (let found = group.exec(text); found; found = group.exec(text)) {
+    const code = Number(found[1]);
+    const value = found[2]!.trim();
+    if (code === 2 && table === '') table = value;
+    if (code !== 0) continue;
+    if (value === 'EOF') return;
+    if (value === 'TABLE') table = '';
+    else if (value === 'ENDTAB') table = undefined;
+    else if (table && value !== table) break;
+  }
+  throw new Error('The drawing is damaged, or not complete');
+}
+
+const FROZEN = 1;
+
+/** The library also takes layers for frozen that only new views of the drawing freeze. */
+function markFrozen(layers: Record<string, Layer>, text: string): void {
+  for (const [, record = ''] of text.matchAll(/^ *0 *\r?\nLAYER *\r?\n((?: *[1-9]\d* *\r?\n.*\r?\n)*)/gm)) {
+    const groups = record.matchAll(/ *(\d+) *\r?\n *(.*?) *\r?\n/g);
+    const { 2: name = '', 70: flags } = Object.fromEntries(
+      Array.from(groups, ([, code, value]) => [code!, value]),
+    );
+    if (Object.hasOwn(layers, name)) layers[name]!.frozen = (Number(flags) & FROZEN) !== 0;
+  }
 }
 
 /** What was mirrored in its program is often drawn as seen from behind. Curves say so themselves. */
@@ -100,6 +138,18 @@ function readVertices(scanner: Scanner): Vertex[] {
   return vertices;
 }
 
+/** The library loses the vertices around those that have an identifier, as newer programs write them. */
+function readLightVertices(groups: readonly Group[]): Vertex[] {
+  const vertices: Vertex[] = [];
+  for (const { code, value } of groups) {
+    if (code === 10) vertices.push({ x: Number(value), y: 0 });
+    const vertex = vertices.at(-1);
+    if (vertex && code === 20) vertex.y = Number(value);
+    if (vertex && code === 42 && value) vertex.bulge = Number(value);
+  }
+  return vertices;
+}
+
 function valueAt(groups: Group[], code: number): unknown {
   return groups.find((group) => group.code === code)?.value;
 }
@@ -110,6 +160,8 @@ const valuesAt = (groups: Group[], code: number) =>
 const EDGE = { line: 1, circle: 2, ellipse: 3, spline: 4 };
 const POLYLINE_BOUNDARY = 2;
 const ARC_STEP = Math.PI / 36;
+/** Long and flat arcs have small angles. */
+const FEWEST_STEPS = 8;
 
 /** The boundaries of a hatch. Arcs come as short lines. */
 function readHatch(groups: Group[]): Pick<HatchEntity, 'paths' | 'typeOfPath'> {
@@ -127,7 +179,7 @@ function readHatch(groups: Group[]): Pick<HatchEntity, 'paths' | 'typeOfPath'> {
     typeOfPath.push(EDGE.line);
   };
   const addArc = (arc: EllipseArc) => {
-    const steps = Math.max(1, Math.ceil(Math.abs(arc.sweep) / ARC_STEP));
+    const steps = Math.max(FEWEST_STEPS, Math.ceil(Math.abs(arc.sweep) / ARC_STEP));
     for (let step = 0; step < steps; step++) {
       addLine(pointOnArc(arc, step / steps), pointOnArc(arc, (step + 1) / steps));
     }

@@ -1,0 +1,105 @@
+import { createTaggedLogger } from '@/common/log';
+import { FillRule } from '../../geometry/fill-rule';
+import { IDENTITY, multiplyMatrices } from '../../geometry/matrix';
+import { PathData } from '../../geometry/path-data';
+import type { Matrix } from '../../geometry/types';
+import { type Area, combineAreas } from './clip-areas';
+import { readCssColor } from './css-colors';
+
+const log = createTaggedLogger('[svg]');
+
+/** What is painted darker in a mask hides. */
+const DARK = 0.1;
+
+/** How the elements of a drawing are read. */
+interface ElementReader {
+  transformOf(element: SVGGraphicsElement, style: CSSStyleDeclaration): Matrix;
+  /** In the element's own coordinates; nothing for groups. */
+  outlineOf(element: SVGGraphicsElement, style: CSSStyleDeclaration): PathData | undefined;
+}
+
+interface Part extends Area {
+  isHole: boolean;
+}
+
+/** What the clip paths and masks of a drawing leave of its elements. */
+export class ClipReferences {
+  constructor(
+    private readonly content: SVGSVGElement,
+    private readonly reader: ElementReader,
+  ) {}
+
+  /** What those of the element leave of what is left by those around it. One that is no plain area hides nothing. */
+  clipOf(
+    element: SVGGraphicsElement,
+    style: CSSStyleDeclaration,
+    matrix: Matrix,
+    around?: Area,
+  ): Area | undefined {
+    // The canvas's own masks put strokes on one side of a shape, which it reads from elsewhere.
+    const mask = element.hasAttribute('data-stroke-alignment') ? 'none' : style.mask;
+    return [style.clipPath, mask].reduce((left, reference) => {
+      const [, id] = /^url\(["']?#(.*?)["']?\)/.exec(reference) ?? [];
+      const target = id && this.content.querySelector(`:is(clipPath, mask)[id="${CSS.escape(id)}"]`);
+      if (!(target instanceof SVGClipPathElement || target instanceof SVGMaskElement)) return left;
+      try {
+        const own = this.areaOf(target, element, matrix);
+        const both = left ? combineAreas(left, own, 'INTERSECT') : own;
+        // It may have one itself.
+        return this.clipOf(element, getComputedStyle(target), matrix, both);
+      } catch (error) {
+        log.warn('A clip path could not be applied:', error);
+        return left;
+      }
+    }, around);
+  }
+
+  private areaOf(
+    target: SVGClipPathElement | SVGMaskElement,
+    element: SVGGraphicsElement,
+    matrix: Matrix,
+  ): Area {
+    const isMask = target instanceof SVGMaskElement;
+    const { baseVal: units } = isMask ? target.maskContentUnits : target.clipPathUnits;
+    const { x, y, width, height } = element.getBBox();
+    const isShare = units === SVGUnitTypes.SVG_UNIT_TYPE_OBJECTBOUNDINGBOX;
+    const toElement = isShare ? { a: width, b: 0, c: 0, d: height, tx: x, ty: y } : IDENTITY;
+    const lightOf = getComputedStyle(target).maskType === 'alpha' ? opacityOf : brightnessOf;
+    const toDrawing = multiplyMatrices(matrix, toElement);
+    const parts = this.partsOf(target as never, toDrawing, isMask ? lightOf : undefined);
+    while (parts[0]?.isHole) parts.shift();
+    const [first = { data: new PathData(), fillRule: FillRule.NONZERO }, ...others] = parts;
+    return others.reduce<Area>(
+      (whole, part) => combineAreas(whole, part, part.isHole ? 'DIFFERENCE' : 'UNION'),
+      first,
+    );
+  }
+
+  /** In a mask, the light of its parts decides. */
+  private partsOf(element: SVGGraphicsElement, around: Matrix, lightOf?: typeof opacityOf): Part[] {
+    const { localName, children } = element;
+    const style = getComputedStyle(element);
+    if (style.display === 'none') return [];
+    if (localName === 'text' || localName === 'image') throw new Error(`it has a ${localName}`);
+    const matrix = multiplyMatrices(around, this.reader.transformOf(element, style));
+    const outline = this.reader.outlineOf(element, style);
+    if (!outline) {
+      return [...children].flatMap((child) => this.partsOf(child as SVGGraphicsElement, matrix, lightOf));
+    }
+    const isHole = lightOf !== undefined && lightOf(style) < DARK;
+    if (isHole && style.stroke !== 'none') throw new Error('it has lines');
+    const fillRule = (lightOf ? style.fillRule : style.clipRule) as FillRule;
+    return [{ data: outline.transform(matrix), fillRule, isHole }];
+  }
+}
+
+function opacityOf({ fill, fillOpacity }: CSSStyleDeclaration): number {
+  if (fill === 'none') return 0;
+  // A gradient shows some of what lies below.
+  return (readCssColor(fill)?.alpha ?? 1) * Number.parseFloat(fillOpacity || '1');
+}
+
+function brightnessOf(style: CSSStyleDeclaration): number {
+  const { color = 0xffffff } = readCssColor(style.fill) ?? {};
+  return (opacityOf(style) * Math.max(color >> 16, (color >> 8) & 0xff, color & 0xff)) / 0xff;
+}
