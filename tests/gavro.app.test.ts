@@ -43,3 +43,19 @@ test('a cancel is confirmed through the cloud while the local network keeps sile
   expect(machine.job.phase).toBe('idle');
   machine.setSwitches({ lan: true });
 });
+
+test('the page follows an update to its failure, and a second tap begins none', async () => {
+  await connect(machine.model.sn);
+  machine.setSwitches({ newFirmware: true, damagedPackage: true });
+  await page.evaluate(() => {
+    location.hash = '#/deviceSetting';
+  });
+  const update = page.getByRole('button', { name: 'Update the firmware' });
+  await update.evaluate((button: HTMLElement) => {
+    button.click();
+    button.click();
+  });
+  await page.getByText('The download failed').waitFor();
+  expect(await page.getByText('The firmware update failed').count()).toBe(0);
+  expect(errors).toEqual([]);
+});

@@ -89,6 +89,21 @@ test('a login that expires during the set-up says so and leads to the sign-in', 
   await expect.poll(() => popup.count()).toBe(0);
 });
 
+test('so does one that expires while a machine is removed', async () => {
+  laser.setSwitches({ lan: true, cloud: true });
+  await page.fill('#account', 'demo@orvel.test');
+  await page.fill('#password', 'orvel123');
+  await button('Sign in').click();
+  await openList();
+  await page.getByRole('listitem').filter({ hasText: 'Tarvo' }).first().click();
+  await page.route('**/unbind-device', (route) => route.fulfill({ json: { code: 20101 } }));
+  await button('Remove device').click();
+  await button('Remove').click();
+  await said('Your sign-in has expired');
+  await expect.poll(() => page.locator('.ovd-toast').count()).toBe(0);
+  await page.getByText('Welcome back').waitFor({ timeout: 5000 });
+});
+
 test('of two device selectors the first tells its caller that it has gone; signed out both are empty', async () => {
   const open = () =>
     page.evaluate(() => {

@@ -14,12 +14,26 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 
 afterEach(() => expect(errors).toEqual([]));
 
+const row = (place: string) =>
+  page.getByRole('listitem').filter({ hasText: 'Tarvo' }).filter({ hasText: place }).first();
+
+test('who would rather use the cable is led to where it is chosen', async () => {
+  await button('打开设备列表').click();
+  await row('Workshop').click();
+  await button('Basic information').click();
+  laser.setSwitches({ usb: true });
+  await page.getByTestId('setting-wifi-config-button').click();
+  await button('Use the cable').click();
+  await row('USB').waitFor();
+  await page.goBack();
+});
+
 test('a machine on the cable moves to another Wi-Fi, after a wrong password too', async () => {
   const lines: string[] = [];
   page.on('console', (message) => lines.push(message.text()));
   laser.setSwitches({ lan: false, cloud: false, usb: true });
   await button('打开设备列表').click();
-  await page.getByRole('listitem').filter({ hasText: 'Tarvo' }).filter({ hasText: 'USB' }).first().click();
+  await row('USB').click();
   await button('Basic information').click();
   await page.getByTestId('setting-wifi-config-button').click();
   await button('Café «Zur Säge»; Gäste').click();

@@ -1,3 +1,4 @@
+import type { Route } from 'playwright';
 import { afterEach, expect, inject, test } from 'vitest';
 import { startCloud } from './harness/cloud';
 import { openPage } from './harness/page';
@@ -37,8 +38,20 @@ test('a wrong password is told, a captcha is asked for after the third', async (
   const captcha = page.getByRole('checkbox', { name: 'I am not a robot' });
   await captcha.click();
   await captcha.waitFor({ state: 'detached' });
+  // A second tap while the store is asked for is no second login.
+  let logins = 0;
+  await page.route('**/user/login', (route) => {
+    logins++;
+    return route.fallback();
+  });
+  const tapAgain = async (route: Route) => {
+    await page.locator('.login-form__submit').dispatchEvent('click');
+    await route.fallback();
+  };
+  await page.route('**/admin/store', tapAgain, { times: 1 });
   await button('Sign in').click();
   await button('打开登录').waitFor();
+  expect(logins).toBe(1);
   expect(await page.evaluate(() => [localStorage.uToken !== '', localStorage.storeId])).toEqual([
     true,
     '1001',

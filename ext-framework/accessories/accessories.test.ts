@@ -148,7 +148,7 @@ test('a purifier is read, unlinked and forgotten, but not while the machine inst
   expect(record()).toBeNull();
 });
 
-test('an accessory update goes on while the machine installs it', async () => {
+test('an accessory update goes on while the machine installs it, until that is lost', async () => {
   const { accessories, apis, ext } = createMachine();
   expect(await accessories.getAccessoryFirmwareUpdateStatus()).toMatchObject({ step: 'success' });
   apis.runningStatus.mockRejectedValueOnce(new Error('lost'));
@@ -158,6 +158,12 @@ test('an accessory update goes on while the machine installs it', async () => {
     progress: 100,
     error: '',
   });
+  apis.runningStatus.mockRejectedValueOnce(new Error('lost'));
+  ext.deviceInfo = { curStatus: 'P_UPGRADE', connected: false };
+  expect(await accessories.getAccessoryFirmwareUpdateStatus()).toMatchObject({ step: 'success' });
+  // So does a Sablo tell it.
+  ext.apis = { getStatus: async () => ({ mode: 'P_UPGRADE' }) } as never;
+  expect(await accessories.isDeviceFirmwareUpgrading()).toBe(true);
 });
 
 test('a machine without accessories has nothing to update and refuses commands', async () => {

@@ -1,4 +1,5 @@
 import { sleep } from '@/common/timing';
+import { operationOf } from '../contract/device-api';
 import type { FirmwareCheckResult } from '../contract/firmware';
 import type { DeviceExtBase } from '../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../core/checks/common-error';
@@ -210,12 +211,15 @@ export class Accessories {
 
   async isDeviceFirmwareUpgrading(): Promise<boolean> {
     const { apis, deviceInfo } = this.ext;
-    const running = await apis?.runningStatus?.<RunningStatus>().catch(() => undefined);
-    if (running?.curMode) {
-      return isFirmwareUpgradingState(running.deviceBusyState?.busyDescription, running.curMode.mode);
+    const ask = apis?.runningStatus ?? operationOf(apis, 'getStatus');
+    const running = await ask?.<RunningStatus | undefined>().catch(() => undefined);
+    const mode = running?.curMode ? running.curMode.mode : running?.mode;
+    if (running?.curMode || mode) {
+      return isFirmwareUpgradingState(running?.deviceBusyState?.busyDescription, mode);
     }
-    const { deviceBusyState, curStatus } = deviceInfo;
-    return isFirmwareUpgradingState(deviceBusyState?.busyDescription, curStatus);
+    const { deviceBusyState, curStatus, connected } = deviceInfo;
+    // What is known of a lost machine tells of the time before.
+    return connected !== false && isFirmwareUpgradingState(deviceBusyState?.busyDescription, curStatus);
   }
 
   private get commands(): AccessoryCommands {

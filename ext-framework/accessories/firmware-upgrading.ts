@@ -1,6 +1,8 @@
 /** What a machine answers when it is asked for its running status. */
 export interface RunningStatus {
   curMode?: { mode?: string };
+  /** Of a Sablo, which tells nothing else. */
+  mode?: string;
   deviceBusyState?: { busyDescription?: string };
 }
 

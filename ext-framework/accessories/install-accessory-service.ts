@@ -1,5 +1,6 @@
 import { purifierGearOf } from '@/gcode/job/accessories';
 import type { DeviceExtBase } from '../core/base/device-ext-base';
+import { AccessoryFirmwareId } from '../firmware/accessory-firmware';
 import { buildCheckPackages } from '../firmware/package-versions';
 import { accLog } from './accessory-log';
 import type { AccessoryService } from './accessory-service';
@@ -23,19 +24,25 @@ export function installAccessoryService(ext: DeviceExtBase, clock: Clock = syste
 
 function createAccessoryService(ext: DeviceExtBase, clock: Clock): AccessoryService {
   const platform = new PlatformAccessoryUpgrader(ext, clock);
+  const firmwareUpgrade = new PurifierFirmwareUpgrade(ext, clock);
   ext.on('connected', () =>
     awaitLeftBurning(ext, ({ id, fileSize = 0 }) => {
       const file = { id, fileSize, name: '', url: '', md5: '', checked: true, blob: new Blob() };
-      const burn = { file, offset: 0, total: fileSize, onProgress: () => undefined };
-      const route = chooseAccessoryUpgradeRoute(ext, id);
-      if (route === 'platform') return platform.waitUpgradeFinish(platformAccessoryIds[id]!, burn);
-      return followOrderedBurning(ext, burn, { mode: burnModes[route], clock });
+      const follow = (onProgress: (share: number) => void) => {
+        const burn = { file, offset: 0, total: fileSize, onProgress };
+        const route = chooseAccessoryUpgradeRoute(ext, id);
+        if (route === 'platform') return platform.waitUpgradeFinish(platformAccessoryIds[id]!, burn);
+        return followOrderedBurning(ext, burn, { mode: burnModes[route], clock });
+      };
+      return id === AccessoryFirmwareId.BigPurifier
+        ? firmwareUpgrade.follow(follow)
+        : follow(() => undefined);
     }),
   );
   return {
     accessInfo: createAccessInfo(ext, new CommandChannel(ext, clock), clock),
     purifier: new PurifierWatch(ext, clock),
-    firmwareUpgrade: new PurifierFirmwareUpgrade(ext, clock),
+    firmwareUpgrade,
     firmwareHooks: {
       buildCheckPackages,
       async upload(file, offset, total, onProgress) {

@@ -1,3 +1,5 @@
+import { isRecord, ownEntry } from '@/common/records';
+
 /** One request of a device API, or the defaults that an entry gives it. */
 export interface DeviceRequest {
   url?: string;
@@ -14,6 +16,13 @@ export interface DeviceRequest {
 }
 
 /**
+ * What machines do at somebody's order. `core/runs/turns.ts` says what of it goes together.
+ * "move": the head moves, or has to stand still. "make": a job, a frame, or what a calibration needs.
+ * "care": cleaning, ink and water. "feed": film and powder, which run on beside the head. "reset": to the factory settings.
+ */
+export type Activity = 'move' | 'make' | 'care' | 'feed' | 'update' | 'reset';
+
+/**
  * One entry of a device API table; the connector turns it into the operation `name` of the extension's
  * `apis`. A call's own `params` and `data` are merged over those given here; fields that are not listed
  * travel with the request. `Name` is one of the line's requests, where its table names them.
@@ -22,6 +31,12 @@ export interface ApiEntry<Name extends string = string> extends DeviceRequest {
   name: Name;
   /** The method when `method` is absent; "get" by default. */
   type?: string;
+  /**
+   * What the request has the machine do, maybe by its parameters. Questions, stops, and settings that harm nothing
+   * leave it out: they pass at any time.
+   */
+  does?: Activity | ((request: DeviceRequest) => Activity | undefined);
+
   /** Sends the request over HTTP to this port of the device. */
   port?: number | string;
 
@@ -90,6 +105,14 @@ type SharedRequest =
   | 'updateFirmWareProgress'
   | 'uploadAccessoryFirmware'
   | 'version';
+
+/** For requests that begin something and end it: their action tells which. */
+export const byAction =
+  (activities: Partial<Record<string, Activity>>) =>
+  ({ params, data }: DeviceRequest): Activity | undefined => {
+    const { action } = { ...params, ...(isRecord(data) && data) };
+    return ownEntry(activities, String(action));
+  };
 
 /** The callable device API of one connection. `Own` names the further requests of a line of machines. */
 export type DeviceApis<Own extends string = never> = Record<EveryRequest, ApiOperation> &

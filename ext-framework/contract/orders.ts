@@ -50,15 +50,25 @@ export class Orders {
    * user withdraws the kind meanwhile. It ends no other order.
    */
   begin(kind: OrderKind): AbortSignal {
-    const order = this.standing.get(kind) ?? {
-      controller: new AbortController(),
-      isPrepared: true,
-      transfers: 0,
-    };
+    const order = this.orderOf(kind);
     order.isPrepared = true;
-    this.standing.set(kind, order);
     if (this.describeLapse) this.watch ??= watchForSleep(() => this.lapse());
     return order.controller.signal;
+  }
+
+  /** The same for a program that is only made: neither a sleep nor a pause ends it. */
+  beginProgram(kind: OrderKind): AbortSignal {
+    return this.orderOf(kind).controller.signal;
+  }
+
+  private orderOf(kind: OrderKind): StandingOrder {
+    const order = this.standing.get(kind) ?? {
+      controller: new AbortController(),
+      isPrepared: false,
+      transfers: 0,
+    };
+    this.standing.set(kind, order);
+    return order;
   }
 
   /**

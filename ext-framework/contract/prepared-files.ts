@@ -8,6 +8,9 @@ export const PREPARED_FOLDER = 'prepared';
 /** The phone puts the pictures of a film print into the folder of the model in which it has found the print. */
 export const filmPrintsOf = (model: string) => `${model}/${PREPARED_FOLDER}`;
 
+/** Printers have their prints drawn there. */
+export const drawnPrintOf = (model: string) => `${model}/preview`;
+
 const { gcodePath, borderPath, previewPath } = GcodeFileLayout;
 
 /**
@@ -18,7 +21,8 @@ export function removePrepared(
   files: Pick<FileHelper, 'removeSync'>,
   { appDataPath, models }: { appDataPath: string; models: readonly string[] },
 ): Promise<unknown> {
-  const paths = [PREPARED_FOLDER, ...models.map(filmPrintsOf), gcodePath, borderPath, previewPath];
+  const ofModels = models.flatMap((model) => [filmPrintsOf(model), drawnPrintOf(model)]);
+  const paths = [PREPARED_FOLDER, ...ofModels, gcodePath, borderPath, previewPath];
   return prepareExclusively(() =>
     Promise.all(paths.map((path) => files.removeSync(`${appDataPath}/${path}`))),
   );

@@ -58,6 +58,16 @@ it('finds and clears the records of one machine, or of all machines of a model',
   expect(ids(await store.getAll())).toEqual(['T2', 'T3']);
 });
 
+it('thousands of records of earlier versions are gone at one stroke', async () => {
+  const factory = new IDBFactory();
+  const store = new ProcessingTaskStore(factory);
+  for (let at = 0; at < 5; at++) await store.put(record(`T${at}`));
+  const begun = vi.spyOn(await store.openDB(), 'transaction');
+  await store.clearByInstanceId('SabloMax:A1');
+  expect(begun.mock.calls.map(([, mode]) => mode)).toEqual(['readonly', 'readwrite']);
+  expect(await store.getAll()).toEqual([]);
+});
+
 it('an upload resets the record of its task, but not its age', async () => {
   const store = new ProcessingTaskStore(new IDBFactory());
   await store.put(record('T1', { createdAt: 7 }));
@@ -69,6 +79,16 @@ it('an upload resets the record of its task, but not its age', async () => {
     minimizedAt: null,
     createdAt: 7,
   });
+});
+
+it('the finished jobs of a machine go when it gets its next one', async () => {
+  const store = new ProcessingTaskStore(new IDBFactory());
+  await store.put(record('T1', { stage: 'FINISH_PROCESS' }));
+  await store.put(record('T2'));
+  await store.put(record('T3', { stage: 'FINISH_PROCESS', snCode: 'A2' }));
+  const { createdAt: _, ...job } = record('T4');
+  await store.ensureUploadingTaskRecord(job);
+  expect((await store.getAll()).map(({ taskId }) => taskId)).toEqual(['T2', 'T3', 'T4']);
 });
 
 it('a database that stays silent holds a job up once, and not for long', async () => {

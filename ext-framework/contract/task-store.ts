@@ -64,9 +64,11 @@ export class ProcessingTaskStore {
     return row && toRecord(row);
   }
 
-  async delete(taskId: string): Promise<void> {
-    this.unwritten.delete(taskId);
-    await this.store.request('readwrite', (store) => store.delete(taskId));
+  /** All at once: of earlier versions there may be thousands, and others wait for their turn. */
+  async delete(...taskIds: string[]): Promise<void> {
+    if (taskIds.length === 0) return;
+    for (const taskId of taskIds) this.unwritten.delete(taskId);
+    await this.store.request('readwrite', (store) => taskIds.map((taskId) => store.delete(taskId)).at(-1)!);
   }
 
   async getAll(): Promise<ProcessingTaskRecord[]> {
@@ -103,9 +105,13 @@ export class ProcessingTaskStore {
     }
   }
 
-  /** Writes the record of a job whose upload begins. */
+  /** Writes the record of a job whose upload begins, in the place of those that its machine has finished. */
   async ensureUploadingTaskRecord(task: UploadingTask): Promise<void> {
     const records = await this.getAll().catch(() => []);
+    const others = records.filter(({ taskId }) => taskId !== task.taskId);
+    const finished = others.filter(
+      ({ snCode, stage }) => snCode === task.snCode && stage === 'FINISH_PROCESS',
+    );
     const existing = records.find(({ taskId }) => taskId === task.taskId);
     const now = Date.now();
     // The newest job is found by it, also when the phone's clock was set back.
@@ -118,10 +124,12 @@ export class ProcessingTaskStore {
       createdAt: task.createdAt ?? existing?.createdAt ?? next,
       updatedAt: now,
     });
+    await this.delete(...finished.map(({ taskId }) => taskId));
   }
 
   async clearByInstanceId(instanceId: string): Promise<void> {
-    for (const { taskId } of await this.getAllByInstanceId(instanceId)) await this.delete(taskId);
+    const records = await this.getAllByInstanceId(instanceId);
+    await this.delete(...records.map(({ taskId }) => taskId));
   }
 
   /** The version is whatever the device has: others add stores of their own. */

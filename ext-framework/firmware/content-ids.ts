@@ -15,13 +15,15 @@ export function contentIdPair(base: string): Exclude<ContentId, string> {
 
 const accessoryIds: readonly string[] = Object.values(AccessoryFirmwareId);
 
+export const isAccessoryFirmware = (id: string) => accessoryIds.includes(id);
+
 /** Accessory packages are known by their "vyx-" ids and asked for under the host's own. */
 export function prefixContentIdForApp(id: string, appType: AppType): string {
-  return accessoryIds.includes(id) ? id.replace(/^vyx-/, `${appType}-`) : id;
+  return isAccessoryFirmware(id) ? id.replace(/^vyx-/, `${appType}-`) : id;
 }
 
 /** Back from the host's own id; ids of other packages stay. */
 export function normalizeContentId(id: string): string {
   const known = id.replace(/^kws-/, 'vyx-');
-  return accessoryIds.includes(known) ? known : id;
+  return isAccessoryFirmware(known) ? known : id;
 }

@@ -6,7 +6,7 @@ import type { ChangeLogEntry, FirmwareCheckResult, FirmwareFile } from '../contr
 import type { DeviceExtBase } from '../core/base/device-ext-base';
 import { AccessoryFirmwareId } from './accessory-firmware';
 import { offerOfPackage, offerOfPackages, withSomethingChecked } from './check-result';
-import { appServiceIds, normalizeContentId, prefixContentIdForApp } from './content-ids';
+import { appServiceIds, isAccessoryFirmware, normalizeContentId, prefixContentIdForApp } from './content-ids';
 import { hasPackageContentVersion, readStoredOverride, resolveFirmwareVersion } from './firmware-query';
 import { accessoryFirmwareNames } from './firmware-update';
 import { MockKey } from './mock-key';
@@ -146,8 +146,12 @@ export class FirmwareChecks {
     }
     logger.info('fm:checkPkgs request', asked);
     const answer = (await this.query<FirmwarePackage[]>({ packages: asked })) ?? [];
+    // Some machines have no way for the firmware of their accessories.
+    const takesAccessories = Boolean(ext.apis?.uploadAccessoryFirmware);
     const found = this.sortByData(
-      answer.map((offered) => ({ ...offered, id: normalizeContentId(offered.id) })),
+      answer
+        .map((offered) => ({ ...offered, id: normalizeContentId(offered.id) }))
+        .filter(({ id }) => takesAccessories || !isAccessoryFirmware(id)),
     );
     const result = offerOfPackages(found, {
       appVersion: this.appVersion,

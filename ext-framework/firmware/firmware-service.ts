@@ -3,8 +3,8 @@ import { sleep } from '@/common/timing';
 import type { DeviceInfo } from '../contract/device-info';
 import type { FirmwareFile } from '../contract/firmware';
 import { CommonError, raiseCommonError } from '../core/checks/common-error';
-import { AccessoryFirmwareId } from './accessory-firmware';
 import type { DownloadedFirmware } from './accessory-hooks';
+import { isAccessoryFirmware } from './content-ids';
 import { type DownloadGuardOptions, downloadFirmware } from './download';
 import { FirmwareChecks } from './firmware-checks';
 import { sumFileSize } from './firmware-query';
@@ -24,8 +24,6 @@ const RESTART_MS = 120_000;
 /** From 0 to 1, of the whole update. */
 export type OnShare = (share: number) => void;
 
-const accessoryIds: readonly string[] = Object.values(AccessoryFirmwareId);
-
 /** `firmware` of every extension. Models derive from it and replace single steps. */
 export class FirmwareService extends FirmwareChecks {
   /** Limits of each file's download; absent: ten minutes in all. */
@@ -34,10 +32,7 @@ export class FirmwareService extends FirmwareChecks {
   rejectOnMd5Mismatch = true;
   /** How this model's update goes. */
   way: UpdateWay = standardWay;
-  readonly lock = new UpdateLock(
-    () => this.isUpdatingFirmware,
-    () => this.ext.orders.isSending(),
-  );
+  readonly lock = new UpdateLock(this.ext.turns);
   readonly run: UpdateRun = new UpdateRun(this);
   /** The machine has not answered the order to burn its new firmware. */
   isBurnAckMissing = false;
@@ -151,32 +146,36 @@ export class FirmwareService extends FirmwareChecks {
       this.isBurnAckMissing = !(await uploadToMachine(ext, file.blob, onSent));
     } catch (error) {
       logger.error('fm:uploadMainFirmware=> failed', error);
-      // One that has gone without a word has lost its power or its link.
-      const isLost = () => ext.deviceInfo.connected === false && !isInstalling;
-      if (await this.isInstalledByOthers(isLost)) return;
+      if (await this.isInstalledByOthers(() => isInstalling)) return;
       throw error;
     } finally {
       ext.off('UPDATE_DEVICE_INFO', follow);
     }
     this.assertNoJob();
     await this.burn();
+    // The files of accessories go through the machine, which restarts first.
+    if (offset + file.fileSize < total) await this.run.untilInstalled();
   }
 
   /**
    * Another phone may have been faster: the upload fails, and the machine runs the new firmware all the same. While it
    * installs or restarts it does not tell.
    */
-  private async isInstalledByOthers(isLost: () => boolean): Promise<boolean> {
-    const { clock, logger, way } = this;
+  private async isInstalledByOthers(hasToldSo: () => boolean): Promise<boolean> {
+    const { clock, ext, logger, way } = this;
     const time = measureAwake(RESTART_MS);
+    let isInstalling = false;
     try {
       for (;;) {
         try {
           if (await this.checkFirmwareVersion()) return true;
-          if (!(await this.run.isForeign())) return false;
+          isInstalling = await this.run.isForeign();
+          if (!isInstalling) return false;
         } catch (error) {
           logger.error('fm:no version after a failed upload', error);
-          if (isVerifyDataMissing(error) || isLost()) return false;
+          // One that has gone without a word has lost its power or its link.
+          const isLost = ext.deviceInfo.connected === false && !isInstalling && !hasToldSo();
+          if (isVerifyDataMissing(error) || isLost) return false;
         }
         if (time.elapsed >= RESTART_MS) return false;
         await clock.sleep(way.pauseMs);
@@ -249,7 +248,7 @@ export class FirmwareService extends FirmwareChecks {
   async checkFirmwareVersion(): Promise<boolean> {
     const { ext, logger, mainFirmware, upgradeSource } = this;
     const chosen = this.chosenFiles;
-    if (chosen.length && chosen.every(({ id }) => id !== mainFirmware && accessoryIds.includes(id))) {
+    if (chosen.length && chosen.every(({ id }) => id !== mainFirmware && isAccessoryFirmware(id))) {
       // The machine keeps its version. Without the service the accessories have got nothing.
       return Boolean(ext.accessories);
     }

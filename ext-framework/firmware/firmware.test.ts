@@ -83,6 +83,7 @@ function createMachine({ versions = ['40.52.021.00.ht0'], info, apis, accessorie
     updateFirmwareHandshake: vi.fn(async () => ({})),
     updateFirmware: vi.fn(async ({ data }: { data: Blob }) => data.text()),
     updateFirmwareBurn: vi.fn(async () => ({})),
+    uploadAccessoryFirmware: async () => true,
     deviceInfo: async () => ({}),
     ...apis,
   };
@@ -158,6 +159,12 @@ describe('the check', () => {
     expect(firmware.shouldUpdate).toBe(true);
   });
 
+  test('offers no accessory’s firmware to a machine that has no way for it', async () => {
+    offered = [packageOf('kws-dongle-firmware', '40.210.4.28', '/dongle', 1)];
+    const { firmware } = createMachine({ apis: { uploadAccessoryFirmware: undefined } });
+    expect(await firmware.checkHasUpdate()).toBeNull();
+  });
+
   test('that lands during an update leaves the update alone', async () => {
     offered = [mainPackage()];
     const { firmware } = createMachine();
@@ -202,9 +209,9 @@ describe('an update', () => {
 
   test('does not begin while a job is on its way to the machine', async () => {
     const { ext, firmware } = createMachine();
-    const isSent = ext.orders.send('job', ext.orders.begin('job'));
+    const job = ext.turns.begin('make');
     expect(() => firmware.run.start()).toThrow(expect.objectContaining({ code: 'COMMON_BUSY' }));
-    isSent();
+    job.end();
     expect(firmware.lock.isHeld).toBe(false);
   });
 
@@ -396,6 +403,22 @@ describe('an update', () => {
     giveBack();
     expect(made.firmware.lock.isHeld).toBe(true);
     expect(await ended).toMatchObject({ step: 'success' });
+  });
+
+  test('brings an accessory its file once the machine is back', async () => {
+    offered = [packageOf('kws-dongle-firmware', '40.210.4.28', '/dongle', 1), mainPackage()];
+    offered[1]!.advice = 1;
+    let questions = 0;
+    const upload = async () => {
+      questions = made.firmwareOf.mock.calls.length;
+      return true;
+    };
+    const made: ReturnType<typeof createMachine> = createMachine({
+      versions: [undefined, undefined, '40.52.021.00.ht0'],
+      accessories: { firmwareHooks: { upload, buildCheckPackages: () => [] } },
+    });
+    expect(await install(made)).toMatchObject({ step: 'success' });
+    expect(questions).toBe(3);
   });
 
   test('of accessories alone needs no new version of the machine, but somebody who brings them', async () => {

@@ -1,5 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { startLimit } from '@/common/timing';
+import { isNotTaken } from '../processing/delivery/job-requests';
 import type { DownloadedFirmware } from './accessory-hooks';
 import { FirmwareService, type OnShare } from './firmware-service';
 import { uploadToMachine } from './machine-upload';
@@ -40,16 +41,24 @@ export abstract class PackageFirmware extends FirmwareService {
     const onSent = (bytes: number) => onProgress((offset + bytes) / total);
     try {
       await uploadToMachine(ext, file.blob, onSent, limits.upload);
+      this.assertNoJob();
+      await this.notify(file);
     } catch (error) {
       logger.error('uploadMainFirmware=>', failureText(error));
-      throw error;
+      // Another phone may have been faster.
+      if (!this.way.isInstalling?.(ext)) throw error;
     }
-    this.assertNoJob();
-    const answer = await ext.apis!.notifyFirmwareUpgrade!({ data: { checksum: file.md5 } });
-    logger.info('=> upload firmware success, notify firmware upgrade', answer);
-    if (!answer) throw new Error('=> notice firmware upgrade fail');
     if (file.id === this.mainFirmware) await clock.sleep(this.firstMachineInfoDelay);
     await this.checkUpdateStatus();
+  }
+
+  private async notify({ md5 }: DownloadedFirmware): Promise<void> {
+    const answer = await this.ext.apis!.notifyFirmwareUpgrade!({ data: { checksum: md5 } }).catch((error) => {
+      if (isNotTaken(error)) throw error;
+      return 'no answer: it may install all the same';
+    });
+    this.logger.info('=> upload firmware success, notify firmware upgrade', answer);
+    if (!answer) throw new Error('=> notice firmware upgrade fail');
   }
 
   /** Settles when the machine has left its upgrade, or does not in time. How that went, its version tells. */

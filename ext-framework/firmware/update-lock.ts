@@ -1,36 +1,18 @@
-import { CommonError, raiseCommonError } from '../core/checks/common-error';
+import type { Turns } from '../core/runs/turns';
 
 /**
  * Of a machine and what hangs on it, one is updated at a time: a machine that restarts with its new firmware would
  * cut off what an accessory burns. Each update takes the lock before it downloads anything.
  */
 export class UpdateLock {
-  private isTaken = false;
-
-  /** `isElsewise` tells of updates that run without the lock, `isJobDue` of a job or a frame on its way to the machine. */
-  constructor(
-    private readonly isElsewise: () => boolean = () => false,
-    private readonly isJobDue: () => boolean = () => false,
-  ) {}
+  constructor(private readonly turns: Turns) {}
 
   get isHeld(): boolean {
-    return this.isTaken || this.isElsewise();
+    return this.turns.isAt('update');
   }
 
-  /** For a new update, which the machine must not get together with a job. */
-  begin(): () => void {
-    if (this.isJobDue()) raiseCommonError(CommonError.BUSY);
-    return this.take();
-  }
-
-  /** Fails with "COMMON_FIRMWARE_UPGRADING" while another update runs. The result gives the lock back. */
+  /** Fails while the machine is at something else. A head on its way comes to rest first. The result gives the lock back. */
   take(): () => void {
-    if (this.isHeld) raiseCommonError(CommonError.FIRMWARE_UPGRADING);
-    this.isTaken = true;
-    let isMine = true;
-    return () => {
-      if (isMine) this.isTaken = false;
-      isMine = false;
-    };
+    return this.turns.begin('update', { waits: true }).end;
   }
 }

@@ -27,7 +27,7 @@ export class UpdateRun {
   /** Fails at once while another update runs. The result resolves when this one is over, however it ends. */
   start(): Promise<void> {
     const { firmware } = this;
-    const giveBack = firmware.lock.begin();
+    const giveBack = firmware.lock.take();
     firmware.isUpdatingFirmware = true;
     firmware.installedVersion = undefined;
     firmware.isBurnAckMissing = false;
@@ -49,13 +49,14 @@ export class UpdateRun {
 
   /** The machine installs already, as somebody else has told it. */
   async isForeign(): Promise<boolean> {
-    const { ext } = this.firmware;
-    return ext.deviceInfo.currentStatus === 'UPGRADE' || ext.isDeviceFirmwareUpgrading();
+    const { ext, way } = this.firmware;
+    const isTold = ext.deviceInfo.currentStatus === 'UPGRADE' || way.isInstalling?.(ext);
+    return isTold || ext.isDeviceFirmwareUpgrading();
   }
 
   private async install(): Promise<void> {
     const { firmware } = this;
-    const { way, clock } = firmware;
+    const { way } = firmware;
     this.show({ step: DOWNLOAD, progress: way.download.from });
     if (!firmware.checkResult?.shouldUpdate) await firmware.checkHasUpdate();
     const files = await this.download();
@@ -64,11 +65,17 @@ export class UpdateRun {
     this.show({ step: UPLOAD, progress: way.upload.from });
     await firmware.upload({ files, onProgress: this.follow(way.upload) });
     this.show({ step: UPDATING });
-    // One that has not answered is asked at once: it may be long at it.
-    if (!firmware.isBurnAckMissing) await clock.sleep(way.settleMs);
-    await this.verify();
+    await this.untilInstalled();
     this.finish();
     await firmware.ext.initDeviceInfo().catch((error) => firmware.logger.error('fm:initDeviceInfo', error));
+  }
+
+  /** Fails when the machine does not come to run its new firmware. */
+  async untilInstalled(): Promise<void> {
+    const { way, clock, isBurnAckMissing } = this.firmware;
+    // One that has not answered is asked at once: it may be long at it.
+    if (!isBurnAckMissing) await clock.sleep(way.settleMs);
+    await this.verify();
   }
 
   private async download(): Promise<DownloadedFirmware[]> {

@@ -20,7 +20,7 @@ export interface UpdateWay {
   /** An old version says nothing while the machine still installs. */
   isInstalling?(ext: DeviceExtBase): boolean;
   /** The upload needs the LAN. */
-  needsLan?: boolean;
+  needsLan: boolean;
   download: ProgressScale;
   upload: ProgressScale;
 }
@@ -31,6 +31,7 @@ export const standardWay: UpdateWay = {
   attempts: 100,
   limitMs: 600_000,
   oldAnswers: 1,
+  needsLan: true,
   download: { from: 0, span: 100, most: 100 },
   // The rest belongs to the installing.
   upload: { from: 0, span: 100, most: 98 },

@@ -75,7 +75,7 @@ const table = {
   },
   jobHead: {
     message: 'device.cm420.otherProcessHead',
-    check: ({ processManager }) => processManager.isForAnotherHead,
+    check: ({ processManager }) => processManager.isForAnotherHead(),
   },
   printerHead: { message: 'device.cm420.installPrinterHead', check: (ext) => !isInkjetHead(typeOf(ext)) },
   tonerInstalled: {

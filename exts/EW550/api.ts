@@ -1,20 +1,19 @@
-import type { ApiEntry } from '@/ext-framework/contract/device-api';
+import { type ApiEntry, byAction } from '@/ext-framework/contract/device-api';
 import { lastReportsEntry } from '../cloud-reports/cloud-report-ext';
 import type { Ew550Ext } from './ew550-ext';
 import type { Ew550Apis } from './requests';
 
 type Entry = ApiEntry<keyof Ew550Apis>;
 
-const FONT_MS = 20_000;
+const patient = { timeout: 20_000 };
 const MACHINE_INFO = '/device/machineInfo';
 
-const request = (name: Entry['name'], type: string, url: string, timeout?: number): Entry => ({
-  name,
-  type,
-  url,
-  mqtt: true,
-  ...(timeout && { timeout }),
-});
+const request = (
+  name: Entry['name'],
+  type: string,
+  url: string,
+  fields: Pick<Entry, 'timeout' | 'does'> = {},
+): Entry => ({ name, type, url, mqtt: true, ...fields });
 
 /** Everything that the press can be asked; all of it goes through the cloud. */
 export const ew550ApiTable = (ext: Ew550Ext): Entry[] => [
@@ -26,10 +25,12 @@ export const ew550ApiTable = (ext: Ew550Ext): Entry[] => [
   request('setLanguage', 'put', MACHINE_INFO),
   request('getConfigs', 'post', '/device/configs'),
   request('setConfigs', 'put', '/device/configs'),
-  request('getFontStatus', 'get', '/device/font', FONT_MS),
-  request('sendFontPackage', 'post', '/device/font', FONT_MS),
-  request('updateFirmware', 'post', '/update/firmware'),
+  request('getFontStatus', 'get', '/device/font', patient),
+  request('sendFontPackage', 'post', '/device/font', patient),
+  request('updateFirmware', 'post', '/update/firmware', { does: 'update' }),
   request('getDeviceLog', 'post', '/device/log'),
-  request('clearDeviceData', 'post', '/device/reset-factory'),
-  request('vacuumDistanceCalibration', 'post', '/device/vacuum-distance-calibration'),
+  request('clearDeviceData', 'post', '/device/reset-factory', { does: 'reset' }),
+  request('vacuumDistanceCalibration', 'post', '/device/vacuum-distance-calibration', {
+    does: byAction({ start: 'make', auto_set: 'make', manual_set: 'make' }),
+  }),
 ];

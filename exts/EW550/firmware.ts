@@ -18,7 +18,7 @@ const isInstalling = ({ deviceInfo }: Ew550Ext) =>
 /** The press fetches and installs its firmware by itself: the update of the app's dialog starts and follows it. */
 export class Ew550Firmware extends FirmwareService {
   declare readonly ext: Ew550Ext;
-  override way = { ...standardWay, settleMs: 0, download: { from: 0, span: 0, most: 0 } };
+  override way = { ...standardWay, settleMs: 0, needsLan: false, download: { from: 0, span: 0, most: 0 } };
 
   private lastUpgrade?: UpgradeProgress;
 

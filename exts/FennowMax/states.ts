@@ -32,3 +32,5 @@ export interface RunningState {
 
 export const toMachineState = ({ curMode: { mode = '', subMode } = {} }: RunningState) =>
   runtimeModeStateMap[subMode ? `${mode}.${subMode}` : mode];
+
+export const isFrame = ({ curMode: { desc = '' } = {} }: RunningState) => desc.startsWith('frame');

@@ -51,6 +51,16 @@ test.each<[Edition, object, boolean]>([
   expect(ext.deviceInfo.gapClose).toBe(true);
 });
 
+test('a key that was put back while the machine was out of reach keeps no job from it', async () => {
+  const ext = createLaser();
+  const upload = () => withDeviceChecks('uploadGCode').run(ext, () => 'sent');
+  ext.deviceCmdParsing({ data: { level: 'notice', module: 'MACHINE_LOCK', type: 'OPEN' } });
+  await expect(upload()).rejects.toMatchObject({ code: 'COMMON_NO_KEY_LOCK' });
+  ext.onDisconnect();
+  await ext.onConnected();
+  expect(await upload()).toBe('sent');
+});
+
 test('an alarm of the UV laser waits for the next job, until the machine is connected anew', async () => {
   const ext = createLaser();
   const raise = vi.spyOn(ext, 'onReceiveError').mockReturnValue();

@@ -1,6 +1,7 @@
 import { failureRecord } from '@/common/failure-text';
 import type { PlainRecord } from '@/common/records';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import { orderReset } from '@/ext-framework/core/base/reset-factory';
 import { type SettingsWrite, writeSettings } from '@/ext-framework/core/base/write-settings';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { DeviceExt } from '@/ext-framework/device-ext';
@@ -69,12 +70,7 @@ export abstract class PrinterExt<Info extends PrinterInfo, Action extends string
   async resetFactory(): Promise<true> {
     if (this.isDeviceDisconnected()) raiseCommonError(CommonError.DISCONNECTED);
     this.assertNotBusy('upgrade');
-    try {
-      await this.apis!.resetFactory!();
-    } catch (error) {
-      this.logError('resetFactory error', error);
-      raiseCommonError(CommonError.RESET_FAIL);
-    }
+    await orderReset(this);
     return true;
   }
 

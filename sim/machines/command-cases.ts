@@ -508,29 +508,32 @@ export async function testCommands(names: readonly string[]): Promise<void> {
   });
 
   const cancelledRuns = lines
-    .filter(({ name }) => name === 'Sablo' || name === 'Sablo Max')
+    .filter(({ name }) => ['Sablo', 'Sablo Max', 'Gavro', 'Fennow Max'].includes(name))
     .flatMap((line) => [
       { ...line, since: 'burns on', phase: 'idle' },
+      { ...line, since: 'was out of reach by then', phase: 'idle' },
       { ...line, since: 'was held and goes on', phase: 'running' },
       { ...line, since: 'was started anew', phase: 'running' },
     ]);
   test.each(cancelledRuns)(
     'a $name that did not hear the cancel until the app was closed, and $since, is $phase after its new start',
     async ({ since, phase, ...line }) => {
-      const { job, machine, part, showOwnJob, becomes } = await connect(line);
+      const { job, machine, part, loseLink, showOwnJob, becomes } = await connect(line);
+      const isHeld = / and goes on| anew/.test(since);
       await showOwnJob();
       machine.pressButton();
       await becomes('START_PROCESS');
       await sleep(SETTLING);
-      machine.setSwitches({ silent: true });
+      if (since.includes('out of reach')) loseLink();
+      else machine.setSwitches({ silent: true });
       job.cancel().catch(() => undefined);
       await sleep(SETTLING);
       part();
       machine.setSwitches({ silent: false });
-      if (since !== 'burns on') machine.job.pause();
+      if (isHeld) machine.job.pause();
       await sleep(2 * SETTLING);
       if (since === 'was started anew') machine.job.prepare({ kind: 'processing', taskId: OWN });
-      if (since !== 'burns on') machine.job.start();
+      if (isHeld) machine.job.start();
       await connect(line);
       await sleep(2 * SETTLING);
       expect(machine.job.phase).toBe(phase);

@@ -58,8 +58,7 @@ const OLD = 'HN690SIM0021';
 const FRAME = 'G90\nG0X10Y10\n';
 
 /** A phone that packs its files for real. */
-function createPhone() {
-  const phone = new FakePlatform();
+function createPhone(phone = new FakePlatform()) {
   const local = (path: string) => path.replace('/data/', '');
   const bytes = (content: unknown) =>
     content instanceof Uint8Array ? content : Buffer.from(String(content));
@@ -85,9 +84,9 @@ const taskOf = (id = '') => ({
   originalDataPath: '/data/task/originalData',
 });
 
-async function connect(sn = NEW) {
+async function connect(sn = NEW, used?: FakePlatform) {
   const machine = machineOf(sn);
-  const { phone, fileHelper } = createPhone();
+  const { phone, fileHelper } = createPhone(used);
   let current = taskOf();
   const taskManager = {
     tempTask: taskOf(),
@@ -408,6 +407,20 @@ test('so does one whose head is changed while it is on its way', async () => {
   );
 });
 
+test('after a new start the app still knows for which head the job was made that waits', async () => {
+  const { ext, set, phone, link } = await connect();
+  expect(await sendDesign(ext)).toBe('success');
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+  link.close();
+  set({ head: 3 });
+  const next = await connect(NEW, phone);
+  expect(next.ext.job.state.stage).toBe('BEFORE_START');
+  await expect(next.ext.job.start()).rejects.toMatchObject({ key: 'jobHead' });
+  set({ head: 2 });
+  await vi.waitFor(() => expect(next.ext.page.driving).toBe(2));
+  expect(await next.ext.job.start()).toBeUndefined();
+});
+
 test('a job that begins while the machine is asked for its state is shown', async () => {
   const { ext, machine } = await connect();
   expect(await sendDesign(ext)).toBe('success');
@@ -692,6 +705,19 @@ test('a frame that does not stop keeps the button that ends it', async () => {
   set({ refuses: false });
   await ext.stopWalkBorder();
   expect(ext.page.walkBorder.visible).toBe(false);
+});
+
+test('a frame that its button holds is no job of another phone behind a lost link', async () => {
+  const { ext, machine, link } = await connect();
+  // The last job, which it keeps naming.
+  machine.configs.taskId = 'T0';
+  await ext.startWalkBorder(FRAME);
+  machine.pressButton();
+  link.loseLink();
+  await link.findLink();
+  expect(ext.job.state).toMatchObject({ stage: 'PAUSE_PROCESS', taskId: '' });
+  await ext.stopWalkBorder();
+  expect(machine.job.phase).toBe('idle');
 });
 
 test('settings reach the machine, and show its own value when it refuses', async () => {

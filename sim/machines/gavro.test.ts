@@ -53,6 +53,7 @@ const fileHelper = {
       () => false,
     ),
   readBlob: async (path: string) => new Blob([new Uint8Array(await readFile(phone.onDisk(path)))]),
+  read2Str: (path: string) => readFile(phone.onDisk(path), 'utf8'),
   read2JSON: async (path: string) => JSON.parse(await readFile(phone.onDisk(path), 'utf8')),
   writeData: async (path: string, data: string | Blob) =>
     phone.write(path, data instanceof Blob ? new Uint8Array(await data.arrayBuffer()) : data),
@@ -196,6 +197,16 @@ describe('a job', () => {
     await putIn(3, 'LASER_BLUE_40W');
     await expect(job.continueProcess()).rejects.toMatchObject(refusal);
     expect(machine.job.phase).toBe('paused');
+  });
+
+  test('does not begin with another head either that was put in while the app was closed', async () => {
+    const { ext } = await connect();
+    await ext.processManager.uploadGCode();
+    ext.dispose();
+    const { ext: next } = await connect('red');
+    await vi.waitFor(() => expect(next.job!.state).toMatchObject({ stage: 'BEFORE_START', taskId: 'T1' }));
+    await expect(next.job!.start()).rejects.toMatchObject({ code: 'CM420_INSTALL_PROCESS_HEAD' });
+    expect(machine.job.phase).toBe('ready');
   });
 
   test('is not sent for a guessed head when that is changed while it is checked', async () => {

@@ -114,6 +114,17 @@ describe('the head', () => {
   });
 });
 
+test('no job waits for a move whose end nobody can hear any more', async () => {
+  const { ext } = await connect();
+  const focused = expect(ext.focus.focusToThickness(5)).rejects.toMatchObject({
+    code: 'LR310_FOCUS_CONTROL_FAILED',
+  });
+  await vi.waitFor(() => expect(ext.focus.isMoving).toBe(true));
+  ext.onDisconnect();
+  await focused;
+  expect(ext.runs.isUnderWay()).toBe(false);
+});
+
 test('a frame waits until the head is homed', async () => {
   const { ext, machine } = await connect();
   const began = vi.fn(() => ext.focus.isMoving);

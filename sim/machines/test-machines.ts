@@ -10,9 +10,9 @@ import type { JobTimes } from './job';
 const LASTING: JobTimes = { job: 60_000, frame: 60_000, done: 20 };
 
 /** For the tests of one file: machines at addresses of their own. */
-export async function startTestMachines(times = LASTING): Promise<Machines> {
+export async function startTestMachines(times = LASTING, twins?: readonly string[]): Promise<Machines> {
   const dataFolder = await mkdtemp(join(tmpdir(), 'machines-'));
-  const machines = await startMachines({ address: await freeAddress(), dataFolder, times });
+  const machines = await startMachines({ address: await freeAddress(), dataFolder, times, twins });
   afterAll(async () => {
     await machines.stop();
     await rm(dataFolder, { recursive: true });

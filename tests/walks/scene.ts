@@ -1,14 +1,17 @@
 import { vi } from 'vitest';
-import { sleep } from '@/common/timing';
+import { sleep, withTimeout } from '@/common/timing';
 import { endStages } from '@/ext-framework/contract/job-stages';
 import type { ProcessingExt } from '@/ext-framework/processing/controller/processing-ext';
+import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import { dispatch } from '@/main/device-src-bridge/core/bridge-rpc';
 import { setExtGetter } from '@/main/device-src-bridge/core/device-access';
 import { TaskManager } from '@/main/services/tasks/task-manager';
+import { linkApp } from '@/sim/machines/join-extension';
 import type { MachineSwitches } from '@/sim/machines/machine';
 import type { SimulatedMachine } from '@/sim/machines/simulated-machine';
 import type { CallsOf, NativeCall } from '../moments/native-calls';
 import { stagesOf } from '../moments/rows';
+import { Bystanders } from './bystanders';
 import type { WalkedMachine } from './machines';
 import type { WalkPhone } from './phone';
 import { endOf, LATE_MS, PhoneScene, SETTLING_MS } from './phone-scene';
@@ -16,11 +19,16 @@ import { type TapName, Witness } from './witness';
 
 const FRAME = 'G90\nG0X60Y50\nG1X80Y50S40F60000\nG1X80Y60\n';
 const goodLink: Partial<MachineSwitches> = {
+  power: true,
+  emergencyStop: false,
+  keyInserted: true,
   lidOpen: false,
   silent: false,
   answerDelay: 0,
   orderDelay: 0,
 };
+/** As long the host waits for what a machine has to end that is left. */
+const LEAVING_MS = 5000;
 type WalkedExt = ProcessingExt & { deviceCmdParsing(message: unknown): void };
 
 async function callNative([url, payload = {}]: NativeCall): Promise<void> {
@@ -33,15 +41,34 @@ async function callNative([url, payload = {}]: NativeCall): Promise<void> {
 /** A phone with the app, a machine, whoever stands there, and another phone. */
 export class Scene extends PhoneScene<WalkedExt> {
   readonly witness: Witness;
+  readonly bystanders: Bystanders;
   private jobs = 0;
+  private isLeaving = false;
+  /** The next user has not found the machine yet. */
+  private isSignedOut = false;
+
+  /** A second machine of the model, once the user has turned to it. */
+  private twin?: { ext: WalkedExt; link: ReturnType<typeof linkApp> };
+  /** The user writes no program for one machine before the other one has taken its own. */
+  private writing: Promise<unknown> = Promise.resolve();
+  private tasks = new TaskManager();
 
   constructor(
     private readonly line: WalkedMachine,
     machine: SimulatedMachine,
-    private readonly phone: WalkPhone,
+    private readonly others: { phone: WalkPhone; twin: SimulatedMachine },
   ) {
     super(machine);
     this.witness = new Witness(machine, line);
+    this.bystanders = new Bystanders(machine, this.witness);
+    machine.on('switched', this.followSwitch, this);
+  }
+
+  private followSwitch(name: string): void {
+    if (name === 'keyInserted') this.witness.noteKey();
+    if (name !== 'power') return;
+    if (this.machine.switches.power) void this.findLink();
+    else this.loseLink();
   }
 
   protected createExt(): WalkedExt {
@@ -52,11 +79,54 @@ export class Scene extends PhoneScene<WalkedExt> {
       this.witness.noteTask(task.id);
       return task;
     };
-    const Model = this.line.Ext as new (...args: unknown[]) => WalkedExt;
-    const ext = new Model(this.phone.createContexts(tasks), 'Mobile');
-    vi.spyOn(ext, 'setKeepAliveMsg').mockReturnValue();
+    this.tasks = tasks;
+    const ext = this.createModel();
     setExtGetter(() => ext as never);
     return ext;
+  }
+
+  private createModel(): WalkedExt {
+    const Model = this.line.Ext as new (...args: unknown[]) => WalkedExt;
+    const ext = new Model(this.others.phone.createContexts(this.tasks), 'Mobile');
+    vi.spyOn(ext, 'setKeepAliveMsg').mockReturnValue();
+    return ext;
+  }
+
+  override closeApp(): void {
+    this.twin?.link.close();
+    this.twin = undefined;
+    this.writing = Promise.resolve();
+    super.closeApp();
+  }
+
+  /** Turns to the other machine, gives it a job, and comes back. */
+  async giveTwinJob(): Promise<void> {
+    const { app, line, others } = this;
+    if (!app) return;
+    void app.ext.endFrameAndRuns();
+    if (!this.twin) {
+      const ext = this.createModel();
+      this.twin = { ext, link: linkApp(ext, others.twin) };
+      await this.twin.link.findLink();
+    }
+    const { twin } = this;
+    const program = `# twin ${++this.jobs}`;
+    const send = async () => {
+      if (!twin || app !== this.app) return;
+      await others.phone.files.write('task/gcode.txt', `G90\n${program}\nG0X60Y50\nG1X80Y50S400F600\n`);
+      setExtGetter(() => twin.ext as never);
+      const calls = line.calls.job!.pm!({ autoStart: 0, frame: FRAME, vyxPath: '', canvasId: '' });
+      const sent = endOf(Promise.all(calls.map(callNative)));
+      setExtGetter(() => app.ext as never);
+      const end = await sent;
+      if (app !== this.app) return;
+      const { motion = '' } = others.twin.program ?? {};
+      this.witness.tell(`job for the twin: ${end}`);
+      if (end === 'done' && !motion.includes(program)) this.witness.fault(`the twin has ${motion}`);
+      others.twin.job.stop();
+    };
+    this.writing = this.writing.then(send);
+    await this.writing;
   }
 
   override sleep(seconds: number): Promise<void> {
@@ -72,27 +142,32 @@ export class Scene extends PhoneScene<WalkedExt> {
     return this.witness.byHand(act);
   }
 
-  finishJob(): void {
-    const { job } = this.machine;
-    if (job.phase === 'running') this.byHand(() => job.finish());
+  /** As the host does it when its user turns to another machine: who is back in time keeps the connection. */
+  async leaveMachine(): Promise<void> {
+    const { app } = this;
+    if (!app) return;
+    this.isLeaving = true;
+    const ending = app.ext.endFrameAndRuns();
+    app.ext.job!.abandon();
+    await withTimeout(Promise.resolve(ending), LEAVING_MS).catch(() => undefined);
+    if (this.isLeaving && app === this.app) this.loseLink();
   }
 
-  giveOthersJob(): void {
-    const { machine } = this;
-    if (machine.job.isBusy) return;
-    const taskId = this.witness.nextOthersTask();
-    this.byHand(() => {
-      machine.program = { motion: '' };
-      machine.configs.taskId = taskId;
-      machine.notice('DEVICE_CONFIG', 'VALUE_CHANGE', { taskId });
-      machine.job.prepare({ kind: 'processing', taskId });
-    });
+  override findLink(): Promise<void> {
+    this.isLeaving = this.isSignedOut = false;
+    return super.findLink();
   }
 
-  startOthersJob(): void {
-    this.giveOthersJob();
-    const { job, obstacle } = this.machine;
-    if (job.phase === 'ready' && !obstacle) this.byHand(() => job.start());
+  /** The next user has the same phone and machine. */
+  async signOut(): Promise<void> {
+    const { app } = this;
+    if (!app) return;
+    void app.ext.endFrameAndRuns();
+    this.loseLink();
+    app.ext.job!.forget();
+    this.isSignedOut = true;
+    this.witness.userGone();
+    await BaseProcessManager.getTaskStore().forgetUser();
   }
 
   /** Answers how the app says that it has ended. */
@@ -101,11 +176,15 @@ export class Scene extends PhoneScene<WalkedExt> {
     const { app, witness } = this;
     if (!app) return 'closed';
     // No screen offers the start of nothing.
-    if (name === 'start' && endStages.includes(this.shown.stage)) return 'not offered';
+    const isNothing = name === 'start' && endStages.includes(this.shown.stage);
+    if (isNothing || this.isSignedOut) return 'not offered';
     // The program is there before the user can tap.
-    if (name.startsWith('upload')) await this.writeProgram();
+    if (name.startsWith('upload')) {
+      await this.writing;
+      await this.writeProgram();
+    }
     if (app !== this.app) return 'closed';
-    const tap = witness.tap(name);
+    const tap = witness.tap(name, this.jobs);
     const end = await endOf(this.order(name, app.ext));
     if (app === this.app) witness.tapEnded(tap, end);
     return end;
@@ -113,7 +192,7 @@ export class Scene extends PhoneScene<WalkedExt> {
 
   private async writeProgram(): Promise<void> {
     const program = `G90\n# job ${++this.jobs}\nG0X60Y50\nG1X80Y50S400F600\n`;
-    await this.phone.files.write('task/gcode.txt', program);
+    await this.others.phone.files.write('task/gcode.txt', program);
   }
 
   /** As the native screens do it, where they have calls for it. */
@@ -128,6 +207,7 @@ export class Scene extends PhoneScene<WalkedExt> {
       'cancel upload': [calls['cancel upload']?.pm, () => job!.cancelUpload()],
       frame: [undefined, () => frame!.start(FRAME)],
       'end frame': [undefined, () => frame!.end()],
+      move: [undefined, () => this.line.move(this.app!.ext as never)],
     };
     const [native, order] = byName[name];
     if (!native) return order();
@@ -146,6 +226,7 @@ export class Scene extends PhoneScene<WalkedExt> {
   /** All links are good again: now everything has to come right. */
   async settle(): Promise<void> {
     const { machine, witness } = this;
+    await this.until(() => !machine.firmware.isBurning);
     this.turn(goodLink);
     await this.finding;
     this.loseLink();
@@ -175,10 +256,16 @@ export class Scene extends PhoneScene<WalkedExt> {
   }
 
   async end(): Promise<void> {
-    this.turn({ ...goodLink, usb: false });
     this.closeApp();
+    this.turn({ ...goodLink, usb: false, newFirmware: false, keepsOldFirmware: false });
     this.byHand(() => this.machine.job.stop());
+    // Nothing of this walk is left for the next one.
+    this.machine.interrupted = undefined;
+    this.machine.setMode('P_IDLE');
     this.witness.end();
-    await this.until(() => this.machine.connections === 0, 10_000);
+    this.machine.off('switched', this.followSwitch, this);
+    this.others.twin.setSwitches({ usb: false });
+    const isLeft = () => this.machine.connections + this.others.twin.connections === 0;
+    await this.until(isLeft, 10_000);
   }
 }

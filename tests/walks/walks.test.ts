@@ -4,6 +4,8 @@ import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import { initBridgeRpc } from '@/main/device-src-bridge/core/bridge-rpc';
 import { startFastClock } from '@/sim/machines/fast-clock';
+import { twinSerial } from '@/sim/machines/models';
+import type { SimulatedMachine } from '@/sim/machines/simulated-machine';
 import { startTestMachines } from '@/sim/machines/test-machines';
 import { walkedMachines } from './machines';
 import { startWalkPhone } from './phone';
@@ -12,7 +14,10 @@ import { laserSteps } from './steps';
 import { testWalks } from './test-walks';
 import { walk } from './walk';
 
-const machines = await startTestMachines();
+const machines = await startTestMachines(
+  undefined,
+  walkedMachines.map(({ sn }) => sn),
+);
 initBridgeRpc();
 beforeAll(() => startFastClock(20));
 beforeEach(() => {
@@ -30,7 +35,11 @@ testWalks({
     const line = walkedMachines.find((one) => one.name === name)!;
     BaseProcessManager.setTaskStore(new ProcessingTaskStore(new IDBFactory()));
     const phone = await startWalkPhone();
-    const story = await walk(new Scene(line, machines.machineOf(line.sn), phone), laserSteps, steps);
+    const [machine, twin] = [line.sn, twinSerial(line.sn)].map(machines.machineOf) as [
+      SimulatedMachine,
+      SimulatedMachine,
+    ];
+    const story = await walk(new Scene(line, machine, { phone, twin }), laserSteps, steps);
     await phone.close();
     return story;
   },

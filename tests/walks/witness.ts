@@ -4,18 +4,28 @@ import type { WalkedMachine } from './machines';
 import { Story } from './story';
 
 export type TapName =
-  'upload' | 'upload and start' | 'start' | 'pause' | 'cancel' | 'cancel upload' | 'frame' | 'end frame';
+  | 'upload'
+  | 'upload and start'
+  | 'start'
+  | 'pause'
+  | 'cancel'
+  | 'cancel upload'
+  | 'frame'
+  | 'end frame'
+  | 'move';
 
 /** What the user has tapped on this phone, and how the app says that it has ended. */
 export interface Tap {
   name: TapName;
   /** In the order of all that happens. */
   at: number;
-  /** What the machine was at. */
+  /** What the machine was at, as far as the app can have heard of it. */
   phase: JobPhase;
   end?: string;
   /** The app was closed before. */
   isLost?: boolean;
+  /** The number of the program that it is to send. */
+  program?: number;
 }
 
 interface Work {
@@ -50,6 +60,10 @@ export class Witness extends Story {
   private touched = 0;
   /** The last time that the app was closed. */
   private closed = 0;
+  /** The last time that the key was turned: some machines' apps then end the job, whose ever it is. */
+  private keyTurned = 0;
+  /** The last time that a user has signed out. */
+  private gone = 0;
   private isByHand = false;
   /** So long the clock has jumped: what was on its way then has lost no time by it. In ms. */
   private slept = 0;
@@ -91,8 +105,10 @@ export class Witness extends Story {
 
   nextOthersTask = () => `${OTHERS}-${++this.othersCount}`;
 
-  tap(name: TapName): Tap {
-    const tap = { name, phase: this.machine.job.phase, at: ++this.count };
+  tap(name: TapName, program?: number): Tap {
+    const { phase, elapsed } = this.machine.job;
+    const isNews = phase === 'running' && elapsed < NEWS_MS;
+    const tap: Tap = { name, phase: isNews ? 'ready' : phase, at: ++this.count, program };
     this.taps.push(tap);
     this.tell(`tap: ${name}`);
     if (name === 'start') this.begun = this.touched = tap.at;
@@ -124,6 +140,15 @@ export class Witness extends Story {
     for (const tap of this.taps) tap.isLost = true;
   }
 
+  noteKey(): void {
+    this.keyTurned = ++this.count;
+  }
+
+  /** With him goes what he has taken back. */
+  userGone(): void {
+    this.gone = ++this.count;
+  }
+
   private workOf(job: Job): Work {
     let work = this.works.get(job);
     if (!work) {
@@ -150,7 +175,15 @@ export class Witness extends Story {
       return;
     }
     if (type === 'WORK_PREPARED' || type === 'WORK_STARTED') this.checkHalts(type, current);
+    if (type === 'WORK_PREPARED' && !work.isOthers) this.checkProgram(work);
     if (work.isOthers) this.checkOthers(type, phase, work);
+  }
+
+  /** The job that was tapped, or the one that was written since. */
+  private checkProgram({ at }: Work): void {
+    const wanted = this.taps.find((tap) => tap.at === at)?.program ?? 0;
+    const [, sent] = /# job (\d+)/.exec(this.machine.program!.motion) ?? [];
+    if (!(Number(sent) >= wanted)) this.fault(`the machine has program ${sent} for job ${wanted}`);
   }
 
   /** What was ended or held is so, unless somebody has wanted it again since. */
@@ -162,7 +195,7 @@ export class Witness extends Story {
     const denies = ({ name }: Tap) =>
       name === 'cancel' ||
       (name === 'pause' && phase === 'running' && job.kind === 'processing') ||
-      (name === 'cancel upload' && job.kind === 'processing') ||
+      (name === 'cancel upload' && job.kind === 'processing' && at > this.gone) ||
       (name === 'end frame' && job.kind === 'frame');
     const halt = this.taps.find((tap) => tap.end === 'done' && tap.at > wanted && denies(tap));
     if (halt) this.fault(`${when}: the ${job.kind} is ${phase} behind a ${halt.name} that was told as done`);
@@ -177,7 +210,9 @@ export class Witness extends Story {
     /** The machine gives the place of a job that waits to the next one, also to a frame. */
     const isReplaced = (tap: Tap) =>
       type === 'WORK_STOPED' && phase === 'ready' && /^(upload|frame)/.test(tap.name);
-    const isMeant = this.taps.some((tap) => (tap.name === name && tap.at > work.at) || isReplaced(tap));
+    const isByKey = type === 'WORK_STOPED' && this.keyTurned > work.at;
+    const isMeant =
+      isByKey || this.taps.some((tap) => (tap.name === name && tap.at > work.at) || isReplaced(tap));
     if (!isNews && !isMeant) this.fault(`another phone's ${phase} job: ${type} by this phone`);
   }
 
@@ -185,7 +220,13 @@ export class Witness extends Story {
   checkLastCancel(): void {
     const { current, phase } = this.machine.job;
     const cancel = this.taps.findLast(({ name }) => name === 'cancel');
-    if (!cancel || !current || cancel.at < this.touched || /failed: \d/.test(cancel.end ?? '')) return;
+    if (
+      !cancel ||
+      !current ||
+      cancel.at < Math.max(this.touched, this.gone) ||
+      /failed: \d/.test(cancel.end ?? '')
+    )
+      return;
     const { isOthers, at } = this.workOf(current);
     const isFrame = current.kind === 'frame';
     // What is held harms nobody: it is stopped as soon as it goes on.

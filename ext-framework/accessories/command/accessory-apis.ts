@@ -18,6 +18,17 @@ export const accessoryNetworkNewApis: Entry[] = [
 export const platformAccessoryApis: Entry[] = [
   { name: 'controlAccessoryViaPlatform', method: 'POST', url: '/platform/accessories/control', mqtt: true },
   { name: 'getAccessoriesListViaPlatform', method: 'GET', url: '/platform/accessories/list' },
-  { name: 'updateFirmwareForV2Platform', method: 'POST', upload: true, params: { filetype: 2 } },
-  { name: 'startAccessoryFirmwareUpgrade', method: 'POST', url: '/platform/accessories/upgrade' },
+  {
+    name: 'updateFirmwareForV2Platform',
+    method: 'POST',
+    upload: true,
+    params: { filetype: 2 },
+    does: 'update',
+  },
+  {
+    name: 'startAccessoryFirmwareUpgrade',
+    method: 'POST',
+    url: '/platform/accessories/upgrade',
+    does: 'update',
+  },
 ];

@@ -19,10 +19,12 @@ export async function noteBurning<T>(
 ): Promise<T> {
   const key = keyOf(ext);
   ext.storage.set(key, { id, fileSize, at: Date.now() });
+  let result: T | undefined;
   try {
-    return await burn();
+    result = await burn();
+    return result;
   } finally {
-    if (ext.connected) ext.storage.set(key, null);
+    if (result === true || ext.connected) ext.storage.set(key, null);
   }
 }
 

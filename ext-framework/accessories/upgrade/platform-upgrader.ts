@@ -1,5 +1,6 @@
 import { isRecord } from '@/common/records';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { isNotTaken } from '../../processing/delivery/job-requests';
 import { accLog } from '../accessory-log';
 import type { Clock } from '../clock';
 import { type PlatformAccessories, platformAccessoryOnline } from './presence';
@@ -50,10 +51,13 @@ export class PlatformAccessoryUpgrader {
       throw new Error('accessory platform firmware upload failed');
     }
     accLog(ext, TAG, 'file uploaded');
-    if ((await startAccessoryFirmwareUpgrade?.({ params: { id }, data: { filename: md5 } })) === false) {
-      throw new Error('accessory platform firmware upgrade start failed');
-    }
-    accLog(ext, TAG, 'started');
+    const order = { params: { id }, data: { filename: md5 } };
+    const answer = await startAccessoryFirmwareUpgrade?.(order).catch((error) => {
+      if (isNotTaken(error)) throw error;
+      return 'no answer: it may burn all the same';
+    });
+    if (answer === false) throw new Error('accessory platform firmware upgrade start failed');
+    accLog(ext, TAG, 'started', answer);
     const isFinished = await this.waitUpgradeFinish(id, burn);
     accLog(ext, TAG, `finished => ${isFinished}`);
     return isFinished;

@@ -79,8 +79,8 @@ export class PurifierFirmwareUpgrade {
       return;
     }
     if (isForeign) raiseCommonError(CommonError.FIRMWARE_UPGRADING);
-    const giveBack = firmware.lock.begin();
-    Object.assign(this.state, { progress: 0, error: '' });
+    const giveBack = firmware.lock.take();
+    this.setProgress(0);
     this.setStep(DOWNLOAD);
     void this.run().finally(giveBack);
   }
@@ -92,25 +92,29 @@ export class PurifierFirmwareUpgrade {
       if (!file) throw new Error('no purifier firmware to install');
       accLog(ext, TAG, 'download start', file.name);
       const blob = await this.downloadFile(file, (share) => this.setProgress(share));
-      this.setProgress(0);
-      this.setStep(UPLOAD);
-      const onProgress = (share: number) => this.setProgress(share);
-      const isBurnt = await firmware.uploadAccessoryFirmware(
-        { ...file, blob },
-        0,
-        file.fileSize || 0,
-        onProgress,
+      await this.follow((onProgress) =>
+        firmware.uploadAccessoryFirmware({ ...file, blob }, 0, file.fileSize || 0, onProgress),
       );
+    } catch (error) {
+      accLogError(ext, TAG, 'download failed', error);
+      this.setStep(FAILED, FirmwareFailReason.DOWNLOAD);
+    }
+  }
+
+  /** Shows a burning and its end, also one that an earlier connection has left. */
+  async follow(burn: (onProgress: (share: number) => void) => Promise<boolean | undefined>): Promise<void> {
+    const { ext } = this;
+    this.setProgress(0);
+    this.setStep(UPLOAD);
+    try {
+      const isBurnt = await burn((share) => this.setProgress(share));
       accLog(ext, TAG, 'upload finished', isBurnt);
-      if (isBurnt !== true && !(await this.isInstalled())) {
-        return this.setStep(FAILED, FirmwareFailReason.UPDATE);
-      }
-      this.finish();
+      // One that is lost with its machine is followed anew by the next connection.
+      if (isBurnt === true || (ext.connected && (await this.isInstalled()))) return this.finish();
     } catch (error) {
       accLogError(ext, TAG, 'update failed', error);
-      const isDownload = this.state.step === DOWNLOAD;
-      this.setStep(FAILED, isDownload ? FirmwareFailReason.DOWNLOAD : FirmwareFailReason.UPDATE);
     }
+    this.setStep(FAILED, FirmwareFailReason.UPDATE);
   }
 
   /** The purifier may have burnt it unseen, while the phone slept: its version tells. */
@@ -213,7 +217,7 @@ export class PurifierFirmwareUpgrade {
 
   private setStep(step: FirmwareUpdateStep, error = ''): void {
     accLog(this.ext, TAG, `step ${this.state.step} -> ${step}${error && ` (${error})`}`);
-    Object.assign(this.state, { step, ...(error && { error }) });
+    Object.assign(this.state, { step, error });
   }
 
   private setProgress(share: number): void {

@@ -106,6 +106,16 @@ test('a machine with an accessory platform reports how far it is', async () => {
 });
 
 test.each([
+  ['is refused', { code: 7 }, false],
+  ['gets no answer', new Error('timeout'), true],
+])('a platform whose order %s burns all the same: %j, %s', async (_, failure, isBurnt) => {
+  const { clock, apis, burn, hooks } = createMachine(platform);
+  apis.startAccessoryFirmwareUpgrade.mockRejectedValue(failure);
+  clock.onTick = () => hooks.feedProgress({ progress: 1 });
+  expect(await burn().catch(() => false)).toBe(isBurnt);
+});
+
+test.each([
   ['nothing is reported', [true], [], 18_000],
   ['the accessory leaves', [true, false], [0.1], 9000],
   ['the reports end', [true], [0.1], 36_000],
@@ -213,21 +223,22 @@ test.each([
   expect(upgrade.status()).toMatchObject({ step: 'changeLog' });
 });
 
-test('a machine takes no job while an accessory burns that an earlier connection has left', async () => {
-  const { ext, clock, burn } = createMachine({}, [1, 0.2, 0.4, 0.6, 0.8, 1]);
+test('a purifier that an earlier connection has left burning is followed, and the machine takes no job', async () => {
+  const { ext, clock, burn, upgrade } = createMachine({}, [1, 0.2, 0.4, 0.6, 0.8, 1]);
   const { lock } = ext.firmware!;
   const notes = new Map<string, unknown>();
   vi.spyOn(ext.storage, 'get').mockImplementation((name) => notes.get(name) as never);
   vi.spyOn(ext.storage, 'set').mockImplementation((name, value) => void notes.set(name, value));
   clock.onTick = (now) => now > 12_000 && Object.assign(ext, { connected: false });
   expect(await burn()).toBe(false);
-  const seen: boolean[] = [];
-  clock.onTick = () => void seen.push(lock.isHeld);
+  const seen: unknown[] = [];
+  clock.onTick = () => void seen.push(lock.isHeld && upgrade.status());
   ext.connected = true;
   ext.emit('connected');
   await vi.waitFor(() => expect(lock.isHeld).toBe(false));
   expect(seen.length).toBeGreaterThan(1);
-  expect(seen).not.toContain(false);
+  expect(seen).toEqual(seen.map(() => expect.objectContaining({ step: 'upload' })));
+  expect(upgrade.status()).toMatchObject({ step: 'success' });
   ext.emit('connected');
   expect(lock.isHeld).toBe(false);
 });

@@ -18,6 +18,7 @@ import { mapProcessingState } from '../job/processing-state';
 import { usedDeviceTime } from '../job/used-device-time';
 import { emitExtMsg } from '../messages/ext-message';
 import { hearWhileAsking } from '../reports/ask-together';
+import { takeTurns } from '../runs/take-turns';
 import { PathStore, type PathValues } from '../state/path-store';
 import { defaultPageViewConfig } from '../state/ui-state';
 import { CommandWaiters, type WaitOptions } from './command-waiters';
@@ -76,7 +77,7 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
   async init(link: DeviceLink, type: ConnectionType): Promise<{ info: DeviceInfo }> {
     this.data = { connectType: type };
     // Of its own: a connection whose start is tried again must not get its overrides twice.
-    this.apis = { ...link.apis };
+    this.apis = takeTurns(this, link.apis, this.getProtocolConfig(type));
     this.overrideApis({
       deviceInfo: async (read) => {
         const info = await read!<DeviceInfo | undefined>();

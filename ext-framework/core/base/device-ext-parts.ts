@@ -20,6 +20,7 @@ import type { WifiConfig } from '../ap-wifi/wifi-config';
 import { assertWithinBed } from '../checks/bed-limits';
 import type { SpeedElement } from '../job/speed-table';
 import { MachineRuns } from '../runs/machine-runs';
+import { Turns } from '../runs/turns';
 import { DataManager, type ExtData } from '../state/data-manager';
 import {
   type CanvasChange,
@@ -42,6 +43,7 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
   util: ExtUtil;
   dataManager: DataManager;
   events: ExtEvents;
+  readonly turns = new Turns();
   /** Calibrations, measurements and photos: what changes the machine for its own time. */
   readonly runs: MachineRuns;
   processing: ProcessController;

@@ -17,15 +17,23 @@ export function ensureResetFactoryAllowed(ext: ResettableExt): void {
   if (isBlocked || !restStages.includes(status)) raiseCommonError(CommonError.BUSY);
 }
 
-/** The machine forgets everything and leaves. Old firmware cannot be told to. */
-export async function resetFactory(ext: ResettableExt): Promise<true> {
-  ensureResetFactoryAllowed(ext);
+/** Fails with what keeps the machine from it. Old firmware cannot be told to. */
+export async function orderReset(ext: DeviceExtBase, send = () => ext.apis!.resetFactory!()): Promise<void> {
+  const turn = ext.turns.begin('reset');
   try {
-    await ext.apis!.resetFactory!();
+    await send();
   } catch (error) {
     ext.logError('resetFactory error', error);
     raiseCommonError(CommonError.RESET_FAIL);
+  } finally {
+    turn.end();
   }
+}
+
+/** The machine forgets everything and leaves. */
+export async function resetFactory(ext: ResettableExt): Promise<true> {
+  ensureResetFactoryAllowed(ext);
+  await orderReset(ext);
   ext.device?.closeConnect();
   return true;
 }

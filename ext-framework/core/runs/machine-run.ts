@@ -1,4 +1,5 @@
 import type { Borrowed } from './borrowed';
+import type { Turn } from './turns';
 
 export interface Borrowing {
   signal: AbortSignal;
@@ -29,6 +30,8 @@ export class MachineRun {
   constructor(
     readonly kind: string,
     private readonly lender: Lender,
+    /** Of a run that has the machine act. */
+    readonly turn?: Turn,
   ) {}
 
   /** Aborts with a cancel, a lost link, an opened lid, or when the user turns to another machine. */

@@ -206,6 +206,7 @@ test('the head makes one set of moves after the other, and none behind a cancel'
   expect(steps).toEqual(['a1', 'a2', 'b1', 'b2', 'c1', 'c2']);
 
   const last = Promise.allSettled([move('d'), move('e')]);
+  await vi.advanceTimersByTimeAsync(0);
   runs.cancel(new Error('the link is lost'));
   await vi.runAllTimersAsync();
   expect((await last).map(({ status }) => status)).toEqual(['fulfilled', 'rejected']);
@@ -213,8 +214,8 @@ test('the head makes one set of moves after the other, and none behind a cancel'
 
 test('the head does not move while a frame is on its way to the machine', async () => {
   const { ext, runs } = setUp();
-  const isSent = ext.orders.send('frame', ext.orders.begin('frame'));
+  const frame = ext.turns.begin('make');
   await expect(runs.move(async () => 'moved')).rejects.toMatchObject({ code: 'COMMON_BUSY' });
-  isSent();
+  frame.end();
   expect(await runs.move(async () => 'moved')).toBe('moved');
 });

@@ -1,11 +1,13 @@
 import { failureText } from '@/common/failure-text';
 import { isSameData } from '@/common/plain-data';
 import { AsyncQueue } from '@/common/queue';
+import type { Activity } from '../../contract/device-api';
 import type { DeviceExtBase } from '../base/device-ext-base';
 import { CommonError, raiseCommonError } from '../checks/common-error';
 import type { Borrowed } from './borrowed';
 import { type Loan, Loans } from './loans';
 import { type Borrowing, type Lender, MachineRun, MOVE } from './machine-run';
+import type { TurnOptions } from './turns';
 
 /** Between two attempts to give something back; longer after each failure. */
 const RETRY_MS = 5000;
@@ -18,7 +20,11 @@ export interface RunTraits {
   watchDanger?(kind: string, onDanger: (reason: unknown) => void): () => void;
 }
 
-export interface RunOptions {
+export interface RunOptions extends Pick<TurnOptions, 'waits'> {
+  /** What the machine does all the time of the run; of a move that is clear. */
+  does?: Activity | readonly Activity[];
+  /** The run that this one is a part of. */
+  within?: MachineRun;
   /** What is already under way of this kind: it refuses the new run, is ended by it, or goes on beside it. */
   second?: 'refuses' | 'ends' | 'beside';
   /**
@@ -63,11 +69,12 @@ export class MachineRuns implements Lender {
     return this.loans.find(name) !== undefined && !this.isHeld(name);
   }
 
-  begin(kind: string, { second = 'refuses', stop }: RunOptions = {}): MachineRun {
-    if (kind === MOVE) this.assertMovable();
+  begin(kind: string, options: RunOptions = {}): MachineRun {
+    const { second = 'refuses', stop, does = kind === MOVE ? MOVE : undefined, within, waits } = options;
     if (second === 'refuses' && this.isUnderWay(kind)) raiseCommonError(CommonError.BUSY);
     if (second === 'ends') this.cancel(new Error(`replaced by a newer ${kind}`), kind);
-    const run = new MachineRun(kind, this);
+    const turn = does && this.ext.turns.begin(does, { within: within?.turn, waits });
+    const run = new MachineRun(kind, this, turn);
     const stopWatching = this.traits.watchDanger?.(kind, (reason) => run.cancel(reason));
     this.underWay.set(run, stopWatching ?? (() => undefined));
     if (stop) run.signal.addEventListener('abort', () => void this.leaveAfter(stop, run), { once: true });
@@ -75,28 +82,19 @@ export class MachineRuns implements Lender {
   }
 
   /** Of several orders, between which the machine is at rest: nothing else begins there. */
-  async during<T>(kind: string, work: () => Promise<T>): Promise<T> {
-    const run = this.begin(kind, { second: 'beside' });
+  async during<T>(kind: string, work: (run: MachineRun) => Promise<T>, options: RunOptions = {}): Promise<T> {
+    const run = this.begin(kind, { second: 'beside', ...options });
     try {
-      return await work();
+      await run.turn?.comes(run.signal);
+      return await work(run);
     } finally {
       await run.end();
     }
   }
 
   /** Moves of the head that belong together, such as those of a measurement. They wait for the moves before them. */
-  async move<T>(work: () => Promise<T>): Promise<T> {
-    const isCancelled = this.watchCancel(MOVE);
-    while (this.isUnderWay(MOVE)) await this.whenOver(MOVE);
-    if (isCancelled()) throw new Error('cancelled ahead of its move');
-    return this.during(MOVE, work);
-  }
-
-  /** What is on its way to the machine may begin at any moment, and new firmware restarts it. */
-  private assertMovable(): void {
-    const { firmware, orders } = this.ext;
-    if (firmware?.lock.isHeld) raiseCommonError(CommonError.FIRMWARE_UPGRADING);
-    if (orders.isSending()) raiseCommonError(CommonError.BUSY);
+  move<T>(work: (run: MachineRun) => Promise<T>): Promise<T> {
+    return this.during(MOVE, work, { waits: true });
   }
 
   private async leaveAfter(stop: () => Promise<unknown>, run: MachineRun): Promise<void> {
@@ -124,6 +122,7 @@ export class MachineRuns implements Lender {
   leave(run: MachineRun): void {
     this.underWay.get(run)?.();
     this.underWay.delete(run);
+    run.turn?.end();
     for (const tell of this.waiting.splice(0)) tell();
   }
 

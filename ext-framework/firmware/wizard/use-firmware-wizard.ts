@@ -1,4 +1,5 @@
 import { computed, onMounted, ref, watch } from 'vue';
+import { singleFlight } from '@/common/timing';
 import type { ChangeLogEntry } from '../../contract/firmware';
 import { hostPage } from '../../contract/host-page';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
@@ -66,22 +67,27 @@ export function useFirmwareWizard(ext: UpdatableExt, onClose: () => void) {
     firmware.isShowFirmwareUpdate = false;
   }
 
-  async function updateNow() {
+  /** A second tap would take the update for somebody else's. */
+  const updateNow = singleFlight(async () => {
     if (!ext.deviceInfo.connected) return toast('info', 'device.firmware.empty_ext');
     if (firmware.way.needsLan && isCloudOnlyLink(ext)) {
       return toast('info', 't7k_app.available_processing_equipment');
     }
-    const isAtJob = ext.isInProcessing || ext.orders.isSending();
-    const isBusy = isAtJob || ext.isCanUpgradeFirmware?.(false) === false;
-    if (isBusy || firmware.lock.isHeld || (await firmware.run.isForeign())) {
-      return toast('warning', 'device.firmware.busy_tips');
-    }
+    const refuse = () => toast('warning', 'device.firmware.busy_tips');
+    const isBusy = ext.isInProcessing || ext.isCanUpgradeFirmware?.(false) === false;
+    if (isBusy || (await firmware.run.isForeign())) return refuse();
     if (currentStep.value === FAILED && (await isInstalledMeanwhile())) {
       toast('success', 'device.firmware.latest_firmware');
       return close();
     }
-    if (ext.checkFirmwareUpdateResult.latestVersion) await firmware.run.start();
-  }
+    if (!ext.checkFirmwareUpdateResult.latestVersion) return;
+    try {
+      await firmware.run.start();
+    } catch {
+      // The machine is at something else; how an update ends stands in its status.
+      refuse();
+    }
+  });
 
   /** The machine may have made it after all, or the maker has mended the package. */
   async function isInstalledMeanwhile() {

@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { ChangeLogEntry, FirmwareCheckResult } from '../../contract/firmware';
 import { createFakeExt } from '../../core/fake-ext';
 import { extUi } from '../../widgets/ext-ui';
@@ -71,9 +70,18 @@ test.each([
   await vi.waitFor(() => expect(firmware.didLoadFirmwareDialog).toBe(false));
 });
 
-test('a hidden update that fails says so, and nothing else', async () => {
+test('an offer goes with the page on which it was made', async () => {
+  const { firmware } = openWizard();
+  await button('device.firmware.update_now');
+  dispatchEvent(new PopStateEvent('popstate'));
+  await vi.waitFor(() => expect(firmware.didLoadFirmwareDialog).toBe(false));
+});
+
+test('a hidden update that fails says so, and nothing else, also after a double tap', async () => {
   const { firmware, upload, showOvdToast } = openWizard();
-  (await button('device.firmware.update_now')).click();
+  const update = await button('device.firmware.update_now');
+  update.click();
+  update.click();
   (await button('t7k_app.hide')).click();
   expect(firmware.isUpdatingFirmware).toBe(true);
   await vi.waitFor(() => expect(firmware.run.status.step).toBe('upload'));
@@ -82,12 +90,13 @@ test('a hidden update that fails says so, and nothing else', async () => {
   expect(showOvdToast.mock.calls).toEqual([[{ icon: 'error', message: 'device.firmware.failed' }]]);
 });
 
-test.each<[DeviceInfo, string]>([
-  [{ connected: false }, 'device.firmware.empty_ext'],
-  [{ currentStatus: 'UPGRADE' }, 'device.firmware.busy_tips'],
-])('with %j nothing begins', async (info, message) => {
+test.each([
+  [{ deviceInfo: { connected: false } }, 'device.firmware.empty_ext'],
+  [{ deviceInfo: { currentStatus: 'UPGRADE' } }, 'device.firmware.busy_tips'],
+  [{ connector: { isCloudConnected: true } }, 't7k_app.available_processing_equipment'],
+])('with %j nothing begins', async (state, message) => {
   const { ext, firmware, showOvdToast } = openWizard();
-  ext.deviceInfo = info;
+  Object.assign(ext, state);
   (await button('device.firmware.update_now')).click();
   await vi.waitFor(() => expect(showOvdToast.mock.lastCall).toMatchObject([{ message }]));
   expect(firmware.download).not.toHaveBeenCalled();

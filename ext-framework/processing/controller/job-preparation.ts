@@ -70,12 +70,14 @@ export class JobPreparation<E extends ProcessingExt = ProcessingExt> extends Job
     this.updateTimeDisplay();
     ext.taskDeviceInfo = { processingMode };
 
-    const reply = await ext.programs.prepare(async () => {
+    const ordered = ext.orders.beginProgram('job');
+    const make = async () => {
       const program = await ext.gcodeBuilder.processGcode({ isExportGcode });
       if (program?.code !== 0) throw new Error('calculateGCode error', { cause: program });
       await ext.gcodeBuilder.walkBorderGcode();
       return program;
-    });
+    };
+    const reply = await ext.programs.prepare(() => ext.dataParser?.makeFor(ordered, make) ?? make());
     await this.getCanvasSnapshotImg();
     this.hasCalculateGCode = true;
     const { gcode, outputFile, noPreview, gcodePreViewPath } = reply;

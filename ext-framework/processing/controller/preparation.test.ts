@@ -11,7 +11,11 @@ function createJob(options: FakeMachineOptions = {}) {
   const fake = createFakeMachine(options);
   const { ext, disk } = fake;
   const steps: string[] = [];
-  const parser = { elementsData: [], parse: vi.fn(() => void steps.push('parse')) };
+  const parser = {
+    elementsData: [],
+    parse: vi.fn(() => void steps.push('parse')),
+    makeFor: (_ordered: AbortSignal, make: () => Promise<unknown>) => make(),
+  };
   const step = (name: string, answer?: unknown) =>
     vi.fn(async (): Promise<unknown> => {
       steps.push(name);

@@ -207,7 +207,7 @@ test('a frame whose cancel was lost is ended when the machine is heard again', a
 
 test('nothing begins while firmware is written, and everything can be stopped', async () => {
   const { ext, delivery, heard, hear, order } = createMachine();
-  ext.firmware = { lock: { isHeld: true } } as typeof ext.firmware;
+  ext.turns.begin('update');
   const refused = 'device firmware is upgrading';
   expect(await order().ended).toBe(refused);
   expect(await settled(delivery.orderFrame(delivery.beginFrame(), hear('frame')))).toBe(refused);
@@ -237,15 +237,39 @@ test('nothing begins while the head moves, nor after that what was cancelled mea
   }
 });
 
-test('a job that waits for the head does not begin in an update that was begun meanwhile', async () => {
+test('a frame that is changed while it is sent is sent again, and no job comes between', async () => {
+  const { ext, delivery, heard, hear, order, pass } = createMachine();
+  const signal = ext.orders.begin('frame');
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  const first = delivery.orderFrame(
+    { signal },
+    hear('first', () => answered as never),
+  );
+  const changed = delivery.orderFrame({ signal }, hear('changed'));
+  expect(await order().ended).toBe('device is busy / working');
+  await pass();
+  expect(heard).toEqual(['first']);
+  answer();
+  await Promise.all([first, changed]);
+  expect(heard).toEqual(['first', 'changed']);
+});
+
+test('no update begins while a job waits for the head', async () => {
   const { ext, heard, order, pass } = createMachine();
   const move = ext.runs.begin(MOVE);
   const job = order();
   await pass();
-  ext.firmware = { lock: { isHeld: true } } as typeof ext.firmware;
+  expect(() => ext.turns.begin('update', { waits: true })).toThrow(
+    expect.objectContaining({ code: 'COMMON_BUSY' }),
+  );
   await move.end();
-  expect(await job.ended).toBe('device firmware is upgrading');
-  expect(heard).toEqual([]);
+  await pass();
+  expect(heard).toEqual(['T1']);
+  job.answer();
+  expect(await job.ended).toBe('done');
 });
 
 test('a job that waits for the head also waits for the frame that was to be ended meanwhile', async () => {
@@ -399,6 +423,17 @@ describe('a cancelled upload', () => {
     for (const [state, taskId] of reports) report(state!, taskId);
     await delivery.cancelUpload();
     expect(heard.filter((name) => name === 'stop')).toHaveLength(stops);
+  });
+
+  it('that was refused, as another phone was faster, leaves the job of that alone', async () => {
+    const { delivery, heard, order, pass, report } = createMachine();
+    const job = order();
+    await pass();
+    report('START_PROCESS', 'T2');
+    job.fail(refusal);
+    expect(await job.ended).toBe('refused');
+    await delivery.cancelUpload();
+    expect(heard).toEqual(['T1']);
   });
 
   it.each([

@@ -10,6 +10,7 @@ import { isNotTaken, isRefusal, type JobRequests, type Order } from './job-reque
 import { MachineLine } from './machine-line';
 import { readMachineTask } from './machine-task';
 import { TransferLeft } from './phone-transfer';
+import type { TaskWatch } from './task-watch';
 import { type UploadAttempt, UploadAttempts } from './upload-attempt';
 
 /** How long a start waits to hear of the task. */
@@ -72,7 +73,7 @@ export class JobDelivery {
   ): Promise<T> {
     const order = { kind: 'job', signal: upload.signal, taskId } as const;
     const delivered = this.line.transfer(order, async (onWhole) => {
-      let noteAnswer: (() => void) | undefined;
+      let noteAnswer: ReturnType<TaskWatch['noteUpload']> | undefined;
       try {
         const answer = await send(() => {
           if (upload.isNewest) this.isUnsent = false;
@@ -83,7 +84,7 @@ export class JobDelivery {
         noteAnswer?.();
         return answer;
       } catch (error) {
-        if (isNotTaken(error)) noteAnswer?.();
+        if (isNotTaken(error)) noteAnswer?.(false);
         throw error;
       }
     });

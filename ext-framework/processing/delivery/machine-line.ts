@@ -6,7 +6,6 @@ import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { currentProcessingState } from '../../core/job/processing-state';
-import { MOVE } from '../../core/runs/machine-run';
 import { whileConnected } from '../controller/machine-requests';
 import {
   type Halt,
@@ -77,14 +76,21 @@ export class MachineLine {
   /** The same for an order that comes with its program: it counts from when the machine may have the whole of it. */
   async transfer<T>(order: Order, send: (onWhole: () => void) => Promise<T>): Promise<T> {
     const { signal, kind } = order;
-    const { runs } = this.ext;
-    do {
-      await runs.whenOver(MOVE, signal);
-      // Something may have been stopped during the move, and a new move may begin meanwhile.
+    const turn = this.ext.turns.begin('make', { waits: true, queue: kind });
+    // Another order may take its place at once.
+    signal.addEventListener('abort', turn.end, { once: true });
+    try {
+      await turn.comes(signal);
       await this.settleLastStop(kind);
-    } while (runs.isUnderWay(MOVE));
-    // A machine at work would cut off what is burnt into it or its accessories.
-    if (this.ext.firmware?.lock.isHeld) raiseCommonError(CommonError.FIRMWARE_UPGRADING);
+      return await this.transferNow(order, send);
+    } finally {
+      signal.removeEventListener('abort', turn.end);
+      turn.end();
+    }
+  }
+
+  private async transferNow<T>(order: Order, send: (onWhole: () => void) => Promise<T>): Promise<T> {
+    const { signal, kind } = order;
     const endSending = this.ext.orders.send(kind, signal);
     this.tasks.allow(order);
 

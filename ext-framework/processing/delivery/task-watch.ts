@@ -93,7 +93,7 @@ export class TaskWatch {
   }
 
   /** The order is on its way: what the machine worked on before says nothing about it. */
-  noteUpload(taskId: string): () => void {
+  noteUpload(taskId: string): (isTaken?: boolean) => void {
     const uploaded: Uploaded = {
       taskId,
       isAnswered: false,
@@ -105,8 +105,10 @@ export class TaskWatch {
     this.uploaded = uploaded;
     this.shownTask = taskId;
     this.endedTask = '';
-    return () => {
+    return (isTaken = true) => {
       uploaded.isAnswered = true;
+      // It was refused for what the machine has told of meanwhile.
+      if (!isTaken) this.follow();
     };
   }
 

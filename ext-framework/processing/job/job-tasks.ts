@@ -27,6 +27,9 @@ export interface TaskRequest {
   names?: readonly string[];
 }
 
+/** Also tells of a job that is older than this start of the app. */
+const HEAD_FILE = 'mountedHead.txt';
+
 const folderOf = (taskId: string) => (taskId ? `task/${taskId}/` : 'task/');
 
 /** Every job that is sent is a task of its device, with files of its own. */
@@ -58,6 +61,17 @@ export class JobTasks {
       await this.removeEnded(next.id, [current.id, repeated]);
       return next.id;
     });
+  }
+
+  /** With another head than sat there when the last task was let through, it would be burnt with another power. */
+  async noteHead(head: string | number): Promise<void> {
+    const { appDataPath, fileHelper, programs } = this.ext;
+    await fileHelper.writeData(`${appDataPath}/${programs.sent!.folder}${HEAD_FILE}`, String(head));
+  }
+
+  /** The empty text for a task of another phone. */
+  async headOf(taskId: string): Promise<string> {
+    return taskId && isSafePathPart(taskId) ? this.ext.programs.read(folderOf(taskId) + HEAD_FILE) : '';
   }
 
   private async findTask(taskId: string, program: string): Promise<PreparedJob> {

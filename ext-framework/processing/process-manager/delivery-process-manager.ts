@@ -1,12 +1,10 @@
 import { failureText } from '@/common/failure-text';
-import { operationOf } from '../../contract/device-api';
-import { workingStages } from '../../contract/job-stages';
 import type { ProcessingTaskRecord } from '../../contract/task-store';
-import { changeTasksQuietly } from '../../contract/task-writes';
+import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import type { DeliveringExt } from '../delivery/delivering-ext';
-import { isRefusal } from '../delivery/job-requests';
-import { dropCancel, isStillCancelled, keepCancel } from './kept-cancel';
+import { isStillCancelled, keepCancel, readWorkedMs } from './kept-cancel';
 import { BaseProcessManager } from './process-manager';
+import { dropOthers } from './task-journal';
 import { tellUnseenEnd } from './unseen-end';
 
 /** The jobs of a machine that has one at a time, and gets it by its `delivery`. */
@@ -27,21 +25,18 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
   override async doCancelUpload(): Promise<void> {
     const { delivery } = this.ext;
     // A machine that still gets its program has no job of before.
-    if (!delivery.mayHaveUpload && !this.uploadInFlight) await this.ownJobFound;
+    if (!delivery.mayHaveUpload && !this.uploadInFlight) {
+      if (!this.ownJobFound && !this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
+      await this.ownJobFound;
+    }
     await delivery.cancelUpload();
   }
 
-  /** The jobs before this one are over: the machine takes none while it has another. */
   override async startUploadingTask(
     task: Parameters<BaseProcessManager['startUploadingTask']>[0],
   ): Promise<void> {
     await super.startUploadingTask(task);
-    const store = BaseProcessManager.getTaskStore();
-    changeTasksQuietly(async () => {
-      for (const { snCode, taskId } of await store.getAll()) {
-        if (snCode === task.snCode && taskId !== task.taskId) await store.delete(taskId);
-      }
-    });
+    dropOthers(BaseProcessManager.getTaskStore(), task);
   }
 
   protected override takeUpJob(job: ProcessingTaskRecord): void {
@@ -52,24 +47,12 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
       (error) => this.logger.warn('nobody knows whether the cancelled run goes on', failureText(error)),
     );
   }
-  /** How long the job has run, without its pauses. NaN when the machine does not tell. */
-  protected async readWorkedMs(): Promise<number> {
-    const progress = await operationOf(this.ext.apis, 'processing')?.<{ time?: unknown } | undefined>();
-    return Number(progress?.time ?? Number.NaN) * 1000;
+  protected readWorkedMs(): Promise<number> {
+    return readWorkedMs(this.ext.apis);
   }
 
-  override async cancel(taskId?: string): Promise<unknown> {
-    const { activeTaskId, clock, state } = this;
-    const store = BaseProcessManager.getTaskStore();
-    const isKept = activeTaskId !== undefined && state.isLocalTask && workingStages.includes(state.stage);
-    if (isKept) keepCancel(store, activeTaskId, clock.elapsedMs);
-    try {
-      return await super.cancel(taskId);
-    } catch (error) {
-      // The user knows that it goes on.
-      if (isKept && isRefusal(error)) dropCancel(store, activeTaskId);
-      throw error;
-    }
+  override cancel(taskId?: string): Promise<unknown> {
+    return keepCancel(BaseProcessManager.getTaskStore(), this.activeTaskId, () => super.cancel(taskId));
   }
 
   protected override checkUnseenEnd(job: ProcessingTaskRecord): void {

@@ -1,25 +1,45 @@
+import { type DeviceApis, operationOf } from '../../contract/device-api';
 import { workingStages } from '../../contract/job-stages';
 import type { KeptCancel, ProcessingTaskRecord, ProcessingTaskStore } from '../../contract/task-store';
 import { changeTasksQuietly } from '../../contract/task-writes';
+import { isRefusal } from '../delivery/job-requests';
 
 /** Somebody who opens the app later than that has come for something else. */
 const WISH_MS = 600_000;
 /** Machines tell whole seconds, and the report of a start takes its time. */
 const SAME_MS = 3000;
 
-const runSince = (workedMs: number) => Date.now() - workedMs;
-
-/** Outlasts the app: whoever presses cancel and closes it expects the machine to stop. */
-export function keepCancel(store: ProcessingTaskStore, taskId: string, workedMs: number): void {
-  writeCancel(store, taskId, { at: Date.now(), runSince: runSince(workedMs) });
+/**
+ * Outlasts the app: whoever presses cancel and closes it expects the machine to stop. The record tells how long the job
+ * had run also when the link is lost by now.
+ */
+export async function keepCancel<T>(
+  store: ProcessingTaskStore,
+  taskId: string | undefined,
+  cancel: () => Promise<T>,
+): Promise<T> {
+  if (!taskId) return cancel();
+  writeCancel(store, taskId, ({ updatedAt, elapsedTimeMs }) => ({
+    at: Date.now(),
+    runSince: updatedAt - elapsedTimeMs,
+  }));
+  try {
+    return await cancel();
+  } catch (error) {
+    // The user knows that it goes on.
+    if (isRefusal(error)) writeCancel(store, taskId, () => undefined);
+    throw error;
+  }
 }
 
-export const dropCancel = (store: ProcessingTaskStore, taskId: string): void => writeCancel(store, taskId);
-
-function writeCancel(store: ProcessingTaskStore, taskId: string, cancel?: KeptCancel): void {
+function writeCancel(
+  store: ProcessingTaskStore,
+  taskId: string,
+  cancelOf: (job: ProcessingTaskRecord) => KeptCancel | undefined,
+): void {
   changeTasksQuietly(async () => {
     const job = await store.get(taskId);
-    if (job) await store.put({ ...job, cancel });
+    if (job) await store.put({ ...job, cancel: cancelOf(job) });
   });
 }
 
@@ -33,5 +53,11 @@ export async function isStillCancelled(
 ): Promise<boolean> {
   if (!cancel || !workingStages.includes(stage) || !(Math.abs(Date.now() - cancel.at) < WISH_MS))
     return false;
-  return Math.abs(runSince(await readWorkedMs()) - cancel.runSince) < SAME_MS;
+  return Math.abs(Date.now() - (await readWorkedMs()) - cancel.runSince) < SAME_MS;
+}
+
+/** How long the job has run, without its pauses. NaN when the machine does not tell. */
+export async function readWorkedMs(apis: DeviceApis | null | undefined): Promise<number> {
+  const progress = await operationOf(apis, 'processing')?.<{ time?: unknown } | undefined>();
+  return Number(progress?.time ?? Number.NaN) * 1000;
 }

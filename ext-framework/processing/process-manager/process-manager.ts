@@ -31,8 +31,8 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   private resyncArmed = false;
   private resyncFailedAt = 0;
   private readonly silence: MachineSilence;
-  /** Settles when it is known whether the machine is at a job that this app has started earlier. */
-  protected ownJobFound: Promise<unknown> = Promise.resolve();
+  /** Settles when it is known whether the machine is at a job that this app has started earlier. None before it is asked. */
+  protected ownJobFound?: Promise<unknown>;
 
   constructor(ext: E, tag = '[加工状态机]') {
     super(ext, tag);

@@ -1,6 +1,6 @@
 import { persistedStages, terminalStages, workingStages } from '../../contract/job-stages';
 import type { MinimizedTaskState, ProcessingStateSnapshot } from '../../contract/processing-state';
-import type { ProcessingTaskStore } from '../../contract/task-store';
+import type { ProcessingTaskRecord, ProcessingTaskStore } from '../../contract/task-store';
 import { changeTasksQuietly } from '../../contract/task-writes';
 
 /**
@@ -41,5 +41,16 @@ export function writeTaskState(
       minimizedAt: minimized?.minimizedAt ?? null,
       updatedAt,
     });
+  });
+}
+
+/** The jobs before this one are over: the machine takes none while it has another. */
+export function dropOthers(
+  store: ProcessingTaskStore,
+  job: Pick<ProcessingTaskRecord, 'snCode' | 'taskId'>,
+): void {
+  changeTasksQuietly(async () => {
+    const isOther = ({ snCode, taskId }: typeof job) => snCode === job.snCode && taskId !== job.taskId;
+    await store.delete(...(await store.getAll()).filter(isOther).map(({ taskId }) => taskId));
   });
 }

@@ -43,8 +43,9 @@ export const controlRows = {
     root: 'ovd-form-radio-group',
     control: 'ovd-radio-group',
     valueProp: 'modelValue',
-    // A pick is told at once, and again when its value comes back.
-    events: { 'update:modelValue': 'change', change: 'change' },
+    // The kit's `change` also comes with a new value of the machine: answered with an order, two picks would never end.
+    events: { 'update:modelValue': 'change' },
+    showsWish: true,
     controlClass: ({ justify = 'flex-end' }) => justify,
     option: ({ value, name, ...settings }) =>
       h(resolveComponent('ovd-radio'), { size: 'medium', ...settings, name: value }, () => name),

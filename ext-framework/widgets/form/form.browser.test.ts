@@ -148,6 +148,25 @@ test.each([
   await vi.waitFor(() => expect(change.mock.calls).toEqual(asked.map((value) => [value])));
 });
 
+test('two quick picks on a slow machine are two orders, and the last one stays', async () => {
+  const value = ref(1);
+  const change = vi.fn(async (level: unknown) => {
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    value.value = Number(level);
+  });
+  const options = [1, 2, 3].map((level) => ({ value: level, name: String(level) }));
+  show(() => [
+    WidgetBuilder.RadioGroup({ labelProps: { title: 'Level' }, value: value.value, options, change }),
+  ]);
+  const radios = findAll('[role="radio"]');
+  radios[1]!.click();
+  await vi.advanceTimersByTimeAsync(50);
+  radios[2]!.click();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(change.mock.calls).toEqual([[2], [3]]);
+  expect(radios.map((radio) => radio.ariaChecked)).toEqual(['false', 'false', 'true']);
+});
+
 test('a text that may not be empty is never reported so', async () => {
   const update = vi.fn();
   const settings = {

@@ -60,17 +60,22 @@ const post = entry('post');
 const ask = (name: Entry['name'], url: string, fields: Fields = {}) =>
   get(name, url, { mqtt: true, ...fields });
 
-const control = (name: Entry['name'], action: string) =>
-  post(name, '/project/device/control', { params: { action } });
+const toMake: Fields = { does: 'make' };
+const toMove: Fields = { does: 'move' };
+const toUpdate: Fields = { does: 'update' };
+
+const control = (name: Entry['name'], action: string, fields: Fields = {}) =>
+  post(name, '/project/device/control', { params: { action }, ...fields });
 const snap = (name: Entry['name'], camera: string) =>
   post(name, '/platform/camera/snap', { params: { name: camera }, requiresLocal: true });
 
-const sendFile = (name: Entry['name'], filetype: number, filename: string) =>
+const sendFile = (name: Entry['name'], filetype: number, filename: string, fields: Fields = {}) =>
   post(name, '/upload/file', {
     upload: true,
     requiresLocal: true,
     headers: { 'Content-Type': 'multipart/octet-stream' },
     params: { filetype, filename },
+    ...fields,
   });
 const fetchFile = (name: Entry['name'], filetype: number, fields: Fields = {}): Entry => ({
   name,
@@ -94,7 +99,7 @@ const machineEntries = (ext: Cm420Ext): Entry[] => [
   ask('getConfigs', '/platform/device/config', { data: { kv: CONFIG_KEYS }, transformResult: readConfigs }),
   put('setConfigs', '/platform/device/config'),
   post('deviceStateSync', '/platform/device/state/sync'),
-  post('clearDeviceData', '/platform/device/reset-factory'),
+  post('clearDeviceData', '/platform/device/reset-factory', { does: 'reset' }),
   ask('getOperateLog', '/device/operate-log'),
   post('getDeviceLog', '/platform/log', { mqtt: true, timeout: 90_000 }),
   fetchFile('downloadLog', 5, wholeFile),
@@ -131,29 +136,30 @@ const motionEntries: Entry[] = [
   post('openMeasureDistanceMode', '/project/measure/control'),
   post('closeMeasureDistanceMode', '/project/measure/control'),
   post('doMeasureDistance', '/project/measure/execute', {
+    ...toMove,
     mqtt: true,
     data: { measurement: { axis: 'Z', retPos: 0, retSpeed: 0 }, finish: { action: 'NONE' } },
   }),
-  post('goto', '/project/control/absolute-move'),
+  post('goto', '/project/control/absolute-move', toMove),
   ask('getLaserPosition', '/project/device/coordinate'),
-  post('resetLaserHead', '/project/control/home', { mqtt: true, params: { axis: 'ALL' } }),
-  post('startCalibrationVibration', '/project/calibration/vibration'),
+  post('resetLaserHead', '/project/control/home', { mqtt: true, params: { axis: 'ALL' }, ...toMove }),
+  post('startCalibrationVibration', '/project/calibration/vibration', toMove),
   post('stopCalibrationVibration', '/project/calibration/vibration'),
-  post('startGyroCalibration', '/project/calibration/gyro'),
+  post('startGyroCalibration', '/project/calibration/gyro', toMove),
   post('automationMode', '/project/control/automation', { params: { enable: true } }),
 ];
 
 const jobEntries: Entry[] = [
-  control('triggerProcessing', 'START'),
-  control('startProcess', 'START'),
+  control('triggerProcessing', 'START', toMake),
+  control('startProcess', 'START', toMake),
   control('cancelPrint', 'CANCEL'),
   control('pausePrint', 'PAUSE'),
-  control('resumePrint', 'RESUME'),
+  control('resumePrint', 'RESUME', toMake),
   put('stopWalkBorder', '/processing/state', { params: { action: 'stop' } }),
   sendFile('uploadWalkBorderGcode', 1, 'border.txt'),
-  put('setWalkBorderParam', '/project/process/parameter'),
+  put('setWalkBorderParam', '/project/process/parameter', toMake),
   sendFile('uploadGcodeFile', 1, 'gcode.txt'),
-  put('uploadGcodeParameter', '/project/process/parameter', { timeout: 60_000 }),
+  put('uploadGcodeParameter', '/project/process/parameter', { timeout: 60_000, ...toMake }),
   sendFile('uploadInkjetGcodeFile', 1, 'gcode.zip'),
 ];
 
@@ -165,7 +171,8 @@ const inkjetEntries: Entry[] = [
     transformResult: readStatusAs('tonerInstall'),
   }),
   ask('getPrinterCapStatus', '/project/inkjet/cap-status', { transformResult: readStatusAs('capStatus') }),
-  post('cleanPrinterHead', '/project/inkjet/clean', { timeout: 10_000 }),
+  // The head sprays where it stands.
+  post('cleanPrinterHead', '/project/inkjet/clean', { timeout: 10_000, ...toMove }),
   ask('shakeHands', '/project/inkjet/params', {
     timeout: 8000,
     transformResult: (answer: Answer) => ({ base64: answer?.params || '' }),
@@ -173,8 +180,9 @@ const inkjetEntries: Entry[] = [
 ];
 
 const fileEntries: Entry[] = [
-  sendFile('updateFirmware', 2, 'package.zip'),
+  sendFile('updateFirmware', 2, 'package.zip', toUpdate),
   post('notifyFirmwareUpgrade', '/platform/device/upgrade', {
+    ...toUpdate,
     data: { filename: 'package.zip', fileCheckType: 1 },
     timeout: 120_000,
   }),

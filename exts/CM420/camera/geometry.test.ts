@@ -25,6 +25,7 @@ test('the head stays where it can go', () => {
   expect(Math.max(...targets.map(({ x }) => x))).toBeLessThanOrEqual(426);
   expect(isOutside({ x: 20, y: 0 })).toBe(true);
   expect(isOutside({ x: 29.2, y: 0 })).toBe(false);
+  expect(isOutside({ x: 100, y: 300 })).toBe(true);
 });
 
 test('one picture is laid around the middle of a small area', () => {

@@ -45,7 +45,7 @@ export const headTargetOf = ({ x, y }: Point): Point => ({
 });
 export const isOutside = (point: Point) => {
   const { x, y } = headTargetOf(point);
-  return x < 0 || y < 0;
+  return !(x >= 0 && y >= 0 && x <= BED.width && y <= BED.height);
 };
 
 function pullBack({ x, y }: Point, { width, height }: Size): Point {

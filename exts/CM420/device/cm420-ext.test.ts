@@ -192,6 +192,14 @@ test.each([
   expect(goto).not.toHaveBeenCalled();
 });
 
+test('nobody outside has a place beyond the bed measured', async () => {
+  const goto = vi.fn();
+  const { ext } = create({ goto, getRunningStatus: () => ({ state: 'Idle' }) });
+  ext.updateDeviceInfo({ laserHeadInfo: { type: 'LASER_BLUE_10W' } });
+  await expect(ext.accurateMeasure({ x: 50, y: 400 })).rejects.toThrow("can't get to");
+  expect(goto).not.toHaveBeenCalled();
+});
+
 describe('a firmware update', () => {
   const found = {
     shouldUpdate: true,

@@ -78,7 +78,7 @@ export class Cm420FirmwareUpdater extends PackageFirmware {
   async begin(found?: FirmwareCheckResult | null): Promise<void> {
     const { ext, lock } = this;
     if (lock.isHeld) throw { code: 2, message: 'Failed to start upgrade' };
-    const giveBack = lock.begin();
+    const giveBack = lock.take();
     try {
       await checkIdle(ext, { allowUpgrading: true });
     } catch (error) {

@@ -18,8 +18,6 @@ const refuseBusy = (ext: Speaker): never => refuse(ext, 'device.cm420.deviceBusy
 
 /** Fails while the machine does something. Of one that does not tell the last report counts. */
 export async function checkIdle(ext: Cm420Ext, options: IdleOptions = {}): Promise<void> {
-  // While it gets new firmware, the machine calls itself idle.
-  if (ext.firmware.lock.isHeld && !options.allowUpgrading) refuseBusy(ext);
   let running: RunningStatus | undefined;
   try {
     running = await ext.apis!.getRunningStatus!<RunningStatus>();

@@ -94,18 +94,16 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
   /** Ahead of going on, too: since the last check somebody may have opened the lid. */
   protected readonly startChecks = withDeviceChecks('continueProcess') as unknown as JobGuard<Cm420Ext>;
 
-  /** The type of the head that the last job was sent for. */
-  private sentFor?: string;
-
   constructor(ext: Cm420Ext) {
     super(ext, '[CM420][加工状态机]');
   }
 
   /** The job would be burnt with another power, or not at all. */
-  get isForAnotherHead(): boolean {
+  async isForAnotherHead(): Promise<boolean> {
+    const sentFor = await this.ext.tasks.headOf(this.state.taskId);
     const { type } = headOf(this.ext);
     const isKnown = type === '' || !isHeadTypeTransient(type);
-    return this.sentFor !== undefined && isKnown && type !== this.sentFor;
+    return sentFor !== '' && isKnown && type !== sentFor;
   }
 
   /** A job that was cancelled while it was checked gets no task. */
@@ -143,7 +141,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     if (type && isHeadTypeTransient(type)) {
       raiseCommonError({ code: 'CM420_PROCESS_HEAD_INITIALIZING', msg: 'the head was changed' });
     }
-    this.sentFor = type;
+    await ext.tasks.noteHead(type ?? '');
     await this.goHomeBeforeUpload();
     throwIfUploadCanceled(signal, '激光头归位后');
 
@@ -255,6 +253,9 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     const state = await this.readDeviceRunningState();
     const isFree = state !== undefined && !taskStates.includes(state);
     return isFree ? '' : this.state.taskId || this.findLastSent();
+  }
+  protected override async readWorkedMs(): Promise<number> {
+    return (await this.ext.correctionProcessingTime()).time * 1000;
   }
   protected override takeUpJob(job: ProcessingTaskRecord): void {
     this.ext.status.reportedTaskId = job.taskId;

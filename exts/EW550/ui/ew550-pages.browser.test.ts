@@ -64,6 +64,16 @@ test('the settings page writes what is valid, and says what is not', async () =>
   page.unmount();
 });
 
+test('the settings page tells how an update has ended', () => {
+  const { ext, said } = createPress();
+  const page = mountForTest(DeviceSettings, { ext });
+  for (const status of ['running', 'fail', 'running', 'success'] as const) {
+    ext.handleOtaUpgrade({ upgrade: { status, progressPercent: 50, totalCount: 1, currentCount: 1 } });
+  }
+  expect(said).toEqual(['device.firmware.failed', 'device.firmware.update_success']);
+  page.unmount();
+});
+
 test('the debug page logs every call, also one that can not be made', async () => {
   const { ext, apis } = createPress();
   const page = mountForTest(Debug, { ext });

@@ -32,20 +32,24 @@ export function mapFirmwareInfo(firmware: unknown, contentId: string): Answer {
   };
 }
 
+/** One for each port. */
+const mapAddresses = (ip: Answer): Answer => ({
+  ip: ip['wlan0-ip'],
+  usbIp: ip['usb0-ip'],
+  ethIp: ip['eth0-0-ip'],
+});
+
 export const mapMachineInfo =
   (contentId: string, { isOld = false } = {}) =>
   (answer: Answer = {}): Answer => {
     const { firmware, deviceName, sn, mac, deviceCode, machineSubType, laserPower = 0, ble, wlan } = answer;
     if (!firmware) return {};
-    const ip = recordOf(answer.ip);
     return {
       deviceName,
       ...(deviceName !== undefined && { name: deviceName }),
       ...(isOld && { version: '', versionObj: undefined }),
       ...mapFirmwareInfo(firmware, contentId),
-      ip: ip['wlan0-ip'],
-      usbIp: ip['usb0-ip'],
-      ethIp: ip['eth0-0-ip'],
+      ...mapAddresses(recordOf(answer.ip)),
       snCode: sn,
       mac,
       deviceCode,
@@ -97,11 +101,12 @@ export const mapAllDeviceInfo =
       return {};
     }
     const { info: config } = recordOf(attribute['/device/config']);
-    const { firmware, sn, deviceName } = info;
+    const { firmware, sn, deviceName, ip } = info;
     return {
       deviceInfo: {
         ...info,
         ...mapFirmwareInfo(firmware, contentId),
+        ...(isRecord(ip) && mapAddresses(ip)),
         ...(isRecord(config) && normaliseConfig(config)),
         ...(sn !== undefined && { snCode: String(sn) }),
         ...(deviceName !== undefined && { name: String(deviceName) }),

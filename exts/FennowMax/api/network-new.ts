@@ -44,6 +44,7 @@ const put = (name: Entry['name'], url: string, fields: Fields = {}): Entry => ({
   ...fields,
 });
 const readAction = { action: 'get' };
+const toMove = { does: 'move' } as const;
 const askPart = (name: Entry['name'], type: string, fields: Fields = {}) =>
   get(name, PART, { params: { type }, ...fields });
 const askHead = (name: Entry['name'], action: string, fields: Fields = {}) =>
@@ -63,6 +64,7 @@ const toFile = (request: DeviceRequest): DeviceRequest => {
 /** Files go over the LAN alone, and ahead of the order that names them. */
 const sendProgram = (name: Entry['name'], fileName: string, takeIt: Step): Entry => ({
   name,
+  does: 'make',
   requireSequentialExecution: true,
   list: [
     {
@@ -107,7 +109,13 @@ export const networkNew = ({ config }: FennowMaxExt): ApiEntry[] => {
     get('getConfigs', CONFIGS),
     put('setConfigs', CONFIGS),
     put('setDeviceName', INFO),
-    { name: 'resetFactory', method: 'post', url: '/platform/device/reset-factory', timeout: 10_000 },
+    {
+      name: 'resetFactory',
+      method: 'post',
+      url: '/platform/device/reset-factory',
+      timeout: 10_000,
+      does: 'reset',
+    },
     get('log', '/log', { timeout: 60_000 }),
     get('exportLog', '/download/file', {
       download: true,
@@ -139,22 +147,27 @@ export const networkNew = ({ config }: FennowMaxExt): ApiEntry[] => {
 
     // Its head.
     askPart('getHeadPosition', 'position', { data: { aix: 'all', datatype: 'absolute' } }),
-    askPart('measure', 'workhead_ZHeight', { data: readAction, timeout: 15_000 }),
-    { name: 'command', method: 'post', url: '/cnc/cmd' },
+    askPart('measure', 'workhead_ZHeight', { data: readAction, timeout: 15_000, ...toMove }),
+    { name: 'command', method: 'post', url: '/cnc/cmd', ...toMove },
     askPart('getProcessHeadType', 'workhead_ID', { data: readAction }),
     askHead('isResetInterrupt', 'getResetInterrupt', {
       timeout: 6000,
       transformResult: ({ resetinterrupt }) => resetinterrupt,
     }),
     askHead('isHomingZ', 'is_homeing', { timeout: 6000, transformResult: ({ state }) => state === 1 }),
-    put('moveHead', HEAD, { timeout: 15_000 }),
+    put('moveHead', HEAD, { timeout: 15_000, ...toMove }),
     askHead('getValueZ', 'get_coord', { transformResult: ({ z }) => z }),
     askPart('getAttitude', 'attitude', { data: readAction }),
-    put('resetOrigin', HEAD, { data: { action: 'go_home' }, timeout: 30_000 }),
-    put('moveToTouch', HEAD, { data: { action: 'go_to_bltouch', waitTime: 5000 }, timeout: 10_000 }),
+    put('resetOrigin', HEAD, { data: { action: 'go_home' }, timeout: 30_000, ...toMove }),
+    put('moveToTouch', HEAD, {
+      data: { action: 'go_to_bltouch', waitTime: 5000 },
+      timeout: 10_000,
+      ...toMove,
+    }),
 
     // Firmware.
     put('updateFirmwareHandshake', '/device/upgrade-mode', {
+      does: 'update',
       timeout: 60_000,
       params: { mode: 'ready' },
       data: { force_upgrade: '1', machine_type: 'QNR' },
@@ -162,6 +175,7 @@ export const networkNew = ({ config }: FennowMaxExt): ApiEntry[] => {
     }),
     {
       name: 'updateFirmware',
+      does: 'update',
       method: 'post',
       url: '/upload/file',
       upload: true,
@@ -169,6 +183,7 @@ export const networkNew = ({ config }: FennowMaxExt): ApiEntry[] => {
       params: { fileType: 2, fileName: 'package.img' },
     },
     put('updateFirmwareBurn', '/device/upgrade-mode', {
+      does: 'update',
       timeout: 120_000,
       params: { mode: 'upgrade' },
       data: { force_upgrade: 1, action: 'burn', kelto: 1 },

@@ -38,6 +38,8 @@ const post = (name: Entry['name'], url: string, fields: Fields = {}): Entry => (
   ...fields,
 });
 const readAction = { action: 'get' };
+const toMove = { does: 'move' } as const;
+const toUpdate = { does: 'update' } as const;
 const askPart = (name: Entry['name'], type: string, fields: Fields = {}) =>
   post(name, `/peripheral/${type}`, fields);
 const askHead = (name: Entry['name'], action: string, fields: Fields = {}) =>
@@ -56,6 +58,7 @@ const parts: PartRequests = {
 
 const sendProgram = (name: Entry['name'], params: object): Entry =>
   post(name, '/processing/upload', {
+    does: 'make',
     timeout: 0,
     params: { ...params },
     transformRequest: (request: DeviceRequest) => ({
@@ -94,7 +97,7 @@ export const network = ({ config }: FennowMaxExt): ApiEntry[] => [
   post('getConfigs', '/config/get'),
   post('setConfigs', '/config/set'),
   post('setDeviceName', '/device/machineInfo'),
-  post('resetFactory', '/platform/device/reset-factory', { timeout: 10_000 }),
+  post('resetFactory', '/platform/device/reset-factory', { timeout: 10_000, does: 'reset' }),
   get('exportLog', '/dev/log', { responseType: 'arraybuffer', timeout: 0 }),
 
   get('listWifi', '/net/get_ap_list', { timeout: 10_000, transformResult: readNetworks }),
@@ -119,31 +122,42 @@ export const network = ({ config }: FennowMaxExt): ApiEntry[] => [
 
   // Its head.
   askPart('getHeadPosition', 'position', { data: { aix: 'all', datatype: 'absolute' } }),
-  askPart('measure', 'workhead_ZHeight', { data: readAction, timeout: 15_000 }),
-  get('command', '/cnc/cmd'),
+  askPart('measure', 'workhead_ZHeight', { data: readAction, timeout: 15_000, ...toMove }),
+  get('command', '/cnc/cmd', toMove),
   askPart('getProcessHeadType', 'workhead_ID', { data: readAction }),
   askHead('isResetInterrupt', 'getResetInterrupt', {
     timeout: 6000,
     transformResult: ({ resetinterrupt }) => resetinterrupt,
   }),
   askHead('isHomingZ', 'is_homeing', { timeout: 6000, transformResult: ({ state }) => state === 1 }),
-  post('moveHead', HEAD, { timeout: 15_000 }),
+  post('moveHead', HEAD, { timeout: 15_000, ...toMove }),
   askHead('getValueZ', 'get_coord', { transformResult: ({ z }) => z }),
   askPart('getAttitude', 'attitude', { data: readAction }),
-  askHead('resetOrigin', 'go_home', { timeout: 0 }),
-  post('moveToTouch', HEAD, { data: { action: 'go_to_bltouch', waitTime: 5000 }, timeout: 10_000 }),
+  askHead('resetOrigin', 'go_home', { timeout: 0, ...toMove }),
+  post('moveToTouch', HEAD, {
+    data: { action: 'go_to_bltouch', waitTime: 5000 },
+    timeout: 10_000,
+    ...toMove,
+  }),
 
   // Firmware.
   get('updateFirmwareHandshake', '/upgrade_version', {
+    ...toUpdate,
     port: FIRMWARE_PORT,
     params: { force_upgrade: '1', machine_type: 'QNR' },
   }),
-  post('updateFirmware', '/package', { port: FIRMWARE_PORT, params: { action: 'burn' }, timeout: 0 }),
+  post('updateFirmware', '/package', {
+    port: FIRMWARE_PORT,
+    params: { action: 'burn' },
+    timeout: 0,
+    ...toUpdate,
+  }),
   post('uploadAccessoryFirmware', '/upload', {
+    ...toUpdate,
     headers: { 'Content-Type': 'multipart/form-data' },
     ...taken,
   }),
-  get('updateAccessoryFirmware', '/parts', { timeout: 600_000 }),
+  get('updateAccessoryFirmware', '/parts', { timeout: 600_000, ...toUpdate }),
   get('updateFirmWareProgress', '/partsProgress', {
     timeout: 3000,
     transformResult: ({ curr_progress = 0, total_progress = 1 } = {}) => ({

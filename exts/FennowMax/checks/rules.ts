@@ -140,9 +140,11 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
   }),
   /** The job that the machine holds was made for another one. */
   jobHead: headRule({
-    check: ({ processor }) => processor.missingHead !== undefined,
-    handler: (ext) =>
-      ext.emitError('device.fennowmini.not_valid_head', 'info', { head: ext.processor.missingHead }),
+    check: async ({ processor }) => (await processor.findMissingHead()) !== undefined,
+    handler: async (ext) =>
+      ext.emitError('device.fennowmini.not_valid_head', 'info', {
+        head: await ext.processor.findMissingHead(),
+      }),
   }),
   /** No head of this machine belongs to one mode alone. */
   checkHeadByMode: {

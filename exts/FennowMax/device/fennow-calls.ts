@@ -90,7 +90,7 @@ export abstract class FennowCalls extends DeviceExt<FennowInfo> implements JobMa
   moveGoToWithCheck = (place: Position) => this.runs.move(() => this.focusSteps.goTo(place));
   moveRelative = (delta: Position) => this.runs.move(() => this.moves.moveRelative(delta));
   checkResetInterrupt = () => this.moves.checkResetInterrupt();
-  resetHome = () => this.runs.move(() => actionGuards.resetHome.run(this, () => this.moves.home()));
+  resetHome = () => this.runs.move((run) => actionGuards.resetHome.run(this, () => this.moves.home(run)));
   closeResetHomeModal = () => this.updateDeviceInfo({ resetInterrupt: false });
 
   // The height of the material.

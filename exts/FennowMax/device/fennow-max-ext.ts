@@ -6,6 +6,7 @@ import { jobStages } from '@/ext-framework/contract/job-stages';
 import type { Platform } from '@/ext-framework/contract/platform';
 import type { ProcessMode } from '@/ext-framework/contract/processing';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
+import { orderReset } from '@/ext-framework/core/base/reset-factory';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import type { PathValues } from '@/ext-framework/core/state/path-store';
 import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
@@ -251,14 +252,7 @@ export class FennowMaxExt extends FennowCalls {
   }
   async resetFactory(): Promise<true> {
     this.ensureIdle();
-    const reset = this.apis?.resetFactory;
-    if (!reset) this.logError('resetFactory: the machine does not know it');
-    try {
-      await reset!();
-    } catch (error) {
-      this.logError('resetFactory', failureText(error));
-      raiseCommonError(CommonError.RESET_FAIL);
-    }
+    await orderReset(this);
     this.updateDeviceInfo({ thickness: undefined });
     this.device?.closeConnect();
     return true;

@@ -1,7 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { waitEvent } from '@/ext-framework/core/reports/event-waiter';
-import { MOVE } from '@/ext-framework/core/runs/machine-run';
+import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
 import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
 import type { PartExt } from '../device/fennow-max-ext';
 import { headOffsets } from '../heads/head-table';
@@ -81,8 +81,8 @@ export class HeadMoves {
   }
 
   /** Answers once it has begun. */
-  async home(): Promise<void> {
-    const run = this.ext.runs.begin(MOVE, { second: 'beside' });
+  async home(within?: MachineRun): Promise<void> {
+    const run = this.ext.runs.begin(MOVE, { second: 'beside', within });
     this.ext.updateDeviceInfo({ loadingResetHomeButton: true });
     void this.whenHomed().then(() => run.end());
     try {

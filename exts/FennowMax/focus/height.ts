@@ -9,6 +9,9 @@ const MOVE_WAIT = 3000;
 const MIN_DISTANCE = 8;
 export const DEFAULT_STEP = 2;
 
+/** The guards tell their refusals by themselves. */
+const tellFailure = (ext: HeightExt) => ext.emitError('t7k_app.failed_please_try', 'error');
+
 async function readZ(ext: HeightExt): Promise<number | undefined> {
   try {
     const z = await ext.apis!.getValueZ!<unknown>();
@@ -17,10 +20,18 @@ async function readZ(ext: HeightExt): Promise<number | undefined> {
   } catch (error) {
     ext.logError('getValueZ', failureText(error));
   }
+  tellFailure(ext);
   return undefined;
 }
 
-const moveZ = (ext: HeightExt, z: number) => ext.moves.moveGoTo({ z, waitTime: MOVE_WAIT, canOpenGap: true });
+async function moveZ(ext: HeightExt, z: number): Promise<void> {
+  try {
+    await ext.moves.moveGoTo({ z, waitTime: MOVE_WAIT, canOpenGap: true });
+  } catch (error) {
+    tellFailure(ext);
+    throw error;
+  }
+}
 
 /** The sheet that takes the height shows itself by `heightSettingShow`. */
 export async function openHeightSetting(ext: PartExt<'checkHeightSetting'>): Promise<boolean> {
@@ -68,15 +79,13 @@ async function stepZ(ext: HeightExt, { direction, step = DEFAULT_STEP, calibZ }:
   const z = await readZ(ext);
   if (z === undefined) return 'blocked';
   const target = direction === 'up' ? z - step : z + step;
-  const goToEnd = (end: number) =>
-    moveZ(ext, end).catch((error) => ext.logError('moveZByStep', failureText(error)));
   if (target < 0) {
-    await goToEnd(0);
+    await moveZ(ext, 0);
     ext.emitError('device.fennowmini.height_setting.min_tip', 'error');
     return 'top';
   }
   if (typeof calibZ === 'number' && target > calibZ) {
-    await goToEnd(calibZ);
+    await moveZ(ext, calibZ);
     ext.emitError('device.fennowmini.height_setting.max_tip', 'error');
     return 'bottom';
   }

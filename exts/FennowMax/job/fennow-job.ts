@@ -3,15 +3,24 @@ import { isSafePathPart } from '@/common/ids';
 import { jobStages } from '@/ext-framework/contract/job-stages';
 import type { MachineJob } from '@/ext-framework/contract/machine-job';
 import { jobStateOf, type ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
+import { changeTasks, changeTasksQuietly } from '@/ext-framework/contract/task-writes';
 import { JobFile } from '@/ext-framework/processing/job/prepared-job';
+import {
+  isStillCancelled,
+  keepCancel,
+  readWorkedMs,
+} from '@/ext-framework/processing/process-manager/kept-cancel';
 import { MachineSilence } from '@/ext-framework/processing/process-manager/machine-silence';
+import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
+import { dropOthers } from '@/ext-framework/processing/process-manager/task-journal';
 import { watchForUnseenEnd } from '@/ext-framework/processing/process-manager/unseen-end';
 import { actionGuards } from '../checks/guards';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 
-/** The jobs of a Fennow Max. It has no record of them: what the machine reports is all that is known. */
+/** The jobs of a Fennow Max. What the machine reports is all that is known; a record keeps the cancel of a run. */
 export class FennowJob implements MachineJob {
   private followedTask = '';
+  private isRunning = false;
   private readonly silence: MachineSilence;
 
   constructor(private readonly ext: FennowMaxExt) {
@@ -30,6 +39,10 @@ export class FennowJob implements MachineJob {
   private followTask(): void {
     const { work, deviceInfo } = this.ext;
     const { reportedTaskId: taskId } = work;
+    const wasRunning = this.isRunning;
+    this.isRunning = taskId !== '' && deviceInfo.currentStatus === 'START_PROCESS';
+    if (this.isRunning && !wasRunning)
+      this.followRun(taskId).catch((error) => this.ext.logError('followRun', failureText(error)));
     if (taskId === this.followedTask || !jobStages.includes(deviceInfo.currentStatus ?? '')) return;
     this.followedTask = taskId;
     // It may have been changed while the job was on its way.
@@ -39,9 +52,36 @@ export class FennowJob implements MachineJob {
 
   /** Of a job that this app has sent before its new start only the files are left. */
   private async takeUpOwn(taskId: string): Promise<void> {
-    const { appDataPath, fileHelper, delivery } = this.ext;
-    if (!taskId || !isSafePathPart(taskId)) return;
-    if (await fileHelper.exists(`${appDataPath}/task/${taskId}/${JobFile.program}`)) delivery.takeUp(taskId);
+    if (await this.isOwn(taskId)) this.ext.delivery.takeUp(taskId);
+  }
+
+  private async isOwn(taskId: string): Promise<boolean> {
+    const { appDataPath, fileHelper } = this.ext;
+    if (!taskId || !isSafePathPart(taskId)) return false;
+    return fileHelper.exists(`${appDataPath}/task/${taskId}/${JobFile.program}`);
+  }
+
+  /** A run that goes on may have been cancelled before the app was closed. */
+  private async followRun(taskId: string): Promise<void> {
+    const { apis, delivery, deviceInfo, instanceId } = this.ext;
+    const store = BaseProcessManager.getTaskStore();
+    const task = { taskId, instanceId, snCode: deviceInfo.snCode ?? '' };
+    const write = (elapsedTimeMs: number, now = Date.now()) =>
+      store.put({
+        ...task,
+        ...{ stage: 'START_PROCESS', rawStatus: '', isConnected: true, createdAt: now, updatedAt: now },
+        ...{ elapsedTimeMs, estimatedTimeSec: null, isMinimized: false, minimizedAt: null },
+      });
+    const known = await changeTasks(async () => {
+      const record = await store.get(taskId);
+      if (!record && (await this.isOwn(taskId))) await write(0);
+      return record;
+    });
+    dropOthers(store, task);
+    if (!known) return;
+    const workedMs = await readWorkedMs(apis);
+    if (await isStillCancelled(known, async () => workedMs)) delivery.refuse(taskId);
+    else changeTasksQuietly(() => write(workedMs));
   }
 
   get state(): ProcessingStateSnapshot {
@@ -73,7 +113,8 @@ export class FennowJob implements MachineJob {
     return this.silence.listenToHalt(() => this.ext.delivery.pause());
   }
   cancel(): Promise<void> {
-    return this.silence.listenToHalt(() => this.ext.delivery.cancel());
+    const cancel = () => this.silence.listenToHalt(() => this.ext.delivery.cancel());
+    return keepCancel(BaseProcessManager.getTaskStore(), this.followedTask, cancel);
   }
   cancelUpload(): Promise<void> {
     return this.silence.listen(() => this.ext.delivery.cancelUpload());

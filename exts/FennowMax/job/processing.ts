@@ -35,14 +35,14 @@ export class FennowMaxProcessing extends ProcessController<FennowMaxExt> {
   async readState(): Promise<void> {
     const { ext } = this;
     const { answer, renew } = await hearWhileAsking(ext, async () => ({
-      currentStatus: await ext.work.getCurrentStatus({ mustAnswer: true }),
+      ...(await ext.work.askState()),
       taskId: await ext.apis!.getTaskId!<string | undefined>(),
     }));
-    const { currentStatus: status, taskId } = answer;
+    const { currentStatus: status, isFrame, taskId } = answer;
     // Its reports have told the rest as well.
     if (renew(answer).currentStatus !== status) return;
-    // At rest the machine still tells its last one.
-    ext.work.noteTask(jobStages.includes(status ?? '') ? taskId : '');
+    // At rest and at a frame the machine still tells its last one.
+    ext.work.noteTask(jobStages.includes(status ?? '') && !isFrame ? taskId : '');
     // The state first: a job whose task alone is gone would pass for another one.
     ext.work.updateCurrentStatus(status);
     ext.updateDeviceInfo({ taskId });

@@ -28,9 +28,6 @@ const fractionOf = ({ progress, loaded = 0, total }: UploadProgress): number =>
 
 /** Brings a prepared job to the machine, which begins it by its own button. */
 export class FennowMaxProcessor {
-  /** The head that sat in the machine when its last job was let through. */
-  private sentFor = 0;
-
   constructor(private readonly ext: FennowMaxExt) {}
 
   async beforeUploadGcode(job: PreparedJob): Promise<void> {
@@ -50,10 +47,11 @@ export class FennowMaxProcessor {
     const { ext } = this;
     // Another job may be prepared before this one is on its way.
     const job = ext.programs.sent;
-    this.sentFor = ext.page.driving;
+    const { driving } = ext.page;
     ext.logInfo('=> uploadGCode start', job?.folder, taskId);
     try {
       if (!job) throw new Error(NO_PROGRAM);
+      await ext.tasks.noteHead(driving);
       await ext.delivery.settleLastStop();
       upload.throwIfCancelled();
       await this.beforeUploadGcode(job);
@@ -77,20 +75,23 @@ export class FennowMaxProcessor {
   }
 
   /** The name of the head for which the job was made that the machine holds, if one of another power sits there now. */
-  get missingHead(): string | undefined {
-    const { ext, sentFor } = this;
+  async findMissingHead(): Promise<string | undefined> {
+    const { ext } = this;
     const { deviceInfo, page, work } = ext;
+    if (!heldStages.includes(deviceInfo.currentStatus ?? '')) return undefined;
+    const sentFor = Number(await ext.tasks.headOf(work.reportedTaskId));
     const [wanted, mounted] = [laserHeadTable[sentFor], laserHeadTable[page.driving]];
     if (!wanted || !mounted || wanted.power === mounted.power) return undefined;
-    const isHeld = heldStages.includes(deviceInfo.currentStatus ?? '');
-    if (!isHeld || work.reportedTaskId !== this.ownTaskId()) return undefined;
     return `${ext.formatMsg(wanted.name)} (${wanted.nameExtra})`;
   }
 
   /** The machine's own button begins a job with whatever head sits there: too much power may set it on fire. */
   warnOfOtherHead(): void {
-    const { ext, missingHead: head } = this;
-    if (head) showNativeWarning(ext, 'device.fennowmini.not_valid_head', { head });
+    const { ext } = this;
+    this.findMissingHead().then(
+      (head) => head && showNativeWarning(ext, 'device.fennowmini.not_valid_head', { head }),
+      (error) => ext.logError('findMissingHead', failureText(error)),
+    );
   }
 
   /** Of this app's last job. */

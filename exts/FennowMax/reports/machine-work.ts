@@ -1,7 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import type { PartExt } from '../device/fennow-max-ext';
-import { type RunningState, reportStateMap, toMachineState } from '../states';
+import { isFrame, type RunningState, reportStateMap, toMachineState } from '../states';
 
 /** What the machine is at, as it reports it or tells when it is asked. */
 export class MachineWork {
@@ -20,19 +20,22 @@ export class MachineWork {
     >,
   ) {}
 
-  /** A machine that does not answer is still at what it has last reported. An option passes the failure on. */
-  async getCurrentStatus({ mustAnswer = false } = {}): Promise<MachineState | undefined> {
+  /** A machine that does not answer is still at what it has last reported. */
+  async getCurrentStatus(): Promise<MachineState | undefined> {
     const { ext } = this;
     try {
-      const status = await ext.apis!.getStatus!<RunningState>();
-      if (!status.curMode?.mode) throw new Error('the machine does not tell what it is at');
-      this.noteMode(status.curMode.mode);
-      return toMachineState(status);
+      return (await this.askState()).currentStatus;
     } catch (error) {
       ext.logError('getCurrentStatus', failureText(error));
-      if (mustAnswer) throw error;
       return ext.deviceInfo.currentStatus as MachineState | undefined;
     }
+  }
+
+  async askState(): Promise<{ currentStatus?: MachineState; isFrame: boolean }> {
+    const status = await this.ext.apis!.getStatus!<RunningState>();
+    if (!status.curMode?.mode) throw new Error('the machine does not tell what it is at');
+    this.noteMode(status.curMode.mode);
+    return { currentStatus: toMachineState(status), isFrame: isFrame(status) };
   }
 
   private noteMode(mode: string): void {

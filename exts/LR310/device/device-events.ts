@@ -43,7 +43,7 @@ export class Lr310DeviceEvents extends ExtEvents<Lr310Ext> {
   override onDisconnect(reason?: unknown): void {
     const { ext } = this;
     ext.addonStatus = {};
-    ext.origin.update(false, false);
+    ext.origin.forget();
     ext.isWorkPrepare = false;
     super.onDisconnect(reason);
   }

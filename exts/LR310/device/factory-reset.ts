@@ -1,4 +1,4 @@
-import { failureText } from '@/common/failure-text';
+import { orderReset } from '@/ext-framework/core/base/reset-factory';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { COMMON_GATE_CODES, deviceGate } from '../wire/device-checks';
 import type { Lr310Ext } from './lr310-ext';
@@ -10,12 +10,7 @@ export class Lr310FactoryReset {
     const { ext } = this;
     await deviceGate(ext, { tag: 'factory-reset', checkError: false, codes: COMMON_GATE_CODES });
     if (ext.isInProcessing) raiseCommonError(CommonError.BUSY);
-    try {
-      await ext.deviceCommandPort.resetFactory();
-    } catch (error) {
-      ext.logError('[factory-reset] failed', failureText(error));
-      raiseCommonError(CommonError.RESET_FAIL);
-    }
+    await orderReset(ext, () => ext.deviceCommandPort.resetFactory());
     ext.clearVolatileDeviceInfo();
     ext.device?.closeConnect();
     return true;

@@ -6,7 +6,7 @@ import type { Lr310Ext } from './lr310-ext';
 
 /** The machine tells its old version for minutes after it has restarted. */
 export class Lr310Firmware extends FirmwareService {
-  override way = { ...standardWay, oldAnswers: Number.POSITIVE_INFINITY, needsLan: true };
+  override way = { ...standardWay, oldAnswers: Number.POSITIVE_INFINITY };
 }
 
 /** The update as the native screens begin it; they follow it in `fmUpdateStatus`. */

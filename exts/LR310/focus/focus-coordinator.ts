@@ -37,8 +37,7 @@ export class Lr310FocusCoordinator {
 
   /** Completes once the machine has accepted it; how the homing ends comes as an origin message. */
   async initOrigin(): Promise<void> {
-    await this.assertFree('focus.initOrigin');
-    const wait = this.openFocusWait(true);
+    const wait = await this.openFocusWait('focus.initOrigin', true);
     void this.settleOrigin(wait);
     try {
       await this.ext.deviceCommandPort.moveFocusTo({ z: PLANE_Z, autoHome: true });
@@ -63,9 +62,8 @@ export class Lr310FocusCoordinator {
 
   /** Completes when the head has arrived. */
   async focusToThickness(thickness: unknown): Promise<void> {
-    await this.assertFree('focus.focusToThickness');
     const z = thicknessToZ(thickness);
-    const wait = this.openFocusWait(false);
+    const wait = await this.openFocusWait('focus.focusToThickness', false);
     try {
       await this.ext.deviceCommandPort.moveFocusTo({ z, autoHome: true });
     } catch (error) {
@@ -119,14 +117,18 @@ export class Lr310FocusCoordinator {
     return this.wait?.isInitOrigin ?? false;
   }
 
-  private async assertFree(tag: string): Promise<void> {
-    if (this.ext.isInitiatingOrigin || this.ext.orders.isSending())
-      raiseCommonError(LR310_BRIDGE_ERRORS.DEVICE_BUSY);
-    await deviceGate(this.ext, { tag });
-  }
-
-  private openFocusWait(isInitOrigin: boolean): FocusWait {
-    const run = this.ext.runs.begin(MOVE, { second: 'beside' });
+  /** Nothing else begins while the machine is asked whether it is free. */
+  private async openFocusWait(tag: string, isInitOrigin: boolean): Promise<FocusWait> {
+    const { ext } = this;
+    if (ext.isInitiatingOrigin || ext.turns.isAt('make')) raiseCommonError(LR310_BRIDGE_ERRORS.DEVICE_BUSY);
+    // The machine stops the move before it by itself.
+    const run = ext.runs.begin(MOVE, { second: 'beside', waits: true });
+    try {
+      await deviceGate(ext, { tag });
+    } catch (error) {
+      await run.end();
+      throw error;
+    }
     const former = this.wait;
     former?.settle('superseded');
     const wait = new FocusWait(isInitOrigin, former ? former.staleDone + 1 : 0, (settled) => {

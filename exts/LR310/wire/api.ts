@@ -1,4 +1,9 @@
-import type { ApiEntry, DeviceApis, DeviceRequest } from '@/ext-framework/contract/device-api';
+import {
+  type ApiEntry,
+  byAction,
+  type DeviceApis,
+  type DeviceRequest,
+} from '@/ext-framework/contract/device-api';
 import { announceOrder } from '@/ext-framework/processing/delivery/announce-order';
 import type { Lr310Ext } from '../device/lr310-ext';
 import {
@@ -65,8 +70,8 @@ const put = (name: Entry['name'], url: string, fields: Fields = {}): Entry => ({
   url,
   ...fields,
 });
-const changeWork = (name: Entry['name'], action: string) =>
-  put(name, '/processing/state', { params: { action } });
+const changeWork = (name: Entry['name'], action: string, fields: Fields = {}) =>
+  put(name, '/processing/state', { params: { action }, ...fields });
 
 const readConfigs = (name: Entry['name'], fields: Fields): Entry => ({
   name,
@@ -107,6 +112,7 @@ interface ProgramOrder {
 /** The file goes first, as the machine looks for it as soon as it has the order. */
 const sendWithOrder = (name: Entry['name'], { filename, order }: ProgramOrder): Entry => ({
   name,
+  does: 'make',
   requireSequentialExecution: true,
   list: [
     {
@@ -175,7 +181,7 @@ export const networkNew = (ext: Lr310Ext): Entry[] => {
 
     changeWork('cancelPrint', 'stop'),
     changeWork('pausePrint', 'pause'),
-    changeWork('startProcess', 'start'),
+    changeWork('startProcess', 'start', { does: 'make' }),
     changeWork('stopWalkBorder', 'stop'),
 
     // Its network.
@@ -194,18 +200,26 @@ export const networkNew = (ext: Lr310Ext): Entry[] => {
     put('setEnvDomain', '/env/domain', { timeout: 30_000 }),
 
     // Its head.
-    { name: 'focusControl', url: '/laser-head/focus/control', method: 'post', timeout: 60_000 },
+    {
+      name: 'focusControl',
+      url: '/laser-head/focus/control',
+      method: 'post',
+      timeout: 60_000,
+      does: byAction({ goTo: 'move' }),
+    },
     { name: 'getFocusInfo', url: '/laser-head/focus/parameter', mqtt: true, timeout: 10_000 },
     put('setFocusInfo', '/laser-head/focus/parameter'),
 
     // Firmware, parts and files.
     put('updateFirmwareHandshake', '/device/upgrade-mode', {
+      does: 'update',
       timeout: 60_000,
       params: { mode: 'ready' },
       data: { machine_type: 'QBX' },
       transformResult: always({ result: 'ok' }),
     }),
     put('updateFirmwareBurn', '/device/upgrade-mode', {
+      does: 'update',
       timeout: 120_000,
       params: { mode: 'upgrade' },
       data: { force_upgrade: 1, action: 'burn', kelto: 1 },
@@ -232,6 +246,7 @@ export const networkNew = (ext: Lr310Ext): Entry[] => {
     },
     {
       name: 'resetFactory',
+      does: 'reset',
       url: '/platform/device/reset-factory',
       method: 'post',
       mqtt: true,
@@ -275,6 +290,7 @@ export const networkNew = (ext: Lr310Ext): Entry[] => {
     }),
     {
       name: 'updateFirmware',
+      does: 'update',
       url: '/upload/file',
       method: 'post',
       upload: true,

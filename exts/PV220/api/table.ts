@@ -2,7 +2,7 @@ import {
   accessoryNetworkNewApis,
   platformAccessoryApis,
 } from '@/ext-framework/accessories/command/accessory-apis';
-import type { ApiEntry } from '@/ext-framework/contract/device-api';
+import { type ApiEntry, byAction } from '@/ext-framework/contract/device-api';
 import { type PushTopic, SOCKET_MESSAGE_URL_MAP } from '../model/push-topics';
 import type { MachineRecord } from '../uv-info';
 import type { UvApis, UvPrinter } from '../uv-printer';
@@ -30,6 +30,9 @@ const put = entry('PUT');
 /** Through the cloud the printer answers with a message of its own. */
 const answered = { mqtt: true };
 const SHORT = { timeout: 5000 };
+const toMove = { does: 'move' } as const;
+const toCare = { does: 'care' } as const;
+const toUpdate = { does: 'update' } as const;
 const HOUR = 3_600_000;
 
 type EndRule = NonNullable<Entry['awaitEvents']>;
@@ -147,18 +150,28 @@ const identity = (ext: UvPrinter): Entry[] => [
     method: 'post',
     timeout: 10_000,
     ...answered,
+    does: 'reset',
   }),
 ];
 
 const upkeep = (ext: UvPrinter): Entry[] => [
-  get('cleanInk', '/clean'),
+  get('cleanInk', '/clean', toCare),
   post('rollerControl', '/peripheral/roller'),
   post('laminatorControl', '/peripheral/laminator'),
   post('rotateControl', '/peripheral/rotate'),
-  post('inkPrime', '/project/maintain/ink-prime', reported('INK_PRIME_RESULT', 360_000)),
-  post('waterInInkStack', '/project/maintain/ink-stack-water', reported('WATER_IN_INK_STACK_RESULT', 30_000)),
-  post('whiteInkCycle', '/project/maintain/white-pump', { timeout: 150_000 }),
-  post('whiteInkStirring', '/project/maintain/white-stire'),
+  post('inkPrime', '/project/maintain/ink-prime', {
+    ...toCare,
+    ...reported('INK_PRIME_RESULT', 360_000),
+  }),
+  post('waterInInkStack', '/project/maintain/ink-stack-water', {
+    ...toCare,
+    ...reported('WATER_IN_INK_STACK_RESULT', 30_000),
+  }),
+  post('whiteInkCycle', '/project/maintain/white-pump', {
+    timeout: 150_000,
+    does: byAction({ on: 'care' }),
+  }),
+  post('whiteInkStirring', '/project/maintain/white-stire', toCare),
   get('getInkTank', '/project/device/ink-tank', {
     ...answered,
     transformResult(answer: Parameters<typeof readInkTanks>[0]) {
@@ -169,14 +182,22 @@ const upkeep = (ext: UvPrinter): Entry[] => [
       return supply;
     },
   }),
-  post('inkStackHeadCover', '/project/device/ink-stack', reported('MOVEMENT_CONTROL_RESULT', 40_000)),
+  post('inkStackHeadCover', '/project/device/ink-stack', {
+    ...toMove,
+    ...reported('MOVEMENT_CONTROL_RESULT', 40_000),
+  }),
   get('getPrinterHeadInfo', '/project/device/printer-head-param'),
-  post('cleanPrintHead', '/project/clean', { timeout: 40_000, ...reported('CLEAN_RESULT', 180_000) }),
+  post('cleanPrintHead', '/project/clean', {
+    timeout: 40_000,
+    ...toCare,
+    ...reported('CLEAN_RESULT', 180_000),
+  }),
   get('inkTankInfo', '/project/device/ink-tank'),
   get('tempHumity', '/project/device/temp-humity'),
   get('getLaminatorHeatTemp', '/project/accessories/laminator/heat-temp'),
   post('setLaminatorHeatTemp', '/project/accessories/laminator/heat-temp'),
   post('switchMoisturizingInk', '/project/maintain/switch-moisturizing-ink', {
+    ...toCare,
     ...answered,
     ...reported('CLEAN_RESULT', 180_000),
   }),
@@ -185,15 +206,16 @@ const upkeep = (ext: UvPrinter): Entry[] => [
   post('startHeadCooling', '/project/device/print-head/cooling/start'),
   post('stopHeadCooling', '/project/device/print-head/cooling/stop'),
   get('deviceWakeup', '/project/sleep-wakeup', answered),
-  get('enterLowPower', '/project/enter-low-power', answered),
+  get('enterLowPower', '/project/enter-low-power', { ...answered, ...toCare }),
 ];
 
-const move = { timeout: 40_000, ...answered, ...reported('MOVEMENT_CONTROL_RESULT', 40_000) };
+const move = { timeout: 40_000, ...toMove, ...answered, ...reported('MOVEMENT_CONTROL_RESULT', 40_000) };
 
 const motion: Entry[] = [
-  post('passthroughMCode', '/project/debug/mcode', SHORT),
+  post('passthroughMCode', '/project/debug/mcode', { ...SHORT, ...toMove }),
   get('checkBoardZeroDetection', '/project/control/is-need-reset-y-axis'),
   post('printHeadPositionCtrl', '/project/control/home', {
+    ...toMove,
     ...answered,
     ...reported('MECHANICAL_ZERO_RESULT', 180_000),
   }),
@@ -205,7 +227,7 @@ const motion: Entry[] = [
   }),
   post('stopMotion', '/project/control/stop-move', { ...answered, ...endsWithAnswer() }),
   post('resetAxisPosition', '/project/device/reset-axis-pos'),
-  post('scanStart', '/project/device/scan/start', reported('SCAN_RESULT', 60_000)),
+  post('scanStart', '/project/device/scan/start', { ...toMove, ...reported('SCAN_RESULT', 60_000) }),
   download('getScanImage', 'cis_photo_proc.jpeg', { method: 'GET' }),
   post('stopScan', '/project/device/scan/stop', endsWithAnswer()),
 ];
@@ -225,20 +247,23 @@ const calibration: Entry[] = [
   post('cancelMeasure', '/project/measure/cancel'),
   post('finishMeasure', '/project/measure/finish'),
   post('startPrintCalibration', '/project/calibration/start-print', {
+    does: 'make',
     params: { filePath: '/mnt/userdata/print/direct', type: 'RIP' },
     ...reported('CALIBRATION_RESULT', 600_000),
   }),
 ];
 
+const start = { does: byAction({ START: 'make', RESUME: 'make' }) };
+
 const jobs: Entry[] = [
-  post('processingControl', '/project/device/control'),
+  post('processingControl', '/project/device/control', start),
   post('processingUpload', '/upload/file', { upload: true, timeout: 600_000, params: { filetype: JOB } }),
   post('notifyTaskInfo', '/project/task/info', { timeout: 10_000 }),
   post('createTask', '/project/task/create'),
   post('cancelTask', '/project/task/cancel'),
   get('getDeviceTasks', '/project/task/list', { transformResult: readTaskList }),
   post('startRIP', '/project/task/rip'),
-  post('taskControl', '/project/device/control'),
+  post('taskControl', '/project/device/control', start),
   put('fileUploadRequest', '/filetransfer/upload'),
   put('fileDownloadRequest', '/filetransfer/download'),
   put('fileTransferFinish', '/filetransfer/finish'),
@@ -255,20 +280,26 @@ const firmware: Entry[] = [
   get('getOperateLog', '/device/operate-log'),
   put('logTar', '/log/tar'),
   post('notifyFirmwareUpgrade', '/platform/device/upgrade', {
+    ...toUpdate,
     timeout: 120_000,
     data: { filename: 'package.zip', fileCheckType: 1 },
   }),
   post('uploadMainFirmware', '/upload/file', {
+    ...toUpdate,
     method: 'post',
     upload: true,
     headers: { 'Content-Type': 'multipart/octet-stream' },
     ...packageFile,
   }),
   // Without success it fails.
-  post('uploadAccessoryFirmware', '/upload/file', { upload: true, transformResult: () => true }),
-  post('updateAccessoryFirmware', '/parts/firmware/upgrade', { timeout: 600_000 }),
+  post('uploadAccessoryFirmware', '/upload/file', {
+    upload: true,
+    transformResult: () => true,
+    ...toUpdate,
+  }),
+  post('updateAccessoryFirmware', '/parts/firmware/upgrade', { timeout: 600_000, ...toUpdate }),
   // Who sends it watches its progress, as a package has no usual time.
-  { name: 'updateFirmware', method: 'POST', upload: true, ...packageFile },
+  { name: 'updateFirmware', method: 'POST', upload: true, ...packageFile, ...toUpdate },
   get('updateFirmWareProgress', '/parts/firmware/upgrade-progress', { transformResult: readBurnProgress }),
   get('customAccessoriesList', '/project/accessories/info'),
   readLog('downloadLog'),

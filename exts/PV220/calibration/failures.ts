@@ -5,6 +5,7 @@ export const CANCELLED = 'CANCELLED';
 
 /** What the user can mend himself. The native screens show the text of the key. */
 export const LINK_LOST_KEY = 'device.pv220.onboarding.link_lost';
+export const BUSY_KEY = 'device.pv220.task_running_wait';
 export const LID_KEY = 'device.pv220.close_lid_before_calibration';
 
 /** A calibration has failed with a code by which the native screens know what to say. */

@@ -1,10 +1,11 @@
 import { ref, watch } from 'vue';
 import { failureText } from '@/common/failure-text';
+import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { readPeripherals } from '../checks/peripherals';
 import { DeviceOperationCancelledError, isCancellation } from '../motion/cancellation';
 import { inScanFolder } from '../scan/scan-folder';
 import type { UvPrinter } from '../uv-printer';
-import { CANCELLED, CalibrationFailure, LID_KEY, LINK_LOST_KEY } from './failures';
+import { BUSY_KEY, CANCELLED, CalibrationFailure, LID_KEY, LINK_LOST_KEY } from './failures';
 
 /** How a run has ended. */
 export type RunEnd = { success: true } | { success: false; code: string };
@@ -38,6 +39,16 @@ const endReason = ({ reason }: AbortSignal): unknown =>
     ? reason
     : new DeviceOperationCancelledError('calibration', failureText(reason));
 
+function takePrinter({ runs }: UvPrinter, kind: string): MachineRun {
+  // A part of another run has it already.
+  if (runs.isUnderWay()) return runs.begin(kind);
+  try {
+    return runs.begin(kind, { does: ['make', 'move', 'care'] });
+  } catch {
+    throw new CalibrationFailure(BUSY_KEY, 'the printer is at something else');
+  }
+}
+
 /**
  * A long task of the app, one of each kind at a time; the log names it by its kind. It ends at once when it is cancelled,
  * the link is lost or the lid opened, and fails with that reason. It counts as running until its last order has come to
@@ -50,7 +61,7 @@ export async function runAlone<T>(
   { mayOpenLid = false, hasNoScans = false }: RunOptions = {},
 ): Promise<T> {
   if (ext.runs.isUnderWay(kind)) throw new CalibrationFailure('ALREADY_RUNNING', 'another run is under way');
-  const run = ext.runs.begin(kind);
+  const run = takePrinter(ext, kind);
   const { signal } = run;
   const isLidKnown = ref(false);
   const stopWatching = watch(

@@ -83,6 +83,23 @@ test.each<[string, (ext: Printer['ext']) => Promise<{ success: boolean }>]>([
   expect(await result).toEqual({ success: true });
 });
 
+test.each(['Idle', 'Calibration'])(
+  'a printer that is back at %s is free, although the report of its cleaning’s end was lost',
+  async (mode) => {
+    const { ext, push, orders, faults } = createMovingPrinter();
+    faults.cleanPrintHead = 'lost';
+    const result = ext.cleanPrintHead({ ...standard, action: 'initial_ink' });
+    await vi.waitFor(() => expect(orders.at(-1)).toContain('cleanPrintHead'));
+    push('DEVICE_STATE', { mode: 'Clean' });
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(ext.runs.isUnderWay()).toBe(true);
+    push('DEVICE_STATE', { mode });
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(await result).toMatchObject({ success: false });
+    expect(ext.runs.isUnderWay()).toBe(false);
+  },
+);
+
 test('a long cleaning ahead of a print is its head care, and ends with its report', () => {
   const { ext, push } = createMovingPrinter();
   const state = () => ext.deviceInfo.cleaningState;

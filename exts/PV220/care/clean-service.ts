@@ -27,6 +27,7 @@ export type CleanedPrinter = UvPrinter & {
 
 /** The kind of a run that only cleans: it needs no LAN to its end. */
 export const CLEANING = 'cleaning';
+export const careAndMove = { does: ['care', 'move'] } as const;
 const TAG = '[pv220][clean]';
 const NOT_BEGUN = 'device.pv220.cleaning_start_failed';
 const FAILED = 'device.pv220.cleaning_failed';
@@ -60,7 +61,7 @@ export class CleanService {
     if (busy) return this.refuse(busy);
     const clean = () => this.cleanUnlessFaulty(order);
     // As a part of another run it ends with that.
-    return ext.runs.isUnderWay() ? clean() : ext.runs.during(CLEANING, clean);
+    return ext.runs.isUnderWay() ? clean() : ext.runs.during(CLEANING, clean, careAndMove);
   }
 
   private async cleanUnlessFaulty(order: CleanOrder): Promise<CleanResult> {
@@ -138,7 +139,7 @@ export class CleanService {
     const ms = longKinds.includes(action) ? FIRST_FILL_MS : CLEAN_MS;
     let failure = NOT_BEGUN;
     try {
-      const push = await untilReported(ext, { topic: 'CLEAN_RESULT', ms }, async () => {
+      const push = await untilReported(ext, { topic: 'CLEAN_RESULT', ms, work: 'Clean' }, async () => {
         await ext.apis!.cleanPrintHead({ data: { action, head } });
         failure = FAILED;
       });

@@ -4,7 +4,7 @@ import { findWasteFault, getInkNotInPlaceMessage, isLidOpen } from '../checks/su
 import { type HeadSelector, MoisturizingSwitch } from '../model/hardware';
 import { reportedFault, untilReported } from '../motion/reported';
 import type { UvPrinter } from '../uv-printer';
-import { CLEANING } from './clean-service';
+import { CLEANING, careAndMove } from './clean-service';
 import { formatFailureReason } from './failure-reason';
 import { type HeadNumber, headsOf } from './guide-heads';
 
@@ -32,7 +32,9 @@ export class HeadWakeService {
     const { ext } = this;
     if (ext.isDeviceDisconnected()) return this.fail(LINK_LOST_KEY);
     const busy = findOccupiedKey(ext, 'clean');
-    return busy ? this.fail(busy) : ext.runs.during(CLEANING, () => this.switchHeads(head, switchStatus));
+    return busy
+      ? this.fail(busy)
+      : ext.runs.during(CLEANING, () => this.switchHeads(head, switchStatus), careAndMove);
   }
 
   private async switchHeads(head: HeadSelector, switchStatus: MoisturizingSwitch): Promise<HeadWakeResult> {
@@ -68,7 +70,7 @@ export class HeadWakeService {
 
   private async switchRoad(inkRoad: HeadNumber, switchStatus: MoisturizingSwitch): Promise<void> {
     const { ext } = this;
-    const push = await untilReported(ext, { topic: 'CLEAN_RESULT', ms: SWITCH_MS }, () =>
+    const push = await untilReported(ext, { topic: 'CLEAN_RESULT', ms: SWITCH_MS, work: 'Clean' }, () =>
       ext.apis!.switchMoisturizingInk({ data: { inkRoad, switchStatus } }),
     );
     const fault = reportedFault(push);

@@ -63,6 +63,30 @@ export function waitForMode(
   return wait.outcome;
 }
 
+const LOOK_MS = 10_000;
+/** It may rest between two parts of its work, and its report comes just behind the end. */
+const LASTING_LOOKS = 2;
+const restingModes: readonly string[] = [UvDeviceState.IDLE, UvDeviceState.CALIBRATION];
+
+/** Until the printer has been at its work and rests again, by its own word: the report of its end may have got lost. */
+export async function waitForRestAfter(
+  ext: Pick<UvPrinter, 'deviceInfo' | 'apis'>,
+  work: UvDeviceState,
+  signal: AbortSignal,
+): Promise<void> {
+  let rests: number | undefined;
+  const note = (mode: string) => {
+    if (mode === work) rests = 0;
+  };
+  const stop = watch(() => modeOf(ext), note, { immediate: true, flush: 'sync' });
+  while (!signal.aborted && rests !== LASTING_LOOKS) {
+    ext.apis!.syncDeviceState().catch(() => undefined);
+    await sleep(LOOK_MS);
+    if (rests !== undefined) rests = restingModes.includes(modeOf(ext)) ? rests + 1 : 0;
+  }
+  stop();
+}
+
 /** Until the printer has come to rest after it has measured a height, or does not within its time. */
 export async function waitMeasureFinishSettled(ext: UvPrinter): Promise<void> {
   const start = Date.now();

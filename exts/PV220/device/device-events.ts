@@ -5,6 +5,7 @@ import { CLEANING } from '../care/clean-service';
 import { uvMessages } from '../messages/uv-messages';
 import { DeviceOperationCancelledError } from '../motion/cancellation';
 import { endHeadProtectPending } from '../process/head-protect-pending';
+import { idleCleaning } from '../state/clean-reports';
 import { modeFields } from '../uv-info';
 import type { UvPrinterExt } from './uv-printer-ext';
 
@@ -49,6 +50,13 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     if (!ext.isDeviceDisconnected()) this.checkResume('onActive');
   }
 
+  override endFrameAndRuns(): Promise<unknown> | undefined {
+    const ending = super.endFrameAndRuns();
+    const cooling = this.ext.deviceControl.coolUnused();
+    cooling?.catch((error) => this.logger.error('the heads stay warm', error));
+    return cooling ? Promise.allSettled([ending, cooling]) : ending;
+  }
+
   /** For the screens it is a cancel of the user's. */
   protected override createLeaveReason(): Error {
     return new DeviceOperationCancelledError('calibration');
@@ -84,7 +92,8 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     this.resetConnectionState();
     super.onDisconnect();
     // Nobody knows what it is at now, nor which plate is put in until it is back.
-    ext.updateDeviceInfo({ ...modeFields(''), pallet: undefined, lid: undefined });
+    const unknown = { pallet: undefined, lid: undefined, cleaningState: idleCleaning };
+    ext.updateDeviceInfo({ ...modeFields(''), ...unknown });
     ext.services.headTemp.onConnectionChanged(false);
     endHeadProtectPending(ext, 'disconnect');
   }

@@ -156,11 +156,14 @@ test('inks of elements are told as one only when they agree', async () => {
     ['c', element({})],
   ]);
   vi.spyOn(ext.canvasHelper, 'getProcessingData').mockResolvedValue({ mode: 'UV_PRINT', displays });
+  const part = { id: 'part', processId: 'a', rootComponentId: 'component' };
+  vi.spyOn(ext.canvasHelper, 'getCanvasDataMap').mockResolvedValue(new Map([[part.id, part]]));
   const inkModeOf = (...elementIds: string[]) =>
     ext.getInkModeFromVyx({ vyxPath: '/a.vyx', canvasId: 'c', elementIds });
   expect(await inkModeOf('a', 'c')).toBe('WC');
   expect(await inkModeOf('b')).toBe('WCVr');
   expect(await inkModeOf('c')).toBe('');
+  expect(await inkModeOf('component')).toBe('WC');
   expect(await inkModeOf()).toBe('MIXED');
 });
 

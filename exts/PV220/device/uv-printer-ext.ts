@@ -4,6 +4,7 @@ import type { ExtDefinition } from '@/ext-framework/contract/definition';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { hostPage } from '@/ext-framework/contract/host-page';
 import type { Platform } from '@/ext-framework/contract/platform';
+import { drawnPrintOf } from '@/ext-framework/contract/prepared-files';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
 import { plainConfig, type SettingsForm } from '@/ext-framework/core/base/write-settings';
 import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
@@ -85,7 +86,7 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
 
   // Its places in the app's folder.
   readonly cisScanResPath = `${this.basePath}/${sharedFolders.scanResults}`;
-  previewPath = `${deviceFolderOf(this)}/${uvFolders.preview}`;
+  previewPath = `${this.basePath}/${drawnPrintOf(this.id)}`;
   readonly preview3dPath = `${deviceFolderOf(this)}/${uvFolders.preview3d}`;
   private preview3dRoundSeq = 0;
   nextPreview3dSlotPath = () => `${this.preview3dPath}/${this.preview3dRoundSeq++ % PREVIEW_SLOTS}`;
@@ -142,6 +143,7 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
     this.processManager = new ProcessManager(this);
     this.minimizedProcessManager = new MinimizedProcessManager(this);
     this.taskQueue.bindCleanupOnTerminalState();
+    this.turns.follow('make', () => this.taskQueue.isBringingPrint);
     this.bindProcessManagerToAppMessages();
     const design = this.getMockVyxName();
     if (design) void this.setupMockData(design);

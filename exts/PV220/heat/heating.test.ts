@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { createFakeUvPrinter } from '../fake-printer';
+import type { UvTask } from '../queue/uv-task';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -14,4 +15,16 @@ test('a head is heated as far as it bears, and no further', async () => {
     await expect(ext.startHeating(0, target)).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
   }
   expect(startHeating).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['are cooled when the printer is left', [], 25],
+  ['stay warm for a print', [{ id: 'T1' }], 30],
+])('heated heads %s', async (_, deviceProTasks, target) => {
+  const startHeating = vi.fn((_request: { data: object }) => ({}));
+  const { ext } = createFakeUvPrinter({ startHeating });
+  await ext.startHeating(1);
+  ext.taskQueue.deviceProTasks = deviceProTasks as UvTask[];
+  await ext.endFrameAndRuns();
+  expect(startHeating.mock.lastCall![0].data).toMatchObject({ target_temp1: target });
 });

@@ -1,9 +1,11 @@
 import { shallowRef } from 'vue';
 import type { Logger } from '@/common/log';
 import type { PlainRecord } from '@/common/records';
+import { processingOf } from '@/gcode/job/component-parts';
 import { filesOf } from '../../printer-core/phone';
 import { InkModeGroup } from '../model/print-parameters';
 import type { UvPrinter } from '../uv-printer';
+import type { CanvasDisplay } from './canvas-helper';
 import { customizeOf, toDisplay } from './element-context';
 import { runExclusive } from './exclusive-runs';
 import { withModeDefaults } from './mode-defaults';
@@ -72,14 +74,27 @@ export class OpenProject {
     const { mode = '', data, displays } = await ext.canvasHelper.getProcessingData(canvasId);
     if (isFilmMode(mode)) return String(data?.[mode]?.inkMode ?? '');
     const ids = elementIds?.length ? elementIds : [...displays.keys()];
+    const named = ids.map((id) => displays.get(id));
+    const components = ids.filter((id) => !displays.has(id));
+    const parts = components.length ? await this.readParts(components, canvasId) : [];
     const inkModes = new Set(
-      ids.flatMap((id) => {
-        const display = displays.get(id);
+      [...named, ...parts.map((part) => processingOf(part, displays))].flatMap((display) => {
         const { inkModeGroup, fluorInkMode, inkMode } = (display && customizeOf(toDisplay(display))) ?? {};
         return (inkModeGroup === InkModeGroup.FLUORESCENT && fluorInkMode) || inkMode || [];
       }),
     );
     return inkModes.size > 1 ? 'MIXED' : String([...inkModes][0] ?? '');
+  }
+
+  /** A component may be told by its parts alone, which only the project names. */
+  private readParts(components: readonly string[], canvasId: string): Promise<CanvasDisplay[]> {
+    const { ext } = this;
+    const read = async () =>
+      ext.canvasId === canvasId ? [...(await ext.canvasHelper.getCanvasDataMap(components)).values()] : [];
+    return runExclusive('inkMode', read, this.logger).catch((error) => {
+      ext.logError(MODE_TAG, 'the parts of components', error);
+      return [];
+    });
   }
 
   /** For developers: a design that lies in the app's folder. */

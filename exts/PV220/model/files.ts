@@ -1,6 +1,5 @@
 /** Folders of the printer in the app's data folder. */
 export const uvFolders = {
-  preview: 'preview',
   preview3d: 'preview3d',
   /** With one folder for each task. */
   task: 'task',

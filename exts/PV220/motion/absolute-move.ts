@@ -1,6 +1,6 @@
 import { sleep } from '@/common/timing';
 import { motionSpeedLimits, motionWaits, Z_ZERO } from '../model/limits';
-import { MEASURE_X_DEFAULT } from '../model/open-constants';
+import { HOME_SKIP_TOLERANCE, MEASURE_X_DEFAULT } from '../model/open-constants';
 import type { UvPrinter } from '../uv-printer';
 import { isCancellation, throwIfAborted } from './cancellation';
 import { type Axis, formatErrorDetail, MotionError } from './motion-error';
@@ -22,16 +22,21 @@ async function stepsTo(ext: UvPrinter, { x, y, z }: MoveTarget): Promise<Step[]>
   if (z === undefined) return aside;
   if (!aside.length) return [['z', z]];
   if (z === Z_ZERO) return [['z', z], ...aside];
-  const height = await readHeight(ext);
+  const height = await readPlace(ext, 'z');
   if (height === undefined) return [['z', Z_ZERO], ...aside, ['z', z]];
   return z <= height ? [['z', z], ...aside] : [...aside, ['z', z]];
 }
 
 /** Nothing when the printer doesn't tell. */
-async function readHeight(ext: UvPrinter): Promise<number | undefined> {
-  const position = await ext.apis!.getAxisPosition<{ z?: unknown } | undefined>().catch(() => undefined);
-  const z = Number(position?.z ?? Number.NaN);
-  return Number.isFinite(z) ? z : undefined;
+async function readPlace(ext: UvPrinter, axis: Axis): Promise<number | undefined> {
+  const asking = ext.apis!.getAxisPosition<Partial<Record<Axis, unknown>> | undefined>();
+  const at = Number((await asking.catch(() => undefined))?.[axis] ?? Number.NaN);
+  return Number.isFinite(at) ? at : undefined;
+}
+
+async function isThere(ext: UvPrinter, axis: Axis, to: number): Promise<boolean> {
+  const at = await readPlace(ext, axis);
+  return at !== undefined && Math.abs(at - to) < HOME_SKIP_TOLERANCE;
 }
 
 /** Moves one axis after another, and ends when the printer has reported the end of the last way. */
@@ -76,7 +81,10 @@ async function moveAxis(ext: UvPrinter, { axis, to, speed, ms, signal }: Way): P
   } catch (error) {
     if (isCancellation(error) || error instanceof MotionError) throw error;
     ext.logError(`${TAG} motionAbsoluteMove wait/http failed`, axis, error);
-    const text = `Absolute move (${axis}) failed: ${formatErrorDetail(error)}`;
+    const detail = formatErrorDetail(error);
+    // Only its report may have got lost.
+    if (detail.includes('waitForSocketEvent timeout') && (await isThere(ext, axis, to))) return;
+    const text = `Absolute move (${axis}) failed: ${detail}`;
     throw new MotionError('MOVE_NO_RESULT', axis, text);
   }
 }

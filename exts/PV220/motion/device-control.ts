@@ -25,6 +25,7 @@ const MOVE_FAILED = 'device.pv220.move_printhead_failed';
 export class DeviceControl extends ScanControl {
   /** Grows with each stop: what was asked for ahead of it must not begin after it. */
   stops = 0;
+  private isHeating = false;
 
   /** Ends when the printer has reported it, and fails with what it reports. */
   async awaitMotionComplete(
@@ -166,9 +167,18 @@ export class DeviceControl extends ScanControl {
   }
 
   startHeating(headType = 0, targetOverride?: number): Promise<void> {
+    this.isHeating = true;
     return startHeating(this.ext, headType, targetOverride);
   }
   stopHeating(): Promise<void> {
+    this.isHeating = false;
     return stopHeating(this.ext);
+  }
+
+  /** The printer is left: without a print its heads would stay warm. */
+  coolUnused(): Promise<void> | undefined {
+    const { taskQueue } = this.ext;
+    const isUsed = taskQueue.isBringingPrint || taskQueue.deviceProTasks.length > 0;
+    return this.isHeating && !isUsed ? this.stopHeating() : undefined;
   }
 }

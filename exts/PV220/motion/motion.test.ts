@@ -46,6 +46,14 @@ test.each<[object | 'lost', string, string]>([
   expect(orders).toHaveLength(1);
 });
 
+test('a way whose report was lost has ended where the printer says that it stands there', async () => {
+  const position = { x: 5 };
+  const { ext, orders, faults } = createMovingPrinter({ getAxisPosition: () => position });
+  faults.motionAbsoluteMove = 'lost';
+  expect(await ended(absoluteMoveAndWait(ext, { x: 5, y: 6 }))).toMatchObject({ axis: 'y' });
+  expect(orders).toHaveLength(2);
+});
+
 test('a cancel and a lost link end a way at once', async () => {
   const { ext, orders, faults } = createMovingPrinter();
   faults.motionAbsoluteMove = 'lost';

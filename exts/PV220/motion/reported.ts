@@ -1,3 +1,5 @@
+import { waitForRestAfter } from '../checks/settle';
+import type { UvDeviceState } from '../model/device-states';
 import type { PushTopic } from '../model/push-topics';
 import type { PushData, UvPrinter } from '../uv-printer';
 import { throwIfAborted, unlessAborted } from './cancellation';
@@ -6,6 +8,8 @@ export interface AwaitedReport {
   topic: PushTopic;
   ms: number;
   signal?: AbortSignal;
+  /** What the printer is at until then. Once it rests again, nobody waits for a report that was lost. */
+  work?: UvDeviceState;
 }
 
 /**
@@ -13,16 +17,22 @@ export interface AwaitedReport {
  * never reported, so its wait ends with it. Of a cancelled one the report is still due: it must not end the next one.
  */
 export async function untilReported(
-  ext: Pick<UvPrinter, 'socketHandler'>,
-  { topic, ms, signal }: AwaitedReport,
+  ext: Pick<UvPrinter, 'socketHandler' | 'deviceInfo' | 'apis'>,
+  { topic, ms, signal, work }: AwaitedReport,
   send: () => Promise<unknown>,
 ): Promise<PushData> {
   throwIfAborted(signal, 'motion');
   const refusal = new AbortController();
+  const giveUp = () => refusal.abort();
   const reported = ext.socketHandler.waitForSocketEvent(topic, ms, refusal.signal);
   const sent = (async () => send())();
   const ended = Promise.all([reported, sent]).then(([push]) => push ?? {});
-  sent.catch(() => refusal.abort());
+  sent.catch(giveUp);
+  if (work) {
+    const over = new AbortController();
+    void waitForRestAfter(ext, work, over.signal).then(giveUp);
+    reported.catch(() => undefined).finally(() => over.abort());
+  }
   return signal ? unlessAborted(ended, signal) : ended;
 }
 

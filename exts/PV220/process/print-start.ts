@@ -180,27 +180,36 @@ export class PrintStart {
     this.lastHeadProtectPlan = null;
   }
 
+  private recordOf(taskId: string) {
+    const { processManager, taskQueue, instanceId, deviceInfo } = this.ext;
+    const { snCode = '', connected } = deviceInfo;
+    const task = taskQueue.deviceProTasks.find(({ id }) => id === taskId);
+    const estimatedTimeSec = estimateOf(task) ?? processManager.state.estimatedTimeSec ?? 0;
+    return { taskId, instanceId, snCode, isConnected: Boolean(connected), estimatedTimeSec };
+  }
+
+  /** Pages and native screens see it when the printer comes to it. */
+  async note(taskId: string): Promise<void> {
+    const { processManager } = this.ext;
+    processManager.registerLocalTaskId(taskId);
+    await processManager.noteQueuedTask(this.recordOf(taskId));
+  }
+
   /** From now on pages and native screens see it, unless another one comes first. */
   async follow(taskId: string): Promise<void> {
     const { ext, logger } = this;
-    const { processManager, taskQueue, instanceId } = ext;
+    const { processManager, taskQueue } = ext;
     tieHeadProtectPending(ext, taskId);
-    const task = taskQueue.deviceProTasks.find(({ id }) => id === taskId);
-    processManager.registerLocalTaskId(taskId);
-    const { snCode = '', connected } = ext.deviceInfo;
-    const { elapsedTimeMs, estimatedTimeSec } = processManager.state;
-    const record = {
-      ...{ taskId, instanceId, snCode, isConnected: Boolean(connected) },
-      estimatedTimeSec: estimateOf(task) ?? estimatedTimeSec ?? 0,
-    };
     const ahead = taskQueue.findTaskAhead(taskId);
-    if (!ahead) {
-      processManager.resetLifecycleState();
-      await processManager.startUploadingTask({ ...record, elapsedTimeMs });
-      return;
+    if (ahead) {
+      logger.log('startTask queued behind running task, ledger-only register', { taskId, ahead: ahead.id });
+      return this.note(taskId);
     }
-    logger.log('startTask queued behind running task, ledger-only register', { taskId, ahead: ahead.id });
-    await processManager.noteQueuedTask(record);
+    processManager.registerLocalTaskId(taskId);
+    const { elapsedTimeMs } = processManager.state;
+    const record = this.recordOf(taskId);
+    processManager.resetLifecycleState();
+    await processManager.startUploadingTask({ ...record, elapsedTimeMs });
   }
 
   /** Ends as soon as the source is packed, or can't be. */

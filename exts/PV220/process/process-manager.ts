@@ -139,6 +139,11 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     return this.print.follow(taskId);
   }
 
+  /** A print of this phone, which has lost its record. */
+  noteAgain(taskId: string): Promise<void> {
+    return this.print.note(taskId);
+  }
+
   /** Answers as all machines do: with the check that has refused, or nothing. */
   async uploadGCode(): Promise<{ code: -1; key: string; message: string } | undefined> {
     const result = await this.startTask();

@@ -55,6 +55,7 @@ export function createQueuePrinter() {
   const history: UvReportedTask[] = [];
   const steps: string[] = [];
   const held = new Map<string, Promise<void>>();
+  const refused = new Set<string>();
   const printer = {
     isReachable: true,
     interrupted: {} as Record<string, unknown>,
@@ -68,6 +69,7 @@ export function createQueuePrinter() {
       if (!printer.isReachable) throw new Error('not connected');
       steps.push(name);
       await held.get(name);
+      if (refused.delete(name)) throw { code: 503, message: 'refused' };
       return run(request as never);
     };
   const arrange = () => {
@@ -181,6 +183,8 @@ export function createQueuePrinter() {
 
   return {
     ...{ ext, printer, tasks, history, steps, files, statuses, slice, add, end, startApp },
+    /** Once. */
+    refuse: (name: string) => void refused.add(name),
     /** Holds the step until the result is called. */
     hold(name: string): () => void {
       let release = () => {};

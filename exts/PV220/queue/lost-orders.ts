@@ -1,4 +1,5 @@
 import { randomKey } from '@/common/ids';
+import { hasPassed } from '@/common/timing';
 import type { UvPrinter } from '../uv-printer';
 import { StoredRecords } from './stored-records';
 import type { UvTask } from './uv-task';
@@ -10,7 +11,12 @@ interface TaskOrder {
   estimateTime: unknown;
   /** The tasks that it had before. */
   known: readonly string[];
+  /** Milliseconds since 1970. */
+  since?: number;
 }
+
+/** The longest that an order is on its way to the printer. */
+const LATE_MS = 60_000;
 
 const isMadeOf = ({ name, estimateTime, known }: TaskOrder, task: UvTask) =>
   task.status === 'TRANSFERRING' &&
@@ -39,10 +45,10 @@ export class LostOrders {
     return this.lost.length === 0;
   }
 
-  begin(order: Omit<TaskOrder, 'id'>): string {
+  begin(order: Omit<TaskOrder, 'id' | 'since'>): string {
     const id = randomKey(8);
     this.waiting.add(id);
-    this.orders.put({ id, ...order });
+    this.orders.put({ id, ...order, since: Date.now() });
     return id;
   }
 
@@ -62,11 +68,22 @@ export class LostOrders {
     this.waiting.delete(id);
   }
 
-  /** Takes the tasks of lost orders out of a queue that was read. */
+  /** Takes the tasks of lost orders out of a queue that was read. The printer may make them later still. */
   takeTasks(tasks: readonly UvTask[]): UvTask[] {
-    const { lost } = this;
-    for (const { id } of lost) this.orders.remove(id);
-    return this.foreign(tasks).filter((task) => lost.some((order) => isMadeOf(order, task)));
+    const taken: UvTask[] = [];
+    for (const order of this.lost) {
+      const isLost = (task: UvTask) =>
+        isMadeOf(order, task) && !taken.includes(task) && !this.isAwaited(task);
+      const task = this.foreign(tasks).find(isLost);
+      if (task) taken.push(task);
+      if (task || hasPassed(LATE_MS, order.since ?? 0)) this.orders.remove(order.id);
+    }
+    return taken;
+  }
+
+  /** It may be that of the order whose answer is on its way. */
+  private isAwaited(task: UvTask): boolean {
+    return this.orders.all.some((order) => this.waiting.has(order.id) && isMadeOf(order, task));
   }
 
   private foreign(tasks: readonly UvTask[]): UvTask[] {

@@ -1,6 +1,7 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
-import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
+import { removePrepared } from '@/ext-framework/contract/prepared-files';
+import { type ProcessingTaskRecord, ProcessingTaskStore } from '@/ext-framework/contract/task-store';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import { createQueuePrinter } from './fake-queue-printer';
 
@@ -41,18 +42,43 @@ describe('while the printer does not tell its queue', () => {
   });
 });
 
-test('a cancel is not told as done when the phone has lost whose print it is', async () => {
-  const fake = createQueuePrinter();
-  const { ext, print, startApp, steps } = fake;
-  await ext.processManager.startTask();
-  await vi.waitFor(() => expect(fake.statuses.at(-1)).toBe('success'));
-  print();
-  const store = new ProcessingTaskStore();
-  vi.spyOn(store, 'getAll').mockRejectedValue(new Error('refused'));
-  BaseProcessManager.setTaskStore(store);
-  startApp();
-  await expect(ext.processManager.cancel()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
-  expect(steps).not.toContain('cancelTask');
+describe('when the phone has lost its record of a print', () => {
+  async function begin() {
+    const fake = createQueuePrinter();
+    await fake.ext.processManager.startTask();
+    await vi.waitFor(() => expect(fake.statuses.at(-1)).toBe('success'));
+    fake.print();
+    return fake;
+  }
+
+  const losses: Record<string, () => unknown> = {
+    'its database does not open'() {
+      vi.stubGlobal('indexedDB', { open: () => ({}) });
+      BaseProcessManager.setTaskStore(new ProcessingTaskStore());
+    },
+    'the record is damaged': () =>
+      BaseProcessManager.getTaskStore().put({ taskId: 'T1', stage: 'PRINTING' } as ProcessingTaskRecord),
+  };
+  test.each(Object.entries(losses))('%s, a new start shows and cancels it all the same', async (_, lose) => {
+    const { ext, startApp, tasks } = await begin();
+    await lose();
+    startApp();
+    await ext.taskQueue.readTasks();
+    expect(ext.processManager.state).toMatchObject({ stage: 'PRINTING', taskId: 'T1', isLocalTask: true });
+    await ext.processManager.cancel();
+    expect(tasks).toEqual([]);
+  });
+
+  test('a cancel is not told as done while nobody knows whose it is', async () => {
+    const { ext, startApp, steps } = await begin();
+    const store = new ProcessingTaskStore();
+    vi.spyOn(store, 'getAll').mockRejectedValue(new Error('refused'));
+    BaseProcessManager.setTaskStore(store);
+    ext.taskQueue.sources.remove('T1');
+    startApp();
+    await expect(ext.processManager.cancel()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+    expect(steps).not.toContain('cancelTask');
+  });
 });
 
 test('a print goes on being this phone’s when another printer of the model is connected first', async () => {
@@ -172,6 +198,12 @@ describe('a print on its way that the end of the app has cut off', () => {
         await expect(ext.processManager.cancel()).rejects.toThrow();
         printer.isReachable = true;
       },
+      isSent: false,
+    },
+    {
+      moment: 'processingUpload',
+      when: 'after its user has signed out',
+      before: ({ ext }) => removePrepared(ext.fileHelper!, { appDataPath: '/app', models: ['PV220'] }),
       isSent: false,
     },
   ];

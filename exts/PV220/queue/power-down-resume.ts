@@ -69,6 +69,8 @@ export class PowerDownResume {
     if (record.id === this.notifiedResumeId) return trace('step:skip', 'reason:alreadyNotified');
     const task = await this.findResumable(record, trace);
     if (!task) return;
+    // It may be this one that goes on.
+    if (this.queue.isBringingPrint) return trace('step:skip', 'reason:printOnItsWay');
     this.pendingPowerDownInfo = record;
     this.notifiedResumeId = record.id;
     trace('step:notifyNative', record);
@@ -163,6 +165,7 @@ export class PowerDownResume {
       return { success: true, reason: '' };
     } catch (error) {
       processing.resumePrnParamReady = false;
+      this.notifiedResumeId = null;
       trace('step:error', error);
       return { success: false, reason: failureText(error) };
     }
@@ -200,6 +203,8 @@ export class PowerDownResume {
       return NOT_STARTED;
     } finally {
       processing.resumePrnParamReady = false;
+      // Unless it goes on, the user is asked again.
+      this.notifiedResumeId = null;
     }
   });
 

@@ -145,6 +145,7 @@ export abstract class QueueLists {
       else void this.goBackCanvasAfterTime(id, 0);
     }
     for (const { id } of this.lostOrders.takeTasks(this.deviceProTasks)) void this.giveUp(id);
+    if (!this.lostOrders.isEmpty) this.readAgain();
     this.settleOwed(listed);
     // After years there are thousands of old prints, and each message about the printer would carry them.
     const { history_tasks: _history, ...told } = answer;
@@ -223,7 +224,10 @@ export abstract class QueueLists {
     if (processManager.getProcessingState().stage !== 'IDLE' || !isTaskId(task?.id)) return;
     const { id, status } = task;
     await processManager.ledger.isRead;
-    if (!processManager.isOwnTask(id)) return;
+    if (!processManager.isOwnTask(id)) {
+      if (!this.sources.all.some((source) => source.id === id)) return;
+      await processManager.noteAgain(id);
+    }
     const stage = mapDeviceTaskStatus(status, this.isRipSourceTransferring(id));
     if (!stage || terminalTaskStatuses.includes(stage) || stage === ext.deviceInfo.currentStatus) return;
     this.logger.log('phase:alignProcessingStage', 'step:coldStartAlign', { id, status, stage });

@@ -128,6 +128,7 @@ export abstract class SourceTransfers extends QueueLists {
       await this.send(id, { signal: controller.signal, reports, onPacked, onSent });
       this.owed.remove(id);
       this.finishRipSourceTransferring(id);
+      void this.remains.giveUpInterrupted();
       await this.remains.removePacked(id, 'uploadRipSource.done');
       this.logger.log(UPLOAD, 'step:success', id);
     } catch (error) {
@@ -202,7 +203,7 @@ export abstract class SourceTransfers extends QueueLists {
 
   /**
    * The end of the app may have cut off a transfer, for which the printer waits. It goes on from what is kept of the job;
-   * without that, or when the user has ordered it too long ago to stand beside it, the printer gives it up.
+   * without that, or when its user has gone or has ordered it too long ago to stand beside it, the printer gives it up.
    */
   protected async resendInterrupted(): Promise<void> {
     const { ext } = this;
@@ -217,7 +218,8 @@ export abstract class SourceTransfers extends QueueLists {
       this.markRipSourceTransferring(id, true);
       await ext.processManager.takeUpTransfer(id);
       const source = taskFolder(ext, 'resume', id);
-      const isKept = !hasPassed(AWAY_MS, since) && (await hasParameters(ext, source).catch(() => false));
+      const isThere = () => Promise.all([hasParameters(ext, source), filesOf(ext).exists(ext.previewPath)]);
+      const isKept = !hasPassed(AWAY_MS, since) && (await isThere().catch(() => [false])).every(Boolean);
       this.logger.log(UPLOAD, 'step:resend', { id, isKept });
       this.resumeSourceDirByTaskId.set(id, source);
       if (isKept) void this.uploadRipSource({ id });

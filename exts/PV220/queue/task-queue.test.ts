@@ -1,5 +1,6 @@
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { createQueuePrinter } from './fake-queue-printer';
+import type { PrintingPrinter } from './printing-parts';
 
 afterEach(() => void vi.unstubAllGlobals());
 
@@ -157,20 +158,29 @@ test('a print that was lost with the link is given up by the printer once it is 
   await vi.waitFor(() => expect(tasks).toMatchObject([{ name: 'Sign of another phone' }]));
 });
 
-test('a print that the printer makes after its order was given up does not stay there', async () => {
-  const { ext, tasks } = createQueuePrinter();
-  const { createTask } = ext.apis!;
-  let arrive = () => {};
-  ext.apis!.createTask = async (request) => {
-    arrive = () => void createTask!(request);
-    throw new Error('wsRequest timeout');
-  };
-  expect(await ext.processManager.startTask()).toMatchObject({ code: -1 });
-  arrive();
-  await vi.waitFor(() => expect(tasks).toHaveLength(1));
-  await ext.taskQueue.updateTaskData();
-  await vi.waitFor(() => expect(tasks).toEqual([]));
-});
+test.each([
+  ['at once', async () => {}, []],
+  ['once the phone has read the queue', (ext) => ext.taskQueue.updateTaskData(), []],
+  ['once the user has ordered it again', (ext) => ext.processManager.startTask(), ['T1']],
+] satisfies [string, (ext: PrintingPrinter) => Promise<unknown>, string[]][])(
+  'a print whose order was given up and that the printer makes all the same, %s, does not stay there',
+  async (_, meanwhile, left) => {
+    const { ext, tasks } = createQueuePrinter();
+    const { createTask } = ext.apis!;
+    let arrive = () => {};
+    ext.apis!.createTask = async (request) => {
+      arrive = () => void createTask!(request);
+      ext.apis!.createTask = createTask!;
+      throw new Error('wsRequest timeout');
+    };
+    expect(await ext.processManager.startTask()).toMatchObject({ code: -1 });
+    await meanwhile(ext);
+    arrive();
+    await vi.waitFor(() => expect(tasks).toHaveLength(left.length + 1));
+    await ext.taskQueue.updateTaskData();
+    await vi.waitFor(() => expect(tasks.map(({ id }) => id)).toEqual(left));
+  },
+);
 
 test('of two prints whose making was confirmed to nobody the second one is sent', async () => {
   const { ext, tasks, printer, statuses } = createQueuePrinter();
@@ -332,7 +342,9 @@ describe('a job that a power loss has cut off', () => {
       public: { continuePassNumber: 7, powerDownFinishDotCurPass: 120, onlyWorkDes: false },
     });
     // Nothing is left of the old task.
+    await ext.taskQueue.checkPowerDownResumeTask();
     await vi.waitFor(() => expect(files.has(snapshotOf('T1'))).toBe(false));
+    expect(offers.mock.calls.filter(([type]) => type === 'ext:powerDown:resume')).toHaveLength(1);
   });
 
   test.each([
@@ -352,6 +364,40 @@ describe('a job that a power loss has cut off', () => {
     ext.updateDeviceInfo({ connected: true, currentStatus: 'IDLE' });
     await vi.advanceTimersByTimeAsync(5000);
     expect(messages.mock.calls.map(([type]) => type)).toEqual(told);
+  });
+
+  test.each(['createTask', 'prepareRipSourceZip', 'processingUpload', 'notifyTaskInfo'])(
+    'can go on once more when %s has failed',
+    async (request) => {
+      const { ext, offers, tasks, statuses, refuse } = await cutOff();
+      refuse(request);
+      const resume = async () => {
+        offers.mockClear();
+        statuses.length = 0;
+        await ext.taskQueue.checkPowerDownResumeTask();
+        expect(offers).toHaveBeenCalledWith(
+          'ext:powerDown:resume',
+          expect.objectContaining({ taskId: 'T1' }),
+        );
+        await ext.taskQueue.prepareResume();
+        return ext.taskQueue.startPowerDownResume();
+      };
+      const { started } = await resume();
+      if (started) await vi.waitFor(() => expect(statuses.at(-1)).toBe('failure'));
+      await vi.waitFor(() => expect(tasks).toEqual([]));
+      expect(await resume()).toMatchObject({ started: true });
+      await vi.waitFor(() => expect(statuses.at(-1)).toBe('success'));
+      expect(tasks).toMatchObject([{ name: 'Sign' }]);
+    },
+  );
+
+  test('is offered again when the phone could not prepare it', async () => {
+    const { ext, offers } = await cutOff();
+    vi.spyOn(ext.processing, 'updateEstimatedTime').mockRejectedValueOnce(new Error('full'));
+    await ext.taskQueue.checkPowerDownResumeTask();
+    expect(await ext.taskQueue.prepareResume()).toEqual({ success: false, reason: 'full' });
+    await ext.taskQueue.checkPowerDownResumeTask();
+    expect(offers).toHaveBeenCalledTimes(2);
   });
 
   test('is not printed again when the printer has let go of it', async () => {

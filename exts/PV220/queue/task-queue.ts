@@ -70,9 +70,6 @@ export class TaskQueue extends SourceTransfers {
     if (ext.runs.isUnderWay() || ext.firmware?.lock.isHeld) {
       return { code: -1, msg: ext.formatMsg('device.pv220.task_running_wait') };
     }
-    ext
-      .apis!.clearPowerDownInfo()
-      .catch((error) => logger.warn(CREATE, 'step:clearPowerDownInfo.failed', failureRecord(error)));
     const { taskFilePath, ...fields } = overrides;
     const data = { ...this.describePreparedJob(), ...fields, insertFront };
     logger.log(CREATE, 'step:createTask.params', { type, taskFilePath, ...data });
@@ -99,7 +96,6 @@ export class TaskQueue extends SourceTransfers {
     await this.updateTaskData();
     this.prepareTask.delete(taskId);
     this.keepHeight();
-    if (!taskFilePath) void this.remains.removeSources();
     return { code: 0, msg: 'success', taskId };
   }
 

@@ -28,6 +28,14 @@ export class TaskRemains {
     await this.remove('task', taskId, reason);
   }
 
+  /** The printer has another print now. Until then, who fails to go on with a job after a power loss can try again. */
+  async giveUpInterrupted(): Promise<void> {
+    await this.ext
+      .apis!.clearPowerDownInfo()
+      .catch((error) => this.logger.warn('step:clearPowerDownInfo.failed', failureRecord(error)));
+    await this.removeSources();
+  }
+
   /** A job that a power loss has cut off is made of it once more. */
   async removeSources(taskIds: readonly string[] = [...this.keptSources]): Promise<void> {
     for (const taskId of taskIds) this.keptSources.add(taskId);

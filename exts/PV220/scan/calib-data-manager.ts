@@ -170,6 +170,8 @@ export class CalibDataManager extends CommonCalibration {
     const { ext } = this;
     await this.assertBoardMatricesComplete();
     const bytes = await this.files.read2Buffer(this.absolutePath);
+    // A printer with a damaged one could never be calibrated again.
+    this.parseSnapshot(bytes);
     const common = await this.readComDocToSend();
     const { updateCISCaliFile, updateComCaliFile } = ext.apis ?? {};
     if (!updateCISCaliFile) throw new Error(`${CALIB_TAG} ext.apis.updateCISCaliFile unavailable`);

@@ -10,7 +10,7 @@ function createPrinter(common?: object, snCode = 'A') {
   const take =
     (name: string) =>
     async ({ data }: { data: Blob }) => {
-      uploads[name] = JSON.parse(await data.text());
+      uploads[name] = JSON.parse((await data.text()) || '{}');
     };
   const printer = createFakeUvPrinter({
     getComCaliFile: () => common && new Blob([JSON.stringify(common)]),
@@ -70,7 +70,7 @@ test('scans of the first calibration follow the printer, if its layout is known'
 });
 
 test('what a calibration has found reaches the printer, beside what it holds', async () => {
-  const { documents, uploads } = createPrinter({ version: '1', printheadYPos: 1 });
+  const { documents, ext, uploads } = createPrinter({ version: '1', printheadYPos: 1 });
   await documents.generateDefault();
   await documents.updateRoi('largeBoard', { perspectiveMatrix: [2] });
   await documents.setInitHeightMeasureZ(200);
@@ -79,6 +79,17 @@ test('what a calibration has found reaches the printer, beside what it holds', a
   expect(uploads.common).toMatchObject({ version: '1', initHeightMeasureZ: 200, printheadYPos: 66 });
   const { roi } = defaultCisCalibration();
   expect(uploads.sensor!.roi).toEqual([{ ...roi[0], perspectiveMatrix: [2] }, roi[1]]);
+
+  const phone = ext.fileHelper as never as { read2Buffer(path: string): Promise<unknown> };
+  const { read2Buffer } = phone;
+  let reads = 0;
+  const read = vi.spyOn(phone, 'read2Buffer').mockImplementation(async (path) => {
+    return path.endsWith('cisCalibData.json') && ++reads === 2 ? new Uint8Array() : read2Buffer(path);
+  });
+  delete uploads.sensor;
+  await expect(documents.updateCisCalibData()).rejects.toThrow('JSON');
+  expect(uploads.sensor).toBeUndefined();
+  read.mockRestore();
 
   await documents.updateRoi('largeBoard', { perspectiveMatrix: [] });
   await expect(documents.updateCisCalibData()).rejects.toThrow('CIS_FINAL_MATRIX_EMPTY: largeBoard.len=0');

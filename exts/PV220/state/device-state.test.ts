@@ -67,6 +67,16 @@ test('a finished print stays on the page until the printer rests from another on
   expect(ext.deviceInfo.currentStatus).toBe('IDLE');
 });
 
+test('a print is shown as such, also behind a late word of its transfer', () => {
+  const { ext } = follow(['WorkPlay']);
+  vi.spyOn(ext.taskQueue, 'shouldExposeTaskStatus').mockReturnValue(true);
+  ext.shownPrint.taskReported('A', 'TRANSFERRING');
+  expect(ext.deviceInfo.currentStatus).toBe('TRANSFERRING');
+  // Its mode is not told again.
+  ext.shownPrint.taskReported('A', 'PRINTING');
+  expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
+});
+
 test('while a height is measured the printer does not count as idle', () => {
   const { ext, push } = createFakeUvPrinter();
   markRangingScanStarted(ext);
@@ -82,4 +92,18 @@ test('nothing that was not sure yet changes the state of a lost printer', () => 
   ext.onDisconnect();
   vi.advanceTimersByTime(5000);
   expect(ext.deviceInfo).toMatchObject({ currentStatus: 'DISCONNECT', currentDeviceMode: '' });
+});
+
+test.each<[string, (printer: ReturnType<typeof createFakeUvPrinter>) => void]>([
+  ['the printer rests', ({ push }) => push('DEVICE_STATE', { mode: 'Idle' })],
+  ['it is lost', ({ ext }) => ext.onDisconnect()],
+])('a cleaning of whose end nobody has heard is over when %s', (_, end) => {
+  const printer = createFakeUvPrinter();
+  const { ext, push } = printer;
+  push('DEVICE_STATE', { mode: 'Clean' });
+  push('CLEAN_START', { info: { estimate_time: 120 } });
+  expect(ext.deviceInfo.cleaningState).toMatchObject({ status: 'cleaning' });
+  end(printer);
+  vi.advanceTimersByTime(2000);
+  expect(ext.deviceInfo.cleaningState).toMatchObject({ status: 'idle' });
 });

@@ -4,6 +4,7 @@ import { UvDeviceState, uvStateToMachineState } from '../model/device-states';
 import { logPushHandler, traceDeviceState } from '../push/trace';
 import type { PrintingPrinter } from '../queue/printing-parts';
 import type { PushData, UvPrinter } from '../uv-printer';
+import { idleCleaning } from './clean-reports';
 
 /** The job may go on after a moment without work. */
 const idleDebounceStatuses: readonly unknown[] = [
@@ -147,5 +148,7 @@ function confirmIdle(ext: UvPrinter, before: string): string {
     return `expired_status_advanced prevStatus=${before} currentStatus=${currentStatus}`;
   }
   ext.shownPrint.modeLasted('IDLE');
+  // The report of its end may have got lost.
+  if (before === 'CLEAN') ext.updateDeviceInfo({ cleaningState: idleCleaning });
   return `confirmed prevStatus=${before} -> currentStatus=IDLE`;
 }

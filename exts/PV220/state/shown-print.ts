@@ -65,8 +65,11 @@ export class ShownPrint {
 
   taskReported(taskId: string, stage: MachineState): ReportOutcome {
     if (taskId && !this.ext.taskQueue.shouldExposeTaskStatus(taskId)) return 'queued';
-    // Its mode says that better.
-    if (stage === 'PRINTING') return 'printing';
+    // Its mode says that better. A late word of the transfer may have hidden that.
+    if (stage === 'PRINTING') {
+      this.sent(taskId);
+      return 'printing';
+    }
     if (this.isStale(taskId, stage)) return 'stale';
     this.show(stage, taskId ? { taskId } : {});
     return 'shown';

@@ -50,14 +50,14 @@ export const filmHttpApis = ({ config }: FilmPrinter): ApiEntry[] => [
 
   // Jobs.
   ask('getDeviceTasks', '/task/list', { noLog: true, transformResult: readWholeTaskList }),
-  ask('startTask', '/task/start'),
+  ask('startTask', '/task/start', { does: 'make' }),
   ask('pausePrint', '/processing/pause', { isUrgent: true }),
   ask('cancelPrint', '/processing/stop', { isUrgent: true }),
   post('cancelTask', '/task/cancel', { isUrgent: true }),
 
   // The printer itself.
   ask('runningStatus', '/device/runningStatus'),
-  post('deviceSleep', '/device/sleep'),
+  post('deviceSleep', '/device/sleep', { does: 'care' }),
   post('deviceWakeup', '/device/wakeup'),
   post('setDeviceName', '/device/machineInfo'),
   post('getConfig', '/config/get'),
@@ -74,10 +74,16 @@ export const filmHttpApis = ({ config }: FilmPrinter): ApiEntry[] => [
 
   ask('getCalibPicture', 'calibration/images', { timeout: 0, responseType: 'arraybuffer' }),
   ask('updateFirmwareHandshake', '/upgrade_version', {
+    does: 'update',
     ...unhurried,
     port: FIRMWARE_PORT,
     params: { machine_type: 'QVT' },
   }),
-  post('updateFirmware', '/package', { port: FIRMWARE_PORT, timeout: 0, params: { action: 'burn' } }),
+  post('updateFirmware', '/package', {
+    port: FIRMWARE_PORT,
+    timeout: 0,
+    params: { action: 'burn' },
+    does: 'update',
+  }),
   ...accessoryNetworkApis,
 ];

@@ -22,10 +22,10 @@ function readNetworks(text: string) {
 
 /** For hosts with a serial line: a question or a command, and what is made of the answer. */
 export const filmMcodeApis: ApiEntry[] = [
-  { name: 'startPrint', type: 'get', cmd: '', options: { timeout: 5000 } },
+  { name: 'startPrint', type: 'get', cmd: '', options: { timeout: 5000 }, does: 'make' },
   { name: 'cancelPrint', type: 'get', cmd: 'M108', options: { timeout: 5000 } },
   { name: 'pausePrint', type: 'set', cmd: 'M22 S1' },
-  { name: 'resumeProcessing', type: 'set', cmd: 'M22 S0' },
+  { name: 'resumeProcessing', type: 'set', cmd: 'M22 S0', does: 'make' },
   { name: 'ip', type: 'get', cmd: 'M2002', options: { timeout: 5000 } },
   {
     name: 'listWifi',

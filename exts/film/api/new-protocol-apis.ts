@@ -30,19 +30,19 @@ export const filmNewProtocolApis = (ext: FilmPrinter): ApiEntry[] => [
   post('uploadFile', '', { upload: true, requiresLocal: true, timeout: ext.config.uploadMs }),
   ask('downloadFile', '', { download: true, timeout: 60_000 }),
   ask('getDeviceTasks', '/task/list', { noLog: true, transformResult: readTaskList }),
-  ask('startTask', '/task/start', answered),
+  ask('startTask', '/task/start', { ...answered, does: 'make' }),
   post('pausePrint', '/processing/pause', answered),
   post('cancelPrint', '/processing/stop', answered),
   ask('cancelTask', '/task/cancel'),
 
   // The printer itself.
   ask('runningStatus', '/device/runtime-infos'),
-  post('deviceSleep', '/device/sleep', answered),
+  post('deviceSleep', '/device/sleep', { ...answered, does: 'care' }),
   post('deviceWakeup', '/device/wakeup', answered),
   put('setDeviceName', '/device/machineInfo', unhurried),
   ask('getConfig', '/device/configs', answered),
   put('setConfig', '/device/configs', answered),
-  post('resetFactory', '/platform/device/reset-factory', { timeout: 10_000, ...answered }),
+  post('resetFactory', '/platform/device/reset-factory', { timeout: 10_000, ...answered, does: 'reset' }),
   ask('log', '/log', { timeout: 60_000 }),
   ask('exportLog', '/download/file', {
     download: true,
@@ -65,16 +65,19 @@ export const filmNewProtocolApis = (ext: FilmPrinter): ApiEntry[] => [
     params: { filename: 'caliPic.tar.gz', filetype: 3 },
   }),
   put('updateFirmwareHandshake', '/device/upgrade-mode', {
+    does: 'update',
     ...unhurried,
     params: { mode: 'ready' },
     data: { force_upgrade: 1 },
   }),
   post('updateFirmware', '/upload/file', {
+    does: 'update',
     upload: true,
     timeout: HOUR,
     params: { filetype: 2, filename: 'package.img' },
   }),
   put('updateFirmwareBurn', '/device/upgrade-mode', {
+    does: 'update',
     timeout: 120_000,
     params: { mode: 'upgrade' },
     data: { action: 'burn', kelto: 1 },

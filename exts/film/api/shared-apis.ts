@@ -1,4 +1,10 @@
-import type { ApiEntry } from '@/ext-framework/contract/device-api';
+import { isRecord } from '@/common/records';
+import {
+  type Activity,
+  type ApiEntry,
+  byAction,
+  type DeviceRequest,
+} from '@/ext-framework/contract/device-api';
 import { readBurnProgress, readWorkingInfo } from './answers';
 import type { FilmApis } from './requests';
 import { readHistory } from './task-answers';
@@ -28,6 +34,27 @@ export const unhurried = { timeout: undefined };
 const job = { mustBeRecord: true };
 const file = { headers: { 'Content-Type': 'application/octet-stream' }, ...job };
 
+const toMake = { does: 'make' } as const;
+const toMove = { does: 'move' } as const;
+const toFeed = { does: 'feed' } as const;
+const toUpdate = { does: 'update' } as const;
+/** Pumps, and whatever else ends by the same request. */
+const toCare = { does: ({ data }: DeviceRequest) => (isStop(data) ? undefined : 'care') } as const;
+
+const isStop = (data: unknown): boolean => isRecord(data) && (data.action === 'stop' || data.value === 0);
+
+/** Film and heads go on until they are told otherwise: no speed is a stop. */
+function drive({ data }: DeviceRequest): Activity | undefined {
+  if (isStop(data)) return undefined;
+  return isRecord(data) && data.axis === 'film' ? 'feed' : 'move';
+}
+
+/** A cleaning that belongs to a calibration says so. */
+function workHead(request: DeviceRequest): Activity | undefined {
+  const isForCalibration = isRecord(request.data) && request.data.source === 'calibration';
+  return byAction({ clean: isForCalibration ? 'make' : 'care', inksta_open: 'move', home: 'move' })(request);
+}
+
 /** The requests that both protocols have. */
 export const sharedApis: ApiEntry[] = [
   // Jobs.
@@ -36,31 +63,34 @@ export const sharedApis: ApiEntry[] = [
   post('createTask', '/task/create', { timeout: 10_000, ...job }),
   ask('startRIP', '/task/rip', job),
   ask('transferFinished', '/task/transfered', { ...unhurried, ...job }),
-  post('startPrint', '/processing/start', job),
-  post('feedMaterial', '', { ...unhurried, ...job }),
-  post('returnMaterial', '', { ...unhurried, ...job }),
+  post('startPrint', '/processing/start', { ...job, ...toMake }),
+  post('feedMaterial', '', { ...unhurried, ...job, ...toFeed }),
+  post('returnMaterial', '', { ...unhurried, ...job, ...toFeed }),
   ask('getHistoryTasks', '/task/history', { transformResult: readHistory }),
   post('resetWaitCount', '/task/resetWaitCount', unhurried),
 
   // Motion and heads.
-  post('motionGoTo', '/motion/go_to'),
-  post('motionGo', '/motion/go'),
-  post('motionAlwaysGo', '/motion/always_go'),
+  post('motionGoTo', '/motion/go_to', toMove),
+  post('motionGo', '/motion/go', toMove),
+  post('motionAlwaysGo', '/motion/always_go', { does: drive }),
   post('motionStop', '/motion/stop'),
   ask('getHeadPosition', '/motion/position'),
-  post('workHead', '/peripheral/work_head'),
-  post('peripheralKnife', '/peripheral/knife', { ...unhurried, params: { action: 'update' } }),
-  post('processingKnifeReset', '/processing/knifeReset', unhurried),
-  post('paperDetection', '/device/selfTest'),
+  post('workHead', '/peripheral/work_head', { does: workHead }),
+  post('peripheralKnife', '/peripheral/knife', { ...unhurried, params: { action: 'update' }, ...toCare }),
+  post('processingKnifeReset', '/processing/knifeReset', { ...unhurried, ...toCare }),
+  post('paperDetection', '/device/selfTest', toCare),
 
   // Ink, water and powder.
-  post('inkExtraction', '/peripheral/ink_extraction'),
-  post('recycleInk', '/peripheral/water_out_pump'),
-  post('whiteInkLoop', '/peripheral/ink_loop_pump'),
-  post('whiteStirring', '/peripheral/ink_stir_pump'),
-  post('waterInInkStack', '/peripheral/water_in_pump'),
+  post('inkExtraction', '/peripheral/ink_extraction', toCare),
+  post('recycleInk', '/peripheral/water_out_pump', toCare),
+  post('whiteInkLoop', '/peripheral/ink_loop_pump', toCare),
+  post('whiteStirring', '/peripheral/ink_stir_pump', toCare),
+  post('waterInInkStack', '/peripheral/water_in_pump', toCare),
   ask('getInkStationStatus', '/peripheral/ink_station'),
-  post('powderLoop', '/peripheral/powder_loop', unhurried),
+  post('powderLoop', '/peripheral/powder_loop', {
+    ...unhurried,
+    does: ({ data }) => (isStop(data) ? undefined : 'feed'),
+  }),
   ask('getHeaterTemp', '/peripheral/heater_temp'),
   post('setHeaterTemp', '/peripheral/heater_temp'),
 
@@ -78,19 +108,20 @@ export const sharedApis: ApiEntry[] = [
   }),
 
   // Calibration.
-  post('startCalibration', '/calibration/start', unhurried),
-  post('printCalibImage', '/calibration/print'),
+  post('startCalibration', '/calibration/start', { ...unhurried, ...toMake }),
+  post('printCalibImage', '/calibration/print', toMake),
   post('updateCalibData', '/calibration/update'),
   post('completePrintCalib', '/calibration/complete'),
 
   // Firmware of accessories.
   post('uploadAccessoryFirmware', '/upload', {
+    ...toUpdate,
     port: 8080,
     timeout: 0,
     headers: { 'Content-Type': 'multipart/form-data' },
     transformResult: () => true,
   }),
-  ask('updateAccessoryFirmware', '/parts', { port: 8080, timeout: 600_000 }),
+  ask('updateAccessoryFirmware', '/parts', { port: 8080, timeout: 600_000, ...toUpdate }),
   ask('updateFirmWareProgress', '/partsProgress', {
     port: 8080,
     timeout: 3000,

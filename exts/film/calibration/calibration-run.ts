@@ -98,7 +98,7 @@ export abstract class CalibrationRun {
 
   begin(): AbortSignal {
     this.calibAbortController = new AbortController();
-    this.run = this.ext.runs.begin('calibration', { second: 'beside' });
+    this.run = this.ext.runs.begin('calibration', { second: 'beside', does: 'make' });
     this.run
       .borrow(calibrationMode(this.ext), true)
       .catch((error) => this.ext.logError('[PV210Calib] the mode is not noted', error));
@@ -150,6 +150,8 @@ export abstract class CalibrationRun {
   private async leaveMode(stopped: Promise<boolean>, isNewer: () => boolean): Promise<void> {
     const { run, ext } = this;
     this.run = undefined;
+    // Another one may begin before the printer has heard of it.
+    run?.turn?.end();
     if ((await stopped) && !isNewer()) run?.keep('calibration');
     await run
       ?.end()
@@ -172,7 +174,8 @@ export abstract class CalibrationRun {
     this.silence.start(true);
     this.answered = order.catch((error) => {
       this.ext.logError('[PV210Calib] order refused', error);
-      if (!signal?.aborted) this.fail(error?.code || CalibFailure.SILENT);
+      const isRefused = typeof error?.code === 'number';
+      if (!signal?.aborted) this.fail(isRefused ? CalibFailure.REFUSED : CalibFailure.SILENT);
     });
   }
 }

@@ -47,6 +47,7 @@ export { CalibrationType as CalibrationKind };
 export const CalibFailure = {
   DISCONNECTED: 'COMMON_DISCONNECTED',
   SILENT: 'CALIBRATION_NO_ANSWER',
+  REFUSED: 'CALIBRATION_REFUSED',
   NOT_STORED: 'CALIBRATION_NOT_STORED',
 } as const;
 export type CalibFailure = ValueOf<typeof CalibFailure>;

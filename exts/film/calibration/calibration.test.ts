@@ -72,11 +72,11 @@ it.each([
 
 it.each([
   ['keeps no values', 'updateCalibData', 'CALIBRATION_NOT_STORED', 0],
-  ['refuses an order', 'printCalibImage', 'CALIBRATION_NO_ANSWER', 0],
+  ['refuses an order', 'printCalibImage', 'CALIBRATION_REFUSED', 0],
   ['falls silent', undefined, 'CALIBRATION_NO_ANSWER', 600_000],
 ])('ends as failed when the printer %s', async (_, call, errorCode, ms) => {
   const { calibration, messages, apis } = createCalibratedPrinter(measured());
-  if (call) apis[call] = () => Promise.reject(new Error('no'));
+  if (call) apis[call] = () => Promise.reject({ code: 500, message: 'refused' });
   else apis.workHead = async () => ({});
   await calibration.startAutoCalibrationForNative();
   await vi.advanceTimersByTimeAsync(ms + 1);

@@ -67,6 +67,10 @@ const byAction: Readonly<Partial<Record<string, FailureTexts>>> = {
 const reasons: Readonly<Partial<Record<string, string>>> = {
   [CalibFailure.DISCONNECTED]: 't7k_app.calibration_disconnected',
   [CalibFailure.SILENT]: 't7k_app.calibration_no_answer',
+  [CalibFailure.REFUSED]: 't7k_app.failed_please_try',
+  // While pictures were fetched.
+  timeout: 't7k_app.calibration_no_answer',
+  disconnected: 't7k_app.calibration_disconnected',
   [CalibFailure.NOT_STORED]: 't7k_app.calibration_not_stored',
 };
 

@@ -40,7 +40,7 @@ export class Drive {
     const leave = async () => {
       this.run = undefined;
     };
-    this.run ??= this.ext.runs.begin(DRIVE, { second: 'beside', stop: leave });
+    this.run ??= this.ext.runs.begin(DRIVE, { second: 'beside', stop: leave, does: 'feed' });
     const { run } = this;
     try {
       await this.orders.send(() => run.borrow(this.speed, speed));

@@ -4,6 +4,7 @@ import { purifierOf } from '@/ext-framework/accessories/purifier/purifier-record
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { DeviceAlarm } from '@/ext-framework/contract/ext-messages';
 import type { Platform } from '@/ext-framework/contract/platform';
+import { drawnPrintOf } from '@/ext-framework/contract/prepared-files';
 import type { DeviceFormValues } from '@/ext-framework/contract/project-data';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
 import type { SettingsForm } from '@/ext-framework/core/base/write-settings';
@@ -96,7 +97,7 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
   readonly workDesPath = `${this.commonPath}/workDes.json`;
   readonly preTaskPath = `${this.commonPath}/preTask.zip`;
   readonly printInfoPath = `${this.commonPath}/printInfoOut.json`;
-  readonly ripPreviewPath = `${this.basePath}/${this.id}/preview`;
+  readonly ripPreviewPath = `${this.basePath}/${drawnPrintOf(this.id)}`;
   readonly ripIccPath = `${this.basePath}/${this.id}/icc`;
 
   /** Since it was last asked how it stands. */

@@ -26,6 +26,7 @@ type CaredPrinter = Pick<
   | 'getBusyTipsForAction'
   | 'updateDeviceInfo'
   | 'updateReactiveData'
+  | 'runs'
   | 'storage'
   | 'formatMsg'
   | 'logError'
@@ -53,15 +54,15 @@ export class HeadCare {
     if (tip) return { success: false, reason: ext.formatMsg(tip), code: 'DEVICE_BUSY' };
     ext.calibration.calibCleanNum = 0;
     const value = action === 'powerful' ? 1 : 0;
-    try {
+    const begin = async () => {
       await ext.apis!.workHead({ data: { action: 'clean', value, head, source: 'manualClean' } });
-    } catch (error) {
-      ext.logError('cleanPrintHead failed', error);
-      return { success: false, code: 'API_ERROR' };
-    }
-    if (await this.waitForStart(START_MS)) return { success: true };
-    ext.logError('cleanPrintHead: no CLEAN_START reported within timeout');
-    return { success: false, code: 'API_ERROR' };
+      if (!(await this.waitForStart(START_MS))) throw new Error('no CLEAN_START reported within timeout');
+    };
+    // Up to its report nobody else knows of it.
+    const hasBegun = await attempt(ext, 'cleanPrintHead', () =>
+      ext.runs.during('cleaning', begin, { does: 'care' }),
+    );
+    return hasBegun ? { success: true } : { success: false, code: 'API_ERROR' };
   }
 
   waitForStart(ms: number): Promise<boolean> {

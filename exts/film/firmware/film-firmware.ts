@@ -25,7 +25,6 @@ export class FilmPrinterFirmware extends FirmwareService {
     limitMs: FIRMWARE_VERIFY_TIMEOUT_MS,
     attempts: Number.POSITIVE_INFINITY,
     oldAnswers: Number.POSITIVE_INFINITY,
-    needsLan: true,
   };
 
   override checkFirmwareVersion(): Promise<boolean> {

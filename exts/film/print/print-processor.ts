@@ -182,9 +182,8 @@ export class FilmPrintProcessor {
       const { ext } = this;
       const task = await ext.taskController.findTask(taskId);
       if (!task) throw new Error('task id not found');
-      if (task.currentStatus === 'FINISH_PROCESS') return;
-      if (task.currentStatus === 'CANCEL_PROCESS' && !(await this.isStillQueued(taskId))) {
-        return this.closeTask(taskId);
+      if (isEnded(task) && !(await this.isStillQueued(taskId))) {
+        return task.currentStatus === 'CANCEL_PROCESS' ? this.closeTask(taskId) : undefined;
       }
       trackProcessingResult({ result: 'cancel', taskId });
       const isOfPrinter = task.snCode === ext.deviceInfo.snCode;

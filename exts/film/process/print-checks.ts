@@ -22,8 +22,6 @@ export async function assertLidsClosed(ext: FilmPrinter): Promise<void> {
 }
 
 export async function assertReady(ext: FilmPrinter, logger: Logger, consequence: string): Promise<void> {
-  // A printer at work would cut off what is burnt into it or its accessories.
-  if (ext.firmware.lock.isHeld) raiseCommonError(CommonError.FIRMWARE_UPGRADING);
   if (ext.getBusyTipsForAction('print')) await lookAgain(ext);
   const tip = ext.getBusyTipsForAction('print');
   if (tip) {

@@ -7,7 +7,7 @@ import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
 import { type RunningStatus, runningFields } from './device-status';
 import type { FilmTaskRecord, LocalTaskListSnapshot, TaskPatch } from './film-task';
-import { compareTasks, type PrinterTasks } from './reconcile';
+import { compareTasks, isOfPrinter, type PrinterTasks } from './reconcile';
 import { ShownPrint, shownPrintOf } from './shown-print';
 import { describeTask, keepTaskFiles, type PrintTaskFiles, prepareTask, printTasksOf } from './task-files';
 
@@ -116,18 +116,20 @@ export class FilmTaskController {
 
   /**
    * After a new start of the app, the printer tells which of this phone's tasks still run. It may even have some of
-   * which the phone kept no record: without one they could not be cancelled.
+   * which the phone kept no record, or a damaged one: without it they could not be cancelled.
    */
   private async takeUpOwnTasks(
     local: LocalTaskListSnapshot,
     { tasks }: PrinterTasks,
   ): Promise<LocalTaskListSnapshot> {
     const { clientId, deviceInfo, instanceId, processingTaskBridge } = this.ext;
-    const running = new Set(local.processingTasks.map(({ id }) => id));
+    const idsOf = (tasks: readonly FilmTaskRecord[]) =>
+      new Set(tasks.filter((task) => isOfPrinter(task, deviceInfo)).map(({ id }) => id));
+    const running = idsOf(local.processingTasks);
     const missing = tasks.filter((task) => task.clientId === clientId && !running.has(task.id));
     if (missing.length === 0) return local;
     await processingTaskBridge.resumeTasks(missing.map(({ id }) => id));
-    const ended = new Set(local.historyTasks.map(({ id }) => id));
+    const ended = idsOf(local.historyTasks);
     const unknown = this.creating > 0 ? [] : missing.filter(({ id }) => !ended.has(id));
     for (const task of unknown) {
       const { snCode } = deviceInfo;

@@ -84,9 +84,9 @@ export class ProcessingTaskListHost {
       .catch((error) => this.logger.info('ProcessingTaskListHost persistTask', error));
   }
 
-  async removePersistedTask(id: string): Promise<void> {
+  async removePersistedTask(...ids: string[]): Promise<void> {
     await this.store
-      .deleteTask(id)
+      .deleteTask(...ids)
       .catch((error) => this.logger.info('ProcessingTaskListHost removePersistedTask', error));
   }
 
@@ -230,9 +230,7 @@ export class ProcessingTaskListHost {
     const dropped = this.historyTasks.filter(isDropped);
     if (dropped.length === 0) return;
     this.historyTasks = this.historyTasks.filter((task) => !dropped.includes(task));
-    void Promise.all(dropped.map(({ id }) => this.removePersistedTask(id))).then(() =>
-      this.removeOldPreviews(),
-    );
+    void this.removePersistedTask(...dropped.map(({ id }) => id)).then(() => this.removeOldPreviews());
   }
 
   private async removeOldPreviews(): Promise<void> {

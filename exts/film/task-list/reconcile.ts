@@ -33,16 +33,20 @@ const otherStates = ['WAIT_PRINT', 'CANCEL_PROCESS'];
 /** The printer has it before it, be it only to wait for its start. */
 export const isAtPrinter = ({ currentStatus = '' }: FilmTaskRecord) => !otherStates.includes(currentStatus);
 
+/** By the phone's record of it. */
+export const isOfPrinter = ({ isPVTask, snCode }: FilmTaskRecord, deviceInfo: FilmPrinter['deviceInfo']) =>
+  isPVTask === true && snCode === deviceInfo.snCode;
+
 /** Compares what the printer tells with what the phone remembers of it. */
 export function compareTasks(
   local: LocalTaskListSnapshot,
   printer: PrinterTasks,
   { clientId, deviceInfo }: Pick<FilmPrinter, 'clientId' | 'deviceInfo'>,
 ): TaskNews {
-  const { connectedRoaster, snCode } = deviceInfo;
-  const isOfPrinter = (task: FilmTaskRecord) => task.isPVTask === true && task.snCode === snCode;
-  const running = local.processingTasks.filter(isOfPrinter);
-  const remembered = local.historyTasks.filter(isOfPrinter);
+  const { connectedRoaster } = deviceInfo;
+  const isOwn = (task: FilmTaskRecord) => isOfPrinter(task, deviceInfo);
+  const running = local.processingTasks.filter(isOwn);
+  const remembered = local.historyTasks.filter(isOwn);
   const runningById = new Map(running.map((task) => [task.id, task]));
   const known = new Map([...remembered, ...running].map((task) => [task.id, task]));
   const laid = (task: DeviceTask): FilmTaskRecord => ({ ...known.get(task.id), ...task });

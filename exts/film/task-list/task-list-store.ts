@@ -45,8 +45,10 @@ export class TaskListStore {
     return this.withStore('readonly', (store) => store.getAll());
   }
 
-  async deleteTask(id: string): Promise<void> {
-    await this.withStore('readwrite', (store) => store.delete(id));
+  /** All at once: earlier versions have left thousands. */
+  async deleteTask(...ids: string[]): Promise<void> {
+    if (ids.length === 0) return;
+    await this.withStore('readwrite', (store) => ids.map((id) => store.delete(id)).at(-1)!);
   }
 
   async clearAll(): Promise<void> {

@@ -1,5 +1,5 @@
 import { isRecord } from '@/common/records';
-import type { DeviceRequest } from '@/ext-framework/contract/device-api';
+import { byAction, type DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { readMachineInfo, toHours } from '../series/machine-info';
@@ -128,6 +128,9 @@ export const readInfo =
   (ext: SabloMaxDevice) =>
   (info: Parameters<typeof readMachineInfo>[0] = {}) =>
     readMachineInfo(info, contentIdOf(ext));
+
+/** What tells the height of the head, and stops it, has the same name. */
+export const moveFocus = byAction({ goTo: 'move', auto_start: 'move' });
 
 /** The old firmware takes a framing program as the bare body. */
 export function sendGcodeAlone(request: DeviceRequest): DeviceRequest {

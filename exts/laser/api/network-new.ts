@@ -8,6 +8,7 @@ import {
   delayQuestion,
   HOUR,
   mergeInfos,
+  moveFocus,
   readCloudCopy,
   readConfigs,
   readMotionDelays,
@@ -24,6 +25,8 @@ type Name = LaserEntry['name'];
 
 const userConfig = (kv: unknown) => ({ alias: 'config', type: 'user', kv });
 const frameOrder = { gcodeType: 'frame', autoStart: '1', loopPrint: '1' };
+const toMake = { does: 'make' } as const;
+const toUpdate = { does: 'update' } as const;
 
 const put = (name: Name, url: string, fields: Partial<LaserEntry> = {}): LaserEntry => ({
   name,
@@ -72,7 +75,7 @@ function sendStateAsMode(request: DeviceRequest): DeviceRequest {
 /** The calls of newer firmware, on the LAN and through the cloud. */
 export const networkNew = (ext: SabloMaxDevice): LaserEntry[] => [
   // The safety key.
-  changeJob('mdStartPrint', 'start'),
+  changeJob('mdStartPrint', 'start', toMake),
   {
     name: 'getLaserReady',
     url: '/laser-head/parameter',
@@ -132,28 +135,32 @@ export const networkNew = (ext: SabloMaxDevice): LaserEntry[] => [
 
   // Programs: the file first, then what to do with it.
   sendFile('uploadWalkBorder', 'tmpFrame.gcode', { requiresLocal: true, timeout: 15_000 }),
-  put('uploadWalkBorderConfig', '/processing/upload/config', { data: frameOrder }),
+  put('uploadWalkBorderConfig', '/processing/upload/config', { data: frameOrder, ...toMake }),
   sendFile('replaceWalkBorder', 'tmpFrameNew.gcode', { requiresLocal: true, timeout: 15_000 }),
-  put('replaceWalkBorderConfig', '/processing/frame/replace', { data: frameOrder }),
-  put('uploadGcodeConfig', '/processing/upload/config'),
+  put('replaceWalkBorderConfig', '/processing/frame/replace', { data: frameOrder, ...toMake }),
+  put('uploadGcodeConfig', '/processing/upload/config', toMake),
   changeJob('stopWalkBorder', 'stop'),
 
   // Firmware and accessories.
   put('updateFirmwareHandshake', '/device/upgrade-mode', {
+    ...toUpdate,
     params: { mode: 'ready' },
     data: { force_upgrade: 1 },
   }),
   sendFile('updateFirmware', 'package.img', {
+    ...toUpdate,
     requiresLocal: true,
     params: { filetype: 2, filename: 'package.img' },
   }),
   put('updateFirmwareBurn', '/device/upgrade-mode', {
+    ...toUpdate,
     timeout: 120_000,
     params: { mode: 'upgrade' },
     data: { action: 'burn', kelto: 1 },
   }),
   {
     name: 'uploadAccessoryFirmware',
+    does: 'update',
     type: 'post',
     upload: true,
     requiresLocal: true,
@@ -161,7 +168,7 @@ export const networkNew = (ext: SabloMaxDevice): LaserEntry[] => [
     params: { filetype: 4 },
     transformResult: () => true,
   },
-  post('updateAccessoryFirmware', '/parts/firmware/upgrade', { timeout: 600_000 }),
+  post('updateAccessoryFirmware', '/parts/firmware/upgrade', { timeout: 600_000, ...toUpdate }),
   {
     name: 'updateFirmWareProgress',
     url: '/parts/firmware/upgrade-progress',
@@ -191,8 +198,8 @@ export const networkNew = (ext: SabloMaxDevice): LaserEntry[] => [
   put('controlLed', '/peripheral/param', { params: { type: 'ir_led' } }),
   fetchFile('downLoadConfig', 3),
   put('controlLaserHead', '/laser-head/parameter'),
-  post('focusControl', '/laser-head/focus/control', { timeout: 60_000 }),
-  post('startAutoFocus', '/laser-head/focus/control', { data: { action: 'auto_start' } }),
+  post('focusControl', '/laser-head/focus/control', { timeout: 60_000, does: moveFocus }),
+  post('startAutoFocus', '/laser-head/focus/control', { data: { action: 'auto_start' }, does: 'move' }),
   post('stopAutoFocus', '/laser-head/focus/control', { data: { action: 'auto_stop' } }),
   { name: 'focusParameter', url: '/laser-head/focus/parameter', timeout: 60_000, mqtt: true },
   put('exposure', '/camera/exposure', { data: { stream: 0 } }),
@@ -208,7 +215,7 @@ export const networkNew = (ext: SabloMaxDevice): LaserEntry[] => [
   },
   { name: 'getPowerResume', url: '/processing/powerResume', timeout: 6000 },
   put('setPowerResume', '/processing/powerResume', { timeout: 6000 }),
-  post('command', '/cnc/cmd'),
+  post('command', '/cnc/cmd', { does: 'move' }),
   put('modeSwitch', '/device/mode', { transformRequest: sendStateAsMode }),
   {
     name: 'getRunningStatus',
@@ -222,8 +229,8 @@ export const networkNew = (ext: SabloMaxDevice): LaserEntry[] => [
   fetchFile('downLoadFlamePicture', 5, { responseType: 'blob' }),
   { name: 'getFlamePicture', url: '/camera/fire-record', timeout: HOUR },
   post('resetFireRecord', '/camera/fire-record'),
-  changeJob('startPrint', 'start', { timeout: 5000 }),
-  post('resetFactory', '/platform/device/reset-factory', { mqtt: true }),
+  changeJob('startPrint', 'start', { timeout: 5000, ...toMake }),
+  post('resetFactory', '/platform/device/reset-factory', { mqtt: true, does: 'reset' }),
   post('displayControl', '/display/control'),
   ...accessoryNetworkNewApis,
 ];

@@ -5,6 +5,7 @@ import {
   assertFirmwareFile,
   delayQuestion,
   mergeInfos,
+  moveFocus,
   readConfigs,
   readInfo,
   readMotionDelays,
@@ -62,6 +63,8 @@ export const network = (ext: SabloMaxDevice): LaserEntry[] => [
   // Framing.
   {
     name: 'uploadWalkBorder',
+    // The outline of a job is only kept with it.
+    does: ({ params }) => (params?.operate === 'upload' ? undefined : 'make'),
     type: 'post',
     url: '/processing/upload',
     timeout: 6000,
@@ -70,6 +73,7 @@ export const network = (ext: SabloMaxDevice): LaserEntry[] => [
   },
   {
     name: 'replaceWalkBorder',
+    does: 'make',
     type: 'post',
     url: '/processing/replace',
     timeout: 6000,
@@ -80,12 +84,14 @@ export const network = (ext: SabloMaxDevice): LaserEntry[] => [
   // Firmware and accessories.
   {
     name: 'updateFirmwareHandshake',
+    does: 'update',
     url: '/upgrade_version',
     port: FIRMWARE_PORT,
     params: { force_upgrade: '1' },
   },
   {
     name: 'updateFirmware',
+    does: 'update',
     type: 'post',
     url: '/package',
     port: FIRMWARE_PORT,
@@ -108,6 +114,7 @@ export const network = (ext: SabloMaxDevice): LaserEntry[] => [
   },
   {
     name: 'uploadAccessoryFirmware',
+    does: 'update',
     type: 'post',
     url: '/upload',
     port: 8080,
@@ -115,7 +122,7 @@ export const network = (ext: SabloMaxDevice): LaserEntry[] => [
     headers: { 'Content-Type': 'multipart/form-data' },
     transformResult: () => true,
   },
-  { name: 'updateAccessoryFirmware', url: '/parts', port: 8080, timeout: 600_000 },
+  { name: 'updateAccessoryFirmware', url: '/parts', port: 8080, timeout: 600_000, does: 'update' },
   {
     name: 'updateFirmWareProgress',
     url: '/partsProgress',
@@ -127,6 +134,7 @@ export const network = (ext: SabloMaxDevice): LaserEntry[] => [
   // The job.
   {
     name: 'uploadGcode',
+    does: 'make',
     type: 'post',
     url: '/processing/upload',
     port: 8080,
@@ -148,7 +156,7 @@ export const network = (ext: SabloMaxDevice): LaserEntry[] => [
   { name: 'controlLed', type: 'post', url: '/peripheral/ir_led' },
   { name: 'downLoadConfig', url: '/file', port: 8080, timeout: 20_000, params: { action: 'download' } },
   { name: 'controlLaserHead', type: 'post', url: '/peripheral/laser_head' },
-  { name: 'focusControl', type: 'post', url: '/focus/control', timeout: 0 },
+  { name: 'focusControl', type: 'post', url: '/focus/control', timeout: 0, does: moveFocus },
   {
     name: 'exposure',
     type: 'post',
@@ -159,7 +167,7 @@ export const network = (ext: SabloMaxDevice): LaserEntry[] => [
   },
   { name: 'camera', url: '/camera' },
   { name: 'getError', url: '/alarm/getRecord' },
-  { name: 'moveBelt', type: 'post', url: 'peripheral/conveyor' },
+  { name: 'moveBelt', type: 'post', url: 'peripheral/conveyor', does: 'move' },
   { name: 'motionDelayTime', type: 'post', url: '/peripheral/motion_control' },
   {
     name: 'getMotionDelayTimeData',
@@ -170,7 +178,7 @@ export const network = (ext: SabloMaxDevice): LaserEntry[] => [
   },
   { name: 'getPowerResume', url: '/processing/powerResume', timeout: 6000 },
   { name: 'setPowerResume', url: '/processing/powerResume', timeout: 6000 },
-  { name: 'command', url: '/cmd' },
+  { name: 'command', url: '/cmd', does: 'move' },
   { name: 'ircutControl', url: 'camera', port: CAMERA_PORT },
   { name: 'modeSwitch', type: 'post', url: '/device/modeSwitch', port: 8080 },
   { name: 'workingInfo', url: '/device/workingInfo', timeout: 6000, transformResult: readStatistics },
@@ -183,7 +191,7 @@ export const network = (ext: SabloMaxDevice): LaserEntry[] => [
     responseType: 'blob',
   },
   { name: 'resetFireRecord', type: 'post', url: 'camera/resetFireRecord', port: CAMERA_PORT },
-  { name: 'startPrint', type: 'post', url: '/processing/start', timeout: 5000 },
+  { name: 'startPrint', type: 'post', url: '/processing/start', timeout: 5000, does: 'make' },
   { name: 'displayControl', type: 'post', url: '/display/control' },
   ...accessoryNetworkApis,
 ];

@@ -6,7 +6,7 @@ import { orderByPhone, type RequestInfo } from '../job/job-transfer';
 /** The machine holds the job until its own button is pressed. */
 const WAITING = { gcodeType: 'processing', fileType: 'txt', autoStart: 0 };
 
-export type ArmedLaser = LaserWith<'delivery' | 'processor'>;
+export type ArmedLaser = LaserWith<'delivery' | 'processor' | 'turns'>;
 
 /** Brings a program to the machine, which belongs to no task. `path` is where the phone keeps it. */
 export async function armProgram(
@@ -16,20 +16,27 @@ export async function armProgram(
 ): Promise<void> {
   const { delivery, fileHelper } = ext;
   const apis = ext.apis!;
-  await ext.processor.endFraming();
-  await delivery.settleLastStop();
-  upload.throwIfCancelled();
+  // The marks are for the height at which the head stands now.
+  const height = ext.turns.begin('move');
+  try {
+    await ext.processor.endFraming();
+    await delivery.settleLastStop();
+    upload.throwIfCancelled();
+    if (ext.useNewProtocol) {
+      await apis.uploadGcode!({
+        data: new Blob([program], { type: 'text/plain' }),
+        params: { filename: 'tmp.gcode', filetype: 1 },
+        signal: upload.signal,
+      });
+      assertStillFree(ext);
+    } else await fileHelper.writeData(path, program);
+  } finally {
+    height.end();
+  }
   if (ext.useNewProtocol) {
-    await apis.uploadGcode!({
-      data: new Blob([program], { type: 'text/plain' }),
-      params: { filename: 'tmp.gcode', filetype: 1 },
-      signal: upload.signal,
-    });
-    assertStillFree(ext);
     await delivery.orderJob(upload, '', () => apis.uploadGcodeConfig!({ data: WAITING }));
     return;
   }
-  await fileHelper.writeData(path, program);
   const { baseUrl, url } = await apis.uploadGcode!<RequestInfo>({ method: 'info' });
   const query = new URLSearchParams(Object.entries(WAITING).map(([name, value]) => [name, String(value)]));
   upload.throwIfCancelled();

@@ -55,7 +55,7 @@ export class LaserCamera extends BedPhotos {
   private async measureThickness(run: MachineRun): Promise<number> {
     // A stop may come ahead of what it is to stop. The machine may home its head for the new mode.
     await doUntilEvents(this.ext, () => this.prepareFocus(run), [stopped]);
-    return this.ext.useNewProtocol ? this.focusByMachine() : this.focusByPhotos();
+    return this.ext.useNewProtocol ? this.focusByMachine() : this.focusByPhotos(run);
   }
 
   private async prepareFocus(run: MachineRun): Promise<void> {
@@ -80,7 +80,7 @@ export class LaserCamera extends BedPhotos {
   }
 
   /** Old machines leave the measuring to the phone. The head moves only when nobody has broken it off. */
-  private async focusByPhotos(): Promise<number> {
+  private async focusByPhotos(run: MachineRun): Promise<number> {
     const { control, config } = this.ext;
     let target = 0;
     const measure = async () => {
@@ -91,7 +91,7 @@ export class LaserCamera extends BedPhotos {
     };
     await doUntilEvents(this.ext, measure, interruptions);
     this.logger.info('doAutoFocus controlZ', target);
-    await doUntilEvents(this.ext, () => control.controlZ(target, MOVE_MS, true), interruptions);
+    await doUntilEvents(this.ext, () => control.controlZ(target, MOVE_MS, run), interruptions);
     return Math.max(0, target);
   }
 
@@ -200,7 +200,7 @@ export class LaserCamera extends BedPhotos {
     if (ext.deviceInfo.autoFocusLoading) raiseCommonError(seriesErrors.FOCUSING);
     ext.updateDeviceInfo({ autoFocusLoading: true });
     try {
-      const globalOffsetZ = await this.inTurn(() => this.preciseFocus(true));
+      const globalOffsetZ = await ext.runs.move(() => this.inTurn(() => this.preciseFocus(true)));
       await writeSettings(ext, { globalOffsetZ });
       const { width, height } = ext.config.processingArea.base;
       await ext.control.setBlueLightPosition({ x: width / 2, y: height / 2 });

@@ -3,6 +3,7 @@ import { ref } from 'vue';
 import { hasPassed, sleep } from '@/common/timing';
 import { CommonError, isCommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
+import { MOVE } from '@/ext-framework/core/runs/machine-run';
 import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
 import type { LaserOffsets } from '../calibration/calibration-record';
 import { withCheckKeys, withDeviceChecks } from '../checks/guard';
@@ -135,6 +136,7 @@ export class LaserDeviceControl extends ZAxis {
       if (ext.deviceInfo.currentStatus === 'AUTOFOCUS' || ext.deviceInfo.autoFocusLoading) {
         await this.endFocus();
         await sleep(SETTLE_MS);
+        await ext.runs.whenOver(MOVE);
       }
       await this.resetZ();
       if (showsFeedback) ext.message.success('device.lr320.reset_success');

@@ -9,7 +9,7 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 /** A laser whose job a loss of power has broken off, and the questions that stand on the page. */
-async function interrupt(currentStatus?: ReportedState) {
+async function interrupt(currentStatus?: ReportedState, stored = new Map<string, unknown>()) {
   const machine = { isInterrupted: true, isRefusing: false };
   const shown: TipDialogOptions[] = [];
   const warning = (options: TipDialogOptions) => {
@@ -25,6 +25,11 @@ async function interrupt(currentStatus?: ReportedState) {
     setPowerResume: (): unknown => ext.powerFailure.answer(setPowerResume),
   };
   const ext: SabloMaxExt = createFakeLaser(SabloMaxExt, { apis, appContext: { dialog: { warning } } });
+  const storage = {
+    get: (key: string) => stored.get(key),
+    set: (key: string, value: unknown) => void stored.set(key, value),
+  };
+  Object.assign(ext, { storage });
   ext.updateDeviceInfo({ name: 'Mine', currentStatus });
   ext.walkBorderParams = { power: 1, speed: 1, mode: 'rect' };
   const toast = vi.spyOn(ext.message, 'error').mockReturnValue(undefined as never);
@@ -84,3 +89,36 @@ it.each(['START_PROCESS', 'PAUSE_PROCESS'] as const)(
     expect(shown).toHaveLength(0);
   },
 );
+
+it('it does not come again once another job has ended, nor after a new start of the app', async () => {
+  const stored = new Map<string, unknown>();
+  const { ext, shown } = await interrupt('IDLE', stored);
+  const end = async () => {
+    ext.updateDeviceInfo({ currentStatus: 'FINISH_PROCESS' });
+    ext.updateDeviceInfo({ currentStatus: 'IDLE' });
+    await ext.onConnected();
+  };
+  ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
+  await end();
+  expect(shown).toHaveLength(0);
+  expect((await interrupt('IDLE', stored)).shown).toHaveLength(0);
+  // The next one is broken off as well.
+  ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
+  ext.onDisconnect();
+  ext.updateDeviceInfo({ currentStatus: 'IDLE' });
+  await ext.onConnected();
+  expect(shown).toHaveLength(1);
+});
+
+it('the end of the job that was gone on with does not make the next question an old one', async () => {
+  const { ext, machine, shown, setPowerResume } = await interrupt('IDLE');
+  setPowerResume.mockImplementationOnce(async () => {
+    ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
+  });
+  await ext.apis!.setPowerResume!({ params: { action: 'start' } });
+  ext.updateDeviceInfo({ currentStatus: 'FINISH_PROCESS' });
+  ext.updateDeviceInfo({ currentStatus: 'IDLE' });
+  machine.isInterrupted = true;
+  await ext.onConnected();
+  expect(shown).toHaveLength(1);
+});

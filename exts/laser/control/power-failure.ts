@@ -1,5 +1,5 @@
 import { sleep } from '@/common/timing';
-import { begunStages, endStages } from '@/ext-framework/contract/job-stages';
+import { begunStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
@@ -10,6 +10,8 @@ export interface PowerResume {
 
 /** Another phone may have answered meanwhile. */
 const ASK_AGAIN_MS = 5000;
+
+const seenEnds: readonly string[] = ['FINISH_PROCESS', 'CANCEL_PROCESS'];
 
 type FailureExt = Pick<
   SabloMaxDevice,
@@ -22,13 +24,14 @@ type FailureExt = Pick<
   | 'logError'
   | 'message'
   | 'on'
+  | 'storage'
 >;
 
 /** What a loss of power leaves behind: a job that was interrupted, and the question what becomes of it. */
 export class PowerFailure {
   private isKnown = false;
   private question?: AbortController;
-  /** The machine is at another job by now, which the interrupted one would end if it went on. */
+  /** The machine is at another job by now. */
   private isReplaced = false;
 
   constructor(private readonly ext: FailureExt) {
@@ -38,10 +41,29 @@ export class PowerFailure {
   private followJob(): void {
     const { currentStatus = '' } = this.ext.deviceInfo;
     if (currentStatus === 'START_PROCESS') {
-      // Else it is the one that may still be interrupted.
-      if (this.isKnown) this.isReplaced = true;
+      this.isReplaced = this.isKnown;
+      // The next loss of power breaks off this one.
+      this.isOld = false;
       this.withdraw();
-    } else if (endStages.includes(currentStatus)) this.isReplaced = false;
+    } else if (this.isReplaced && seenEnds.includes(currentStatus)) {
+      this.isReplaced = false;
+      this.isOld = true;
+    }
+  }
+
+  /** Another job has ended since: what lies in the machine is not what the interrupted one has begun. Outlasts the app. */
+  private get isOld(): boolean {
+    return this.ext.storage.get<unknown>(this.key, false) === true;
+  }
+  private set isOld(isOld: boolean) {
+    if (isOld !== this.isOld) this.ext.storage.set(this.key, isOld);
+  }
+  private get key(): string {
+    return `oldPowerFailure:${this.ext.deviceInfo.snCode ?? ''}`;
+  }
+
+  private get isAtWork(): boolean {
+    return begunStages.includes(this.ext.deviceInfo.currentStatus ?? '');
   }
 
   /** Answers what the machine says of it with a new connection. */
@@ -51,9 +73,8 @@ export class PowerFailure {
     const isInterrupted = state?.status === true;
     if (isInterrupted && !this.isKnown) this.ext.delivery.noteRestart();
     this.isKnown = isInterrupted;
-    // It has begun that one before this connection.
-    if (isInterrupted && begunStages.includes(this.ext.deviceInfo.currentStatus ?? ''))
-      this.isReplaced = true;
+    this.isReplaced = isInterrupted && this.isAtWork;
+    if (!isInterrupted) this.isOld = false;
     return isInterrupted;
   }
 
@@ -63,7 +84,7 @@ export class PowerFailure {
 
   /** Asks what becomes of the job, once at a time and for as long as the machine has one. */
   offer(): void {
-    if (this.question || this.isReplaced) return;
+    if (this.question || this.isAtWork || this.isOld) return;
     const { ext } = this;
     const question = new AbortController();
     const { signal } = question;
@@ -105,7 +126,8 @@ export class PowerFailure {
     this.withdraw();
     try {
       const answer = await send();
-      this.isKnown = false;
+      // When it goes on, its own start may have been told already.
+      this.isKnown = this.isReplaced = false;
       return answer;
     } catch (error) {
       if (wasAsked && this.ext.connected) this.offer();
@@ -116,7 +138,8 @@ export class PowerFailure {
   /** Takes the interrupted job up again. */
   goOn<T>(send: () => Promise<T>): Promise<T> {
     return this.answer(async () => {
-      if (this.isReplaced) raiseCommonError(CommonError.BUSY);
+      // It would end the other one.
+      if (this.isAtWork) raiseCommonError(CommonError.BUSY);
       return send();
     });
   }

@@ -53,8 +53,8 @@ it.each([
 
 it('a move that is refused while a frame is being sent does not keep the head from the next one', async () => {
   const ext = createFakeLaser(undefined, { apis: { focusControl: async () => Promise.reject({ code: 7 }) } });
-  const isSent = ext.orders.send('frame', ext.orders.begin('frame'));
+  const frame = ext.turns.begin('make');
   await expect(ext.control.resetZ()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
-  isSent();
+  frame.end();
   await expect(ext.control.resetZ()).rejects.toEqual({ code: 7 });
 });

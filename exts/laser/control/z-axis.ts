@@ -73,11 +73,11 @@ export class ZAxis {
     }
   }
 
-  /** Brings the focus to the surface of a material of that thickness. */
-  async controlZ(thickness: number, timeout = MOVE_MS, keepsMode = false): Promise<void> {
+  /** Brings the focus to the surface of a material of that thickness. A run that it belongs to has set the mode. */
+  async controlZ(thickness: number, timeout = MOVE_MS, within?: MachineRun): Promise<void> {
     const z = this.targetFor(thickness);
-    await this.exclusively(async (abandoned, run) => {
-      if (!keepsMode) await run.borrow(this.states.focusMode, 'P_AUTOFOCUS');
+    await this.exclusively(within, async (abandoned, run) => {
+      if (!within) await run.borrow(this.states.focusMode, 'P_AUTOFOCUS');
       // A stop may have come meanwhile, and the head would go all the same.
       await Promise.race([abandoned, undefined]);
       const order = { action: 'goTo', z, stopFirst: 1 };
@@ -88,9 +88,9 @@ export class ZAxis {
   }
 
   /** Homes the axis and leaves the focus that far above the bed. */
-  async resetZ(offset = 0, timeout = MOVE_MS): Promise<void> {
+  async resetZ(offset = 0, timeout = MOVE_MS, within?: MachineRun): Promise<void> {
     const target = this.targetFor(offset);
-    await this.exclusively(async (abandoned) => {
+    await this.exclusively(within, async (abandoned) => {
       const z = await Promise.race([this.home(target, timeout), abandoned]);
       if (Math.abs(z - target) > TOLERANCE) {
         throw new Error(`resetZ failed, targetZ: ${target}, currentZ: ${z}`);
@@ -144,10 +144,11 @@ export class ZAxis {
 
   /** The move's wait ends when `abandoned` fails. Jobs and frames begin only after its run. */
   private async exclusively(
+    within: MachineRun | undefined,
     move: (abandoned: Promise<never>, run: MachineRun) => Promise<void>,
   ): Promise<void> {
     if (this.isMoving) raiseCommonError(seriesErrors.FOCUSING);
-    const run = this.ext.runs.begin(MOVE, { second: 'beside' });
+    const run = this.ext.runs.begin(MOVE, { second: 'beside', within });
     const { code, msg: message } = seriesErrors.FOCUS_INTERRUPT;
     const abandoned = new Promise<never>((_, reject) => {
       this.abandon = () => reject({ code, message });

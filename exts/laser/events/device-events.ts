@@ -114,8 +114,9 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     const { ext } = this;
     super.onDisconnect(reason);
     ext.powerFailure.withdraw();
-    // The lid may be opened while nobody hears of it, and through the cloud alone the machine does not tell.
-    ext.updateDeviceInfo({ focusShow: false, consistencyShow: false, gapClose: undefined });
+    // Lid and key may be moved while nobody hears of it, and not every machine tells of both again.
+    const unheard = { gapClose: undefined, UsbKeyLockStatus: undefined };
+    ext.updateDeviceInfo({ focusShow: false, consistencyShow: false, ...unheard });
     if (!ext.deviceInfo.autoFocusLoading) return;
     ext.emit('FOCUS_STOPED');
     ext.updateDeviceInfo({ autoFocusLoading: false });

@@ -3,14 +3,12 @@ import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/commo
 import { AccessoryFirmwareId } from '@/ext-framework/firmware/accessory-firmware';
 import { excludeAccessoryFirmware } from '@/ext-framework/firmware/check-result';
 import { FirmwareService } from '@/ext-framework/firmware/firmware-service';
-import { standardWay } from '@/ext-framework/firmware/update-ways';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
 /** Of all lasers: their accessories are asked for with them. */
 export class LaserFirmware extends FirmwareService {
   override useMultiPackages = true;
   override downloadGuardOptions = {};
-  override way = { ...standardWay, needsLan: true };
 }
 
 /** The purifier is updated on a page of its own. */

@@ -67,6 +67,21 @@ test('a design of the page becomes a program and its frame', async () => {
   expect(ext.lightUsed).toEqual({ blue: true });
 });
 
+test('a cancel ends the program that is being made', async () => {
+  const ext = createLaser(SabloMaxExt);
+  const { zqm } = ext.deviceContext;
+  let end = (_: { code: number }) => {};
+  vi.spyOn(zqm, 'killGcodeGenerate').mockImplementation(async () => end({ code: 1 }));
+  vi.spyOn(zqm, 'genGCode').mockImplementation(() => {
+    setTimeout(() => ext.orders.withdraw('job'));
+    return new Promise((resolve) => {
+      end = resolve;
+    });
+  });
+  await ext.processing.parseData({ isWalkBorder: false });
+  await expect(ext.processing.calculateGCode()).rejects.toThrow('the job was cancelled');
+});
+
 test('a frame that can not be built leaves none of an earlier design', async () => {
   const ext = createLaser(SabloMaxExt);
   await ext.processing.parseData({ isWalkBorder: false });

@@ -73,9 +73,12 @@ export class SabloMaxProcessManager extends JobProcessManager<SabloMaxDevice, Up
     logger.log('generateGcodeFromVyx start', { isWalkBorder, deviceType, canvasId: activeCanvasId });
     const processingOptions = { deviceInfo: ext.deviceInfo, canvasInfo: { activeCanvasId } };
     const type = isWalkBorder ? 'walkBorder' : 'all';
+    const ordered = ext.orders.beginProgram(isWalkBorder ? 'frame' : 'job');
     try {
       const result = await ext.generatePrograms(isWalkBorder, () =>
-        this.generator.generateGcodeByVyx(vyxPath, { deviceType, type, processingOptions, elementIds }),
+        this.generator.generateGcodeByVyx(vyxPath, {
+          ...{ deviceType, type, processingOptions, elementIds, ordered },
+        }),
       );
       logger.log('generateGcodeFromVyx success');
       return result;

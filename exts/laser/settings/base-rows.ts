@@ -49,22 +49,22 @@ async function copySerial(ext: SabloMaxDevice, serial: string) {
 }
 
 /** What the machine runs and where it is reached. */
-export function connectionRows(page: Page) {
+export function connectionRows(page: Page, leavePage: () => void) {
   const { ext } = page;
   return [
     firmwareRow(page),
     wifiRow(ext, {
       testid: 'setting-wifi-config-button',
       click() {
-        if (!isWired(ext.deviceInfo)) return offerCable(ext);
+        if (!isWired(ext.deviceInfo)) return offerCable(ext, leavePage);
         ext.updateDeviceInfo({ configWifiShow: true });
       },
     }),
   ];
 }
 
-/** The machine learns a new Wi-Fi by cable only. */
-async function offerCable(ext: SabloMaxDevice) {
+/** The machine learns a new Wi-Fi by cable only: the list of machines has a row for it. */
+async function offerCable(ext: SabloMaxDevice, leavePage: () => void) {
   const { appContext, message } = ext;
   const isUsbPlugged = await appContext.checkUSBDevice();
   ext.logInfo('isUsbPlugged', isUsbPlugged);
@@ -83,7 +83,11 @@ async function offerCable(ext: SabloMaxDevice) {
     icon: 'information',
     gauss: true,
   }).then(
-    () => ext.device?.closeConnect(),
+    () => {
+      ext.device?.closeConnect();
+      // Through the cloud it stays connected, and the page with it.
+      leavePage();
+    },
     () => undefined,
   );
 }

@@ -1,6 +1,7 @@
-import { computed } from 'vue';
+import { computed, inject } from 'vue';
 import { useAccessoryRows } from '@/ext-framework/accessories/settings/use-accessory-rows';
 import { card } from '@/ext-framework/widgets/settings-page/card';
+import { LEAVE_PAGE } from '@/ext-framework/widgets/settings-page/leave-page';
 import type {
   DeviceSettingProps,
   SettingList,
@@ -19,11 +20,12 @@ export function useDeviceSettings(props: DeviceSettingProps<SabloMaxDevice>) {
   const writer = createSettingWriter(ext);
   const context = deviceRowsContext(ext, writer);
   const accessoryRows = useAccessoryRows(ext);
+  const leavePage = inject(LEAVE_PAGE, () => ext.appContext.router.back());
   const hasLog = localStorage.getItem(SHOW_LOG_KEY) === 'true';
 
   const listData = computed(
     (): SettingList => ({
-      base: [card(identityRows(props)), card(connectionRows(props))],
+      base: [card(identityRows(props)), card(connectionRows(props, leavePage))],
       deviceSetting: [
         card(safetyRows(context)),
         card(comfortDeviceRows(context)),

@@ -29,7 +29,7 @@ const PAUSE_MS = 2000;
 
 type Laser = Pick<
   SabloMaxDevice,
-  'apis' | 'connected' | 'deviceInfo' | 'initDeviceInfo' | 'logInfo' | 'logError'
+  'apis' | 'connected' | 'deviceInfo' | 'initDeviceInfo' | 'logInfo' | 'logError' | 'message'
 >;
 
 /** Hands a network's name and password to a machine on the cable, and waits until it has joined. */
@@ -65,6 +65,8 @@ export function useWifiConfigFlow(ext: Laser, translate: (key: string) => string
       flow.wifiList = names.map((name) => ({ name }));
     } catch (error) {
       ext.logError('getWifiList', error);
+      // An empty list would mean that there is no network, and an old one that it is new.
+      ext.message.error('t7k_app.failed_please_try');
     } finally {
       flow.isRefreshingWifi = false;
     }

@@ -55,6 +55,7 @@ test('programs are the own ones of the device; a job takes its accessories along
   expect(generateGcodeByVyx).toHaveBeenLastCalledWith('/app/vyxFile.vyx', {
     deviceType: 'SabloMax',
     type: 'all',
+    ordered: expect.any(AbortSignal),
     processingOptions: {
       deviceInfo: { power: 20, accessoriesGcode: { head: 'M9039 C2', tail: 'M9039 C0' } },
     },
@@ -63,6 +64,7 @@ test('programs are the own ones of the device; a job takes its accessories along
   expect(generateGcodeByVyx).toHaveBeenLastCalledWith('/app/a.vyx', {
     deviceType: 'SabloMax',
     type: 'walkBorder',
+    ordered: expect.any(AbortSignal),
     processingOptions: { deviceInfo: { power: 20 } },
   });
   expect(processing.startWalkBorder).toHaveBeenCalledExactlyOnceWith('task/border.txt');

@@ -28,12 +28,14 @@ export class KwsProcessingService implements ProcessingService {
   async generateGcodeByVyx(path?: string): Promise<GenerateResult> {
     const { deviceType } = this;
     const ext = this.parts.device.ext.value;
+    const ordered = ext?.orders.beginProgram('job');
     const accessoriesGcode = await accessoriesGcodeOf(ext);
     const generator = await this.parts.loadGenerator();
     const generate = () =>
       generator.generateGcodeByVyx(path || `${this.parts.getAppDataPath()}/${DEFAULT_PROJECT}`, {
         deviceType,
         type: 'all',
+        ordered,
         processingOptions: {
           deviceInfo: { ...ext?.deviceInfo, ...(accessoriesGcode ? { accessoriesGcode } : undefined) },
         },
@@ -53,6 +55,7 @@ export class KwsProcessingService implements ProcessingService {
       generator.generateGcodeByVyx(path, {
         deviceType,
         type: 'walkBorder',
+        ordered: cancelled,
         processingOptions: { deviceInfo: { ...ext.deviceInfo } },
       }),
     );

@@ -39,8 +39,12 @@ export async function loadImageElement(source: BitmapSource): Promise<HTMLImageE
 async function loadOptimized(path: string) {
   const { tmpPath, meta } = (await QoApi.imageOptimize(path)) as OptimizedPicture;
   const source = await loadImageElement(tmpPath);
-  const { width, height, density } = meta ?? {};
-  return { source, density, width: width || source.naturalWidth, height: height || source.naturalHeight };
+  const { naturalWidth, naturalHeight } = source;
+  const { width = 0, height = 0, density } = meta ?? {};
+  const sides = [width || naturalWidth, height || naturalHeight] as const;
+  // The file may tell them as the camera was held.
+  const isTurned = (sides[0] - sides[1]) * (naturalWidth - naturalHeight) < 0;
+  return { source, density, width: sides[isTurned ? 1 : 0], height: sides[isTurned ? 0 : 1] };
 }
 
 async function loadPlain(from: BitmapSource) {

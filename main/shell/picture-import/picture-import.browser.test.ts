@@ -24,6 +24,9 @@ describe('loadBitmapFile', () => {
     vi.spyOn(QoApi, 'imageOptimize').mockResolvedValue({ tmpPath: 'tmp.png', meta });
     vi.spyOn(QoApi.fileHelper, 'read2Buffer').mockResolvedValue(bytes);
     expect(await loadBitmapFile('photo.png')).toMatchObject({ width: 127, height: 63.5 });
+    const turned = { ...meta, width: 360, height: 720 };
+    vi.mocked(QoApi.imageOptimize).mockResolvedValue({ tmpPath: 'tmp.png', meta: turned });
+    expect(await loadBitmapFile('photo.png')).toMatchObject({ width: 127, height: 63.5 });
     vi.mocked(QoApi.imageOptimize).mockResolvedValue({ tmpPath: 'tmp.png', meta: null });
     expect(await loadBitmapFile('photo.png')).toMatchObject({ width: (10 / 72) * 25.4 });
   });

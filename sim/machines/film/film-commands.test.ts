@@ -1,6 +1,8 @@
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
+import type { FilmTaskRecord } from '@/exts/film/task-list/film-task';
+import { TaskListStore } from '@/exts/film/task-list/task-list-store';
 import { MachineRefusal, type MachineRequest } from '../request';
 import { startFilmPrinters } from './test-app';
 
@@ -61,6 +63,65 @@ test.each<[string, (ext: FilmPrinterExt) => Promise<unknown> | undefined]>([
   await vi.waitFor(() => expect(Object.values(speeds)).toEqual([0, 0]));
 });
 
+/** The paths of the commands that the printer itself gets from now on. */
+function hearCommands(): string[] {
+  const heard: string[] = [];
+  const listen = ({ path }: MachineRequest) => path !== '/passthrough' && heard.push(path);
+  machine.on('command', listen);
+  onTestFinished(() => void machine.off('command', listen));
+  return heard;
+}
+
+test('a printer that gets new firmware does nothing else, and can be stopped', async () => {
+  const ext = await startApp(MODEL);
+  const heard = hearCommands();
+  const giveBack = ext.firmware.lock.take();
+  await Promise.allSettled([
+    ...[ext.movePrintHead('x', 1), ext.motionAlwaysGo('x', 1), ext.resetHead(), ext.knifeReset()],
+    ...[ext.roasterFeedPapel(100), ext.powderLoop('start', 'loop'), ext.inkExtraction(), ext.resetFactory()],
+  ]);
+  await expect(send(ext)).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  expect(heard).toEqual([]);
+  await ext.motionStop();
+  expect(heard).toEqual(['/motion/stop']);
+  giveBack();
+});
+
+const wishes = {
+  async cleaning(ext: FilmPrinterExt) {
+    await ext.cleanPrintHead({});
+  },
+  calibration: (ext: FilmPrinterExt) => ext.startAutoCalibration(),
+  async update(ext: FilmPrinterExt) {
+    const giveBack = ext.firmware.lock.take();
+    await ext.apis!.updateFirmwareHandshake!();
+    await sleep(100);
+    giveBack();
+  },
+};
+
+test.each([
+  ['cleaning', 'calibration'],
+  ['calibration', 'cleaning'],
+  ['cleaning', 'update'],
+  ['update', 'cleaning'],
+] as const)('a %s keeps the printer from a %s that is wanted at once', async (first, second) => {
+  const ext = await startApp(MODEL);
+  vi.spyOn(ext.calibration, 'handleCalibrationSocketInfo').mockResolvedValue(undefined);
+  await vi.waitFor(() => expect(ext.getBusyTipsForAction('clean')).toBe(''), 3000);
+  const heard = hearCommands();
+  await Promise.allSettled([wishes[first](ext), wishes[second](ext)]);
+  const begun = {
+    cleaning: '/peripheral/work_head',
+    calibration: '/calibration/start',
+    update: '/device/upgrade-mode',
+  };
+  expect(heard).toContain(begun[first]);
+  // A calibration cleans the heads by itself, once.
+  expect(heard.filter((path) => path === begun[second]).length).toBe(Number(first === 'calibration'));
+  if (first === 'calibration') await ext.cancelCalibration();
+});
+
 test('heads are not cleaned while new firmware is on its way', async () => {
   const ext = await startApp(MODEL);
   const giveBack = ext.firmware.lock.take();
@@ -102,6 +163,22 @@ test('while the printer hides its queue, its print can be held and ended, but no
   await expect(processManager.start()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
   expect(await states()).toEqual(['PAUSED']);
   await processManager.cancel();
+  expect(await states()).toEqual([]);
+});
+
+test.each<[string, (record: FilmTaskRecord) => FilmTaskRecord]>([
+  ['lacks all but its id', ({ id }) => ({ id })],
+  ['takes it for finished', (record) => ({ ...record, currentStatus: 'FINISH_PROCESS' })],
+])('a print is cancelled although the phone’s record of it %s', async (_, damage) => {
+  const before = await startApp(MODEL);
+  const taskId = await send(before);
+  await before.processManager.start();
+  await vi.waitFor(() => expect(before.processManager.getProcessingState().stage).toBe('START_PROCESS'));
+  const store = new TaskListStore(before.createLogger(''));
+  const record = (await store.getAll()).find(({ id }) => id === taskId)!;
+  before.taskController.stopTaskLoop();
+  await store.putTask(damage(record));
+  await (await startApp(MODEL)).processManager.cancel();
   expect(await states()).toEqual([]);
 });
 

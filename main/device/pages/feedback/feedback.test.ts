@@ -75,6 +75,9 @@ test('another phone begins one upload and brings its files once, however slow th
     { code: 0, data: { uuid: 'u1', status: 'new' } },
     undefined,
     { code: 0, data: { uuid: 'u1', status: 'pending' } },
+    undefined,
+    undefined,
+    { code: 10001 },
     { code: 0, data: { uuid: 'u1', status: 'done', medias: ['x'] } },
   ];
   const asked: (string | undefined)[] = [];
@@ -92,9 +95,10 @@ test('another phone begins one upload and brings its files once, however slow th
     onAddress: (address) => events.push(address),
     onPending: () => events.push('pending'),
     onDone: (medias) => events.push(medias),
+    onSilence: () => events.push('silence'),
   });
   await vi.advanceTimersByTimeAsync(60_000);
   vi.useRealTimers();
-  expect(asked).toEqual([undefined, 'u1', 'u1', 'u1']);
-  expect(events).toEqual(['u1/3', 'pending', ['x']]);
+  expect(asked).toEqual([undefined, 'u1', 'u1', 'u1', 'u1', 'u1', 'u1']);
+  expect(events).toEqual(['u1/3', 'pending', 'silence', ['x']]);
 });

@@ -13,20 +13,27 @@ export interface ScanUploadOptions {
   /** The other phone is at work. */
   onPending(): void;
   onDone(medias: string[]): void;
+  /** The cloud has not answered several times in a row. It is asked on. */
+  onSilence(): void;
 }
 
 const POLL_INTERVAL = 1000;
+const SILENCE = 3;
 
 /** Asks every second what another phone has uploaded, until it is done. Answers an operation that stops it. */
 export function followScanUpload(options: ScanUploadOptions): () => void {
   let uuid: string | undefined;
   let isStopped = false;
+  let failures = 0;
   let timer: ReturnType<typeof setTimeout>;
 
   async function poll(): Promise<void> {
     const answer = await options.query(uuid).catch(() => undefined);
     if (isStopped) return;
-    if (answer?.code === 0 && answer.data) take(answer.data);
+    if (answer?.code === 0 && answer.data) {
+      failures = 0;
+      take(answer.data);
+    } else if (++failures === SILENCE) options.onSilence();
     // One after another: two at once would begin two uploads, or bring the files twice.
     if (!isStopped) timer = setTimeout(poll, POLL_INTERVAL);
   }

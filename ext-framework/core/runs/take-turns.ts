@@ -1,0 +1,30 @@
+import { type ApiEntry, type DeviceApis, type DeviceRequest, operationOf } from '../../contract/device-api';
+import type { DeviceExtBase } from '../base/device-ext-base';
+
+type OrderingExt = Pick<DeviceExtBase, 'turns' | 'once' | 'off'>;
+
+/** The requests of a connection. Those that have the machine do something pass only as its turns allow. */
+export function takeTurns(ext: OrderingExt, apis: DeviceApis, table: readonly ApiEntry[] = []): DeviceApis {
+  // Of two entries with one name the later one counts.
+  const activities = new Map(table.map(({ name, does }) => [name, does]));
+  const ordered = [...activities].flatMap(([name, does]) => {
+    const send = operationOf(apis, name);
+    if (!does || !send) return [];
+    const operation = async (request: DeviceRequest = {}) => {
+      const activity = typeof does === 'function' ? does(request) : does;
+      // "info" only asks for the address.
+      if (!activity || request.method === 'info' || ext.turns.isAt(activity)) return send(request);
+      const turn = ext.turns.begin(activity);
+      // A request that is lost with its link may have no end.
+      ext.once('disconnect', turn.end);
+      try {
+        return await send(request);
+      } finally {
+        ext.off('disconnect', turn.end);
+        turn.end();
+      }
+    };
+    return [[name, operation] as const];
+  });
+  return { ...apis, ...Object.fromEntries(ordered) };
+}

@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import type { ApiEntry } from '../../contract/device-api';
+import { createFakeExt, fakeLink } from '../fake-ext';
+import { MOVE } from './machine-run';
+
+const busy = { code: 'COMMON_BUSY' };
+
+async function connect(answer: () => Promise<unknown>) {
+  const network = (): ApiEntry[] => [
+    { name: 'goTo', does: 'move' },
+    { name: 'reset', does: 'reset' },
+    { name: 'stop' },
+  ];
+  const ext = createFakeExt({ definition: { protocols: { network } } });
+  const done = async () => 'done';
+  await ext.init(fakeLink({ goTo: answer, reset: done, stop: done }), 'WIFI');
+  return { ext, apis: ext.apis as unknown as Record<'goTo' | 'reset' | 'stop', () => Promise<unknown>> };
+}
+
+test('a request keeps the machine from others until it is answered or lost with its link', async () => {
+  const { ext, apis } = await connect(() => new Promise(() => undefined));
+  void apis.goTo();
+  await expect(apis.reset()).rejects.toMatchObject(busy);
+  expect(await apis.stop()).toBe('done');
+  ext.emit('disconnect');
+  expect(await apis.reset()).toBe('done');
+});
+
+test('what a run has begun counts as long as it goes on', async () => {
+  const { ext, apis } = await connect(async () => 'done');
+  const homing = await ext.runs.move(async (within) => ext.runs.begin(MOVE, { second: 'beside', within }));
+  const steps: string[] = [];
+  const next = ext.runs.move(async () => steps.push('next'));
+  await expect(apis.reset()).rejects.toMatchObject(busy);
+  steps.push('home');
+  await homing.end();
+  await next;
+  expect(steps).toEqual(['home', 'next']);
+});

@@ -1,0 +1,120 @@
+import type { Activity } from '../../contract/device-api';
+import { CommonError, raiseCommonError } from '../checks/common-error';
+
+/** What begins (the row) while the machine is at something else: it waits for that, or goes beside it. All else is refused. */
+const meetings: Readonly<Record<Activity, Partial<Record<Activity, 'waits' | 'beside'>>>> = {
+  move: { move: 'waits', feed: 'beside' },
+  make: { move: 'waits', feed: 'beside' },
+  care: { feed: 'beside' },
+  feed: { move: 'beside', make: 'beside', care: 'beside', feed: 'beside' },
+  update: { move: 'waits' },
+  reset: {},
+};
+
+export interface TurnOptions {
+  /** What it is a part of: nothing refuses it then. */
+  within?: Turn;
+  /** Whoever begins it first waits until it `comes`. */
+  waits?: boolean;
+  /** Those of one name follow each other, as the frames do that a user changes one after the other. */
+  queue?: string;
+}
+
+/** What the machine is at. */
+interface Work {
+  readonly does: readonly Activity[];
+  readonly queue?: string;
+  readonly over?: Promise<unknown>;
+}
+
+interface TurnPlace extends Pick<TurnOptions, 'within' | 'queue'> {
+  before: readonly Work[];
+  leave(turn: Turn): void;
+}
+
+/** From when something is wanted of the machine until it is done. */
+export class Turn implements Work {
+  /** With all that has begun as a part of it. */
+  readonly over: Promise<unknown>;
+  private settle!: (end: Promise<unknown>) => void;
+  private readonly parts: Promise<unknown>[] = [];
+
+  constructor(
+    readonly does: readonly Activity[],
+    private readonly place: TurnPlace,
+  ) {
+    this.over = new Promise((resolve) => {
+      this.settle = resolve;
+    });
+    place.within?.parts.push(this.over);
+  }
+
+  get queue(): string | undefined {
+    return this.place.queue;
+  }
+
+  /** Everything is over that it has to wait for. Fails as soon as the signal aborts. */
+  async comes(signal: AbortSignal): Promise<void> {
+    const waiting = new AbortController();
+    const isAborted = new Promise<void>((resolve) => {
+      signal.addEventListener('abort', () => resolve(), { signal: waiting.signal });
+    });
+    if (!signal.aborted) {
+      await Promise.race([Promise.all(this.place.before.map(({ over }) => over)), isAborted]);
+    }
+    waiting.abort();
+    signal.throwIfAborted();
+  }
+
+  readonly end = (): void => {
+    this.place.leave(this);
+    this.settle(Promise.all(this.parts));
+  };
+}
+
+/**
+ * What this app has one machine do. Every order that makes a machine act passes here, whoever gives it: as a part of what
+ * is under way, or by a turn of its own. Stops, questions and settings don't.
+ */
+export class Turns {
+  private readonly underWay = new Set<Turn>();
+  private readonly followed: (() => Work | undefined)[] = [];
+
+  /** For what is under way without a turn, such as a print that this phone still sends. */
+  follow(activity: Activity, isUnderWay: () => boolean): void {
+    this.followed.push(() => (isUnderWay() ? { does: [activity] } : undefined));
+  }
+
+  private get present(): Work[] {
+    return [...this.underWay, ...this.followed.flatMap((find) => find() ?? [])];
+  }
+
+  isAt(activity: Activity): boolean {
+    return this.present.some(({ does }) => does.includes(activity));
+  }
+
+  /** Fails while the machine is at something that refuses it. */
+  begin(does: Activity | readonly Activity[], options: TurnOptions = {}): Turn {
+    const { within, queue } = options;
+    const activities = [does].flat();
+    const before = within ? [] : this.present.filter((work) => isAfter(activities, options, work));
+    const turn = new Turn(activities, {
+      within,
+      queue,
+      before,
+      leave: (ended) => this.underWay.delete(ended),
+    });
+    this.underWay.add(turn);
+    return turn;
+  }
+}
+
+/** Whether it waits for the other one. Fails when that refuses it. */
+function isAfter(activities: readonly Activity[], { waits, queue }: TurnOptions, other: Work): boolean {
+  if (queue && queue === other.queue) return true;
+  const { does } = other;
+  const found = activities.flatMap((activity) => does.map((present) => meetings[activity][present]));
+  const isRefused = found.some((meeting) => meeting === undefined || (meeting === 'waits' && !waits));
+  if (!isRefused) return found.includes('waits');
+  return raiseCommonError(does.includes('update') ? CommonError.FIRMWARE_UPGRADING : CommonError.BUSY);
+}

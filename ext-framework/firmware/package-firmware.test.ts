@@ -1,0 +1,52 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createFakeExt } from '../core/fake-ext';
+import { PackageFirmware, type StateListener } from './package-firmware';
+import { standardWay, type UpdateWay } from './update-ways';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+class TestFirmware extends PackageFirmware {
+  isInstalling = false;
+  override way: UpdateWay = { ...standardWay, settleMs: 5000, isInstalling: () => this.isInstalling };
+  protected override readonly upgradeState = 'Upgrade';
+  protected override readonly limits = { upload: 60_000, leave: 300_000, poll: 3000 };
+  protected override askForState = async () => this.listener?.('Idle');
+  private listener: StateListener | null = null;
+  protected override listenToStates(listener: StateListener | null): void {
+    this.listener = listener;
+  }
+}
+
+const done = async () => ({ code: 0 });
+const refuse = () => Promise.reject({ code: 7 });
+
+test.each([
+  { what: 'takes all', send: done, notify: done, step: 'success' },
+  {
+    what: 'does not answer',
+    send: done,
+    notify: () => Promise.reject(new Error('timeout')),
+    step: 'success',
+  },
+  { what: 'refuses to install', send: done, notify: refuse, step: 'failed' },
+  { what: 'refuses the file', send: refuse, notify: done, step: 'failed' },
+  { what: 'installs for another phone', send: done, notify: refuse, isInstalling: true, step: 'success' },
+])('a machine that $what and then tells the new version: $step', async (row) => {
+  const { send, notify, isInstalling = false, step } = row;
+  const file = { id: 'package', name: 'package.zip', url: '', md5: '', fileSize: 1, checked: true };
+  const ext = createFakeExt({
+    definition: { firmwareContentId: file.id },
+    parts: { firmware: (owner) => new TestFirmware(owner) },
+  });
+  Object.assign(ext, { apis: { updateFirmware: send, notifyFirmwareUpgrade: notify } });
+  const firmware = ext.firmware as TestFirmware;
+  firmware.isInstalling = isInstalling;
+  firmware.checkResult = { shouldUpdate: true, files: [file] } as never;
+  vi.spyOn(firmware, 'download').mockResolvedValue([{ ...file, blob: new Blob(['1']) }]);
+  vi.spyOn(firmware, 'checkFirmwareVersion').mockResolvedValue(true);
+  const ended = firmware.run.start();
+  await vi.runAllTimersAsync();
+  await ended;
+  expect(firmware.run.status.step).toBe(step);
+});

@@ -1,0 +1,31 @@
+import { expect, test, vi } from 'vitest';
+import { h } from 'vue';
+import { mountForTest } from '@/ui/mount-for-test';
+import { createFakeExt } from '../../core/fake-ext';
+import DeviceDetail from './DeviceDetail.vue';
+
+test.each([
+  ['stays', 1],
+  ['has left', 0],
+])('who %s on the page gets %i offer of new firmware', async (state, offers) => {
+  const ext = createFakeExt();
+  const showNewFirmwareDialog = vi.fn();
+  let check = async () => {};
+  const DeviceSetting = ({ checkUpdateFirmware }: { checkUpdateFirmware: typeof check }) => {
+    check = checkUpdateFirmware;
+    return h('p');
+  };
+  DeviceSetting.props = ['checkUpdateFirmware'];
+  Object.assign(ext, {
+    uiApp: { DeviceSetting },
+    initDeviceInfo: async () => {},
+    checkFirmwareShouldUpdate: async () => ({ shouldUpdate: true }),
+    showNewFirmwareDialog,
+  });
+  const page = mountForTest(DeviceDetail, { ext });
+  const checked = check();
+  if (state === 'has left') page.unmount();
+  await checked;
+  expect(showNewFirmwareDialog).toHaveBeenCalledTimes(offers);
+  if (state === 'stays') page.unmount();
+});

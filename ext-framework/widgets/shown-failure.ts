@@ -1,0 +1,27 @@
+import { translate } from './translate';
+
+/** Their own texts are for the log: that of a request without a reply quotes the request. */
+const texts: Readonly<Record<string, string>> = {
+  timeout: 'device.setting.req_timeout',
+  disconnected: 'device.message.device_disconnect_content',
+  COMMON_DISCONNECTED: 'device.message.device_disconnect_content',
+  COMMON_BUSY: 'device.process.device_is_working',
+  ERR_NETWORK: 't7k_app.connection_failed_please',
+  ECONNABORTED: 'error_code.network_timeout',
+  ERR_BAD_RESPONSE: 'error_code.network_timeout',
+};
+
+interface Refusal {
+  code?: unknown;
+  message?: string;
+  toast?: { text?: string };
+}
+
+/** What a page says of a failure. Some machines refuse with the text of a toast. */
+export function shownFailure(failure: unknown): string {
+  const refusal: Refusal = typeof failure === 'string' ? { message: failure } : (failure ?? {});
+  const known = texts[String(refusal.code)];
+  return (
+    refusal.toast?.text || (!known && refusal.message) || translate(known ?? 't7k_app.failed_please_try')
+  );
+}

@@ -1,0 +1,215 @@
+import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
+import { fakeContexts } from '@/ext-framework/core/fake-ext';
+import { waitEvent } from '@/ext-framework/core/reports/event-waiter';
+import type { Cm420Ext } from '@/exts/CM420/device/cm420-ext';
+import { headOf, workheadOf } from '@/exts/CM420/heads';
+import type { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
+import type { Lr310Ext } from '@/exts/LR310/device/lr310-ext';
+import { armProgram } from '@/exts/laser/calibration/deliver-program';
+import type { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
+import { startFastClock } from './fast-clock';
+import { linkApp } from './join-extension';
+import { laserLines } from './laser-lines';
+import type { MachineRequest } from './request';
+import { startTestMachines } from './test-machines';
+
+// Whatever two things a user wants of a laser at once: the machine is never told to begin one in the middle of the other.
+
+const machines = await startTestMachines();
+beforeAll(() => startFastClock(20));
+beforeEach(() => {
+  vi.stubGlobal('localStorage', { getItem: () => 'true', setItem: () => undefined });
+  vi.stubGlobal('KWS', {});
+  for (const name of ['debug', 'log', 'warn', 'error'] as const) vi.spyOn(console, name).mockReturnValue();
+  return () => vi.unstubAllGlobals();
+});
+
+const PROGRAM = 'G90\nG0X60Y50\nG1X80Y50S40F60000\nG1X80Y60\n';
+
+interface Wish<E> {
+  /** Whether the machine is told to do it. */
+  isBegun(request: MachineRequest): boolean;
+  /** Until it is done. */
+  run(ext: E): Promise<unknown>;
+}
+type Wishes<E> = Record<string, Wish<E>>;
+
+const told = (path: string, fields: object = {}) => {
+  const { stringify } = JSON;
+  const wanted = Object.entries(fields);
+  return ({ path: heard, params, data }: MachineRequest) =>
+    heard.includes(path) &&
+    wanted.every(([name, value]) => stringify({ ...params, ...data }[name]) === stringify(value));
+};
+
+type AnyLaser = SabloMaxExt | FennowMaxExt | Lr310Ext | Cm420Ext;
+
+const update: Wish<AnyLaser> = {
+  isBegun: told('upgrade'),
+  async run({ firmware, apis, runs }) {
+    const giveBack = firmware!.lock.take();
+    try {
+      await runs.whenOver('move');
+      await (apis!.updateFirmwareHandshake ?? apis!.notifyFirmwareUpgrade)!().catch(() => undefined);
+      await sleep(200);
+    } finally {
+      giveBack();
+    }
+  },
+};
+const frameOf = (fields: object): Wish<AnyLaser> => ({
+  isBegun: told('/process', fields),
+  run: (ext) => ext.frame!.start(PROGRAM),
+});
+const reset = <E>(run: (ext: E) => Promise<unknown>): Wish<E> => ({ isBegun: told('reset-factory'), run });
+
+const max: Wishes<SabloMaxExt> = {
+  'a homing': { isBegun: told('focus/control', { autoHome: 1 }), run: ({ control }) => control.resetZ() },
+  'a height': {
+    isBegun: told('focus/control', { z: 30 }),
+    run: ({ control, config }) => control.controlZ(30 - config.PLANE_LOW_LIMIT),
+  },
+  'a focus': {
+    isBegun: told('focus/control', { action: 'auto_start' }),
+    run: ({ camera }) => camera.autoFocus(false),
+  },
+  marks: {
+    isBegun: told('upload/config', { gcodeType: 'processing' }),
+    run: (ext) => armProgram(ext, ext.delivery.beginJob(), { program: PROGRAM, path: 'marks.txt' }),
+  },
+  'a frame': frameOf({ gcodeType: 'frame' }),
+  'an update': update,
+  'a reset': reset((ext) => ext.resetFactory()),
+};
+
+const sablo: Wishes<Lr310Ext> = {
+  'a homing': {
+    isBegun: told('focus/control', { z: 23.5 }),
+    run: ({ focus, runs }) => focus.initOrigin().then(() => runs.whenOver('move')),
+  },
+  'a job': {
+    isBegun: told('upload/config', { taskId: 'T1' }),
+    run: ({ delivery, deviceCommandPort }) =>
+      delivery.orderJob(delivery.beginJob(), 'T1', () =>
+        deviceCommandPort.uploadJob({ gcode: PROGRAM, taskId: 'T1' }),
+      ),
+  },
+  'a frame': frameOf({ gcodeType: 'frame' }),
+  'an update': update,
+  'a reset': reset((ext) => ext.factoryReset.resetFactory()),
+};
+
+const fennow: Wishes<FennowMaxExt> = {
+  'a move': { isBegun: told('laser-head', { x: 50 }), run: (ext) => ext.moveGoTo({ x: 50, y: 60 }) },
+  'a homing': {
+    isBegun: told('laser-head', { action: 'go_home' }),
+    async run(ext) {
+      const condition = () => ext.deviceInfo.loadingResetHomeButton === false;
+      const { promise: isHome } = waitEvent(ext, 'UPDATE_DEVICE_INFO', { condition });
+      await Promise.all([isHome, ext.resetHome()]);
+    },
+  },
+  'a job': {
+    isBegun: told('upload/config', { gcodeType: 'combine' }),
+    run: ({ delivery, apis }) =>
+      delivery.orderJob(delivery.beginJob(), 'T1', () => apis!.uploadGcode!({ data: PROGRAM })),
+  },
+  'a frame': frameOf({ gcodeType: 'frame' }),
+  'an update': update,
+  'a reset': reset((ext) => ext.resetFactory()),
+};
+
+const gavro: Wishes<Cm420Ext> = {
+  'a move': {
+    isBegun: told('absolute-move', { coor: { x: 50, y: 60, z: 0 } }),
+    run: (ext) => ext.gotoPosition({ x: 50, y: 60, z: 0 }),
+  },
+  'a homing': { isBegun: told('control/home'), run: (ext) => ext.homeLaserHead() },
+  'a job': {
+    isBegun: told('process/parameter', { type: 'PROCESS' }),
+    async run(ext) {
+      const { apis, delivery } = ext;
+      const workhead = workheadOf(headOf(ext).type);
+      await apis!.uploadGcodeFile!({ data: new Blob([PROGRAM]) });
+      const data = { taskID: 'T1', filetype: 'TXT', filename: 'gcode.txt', type: 'PROCESS', workhead };
+      await delivery.orderJob(delivery.beginJob(), 'T1', () => apis!.uploadGcodeParameter!({ data }));
+    },
+  },
+  'a frame': frameOf({ type: 'FRAME' }),
+  'an update': update,
+  'a reset': reset((ext) => ext.clearDeviceData()),
+};
+
+const lines: [name: string, wishes: Wishes<never>][] = [
+  ['LR360', max],
+  ['Sablo', sablo],
+  ['Fennow Max', fennow],
+  ['Gavro', gavro],
+];
+
+async function connect(name: string) {
+  const { sn, Ext } = laserLines.find((line) => line.name === name)!;
+  const machine = machines.machineOf(sn);
+  const utils = {
+    storage: () => ({ get: () => undefined, set() {}, remove() {} }),
+    gtmDeviceException() {},
+    getVYXStorage: () => '',
+    taskManager: { tempTask: { id: '', gcode: '' }, getTask: () => ({ id: '' }) },
+  };
+  const fileHelper = { exists: async () => false, writeData: async () => undefined };
+  const contexts = fakeContexts({ appContext: { utils }, deviceContext: { fileHelper } });
+  const ext = new (Ext as new (...args: unknown[]) => AnyLaser)(contexts, 'Mobile');
+  vi.spyOn(ext, 'setKeepAliveMsg').mockReturnValue();
+  const link = linkApp(ext as never, machine);
+  await link.findLink();
+  onTestFinished(async () => {
+    link.close();
+    machine.setSwitches({ usb: false });
+    machine.job.stop();
+    await vi.waitFor(() => expect(machine.connections).toBe(0));
+  });
+  return { ext, machine };
+}
+
+test.each(lines)('the %s does one thing at a time', async (name, wishes) => {
+  const { ext, machine } = await connect(name);
+  const names = Object.keys(wishes);
+  const faults: string[] = [];
+  for (const first of names) {
+    for (const second of names) {
+      for (const isLate of [false, true]) {
+        // A machine that was reset has forgotten this phone.
+        if (first === second || first === 'a reset' || (second === 'a reset' && !isLate)) continue;
+        const heard: string[] = [];
+        let hearFirst = () => {};
+        const isHeard = new Promise<void>((resolve) => {
+          hearFirst = resolve;
+        });
+        const listen = (request: MachineRequest) => {
+          const wish = [first, second].find((wanted) => wishes[wanted]!.isBegun(request));
+          if (wish) heard.push(wish);
+          if (wish === first) hearFirst();
+        };
+        machine.on('command', listen);
+        const run = async (wish: string) => {
+          const end = await wishes[wish]!.run(ext as never).then(
+            () => 'done',
+            (error) => String(error?.code ?? error?.toast?.text ?? error),
+          );
+          heard.push(`${wish}: ${end}`);
+        };
+        const running = run(first);
+        if (isLate) await Promise.race([isHeard, running]);
+        await Promise.all([running, run(second)]);
+        machine.off('command', listen);
+        const [begun, next] = new Set(heard.filter((entry) => Object.hasOwn(wishes, entry)));
+        const end = heard.findIndex((entry) => entry.startsWith(`${begun}: `));
+        if (!begun || (next && heard.indexOf(next) < end)) faults.push(heard.join(', '));
+        machine.job.stop();
+        await vi.waitFor(() => expect(ext.isInProcessing || ext.frame!.isRunning).toBe(false));
+      }
+    }
+  }
+  expect(faults).toEqual([]);
+});
