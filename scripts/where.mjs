@@ -3,6 +3,7 @@ import { bestLineOf, evidenceOf } from './where/evidence.mjs';
 import { rank, unknownWords } from './where/rank.mjs';
 import { findShownTexts, findUsers, phraseOf } from './where/screen-texts.mjs';
 import { readAnswers, readExplanations, readFiles, readTests } from './where/sources.mjs';
+import { stemsOf } from './where/words.mjs';
 
 /*
  * Answers a question about this project by the places that belong to it, and finds who shows a text of the screen:
@@ -85,8 +86,10 @@ const answers = rank(lines, question)
   }))
   .sort((a, b) => b.share - a.share)
   .slice(0, 10);
-const unknown = unknownWords(answers, question.replace(asksTests, ''));
-if (unknown.length && !texts.length)
+const asked = question.replace(asksTests, '');
+const unknown = unknownWords(answers, asked);
+// A single odd word in a long question is mostly a matter of taste.
+if (unknown.length >= stemsOf(asked).length / 2 && !texts.length)
   console.log(`\nNothing here answers all of this: no line speaks of "${unknown.join('" or "')}".`);
 show(
   'Who decides what',

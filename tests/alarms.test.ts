@@ -132,6 +132,12 @@ const faults: Record<string, ((ext: Ext) => void)[]> = {
   EW550: [toPress({ code: 'P_OVERHEAT' })],
 };
 
+test('of an alarm that the app does not know, a UV printer says more than its number', async () => {
+  const { ext, shown } = await createMachine('PV220');
+  toGavro(9999)(ext);
+  expect(shown()?.content).toMatch(/^The printer reports an error\..*9999/);
+});
+
 const KEY = /^[a-z0-9]+([._][a-z0-9]+)+$/i;
 
 describe.each(Object.keys(faults))('%s', (model) => {

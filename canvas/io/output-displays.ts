@@ -44,9 +44,10 @@ export function loadingFonts(displays: readonly Display[]): Promise<unknown> | u
 }
 
 /** A job must not be half of the old design. */
+export const designChanged = () => new Error('The design was changed while it was read');
+
 export function assertUnchanged(displays: readonly Display[]): void {
-  if (displays.some(({ destroyed }) => destroyed))
-    throw new Error('The design was changed while it was read');
+  if (displays.some(({ destroyed }) => destroyed)) throw designChanged();
 }
 
 /**

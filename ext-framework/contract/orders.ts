@@ -32,6 +32,8 @@ interface StandingOrder {
   isPrepared: boolean;
   /** How many transfers to the machine are under way. */
   transfers: number;
+  /** The phone has slept since it was begun last. */
+  hasSlept: boolean;
 }
 
 /** What is ordered of one machine, on whatever page or screen, and has not been withdrawn. */
@@ -52,6 +54,7 @@ export class Orders {
   begin(kind: OrderKind): AbortSignal {
     const order = this.orderOf(kind);
     order.isPrepared = true;
+    order.hasSlept = false;
     if (this.describeLapse) this.watch ??= watchForSleep(() => this.lapse());
     return order.controller.signal;
   }
@@ -66,6 +69,7 @@ export class Orders {
       controller: new AbortController(),
       isPrepared: false,
       transfers: 0,
+      hasSlept: false,
     };
     this.standing.set(kind, order);
     return order;
@@ -84,8 +88,21 @@ export class Orders {
     order.transfers++;
     this.endIdleWatch();
     return () => {
+      this.watch?.check();
       order.transfers--;
+      this.endIdleWatch();
     };
+  }
+
+  /** Belongs ahead of what has a machine begin with what it was sent: fails when the phone has slept over that. */
+  assertAwake(kind: OrderKind): void {
+    this.watch?.check();
+    if (this.standing.get(kind)?.hasSlept) this.refuseLapsed();
+  }
+
+  /** Of machines whose orders don't lapse nothing is refused. */
+  refuseLapsed(): void {
+    if (this.describeLapse) throw new OrderLapsed(this.describeLapse());
   }
 
   /** The machine may begin at any moment. */
@@ -104,6 +121,7 @@ export class Orders {
   }
 
   private lapse(): void {
+    for (const order of this.standing.values()) order.hasSlept = true;
     this.end(this.prepared, () => new OrderLapsed(this.describeLapse!()));
   }
 
@@ -123,7 +141,7 @@ export class Orders {
   }
 
   private endIdleWatch(): void {
-    if ([...this.standing.values()].some(({ isPrepared }) => isPrepared)) return;
+    if ([...this.standing.values()].some(({ isPrepared, transfers }) => isPrepared || transfers > 0)) return;
     this.watch?.end();
     this.watch = undefined;
   }

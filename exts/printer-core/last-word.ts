@@ -1,3 +1,4 @@
+import { measureAwake } from '@/common/sleep-watch';
 import { withTimeout } from '@/common/timing';
 import { NotOrderedError } from '@/ext-framework/processing/delivery/job-requests';
 
@@ -6,16 +7,29 @@ export type Send = <T>(order: () => Promise<T>) => Promise<T>;
 
 /** How long a stop or a pause waits for a start that is on its way. */
 const START_MS = 3000;
+/** No start takes longer before it is sent. */
+const QUESTIONS_MS = 300_000;
+const LONG_SLEEP_MS = 10_000;
 
-/** Whoever pauses a printer may reach into it: no start that was tapped before comes behind the pause. */
+/**
+ * Whoever pauses a printer may reach into it: no start that was tapped before comes behind the pause, nor behind a sleep of
+ * the phone.
+ */
 export class LastWord {
   private pauses = 0;
   private starting?: Promise<unknown>;
 
-  /** Belongs ahead of all that a start takes. The result sends it, unless somebody has paused since. */
+  constructor(private readonly describeSleep = () => 'the phone was asleep') {}
+
+  /** Belongs ahead of all that a start takes. The result sends it, unless somebody has paused or the phone has slept since. */
   beginStart(): Send {
     const { pauses } = this;
+    const begun = Date.now();
+    const awake = measureAwake(QUESTIONS_MS);
     return async (order) => {
+      const slept = Date.now() - begun - awake.elapsed;
+      awake.end();
+      if (slept > LONG_SLEEP_MS) throw new NotOrderedError(this.describeSleep());
       if (pauses !== this.pauses) throw new NotOrderedError('the print was paused');
       const starting = order();
       this.starting = starting;

@@ -26,7 +26,7 @@ type FindTask = () => Promise<string | undefined>;
  */
 export abstract class PrintJob<E extends DeviceExtBase> extends BaseProcessManager<E> {
   abstract readonly tasks: TaskCommands;
-  readonly lastWord = new LastWord();
+  readonly lastWord = new LastWord(() => this.ext.formatMsg('device.message.order_lapsed_asleep'));
   /** For the log, when a command finds no task. */
   protected abstract readonly noTask: Readonly<Record<Command, string>>;
 

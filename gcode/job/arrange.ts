@@ -183,6 +183,8 @@ function calculateMergeIdKey(params: ParameterRecord): string {
   }
   if (params.bitmapEngraveMode === 'dot') fields.add('dotDuration').add('dpi');
   else fields.add('density');
+  // Each of them has a height of its own.
+  if (params.defocus) fields.add('defocus_distance');
   return [...fields]
     .filter((field) => field in params)
     .map((field) => params[field])

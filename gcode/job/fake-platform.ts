@@ -43,6 +43,10 @@ export class FakePlatform implements GeneratorPlatform {
       ...new Set(this.below(folder).map((file) => file.split('/')[0]!)),
     ],
     removeSync: (path: string) => this.fs.emptyAppDirSync(path),
+    rename: async (path: string, newPath: string) => {
+      this.files.set(this.local(newPath), this.read(path));
+      this.files.delete(this.local(path));
+    },
     statFile: async (path: string) =>
       this.files.has(path)
         ? { size: String(this.files.get(path)).length, mtimeMs: this.times.get(path) }

@@ -145,6 +145,11 @@ test.each([
     ],
   },
   {
+    design: 'fills burnt at different heights are not rendered together',
+    items: [fill('a'), fill('b', {}, { defocus: true, defocus_distance: 3 })],
+    elements: [{ merge_id: 5000 }, { merge_id: 5001 }],
+  },
+  {
     design: 'dot mode takes its density from the resolution',
     items: [photo('a', {}, { bitmapEngraveMode: 'dot', dpi: 254, density: undefined })],
     elements: [{ dpi: [254, 254], density: 100, width: 100 }],

@@ -17,7 +17,7 @@ const flat = (texts, stem = '') =>
 
 /** What stands in quotation marks is meant to the letter, and so are names of code, such as COMMON_BUSY or deviceInfo. */
 export const phraseOf = (asked) =>
-  asked.match(/["“](.+)["”]/)?.[1] ?? asked.match(/\b(\w+_\w+|[a-z]+[A-Z]\w+)\b/)?.[1] ?? asked;
+  asked.match(/["“](.+)["”]/)?.[1] ?? asked.match(/\b([\w.]*\w_\w[\w.]*\w|[a-z]+[A-Z]\w+)\b/)?.[1] ?? asked;
 
 /** The texts that say this or are named in the question; of a question about a text those that fit best. */
 function findTexts(paths, asked) {

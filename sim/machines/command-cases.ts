@@ -450,6 +450,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
     const endings = [
       ['end of the frame', ({ frame }: Laser) => frame.end()],
       ['cancel', ({ job }: Laser) => job.cancel()],
+      ['end of its page', ({ frame }: Laser) => frame.abandon()],
     ] as const;
     test.each(endings)('does not frame behind the %s, at whatever step it comes', async (_, end) => {
       const laser = await connect(line);
@@ -471,6 +472,27 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       } while (ended);
       expect(step).toBeGreaterThan(1);
       expect({ begun, kind: machine.job.current?.kind }).toEqual({ begun: 'done', kind: 'frame' });
+    });
+
+    test('takes a job in place of the frame that is still on its way, at whatever step', async () => {
+      const { ext, frame, machine, showOwnJob } = await connect(line);
+      let left = 0;
+      let sent: Promise<string> | undefined;
+      onRequests(ext, () => {
+        if (--left === 0) sent = outcome(showOwnJob());
+      });
+      for (let step = 1; step === 1 || sent; step++) {
+        sent = undefined;
+        left = step;
+        const framed = await outcome(frame.start(FRAME));
+        left = 0;
+        const how = await sent;
+        await sleep(SETTLING);
+        const seen = [how ?? framed, machine.job.current?.kind];
+        expect({ step, seen }).toEqual({ step, seen: ['done', how ? 'processing' : 'frame'] });
+        machine.job.stop();
+        await sleep(SETTLING);
+      }
     });
 
     test('does not frame another outline either', async () => {

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { zipSync } from 'fflate';
 import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { calibLaserFlow } from '@/exts/FennowMax/calibration/flow';
@@ -14,6 +15,7 @@ import type { CanvasDeviceData } from '@/gcode/job/types';
 import { freeAddress } from '@/tests/harness/free-address';
 import { startMachines } from '.';
 import type { Certificate } from './certificate';
+import { sleepPhone, startFastClock } from './fast-clock';
 import { linkApp } from './join-extension';
 import { MachineRefusal, type MachineRequest } from './request';
 import { SimulatedMachine } from './simulated-machine';
@@ -474,6 +476,21 @@ test('marks of a calibration that wait for the button are dropped when the machi
   expect(machine.job.phase).toBe('idle');
 });
 
+test.each(['setToolType', 'uploadGcode'] as const)(
+  'marks of a calibration are not left to a machine that is left at "%s"',
+  async (step) => {
+    const { ext, machine } = await connect();
+    const { [step]: send } = ext.apis!;
+    vi.spyOn(ext.apis!, step).mockImplementationOnce((request) => {
+      void ext.endFrameAndRuns();
+      return send!(request);
+    });
+    await expect(ext.calibration.uploadCalibLaserGcode(2)).rejects.toThrow('left');
+    await sleep(1000);
+    expect(machine.job.phase).toBe('idle');
+  },
+);
+
 test('measures the material, and takes its thickness for the job', async () => {
   const { ext, set } = await connect();
   await ext.moveGoToWithCheck({ x: 100, y: 100 });
@@ -536,6 +553,17 @@ test('nothing moves the head while it is homed', async () => {
   await ext.resetHome();
   await ext.moveGoTo({ x: 50, y: 50 });
   expect(move).toHaveBeenCalledOnce();
+});
+
+test('a homing whose answer is lost with the link keeps nobody waiting', async () => {
+  const { ext, link } = await connect();
+  Object.assign(ext.apis!, { resetOrigin: () => new Promise(() => undefined) });
+  const homing = ext.resetHome();
+  await vi.waitFor(() => expect(ext.deviceInfo.loadingResetHomeButton).toBe(true));
+  link.loseLink();
+  await expect(homing).rejects.toThrow();
+  await link.findLink();
+  await ext.moveGoTo({ x: 50, y: 50 });
 });
 
 describe('the calibration', () => {
@@ -686,6 +714,17 @@ describe('the calibration', () => {
     machine.job.finish();
     await vi.waitFor(() => expect(ext.page.calibModalVisible).toBe(false));
   });
+});
+
+test('a frame that has come to rest while the phone slept does not go round again', async () => {
+  const { ext, machine } = await connect(OLD);
+  onTestFinished(startFastClock());
+  await ext.frame.start(FRAME);
+  await vi.waitFor(() => expect(machine.job.phase).toBe('running'));
+  sleepPhone(20);
+  await sleep(5000);
+  expect(machine.job.phase).toBe('idle');
+  expect(ext.frame.isRunning).toBe(false);
 });
 
 test('a frame that the machine refuses fails', async () => {

@@ -147,14 +147,29 @@ test('a measurement that is cancelled while the machine is still asked does not 
   expect(begin).not.toHaveBeenCalled();
 });
 
+test('a measurement that is cancelled while the machine gets ready for it moves no head', async () => {
+  const { ext } = await connect();
+  const move = vi.spyOn(ext.motion, 'gotoPosition');
+  const { openMeasureDistanceMode: open } = ext.apis!;
+  vi.spyOn(ext.apis!, 'openMeasureDistanceMode').mockImplementationOnce((request) => {
+    ext.cancelActiveOperation();
+    return open!(request);
+  });
+  await expect(ext.accurateMeasure()).rejects.toThrow('aborted');
+  expect(move).not.toHaveBeenCalled();
+  expect(status()).toEqual(FREE);
+});
+
 test('a repair of the Z axis moves the head no further once the machine is left', async () => {
   const { ext } = await connect();
   const move = vi.spyOn(ext.motion, 'gotoPosition');
+  const home = vi.spyOn(ext.motion, 'homeLaserHead');
   const repaired = ext.selfRepairZAxis();
   await vi.waitFor(() => expect(move).toHaveBeenCalled());
   await ext.onInactivate();
   await expect(repaired).rejects.toThrow('left');
   expect(move).toHaveBeenCalledOnce();
+  expect(home).not.toHaveBeenCalled();
 });
 
 test('of two taps on the repair of the Z axis, one moves the head', async () => {

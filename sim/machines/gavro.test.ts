@@ -16,7 +16,7 @@ import { PhoneFiles } from '../phone/files';
 import { decodePng } from '../phone/kit/png';
 import { gavroKit } from '../phone/services/xwasm-gavro';
 import { startMachines } from '.';
-import { startFastClock } from './fast-clock';
+import { sleepPhone, startFastClock } from './fast-clock';
 import { joinExtension } from './join-extension';
 import { rename as nameMachine } from './operations';
 import { MachineRefusal } from './request';
@@ -232,6 +232,19 @@ describe('a job', () => {
     await ext.processManager.cancelUploadGCode();
     await upload;
     expect(machine.job.isBusy || machine.job.phase === 'ready').toBe(false);
+  });
+
+  test('waits for a new tap when the phone has slept ahead of its start', async () => {
+    const { ext } = await connect();
+    onTestFinished(() => void Object.assign(machine, { distort: undefined }));
+    machine.distort = (name, answer) => {
+      if (name === 'PUT /project/process/parameter') sleepPhone(20);
+      return answer;
+    };
+    await expect(ext.processManager.uploadGCode({ autoStart: 1 })).rejects.toThrow('asleep');
+    expect(machine.job.phase).toBe('ready');
+    await ext.processManager.start();
+    expect(machine.job.phase).toBe('running');
   });
 
   test('that the machine takes up behind its cancel is cancelled again', async () => {

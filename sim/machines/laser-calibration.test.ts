@@ -1,5 +1,6 @@
 import { cp, readFile, rename } from 'node:fs/promises';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import { Lr390Ext } from '@/exts/LR390/lr390-ext';
 import { downloadConsistencyFromCloud } from '@/exts/laser/calibration/camera-correction-cloud';
 import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
@@ -202,6 +203,20 @@ test.each(cases)(
     });
   },
 );
+
+test('no pointer is lit behind the cancel that comes while the head is on its way there', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  const { command: send } = ext.apis!;
+  let cancelled: Promise<void> | undefined;
+  const command = vi.spyOn(ext.apis!, 'command').mockImplementation((request) => {
+    cancelled ??= ext.redBlueCalibration.clearCalibration();
+    return send!(request);
+  });
+  await expect(ext.redBlueCalibration.resetToReady()).rejects.toHaveProperty('code');
+  await cancelled;
+  await sleep(1000);
+  expect(command).toHaveBeenCalledOnce();
+});
 
 test('a homing that is cancelled has met nothing in its way', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);

@@ -321,6 +321,23 @@ test('marks that are engraved after a lost link are made without the offsets tha
   expect(sablo.configs).toMatchObject(ALIGNED);
 });
 
+test('marks whose machine is left while the offsets are cleared for them keep nobody waiting', async () => {
+  const { ext, lose, attach } = await connect(sablo, SabloMaxExt as never);
+  await ext.redBlueCalibration.resetToReady();
+  lose();
+  await attach();
+  let left: Promise<unknown> | undefined;
+  const { setUserConfigs: send } = ext.apis!;
+  vi.spyOn(ext.apis!, 'setUserConfigs').mockImplementationOnce((request) => {
+    left = ext.endFrameAndRuns();
+    return send!(request);
+  });
+  await expect(ext.redBlueCalibration.startEngraving()).rejects.toBeDefined();
+  await left;
+  expect(ext.runs.isUnderWay()).toBe(false);
+  expect(sablo.configs).toMatchObject({ ...ALIGNED, flameAlarm: true });
+});
+
 test('a job behind marks that were cancelled as a job is burnt with the offsets', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   await ext.redBlueCalibration.resetToReady();

@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { createDice } from '@/canvas/testing/dice';
 import { sleep } from '@/common/timing';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { waitEvent } from '@/ext-framework/core/reports/event-waiter';
@@ -169,7 +170,7 @@ async function connect(name: string) {
     machine.job.stop();
     await vi.waitFor(() => expect(machine.connections).toBe(0));
   });
-  return { ext, machine };
+  return { ext, machine, link };
 }
 
 test.each(lines)('the %s does one thing at a time', async (name, wishes) => {
@@ -212,4 +213,42 @@ test.each(lines)('the %s does one thing at a time', async (name, wishes) => {
     }
   }
   expect(faults).toEqual([]);
+});
+
+type Connection = Awaited<ReturnType<typeof connect>>;
+const cuts: ((connection: Connection) => unknown)[] = [
+  ({ ext }) => ext.runs.cancel(new Error('cancelled')),
+  ({ ext }) => ext.endFrameAndRuns(),
+  ({ ext }) => ext.frame!.end(),
+  ({ machine }) => machine.job.stop(),
+  async ({ link, machine }) => {
+    machine.setSwitches({ silent: true });
+    await sleep(200);
+    link.loseLink();
+    machine.setSwitches({ silent: false });
+    await link.findLink();
+  },
+];
+
+test.each(lines)('the %s is free again, whatever was begun and cut off', async (name, wishes) => {
+  const connection = await connect(name);
+  const { ext, machine } = connection;
+  const { 'a reset': lastWish, ...others } = wishes;
+  const roll = createDice(1);
+  for (let round = 0; round < 8; round++) {
+    const begun: Promise<unknown>[] = [];
+    for (let left = 3; left > 0; left--) {
+      const wanted = Object.values(others);
+      begun.push(wanted[roll(wanted.length)]!.run(ext as never).catch(() => undefined));
+      await sleep([0, 50, 500][roll(3)]!);
+    }
+    await Promise.allSettled([cuts[roll(cuts.length)]!(connection), ...begun]);
+  }
+  machine.job.stop();
+  await vi.waitFor(() => expect(ext.isInProcessing || ext.frame!.isRunning).toBe(false));
+  for (const wish of [...Object.values(others), lastWish!]) {
+    await wish.run(ext as never);
+    machine.job.stop();
+    await vi.waitFor(() => expect(ext.isInProcessing || ext.frame!.isRunning).toBe(false));
+  }
 });

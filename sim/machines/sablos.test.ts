@@ -4,6 +4,7 @@ import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { Lr310Ext } from '@/exts/LR310/device/lr310-ext';
 import { Ext as Lr350Ext } from '@/exts/LR350';
 import { FakePlatform } from '@/gcode/job/fake-platform';
+import { sleepPhone, startFastClock } from './fast-clock';
 import { joinExtension } from './join-extension';
 import { rename } from './operations';
 import { MachineRefusal } from './request';
@@ -125,6 +126,12 @@ test('no job waits for a move whose end nobody can hear any more', async () => {
   expect(ext.runs.isUnderWay()).toBe(false);
 });
 
+test.each([0, '0', '1'])('a machine that tells %j has homed its head, or not', async (state) => {
+  const { ext } = await connect();
+  vi.spyOn(ext.apis!, 'getFocusInfo').mockResolvedValue({ state } as never);
+  expect(await ext.focus.isHomed()).toBe(state === '1');
+});
+
 test('a frame waits until the head is homed', async () => {
   const { ext, machine } = await connect();
   const began = vi.fn(() => ext.focus.isMoving);
@@ -215,6 +222,15 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('idle');
   });
 
+  test('takes the place of a frame that is still on its way', async () => {
+    const { ext, machine } = await connect();
+    const framed = ext.frame.start(JOB).catch((error) => error.name);
+    await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt', taskId: 'T1' });
+    expect(await framed).toBe('OrderWithdrawn');
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+    expect(machine.program?.motion).toBe(JOB);
+  });
+
   test('goes on when the user turns to another machine, and a frame ends', async () => {
     const { ext, machine } = await connect();
     await ext.processingJob.startWalkBorder({ gcode: JOB });
@@ -239,6 +255,21 @@ describe('a job', () => {
     // Who has cancelled it hears of no failure.
     expect(['OrderWithdrawn', undefined]).toContain((await upload).name);
     await new Promise((resolve) => setTimeout(resolve, 200));
+    expect(machine.job.phase).toBe('idle');
+  });
+
+  test.each<[string, (ext: Lr310Ext) => Promise<unknown>]>([
+    ['job', ({ processingJob }) => processingJob.uploadJob({ gcodePath: 'task/gcode.txt', autoStart: true })],
+    ['frame', ({ frame }) => frame.start(JOB)],
+  ])('does not start as a %s when the phone has slept while it was sent', async (_, send) => {
+    const { ext, machine } = await connect();
+    onTestFinished(startFastClock());
+    machine.distort = (name, answer) => {
+      if (name === 'PUT /filetransfer/upload') sleepPhone(20);
+      return answer;
+    };
+    onTestFinished(() => void Object.assign(machine, { distort: undefined }));
+    await expect(send(ext)).rejects.toMatchObject({ message: expect.stringContaining('asleep') });
     expect(machine.job.phase).toBe('idle');
   });
 

@@ -1,9 +1,11 @@
 import type { LaserJob } from './laser-bench';
 import { type LaserDesign, type LaserPen, valuesOf } from './laser-design';
-import { RAISING, REORDERING, type Step } from './random-shapes';
+import { boxAround, type Point } from './plane';
+import { outlinesOf, RAISING, REORDERING, type Step } from './random-shapes';
 
 /** What comes first whatever the user draws: the lower layer, the second light, and engraving ahead of cuts. */
-function ranksOf(pen: LaserPen, { mode, settings, shapes, steps }: LaserDesign): number[] | undefined {
+function ranksOf(pen: LaserPen, design: LaserDesign): number[] | undefined {
+  const { mode, settings, shapes, steps } = design;
   // Reliefs come last, from the bottom up.
   if (mode === 'RELIEF_PROCESS' && pen.draws !== 'line') return undefined;
   const { pathPlanning, isProcessByLayer, processPath } = settings;
@@ -13,6 +15,8 @@ function ranksOf(pen: LaserPen, { mode, settings, shapes, steps }: LaserDesign):
     Number(valuesOf(pen).processingLightSource === 'blue'),
     Number(pen.type === 'VECTOR_CUTTING'),
   ];
+  const heights = heightsOf(pen, design);
+  if (heights.length > 0) return heights.length === 1 ? [...heights, ...ranks] : undefined;
   if (!isByLayer) return ranks;
   const changesOrder: readonly Step['kind'][] = [...REORDERING, ...RAISING];
   if (steps.some(({ kind }) => changesOrder.includes(kind))) return undefined;
@@ -22,6 +26,12 @@ function ranksOf(pen: LaserPen, { mode, settings, shapes, steps }: LaserDesign):
   );
   return own.size === 1 ? [layers.indexOf([...own][0]!), ...ranks] : undefined;
 }
+
+const heightsOf = (pen: LaserPen, { shapes }: LaserDesign): number[] => [
+  ...new Set(
+    shapes.flatMap((shape) => (shape.pen === pen && !shape.leftOut ? (shape.materialHeight ?? []) : [])),
+  ),
+];
 
 function compare(one: readonly number[], other: readonly number[]): number {
   const at = one.findIndex((rank, index) => rank !== other[index]);
@@ -46,12 +56,34 @@ export function orderFaults(pens: readonly LaserPen[], design: LaserDesign, { bu
   );
 }
 
+/** In mm: how far above its zero the head stands when it burns the bare bed. */
+const BED_LEVEL: Record<string, number> = { LR360: 12, LR390: 6, 'LR390-CLASS-4': 6 };
+
+/** Whether the head follows the material's heights. It stays at the last one. */
+function levelFaults(pens: readonly LaserPen[], design: LaserDesign, { burnt }: LaserJob): string[] {
+  const level = BED_LEVEL[design.laser] ?? 8;
+  return pens.flatMap((pen) => {
+    const places = design.shapes.flatMap((shape) => {
+      const { left, top, right, bottom } = boxAround(outlinesOf(shape).flat());
+      const isAt = ([x, y]: Point) => x > left - 1 && x < right + 1 && y > top - 1 && y < bottom + 1;
+      return shape.pen === pen && !shape.leftOut ? [{ isAt, height: level + shape.materialHeight! }] : [];
+    });
+    const wrong = burnt.find(
+      ({ power, feed, start, to }) =>
+        power &&
+        feed === pen.speed * 60 &&
+        !places.some(({ isAt, height }) => Math.abs(height - to.Z) < 1e-6 && isAt(start)),
+    );
+    return wrong ? [`${pen.type} is burnt at the height ${wrong.to.Z} at ${wrong.start}`] : [];
+  });
+}
+
 /** How far down the head goes for the layers of a relief, and whether it comes back. */
-export function heightFaults(
-  pens: readonly LaserPen[],
-  { mode, mask }: LaserDesign,
-  { burnt }: LaserJob,
-): string[] {
+export function heightFaults(pens: readonly LaserPen[], design: LaserDesign, job: LaserJob): string[] {
+  const { mode, mask, shapes } = design;
+  const { burnt } = job;
+  if (shapes.every(({ materialHeight }) => materialHeight !== undefined))
+    return levelFaults(pens, design, job);
   const end = burnt.at(-1)?.to.Z ?? 0;
   const faults = Math.abs(end) > 1e-6 ? [`The head stays at the height ${end}`] : [];
   if (mask) return faults;

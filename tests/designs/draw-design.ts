@@ -237,6 +237,8 @@ export async function drawDesign(
     const shape = shapes.find(({ id }) => id === shapeId)!;
     if (!rootComponentId) display.id = shapeId;
     else Object.assign(display, { rootComponentId: shapeId, visible: shape.leftOut !== 'hidden' });
+    if (shape.materialHeight !== undefined)
+      display.stroke = { ...display.stroke, customZ: shape.materialHeight };
     if (!shape.photo) continue;
     const { pixels, width, height } = paintPhoto(shape, display, PIXELS_PER_MM);
     Object.assign(display, { oWidth: width, oHeight: height, extraPath: await savePixels(shape.id, pixels) });

@@ -60,6 +60,8 @@ export function randomLaserDesign(seed: number): LaserDesign {
   const isOnPage = roll(3) === 0;
   const isPart = !isOnPage && laser !== 'FennowMax' && roll(4) === 0;
   const chosen = isPart ? choosePart(roll, drawing.shapes) : undefined;
+  const hasHeights = !isOnPage && laser !== 'FennowMax' && mode === 'LASER_PLANE' && roll(4) === 0;
+  if (hasHeights) for (const shape of drawing.shapes) shape.materialHeight = [0, 3, 3, 12.5][roll(4)]!;
   const design = {
     seed,
     laser,
@@ -92,6 +94,8 @@ const TYPES: Record<string, [type: string, draws: Pen['draws']][]> = {
 };
 const ATTACHED = TYPES.LASER_PLANE!.filter(([type]) => type !== 'VECTOR_CUTTING');
 
+const DITHERS = ['Bayer', 'Floyd', 'Stucki', 'Atkinson', 'Jarvis', 'Sierra'];
+
 function randomPen(roll: Roll, { laser, mode, at }: { laser: string; mode: string; at: number }): LaserPen {
   const types = TYPES[mode] ?? ATTACHED;
   const [type, draws] = types[roll(types.length)]!;
@@ -116,7 +120,9 @@ function randomPen(roll: Roll, { laser, mode, at }: { laser: string; mode: strin
         ...{ bitmapEngraveMode: 'dot', dotDuration: 100, dpi: [50, 75, 125][roll(3)], density: 100 },
       }),
     ...(draws === 'photo' && {
-      ...{ bitmapMode: type === 'RELIEF' ? 'grayscale' : ['grayscale', 'Floyd'][roll(2)] },
+      ...{
+        bitmapMode: type === 'RELIEF' ? 'grayscale' : ['grayscale', DITHERS[roll(DITHERS.length)]][roll(2)],
+      },
       powerMinMaxRange: [1 + roll(9), 20 + roll(70)],
     }),
     ...(mode === 'RELIEF_PROCESS' && {

@@ -1,11 +1,14 @@
 import type { Page } from 'playwright';
 import type { KCanvas } from '@/canvas';
+import type { Roll } from '@/canvas/testing/dice';
+import type { DisplayPatch } from '@/canvas/vocab/display-json';
 import { encodePng } from '@/sim/phone/kit/png';
 import { componentOf, recordOf } from './draw-design';
 import { levelAt, paintPhoto } from './photo';
-import { shift } from './plane';
+import { boxAround, centreOf, chain, type Point, place, shift, turn } from './plane';
 import { hasEdgeAt, probesOf } from './probes';
-import { diceOf, randomDrawing, type Shape } from './random-shapes';
+import { diceOf, outlinesOf, randomDrawing, type Shape } from './random-shapes';
+import { ellipse, rectangle } from './shape-kinds';
 
 declare global {
   /** The canvas of the editor's page. */
@@ -13,7 +16,7 @@ declare global {
 }
 
 async function recordWithPicture(shape: Shape) {
-  const upright = { ...shape, mask: undefined, move: shift(0, 0) };
+  const upright = { ...shape, mask: undefined, cut: undefined, move: shift(0, 0) };
   const { pixels: data, ...size } = paintPhoto(upright, { x: 0, y: 0, ...shape }, 300 / shape.width);
   const png = await encodePng({ ...size, channels: 4, data });
   const scale = { x: shape.width / size.width, y: shape.height / size.height };
@@ -23,41 +26,69 @@ async function recordWithPicture(shape: Shape) {
   return shape.fields?.isInComponent ? componentOf(record) : record;
 }
 
+interface Cut {
+  photo: string;
+  record: DisplayPatch;
+}
+
 /** The shape that cuts a photo, as it is drawn above it. */
-function maskRecords({ id, at: [x, y], mask }: Shape) {
+function maskRecords({ id, at: [x, y], mask }: Shape): Cut[] {
   if (!mask) return [];
   const { left, top, right, bottom } = mask;
   const size = { width: right - left, height: bottom - top };
   return [{ photo: id, record: { type: 'RECT', id: `${id}mask`, x: x + left, y: y + top, ...size } }];
 }
 
+/** Whatever was done to a photo, shapes may cut it. */
+function cutInTheEnd(roll: Roll, shape: Shape): Cut[] {
+  if (shape.mask || shape.fields?.isInComponent || roll(2)) return [];
+  const box = boxAround(outlinesOf(shape).flat());
+  const [width, height] = [0.6 * (box.right - box.left), 0.6 * (box.bottom - box.top)];
+  const [angle, isRound] = [[0, 20, 90][roll(3)]!, roll(2) === 0];
+  // It turns about its corner, and covers the middle.
+  const [ahead, down] = place(turn(angle, [0, 0]), [
+    (width * (3 + roll(5))) / 10,
+    (height * (3 + roll(5))) / 10,
+  ]);
+  const [x, y] = centreOf(box);
+  const at: Point = [x - ahead, y - down];
+  const move = chain(shift(...at), turn(angle, at));
+  shape.cut = (isRound ? ellipse : rectangle)(width, height).map((point) => place(move, point));
+  const type = isRound ? 'CIRCLE' : 'RECT';
+  const record = { type, id: `${shape.id}cut`, x: at[0], y: at[1], width, height, angle } as DisplayPatch;
+  return [{ photo: shape.id, record }];
+}
+
 /** Where photos look otherwise on the page of the editor than they were drawn, for a person to read. */
 export async function photoDifferences(page: Page, seed: number): Promise<string[]> {
   const without = ['lay in a grid', 'lay in a ring', 'hide'] as const;
-  const { shapes, steps } = randomDrawing(diceOf(seed), {
+  const roll = diceOf(seed);
+  const { shapes, steps } = randomDrawing(roll, {
     bed: 200,
     pens: [{ draws: 'photo' }],
     without,
     hasMasks: true,
   });
+  const cuts = shapes.flatMap((shape) => cutInTheEnd(roll, shape));
   const records = await Promise.all(shapes.map(recordWithPicture));
   const probes = Object.fromEntries(
     shapes.map((shape) => [shape.id, [...probesOf([shape])].filter((point) => !hasEdgeAt(point, [shape]))]),
   );
   const seen = await page.evaluate(
-    async ({ records, masks, steps, probes }) => {
+    async ({ records, masks, cuts, steps, probes }) => {
       const { canvas } = KCMG;
       canvas.selectAll();
       canvas.removeSelected();
       canvas.importDisplayJSON(records as never);
       // The pictures are there then.
       await canvas.getCanvasData();
-      for (const { photo, record } of masks) {
+      const cut = ({ photo, record }: (typeof masks)[0]) => {
         canvas.importDisplayJSON([record] as never);
-        canvas.selectSpecDisplays([photo, record.id]);
+        canvas.selectSpecDisplays([photo, record.id!]);
         canvas.selectedBuildAndStartEditMaskAction();
         canvas.endEditMaskAction();
-      }
+      };
+      masks.forEach(cut);
       for (const step of steps) {
         canvas.selectSpecDisplays(step.ids);
         if (step.kind === 'turn') canvas.transformer.rotateSelected(step.degrees);
@@ -79,6 +110,7 @@ export async function photoDifferences(page: Page, seed: number): Promise<string
         }
         canvas.recordOperationLog(canvas.selected);
       }
+      cuts.forEach(cut);
       const photos = await canvas.getCanvasData({ excludeOutSide: false });
       const levels = photos.map(
         ({ id, rootComponentId, x, y, width, height, oWidth = 0, oHeight = 0, imgData, imageData }) => {
@@ -97,7 +129,7 @@ export async function photoDifferences(page: Page, seed: number): Promise<string
       );
       return Object.fromEntries(levels);
     },
-    { records, masks: shapes.flatMap(maskRecords), steps, probes },
+    { records, masks: shapes.flatMap(maskRecords), cuts, steps, probes },
   );
   return shapes.flatMap((shape) => {
     const points = probes[shape.id]!;

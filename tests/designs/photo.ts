@@ -1,8 +1,12 @@
-import { inverse, type Point, place } from './plane';
+import { inverse, type Point, place, windingAt } from './plane';
 import type { Shape } from './random-shapes';
 
 /** The grey level that a photo shows at a place of the design; nothing where it is transparent or ends. */
-export function levelAt({ photo = [], mask, width, height, move }: Shape, point: Point): number | undefined {
+export function levelAt(
+  { photo = [], mask, cut, width, height, move }: Shape,
+  point: Point,
+): number | undefined {
+  if (cut && !windingAt(point, [cut])) return undefined;
   const [x, y] = place(inverse(move), point);
   if (mask && (x < mask.left || x > mask.right || y < mask.top || y > mask.bottom)) return undefined;
   const row = photo[Math.floor((y / height) * photo.length)];

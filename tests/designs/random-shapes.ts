@@ -42,10 +42,14 @@ export interface Shape<P extends Pen = Pen> {
   photo?: Photo;
   /** What of a photo is left. */
   mask?: Box;
+  /** The same for one that was cut in the end, where it lies then. */
+  cut?: Line;
   isFill: boolean;
   fillRule: 'nonzero' | 'evenodd';
   colour: number;
   layer: string;
+  /** Of the material below it, in mm, where the user has told one. */
+  materialHeight?: number;
   pen: P;
   /** Why it is not made, if so. */
   leftOut?: 'ignored' | 'hidden' | 'not chosen';
@@ -156,7 +160,8 @@ function randomShape<P extends Pen>(
 ): Shape<P> {
   const one = <T>(list: readonly T[]) => list[roll(list.length)]!;
   const pen = one(pens);
-  const side = () => 4 + roll(bed / 5);
+  // Some are smaller than a millimetre.
+  const side = () => (pen.draws === 'line' && roll(8) === 0 ? (1 + roll(9)) / 10 : 4 + roll(bed / 5));
   const kind = one(KINDS[pen.draws]);
   const drawn = DRAWN[kind](roll, [side(), side()], pen.draws === 'area');
   const at: Point = [roll(bed / 2), roll(bed / 2)];

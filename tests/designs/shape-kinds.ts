@@ -57,7 +57,14 @@ export const DRAWN: Record<Shape['kind'], (roll: Roll, size: Point, isClosed: bo
     return { ...withinOwnBox([star]), fields };
   },
   LINE(roll, [width, height]) {
-    const end: Point = [width, roll(2) ? height : -height];
+    // Level, upright or slanting.
+    const ends: Point[] = [
+      [width, height],
+      [width, -height],
+      [width, 0],
+      [0, height],
+    ];
+    const end = ends[roll(ends.length)]!;
     return { ...withinOwnBox([[[0, 0], end]]), fields: { endPoint: { x: end[0], y: end[1] } } };
   },
   PEN(roll, [width, height], isClosed) {

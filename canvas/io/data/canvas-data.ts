@@ -6,17 +6,28 @@ import { byOrder } from '../../core/display-order';
 import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import type { Display } from '../../displays/display';
 import { getDisplayPathString, type OutlinedDisplay } from '../../displays/display-paths';
-import { applyWorldMatrix } from '../../displays/transforms';
+import { applyWorldMatrix, matrixIn } from '../../displays/transforms';
+import { matrixToArray } from '../../geometry/matrix';
+import { approxEqual } from '../../geometry/numbers';
 import type { Matrix, Rect } from '../../geometry/types';
 import { defaultCanvasDataOptions } from '../../vocab/defaults';
 import { DisplayType } from '../../vocab/display-types';
-import { assertUnchanged, assertWhole, flattenOutputElements, loadingFonts } from '../output-displays';
+import {
+  assertUnchanged,
+  assertWhole,
+  designChanged,
+  flattenOutputElements,
+  loadingFonts,
+} from '../output-displays';
 import { copyDisplay } from '../shots/stage';
 import type { CanvasDataOptions, CanvasDataRecord, ExtraData } from './canvas-data-options';
 import { trimmedRaster, wholeRaster } from './raster-data';
 import { realRect } from './real-rect';
 
 const log = createTaggedLogger('[Canvas-getCanvasData]');
+
+/** What selecting a display may leave of noise in its transform. */
+const SAME_PLACE = 1e-4;
 
 interface DisplayData {
   extra: ExtraData;
@@ -116,13 +127,22 @@ export async function getCanvasData(
   const copies = options.prependMatrix && moveCopies(context, displays, options.prependMatrix);
   try {
     const records: CanvasDataRecord[] = [];
+    const read: { display: Display; place: number[] }[] = [];
+    const placeOf = (display: Display) => matrixToArray(matrixIn(display, view));
     for (const display of copies ? (copies.children as Display[]) : displays) {
       await display.asyncRenderComputeTask();
       assertUnchanged([display]);
+      read.push({ display, place: placeOf(display) });
       const record = scene.record(display);
       const data = await MAKERS[kindOf(display, options)](context, options, display, realRect(display, view));
       records.push({ ...record, ...data.extra, ...data.rect });
     }
+    assertUnchanged(read.map(({ display }) => display));
+    // One part would be made where it lay, and the next where it has gone.
+    const isMoved = read.some(({ display, place }) =>
+      placeOf(display).some((value, at) => !approxEqual(value, place[at]!, SAME_PLACE)),
+    );
+    if (isMoved) throw designChanged();
     log.debug(`${records.length} displays`);
     return records;
   } finally {

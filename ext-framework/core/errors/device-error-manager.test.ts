@@ -70,6 +70,22 @@ test('of the alarms of a user who signs out only a flame stays', () => {
   expect(manager.isShowDeviceErrorModal.value).toBe(true);
 });
 
+test('of the alarms of a lost device only a flame stays; the others are read when it is back', () => {
+  const manager = createManager();
+  for (const code of ['LID', 'AXIS', 'FAN']) manager.insertDeviceError({ code });
+  manager.putAside();
+  expect(manager.isShowDeviceErrorModal.value).toBe(false);
+  manager.insertDeviceError({ code: 'FIRE', fireLevel: 2 });
+  manager.putAside();
+  expect(codes(manager)).toEqual(['FIRE']);
+
+  manager.handleConfirmEvent();
+  manager.withdrawError('LID');
+  manager.takeUp();
+  expect(codes(manager)).toEqual(['FAN', 'AXIS']);
+  expect(manager.isShowDeviceErrorModal.value).toBe(true);
+});
+
 test('ignored codes and errors without a code are dropped', () => {
   const manager = createManager();
   manager.insertDeviceError({ code: '' });

@@ -45,6 +45,8 @@ const strictModels: Readonly<Partial<Record<string, readonly string[]>>> = { Bri
  */
 export class DeviceErrorManager {
   private readonly queue = shallowRef<readonly DeviceException[]>([]);
+  /** Not read yet when the device was lost. */
+  private aside: readonly DeviceException[] = [];
   errorIgnoreList: string[] = [];
   readonly newDeviceError = shallowRef<Partial<DeviceException>>({ msg: '', code: '' });
   readonly isShowDeviceErrorModal = ref(false);
@@ -121,8 +123,26 @@ export class DeviceErrorManager {
     this.drop((error) => !isFlame(error));
   }
 
+  /** The device is lost: over the pages that follow, only what may burn still has to be read. */
+  putAside(): void {
+    const canWait = (error: DeviceException) => !isFlame(error) && !error.important;
+    const aside = [...this.errorModalList.filter(canWait), ...this.aside];
+    this.drop(canWait);
+    this.aside = aside;
+  }
+
+  /** The device is back. */
+  takeUp(): void {
+    const { aside } = this;
+    if (!aside.length) return;
+    this.aside = [];
+    for (const error of aside.toReversed()) this.insertErrorModalList(error);
+    if (!this.isShowDeviceErrorModal.value) this.openDeviceErrorModal();
+  }
+
   private drop(isOver: (error: DeviceException) => boolean): void {
     const { firstDeviceError: shown } = this;
+    this.aside = this.aside.filter((error) => !isOver(error));
     this.errorModalList = this.errorModalList.filter((error) => !isOver(error));
     if (shown !== this.firstDeviceError) this.showFirstError();
   }

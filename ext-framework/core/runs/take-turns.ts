@@ -1,7 +1,7 @@
 import { type ApiEntry, type DeviceApis, type DeviceRequest, operationOf } from '../../contract/device-api';
 import type { DeviceExtBase } from '../base/device-ext-base';
 
-type OrderingExt = Pick<DeviceExtBase, 'turns' | 'once' | 'off'>;
+type OrderingExt = Pick<DeviceExtBase, 'turns' | 'orders' | 'once' | 'off'>;
 
 /** The requests of a connection. Those that have the machine do something pass only as its turns allow. */
 export function takeTurns(ext: OrderingExt, apis: DeviceApis, table: readonly ApiEntry[] = []): DeviceApis {
@@ -13,7 +13,9 @@ export function takeTurns(ext: OrderingExt, apis: DeviceApis, table: readonly Ap
     const operation = async (request: DeviceRequest = {}) => {
       const activity = typeof does === 'function' ? does(request) : does;
       // "info" only asks for the address.
-      if (!activity || request.method === 'info' || ext.turns.isAt(activity)) return send(request);
+      if (!activity || request.method === 'info') return send(request);
+      if (activity === 'move' && ext.turns.haveMovesLapsed) ext.orders.refuseLapsed();
+      if (ext.turns.isAt(activity)) return send(request);
       const turn = ext.turns.begin(activity);
       // A request that is lost with its link may have no end.
       ext.once('disconnect', turn.end);

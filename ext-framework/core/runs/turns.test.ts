@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { sleepPhone } from '@/common/fake-sleep';
 import type { ApiEntry } from '../../contract/device-api';
 import { createFakeExt, fakeLink } from '../fake-ext';
 import { MOVE } from './machine-run';
@@ -24,6 +25,29 @@ test('a request keeps the machine from others until it is answered or lost with 
   expect(await apis.stop()).toBe('done');
   ext.emit('disconnect');
   expect(await apis.reset()).toBe('done');
+});
+
+test.each([
+  ['a set of moves ends', MOVE, 1],
+  ['a calibration goes on', ['make', MOVE], 2],
+] as const)('behind a sleep of the phone %s', async (_, does, expected) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const goTo = vi.fn(async () => 'done');
+  const { ext, apis } = await connect(goTo);
+  ext.orders.lapseInSleep(() => 'asleep');
+  const moves = ext.runs.during(
+    'moves',
+    async () => {
+      await apis.goTo();
+      sleepPhone(20);
+      await apis.goTo();
+    },
+    { does },
+  );
+  await moves.catch(({ message }) => expect(message).toBe('asleep'));
+  expect(goTo).toHaveBeenCalledTimes(expected);
+  await ext.runs.move(() => apis.goTo());
 });
 
 test('what a run has begun counts as long as it goes on', async () => {

@@ -1,3 +1,4 @@
+import { type SleepWatch, watchForSleep } from '@/common/sleep-watch';
 import type { Activity } from '../../contract/device-api';
 import { CommonError, raiseCommonError } from '../checks/common-error';
 
@@ -5,7 +6,7 @@ import { CommonError, raiseCommonError } from '../checks/common-error';
 const meetings: Readonly<Record<Activity, Partial<Record<Activity, 'waits' | 'beside'>>>> = {
   move: { move: 'waits', feed: 'beside' },
   make: { move: 'waits', feed: 'beside' },
-  care: { feed: 'beside' },
+  care: { move: 'waits', feed: 'beside' },
   feed: { move: 'beside', make: 'beside', care: 'beside', feed: 'beside' },
   update: { move: 'waits' },
   reset: {},
@@ -36,6 +37,8 @@ interface TurnPlace extends Pick<TurnOptions, 'within' | 'queue'> {
 export class Turn implements Work {
   /** With all that has begun as a part of it. */
   readonly over: Promise<unknown>;
+  /** The phone has slept since it began, or what it is a part of. */
+  hasSlept: boolean;
   private settle!: (end: Promise<unknown>) => void;
   private readonly parts: Promise<unknown>[] = [];
 
@@ -47,6 +50,7 @@ export class Turn implements Work {
       this.settle = resolve;
     });
     place.within?.parts.push(this.over);
+    this.hasSlept = place.within?.hasSlept ?? false;
   }
 
   get queue(): string | undefined {
@@ -79,6 +83,7 @@ export class Turn implements Work {
 export class Turns {
   private readonly underWay = new Set<Turn>();
   private readonly followed: (() => Work | undefined)[] = [];
+  private watch?: SleepWatch;
 
   /** For what is under way without a turn, such as a print that this phone still sends. */
   follow(activity: Activity, isUnderWay: () => boolean): void {
@@ -93,18 +98,41 @@ export class Turns {
     return this.present.some(({ does }) => does.includes(activity));
   }
 
+  /**
+   * The phone has slept over moves that somebody has ordered. What is left of them would come as a surprise, unless it is a
+   * part of something greater, such as a calibration.
+   */
+  get haveMovesLapsed(): boolean {
+    this.watch?.check();
+    const moves = [...this.underWay].filter(({ does }) => does.includes('move'));
+    return moves.length > 0 && moves.every(({ does, hasSlept }) => hasSlept && does.length === 1);
+  }
+
+  private noteSleep(): void {
+    for (const turn of this.underWay) turn.hasSlept = true;
+  }
+
+  private leave(turn: Turn): void {
+    this.underWay.delete(turn);
+    if (this.underWay.size > 0) return;
+    this.watch?.end();
+    this.watch = undefined;
+  }
+
   /** Fails while the machine is at something that refuses it. */
   begin(does: Activity | readonly Activity[], options: TurnOptions = {}): Turn {
     const { within, queue } = options;
+    this.watch?.check();
     const activities = [does].flat();
     const before = within ? [] : this.present.filter((work) => isAfter(activities, options, work));
     const turn = new Turn(activities, {
       within,
       queue,
       before,
-      leave: (ended) => this.underWay.delete(ended),
+      leave: (ended) => this.leave(ended),
     });
     this.underWay.add(turn);
+    this.watch ??= watchForSleep(() => this.noteSleep());
     return turn;
   }
 }

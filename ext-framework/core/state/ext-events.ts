@@ -81,6 +81,7 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
       void ext.postMessageToMain('showLearningGuide');
       rememberLearningGuide();
     }
+    ext.deviceErrorManager.takeUp();
     ext.emit('connected');
     void ext.runs.settle();
   }
@@ -105,6 +106,7 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
       currentStatus: 'DISCONNECT',
     });
     ext.firstStartProcess = true;
+    ext.deviceErrorManager.putAside();
     ext.runs.cancel(new Error('the device is disconnected'));
     this.logger.info('设备断连', instanceId, reason);
   }

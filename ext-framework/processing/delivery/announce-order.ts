@@ -1,10 +1,11 @@
 import type { DeviceRequest } from '../../contract/device-api';
+import type { OnWhole } from './job-requests';
 import { PhoneTransfer } from './phone-transfer';
 
 /** What whoever orders a job gives with its program. */
 export interface OrderedRequest extends DeviceRequest {
   signal?: AbortSignal;
-  onOrder?(): void;
+  onOrder?: OnWhole;
 }
 
 /**
@@ -14,7 +15,7 @@ export interface OrderedRequest extends DeviceRequest {
 export function announceOrder(request: DeviceRequest): void {
   const { signal, onOrder } = request as OrderedRequest;
   signal?.throwIfAborted();
-  onOrder?.();
+  onOrder?.({ isAhead: true });
 }
 
 /**

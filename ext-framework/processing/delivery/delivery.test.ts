@@ -4,6 +4,7 @@ import type { ReportedState } from '@/ext-framework/contract/machine-state';
 import type { ExtConnector } from '../../contract/ext';
 import { createFakeExt } from '../../core/fake-ext';
 import { MOVE } from '../../core/runs/machine-run';
+import { announceOrder, type OrderedRequest } from './announce-order';
 import { JobDelivery } from './job-delivery';
 import { PhoneTransfer } from './phone-transfer';
 
@@ -237,24 +238,29 @@ test('nothing begins while the head moves, nor after that what was cancelled mea
   }
 });
 
-test('a frame that is changed while it is sent is sent again, and no job comes between', async () => {
+test.each([
+  ['a frame that is changed while it is sent is sent again', false],
+  ['a job takes the place of both', true],
+])('%s', async (_, isReplaced) => {
   const { ext, delivery, heard, hear, order, pass } = createMachine();
   const signal = ext.orders.begin('frame');
   let answer = () => {};
   const answered = new Promise<void>((resolve) => {
     answer = resolve;
   });
-  const first = delivery.orderFrame(
-    { signal },
-    hear('first', () => answered as never),
-  );
-  const changed = delivery.orderFrame({ signal }, hear('changed'));
-  expect(await order().ended).toBe('device is busy / working');
+  const sendFirst = hear('first', () => answered as never);
+  const frames = [sendFirst, hear('changed')].map((send) => settled(delivery.orderFrame({ signal }, send)));
   await pass();
   expect(heard).toEqual(['first']);
+  const job = isReplaced ? order() : undefined;
   answer();
-  await Promise.all([first, changed]);
-  expect(heard).toEqual(['first', 'changed']);
+  await pass();
+  job?.answer();
+  const end = isReplaced ? 'the frame was cancelled' : 'done';
+  expect(await Promise.all(frames)).toEqual([end, end]);
+  await job?.ended;
+  expect([heard[0], heard.at(-1)]).toEqual(['first', isReplaced ? 'T1' : 'changed']);
+  expect(heard.includes('stop')).toBe(isReplaced);
 });
 
 test('no update begins while a job waits for the head', async () => {
@@ -639,6 +645,19 @@ describe('a phone that sleeps', () => {
     expect(heard).toEqual(['T1']);
     // What is ordered from now on is wanted.
     expect(await settled(delivery.orderFrame(delivery.beginFrame(), hear('frame')))).toBe('done');
+  });
+
+  it('does not order what is to begin with the program that it has slept over', async () => {
+    const { delivery, heard, pass } = createMachine();
+    const upload = delivery.beginJob();
+    const sent = delivery.transferJob(upload, 'T1', async (onOrder) => {
+      fallAsleep(20);
+      announceOrder({ signal: upload.signal, onOrder } as OrderedRequest);
+      heard.push('order');
+    });
+    expect(await settled(sent)).toMatch('asleep');
+    await pass(5000);
+    expect(heard).toEqual([]);
   });
 
   it('leaves alone what the machine is just being sent', async () => {

@@ -6,7 +6,7 @@ import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { currentProcessingState } from '../../core/job/processing-state';
 import { isAtWork } from './assert-still-free';
-import { isNotTaken, isRefusal, type JobRequests, type Order } from './job-requests';
+import { isNotTaken, isRefusal, type JobRequests, type OnWhole, type Order } from './job-requests';
 import { MachineLine } from './machine-line';
 import { readMachineTask } from './machine-task';
 import { TransferLeft } from './phone-transfer';
@@ -42,8 +42,9 @@ export class JobDelivery {
     ext.orders.lapseInSleep(() => ext.formatMsg(LAPSED));
   }
 
-  /** A job that the checks have let through takes the place of the one before. */
+  /** A job that the checks have let through takes the place of the one before, and of a frame on its way. */
   beginJob(ordered = this.ext.orders.begin('job')): UploadAttempt {
+    this.dropFrame();
     this.isUnsent = true;
     return this.jobs.begin(ordered);
   }
@@ -69,17 +70,17 @@ export class JobDelivery {
   async transferJob<T>(
     upload: UploadAttempt,
     taskId: string,
-    send: (onWhole: () => void) => Promise<T>,
+    send: (onWhole: OnWhole) => Promise<T>,
   ): Promise<T> {
     const order = { kind: 'job', signal: upload.signal, taskId } as const;
     const delivered = this.line.transfer(order, async (onWhole) => {
       let noteAnswer: ReturnType<TaskWatch['noteUpload']> | undefined;
       try {
-        const answer = await send(() => {
+        const answer = await send((moment) => {
+          onWhole(moment);
           if (upload.isNewest) this.isUnsent = false;
           if (!noteAnswer) this.sent = { taskId, taskBefore: this.taskAtWork };
           noteAnswer ??= this.line.tasks.noteUpload(taskId);
-          onWhole();
         });
         noteAnswer?.();
         return answer;
@@ -106,12 +107,12 @@ export class JobDelivery {
   /** The same for an order that comes with the program. */
   transferFrame<T>(
     { signal }: Pick<UploadAttempt, 'signal'>,
-    send: (onWhole: () => void) => Promise<T>,
+    send: (onWhole: OnWhole) => Promise<T>,
   ): Promise<T> {
     return this.line.transfer({ kind: 'frame', signal }, (onWhole) =>
-      send(() => {
+      send((moment) => {
+        onWhole(moment);
         this.line.tasks.noteFrame();
-        onWhole();
       }),
     );
   }

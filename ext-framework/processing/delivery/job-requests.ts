@@ -43,6 +43,12 @@ export interface Order extends Work {
   signal: AbortSignal;
 }
 
+/**
+ * Says that the machine may have the whole order. Ahead of one that follows its program it fails when the phone has slept
+ * over that: by now somebody may have a hand in the machine.
+ */
+export type OnWhole = (moment?: { isAhead: boolean }) => void;
+
 /** The machine did not get the whole order, so it has nothing to begin. */
 export class NotOrderedError extends Error {
   override readonly name = 'NotOrderedError';

@@ -13,6 +13,7 @@ import {
   isNotTaken,
   isRefusal,
   type JobRequests,
+  type OnWhole,
   type Order,
   UnansweredError,
 } from './job-requests';
@@ -74,7 +75,7 @@ export class MachineLine {
   }
 
   /** The same for an order that comes with its program: it counts from when the machine may have the whole of it. */
-  async transfer<T>(order: Order, send: (onWhole: () => void) => Promise<T>): Promise<T> {
+  async transfer<T>(order: Order, send: (onWhole: OnWhole) => Promise<T>): Promise<T> {
     const { signal, kind } = order;
     const turn = this.ext.turns.begin('make', { waits: true, queue: kind });
     // Another order may take its place at once.
@@ -89,7 +90,7 @@ export class MachineLine {
     }
   }
 
-  private async transferNow<T>(order: Order, send: (onWhole: () => void) => Promise<T>): Promise<T> {
+  private async transferNow<T>(order: Order, send: (onWhole: OnWhole) => Promise<T>): Promise<T> {
     const { signal, kind } = order;
     const endSending = this.ext.orders.send(kind, signal);
     this.tasks.allow(order);
@@ -103,7 +104,14 @@ export class MachineLine {
       });
     signal.addEventListener('abort', onAbort, { once: true });
     try {
-      const answer = await whileConnected(this.ext, 'disconnect', () => send(() => open.complete()));
+      const complete: OnWhole = (moment) => {
+        if (moment?.isAhead) {
+          signal.throwIfAborted();
+          this.ext.orders.assertAwake(kind);
+        }
+        open.complete();
+      };
+      const answer = await whileConnected(this.ext, 'disconnect', () => send(complete));
       open.settle(true);
       if (!signal.aborted) return answer;
     } catch (error) {

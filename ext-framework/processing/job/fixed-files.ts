@@ -1,4 +1,5 @@
 import { pageState } from '@/common/page-state';
+import { hasWhole, replaceWhole } from '@/common/whole-file';
 import { contentOf, isUnowned } from '@/gcode/job/unowned-program';
 import type { FileHelper } from '../../contract/file-service';
 import { JobFile } from './prepared-job';
@@ -11,6 +12,8 @@ interface Known {
   left: Partial<Record<string, string>>;
   /** The folder of the job that they belong to, whichever machine's it is. */
   job?: string;
+  /** The names of what a preparation is making: when the app ends meanwhile, half of it may lie there. */
+  making?: readonly string[];
   /** The last program of the native side, when it was written, and the machine that was asked to send it. */
   native?: { content?: string; time?: number; machine: string };
 }
@@ -36,24 +39,24 @@ export class FixedFiles {
     return /^task\/([^/]+)$/.exec(local)?.[1];
   }
 
-  /** Belongs ahead of a preparation and behind one that has failed. */
-  async clear(names: readonly string[]): Promise<void> {
+  /** Belongs ahead of a preparation, which makes the second names anew, and behind one that has failed. */
+  async clear(names: readonly string[], making: readonly string[] = []): Promise<void> {
     const { fileHelper } = this.ext;
     try {
       for (const name of names) await fileHelper.emptyAppDirSync(this.path(name), true);
     } finally {
       // What the phone does not remove is not sent either.
-      await this.note(names);
+      await this.note(names, { making });
     }
   }
 
-  /** Remembers what a preparation has left, also beyond this page. Answers the names of what is there. */
-  async note(names: readonly string[], job?: string): Promise<string[]> {
+  /** Remembers what a preparation has left, also beyond this page. */
+  async note(names: readonly string[], { job, making }: Pick<Known, 'job' | 'making'> = {}): Promise<void> {
     const known = await this.known();
     if (names.includes(JobFile.program)) known.job = job;
+    known.making = making;
     for (const name of names) known.left[name] = await this.contentOf(name);
     await this.save(known);
-    return names.filter((name) => known.left[name] !== undefined);
   }
 
   async lastJob(): Promise<string | undefined> {
@@ -99,7 +102,8 @@ export class FixedFiles {
   /** Unwritten, it lasts as long as the page. */
   private async save(known: Known): Promise<void> {
     const { fileHelper, appDataPath } = this.ext;
-    await fileHelper.writeData(`${appDataPath}/${RECORD}`, JSON.stringify(known)).catch(() => undefined);
+    const write = (path: string) => fileHelper.writeData(path, JSON.stringify(known));
+    await replaceWhole(fileHelper, `${appDataPath}/${RECORD}`, write).catch(() => undefined);
   }
 
   private known(): Promise<Known> {
@@ -116,11 +120,23 @@ export class FixedFiles {
     const { fileHelper, appDataPath } = this.ext;
     const path = `${appDataPath}/${RECORD}`;
     try {
-      const known = (await fileHelper.exists(path)) ? await fileHelper.read2JSON<Known | null>(path) : null;
-      if (known?.left) return known;
+      const known = (await hasWhole(fileHelper, path))
+        ? await fileHelper.read2JSON<Known | null>(path)
+        : null;
+      if (known?.left) return await this.disownHalves(known);
     } catch {
       // Without the record, what lies there counts for the native side's.
     }
     return { left: {} };
+  }
+
+  /** What an earlier page was making when it ended is nobody's. The native side may have written others since. */
+  private async disownHalves({ making = [], ...known }: Known): Promise<Known> {
+    for (const name of making) {
+      const time = (await this.timeOf(name)) ?? 0;
+      if (time < performance.timeOrigin) known.left[name] = await this.contentOf(name);
+    }
+    if (making.length > 0) await this.save(known);
+    return known;
   }
 }

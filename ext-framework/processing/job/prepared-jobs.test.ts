@@ -55,7 +55,7 @@ function createMachines(phone = new FakePlatform()) {
   const path = `task/${program}`;
   function write(text: string): void {
     phone.files.set(path, text);
-    phone.times.set(path, (phone.times.get(path) ?? 0) + 1);
+    phone.times.set(path, (phone.times.get(path) ?? Date.now()) + 1);
   }
   return { phone, a: createMachine(phone, 'A'), b: createMachine(phone, 'B'), write };
 }
@@ -68,6 +68,22 @@ function restart({ phone }: Machines): Machines {
   for (const [path, text] of phone.files) later.files.set(path, text);
   for (const [path, time] of phone.times) later.times.set(path, time);
   return createMachines(later);
+}
+
+/** The file that is written as the app ends is there by half, and none behind it. A new name is no half thing. */
+function endAt({ files }: FakePlatform, at: number): Promise<false> {
+  const set = files.set.bind(files);
+  const remove = files.delete.bind(files);
+  let left = at;
+  return new Promise((resolve) => {
+    files.set = (path, text) => {
+      if (--left > 0) set(path, text);
+      else if (left === 0 && path !== 'task/prepared.json') set(path, String(text).slice(0, 4));
+      if (left <= 0) resolve(false);
+      return files;
+    };
+    files.delete = (path) => left > 0 && remove(path);
+  });
 }
 
 const NOTHING = 'no program to send';
@@ -205,6 +221,25 @@ test('after a new start of the app, too, a job is its own machine’s', async ()
   machines.write('native');
   await machines.b.send();
   expect(await restart(machines).a.send()).toEqual(['A', 'A']);
+});
+
+test('an app that ends in the middle of a preparation leaves a whole job or none', async () => {
+  const whole = [undefined, 'first job', 'second job'].map((job) => [job, job]);
+  for (let at = 1, isDone = false; !isDone; at++) {
+    const machines = createMachines();
+    await machines.a.prepare('first job');
+    const ended = endAt(machines.phone, at);
+    isDone = await Promise.race([ended, machines.a.prepare('second job').then(() => true)]);
+    expect(whole).toContainEqual(
+      await restart(machines)
+        .a.send()
+        .catch(() => [undefined, undefined]),
+    );
+
+    const { a, write } = restart(machines);
+    write('native');
+    expect((await a.send())[0]).toBe('native');
+  }
 });
 
 test.each(['A', 'native'])(

@@ -9,7 +9,7 @@ import { machineFolder } from '../../core/files/machine-folder';
 import { isProcessingState } from '../../core/job/processing-state';
 import { FixedFiles } from './fixed-files';
 import { designOf, type JobDesign, JobFile, NO_PROGRAM, type PreparedJob } from './prepared-job';
-import { copyWhole, removeOldFiles } from './task-files';
+import { copyFilesIfPresent, removeOldFiles } from './task-files';
 
 const { program, frame, preview } = JobFile;
 const DESIGN = 'design.json';
@@ -95,15 +95,15 @@ export class PreparedJobs {
   /** The user has gone: the next one gets nothing of his. */
   forget(): void {
     // What the phone does not remove is not sent either.
-    prepareExclusively(() => this.clear(JOB_FILES)).catch(() => undefined);
+    prepareExclusively(() => this.clear(JOB_FILES, [])).catch(() => undefined);
   }
 
-  private async clear(names: readonly string[]): Promise<void> {
+  private async clear(names: readonly string[], making = names): Promise<void> {
     if (names.includes(program)) {
       this.prepared = undefined;
       this.ext.processing.setIsRepeatProcess(false);
     }
-    await this.fixed.clear(names);
+    await this.fixed.clear(names, making);
   }
 
   private async keep<T>(names: readonly string[], making: Promise<T>) {
@@ -111,10 +111,12 @@ export class PreparedJobs {
       const result = await making;
       const { dataParser } = this.ext;
       const folder = await this.makeRoom();
-      const made = await this.fixed.note(names, folder);
       const design = dataParser && designOf(dataParser);
       if (design) design.calibration = this.ext.calibrationFor?.(design);
-      return { result, job: await this.store(made, folder, design) };
+      const job = await this.store(names, folder, design);
+      // Until then a new start of the app knows of no job.
+      await this.fixed.note(names, { job: folder });
+      return { result, job };
     } catch (error) {
       await this.fixed.clear(names);
       throw error;
@@ -135,9 +137,7 @@ export class PreparedJobs {
     const { fileHelper, appDataPath } = this.ext;
     // Writing makes the folder, which copying may not.
     await fileHelper.writeData(`${appDataPath}/${folder}${DESIGN}`, JSON.stringify(design ?? null));
-    for (const name of names) {
-      await copyWhole(fileHelper, this.fixed.path(name), `${appDataPath}/${folder}${name}`);
-    }
+    await copyFilesIfPresent(fileHelper, names, this.fixed.path(''), `${appDataPath}/${folder}`);
     return { folder, design };
   }
 

@@ -23,12 +23,16 @@ export async function keepCancel<T>(
     at: Date.now(),
     runSince: updatedAt - elapsedTimeMs,
   }));
+  let isAnswered = true;
   try {
     return await cancel();
   } catch (error) {
-    // The user knows that it goes on.
-    if (isRefusal(error)) writeCancel(store, taskId, () => undefined);
+    // Of a refused one the user knows that the job goes on.
+    isAnswered = isRefusal(error);
     throw error;
+  } finally {
+    // The same task may be started again.
+    if (isAnswered) writeCancel(store, taskId, () => undefined);
   }
 }
 

@@ -77,6 +77,7 @@ export async function accurateMeasure(
   const place = { x: point.x, y: point.y, z: 0 };
   assertOnBed(place);
   const measure = async () => {
+    throwIfCanceled(signal);
     await ext.motion.gotoPosition(place);
     throwIfCanceled(signal);
     await ext.motion.homeLaserHead('Z');
@@ -88,20 +89,20 @@ export async function accurateMeasure(
   return manageMeasureMode ? whileMeasuring(ext, measure) : measure();
 }
 
-async function findOrigin(ext: Cm420Ext): Promise<void> {
-  await ext.motion.gotoPosition({ x: 0, y: 0, z: 0 });
-  await ext.motion.homeLaserHead('ALL');
-  await sleep(SETTLE_MS);
-}
+const findOrigin = ({ motion }: Cm420Ext) => [
+  () => motion.gotoPosition({ x: 0, y: 0, z: 0 }),
+  () => motion.homeLaserHead('ALL'),
+  () => sleep(SETTLE_MS),
+];
 
 /** Works the Z axis free by a whole stroke, and measures whether it is. */
 export function selfRepairZAxis(ext: Cm420Ext, signal: AbortSignal): Promise<MeasureResult> {
   const z = isInkjetHead(headOf(ext).type) ? LIFT.inkjet : LIFT.laser;
   const moves = [
-    () => findOrigin(ext),
+    ...findOrigin(ext),
     () => ext.motion.gotoPosition({ x: 0, y: 0, z }),
     () => ext.motion.gotoPosition({ x: 0, y: 0, z: 0 }),
-    () => findOrigin(ext),
+    ...findOrigin(ext),
   ];
   return whileMeasuring(ext, async () => {
     for (const move of moves) {

@@ -167,6 +167,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     await ext.delivery.orderJob(upload, taskId, () => ext.apis!.uploadGcodeParameter!({ data }));
     if (!autoStart) return;
     throwIfUploadCanceled(signal, 'startProcess 前');
+    ext.orders.assertAwake('job');
     await this.startJob('');
   }
 

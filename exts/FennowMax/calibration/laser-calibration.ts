@@ -31,10 +31,12 @@ export class LaserCalibration {
     const { power, speed } = calibParamsOf(driving);
     const watts = laserHeadTable[driving]?.power;
     this.ext.logInfo('calibration', { driving, watts, S: power, F: speed, focalLen });
-    const answer = await this.uploadGcodeByHTTP(calibCrossProgram(driving, focalLen), 'Laser', ordered);
     await this.marks?.end();
-    this.marks = this.ext.runs.begin('marks', { second: 'beside', stop: () => this.dropMarks() });
-    return answer;
+    ordered.throwIfAborted();
+    const marks = this.ext.runs.begin('marks', { second: 'beside', stop: () => this.dropMarks() });
+    this.marks = marks;
+    ordered.addEventListener('abort', () => marks.cancel(ordered.reason), { once: true });
+    return this.uploadGcodeByHTTP(calibCrossProgram(driving, focalLen), 'Laser', marks.signal);
   }
 
   /** Whoever comes next and presses the machine's button would burn them into his material. */

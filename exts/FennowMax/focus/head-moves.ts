@@ -2,6 +2,7 @@ import { failureText } from '@/common/failure-text';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { waitEvent } from '@/ext-framework/core/reports/event-waiter';
 import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
+import { whileConnected } from '@/ext-framework/processing/controller/machine-requests';
 import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
 import type { PartExt } from '../device/fennow-max-ext';
 import { headOffsets } from '../heads/head-table';
@@ -23,7 +24,7 @@ export interface Position {
 
 /** Moves the head, and homes it when its place is not known. */
 export class HeadMoves {
-  constructor(private readonly ext: PartExt<'config' | 'connected' | 'off' | 'on' | 'runs'>) {}
+  constructor(private readonly ext: PartExt<'config' | 'connected' | 'off' | 'on' | 'once' | 'runs'>) {}
 
   private async move(action: string, { canOpenGap = false, ...place }: Position): Promise<unknown> {
     if (isAtWork(this.ext)) raiseCommonError(CommonError.BUSY);
@@ -86,7 +87,8 @@ export class HeadMoves {
     this.ext.updateDeviceInfo({ loadingResetHomeButton: true });
     void this.whenHomed().then(() => run.end());
     try {
-      await this.ext.apis!.resetOrigin!();
+      // Old firmware takes any time over its answer.
+      await whileConnected(this.ext, 'disconnect', () => this.ext.apis!.resetOrigin!());
     } catch (error) {
       this.ext.logError('resetHome', failureText(error));
       this.ext.updateDeviceInfo({ loadingResetHomeButton: false });

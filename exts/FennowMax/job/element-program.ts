@@ -41,8 +41,8 @@ export const processTypeGcodeProfiles: Readonly<Partial<Record<string, ElementPr
 
 export interface ElementMachine {
   accel: number;
-  /** In mm; unknown without the user's setting. */
-  focalLen?: number;
+  /** In mm, as the project has it; unknown without the user's setting. */
+  focalLen?: unknown;
   backlash: readonly BacklashRow[];
   accessoriesConfig: string;
   /** By element type, when an air assist is there. */
@@ -92,7 +92,8 @@ function axisOffsets(transform: readonly AxisTransform[] = []): Record<string, n
 }
 
 /** How far the head goes down for the element. */
-function setHeight(element: ProcessElement, { focalLen = 0, isWalkBorder }: ElementMachine): void {
+function setHeight(element: ProcessElement, { focalLen: stored, isWalkBorder }: ElementMachine): void {
+  const focalLen = commandNumber(stored, 'focalLen');
   element.z = isWalkBorder ? 0 : focalLen;
   applyCuttingDrop(element, focalLen);
   applyDefocus(element, focalLen);

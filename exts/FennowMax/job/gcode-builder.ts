@@ -88,7 +88,7 @@ export class FennowMaxGcodeBuilder extends GcodeBuilder<FennowMaxExt> {
     const { hasAirassist, airAssistCut, airAssistGrave, isAbnormalShakingMachine, power } = deviceInfo;
     prepareElements(source, {
       accel: Number(source.params.accel),
-      focalLen: (source.params.focalLen as number | null | undefined) ?? undefined,
+      focalLen: source.params.focalLen,
       backlash: config.process.backlash(Number(power) || 5),
       accessoriesConfig: isWalkBorder ? '' : await this.accessoryCommand(),
       airAssist: hasAirassist ? { airAssistCut, airAssistGrave } : undefined,

@@ -73,6 +73,16 @@ test.each([
   expect(prepared(element)).toMatchObject(height);
 });
 
+test('a height that an older project has as text is counted as a number', () => {
+  const cut = {
+    processingType: 'VECTOR_CUTTING',
+    cuttingDrop: true,
+    sinkingMethod: 'one',
+    cuttingDropValue: 2,
+  };
+  expect(prepared(cut, { focalLen: '12' })).toMatchObject({ z: 14 });
+});
+
 test('the head needs more room the faster it is', () => {
   expect([calcOverDist(100, 2000), calcOverDist(300, 2000)]).toEqual([10, 22.5]);
 });

@@ -1,4 +1,5 @@
 import { failureText } from '@/common/failure-text';
+import { type SleepWatch, watchForSleep } from '@/common/sleep-watch';
 import { isOrderWithdrawn } from '@/ext-framework/contract/orders';
 import { DeliveredFrame } from '@/ext-framework/processing/delivery/delivered-frame';
 import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
@@ -15,6 +16,8 @@ const FRAMES_BY_ITSELF_FROM = 9;
 export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
   /** What older firmware gets again after each round. */
   walkBorderGcode = '';
+  /** A head that has come to rest while the phone slept stays there. */
+  private watch?: SleepWatch;
 
   get default(): { power: number; speed: number } {
     return { ...DEFAULT_FRAME };
@@ -46,6 +49,7 @@ export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
 
   /** Older firmware frames one round at a time. */
   async repeat(): Promise<void> {
+    this.watch?.check();
     if (this.walkBorderGcode && this.ext.apis) await this.start(this.walkBorderGcode);
   }
 
@@ -68,6 +72,9 @@ export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
           apis.uploadGcode!({ data: gcode, params: { zip: false }, signal, onOrder }),
         );
         this.walkBorderGcode = gcode;
+        this.watch ??= watchForSleep(() =>
+          this.end().catch((error) => ext.logError('frame', failureText(error))),
+        );
       }
       ext.updateReactiveData('walkBorder.visible', true);
     } catch (error) {
@@ -88,6 +95,8 @@ export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
     ext.work.isWalkBorder = false;
     ext.work.isStopRequested = true;
     this.walkBorderGcode = '';
+    this.watch?.end();
+    this.watch = undefined;
     return this.confirmEnd(stop);
   }
 

@@ -149,6 +149,7 @@ async function reset(ext: FennowMaxExt): Promise<void> {
   if (!isSure) return;
   try {
     await ext.resetFactory();
+    ext.message.success('device.fennowmax.reset_factory_success');
   } catch (error) {
     ext.logError('resetFactory', failureText(error));
     ext.message.error('device.fennowmax.reset_factory_fail');

@@ -8,7 +8,8 @@ export class Lr310Frame extends DeliveredFrame<Lr310Ext> {
     const { ext } = this;
     await deviceGate(ext, { tag: 'walk-border-start', requiresLocal: true, checkUsbKeyLock: true });
     const { delivery, deviceCommandPort: port } = ext;
-    await delivery.orderFrame(delivery.beginFrame(ordered), () => port.startWalkBorder({ gcode, loop }));
+    const frame = delivery.beginFrame(ordered);
+    await delivery.transferFrame(frame, (onOrder) => port.startWalkBorder({ gcode, loop, onOrder }));
   }
 
   protected override async sendInPlace(
@@ -17,6 +18,6 @@ export class Lr310Frame extends DeliveredFrame<Lr310Ext> {
     { loop }: FrameOptions,
   ): Promise<void> {
     const { delivery, deviceCommandPort: port } = this.ext;
-    await delivery.orderFrame({ signal }, () => port.replaceWalkBorder({ gcode, loop }));
+    await delivery.transferFrame({ signal }, (onOrder) => port.replaceWalkBorder({ gcode, loop, onOrder }));
   }
 }

@@ -1,7 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
 import { sleep } from '@/common/timing';
-import { isOrderWithdrawn } from '@/ext-framework/contract/orders';
+import { isOrderLapsed, isOrderWithdrawn } from '@/ext-framework/contract/orders';
 import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
@@ -185,6 +185,7 @@ function toBridgeFailure(error: unknown): unknown {
   }
   if (code !== undefined || isOrderWithdrawn(error)) return error;
   const { code: failed, msg } = LR310_BRIDGE_ERRORS.UPLOAD_JOB_FAILED;
-  // The user has to know that the machine may still begin.
-  return { code: failed, message: error instanceof UnansweredError ? error.message : msg };
+  // The user has to know that the machine may still begin, or why it does not.
+  const isTold = error instanceof UnansweredError || isOrderLapsed(error);
+  return { code: failed, message: isTold ? error.message : msg };
 }

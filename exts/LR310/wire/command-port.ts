@@ -1,5 +1,7 @@
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import { writeSettings } from '@/ext-framework/core/base/write-settings';
+import type { OrderedRequest } from '@/ext-framework/processing/delivery/announce-order';
+import type { OnWhole } from '@/ext-framework/processing/delivery/job-requests';
 import type { Lr310Ext } from '../device/lr310-ext';
 import { type MachineStatus, mapRuntimeMode } from '../states';
 import {
@@ -24,13 +26,14 @@ export interface JobUpload {
   onProgress?(fraction: number): void;
   signal?: AbortSignal;
   /** The machine has the program, and now gets the order that may make it begin. */
-  onOrder?(): void;
+  onOrder?: OnWhole;
 }
 
 export interface FrameProgram {
   gcode: string;
   /** Goes round until it is stopped, by default. */
   loop?: boolean;
+  onOrder?: OnWhole;
 }
 
 const shareOf = ({ progress, loaded = 0, total }: { progress?: number; loaded?: number; total?: number }) =>
@@ -47,8 +50,9 @@ export function createDeviceCommandPort(ext: Lr310Ext) {
   const askFocus = async (action: string) =>
     expectObject(wire.GET_FOCUS_INFO, await ask(wire.GET_FOCUS_INFO, { data: { action } }));
 
-  const frameRequest = ({ gcode, loop = true }: FrameProgram): DeviceRequest => ({
+  const frameRequest = ({ gcode, loop = true, onOrder }: FrameProgram): OrderedRequest => ({
     data: { gcode, loopPrint: loop ? '1' : '0', gcodeType: 'frame' },
+    onOrder,
   });
 
   function configEndpoint(): WireEndpoint {
@@ -78,7 +82,7 @@ export function createDeviceCommandPort(ext: Lr310Ext) {
       const answer = await askFocus('has_homed');
       if (!('state' in answer))
         throw new WireCallError(wire.GET_FOCUS_INFO, 'has_homed response missing "state"');
-      return Boolean(answer.state);
+      return Boolean(Number(answer.state));
     },
     async getFocusCoord(): Promise<number> {
       const { value } = await askFocus('coord');

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { readBaseConfig } from './answers';
+import { readBaseConfig, readNumbers } from './answers';
 import { readTaskList, type UvReportedTask } from './task-answers';
 
 const task = (id: string, index: number, fields: Partial<UvReportedTask> = {}): UvReportedTask => ({
@@ -56,4 +56,15 @@ test('the ways between head and sensor are known only when the printer tells the
     timeModeWorking: '1.5',
   });
   expect(readBaseConfig({ bestPrintHeight: 6 })).not.toHaveProperty('zValueOffset');
+});
+
+test('numbers that are told as texts are the same', () => {
+  const told = { waste: { level: '2', exist: true }, heads: [{ temp: '61.5', name: 'uv' }, null] };
+  expect(readNumbers(told)).toEqual({
+    waste: { level: 2, exist: true },
+    heads: [{ temp: 61.5, name: 'uv' }, null],
+  });
+  expect(readBaseConfig({ printHeadOverheatThreshold: '45' })).toMatchObject({
+    printHeadOverheatThreshold: 45,
+  });
 });

@@ -8,8 +8,21 @@ const toHours = (seconds: unknown) => (Number(seconds) / SECONDS_PER_HOUR).toFix
 
 const ifKnown = (name: string, value: number) => (Number.isFinite(value) ? { [name]: value } : {});
 
+const NUMBER = /^-?\d+(\.\d+)?$/;
+
+/** Firmware also writes numbers as texts: a hot or sleeping head, or a full tank, would pass for one that is ready. */
+export function readNumbers<T>(value: T): T;
+export function readNumbers(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(readNumbers);
+  if (isRecord(value)) {
+    return Object.fromEntries(Object.entries(value).map(([name, field]) => [name, readNumbers(field)]));
+  }
+  return typeof value === 'string' && NUMBER.test(value) ? Number(value) : value;
+}
+
 /** With the ways between the head, the sensor and what they work on. */
-export function readBaseConfig(config: PlainRecord): PlainRecord {
+export function readBaseConfig(answer: PlainRecord): PlainRecord {
+  const config = readNumbers(answer);
   const { linearToHeadDistance, bestPrintHeight, bestScanHeight = bestPrintHeight } = config;
   const distance = Number(linearToHeadDistance);
   return {

@@ -39,6 +39,21 @@ test('a head that could not be lifted is not cleaned', async () => {
   expect(printer.orders).toHaveLength(1);
 });
 
+test.each([true, false])(
+  'no head is moved or cleaned behind the cancel of what that belongs to (lifted already: %s)',
+  async (skipZReset) => {
+    const cancelled = new AbortController();
+    const printer = createMovingPrinter({
+      async getPeripheralStatus() {
+        cancelled.abort();
+        return { lid: false };
+      },
+    });
+    await clean(printer, { internal: true, skipZReset, signal: cancelled.signal });
+    expect(printer.orders).toEqual([]);
+  },
+);
+
 test.each<[string, Partial<CleanOrder>, UvInfo, object, boolean]>([
   ['of a kind that is printed', { action: 'nozzle' }, { connected: false }, {}, false],
   ['of a busy printer', {}, { currentDeviceMode: 'WorkPlay' }, {}, false],

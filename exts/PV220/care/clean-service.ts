@@ -27,7 +27,7 @@ export type CleanedPrinter = UvPrinter & {
 
 /** The kind of a run that only cleans: it needs no LAN to its end. */
 export const CLEANING = 'cleaning';
-export const careAndMove = { does: ['care', 'move'] } as const;
+export const careAndMove = { does: ['care', 'move'], waits: true } as const;
 const TAG = '[pv220][clean]';
 const NOT_BEGUN = 'device.pv220.cleaning_start_failed';
 const FAILED = 'device.pv220.cleaning_failed';
@@ -70,11 +70,11 @@ export class CleanService {
     // Questions that a lost printer leaves open are no faults of its own.
     if (ext.isDeviceDisconnected()) raiseCommonError(CommonError.DISCONNECTED);
     if (refusal) return this.refuse(refusal);
-    const { action, head } = order;
+    const { action, head, signal } = order;
     ext.logInfo(`${TAG} start`, { action, head });
     try {
       if (!order.skipZReset) {
-        if (!(await this.resetZAxisBeforeClean())) return this.refuse({ key: NOT_BEGUN });
+        if (!(await this.resetZAxisBeforeClean(signal))) return this.refuse({ key: NOT_BEGUN });
         // A hand may have come in meanwhile.
         if (ext.deviceInfo.lid === true) return this.refuse({ key: CLOSE_LID });
       }
@@ -122,10 +122,10 @@ export class CleanService {
   }
 
   /** A head that has not risen would be dragged over what lies on the plate. */
-  async resetZAxisBeforeClean(): Promise<boolean> {
+  async resetZAxisBeforeClean(signal?: AbortSignal): Promise<boolean> {
     const { ext } = this;
     try {
-      await absoluteMoveAndWait(ext, { z: Z_ZERO, f: motionSpeedLimits.LIMIT_SPEED_1200 });
+      await absoluteMoveAndWait(ext, { z: Z_ZERO, f: motionSpeedLimits.LIMIT_SPEED_1200 }, signal);
       return true;
     } catch (error) {
       ext.logError(`${TAG} z-axis reset before clean failed`, error);
@@ -134,12 +134,13 @@ export class CleanService {
   }
 
   /** Answers the key of why it has failed. */
-  private async clean({ action, head }: CleanOrder): Promise<string | undefined> {
+  private async clean({ action, head, signal }: CleanOrder): Promise<string | undefined> {
     const { ext } = this;
     const ms = longKinds.includes(action) ? FIRST_FILL_MS : CLEAN_MS;
     let failure = NOT_BEGUN;
     try {
       const push = await untilReported(ext, { topic: 'CLEAN_RESULT', ms, work: 'Clean' }, async () => {
+        signal?.throwIfAborted();
         await ext.apis!.cleanPrintHead({ data: { action, head } });
         failure = FAILED;
       });

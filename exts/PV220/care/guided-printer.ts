@@ -7,6 +7,8 @@ export interface CleanOrder {
   head: HeadSelector;
   /** A part of something larger that the app does with the printer. */
   internal?: boolean;
+  /** Of that: behind its abort no cleaning begins. */
+  signal?: AbortSignal;
   skipZReset?: boolean;
 }
 
@@ -28,7 +30,7 @@ export async function cleanForGuide(
   { ext, signal }: GuideTask<never>,
   order: Omit<CleanOrder, 'internal'>,
 ): Promise<void> {
-  const { success, reason } = await ext.cleanPrintHead({ ...order, internal: true });
+  const { success, reason } = await ext.cleanPrintHead({ ...order, internal: true, signal });
   signal.throwIfAborted();
   if (!success) throw new CalibrationFailure(reason || 'UNKNOWN', 'the heads were not cleaned');
 }

@@ -78,7 +78,9 @@ test('white ink is pumped around, after the garment head got its liquid', async 
   await vi.advanceTimersByTimeAsync(229_000);
   expect(stored).toEqual([]);
   await vi.advanceTimersByTimeAsync(5000);
-  expect(cleanPrintHead).toHaveBeenCalledWith({ action: 'initial_moisturizing', head: 0, internal: true });
+  expect(cleanPrintHead.mock.lastCall).toMatchObject([
+    { action: 'initial_moisturizing', head: 0, internal: true },
+  ]);
   expect(pumped).toEqual([{ action: 'on', time: 90_000, inkRoad: 0 }]);
   expect(stored).toEqual([{ guideStep: 3 }]);
   expect(messages()).toEqual([
@@ -139,12 +141,9 @@ test('the heads with blocked nozzles get two more tries, each beside the last on
     },
     { ...inOneSession, head: 2, overrideFiles: ['uv2-position2'], skipHeightMeasure: true },
   ]);
-  expect(cleanPrintHead).toHaveBeenLastCalledWith({
-    action: 'initial_ink',
-    head: 2,
-    skipZReset: true,
-    internal: true,
-  });
+  expect(cleanPrintHead.mock.lastCall).toMatchObject([
+    { action: 'initial_ink', head: 2, skipZReset: true, internal: true },
+  ]);
   expect(orders.at(-1)).toBe('finishCalibration');
   expect(await guide.confirmNeedleBreak({ head2: 'bad' })).toBe('retry');
   expect(await guide.confirmNeedleBreak({ head2: 'bad' })).toBe('exhausted');

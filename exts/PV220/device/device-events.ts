@@ -20,11 +20,13 @@ function withPageTexts({
 }: DeviceException): DeviceException {
   const key = `device.pv220.${error.code}`;
   const isKnown = Object.hasOwn(uvMessages.en!, key);
-  const message = content.split('\n').slice(1).join('\n') || String(error.code);
+  if (isKnown) return { ...error, title: key, content: `${key}.content` };
+  const [, ...message] = content.split('\n');
   return {
     ...error,
-    title: isKnown ? key : 'device.pv220.alarm_default_title',
-    content: isKnown ? `${key}.content` : message,
+    title: 'device.pv220.alarm_default_title',
+    content: ['device.pv220.alarm_default_content', ...message].join('\n'),
+    isShowCode: true,
   };
 }
 

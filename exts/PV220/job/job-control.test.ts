@@ -1,4 +1,5 @@
-import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { sleepPhone } from '@/common/fake-sleep';
 import { createFakeExt } from '@/ext-framework/core/fake-ext';
 import { LastWord } from '../../printer-core/last-word';
 import type { PrintingPrinter } from '../queue/printing-parts';
@@ -72,6 +73,20 @@ test('the print of another phone is neither paused nor continued for a task that
   await expect(control.pause('task')).rejects.toMatchObject({ code: 'COMMON_BUSY' });
   await expect(control.resume('task')).rejects.toMatchObject({ code: 'COMMON_BUSY' });
   expect(order).not.toHaveBeenCalled();
+});
+
+test('a paused print does not go on when the phone has slept over the questions ahead of that', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { control } = createControl({ status: 'PAUSE_PROCESS' });
+  order.mockImplementationOnce(async (name) => {
+    sleepPhone(20);
+    return answers[name];
+  });
+  await expect(control.resume('task')).rejects.toThrow('asleep');
+  expect(order).toHaveBeenCalledOnce();
+  await control.resume('task');
+  expect(order).toHaveBeenLastCalledWith('processingControl', { params: { action: 'RESUME' } });
 });
 
 describe('a cancel', () => {

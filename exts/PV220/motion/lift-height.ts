@@ -124,32 +124,43 @@ async function measure(ext: UvPrinter, order: object, signal?: AbortSignal): Pro
 }
 
 interface ScanInfo {
-  is_detect?: boolean;
-  detect_code?: number;
-  sta?: number;
-  z_coord?: number;
-  y_position?: number;
-  mode?: number;
-  msg?: string;
+  is_detect: boolean;
+  detect_code: number;
+  sta: number;
+  z_coord: number;
+  y_position: number;
+  mode: number;
+  msg?: unknown;
+}
+
+/** Printers may write numbers as text, and flags as numbers. Text would be joined to the offset of the head. */
+function readInfo(told: Partial<Record<keyof ScanInfo, unknown>>): ScanInfo {
+  const { is_detect = true, detect_code = 0, sta, z_coord, y_position, mode = DEFAULT_MODE, msg } = told;
+  return {
+    is_detect: Number(is_detect) === 1,
+    detect_code: Number(detect_code),
+    sta: Number(sta ?? 0),
+    z_coord: Number(z_coord ?? 0),
+    y_position: Number(y_position) || 0,
+    mode: Number(mode),
+    msg,
+  };
 }
 
 /** Why a measurement can't be used. After most faults nothing is known of the height any more. */
-function findFault(info: ScanInfo): ScanError | undefined {
-  const { is_detect, detect_code, sta, z_coord = 0, msg } = info;
+function findFault({ is_detect, detect_code, sta, z_coord, msg }: ScanInfo): ScanError | undefined {
   const { LIGHT_PATH_POLLUTION, SUCCESS } = DeviceResultCode;
-  const z = Number(z_coord).toFixed(2);
-  if (is_detect === false) {
-    return new ScanError('SCAN_NO_DETECT', 'scanZAxisLiftHeight: no detection');
-  }
-  if (detect_code === LIGHT_PATH_POLLUTION || sta === LIGHT_PATH_POLLUTION) {
+  const z = z_coord.toFixed(2);
+  if (!is_detect) return new ScanError('SCAN_NO_DETECT', 'scanZAxisLiftHeight: no detection');
+  if ([detect_code, sta].includes(LIGHT_PATH_POLLUTION)) {
     const text = `scanZAxisLiftHeight light path pollution (detect_code=${detect_code}, sta=${sta})`;
-    return new ScanError('SCAN_LIGHT_PATH_POLLUTION', text, { code: detect_code ?? sta });
+    return new ScanError('SCAN_LIGHT_PATH_POLLUTION', text, { code: LIGHT_PATH_POLLUTION });
   }
-  if ((sta ?? SUCCESS) !== SUCCESS) {
+  if (sta !== SUCCESS) {
     const text = `scanZAxisLiftHeight sta=${sta}${msg ? ` msg=${msg}` : ''}`;
     return new ScanError('SCAN_OBSTRUCTION_OR_OVERFLOW', text, { code: sta, z });
   }
-  if (Number.isFinite(z_coord) && z_coord < MIN_LIFT_Z) {
+  if (!(z_coord >= MIN_LIFT_Z)) {
     const text = `scanZAxisLiftHeight z_coord ${z_coord} < min ${MIN_LIFT_Z}`;
     return new ScanError('SCAN_Z_BELOW_MINIMUM', text, { z_min: MIN_LIFT_Z, z });
   }
@@ -157,8 +168,8 @@ function findFault(info: ScanInfo): ScanError | undefined {
 }
 
 async function readHeight(ext: UvPrinter, push: PushData): Promise<LiftHeightData> {
-  const info = push.info as ScanInfo | undefined;
-  if (!info) throw new ScanError('SCAN_FAILED', 'scanZAxisLiftHeight: empty info in SCAN_RESULT');
+  if (!push.info) throw new ScanError('SCAN_FAILED', 'scanZAxisLiftHeight: empty info in SCAN_RESULT');
+  const info = readInfo(push.info);
   const fault = findFault(info);
   if (fault) {
     const isNothingThere = fault.code === 'SCAN_NO_DETECT';
@@ -167,8 +178,8 @@ async function readHeight(ext: UvPrinter, push: PushData): Promise<LiftHeightDat
     await saveScanFailureImage(ext, `z_lift_height_${isNothingThere ? 'no_detect' : 'failure'}.jpeg`);
     throw fault;
   }
-  const { is_detect = true, mode = DEFAULT_MODE, sta = 0, z_coord = 0, y_position } = info;
-  return { is_detect, mode, sta, z_coord, y_position: Number.isFinite(y_position) ? y_position! : 0 };
+  const { is_detect, mode, sta, z_coord, y_position } = info;
+  return { is_detect, mode, sta, z_coord, y_position };
 }
 
 function saveSuccessImage(ext: UvPrinter): void {

@@ -80,6 +80,7 @@ test.each<[object, string, object | undefined, boolean]>([
   [{ detect_code: 2 }, 'SCAN_LIGHT_PATH_POLLUTION', { code: 2 }, false],
   [{ sta: 1, z_coord: 12.3 }, 'SCAN_OBSTRUCTION_OR_OVERFLOW', { code: 1, z: '12.30' }, false],
   [{ z_coord: 4 }, 'SCAN_Z_BELOW_MINIMUM', { z_min: 10, z: '4.00' }, false],
+  [{ z_coord: null }, 'SCAN_Z_BELOW_MINIMUM', { z_min: 10, z: '0.00' }, false],
 ])('a height of %o is refused as %s', async (info, code, args, isKeptBefore) => {
   const { ext, faults } = createMovingPrinter();
   await ended(scanZAxisLiftHeight(ext));
@@ -101,6 +102,15 @@ test.each<[UvInfo, boolean, number]>([
   orders.length = 0;
   await ended(printZAxisLiftHeight(ext, { isPrint }));
   expect(coordinatesOf(orders)).toEqual([{ z }]);
+});
+
+test('a height that is told as text is no other one', async () => {
+  const { ext, orders, faults } = createMovingPrinter();
+  faults.scanStart = { is_detect: 1, z_coord: '40' };
+  await ended(scanZAxisLiftHeight(ext));
+  orders.length = 0;
+  await ended(printZAxisLiftHeight(ext));
+  expect(coordinatesOf(orders)).toEqual([{ z: 46 }]);
 });
 
 test('a printer that did not tell its settings is asked again before the plate rises to the head', async () => {

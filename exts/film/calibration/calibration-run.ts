@@ -97,8 +97,9 @@ export abstract class CalibrationRun {
   abstract emitCalibrationResult(step: string, failedAction?: string): void;
 
   begin(): AbortSignal {
-    this.calibAbortController = new AbortController();
+    // A printer that is at something else refuses it, and then none is under way.
     this.run = this.ext.runs.begin('calibration', { second: 'beside', does: 'make' });
+    this.calibAbortController = new AbortController();
     this.run
       .borrow(calibrationMode(this.ext), true)
       .catch((error) => this.ext.logError('[PV210Calib] the mode is not noted', error));

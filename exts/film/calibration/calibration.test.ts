@@ -130,6 +130,16 @@ it('reads the pictures of a step once, and only notices of the running step', as
   expect(orders).toEqual(['clean', 'CamCali', 'store CamCali {"X":1,"Y":2}', 'nozzle']);
 });
 
+it('begins after the printer was at something else, which has refused it', async () => {
+  const { calibration, ext, orders } = createCalibratedPrinter(measured());
+  const cleaning = ext.turns.begin('care');
+  await expect(calibration.startAutoCalibrationForNative()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  cleaning.end();
+  await calibration.startAutoCalibrationForNative();
+  await settle();
+  expect(orders.at(-1)).toBe('end success');
+});
+
 it('tells the native screens when the printer ends the calibration itself', async () => {
   const { calibration, messages, apis } = createCalibratedPrinter(measured());
   void calibration.handleCalibrationSocketInfo('CALI_STOPPED');

@@ -60,7 +60,7 @@ export class HeadCare {
     };
     // Up to its report nobody else knows of it.
     const hasBegun = await attempt(ext, 'cleanPrintHead', () =>
-      ext.runs.during('cleaning', begin, { does: 'care' }),
+      ext.runs.during('cleaning', begin, { does: 'care', waits: true }),
     );
     return hasBegun ? { success: true } : { success: false, code: 'API_ERROR' };
   }

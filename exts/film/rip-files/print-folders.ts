@@ -1,5 +1,5 @@
 import { AsyncQueue } from '@/common/queue';
-import { writeWhole } from '@/common/whole-file';
+import { hasWhole, replaceWhole, writeWhole } from '@/common/whole-file';
 import { filmPrintsOf } from '@/ext-framework/contract/prepared-files';
 import { ownFolderName } from '../../printer-core/own-folder';
 import { filesOf } from '../../printer-core/phone';
@@ -74,7 +74,7 @@ export class PrintFolder {
   async keepPrinted(material?: number): Promise<void> {
     const files = filesOf(this.ext);
     await files.removeSync(this.printed);
-    await files.writeJSON(this.filmRecord, { material });
+    await replaceWhole(files, this.filmRecord, (path) => files.writeJSON(path, { material }));
     await this.copyPrint(this.prepared, this.printed);
   }
 
@@ -84,7 +84,7 @@ export class PrintFolder {
 
   async readFilm(): Promise<number | undefined> {
     const files = filesOf(this.ext);
-    if (!(await files.exists(this.filmRecord))) return undefined;
+    if (!(await hasWhole(files, this.filmRecord))) return undefined;
     return (await files.read2JSON<{ material?: number }>(this.filmRecord)).material;
   }
 

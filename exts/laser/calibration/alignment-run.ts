@@ -44,6 +44,8 @@ export class AlignmentRun {
     if (ext.deviceInfo.secondOffsetFlag) await current.borrow(states.secondOffsetFlag, false);
     await current.borrow(states.laserOffsets, NONE);
     if (forgetsHeight) await current.borrow(states.globalOffsetZ, 0);
+    // It has them back, and nothing may follow in a run of its own.
+    current.signal.throwIfAborted();
   }
 
   /** As long as they are not kept, they go with the run. */

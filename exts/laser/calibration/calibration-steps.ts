@@ -73,7 +73,7 @@ export class CalibrationSteps {
       signal.throwIfAborted();
       await control.resetZ(height, MOVE_MS);
       signal.throwIfAborted();
-      await this.showBlueLight();
+      await this.showBlueLight(signal);
     });
   }
 
@@ -88,8 +88,8 @@ export class CalibrationSteps {
     return !ext.deviceInfo.zResetFail;
   }
 
-  showBlueLight(): Promise<unknown> {
+  private showBlueLight(signal: AbortSignal): Promise<unknown> {
     const { width, height } = this.ext.config.processingArea.base;
-    return this.ext.control.setBlueLightPosition({ x: width / 2, y: height / 2 });
+    return this.ext.control.setBlueLightPosition({ x: width / 2, y: height / 2 }, signal);
   }
 }

@@ -16,10 +16,10 @@ export async function armProgram(
 ): Promise<void> {
   const { delivery, fileHelper } = ext;
   const apis = ext.apis!;
+  await ext.processor.stopWalkBorderInProcess();
   // The marks are for the height at which the head stands now.
   const height = ext.turns.begin('move');
   try {
-    await ext.processor.endFraming();
     await delivery.settleLastStop();
     upload.throwIfCancelled();
     if (ext.useNewProtocol) {

@@ -47,6 +47,7 @@ export class Engraving {
     this.upload = undefined;
     const wish = new AbortController();
     this.wish = wish;
+    ordered.addEventListener('abort', () => wish.abort(ordered.reason), { once: true });
     this.follow();
     try {
       await guard(async () => {

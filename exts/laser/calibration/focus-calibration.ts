@@ -134,6 +134,8 @@ export class FocusCalibration {
       const send = (deliver: () => Promise<void>, wanted: AbortSignal) =>
         engravingChecks.run(ext, async () => {
           wanted.throwIfAborted();
+          // A cancel of the job ends the head's way to the marks, too.
+          wanted.addEventListener('abort', () => this.steps.cancel(), { once: true });
           if (!ext.config.needPfThickness) await this.steps.moveZ(thickness);
           await deliver();
         });
@@ -172,7 +174,7 @@ export class FocusCalibration {
     }
     try {
       if (!ext.connected) return;
-      await ext.processor.endFraming();
+      await ext.frame.abandon();
       await this.engraving.abandon();
     } finally {
       await this.release();

@@ -30,6 +30,13 @@ it.each<[string, LaserInfo, object | undefined]>([
   } else expect(await outcome).toBeUndefined();
 });
 
+it('a machine that has not told of its lid yet is asked ahead of a refusal', async () => {
+  const ext = createFakeLaser(SabloMaxExt, { apis: { gapStatus: () => ({ gapClose: true }) } });
+  ext.deviceInfo = { gapCheck: true, gapClose: false };
+  await ext.checkProcessing();
+  expect(ext.deviceInfo.gapClose).toBe(true);
+});
+
 it('the safety key stands in for the lock, and forbids to fire without a job', async () => {
   const ext = createFakeLaser(SabloMaxExt);
   ext.deviceInfo = { UsbKeyLockStatus: false };

@@ -21,11 +21,13 @@ export const deviceCheckRules: Readonly<Partial<Record<DeviceCheckKey, Rule>>> =
   ...commonCheckRules,
 
   gapClose: {
-    check(ext) {
+    async check(ext) {
+      // Old firmware may tell it as a number.
+      const counts = () => Boolean(ext.deviceInfo.gapCheck) && !ext.deviceInfo.gapClose;
+      if (counts()) await ext.reader.renewLid();
       const { gapCheck = false, gapClose = false } = ext.deviceInfo;
       ext.logInfo('====gapCheck', gapCheck, gapClose);
-      // Old firmware may tell it as a number.
-      return Boolean(gapCheck) && !gapClose;
+      return counts();
     },
     handler: askToCloseLid,
   },

@@ -183,10 +183,11 @@ export class LaserDeviceControl extends ZAxis {
   }
 
   /** Lights the blue pointer there, in mm. */
-  async setBlueLightPosition({ x, y }: { x: number; y: number }): Promise<void> {
+  async setBlueLightPosition({ x, y }: { x: number; y: number }, signal?: AbortSignal): Promise<void> {
     const { command } = this.ext.apis!;
     await command!({ params: { cmd: `G0X${x}Y${y}F60000` } });
     await sleep(SETTLE_MS);
+    signal?.throwIfAborted();
     await command!({ params: { cmd: `M3S${this.pointerPower}` } });
     await sleep(SETTLE_MS);
   }

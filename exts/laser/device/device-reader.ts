@@ -11,9 +11,10 @@ export interface CloudRecord {
   configInfo?: LaserInfo;
 }
 
-/** How long a job waits to hear of the alignment, and of the settings. */
+/** How long a job waits to hear of the alignment, of the settings, and of the lid. */
 const ALIGNMENT_MS = 2000;
 const SETTINGS_MS = 2000;
+const LID_MS = 2000;
 
 type Delays = LaserInfo['delayTimeData'];
 
@@ -125,6 +126,20 @@ export class DeviceReader {
     const { purifierInfo, gapStatus, machineLock } = ext.apis!;
     const questions = [purifierInfo!, gapStatus!, machineLock!];
     return mergeInfos(await Promise.all(questions.map((ask) => ask<LaserInfo>())));
+  }
+
+  /** Belongs ahead of a refusal: the lid of a machine that was just connected counts as open until it has told. */
+  async renewLid(): Promise<void> {
+    const { ext } = this;
+    if (!ext.connected || isCloudOnlyLink(ext)) return;
+    try {
+      await askTogether(
+        ext,
+        async () => (await withTimeout(ext.apis!.gapStatus!<LaserInfo | undefined>(), LID_MS)) ?? {},
+      );
+    } catch (error) {
+      ext.logError('renewLid', error);
+    }
   }
 
   // Whether the lasers have been aligned.

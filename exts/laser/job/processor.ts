@@ -64,7 +64,7 @@ export class SabloMaxProcessor extends FrameProcessor {
     this.untilNextJob.abort(new Error('another job follows'));
     this.untilNextJob = new AbortController();
     await this.beforeUploadGcode();
-    await this.endFraming();
+    await this.stopWalkBorderInProcess();
     await this.endAlignment();
     await this.refuseUnaligned();
     await ext.delivery.settleLastStop();
@@ -180,11 +180,5 @@ export class SabloMaxProcessor extends FrameProcessor {
   /** While another phone aligns the lights, the machine would burn without its offsets. */
   private async refuseUnaligned(): Promise<void> {
     if (await this.ext.reader.hasLostAlignment()) raiseCommonError(CommonError.BUSY);
-  }
-
-  /** The machine has one job at a time: framing ends before one is sent. */
-  async endFraming(): Promise<void> {
-    this.ext.delivery.dropFrame();
-    await this.stopWalkBorderInProcess();
   }
 }

@@ -34,6 +34,16 @@ test.each([
   expect(askIp).toHaveBeenCalledTimes(polls);
 });
 
+test('a machine that takes the password and then keeps silent has not refused it', async () => {
+  const { flow, askIp } = start('');
+  askIp.mockImplementation(() => {
+    throw new Error('timeout');
+  });
+  void flow.handleConfigWifi(PASSWORD);
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(flow.inputPwdError).toBe('device.setting.req_timeout');
+});
+
 test('a refused request says so, and its password reaches no log', async () => {
   const { flow, logged } = start('', '', () => {
     throw new Error(`timeout: {"passwd":"${PASSWORD}"}`);

@@ -36,6 +36,8 @@ type Laser = Pick<
 export function useWifiConfigFlow(ext: Laser, translate: (key: string) => string) {
   /** Every change of step ends what still waits for the machine. */
   let visit = 0;
+  /** The machine has answered the last question about its network. */
+  let isHeard = false;
 
   const flow = reactive({
     currentStep: SELECT_WIFI_STEP as WifiWizardStep,
@@ -85,7 +87,9 @@ export function useWifiConfigFlow(ext: Laser, translate: (key: string) => string
     try {
       const username = flow.selectedWifi?.name ?? '';
       ext.logInfo('handleConfigWifi', await ext.apis!.configWifi!({ data: { username, passwd } }));
-      error = (await checkConfigWifiResult()) ? undefined : 't7k_app.error_bind_wifi_b5';
+      // What became of the password only the machine can tell.
+      if (await checkConfigWifiResult()) error = undefined;
+      else error = isHeard ? 't7k_app.error_bind_wifi_b5' : 'device.setting.req_timeout';
       await ext.initDeviceInfo().catch((reason) => ext.logError('initDeviceInfo', reason));
     } catch (reason) {
       // The whole error may quote the request, and with it the password.
@@ -99,11 +103,15 @@ export function useWifiConfigFlow(ext: Laser, translate: (key: string) => string
 
   async function checkConfigWifiResult(): Promise<boolean> {
     const current = visit;
+    isHeard = false;
     for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+      isHeard &&= ext.connected;
       if (!ext.connected || current !== visit || flow.currentStep !== PASSWORD_INPUT_STEP) return false;
       try {
         if (await hasJoined()) return true;
+        isHeard = true;
       } catch (error) {
+        isHeard = false;
         ext.logError('checkConfigWifiResult', error);
       }
       await sleep(PAUSE_MS);

@@ -110,9 +110,11 @@ export async function assertRemovable(ext: Ext | undefined): Promise<void> {
   if (ext?.connected === false) return;
   const ensureIdle = findMethod(ext, 'ensureIdle');
   if (ensureIdle) await ensureIdle();
-  else if (ext?.isInPVProcessing ?? ext?.isInProcessing) {
-    throw new BusinessError('COMMON_BUSY', 'device is busy / working');
-  }
+  else if (ext?.isInPVProcessing ?? ext?.isInProcessing) failAsBusy();
+}
+
+export function failAsBusy(): never {
+  throw new BusinessError('COMMON_BUSY', 'device is busy / working');
 }
 
 /** The loaded extension of a machine by its id in the account. */

@@ -54,6 +54,8 @@ export interface ConfigWifiService {
   setWifi(wifiName: string, password?: string): void;
   bindDevice(): void;
   unBindDevice(deviceId: string): void;
+  /** By the cloud's last word, of a machine that another phone may be at work with. */
+  isAtWork(deviceId: string): Promise<boolean>;
   refreshDeviceToken(deviceId: string): void;
   getBindDeviceList(): void;
   openGpsServiceSettingsPage(): void;

@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import {
   assertRemovable,
+  failAsBusy,
   findExtByAccountId,
   requireConfigWifi,
   requireExtService,
@@ -65,10 +66,12 @@ export const bleEndpoints: BridgeEndpoint[] = [
     description: 'Takes a machine out of the account, unless it or the current one is processing',
     request: ofDevice,
     async run({ deviceId }) {
-      for (const ext of new Set([requireExtService().ext(), findExtByAccountId(deviceId)])) {
-        await assertRemovable(ext);
-      }
-      requireConfigWifi().unBindDevice(deviceId);
+      const leaving = findExtByAccountId(deviceId);
+      for (const ext of new Set([requireExtService().ext(), leaving])) await assertRemovable(ext);
+      const configWifi = requireConfigWifi();
+      // Whoever has it at work would lose his connection, and with it the way to stop it.
+      if (!leaving?.connected && (await configWifi.isAtWork(deviceId))) failAsBusy();
+      configWifi.unBindDevice(deviceId);
       return null;
     },
   }),

@@ -120,7 +120,7 @@ describe.each([...endpointRegistry.values()])('$url', ({ url, request, response 
       ),
     );
     access.setExtService(service as never);
-    access.setConfigWifi(service as never);
+    access.setConfigWifi(able({ isAtWork: async () => false }, result) as never);
     access.setProcessingService(service as never);
     const { code, data } = await call(url, payload);
     expect(code).toBe('SUCCESS');
@@ -192,6 +192,8 @@ test.each([
   { removed: 'b', busy: 'b', code: 'COMMON_BUSY' },
   { removed: 'b', busy: undefined, code: 'SUCCESS' },
   { removed: 'b', busy: 'b', connected: false, code: 'SUCCESS' },
+  // Another phone is at work with one that this phone is not connected to.
+  { removed: 'c', busy: 'c', code: 'COMMON_BUSY' },
 ])('the account loses $removed while $busy is at work: $code', async ({ removed, busy, code, connected }) => {
   const machine = (id: string) => ({
     deviceInfo: { id },
@@ -202,7 +204,8 @@ test.each([
   load(...machines);
   access.setExtService({ ext: () => machines[0] } as never);
   const unBindDevice = vi.fn();
-  access.setConfigWifi({ unBindDevice } as never);
+  const isAtWork = async (id: string) => id === 'c';
+  access.setConfigWifi({ unBindDevice, isAtWork } as never);
   expect((await call('ble/unBindDevice', { deviceId: removed })).code).toBe(code);
   expect(unBindDevice).toHaveBeenCalledTimes(code === 'SUCCESS' ? 1 : 0);
 });

@@ -15,6 +15,7 @@ test('of two machines that are removed at once the one goes that the cloud has l
     createViewModel: () => new BleConfigWifiViewModel(services as never, true),
     notices: {} as never,
     findDevice: (id) => (listed.has(id) ? ({ id } as never) : undefined),
+    readDevices: async () => undefined,
     removeDevice: ({ id }) => removed.push(id),
   });
   for (const id of ['A', 'B']) service.unBindDevice(id);

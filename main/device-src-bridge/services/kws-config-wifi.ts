@@ -2,6 +2,7 @@ import { watch } from 'vue';
 import { createLogger } from '@/main/bridge/logger';
 import type { ConfigWifiService } from '@/main/device-src-bridge/core/page-services';
 import { observeState } from '@/main/shell/pages/view-model';
+import { isReportedAtWork } from '../../device/list/bind-device';
 import type { DeviceItem } from '../../device/list/device-item';
 import type { BleConfigWifiViewModel } from '../../device/provisioning/ble-config-wifi-view-model';
 import type { BoundDeviceNotices } from '../../device/provisioning/run/bound-device-notices';
@@ -18,6 +19,8 @@ export interface ConfigWifiParts {
   createViewModel(): BleConfigWifiViewModel;
   notices: BoundDeviceNotices;
   findDevice(id: string): DeviceItem | undefined;
+  /** As the cloud has them now, or nothing when it doesn't tell. */
+  readDevices(): Promise<readonly DeviceItem[] | undefined>;
   /** Drops the connection and the row of a machine that has left the account. */
   removeDevice(device: DeviceItem): void;
 }
@@ -99,6 +102,11 @@ export class KwsConfigWifi implements ConfigWifiService {
   unBindDevice(deviceId: string): void {
     this.leaving.set(deviceId, this.parts.findDevice(deviceId));
     this.send(new events.UnBindDeviceEvent(deviceId));
+  }
+
+  async isAtWork(deviceId: string): Promise<boolean> {
+    const devices = await this.parts.readDevices();
+    return devices?.some((device) => device.id === deviceId && isReportedAtWork(device)) ?? false;
   }
 
   getBindDeviceList(): void {

@@ -66,6 +66,7 @@ export const kwsConfigWifi = new KwsConfigWifi({
   createViewModel: () => new NativeConfigWifiViewModel(),
   notices: boundDeviceNotices,
   findDevice: (id) => onlineDeviceManager.findDevice(id),
+  readDevices: () => onlineDeviceManager.getUserBindDevices(),
   removeDevice(device) {
     connectionManager.removeDeviceConnection(device);
     onlineDeviceManager.removeBoundDevice(device.id);

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { setNotificationRoutes } from '@/main/device-src-bridge/core/notifications';
 import { LifecycleListeners } from '@/main/shell/app/lifecycle-listeners';
 import type { ProtocolConnector } from '../channel/protocol-connector';
@@ -81,6 +81,17 @@ describe('the connection', () => {
     await vi.advanceTimersByTimeAsync(2000);
     expect(account.getDeviceOnline('7')).toBe(true);
     expect(vi.getTimerCount()).toBe(0);
+  });
+
+  test('is probed at once when the phone loses its network', async () => {
+    const page = new EventTarget();
+    vi.stubGlobal('addEventListener', page.addEventListener.bind(page));
+    onTestFinished(() => void vi.unstubAllGlobals());
+    const { account, link } = await startConnected();
+    link.isAlive = false;
+    page.dispatchEvent(new Event('offline'));
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(account.getDeviceOnline('7')).toBe(false);
   });
 
   test('is probed when the app comes back, and rebuilt when nobody answers', async () => {

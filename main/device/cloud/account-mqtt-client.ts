@@ -66,6 +66,8 @@ export class AccountMqttClient extends BrokerConnection {
     }
     this.logger.log('[MQTT] 启动连接');
     LifecycleListeners.add(LIFECYCLE_LISTENER_KEY, () => void this.revalidate());
+    // Until a dead line is found out by its silence, what machines told last would pass for live.
+    globalThis.addEventListener?.('offline', this.revalidate);
     await this.attemptConnect();
   }
 

@@ -95,7 +95,7 @@ export abstract class BrokerConnection extends EventEmitter<BrokerConnectionEven
     }
   }
 
-  /** To be called whenever the app comes back to the foreground. */
+  /** To be called whenever the app comes back to the foreground, and when the phone loses its network. */
   readonly revalidate = singleFlight(async () => {
     const { link } = this;
     if (!link?.isConnected) {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { type BindDeviceRecord, handleBindDevice } from './bind-device';
+import { type BindDeviceRecord, handleBindDevice, isReportedAtWork } from './bind-device';
 import { isCloudFirmwareTooOld } from './cloud-firmware';
 
 const info = { deviceCode: 'LR360', laserPower: 20, sn: 'SN1', deviceName: 'Workshop', name: 'LR' };
@@ -64,4 +64,29 @@ it.each([
   ['LR320', '', false],
 ])('judges whether %s with firmware "%s" is too old for the cloud: %s', (code, version, isTooOld) => {
   expect(isCloudFirmwareTooOld(code, version)).toBe(isTooOld);
+});
+
+const lastReport = (mode: string, subMode = '') => ({
+  '/device/status': { info: { curMode: { mode, subMode } } },
+});
+const lastState = (mode: string) => ({ '/v1/platform/device/state': { mode } });
+it.each<[what: string, record: Partial<BindDeviceRecord>, isAtWork: boolean]>([
+  ['a laser that burns', { attribute: lastReport('Work', 'working') }, true],
+  ['a laser that has lost its link since', { isOnline: false, attribute: lastReport('Work') }, false],
+  [
+    'a laser that has told its start alone',
+    { attribute: { '/device/status': { type: 'WORK_STARTED' } } },
+    true,
+  ],
+  ['a laser at rest', { attribute: lastReport('P_IDLE') }, false],
+  ['a Gavro that is held', { attribute: lastState('WorkPause') }, true],
+  ['a Gavro whose job was cancelled', { attribute: lastState('WorkCancel') }, false],
+  [
+    'a heat press that presses',
+    { attribute: { '/device/status': { info: { workStatus: 'P_WORKING' } } } },
+    true,
+  ],
+  ['a machine that has told nothing', {}, false],
+])('tells by the last reports whether %s is at work', (_, record, isAtWork) => {
+  expect(isReportedAtWork(handleBindDevice({ id: 7, isOnline: true, ...record }))).toBe(isAtWork);
 });

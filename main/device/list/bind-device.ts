@@ -19,7 +19,10 @@ export interface BindDeviceRecord {
 
 const REPORTED_INFO = '/device/info';
 const REPORTED_STATUS = '/device/status';
+const REPORTED_STATE = '/v1/platform/device/state';
 const REPORTED_CLIMATE = '/v1/project/peripheral/temp_humity';
+/** How all lines of machines tell that they have a job, begun or not. */
+const WORK_WORDS = /^(Work(?!Cancel)|P_WORKING|P_PAUSE|WORK_(PREPARED|STARTED|PAUSED))/;
 
 function firstDeviceInfo({ deviceCode, sn = '', attribute, id, ip }: DeviceItem): DeviceInfo | undefined {
   if (modelOf(deviceCode)?.link?.isListedByClimate) {
@@ -75,4 +78,13 @@ export function handleBindDevice(told: BindDeviceRecord): DeviceItem {
   };
   item.deviceInfo = firstDeviceInfo(item);
   return item;
+}
+
+/** Whether a machine has a job by what it has told the cloud last. Of one that is offline nobody knows. */
+export function isReportedAtWork({ isOnline, attribute }: DeviceItem): boolean {
+  const { type, info } = attribute?.[REPORTED_STATUS] ?? {};
+  const { curMode, workStatus } = (info ?? {}) as { curMode?: { mode?: unknown }; workStatus?: unknown };
+  // Some tell the cloud what has happened alone.
+  const word = curMode?.mode ?? workStatus ?? type ?? attribute?.[REPORTED_STATE]?.mode;
+  return isOnline && WORK_WORDS.test(String(word));
 }

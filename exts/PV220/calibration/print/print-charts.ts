@@ -16,8 +16,8 @@ export type PrintPhase = 'homing' | 'cleaning' | 'measuring' | 'printing';
 /** One for each direction in which the second head may be off. */
 const charts = ['dual-head-x-axis', 'dual-head-y-axis'] as const;
 
-async function clean(ext: PrintCaliPrinter): Promise<void> {
-  const order = { action: CleanKind.STANDARD, head: HeadSelector.ALL, internal: true };
+async function clean(ext: PrintCaliPrinter, signal: AbortSignal): Promise<void> {
+  const order = { action: CleanKind.STANDARD, head: HeadSelector.ALL, internal: true, signal };
   const { success, reason } = await ext.cleanPrintHead(order);
   if (success) return;
   throw new PrintCaliError(reason || PrintCaliErrorCode.HEAD_CLEAN_FAILED, `clean failed: ${reason}`);
@@ -39,7 +39,7 @@ export const printSteps = (ext: PrintCaliPrinter): CalibrationStep<PrintPhase>[]
         return new PrintCaliError(PrintCaliErrorCode.AXIS_RESET_FAILED, `homeAllAxes: ${reason}`);
       }),
   },
-  { name: 'cleaning', run: () => clean(ext) },
+  { name: 'cleaning', run: (signal) => clean(ext, signal) },
   {
     name: 'measuring',
     async run(signal) {

@@ -13,6 +13,15 @@ const FULL_MS = 200;
 /** The cloud may go on in the background. */
 const SAVE_MS = 30_000;
 
+/** What the user is told of a photo that was not taken, by the code of its failure. */
+const photoFailures: Readonly<Partial<Record<string, string>>> = {
+  COMMON_DISCONNECTED: 'device.message.device_disconnect_content',
+  COMMON_BUSY: 'device.process.device_is_working',
+  LR_GAP_OPEN: 't7k_close_lid_start',
+  LR_TAKE_PHOTO_FAIL: 'device.lr320.take_photo_fail',
+};
+const HOLES_NOT_FOUND = 't7k_please_remove_foreign';
+
 export const consistencySteps = [
   't7k_preparation',
   't7k_confirm_calibration_result',
@@ -65,11 +74,14 @@ export function useConsistencyCalibration(ext: SabloMaxDevice) {
       mine.signal.throwIfAborted();
       return result;
     };
+    let isSearching = false;
     try {
       rise(PHOTO_SHARE);
       await go(() => service.capture());
       progress.value = PHOTO_SHARE;
       rise(COMPUTING_SHARE);
+      await go(() => service.ensureModel());
+      isSearching = true;
       const { previewPath } = await go(() => service.runAlgo());
       // Without its picture the result can still be judged on the canvas.
       const preview = await go(() => loadPhoto(ext, previewPath).catch(() => ''));
@@ -82,13 +94,15 @@ export function useConsistencyCalibration(ext: SabloMaxDevice) {
       ext.logError('[consistencyCali] 校准失败', error);
       await showFull();
       run.value = undefined;
-      if (await wantsAnotherTry()) return startCalibration();
+      const code = (error as { code?: string } | undefined)?.code ?? '';
+      const reason = isSearching ? HOLES_NOT_FOUND : (photoFailures[code] ?? 't7k_app.failed_please_try');
+      if (await wantsAnotherTry(reason)) return startCalibration();
     }
   }
 
-  function wantsAnotherTry(): Promise<boolean> {
+  function wantsAnotherTry(reason: string): Promise<boolean> {
     return showDialog({
-      message: translate('t7k_please_remove_foreign'),
+      message: translate(reason),
       confirmButtonText: translate('t7k_retry'),
       cancelButtonText: translate('device.common.cancel'),
       showCancelButton: true,

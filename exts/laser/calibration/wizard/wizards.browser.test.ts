@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { find, findAll, preparePage } from '@/ext-framework/widgets/page-for-test';
+import { mountForTest } from '@/ui/mount-for-test';
 import { SabloMaxExt } from '../../device/sablo-max-ext';
 import { createFakeLaser } from '../../fake-laser';
+import ConsistencySteps from './ConsistencySteps.vue';
 import { showRedBlueModal } from './show-red-blue-modal';
 
 let leavePage: () => void;
@@ -99,4 +101,23 @@ test.each([
   leave();
   await vi.waitFor(() => expect(calls.abandon).toHaveBeenCalledOnce());
   await vi.waitFor(() => expect(findAll(SHEET)).toHaveLength(0));
+});
+
+test.each([
+  ['the photo', 'capture', 'LR_TAKE_PHOTO_FAIL', 'take_photo_fail'],
+  ['a photo that the lid has ended', 'capture', 'LR_GAP_OPEN', 'close_lid'],
+  ['the search for the holes', 'runAlgo', 'COMMON_OPERATION_FAIL', 'remove_foreign'],
+] as const)('the calibration of the camera says when %s has failed', async (_, step, code, text) => {
+  const ext = createFakeLaser(SabloMaxExt);
+  const { consistencyCalibration: service } = ext;
+  vi.spyOn(service, 'zReset').mockResolvedValue(true);
+  vi.spyOn(service, 'capture').mockResolvedValue('');
+  vi.spyOn(service, 'ensureModel').mockResolvedValue('');
+  vi.spyOn(service, step).mockRejectedValue({ code });
+  const page = mountForTest(ConsistencySteps, { ext });
+  byId('consistency-home').click();
+  await vi.waitFor(() => expect(byId('consistency-start').disabled).toBe(false));
+  byId('consistency-start').click();
+  await vi.waitFor(() => expect(document.body.textContent).toContain(text));
+  page.unmount();
 });

@@ -6,6 +6,8 @@ export const MOST_MEDIA = 10;
 /** A photo or video of the report, from its choice until it is stored. */
 export interface MediaItem extends UploaderItem {
   uuid: string;
+  /** Of a file of this phone. */
+  path?: string;
   /** The public address once the file is stored. */
   ossUrl?: string;
 }
@@ -15,12 +17,15 @@ const kindOf = (name: string) => {
   return { isVideo, isImage: !isVideo, showInPreview: !isVideo };
 };
 
+/** Its upload begins, also once more. */
+export const begun = (): Partial<MediaItem> => ({ status: 'uploading', message: '0%' });
+
 /** A file of this phone, whose upload begins. */
 export const pickedItem = (uuid: string, path: string, url: string): MediaItem => ({
   uuid,
+  path,
   url,
-  status: 'uploading',
-  message: '0%',
+  ...begun(),
   ...kindOf(path),
 });
 

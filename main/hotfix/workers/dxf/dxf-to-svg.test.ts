@@ -348,6 +348,11 @@ test('what its program does not show is left out', () => {
   expect(frameOf(svg)[0]).toBe(6);
 });
 
+test('a drawing that was made on its sheet of paper alone comes in', () => {
+  const svg = toSvg({ entities: [['LINE', 8, '0', 67, 1, 10, 0, 20, 0, 11, 4, 21, 0]] });
+  expect(pathsOf(svg)).toHaveLength(1);
+});
+
 test('loose lines of a colour become one closed outline', async () => {
   const text = dxfText({
     entities: [line(0, 0, 4, 0), line(4, 3, 4, 0), line(0, 0, 4, 3.0004), line(9, 9, 8, 8)],

@@ -82,7 +82,10 @@ export class DxfToSvgConverter {
     if (!entities) throw new Error('The drawing has no entities');
     this.bounds = undefined;
     this.matrix = IDENTITY;
-    const fragments = entities.map((entity) => this.parseEntitle(entity)).join('');
+    // Who draws on the sheet alone means that.
+    const inModel = entities.filter(({ inPaperSpace }) => !inPaperSpace);
+    const shown = inModel.length > 0 ? inModel : entities;
+    const fragments = shown.map((entity) => this.parseEntitle(entity)).join('');
     const { minX, minY, maxX, maxY } = this.bounds ?? { minX: 0, minY: 0, maxX: 0, maxY: 0 };
     const s = millimetresPerUnit(header?.$INSUNITS);
     return (
@@ -128,7 +131,7 @@ export class DxfToSvgConverter {
     const layers = this.drawing.tables?.layer?.layers ?? {};
     const name = this.layerOf(entity);
     const layer = Object.hasOwn(layers, name) ? layers[name]! : {};
-    if (entity.visible === false || entity.inPaperSpace || layer.frozen) return false;
+    if (entity.visible === false || layer.frozen) return false;
     return layer.visible !== false || entity.type === 'INSERT';
   }
 

@@ -1,0 +1,36 @@
+import { createPinia } from 'pinia';
+import { afterEach, expect, test, vi } from 'vitest';
+import { createApp } from 'vue';
+import { createI18n } from 'vue-i18n';
+import { QoApi } from '@/main/services/facade';
+import { loadRest } from '@/ui/foundation/load-later';
+import { kitInstaller } from '@/ui/installer';
+import { feedbackManager } from './feedback-manager';
+import MyOvdUploader from './MyOvdUploader.vue';
+
+await loadRest();
+afterEach(() => void vi.restoreAllMocks());
+
+test('a photo that was not sent is told, and can be sent again', async () => {
+  vi.spyOn(QoApi, 'imageOptimize').mockResolvedValue({ tmpPath: '/photos/a.png' });
+  vi.spyOn(feedbackManager, 'selectAppPhotoFiles').mockResolvedValue(['/photos/a.png']);
+  const send = vi.spyOn(feedbackManager, 'uploadMediaFile').mockRejectedValueOnce(new Error('offline'));
+  const app = createApp(MyOvdUploader).use(kitInstaller).use(createPinia());
+  app.use(createI18n({ legacy: false, missingWarn: false, fallbackWarn: false }));
+  const container = document.body.appendChild(document.createElement('div'));
+  const uploader = app.mount(container) as InstanceType<typeof MyOvdUploader>;
+  const press = (text: string) =>
+    vi.waitFor(() => {
+      const buttons = [...document.querySelectorAll<HTMLElement>('button')];
+      buttons.find(({ textContent }) => textContent?.includes(text))!.click();
+    });
+  container.querySelector<HTMLElement>('.ovd-uploader__upload')!.click();
+  await press('select_from_album');
+
+  send.mockImplementationOnce(async (_, uuid, onSuccess) => onSuccess?.('https://store/a.png', uuid, ''));
+  await press('t7k_app.retry');
+  await vi.waitFor(() => expect(uploader.feedBackMediasStatusOK).toBe(true));
+  expect(send.mock.lastCall?.[0]).toBe('/photos/a.png');
+  expect(container.querySelector('[role="alert"]')).toBeNull();
+  app.unmount();
+});
