@@ -115,9 +115,11 @@ export class Orders {
     this.end(kinds, (kind) => new OrderWithdrawn(`the ${kind} was cancelled`));
   }
 
-  /** The same for a pause: what the machine has or is being sent stands. */
-  withdrawPrepared(kind: OrderKind): void {
-    if (this.prepared.includes(kind)) this.withdraw(kind);
+  /** The same for a pause: what the machine has or is being sent stands. Answers whether there was anything else. */
+  withdrawPrepared(kind: OrderKind): boolean {
+    const isPrepared = this.prepared.includes(kind);
+    if (isPrepared) this.withdraw(kind);
+    return isPrepared;
   }
 
   private lapse(): void {

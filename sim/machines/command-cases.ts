@@ -325,6 +325,17 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       },
     );
 
+    test.skipIf(line.startsByButton)('goes on waiting when a pause takes its start back', async () => {
+      const { job, machine, showOwnJob } = await connect(line);
+      await showOwnJob();
+      expect(await outcome(job.pause())).not.toBe('done');
+      const starting = outcome(job.start());
+      expect(await outcome(job.pause())).toBe('done');
+      expect(await starting).not.toBe('done');
+      await sleep(SETTLING);
+      expect(machine.job.phase).toBe('ready');
+    });
+
     test('is held and ended by every call of the native screens, too', async () => {
       const { ext, machine, showOwnJob, becomes } = await connect(line);
       const device = { ext: { value: ext }, extId: { value: ext.id } };
@@ -518,12 +529,12 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       const laser = await connect(line);
       const { frame, machine } = laser;
       machine.setSwitches({ orderDelay: 2500 });
-      const takesUp = vi.spyOn(machine.job, 'prepare');
+      const takesUp = vi.spyOn(machine.job, 'prepare').mockClear();
       const framing = outcome(frame.start(FRAME));
       await Promise.race([framing, sleep(1500)]);
       expect(await outcome(end(laser))).toBe('done');
       await framing;
-      await sleep(SETTLING);
+      await sleep(2 * SETTLING);
       if (line.Ext === Cm420Ext) expect(takesUp).toHaveBeenCalled();
       expect(machine.job.phase).toBe('idle');
     });

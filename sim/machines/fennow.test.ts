@@ -519,6 +519,26 @@ test('measures the material, and takes its thickness for the job', async () => {
   await expect(ext.autoFocus()).rejects.toThrow('where its head stands');
 });
 
+test.each(['getAttitude', 'moveHead', 'measure'] as const)(
+  'a focus whose machine is left at "%s" takes no further step',
+  async (step) => {
+    const { ext, set } = await connect();
+    set({ thickness: 3 });
+    await ext.moveGoToWithCheck({ x: 100, y: 100 });
+    const { [step]: send } = ext.apis!;
+    const steps: unknown[] = [];
+    vi.spyOn(ext.apis!, step).mockImplementationOnce((request) => {
+      void ext.endFrameAndRuns();
+      for (const name of ['moveHead', 'measure'] as const) {
+        vi.spyOn(ext.apis!, name).mockImplementation(async () => steps.push(name) as never);
+      }
+      return send!(request);
+    });
+    await expect(ext.autoFocus()).rejects.toBe('device.fennowmini.break_operation');
+    expect(steps).toEqual([]);
+  },
+);
+
 test.each<[string, (ext: FennowMaxExt) => Promise<unknown>]>([
   ['a move', (ext) => ext.moveGoTo({ x: 20, y: 20 })],
   ['a measurement elsewhere', (ext) => ext.measure({ x: 20, y: 20 })],
@@ -726,6 +746,36 @@ test('a frame that has come to rest while the phone slept does not go round agai
   expect(machine.job.phase).toBe('idle');
   expect(ext.frame.isRunning).toBe(false);
 });
+
+test.each([
+  ['cancelled', ({ ext }) => ext.job.cancel()],
+  ['ended by the machine', async ({ machine }) => machine.job.stop()],
+  [
+    'lost with its link',
+    async ({ link, machine }) => {
+      link.loseLink();
+      machine.job.stop();
+      await link.findLink();
+    },
+  ],
+] as [string, (phone: Awaited<ReturnType<typeof connect>>) => Promise<unknown>][])(
+  'a job goes on while the phone sleeps, also behind a frame that was %s',
+  async (_, endFrame) => {
+    const phone = await connect(OLD);
+    const { ext, machine } = phone;
+    onTestFinished(startFastClock(5));
+    await ext.frame.start(FRAME);
+    await vi.waitFor(() => expect(machine.job.phase).toBe('running'));
+    await endFrame(phone);
+    await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
+    expect(await sendDesign(ext)).toBe('success');
+    machine.pressButton();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    sleepPhone(20);
+    await sleep(1500);
+    expect(machine.job.phase).toBe('running');
+  },
+);
 
 test('a frame that the machine refuses fails', async () => {
   const { ext, set } = await connect();

@@ -321,6 +321,32 @@ test('marks that are engraved after a lost link are made without the offsets tha
   expect(sablo.configs).toMatchObject(ALIGNED);
 });
 
+test.each(['is lost', 'was lost'])(
+  'a calibration that is given up when the link %s leaves no marks',
+  async (when) => {
+    const { ext, lose, attach } = await connect(sablo, SabloMaxExt as never);
+    await ext.redBlueCalibration.startEngraving();
+    await vi.waitFor(() => expect(sablo.job.phase).toBe('ready'));
+    lose();
+    const giveUp = () => ext.redBlueCalibration.clearCalibration();
+    if (when === 'is lost') await expect(giveUp()).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' });
+    await attach();
+    if (when === 'was lost') await giveUp();
+    await vi.waitFor(() => expect([sablo.job.phase, sablo.configs.flameAlarm]).toEqual(['idle', true]));
+  },
+);
+
+test('marks whose end the machine has refused are ended by the next tap', async () => {
+  const { ext, machine } = await connect(sablo, SabloMaxExt as never);
+  await ext.redBlueCalibration.startEngraving();
+  await vi.waitFor(() => expect(machine.job.phase).toBe('ready'));
+  machine.setSwitches({ refuses: true });
+  await expect(ext.redBlueCalibration.clearCalibration()).rejects.toBeDefined();
+  machine.setSwitches({ refuses: false });
+  await ext.redBlueCalibration.clearCalibration();
+  expect(machine.job.phase).toBe('idle');
+});
+
 test('marks whose machine is left while the offsets are cleared for them keep nobody waiting', async () => {
   const { ext, lose, attach } = await connect(sablo, SabloMaxExt as never);
   await ext.redBlueCalibration.resetToReady();

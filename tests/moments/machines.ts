@@ -79,6 +79,30 @@ const fennow: MachineUnderTest = {
   onceFailed: [],
 };
 
+const laser = (sn: string): MachineUnderTest => ({
+  sn,
+  calls: laserCalls,
+  steps: newProtocol,
+  onceFailed: [],
+});
+
+const film: MachineUnderTest = {
+  sn: 'PV210SIM0030',
+  calls: filmCalls,
+  at: atFilmPrinter,
+  takesUpLate: true,
+  design: garmentDesign({ frameWidth: 356, frameHeight: 460, whiteInkLayer: 'fill' }),
+  lacks: ['packing', 'half transferred', 'finishing', 'frame ordered', 'framing'],
+  steps: {
+    'transfer begins': { call: 'uploadFile' },
+    'all transferred': { call: 'uploadFile', when: 'after' },
+    ordered: { call: 'createTask' },
+    starting: { call: 'startTask' },
+    resuming: { call: 'startTask' },
+  },
+  onceFailed: [],
+};
+
 /** By the name that `npm run moments` takes. */
 export const machinesUnderTest: Record<string, MachineUnderTest> = {
   new: {
@@ -115,12 +139,10 @@ export const machinesUnderTest: Record<string, MachineUnderTest> = {
       row('frame ordered', 'very late', 'page', 'stop frame'),
     ],
   },
-  uv: {
-    sn: 'LR390SIM0090',
-    calls: laserCalls,
-    steps: newProtocol,
-    onceFailed: [row('starting', 'late', 'pm')],
-  },
+  uv: { ...laser('LR390SIM0090'), onceFailed: [row('starting', 'late', 'pm')] },
+  'uv-class-4': laser('LR390SIM0094'),
+  LR330: laser('LR330SIM0003'),
+  LR380: laser('LR380SIM0005'),
   gavro: {
     sn: 'CM420SIM0042',
     calls: gavroCalls,
@@ -160,22 +182,8 @@ export const machinesUnderTest: Record<string, MachineUnderTest> = {
     sn: 'HN690SIM0021',
     steps: { ...fennow.steps, 'frame ordered': { call: 'uploadGcode' } },
   },
-  film: {
-    sn: 'PV210SIM0030',
-    calls: filmCalls,
-    at: atFilmPrinter,
-    takesUpLate: true,
-    design: garmentDesign({ frameWidth: 356, frameHeight: 460, whiteInkLayer: 'fill' }),
-    lacks: ['packing', 'half transferred', 'finishing', 'frame ordered', 'framing'],
-    steps: {
-      'transfer begins': { call: 'uploadFile' },
-      'all transferred': { call: 'uploadFile', when: 'after' },
-      ordered: { call: 'createTask' },
-      starting: { call: 'startTask' },
-      resuming: { call: 'startTask' },
-    },
-    onceFailed: [],
-  },
+  film,
+  'film-plus': { ...film, sn: 'PV230SIM0031' },
   plates: {
     sn: 'PV220SIM0022',
     calls: uvCalls,

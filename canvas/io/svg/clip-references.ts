@@ -35,6 +35,7 @@ export class ClipReferences {
     style: CSSStyleDeclaration,
     matrix: Matrix,
     around?: Area,
+    outer: readonly Element[] = [],
   ): Area | undefined {
     // The canvas's own masks put strokes on one side of a shape, which it reads from elsewhere.
     const mask = element.hasAttribute('data-stroke-alignment') ? 'none' : style.mask;
@@ -42,11 +43,12 @@ export class ClipReferences {
       const [, id] = /^url\(["']?#(.*?)["']?\)/.exec(reference) ?? [];
       const target = id && this.content.querySelector(`:is(clipPath, mask)[id="${CSS.escape(id)}"]`);
       if (!(target instanceof SVGClipPathElement || target instanceof SVGMaskElement)) return left;
+      if (outer.includes(target)) return left;
       try {
         const own = this.areaOf(target, element, matrix);
         const both = left ? combineAreas(left, own, 'INTERSECT') : own;
-        // It may have one itself.
-        return this.clipOf(element, getComputedStyle(target), matrix, both);
+        // It may have one itself, or even be its own.
+        return this.clipOf(element, getComputedStyle(target), matrix, both, [...outer, target]);
       } catch (error) {
         log.warn('A clip path could not be applied:', error);
         return left;

@@ -141,6 +141,13 @@ test.each([
     '<rect width="100" height="100" clip-path="url(#both)"/>',
     [30, 30, 20, 40],
   ],
+  [
+    'what clip paths leave that refer to each other',
+    `<clipPath id="one" clip-path="url(#two)" mask="url(#own)"><path d="M0 0h50v100h-50z"/></clipPath>
+    <clipPath id="two" clip-path="url(#one)" mask="url(#own)"><path d="M0 0h100v100h-100z"/></clipPath>
+    <rect width="100" height="100" clip-path="url(#one)"/>`,
+    [30, 30, 20, 40],
+  ],
   ['all, as letters are no area', '<rect width="60" height="30" clip-path="url(#letters)"/>', [0, 0, 60, 30]],
   [
     'of a copy that is moved',

@@ -170,9 +170,16 @@ export class JobDelivery {
   }
 
   /** A tap that was to start the job or to go on with it does so no more, either. */
-  pause(): Promise<void> {
-    if (jobStages.includes(currentProcessingState(this.ext) ?? '')) this.ext.orders.withdrawPrepared('job');
-    return this.line.halt('pause');
+  async pause(): Promise<void> {
+    const { ext, line } = this;
+    const hasJob = jobStages.includes(currentProcessingState(ext) ?? '');
+    const isTakenBack = hasJob && ext.orders.withdrawPrepared('job');
+    try {
+      await line.halt('pause');
+    } catch (error) {
+      // Of a job that goes on waiting the machine has nothing to pause.
+      if (!isTakenBack || !isRefusal(error) || !(await line.isSeenIn('BEFORE_START'))) throw error;
+    }
   }
 
   /** Ends whatever the machine does or is about to do. */

@@ -204,7 +204,8 @@ export class MachineLine {
         throw new Error('the machine works on');
     } catch (error) {
       if (isRefusal(error)) {
-        if (halt === 'pause' && (await this.isHeldAlready())) return;
+        // Its lid or button may have held the job already.
+        if (halt === 'pause' && (await this.isSeenIn('PAUSE_PROCESS'))) return;
         throw error;
       }
       // A later stop may have been confirmed, and what is at work since is wanted.
@@ -217,9 +218,9 @@ export class MachineLine {
     if (halt === 'stop' && this.tasks.isAwaiting) throw new UnansweredError('an order before it');
   }
 
-  /** A machine whose lid or button has held the job has nothing left to pause. */
-  private async isHeldAlready(): Promise<boolean> {
-    const isHeld = () => currentProcessingState(this.ext) === 'PAUSE_PROCESS';
+  /** Whether the machine has refused a pause because it doesn't work, also by what it tells now. */
+  async isSeenIn(stage: 'BEFORE_START' | 'PAUSE_PROCESS'): Promise<boolean> {
+    const isHeld = () => currentProcessingState(this.ext) === stage;
     const isTold = isHeld() && (await this.requests.isPaused?.(false).catch(() => false));
     return isTold === true && isHeld();
   }

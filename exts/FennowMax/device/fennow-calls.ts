@@ -82,7 +82,8 @@ export abstract class FennowCalls extends DeviceExt<FennowInfo> implements JobMa
 
   /** For a focus, which has the head already. */
   readonly focusSteps = {
-    measure: (place: Position) => actionGuards.measure.run(this, () => this.focus.measureAt(place)),
+    measure: (place: Position, signal: AbortSignal) =>
+      actionGuards.measure.run(this, () => this.focus.measureAt(place, signal)),
     goTo: ({ x, y }: Position) =>
       actionGuards.moveHead.run(this, () => this.moves.goTo({ waitTime: 1000, x, y })),
   };
@@ -95,7 +96,7 @@ export abstract class FennowCalls extends DeviceExt<FennowInfo> implements JobMa
 
   // The height of the material.
 
-  measure = (place: Position = {}) => this.runs.move(() => this.focusSteps.measure(place));
+  measure = (place: Position = {}) => this.runs.move(({ signal }) => this.focusSteps.measure(place, signal));
   autoFocus = () => this.focus.autoFocus();
   handFocus = (thickness: number, warn?: boolean) => this.focus.handFocus(thickness, warn);
   getOffset = () => this.focus.getOffset();

@@ -36,6 +36,11 @@ const SAME_PLACE = 0.5;
 
 const rounded = (value: number) => Math.round(value * 10) / 10;
 
+/** The machine has no stop for its head: whoever leaves it ends the focus with the step that is under way. */
+function assertWanted(signal: AbortSignal): void {
+  if (signal.aborted) throw MeasureError.BREAK_MEASURE;
+}
+
 /** Measures the material with the probe of the head. Its thickness becomes the height of the job. */
 export class Focus {
   /** The last measuring was broken off at the machine. */
@@ -60,14 +65,16 @@ export class Focus {
   }
 
   /** How thick the material is at that place. */
-  async measureAt({ x = 0, y = 0 }: Position): Promise<number> {
+  async measureAt({ x = 0, y = 0 }: Position, signal: AbortSignal): Promise<number> {
     const { ext } = this;
     const { offsetX, offsetY, measureOffset } = this.getOffset();
     try {
       const { attitudeState } = await ext.apis!.getAttitude!<{ attitudeState?: number }>();
       if (TILTED.includes(Number(attitudeState))) throw MeasureError.TILT_MEASURE;
+      assertWanted(signal);
       this.isInMeasuring = true;
       await ext.moves.moveGoTo({ x: round3(x + offsetX), y: round3(y + offsetY) });
+      assertWanted(signal);
       const thickness = await this.probe(measureOffset);
       ext.emitError('device.measure_guide.auto_measurement_success', 'success');
       this.breakMeasureStatus = false;
@@ -111,28 +118,29 @@ export class Focus {
     if (ext.deviceInfo.autoFocusLoading) return undefined;
     ext.updateDeviceInfo({ autoFocusLoading: true });
     try {
-      return await ext.runs.move(() => this.focusHere());
+      return await ext.runs.move(({ signal }) => this.focusHere(signal));
     } finally {
       const currentStatus = await ext.work.getCurrentStatus();
       ext.updateDeviceInfo({ currentStatus, autoFocusLoading: false });
     }
   }
 
-  private async focusHere(): Promise<number> {
+  private async focusHere(signal: AbortSignal): Promise<number> {
     const { ext } = this;
     try {
       await ext.autoMeasureHeight();
       const { X: x, Y: y } = await ext.apis!.getHeadPosition!<{ X?: number | null; Y?: number | null }>();
       if (x == null || y == null) throw new Error('the machine does not tell where its head stands');
       this.wanted = this.placeMeantBy({ x, y });
-      const thickness = await ext.focusSteps.measure(this.wanted);
+      const thickness = await ext.focusSteps.measure(this.wanted, signal);
+      assertWanted(signal);
       await ext.focusSteps.goTo(this.wanted);
       this.wanted = undefined;
       this.take(thickness);
       return thickness;
     } catch (error) {
       ext.logError('autoFocus', failureText(error));
-      if (outOfRange.includes(error)) await this.leaveProbePlace();
+      if (outOfRange.includes(error) && !signal.aborted) await this.leaveProbePlace();
       throw error;
     }
   }

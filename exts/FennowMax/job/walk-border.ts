@@ -14,10 +14,25 @@ const FRAMES_BY_ITSELF_FROM = 9;
 
 /** The frame: the head walks along the border of a job with its laser off. */
 export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
-  /** What older firmware gets again after each round. */
-  walkBorderGcode = '';
-  /** A head that has come to rest while the phone slept stays there. */
+  private repeated = '';
   private watch?: SleepWatch;
+  private hasSlept = false;
+
+  /** What older firmware gets again after each round. */
+  get walkBorderGcode(): string {
+    return this.repeated;
+  }
+  set walkBorderGcode(program: string) {
+    this.repeated = program;
+    if (program) {
+      this.watch ??= watchForSleep(() => {
+        this.hasSlept = true;
+      });
+      return;
+    }
+    this.watch?.end();
+    this.watch = undefined;
+  }
 
   get default(): { power: number; speed: number } {
     return { ...DEFAULT_FRAME };
@@ -44,13 +59,15 @@ export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
   protected async send(program: string, ordered: AbortSignal): Promise<void> {
     const { ext } = this;
     ext.work.isStopRequested = false;
+    this.hasSlept = false;
     await actionGuards.walkBorder.run(ext, () => this.upload(program, ext.delivery.beginFrame(ordered)));
   }
 
-  /** Older firmware frames one round at a time. */
+  /** Older firmware frames one round at a time. A head that has come to rest while the phone slept stays there. */
   async repeat(): Promise<void> {
     this.watch?.check();
-    if (this.walkBorderGcode && this.ext.apis) await this.start(this.walkBorderGcode);
+    if (!this.walkBorderGcode || !this.ext.apis) return;
+    await (this.hasSlept ? this.end() : this.start(this.walkBorderGcode));
   }
 
   private async upload(gcode: string, frame: UploadAttempt): Promise<void> {
@@ -72,9 +89,6 @@ export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
           apis.uploadGcode!({ data: gcode, params: { zip: false }, signal, onOrder }),
         );
         this.walkBorderGcode = gcode;
-        this.watch ??= watchForSleep(() =>
-          this.end().catch((error) => ext.logError('frame', failureText(error))),
-        );
       }
       ext.updateReactiveData('walkBorder.visible', true);
     } catch (error) {
@@ -95,8 +109,6 @@ export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
     ext.work.isWalkBorder = false;
     ext.work.isStopRequested = true;
     this.walkBorderGcode = '';
-    this.watch?.end();
-    this.watch = undefined;
     return this.confirmEnd(stop);
   }
 

@@ -191,6 +191,15 @@ export class CaptureService {
     };
   }
 
+  /** Ends what would have the head move on, by default whatever that is for. Answers whether there was any. */
+  withdraw(kind?: string): boolean {
+    const { ext } = this;
+    const wasRunning = cancelRun(ext, kind);
+    ext.cisCancelSeq++;
+    (ext.activeCancellationTask as CancellableTask | null)?.cancel();
+    return wasRunning;
+  }
+
   /**
    * Ends whatever has the head scan, also the measurement ahead of a print. Answers whether a capture was running, once
    * the printer has come to rest, and fails when it has not confirmed the stop.
@@ -199,10 +208,8 @@ export class CaptureService {
     const { ext, session } = this;
     const { currentDeviceMode = '' } = ext.deviceInfo;
     const isAtWork = isHeadAtWork(ext) || ext.runs.isUnderWay();
-    const wasRunning = cancelRun(ext, TAG);
-    ext.cisCancelSeq++;
+    const wasRunning = this.withdraw(TAG);
     ext.logInfo(`${TAG} cancelScan mode=${currentDeviceMode} wasRunning=${wasRunning}`);
-    (ext.activeCancellationTask as CancellableTask | null)?.cancel();
     const isStopped = stopByMode(ext, TAG, ['stopScan', 'stopMotion', 'cancelMeasure']).then(
       () => true,
       () => !isAtWork,

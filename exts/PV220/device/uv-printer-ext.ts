@@ -292,7 +292,10 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
   deviceCtrlStartMove = (move: AxisMove) => this.moves.start(move);
   deviceCtrlHomeAxis = ({ axis }: Pick<AxisMove, 'axis'>) => this.moves.home(axis);
   deviceCtrlHomeAll = () => this.moves.homeAll();
-  deviceCtrlStopMove = () => this.deviceControl.stopMotion();
+  deviceCtrlStopMove = () => {
+    this.services.capture.withdraw();
+    return this.deviceControl.stopMotion();
+  };
   deviceCtrlGetPosition = () => this.deviceControl.getAxisPosition();
 
   // The heads' heat. Without a head type those of the prepared print are warmed up.

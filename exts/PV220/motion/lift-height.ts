@@ -135,9 +135,10 @@ interface ScanInfo {
 
 /** Printers may write numbers as text, and flags as numbers. Text would be joined to the offset of the head. */
 function readInfo(told: Partial<Record<keyof ScanInfo, unknown>>): ScanInfo {
-  const { is_detect = true, detect_code = 0, sta, z_coord, y_position, mode = DEFAULT_MODE, msg } = told;
+  const { is_detect, detect_code = 0, sta, z_coord, y_position, mode = DEFAULT_MODE, msg } = told;
   return {
-    is_detect: Number(is_detect) === 1,
+    // Some firmware does not tell it.
+    is_detect: Number(is_detect ?? true) !== 0,
     detect_code: Number(detect_code),
     sta: Number(sta ?? 0),
     z_coord: Number(z_coord ?? 0),

@@ -104,9 +104,9 @@ test.each<[UvInfo, boolean, number]>([
   expect(coordinatesOf(orders)).toEqual([{ z }]);
 });
 
-test('a height that is told as text is no other one', async () => {
+test.each([1, null])('a height that is told as text is no other one (is_detect: %s)', async (is_detect) => {
   const { ext, orders, faults } = createMovingPrinter();
-  faults.scanStart = { is_detect: 1, z_coord: '40' };
+  faults.scanStart = { is_detect, z_coord: '40' };
   await ended(scanZAxisLiftHeight(ext));
   orders.length = 0;
   await ended(printZAxisLiftHeight(ext));

@@ -26,6 +26,8 @@ export class Engraving {
   private upload?: UploadAttempt;
   /** Of the marks that were started last. */
   private wish = new AbortController();
+  /** The machine may still have them: the link was lost, or their cancel has failed. */
+  private isLeft = false;
 
   constructor(
     private readonly ext: ArmedLaser,
@@ -44,6 +46,7 @@ export class Engraving {
     if (this.isUnderWay) raiseCommonError(CommonError.BUSY);
     const ordered = ext.orders.begin('job');
     state.value = 'sending';
+    this.isLeft = false;
     this.upload = undefined;
     const wish = new AbortController();
     this.wish = wish;
@@ -71,8 +74,10 @@ export class Engraving {
   /** Stops the machine, whatever it is at. */
   async cancel(): Promise<void> {
     this.withdraw();
+    this.isLeft = true;
     try {
       await this.ext.delivery.cancel();
+      this.isLeft = false;
     } finally {
       await this.end('none');
     }
@@ -84,6 +89,14 @@ export class Engraving {
     if (!this.isUnderWay) this.state.value = 'none';
     else if (this.upload?.isNewest) await this.cancel();
     else await this.end('none');
+  }
+
+  /** The same for who gives the calibration up: what the machine was left with is ended, too, at the latest once it is back. */
+  async giveUp(): Promise<void> {
+    if (this.isLeft && this.upload?.isNewest) {
+      await this.ext.delivery.cancelUpload();
+      this.isLeft = false;
+    } else if (this.ext.connected) await this.abandon();
   }
 
   private withdraw(): void {
@@ -109,6 +122,7 @@ export class Engraving {
       ),
       whenOpenedOrLost(ext, ({ code }) => {
         if (code === linkLost.code) {
+          this.isLeft = true;
           warnOfLostMachine(ext, 'device.lr320.calibration_may_go_on');
           void this.endQuietly('none');
           return;

@@ -168,8 +168,11 @@ export class RedBlueCalibrationV2 {
 
   async clear(): Promise<void> {
     this.steps.cancel();
-    await this.endTrace();
-    await this.first.clearCalibration();
+    try {
+      await this.endTrace();
+    } finally {
+      await this.first.clearCalibration();
+    }
   }
 
   private async endTrace(): Promise<void> {

@@ -135,10 +135,16 @@ export class RedBlueCalibration {
   }
 
   /** Ends whatever the machine is at for it. New offsets that it has got stay, else it has those of before. */
-  async abandon(): Promise<void> {
+  abandon(): Promise<void> {
+    return this.endWith(async () => {
+      if (this.ext.connected) await this.engraving.abandon();
+    });
+  }
+
+  private async endWith(endMarks: () => Promise<void>): Promise<void> {
     this.steps.cancel();
     try {
-      if (this.ext.connected) await this.engraving.abandon();
+      await endMarks();
     } finally {
       await this.alignment.release();
     }
@@ -148,7 +154,7 @@ export class RedBlueCalibration {
   /** Ends it wherever it is, for the native screens. */
   async clearCalibration(): Promise<void> {
     try {
-      await this.abandon();
+      await this.endWith(() => this.engraving.giveUp());
     } finally {
       await this.alignment.end();
     }

@@ -163,7 +163,7 @@ const headEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'pv/cancelNozzleInspection',
-    description: 'Ends the inspection of the nozzles',
+    description: 'Ends the inspection of the nozzles; fails while another phone’s goes on',
     method: 'cancelNozzleInspection',
   }),
 ];

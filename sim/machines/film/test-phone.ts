@@ -1,4 +1,4 @@
-import { cp, mkdtemp, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { cp, mkdtemp, readdir, readFile, rename, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { members, writeZip } from '@/sim/phone/archives';
@@ -58,6 +58,8 @@ export async function startTestPhone(): Promise<TestPhone> {
         await writeZip(await members(paths.map((path) => files.onDisk(path))), await files.target(archive));
         return true;
       },
+      rename: async (path: string, newPath: string) =>
+        rename(files.onDisk(path), await files.target(newPath)),
       removeSync: (path: string) => files.remove(path),
       readdirSync: (path: string) => readdir(files.onDisk(path)),
       read2JSON: async (path: string) => JSON.parse(String(await read(path))),

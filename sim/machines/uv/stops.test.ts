@@ -27,33 +27,61 @@ const works: Record<
   },
 };
 
+/** Has the stop tapped at one request after the other, and lists what makes the printer act behind it. */
+function stopAtRequest(ext: Ext, stop: () => unknown) {
+  const acting = new Map(ext.networkProtocols!.map(({ name, does }) => [name, does]));
+  const apis = ext.apis as unknown as Record<string, Request>;
+  const late: string[] = [];
+  let left = 0;
+  for (const [name, send] of Object.entries({ ...apis })) {
+    apis[name] = (request = {}) => {
+      const does = acting.get(name);
+      if (left < 0 && (typeof does === 'function' ? does(request) : does)) late.push(name);
+      if (--left === 0) queueMicrotask(() => void stop());
+      return send(request);
+    };
+  }
+  return {
+    late,
+    /** Until there were fewer requests than that. */
+    async forEach(run: (step: number) => Promise<unknown>, by = 1): Promise<void> {
+      for (let step = 1; left <= 0; step += by) {
+        left = step;
+        await run(step);
+      }
+    },
+  };
+}
+
+const comesToRest = (ext: Ext) =>
+  vi.waitFor(() => expect([machine.ways.phase?.(), ext.runs.isUnderWay()]).toEqual(['idle', false]));
+
 test.each(Object.entries(works))(
   'behind its cancel nothing is ordered for %s, at whatever request that comes',
   async (_, { switches, result, start, stop }) => {
     const { ext, next } = await connect(switches);
-    const acting = new Map(ext.networkProtocols!.map(({ name, does }) => [name, does]));
-    const apis = ext.apis as unknown as Record<string, Request>;
-    const sent = { ...apis };
-    const late: string[] = [];
-    let left = 0;
-    for (const [name, send] of Object.entries(sent)) {
-      apis[name] = (request = {}) => {
-        const does = acting.get(name);
-        if (left < 0 && (typeof does === 'function' ? does(request) : does)) late.push(name);
-        if (--left === 0) queueMicrotask(() => void stop(ext));
-        return send(request);
-      };
-    }
-    for (let step = 1; left <= 0; step++) {
-      left = step;
+    const { late, forEach } = stopAtRequest(ext, () => stop(ext));
+    await forEach(async (step) => {
       const ended = next(result);
       const { accepted } = await start(ext);
       if (accepted) await ended;
       else ended.catch(() => undefined);
-      await vi.waitFor(() =>
-        expect([machine.ways.phase?.(), ext.runs.isUnderWay()]).toEqual(['idle', false]),
-      );
+      await comesToRest(ext);
       expect({ step, late }).toEqual({ step, late: [] });
-    }
+    });
   },
 );
+
+test('behind a stop of its head nothing is ordered for a scan, at whatever request that comes', async () => {
+  const { ext } = await connect({ plate: 1 });
+  const answers: unknown[] = [];
+  const { late, forEach } = stopAtRequest(ext, async () => answers.push(await ext.deviceCtrlStopMove()));
+  await forEach(async (step) => {
+    // Only a browser shows the picture of a scan that was not stopped.
+    await ext.setBackgroundImg().catch(() => undefined);
+    await comesToRest(ext);
+    expect({ step, late }).toEqual({ step, late: [] });
+  }, 4);
+  expect(answers.length).toBeGreaterThan(5);
+  expect(answers).toEqual(answers.map(() => ({ success: true })));
+});

@@ -12,7 +12,7 @@ await loadRest();
 afterEach(() => void vi.restoreAllMocks());
 
 test('a photo that was not sent is told, and can be sent again', async () => {
-  vi.spyOn(QoApi, 'imageOptimize').mockResolvedValue({ tmpPath: '/photos/a.png' });
+  vi.spyOn(QoApi, 'imageOptimize').mockRejectedValue(new Error('no optimiser'));
   vi.spyOn(feedbackManager, 'selectAppPhotoFiles').mockResolvedValue(['/photos/a.png']);
   const send = vi.spyOn(feedbackManager, 'uploadMediaFile').mockRejectedValueOnce(new Error('offline'));
   const app = createApp(MyOvdUploader).use(kitInstaller).use(createPinia());

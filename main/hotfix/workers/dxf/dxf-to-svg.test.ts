@@ -348,6 +348,11 @@ test('what its program does not show is left out', () => {
   expect(frameOf(svg)[0]).toBe(6);
 });
 
+test('a label with a separator of lines does not make a drawing damaged', () => {
+  const label = ['TEXT', 8, '0', 10, 0, 20, 0, 40, 1, 1, 'one\u2028two'];
+  expect(pathsOf(toSvg({ entities: [label, line(0, 0, 4, 0)] }))).toHaveLength(1);
+});
+
 test('a drawing that was made on its sheet of paper alone comes in', () => {
   const svg = toSvg({ entities: [['LINE', 8, '0', 67, 1, 10, 0, 20, 0, 11, 4, 21, 0]] });
   expect(pathsOf(svg)).toHaveLength(1);

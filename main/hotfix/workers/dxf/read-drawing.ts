@@ -60,7 +60,7 @@ export function readDrawing(text: string): Drawing {
 
 /** Where lines are missing, the library would take values for codes, or wait for ever for the end of a table. */
 function assertWhole(text: string): void {
-  const group = /[ \t]*(-?\d+)[ \t]*(?:\r\n?|\n)(.*)(?:\r\n?|\n|$)/y;
+  const group = /[^\S\r\n]*(-?\d+)[^\S\r\n]*(?:\r\n?|\n)([^\r\n]*)(?:\r\n?|\n|$)/y;
   /** The name of the open table, which is also that of its rows. */
   let table: string | undefined;
   for (let found = group.exec(text); found; found = group.exec(text)) {
