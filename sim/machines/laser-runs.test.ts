@@ -347,6 +347,17 @@ test('marks whose end the machine has refused are ended by the next tap', async 
   expect(machine.job.phase).toBe('idle');
 });
 
+test('a calibration whose marks have ended with the link is given up, though an idle machine refuses a stop', async () => {
+  const { ext, machine, lose, attach } = await connect(sablo, SabloMaxExt as never);
+  await ext.redBlueCalibration.startEngraving();
+  await vi.waitFor(() => expect(machine.job.phase).toBe('ready'));
+  lose();
+  machine.job.stop();
+  await attach();
+  vi.spyOn(ext.apis!, 'cancelPrint').mockRejectedValue({ code: 503, msg: 'nothing to stop' });
+  await ext.redBlueCalibration.clearCalibration();
+});
+
 test('marks whose machine is left while the offsets are cleared for them keep nobody waiting', async () => {
   const { ext, lose, attach } = await connect(sablo, SabloMaxExt as never);
   await ext.redBlueCalibration.resetToReady();

@@ -141,18 +141,6 @@ test('an inspection that is cancelled during its first check does not begin', as
   expect(orders).toEqual([]);
 });
 
-test("a cancel does not pass for done while another phone's inspection goes on", async () => {
-  const { nozzle, orders, ext } = createInspection();
-  await nozzle.cancel();
-  ext.updateDeviceInfo({ currentDeviceMode: 'Calibration' });
-  const cancelled = expect(nozzle.cancel()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
-  await run(cancelled);
-  expect(orders).toEqual([]);
-  const late = nozzle.cancel();
-  ext.updateDeviceInfo({ currentDeviceMode: 'Idle' });
-  await late;
-});
-
 test('a pattern that fails is the last one', async () => {
   const { nozzle, orders, faults } = createInspection();
   faults.startPrintCalibration = { code: 3 };

@@ -2,13 +2,10 @@ import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/commo
 import { CancelledByPrinter } from '../calibration/calibration-mode';
 import { CalibrationFailure } from '../calibration/failures';
 import { cancelRun, runAlone } from '../calibration/run-alone';
-import { offerToEndMode } from '../checks/busy';
-import { waitForMode } from '../checks/settle';
-import { UvDeviceState } from '../model/device-states';
 import type { HeadSelector } from '../model/hardware';
 import type { NozzlePlate } from '../model/nozzle-assets';
 import { DeviceOperationCancelledError, isCancellation } from '../motion/cancellation';
-import { failToStop, stopByMode } from '../motion/stop-by-mode';
+import { stopByMode } from '../motion/stop-by-mode';
 import type { UvPrinter } from '../uv-printer';
 import { inspectNozzles } from './inspect-nozzles';
 import { checkPlateKind } from './inspection-checks';
@@ -41,15 +38,6 @@ export type InspectedPrinter = UvPrinter & {
 };
 
 const TAG = '[pv220][nozzle]';
-/** What a printer is at during an inspection, whichever phone has begun it. */
-const inspecting: readonly string[] = [
-  UvDeviceState.CALIBRATION,
-  UvDeviceState.MEASURE,
-  UvDeviceState.MOTION,
-  UvDeviceState.SCAN,
-];
-/** So long the report of an end may take. */
-const REST_MS = 3000;
 
 /** Prints patterns that show blocked nozzles. */
 export class NozzleInspectionService {
@@ -101,20 +89,11 @@ export class NozzleInspectionService {
     cancelRun(ext, TAG);
     if (!isRunning) {
       ext.logInfo(`${TAG} cancel called but no inspection in progress`);
-      return this.assertNoneElsewhere();
+      return;
     }
     const { currentDeviceMode = '' } = ext.deviceInfo;
     ext.logInfo(`${TAG} cancel: abort + stop by mode`, currentDeviceMode);
     await stopByMode(ext, TAG);
-  }
-
-  /** Another phone's work doesn't end unasked, and nobody may take its heads for stopped. */
-  private async assertNoneElsewhere(): Promise<void> {
-    const { ext } = this;
-    if (ext.runs.isUnderWay() || ext.isDeviceDisconnected()) return;
-    if (await waitForMode(ext, (mode) => !inspecting.includes(mode), REST_MS)) return;
-    offerToEndMode(ext);
-    failToStop(ext);
   }
 
   /** The printer has stopped by itself. */

@@ -1,6 +1,7 @@
 import { shallowRef, watch } from 'vue';
 import { endStages, jobStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import type { LaserWith } from '../device/laser-with';
 import { type ArmedLaser, armProgram } from './deliver-program';
@@ -93,10 +94,14 @@ export class Engraving {
 
   /** The same for who gives the calibration up: what the machine was left with is ended, too, at the latest once it is back. */
   async giveUp(): Promise<void> {
+    const { ext } = this;
     if (this.isLeft && this.upload?.isNewest) {
-      await this.ext.delivery.cancelUpload();
+      await ext.delivery.cancelUpload().catch((error) => {
+        // A machine may refuse a stop when it has nothing left to end.
+        if (!isRefusal(error) || !endStages.includes(ext.deviceInfo.currentStatus ?? '')) throw error;
+      });
       this.isLeft = false;
-    } else if (this.ext.connected) await this.abandon();
+    } else if (ext.connected) await this.abandon();
   }
 
   private withdraw(): void {
