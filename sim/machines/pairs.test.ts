@@ -9,6 +9,7 @@ import type { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
 import type { Lr310Ext } from '@/exts/LR310/device/lr310-ext';
 import { armProgram } from '@/exts/laser/calibration/deliver-program';
 import type { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
+import { PATIENCE } from '@/tests/patience';
 import { startFastClock } from './fast-clock';
 import { linkApp } from './join-extension';
 import { laserLines } from './laser-lines';
@@ -247,7 +248,8 @@ test.each(lines)('the %s is free again, whatever was begun and cut off', async (
   machine.job.stop();
   await vi.waitFor(() => expect(ext.isInProcessing || ext.frame!.isRunning).toBe(false));
   for (const wish of [...Object.values(others), lastWish!]) {
-    await wish.run(ext as never);
+    // A head that has just come home is still asked where it stands.
+    await vi.waitFor(() => wish.run(ext as never), PATIENCE);
     machine.job.stop();
     await vi.waitFor(() => expect(ext.isInProcessing || ext.frame!.isRunning).toBe(false));
   }
