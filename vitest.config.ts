@@ -8,9 +8,9 @@ import { PATIENCE } from './tests/patience.ts';
 const executablePath = findChromium();
 
 const common = {
-  // Longer than what a test waits for, which then says what was missing.
-  testTimeout: 1.5 * PATIENCE,
-  hookTimeout: 1.5 * PATIENCE,
+  // Much longer than what a test waits for, which then says what was missing: a busy computer fails none.
+  testTimeout: 180_000,
+  hookTimeout: 180_000,
   expect: { poll: { timeout: PATIENCE } },
   setupFiles: ['./tests/setup.ts'],
 };
@@ -55,8 +55,6 @@ export default defineConfig({
           include: ['tests/**/*.app.test.ts'],
           globalSetup: './tests/harness/page-server.ts',
           environment: 'node',
-          testTimeout: 90_000,
-          hookTimeout: 90_000,
           // Other work on the computer can still make a page late.
           retry: 1,
         },

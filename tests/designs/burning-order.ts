@@ -18,7 +18,7 @@ function ranksOf(pen: LaserPen, design: LaserDesign): number[] | undefined {
   const heights = heightsOf(pen, design);
   if (heights.length > 0) return heights.length === 1 ? [...heights, ...ranks] : undefined;
   if (!isByLayer) return ranks;
-  const changesOrder: readonly Step['kind'][] = [...REORDERING, ...RAISING];
+  const changesOrder: readonly Step['kind'][] = [...REORDERING, ...RAISING, 'unite'];
   if (steps.some(({ kind }) => changesOrder.includes(kind))) return undefined;
   const layers = [...new Set(shapes.map(({ layer }) => layer))];
   const own = new Set(

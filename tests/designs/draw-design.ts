@@ -1,3 +1,4 @@
+import { boolOp } from '@/canvas/geometry/bool-op';
 import { CanvasJsonAdapter } from '@/canvas/io/project/json-adapter';
 import { CanvasDriver } from '@/canvas/testing/driver';
 import { createTestFonts } from '@/canvas/testing/fonts';
@@ -120,6 +121,10 @@ class Drawer {
     else if (step.kind === 'lay in a grid' || step.kind === 'lay in a ring') this.layOut(step);
     else if (step.kind === 'take copies') this.takeCopies(ids);
     else if (step.kind === 'make paths') this.makePaths(ids);
+    else if (step.kind === 'unite') this.unite(step);
+    else if (step.kind === 'ungroup') canvas.breakGroup();
+    else if (step.kind === 'look inside') this.lookInside(ids);
+    else if (step.kind === 'type the same numbers') this.typeSameNumbers();
     else if (step.kind === 'save and open') this.saveAndOpen();
     else this.undoAndRedo();
     this.driver.frame();
@@ -186,6 +191,35 @@ class Drawer {
       const [path] = this.driver.canvas.toPath([id]) ?? [];
       if (path) this.rename(id, path.id);
     }
+  }
+
+  private unite({ op, result }: Extract<Step, { kind: 'unite' }>): void {
+    const { canvas } = this.driver;
+    if (op === 'compound path') {
+      this.shapeIds.set(canvas.makeCompoundPath()!.id, result.id);
+      return;
+    }
+    const info = canvas.getBoolEleInfo(op, undefined, { mode: 'skia' });
+    this.shapeIds.set(canvas.drawBoolResult(op, boolOp(info.skiaData!).dPath, info)!.id, result.id);
+  }
+
+  private lookInside(ids: readonly string[]): void {
+    const { canvas } = this.driver;
+    const known = canvas.getViewportDisplayObjects().filter((display) => ids.includes(display.id));
+    for (const { id, type } of known) {
+      if (type === 'TEXT') canvas.updateSubEditMode('TEXT_EDIT', { target: id });
+      else if (type === 'COMPONENT') canvas.updateSubEditMode('COMPONENT_EDIT', { target: id });
+      else if (type === 'PATH') canvas.updateSubEditMode('COMPOUND_PATH_EDIT', { target: id });
+      else if (type !== 'BITMAP') canvas.updateSubEditMode('VECTOR_EDITOR', { display: id });
+      canvas.onEsc();
+    }
+  }
+
+  private typeSameNumbers(): void {
+    const { canvas } = this.driver;
+    const { x, y, width, height, angle } = canvas.getSelectedData().groupJSON;
+    for (const attributes of [{ x }, { y }, { width }, { height }, { angle }])
+      canvas.updateSelectedAttributes(attributes);
   }
 
   private saveAndOpen(): void {

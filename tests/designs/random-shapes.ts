@@ -16,6 +16,7 @@ import {
   turn,
 } from './plane';
 import { DRAWN, rectangle } from './shape-kinds';
+import { UNITING, type Uniting, unite } from './unite';
 
 /** In which way a shape is made, as far as its drawing has to fit. */
 export interface Pen {
@@ -52,7 +53,7 @@ export interface Shape<P extends Pen = Pen> {
   materialHeight?: number;
   pen: P;
   /** Why it is not made, if so. */
-  leftOut?: 'ignored' | 'hidden' | 'not chosen';
+  leftOut?: 'ignored' | 'hidden' | 'not chosen' | 'part of another';
   /** What is locked or hidden can't be selected. */
   isAside?: boolean;
   /** Copies are not drawn: a step makes them. */
@@ -72,6 +73,8 @@ export type Step =
   | ({ kind: 'lay in a grid'; columns: number; rows: number; gap: number } & Copying)
   /** Around a point that lies so far from the middle. */
   | ({ kind: 'lay in a ring'; copies: number; degrees: number; isTurned: boolean; off: Point } & Copying)
+  /** One path takes their place; a compound path is open where they overlap. */
+  | { kind: 'unite'; ids: string[]; op: Uniting | 'compound path'; result: Shape }
   | { kind: (typeof RAISING)[number] | Unseen; ids: string[] };
 
 interface Copying {
@@ -85,7 +88,10 @@ export const copyId = (id: string, copy: number, { known }: Copying) =>
   copy > 0 ? `${id}.${known + copy}` : id;
 
 /** What leaves everything as it looks. */
-const UNSEEN = ['take copies', 'make paths', 'save and open', 'undo and redo', 'lock'] as const;
+const UNSEEN = [
+  ...(['take copies', 'make paths', 'save and open', 'undo and redo', 'lock'] as const),
+  ...(['ungroup', 'look inside', 'type the same numbers'] as const),
+] as const;
 type Unseen = (typeof UNSEEN)[number];
 
 /** These bring their shapes together, whatever lay between them. */
@@ -141,8 +147,9 @@ const isFirst = ({ id }: Pick<Shape, 'id'>) => id.startsWith('shape0');
 
 /** Of a part of the canvas, the user names what is to be made; at least the first shape. */
 export function choosePart(roll: Roll, shapes: readonly Shape[]): string[] {
-  for (const shape of shapes) if (!isFirst(shape) && roll(2)) shape.leftOut = 'not chosen';
-  return shapes.flatMap(({ id, leftOut }) => (leftOut === 'not chosen' ? [] : id));
+  const left = shapes.filter(({ leftOut }) => leftOut !== 'part of another');
+  for (const shape of left) if (!isFirst(shape) && roll(2)) shape.leftOut = 'not chosen';
+  return left.flatMap(({ id, leftOut }) => (leftOut === 'not chosen' ? [] : id));
 }
 
 /** Around all that is made. */
@@ -189,7 +196,7 @@ const KINDS = { line: [...AREAS, 'LINE'], area: AREAS, photo: ['BITMAP'] } as co
 // What the user does.
 
 const KINDS_OF_STEP = [
-  ...['turn', 'mirror', 'mirror', 'stretch', 'group', 'hide', 'lay in a grid', 'lay in a ring'],
+  ...['turn', 'mirror', 'mirror', 'stretch', 'group', 'hide', 'lay in a grid', 'lay in a ring', 'unite'],
   ...RAISING,
   ...UNSEEN,
 ] as Step['kind'][];
@@ -218,6 +225,7 @@ function randomStep(
     const off: Point = [roll(20), roll(20)];
     return { kind, ids, known, copies: one + 1, degrees: roll(180), isTurned: roll(2) === 0, off };
   }
+  if (kind === 'unite') return randomUnion(roll, chosen, shapes);
   if (kind === 'make paths') {
     // Photos have none.
     const drawn = chosen.filter(({ photo }) => !photo).map(({ id }) => id);
@@ -230,6 +238,34 @@ function randomStep(
     return hidden.some(isFirst) ? undefined : { kind, ids: hidden.map(({ id }) => id), layer };
   }
   return kind !== 'group' || ids.length > 1 ? { kind, ids } : undefined;
+}
+
+/** These may be open. */
+const LINES: readonly Shape['kind'][] = ['LINE', 'PEN', 'BITMAP'];
+
+function randomUnion(
+  roll: Roll,
+  chosen: readonly Shape[],
+  shapes: readonly Shape[],
+): Extract<Step, { kind: 'unite' }> | undefined {
+  const parts = chosen.filter(({ kind }) => !LINES.includes(kind));
+  const [lowest] = parts;
+  if (!lowest || parts.length < 2) return undefined;
+  const op = [...UNITING, 'compound path' as const][roll(UNITING.length + 1)]!;
+  const areas = parts.map((shape) => ({ ...shape, lines: outlinesOf(shape) }));
+  const lines = op === 'compound path' ? areas.flatMap((area) => area.lines) : unite(op, areas);
+  if (lines.length === 0) return undefined;
+  const isFill = { difference: lowest.isFill, 'compound path': parts.some((part) => part.isFill) }[op as string] ??
+    parts.every((part) => part.isFill);
+  const pen = parts.find((part) => isFill || part.pen.draws === 'line')?.pen;
+  if (!pen) return undefined;
+  const namesake = parts.find(isFirst) ?? lowest;
+  const result: Shape = {
+    ...{ ...lowest, lines, kind: 'PATH', fillRule: 'evenodd', isCopy: true, move: shift(0, 0) },
+    ...{ id: `${namesake.id}.${shapes.length}`, pen, isFill, leftOut: namesake.leftOut },
+    frame: cornersOf(boxAround(lines.flat())),
+  };
+  return { kind: 'unite', ids: parts.map(({ id }) => id), op, result };
 }
 
 const isSkewed = ({ move: [a, b, c, d] }: Shape) => Math.abs(a * c + b * d) > 1e-6;
@@ -247,6 +283,13 @@ function take(step: Step, shapes: Shape[]): void {
     const others = shapes.filter((shape) => !chosen.includes(shape));
     const order = step.kind === 'send to the back' ? [...chosen, ...others] : [...others, ...chosen];
     shapes.splice(0, shapes.length, ...order);
+  }
+  if (step.kind === 'unite') {
+    // A compound path lies where the highest one was.
+    const place = step.op === 'compound path' ? chosen.at(-1)! : chosen[0]!;
+    shapes.splice(shapes.indexOf(place), 0, step.result);
+    for (const shape of chosen) Object.assign(shape, { leftOut: 'part of another', isAside: true });
+    return;
   }
   const box = boxOfSelection(chosen);
   const [first, ...others] = changesOf(step, box);

@@ -86,13 +86,13 @@ async function print(elements: FakeElement[], imagePrinting: boolean): Promise<P
   });
 }
 
-test('the print looks like the canvas', async () => {
-  for (let seed = 1; seed <= DESIGNS; seed++) {
-    const below = randomBy(seed * 7919);
-    const elements = drawDesign(below);
-    const isMirrored = below(2) === 1;
-    const expected = canvasOf(elements, isMirrored);
-    const printed = await print(elements, isMirrored).catch(({ code }) => code);
-    expect({ seed, printed }).toEqual({ seed, printed: expected.size ? expected : 'NO_PROCESSABLE_ELEMENT' });
-  }
+const seeds = Array.from({ length: DESIGNS }, (_, at) => at + 1);
+
+test.for(seeds)('the print of design %i looks like the canvas', async (seed) => {
+  const below = randomBy(seed * 7919);
+  const elements = drawDesign(below);
+  const isMirrored = below(2) === 1;
+  const expected = canvasOf(elements, isMirrored);
+  const printed = await print(elements, isMirrored).catch(({ code }) => code);
+  expect(printed).toEqual(expected.size ? expected : 'NO_PROCESSABLE_ELEMENT');
 });

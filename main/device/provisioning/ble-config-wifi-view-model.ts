@@ -110,7 +110,10 @@ export class BleConfigWifiViewModel
     });
     this.on(events.StopScanDeviceEvent, () => this.finder.stopScan());
     this.on(events.ConnectDeviceEvent, (device) => this.finder.connect(device));
-    this.on(events.DisconnectDeviceEvent, () => this.finder.disconnect());
+    this.on(events.DisconnectDeviceEvent, () => {
+      this.binder.giveUp();
+      return this.finder.disconnect();
+    });
     this.on(events.SendBleDisconnectCommandEvent, () => this.sendBleDisconnectCommand());
     this.on(events.StartBleConfigWifiEvent, () => this.startBleConfigWifi());
     this.on(events.GetWifiListEvent, () => this.wifi.requestList());

@@ -52,6 +52,12 @@ export class AccountBinder {
     this.parts.legacy.reset();
   }
 
+  /** The user has left: should the machine still join, that is no word on what he sets up next. */
+  giveUp(): void {
+    this.reset();
+    this.binding = new AbortController();
+  }
+
   private endWait(): void {
     this.bindDeviceTimer.stop();
     this.isWaiting = false;

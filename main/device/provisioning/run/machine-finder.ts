@@ -86,7 +86,13 @@ export class MachineFinder {
     if (isCurrent()) run.updateState({ isScanAndConnectDevice: false });
   }
 
+  /** Also a link that is only being made: nobody could find the machine as long as this phone holds it. */
   async disconnect(): Promise<void> {
+    this.reset();
+    const { connectStatus } = this.run.uiState;
+    if (connectStatus === BleConnectStatus.CONNECTING) {
+      this.run.updateState({ connectStatus: BleConnectStatus.DISCONNECTED });
+    }
     await this.ask('disconnectBlueToothDevice');
   }
 
@@ -125,7 +131,9 @@ export class MachineFinder {
     try {
       await link.connectBlueToothDevice(uuid, isAndroid ? ANDROID_CONNECT_TIMEOUT : CONNECT_TIMEOUT);
       // The user has left, and nobody else would end the link.
-      if (!isCurrent() && run.uiState.connectStatus !== BleConnectStatus.CONNECTING) await this.disconnect();
+      if (!isCurrent() && run.uiState.connectStatus !== BleConnectStatus.CONNECTING) {
+        await this.ask('disconnectBlueToothDevice');
+      }
       await sleep(LINK_PAUSE);
       const isLost = run.uiState.connectStatus === BleConnectStatus.DISCONNECTED;
       if (isCurrent() && !isLost) run.sendEffect({ connectSuccess: {} });
