@@ -42,7 +42,11 @@ export function scaleDisplaysAboutAnchor(
   displays: readonly Display[],
   { scale, anchor = 'left-top', scaleStroke = false }: ScaleOptions,
 ): void {
-  const box = () => boundsToRect(calcObjsBounds([...displays], { withStroke: true, relativeObj: view }));
+  const box = () => {
+    const drawn = boundsToRect(calcObjsBounds([...displays], { withStroke: true, relativeObj: view }));
+    // What still waits for its font or picture has a place, but no size.
+    return Number.isFinite(drawn.x) ? drawn : view.getGroupBounds([...displays], true);
+  };
   const { x, y } = view.toScreen(typeof anchor === 'string' ? anchorOf(box(), ...anchor.split('-')) : anchor);
   apply(displays, matrixOf(translation(-x, -y), scaling(scale.x, scale.y), translation(x, y)));
   const factor = Math.min(scale.x, scale.y);

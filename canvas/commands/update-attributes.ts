@@ -45,7 +45,8 @@ type Updated = Transformed & {
     | undefined;
 };
 
-const isNumber = (value: unknown): value is number => typeof value === 'number';
+/** An emptied field of a panel may be read as NaN, which would take the displays out of the world. */
+const isNumber = (value: unknown): value is number => Number.isFinite(value);
 
 /** Sets attributes of displays, from a panel of the host or an extension. Answers the displays that changed. */
 export function updateDisplays(

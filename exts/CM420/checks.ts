@@ -166,7 +166,7 @@ const jobChecks = byHead(
   ],
 );
 const continueChecks = byHead(
-  ['connect', 'gapClose', 'jobHead', 'palletState', 'laserTemperature'],
+  ['connect', 'gapClose', 'processHeadInitializing', 'jobHead', 'palletState', 'laserTemperature'],
   ['connect', 'jobHead', 'palletState'],
 );
 const linkChecks: Key[] = ['connect'];

@@ -1,4 +1,5 @@
 import type { Platform } from '@/ext-framework/contract/platform';
+import { commandNumber } from '@/gcode/command-number';
 import type { WalkBorderParams } from '@/gcode/job/types';
 import { LR330Ext } from '../LR330/lr330-ext';
 import type { LaserContexts } from '../laser/device/sablo-max-device';
@@ -18,6 +19,7 @@ export class LR380Ext extends LR330Ext {
 
   /** It frames with the power that the machine itself keeps for it, in tenths of a percent. */
   override mapPower(params: WalkBorderParams): WalkBorderParams {
-    return { ...params, power: Number(this.deviceInfo.framePower ?? DEFAULT_FRAME_POWER) / 10 };
+    const power = commandNumber(this.deviceInfo.framePower ?? DEFAULT_FRAME_POWER, 'framePower') / 10;
+    return { ...params, power };
   }
 }

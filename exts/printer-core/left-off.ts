@@ -8,17 +8,18 @@ const PASS_MS = 8000;
 export const LOOK_LIMIT_MS = 5000;
 
 /**
- * For a printer that has answered a stop or a pause: fails when it prints on all the same, and when it does not tell.
+ * For a printer that has answered a stop or a pause: fails when it goes on all the same, and when it does not tell.
  * Somebody may reach into it.
  */
-export async function assertLeftOff(isPrinting: () => Promise<boolean | undefined>): Promise<void> {
+export async function assertLeftOff(hasIgnored: () => Promise<boolean | undefined>): Promise<void> {
   let isLate = false;
   const endLimit = startLimit(PASS_MS, () => {
     isLate = true;
   });
   try {
-    for (let answer = await isPrinting(); answer !== false; answer = await isPrinting()) {
-      if (isLate) throw new UnansweredError(answer ? 'it prints on' : 'it does not tell whether it prints');
+    for (let answer = await hasIgnored(); answer !== false; answer = await hasIgnored()) {
+      if (isLate)
+        throw new UnansweredError(answer ? 'it has not done it' : 'it does not tell whether it prints');
       await sleep(LOOK_MS);
     }
   } finally {

@@ -21,10 +21,18 @@ export async function contentOf(
   return `${file.size} ${checksum}`;
 }
 
+/** Where the phone could not tell the checksum of one of the two, their size has to do. */
+export function isSameContent(one = '', other = ''): boolean {
+  const [size, checksum] = one.split(' ');
+  const [otherSize, otherChecksum] = other.split(' ');
+  return size === otherSize && (!checksum || !otherChecksum || checksum === otherChecksum);
+}
+
 /** The last program was made without a machine. It may be for another model, and no machine gets it. */
 export async function disownProgram(files: Files, appDataPath: string): Promise<void> {
   const content = await contentOf(files, appDataPath, GcodeFileLayout.gcodePath);
   if (content) unowned().add(content);
 }
 
-export const isUnowned = (content: string): boolean => unowned().has(content);
+export const isUnowned = (content: string): boolean =>
+  [...unowned()].some((known) => isSameContent(known, content));

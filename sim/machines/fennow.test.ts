@@ -423,6 +423,41 @@ test('after a new start the app still knows for which head the job was made that
   expect(await next.ext.job.start()).toBeUndefined();
 });
 
+test('a job that waits is taken back at the first tap after a new start of the app', async () => {
+  const { ext, machine, phone, link } = await connect();
+  expect(await sendDesign(ext)).toBe('success');
+  link.close();
+  const { exists } = phone.fs;
+  vi.spyOn(phone.fs, 'exists').mockImplementation(async (path) => {
+    await sleep(50);
+    return exists(path);
+  });
+  const next = await connect(NEW, phone);
+  expect(machine.job.phase).toBe('ready');
+  await next.ext.job.cancelUpload();
+  expect(machine.job.phase).toBe('idle');
+});
+
+test('the end of a job is not that of the one before, which was cancelled', async () => {
+  const { ext, machine, link } = await connect();
+  const states: unknown[] = [];
+  ext.on('UPDATE_DEVICE_INFO', (_, news) => news?.currentStatus && states.push(news.currentStatus));
+  expect(await sendDesign(ext)).toBe('success');
+  await ext.job.cancel();
+  await vi.waitFor(() => expect(states).toContain('CANCEL_PROCESS'));
+  link.loseLink();
+  await vi.waitFor(() => expect(machine.connections).toBe(0));
+  machine.job.prepare({ kind: 'processing', taskId: 'next' });
+  await link.findLink();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+  machine.pressButton();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  states.length = 0;
+  machine.job.finish();
+  await vi.waitFor(() => expect(states).toContain('IDLE'));
+  expect(states).toContain('FINISH_PROCESS');
+});
+
 test('a job that begins while the machine is asked for its state is shown', async () => {
   const { ext, machine } = await connect();
   expect(await sendDesign(ext)).toBe('success');
@@ -624,6 +659,26 @@ describe('the calibration', () => {
     ]);
     expect(await ext.getOffsetDataForCorrect(2)).toEqual({ x: 28.75, y: 0 });
     expect(await ext.getLaserCalibStatus()).toBe(true);
+  });
+
+  test('ends on the machine with the page, which a lost link leaves with a warning', async () => {
+    const phone = await connect();
+    const { flow, machine } = await startCalibration(phone, 1);
+    const burn = async () => {
+      flow.reset();
+      expect(await flow.process()).toBe(true);
+      machine.pressButton();
+      await vi.waitFor(() => expect(phone.ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    };
+    await burn();
+    await flow.leave();
+    expect(machine.job.phase).toBe('idle');
+
+    await burn();
+    const told = vi.spyOn(phone.ext, 'emitError');
+    phone.link.loseLink();
+    await flow.leave();
+    expect(told.mock.lastCall![0]).toBe('device.fennowmax.calibration_may_go_on');
   });
 
   test('is no good with two crosses at almost one height', async () => {

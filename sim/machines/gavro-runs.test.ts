@@ -111,6 +111,13 @@ const ends: Record<string, (scene: Scene, run: Run) => unknown> = {
     machine.job.stop();
     await attach();
   },
+  async 'a loss of power'({ lose, attach }) {
+    machine.setSwitches({ power: false });
+    lose();
+    machine.setSwitches({ power: true });
+    await machine.ready;
+    await attach();
+  },
   async 'a new start of the app'({ lose, stored }) {
     lose();
     machine.job.stop();

@@ -194,6 +194,8 @@ describe('a job', () => {
     await job.startProcess();
     await vi.waitFor(() => expect(job.getProcessingState().stage).toBe('START_PROCESS'));
     await job.pauseProcessing();
+    await putIn(3, 'RECOGNIZE');
+    await expect(job.continueProcess()).rejects.toMatchObject({ code: 'CM420_PROCESS_HEAD_INITIALIZING' });
     await putIn(3, 'LASER_BLUE_40W');
     await expect(job.continueProcess()).rejects.toMatchObject(refusal);
     expect(machine.job.phase).toBe('paused');
@@ -222,6 +224,20 @@ describe('a job', () => {
     const refusal = { code: 'CM420_PROCESS_HEAD_INITIALIZING' };
     await expect(ext.processManager.uploadGCode({ autoStart: 1 })).rejects.toMatchObject(refusal);
     expect(machine.job.phase).toBe('idle');
+  });
+
+  test('is not ordered when another head was put in while its file was on its way', async () => {
+    const { ext } = await connect();
+    const { uploadGcodeFile: send } = ext.apis!;
+    vi.spyOn(ext.apis!, 'uploadGcodeFile').mockImplementationOnce(async (request) => {
+      switchTo({ module: 3 });
+      await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('LASER_BLUE_40W'), 5000);
+      return send!(request);
+    });
+    const order = vi.spyOn(apisOf(ext), 'uploadGcodeParameter');
+    const refusal = { code: 'CM420_INSTALL_PROCESS_HEAD' };
+    await expect(ext.processManager.uploadGCode({ autoStart: 1 })).rejects.toMatchObject(refusal);
+    expect(order).not.toHaveBeenCalled();
   });
 
   test.each([0, 450, 1000, 1300, 1600, 2000])('is cancelled %i ms after its upload began', async (ms) => {

@@ -204,6 +204,19 @@ test.each(cases)(
   },
 );
 
+test('marks whose cancel the machine refuses can be cancelled again', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  const { engraving } = ext.redBlueCalibration;
+  await steps['the engraving'](ext);
+  sablo.setSwitches({ refuses: true });
+  await expect(ext.redBlueCalibration.cancelEngraving()).rejects.toBeDefined();
+  expect(engraving.state.value).toBe('armed');
+  sablo.setSwitches({ refuses: false });
+  await ext.redBlueCalibration.abandon();
+  expect(sablo.job.phase).toBe('idle');
+  expect(engraving.state.value).toBe('none');
+});
+
 test('no pointer is lit behind the cancel that comes while the head is on its way there', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   const { command: send } = ext.apis!;

@@ -236,6 +236,13 @@ const ends: Record<string, End> = {
     lose();
     await attach();
   },
+  async 'a loss of power'({ lose, attach, machine }) {
+    machine.setSwitches({ power: false });
+    lose();
+    machine.setSwitches({ power: true });
+    await machine.ready;
+    await attach();
+  },
   async 'a new start of the app'({ lose, machine, Laser, phone }) {
     lose();
     await connect(machine, Laser, phone);

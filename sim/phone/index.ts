@@ -20,6 +20,7 @@ export interface PhoneOptions {
   relayPort?: number;
   filePort?: number;
   dataFolder?: string;
+  keptNotices?: number;
 }
 
 export interface Phone extends PhoneContext {
@@ -32,6 +33,8 @@ export async function startPhone({
   relayPort = RELAY_PORT,
   filePort = FILE_SERVER_PORT,
   dataFolder = '.data/phone',
+  // Frequent states must not fill the memory of a phone that runs for days.
+  keptNotices = 1000,
 }: PhoneOptions = {}): Promise<Phone> {
   const files = new PhoneFiles(join(dataFolder, 'files'));
   let relay: Relay | undefined;
@@ -51,6 +54,7 @@ export async function startPhone({
     },
     host: { contentId: hostApps.machines },
     notices: [],
+    keptNotices,
     neighbours: [],
     store: (name, initial) => new JsonStore(join(dataFolder, 'stores', `${name}.json`), initial),
     push: (service, eventName, data) => relay?.push(service, eventName, data),

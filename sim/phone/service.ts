@@ -20,6 +20,8 @@ export interface PhoneContext {
   readonly host: { contentId: string };
   /** What the page told the native screens, oldest first. */
   readonly notices: Notice[];
+  /** So many of the newest. */
+  readonly keptNotices: number;
   /** The machines that answer a search in the phone's network. */
   readonly neighbours: Neighbour[];
 }

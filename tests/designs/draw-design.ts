@@ -19,6 +19,9 @@ export async function loadFonts(): Promise<void> {
   await fonts.load('Zoe HELLO AVATAR g8& B');
 }
 
+/** Stands for a picture where none can be shown. */
+export const pictureOf = (id: string) => `data:image/png;base64,${btoa(id)}`;
+
 /** A shape as the canvas takes it, still where it is drawn at first. */
 export function recordOf({
   id,
@@ -54,7 +57,9 @@ export function recordOf({
       };
     case 'BITMAP': {
       const size = { originWidth: 100, originHeight: 100, scale: { x: width / 100, y: height / 100 } };
-      const photo = { ...common, ...size, base64: 'data:image/png;base64,AAAA' };
+      // A filled one is painted over.
+      const paint = { fill: { ...fill, visible: false }, base64: pictureOf(id) };
+      const photo = { ...common, ...size, ...paint };
       return fields?.isInComponent ? componentOf(photo) : photo;
     }
     default:
@@ -196,7 +201,7 @@ class Drawer {
   private unite({ op, result }: Extract<Step, { kind: 'unite' }>): void {
     const { canvas } = this.driver;
     if (op === 'compound path') {
-      this.shapeIds.set(canvas.makeCompoundPath()!.id, result.id);
+      this.shapeIds.set(canvas.makeCompoundPath('selected', { json: { lockRatio: false } })!.id, result.id);
       return;
     }
     const info = canvas.getBoolEleInfo(op, undefined, { mode: 'skia' });
@@ -278,4 +283,13 @@ export async function drawDesign(
     Object.assign(display, { oWidth: width, oHeight: height, extraPath: await savePixels(shape.id, pixels) });
   }
   return displays;
+}
+
+/** Draws the design as a user does, and answers the project that is saved. */
+export function drawAndSave({ shapes, steps }: Drawing) {
+  const drawer = new Drawer(shapes);
+  for (const step of steps) drawer.take(step);
+  const project = drawer.driver.canvas.exportCanvasProjectJSON();
+  drawer.driver.destroy();
+  return project;
 }

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { loadPathGeometryKit } from '@/canvas/kit/path-kit';
 import { startNativeScreens } from '../harness/native-screens';
 import { openPage } from '../harness/page';
+import { canvasPrintDifferences } from './canvas-print';
 import { loadFonts } from './draw-design';
 import { photoDifferences } from './photo-differences';
 import { randomPrintDesign } from './print-design';
@@ -59,4 +60,8 @@ await editor.waitForFunction(() => globalThis.KCMG);
 
 test.each(seeds(15))('the photos of design %i look on a canvas as they were drawn', async (seed) => {
   expect(await photoDifferences(editor, seed)).toEqual([]);
+});
+
+test.each(seeds(15))('a page makes the picture of design %i as it was drawn', async (seed) => {
+  expect(await canvasPrintDifferences(editor, seed)).toEqual([]);
 });

@@ -133,7 +133,7 @@ export function randomDrawing<P extends Pen>(roll: Roll, options: DrawingOptions
   delete shapes[0]!.leftOut;
   const steps: Step[] = [];
   for (let count = roll(5); count > 0; count--) {
-    const step = randomStep(roll, shapes, options);
+    const step = randomStep(roll, shapes, options, steps);
     if (!step) continue;
     take(step, shapes);
     steps.push(step);
@@ -205,6 +205,7 @@ function randomStep(
   roll: Roll,
   shapes: readonly Shape[],
   { bed, without = [] }: Pick<DrawingOptions<Pen>, 'bed' | 'without'>,
+  before: readonly Step[],
 ): Step | undefined {
   const chosen = shapes.filter(({ isAside }) => !isAside && roll(2) === 0);
   const ids = chosen.map(({ id }) => id);
@@ -225,7 +226,11 @@ function randomStep(
     const off: Point = [roll(20), roll(20)];
     return { kind, ids, known, copies: one + 1, degrees: roll(180), isTurned: roll(2) === 0, off };
   }
-  if (kind === 'unite') return randomUnion(roll, chosen, shapes);
+  if (kind === 'unite') {
+    // The result is like the lowest one.
+    const isInOrder = !before.some((step) => (REORDERING as readonly string[]).includes(step.kind));
+    return isInOrder ? randomUnion(roll, chosen, shapes) : undefined;
+  }
   if (kind === 'make paths') {
     // Photos have none.
     const drawn = chosen.filter(({ photo }) => !photo).map(({ id }) => id);
@@ -255,7 +260,8 @@ function randomUnion(
   const areas = parts.map((shape) => ({ ...shape, lines: outlinesOf(shape) }));
   const lines = op === 'compound path' ? areas.flatMap((area) => area.lines) : unite(op, areas);
   if (lines.length === 0) return undefined;
-  const isFill = { difference: lowest.isFill, 'compound path': parts.some((part) => part.isFill) }[op as string] ??
+  const isFill =
+    { difference: lowest.isFill, 'compound path': parts.some((part) => part.isFill) }[op as string] ??
     parts.every((part) => part.isFill);
   const pen = parts.find((part) => isFill || part.pen.draws === 'line')?.pen;
   if (!pen) return undefined;

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { type Component, h, KeepAlive, ref } from 'vue';
+import { type Component, h, KeepAlive, nextTick, ref } from 'vue';
 import Select from '../choice/select/Select.vue';
 import Popover from '../floating/popover/Popover.vue';
 import Input from '../input/input/Input.vue';
@@ -192,6 +192,17 @@ test('the page takes no taps until the last toast that forbids them has closed',
   expect(isLocked()).toBe(true);
   second.close();
   expect(isLocked()).toBe(false);
+});
+
+test('a tap puts away a toast that lies over the page, unless its owner has to close it', async () => {
+  const onClose = vi.fn();
+  showToast({ message: 'refused', duration: 20_000, onClose });
+  const loading = showToast({ icon: 'loading', duration: 0, onClose });
+  await nextTick();
+  for (const toast of document.querySelectorAll<HTMLElement>('.ovd-toast')) toast.click();
+  expect(onClose).toHaveBeenCalledOnce();
+  loading.close();
+  await vi.waitFor(() => expect(document.querySelector('.ovd-toast')).toBeNull());
 });
 
 test('long labels stay inside of their buttons and toasts', async () => {

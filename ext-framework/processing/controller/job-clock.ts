@@ -1,5 +1,6 @@
 import { effectScope, watch } from 'vue';
 import type { Logger } from '@/common/log';
+import { hasPassed } from '@/common/timing';
 import type { ExtDefinition } from '../../contract/definition';
 import type { TaskListManager } from '../../contract/processing-services';
 import { JobState } from './job-state';
@@ -97,7 +98,7 @@ export class JobClock<E extends ProcessingExt = ProcessingExt> extends JobState 
   private createTimer() {
     let toldAt = 0;
     return useProcessTimer((value) => {
-      if (value < 0 || Date.now() - toldAt < TASK_INFO_INTERVAL_MS) return;
+      if (value < 0 || !hasPassed(TASK_INFO_INTERVAL_MS, toldAt)) return;
       toldAt = Date.now();
       this.updateTaskInfo(value);
     });

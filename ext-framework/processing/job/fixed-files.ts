@@ -1,6 +1,6 @@
 import { pageState } from '@/common/page-state';
 import { hasWhole, replaceWhole } from '@/common/whole-file';
-import { contentOf, isUnowned } from '@/gcode/job/unowned-program';
+import { contentOf, isSameContent, isUnowned } from '@/gcode/job/unowned-program';
 import type { FileHelper } from '../../contract/file-service';
 import { JobFile } from './prepared-job';
 
@@ -50,11 +50,11 @@ export class FixedFiles {
     }
   }
 
-  /** Remembers what a preparation has left, also beyond this page. */
+  /** Remembers what a preparation has left, also beyond this page. It goes on unless what it makes is told anew. */
   async note(names: readonly string[], { job, making }: Pick<Known, 'job' | 'making'> = {}): Promise<void> {
     const known = await this.known();
     if (names.includes(JobFile.program)) known.job = job;
-    known.making = making;
+    if (making) known.making = making;
     for (const name of names) known.left[name] = await this.contentOf(name);
     await this.save(known);
   }
@@ -71,15 +71,15 @@ export class FixedFiles {
     const known = await this.known();
     const [program = '', ...others] = names;
     const content = await this.contentOf(program);
-    if (content === undefined || content === known.left[program] || isUnowned(content)) return [];
+    if (content === undefined || isSameContent(content, known.left[program]) || isUnowned(content)) return [];
     const { native } = known;
-    const isTaken = native?.content === content && native.machine !== machine;
+    const isTaken = native && isSameContent(content, native.content) && native.machine !== machine;
     // The same text may have been written once more, for this machine.
     if (isTaken && hasOwnJob && native.time === (await this.timeOf(program))) return [];
     const found = [program];
     for (const name of others) {
       const beside = await this.contentOf(name);
-      if (beside !== undefined && beside !== known.left[name]) found.push(name);
+      if (beside !== undefined && !isSameContent(beside, known.left[name])) found.push(name);
     }
     return found;
   }

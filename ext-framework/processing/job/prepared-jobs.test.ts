@@ -41,6 +41,13 @@ function createMachine(phone: FakePlatform, snCode: string) {
     info: ext.deviceInfo,
     make,
     prepare: (text: string) => programs.generate(false, () => make({ [program]: text, [frame]: text })),
+    /** Its frame follows the program. */
+    prepareOnPage: (text: string) =>
+      programs.prepare(async () => {
+        phone.files.set(`task/${program}`, text);
+        phone.files.set(`task/${frame}`, text);
+        await programs.noteFrame();
+      }),
     makeFrame: (text: string) => programs.generate(true, () => make({ [frame]: text })),
     /** Answers the program and the frame of the job that the machine gets. */
     async send(repeated?: string) {
@@ -156,6 +163,15 @@ test.each<[string, (machines: Machines) => unknown, string | undefined, string |
 test.each<[string, (machines: Machines) => unknown]>([
   ['was made for another machine alone', ({ b }) => b.prepare('B')],
   [
+    'was made for another machine while the phone told no checksums',
+    async ({ b, phone }) => {
+      const { calculateMd5 } = phone.fs;
+      phone.fs.calculateMd5 = () => Promise.reject('too slow');
+      await b.prepare('B');
+      phone.fs.calculateMd5 = calculateMd5;
+    },
+  ],
+  [
     'was made without a machine',
     ({ write, phone }) => {
       write('unowned');
@@ -223,24 +239,31 @@ test('after a new start of the app, too, a job is its own machine’s', async ()
   expect(await restart(machines).a.send()).toEqual(['A', 'A']);
 });
 
-test('an app that ends in the middle of a preparation leaves a whole job or none', async () => {
-  const whole = [undefined, 'first job', 'second job'].map((job) => [job, job]);
-  for (let at = 1, isDone = false; !isDone; at++) {
-    const machines = createMachines();
-    await machines.a.prepare('first job');
-    const ended = endAt(machines.phone, at);
-    isDone = await Promise.race([ended, machines.a.prepare('second job').then(() => true)]);
-    expect(whole).toContainEqual(
-      await restart(machines)
-        .a.send()
-        .catch(() => [undefined, undefined]),
-    );
+test.each([
+  { by: 'the native screens', prepare: ({ a }: Machines, text: string) => a.prepare(text) },
+  { by: 'the page', prepare: ({ a }: Machines, text: string) => a.prepareOnPage(text) },
+])(
+  'an app that ends in the middle of a preparation by $by leaves a whole job or none',
+  async ({ prepare }) => {
+    const whole = [undefined, 'first job', 'second job'].map((job) => [job, job]);
+    for (let at = 1, isDone = false; !isDone; at++) {
+      const machines = createMachines();
+      await machines.a.prepare('first job');
+      const ended = endAt(machines.phone, at);
+      isDone = await Promise.race([ended, prepare(machines, 'second job').then(() => true)]);
+      await expect(restart(machines).b.send()).rejects.toThrow(NOTHING);
+      expect(whole).toContainEqual(
+        await restart(machines)
+          .a.send()
+          .catch(() => [undefined, undefined]),
+      );
 
-    const { a, write } = restart(machines);
-    write('native');
-    expect((await a.send())[0]).toBe('native');
-  }
-});
+      const { a, write } = restart(machines);
+      write('native');
+      expect((await a.send())[0]).toBe('native');
+    }
+  },
+);
 
 test.each(['A', 'native'])(
   'the next user does not send %s, also when no machine was connected since the start',

@@ -115,7 +115,7 @@ export class PreparedJobs {
       if (design) design.calibration = this.ext.calibrationFor?.(design);
       const job = await this.store(names, folder, design);
       // Until then a new start of the app knows of no job.
-      await this.fixed.note(names, { job: folder });
+      await this.fixed.note(names, { job: folder, making: [] });
       return { result, job };
     } catch (error) {
       await this.fixed.clear(names);

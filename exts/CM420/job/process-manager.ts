@@ -98,12 +98,11 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     super(ext, '[CM420][加工状态机]');
   }
 
-  /** The job would be burnt with another power, or not at all. */
+  /** The job would be burnt with another power, or not at all. One that the machine still looks at may be any. */
   async isForAnotherHead(): Promise<boolean> {
     const sentFor = await this.ext.tasks.headOf(this.state.taskId);
     const { type } = headOf(this.ext);
-    const isKnown = type === '' || !isHeadTypeTransient(type);
-    return sentFor !== '' && isKnown && type !== sentFor;
+    return sentFor !== '' && type !== undefined && type !== sentFor;
   }
 
   /** A job that was cancelled while it was checked gets no task. */
@@ -155,6 +154,10 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     const smokeFan = await this.smokeFanSpeedParam();
     throwIfUploadCanceled(signal, before[1]);
     assertStillFree(ext);
+    // Another one may have been put in while the file was on its way.
+    if (headOf(ext).type !== type) {
+      raiseCommonError({ code: 'CM420_INSTALL_PROCESS_HEAD', msg: 'the head was changed' });
+    }
     const data = {
       taskID: taskId,
       ...parameter,

@@ -1,5 +1,6 @@
 import { reactive } from 'vue';
 import { failureText } from '@/common/failure-text';
+import { withTimeout } from '@/common/timing';
 import type { ValueOf } from '@/common/value-set';
 import { isOrderWithdrawn } from '@/ext-framework/contract/orders';
 import { askUser } from '@/ext-framework/core/checks/ask-user';
@@ -30,6 +31,10 @@ const TOLERANCE = 3;
 /** Between the two materials, in mm: the probe's own tenths would be taken for a slope. */
 const LEAST_RISE = 1;
 const WORKING = 'device.task.working';
+/** For what the user has to read on another page, in ms. */
+const LONG_ENOUGH = 20_000;
+/** After which a stop that is not confirmed is told. */
+const STOP_MS = 5000;
 
 const initialState = () => ({
   step: CalibLaserStep.INTRO as CalibLaserStep,
@@ -195,6 +200,24 @@ export function calibLaserFlow(ext: FennowMaxExt) {
     ext.updateReactiveData('calibModalVisible', false);
   }
 
+  /** The page is left with the sheet on it, and with them the button that stops the machine. */
+  async function leave(): Promise<void> {
+    const { mayBurn, loading } = state;
+    close();
+    const tell = (text: string) => ext.emitError(text, 'error', {}, { options: { duration: LONG_ENOUGH } });
+    if (!ext.connected) {
+      if (mayBurn) tell('device.fennowmax.calibration_may_go_on');
+      return;
+    }
+    if (!mayBurn && !loading) return;
+    try {
+      await withTimeout(ext.job.cancel(), STOP_MS);
+    } catch (error) {
+      ext.logError('calibration: leave', failureText(error));
+      if (mayBurn) tell('device.fennowmax.stop_fail');
+    }
+  }
+
   async function requestCancel(): Promise<void> {
     const text = (name: string) => `device.fennowmini.exit_calibration_modal.${name}`;
     const answer = await askUser(ext, {
@@ -246,6 +269,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
     requestCancel,
     cancel,
     close,
+    leave,
   };
 }
 

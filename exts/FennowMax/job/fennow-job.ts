@@ -21,6 +21,7 @@ import type { FennowMaxExt } from '../device/fennow-max-ext';
 export class FennowJob implements MachineJob {
   private followedTask = '';
   private isRunning = false;
+  private ownJobFound = Promise.resolve();
   private readonly silence: MachineSilence;
 
   constructor(private readonly ext: FennowMaxExt) {
@@ -47,7 +48,9 @@ export class FennowJob implements MachineJob {
     this.followedTask = taskId;
     // It may have been changed while the job was on its way.
     this.ext.processor.warnOfOtherHead();
-    this.takeUpOwn(taskId).catch((error) => this.ext.logError('takeUpOwn', failureText(error)));
+    this.ownJobFound = this.takeUpOwn(taskId).catch((error) =>
+      this.ext.logError('takeUpOwn', failureText(error)),
+    );
   }
 
   /** Of a job that this app has sent before its new start only the files are left. */
@@ -117,7 +120,11 @@ export class FennowJob implements MachineJob {
     return keepCancel(BaseProcessManager.getTaskStore(), this.followedTask, cancel);
   }
   cancelUpload(): Promise<void> {
-    return this.silence.listen(() => this.ext.delivery.cancelUpload());
+    this.ext.orders.withdraw('job');
+    return this.silence.listen(async () => {
+      await this.ownJobFound;
+      await this.ext.delivery.cancelUpload();
+    });
   }
   abandon(): void {
     this.ext.delivery.abandon();

@@ -7,6 +7,7 @@ import { isFrame, type RunningState, reportStateMap, toMachineState } from '../s
 export class MachineWork {
   /** The task that the machine has last reported to be at work. */
   reportedTaskId = '';
+  private lastTaskId = '';
   /** What runs is a frame. */
   isWalkBorder = false;
   /** The next end that the machine reports is that of a cancel. */
@@ -59,6 +60,10 @@ export class MachineWork {
 
   noteTask(taskId: unknown): void {
     this.reportedTaskId = typeof taskId === 'string' ? taskId.trim() : '';
+    if (!this.reportedTaskId || this.reportedTaskId === this.lastTaskId) return;
+    this.lastTaskId = this.reportedTaskId;
+    // The stop was for the one before.
+    this.isStopRequested = false;
   }
 
   /** A machine without a process manager tells its job by its state alone, so that follows every report. */

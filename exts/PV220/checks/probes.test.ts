@@ -122,3 +122,13 @@ test('a printer has settled once it stays idle', async () => {
     observedModes: ['Sleep', 'Initial', 'Idle', 'Motion', 'Idle'],
   });
 });
+
+test('nobody waits longer for a printer because the clock was set back', async () => {
+  vi.useFakeTimers();
+  const { ext, push } = createFakeUvPrinter();
+  push('DEVICE_STATE', { mode: 'Idle' });
+  const settled = waitForSettledIdle(ext);
+  vi.setSystemTime(Date.now() - 3_600_000);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(await Promise.race([settled, 'waits'])).toMatchObject({ finalMode: 'Idle' });
+});

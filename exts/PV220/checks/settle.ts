@@ -1,5 +1,5 @@
 import { watch } from 'vue';
-import { sleep } from '@/common/timing';
+import { hasPassed, sleep } from '@/common/timing';
 import { ReportWait } from '@/ext-framework/core/reports/report-wait';
 import { UvDeviceState } from '../model/device-states';
 import type { UvPrinter } from '../uv-printer';
@@ -42,7 +42,7 @@ export async function waitForSettledIdle(
     if (finalMode !== UvDeviceState.IDLE) idleSince = undefined;
     else idleSince ??= now;
     if (idleSince !== undefined && now - idleSince >= settleMs) return { ...outcome, settled: true };
-    if (now - start >= timeoutMs) return outcome;
+    if (hasPassed(timeoutMs, start, now)) return outcome;
     await sleep(pollMs);
   }
 }

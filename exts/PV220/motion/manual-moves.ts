@@ -1,3 +1,4 @@
+import { watchForSleep } from '@/common/sleep-watch';
 import { assertAwake } from '../checks/sleeping';
 import { isLidOpen } from '../checks/supplies';
 import type { MotionResult, UvPrinter } from '../uv-printer';
@@ -29,13 +30,22 @@ export class ManualMoves {
   private async move(name: string, order: () => Promise<MotionResult>): Promise<MotionResult> {
     const { ext, control } = this;
     const { stops } = control;
-    await assertAwake(ext);
-    const reason = this.findBusyReason() ?? (await this.findOpenLid());
-    // The finger was gone before the printer was ready.
-    if (stops !== control.stops) return { success: false };
-    if (!reason) return order();
-    ext.logInfo(`[pv220] ${name} blocked`, reason);
-    return { success: false, reason };
+    // By the time the phone wakes somebody may have a hand in the printer.
+    const watch = watchForSleep(() => {
+      control.stops++;
+    });
+    try {
+      await assertAwake(ext);
+      const reason = this.findBusyReason() ?? (await this.findOpenLid());
+      watch.check();
+      // The finger was gone before the printer was ready.
+      if (stops !== control.stops) return { success: false };
+      if (!reason) return await order();
+      ext.logInfo(`[pv220] ${name} blocked`, reason);
+      return { success: false, reason };
+    } finally {
+      watch.end();
+    }
   }
 
   /** Between two steps of a cleaning the printer is at rest, and counts on where its head stands. */

@@ -7,47 +7,58 @@ import { answerByEveryRoad, askByEveryRoad } from '@/ext-framework/processing/de
 import { assertLeftOff, LOOK_LIMIT_MS } from '../../printer-core/left-off';
 import { UvDeviceState } from '../model/device-states';
 import type { UvPrinter, UvRequest } from '../uv-printer';
+import { mapDeviceTaskStatus, terminalTaskStatuses } from './task-status';
 import { PROCESSING_INDEX, type UvTask } from './uv-task';
 
 interface Halt {
-  request: UvRequest;
-  order: DeviceRequest;
+  name: UvRequest;
+  request: DeviceRequest;
   taskId: string;
   becomes: MachineState;
+  /** By these the printer shows that it has not done it. */
+  isUndone(task: UvTask): boolean;
+  undoneModes: readonly unknown[];
 }
 
-const PRINTING_MODES: readonly unknown[] = [UvDeviceState.WORK_READY, UvDeviceState.WORK_PLAY];
+const PRINTING_MODES = [UvDeviceState.WORK_READY, UvDeviceState.WORK_PLAY];
 
 /** It makes ready for a task before it tells that it prints it. */
 const isAtWork = ({ index, status = '' }: UvTask) =>
   status === 'PRINTING' || (index === PROCESSING_INDEX && ['TRANSFERRING', 'WAIT_PRINT'].includes(status));
 
+/** What is paused or waits can still be printed. */
+const isKept = ({ status }: UvTask) => {
+  const stage = mapDeviceTaskStatus(status, false);
+  return !stage || !terminalTaskStatuses.includes(stage);
+};
+
 /** Of a printer that does not tell its queue, what it reports of itself behind the order. Nothing when it does not tell. */
-async function isPrinting(
+async function hasIgnored(
   ext: UvPrinter,
-  taskId: string,
+  { taskId, isUndone, undoneModes }: Halt,
   reportsBefore: number,
 ): Promise<boolean | undefined> {
   const asking = answerByEveryRoad<{ deviceProTasks?: UvTask[] } | undefined>(ext, 'getDeviceTasks');
   const queue = await withTimeout(asking, LOOK_LIMIT_MS).catch(() => undefined);
   const tasks = queue?.deviceProTasks;
-  if (tasks) return tasks.some((task) => task.id === taskId && isAtWork(task));
+  if (tasks) return tasks.some((task) => task.id === taskId && isUndone(task));
   if (ext.modeWatch.reports > reportsBefore) {
     const { currentDeviceMode, taskId: atWork } = ext.deviceInfo;
-    return PRINTING_MODES.includes(currentDeviceMode) && (!atWork || atWork === taskId);
+    return undoneModes.includes(currentDeviceMode) && (!atWork || atWork === taskId);
   }
   ext.apis!.syncDeviceState().catch((error) => ext.logWarn('syncDeviceState', failureRecord(error)));
   return undefined;
 }
 
 /** Also through the cloud while the LAN keeps silent: who stands beside the printer can't wait for that to show. */
-async function halt(ext: UvPrinter, { request, order, taskId, becomes }: Halt): Promise<void> {
+async function halt(ext: UvPrinter, order: Halt): Promise<void> {
+  const { name, request, taskId, becomes } = order;
   const { reports } = ext.modeWatch;
   try {
-    const ask = () => askByEveryRoad(ext, request, order);
+    const ask = () => askByEveryRoad(ext, name, request);
     const road = await ask();
     await assertLeftOff(async () => {
-      const answer = await isPrinting(ext, taskId, reports);
+      const answer = await hasIgnored(ext, order, reports);
       // While it makes ready it takes no notice of a pause.
       if (answer) ask().catch(() => undefined);
       return answer;
@@ -60,9 +71,21 @@ async function halt(ext: UvPrinter, { request, order, taskId, becomes }: Halt): 
 }
 
 export const cancelTask = (ext: UvPrinter, taskId: string) =>
-  halt(ext, { request: 'cancelTask', order: { data: { id: taskId } }, taskId, becomes: 'CANCEL_PROCESS' });
+  halt(ext, {
+    name: 'cancelTask',
+    request: { data: { id: taskId } },
+    taskId,
+    becomes: 'CANCEL_PROCESS',
+    isUndone: isKept,
+    undoneModes: [...PRINTING_MODES, UvDeviceState.WORK_PAUSE, UvDeviceState.WORK_DRYING],
+  });
 
-export const pausePrint = (ext: UvPrinter, taskId: string) => {
-  const order = { params: { action: 'PAUSE' } };
-  return halt(ext, { request: 'processingControl', order, taskId, becomes: 'PAUSE_PROCESS' });
-};
+export const pausePrint = (ext: UvPrinter, taskId: string) =>
+  halt(ext, {
+    name: 'processingControl',
+    request: { params: { action: 'PAUSE' } },
+    taskId,
+    becomes: 'PAUSE_PROCESS',
+    isUndone: isAtWork,
+    undoneModes: PRINTING_MODES,
+  });

@@ -7,6 +7,7 @@ import { TransferReports, uploadArchive } from '../../printer-core/rip-transfer'
 import { uvFiles } from '../model/files';
 import { ensureCalibrationFiles } from './calibration-files';
 import { hasParameters } from './interrupted-job';
+import { watchPlate } from './plate-watch';
 import { QueueLists } from './queue-lists';
 import { packSource } from './source-package';
 import { taskFolder } from './task-folders';
@@ -23,6 +24,8 @@ const CANCELLED = { code: -1, msg: 'CANCEL' };
 const UPLOAD = 'phase:uploadRipSource';
 /** The phone has slept since the user ordered the print. */
 export const SLEPT = 'device.pv220.start_dropped_asleep';
+/** The heads are sent to the height of what was measured. */
+const OPENED = 'device.pv220.start_dropped_opened';
 
 interface Transfer {
   signal: AbortSignal;
@@ -115,13 +118,17 @@ export abstract class SourceTransfers extends QueueLists {
     const watch = watchForSleep(() => {
       hasSlept = true;
     });
+    const plate = watchPlate(this.ext);
     // The printer begins with the next order, and by now somebody may have a hand in it.
     const onSent = () => {
       watch.check();
       watch.end();
-      if (!hasSlept) return;
-      this.ext.message.warning(SLEPT);
-      throw new Error(this.ext.formatMsg(SLEPT));
+      // Behind another print it waits for its turn, and the printer is opened for that one.
+      const isOpened = plate.isTouched && !this.findTaskAhead(id);
+      const reason = hasSlept ? SLEPT : isOpened && OPENED;
+      if (!reason) return;
+      this.ext.message.warning(reason);
+      throw new Error(this.ext.formatMsg(reason));
     };
     let outcome = { code: 0, msg: 'success' };
     try {
@@ -137,6 +144,7 @@ export abstract class SourceTransfers extends QueueLists {
       outcome = await this.endFailed(id, controller.signal, error);
     }
     watch.end();
+    plate.end();
     if (this.uploadAbortControllers.get(id) === controller) this.uploadAbortControllers.delete(id);
     this.markRipSourceTransferring(id, false);
     if (outcome.code !== 0) this.leaveTransferring(id);

@@ -20,14 +20,24 @@ function createPrinter(common?: object, snCode = 'A') {
   vi.spyOn(printer.ext, 'fileHelper', 'get').mockReturnValue({
     exists: async (path: string) => files.has(path),
     read2Buffer: async (path: string) => files.get(path),
-    writeData: async (path: string, data: Uint8Array) => void files.set(path, data),
+    writeData: async (path: string, data: Uint8Array) => {
+      files.set(path, isFull ? data.slice(0, 9) : data);
+      if (isFull) throw new Error('no space left on the phone');
+    },
+    removeSync: async (path: string) => files.delete(path),
+    async rename(from: string, to: string) {
+      files.set(to, files.get(from)!);
+      files.delete(from);
+    },
   } as never);
   printer.ext.updateDeviceInfo({ snCode });
   return { documents: printer.ext.calibDataManager, ext: printer.ext, uploads };
 }
 const files = new Map<string, Uint8Array>();
+let isFull = false;
 beforeEach(() => {
   files.clear();
+  isFull = false;
   return () => vi.unstubAllGlobals();
 });
 
@@ -43,6 +53,9 @@ test('a place on a carrier counts only when both of its numbers are known', asyn
 test('a printer that can not be read for once prints where it did before', async () => {
   const smallBoard = { x: 5, y: 7 };
   const { documents, ext } = createPrinter({ canvasOffset: { smallBoard } });
+  await documents.getCanvasOffset(boardOriginOffset);
+  // A full phone keeps the copy that it has.
+  isFull = true;
   await documents.getCanvasOffset(boardOriginOffset);
   ext.apis!.getComCaliFile = async () => {
     throw new Error('busy');

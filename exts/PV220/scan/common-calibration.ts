@@ -1,5 +1,6 @@
 import { formatTime } from '@/common/local-time';
 import { isRecord, type PlainRecord } from '@/common/records';
+import { hasWhole, replaceWhole } from '@/common/whole-file';
 import { readForChange } from '@/ext-framework/core/files/machine-document';
 import { filesOf, type PrinterFiles } from '../../printer-core/phone';
 import type { CanvasOffsets } from '../job/prn-param';
@@ -60,15 +61,16 @@ export class CommonCalibration {
   /** True for a copy of this printer; one without a note counts as its own. */
   protected async hasOwnCopy(path: string): Promise<boolean> {
     const { files, serialNumber } = this;
-    if (!(await files.exists(path))) return false;
+    if (!(await hasWhole(files, path))) return false;
     const note = `${path}.owner`;
     if (!serialNumber || !(await files.exists(note))) return true;
     return new TextDecoder().decode(await files.read2Buffer(note)) === serialNumber;
   }
 
   protected async writeCopy(path: string, content: Uint8Array): Promise<void> {
-    await this.files.writeData(path, content);
-    await this.files.writeData(`${path}.owner`, new TextEncoder().encode(this.serialNumber));
+    const { files } = this;
+    await replaceWhole(files, path, (part) => files.writeData(part, content));
+    await files.writeData(`${path}.owner`, new TextEncoder().encode(this.serialNumber));
   }
 
   // The document.

@@ -54,7 +54,11 @@ test.each<[string, Step[], string[]]>([
     ['WorkPlay', 'Idle', { currentStatus: 'FINISH_PROCESS' }, 2000],
     ['START_PROCESS', 'FINISH_PROCESS'],
   ],
-  ['that it is back, also asleep', [{ currentStatus: 'DISCONNECT' }, 'Sleep'], ['DISCONNECT', 'IDLE']],
+  ...['Sleep', 'LowPower', 'Measure', 'Calibration'].map((mode): [string, Step[], string[]] => [
+    `that it is back, also at ${mode}`,
+    [{ currentStatus: 'DISCONNECT' }, mode],
+    ['DISCONNECT', 'IDLE'],
+  ]),
   ['nothing new in states of its own', ['WorkPlay', 'Upgrade', 'Sleep', 'Motion'], ['START_PROCESS']],
 ])('a page shows %s', (_, steps, expected) => {
   expect(follow(steps).shown).toEqual(expected);

@@ -26,7 +26,9 @@ const idleDebounceStatuses: readonly unknown[] = [
   'DRYING_PROCESS',
 ];
 
-const { IDLE, MOTION, MEASURE, SCAN, SLEEP, WORK_PAUSE } = UvDeviceState;
+const { IDLE, MOTION, MEASURE, SCAN, CALIBRATION, SLEEP, LOW_POWER, WORK_PAUSE } = UvDeviceState;
+/** It can stay in these for long, and they say nothing of a print: there is none. */
+const printless: readonly string[] = [MEASURE, CALIBRATION, SLEEP, LOW_POWER];
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 // A height is measured.
@@ -74,6 +76,8 @@ function takeMode(ext: PrintingPrinter, reported: ReportedMode): string {
   if (mode !== WORK_PAUSE) watch.cancel('pause');
   if (mode !== IDLE) watch.cancel('idle');
 
+  const isBack = ext.deviceInfo.currentStatus === 'DISCONNECT';
+  if (isBack && printless.includes(mode)) ext.shownPrint.modeLasted('IDLE');
   if (mode === MOTION || mode === MEASURE) {
     ext.shownPrint.modeReported(mode, watch.isRanging ? { stage: 'MEASURE' } : {});
     return watch.isRanging
@@ -89,8 +93,7 @@ function takeMode(ext: PrintingPrinter, reported: ReportedMode): string {
     }
   }
   if (mode === SLEEP) {
-    const isBack = ext.deviceInfo.currentStatus === 'DISCONNECT';
-    ext.shownPrint.modeReported(mode, isBack ? { stage: 'IDLE' } : {});
+    ext.shownPrint.modeReported(mode);
     if (!ext.isDeviceDisconnected()) ext.message.info('device.pv220.device_standby');
     return `branch=sleep mode=${mode}`;
   }

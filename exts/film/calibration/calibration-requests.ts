@@ -1,4 +1,5 @@
 import { sleep } from '@/common/timing';
+import { writeWhole } from '@/common/whole-file';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import type { CalibratedPrinter } from './calibrated-printer';
 import type { CalibOutcome, CleanSource } from './calibration-terms';
@@ -66,7 +67,9 @@ export class CalibrationRequests {
     const printerCali = (await ext.getDeviceConfig({ kv: 'printerCali' }))?.printerCali;
     if (!printerCali) return;
     const text = typeof printerCali === 'string' ? printerCali : JSON.stringify(printerCali);
-    await ext.fileHelper.write(file, text).catch((error) => ext.logError('updateCalibFile', error));
+    await writeWhole(ext.fileHelper, file, () => ext.fileHelper.write(file, text)).catch((error) =>
+      ext.logError('updateCalibFile', error),
+    );
   }
 
   /** The printer goes on until it has heard of the end. Answers whether it has. */

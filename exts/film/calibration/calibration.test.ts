@@ -197,3 +197,18 @@ it('keeps the pictures of the last few failures for the support', async () => {
   const times = [...kept].map((path) => Number(/_(\d+)\.zip$/.exec(path)?.[1]));
   expect(times).toEqual([3, 4, 5, 6, 7]);
 });
+
+it('leaves no half of the printer’s calibration on a full phone: the next print would be made with it', async () => {
+  const { ext, calibration, configs } = createCalibratedPrinter();
+  Object.assign(configs, { printerCali: { version: 1 } });
+  const kept = new Set<string>();
+  Object.assign(ext.fileHelper, {
+    async write(path: string) {
+      kept.add(path);
+      throw new Error('no space left on the phone');
+    },
+    removeSync: async (path: string) => kept.delete(path),
+  });
+  await calibration.requests.updateFile();
+  expect(kept).toEqual(new Set());
+});

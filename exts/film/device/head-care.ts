@@ -1,5 +1,6 @@
+import { watch } from 'vue';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { waitUntil } from '../../printer-core/wait-until';
+import { ReportWait } from '@/ext-framework/core/reports/report-wait';
 import type { FilmPrinter } from '../film-printer';
 import { attempt } from './attempt';
 
@@ -65,8 +66,12 @@ export class HeadCare {
     return hasBegun ? { success: true } : { success: false, code: 'API_ERROR' };
   }
 
+  /** Also for a cleaning that is over by the time the phone wakes. */
   waitForStart(ms: number): Promise<boolean> {
-    return waitUntil(() => this.ext.deviceInfo.cleaningState?.status === 'cleaning', ms);
+    const wait = new ReportWait<boolean>({ limit: ms, atLimit: () => false, condition: Boolean });
+    const isCleaning = () => this.ext.deviceInfo.cleaningState?.status === 'cleaning';
+    wait.onOver(watch(isCleaning, wait.take, { immediate: true, flush: 'sync' }));
+    return wait.outcome;
   }
 
   /** The printer tells the end, but an old one doesn't. */

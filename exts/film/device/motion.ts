@@ -1,3 +1,4 @@
+import { watchForSleep } from '@/common/sleep-watch';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { FilmPrinter } from '../film-printer';
@@ -27,7 +28,15 @@ export class PrinterMotion {
   }
   async movePrintHead(axis: string, dir: number): Promise<void> {
     const isStopped = this.moves.watchCancel();
-    if ((await this.lowerInkSta()) && !isStopped()) await this.motionAlwaysGo(axis, dir);
+    let hasSlept = false;
+    const watch = watchForSleep(() => {
+      hasSlept = true;
+    });
+    const isLowered = await this.lowerInkSta();
+    watch.check();
+    watch.end();
+    // On a phone that has slept there is no finger any more that would stop it.
+    if (isLowered && !isStopped() && !hasSlept) await this.motionAlwaysGo(axis, dir);
   }
   async resetHead(): Promise<void> {
     const { ext } = this;

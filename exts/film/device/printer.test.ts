@@ -51,6 +51,20 @@ describe('a busy printer', () => {
   });
 });
 
+it('hears of a cleaning also when the phone wakes behind its end', async () => {
+  const { ext } = createFakePrinter({
+    async workHead() {
+      // Both reports have waited for the phone.
+      setTimeout(() => {
+        for (const status of ['cleaning', 'idle'] as const) {
+          ext.updateDeviceInfo({ cleaningState: { status, totalSeconds: 60 } });
+        }
+      });
+    },
+  });
+  expect(await ext.cleanPrintHead({ action: 'powerful', head: 0 })).toEqual({ success: true });
+});
+
 it('whose LAN keeps silent stops its heads through the cloud', async () => {
   const { ext } = createFakePrinter({ motionStop: () => new Promise(() => undefined) });
   const requestByCloud = vi.fn(async () => 'stopped');

@@ -41,7 +41,8 @@ function startPrinting(files: Map<string, number>) {
       getTaskById: () => undefined,
     },
   });
-  ext.apis = apis as never;
+  const getDeviceTasks = async () => ({ tasks: apis.cancelTask!.mock.calls.length > 0 ? [] : [record] });
+  ext.apis = { ...apis, getDeviceTasks } as never;
   Object.assign(ext.fileHelper, {
     exists: async (path: string) => files.has(path),
     read2Buffer: async (path: string) => new ArrayBuffer(files.get(path)!),

@@ -15,7 +15,7 @@ import type { LastWord, Send } from '../../printer-core/last-word';
 import { assertLeftOff } from '../../printer-core/left-off';
 import type { FilmPrinter } from '../film-printer';
 import { type FilmTaskRecord, isEnded } from '../task-list/film-task';
-import { askQueue, isPrinting, refuseCommand } from '../task-list/printer-queue';
+import { askQueue, hasIgnored, refuseCommand } from '../task-list/printer-queue';
 import { isAtPrinter } from '../task-list/reconcile';
 import { shownPrintOf } from '../task-list/shown-print';
 import type { PrintTaskFiles } from '../task-list/task-files';
@@ -143,7 +143,7 @@ export class FilmPrintProcessor {
     const road = await askByEveryRoad(this.ext, name).catch((error) => {
       throw orderFailure(error);
     });
-    await assertLeftOff(() => isPrinting(this.ext, taskId));
+    await assertLeftOff(() => hasIgnored(this.ext, name, taskId));
     return road;
   }
 
@@ -230,6 +230,7 @@ export class FilmPrintProcessor {
     try {
       this.runs.stop(id);
       await this.ext.taskController.cancelTask(id);
+      await assertLeftOff(() => hasIgnored(this.ext, 'cancelPrint', id));
     } catch (error) {
       if (!isRefusedAsBegun(error)) throw error;
       await this.cancelPrint(id);

@@ -20,17 +20,22 @@ export async function askQueue(ext: FilmPrinter, limitMs = ANSWER_MS): Promise<P
 }
 
 /**
- * Whether the printer prints the task now. One that hides its queue still tells whether it prints at all. Nothing when it
- * tells neither.
+ * Whether the printer goes on with the task behind an order that it has answered. A paused one still lies there after a
+ * cancel. One that hides its queue still tells whether it prints at all. Nothing when it tells neither.
  */
-export async function isPrinting(ext: FilmPrinter, taskId: string): Promise<boolean | undefined> {
+export async function hasIgnored(
+  ext: FilmPrinter,
+  order: 'pausePrint' | 'cancelPrint',
+  taskId: string,
+): Promise<boolean | undefined> {
+  const isCancel = order === 'cancelPrint';
   const queue = await askQueue(ext, LOOK_LIMIT_MS);
-  if (queue)
-    return queue.tasks.some(({ id, currentStatus }) => id === taskId && currentStatus === 'PRINTING');
+  const task = queue?.tasks.find(({ id }) => id === taskId);
+  if (queue) return task !== undefined && (isCancel ? !isEnded(task) : task.currentStatus === 'PRINTING');
   const asking = answerByEveryRoad<PrinterStatus | undefined>(ext, 'runningStatus');
   const status = await withTimeout(asking, LOOK_LIMIT_MS).catch(() => undefined);
   const { mode, subMode } = status?.curMode ?? {};
-  return mode && mode === FilmDeviceStatus.P_WORK && subMode !== 'workPause';
+  return mode && mode === FilmDeviceStatus.P_WORK && (isCancel || subMode !== 'workPause');
 }
 
 /** The printer is at the print of another phone, or won't say at whose. */

@@ -1,4 +1,5 @@
 import { shallowRef, watch } from 'vue';
+import { withTimeout } from '@/common/timing';
 import { endStages, jobStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
@@ -72,7 +73,7 @@ export class Engraving {
     return this.state.value === 'sending' || this.state.value === 'armed';
   }
 
-  /** Stops the machine, whatever it is at. */
+  /** Stops the machine, whatever it is at. While it goes on in spite of that, the marks stay its work and can be stopped again. */
   async cancel(): Promise<void> {
     this.withdraw();
     this.isLeft = true;
@@ -80,8 +81,13 @@ export class Engraving {
       await this.ext.delivery.cancel();
       this.isLeft = false;
     } finally {
-      await this.end('none');
+      if (!this.isLeft || !this.goesOn) await this.end('none');
     }
+  }
+
+  private get goesOn(): boolean {
+    const { connected, currentStatus = '' } = this.ext.deviceInfo;
+    return this.state.value === 'armed' && connected !== false && jobStages.includes(currentStatus);
   }
 
   /** Leaves the machine alone when it has none of it, or gets another job in its place: a cancel would end that. */
@@ -153,9 +159,27 @@ export class Engraving {
   }
 }
 
+export const NOT_STOPPED = 'device.lr320.calibration_not_stopped';
+
 const LONG_ENOUGH = 20_000;
 
 /** It outlasts the page, which leaves with the machine. */
 export function warnOfLostMachine(ext: LaserWith, text: string): void {
   ext.showMessage({ key: text, contentI18nKey: text, type: 'warning', options: { duration: LONG_ENOUGH } });
+}
+
+const STOP_MS = 5000;
+
+/** Who has left sees no more whether the machine stops, and is told when it has not done so in time. */
+export async function stopBehindPage(
+  ext: LaserWith,
+  stop: () => Promise<unknown>,
+  goesOn: () => boolean,
+): Promise<void> {
+  try {
+    await withTimeout(stop, STOP_MS);
+  } catch (error) {
+    ext.logError('calibration: leave', error);
+    if (goesOn()) warnOfLostMachine(ext, NOT_STOPPED);
+  }
 }

@@ -27,3 +27,31 @@ test('a photo of a camera that hangs upside down fails when the kit does not tur
   await expect(ext.camera.resizeIfNeeded('capture.png')).rejects.toThrow('the kit failed');
   expect(scaled).not.toHaveBeenCalled();
 });
+
+test.each(['turnLight', 'modeSwitch'])(
+  'a photo of material that is cancelled at "%s" does not send the head to its height',
+  async (moment) => {
+    const orders: unknown[] = [];
+    const focusControl = async ({ data }: { data: { action: string } }) => void orders.push(data.action);
+    const cancel = vi.fn();
+    const ext = createFakeLaser(SabloMaxExt, { apis: { focusControl, [moment]: cancel } });
+    cancel.mockImplementation(() => ext.cancelTakePhoto());
+    await expect(ext.takePhotoForSmartPaper({ thickness: 3 })).rejects.toThrow('canceled');
+    expect(orders).not.toContain('goTo');
+  },
+);
+
+test.each(['measured', 'stored'])(
+  'who leaves a machine while its zero is %s neither moves nor lights its head',
+  async (moment) => {
+    const command = vi.fn();
+    const leave = async () => void ext.endFrameAndRuns();
+    const ext = createFakeLaser(SabloMaxExt, { apis: { command, setConfigs: leave } });
+    vi.spyOn(ext.camera, 'preciseFocus').mockImplementation(async () => {
+      if (moment === 'measured') await leave();
+      return 1;
+    });
+    await expect(ext.zCalibration()).rejects.toMatchObject({ code: 'LR_FOCUS_FAIL' });
+    expect(command).not.toHaveBeenCalled();
+  },
+);

@@ -44,6 +44,14 @@ export interface BedPhotoOptions
   forceOldAlgo?: boolean;
 }
 
+interface MaterialView {
+  /** In percent. */
+  fillLight: number;
+  /** In mm. */
+  thickness: number;
+  signal: AbortSignal;
+}
+
 /** Photos of the bed: as backdrop of the design, for the recognition of material, and for calibrations. */
 export class BedPhotos extends CameraLights {
   takePhotoAbortController?: AbortController;
@@ -338,7 +346,7 @@ export class BedPhotos extends CameraLights {
       const run = this.ext.runs.begin(PHOTO, { second: 'beside' });
       const { signal } = run;
       try {
-        await this.prepareMaterial(fillLight, thickness);
+        await this.prepareMaterial({ fillLight, thickness, signal });
         signal.throwIfAborted();
         return await this.inTurn(() => this.takeMaterialPhoto(signal));
       } catch (error) {
@@ -361,7 +369,7 @@ export class BedPhotos extends CameraLights {
     return path;
   }
 
-  private async prepareMaterial(fillLight: number, thickness: number): Promise<void> {
+  private async prepareMaterial({ fillLight, thickness, signal }: MaterialView): Promise<void> {
     const { ext } = this;
     const start = Date.now();
     const quietly = (task: Promise<unknown>) => task.catch((error) => this.logger.error('light', error));
@@ -370,7 +378,7 @@ export class BedPhotos extends CameraLights {
     await sleep(500);
     if (ext.isFrame) await ext.stopWalkBorder();
     const beforeFocus = Date.now();
-    await this.focusOn(thickness);
+    await this.focusUntil(signal, () => this.focusOn(thickness));
     await ext.control.switchLaser(false);
     await sleep(500);
     this.logger.info('曝光到拍照耗时: ', Date.now() - start, '厚度校准耗时: ', Date.now() - beforeFocus);
@@ -380,6 +388,25 @@ export class BedPhotos extends CameraLights {
     const interval = Math.max(0, Date.now() - lastProcessingTime);
     this.logger.info('lastProcessingTime interval: ', interval);
     if (interval < SMOKE_MS) await sleep(SMOKE_MS - interval);
+  }
+
+  /** A photo that is cancelled leaves the head where it is. */
+  private async focusUntil(signal: AbortSignal, focus: () => Promise<void>): Promise<void> {
+    const stop = () => this.stopFocus();
+    signal.throwIfAborted();
+    signal.addEventListener('abort', stop, { once: true });
+    try {
+      await focus();
+    } finally {
+      signal.removeEventListener('abort', stop);
+    }
+    signal.throwIfAborted();
+  }
+
+  /** The user has ended it or turned to another machine. Of a lost link the focus hears by itself. */
+  protected stopFocus(): void {
+    const { ext } = this;
+    if (ext.connected) ext.control.stopZ().catch((error) => this.logger.error('stopZ', error));
   }
 
   private async focusOn(thickness: number): Promise<void> {

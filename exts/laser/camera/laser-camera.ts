@@ -46,12 +46,6 @@ export class LaserCamera extends BedPhotos {
     });
   }
 
-  /** The user has turned to another machine. Of a lost link the focus hears by itself. */
-  private stopFocus(): void {
-    const { ext } = this;
-    if (ext.connected) ext.control.stopZ().catch((error) => this.logger.error('stopZ', error));
-  }
-
   private async measureThickness(run: MachineRun): Promise<number> {
     // A stop may come ahead of what it is to stop. The machine may home its head for the new mode.
     await doUntilEvents(this.ext, () => this.prepareFocus(run), [stopped]);
@@ -200,12 +194,15 @@ export class LaserCamera extends BedPhotos {
     if (ext.deviceInfo.autoFocusLoading) raiseCommonError(seriesErrors.FOCUSING);
     ext.updateDeviceInfo({ autoFocusLoading: true });
     try {
-      const globalOffsetZ = await ext.runs.move(() => this.inTurn(() => this.preciseFocus(true)));
-      await writeSettings(ext, { globalOffsetZ });
-      const { width, height } = ext.config.processingArea.base;
-      await ext.control.setBlueLightPosition({ x: width / 2, y: height / 2 });
-      ext.updateDeviceInfo({ autoFocusSuccess: true });
-      return globalOffsetZ;
+      return await ext.runs.move(async ({ signal }) => {
+        const globalOffsetZ = await this.inTurn(() => this.preciseFocus(true));
+        signal.throwIfAborted();
+        await writeSettings(ext, { globalOffsetZ });
+        const { width, height } = ext.config.processingArea.base;
+        await ext.control.setBlueLightPosition({ x: width / 2, y: height / 2 }, signal);
+        ext.updateDeviceInfo({ autoFocusSuccess: true });
+        return globalOffsetZ;
+      });
     } finally {
       ext.updateDeviceInfo({ autoFocusLoading: false });
     }

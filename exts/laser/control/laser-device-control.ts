@@ -185,6 +185,7 @@ export class LaserDeviceControl extends ZAxis {
   /** Lights the blue pointer there, in mm. */
   async setBlueLightPosition({ x, y }: { x: number; y: number }, signal?: AbortSignal): Promise<void> {
     const { command } = this.ext.apis!;
+    signal?.throwIfAborted();
     await command!({ params: { cmd: `G0X${x}Y${y}F60000` } });
     await sleep(SETTLE_MS);
     signal?.throwIfAborted();
@@ -194,8 +195,10 @@ export class LaserDeviceControl extends ZAxis {
 
   private get pointerPower(): number {
     const { subType, deviceInfo } = this.ext;
-    const { safePower = 0, focusPower = 0 } = deviceInfo;
-    return subType === '001' ? Math.min(safePower, MAX_POINTER_POWER) : focusPower;
+    const isClosed = subType === '001';
+    // An "M3S" without a number would light it with whatever power it had last.
+    const power = Math.max(Number(isClosed ? deviceInfo.safePower : deviceInfo.focusPower) || 0, 0);
+    return isClosed ? Math.min(power, MAX_POINTER_POWER) : power;
   }
 
   // Single settings.

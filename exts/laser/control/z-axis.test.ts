@@ -58,3 +58,28 @@ it('a move that is refused while a frame is being sent does not keep the head fr
   frame.end();
   await expect(ext.control.resetZ()).rejects.toEqual({ code: 7 });
 });
+
+it.each([null, '', 'abc', -7])('a pointer power of %o leaves the blue laser off', async (focusPower) => {
+  const command = vi.fn();
+  const ext = createFakeLaser(undefined, { apis: { command } });
+  ext.deviceInfo = { focusPower } as object;
+  await ext.control.setBlueLightPosition({ x: 1, y: 2 });
+  expect(command).toHaveBeenLastCalledWith({ params: { cmd: 'M3S0' } });
+});
+
+it.each([
+  ['it is stopped', (ext: Laser) => ext.control.stopZ()],
+  ['the user leaves the machine', (ext: Laser) => ext.endFrameAndRuns()],
+])('a head that was asked for a height stays where it is when %s ahead of its order', async (_, end) => {
+  const orders: unknown[] = [];
+  const modeSwitch = vi.fn();
+  // The machine answers the stop behind the change of its mode.
+  const focusControl = async ({ data }: { data: { action: string } }) => {
+    orders.push(data.action);
+    await sleep(20);
+  };
+  const ext = createFakeLaser(undefined, { apis: { focusControl, modeSwitch } });
+  modeSwitch.mockImplementationOnce(() => void end(ext));
+  await expect(ext.handFocus(3)).rejects.toMatchObject({ code: 'LR_FOCUS_FAIL' });
+  expect(orders).not.toContain('goTo');
+});

@@ -31,6 +31,8 @@ export class ZAxis {
   protected readonly logger: Logger;
   protected readonly states: LaserStates;
   private abandon?: () => void;
+  /** How often the head was stopped. */
+  private stops = 0;
 
   constructor(protected readonly ext: ControlledLaser) {
     this.logger = ext.createLogger('[控制]');
@@ -76,10 +78,12 @@ export class ZAxis {
   /** Brings the focus to the surface of a material of that thickness. A run that it belongs to has set the mode. */
   async controlZ(thickness: number, timeout = MOVE_MS, within?: MachineRun): Promise<void> {
     const z = this.targetFor(thickness);
+    const { stops } = this;
     await this.exclusively(within, async (abandoned, run) => {
       if (!within) await run.borrow(this.states.focusMode, 'P_AUTOFOCUS');
-      // A stop may have come meanwhile, and the head would go all the same.
-      await Promise.race([abandoned, undefined]);
+      // The user may have stopped it or left the machine meanwhile, and the head would go all the same.
+      run.signal.throwIfAborted();
+      if (this.stops !== stops) raiseCommonError(seriesErrors.FOCUS_INTERRUPT);
       const order = { action: 'goTo', z, stopFirst: 1 };
       const arrived = { name: 'FOCUS_FINISHED', timeout } as const;
       const send = () => this.ext.apis!.focusControl!({ data: order, timeout });
@@ -124,6 +128,7 @@ export class ZAxis {
 
   /** Whoever waits for the head hears that it was stopped. */
   async stopZ(): Promise<void> {
+    this.stops++;
     // While the order is on its way, a focus would still send the head on.
     if (this.ext.deviceInfo.autoFocusLoading) this.ext.emit('FOCUS_STOPED', { info: 'Button' });
     await askByEveryRoad(this.ext, 'focusControl', { data: { action: 'stop' }, timeout: ANSWER_MS });

@@ -1,3 +1,4 @@
+import { commandNumber } from '@/gcode/command-number';
 import { boxOfRect } from '@/gcode/job/bounds';
 import { GcodeFileLayout } from '@/gcode/job/file-layout';
 import type { Box } from '@/gcode/job/types';
@@ -30,7 +31,7 @@ export class LR330GcodeBuilder extends SabloMaxGcodeBuilder {
     const { ext } = this;
     const parser = ext.dataParser ?? this.preProcessGcodeData();
     const { gcodeHead: head, gcodeTail: tail } = buildLrHeadTail(parser, this.transformOptions(true));
-    const power = Number(ext.deviceInfo.framePower ?? DEFAULT_FRAME_POWER);
+    const power = commandNumber(ext.deviceInfo.framePower ?? DEFAULT_FRAME_POWER, 'framePower');
     return crossBorder(box, { area: ext.getCurrentArea(ext.processingMode).current, power, head, tail });
   }
 }

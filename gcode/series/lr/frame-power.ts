@@ -1,3 +1,4 @@
+import { commandNumber } from '../../command-number';
 import type { JobDataParser } from '../../job/data-parser';
 import type { LrFraming } from './config';
 import { isCostDownHardwareVersion } from './pass-through';
@@ -13,7 +14,7 @@ export const isLongOutline = (length: number) => length > 50;
 /** With the power that the machine itself keeps for it, in tenths of a percent. */
 export const frameByDevice: LrFraming = (defaults, { framePower }) => ({
   ...defaults,
-  power: Number(framePower ?? 55) / 10,
+  power: commandNumber(framePower ?? 55, 'framePower') / 10,
 });
 
 export const frameByTemperature: LrFraming = ({ power }, { blueLaserTemp }) => ({

@@ -99,6 +99,10 @@ test.each([
   expect((await framingOf(deviceType, {}, deviceInfo)).power).toBeCloseTo(power);
 });
 
+test('nothing is framed with a power that is not a number', async () => {
+  await expect(framingOf('LR380', {}, { framePower: 'high' })).rejects.toThrow('is not a number');
+});
+
 test.each([
   [{ width: 10, height: 15 }, { power: 3.5, speed: 3333 }, 'M542 S0'],
   [{ width: 10, height: 15.5 }, { power: 12.5, speed: 24_000 }, 'M542 S1'],

@@ -86,5 +86,6 @@ export function isReportedAtWork({ isOnline, attribute }: DeviceItem): boolean {
   const { curMode, workStatus } = (info ?? {}) as { curMode?: { mode?: unknown }; workStatus?: unknown };
   // Some tell the cloud what has happened alone.
   const word = curMode?.mode ?? workStatus ?? type ?? attribute?.[REPORTED_STATE]?.mode;
-  return isOnline && WORK_WORDS.test(String(word));
+  // Some firmware begins it with a blank.
+  return isOnline && WORK_WORDS.test(String(word).trim());
 }

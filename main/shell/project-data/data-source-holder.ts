@@ -40,11 +40,14 @@ export const DataSourceHolder = {
     logger.log('=> data source init', dataSource.data);
   },
 
-  /** Binds the records to another device's values. */
+  /** Binds the records to another device's values. What they have stays. */
   update(ext: Ext): void {
     const dataSource = current.value;
     if (!dataSource) return;
     dataSource.ext = valuesOf(ext);
+    const table = dataSource.typeTable;
+    const displays = Object.values(dataSource.data).flatMap((record) => Object.values(record.displays));
+    for (const display of displays) dataSource.completeValues(display, table);
     ext.dataSource = dataSource;
   },
 

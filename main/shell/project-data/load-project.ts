@@ -62,7 +62,8 @@ export function setProjectData(
       const types = records.ext.getProcessingTypes({ mode, imageType: imageTypeOf(liveDisplay.type) });
       if (Object.keys(display.data ?? {}).length) {
         restoreType(display, types, Boolean(liveDisplay.isFill), setIds);
-        restoreEntries(display, table);
+        restoreFlag(display);
+        records.completeValues(display, table);
       } else {
         fillEmptyDisplay(display, types, table);
       }
@@ -138,19 +139,14 @@ function restoreType(
   display.isFill = isFill;
 }
 
-/** Completes the entries with parameters that came after the project was stored. */
-function restoreEntries(display: DisplayProcessing, table: TypeTable): void {
+/** Older projects keep the flag with the entries. */
+function restoreFlag(display: DisplayProcessing): void {
   const hadFlag = display.processIgnore !== undefined;
-  for (const [type, entry] of entriesOf(display)) {
-    // Older projects keep the flag with the entry.
+  for (const [, entry] of entriesOf(display)) {
     const older = entry as { processIgnore?: boolean };
-    if (!hadFlag && older.processIgnore !== undefined) {
-      display.processIgnore ||= older.processIgnore;
-      delete older.processIgnore;
-    }
-    const { customize, official } = entry.parameter ?? {};
-    if (customize) entry.parameter.customize = overlay(table.defaults[type], customize);
-    if (official) entry.parameter.official = overlay(table.defaults[type], official);
+    if (hadFlag || older.processIgnore === undefined) continue;
+    display.processIgnore ||= older.processIgnore;
+    delete older.processIgnore;
   }
   display.processIgnore ??= false;
 }

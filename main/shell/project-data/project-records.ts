@@ -125,6 +125,24 @@ export class ProjectRecords extends EventEmitter {
     return { mode, data, displays: {} };
   }
 
+  /** What another machine, or an older version, had no values for begins with the defaults. */
+  completeValues({ type, data }: Pick<DisplayProcessing, 'type' | 'data'>, table = this.typeTable): void {
+    for (const { value } of this.ext.getProcessingTypes({ imageType: imageTypeOf(type) })) {
+      if (!table.defaults[value]) continue;
+      data[value] ??= {
+        materialType: MaterialType.CUSTOMIZE,
+        planType: defaultPlanType(table, value),
+        parameter: { customize: {} },
+      };
+    }
+    for (const [key, entry] of Object.entries(data)) {
+      const { customize, official } = entry.parameter ?? {};
+      const defaults = table.defaults[key as ProcessingType];
+      if (customize) entry.parameter.customize = overlay(defaults, customize);
+      if (official) entry.parameter.official = overlay(defaults, official);
+    }
+  }
+
   /** A fresh record, not stored yet, with the values that the canvas's material recommends. */
   setDefaultDisplayData(
     canvasId: string,
@@ -138,14 +156,7 @@ export class ProjectRecords extends EventEmitter {
       .getProcessingTypes({ mode, imageType })
       .some((entry) => entry.value === display.processingType && entry.isFill === isFill);
     const data: DisplayProcessing['data'] = {};
-    for (const { value } of this.ext.getProcessingTypes({ imageType })) {
-      if (!table.defaults[value]) continue;
-      data[value] = {
-        materialType: MaterialType.CUSTOMIZE,
-        planType: defaultPlanType(table, value),
-        parameter: { customize: copyData(table.defaults[value]) },
-      };
-    }
+    this.completeValues({ type, data }, table);
     const material = this.materialOf(canvasId);
     const processingData = (material?.id && material.processingData) || {};
     for (const key of Object.keys(processingData) as ProcessingType[]) {

@@ -312,6 +312,15 @@ test('a link that breaks at once is no success', async () => {
   expect([model.uiState.connectStatus, ...news()]).toEqual(['DISCONNECTED']);
 });
 
+test.each([4900, 5100])('who leaves the search after %i ms leaves the machine to others', async (ms) => {
+  start('current');
+  await send(new events.CheckPermissionEvent());
+  await send(new events.ScanAndConnectDeviceEvent('Tarvo'), 200 + ms);
+  await send(new events.DisconnectDeviceEvent(), 500);
+  await send(new events.ResetStateEvent(), 5000);
+  expect(machine.isFindable).toBe(true);
+});
+
 test('an unbinding that the cloud does not answer is told from one that it refuses', async () => {
   start('current');
   requestCloud = () => Promise.reject(new HttpError('timeout', 'ECONNABORTED', {}));

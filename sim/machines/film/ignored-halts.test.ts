@@ -10,23 +10,35 @@ const calls = machine.ways.calls!.new!;
 
 beforeEach(() => startFastClock());
 
-async function startPrint() {
+async function startPrint(isBegun = true) {
   const ext = await startApp('PV210');
   await prepare(ext);
   await ext.processManager.startRipProcessForKws();
-  await ext.processManager.start();
   const stage = () => ext.processManager.getProcessingState().stage;
-  await vi.waitFor(() => expect(stage()).toBe('START_PROCESS'));
+  await vi.waitFor(() => expect(stage()).toBe('WAIT_START'));
+  if (isBegun) {
+    await ext.processManager.start();
+    await vi.waitFor(() => expect(stage()).toBe('START_PROCESS'));
+  }
   return { ext, stage };
 }
 
+const pause = ({ processManager }: FilmPrinterExt) => processManager.pause();
+const cancel = ({ processManager }: FilmPrinterExt) => processManager.cancel();
+
 test.each([
-  ['POST /processing/pause', ({ processManager }: FilmPrinterExt) => processManager.pause(), 'paused'],
-  ['POST /processing/stop', ({ processManager }: FilmPrinterExt) => processManager.cancel(), 'idle'],
+  ['PRINTING', 'START_PROCESS', 'POST /processing/pause', pause, ['PAUSED']],
+  ['PRINTING', 'START_PROCESS', 'POST /processing/stop', cancel, []],
+  ['PAUSED', 'PAUSE_PROCESS', 'POST /processing/stop', cancel, []],
+  ['WAIT_START', 'WAIT_START', 'GET /task/cancel', cancel, []],
 ])(
-  'a printer that answers %s and prints on has not left off, also when it does not tell',
-  async (path, command, phase) => {
-    const { ext, stage } = await startPrint();
+  'a printer that is at %s (%s), answers %s and ignores it has not left off, also when it does not tell',
+  async (status, shown, path, command, left) => {
+    const { ext, stage } = await startPrint(status !== 'WAIT_START');
+    if (status === 'PAUSED') await pause(ext);
+    await vi.waitFor(() => expect(stage()).toBe(shown));
+    const queue = async () =>
+      (await ext.taskController.getDeviceTasks()).tasks.map(({ currentStatus }) => currentStatus);
 
     const { [path]: carryOut } = calls;
     const { isMachineSilent } = ext.processManager;
@@ -39,11 +51,11 @@ test.each([
       await expect(command(ext)).rejects.toThrow('it may still start or go on');
       machine.setSwitches({ refusesQuestions: false });
       await vi.waitFor(() => expect(isMachineSilent.value).toBe(false), 3000);
-      expect([machine.ways.phase!(), stage()]).toEqual(['printing', 'START_PROCESS']);
+      expect([await queue(), stage()]).toEqual([[status], shown]);
     }
     calls[path] = carryOut!;
     await command(ext);
-    expect(machine.ways.phase!()).toBe(phase);
+    expect(await queue()).toEqual(left);
     await ext.processManager.cancel();
   },
 );

@@ -144,6 +144,22 @@ test('a print that ends while the phone sleeps is told as finished', async () =>
   await vi.waitFor(() => expect(stageOf(ext)).toBe('FINISH_PROCESS'));
 });
 
+test('a head that a finger was to move stays where it is when the phone has slept', async () => {
+  const ext = await startApp(MODEL);
+  const { workHead, motionAlwaysGo } = ext.apis!;
+  const go = vi.spyOn(ext.apis!, 'motionAlwaysGo').mockImplementation(motionAlwaysGo);
+  vi.spyOn(ext.apis!, 'workHead').mockImplementationOnce(async (request) => {
+    const answer = await workHead(request);
+    sleepPhone(45);
+    return answer as never;
+  });
+  await ext.movePrintHead('x', 1);
+  expect(go).not.toHaveBeenCalled();
+  await ext.movePrintHead('x', 1);
+  expect(go).toHaveBeenCalledOnce();
+  await ext.motionStop();
+});
+
 test.each(sleeps)('an update goes on while the phone sleeps for %i s', async (seconds) => {
   const ext = await startApp(MODEL);
   offerUpdate(ext, `40.51.${seconds}.00.ht0`);

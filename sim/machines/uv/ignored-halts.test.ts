@@ -8,15 +8,22 @@ const printer = await startTestPrinter({ job: 600_000 });
 const { connectPrepared, states } = preparePrints(printer);
 const calls = printer.machine.ways.calls!.new!;
 
+const pause = ({ processManager }: UvPrinterExt) => processManager.pause();
+const cancel = ({ processManager }: UvPrinterExt) => processManager.cancel();
+
 test.each([
-  ['POST /project/device/control', ({ processManager }: UvPrinterExt) => processManager.pause(), ['PAUSED']],
-  ['POST /project/task/cancel', ({ processManager }: UvPrinterExt) => processManager.cancel(), []],
+  ['PRINTING', 'POST /project/device/control', pause, ['PAUSED']],
+  ['PRINTING', 'POST /project/task/cancel', cancel, []],
+  ['PAUSED', 'POST /project/task/cancel', cancel, []],
 ])(
-  'a printer that answers %s and prints on has not left off, also when it does not tell',
-  async (path, command, left) => {
+  'a printer that is %s, answers %s and ignores it has not left off, also when it does not tell',
+  async (status, path, command, left) => {
     const { ext, state } = await connectPrepared();
     await ext.processManager.startTask();
     await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+    if (status === 'PAUSED') await pause(ext);
+    const stage = status === 'PAUSED' ? 'PAUSE_PROCESS' : 'START_PROCESS';
+    await vi.waitFor(() => expect(state().stage).toBe(stage));
     const { [path]: carryOut } = calls;
     const { isMachineSilent } = ext.processManager;
     for (const refusesQuestions of [false, true]) {
@@ -28,7 +35,7 @@ test.each([
       await expect(command(ext)).rejects.toThrow('it may still start or go on');
       printer.machine.setSwitches({ refusesQuestions: false });
       await vi.waitFor(() => expect(isMachineSilent.value).toBe(false), 3000);
-      expect([await states(), state().stage]).toEqual([['PRINTING'], 'START_PROCESS']);
+      expect([await states(), state().stage]).toEqual([[status], stage]);
     }
     calls[path] = carryOut!;
     await command(ext);

@@ -1,6 +1,7 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { sleepPhone } from '../fast-clock';
 import { offerUpdate } from '../offer-update';
+import type { MachineRequest } from '../request';
 import { preparePrints } from './prepared-print';
 import { after, startTestPrinter } from './test-printer';
 
@@ -133,6 +134,27 @@ test.each([
   await after(10_000);
   expect(await states()).toEqual(row.status);
   expect(state().lastError).toEqual(row.lastError);
+});
+
+test.each([
+  ['a step', (ext: Phone['ext']) => ext.deviceCtrlStepMove({ axis: 'x', dir: 1 })],
+  ['a held button', (ext: Phone['ext']) => ext.deviceCtrlStartMove({ axis: 'x', dir: 1 })],
+  ['a homing', (ext: Phone['ext']) => ext.deviceCtrlHomeAll()],
+])('%s that the printer has not heard of before a sleep does not move its head any more', async (_, move) => {
+  const { ext } = await connectSleeper();
+  const moves: string[] = [];
+  const listen = ({ path }: MachineRequest) => void (path.includes('/control/') && moves.push(path));
+  machine.on('command', listen);
+  onTestFinished(() => void machine.off('command', listen));
+  const { getPeripheralStatus: ask } = ext.apis!;
+  vi.spyOn(ext.apis!, 'getPeripheralStatus').mockImplementationOnce(async (request) => {
+    const answer = await ask(request as never);
+    sleepPhone(45);
+    return answer as never;
+  });
+  expect(await move(ext)).toEqual({ success: false });
+  await after(1000);
+  expect(moves).toEqual([]);
 });
 
 test.each(sleeps)('an update goes on while the phone sleeps for %i s', async (seconds) => {

@@ -1,9 +1,12 @@
 import { expect, test, vi } from 'vitest';
 import { measureBoard, measureHeight } from '@/exts/PV220/checks/height-rules';
 import { EMPTY_DTG_PLATE_Z, EMPTY_PLATE_Z } from '@/exts/PV220/model/open-constants';
+import { preparePrints } from './prepared-print';
 import { after, startTestPrinter } from './test-printer';
 
-const { machine, turn, connect, watchHead } = await startTestPrinter();
+const printer = await startTestPrinter();
+const { machine, turn, connect, watchHead } = printer;
+const { connectPrepared, states } = preparePrints(printer);
 const [LARGE, SMALL, GARMENT] = [1, 2, 3];
 const OBJECT = 40;
 
@@ -104,4 +107,22 @@ test('after a measurement whose end nobody waits for the printer is known to be 
   expect(await measured).toBe(false);
   await after(3000);
   expect(ext.deviceInfo).toMatchObject({ currentDeviceMode: 'Idle', currentStatus: 'IDLE' });
+});
+
+test.each([
+  ['the lid is open', { lidOpen: true }, {}],
+  ['the lid was opened', { lidOpen: true }, { lidOpen: false }],
+  ['the plate is another one', { plate: SMALL }, {}],
+])('a print that is sent for another height does not begin: %s', async (_, change, changeBack) => {
+  const { ext, state } = await connectPrepared();
+  const { processingUpload: send } = ext.apis!;
+  vi.spyOn(ext.apis!, 'processingUpload').mockImplementationOnce(async (request) => {
+    turn(change);
+    await after(500);
+    turn(changeBack);
+    return send(request) as never;
+  });
+  expect(await ext.processManager.startTask()).toMatchObject({ code: 0 });
+  await vi.waitFor(() => expect(state().lastError).toContain('device.pv220.start_dropped_opened'));
+  expect(await states()).toEqual([]);
 });

@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { mkdtemp, readFile, rename, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, onTestFinished, vi } from 'vitest';
@@ -40,6 +40,8 @@ function createPhone(folder: string) {
       writeData: (path: string, data: ArrayBuffer) => files.write(path, new Uint8Array(data)),
       writeJson: (path: string, value: unknown) => files.write(path, JSON.stringify(value)),
       remove: (path: string) => files.remove(path),
+      removeSync: (path: string) => files.remove(path),
+      rename: async (from: string, to: string) => rename(files.onDisk(from), files.onDisk(to)),
       copy: async (from: string, to: string) => files.write(to, await read(from)),
     },
     zqm: {

@@ -14,16 +14,13 @@ const NOTICES = [
   'bridgeNotify',
 ];
 
-/** Frequent states must not fill the memory of a phone that runs for days. */
-const MAX_NOTICES = 1000;
-
 /** The native screens around the page. They are not here: what they would show is written down. */
-export function kwsExtService({ notices }: PhoneContext): NativeService {
+export function kwsExtService({ notices, keptNotices }: PhoneContext): NativeService {
   const record =
     (method: string) =>
     ([value]: [unknown]) => {
       notices.push({ service: 'kwsExtService', method, value, time: Date.now() });
-      if (notices.length > MAX_NOTICES) notices.shift();
+      if (notices.length > keptNotices) notices.shift();
       return true;
     };
   return {

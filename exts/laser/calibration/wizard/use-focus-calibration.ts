@@ -1,6 +1,7 @@
 import { computed, onBeforeUnmount, reactive, ref, watch } from 'vue';
 import { clampNumber } from '@/ui/input/numbers';
 import type { SabloMaxDevice } from '../../device/sablo-max-device';
+import { NOT_STOPPED, stopBehindPage } from '../engraving';
 import type { FocusMaterial } from '../focus-calibration';
 import {
   focusPages,
@@ -24,7 +25,9 @@ export function useFocusCalibration(ext: SabloMaxDevice, close: () => void) {
   engraving.forget();
   const pages = focusPages(config);
   const fields = thicknessFields(config);
-  const index = ref(0);
+  /** Marks that could not be stopped before: here is the button for it. The next ones need a new height. */
+  let isLeftOver = engraving.isUnderWay;
+  const index = ref(isLeftOver ? pages.findIndex(({ step }) => step === 'CARVING') : 0);
   const page = computed(() => pages[index.value]!);
   const material = reactive({ ...(config.needPfThickness ? PLATE : BED) });
   const selectedNumber = ref<number | null>(null);
@@ -46,7 +49,7 @@ export function useFocusCalibration(ext: SabloMaxDevice, close: () => void) {
     } catch (error) {
       ext.logError('focus calibration:', error);
       // Who has left has ended it himself.
-      if (!hasLeft) ext.message.warning(failure);
+      if (!hasLeft) ext.message.warning(hasProgram.value ? NOT_STOPPED : failure);
     } finally {
       isBusy.value = false;
     }
@@ -125,7 +128,11 @@ export function useFocusCalibration(ext: SabloMaxDevice, close: () => void) {
   }
 
   watch(engraving.state, (state) => {
-    if (state === 'finished') ext.message.success('calibration_file_engraved');
+    if (engraving.isUnderWay) return;
+    if (isLeftOver) {
+      isLeftOver = false;
+      index.value = 0;
+    } else if (state === 'finished') ext.message.success('calibration_file_engraved');
   });
 
   onBeforeUnmount(() => {
@@ -135,7 +142,7 @@ export function useFocusCalibration(ext: SabloMaxDevice, close: () => void) {
       if (isFraming.value) await service.walkBorder();
       await service.abandon();
     };
-    end().catch((error) => ext.logError('focus calibration: leave', error));
+    void stopBehindPage(ext, end, () => hasProgram.value || isFraming.value);
   });
 
   return {

@@ -3,6 +3,7 @@ import { runDeviceChecks } from '@/ext-framework/core/checks/guard';
 import type { SabloMaxDevice } from '../../device/sablo-max-device';
 import type { Light, Place } from '../calibration-record';
 import { detectMarks } from '../detect-marks';
+import { NOT_STOPPED, stopBehindPage } from '../engraving';
 import { useCrosses } from './crosses';
 import { loadPhoto } from './load-photo';
 import { hasUv, type RedBluePage, redBluePages } from './red-blue-pages';
@@ -23,7 +24,9 @@ export function useRedBlueCalibration(
   const { engraving } = service;
   const pages = redBluePages(ext, looksTwice);
   const firstPage: RedBluePage = looksTwice ? 'engrave' : 'prepare';
-  const page = ref<RedBluePage>(firstPage);
+  /** Marks that could not be stopped before: here is the button for it. What they were prepared with is gone. */
+  let isLeftOver = engraving.isUnderWay;
+  const page = ref<RedBluePage>(isLeftOver ? 'engrave' : firstPage);
   const isBusy = ref(false);
   const isMeasuring = computed(() => Boolean(ext.deviceInfo.autoFocusLoading));
   const imageUrl = shallowRef('');
@@ -58,7 +61,7 @@ export function useRedBlueCalibration(
     } catch (error) {
       ext.logError('red blue calibration:', error);
       // Who has left has ended it himself.
-      if (!hasLeft) ext.message.warning(FAILED);
+      if (!hasLeft) ext.message.warning(hasProgram.value ? NOT_STOPPED : FAILED);
     } finally {
       isBusy.value = false;
     }
@@ -191,7 +194,11 @@ export function useRedBlueCalibration(
   });
 
   watch(engraving.state, (state) => {
-    if (state === 'finished') ext.message.success('calibration_file_engraved');
+    if (engraving.isUnderWay) return;
+    if (isLeftOver) {
+      isLeftOver = false;
+      goTo(firstPage);
+    } else if (state === 'finished') ext.message.success('calibration_file_engraved');
   });
 
   let hasLeft = false;
@@ -202,7 +209,11 @@ export function useRedBlueCalibration(
     hasLeft = true;
     ext.updateDeviceInfo({ isMesureCalibrate: false });
     if (page.value === 'done' || !ext.connected) return;
-    await service.abandon().catch((error) => ext.logError('red blue calibration: leave', error));
+    await stopBehindPage(
+      ext,
+      () => service.abandon(),
+      () => hasProgram.value,
+    );
   }
   onBeforeUnmount(() => {
     URL.revokeObjectURL(imageUrl.value);

@@ -11,10 +11,10 @@ import MyOvdUploader from './MyOvdUploader.vue';
 await loadRest();
 afterEach(() => void vi.restoreAllMocks());
 
-test('a photo that was not sent is told, and can be sent again', async () => {
+test('photos that were not sent are told, and can be sent again, also twice', async () => {
   vi.spyOn(QoApi, 'imageOptimize').mockRejectedValue(new Error('no optimiser'));
-  vi.spyOn(feedbackManager, 'selectAppPhotoFiles').mockResolvedValue(['/photos/a.png']);
-  const send = vi.spyOn(feedbackManager, 'uploadMediaFile').mockRejectedValueOnce(new Error('offline'));
+  vi.spyOn(feedbackManager, 'selectAppPhotoFiles').mockResolvedValue(['/photos/a.png', '/photos/b.png']);
+  const send = vi.spyOn(feedbackManager, 'uploadMediaFile').mockRejectedValue(new Error('offline'));
   const app = createApp(MyOvdUploader).use(kitInstaller).use(createPinia());
   app.use(createI18n({ legacy: false, missingWarn: false, fallbackWarn: false }));
   const container = document.body.appendChild(document.createElement('div'));
@@ -27,10 +27,15 @@ test('a photo that was not sent is told, and can be sent again', async () => {
   container.querySelector<HTMLElement>('.ovd-uploader__upload')!.click();
   await press('select_from_album');
 
-  send.mockImplementationOnce(async (_, uuid, onSuccess) => onSuccess?.('https://store/a.png', uuid, ''));
+  const statuses = () => uploader.feedBackMedias.map(({ status }) => status);
+  await vi.waitFor(() => expect(statuses()).toEqual(['failed', 'failed']));
+  await press('t7k_app.retry');
+  await vi.waitFor(() => expect(statuses()).toEqual(['failed', 'failed']));
+
+  send.mockImplementation(async (path, uuid, onSuccess) => onSuccess?.(`https://store${path}`, uuid, ''));
   await press('t7k_app.retry');
   await vi.waitFor(() => expect(uploader.feedBackMediasStatusOK).toBe(true));
-  expect(send.mock.lastCall?.[0]).toBe('/photos/a.png');
+  expect(send.mock.lastCall?.[0]).toBe('/photos/b.png');
   expect(container.querySelector('[role="alert"]')).toBeNull();
   app.unmount();
 });

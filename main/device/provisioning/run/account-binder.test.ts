@@ -60,6 +60,16 @@ test.each<[string, (binding: Binding) => void, string[]]>([
     },
     [],
   ],
+  [
+    'when its user has given up',
+    ({ binder, join }) => {
+      void binder.onLinkLost();
+      binder.reset();
+      binder.giveUp();
+      setTimeout(join, 2000);
+    },
+    [],
+  ],
   ['not at all', ({ binder }) => void binder.onLinkLost(), ['bindFailed']],
   [
     'and says so itself',

@@ -1,0 +1,76 @@
+import type { Page } from 'playwright';
+import { canvasPrintOptions } from '@/exts/printer-core/print-image';
+import { decodePng, encodePng } from '@/sim/phone/kit/png';
+import { drawAndSave, pictureOf } from './draw-design';
+import { paintPhoto } from './photo';
+import { shift } from './plane';
+import { randomPrintDesign } from './print-design';
+import { printDifferences } from './print-differences';
+import { boxOfJob, type Drawing, type Shape } from './random-shapes';
+
+/** In pixels, as large as the canvas takes the drawn photos for. */
+const SIDE = 100;
+
+async function pngOf(shape: Shape): Promise<string> {
+  const area = { x: 0, y: 0, width: SIDE, height: SIDE };
+  const { pixels: data, ...size } = paintPhoto({ ...shape, ...area, move: shift(0, 0) }, area, 1);
+  return (await encodePng({ ...size, channels: 4, data })).toString('base64');
+}
+
+/** The saved project, with what the page needs to show it. */
+async function projectFor(drawing: Drawing): Promise<string> {
+  let text = JSON.stringify(drawAndSave(drawing))
+    .replaceAll('"fontFamily":"Noto"', '"fontFamily":"Noto Sans"')
+    // The drawing has areas only.
+    .replaceAll(
+      '"stroke":{"paintType":"color","visible":true',
+      '"stroke":{"paintType":"color","visible":false',
+    );
+  for (const shape of drawing.shapes) {
+    if (shape.photo)
+      text = text.replaceAll(pictureOf(shape.id), `data:image/png;base64,${await pngOf(shape)}`);
+  }
+  return text;
+}
+
+/** Where the picture that a page makes for a film printer doesn't look like the drawing, for a person to read. */
+export async function canvasPrintDifferences(page: Page, seed: number): Promise<string[]> {
+  const design = randomPrintDesign(seed);
+  // A page prints all that shows.
+  const hidden = design.steps.flatMap(({ kind, ids }) => (kind === 'hide' ? ids : []));
+  for (const shape of design.shapes) {
+    if (shape.leftOut !== 'part of another') shape.leftOut = hidden.includes(shape.id) ? 'hidden' : undefined;
+  }
+  const { inkMode: _everyInk, imagePrinting, ...settings } = design.settings;
+  const isMirrored = imagePrinting === true;
+  const { print: options } = canvasPrintOptions({ ...settings, imagePrinting: isMirrored }, []);
+  const { place, colours, whiteInk } = await page.evaluate(
+    async ({ project, options }) => {
+      const { canvas } = KCMG;
+      // Also what is locked.
+      canvas.removeElements(canvas.getViewportDisplayObjects());
+      canvas.updateDisplayConfig({ viewType: 'print' });
+      canvas.importCanvasProjectJSON(JSON.parse(project));
+      for (const display of canvas.getViewportDisplayObjects()) display.parseJSON({ viewType: 'print' });
+      // The pictures are there then.
+      await canvas.getCanvasData();
+      const query = canvas.exportCanvasJSON().map(({ id }) => id);
+      const made = await canvas.exportPrintImg({ ...options, query });
+      const { x, y, width, height, canvas: picture, binaryCanvas } = made;
+      const place = { x, y, width, height };
+      return { place, colours: picture.toDataURL(), whiteInk: binaryCanvas!.toDataURL() };
+    },
+    { project: await projectFor(design), options },
+  );
+  // Its box may reach further than the drawing on one side, and is mirrored with it.
+  const { left, right } = boxOfJob(design.shapes);
+  if (isMirrored) place.x = left + right - place.x - place.width;
+  const read = async (url: string) => ({
+    place,
+    pixels: await decodePng(Buffer.from(url.split(',')[1]!, 'base64')),
+  });
+  return printDifferences(
+    { ...design, settings },
+    { pictures: [await read(colours)], white: await read(whiteInk), isMirrored },
+  );
+}
