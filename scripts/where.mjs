@@ -1,8 +1,9 @@
 import { readdirSync } from 'node:fs';
-import { bestLineOf, evidenceOf } from './where/evidence.mjs';
+import { callersOf, isNumber, numbersOf, short, showBriefly, showFunction } from './where/evidence.mjs';
+import { readFunctions } from './where/functions.mjs';
 import { rank, unknownWords } from './where/rank.mjs';
-import { findShownTexts, findUsers, phraseOf } from './where/screen-texts.mjs';
-import { readAnswers, readExplanations, readFiles, readTests } from './where/sources.mjs';
+import { findShownTexts, findUsers, phraseOf, plain, readScreenTexts } from './where/screen-texts.mjs';
+import { readAnswers, readExplanations, readTests } from './where/sources.mjs';
 import { stemsOf } from './where/words.mjs';
 
 /*
@@ -24,22 +25,36 @@ const paths = folders
   )
   .filter((path) => !path.startsWith('scripts/where'));
 
+let printed = 0;
 function show(title, lines) {
-  if (lines.length) console.log(`\n${title}\n${lines.map((line) => `  ${line}`).join('\n')}`);
+  if (!lines.length) return;
+  const shown = `\n${title}\n${lines.map((line) => `  ${line}`).join('\n')}`;
+  printed += shown.split('\n').length;
+  console.log(shown);
 }
-const short = (text, length) =>
-  text.length > length ? `${text.slice(0, text.lastIndexOf(' ', length))} …` : text;
-const showCode = ({ path, line, text, code }) =>
-  `${path}:${line}  ${short(code, 90)}${text && `  // ${short(text, 200)}`}`;
+const indented = (lines) => lines.join('\n    ');
+
+/** Pages, machines and tests to try things with, and lists of files: they show, others decide. */
+const TRIAL =
+  /^(dev|bench|sim|tests|scripts|tools|main\/packages)\/|\/(debug|testing)\/|\/(simulated|fake-|index\.ts$)/;
+const isAboutTrials = /simulat|fake|mock|pretend|test|bench|debug|develop/i.test(question);
+const screenTexts = readScreenTexts(paths);
+const texts = new Map(screenTexts.map(({ key, text }) => [key, text]));
+const lines = readAnswers(paths);
+const code = paths.filter((path) => isAboutTrials || !TRIAL.test(path));
+const functions = rank(readFunctions(code, lines, texts), question, -1);
 
 const UNNAMED = 'no code names it: a code of a machine leads to it, or it belongs to the native screens';
-const texts = findShownTexts(paths, question).slice(0, 5);
+const shownTexts = findShownTexts(paths, screenTexts, { asked: question, functions }).slice(0, 5);
 show(
   'Texts of the screen',
-  texts.map(({ path, key, text, users }) => {
-    const shownBy = users.slice(0, 4).join(', ') || UNNAMED;
-    return `"${short(text, 120)}"\n    ${key} in ${path}\n    ${shownBy}`;
-  }),
+  shownTexts.map(({ path, key, text, users }) =>
+    indented([
+      `"${short(plain(text), 120)}"`,
+      `${short(plain(key), 80)} in ${path}`,
+      users.slice(0, 4).join(', ') || UNNAMED,
+    ]),
+  ),
 );
 
 const [inCode] = findUsers(paths, [phraseOf(question)]);
@@ -48,15 +63,10 @@ show(
   inCode.slice(0, 5).map(({ place, line }) => `${place}  ${short(line, 120)}`),
 );
 
-/** Pages, machines and tests to try things with: they show, others decide. */
-const TRIAL = /^(dev|bench|sim|tests|scripts|tools|main\/packages)\/|\/debug\/|\/simulated/;
-const isAboutTrials = /simulat|fake|mock|pretend|test|bench|debug|develop/i.test(question);
 /** How much an answer gains by what the places that it names say themselves. */
 const BEHIND = 0.5;
 /** Who asks what happens finds the answer most likely in docs/where-when.md. */
 const EVENT = /\bwhat (happens|becomes|if)\b/i.test(question) ? 1.25 : 1;
-/** The places that the first answers name also say what they do; further ones are soon read over. */
-const WITH_EVIDENCE = 3;
 
 /** What has a smaller share of the question has little to do with it. */
 const WELL = 0.55;
@@ -73,40 +83,70 @@ const ABOUT_TESTS =
 const [asksTests = ''] = question.match(ABOUT_TESTS) ?? [];
 if (asksTests) showTests(question.replace(asksTests, ''), 10, 0);
 
-const lines = readAnswers(paths);
-const files = rank(readFiles(paths, lines), question).filter(
-  ({ path }) => isAboutTrials || !TRIAL.test(path),
-);
-const shares = new Map(files.map(({ path, share }) => [path, share]));
-const shareBehind = ({ places }) => Math.max(0, ...places.map(({ path }) => shares.get(path) ?? 0));
+const byFile = new Map();
+for (const found of functions) byFile.set(found.path, [...(byFile.get(found.path) ?? []), found]);
+/** What an answer names, or what fits best in the file that it names. */
+function bestOf({ path, member }) {
+  const own = byFile.get(path) ?? [];
+  if (!member) return own.find(({ isClass }) => !isClass) ?? own[0];
+  return (
+    own.find(({ name }) => name === member) ?? own.find(({ lines }) => lines.join('\n').includes(member))
+  );
+}
+const shareBehind = ({ places }) => Math.max(0, ...places.map((place) => bestOf(place)?.share ?? 0));
 const answers = rank(lines, question)
   .map((answer) => ({
     ...answer,
     share: (answer.share + BEHIND * shareBehind(answer)) * (answer.isAboutEvents ? EVENT : 1),
   }))
   .sort((a, b) => b.share - a.share)
-  .slice(0, 10);
+  .slice(0, 7);
 const asked = question.replace(asksTests, '');
 const unknown = unknownWords(answers, asked);
 // A single odd word in a long question is mostly a matter of taste.
-if (unknown.length >= stemsOf(asked).length / 2 && !texts.length)
+if (unknown.length >= stemsOf(asked).length / 2 && !shownTexts.length)
   console.log(`\nNothing here answers all of this: no line speaks of "${unknown.join('" or "')}".`);
+
+const numbers = numbersOf(functions);
+/** Who asks so wants a number. */
+const ASKS_NUMBER = /\bhow (long|often|many|much|far|fast|large|big|small|high|wide|thick|hot|strong)\b/i;
+/** The first answers come with the lines that decide, the others in a few words. */
+const WITH_CODE = 3;
+const told = new Set();
 show(
   'Who decides what',
   answers.map(({ text, places }, at) => {
-    const evidence = at < WITH_EVIDENCE ? evidenceOf(places.slice(0, 4), question).map(showCode) : [];
-    return [text, ...evidence].join('\n    ');
+    if (at >= WITH_CODE) return short(text, 200);
+    const named = [...new Set(places.map(bestOf))].filter((found) => found && !told.has(found));
+    const [best, ...others] = named.sort((one, other) => other.share - one.share).slice(0, 4);
+    for (const found of named) told.add(found);
+    return indented([
+      text,
+      ...(best ? showFunction(best, question, { room: 5, texts, numbers }) : []),
+      ...others.map(showBriefly),
+    ]);
   }),
 );
 
-const named = new Set(answers.flatMap(({ places }) => places.map(({ path }) => path)));
-show(
-  'More code that speaks of it',
-  files
-    .filter(({ path }) => !named.has(path))
-    .slice(0, 10)
-    .map(({ path }) => showCode(bestLineOf(path, question))),
-);
+/** By files: what decides often stands beside what fits best. */
+const fitting = new Map();
+for (const found of functions.slice(0, 400))
+  if (!told.has(found)) fitting.set(found.path, [...(fitting.get(found.path) ?? []), found]);
+const fittingFiles = [...fitting.values()].slice(0, 4).map((found) => {
+  const best = found.find(({ isClass }) => !isClass) ?? found[0];
+  const callers = callersOf(best, functions).slice(0, 3).join(', ');
+  const others = found.filter((other) => other !== best);
+  if (ASKS_NUMBER.test(question)) others.sort((one, other) => isNumber(other) - isNumber(one));
+  return [
+    ...showFunction(best, question, { room: 6, texts, numbers }),
+    ...(callers ? [`called by ${callers}`] : []),
+    ...others.slice(0, 3).map(showBriefly),
+  ];
+});
+/** More would be read by nobody. */
+const MOST_LINES = 68;
+const isRoomFor = (at) => fittingFiles.slice(0, at + 1).flat().length + printed <= MOST_LINES;
+show('The code itself', fittingFiles.filter((_, at) => at < 2 || isRoomFor(at)).map(indented));
 if (!asksTests) showTests(question, 4, WELL);
 show(
   'Explained in',

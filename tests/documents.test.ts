@@ -96,6 +96,18 @@ test.concurrent.each([
     'what happens to a cleaning when the lid is opened',
     /decides what\n {2}the lid is opened.* in a cleaning/,
   ],
+  // A whole sentence comes before the shorter texts that stand in it.
+  [
+    '"Insufficient device disk space for this job. Switch to print-while-transfer mode or free device cache, then try again."',
+    /Texts of the screen\n {2}"Insufficient device disk space/,
+  ],
+  // The code puts this text's key together.
+  ['The device then works only with its safety key in place.', /ask-to-enable\.ts:\d+/],
+  // The lines that decide, with what their names stand for.
+  [
+    'is an ink of the UV printer shown as low',
+    /supply-texts\.ts:\d+ .*inkStatusKey[\s\S]*isSlightlyLow\(slot\)/,
+  ],
 ])('npm run where -- %s', async (question, answer) => {
   const { stdout } = await promisify(execFile)('node', ['scripts/where.mjs', question]);
   expect(stdout).toMatch(answer);

@@ -39,6 +39,14 @@ test('the settings show what the machine has, also after it refuses', async () =
   await expect.poll(() => exhaustTime.getAttribute('aria-valuenow')).toBe('31');
 });
 
+test('the settings show what another phone has changed, of which the machine has not told', async () => {
+  await button('Back').click();
+  laser.configs.workingMode = 'HANDLE';
+  await button('Device settings').click();
+  const moveStop = page.getByTestId('setting-stop-move-switch');
+  await expect.poll(() => moveStop.getAttribute('aria-checked')).toBe('false');
+});
+
 test('a machine at work is not removed: nobody could stop it any more', async () => {
   await button('Back').click();
   laser.program = { motion: '' };

@@ -88,6 +88,16 @@ test('displays are fitted into the top rectangle, and scaled about a corner', ()
   expect(driver.records()[0]).toMatchObject({ width: 20, height: 30 });
 });
 
+test('neither an emptied number field nor a text without its font takes a display out of the world', () => {
+  const { canvas } = driver;
+  const style = { fontFamily: 'Missing', fontSubfamily: 'Regular' };
+  driver.load([{ id: 'text', type: 'TEXT', text: 'A', style, x: 7, y: 9 }]);
+  canvas.selectAll();
+  canvas.updateSelectedAttributes({ x: Number.NaN, width: Number.NaN, angle: Number.NaN });
+  canvas.scaleDisplayObjects({ scale: { x: 2, y: 2 } });
+  expect(corners()).toEqual({ text: [7, 9] });
+});
+
 test('round corners stay as they are, whether a rectangle is resized by a number or turned', () => {
   const { canvas } = load();
   canvas.selectSpecDisplays(['b']);

@@ -2,6 +2,7 @@ import { pickFields } from '@/common/plain-data';
 import { applyDisplayJSON } from '../core/apply-display';
 import type { CanvasContext } from '../core/canvas-context';
 import type { DisplayQueryOptions } from '../core/canvas-options';
+import { completeLateText } from '../core/late-text';
 import { createLayer, layerTagsOf, rebuildLayers } from '../core/layers';
 import { type DisplayQuery, resolveDisplays } from '../core/resolve-displays';
 import type { LayerMap } from '../core/tables';
@@ -127,14 +128,14 @@ function placeUnits(
 
 function setAttributes(context: CanvasContext, displays: Updated[], attributes: Attributes): Display[] {
   const { width, height, x, y, angle, textsFixupAnchor, layerAttributes, ...plain } = attributes;
-  const { selection, view } = context;
   for (const display of displays) {
     if (plain.base64 && display.type === DisplayType.BITMAP) {
-      display.once(DisplayEvent.TEXTURE_UPDATED, () => selection.transformer.updateGroupBounds());
+      // Only then its size is known.
+      display.once(DisplayEvent.TEXTURE_UPDATED, () => completeLateText(context, display));
     }
   }
   const { isFillChanged, displaysChanged } = updateDisplayProcessParams(context, displays, plain);
-  if (!isFillChanged) for (const display of displays) applyDisplayJSON(display, plain, view);
+  if (!isFillChanged) for (const display of displays) applyDisplayJSON(display, plain, context.view);
   keepPartLayers(displays, plain);
   return displaysChanged;
 }

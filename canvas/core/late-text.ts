@@ -3,8 +3,8 @@ import type { CanvasContext } from './canvas-context';
 import type { DisplaySnapshot } from './operation-record';
 
 /**
- * A text whose font has loaded late is as large only now as it was meant to be. That is no step of the user's: the state
- * that the history holds of it is completed, or redo would put the text elsewhere.
+ * A text whose font has loaded late is as large only now as it was meant to be, and so is a picture that said nothing of
+ * its size. That is no step of the user's: the state that the history holds of it is completed, or redo would change it.
  */
 export function completeLateText({ changes, history, scene }: CanvasContext, text: Display): void {
   const { undoStack, initOperation } = history.stack;

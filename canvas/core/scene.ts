@@ -3,7 +3,7 @@ import { createTaggedLogger } from '@/common/log';
 import type { Display } from '../displays/display';
 import type { DisplayJSON, DisplayPatch } from '../vocab/display-json';
 import { DisplayType } from '../vocab/display-types';
-import { DrawEvent } from '../vocab/events';
+import { DisplayEvent, DrawEvent } from '../vocab/events';
 import type { AddOptions, CanvasContext, CanvasScene } from './canvas-context';
 import type { DisplayQueryOptions } from './canvas-options';
 import { destroyEmpty } from './destroy-empty';
@@ -121,6 +121,8 @@ export class Scene implements CanvasScene {
 
   private followContent(display: Display & Entering): void {
     display.updateFlattenDisplay?.('all');
+    if (display.type === DisplayType.BITMAP && display.getLocalBounds().width === 0)
+      display.once(DisplayEvent.TEXTURE_UPDATED, () => completeLateText(this.context, display));
     if (display.type !== DisplayType.TEXT && display.type !== DisplayType.COMPONENT) return;
     // Without a record, something has arrived that the display was waiting for.
     display.on(DrawEvent.CONTENT_UPDATED, (record?: unknown) => {

@@ -5,6 +5,13 @@ import { readPixelsInto } from './read-pixels';
 
 /** Pixels that are painted at a time. All at once, a picture for a printer would need its own memory several times more. */
 const STRIP = 2 ** 18;
+/** Rows after which a screen of dots nearly repeats itself. It begins anew in each strip, and the joints would show. */
+const DOT_ROWS = 44;
+
+function stripHeight({ width, height }: Size): number {
+  const rows = Math.floor(STRIP / width);
+  return Math.min(height, Math.max(DOT_ROWS, rows - (rows % DOT_ROWS)));
+}
 
 /** A picture of the content that begins at the point, all in pixels. */
 export function paintContent(
@@ -14,7 +21,7 @@ export function paintContent(
 ): HTMLCanvasElement {
   const { canvas, context } = createCanvas({ width, height });
   const root = new Container({ children: [content] });
-  const strip = new ImageData(width, Math.min(height, Math.max(1, Math.floor(STRIP / width))));
+  const strip = new ImageData(width, stripHeight({ width, height }));
   const target = RenderTexture.create({ width, height: strip.height, antialias: true });
   try {
     for (let top = 0; top < height; top += strip.height) {

@@ -86,6 +86,35 @@ test('the nodes of a path are seen, and a finger moves them', () => {
   expect(canvas.exportSelectedJSON()).toMatchObject([{ type: 'PATH', width: 60, height: 55 }]);
 });
 
+test('a picture that still loads is saved, and comes back with undo and redo, as large as it will be', async () => {
+  const picture = (width: number, height: number) =>
+    Object.assign(document.createElement('canvas'), { width, height }).toDataURL();
+  const settledSize = async () => {
+    const [display] = canvas.getViewportDisplayObjects();
+    await display!.asyncRenderComputeTask();
+    const { width, height } = canvas.getDisplayJSON(display!) as unknown as { width: number; height: number };
+    return [width, height];
+  };
+  const record = { type: 'BITMAP', id: 'photo', base64: picture(20, 10), width: 40, height: 30 };
+  canvas.recordOperationLog(canvas.addDisplayToContainerByJSON([record]));
+  const added = { project: canvas.exportCanvasProjectJSON(), size: [40, 30] };
+  expect(await settledSize()).toEqual(added.size);
+  canvas.updateSelectedAttributes({ base64: picture(10, 50) }, ['photo']);
+  const replaced = { project: canvas.exportCanvasProjectJSON(), size: [20, 150] };
+  expect(await settledSize()).toEqual(replaced.size);
+
+  canvas.undo();
+  expect(await settledSize()).toEqual(added.size);
+  canvas.updateSelectedAttributes({ x: 5 }, ['photo']);
+  canvas.undo();
+  expect(await settledSize()).toEqual(added.size);
+  for (const { project, size } of [added, replaced]) {
+    canvas.removeElements('all');
+    canvas.importCanvasProjectJSON(project);
+    expect(await settledSize()).toEqual(size);
+  }
+});
+
 test.each([
   [undefined, true],
   [true, false],

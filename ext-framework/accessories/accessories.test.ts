@@ -2,8 +2,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { DeviceApis } from '../contract/device-api';
 import type { DeviceInfo } from '../contract/device-info';
 import type { ExtConnector } from '../contract/ext';
+import type { DeviceExtBase } from '../core/base/device-ext-base';
 import { Accessories } from './accessories';
 import type { AccessoryService } from './accessory-service';
+import { createFakeClock } from './fake-clock';
+import { PurifierWatch } from './purifier/purifier-watch';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -12,6 +15,7 @@ const purifier = {
   id: 'AA:01',
   name: 'device.plugin.purifierName AA01',
   infoKey: 'PURIFIER_INFO_KEY',
+  type: 'purifier',
   connectedStatus: 'success',
 };
 const dongle = (isThere: boolean) => ({ 1: { dev_id: '71', status: isThere } });
@@ -42,6 +46,7 @@ function createMachine({ link = 'lan' }: { link?: 'lan' | 'cloud' } = {}) {
     updateDeviceInfo: (fields: DeviceInfo) => void Object.assign(info, fields),
     logError() {},
     logInfo() {},
+    deviceErrorManager: { withdrawError() {} },
     formatMsg: (key: string, { mask }: { mask?: string } = {}) => `${key} ${mask}`,
     get accessInfo() {
       return this.accessories?.accessInfo;
@@ -58,6 +63,7 @@ function createMachine({ link = 'lan' }: { link?: 'lan' | 'cloud' } = {}) {
       },
     } as AccessoryService | undefined,
   };
+  ext.accessories!.purifier = new PurifierWatch(ext as unknown as DeviceExtBase, createFakeClock());
   const record = () => info.PURIFIER_INFO_KEY as Record<string, unknown> | null;
   return { ext, commands, apis, record, accessories: new Accessories(ext) };
 }
@@ -146,6 +152,19 @@ test('a purifier is read, unlinked and forgotten, but not while the machine inst
   await accessories.deletePurifier();
   expect(commands.deletePart).toHaveBeenCalledWith('AA:01');
   expect(record()).toBeNull();
+});
+
+test('of several purifiers the wanted one is unlinked', async () => {
+  const { accessories, commands, record } = createMachine();
+  const other = { ...purifier, id: 'BB:02', connectedStatus: 'default' };
+  commands.getConnectedList.mockResolvedValue([other, purifier]);
+  await accessories.getAccessories();
+  expect(record()).toMatchObject(purifier);
+  commands.deletePart.mockResolvedValue('');
+  commands.getConnectedList.mockResolvedValue([purifier]);
+  await accessories.deletePurifier(other.id);
+  expect(commands.deletePart).toHaveBeenCalledWith(other.id);
+  expect(record()).toMatchObject(purifier);
 });
 
 test('an accessory update goes on while the machine installs it, until that is lost', async () => {

@@ -123,14 +123,10 @@ export class Accessories {
     return (await this.getConnectedList()).find(({ infoKey }) => infoKey === PURIFIER_INFO_KEY);
   }
 
+  /** What was known stays when nobody can tell. */
   async getAccessories(): Promise<PurifierRecord | null> {
-    const entry = await this.findConnectedPurifier();
-    if (!entry) {
-      clearPurifierInfo(this.ext);
-      return null;
-    }
-    mergePurifierInfo(this.ext, entry);
-    return this.getPurifierInfo();
+    await this.ext.accessories?.purifier.refreshAccessoryList();
+    return purifierOf(this.ext) ?? null;
   }
 
   async getPurifierInfo(): Promise<PurifierRecord> {
@@ -174,16 +170,18 @@ export class Accessories {
     raiseCommonError(CommonError.FIRMWARE_UPGRADING);
   }
 
-  async deletePurifier(): Promise<void> {
+  /** Several may be paired with the machine; by default the one at work leaves it. */
+  async deletePurifier(wanted?: string): Promise<void> {
     await this.assertNoUpdate();
-    const id = purifierOf(this.ext)?.id || (await this.findConnectedPurifier())?.id;
+    const id = wanted || purifierOf(this.ext)?.id || (await this.findConnectedPurifier())?.id;
     if (!id) return raiseCommonError(CommonError.OPERATION_FAIL);
     const answer = await this.commands.deletePart(id);
-    if (!isAccepted(answer) && (await this.findConnectedPurifier())) {
+    if (!isAccepted(answer) && (await this.getConnectedList()).some((entry) => entry.id === id)) {
       this.ext.logError('deletePurifier failed, result:', answer);
       raiseCommonError(CommonError.OPERATION_FAIL);
     }
-    clearPurifierInfo(this.ext);
+    const isShown = (purifierOf(this.ext)?.id ?? id) === id;
+    if (isShown) clearPurifierInfo(this.ext);
   }
 
   // The job and the firmware.

@@ -110,11 +110,13 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
   // What the machine tells.
 
   override async initDeviceInfo(): Promise<Ew550Info> {
+    const { device } = this;
     this.hasNewerStatus = false;
     await this.apis!.getAllDeviceInfo!();
     this.firmware.endLostUpdate();
-    // Nothing else tells that the connection is back.
-    if (this.deviceInfo.currentStatus === 'DISCONNECT') this.updateDeviceInfo({ currentStatus: undefined });
+    // Nothing else tells that the connection is back, unless it was lost meanwhile.
+    const isBack = this.device === device && this.deviceInfo.currentStatus === 'DISCONNECT';
+    if (isBack) this.updateDeviceInfo({ currentStatus: undefined });
     const { instanceId, deviceInfo } = this;
     this.emit('UPDATE_DEVICE_INFO', { instanceId, currentStatus: deviceInfo.currentStatus });
     return deviceInfo;

@@ -11,6 +11,8 @@ import { type ConfigWrite, deletionMode, isMode, type ModeConfigs, materialsOf }
 
 /** Later the native caller would no longer hear of a second attempt. */
 const RETRY_MS = 25_000;
+/** By then he has heard of a failure, and somebody may be pressing with what he has set by hand. */
+const LATEST_MS = { usual: 60_000, ofMaterials: 120_000 };
 
 /** The machine doesn't have the glyphs yet that the write relies on. */
 function isFontNotReadyError(error: unknown): boolean {
@@ -68,6 +70,8 @@ export class ProcessConfigs {
     const attempt = async () => {
       if (ext.fontSupportDeclared && changesMaterials(configs)) await this.readAnew();
       const plan = await ext.fontSupplement.prepareConfigsWrite(configs);
+      const latest = changesMaterials(configs) ? LATEST_MS.ofMaterials : LATEST_MS.usual;
+      if (Date.now() - calledAt > latest) raiseCommonError(CommonError.OPERATION_FAIL);
       ext.logInfo('setConfigs', Object.keys(plan.payload), plan.payload);
       const refusal = await this.refusalOf(plan.payload);
       return { plan, refusal };
@@ -94,8 +98,9 @@ export class ProcessConfigs {
   /** The new font covers all names of the press: one that this phone has not read would turn into boxes. */
   private async readAnew(): Promise<void> {
     const read = extractConfigMirror(await this.ext.apis!.getConfigs!());
-    if (!Object.keys(read).length) raiseCommonError(CommonError.OPERATION_FAIL);
-    this.keep(read);
+    if (Object.keys(read).length) this.keep(read);
+    // Some firmware only tells them by itself.
+    else if (!Object.keys(this.known).length) raiseCommonError(CommonError.OPERATION_FAIL);
   }
 
   private async refusalOf(data: ConfigWrite): Promise<{ error: unknown } | undefined> {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { reactive } from 'vue';
 import { mountForTest } from '@/ui/mount-for-test';
 import CalibLaserModal from './calibration/CalibLaserModal.vue';
@@ -24,4 +24,18 @@ test.each([
   const second = visit();
   expect(shown()).toBe(0);
   second.unmount();
+});
+
+test('who leaves the page with the height sheet on it leaves no head at the material', async () => {
+  const moveGoTo = vi.fn();
+  const ext = reactive({
+    connected: true,
+    deviceInfo: { heightSettingShow: true },
+    updateDeviceInfo: (info: object) => void Object.assign(ext.deviceInfo, info),
+    checkHeightMove: async () => undefined,
+    runs: { move: (work: () => unknown) => work() },
+    moves: { moveGoTo },
+  });
+  mountForTest(HeightSettingModal, { ext }).unmount();
+  await expect.poll(() => moveGoTo.mock.calls).toEqual([[expect.objectContaining({ z: 0 })]]);
 });

@@ -14,7 +14,9 @@ function createLaser(measured: object = { code: 0, data: { measure_z: 12.5 } }) 
   const note = (name: string) => (call?: Call) => void told.push([name, call?.data ?? call?.params]);
   const ext = createFakeLaser<Lr390Ext>(Lr390Ext, {
     apis: {
-      ...Object.fromEntries(['setSharpness', 'exposure', 'turnLight', 'controlLed'].map((n) => [n, note(n)])),
+      ...Object.fromEntries(
+        ['setSharpness', 'exposure', 'turnLight', 'controlLed', 'controlLaserHead'].map((n) => [n, note(n)]),
+      ),
       captureGlobalImage: () => {
         told.push(['photo', undefined]);
         return new Blob(['x']);
@@ -46,6 +48,24 @@ test.each([
   await vi.runAllTimersAsync();
   expect(await measuring).toBe(height);
 });
+
+test.each([
+  { isLeft: false, power: 10 },
+  { isLeft: true, power: 0 },
+])(
+  'after a measurement the blue laser is a pointer, or off when the machine was left: $isLeft',
+  async (end) => {
+    const { ext, last } = createLaser();
+    ext.deviceInfo = { safePower: 10, customFocusPower: 120 };
+    const measuring = ext.camera.preciseFocus();
+    await vi.advanceTimersByTimeAsync(100);
+    expect(last('controlLaserHead')).toMatchObject({ value: 120 });
+    if (end.isLeft) ext.runs.cancel(new Error('left'));
+    await vi.runAllTimersAsync();
+    await measuring;
+    expect(last('controlLaserHead')).toMatchObject({ value: end.power });
+  },
+);
 
 test('a measurement that fails leaves the lights as the user has set them', async () => {
   const { ext, last, lights } = createLaser({ code: 1 });

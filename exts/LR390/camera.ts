@@ -60,7 +60,8 @@ export class Lr390Camera extends LocalInfraredCamera {
       await run.borrow(this.states.blueLaser, deviceInfo.customFocusPower ?? 0).catch(log);
       const height = await super.measureHeight();
       await run.end().catch(log);
-      await control.lightBluePointer().catch(log);
+      // Whoever has left the machine meanwhile would leave it lit.
+      if (!run.signal.aborted) await control.lightBluePointer().catch(log);
       return height;
     } finally {
       await run.end().catch(log);

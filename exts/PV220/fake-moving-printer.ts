@@ -59,6 +59,9 @@ export function createMovingPrinter(answers: Answers = {}) {
       Object.entries(reports).map(([name, topic]) => [name, order(name as UvRequest, topic)]),
     ),
     ...Object.fromEntries(silent.map((name) => [name, order(name as UvRequest)])),
+    syncDeviceState() {
+      if (/^(cancel|stop)/.test(orders.at(-1) ?? '')) ext.updateDeviceInfo({ currentDeviceMode: 'Idle' });
+    },
     ...answers,
   };
   const { ext, push } = createFakeUvPrinter(known as never);

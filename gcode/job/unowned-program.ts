@@ -2,13 +2,13 @@ import { pageState } from '@/common/page-state';
 import { GcodeFileLayout } from './file-layout';
 
 interface Files {
-  statFile(path: string): Promise<{ size: number } | undefined>;
+  statFile(path: string): Promise<{ size: number; mtimeMs?: number } | undefined>;
   calculateMd5(path: string): Promise<string>;
 }
 
 const unowned = () => pageState('unowned-programs', () => new Set<string>());
 
-/** Size and checksum of a file. Times don't tell two files apart: some phones give whole seconds. */
+/** Size, checksum and time of a file. Times alone don't tell two files apart: some phones give whole seconds. */
 export async function contentOf(
   files: Files,
   appDataPath: string,
@@ -16,16 +16,18 @@ export async function contentOf(
 ): Promise<string | undefined> {
   const file = await files.statFile(path);
   if (!file) return undefined;
-  // A program of several gigabytes may take the phone too long; then its size has to do.
+  // A program of several gigabytes may take the phone too long. Some phones don't fail, they answer nothing.
   const checksum = await files.calculateMd5(`${appDataPath}/${path}`).catch(() => '');
-  return `${file.size} ${checksum}`;
+  return `${file.size} ${checksum || ''} ${file.mtimeMs ?? ''}`;
 }
 
-/** Where the phone could not tell the checksum of one of the two, their size has to do. */
+/** Where the phone could not tell the checksum of one of the two, their size and time have to do. */
 export function isSameContent(one = '', other = ''): boolean {
-  const [size, checksum] = one.split(' ');
-  const [otherSize, otherChecksum] = other.split(' ');
-  return size === otherSize && (!checksum || !otherChecksum || checksum === otherChecksum);
+  const [size, checksum, time] = one.split(' ');
+  const [otherSize, otherChecksum, otherTime] = other.split(' ');
+  if (size !== otherSize) return false;
+  if (checksum && otherChecksum) return checksum === otherChecksum;
+  return !time || !otherTime || time === otherTime;
 }
 
 /** The last program was made without a machine. It may be for another model, and no machine gets it. */

@@ -1,55 +1,78 @@
-import { countWords, rank } from './rank.mjs';
-import { readText } from './read-text.mjs';
+import { textsIn } from './functions.mjs';
+import { synonymsOf } from './synonyms.mjs';
+import { stemsOf } from './words.mjs';
 
-/** A comment with the line below it, or without one what a file exports, and numbers with a name: `MAX_TASKS = 15`. */
-const NOTE =
-  /\/\*\*?([\s\S]*?)\*\/\s*(.*)|((?:^[ \t]*\/\/.*\n)+)\s*(.*)|^(export .*|const [A-Z][A-Z\d_]+ = [^'"\n]*\d.*)/gm;
+const WIDTH = 110;
+const indentOf = (line) => line.search(/\S/);
 
-const plain = (text = '') =>
-  text
-    .replace(/^\s*(\*|\/\/)/gm, ' ')
-    .replace(/\s+/g, ' ')
-    .trim();
+export const short = (text, length) =>
+  text.length > length ? `${text.slice(0, Math.max(text.lastIndexOf(' ', length), length / 2))} …` : text;
 
-/** Who asks so wants a number. */
-const ASKS_NUMBER = /\bhow (long|often|many|much|far|fast|large|big|small|high|wide|thick|hot|strong)\b/i;
-const NUMBER = /[=:] [\d_.]+\b/;
+/** What stands between the first line of a function and its last one, without the list of what it is given. */
+function bodyOf({ lines }) {
+  const indent = indentOf(lines[0]);
+  const begin = lines.findIndex((line) => indentOf(line) === indent && /([{[]|=> \(|=>|=)$/.test(line));
+  const body = lines.slice(begin + 1).filter((line) => line.trim());
+  return indentOf(body.at(-1) ?? '') === indent ? body.slice(0, -1) : body;
+}
 
-/** The line of a file that fits a question best, else what the file is about: what it exports. */
-export function bestLineOf(path, question) {
-  const text = readText(path);
-  const notes = [...text.matchAll(NOTE)].map((found) => {
-    const [, block, belowBlock, lines, belowLines, exported] = found;
-    const comment = plain(block ?? lines);
-    const code = plain(belowBlock ?? belowLines ?? exported);
-    const line = text.slice(0, found.index).split('\n').length;
-    return { path, line, text: comment, code, words: countWords([`${comment} ${code}`, 1]) };
-  });
-  const fitting = rank(notes, question);
-  const [best] = fitting;
-  const withNumber = fitting.find(({ code, share }) => NUMBER.test(code) && share > best.share / 2);
-  const exported = notes.filter(({ code }) => code.startsWith('export '));
-  return (
-    (ASKS_NUMBER.test(question) && withNumber) ||
-    best ||
-    exported.find((note) => note.text) ||
-    exported[0] || { path, line: 1, text: '', code: '' }
+/** The lines of a function that fit a question best, as far as there is room for them. */
+function bestLines(found, question, room) {
+  const body = bodyOf(found);
+  if (body.length <= room) return body;
+  const asked = new Set(stemsOf(question).flatMap(synonymsOf));
+  const fits = body.map((line) => new Set(stemsOf(line).filter((stem) => asked.has(stem))).size);
+  const fitFrom = (first) => fits.slice(first, first + room).reduce((sum, fit) => sum + fit, 0);
+  const firsts = body.slice(0, body.length - room + 1).map((_, first) => first);
+  const best = firsts.reduce((one, other) => (fitFrom(other) > fitFrom(one) ? other : one), 0);
+  const shown = body.slice(best, best + room);
+  return [...(best > 0 ? ['…'] : []), ...shown, ...(best + room < body.length ? ['…'] : [])];
+}
+
+/** A function in one line: its place, how it begins, and what its comment says. */
+export const showBriefly = ({ path, line, comment, lines }) =>
+  `${path}:${line}  ${short(lines[0].trim(), WIDTH)}${comment && `  // ${short(comment, 200)}`}`;
+
+/** What the names in a line stand for: texts of the screen, and numbers. */
+function notesTo(line, { texts, numbers }) {
+  const said = textsIn(line, texts).map((text) => `"${short(text, 60)}"`);
+  const meant = (line.match(/\b[A-Z][A-Z\d_]+\b/g) ?? []).flatMap((name) => numbers.get(name) ?? []);
+  return [...said, ...meant].map((note) => `  // ${note}`).join('');
+}
+
+/** With its own lines, so that the reader need not open the file. */
+export function showFunction(found, question, { room, ...names }) {
+  const [first, ...more] = found.lines;
+  if (!more.length) return [showBriefly(found) + (isNumber(found) ? '' : notesTo(first, names))];
+  const lines = bestLines(found, question, room);
+  const margin = Math.min(...lines.filter((line) => line !== '…').map(indentOf));
+  const own = lines.map((line) =>
+    line === '…' ? `    ${line}` : `    ${short(line.slice(margin), WIDTH)}${notesTo(line, names)}`,
   );
+  return [showBriefly(found), ...own];
 }
 
-/** The line that declares a name, or has it first, with the comment above it. */
-function declarationOf({ path, member }) {
-  const lines = readText(path).split('\n');
-  const declares = new RegExp(`^\\s*([a-z]+ )*${member}\\b(?!.*\\);$)\\W`);
-  const declared = lines.findIndex((line) => declares.test(line));
-  const at = declared < 0 ? lines.findIndex((line) => line.includes(member)) : declared;
-  if (at < 0) return [];
-  let first = at;
-  while (/^\s*(\/?\*|\/\/)/.test(lines[first - 1] ?? '')) first--;
-  const comment = lines.slice(first, at).join(' ');
-  return { path, line: at + 1, text: comment.replace(/[/*\s]+/g, ' ').trim(), code: lines[at].trim() };
-}
+const NUMBER = /\b[A-Z][A-Z\d_]+ = -?[\d_.]+\b/;
 
-/** What places say themselves, so that the reader need not open them all. */
-export const evidenceOf = (places, question) =>
-  places.flatMap((place) => (place.member ? declarationOf(place) : bestLineOf(place.path, question)));
+/** Numbers that have a name, such as `MAX_TASKS = 15`, by the name: the same one may stand for several. */
+export function numbersOf(functions) {
+  const numbers = new Map();
+  for (const { name, lines } of functions) {
+    const [number] = lines[0].match(NUMBER) ?? [];
+    if (number) numbers.set(name, numbers.has(name) ? [] : [number]);
+  }
+  return numbers;
+}
+export const isNumber = ({ lines: [first] }) => NUMBER.test(first);
+
+/** Who calls a function: nothing for a name that several have. */
+export function callersOf({ name, path, owner, lines: [first] }, functions) {
+  if (name.length < 5 || functions.filter((other) => other.name === name).length > 2) return [];
+  const isLocal = !owner && !first.startsWith('export ');
+  const named = new RegExp(`(?<![\\w$])${name.replaceAll('$', '\\$')}(?![\\w$])`);
+  return functions
+    .filter((other) => other.name !== name && !other.isClass)
+    .filter((other) => !isLocal || other.path === path)
+    .filter(({ lines }) => lines.some((line) => line.includes(name) && named.test(line)))
+    .map((caller) => (caller.path === path ? caller.name : `${caller.name} (${caller.path}:${caller.line})`));
+}

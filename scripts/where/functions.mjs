@@ -1,52 +1,102 @@
+import { countWords } from './rank.mjs';
 import { readText } from './read-text.mjs';
+import { machinesIn } from './words.mjs';
+
+/** What the words of a function are worth by where they stand. */
+const WORTH = { code: 1.5, comment: 3, name: 5, owner: 1, path: 2, shownTexts: 1, asked: 5, askedOfFile: 1 };
+/** The beginning of a long table or a class tells what it is about. */
+const MOST_LINES = 80;
+const MOST_OF_CLASS = 12;
+
+const DECLARED = /^(?:export |default |abstract |async |function |class |const |let )+\*?([\w$]+)/;
+/** Members of classes and tables, and functions within a function. */
+const MEMBER =
+  /^ {2}(?:(?:private|protected|static|override|readonly|async|get|set) )*#?([A-Za-z_$][\w$]*)(?:\(|<|: | = )/;
+const INNER = /^ {2}(?:async )?(?:function ([\w$]+)|const ([\w$]+) = (?:async )?\()/;
+const BEGINS_CODE = /\bfunction\b|=> \{$|=>$|= (async )?\($/;
+const TYPE = /^(export |declare )*(interface|type|global) /;
+const NO_NAME = /^(if|for|while|switch|return|catch|await|else|function|constructor)$/;
 
 const indentOf = (line) => line.search(/\S/);
 const isComment = (line = '') => /^\s*(\/?\*|\/\/)/.test(line);
+const isClosing = (line) => /^\s*[)}\]]/.test(line);
 
-/** What a file declares, and the members of its classes and tables: `start(`, `MAX_TASKS =`, `gapClose: (`. */
-const DECLARED =
-  /^(?:export |default |declare |async |function |class |const |let )+\*?([\w$]+)|^ {2}(?:(?:private|protected|public|static|override|readonly|async|get|set) )*\*?#?([A-Za-z_$][\w$]*)(?:\(|<|\?? = |: (?:\(|async|\{|\[)|: [\w<>]+ = )/;
-const NO_NAME = /^(if|for|while|switch|return|catch|await|else|function|constructor)$/;
-
-/** The last line of what begins at a line: all that is indented further, with the brackets that close it. */
+/** The last line of what begins at a line: all that is indented further, and the brackets that close it. */
 function endOf(lines, first) {
   const indent = indentOf(lines[first]);
   let last = first;
   for (let at = first + 1; at < lines.length; at++) {
     if (!lines[at].trim()) continue;
-    const isClosing = indentOf(lines[at]) === indent && /^\s*[)}\]]/.test(lines[at]);
-    if (indentOf(lines[at]) <= indent && !isClosing) break;
+    const isWithin = indentOf(lines[at]) > indent;
+    if (!isWithin && !(indentOf(lines[at]) === indent && isClosing(lines[at]))) break;
     last = at;
-    if (isClosing && !/[{([]$/.test(lines[at])) break;
+    if (!isWithin && !/[{([]$/.test(lines[at])) break;
   }
   return last;
 }
 
-/** The functions, tables and values of a file, each with its comment and its own lines. */
-export function functionsOf(path) {
-  const text = readText(path);
-  const lines = text.split('\n');
+/** The functions, classes, tables and values of a file, each with its comment and its own lines. */
+function functionsOf(path) {
+  const lines = readText(path).split('\n');
+  if (path.endsWith('.css')) return [{ path, name: '', owner: '', line: 1, comment: '', lines }];
   const found = [];
   let owner = '';
-  let from = path.endsWith('.vue') ? Math.max(0, lines.findIndex((line) => line.startsWith('<script'))) : 0;
-  for (let at = from; at < lines.length; at++) {
-    if (lines[at].startsWith('</script')) break;
-    const [, top, member] = lines[at].match(DECLARED) ?? [];
-    const name = top ?? member;
+  let isInCode = false;
+  for (let at = 0; at < lines.length && !lines[at].startsWith('</script'); at++) {
+    if (TYPE.test(lines[at])) at = endOf(lines, at) + 1;
+    const [, declared] = lines[at]?.match(DECLARED) ?? [];
+    const [, member, inner] = lines[at]?.match(isInCode ? INNER : MEMBER) ?? [];
+    const name = declared ?? member ?? inner;
     if (!name || NO_NAME.test(name)) continue;
-    if (top) owner = '';
-    const last = endOf(lines, at);
+    if (declared) owner = '';
     let first = at;
     while (isComment(lines[first - 1])) first--;
-    found.push({
-      path,
-      name,
-      owner: member ? owner : '',
-      line: at + 1,
-      comment: lines.slice(first, at).join(' ').replace(/[/*\s]+/g, ' ').trim(),
-      lines: lines.slice(at, last + 1),
-    });
-    if (top) owner = name;
+    const comment = lines
+      .slice(first, at)
+      .join(' ')
+      .replace(/[/*\s]+/g, ' ')
+      .trim();
+    const own = lines.slice(at, endOf(lines, at) + 1);
+    found.push({ path, name, owner, line: at + 1, comment, lines: own, isClass: /\bclass /.test(lines[at]) });
+    if (!declared) continue;
+    owner = name;
+    isInCode = BEGINS_CODE.test(lines[at]);
   }
-  return found;
+  // A mere field decides nothing.
+  return found.filter(({ lines: [first, ...more] }) => more.length || /[=:] -?[\d_.]+|=>|\(/.test(first));
 }
+
+/** All functions, with the words by which they are found. `texts` are those of the screen by their keys. */
+export function readFunctions(paths, answers, texts) {
+  // What the answers are asked that name a function or file tells of it in the words of readers.
+  const asked = new Map();
+  for (const { places, question } of answers)
+    for (const { path, member } of places) {
+      const place = `${path} ${member}`;
+      asked.set(place, `${asked.get(place) ?? ''} ${question}`);
+    }
+  return paths
+    .filter((path) => /\.(ts|vue|mjs|css)$/.test(path) && !/\.test\.ts$|\.d\.m?ts$/.test(path))
+    .flatMap(functionsOf)
+    .map((entry) => {
+      const { path, name, owner, comment, lines, isClass } = entry;
+      const code = lines.slice(0, isClass ? MOST_OF_CLASS : MOST_LINES).join('\n');
+      const words = countWords(
+        [code, WORTH.code],
+        [comment, WORTH.comment],
+        [name, WORTH.name],
+        [owner, WORTH.owner],
+        [path, WORTH.path],
+        [textsIn(code, texts).join(' '), WORTH.shownTexts],
+        [asked.get(`${path} ${name}`) ?? '', WORTH.asked],
+        [asked.get(`${path} `) ?? '', WORTH.askedOfFile],
+      );
+      return { ...entry, machines: machinesIn(path), words };
+    });
+}
+
+/** What may be keys of texts. */
+export const keysIn = (code) => [...code.matchAll(/'([^'\n]+)'/g)].map(([, key]) => key);
+
+/** The texts of the screen whose keys stand in code. */
+export const textsIn = (code, texts) => keysIn(code).flatMap((key) => texts.get(key) ?? []);

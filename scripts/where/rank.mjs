@@ -2,9 +2,9 @@ import { synonymsOf } from './synonyms.mjs';
 import { machinesIn, stemsOf } from './words.mjs';
 
 /** What another word for the same thing counts. */
-const SYNONYM = 0.7;
+const SYNONYM = 0.55;
 /** How much a word still gains by being repeated, and how much long texts lose. */
-const REPEATED = 2;
+const REPEATED = 3;
 const LONG = 0.5;
 /** A question that names a machine: how much counts what speaks of another one. */
 const OF_OTHERS = 0.5;

@@ -3,7 +3,6 @@ import { countWords } from './rank.mjs';
 import { readText } from './read-text.mjs';
 import { machinesIn } from './words.mjs';
 
-const COMMENT = /\/\*[\s\S]*?\*\/|(?<!:)\/\/.*/g;
 /** At the end of an answer: "(also: fine, dense)". */
 const OTHER_WORDS = / \(also: ([^)]+)\)$/;
 /** Titles of tests say in plain words what happens. */
@@ -52,21 +51,6 @@ export const readAnswers = (paths) =>
         words: countWords([question, 4], [answer, 1]),
       };
     });
-
-/** Code files. What the answers are asked that name a file tells of it in the words of readers. */
-export function readFiles(paths, answers) {
-  const asked = new Map();
-  for (const { places, question } of answers)
-    for (const { path } of places) asked.set(path, `${asked.get(path) ?? ''} ${question}`);
-  return paths
-    .filter((path) => /\.(ts|vue|mjs|css)$/.test(path) && !/\.test\.ts$|\.d\.m?ts$/.test(path))
-    .map((path) => {
-      const text = readText(path).replace(/^import[\s\S]*?from '.*';\n/gm, '');
-      const comments = (text.match(COMMENT) ?? []).join(' ');
-      const words = countWords([text, 1], [comments, 3], [asked.get(path) ?? '', 3], [path, 5]);
-      return { path, machines: machinesIn(path), words };
-    });
-}
 
 export const readTests = (paths) =>
   paths

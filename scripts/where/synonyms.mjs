@@ -164,8 +164,8 @@ moisturizing moist wet humidity
 waste sewage tank
 clean wash wipe purge flush
 maintenance care upkeep service
-dry oven roaster cure harden
-plate pallet tray table bed board
+dry dryer oven roaster heater cure harden
+plate baseplate pallet tray table bed board
 raise lift rise elevate
 runout empty exhausted insufficient low refill
 expire stale outdated runout

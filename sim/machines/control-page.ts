@@ -61,7 +61,7 @@ export const controlPage = `<!doctype html>
     materialThickness: 'Plate on the bed: thickness (mm)', turnBroken: 'Rotary attachment and conveyor: motor driver broken',
     homeSwitchStuck: 'Home switch stuck', focusButton: 'Focus turned by hand', flame: 'Flame', moved: 'Machine moved',
     head: 'Laser head: 0 none, 1 to 3 for 5, 10 and 20 W', headLocked: 'Laser head locked', thickness: 'Thickness of the material, mm',
-    baseboard: 'Baseplate in', riser: 'Riser in', smokeFan: 'Smoke fan plugged in', tilted: 'Machine tilted',
+    baseboard: 'Baseplate in', riser: 'Riser in', smokeFan: 'Smoke fan plugged in', airAssist: 'Air assist plugged in', tilted: 'Machine tilted',
     module: 'Module: 0 none, 1 to 3 blue lasers, 4 red laser, 5 inkjet', palletMissing: 'Base plate missing', namesNoTask: 'Older firmware: names no task', laserHot: 'Laser too hot',
     ringCovered: 'A ring of the bed is covered', zAxisStuck: 'Z axis stuck', inkCapOn: 'Ink cap on', cartridgeMissing: 'Ink cartridge missing', ink: 'Cyan ink, %',
     pressing: 'Somebody presses', overheated: 'Overheated', distanceNotFound: 'Calibration finds no distance',

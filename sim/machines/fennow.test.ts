@@ -196,6 +196,36 @@ describe.each([
   { firmware: 'old', sn: OLD },
   { firmware: 'the first', sn: FIRST },
 ])('with $firmware firmware', ({ sn }) => {
+  test('a job that loses its purifier is told of it, also when that was there before the phone', async () => {
+    const { accessories } = machineOf(sn);
+    accessories.isPaired = true;
+    onTestFinished(() => void Object.assign(accessories, { isPaired: false }));
+    const { ext, machine, set } = await connect(sn);
+    await vi.waitFor(() => expect(ext.deviceInfo.PURIFIER_INFO_KEY).toMatchObject({ purifierGear: 'A0' }));
+    machine.program = { motion: '' };
+    machine.job.prepare({ kind: 'processing', taskId: 'T0' });
+    machine.pressButton();
+    await vi.waitFor(() => expect(ext.isInProcessing).toBe(true));
+    const alarms = vi.spyOn(ext, 'onReceiveError').mockReturnValue();
+    onTestFinished(() => set({ purifier: true }));
+    set({ purifier: false });
+    await vi.waitFor(() =>
+      expect(alarms).toHaveBeenCalledWith(expect.objectContaining({ code: 'PURIFIER DISCONNECT' })),
+    );
+  });
+
+  test('a job blows with an air assist that was plugged in after the machine was connected', async () => {
+    machineOf(sn).setSwitches({ airAssist: false } as object);
+    const { ext, phone, set } = await connect(sn);
+    const blows = async () => {
+      await prepare(ext);
+      return [...phone.files.values()].some((content) => String(content).includes('M15 S3'));
+    };
+    expect(await blows()).toBe(false);
+    set({ airAssist: true });
+    expect(await blows()).toBe(true);
+  });
+
   test('a design is sent, runs by the machine’s button, pauses and ends', async () => {
     const { ext, machine } = await connect(sn);
     expect(ext.instanceId).toBe(`HN690:${sn}`);
@@ -741,6 +771,7 @@ describe('the calibration', () => {
       't7k_app.failed_please_try',
       't7k_app.failed_please_try',
     ]);
+    expect(flow.state.mayBurn).toBe(false);
   });
 
   test('burns no cross behind a cancel, at whatever step it comes', async () => {
@@ -788,6 +819,21 @@ describe('the calibration', () => {
     set({ refuses: false });
     machine.job.finish();
     await vi.waitFor(() => expect(ext.page.calibModalVisible).toBe(false));
+  });
+
+  test('can be left after an end that was not heard, though the machine has no job to stop', async () => {
+    const phone = await connect();
+    const { ext, machine, set } = phone;
+    const { flow } = await startCalibration(phone, 1);
+    await flow.process();
+    machine.pressButton();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    const report = vi.spyOn(machine, 'notice').mockReturnValue();
+    machine.job.stop();
+    report.mockRestore();
+    set({ refuses: true });
+    await flow.cancel();
+    expect(ext.page.calibModalVisible).toBe(false);
   });
 });
 
@@ -862,6 +908,21 @@ test('a frame that its button holds is no job of another phone behind a lost lin
   expect(ext.job.state).toMatchObject({ stage: 'PAUSE_PROCESS', taskId: '' });
   await ext.stopWalkBorder();
   expect(machine.job.phase).toBe('idle');
+});
+
+test('who opens the settings sees what another phone has switched off, also when the machine does not tell', async () => {
+  const { ext, machine } = await connect();
+  onTestFinished(() => void Object.assign(machine.configs, { workingMode: 'NORMAL' }));
+  machine.configs.workingMode = 'HANDLE';
+  await ext.flames.renewAlarm();
+  expect(ext.deviceInfo.workingMode).toBe('HANDLE');
+});
+
+test('a second dongle, with which no accessory is reached, is told', async () => {
+  const { ext, machine } = await connect();
+  const told = vi.spyOn(ext, 'emitError');
+  machine.report({ level: 'warnning', module: 'BLUETOOTH_DONGLE', type: 'FIND_EXCEPTION', info: '' });
+  await vi.waitFor(() => expect(told).toHaveBeenCalledWith('device.plugin.removed_please_remove', 'warning'));
 });
 
 test('settings reach the machine, and show its own value when it refuses', async () => {

@@ -240,6 +240,19 @@ describe('a job', () => {
     expect(order).not.toHaveBeenCalled();
   });
 
+  test.each(['', ', and that was stopped'])(
+    'stays behind a frame of which the machine has told nothing%s',
+    async (end) => {
+      const { ext } = await connect();
+      Object.assign(ext.apis!, { setWalkBorderParam: async () => ({}) });
+      await ext.startWalkBorder('G0 X190 Y140\nG1 X210 Y140\n');
+      if (end) await ext.stopWalkBorder();
+      await ext.processManager.uploadGCode();
+      await new Promise((resolve) => setTimeout(resolve, 3000));
+      expect(machine.job.phase).toBe('ready');
+    },
+  );
+
   test.each([0, 450, 1000, 1300, 1600, 2000])('is cancelled %i ms after its upload began', async (ms) => {
     const { ext } = await connect();
     switchTo({ answerDelay: 100 });

@@ -217,6 +217,32 @@ test('marks whose cancel the machine refuses can be cancelled again', async () =
   expect(engraving.state.value).toBe('none');
 });
 
+test('marks whose end was not heard are no longer under way after a cancel that the machine refuses', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  await steps['the engraving'](ext);
+  const report = vi.spyOn(sablo, 'notice').mockReturnValue();
+  sablo.job.stop();
+  report.mockRestore();
+  vi.spyOn(ext.apis!, 'cancelPrint').mockRejectedValue({ code: 500, message: 'refused' });
+  await ext.redBlueCalibration.cancelEngraving();
+  expect(ext.redBlueCalibration.engraving.state.value).toBe('none');
+  expect(sablo.configs.flameAlarm).toBe(true);
+});
+
+test('marks that are given up after a refused cancel are no longer under way, though nobody hears of their end', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  await ext.redBlueCalibration.startEngraving();
+  await armed(sablo);
+  sablo.setSwitches({ refuses: true });
+  await expect(ext.redBlueCalibration.cancelEngraving()).rejects.toBeDefined();
+  sablo.setSwitches({ refuses: false });
+  const report = vi.spyOn(sablo, 'notice').mockReturnValue();
+  await ext.redBlueCalibration.clearCalibration();
+  report.mockRestore();
+  expect(ext.redBlueCalibration.engraving.state.value).toBe('none');
+  expect(sablo.job.phase).toBe('idle');
+});
+
 test('no pointer is lit behind the cancel that comes while the head is on its way there', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   const { command: send } = ext.apis!;

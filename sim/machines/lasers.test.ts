@@ -10,6 +10,7 @@ import { Lr390Class4Ext } from '@/exts/LR390-CLASS-4/lr390-class-4-ext';
 import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
 import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '@/exts/laser/fake-laser';
+import { safetyKeySkus } from '@/exts/laser/installation';
 import { joinExtension } from './join-extension';
 import type { SimulatedMachine } from './simulated-machine';
 import { startTestMachines } from './test-machines';
@@ -143,6 +144,18 @@ test.each([
   expect(ext.deviceInfo).toMatchObject({ currentStatus: 'IDLE', gapClose: true });
   machine.setSwitches({ lidOpen: true });
   await vi.waitFor(() => expect(ext.deviceInfo.gapClose).toBe(false));
+});
+
+test('with a safety key a lid counts as open while one of its sensors sees it so', async () => {
+  Object.assign(lr360.ways.info!, { sku: safetyKeySkus.LR360[0] });
+  lr360.distort = (_, answer, { params }) =>
+    params.type === 'gap' ? { stateMCU: 'off', stateRK3562: 'on' } : answer;
+  onTestFinished(() => {
+    Object.assign(lr360.ways.info!, { sku: 'SIM' });
+    lr360.distort = undefined;
+  });
+  const ext = await connect(lr360, LR360Ext);
+  expect(ext.deviceInfo.gapClose).toBe(false);
 });
 
 test('a closed lid stays known when only one of its sensors reports', async () => {

@@ -165,10 +165,10 @@ class PassCount {
   private probes = 0;
   private passes = 0;
 
-  /** Of each pass, one line is the closest. */
-  add(point: Point, lines: readonly Stroke[], gap: number): void {
+  /** Of each pass, the lines on both sides count by how near they are: the place may lie just between them. */
+  add(point: Point, map: StrokeMap<Stroke>, gap: number): void {
     this.probes++;
-    this.passes += lines.filter(({ from, to }) => distanceTo(point, from, to) <= gap / 2).length;
+    for (const { from, to } of map.near(point, gap)) this.passes += 1 - distanceTo(point, from, to) / gap;
   }
 
   faults(wanted: number): string[] {
@@ -192,7 +192,7 @@ function areaFaults({ pen, shapes, burns, isCut, isAtCut }: Task): string[] {
       return [`${covering > 0 ? 'nothing' : 'something'} is burnt at ${at(point)}`];
     if (near.some((burn) => burn.power !== power! * 10))
       return [`the power is ${near[0]!.power} in place of ${power! * 10}`];
-    if (covering === 1) count.add(point, near, gap);
+    if (covering === 1) count.add(point, map, gap);
   }
   return count.faults(passes);
 }
@@ -228,7 +228,7 @@ function photoFaults({ pen, shapes, burns, isCut, isAtCut }: Task): string[] {
         `the powers at ${at(point)} are ${near.join(', ') || 'none'} in place of ${wanted.join(', ') || 'none'}`,
       ];
     }
-    if (levels.length === 1 && levels[0] === 0) count.add(point, lines, gap);
+    if (levels.length === 1 && levels[0] === 0) count.add(point, map, gap);
   }
   return count.faults(repeat! * sliceNumber);
 }

@@ -216,8 +216,9 @@ export class Scene extends PhoneScene<WalkedExt> {
   }
 
   private get isTruth(): boolean {
-    const { stage, isConnected, isSilent } = this.shown;
+    const { stage, isConnected, isSilent, isLocalTask } = this.shown;
     const { phase, current } = this.machine.job;
+    if (isLocalTask && phase === 'running' && this.witness.isOthers(current)) return false;
     // Not every machine tells of a frame that its lid or button holds.
     const asFrame = current?.kind === 'frame' ? [...stagesOf.running, this.line.frameStage] : [];
     return isConnected && !isSilent && [...stagesOf[phase], ...asFrame].includes(stage);
@@ -234,10 +235,9 @@ export class Scene extends PhoneScene<WalkedExt> {
     await sleep(witness.hasOpenOrder ? LATE_MS : SETTLING_MS);
     const phaseOf = () => `${machine.job.phase} ${machine.job.current?.kind ?? ''}`;
     if (!(await this.until(() => this.isTruth))) {
-      const { stage, isConnected, isSilent } = this.shown;
-      witness.fault(
-        `shows ${JSON.stringify({ stage, isConnected, isSilent })} while the machine is ${phaseOf()}`,
-      );
+      const { stage, isConnected, isSilent, isLocalTask } = this.shown;
+      const shown = JSON.stringify({ stage, isConnected, isSilent, isLocalTask });
+      witness.fault(`shows ${shown} while the machine is ${phaseOf()}`);
     }
     witness.checkLastCancel();
     witness.checkEnds();

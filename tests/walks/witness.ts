@@ -149,11 +149,13 @@ export class Witness extends Story {
     this.gone = ++this.count;
   }
 
+  isOthers = (job?: Job) => job?.taskId?.startsWith(OTHERS) === true;
+
   private workOf(job: Job): Work {
     let work = this.works.get(job);
     if (!work) {
       const { kind, taskId = '' } = job;
-      const isOthers = taskId.startsWith(OTHERS);
+      const isOthers = this.isOthers(job);
       const name = kind === 'frame' ? 'frame' : 'upload';
       const ordered = this.taps.findLast((tap) => tap.name.startsWith(name))?.at ?? 0;
       work = { isOthers, at: isOthers ? this.count : (this.tasks.get(taskId) ?? ordered), time: this.time };

@@ -197,10 +197,11 @@ test('the page takes no taps until the last toast that forbids them has closed',
 test('a tap puts away a toast that lies over the page, unless its owner has to close it', async () => {
   const onClose = vi.fn();
   showToast({ message: 'refused', duration: 20_000, onClose });
+  showToast({ message: 'short', duration: undefined, onClose });
   const loading = showToast({ icon: 'loading', duration: 0, onClose });
   await nextTick();
   for (const toast of document.querySelectorAll<HTMLElement>('.ovd-toast')) toast.click();
-  expect(onClose).toHaveBeenCalledOnce();
+  expect(onClose).toHaveBeenCalledTimes(2);
   loading.close();
   await vi.waitFor(() => expect(document.querySelector('.ovd-toast')).toBeNull());
 });

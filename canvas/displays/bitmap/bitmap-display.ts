@@ -82,6 +82,8 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     (gamma) => this.keepGamma(gamma),
   );
   private size: Size = { width: 0, height: 0 };
+  /** While a picture loads whose own size nobody has said: how large it is to be shown, or none for as it is. */
+  private loadingSize?: Size;
   private readonly box = new Bounds(0, 0, 0, 0);
   private readonly outline = new BitmapOutline(this);
   private isOutlineOld = true;
@@ -128,10 +130,18 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
 
   override toJSON(relativeContainer: Container, { texture = false } = {}): BitmapRecord {
     const record = super.toJSON(relativeContainer);
-    return Object.assign(record, bitmapFields(this, record.scale), {
+    const fields = { ...bitmapFields(this, record.scale), ...(texture && this.loadingFields(record.scale)) };
+    return Object.assign(record, fields, {
       base64: texture ? this.originBase64 : '',
       mask: this.exportMaskJSON(),
     });
+  }
+
+  /** What is stored now must not give the picture the size of the one before. */
+  private loadingFields({ x, y }: Point) {
+    if (!this.loadingSize) return undefined;
+    const { width, height } = this.loadingSize;
+    return { width, height, originWidth: width / x, originHeight: height / y };
   }
 
   // The picture.
@@ -141,6 +151,7 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     const { width, height } = record;
     const size = statedSize(record);
     const scaleTo = !record.scale && width && height ? { width, height } : undefined;
+    this.loadingSize = size ? undefined : (scaleTo ?? { width: 0, height: 0 });
     if (size) this.resize(size, scaleTo);
     this.ready = loadImage(address).then(
       async (image) => {
@@ -152,6 +163,7 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
       (error) => {
         if (this.destroyed || this.originBase64 !== address) return;
         this.isPictureMissing = true;
+        this.loadingSize = undefined;
         log.warn('A picture could not be read:', this.id, error);
       },
     );
@@ -163,6 +175,7 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     { scaleTo, small }: { scaleTo?: Size; small?: Picture } = {},
   ): void {
     this.isPictureMissing = false;
+    this.loadingSize = undefined;
     this.resize(size, scaleTo);
     this.picture.set(image, small);
     this.announcePixels();

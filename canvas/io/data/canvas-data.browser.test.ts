@@ -89,6 +89,24 @@ test('no machine leaves out a photo that cannot be read: the job fails', async (
   await expect(canvas.exportPrintImg()).rejects.toThrow('could not be read');
 });
 
+test('a large photo is made of dots without joints', async () => {
+  const [width, height, wave] = [600, 900, 44];
+  const photo = Object.assign(document.createElement('canvas'), { width, height });
+  const painter = photo.getContext('2d')!;
+  painter.fillStyle = 'rgb(130, 130, 130)';
+  painter.fillRect(0, 0, width, height);
+  await addPicture({ base64: photo.toDataURL(), filterList: ['dot'] });
+  const [record] = await canvas.getCanvasData();
+  const { data } = record!.imageData!;
+  const levelAt = (row: number, column: number) => data[4 * (row * width + column)]!;
+  const differences = Array.from({ length: height - wave }, (_, row) => {
+    let sum = 0;
+    for (let at = 0; at < wave; at++) sum += Math.abs(levelAt(row, at) - levelAt(row + wave, at));
+    return sum / wave;
+  });
+  expect(Math.max(...differences)).toBeLessThan(100);
+});
+
 test('a picture that shows nothing keeps its box and writes no file', async () => {
   const empty = document.createElement('canvas');
   await addPicture({ base64: empty.toDataURL(), scale: { x: 0.1, y: 0.1 } });

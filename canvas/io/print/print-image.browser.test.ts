@@ -228,6 +228,16 @@ test.each([
   }
 });
 
+test('a stroke has a corner where its path ends in its beginning, as letters do', async () => {
+  canvas.removeElements('all');
+  canvas.updateDisplayConfig({ viewType: 'print' });
+  const stroke = { visible: true, width: 10, color: 0xff0000, alignment: 0.5 };
+  canvas.addDisplayToContainerByJSON([{ ...PRINTED, dPath: 'M0,0L20,0L20,20L0,20L0,0', stroke }]);
+  for (const mode of ['pixi', 'svg-canvas', 'svg'] as const) {
+    expect(colorsOf((await print({ objShot: { mode } })).canvas, [[0.5, 0.5]]), mode).toEqual(['red']);
+  }
+});
+
 test('a photo that goes while it is waited for is not left out of the print unnoticed', async () => {
   const photo = Object.assign(document.createElement('canvas'), { width: 200, height: 100 });
   canvas.addDisplayToContainerByJSON([

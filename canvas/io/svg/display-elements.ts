@@ -105,15 +105,17 @@ function paintedPaths(
   const isOutside = stroke?.alignment === 1 && display.isStrokeStyleVisible() && display.isFillStyleVisible();
   const rule = display.fillRule === FillRule.EVENODD ? { 'fill-rule': FillRule.EVENODD } : {};
   const matrix = matrixOfDisplay(display, options);
+  // Where a contour ends in its beginning, the canvas strokes a corner as anywhere else.
+  const closed = display.isStrokeStyleVisible() ? outline.clone().closeMeetingEnds() : outline;
   if (options.tryMergeFillAndStroke && !hasGradient && !isOutside) {
-    const d = outline.clone().transform(matrix).toString();
+    const d = closed.clone().transform(matrix).toString();
     const attributes = svgPaintAttrs(display, { ...options, pathForStrokeMask: d });
     return { tag: 'path', attrs: { d: strokablePath(d, attributes, options), ...attributes, ...rule } };
   }
 
   // A stroke is as wide on a scaled display: its path is written scaled, and its element only turned and moved.
   const frame = scaleAndSkew(matrix);
-  const strokePath = outline.clone().transform(frame);
+  const strokePath = closed.clone().transform(frame);
   if (isGradientPaint(stroke)) strokePath.convertZeroSizePath();
   const strokeText = strokePath.toString();
   const strokeBounds = measureSvgPathBBox(strokeText);

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { KCanvas } from '../../index';
 
 const PATH = 'M0,0L20,0L20,10Z';
@@ -44,3 +45,13 @@ test.each(['#ff8000', 'rgb(255, 128, 0)', '255,128,0'])(
     expect(canvas.getMultiDisplayJSON('all').map(({ type }) => type)).toEqual(['BITMAP']);
   },
 );
+
+test('what was traced in a smaller copy of a narrow picture is as long as that', async () => {
+  const mask = { type: 'RECT', offsetX: 0, offsetY: 0, width: 3, height: 20 };
+  (canvas.selected[0] as BitmapDisplay).parseJSON({ mask });
+  await canvas.setImageTracingMode();
+  expect(canvas.getTracingDisplayImageData(10)).toMatchObject({ width: 1, height: 10 });
+  canvas.addPathToContainer('M0,0L1,0L1,10Z', '#000000', '#ff8000');
+  canvas.saveImageTracing();
+  expect(canvas.getDisplaysBounds('selected').height).toBeCloseTo(10);
+});

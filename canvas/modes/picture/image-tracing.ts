@@ -68,7 +68,9 @@ export class ImageTracing {
   /** For the tracer. A host that wants it sooner asks for a smaller one. */
   getImageData(maxSize?: number): ImageData {
     const image = this.image(maxSize);
-    this.imageDataScale = image.width / this.display.getMaskedLocalBounds().width;
+    const { width, height } = this.display.getMaskedLocalBounds();
+    // Rounded to whole pixels, the longer side is nearer to it.
+    this.imageDataScale = width > height ? image.width / width : image.height / height;
     return image.getContext('2d')!.getImageData(0, 0, image.width, image.height);
   }
 

@@ -18,12 +18,16 @@ interface AutoGearEvents {
 }
 
 export class AutoGear {
-  readonly setPurifierGearDebounced = debounced((gear: string) => {
+  readonly setPurifierGearDebounced = debounced(async (gear: string) => {
     const { ext } = this;
     accLog(ext, PURIFIER, 'set gear (debounced) =>', gear);
-    ext.accessInfo
-      ?.setPurifierGear(gear)
-      .catch((error) => accLogError(ext, PURIFIER, 'set gear (debounced) failed', error));
+    try {
+      if (await ext.accessInfo?.setPurifierGear(gear)) return;
+    } catch (error) {
+      accLogError(ext, PURIFIER, 'set gear (debounced) failed', error);
+    }
+    // It is shown already, and a purifier that has not heard of it may still be off.
+    await this.watch.refreshAccessoryList();
   }, GEAR_QUIET_MS);
 
   constructor(

@@ -86,6 +86,8 @@ const FAULT_BITS: readonly (readonly [number, PurifierFault])[] = [
   [4, 'S4'],
 ];
 
+export const purifierFaults = FAULT_BITS.map(([, fault]) => fault);
+
 /** The code may name several, and "S0" none. */
 export function faultsOf(exception: string | null | undefined): PurifierFault[] {
   const code = exception?.match(/^S([0-7])$/)?.[1];

@@ -11,10 +11,13 @@ import { AutoGear } from './auto-gear';
 import { debounced } from './debounced';
 import {
   AccessoryType,
+  accessoryName,
   FILTER_LETTERS,
+  faultsOf,
   type PurifierFault,
   parseFilterLife,
   parsePurifierReport,
+  purifierFaults,
 } from './parsers';
 import { clearPurifierInfo, mergePurifierInfo, purifierOf } from './purifier-record';
 
@@ -49,6 +52,12 @@ export class PurifierWatch {
     FILTER_LIFE_QUIET_MS,
   );
 
+  /** The last one of a burst tells of something, too: a purifier comes a moment after its dongle. */
+  private readonly refreshBehindMessages = debounced(
+    () => this.ext.connected && this.refreshAccessoryList(),
+    MESSAGE_REFRESH_MS,
+  );
+
   private lastMessageRefreshAt = 0;
 
   constructor(
@@ -72,9 +81,12 @@ export class PurifierWatch {
     const { ext, clock } = this;
     ext.firmware?.feedAccessoryMessageReport();
     const now = clock.now();
-    if (!hasPassed(MESSAGE_REFRESH_MS, this.lastMessageRefreshAt, now)) return;
+    if (!hasPassed(MESSAGE_REFRESH_MS, this.lastMessageRefreshAt, now)) {
+      this.refreshBehindMessages();
+      return;
+    }
     this.lastMessageRefreshAt = now;
-    ext.getAccessories().catch((error) => accLogError(ext, LIST, 'refresh on message failed', error));
+    void this.refreshAccessoryList();
   }
 
   /** The linked accessories by their field in the device's information; null when nobody could tell. */
@@ -110,12 +122,17 @@ export class PurifierWatch {
 
   private async refresh(entry?: AccessoryEntry): Promise<void> {
     const { ext } = this;
-    if (!entry) return this.forget();
-    mergePurifierInfo(ext, entry);
+    // What another one has said is not true of this one.
+    const knownId = purifierOf(ext)?.id;
+    if (!entry || (knownId && knownId !== entry.id)) this.forget();
+    if (!entry) return;
+    mergePurifierInfo(ext, { ...entry, name: accessoryName(entry, ext.formatMsg) });
     if (entry.type !== AccessoryType.PURIFIER) return;
     const info = await ext.accessInfo!.getPurifierInfo();
     // It may have left meanwhile.
-    if (purifierOf(ext)?.id === entry.id) mergePurifierInfo(ext, info);
+    if (purifierOf(ext)?.id !== entry.id) return;
+    mergePurifierInfo(ext, info);
+    this.withdrawAlarms(info.exception);
   }
 
   async handleAccessoryReport(board: string, action: string): Promise<void> {
@@ -143,6 +160,14 @@ export class PurifierWatch {
     this.handlePurifierReport.cancel();
     this.updateFilterLife.cancel();
     clearPurifierInfo(this.ext);
+    this.withdrawAlarms();
+  }
+
+  /** Of all faults but those that it still has. */
+  private withdrawAlarms(exception?: string | null): void {
+    const faults = faultsOf(exception);
+    const over = purifierFaults.filter((fault) => !faults.includes(fault));
+    for (const fault of over) this.ext.deviceErrorManager.withdrawError(`M9039 ${fault}`);
   }
 
   private trackLink(status: 'connect' | 'disconnect'): void {
@@ -157,8 +182,11 @@ export class PurifierWatch {
       accLog(ext, PURIFIER, 'gear changed by report =>', gear);
       mergePurifierInfo(ext, { purifierGear: gear });
     }
-    // A fault that is over must not stay on the page.
-    if (filterTokens && purifierOf(ext)) mergePurifierInfo(ext, { exception: exception ?? null });
+    // A fault that is over must not stay on the screen.
+    if (filterTokens) {
+      if (purifierOf(ext)) mergePurifierInfo(ext, { exception: exception ?? null });
+      this.withdrawAlarms(exception);
+    }
     if (faults.length) accLog(ext, PURIFIER, `fault ${exception} => ${faults.join('+')}`);
     for (const fault of faults) {
       const known = ext.getExceptionsByKey(`M9039 ${fault}`);

@@ -34,9 +34,10 @@ function createPrinter({ list = [entry] }: { list?: AccessoryEntry[] } = {}) {
   };
   const alarms: (string | undefined)[] = [];
   vi.spyOn(ext, 'onReceiveError').mockImplementation(({ code }) => void alarms.push(code));
-  ext.deviceErrorManager.withdrawError = () => undefined;
+  const withdrawn: string[] = [];
+  ext.deviceErrorManager.withdrawError = (code) => void withdrawn.push(code);
   const hear = (info: unknown, type = '') => purifier.takeReport({ info, type });
-  return { ext, purifier, commands, alarms, hear };
+  return { ext, purifier, commands, alarms, withdrawn, hear };
 }
 
 test('of the dongle’s list only purifiers are known', () => {
@@ -75,6 +76,30 @@ test.each([
   expect(alarms).toEqual(raised);
   vi.advanceTimersByTime(1000);
   expect(purifierOf(ext)?.cartridgeLifeList).toEqual([80, 70, 60, 50, 40]);
+});
+
+test('the alarm of a fault goes with the fault', () => {
+  const { withdrawn, hear } = createPrinter();
+  hear('M9039 A2 S3 H80 I70 J60 K50 L40 end');
+  vi.advanceTimersByTime(800);
+  expect(withdrawn).toEqual(['M9039 S4']);
+  hear('M9039 A2 S1 H80 I70 J60 K50 L40 end');
+  vi.advanceTimersByTime(800);
+  expect(withdrawn.splice(0).slice(1)).toEqual(['M9039 S2', 'M9039 S4']);
+  hear('EXT_PURIFIER', 'DISCONNECT');
+  expect(withdrawn).toContain('M9039 S1');
+});
+
+test('a purifier that comes right behind its dongle is found by the last message', async () => {
+  const list: AccessoryEntry[] = [];
+  const { ext, purifier } = createPrinter({ list });
+  ext.connected = true;
+  purifier.onAccessoryMessageReport();
+  await vi.advanceTimersByTimeAsync(1000);
+  list.push(entry);
+  purifier.onAccessoryMessageReport();
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(purifierOf(ext)).toMatchObject({ id: 'AA:01' });
 });
 
 test('reports of two machines do not take each other’s place', () => {
@@ -136,6 +161,27 @@ test('what is known stays when the dongle cannot be asked', async () => {
   await purifier.refreshAccessoryList();
   commands.getConnectedList.mockRejectedValueOnce(new Error('busy'));
   expect(await purifier.refreshAccessoryList()).toBeNull();
+  expect(purifierOf(ext)?.purifierGear).toBe('A2');
+});
+
+test('nothing that one purifier has said is shown of the next one', async () => {
+  const list = [entry];
+  const { ext, purifier, commands } = createPrinter({ list });
+  await purifier.refreshAccessoryList();
+  list[0] = { ...entry, id: 'BB:02' };
+  commands.getPurifierInfo.mockRejectedValueOnce(new Error('lost'));
+  await purifier.refreshAccessoryList();
+  expect(purifierOf(ext)).toMatchObject({ id: 'BB:02' });
+  expect(purifierOf(ext)).not.toHaveProperty('purifierGear');
+});
+
+test('a purifier that has not heard of its gear is shown as it is', async () => {
+  const { ext, purifier, commands } = createPrinter();
+  await purifier.refreshAccessoryList();
+  commands.setPurifierGear.mockRejectedValueOnce(new Error('lost'));
+  purifier.autoGear.setPurifierGearDebounced('C-1');
+  mergePurifierInfo(ext, { purifierGear: 'C0' });
+  await vi.runAllTimersAsync();
   expect(purifierOf(ext)?.purifierGear).toBe('A2');
 });
 

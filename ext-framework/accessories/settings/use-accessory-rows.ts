@@ -95,13 +95,13 @@ function ownRow(ext: DeviceExtBase, purifier: PurifierRecord, onIgnored?: () => 
     name: nameOf(purifier),
     cover: String(cover ?? ''),
     connectedStatus: ext.connected ? connectedStatus : AccessoryConnectStatus.DEFAULT,
-    click: () => ignore(ext, nameOf(purifier)).then(onIgnored),
+    click: () => ignore(ext, purifier).then(onIgnored),
   });
 }
 
-async function ignore(ext: DeviceExtBase, deviceName: string): Promise<void> {
+async function ignore(ext: DeviceExtBase, purifier: PurifierRecord): Promise<void> {
   const isConfirmed = await showDialog({
-    title: translate('device.plugin.confirmIgnore', { deviceName }),
+    title: translate('device.plugin.confirmIgnore', { deviceName: nameOf(purifier) }),
     message: translate('device.plugin.ignoreAccessoryWarning'),
     confirmButtonText: translate('device.common.confirm'),
     cancelButtonText: translate('device.common.cancel'),
@@ -112,7 +112,7 @@ async function ignore(ext: DeviceExtBase, deviceName: string): Promise<void> {
     () => true,
     () => false,
   );
-  if (isConfirmed) await attempt(ext, () => ext.deletePurifier());
+  if (isConfirmed) await attempt(ext, () => ext.deletePurifier(purifier.id));
 }
 
 async function attempt(ext: DeviceExtBase, action: () => Promise<unknown>): Promise<void> {
@@ -124,8 +124,10 @@ async function attempt(ext: DeviceExtBase, action: () => Promise<unknown>): Prom
   }
 }
 
-function gearRow(ext: DeviceExtBase, { purifierGear = 'A0' }: PurifierRecord): WidgetRecord {
+/** One that tells nothing must not pass for switched off. */
+function gearRow(ext: DeviceExtBase, { purifierGear = '' }: PurifierRecord): WidgetRecord {
   return WidgetBuilder.Gear({
+    hidden: !purifierGear,
     labelProps: { title: 'device.plugin.purifierMode' },
     value: purifierGear.startsWith('C') ? AUTO : purifierGear.slice(1),
     range: [0, 1, 2, 3, 4, AUTO].map((level) => ({

@@ -155,11 +155,13 @@ describe('the connection', () => {
       definition: { process: { processingStateMap: { P_WORKING: 'START_PROCESS' } } },
     });
     await connect(ext, fakeLink({ deviceInfo: async () => ({ currentStatus: 'P_WORKING' }) }));
-    expect(ext.isInProcessing).toBe(true);
+    // The lists of devices go by the second one.
+    const shown = () => [ext.isInProcessing, ext.deviceInfo.isInProcessing];
+    expect(shown()).toEqual([true, true]);
     ext.deviceInfo = { currentStatus: 'drain' };
-    expect(ext.isInProcessing).toBe(true);
+    expect(shown()).toEqual([true, true]);
     ext.deviceInfo = { currentStatus: 'P_IDLE' };
-    expect(ext.isInProcessing).toBe(false);
+    expect(shown()).toEqual([false, false]);
     ext.deviceInfo = { currentStatus: 'P_WORKING' };
     ext.connected = false;
     expect(ext.isInProcessing).toBe(false);

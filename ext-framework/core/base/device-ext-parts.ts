@@ -230,8 +230,8 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
   setPurifierGear(level: number) {
     return this.accessoryControl.setPurifierGear(level);
   }
-  deletePurifier() {
-    return this.accessoryControl.deletePurifier();
+  deletePurifier(id?: string) {
+    return this.accessoryControl.deletePurifier(id);
   }
   isDongleConnected() {
     return this.accessoryControl.isDongleConnected();

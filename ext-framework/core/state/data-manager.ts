@@ -1,6 +1,7 @@
 import { shallowReactive } from 'vue';
 import { mergeRecords, type PlainRecord } from '@/common/records';
 import type { DeviceInfo } from '../../contract/device-info';
+import type { Ext } from '../../contract/ext';
 import type { ConnectionType } from '../../contract/platform';
 import type { DeviceExtBase } from '../base/device-ext-base';
 
@@ -50,6 +51,11 @@ export class DataManager {
     // A device that has not recognised its laser head reports no power. Who has given the record reads it on.
     if (device.power && fields.power === 0) fields.power = device.power;
     Object.assign(device, fields);
+    // The lists of devices go by it, and no machine tells it with each state.
+    if (device.connected !== undefined) {
+      const { isInProcessing, isInPVProcessing }: Pick<Ext, 'isInProcessing' | 'isInPVProcessing'> = ext;
+      device.isInProcessing = isInPVProcessing ?? isInProcessing;
+    }
     ext.emit('UPDATE_DEVICE_INFO', { ...device, instanceId: ext.instanceId }, fields);
     ext.processing.setupProcessingEvent(fields);
     if (fields.currentStatus === 'FINISH_PROCESS' || fields.currentStatus === 'CANCEL_PROCESS') {

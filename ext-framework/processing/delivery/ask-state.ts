@@ -1,7 +1,9 @@
 import { withTimeout } from '@/common/timing';
+import { endStages } from '../../contract/job-stages';
 import { type MachineState, machineStateByWorkMode } from '../../contract/machine-state';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { askTogether } from '../../core/reports/ask-together';
+import { isRefusal } from './job-requests';
 import { byEveryRoad } from './roads';
 
 const ANSWER_MS = 2000;
@@ -62,4 +64,11 @@ export function askState(ext: AskedExt, ask?: AskState): Promise<unknown> {
       () => askByCloud(ext),
     );
   return withTimeout(asked, answerLimit(ext));
+}
+
+/** A machine may refuse a stop when it has nothing left to end, and the report of that end may be lost. */
+export async function isRefusedAtRest(ext: AskedExt, failure: unknown, ask?: AskState): Promise<boolean> {
+  if (!isRefusal(failure)) return false;
+  await askState(ext, ask).catch(() => undefined);
+  return endStages.includes(ext.deviceInfo.currentStatus ?? '');
 }

@@ -10,6 +10,8 @@ const LAN_SILENCE_MS = 1000;
 
 export type Road = 'own' | 'cloud';
 
+type AskedExt = Pick<DeviceExtBase, 'apis' | 'config' | 'connector'>;
+
 interface Reply<T> {
   road: Road;
   answer: T;
@@ -30,19 +32,11 @@ export async function askByEveryRoad(
 }
 
 /** The same for a question: gives what the machine has told. */
-export async function answerByEveryRoad<T>(
-  ext: DeviceExtBase,
-  name: string,
-  request?: DeviceRequest,
-): Promise<T> {
+export async function answerByEveryRoad<T>(ext: AskedExt, name: string, request?: DeviceRequest): Promise<T> {
   return (await replyByEveryRoad<T>(ext, name, request)).answer;
 }
 
-async function replyByEveryRoad<T>(
-  ext: DeviceExtBase,
-  name: string,
-  request?: DeviceRequest,
-): Promise<Reply<T>> {
+async function replyByEveryRoad<T>(ext: AskedExt, name: string, request?: DeviceRequest): Promise<Reply<T>> {
   const { connector } = ext;
   const road = connector?.isLocalConnected ? 'cloud' : 'own';
   const askCloud = async (): Promise<Reply<T>> => {
@@ -74,7 +68,7 @@ export async function byEveryRoad<T>(
 }
 
 async function askOwn<T>(
-  { apis, connector }: DeviceExtBase,
+  { apis, connector }: AskedExt,
   name: string,
   request?: DeviceRequest,
 ): Promise<Reply<T>> {
@@ -85,7 +79,7 @@ async function askOwn<T>(
 }
 
 /** Through the cloud every firmware speaks the new protocol. Of two entries with one name the later one counts. */
-function cloudEntry(ext: DeviceExtBase, name: string): ApiEntry {
+function cloudEntry(ext: AskedExt, name: string): ApiEntry {
   const { networkNew, network } = ext.config.protocols;
   const table = networkNew ?? network;
   const entries = typeof table === 'function' ? table(ext as never) : table;

@@ -1,5 +1,5 @@
 import { type AwakeTime, measureAwake } from '@/common/sleep-watch';
-import { startLimit } from '@/common/timing';
+import { sleep, startLimit } from '@/common/timing';
 import { dueStages, endStages, jobStages } from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
@@ -19,6 +19,8 @@ const SEEN_MS = 3000;
 const RETRY_MS = 3000;
 /** For less a machine may report itself idle between the steps of a job. */
 const REST_MS = 3000;
+/** So long after its state the task of a new job may be told. */
+const NAME_MS = 1000;
 
 interface UnwantedWork extends Work {
   age: AwakeTime;
@@ -240,14 +242,20 @@ export class TaskWatch {
     return this.requests.isFraming?.() ?? isFramingState(this.ext);
   }
 
+  /** What it tells may be the new job, which is wanted: some machines tell its state ahead of its task. */
+  private get isNewJob(): boolean {
+    const { uploaded, requests, unwanted } = this;
+    if (!uploaded || uploaded.isSeen || unwanted.has(keyOf({ kind: 'job', taskId: uploaded.taskId })))
+      return false;
+    return requests.taskAtWork() === uploaded.taskBefore;
+  }
+
   private findUnwanted(state: string, taskId: string): UnwantedWork | undefined {
-    const { isFraming, uploaded } = this;
-    // Some machines tell the state of a new job ahead of its task.
-    const isNewJob = uploaded && !uploaded.isSeen && taskId === uploaded.taskBefore;
+    const { isFraming, uploaded, isNewJob } = this;
     return [...this.unwanted.values()].find((work) => {
       const isNamed = work.kind === 'job' && taskId !== '';
       if (work.kind === 'frame' ? !isFraming : !dueStages.includes(state)) return false;
-      if (work.kind === 'job' && isNewJob && uploaded.unwantedBefore.has(work)) return false;
+      if (work.kind === 'job' && isNewJob && uploaded?.unwantedBefore.has(work)) return false;
       if (work.undo === 'pause' && state !== 'START_PROCESS') return false;
       const age = work.age.elapsed;
       return isNamed ? work.taskId === taskId && age < NAMED_MS : age < NAMELESS_MS;
@@ -256,6 +264,14 @@ export class TaskWatch {
 
   private async endWork(work: UnwantedWork): Promise<void> {
     this.isEnding = true;
+    // Where a frame is told as a job without a task, the new job would pass for it.
+    if (work.kind === 'frame' && this.requests.isFraming && this.isNewJob) {
+      await sleep(NAME_MS);
+      if (!this.isFraming) {
+        this.isEnding = false;
+        return this.follow();
+      }
+    }
     work.isAwaited = false;
     const hasEnded = await this.end(work).then(
       () => true,

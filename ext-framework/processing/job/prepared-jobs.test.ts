@@ -124,6 +124,17 @@ test.each<[string, (machines: Machines) => unknown, string | undefined, string |
     undefined,
   ],
   [
+    'the native side has written one of the same length since, and the phone tells no checksums',
+    async ({ a, write, phone }) => {
+      phone.times.set(`task/${program}`, 1);
+      await a.prepare('A');
+      write('B');
+      phone.fs.calculateMd5 = () => Promise.reject('too slow');
+    },
+    'B',
+    undefined,
+  ],
+  [
     'another machine was sent one of the native side since',
     async ({ a, b, write }) => {
       await a.prepare('A');
@@ -167,6 +178,15 @@ test.each<[string, (machines: Machines) => unknown]>([
     async ({ b, phone }) => {
       const { calculateMd5 } = phone.fs;
       phone.fs.calculateMd5 = () => Promise.reject('too slow');
+      await b.prepare('B');
+      phone.fs.calculateMd5 = calculateMd5;
+    },
+  ],
+  [
+    'was made for another machine while the phone answered nothing for its checksum',
+    async ({ b, phone }) => {
+      const { calculateMd5 } = phone.fs;
+      phone.fs.calculateMd5 = async () => null as never;
       await b.prepare('B');
       phone.fs.calculateMd5 = calculateMd5;
     },

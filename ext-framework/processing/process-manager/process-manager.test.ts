@@ -177,6 +177,17 @@ describe('a job of this app', () => {
     expect(manager.getProcessingState()).toMatchObject({ elapsedTimeMs: 61_000, isLocalTask: true });
   });
 
+  it('that was taken up ahead of the state of its machine is left when that is idle', async () => {
+    const { ext, manager, report, upload } = createMachine();
+    await upload();
+    manager.updateUploadProgress(100);
+    report('DISCONNECT', { connected: false });
+    vi.spyOn(ext, 'initDeviceInfo').mockResolvedValue({});
+    expect(await manager.resumeLocalTask('A1')).toMatchObject({ isLocalTask: true });
+    report('IDLE', { connected: true });
+    expect(manager.state.isLocalTask).toBe(false);
+  });
+
   it('that is paused goes on from the time of its record', async () => {
     await leaveRunningJob();
     vi.setSystemTime(START + 600_000);

@@ -144,6 +144,8 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
         break;
       case 'IDLE':
         patch.uploadProgress = 0;
+        // Ahead of its state it was taken to be still at the job of this app.
+        if (this.state.stage === 'DISCONNECT' && !this.uploadInFlight) this.setIsLocalTask(false, stage);
         break;
     }
     this.updateState(patch);

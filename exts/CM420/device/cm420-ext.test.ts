@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { sleepPhone } from '@/common/fake-sleep';
 import type { DeviceApis } from '@/ext-framework/contract/device-api';
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
-import { fakeContexts } from '@/ext-framework/core/fake-ext';
+import { fakeContexts, fakeLink } from '@/ext-framework/core/fake-ext';
 import { cm420ApiTable } from '../api/table';
 import { Cm420Ext } from './cm420-ext';
 
@@ -104,6 +104,19 @@ test('what a machine tells while the cloud is asked counts, not the copy of the 
   await ext.initDeviceInfo();
   await vi.advanceTimersByTimeAsync(3000);
   expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
+});
+
+test('a machine that is lost while it is asked stays lost', async () => {
+  const { ext } = create({
+    getRunningStatus: () => ({ state: 'WorkPlay' }),
+    workingInfo: async () => {
+      await vi.advanceTimersByTimeAsync(10);
+      ext.onDisconnect();
+    },
+  });
+  ext.device = fakeLink();
+  await ext.initDeviceInfo();
+  expect(ext.deviceInfo.currentStatus).toBe('DISCONNECT');
 });
 
 test('the last reports of the cloud leave the id by which the cloud knows the machine', () => {

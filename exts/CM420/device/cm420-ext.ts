@@ -145,9 +145,11 @@ export class Cm420Ext extends Cm420Calls {
   }
   override handleDeviceInfo = shapeDeviceInfo;
   override async initDeviceInfo(): Promise<Cm420Info> {
+    const { device } = this;
     await (this.connector?.isMqttConnected ? readByCloud(this) : readByLan(this));
     await this.status.renewTask();
-    this.status.syncProcessingStatus(this.deviceInfo.status?.workStatus);
+    // What a connection answers after its end would pass for the state of the next one.
+    if (this.device === device) this.status.syncProcessingStatus(this.deviceInfo.status?.workStatus);
     return this.deviceInfo;
   }
   override onConnectStatusChange(local: boolean, cloud: boolean): void {

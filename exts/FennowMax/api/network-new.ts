@@ -56,6 +56,12 @@ const parts: PartRequests = {
   configs: (keys) => ({ url: CONFIGS, data: userConfig(keys) }),
 };
 
+const airAssist: Step = {
+  url: PART,
+  params: { type: 'airassist' },
+  transformResult: readState('hasAirassist'),
+};
+
 const toFile = (request: DeviceRequest): DeviceRequest => {
   const program = programOf(request);
   return { ...request, data: typeof program === 'string' ? new Blob([program]) : program };
@@ -94,16 +100,12 @@ export const networkNew = ({ config }: FennowMaxExt): ApiEntry[] => {
         { url: INFO, transformResult: mapMachineInfo(contentId) },
         { url: '/device/statistics', isOptional: true, transformResult: mapStatistics },
         { ...parts.configs(userConfigKeys), transformResult: (answer = {}) => normaliseConfig(answer) },
-        {
-          url: PART,
-          params: { type: 'airassist' },
-          isOptional: true,
-          transformResult: readState('hasAirassist'),
-        },
+        { ...airAssist, isOptional: true },
         { ...parts.part('workhead_ID'), isOptional: true, transformResult: readHeadPower },
       ],
       transformResult: mergeAnswers,
     },
+    { name: 'getAirAssist', ...airAssist },
     get('version', INFO, { transformResult: firmwarePackageList }),
     get('getTaskId', CONFIGS, { data: userConfig(['taskId']), transformResult: (answer) => answer?.taskId }),
     get('getConfigs', CONFIGS),

@@ -22,6 +22,7 @@ import {
   mergeAnswers,
   type PartRequests,
   programOf,
+  type Step,
   userConfig,
   userConfigKeys,
 } from './entries';
@@ -56,6 +57,12 @@ const parts: PartRequests = {
   configs: (keys) => ({ method: 'post', url: '/config/get', data: userConfig(keys) }),
 };
 
+const airAssist: Step = {
+  url: '/peripheral/airassist',
+  params: readAction,
+  transformResult: readState('hasAirassist'),
+};
+
 const sendProgram = (name: Entry['name'], params: object): Entry =>
   post(name, '/processing/upload', {
     does: 'make',
@@ -79,16 +86,12 @@ export const network = ({ config }: FennowMaxExt): ApiEntry[] => [
       },
       { url: '/device/workingInfo', isOptional: true, transformResult: mapStatistics },
       { ...parts.configs(userConfigKeys), transformResult: readAllConfigs },
-      {
-        url: '/peripheral/airassist',
-        params: readAction,
-        isOptional: true,
-        transformResult: readState('hasAirassist'),
-      },
+      { ...airAssist, isOptional: true },
       { ...parts.part('workhead_ID'), isOptional: true, transformResult: readHeadPower },
     ],
     transformResult: mergeAnswers,
   },
+  { name: 'getAirAssist', ...airAssist },
   get('version', '/system', { params: { action: 'version_v2' }, transformResult: firmwarePackageList }),
   post('getTaskId', '/config/get', {
     data: userConfig(['taskId']),

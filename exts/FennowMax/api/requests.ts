@@ -11,6 +11,7 @@ type FennowRequest =
   | 'fileDownloadRequest'
   | 'fileTransferFinish'
   | 'fileUploadRequest'
+  | 'getAirAssist'
   | 'getAttitude'
   | 'getDeviceStatus'
   | 'getOffset'

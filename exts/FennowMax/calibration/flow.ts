@@ -4,6 +4,8 @@ import { withTimeout } from '@/common/timing';
 import type { ValueOf } from '@/common/value-set';
 import { isOrderWithdrawn } from '@/ext-framework/contract/orders';
 import { askUser } from '@/ext-framework/core/checks/ask-user';
+import { isRefusedAtRest } from '@/ext-framework/processing/delivery/ask-state';
+import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { HeadSnType, laserHeadTable, MAX_THICKNESS } from '../heads/head-table';
 import { track } from '../track';
@@ -121,6 +123,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
       return true;
     } catch (error) {
       ext.logError('calibration: process', failureText(error));
+      if (isNotTaken(error)) state.mayBurn = false;
       if (!isOrderWithdrawn(error)) ext.emitError('t7k_app.failed_please_try', 'error');
       if (state.measure.status === CalibMeasureStatus.MEASURING) hideMeasure();
       state.loading = false;
@@ -200,6 +203,12 @@ export function calibLaserFlow(ext: FennowMaxExt) {
     ext.updateReactiveData('calibModalVisible', false);
   }
 
+  async function stop(): Promise<void> {
+    await ext.job.cancel().catch(async (error) => {
+      if (!(await isRefusedAtRest(ext, error, () => ext.processing.readState()))) throw error;
+    });
+  }
+
   /** The page is left with the sheet on it, and with them the button that stops the machine. */
   async function leave(): Promise<void> {
     const { mayBurn, loading } = state;
@@ -211,7 +220,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
     }
     if (!mayBurn && !loading) return;
     try {
-      await withTimeout(ext.job.cancel(), STOP_MS);
+      await withTimeout(stop(), STOP_MS);
     } catch (error) {
       ext.logError('calibration: leave', failureText(error));
       if (mayBurn) tell('device.fennowmax.stop_fail');
@@ -233,7 +242,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
   async function cancel(): Promise<void> {
     track('exitCalibration', { type: 'Laser', lastPage: state.step });
     try {
-      await ext.job.cancel();
+      await stop();
     } catch (error) {
       ext.logError('calibration: cancel', failureText(error));
       if (state.mayBurn) {

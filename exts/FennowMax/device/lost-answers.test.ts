@@ -127,6 +127,23 @@ test('a machine that is back and at first does not tell its state is asked again
   expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
 });
 
+test('a machine whose LAN has fallen silent tells through the cloud that it has stopped', async () => {
+  const { ext } = create(async () => ({ driving: 3, drivingLock: 1 }));
+  const never = () => new Promise<never>(() => undefined);
+  Object.assign(ext.apis!, { getStatus: never, getTaskId: never });
+  const requestByCloud = vi.fn(async ({ name }: { name: string }) =>
+    name === 'getStatus' ? { curMode: { mode: 'P_IDLE' } } : '',
+  );
+  ext.connector = { isLocalConnected: true, isCloudConnected: true, requestByCloud } as never;
+  ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const read = ext.processing.readState();
+  await vi.advanceTimersByTimeAsync(3000);
+  await read;
+  expect(ext.deviceInfo.currentStatus).toBe('IDLE');
+});
+
 test('the end of a job that nobody has reported is told', async () => {
   const { ext } = create(async () => ({ driving: 3, drivingLock: 1 }));
   vi.spyOn(ext.processor, 'ownTaskId').mockReturnValue('T1');

@@ -1,5 +1,6 @@
 import { markRaw } from 'vue';
 import { failureText } from '@/common/failure-text';
+import { withTimeout } from '@/common/timing';
 import type { ProcessMode } from '@/ext-framework/contract/processing';
 import {
   GcodeBuilder,
@@ -14,11 +15,15 @@ import type { WalkBorderParams } from '@/gcode/job/types';
 import { axes } from '@/gcode/strategies/process-params';
 import { compileTemplate } from '@/gcode/template';
 import { frameDesignChecks } from '../checks/guards';
+import type { FennowInfo } from '../device/fennow-info';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
-import { prepareElements } from './element-program';
+import { type ElementMachine, prepareElements } from './element-program';
 import { fileSize } from './file-size';
 import { buildProcessLists } from './process-tasks';
 import { templates } from './templates';
+
+/** How long a job waits to hear of the air assist. */
+const ANSWER_MS = 2000;
 
 const gCodeTail = compileTemplate(templates.gCodeTail);
 
@@ -85,13 +90,13 @@ export class FennowMaxGcodeBuilder extends GcodeBuilder<FennowMaxExt> {
     const { source } = parser;
     await this.placeHead(isWalkBorder);
     const { deviceInfo, config } = ext;
-    const { hasAirassist, airAssistCut, airAssistGrave, isAbnormalShakingMachine, power } = deviceInfo;
+    const { isAbnormalShakingMachine, power } = deviceInfo;
     prepareElements(source, {
       accel: Number(source.params.accel),
       focalLen: source.params.focalLen,
       backlash: config.process.backlash(Number(power) || 5),
       accessoriesConfig: isWalkBorder ? '' : await this.accessoryCommand(),
-      airAssist: hasAirassist ? { airAssistCut, airAssistGrave } : undefined,
+      airAssist: await this.airAssist(),
       isShaking: isAbnormalShakingMachine,
       isWalkBorder,
     });
@@ -108,6 +113,18 @@ export class FennowMaxGcodeBuilder extends GcodeBuilder<FennowMaxExt> {
     logger.log('laser offset: ', { calibLaserX: offsets.X, calibLaserY: offsets.Y });
     const transform = params.transform?.map((axis) => ({ ...axis, offset: offsets[axis.targetKey] ?? 0 }));
     this.parser.source.updateProcessParams({ transform });
+  }
+
+  /** The user may have plugged it in since the machine was connected, and without its air a cut may catch fire. */
+  private async airAssist(): Promise<ElementMachine['airAssist']> {
+    const { ext, logger } = this;
+    try {
+      ext.updateDeviceInfo((await withTimeout(ext.apis!.getAirAssist!<FennowInfo>(), ANSWER_MS)) ?? {});
+    } catch (error) {
+      logger.error('getAirAssist', failureText(error));
+    }
+    const { hasAirassist, airAssistCut, airAssistGrave } = ext.deviceInfo;
+    return hasAirassist ? { airAssistCut, airAssistGrave } : undefined;
   }
 
   private async accessoryCommand(): Promise<string> {

@@ -4,6 +4,7 @@ import type { TaskListManager } from '@/ext-framework/contract/processing-servic
 import { hearWhileAsking } from '@/ext-framework/core/reports/ask-together';
 import type { ParseRequest } from '@/ext-framework/processing/controller/job-preparation';
 import { ProcessController } from '@/ext-framework/processing/controller/process-controller';
+import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { FennowInfo } from '../device/fennow-info';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import type { ProcessTaskEntry } from './process-tasks';
@@ -36,7 +37,7 @@ export class FennowMaxProcessing extends ProcessController<FennowMaxExt> {
     const { ext } = this;
     const { answer, renew } = await hearWhileAsking(ext, async () => ({
       ...(await ext.work.askState()),
-      taskId: await ext.apis!.getTaskId!<string | undefined>(),
+      taskId: await answerByEveryRoad<string | undefined>(ext, 'getTaskId'),
     }));
     const { currentStatus: status, isFrame, taskId } = answer;
     // Its reports have told the rest as well.

@@ -1,5 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
+import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { PartExt } from '../device/fennow-max-ext';
 import { isFrame, type RunningState, reportStateMap, toMachineState } from '../states';
 
@@ -17,7 +18,7 @@ export class MachineWork {
 
   constructor(
     private readonly ext: PartExt<
-      'data' | 'executeCmdResolveMap' | 'steps' | 'updateUsedDevice' | 'walkBorder'
+      'config' | 'connector' | 'data' | 'executeCmdResolveMap' | 'steps' | 'updateUsedDevice' | 'walkBorder'
     >,
   ) {}
 
@@ -33,7 +34,7 @@ export class MachineWork {
   }
 
   async askState(): Promise<{ currentStatus?: MachineState; isFrame: boolean }> {
-    const status = await this.ext.apis!.getStatus!<RunningState>();
+    const status = await answerByEveryRoad<RunningState>(this.ext, 'getStatus');
     if (!status.curMode?.mode) throw new Error('the machine does not tell what it is at');
     this.noteMode(status.curMode.mode);
     return { currentStatus: toMachineState(status), isFrame: isFrame(status) };

@@ -87,7 +87,9 @@ export class FennowMaxCmdHandler {
     },
     BLUETOOTH_DONGLE: ({ type, info }) => {
       const isFault = type === 'FIND_EXCEPTION' && info === '' && !this.ext.data.isUpdateFirmware;
-      if (isFault) this.ext.updateReactiveData('multiDongleModalVisible', true);
+      if (!isFault) return;
+      this.ext.updateReactiveData('multiDongleModalVisible', true);
+      this.ext.emitError('device.plugin.removed_please_remove', 'warning');
     },
     MACHINE_INFO: ({ info }) => {
       const { deviceName, wlan } = isRecord(info) ? (info as FennowInfo) : {};

@@ -1,8 +1,9 @@
 import { type Borrowed, borrowed } from '@/ext-framework/core/runs/borrowed';
+import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import { waitForMode } from '../checks/settle';
 import { DEFAULT_EXPOSURE } from '../model/calibration-constants';
 import { UvDeviceState, WORKING_STATUSES } from '../model/device-states';
-import { haltHead } from '../motion/halt-head';
+import { askForMode, haltHead } from '../motion/halt-head';
 import type { UvPrinter } from '../uv-printer';
 
 /** No calibration and no scan of the plate takes longer, in ms. */
@@ -20,6 +21,8 @@ const passing: readonly string[] = [
   UvDeviceState.CLEAN,
 ];
 const STATE_MS = 5000;
+/** It may end a pass or a scan first. */
+const LEAVE_MS = 8000;
 const EXPOSURE = 'cisLinearExposureDpi300';
 
 async function isIn(ext: UvPrinter, mode: OpenMode): Promise<boolean> {
@@ -28,6 +31,19 @@ async function isIn(ext: UvPrinter, mode: OpenMode): Promise<boolean> {
     throw new Error('the printer does not tell what it is at');
   const { currentDeviceMode = '' } = ext.deviceInfo;
   return currentDeviceMode === mode || passing.includes(currentDeviceMode);
+}
+
+/** Fails also when the printer has answered and stays in the mode. On its way home it has left it. */
+export async function leaveMode(ext: UvPrinter, mode: OpenMode): Promise<void> {
+  const road = await haltHead(ext, endings[mode]);
+  const isOver = (current = '') => current !== mode && !passing.includes(current);
+  // Its own report comes by the silent one.
+  if (road === 'cloud' || isOver(ext.deviceInfo.currentDeviceMode)) return;
+  askForMode(ext);
+  await waitForMode(ext, isOver, LEAVE_MS);
+  const { currentDeviceMode } = ext.deviceInfo;
+  if (!isOver(currentDeviceMode) && currentDeviceMode !== UvDeviceState.MOTION)
+    throw new UnansweredError(`it stays in ${currentDeviceMode}`);
 }
 
 /** Something moves for somebody, whoever has ordered it. */
@@ -42,7 +58,7 @@ export const openMode = (ext: UvPrinter, mode: OpenMode, begin?: () => Promise<v
     isNeeded: () => isAtWork(ext),
     former: () => false,
     current: () => isIn(ext, mode),
-    write: (isOn) => (isOn ? begin!() : haltHead(ext, endings[mode])),
+    write: (isOn) => (isOn ? begin!() : leaveMode(ext, mode)),
   });
 
 /** The power of the sensor's lights, as the printer keeps it: a text. */

@@ -2,9 +2,8 @@ import { failureText } from '@/common/failure-text';
 import { sleep } from '@/common/timing';
 import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import { DeviceOperationCancelledError } from '../motion/cancellation';
-import { haltHead } from '../motion/halt-head';
 import type { UvPrinter } from '../uv-printer';
-import { openMode } from './borrowed-states';
+import { leaveMode, openMode } from './borrowed-states';
 import { runInMode } from './run-in-mode';
 
 const TAG = '[pv220][calibration-mode]';
@@ -35,11 +34,18 @@ export async function enterCalibrationMode(ext: UvPrinter): Promise<void> {
 
 export async function cancelCalibrationMode(ext: UvPrinter): Promise<void> {
   ext.inCalibrationSession = false;
-  await haltHead(ext, 'cancelCalibration');
+  await leaveMode(ext, 'Calibration');
+}
+
+export function sayNotStopped({ message }: UvPrinter): void {
+  message.error('device.pv220.calibration_not_stopped');
 }
 
 /** The printer goes on until it has heard of the end. Who hears that it is cancelled also has to hear that it isn't. */
-async function leaveCalibrationMode(ext: UvPrinter): Promise<boolean> {
+export async function leaveCalibrationMode(
+  ext: UvPrinter,
+  onFailure = () => sayNotStopped(ext),
+): Promise<boolean> {
   for (let attempt = 1; attempt <= CANCEL_ATTEMPTS; attempt++) {
     try {
       await cancelCalibrationMode(ext);
@@ -51,7 +57,7 @@ async function leaveCalibrationMode(ext: UvPrinter): Promise<boolean> {
     }
     await sleep(CANCEL_PAUSE_MS);
   }
-  ext.message.error('device.pv220.calibration_not_stopped');
+  onFailure();
   return false;
 }
 
@@ -76,9 +82,16 @@ export async function withCalibrationMode<T>(
   run: () => Promise<T>,
 ): Promise<T> {
   signal.throwIfAborted();
+  let isSaid = false;
+  const leave = () =>
+    leaveCalibrationMode(ext, () => {
+      if (!isSaid) sayNotStopped(ext);
+      isSaid = true;
+    });
+  // A cleaning, for which the run still waits, takes minutes.
+  let leaving: Promise<boolean> | undefined;
   const onAbort = () => {
-    if (signal.reason instanceof CancelledByPrinter) return;
-    cancelCalibrationMode(ext).catch((error) => ext.logError(TAG, 'cancelCalibration failed', error));
+    if (!(signal.reason instanceof CancelledByPrinter)) leaving = leave();
   };
   signal.addEventListener('abort', onAbort);
   const stopListening = () => signal.removeEventListener('abort', onAbort);
@@ -94,6 +107,10 @@ export async function withCalibrationMode<T>(
       stopListening();
       return finishCalibrationMode(ext);
     },
-    cancel: () => leaveCalibrationMode(ext).finally(stopListening),
+    async cancel() {
+      const [hasLeft] = await Promise.all([leave(), leaving]);
+      stopListening();
+      return hasLeft;
+    },
   });
 }

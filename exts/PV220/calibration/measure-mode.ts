@@ -1,7 +1,6 @@
 import { failureRecord } from '@/common/failure-text';
-import { haltHead } from '../motion/halt-head';
 import type { UvPrinter } from '../uv-printer';
-import { openMode } from './borrowed-states';
+import { leaveMode, openMode } from './borrowed-states';
 import { runInMode } from './run-in-mode';
 
 const TAG = '[pv220][measure-mode]';
@@ -17,7 +16,7 @@ async function startMeasureMode(ext: UvPrinter): Promise<void> {
 
 async function cancelMeasureMode(ext: UvPrinter): Promise<boolean> {
   try {
-    await haltHead(ext, 'cancelMeasure');
+    await leaveMode(ext, 'Measure');
     return true;
   } catch (error) {
     ext.logWarn(TAG, 'cancelMeasure failed', error);

@@ -1,8 +1,10 @@
 import { removeOldFiles } from '@/ext-framework/processing/job/task-files';
 import { filesOf, type PrinterFiles } from '../../printer-core/phone';
+import { waitUntil } from '../../printer-core/wait-until';
 import { CalibrationFailure, LID_KEY } from '../calibration/failures';
 import { withMeasureMode } from '../calibration/measure-mode';
 import { cancelRun, runAlone } from '../calibration/run-alone';
+import { UvDeviceState } from '../model/device-states';
 import { motionSpeedLimits } from '../model/limits';
 import { absoluteMoveAndWait } from '../motion/absolute-move';
 import { isCancellation } from '../motion/cancellation';
@@ -48,6 +50,9 @@ const TAG = '[pv220][capture]';
 /** A screen may still show an older picture. */
 const KEPT_MS = 86_400_000;
 const takenAt = (name: string) => Number(/^cis_board_bg_(\d+)\.jpg$/.exec(name)?.[1] ?? Number.NaN);
+const scanning: readonly unknown[] = [UvDeviceState.SCAN, UvDeviceState.MEASURE];
+/** Until the printer tells that it scans no more. */
+const REST_MS = 3000;
 /** Where the plate can be reached, in mm. */
 const PARKED_Y = -100;
 
@@ -214,8 +219,12 @@ export class CaptureService {
       () => true,
       () => !isAtWork,
     );
-    if (wasRunning) await session?.catch(() => undefined);
+    // A session whose printer keeps silent takes several times as long.
     if (!(await isStopped)) failToStop(ext);
+    if (wasRunning) await session?.catch(() => undefined);
+    // It may have answered and go on all the same.
+    const isOver = () => !scanning.includes(ext.deviceInfo.currentDeviceMode);
+    if (!(await waitUntil(isOver, REST_MS))) failToStop(ext);
     return wasRunning;
   }
 }

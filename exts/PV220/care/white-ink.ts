@@ -1,5 +1,5 @@
 import { sleep } from '@/common/timing';
-import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
+import { leaveCalibrationMode, sayNotStopped } from '../calibration/calibration-mode';
 import { CleanKind, type HeadSelector, UvSku } from '../model/hardware';
 import { setInkStackHeadCover } from '../motion/absolute-move';
 import { unlessAborted } from '../motion/cancellation';
@@ -48,8 +48,7 @@ export async function circulateWhiteInk(task: GuideTask<'moisturizing' | 'cyclin
 /** The order that ends a calibration also ends a cleaning. */
 async function moisturize(task: GuideTask<never>, head: HeadSelector): Promise<void> {
   const { ext, signal } = task;
-  const stop = () =>
-    haltHead(ext, 'cancelCalibration').catch((error) => ext.logError(`${TAG} the cleaning goes on`, error));
+  const stop = () => void leaveCalibrationMode(ext);
   signal.addEventListener('abort', stop);
   try {
     await cleanForGuide(task, { action: CleanKind.INITIALIZATION, head });
@@ -60,8 +59,9 @@ async function moisturize(task: GuideTask<never>, head: HeadSelector): Promise<v
 
 async function stopPump(ext: UvPrinter, inkRoad: number): Promise<void> {
   try {
-    await askByEveryRoad(ext, 'whiteInkCycle', { data: { action: 'off', inkRoad } });
+    await haltHead(ext, 'whiteInkCycle', { data: { action: 'off', inkRoad } });
   } catch (error) {
     ext.logError(`${TAG} the pump goes on until its time is over`, error);
+    if (!ext.isDeviceDisconnected()) sayNotStopped(ext);
   }
 }

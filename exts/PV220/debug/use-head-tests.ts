@@ -74,10 +74,13 @@ export function useInspection(ext: UvPrinterExt) {
     isCancelling.value = true;
     try {
       await ext.cancelNozzleInspection();
+      // One that was begun here ends by its own result.
+      if (isRunning.value) return;
     } catch (error) {
       ext.logError('[CleanNozzleDebug] cancelNozzleInspection error', error);
+      result.value = `❌ 取消失败 reason = ${failureText(error)}`;
     }
-    if (!isRunning.value) isCancelling.value = false;
+    isCancelling.value = false;
   }
 
   return { head, plate, isRunning, isCancelling, result, inspect, canCancel, cancel };

@@ -1,8 +1,10 @@
 import { sleep } from '@/common/timing';
+import { isPrinting } from '../calibration/checks';
 import { startHeating, stopHeating } from '../heat/heating';
 import { motionWaits } from '../model/limits';
 import { AXIS_MOVE_SPEED, DEFAULT_STEP_DISTANCE, HOME_SKIP_TOLERANCE } from '../model/open-constants';
 import type { PushTopic } from '../model/push-topics';
+import { StoredRecords } from '../queue/stored-records';
 import type { MotionResult } from '../uv-printer';
 import { currentAxisLimits, type Limits } from './axis-limits';
 import { haltHead } from './halt-head';
@@ -17,6 +19,7 @@ export const MotionErrorCode = { AT_BOUNDARY: 1001, AT_RESET_POSITION: 1002 } as
 export type Direction = 1 | -1;
 export type Position = Record<Axis, number>;
 
+const HEADS = { id: 'all' };
 const HOMING_MS = 180_000;
 const AFTER_HOMING_MS = 2000;
 const MOVE_FAILED = 'device.pv220.move_printhead_failed';
@@ -25,7 +28,8 @@ const MOVE_FAILED = 'device.pv220.move_printhead_failed';
 export class DeviceControl extends ScanControl {
   /** Grows with each stop: what was asked for ahead of it must not begin after it. */
   stops = 0;
-  private isHeating = false;
+  /** Also an app that was started anew has to cool them. */
+  private readonly heated = new StoredRecords(this.ext, 'heatedHeads');
 
   /** Ends when the printer has reported it, and fails with what it reports. */
   async awaitMotionComplete(
@@ -167,18 +171,21 @@ export class DeviceControl extends ScanControl {
   }
 
   startHeating(headType = 0, targetOverride?: number): Promise<void> {
-    this.isHeating = true;
+    this.heated.put(HEADS);
     return startHeating(this.ext, headType, targetOverride);
   }
-  stopHeating(): Promise<void> {
-    this.isHeating = false;
-    return stopHeating(this.ext);
+  async stopHeating(): Promise<void> {
+    await stopHeating(this.ext);
+    this.heated.remove(HEADS.id);
   }
 
   /** The printer is left: without a print its heads would stay warm. */
   coolUnused(): Promise<void> | undefined {
-    const { taskQueue } = this.ext;
-    const isUsed = taskQueue.isBringingPrint || taskQueue.deviceProTasks.length > 0;
-    return this.isHeating && !isUsed ? this.stopHeating() : undefined;
+    const { ext } = this;
+    const { taskQueue, deviceInfo } = ext;
+    const hasPrint = taskQueue.isBringingPrint || taskQueue.deviceProTasks.length > 0 || isPrinting(ext);
+    // Until it has told what it is at it may be printing.
+    const isUnused = Boolean(deviceInfo.currentDeviceMode) && !hasPrint;
+    return isUnused && this.heated.all.length > 0 ? this.stopHeating() : undefined;
   }
 }

@@ -151,6 +151,15 @@ test('a stop also goes through the cloud while the LAN keeps silent', async () =
   expect(requestByCloud).toHaveBeenCalledWith(expect.objectContaining({ name: 'stopMotion' }), {});
 });
 
+test.each([
+  ['obeys', 'Idle', true],
+  ['ignores it', 'Motion', false],
+])('a stop of the head is believed when the printer %s', async (_, currentDeviceMode, success) => {
+  const { ext } = createMovingPrinter({ syncDeviceState: () => ext.updateDeviceInfo({ currentDeviceMode }) });
+  ext.updateDeviceInfo({ currentDeviceMode: 'Motion' });
+  expect(await ended(ext.deviceCtrlStopMove())).toMatchObject({ success });
+});
+
 test.each<[string, string[]]>([
   // A scan may have been ordered a moment ago.
   ['Idle', ['stopScan', 'stopMotion', 'cancelMeasure']],
@@ -159,9 +168,11 @@ test.each<[string, string[]]>([
 ])('a scan that is cancelled in %s is stopped by %o', async (currentDeviceMode, stops) => {
   const heard: string[] = [];
   const names = ['stopScan', 'stopMotion', 'cancelMeasure'];
-  const { ext } = createFakeUvPrinter(
-    Object.fromEntries(names.map((name) => [name, () => void heard.push(name)])),
-  );
+  const stop = (name: string) => () => {
+    heard.push(name);
+    if (currentDeviceMode === 'Scan') ext.updateDeviceInfo({ currentDeviceMode: 'Idle' });
+  };
+  const { ext } = createFakeUvPrinter(Object.fromEntries(names.map((name) => [name, stop(name)])));
   ext.updateDeviceInfo({ currentDeviceMode });
   expect(await ended(ext.cancelCisScan())).toBe(false);
   expect(heard).toEqual(stops);

@@ -34,15 +34,32 @@ function toException(ext: UvPrinter, code: number, message: string): DeviceExcep
   return { ...alarm, title, content: [`${title}_content`, message].filter(Boolean).join('\n') };
 }
 
+const codeOf = ({ info }: PlainRecord) => (isRecord(info) ? info.code : undefined);
+
+/** Nobody has to read what is over, and when it comes again it is news. */
+function withdrawEnded(
+  { shownAlarms, deviceErrorManager }: UvPrinter,
+  lasting: readonly PlainRecord[],
+): void {
+  const codes = lasting.map((alarm) => String(codeOf(alarm)));
+  for (const identity of shownAlarms) {
+    const code = identity.split(':')[0]!;
+    if (codes.includes(code)) continue;
+    shownAlarms.delete(identity);
+    deviceErrorManager.withdrawError(code);
+  }
+}
+
 /** Takes in all alarms that last; none means that all have ended. */
 export function alarmHandler(ext: ReportingPrinter, data: unknown): void {
   logPushHandler(ext, 'alarmHandler', data);
   const { headTemp } = ext.services;
   const alarms = [data].flat().filter((alarm): alarm is PlainRecord => isRecord(alarm));
-  if (!alarms.some((alarm) => Object.keys(alarm).length)) {
+  const isNone = !alarms.some((alarm) => Object.keys(alarm).length);
+  // One that comes alone may be news beside the others.
+  if (isNone || Array.isArray(data)) withdrawEnded(ext, alarms);
+  if (isNone) {
     ext.logInfo('alarmHandler：本帧无有效告警，按「全部已清除」处理', data);
-    for (const alarm of ext.shownAlarms) ext.deviceErrorManager.withdrawError(alarm.split(':')[0]!);
-    ext.shownAlarms.clear();
     headTemp.onOverheatCleared();
     return;
   }

@@ -140,3 +140,16 @@ test('an alarm is shown once for as long as it lasts, and an overheated head is 
   push('ALARM_INFO', [alarm(5100)]);
   expect(codes()).toEqual(['5100', '5005', '5100']);
 });
+
+test('of several alarms the one that has ended goes, and is news when it comes again', () => {
+  const { ext, push } = createFakeUvPrinter();
+  vi.spyOn(ext, 'onReceiveError').mockImplementation((error) =>
+    ext.deviceErrorManager.insertDeviceError(error),
+  );
+  const shown = () => ext.deviceErrorManager.errorModalList.map(({ code }) => code);
+  push('ALARM_INFO', [alarm(5100), alarm(5005)]);
+  push('ALARM_INFO', [alarm(5100)]);
+  expect(shown()).toEqual(['5100']);
+  push('ALARM_INFO', [alarm(5100), alarm(5005)]);
+  expect(shown()).toEqual(['5005', '5100']);
+});

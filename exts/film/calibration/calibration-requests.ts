@@ -1,7 +1,10 @@
 import { sleep } from '@/common/timing';
 import { writeWhole } from '@/common/whole-file';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
+import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
+import { assertLeftOff } from '../../printer-core/left-off';
 import type { CalibratedPrinter } from './calibrated-printer';
+import { calibrationMode } from './calibration-mode';
 import type { CalibOutcome, CleanSource } from './calibration-terms';
 
 const STOP_ATTEMPTS = 3;
@@ -89,9 +92,13 @@ export class CalibrationRequests {
     for (let attempt = 1; ; attempt++) {
       try {
         await ext.apis!.completePrintCalib!({ data: { action: 'stop', result } });
+        // It may have answered a cancel and go on all the same.
+        const isOn = async () => !isNewer() && (await calibrationMode(ext).current!()) === true;
+        if (result === 'failed') await assertLeftOff(() => isOn().catch(() => false));
         return;
       } catch (error) {
         ext.logError('completePrintCalib', error);
+        if (error instanceof UnansweredError) throw error;
         await sleep(STOP_PAUSE);
         if (attempt === STOP_ATTEMPTS || !ext.connected || isNewer()) throw error;
       }

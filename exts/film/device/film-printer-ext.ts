@@ -1,6 +1,5 @@
 import type { PlainRecord } from '@/common/records';
 import { installAccessoryService } from '@/ext-framework/accessories/install-accessory-service';
-import { purifierOf } from '@/ext-framework/accessories/purifier/purifier-record';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { DeviceAlarm } from '@/ext-framework/contract/ext-messages';
 import type { Platform } from '@/ext-framework/contract/platform';
@@ -141,11 +140,6 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
     void this.getAccessories();
     void this.updateWorkingInfo();
     return info;
-  }
-  /** What was known stays when nobody can tell. */
-  override async getAccessories() {
-    await this.accessories!.purifier.refreshAccessoryList();
-    return purifierOf(this) ?? null;
   }
   handleDeviceInfo = (record?: PrinterRecord): FilmInfo => readPrinter(record, this.config);
   updateRoasterInfo = () => updateRoasterInfo(this);

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { nextTick } from 'vue';
 import { preparePage } from '@/ext-framework/widgets/page-for-test';
 import { createFakePrinter } from '../fake-printer';
 
@@ -23,6 +24,10 @@ test('the user waits for the knife that he has sent back, and not for that of ot
   await ext.knifeReset();
   ext.deviceCmdParsing(notice('KNIFE_RESET_START'));
   await vi.waitFor(() => expect(buttons().map(({ disabled }) => disabled)).toEqual([true]));
+  // "Back" would take the warning away while the knife moves.
+  dispatchEvent(new PopStateEvent('popstate'));
+  await nextTick();
+  expect(buttons()).toHaveLength(1);
   ext.deviceCmdParsing(notice('KNIFE_RESET_DONE'));
   await vi.waitFor(() => expect(buttons().map(({ disabled }) => disabled)).toEqual([false]));
   buttons()[0]!.click();

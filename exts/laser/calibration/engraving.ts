@@ -2,7 +2,7 @@ import { shallowRef, watch } from 'vue';
 import { withTimeout } from '@/common/timing';
 import { endStages, jobStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
+import { isRefusedAtRest } from '@/ext-framework/processing/delivery/ask-state';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import type { LaserWith } from '../device/laser-with';
 import { type ArmedLaser, armProgram } from './deliver-program';
@@ -78,11 +78,17 @@ export class Engraving {
     this.withdraw();
     this.isLeft = true;
     try {
-      await this.ext.delivery.cancel();
-      this.isLeft = false;
+      await this.stop(() => this.ext.delivery.cancel());
     } finally {
       if (!this.isLeft || !this.goesOn) await this.end('none');
     }
+  }
+
+  private async stop(send: () => Promise<void>): Promise<void> {
+    await send().catch(async (error) => {
+      if (!(await isRefusedAtRest(this.ext, error))) throw error;
+    });
+    this.isLeft = false;
   }
 
   private get goesOn(): boolean {
@@ -102,11 +108,8 @@ export class Engraving {
   async giveUp(): Promise<void> {
     const { ext } = this;
     if (this.isLeft && this.upload?.isNewest) {
-      await ext.delivery.cancelUpload().catch((error) => {
-        // A machine may refuse a stop when it has nothing left to end.
-        if (!isRefusal(error) || !endStages.includes(ext.deviceInfo.currentStatus ?? '')) throw error;
-      });
-      this.isLeft = false;
+      await this.stop(() => ext.delivery.cancelUpload());
+      if (this.isUnderWay) await this.end('none');
     } else if (ext.connected) await this.abandon();
   }
 

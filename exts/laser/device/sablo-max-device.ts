@@ -1,6 +1,4 @@
-import type { PurifierRecord } from '@/ext-framework/accessories/accessory-service';
 import { installAccessoryService } from '@/ext-framework/accessories/install-accessory-service';
-import { purifierOf } from '@/ext-framework/accessories/purifier/purifier-record';
 import type { DeviceLink } from '@/ext-framework/contract/ext';
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
 import { jobStages } from '@/ext-framework/contract/job-stages';
@@ -262,12 +260,6 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
   /** Adds to the machine's own record what pages ask for. */
   handleDeviceInfo(info: LaserInfo): LaserInfo {
     return info.deviceName ? describeMachine(info, String(this.config.firmwareContentId)) : info;
-  }
-
-  /** What was known stays when nobody can tell. */
-  override async getAccessories(): Promise<PurifierRecord | null> {
-    await this.accessories!.purifier.refreshAccessoryList();
-    return purifierOf(this) ?? null;
   }
 
   // What it reports by itself.

@@ -4,11 +4,13 @@ import { SabloMaxDeviceEvents } from './device-events';
 /** For machines with a safety key. */
 export class SafetyKeyEvents<E extends SabloMaxDevice = SabloMaxDevice> extends SabloMaxDeviceEvents<E> {
   override async onConnected(): Promise<void> {
+    const { ext } = this;
+    const md = ext.md!;
+    // It decides how the sensors of some lids are read.
+    md.checkSupportMD();
     await super.onConnected();
-    const { deviceInfo, md } = this.ext;
-    md!.checkSupportMD();
-    md!.updateMode(Boolean(deviceInfo.mdMode));
-    await md!.checkEmergencyStopStatus();
+    md.updateMode(Boolean(ext.deviceInfo.mdMode));
+    await md.checkEmergencyStopStatus();
   }
 }
 

@@ -248,6 +248,15 @@ describe('a machine on the USB port', () => {
     expect(shown('id')).toEqual([USB, '2']);
   });
 
+  it('is connected when it was so before its cable was plugged in', async () => {
+    world.answering.add(USB);
+    world.connected.set(`${NETWORK}1-1`, { isInProcessing: true });
+    await scan();
+    expect(world.manager.deviceList[0]).toMatchObject({ id: USB, isConnected: true, isInProcessing: true });
+    world.connected.clear();
+    expect(world.manager.deviceList[0]!.isConnected).toBe(false);
+  });
+
   it('is found over the accessory link without asking the fixed addresses', async () => {
     Object.assign(world.aoaConn, { connected: true, ip: '10.9.9.9' });
     await expect(world.manager.checkUSBDevice()).resolves.toBe(true);

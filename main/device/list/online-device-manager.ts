@@ -177,17 +177,25 @@ export class OnlineDeviceManager {
       .catch((error) => logger.warn('[扫描] 停止局域网搜索失败', error));
   }
 
-  private readonly usbWifi = computed(() => {
+  /** The row whose place the one of the USB port takes. */
+  private readonly hiddenRow = computed(() => {
     const sn = this.usbDeviceInfo?.sn;
-    const boundRow = sn ? this.wifiDeviceList.find((device) => device.sn === sn) : undefined;
-    return boundRow?.wifi ?? 'USB';
+    return sn ? this.wifiDeviceList.find((device) => device.sn === sn) : undefined;
   });
+  private readonly findConnectedInfo = (key: string) => this.services.connections.getConnectedInfo(key);
+  /** It may have been connected before its cable was plugged in. */
+  private readonly findUsbInfo = (key: string) => {
+    const { value: hidden } = this.hiddenRow;
+    const info = this.findConnectedInfo(key);
+    return info ?? (hidden && this.findConnectedInfo(`${hidden.ip}-${hidden.id}`));
+  };
+  private readonly usbWifi = computed(() => this.hiddenRow.value?.wifi ?? 'USB');
 
   private readonly usbDeviceItem = computed(() => {
     const { deviceInfo, usbIp } = this.usb;
     if (!deviceInfo || !usbIp) return undefined;
     const { name = '', extId = '', sn = '' } = deviceInfo;
-    return this.createRow({
+    const item = {
       id: usbIp,
       ip: usbIp,
       usbIp,
@@ -199,7 +207,8 @@ export class OnlineDeviceManager {
       isOnline: false,
       isLocalOnline: true,
       isBind: false,
-    });
+    };
+    return createRow(item, this.findUsbInfo);
   });
 
   /** Each machine once. */
@@ -213,7 +222,7 @@ export class OnlineDeviceManager {
   }
 
   private createRow(device: DeviceItem): DeviceItem {
-    return createRow(device, (key) => this.services.connections.getConnectedInfo(key));
+    return createRow(device, this.findConnectedInfo);
   }
 
   private listMockDevices(): void {

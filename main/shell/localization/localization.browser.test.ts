@@ -33,3 +33,17 @@ test('texts that link to each other across two languages are shown as they stand
     'oder more',
   ]);
 });
+
+test('a full phone leaves the native screens the texts that they have', async () => {
+  const { fileHelper } = QoApi;
+  const path = fileHelper.getPath(localization.nativeLanguagePath);
+  const files: Record<string, unknown> = { [path]: 'old' };
+  vi.spyOn(fileHelper, 'writeDataToNative').mockImplementation(async (target) => {
+    files[target] = 'half';
+    throw new Error('full');
+  });
+  vi.spyOn(fileHelper, 'removeSync').mockImplementation(async (target) => delete files[target]);
+  const writing = localization.writeJsonToNative({ stop: 'Stop' }, localization.nativeLanguagePath);
+  await expect(writing).rejects.toThrow('full');
+  expect(files).toEqual({ [path]: 'old' });
+});

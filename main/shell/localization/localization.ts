@@ -7,6 +7,7 @@ import {
   removeKeysFromBuiltInData,
   resolveMessage,
 } from '@/common/messages';
+import { replaceWhole } from '@/common/whole-file';
 import { createLogger } from '@/main/bridge/logger';
 import { QoApi } from '@/main/services/facade';
 import { kitLocalePacks } from './kit-locales';
@@ -178,7 +179,12 @@ class Localization {
 
   async writeJsonToNative(messages: MessageTree, path: string): Promise<void> {
     if (Object.keys(messages).length === 0) throw new Error('languages is empty');
-    await QoApi.fileHelper.writeDataToNative(QoApi.fileHelper.getPath(path), JSON.stringify(messages));
+    const { fileHelper } = QoApi;
+    const text = JSON.stringify(messages);
+    // A full phone would leave the native screens half of their texts.
+    await replaceWhole(fileHelper, fileHelper.getPath(path), (part) =>
+      fileHelper.writeDataToNative(part, text),
+    );
   }
 
   async updateLanguageToNative(

@@ -71,6 +71,13 @@ describe('the records', () => {
     expect(source.data.c1!.displays.line!.data.VECTOR_ENGRAVING!.parameter.customize!.power).toBe(42);
   });
 
+  it('have values for all that another device can do', () => {
+    start(fakeExt({ elementDataValues: () => ({ VECTOR_ENGRAVING: { speed: 7 } }) }));
+    DataSourceHolder.update(fakeExt());
+    expect(entry().parameter.customize).toMatchObject({ speed: 7, power: 10, repeat: 1 });
+    expect(entry('photo').parameter.customize).toMatchObject({ power: 10, speed: 100 });
+  });
+
   it('answer a canvas manager that has operations only as one without canvases', () => {
     const empty = new Proxy({}, { get: () => () => undefined });
     start(fakeExt(), empty);

@@ -1,5 +1,5 @@
 import { EventEmitter } from '@/common/events';
-import { copyData, ownValue, pickFields } from '@/common/plain-data';
+import { ownValue, pickFields } from '@/common/plain-data';
 import { MaterialType } from '@/ext-framework/contract/planning';
 import type { ProcessingType } from '@/ext-framework/contract/processing';
 import type { DeviceFormValues, DisplayProcessing } from '@/ext-framework/contract/project-data';

@@ -87,3 +87,17 @@ test('a pause holds the print, though the tap to go on came right before it', as
   expect(machine.ways.phase!()).toBe('paused');
   await job.cancel();
 });
+
+test('a calibration whose cancel is answered and ignored is not told as cancelled', async () => {
+  const ext = await startApp('PV210');
+  const path = 'POST /calibration/complete';
+  const { [path]: carryOut } = calls;
+  const mode = () => (machine.ways.status!() as { curMode: { mode: string } }).curMode.mode;
+  await ext.startAutoCalibration();
+  expect(mode()).toBe('P_CALIBRATIPON');
+  calls[path] = () => ({});
+  await expect(ext.cancelCalibration()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+  calls[path] = carryOut!;
+  await ext.cancelCalibration();
+  expect(mode()).toBe('P_IDLE');
+});

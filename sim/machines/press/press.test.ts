@@ -93,6 +93,14 @@ test('a press is known by its last reports', async () => {
   expect(await ext.getFontCapability()).toMatchObject({ supported: true, fontSizeLatched: false });
 });
 
+test('a press that is lost while it is asked stays lost', async () => {
+  const { ext } = await connect();
+  const asked = ext.initDeviceInfo();
+  ext.onDisconnect();
+  await asked;
+  expect(ext.deviceInfo.currentStatus).toBe('DISCONNECT');
+});
+
 test('of two materials saved at once neither loses its glyphs, and both are read back', async () => {
   const { ext, payloads, namesOf } = await connect();
   await Promise.all([
@@ -151,6 +159,29 @@ test('a name is refused while the names that the press has can not be read', asy
   await ext.setSelectAndConfig('vacuum', 11, [tea]);
   const glyphs = Buffer.from([...cloud.state.objects.values()].at(-1)!).toString();
   for (const character of '咖啡茶壶') expect(glyphs).toContain(character);
+});
+
+test('a press that answers without its materials takes a new one all the same', async () => {
+  const { ext, namesOf } = await connect();
+  vi.spyOn(ext.apis!, 'getConfigs').mockResolvedValue({} as never);
+  await ext.setSelectAndConfig('hotpress', 11, [cup]);
+  expect(namesOf('hotpress')).toContain('咖啡杯');
+});
+
+test('a choice that has waited for an hour, as the phone slept, no longer changes the press', async () => {
+  const { ext, machine } = await connect();
+  onTestFinished(() => void vi.useRealTimers());
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const { getConfigs } = ext.apis!;
+  vi.spyOn(ext.apis!, 'getConfigs').mockImplementationOnce(async () => {
+    vi.setSystemTime(Date.now() + 3_600_000);
+    return getConfigs!() as never;
+  });
+  const hotter = { index: 2, id: 'hotpress-2', Temp: 200 };
+  await expect(ext.setSelectAndConfig('hotpress', 2, [hotter])).rejects.toMatchObject({
+    code: 'COMMON_OPERATION_FAIL',
+  });
+  expect(machine.configs.hotpress).toMatchObject({ select: 1 });
 });
 
 test('a press has no flame alarm that could be switched on', async () => {

@@ -1,6 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import type { UvPrinterExt } from '@/exts/PV220/device/uv-printer-ext';
+import { UvSku } from '@/exts/PV220/model/hardware';
+import { DeviceOperationCancelledError } from '@/exts/PV220/motion/cancellation';
 import { leaveLan } from '../join-extension';
+import { MachineRefusal } from '../request';
 import { preparePrints } from './prepared-print';
 import { after, startTestPrinter } from './test-printer';
 
@@ -77,4 +80,98 @@ test('a pause holds a print for which the printer still makes ready', async () =
   await ext.processManager.pause();
   await after(3000);
   expect(await states()).toEqual(['PAUSED']);
+});
+
+const refuse = () => {
+  throw new MachineRefusal(503, 'busy');
+};
+const ignore = () => ({});
+const keepSilent = () => new Promise<object>(() => {});
+const openDoors = { plate: 1, frontDoorOpen: true, rearDoorOpen: true };
+const atRest = { timeout: 10_000 };
+
+const CANCEL = 'POST /project/calibration/cancel';
+const PUMP = 'POST /project/maintain/white-pump';
+const { DOUBLE_UV, DOUBLE_UV_DTG } = UvSku;
+type Start = (ext: UvPrinterExt) => Promise<unknown>;
+const printCharts: Start = ({ printCali }) => printCali.start();
+const alignHeads: Start = ({ scanAlign }) => scanAlign.startCalibration();
+const pumpInk: Start = ({ inkGuide }) => inkGuide.startWhiteInkCycle(false);
+
+test.each([
+  // For the end of a cleaning its run waits for minutes.
+  ['refused', { phase: 'cleaning' }, printCharts, refuse, CANCEL, DOUBLE_UV],
+  ['ignored', { phase: 'cleaning' }, printCharts, ignore, CANCEL, DOUBLE_UV],
+  ['ignored', { step: 'printheadY' }, alignHeads, ignore, CANCEL, DOUBLE_UV],
+  ['refused', { phase: 'moisturizing' }, pumpInk, refuse, CANCEL, DOUBLE_UV_DTG],
+  ['ignored', { phase: 'cycling' }, pumpInk, ignore, PUMP, DOUBLE_UV],
+  ['not answered', { phase: 'cycling' }, pumpInk, keepSilent, PUMP, DOUBLE_UV],
+])('a cancel that is %s at %o is told soon, and the printer rests in the end', async (...row) => {
+  const [, step, start, answer, path, sku] = row;
+  const { ext, next } = await printer.connect({ ...openDoors, sku });
+  const said = vi.spyOn(ext.message, 'error');
+  const types = new Map([
+    [printCharts, 'ext:printCali:state'],
+    [alignHeads, 'ext:scanAlign:state'],
+    [pumpInk, 'ext:inkGuide:state'],
+  ]);
+  const { [path]: carryOut } = calls;
+  const reached = next(types.get(start)!, step);
+  await start(ext);
+  await reached;
+  await after(300);
+  calls[path] = answer;
+  ext.runs.cancel(new DeviceOperationCancelledError('calibration'));
+  await after(12_000);
+  calls[path] = carryOut!;
+  expect(said.mock.calls).toEqual([['device.pv220.calibration_not_stopped']]);
+  await vi.waitFor(() => expect(printer.machine.ways.phase!()).toBe('idle'), atRest);
+});
+
+test('a scan of the plate whose cancel is answered and ignored is not told as cancelled', async () => {
+  const { ext, next } = await printer.connect({ plate: 1 });
+  const path = 'POST /project/measure/cancel';
+  const { [path]: carryOut } = calls;
+  const reached = next('ext:cisScan:step', { step: 'scanning' });
+  void ext.setBackgroundImg();
+  await reached;
+  calls[path] = ignore;
+  await expect(ext.cancelCisScan()).rejects.toMatchObject({ message: 'device.pv220.motion_not_stopped' });
+  calls[path] = carryOut!;
+  await vi.waitFor(() => expect(printer.machine.ways.phase!()).toBe('idle'), atRest);
+});
+
+test('who stops a scan of the plate hears soon that the printer keeps silent', async () => {
+  const { ext, next } = await printer.connect({ plate: 1 });
+  const paths = ['measure/cancel', 'control/stop-move', 'device/scan/stop'].map(
+    (name) => `POST /project/${name}`,
+  );
+  const carryOut = Object.fromEntries(paths.map((path) => [path, calls[path]!]));
+  const reached = next('ext:cisScan:step', { step: 'scanning' });
+  void ext.setBackgroundImg();
+  await reached;
+  for (const path of paths) calls[path] = keepSilent;
+  const start = Date.now();
+  await expect(ext.cancelCisScan()).rejects.toMatchObject({ message: 'device.pv220.motion_not_stopped' });
+  expect(Date.now() - start).toBeLessThan(12_000);
+  Object.assign(calls, carryOut);
+  await vi.waitFor(() => expect(printer.machine.ways.phase!()).toBe('idle'), atRest);
+});
+
+test('heads that were warmed are cooled when the printer is left, also by an app that was started anew', async () => {
+  const path = 'POST /project/device/thermal/start';
+  const { [path]: carryOut } = calls;
+  const targets: unknown[] = [];
+  calls[path] = (...request) => {
+    targets.push(request[1].data.target_temp1);
+    return carryOut!(...request);
+  };
+  const { ext, stored } = await printer.connect();
+  await ext.startHeating(1, 40);
+  const { ext: second } = await printer.connect({}, stored);
+  await vi.waitFor(() => expect(second.deviceInfo.currentDeviceMode).toBe('Idle'));
+  await second.endFrameAndRuns();
+  await second.endFrameAndRuns();
+  calls[path] = carryOut!;
+  expect(targets).toEqual([40, 25]);
 });

@@ -104,26 +104,20 @@ test('a region of one colour is cleared up to the line around it', () => {
   expect(colorsOf(image).filter(([, , , alpha]) => alpha === 0)).toHaveLength(7);
 });
 
-test('a slider gives what all effects together would, whichever of them it moves', () => {
+test('a slider gives what all effects together would, whichever of them it moves, and of each picture', () => {
   const live = new LiveEffects();
-  const source = edge();
   const at = (sharpness: number, brightness: number): ImageOperation[] => [
     { name: 'sharpness', value: sharpness },
     { name: 'brightness', value: brightness },
     { name: 'colorInverted', value: true },
   ];
-  for (const operations of [
-    at(60, 5),
-    at(60, 6),
-    at(60, 7),
-    at(70, 7),
-    at(70, 7).slice(0, 1),
-    [],
-    at(70, 8),
-  ]) {
-    const image = { ...source, data: source.data.slice() };
-    runImageOperations(image, operations);
-    expect(live.run(source, source.width, operations).image.data).toEqual(image.data);
+  const steps = [at(60, 5), at(60, 6), at(60, 7), at(70, 7), at(70, 7).slice(0, 1), [], at(70, 8)];
+  for (const source of [edge(), imageOf(2, [gray(9), gray(99)])]) {
+    for (const operations of steps) {
+      const image = { ...source, data: source.data.slice() };
+      runImageOperations(image, operations);
+      expect(live.run(source, source.width, operations).image.data).toEqual(image.data);
+    }
   }
 });
 

@@ -17,6 +17,8 @@ export class LiveEffects {
     fullWidth: number,
     operations: readonly ImageOperation[],
   ): { image: PixelImage; gamma?: number } {
+    // What was kept of another picture is of no use, not even before the first operation.
+    if (source !== this.source) this.kept = undefined;
     const same = source === this.source ? countSame(operations, this.last) : 0;
     const kept = this.kept && this.kept.count <= same ? this.kept : undefined;
     const image = this.startFrom(kept?.image ?? source);

@@ -65,7 +65,7 @@ export function useFocusCalibration(ext: SabloMaxDevice, close: () => void) {
       if (!ext.md?.blockWalkBorder()) await service.walkBorder();
     });
 
-  const engrave = () =>
+  const toggleEngraving = () =>
     work(async () => {
       if (hasProgram.value) return service.cancel();
       if (isFraming.value) await service.walkBorder();
@@ -73,6 +73,10 @@ export function useFocusCalibration(ext: SabloMaxDevice, close: () => void) {
       const { power, platformThickness, thickness } = material;
       await service.uploadFocusGcode(power, platformThickness, thickness);
     }, 'device.process.gcode_upload_fail');
+
+  /** Who taps again wants the stop now: its first request may be lost. */
+  const engrave = () =>
+    isBusy.value && hasProgram.value ? service.cancel().catch(() => undefined) : toggleEngraving();
 
   const leaving: Partial<Record<(typeof pages)[number]['step'], () => Promise<unknown>>> = {
     PREPARATIONS: () => service.focusMoveZ(material.platformThickness + material.thickness),
@@ -131,6 +135,7 @@ export function useFocusCalibration(ext: SabloMaxDevice, close: () => void) {
     if (engraving.isUnderWay) return;
     if (isLeftOver) {
       isLeftOver = false;
+      engraving.forget();
       index.value = 0;
     } else if (state === 'finished') ext.message.success('calibration_file_engraved');
   });

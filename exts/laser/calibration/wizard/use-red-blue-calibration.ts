@@ -223,7 +223,11 @@ export function useRedBlueCalibration(
   return {
     ...{ page, pages, buttons, crosses, imageUrl, isBusy, isMeasuring, isOverlapped, engraving, hasProgram },
     leave,
-    toggleEngraving: () => work(toggleEngraving),
+    /** Who taps again wants the stop now: its first request may be lost. */
+    toggleEngraving: () =>
+      isBusy.value && hasProgram.value
+        ? service.cancelEngraving().catch(() => undefined)
+        : work(toggleEngraving),
     takePhoto: () =>
       work(async () => {
         await photograph(page.value === 'alignBlue');

@@ -4,6 +4,7 @@ import { mountForTest } from '@/ui/mount-for-test';
 import { SabloMaxExt } from '../../device/sablo-max-ext';
 import { createFakeLaser } from '../../fake-laser';
 import ConsistencySteps from './ConsistencySteps.vue';
+import FocusSteps from './FocusSteps.vue';
 import { showRedBlueModal } from './show-red-blue-modal';
 
 let leavePage: () => void;
@@ -101,6 +102,23 @@ test.each([
   leave();
   await vi.waitFor(() => expect(calls.abandon).toHaveBeenCalledOnce());
   await vi.waitFor(() => expect(findAll(SHEET)).toHaveLength(0));
+});
+
+test('marks that were left to the machine can be stopped, and their end is none of the next calibration', async () => {
+  const ext = createFakeLaser(SabloMaxExt);
+  const { state } = ext.focusCalibration.engraving;
+  state.value = 'armed';
+  const cancel = vi.spyOn(ext.focusCalibration, 'cancel').mockReturnValue(new Promise(() => {}));
+  const page = mountForTest(FocusSteps, { ext });
+  // The first request may be lost.
+  for (let taps = 1; taps <= 2; taps++) {
+    byId('focus-engrave').click();
+    expect(cancel).toHaveBeenCalledTimes(taps);
+  }
+  state.value = 'finished';
+  await vi.waitFor(() => expect(document.body.textContent).not.toContain('device.common.cancel'));
+  expect(state.value).toBe('none');
+  page.unmount();
 });
 
 test.each([
