@@ -229,6 +229,18 @@ test('marks whose end was not heard are no longer under way after a cancel that 
   expect(sablo.configs.flameAlarm).toBe(true);
 });
 
+test('a machine that refuses the cancel of its marks and tells no state is not believed to be at rest', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  const report = vi.spyOn(sablo, 'notice').mockReturnValue();
+  onTestFinished(() => report.mockRestore());
+  await ext.redBlueCalibration.startEngraving();
+  await armed(sablo);
+  expect(ext.deviceInfo.currentStatus).toBe('IDLE');
+  vi.spyOn(ext.apis!, 'cancelPrint').mockRejectedValue({ code: 500, message: 'refused' });
+  vi.spyOn(ext, 'initDeviceInfo').mockRejectedValue(new Error('busy'));
+  await expect(ext.redBlueCalibration.cancelEngraving()).rejects.toBeDefined();
+});
+
 test('marks that are given up after a refused cancel are no longer under way, though nobody hears of their end', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   await ext.redBlueCalibration.startEngraving();

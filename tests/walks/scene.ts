@@ -51,6 +51,8 @@ export class Scene extends PhoneScene<WalkedExt> {
   private twin?: { ext: WalkedExt; link: ReturnType<typeof linkApp> };
   /** The user writes no program for one machine before the other one has taken its own. */
   private writing: Promise<unknown> = Promise.resolve();
+  /** The last job for the machine itself, from its program to its end at the machine. */
+  private upload: Promise<unknown> = Promise.resolve();
   private tasks = new TaskManager();
 
   constructor(
@@ -95,7 +97,7 @@ export class Scene extends PhoneScene<WalkedExt> {
   override closeApp(): void {
     this.twin?.link.close();
     this.twin = undefined;
-    this.writing = Promise.resolve();
+    this.writing = this.upload = Promise.resolve();
     super.closeApp();
   }
 
@@ -125,7 +127,7 @@ export class Scene extends PhoneScene<WalkedExt> {
       if (end === 'done' && !motion.includes(program)) this.witness.fault(`the twin has ${motion}`);
       others.twin.job.stop();
     };
-    this.writing = this.writing.then(send);
+    this.writing = Promise.all([this.writing, this.upload]).then(send);
     await this.writing;
   }
 
@@ -173,17 +175,21 @@ export class Scene extends PhoneScene<WalkedExt> {
   /** Answers how the app says that it has ended. */
   async tap(name: TapName): Promise<string> {
     if (!this.app) await this.openApp();
-    const { app, witness } = this;
+    const { app } = this;
     if (!app) return 'closed';
     // No screen offers the start of nothing.
     const isNothing = name === 'start' && endStages.includes(this.shown.stage);
     if (isNothing || this.isSignedOut) return 'not offered';
+    if (!name.startsWith('upload')) return this.give(name, app);
     // The program is there before the user can tap.
-    if (name.startsWith('upload')) {
-      await this.writing;
-      await this.writeProgram();
-    }
-    if (app !== this.app) return 'closed';
+    const upload = this.writing.then(() => this.writeProgram()).then(() => this.give(name, app));
+    this.upload = upload;
+    return upload;
+  }
+
+  private async give(name: TapName, app: this['app']): Promise<string> {
+    const { witness } = this;
+    if (!app || app !== this.app) return 'closed';
     const tap = witness.tap(name, this.jobs);
     const end = await endOf(this.order(name, app.ext));
     if (app === this.app) witness.tapEnded(tap, end);

@@ -69,6 +69,10 @@ export function askState(ext: AskedExt, ask?: AskState): Promise<unknown> {
 /** A machine may refuse a stop when it has nothing left to end, and the report of that end may be lost. */
 export async function isRefusedAtRest(ext: AskedExt, failure: unknown, ask?: AskState): Promise<boolean> {
   if (!isRefusal(failure)) return false;
-  await askState(ext, ask).catch(() => undefined);
-  return endStages.includes(ext.deviceInfo.currentStatus ?? '');
+  // What is known may be from before the start.
+  const hasTold = await askState(ext, ask).then(
+    () => true,
+    () => false,
+  );
+  return hasTold && endStages.includes(ext.deviceInfo.currentStatus ?? '');
 }

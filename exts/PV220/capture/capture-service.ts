@@ -215,15 +215,13 @@ export class CaptureService {
     const isAtWork = isHeadAtWork(ext) || ext.runs.isUnderWay();
     const wasRunning = this.withdraw(TAG);
     ext.logInfo(`${TAG} cancelScan mode=${currentDeviceMode} wasRunning=${wasRunning}`);
-    const isStopped = stopByMode(ext, TAG, ['stopScan', 'stopMotion', 'cancelMeasure']).then(
-      () => true,
-      () => !isAtWork,
-    );
     // A session whose printer keeps silent takes several times as long.
-    if (!(await isStopped)) failToStop(ext);
+    const road = await stopByMode(ext, TAG, ['stopScan', 'stopMotion', 'cancelMeasure']).catch(() =>
+      isAtWork ? failToStop(ext) : undefined,
+    );
     if (wasRunning) await session?.catch(() => undefined);
-    // It may have answered and go on all the same.
-    const isOver = () => !scanning.includes(ext.deviceInfo.currentDeviceMode);
+    // It may have answered and go on all the same. Its own report comes by the silent road.
+    const isOver = () => road === 'cloud' || !scanning.includes(ext.deviceInfo.currentDeviceMode);
     if (!(await waitUntil(isOver, REST_MS))) failToStop(ext);
     return wasRunning;
   }

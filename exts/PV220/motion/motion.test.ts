@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { UvPrinterExt } from '../device/uv-printer-ext';
 import { createMovingPrinter } from '../fake-moving-printer';
 import { createFakeUvPrinter } from '../fake-printer';
 import type { UvInfo } from '../uv-info';
@@ -143,13 +144,20 @@ test('the native screens move the head only below a closed lid, and not after th
   expect(orders).toEqual(['stopMotion']);
 });
 
-test('a stop also goes through the cloud while the LAN keeps silent', async () => {
-  const { ext } = createMovingPrinter({ stopMotion: () => new Promise(() => undefined) });
-  const requestByCloud = vi.fn(async () => ({}));
-  ext.connector = { isLocalConnected: true, isCloudConnected: true, requestByCloud } as never;
-  expect(await ended(ext.deviceCtrlStopMove())).toEqual({ success: true });
-  expect(requestByCloud).toHaveBeenCalledWith(expect.objectContaining({ name: 'stopMotion' }), {});
-});
+test.each([
+  ['stopMotion', 'Motion', (ext: UvPrinterExt) => ext.deviceCtrlStopMove(), { success: true }],
+  ['stopScan', 'Scan', (ext: UvPrinterExt) => ext.cancelCisScan(), false],
+] as const)(
+  '%s also goes through the cloud while the LAN keeps silent, and with it the reports',
+  async (name, currentDeviceMode, stop, answer) => {
+    const { ext } = createMovingPrinter({ [name]: () => new Promise(() => undefined) });
+    const requestByCloud = vi.fn(async () => ({}));
+    ext.connector = { isLocalConnected: true, isCloudConnected: true, requestByCloud } as never;
+    ext.updateDeviceInfo({ currentDeviceMode });
+    expect(await ended(stop(ext))).toEqual(answer);
+    expect(requestByCloud).toHaveBeenCalledWith(expect.objectContaining({ name }), {});
+  },
+);
 
 test.each([
   ['obeys', 'Idle', true],

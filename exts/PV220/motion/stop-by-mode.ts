@@ -1,4 +1,5 @@
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import type { Road } from '@/ext-framework/processing/delivery/roads';
 import { UvDeviceState } from '../model/device-states';
 import type { UvPrinter } from '../uv-printer';
 import { type Halt, haltHead } from './halt-head';
@@ -23,16 +24,20 @@ export function failToStop({ formatMsg }: Pick<UvPrinter, 'formatMsg'>): never {
 }
 
 /**
- * Fails when the printer has confirmed none of the stops. `atRest` stops what was ordered and doesn't show in its state
- * yet: older firmware knows only some of them.
+ * Answers by which road the printer has confirmed a stop, and fails when it has confirmed none. `atRest` stops what was
+ * ordered and doesn't show in its state yet: older firmware knows only some of them.
  */
-export async function stopByMode(ext: UvPrinter, tag: string, atRest: readonly Halt[] = []): Promise<void> {
+export async function stopByMode(
+  ext: UvPrinter,
+  tag: string,
+  atRest: readonly Halt[] = [],
+): Promise<Road | undefined> {
   const { currentDeviceMode = UvDeviceState.IDLE } = ext.deviceInfo;
   const { [currentDeviceMode]: halts = currentDeviceMode === UvDeviceState.IDLE ? atRest : [] } = stops;
-  if (!halts.length) return;
+  if (!halts.length) return undefined;
   const asked = halts.map((halt) => haltHead(ext, halt));
   for (const stop of asked) stop.catch((error) => ext.logError(`${tag} the printer has not stopped`, error));
-  await Promise.any(asked).catch(({ errors }: AggregateError) => {
+  return Promise.any(asked).catch(({ errors }: AggregateError) => {
     throw errors[0];
   });
 }

@@ -1,7 +1,8 @@
-import { sleep } from '@/common/timing';
+import { hasPassed, sleep } from '@/common/timing';
 import { writeWhole } from '@/common/whole-file';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
+import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import { assertLeftOff } from '../../printer-core/left-off';
 import type { CalibratedPrinter } from './calibrated-printer';
 import { calibrationMode } from './calibration-mode';
@@ -9,6 +10,8 @@ import type { CalibOutcome, CleanSource } from './calibration-terms';
 
 const STOP_ATTEMPTS = 3;
 const STOP_PAUSE = 2000;
+/** Who has cancelled it has to know soon that the printer hasn't heard. It is told again later. */
+const STOP_MS = 8000;
 const CALIB_FILE_UPDATE_DELAY = 1000;
 
 export interface CalibrationPrint {
@@ -89,18 +92,20 @@ export class CalibrationRequests {
 
   private async tellEnd(result: CalibOutcome, isNewer: () => boolean): Promise<void> {
     const { ext } = this;
+    const start = Date.now();
     for (let attempt = 1; ; attempt++) {
       try {
-        await ext.apis!.completePrintCalib!({ data: { action: 'stop', result } });
+        await askByEveryRoad(ext, 'completePrintCalib', { data: { action: 'stop', result } });
         // It may have answered a cancel and go on all the same.
         const isOn = async () => !isNewer() && (await calibrationMode(ext).current!()) === true;
         if (result === 'failed') await assertLeftOff(() => isOn().catch(() => false));
         return;
       } catch (error) {
         ext.logError('completePrintCalib', error);
-        if (error instanceof UnansweredError) throw error;
+        const isEnough = attempt === STOP_ATTEMPTS || hasPassed(STOP_MS, start);
+        if (error instanceof UnansweredError || isEnough) throw error;
         await sleep(STOP_PAUSE);
-        if (attempt === STOP_ATTEMPTS || !ext.connected || isNewer()) throw error;
+        if (!ext.connected || isNewer()) throw error;
       }
     }
   }

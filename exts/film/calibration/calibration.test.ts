@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import { keepFailedPictures } from './failed-pictures';
 import { createCalibratedPrinter } from './fake-calibration';
 import { startNozzleCompensation } from './nozzle-compensation';
@@ -116,6 +117,20 @@ it('asks the printer again to stop, and says so when it does not', async () => {
   await vi.advanceTimersByTimeAsync(10_000);
   expect(stop).toHaveBeenCalledTimes(3);
   expect(tell).toHaveBeenCalledExactlyOnceWith('t7k_app.calibration_not_stopped');
+});
+
+it('says soon that a silent printer has not heard of the end, unless the cloud reaches it', async () => {
+  const { calibration, apis, ext } = createCalibratedPrinter();
+  apis.completePrintCalib = () => sleep(5000).then(() => Promise.reject(new Error('timeout')));
+  const tell = vi.spyOn(ext.message, 'error');
+  calibration.completePrintCalib('failed');
+  await vi.advanceTimersByTimeAsync(13_000);
+  expect(tell).toHaveBeenCalledExactlyOnceWith('t7k_app.calibration_not_stopped');
+  const requestByCloud = vi.fn(async () => ({}));
+  ext.connector = { isLocalConnected: true, isCloudConnected: true, requestByCloud } as never;
+  calibration.completePrintCalib('success');
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(await calibration.stopped).toBe(true);
 });
 
 it('reads the pictures of a step once, and only notices of the running step', async () => {
