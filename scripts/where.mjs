@@ -1,5 +1,13 @@
 import { readdirSync } from 'node:fs';
-import { callersOf, isNumber, numbersOf, short, showBriefly, showFunction } from './where/evidence.mjs';
+import {
+  callersOf,
+  isNumber,
+  numbersOf,
+  placeOf,
+  short,
+  showBriefly,
+  showFunction,
+} from './where/evidence.mjs';
 import { readFunctions } from './where/functions.mjs';
 import { rank, unknownWords } from './where/rank.mjs';
 import { findShownTexts, findUsers, phraseOf, plain, readScreenTexts } from './where/screen-texts.mjs';
@@ -42,7 +50,30 @@ const screenTexts = readScreenTexts(paths);
 const texts = new Map(screenTexts.map(({ key, text }) => [key, text]));
 const lines = readAnswers(paths);
 const code = paths.filter((path) => isAboutTrials || !TRIAL.test(path));
-const functions = rank(readFunctions(code, lines, texts), question, -1);
+/** A mere field tells less than the function that uses it. */
+const FIELD = 0.7;
+const isField = ({ lines: [first, ...more], ...found }) =>
+  !more.length && !first.includes('=>') && !isNumber({ lines: [first], ...found });
+const functions = rank(readFunctions(code, lines, texts), question, -1)
+  .map((found) => (isField(found) ? { ...found, share: found.share * FIELD } : found))
+  .sort((one, other) => other.share - one.share);
+const numbers = numbersOf(functions);
+
+/** A name of the code: what it stands for comes first, then who uses it. */
+const phrase = phraseOf(question);
+const defined = functions.filter(({ name }) => name === phrase).slice(0, 4);
+const isBareName = defined.length > 0 && phrase === question && /[A-Z_]/.test(phrase);
+show(
+  'Defined in',
+  defined.map((found) => {
+    const callers = callersOf(found, functions).slice(0, 8).join(', ');
+    const room = isBareName ? 20 : 6;
+    return indented([
+      ...showFunction(found, question, { room, texts, numbers }),
+      ...(callers ? [`called by ${callers}`] : []),
+    ]);
+  }),
+);
 
 const UNNAMED = 'no code names it: a code of a machine leads to it, or it belongs to the native screens';
 const shownTexts = findShownTexts(paths, screenTexts, { asked: question, functions }).slice(0, 5);
@@ -57,10 +88,16 @@ show(
   ),
 );
 
-const [inCode] = findUsers(paths, [phraseOf(question)]);
+const [inCode] = findUsers(paths, [phrase]);
+const isImport = ({ line }) => /^(import|export) .*\bfrom '/.test(line);
+const isDeclaration = ({ line }) => /^(export |declare )*(interface|type|enum|const|class) /.test(line);
+const worthOf = (use) => Number(isDeclaration(use)) - Number(isImport(use));
 show(
   'In the code, as it stands',
-  inCode.slice(0, 5).map(({ place, line }) => `${place}  ${short(line, 120)}`),
+  inCode
+    .sort((one, other) => worthOf(other) - worthOf(one))
+    .slice(0, 5)
+    .map(({ place, line }) => `${place}  ${short(line, 120)}`),
 );
 
 /** How much an answer gains by what the places that it names say themselves. */
@@ -95,6 +132,7 @@ function bestOf({ path, member }) {
 }
 const shareBehind = ({ places }) => Math.max(0, ...places.map((place) => bestOf(place)?.share ?? 0));
 const answers = rank(lines, question)
+  .filter(({ text }) => !isBareName || text.includes(`\`${phrase}\``))
   .map((answer) => ({
     ...answer,
     share: (answer.share + BEHIND * shareBehind(answer)) * (answer.isAboutEvents ? EVENT : 1),
@@ -104,10 +142,9 @@ const answers = rank(lines, question)
 const asked = question.replace(asksTests, '');
 const unknown = unknownWords(answers, asked);
 // A single odd word in a long question is mostly a matter of taste.
-if (unknown.length >= stemsOf(asked).length / 2 && !shownTexts.length)
+if (unknown.length >= stemsOf(asked).length / 2 && !shownTexts.length && !defined.length)
   console.log(`\nNothing here answers all of this: no line speaks of "${unknown.join('" or "')}".`);
 
-const numbers = numbersOf(functions);
 /** Who asks so wants a number. */
 const ASKS_NUMBER = /\bhow (long|often|many|much|far|fast|large|big|small|high|wide|thick|hot|strong)\b/i;
 /** The first answers come with the lines that decide, the others in a few words. */
@@ -116,8 +153,9 @@ const told = new Set();
 show(
   'Who decides what',
   answers.map(({ text, places }, at) => {
-    if (at >= WITH_CODE) return short(text, 200);
-    const named = [...new Set(places.map(bestOf))].filter((found) => found && !told.has(found));
+    const decisive = [...new Set(places.map(bestOf))].filter(Boolean);
+    if (at >= WITH_CODE) return indented([short(text, 200), decisive.slice(0, 5).map(placeOf).join(', ')]);
+    const named = decisive.filter((found) => !told.has(found));
     const [best, ...others] = named.sort((one, other) => other.share - one.share).slice(0, 4);
     for (const found of named) told.add(found);
     return indented([
@@ -145,8 +183,11 @@ const fittingFiles = [...fitting.values()].slice(0, 4).map((found) => {
 });
 /** More would be read by nobody. */
 const MOST_LINES = 68;
-const isRoomFor = (at) => fittingFiles.slice(0, at + 1).flat().length + printed <= MOST_LINES;
-show('The code itself', fittingFiles.filter((_, at) => at < 2 || isRoomFor(at)).map(indented));
+const isRoomFor = (at) => !isBareName && fittingFiles.slice(0, at + 1).flat().length + printed <= MOST_LINES;
+show(
+  'The code itself',
+  fittingFiles.filter((_, at) => (at < 2 && !isBareName) || isRoomFor(at)).map(indented),
+);
 if (!asksTests) showTests(question, 4, WELL);
 show(
   'Explained in',

@@ -16,18 +16,29 @@ function bodyOf({ lines }) {
   return indentOf(body.at(-1) ?? '') === indent ? body.slice(0, -1) : body;
 }
 
+/** How many lines at the beginning are always shown: there it is often decided whether the rest matters. */
+const OPENING = 2;
+
 /** The lines of a function that fit a question best, as far as there is room for them. */
 function bestLines(found, question, room) {
   const body = bodyOf(found);
-  if (body.length <= room) return body;
+  if (body.length <= room + OPENING) return body;
   const asked = new Set(stemsOf(question).flatMap(synonymsOf));
   const fits = body.map((line) => new Set(stemsOf(line).filter((stem) => asked.has(stem))).size);
   const fitFrom = (first) => fits.slice(first, first + room).reduce((sum, fit) => sum + fit, 0);
   const firsts = body.slice(0, body.length - room + 1).map((_, first) => first);
   const best = firsts.reduce((one, other) => (fitFrom(other) > fitFrom(one) ? other : one), 0);
+  const opening = body.slice(0, Math.min(best, OPENING));
   const shown = body.slice(best, best + room);
-  return [...(best > 0 ? ['…'] : []), ...shown, ...(best + room < body.length ? ['…'] : [])];
+  return [
+    ...opening,
+    ...(best > OPENING ? ['…'] : []),
+    ...shown,
+    ...(best + room < body.length ? ['…'] : []),
+  ];
 }
+
+export const placeOf = ({ path, line, name }) => `${name} ${path}:${line}`.trim();
 
 /** A function in one line: its place, how it begins, and what its comment says. */
 export const showBriefly = ({ path, line, comment, lines }) =>

@@ -9,9 +9,9 @@ const MOST_NAMESAKES = 12;
 const OCCASION = 1;
 /** Their users are looked for. */
 const MOST_TEXTS = 24;
-/** A question about the wording, not about what it speaks of: "the text of ...", "what does it say". */
+/** A question about the wording, not about what it speaks of: "the text of ...", "what does it say", but not "says that". */
 const ABOUT_TEXTS =
-  /\b((the|which|what) (texts?|sentences?|messages?|labels?|wording|words?)|sa(y|ys|id|ying))\b/gi;
+  /\b((the|which|what) (texts?|sentences?|messages?|labels?|wording|words?)|sa(y|ys|id|ying)(?! that))\b/gi;
 
 const flat = (texts, stem = '') =>
   Object.entries(texts).flatMap(([key, value]) =>
@@ -34,7 +34,11 @@ export const readScreenTexts = (paths) =>
 function findTexts(texts, asked, functions) {
   const phrase = plain(phraseOf(asked));
   const wanted = phrase.toLowerCase();
-  const saying = texts.filter(({ key, text }) => plain(`${key}\n${text}`).toLowerCase().includes(wanted));
+  const saying = texts.filter(({ key, text }) =>
+    plain(`${key}\n${key.replaceAll('_', ' ')}\n${text}`)
+      .toLowerCase()
+      .includes(wanted),
+  );
   // The one that says nothing else comes first.
   if (saying.length) return saying.sort((a, b) => a.text.length - b.text.length);
   // To the letter, or each question about new firmware would have the label "New firmware".

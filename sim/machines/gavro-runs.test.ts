@@ -179,6 +179,22 @@ test('a repair of the Z axis moves the head no further once the machine is left'
   expect(home).not.toHaveBeenCalled();
 });
 
+test('a cancelled test of the inkjet head neither lowers it nor sprays', async () => {
+  const { ext } = await connect();
+  onTestFinished(() => machine.setSwitches({ module: 1 }));
+  machine.setSwitches({ module: 5 });
+  await vi.waitFor(() => expect(ext.printerInfo.tonerInstalled).toBe(true), 4000);
+  const move = vi.spyOn(ext.motion, 'gotoPosition');
+  const spray = vi.spyOn(ext.apis!, 'cleanPrinterHead');
+  const tested = ext.prePrintHeadTest({ acknowledgeInkLow: true });
+  await vi.waitFor(() => expect(move).toHaveBeenCalled());
+  ext.cancelActiveOperation();
+  await expect(tested).rejects.toThrow('aborted');
+  expect(move).toHaveBeenCalledOnce();
+  expect(spray).not.toHaveBeenCalled();
+  expect(status()).toEqual(FREE);
+});
+
 test('of two taps on the repair of the Z axis, one moves the head', async () => {
   const { ext } = await connect();
   const move = vi.spyOn(ext.motion, 'gotoPosition');

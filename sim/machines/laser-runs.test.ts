@@ -514,6 +514,23 @@ test('a focus whose phone is gone can be ended by another one that it keeps from
   await vi.waitFor(() => expect(isUnlit(sablo)).toBe(false));
 });
 
+test('an old question whether to end a focus does nothing to the job that has begun since', async () => {
+  const { ext, phone } = await connect(sablo, SabloMaxExt as never);
+  sablo.setMode('P_AUTOFOCUS');
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('AUTOFOCUS'));
+  await expect(ext.autoFocus()).rejects.toMatchObject({ code: 'LR_FOCUSING' });
+  sablo.setMode('P_IDLE');
+  sablo.program = { motion: '' };
+  sablo.job.prepare({ kind: 'processing', taskId: 't1' });
+  onTestFinished(() => sablo.job.stop());
+  sablo.pressButton();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  const changeMode = vi.spyOn(sablo, 'setMode');
+  phone.dialog.warning.mock.lastCall![0].onPositiveClick();
+  await sleep(500);
+  expect(changeMode).not.toHaveBeenCalled();
+});
+
 test.each([50, 300, 700])('a photo that is cancelled after %i ms does not come', async (ms) => {
   const { ext, machine } = await connect(sablo, SabloMaxExt as never);
   const tell = vi.spyOn(ext, 'showMessage');

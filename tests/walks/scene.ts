@@ -187,9 +187,9 @@ export class Scene extends PhoneScene<WalkedExt> {
     return upload;
   }
 
-  private async give(name: TapName, app: this['app']): Promise<string> {
+  private async give(name: TapName, app: NonNullable<Scene['app']>): Promise<string> {
     const { witness } = this;
-    if (!app || app !== this.app) return 'closed';
+    if (app !== this.app) return 'closed';
     const tap = witness.tap(name, this.jobs);
     const end = await endOf(this.order(name, app.ext));
     if (app === this.app) witness.tapEnded(tap, end);

@@ -76,7 +76,7 @@ export class PurifierWatch {
     } else if (type === 'CONNECT' || type === 'DISCONNECT') void this.handleAccessoryReport(text, type);
   }
 
-  /** Of machines whose accessory platform tells only that something has changed. */
+  /** Of the UV printer, whose accessory platform tells only that something has changed. */
   onAccessoryMessageReport(): void {
     const { ext, clock } = this;
     ext.firmware?.feedAccessoryMessageReport();

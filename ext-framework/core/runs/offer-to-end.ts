@@ -1,5 +1,6 @@
 import type { DeviceExtBase } from '../base/device-ext-base';
 import { askForMachine } from '../checks/machine-question';
+import { isProcessingState } from '../job/processing-state';
 
 /**
  * A calibration or measurement keeps the machine from everything else, and its phone may be gone. Only the user can know
@@ -13,7 +14,10 @@ export function offerToEnd(ext: DeviceExtBase, end: () => Promise<unknown>): voi
     content: 'device.common.busy_by_other_phone',
     positiveText: 'device.common.end_it',
     negativeText: 'device.common.cancel',
-    act: end,
+    async act() {
+      // The question may have stood there until a job was begun, which must keep its mode and height.
+      if (!isProcessingState(ext)) await end();
+    },
     failure: 'device.common.not_ended',
   });
 }

@@ -8,7 +8,7 @@ export function throwIfCanceled(signal?: AbortSignal): void {
   if (signal?.aborted) throw waitAborted(OPERATION);
 }
 
-/** A measurement or an area photo, which the user can end. A new one ends the one before. */
+/** A measurement, an area photo or a test of the inkjet head, which the user can end. A new one ends the one before. */
 export class UserOperation {
   private current?: MachineRun;
 
@@ -18,9 +18,13 @@ export class UserOperation {
     return this.current?.signal;
   }
 
+  /** For an operation with checks of its own ahead of it. The result tells whether it was cancelled since. */
+  watchCancel(): () => boolean {
+    return this.ext.runs.watchCancel(OPERATION);
+  }
+
   /** A cancel counts from the first check on. */
-  async run<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T> {
-    const isCancelled = this.ext.runs.watchCancel(OPERATION);
+  async run<T>(work: (signal: AbortSignal) => Promise<T>, isCancelled = this.watchCancel()): Promise<T> {
     await this.ext.checkIdle();
     if (isCancelled()) throw waitAborted(OPERATION);
     const operation = this.ext.runs.begin(OPERATION, { second: 'ends' });

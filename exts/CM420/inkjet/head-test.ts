@@ -14,20 +14,22 @@ export interface HeadTestResult extends Measurement {
   inkLowConfirm?: { items: InkLowItem[] };
 }
 
-/** Lowers the head to the material and has it spray. */
+/** Lowers the head to the material and has it spray. Like a measurement it can be cancelled, from the first check on. */
 export async function testInkjetHead(
   ext: Cm420Ext,
   options: { acknowledgeInkLow?: boolean } = {},
 ): Promise<HeadTestResult> {
+  const isCancelled = ext.operation.watchCancel();
   const items = await runPrinterTestPreChecks(ext, options);
   if (items.length) return { code: 0, distance: 0, inkLowConfirm: { items } };
-  await ext.checkIdle();
-  return ext.runs.move(() => spray(ext));
+  return ext.operation.run((signal) => spray(ext, signal), isCancelled);
 }
 
-function spray(ext: Cm420Ext): Promise<Measurement> {
-  return whileMeasuring(ext, async ({ signal }) => {
+function spray(ext: Cm420Ext, signal: AbortSignal): Promise<Measurement> {
+  return whileMeasuring(ext, async () => {
+    signal.throwIfAborted();
     await ext.motion.gotoPosition({ ...PLACE, z: 0 });
+    signal.throwIfAborted();
     const { code, distance } = await ext.motion.doMeasureDistance(signal);
     if (code !== 0) throw new Error(`[cm420] prePrintHeadTest 测距失败 code=${code}`);
     signal.throwIfAborted();

@@ -18,7 +18,7 @@ async function showState(ext: UvPrinter): Promise<void> {
 export async function runMove<T>(ext: UvPrinter, move: (signal: AbortSignal) => Promise<T>): Promise<T> {
   if (ext.runs.isUnderWay()) throw new Error(ext.formatMsg('device.pv220.calibrating'));
   return runAlone(ext, TAG, async (signal) => {
-    let stopped: Promise<void> | undefined;
+    let stopped: Promise<unknown> | undefined;
     signal.addEventListener('abort', () => {
       stopped = stopByMode(ext, TAG).catch(() => undefined);
     });

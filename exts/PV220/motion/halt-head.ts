@@ -25,6 +25,8 @@ export async function haltHead(ext: UvPrinter, request: Halt, order: DeviceReque
     ANSWER_MS,
     new UnansweredError(`${request}: no answer`),
   );
+  // While it measured, a rest did not count.
+  ext.modeWatch.isRanging = false;
   // Its own report comes by the silent one.
   if (road === 'own') await assertEnded(ext, request);
   return road;

@@ -144,10 +144,10 @@ test('the native screens move the head only below a closed lid, and not after th
   expect(orders).toEqual(['stopMotion']);
 });
 
-test.each([
-  ['stopMotion', 'Motion', (ext: UvPrinterExt) => ext.deviceCtrlStopMove(), { success: true }],
-  ['stopScan', 'Scan', (ext: UvPrinterExt) => ext.cancelCisScan(), false],
-] as const)(
+test.each<[string, string, (ext: UvPrinterExt) => Promise<unknown>, unknown]>([
+  ['stopMotion', 'Motion', (ext) => ext.deviceCtrlStopMove(), { success: true }],
+  ['stopScan', 'Scan', (ext) => ext.cancelCisScan(), false],
+])(
   '%s also goes through the cloud while the LAN keeps silent, and with it the reports',
   async (name, currentDeviceMode, stop, answer) => {
     const { ext } = createMovingPrinter({ [name]: () => new Promise(() => undefined) });

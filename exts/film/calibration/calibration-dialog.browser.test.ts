@@ -71,3 +71,25 @@ test('only a cancel ends the calibration, but not one whose result is there alre
   press(0);
   await isGone();
 });
+
+test('a cancel leaves the dialog open until the printer has answered it', async () => {
+  const { calibration, apis } = createCalibratedPrinter();
+  apis.printCalibImage = async () => undefined;
+  let answer = () => {};
+  apis.completePrintCalib = () =>
+    new Promise<void>((resolve) => {
+      answer = resolve;
+    });
+  calibration.toggleCalibrationModal(true);
+  await shows('device.pv210.please_perform_calibration');
+  press(1);
+  await shows('device.pv210.disconnect_during_calibration');
+  press(1);
+  await shows('device.pv210.calibrating_2');
+  press(0);
+  await vi.waitFor(() => find<HTMLButtonElement>('.ovd-dialog__cancel').click());
+  await vi.waitFor(() => expect(find<HTMLButtonElement>(BUTTONS).disabled).toBe(true));
+  await shows('device.pv210.calibrating_2');
+  answer();
+  await isGone();
+});

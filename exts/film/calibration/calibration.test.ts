@@ -128,6 +128,7 @@ it('says soon that a silent printer has not heard of the end, unless the cloud r
   expect(tell).toHaveBeenCalledExactlyOnceWith('t7k_app.calibration_not_stopped');
   const requestByCloud = vi.fn(async () => ({}));
   ext.connector = { isLocalConnected: true, isCloudConnected: true, requestByCloud } as never;
+  Object.assign(ext.config, { protocols: { network: [{ name: 'completePrintCalib' }] } });
   calibration.completePrintCalib('success');
   await vi.advanceTimersByTimeAsync(2000);
   expect(await calibration.stopped).toBe(true);

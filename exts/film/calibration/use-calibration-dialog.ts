@@ -23,6 +23,7 @@ export function useCalibrationDialog(ext: CalibratedPrinter) {
   const { calibration } = ext;
   const step = ref<CalibModalStep>(isMarked(ext) ? PREPARE : FIRST);
   const failedAction = ref<string>(CalibAction.CAMERA);
+  const isStopping = ref(false);
   const modelText = (name: string) => `t7k_app.${ext.id.toLowerCase()}.${name}`;
   const statusOf = (field: string) => String(ext.reactiveData[field] ?? CalibSubStatus.NONE);
 
@@ -92,7 +93,12 @@ export function useCalibrationDialog(ext: CalibratedPrinter) {
     stopWatching();
     ext.logInfo(isKept ? '==>cancelCalibration 继续校准' : '==>cancelCalibration 取消校准');
     if (isKept || step.value !== asked) return;
-    if (asked === CALIBRATING) calibration.completePrintCalib('failed');
+    if (asked === CALIBRATING) {
+      // Until the printer has stopped or the user hears that it hasn't, it must not look so.
+      isStopping.value = true;
+      calibration.completePrintCalib('failed');
+      await calibration.stopped;
+    }
     close();
   }
 
@@ -109,7 +115,7 @@ export function useCalibrationDialog(ext: CalibratedPrinter) {
           { text: 'device.pv210.next', isPrimary: true, press: start },
         ];
       case CALIBRATING:
-        return [{ text: 'device.common.cancel', isDisabled: isCleaning.value, press: cancel }];
+        return [{ text: 'device.common.cancel', isDisabled: isCleaning.value || isStopping.value, press: cancel }];
       case SUCCESS:
         return [{ text: 't7k_app.confirm_1', isPrimary: true, press: close }];
       case FAIL:

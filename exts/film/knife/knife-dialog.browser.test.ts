@@ -40,3 +40,15 @@ test('the user waits for the knife that he has sent back, and not for that of ot
   ext.onDisconnect();
   await vi.waitFor(() => expect(shown()).toBeNull());
 });
+
+test('"back" leads away from a knife of whose end nothing is heard', async () => {
+  const { ext } = createFakePrinter();
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout'] });
+  await ext.knifeReset();
+  ext.deviceCmdParsing(notice('KNIFE_RESET_START'));
+  vi.advanceTimersByTime(90_000);
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(shown()).not.toBeNull());
+  dispatchEvent(new PopStateEvent('popstate'));
+  await vi.waitFor(() => expect(shown()).toBeNull());
+});

@@ -61,7 +61,7 @@ const measuringEndpoints: BridgeEndpoint[] = [
   }),
   gavroEndpoint({
     url: 'cm420/cancelOperation',
-    description: 'Ends the measurement or the area photo that runs',
+    description: 'Ends the measurement, the area photo or the test of the inkjet head that runs',
     method: 'cancelActiveOperation',
   }),
   gavroEndpoint({

@@ -48,10 +48,14 @@ test('a cancel of the checks fails until the printer has stopped, and the measur
   }
 });
 
-test('a cancel that the printer has confirmed leaves the head where it is', async () => {
+test.each([
+  [['Scan']],
+  // On its way to the second place.
+  [['Scan', 'Motion']],
+])('a cancel at %o that the printer has confirmed leaves the head where it is', async (modes) => {
   const ext = await connectMeasuring();
   const moves = watchHead();
-  const reached = reach('Scan');
+  const reached = modes.reduce((before, mode) => before.then(() => reach(mode)), Promise.resolve());
   const started = ext.processManager.startTask();
   await reached;
   await ext.processManager.cancel();
