@@ -52,8 +52,7 @@ const lines = readAnswers(paths);
 const code = paths.filter((path) => isAboutTrials || !TRIAL.test(path));
 /** A mere field tells less than the function that uses it. */
 const FIELD = 0.7;
-const isField = ({ lines: [first, ...more], ...found }) =>
-  !more.length && !first.includes('=>') && !isNumber({ lines: [first], ...found });
+const isField = (found) => found.lines.length === 1 && !found.lines[0].includes('=>') && !isNumber(found);
 const functions = rank(readFunctions(code, lines, texts), question, -1)
   .map((found) => (isField(found) ? { ...found, share: found.share * FIELD } : found))
   .sort((one, other) => other.share - one.share);
@@ -131,11 +130,16 @@ function bestOf({ path, member }) {
   );
 }
 const shareBehind = ({ places }) => Math.max(0, ...places.map((place) => bestOf(place)?.share ?? 0));
+/** How much an answer gains by naming the file that shows the text. */
+const SHOWS = 0.2;
+const showing = (shownTexts[0]?.users ?? []).map((place) => place.replace(/:\d+$/, ''));
+const gainOf = ({ places }) => (places.some(({ path }) => showing.includes(path)) ? SHOWS : 0);
 const answers = rank(lines, question)
   .filter(({ text }) => !isBareName || text.includes(`\`${phrase}\``))
   .map((answer) => ({
     ...answer,
-    share: (answer.share + BEHIND * shareBehind(answer)) * (answer.isAboutEvents ? EVENT : 1),
+    share:
+      (answer.share + BEHIND * shareBehind(answer) + gainOf(answer)) * (answer.isAboutEvents ? EVENT : 1),
   }))
   .sort((a, b) => b.share - a.share)
   .slice(0, 7);
@@ -149,7 +153,7 @@ if (unknown.length >= stemsOf(asked).length / 2 && !shownTexts.length && !define
 const ASKS_NUMBER = /\bhow (long|often|many|much|far|fast|large|big|small|high|wide|thick|hot|strong)\b/i;
 /** The first answers come with the lines that decide, the others in a few words. */
 const WITH_CODE = 3;
-const told = new Set();
+const told = new Set(defined);
 show(
   'Who decides what',
   answers.map(({ text, places }, at) => {
@@ -186,7 +190,7 @@ const MOST_LINES = 68;
 const isRoomFor = (at) => !isBareName && fittingFiles.slice(0, at + 1).flat().length + printed <= MOST_LINES;
 show(
   'The code itself',
-  fittingFiles.filter((_, at) => (at < 2 && !isBareName) || isRoomFor(at)).map(indented),
+  fittingFiles.filter((_, at) => (at < 1 && !isBareName) || isRoomFor(at)).map(indented),
 );
 if (!asksTests) showTests(question, 4, WELL);
 show(

@@ -75,6 +75,10 @@ test.concurrent.each([
   ['Timed out', /race-timeout\.ts:\d+/],
   // A name of the code is looked up to the letter.
   ['what does NO_ACTIVE_DEVICE mean', /device-access\.ts:\d+ .*NO_ACTIVE_DEVICE/],
+  // The name alone asks what it stands for, not who uses it.
+  ['deviceGate', /^\s*Defined in\n {2}exts\/LR310\/wire\/device-checks\.ts:\d+/],
+  // An answer that is cut short still tells its places.
+  ['who decides how a machine is set up', /…\n {4}\w+ [\w/.-]+:\d+/],
   // Lines of other machines step back.
   ['how does the Gavro cut and print', /Who decides what\n {2}Gavro: /],
   ['how does one bake a cake', /no line speaks of "bake" or "cake"/],

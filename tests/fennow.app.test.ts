@@ -89,7 +89,13 @@ test('a drawn design is framed and burnt where it was drawn', async () => {
   // The machine places its red cross, and the laser burns 29 mm beside it.
   expect(ends(burns.flatMap(([x1, , x2]) => [x1, x2]))).toEqual([49, 99]);
   expect(ends(burns.flatMap(([, y1, , y2]) => [y1, y2]))).toEqual([15, 45]);
-  await page.getByRole('button', { name: '取消', exact: true }).click();
+  const cancel = page.getByRole('button', { name: '取消', exact: true });
+  current.setSwitches({ silent: true });
+  await cancel.click();
+  // While the machine owes its answer, the stop is there for a second tap.
+  expect(await cancel.isEnabled()).toBe(true);
+  current.setSwitches({ silent: false });
+  await cancel.click();
   await expect.poll(() => current.job.phase).toBe('idle');
   expect(errors).toEqual([]);
 });

@@ -9,10 +9,11 @@ const MOST_LINES = 80;
 const MOST_OF_CLASS = 12;
 
 const DECLARED = /^(?:export |default |abstract |async |function |class |const |let )+\*?([\w$]+)/;
-/** Members of classes and tables, and functions within a function. */
+/** Members of classes and tables, and functions and tables within a function. */
 const MEMBER =
   /^ {2}(?:(?:private|protected|static|override|readonly|async|get|set) )*#?([A-Za-z_$][\w$]*)(?:\(|<|: | = )/;
-const INNER = /^ {2}(?:async )?(?:function ([\w$]+)|const ([\w$]+) = (?:async )?\()/;
+const INNER =
+  /^ {2}(?:async )?(?:function ([\w$]+)|const ([\w$]+)(?: = (?:async |computed\()?\(|: .+ = \{$))/;
 const BEGINS_CODE = /\bfunction\b|=> \{$|=>$|= (async )?\($/;
 const TYPE = /^(export |declare )*(interface|type|global) /;
 const NO_NAME = /^(if|for|while|switch|return|catch|await|else|function|constructor)$/;

@@ -25,6 +25,11 @@ export const phraseOf = (asked) =>
 /** As people type it. */
 export const plain = (text) => text.replace(/[’‘]/g, "'").replace(/[“”]/g, '"').replace(/\s+/g, ' ').trim();
 
+const withoutEnd = (text) =>
+  plain(text)
+    .toLowerCase()
+    .replace(/[.!?]$/, '');
+
 export const readScreenTexts = (paths) =>
   paths
     .filter((path) => /\/en\/[\w-]+\.json$/.test(path))
@@ -105,7 +110,7 @@ export function findUsers(paths, keys) {
   });
 }
 
-/** With the places that name them; of texts that only resemble what is asked those ahead that the app shows itself. */
+/** With the places that name them; those ahead that say just what is asked, then those that the app shows itself. */
 export function findShownTexts(paths, screenTexts, { asked, functions }) {
   const texts = findTexts(screenTexts, asked, functions).slice(0, MOST_TEXTS);
   const users = findUsers(
@@ -113,5 +118,7 @@ export function findShownTexts(paths, screenTexts, { asked, functions }) {
     texts.map(({ key }) => key),
   );
   const found = texts.map((text, at) => ({ ...text, users: users[at].map(({ place }) => place) }));
-  return [...found.filter(({ users }) => users.length), ...found.filter(({ users }) => !users.length)];
+  const phrase = withoutEnd(phraseOf(asked));
+  const worthOf = ({ text, users }) => 2 * Number(withoutEnd(text) === phrase) + Number(users.length > 0);
+  return found.sort((one, other) => worthOf(other) - worthOf(one));
 }

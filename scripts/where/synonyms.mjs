@@ -8,7 +8,7 @@ toast note hint snackbar notice bubble tip
 machine device
 colour color hue tint shade
 combine merge union join weld unite glue fuse together stitch
-group bundle
+group bundle ungroup
 login logout session sign account
 error failure fault problem trouble wrong fail crash defect malfunction exception
 setting config configuration option preference parameter

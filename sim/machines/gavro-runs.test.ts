@@ -181,9 +181,10 @@ test('a repair of the Z axis moves the head no further once the machine is left'
 
 test('a cancelled test of the inkjet head neither lowers it nor sprays', async () => {
   const { ext } = await connect();
-  onTestFinished(() => machine.setSwitches({ module: 1 }));
-  machine.setSwitches({ module: 5 });
-  await vi.waitFor(() => expect(ext.printerInfo.tonerInstalled).toBe(true), 4000);
+  const mount = (module: number) => machine.setSwitches({ module } as object);
+  onTestFinished(() => mount(1));
+  mount(5);
+  await vi.waitFor(async () => expect((await ext.getLaserHeadInfo()).type).toBe('PRINTER'), 5000);
   const move = vi.spyOn(ext.motion, 'gotoPosition');
   const spray = vi.spyOn(ext.apis!, 'cleanPrinterHead');
   const tested = ext.prePrintHeadTest({ acknowledgeInkLow: true });

@@ -76,7 +76,7 @@ async function connect(machine: SimulatedMachine, Laser: typeof SabloMaxDevice) 
   }
   onTestFinished(async () => {
     part();
-    machine.setSwitches({ lidOpen: false, refuses: false, usb: false });
+    machine.setSwitches({ lidOpen: false, refuses: false, usb: false, answerDelay: 0 });
     machine.job.stop();
     await vi.waitFor(() => expect(machine.connections).toBe(0));
   });
@@ -224,6 +224,7 @@ test('marks whose end was not heard are no longer under way after a cancel that 
   sablo.job.stop();
   report.mockRestore();
   vi.spyOn(ext.apis!, 'cancelPrint').mockRejectedValue({ code: 500, message: 'refused' });
+  sablo.setSwitches({ answerDelay: 2500 });
   await ext.redBlueCalibration.cancelEngraving();
   expect(ext.redBlueCalibration.engraving.state.value).toBe('none');
   expect(sablo.configs.flameAlarm).toBe(true);

@@ -55,7 +55,7 @@ export const answerLimit = ({ connector }: Pick<AskedExt, 'connector'>): number 
   connector?.isCloudConnected ? CLOUD_ANSWER_MS : ANSWER_MS;
 
 /** Brings the machine's state up to date by its own word, or fails. Some lines have a question of their own for it. */
-export function askState(ext: AskedExt, ask?: AskState): Promise<unknown> {
+export function askState(ext: AskedExt, ask?: AskState, limit = answerLimit(ext)): Promise<unknown> {
   const asked =
     ask?.() ??
     byEveryRoad(
@@ -63,14 +63,14 @@ export function askState(ext: AskedExt, ask?: AskState): Promise<unknown> {
       () => askMachine(ext),
       () => askByCloud(ext),
     );
-  return withTimeout(asked, answerLimit(ext));
+  return withTimeout(asked, limit);
 }
 
 /** A machine may refuse a stop when it has nothing left to end, and the report of that end may be lost. */
 export async function isRefusedAtRest(ext: AskedExt, failure: unknown, ask?: AskState): Promise<boolean> {
   if (!isRefusal(failure)) return false;
-  // What is known may be from before the start.
-  const hasTold = await askState(ext, ask).then(
+  // What is known may be from before the start. It has just answered, so a slow one is waited for.
+  const hasTold = await askState(ext, ask, CLOUD_ANSWER_MS).then(
     () => true,
     () => false,
   );

@@ -3,7 +3,7 @@ import { UnansweredError } from '@/ext-framework/processing/delivery/job-request
 import { waitForMode } from '../checks/settle';
 import { DEFAULT_EXPOSURE } from '../model/calibration-constants';
 import { UvDeviceState, WORKING_STATUSES } from '../model/device-states';
-import { askForMode, haltHead } from '../motion/halt-head';
+import { haltHead, leavesOff } from '../motion/halt-head';
 import type { UvPrinter } from '../uv-printer';
 
 /** No calibration and no scan of the plate takes longer, in ms. */
@@ -21,8 +21,6 @@ const passing: readonly string[] = [
   UvDeviceState.CLEAN,
 ];
 const STATE_MS = 5000;
-/** It may end a pass or a scan first. */
-const LEAVE_MS = 8000;
 const EXPOSURE = 'cisLinearExposureDpi300';
 
 async function isIn(ext: UvPrinter, mode: OpenMode): Promise<boolean> {
@@ -36,13 +34,11 @@ async function isIn(ext: UvPrinter, mode: OpenMode): Promise<boolean> {
 /** Fails also when the printer has answered and stays in the mode. On its way home it has left it. */
 export async function leaveMode(ext: UvPrinter, mode: OpenMode): Promise<void> {
   const road = await haltHead(ext, endings[mode]);
-  const isOver = (current = '') => current !== mode && !passing.includes(current);
+  const isOver = (current: string) => current !== mode && !passing.includes(current);
   // Its own report comes by the silent one.
-  if (road === 'cloud' || isOver(ext.deviceInfo.currentDeviceMode)) return;
-  askForMode(ext);
-  await waitForMode(ext, isOver, LEAVE_MS);
+  if (road === 'cloud' || (await leavesOff(ext, isOver))) return;
   const { currentDeviceMode } = ext.deviceInfo;
-  if (!isOver(currentDeviceMode) && currentDeviceMode !== UvDeviceState.MOTION)
+  if (currentDeviceMode !== UvDeviceState.MOTION)
     throw new UnansweredError(`it stays in ${currentDeviceMode}`);
 }
 

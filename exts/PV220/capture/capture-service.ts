@@ -1,6 +1,5 @@
 import { removeOldFiles } from '@/ext-framework/processing/job/task-files';
 import { filesOf, type PrinterFiles } from '../../printer-core/phone';
-import { waitUntil } from '../../printer-core/wait-until';
 import { CalibrationFailure, LID_KEY } from '../calibration/failures';
 import { withMeasureMode } from '../calibration/measure-mode';
 import { cancelRun, runAlone } from '../calibration/run-alone';
@@ -9,6 +8,7 @@ import { motionSpeedLimits } from '../model/limits';
 import { absoluteMoveAndWait } from '../motion/absolute-move';
 import { isCancellation } from '../motion/cancellation';
 import type { DeviceControl } from '../motion/device-control';
+import { leavesOff } from '../motion/halt-head';
 import { failToStop, isHeadAtWork, stopByMode } from '../motion/stop-by-mode';
 import type { CancellableTask } from '../scan/cancellable-task';
 import type { CisScanManager } from '../scan/cis-scan-manager';
@@ -50,9 +50,8 @@ const TAG = '[pv220][capture]';
 /** A screen may still show an older picture. */
 const KEPT_MS = 86_400_000;
 const takenAt = (name: string) => Number(/^cis_board_bg_(\d+)\.jpg$/.exec(name)?.[1] ?? Number.NaN);
-const scanning: readonly unknown[] = [UvDeviceState.SCAN, UvDeviceState.MEASURE];
-/** Until the printer tells that it scans no more. */
-const REST_MS = 3000;
+/** In the order in which the printer leaves them. */
+const scanning = [UvDeviceState.SCAN, UvDeviceState.MEASURE];
 /** Where the plate can be reached, in mm. */
 const PARKED_Y = -100;
 
@@ -221,8 +220,9 @@ export class CaptureService {
     );
     if (wasRunning) await session?.catch(() => undefined);
     // It may have answered and go on all the same. Its own report comes by the silent road.
-    const isOver = () => road === 'cloud' || !scanning.includes(ext.deviceInfo.currentDeviceMode);
-    if (!(await waitUntil(isOver, REST_MS))) failToStop(ext);
+    for (const mode of scanning) {
+      if (road !== 'cloud' && !(await leavesOff(ext, (current) => current !== mode))) failToStop(ext);
+    }
     return wasRunning;
   }
 }

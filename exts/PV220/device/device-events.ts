@@ -54,7 +54,8 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
 
   override endFrameAndRuns(): Promise<unknown> | undefined {
     const ending = super.endFrameAndRuns();
-    const cooling = this.ext.deviceControl.coolUnused();
+    const { processManager, deviceControl } = this.ext;
+    const cooling = processManager.isStarting ? undefined : deviceControl.coolUnused();
     cooling?.catch((error) => this.logger.error('the heads stay warm', error));
     return cooling ? Promise.allSettled([ending, cooling]) : ending;
   }

@@ -11,7 +11,9 @@ export type Halt = 'stopMotion' | 'stopScan' | 'cancelMeasure' | 'cancelCalibrat
 
 /** Who has pressed "stop" stands beside the printer and has to know soon that it hasn't heard. */
 const ANSWER_MS = 8000;
-const REST_MS = 5000;
+/** It may end a pass or a scan first, and be slow to tell. */
+const REST_MS = 8000;
+const LOOK_MS = 2000;
 /** What the printer is no longer at behind its answer. The other stops end what may take its time. */
 const ended: Readonly<Partial<Record<Halt, readonly string[]>>> = {
   stopMotion: [UvDeviceState.MOTION, UvDeviceState.SCAN],
@@ -34,13 +36,16 @@ export async function haltHead(ext: UvPrinter, request: Halt, order: DeviceReque
 
 /** It may have answered and go on all the same. */
 async function assertEnded(ext: UvPrinter, request: Halt): Promise<void> {
-  const isOver = (mode = '') => !ended[request]?.includes(mode);
-  if (isOver(ext.deviceInfo.currentDeviceMode)) return;
-  askForMode(ext);
-  if (!(await waitForMode(ext, isOver, REST_MS))) throw new UnansweredError(`${request}: it goes on`);
+  const isOver = (mode: string) => !ended[request]?.includes(mode);
+  if (!(await leavesOff(ext, isOver))) throw new UnansweredError(`${request}: it goes on`);
 }
 
-/** The report that the printer has made by itself may be lost. */
-export function askForMode(ext: UvPrinter): void {
-  ext.apis!.syncDeviceState().catch((error) => ext.logWarn('syncDeviceState', failureText(error)));
+/** Answers whether the printer does so in time. The report that it makes by itself may be lost. */
+export async function leavesOff(ext: UvPrinter, isOver: (mode: string) => boolean): Promise<boolean> {
+  if (isOver(ext.deviceInfo.currentDeviceMode ?? '')) return true;
+  const ask = () =>
+    void ext.apis?.syncDeviceState().catch((error) => ext.logWarn('syncDeviceState', failureText(error)));
+  ask();
+  const asking = setInterval(ask, LOOK_MS);
+  return waitForMode(ext, isOver, REST_MS).finally(() => clearInterval(asking));
 }

@@ -159,13 +159,29 @@ test.each<[string, string, (ext: UvPrinterExt) => Promise<unknown>, unknown]>([
   },
 );
 
+/** A printer that tells its state only when it is asked, and takes that long for each change. */
+function createSlowPrinter(modes: string[], ms: number) {
+  const start = Date.now();
+  const syncDeviceState = () => {
+    const step = Math.min(Math.floor((Date.now() - start) / ms), modes.length - 1);
+    ext.updateDeviceInfo({ currentDeviceMode: modes[step] });
+  };
+  const { ext } = createMovingPrinter({ syncDeviceState, stopScan: () => ({}) });
+  ext.updateDeviceInfo({ currentDeviceMode: modes[0] });
+  return ext;
+}
+
 test.each([
-  ['obeys', 'Idle', true],
-  ['ignores it', 'Motion', false],
-])('a stop of the head is believed when the printer %s', async (_, currentDeviceMode, success) => {
-  const { ext } = createMovingPrinter({ syncDeviceState: () => ext.updateDeviceInfo({ currentDeviceMode }) });
-  ext.updateDeviceInfo({ currentDeviceMode: 'Motion' });
+  ['obeys', ['Motion', 'Idle'], true],
+  ['ignores it', ['Motion'], false],
+])('a stop of the head is believed when the printer %s, however slowly', async (_, modes, success) => {
+  const ext = createSlowPrinter(modes, 5500);
   expect(await ended(ext.deviceCtrlStopMove())).toMatchObject({ success });
+});
+
+test('a printer that slowly leaves its scan and then its measurement has stopped', async () => {
+  const ext = createSlowPrinter(['Scan', 'Measure', 'Idle'], 5500);
+  expect(await ended(ext.cancelCisScan())).toBe(false);
 });
 
 test.each<[string, string[]]>([

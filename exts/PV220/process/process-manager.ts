@@ -151,6 +151,11 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     return { code: -1, key: 'checkKey' in result ? result.checkKey : '', message: result.msg };
   }
 
+  /** From the first check on. */
+  get isStarting(): boolean {
+    return this.print.isUnderWay;
+  }
+
   /** Whole per cent. */
   forwardUploadProgress(percent: number): void {
     this.updateUploadProgress(percent, true);

@@ -115,7 +115,9 @@ export function useCalibrationDialog(ext: CalibratedPrinter) {
           { text: 'device.pv210.next', isPrimary: true, press: start },
         ];
       case CALIBRATING:
-        return [{ text: 'device.common.cancel', isDisabled: isCleaning.value || isStopping.value, press: cancel }];
+        return [
+          { text: 'device.common.cancel', isDisabled: isCleaning.value || isStopping.value, press: cancel },
+        ];
       case SUCCESS:
         return [{ text: 't7k_app.confirm_1', isPrimary: true, press: close }];
       case FAIL:

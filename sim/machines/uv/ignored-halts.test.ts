@@ -170,6 +170,11 @@ test('heads that were warmed are cooled when the printer is left, also by an app
   await ext.startHeating(1, 40);
   const { ext: second } = await printer.connect({}, stored);
   await vi.waitFor(() => expect(second.deviceInfo.currentDeviceMode).toBe('Idle'));
+  second.startPrintingCheck = () => after(1000) as never;
+  const started = second.processManager.startTask();
+  await second.endFrameAndRuns();
+  expect(targets).toEqual([40]);
+  await started;
   await second.endFrameAndRuns();
   await second.endFrameAndRuns();
   calls[path] = carryOut!;
