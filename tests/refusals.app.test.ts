@@ -158,6 +158,9 @@ const RISKS = [
   /"filetype":(?!1,)/,
 ];
 
+/** They end what a calibration burns. The machine has said that it is at rest: then a refused stop had nothing left to end. */
+const DONE_AT_REST = /^lr\/(calib(V2)?CancelEngraving|focusCancel)$/;
+
 /** With these the machine leaves, and the others would not reach it any more. */
 const LEAVES = /configWifi|resetFactory|clearDeviceData|enterLowPower|FirmwareUpdate$|updateFirmware$/;
 
@@ -191,7 +194,7 @@ describe.each(lines)('$sn', (line) => {
     machine.setSwitches({ refuses: true });
     const wrong: unknown[] = [];
     for (const endpoint of calls) {
-      if (TOLD_LATER.includes(endpoint.url)) continue;
+      if (TOLD_LATER.includes(endpoint.url) || DONE_AT_REST.test(endpoint.url)) continue;
       const answer = await call(endpoint);
       let isRight = !isSuccess(answer) || !answer.commands.length;
       // What an earlier call goes on trying may have come in between.

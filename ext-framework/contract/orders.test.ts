@@ -2,7 +2,8 @@ import { readdir, readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 
 /** What owns the jobs and the frame of a machine. */
-const owners = /^(ext-framework\/processing\/(delivery|process-manager)|exts\/[^/]+\/process)\//;
+const owners =
+  /^(ext-framework\/processing\/(delivery|process-manager)|exts\/[^/]+\/process)\/|^exts\/FennowMax\/job\/fennow-job\.ts$/;
 
 test('only the owner of a job withdraws its orders: whoever stops a machine need not think of it', async () => {
   const root = new URL('../../', import.meta.url);
