@@ -100,8 +100,8 @@ test('a printer that is not ready says why', async () => {
   const refusals: [object, object, number, string][] = [
     [{ lidOpen: true }, { lidOpen: false }, -1, 'close the top cover'],
     [{ cyanMissing: true }, { cyanMissing: false }, -1, 'Cyan'],
-    [{ wasteFull: true }, { wasteFull: false }, -1, 'waste ink tank is full'],
-    [{ plate: 0 }, { plate: 1 }, -1, 'No baseplate'],
+    [{ wasteFull: true }, { wasteFull: false }, -1, 'Waste ink cartridge full'],
+    [{ plate: 0 }, { plate: 1 }, -1, 'baseplate is not installed'],
     [{ whiteStirring: 60 }, { whiteStirring: 0 }, -1, '60 seconds'],
     [{ headTemp: 20 }, { headTemp: 32 }, -2101, 'temperature is too low'],
   ];
