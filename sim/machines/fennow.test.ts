@@ -806,13 +806,18 @@ describe('the calibration', () => {
     }
   });
 
-  test('stays on the screen while the machine may burn on', async () => {
+  async function burnMarks() {
     const phone = await connect();
-    const { ext, machine, set } = phone;
+    const { ext, machine } = phone;
     const { flow } = await startCalibration(phone, 1);
     await flow.process();
     machine.pressButton();
     await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    return { ...phone, flow };
+  }
+
+  test('stays on the screen while the machine may burn on', async () => {
+    const { ext, machine, set, flow } = await burnMarks();
     set({ refuses: true });
     await flow.cancel();
     expect(ext.page.calibModalVisible).toBe(true);
@@ -822,12 +827,7 @@ describe('the calibration', () => {
   });
 
   test('can be left after an end that was not heard, though the machine has no job to stop', async () => {
-    const phone = await connect();
-    const { ext, machine, set } = phone;
-    const { flow } = await startCalibration(phone, 1);
-    await flow.process();
-    machine.pressButton();
-    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    const { ext, machine, set, flow } = await burnMarks();
     const report = vi.spyOn(machine, 'notice').mockReturnValue();
     machine.job.stop();
     report.mockRestore();

@@ -1,12 +1,11 @@
 import { shallowRef, watch } from 'vue';
-import { withTimeout } from '@/common/timing';
 import { endStages, jobStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isRefusedAtRest } from '@/ext-framework/processing/delivery/ask-state';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
-import type { LaserWith } from '../device/laser-with';
 import { type ArmedLaser, armProgram } from './deliver-program';
 import { linkLost, whenOpenedOrLost } from './lid-and-link';
+import { warnOfLostMachine } from './warn-of-machine';
 
 /** "armed" lasts until the machine has engraved the program, or will no longer do so. */
 export type EngravingState = 'none' | 'sending' | 'armed' | 'finished';
@@ -159,30 +158,5 @@ export class Engraving {
     this.stopWatching = undefined;
     this.state.value = state;
     await this.options.onEnd?.();
-  }
-}
-
-export const NOT_STOPPED = 'device.lr320.calibration_not_stopped';
-
-const LONG_ENOUGH = 20_000;
-
-/** It outlasts the page, which leaves with the machine. */
-export function warnOfLostMachine(ext: LaserWith, text: string): void {
-  ext.showMessage({ key: text, contentI18nKey: text, type: 'warning', options: { duration: LONG_ENOUGH } });
-}
-
-const STOP_MS = 5000;
-
-/** Who has left sees no more whether the machine stops, and is told when it has not done so in time. */
-export async function stopBehindPage(
-  ext: LaserWith,
-  stop: () => Promise<unknown>,
-  goesOn: () => boolean,
-): Promise<void> {
-  try {
-    await withTimeout(stop, STOP_MS);
-  } catch (error) {
-    ext.logError('calibration: leave', error);
-    if (goesOn()) warnOfLostMachine(ext, NOT_STOPPED);
   }
 }

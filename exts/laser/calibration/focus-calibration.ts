@@ -11,10 +11,11 @@ import { type BorrowableLaser, type LaserStates, laserStates } from '../control/
 import { seriesErrors } from '../series/errors';
 import type { CalibrationSteps } from './calibration-steps';
 import type { ArmedLaser } from './deliver-program';
-import { Engraving, warnOfLostMachine } from './engraving';
+import { Engraving } from './engraving';
 import { failAs } from './failures';
 import { fillFocusProgram } from './programs/focus-programs';
 import { engravingChecks } from './red-blue-calibration';
+import { warnOfLostMachine } from './warn-of-machine';
 
 const restChecks = withCheckKeys('mdMode', 'isWorking');
 const moveChecks = withCheckKeys('isWorking', 'zAxisAbnormality', 'focus');

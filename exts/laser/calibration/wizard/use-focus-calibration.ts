@@ -1,8 +1,8 @@
 import { computed, onBeforeUnmount, reactive, ref, watch } from 'vue';
 import { clampNumber } from '@/ui/input/numbers';
 import type { SabloMaxDevice } from '../../device/sablo-max-device';
-import { NOT_STOPPED, stopBehindPage } from '../engraving';
 import type { FocusMaterial } from '../focus-calibration';
+import { NOT_STOPPED, stopBehindPage } from '../warn-of-machine';
 import {
   focusPages,
   LINE_STEP,

@@ -3,7 +3,7 @@ import { runDeviceChecks } from '@/ext-framework/core/checks/guard';
 import type { SabloMaxDevice } from '../../device/sablo-max-device';
 import type { Light, Place } from '../calibration-record';
 import { detectMarks } from '../detect-marks';
-import { NOT_STOPPED, stopBehindPage } from '../engraving';
+import { NOT_STOPPED, stopBehindPage } from '../warn-of-machine';
 import { useCrosses } from './crosses';
 import { loadPhoto } from './load-photo';
 import { hasUv, type RedBluePage, redBluePages } from './red-blue-pages';
