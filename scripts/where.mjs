@@ -1,16 +1,17 @@
 import { readdirSync } from 'node:fs';
 import {
+  calleesOf,
   callersOf,
   isNumber,
-  numbersOf,
   placeOf,
+  readConstants,
   short,
-  showBriefly,
   showFunction,
+  showShortly,
 } from './where/evidence.mjs';
 import { readFunctions } from './where/functions.mjs';
 import { rank, unknownWords } from './where/rank.mjs';
-import { findShownTexts, findUsers, phraseOf, plain, readScreenTexts } from './where/screen-texts.mjs';
+import { findShownTexts, findUsers, phraseOf, plain, readScreenTexts, says } from './where/screen-texts.mjs';
 import { readAnswers, readExplanations, readTests } from './where/sources.mjs';
 import { stemsOf } from './where/words.mjs';
 
@@ -56,7 +57,7 @@ const isField = (found) => found.lines.length === 1 && !found.lines[0].includes(
 const functions = rank(readFunctions(code, lines, texts), question, -1)
   .map((found) => (isField(found) ? { ...found, share: found.share * FIELD } : found))
   .sort((one, other) => other.share - one.share);
-const numbers = numbersOf(functions);
+const constants = readConstants(code);
 
 /** A name of the code: what it stands for comes first, then who uses it. */
 const phrase = phraseOf(question);
@@ -65,29 +66,59 @@ const isBareName = defined.length > 0 && phrase === question && /[A-Z_]/.test(ph
 show(
   'Defined in',
   defined.map((found) => {
-    const callers = callersOf(found, functions).slice(0, 8).join(', ');
-    const room = isBareName ? 20 : 6;
+    const using = callersOf(found, functions);
+    const isShown = isBareName && using.length <= 3;
+    const callers = using
+      .slice(0, 8)
+      .map(({ place }) => place)
+      .join(', ');
+    const called = isBareName ? calleesOf(found, functions).slice(0, 12) : [];
+    const room = isBareName ? 80 : 6;
     return indented([
-      ...showFunction(found, question, { room, texts, numbers }),
-      ...(callers ? [`called by ${callers}`] : []),
+      ...showFunction(found, question, { room, texts, constants }),
+      ...(callers ? [`called by ${isShown ? '' : callers}`] : []),
+      ...(isShown
+        ? using.flatMap(({ caller }) => showFunction(caller, phrase, { room: 12, texts, constants }))
+        : []),
+      ...(called.length ? ['calls'] : []),
+      ...called.flatMap((other) => showShortly(other, question, { texts, constants })),
     ]);
   }),
 );
 
+const [inCode] = findUsers(paths, [phrase]);
+const isQuoted = question.includes(`"${phrase}`);
+const fittingTexts = findShownTexts(paths, screenTexts, { asked: question, functions }).slice(0, 14);
+const isMissing = isQuoted && !fittingTexts.some((text) => says(text, phrase));
+// What stands in the code to the letter needs no guess.
+const shownTexts = isMissing && inCode.length ? [] : fittingTexts;
+
 const UNNAMED = 'no code names it: a code of a machine leads to it, or it belongs to the native screens';
-const shownTexts = findShownTexts(paths, screenTexts, { asked: question, functions }).slice(0, 5);
+/** The others in one line each. */
+const WHOLE_TEXTS = 4;
+const quoted = (text, length) => `"${short(plain(text), length)}"`;
 show(
-  'Texts of the screen',
-  shownTexts.map(({ path, key, text, users }) =>
-    indented([
-      `"${short(plain(text), 120)}"`,
+  isMissing ? 'No text of the screen reads so. The closest' : 'Texts of the screen',
+  shownTexts.map(({ path, key, text, users, beside = [] }, at) => {
+    if (at >= WHOLE_TEXTS) return `${quoted(text, 90)}  ${short(plain(key), 50)} ${users[0] ?? path}`;
+    return indented([
+      quoted(text, 120),
       `${short(plain(key), 80)} in ${path}`,
       users.slice(0, 4).join(', ') || UNNAMED,
-    ]),
-  ),
+      ...(beside.length
+        ? [
+            `beside ${beside
+              .slice(0, 4)
+              .map((other) => quoted(other, 60))
+              .join(', ')}`,
+          ]
+        : []),
+    ]);
+  }),
 );
 
-const [inCode] = findUsers(paths, [phrase]);
+/** Such as a field: what it is stands behind it. */
+const isUndefinedName = !defined.length && phrase === question && !/\s/.test(phrase);
 const isImport = ({ line }) => /^(import|export) .*\bfrom '/.test(line);
 const isDeclaration = ({ line }) => /^(export |declare )*(interface|type|enum|const|class) /.test(line);
 const worthOf = (use) => Number(isDeclaration(use)) - Number(isImport(use));
@@ -96,7 +127,9 @@ show(
   inCode
     .sort((one, other) => worthOf(other) - worthOf(one))
     .slice(0, 5)
-    .map(({ place, line }) => `${place}  ${short(line, 120)}`),
+    .map(({ place, line, next }) =>
+      indented([`${place}  ${short(line, 120)}`, ...(isUndefinedName ? next : [])]),
+    ),
 );
 
 /** How much an answer gains by what the places that it names say themselves. */
@@ -153,19 +186,20 @@ if (unknown.length >= stemsOf(asked).length / 2 && !shownTexts.length && !define
 const ASKS_NUMBER = /\bhow (long|often|many|much|far|fast|large|big|small|high|wide|thick|hot|strong)\b/i;
 /** The first answers come with the lines that decide, the others in a few words. */
 const WITH_CODE = 3;
+const roomFor = (at) => (at === 0 ? 40 : 20);
 const told = new Set(defined);
 show(
   'Who decides what',
   answers.map(({ text, places }, at) => {
     const decisive = [...new Set(places.map(bestOf))].filter(Boolean);
-    if (at >= WITH_CODE) return indented([short(text, 200), decisive.slice(0, 5).map(placeOf).join(', ')]);
+    if (at >= WITH_CODE) return indented([short(text, 300), decisive.slice(0, 5).map(placeOf).join(', ')]);
     const named = decisive.filter((found) => !told.has(found));
     const [best, ...others] = named.sort((one, other) => other.share - one.share).slice(0, 4);
     for (const found of named) told.add(found);
     return indented([
       text,
-      ...(best ? showFunction(best, question, { room: 5, texts, numbers }) : []),
-      ...others.map(showBriefly),
+      ...(best ? showFunction(best, question, { room: roomFor(at), texts, constants }) : []),
+      ...others.flatMap((found) => showShortly(found, question, { texts, constants })),
     ]);
   }),
 );
@@ -174,19 +208,23 @@ show(
 const fitting = new Map();
 for (const found of functions.slice(0, 400))
   if (!told.has(found)) fitting.set(found.path, [...(fitting.get(found.path) ?? []), found]);
-const fittingFiles = [...fitting.values()].slice(0, 4).map((found) => {
+const fittingFiles = [...fitting.values()].slice(0, 4).map((found, at) => {
   const best = found.find(({ isClass }) => !isClass) ?? found[0];
-  const callers = callersOf(best, functions).slice(0, 3).join(', ');
+  const callers = callersOf(best, functions)
+    .slice(0, 3)
+    .map(({ place }) => place)
+    .join(', ');
   const others = found.filter((other) => other !== best);
+  const room = at === 0 ? 25 : 15;
   if (ASKS_NUMBER.test(question)) others.sort((one, other) => isNumber(other) - isNumber(one));
   return [
-    ...showFunction(best, question, { room: 6, texts, numbers }),
+    ...showFunction(best, question, { room, texts, constants }),
     ...(callers ? [`called by ${callers}`] : []),
-    ...others.slice(0, 3).map(showBriefly),
+    ...others.slice(0, 4).flatMap((other) => showShortly(other, question, { texts, constants })),
   ];
 });
 /** More would be read by nobody. */
-const MOST_LINES = 68;
+const MOST_LINES = 220;
 const isRoomFor = (at) => !isBareName && fittingFiles.slice(0, at + 1).flat().length + printed <= MOST_LINES;
 show(
   'The code itself',
@@ -199,4 +237,8 @@ show(
     .slice(0, 2)
     .map(({ path, text }) => `${path}  ${text}`),
 );
-console.log('\nWhat others do, and what nobody does, is in docs/where-others.md.');
+console.log(
+  isBareName
+    ? ''
+    : '\n"npm run where -- <name>" shows a whole function, what it calls, and who calls it. What nobody here does is in docs/where-others.md.',
+);

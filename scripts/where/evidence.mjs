@@ -1,4 +1,5 @@
 import { textsIn } from './functions.mjs';
+import { readText } from './read-text.mjs';
 import { synonymsOf } from './synonyms.mjs';
 import { stemsOf } from './words.mjs';
 
@@ -44,36 +45,48 @@ export const placeOf = ({ path, line, name }) => `${name} ${path}:${line}`.trim(
 export const showBriefly = ({ path, line, comment, lines }) =>
   `${path}:${line}  ${short(lines[0].trim(), WIDTH)}${comment && `  // ${short(comment, 200)}`}`;
 
-/** What the names in a line stand for: texts of the screen, and numbers. */
-function notesTo(line, { texts, numbers }) {
+/** What the names in a line stand for: texts of the screen, and constants. */
+function notesTo(line, path, { texts, constants }) {
   const said = textsIn(line, texts).map((text) => `"${short(text, 60)}"`);
-  const meant = (line.match(/\b[A-Z][A-Z\d_]+\b/g) ?? []).flatMap((name) => numbers.get(name) ?? []);
+  const meant = [...new Set(line.match(/(?<![.'\w])[A-Z][A-Z\d_]+(?!['\w])/g))].flatMap((name) => {
+    const values = constants.get(name) ?? [];
+    const [found] = values.length === 1 ? values : values.filter((other) => other.path === path);
+    return found ? `${name} = ${found.value}` : [];
+  });
   return [...said, ...meant].map((note) => `  // ${note}`).join('');
 }
+
+/** What has few lines is shown whole, anything else in one line. */
+const FEW = 4;
+export const showShortly = (found, question, names) =>
+  bodyOf(found).length <= FEW ? showFunction(found, question, { room: FEW, ...names }) : [showBriefly(found)];
 
 /** With its own lines, so that the reader need not open the file. */
 export function showFunction(found, question, { room, ...names }) {
   const [first, ...more] = found.lines;
-  if (!more.length) return [showBriefly(found) + (isNumber(found) ? '' : notesTo(first, names))];
+  if (!more.length) return [showBriefly(found) + (isNumber(found) ? '' : notesTo(first, found.path, names))];
   const lines = bestLines(found, question, room);
   const margin = Math.min(...lines.filter((line) => line !== '…').map(indentOf));
   const own = lines.map((line) =>
-    line === '…' ? `    ${line}` : `    ${short(line.slice(margin), WIDTH)}${notesTo(line, names)}`,
+    line === '…'
+      ? `    ${line}`
+      : `    ${short(line.slice(margin), WIDTH)}${notesTo(line, found.path, names)}`,
   );
   return [showBriefly(found), ...own];
 }
 
-const NUMBER = /\b[A-Z][A-Z\d_]+ = -?[\d_.]+\b/;
+const CONSTANT = /^(?:export )?const ([A-Z][A-Z\d_]+)(?:: [^=]+)? = ([^/].{0,80}?)(?: as const)?;$/gm;
 
-/** Numbers that have a name, such as `MAX_TASKS = 15`, by the name: the same one may stand for several. */
-export function numbersOf(functions) {
-  const numbers = new Map();
-  for (const { name, lines } of functions) {
-    const [number] = lines[0].match(NUMBER) ?? [];
-    if (number) numbers.set(name, numbers.has(name) ? [] : [number]);
-  }
-  return numbers;
+/** Values that have a name, such as `MAX_TASKS = 15`, by the name: the same one may stand for several. */
+export function readConstants(paths) {
+  const constants = new Map();
+  for (const path of paths.filter((other) => /(?<!\.test)\.(ts|vue)$/.test(other)))
+    for (const [, name, value] of readText(path).matchAll(CONSTANT))
+      constants.set(name, [...(constants.get(name) ?? []), { path, value }]);
+  return constants;
 }
+
+const NUMBER = /\b[A-Z][A-Z\d_]+ = -?[\d_.]+\b/;
 export const isNumber = ({ lines: [first] }) => NUMBER.test(first);
 
 /** Who calls a function: nothing for a name that several have. */
@@ -85,5 +98,21 @@ export function callersOf({ name, path, owner, lines: [first] }, functions) {
     .filter((other) => other.name !== name && !other.isClass)
     .filter((other) => !isLocal || other.path === path)
     .filter(({ lines }) => lines.some((line) => line.includes(name) && named.test(line)))
-    .map((caller) => (caller.path === path ? caller.name : `${caller.name} (${caller.path}:${caller.line})`));
+    .map((caller) => ({
+      caller,
+      place: caller.path === path ? caller.name : `${caller.name} (${caller.path}:${caller.line})`,
+    }));
+}
+
+/** What a function calls, as far as a name tells which one is meant. */
+export function calleesOf(found, functions) {
+  const names = new Set(
+    bodyOf(found).flatMap((line) => [...line.matchAll(/([\w$]{5,})\(/g)].map(([, name]) => name)),
+  );
+  return [...names].flatMap((name) => {
+    const meant = functions.filter((other) => other.name === name && other !== found);
+    const near = meant.filter(({ path }) => path === found.path);
+    if (near.length) return near.slice(0, 1);
+    return meant.length === 1 ? meant : [];
+  });
 }

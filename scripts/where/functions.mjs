@@ -14,6 +14,9 @@ const MEMBER =
   /^ {2}(?:(?:private|protected|static|override|readonly|async|get|set) )*#?([A-Za-z_$][\w$]*)(?:\(|<|: | = )/;
 const INNER =
   /^ {2}(?:async )?(?:function ([\w$]+)|const ([\w$]+)(?: = (?:async |computed\()?\(|: .+ = \{$))/;
+/** Code that runs by itself when something changes: it is called by what it waits for. */
+const REACTS = /^ {0,2}(?:watch|watchEffect|observeEffect|on[A-Z]\w+|useEventListener)\(/;
+const AWAITED = /(?:uiEffect|props|\w+Info)\.(\w+)/;
 const BEGINS_CODE = /\bfunction\b|=> \{$|=>$|= (async )?\($/;
 const TYPE = /^(export |declare )*(interface|type|global) /;
 const NO_NAME = /^(if|for|while|switch|return|catch|await|else|function|constructor)$/;
@@ -47,7 +50,9 @@ function functionsOf(path) {
     if (TYPE.test(lines[at])) at = endOf(lines, at) + 1;
     const [, declared] = lines[at]?.match(DECLARED) ?? [];
     const [, member, inner] = lines[at]?.match(isInCode ? INNER : MEMBER) ?? [];
-    const name = declared ?? member ?? inner;
+    const isReaction = REACTS.test(lines[at] ?? '');
+    const own = lines.slice(at, isReaction || declared || member || inner ? endOf(lines, at) + 1 : at);
+    const name = isReaction ? (own.join(' ').match(AWAITED)?.[1] ?? 'watch') : (declared ?? member ?? inner);
     if (!name || NO_NAME.test(name)) continue;
     if (declared) owner = '';
     let first = at;
@@ -57,11 +62,17 @@ function functionsOf(path) {
       .join(' ')
       .replace(/[/*\s]+/g, ' ')
       .trim();
-    const own = lines.slice(at, endOf(lines, at) + 1);
     found.push({ path, name, owner, line: at + 1, comment, lines: own, isClass: /\bclass /.test(lines[at]) });
     if (!declared) continue;
     owner = name;
     isInCode = BEGINS_CODE.test(lines[at]);
+  }
+  // What a component shows.
+  const template = lines.findIndex((line) => line.startsWith('<template'));
+  if (template >= 0) {
+    const name = path.match(/([\w-]+)\.vue$/)?.[1] ?? '';
+    const shown = lines.slice(template, endOf(lines, template) + 1);
+    found.push({ path, name, owner: '', line: template + 1, comment: '', lines: shown });
   }
   // A mere field decides nothing.
   return found.filter(({ lines: [first, ...more] }) => more.length || /[=:] -?[\d_.]+|=>|\(/.test(first));

@@ -7,6 +7,14 @@ import { machinesIn } from './words.mjs';
 const MOST_NAMESAKES = 12;
 /** What the name and comment of the code that shows a text are worth: they tell when it comes. */
 const OCCASION = 1;
+/** What a text gains by being shown by the app itself. */
+const SHOWN = 0.1;
+/** Buttons say little, and who asks for a text mostly means a sentence. */
+const LABEL = /^\S+( \S+){0,2}$/;
+const LABEL_SHARE = 0.85;
+/** What the texts beside it are worth, such as a dialog's title for its message, and how many belong together. */
+const BESIDE = 1;
+const TOGETHER = 3;
 /** Their users are looked for. */
 const MOST_TEXTS = 24;
 /** A question about the wording, not about what it speaks of: "the text of ...", "what does it say", but not "says that". */
@@ -20,10 +28,30 @@ const flat = (texts, stem = '') =>
 
 /** What stands in quotation marks is meant to the letter, and so are names of code, such as COMMON_BUSY or deviceInfo. */
 export const phraseOf = (asked) =>
-  asked.match(/["“](.+)["”]/)?.[1] ?? asked.match(/\b([\w.]*\w_\w[\w.]*\w|[a-z]+[A-Z]\w+)\b/)?.[1] ?? asked;
+  asked.match(/["“](.+?)(?: ?(?:…|\.\.\.))?["”]/)?.[1] ??
+  asked.match(/\b([\w.]*\w_\w[\w.]*\w|[a-z]+[A-Z]\w+)\b/)?.[1] ??
+  asked;
 
-/** As people type it. */
-export const plain = (text) => text.replace(/[’‘]/g, "'").replace(/[“”]/g, '"').replace(/\s+/g, ' ').trim();
+/** What a quotation leaves out. */
+const GAP = / ?(?:…|\.{3}) ?/;
+
+/** As people type it: Chinese punctuation has forms of its own. */
+export const plain = (text) =>
+  text.normalize('NFKC').replace(/[’‘]/g, "'").replace(/[“”]/g, '"').replace(/\s+/g, ' ').trim();
+
+/** Whether a text or its key has all parts of a phrase, one behind the other. */
+export function says({ key, text }, phrase) {
+  const said = plain(`${key}\n${key.replaceAll('_', ' ')}\n${text}`).toLowerCase();
+  let from = 0;
+  return plain(phrase)
+    .toLowerCase()
+    .split(GAP)
+    .every((part) => {
+      const at = said.indexOf(part, from);
+      from = at + part.length;
+      return at >= 0;
+    });
+}
 
 const withoutEnd = (text) =>
   plain(text)
@@ -38,23 +66,25 @@ export const readScreenTexts = (paths) =>
 /** The texts that say this, else those named in the question; of a question about a text those that fit best. */
 function findTexts(texts, asked, functions) {
   const phrase = plain(phraseOf(asked));
-  const wanted = phrase.toLowerCase();
-  const saying = texts.filter(({ key, text }) =>
-    plain(`${key}\n${key.replaceAll('_', ' ')}\n${text}`)
-      .toLowerCase()
-      .includes(wanted),
-  );
+  const saying = texts.filter((text) => says(text, phrase));
   // The one that says nothing else comes first.
   if (saying.length) return saying.sort((a, b) => a.text.length - b.text.length);
   // To the letter, or each question about new firmware would have the label "New firmware".
   const named = texts
     .filter(({ text }) => text.includes(' ') && phrase.includes(plain(text)))
     .sort((a, b) => b.text.length - a.text.length);
-  if (!asked.match(ABOUT_TEXTS)) return named;
+  if (!asked.match(ABOUT_TEXTS) && !/["“].+["”]/.test(asked)) return named;
+  const byKey = new Map(texts.map(({ key, text }) => [key, text]));
   const occasions = new Map();
-  for (const { name, comment, lines } of functions)
-    for (const key of keysIn(lines.join('\n')))
+  const beside = new Map();
+  for (const { name, comment, lines } of functions) {
+    const keys = keysIn(lines.join('\n')).filter((key) => byKey.has(key));
+    for (const [at, key] of keys.entries()) {
       occasions.set(key, `${occasions.get(key) ?? ''} ${name} ${comment}`);
+      const others = keys.slice(Math.max(0, at - TOGETHER), at + TOGETHER).filter((other) => other !== key);
+      beside.set(key, new Set([...(beside.get(key) ?? []), ...others.map((other) => byKey.get(other))]));
+    }
+  }
   const notes = texts.map((entry) => ({
     ...entry,
     machines: machinesIn(entry.path),
@@ -62,9 +92,16 @@ function findTexts(texts, asked, functions) {
       [entry.text, 1],
       [`${entry.path} ${entry.key}`, 0.7],
       [occasions.get(entry.key) ?? '', OCCASION],
+      [[...(beside.get(entry.key) ?? [])].slice(0, 2 * TOGETHER).join(' '), BESIDE],
     ),
   }));
-  const fitting = rank(notes, asked.replace(ABOUT_TEXTS, ''));
+  const fitting = rank(notes, asked.replace(ABOUT_TEXTS, ''))
+    .map((entry) => ({
+      ...entry,
+      share: entry.share * (LABEL.test(entry.text) ? LABEL_SHARE : 1),
+      beside: [...(beside.get(entry.key) ?? [])],
+    }))
+    .sort((one, other) => other.share - one.share);
   return [...named, ...fitting.filter(({ key }) => !named.some((other) => other.key === key))];
 }
 
@@ -92,9 +129,16 @@ export function findUsers(paths, keys) {
     .filter((path) => /^(main|ext-framework|exts)\/.*(?<!\.test)\.(ts|vue)$/.test(path))
     .map((path) => ({ path, text: readText(path) }));
   const lines = files.flatMap(({ path, text }) =>
-    text.split('\n').map((line, at) => ({ place: `${path}:${at + 1}`, line: line.trim() })),
+    text.split('\n').map((line, at, all) => ({
+      place: `${path}:${at + 1}`,
+      line: line.trim().normalize('NFKC'),
+      get next() {
+        return all.slice(at + 1, at + 5);
+      },
+    })),
   );
-  const linesWith = (name) => {
+  const linesWith = (key) => {
+    const name = key.normalize('NFKC');
     const named = lines.filter(({ line }) => line.includes(name));
     const pattern = new RegExp(`(?<![\\w-])${name.replace(/\W/g, '\\$&')}(?![\\w-])`);
     return named.filter(({ line }) => pattern.test(line));
@@ -104,7 +148,8 @@ export function findUsers(paths, keys) {
     if (whole.length) return whole;
     const templates = findTemplates(files, key);
     if (templates.length) return templates;
-    const parts = key.split('.').map(linesWith);
+    // A sentence is no key.
+    const parts = /\s/.test(key) ? [] : key.split('.').map(linesWith);
     const [rarest = []] = parts.filter(({ length }) => length > 0).sort((a, b) => a.length - b.length);
     return rarest.length > MOST_NAMESAKES ? [] : rarest;
   });
@@ -119,6 +164,8 @@ export function findShownTexts(paths, screenTexts, { asked, functions }) {
   );
   const found = texts.map((text, at) => ({ ...text, users: users[at].map(({ place }) => place) }));
   const phrase = withoutEnd(phraseOf(asked));
-  const worthOf = ({ text, users }) => 2 * Number(withoutEnd(text) === phrase) + Number(users.length > 0);
+  // An alarm's text is as good as others, though only a code of the machine leads to it.
+  const worthOf = ({ text, users, share }) =>
+    2 * Number(withoutEnd(text) === phrase) + (share ?? 1) + (users.length > 0 ? SHOWN : 0);
   return found.sort((one, other) => worthOf(other) - worthOf(one));
 }
