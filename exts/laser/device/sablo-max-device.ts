@@ -45,6 +45,7 @@ import { checkLaserFirmware, LaserFirmware, startLaserUpdate } from '../firmware
 import { Flames } from '../flames/flames';
 import { isFlammable } from '../flames/flammability';
 import { SabloMaxGcodeBuilder } from '../job/gcode-builder';
+import { showJobDoneTip } from '../job/job-done-tip';
 import { JobUsage } from '../job/job-usage';
 import { SabloMaxProcessManager } from '../job/process-manager';
 import { SabloMaxProcessing } from '../job/processing';
@@ -90,6 +91,8 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
   override pageViewConfig = {
     ...defaultPageViewConfig(),
     isProcessBtnEnabledDependsOnWalkBorder: false,
+    isShowBackUp: true,
+    processCompleteHandler: showJobDoneTip,
   };
   override processingModes = processingModes;
   override processingTypes = processingTypes;
