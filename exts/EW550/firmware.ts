@@ -1,5 +1,6 @@
 import { watch } from 'vue';
 import { type AwakeTime, measureAwake } from '@/common/sleep-watch';
+import { singleFlight } from '@/common/timing';
 import type { ExtMessage } from '@/ext-framework/contract/ext-messages';
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
 import type { DownloadedFirmware } from '@/ext-framework/firmware/accessory-hooks';
@@ -11,6 +12,8 @@ import type { Ew550Ext } from './ew550-ext';
 
 /** So long a press may be away during its update: it restarts. */
 const AWAY_MS = 120_000;
+/** From its first word after an absence until the cloud knows all the rest. */
+const ALL_TOLD_MS = 5000;
 
 const isInstalling = ({ deviceInfo }: Ew550Ext) =>
   deviceInfo.connected !== false && ['P_UPGRADE', 'P_BOOT'].includes(deviceInfo.status?.workStatus ?? '');
@@ -31,13 +34,19 @@ export class Ew550Firmware extends FirmwareService {
     if (id !== this.mainFirmware)
       throw new Error(`[EW550 Ext] updateFirmware failed: ${id} is not for a press`);
     const running = ext.pendingFirmwareTargetVersion;
+    // The end of one that was lost before would pass for the end of this one.
+    const lost = isInstalling(ext) ? undefined : this.lastUpgrade;
+    if (lost) this.lastUpgrade = undefined;
     ext.pendingFirmwareTargetVersion = update.latestVersion || null;
     try {
       await ext.apis!.updateFirmware!({ data: { url } });
     } catch (error) {
       const failure = orderFailure(error);
       // Another one may be under way, which installs what it was started with.
-      if (!(failure instanceof UnansweredError)) ext.pendingFirmwareTargetVersion = running;
+      if (!(failure instanceof UnansweredError)) {
+        ext.pendingFirmwareTargetVersion = running;
+        this.lastUpgrade ??= lost;
+      }
       throw failure;
     }
   }
@@ -53,7 +62,7 @@ export class Ew550Firmware extends FirmwareService {
   }
 
   /** A press that loses its power or the phone during an update comes back without a word of how that ended. */
-  endLostUpdate(): void {
+  endLostUpdate(isAllTold = false): void {
     const { ext, lastUpgrade } = this;
     const { status, version } = ext.deviceInfo;
     const { workStatus } = status ?? {};
@@ -61,15 +70,27 @@ export class Ew550Firmware extends FirmwareService {
     const isInstalled = Boolean(version) && version === ext.pendingFirmwareTargetVersion;
     // It may have begun and ended while nobody listened.
     if (!isInstalled && lastUpgrade?.status !== 'running') return;
+    if (!isInstalled && !isAllTold) return void this.endWhenAllIsTold();
     const { progressPercent = 100, totalCount = 1, currentCount = 1 } = lastUpgrade ?? {};
     const upgrade = {
       status: isInstalled ? 'success' : 'fail',
-      progressPercent,
+      progressPercent: isInstalled ? 100 : progressPercent,
       totalCount,
       currentCount,
     } as const;
     ext.handleOtaUpgrade({ upgrade });
   }
+
+  /** Until then the cloud may still name the version that the press had before. */
+  private readonly endWhenAllIsTold = singleFlight(async () => {
+    const { ext, clock, logger } = this;
+    await clock.sleep(ALL_TOLD_MS);
+    await ext.apis
+      ?.getAllDeviceInfo?.()
+      .catch((error) => logger.error('fm:no version after a lost update', error));
+    // Without a connection the next one brings the end.
+    if (ext.connected) this.endLostUpdate(true);
+  });
 
   /** Nothing comes to the phone. */
   override async download(): Promise<DownloadedFirmware[]> {

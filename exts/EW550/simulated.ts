@@ -10,6 +10,9 @@ import type { MachineWays, SimulatedModel } from '@/sim/machines/simulated-model
 import type { UpgradeProgress } from '../cloud-reports/cloud-frames';
 import type { Ew550Status } from './work-status';
 
+/** From its sign-in at the cloud to its first reports. */
+const BACK_MS = 300;
+
 function pressWays(machine: Machine): MachineWays {
   const switches = {
     pressing: false,
@@ -38,7 +41,25 @@ function pressWays(machine: Machine): MachineWays {
     setTesting: (isTesting) => (isTesting ? setStatus({ workStatus: 'P_TESTING' }) : rest()),
   });
 
+  const describe = () =>
+    structuredClone({
+      '/device/info': { info: machineInfo(machine) },
+      '/device/status': { info: status },
+      '/device/config': { info: materials.read() },
+    });
+  let heard: ReturnType<typeof describe> | undefined;
+  const tellAll = () => {
+    tellInfo();
+    tellMaterials();
+    setStatus(status);
+  };
+  machine.on('report', () => {
+    if (machine.isOn('cloud')) heard = describe();
+  });
+
   return {
+    /** The cloud keeps what the press told last. One that is back tells all anew, a moment later. */
+    lastReports: () => (heard ??= describe()),
     info: {
       // Only what is on its screen.
       ip: undefined,
@@ -59,6 +80,7 @@ function pressWays(machine: Machine): MachineWays {
         upgrade.abort();
         rest();
       }
+      if (name === 'power' || name === 'cloud') setTimeout(tellAll, BACK_MS);
       if (name !== 'overheated') return;
       const info = { code: 'P_OVERHEAT', isRaised: switches.overheated };
       machine.report({ level: 'error', module: 'PRESS_ALARM', type: 'ALARM', info });

@@ -390,14 +390,21 @@ test.each([
   { version: '1.0.13', status: 'success' },
 ])('an update that the press has not ended itself is told as $status', async ({ version, status }) => {
   const { ext, machine, offer, payloads } = await connectOutdated();
+  ext.firmware.clock.sleep = () => sleep(1000);
   await ext.updateFirmware(offer);
   await vi.waitFor(() => expect(payloads('ext:update:firmware').length).toBeGreaterThan(1));
+  machine.setSwitches({ cloud: false });
   ext.connected = false;
   ext.onDisconnect();
   await vi.waitFor(() => expect(machine.firmware.version).toBe('1.0.13'), 10_000);
   machine.firmware.version = version;
+  // The app is faster than the first reports of the press.
+  machine.setSwitches({ cloud: true });
   await ext.initDeviceInfo();
-  expect(payloads('ext:update:firmware').at(-1)).toMatchObject({ status });
+  ext.connected = true;
+  const last = () => payloads('ext:update:firmware').at(-1);
+  await vi.waitFor(() => expect(last()).not.toMatchObject({ status: 'running' }), 5000);
+  expect(last()).toMatchObject({ status });
 });
 
 test('an update of a press that loses its power ahead of its first report is told as failed', async () => {
@@ -408,6 +415,26 @@ test('an update of a press that loses its power ahead of its first report is tol
   ext.connected = false;
   ext.onDisconnect();
   machine.setSwitches({ power: true });
+  ext.firmware.clock.sleep = () => sleep(500);
   await ext.initDeviceInfo();
-  expect(payloads('ext:update:firmware')).toMatchObject([{ status: 'fail' }]);
+  ext.connected = true;
+  await vi.waitFor(() => expect(payloads('ext:update:firmware')).toMatchObject([{ status: 'fail' }]), 5000);
+});
+
+test('the end of a lost update does not pass for that of the next one', async () => {
+  const { ext, machine, offer, payloads } = await connectOutdated();
+  ext.firmware.clock.sleep = () => sleep(300);
+  const { updateFirmware } = ext.apis as unknown as Record<string, (request: object) => Promise<unknown>>;
+  const takesUpLate = vi.spyOn(ext.apis!, 'updateFirmware').mockResolvedValue({} as never);
+  await ext.updateFirmware(offer);
+  ext.connected = false;
+  ext.onDisconnect();
+  await ext.initDeviceInfo();
+  ext.connected = true;
+  await ext.updateFirmware(offer);
+  await sleep(600);
+  await updateFirmware!(takesUpLate.mock.lastCall![0] as object);
+  await vi.waitFor(() => expect(machine.firmware.version).toBe('1.0.13'), 10_000);
+  const told = payloads('ext:update:firmware').map((step) => (step as { status: string }).status);
+  expect(told).not.toContain('fail');
 });

@@ -31,6 +31,7 @@ export function createUpgrade(machine: Machine, tell: (upgrade?: UpgradeProgress
       progress('running', loaded / total);
     }
     clearTimeout(timer);
+    if (machine.switches.damagedPackage) throw new Error('the package is damaged');
     return JSON.parse(text.slice(0, text.indexOf('\n'))).version;
   }
 
