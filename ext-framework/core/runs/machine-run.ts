@@ -58,6 +58,11 @@ export class MachineRun {
     this.lender.forget(name);
   }
 
+  /** The next connection gives it back: what a lost one has left on its way may set it once more. */
+  owe(name: string): void {
+    this.drop(name);
+  }
+
   /** Gives one state back ahead of the end. */
   async giveBack(name: string): Promise<void> {
     this.drop(name);

@@ -23,7 +23,7 @@ export const summariseTanks = (tanks: readonly InkTank[] = []): string =>
 
 /** What a cartridge's serial number says of its ink; what it doesn't say stays as it is known. */
 export function withInk(tank: InkTank, known: InkTank = tank): InkTank {
-  const { serial = '' } = tank;
+  const serial = String(tank.serial ?? '');
   return {
     ...tank,
     color: serial.charAt(7) || (known.color ?? ''),

@@ -17,7 +17,9 @@ export async function runInMode<T>(
 ): Promise<T> {
   const run = ext.runs.begin(`mode ${mode.name}`, { second: 'beside' });
   const end = async (hasLeft: boolean) => {
-    if (hasLeft) run.keep(mode.name);
+    // The cloud has told it, and the order to begin may still come by the LAN.
+    if (hasLeft && ext.deviceInfo.localConnected === false) run.owe(mode.name);
+    else if (hasLeft) run.keep(mode.name);
     const ended = run
       .end()
       .catch((error) => ext.logError('[pv220][mode]', mode.name, 'goes on', failureText(error)));

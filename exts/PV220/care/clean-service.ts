@@ -1,4 +1,5 @@
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { findBusyKey, findOccupiedKey } from '../checks/busy';
 import { assertAwake } from '../checks/sleeping';
 import {
@@ -59,9 +60,10 @@ export class CleanService {
     await assertAwake(ext);
     const busy = this.findBusy(order);
     if (busy) return this.refuse(busy);
-    const clean = () => this.cleanUnlessFaulty(order);
     // As a part of another run it ends with that.
-    return ext.runs.isUnderWay() ? clean() : ext.runs.during(CLEANING, clean, careAndMove);
+    if (ext.runs.isUnderWay()) return this.cleanUnlessFaulty(order);
+    const clean = ({ signal }: MachineRun) => this.cleanUnlessFaulty({ signal, ...order });
+    return ext.runs.during(CLEANING, clean, careAndMove);
   }
 
   private async cleanUnlessFaulty(order: CleanOrder): Promise<CleanResult> {

@@ -1,3 +1,4 @@
+import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { LINK_LOST_KEY } from '../calibration/failures';
 import { findOccupiedKey } from '../checks/busy';
 import { findWasteFault, getInkNotInPlaceMessage, isLidOpen } from '../checks/supplies';
@@ -34,10 +35,14 @@ export class HeadWakeService {
     const busy = findOccupiedKey(ext, 'clean');
     return busy
       ? this.fail(busy)
-      : ext.runs.during(CLEANING, () => this.switchHeads(head, switchStatus), careAndMove);
+      : ext.runs.during(CLEANING, (run) => this.switchHeads(head, switchStatus, run), careAndMove);
   }
 
-  private async switchHeads(head: HeadSelector, switchStatus: MoisturizingSwitch): Promise<HeadWakeResult> {
+  private async switchHeads(
+    head: HeadSelector,
+    switchStatus: MoisturizingSwitch,
+    { signal }: MachineRun,
+  ): Promise<HeadWakeResult> {
     const { ext } = this;
     const refusal = await this.findRefusal(head, switchStatus);
     if (refusal) return this.fail(refusal);
@@ -45,7 +50,7 @@ export class HeadWakeService {
     ext.logInfo(`${TAG} start`, { head, roads, switchStatus });
     try {
       if (!roads.length) throw new Error('the printer has no such head');
-      for (const road of roads) await this.switchRoad(road, switchStatus);
+      for (const road of roads) await this.switchRoad(road, switchStatus, signal);
       return { success: true };
     } catch (error) {
       ext.logError(`${TAG} failed`, error);
@@ -68,8 +73,13 @@ export class HeadWakeService {
     return { success: false, reason: formatFailureReason(this.ext, reason) };
   }
 
-  private async switchRoad(inkRoad: HeadNumber, switchStatus: MoisturizingSwitch): Promise<void> {
+  private async switchRoad(
+    inkRoad: HeadNumber,
+    switchStatus: MoisturizingSwitch,
+    signal: AbortSignal,
+  ): Promise<void> {
     const { ext } = this;
+    signal.throwIfAborted();
     const push = await untilReported(ext, { topic: 'CLEAN_RESULT', ms: SWITCH_MS, work: 'Clean' }, () =>
       ext.apis!.switchMoisturizingInk({ data: { inkRoad, switchStatus } }),
     );

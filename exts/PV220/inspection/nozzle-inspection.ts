@@ -2,10 +2,11 @@ import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/commo
 import { CancelledByPrinter } from '../calibration/calibration-mode';
 import { CalibrationFailure } from '../calibration/failures';
 import { cancelRun, runAlone } from '../calibration/run-alone';
+import { UvDeviceState } from '../model/device-states';
 import type { HeadSelector } from '../model/hardware';
 import type { NozzlePlate } from '../model/nozzle-assets';
 import { DeviceOperationCancelledError, isCancellation } from '../motion/cancellation';
-import { stopByMode } from '../motion/stop-by-mode';
+import { failToStop, stopByMode } from '../motion/stop-by-mode';
 import type { UvPrinter } from '../uv-printer';
 import { inspectNozzles } from './inspect-nozzles';
 import { checkPlateKind } from './inspection-checks';
@@ -68,6 +69,8 @@ export class NozzleInspectionService {
   private describe(error: unknown): NozzleInspectionResult {
     const { ext } = this;
     if (isCancellation(error)) {
+      // It still prints its pattern.
+      if (ext.runs.owes(UvDeviceState.CALIBRATION)) failToStop(ext, 'device.pv220.calibration_not_stopped');
       const reason = ext.formatMsg('device.pv220.cancel_success');
       return { success: false, cancelled: true, reason };
     }

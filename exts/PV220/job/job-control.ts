@@ -11,6 +11,8 @@ import { cancelTask, pausePrint } from '../queue/halt-print';
 import type { PrintingPrinter } from '../queue/printing-parts';
 import { PROCESSING_INDEX, type UvTask } from '../queue/uv-task';
 
+/** A pause waits no longer for the queue of a printer that keeps silent: it prints on meanwhile. */
+const PAUSE_QUESTION_MS = 2000;
 const pausedStages: readonly unknown[] = ['PAUSE_PROCESS', 'DRYING_PROCESS'];
 
 /** What can be done with a print under way. */
@@ -28,10 +30,10 @@ export class JobControl implements TaskCommands {
   }
 
   /** Nothing for a task that the printer does not have. Fails when nobody knows. */
-  async taskPreCheck(taskId: string): Promise<UvTask | undefined> {
+  async taskPreCheck(taskId: string, limitMs?: number): Promise<UvTask | undefined> {
     const { ext } = this;
     if (ext.isDeviceDisconnected()) raiseCommonError(CommonError.DISCONNECTED);
-    const task = await ext.taskQueue.findTask(taskId);
+    const task = await ext.taskQueue.findTask(taskId, limitMs);
     if (!task) {
       this.logger.warn('Task check, Task not found', taskId);
       // Who commands it must not believe that it was for the one that the printer is at.
@@ -54,7 +56,7 @@ export class JobControl implements TaskCommands {
   }
 
   async pause(taskId: string, send = this.lastWord.beginPause()): Promise<void> {
-    const task = await this.taskPreCheck(taskId);
+    const task = await this.taskPreCheck(taskId, PAUSE_QUESTION_MS);
     if (!task) return;
     this.assertCurrent(task);
     await send(() => pausePrint(this.ext, taskId));

@@ -16,11 +16,11 @@ export const isHeadAtWork = ({ deviceInfo }: Pick<UvPrinter, 'deviceInfo'>): boo
   Object.hasOwn(stops, deviceInfo.currentDeviceMode ?? '');
 
 /** Who has cancelled it must know that the head may still move. */
-export function failToStop({ formatMsg }: Pick<UvPrinter, 'formatMsg'>): never {
-  return raiseCommonError({
-    ...CommonError.OPERATION_FAIL,
-    msg: formatMsg('device.pv220.motion_not_stopped'),
-  });
+export function failToStop(
+  { formatMsg }: Pick<UvPrinter, 'formatMsg'>,
+  key = 'device.pv220.motion_not_stopped',
+): never {
+  return raiseCommonError({ ...CommonError.OPERATION_FAIL, msg: formatMsg(key) });
 }
 
 /**

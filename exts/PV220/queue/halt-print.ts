@@ -4,7 +4,7 @@ import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { orderFailure } from '@/ext-framework/processing/delivery/job-requests';
 import { answerByEveryRoad, askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
-import { assertLeftOff, LOOK_LIMIT_MS } from '../../printer-core/left-off';
+import { assertGivenUp, assertLeftOff, LOOK_LIMIT_MS } from '../../printer-core/left-off';
 import { UvDeviceState } from '../model/device-states';
 import type { UvPrinter, UvRequest } from '../uv-printer';
 import { mapDeviceTaskStatus, terminalTaskStatuses } from './task-status';
@@ -56,7 +56,10 @@ async function halt(ext: UvPrinter, order: Halt): Promise<void> {
   const { reports } = ext.modeWatch;
   try {
     const ask = () => askByEveryRoad(ext, name, request);
-    const road = await ask();
+    const road = await ask().catch((error) => {
+      if (becomes !== 'CANCEL_PROCESS') throw error;
+      return assertGivenUp(error, () => hasIgnored(ext, order, reports));
+    });
     await assertLeftOff(async () => {
       const answer = await hasIgnored(ext, order, reports);
       // While it makes ready it takes no notice of a pause.

@@ -1,7 +1,7 @@
 import { failureRecord } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
 import { isRecord } from '@/common/records';
-import { singleFlightByKey, sleep } from '@/common/timing';
+import { singleFlightByKey, sleep, withTimeout } from '@/common/timing';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { readHistory, type UvTaskList } from '../api/task-answers';
 import { WORKING_STATUSES } from '../model/device-states';
@@ -76,8 +76,8 @@ export abstract class QueueLists {
   }
 
   /** For who commands a task: without a queue the printer's own report has to do, and without that it fails. */
-  async findTask(taskId: string): Promise<UvTask | undefined> {
-    const failure = await this.readTasks().then(
+  async findTask(taskId: string, limitMs?: number): Promise<UvTask | undefined> {
+    const failure = await withTimeout(this.readTasks(), limitMs).then(
       () => undefined,
       (error) => ({ error }),
     );

@@ -49,8 +49,10 @@ export function markRangingScanStarted(ext: UvPrinter): void {
   traceDeviceState(ext, 'branch=ranging_scan_start_accepted -> currentStatus=MEASURE');
 }
 
-export function clearRangingScan(ext: UvPrinter): void {
-  ext.modeWatch.isRanging = false;
+export function clearRangingScan({ modeWatch }: UvPrinter): void {
+  const { takeRest } = modeWatch;
+  Object.assign(modeWatch, { isRanging: false, takeRest: undefined });
+  takeRest?.();
 }
 
 interface ReportedMode {
@@ -73,6 +75,7 @@ function takeMode(ext: PrintingPrinter, reported: ReportedMode): string {
   ext.dispatchFirmwareUpgradeDeviceState(mode);
   const watch = ext.modeWatch;
   watch.reports++;
+  watch.takeRest = undefined;
   if (mode !== WORK_PAUSE) watch.cancel('pause');
   if (mode !== IDLE) watch.cancel('idle');
 
@@ -85,7 +88,10 @@ function takeMode(ext: PrintingPrinter, reported: ReportedMode): string {
       : `branch=motion_before_scan_start mode=${mode} currentStatus=(keep)`;
   }
   if (watch.isRanging) {
-    if (mode === IDLE) return `branch=skip_idle_during_ranging mode=${mode}`;
+    if (mode === IDLE) {
+      watch.takeRest = () => void applyMode(ext, reported);
+      return `branch=skip_idle_during_ranging mode=${mode}`;
+    }
     watch.isRanging = false;
     if (mode === SCAN) {
       ext.shownPrint.modeReported(mode);

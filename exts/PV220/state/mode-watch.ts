@@ -13,6 +13,8 @@ export class ModeWatch {
   isRanging = false;
   /** Its rests didn't count meanwhile, so that it has to tell once more what it is at. */
   hasRanged = false;
+  /** Takes in the last of those rests, unless something else has been reported since. */
+  takeRest?: () => void;
   /** By what they wait for: each ends its wait. */
   private readonly stops = new Map<Confirmation, () => void>();
 
@@ -37,6 +39,7 @@ export class ModeWatch {
   /** Nothing that was underway is settled any more. */
   reset(): void {
     this.isRanging = false;
+    this.takeRest = undefined;
     this.cancel('pause');
     this.cancel('idle');
   }

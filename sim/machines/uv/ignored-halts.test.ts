@@ -60,6 +60,35 @@ test('of a silent printer that only the cloud reaches, what the cloud has kept i
   expect(ext.processManager.isMachineSilent.value).toBe(true);
 });
 
+test('a pause goes through the cloud soon when the LAN keeps silent', async () => {
+  const { ext, state } = await connectPrepared();
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+  leaveLan(ext, printer.machine);
+  Object.assign(ext.connector!, { isLocalConnected: true });
+  for (const name of Object.keys(ext.apis!)) Object.assign(ext.apis!, { [name]: keepSilent });
+  const start = Date.now();
+  await pause(ext);
+  expect(Date.now() - start).toBeLessThan(6000);
+  expect(await states()).toEqual(['PAUSED']);
+});
+
+test('a print that has ended just ahead of its cancel is not told as going on', async () => {
+  const { ext, state } = await connectPrepared();
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+  const path = 'POST /project/task/cancel';
+  const { [path]: carryOut } = calls;
+  calls[path] = async (...request) => {
+    await carryOut!(...request);
+    return refuse();
+  };
+  await cancel(ext).finally(() => {
+    calls[path] = carryOut!;
+  });
+  expect(await states()).toEqual([]);
+});
+
 test('a pause holds the print, though the tap to go on came right before it', async () => {
   const { ext, state } = await connectPrepared();
   const { processManager: job } = ext;
@@ -125,6 +154,18 @@ test.each([
   await after(12_000);
   calls[path] = carryOut!;
   expect(said.mock.calls).toEqual([['device.pv220.calibration_not_stopped']]);
+  await vi.waitFor(() => expect(printer.machine.ways.phase!()).toBe('idle'), atRest);
+});
+
+test('an inspection of nozzles whose cancel is refused is not told as cancelled', async () => {
+  const { ext } = await printer.connect(openDoors);
+  const { [CANCEL]: carryOut } = calls;
+  const inspection = ext.nozzleInspection({ head: 1, plate: 'big' });
+  await vi.waitFor(() => expect(printer.machine.ways.phase!()).toBe('calibration'), { interval: 1 });
+  calls[CANCEL] = refuse;
+  void ext.cancelNozzleInspection();
+  await expect(inspection).rejects.toMatchObject({ message: 'device.pv220.calibration_not_stopped' });
+  calls[CANCEL] = carryOut!;
   await vi.waitFor(() => expect(printer.machine.ways.phase!()).toBe('idle'), atRest);
 });
 

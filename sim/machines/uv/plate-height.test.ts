@@ -109,6 +109,15 @@ test('after a measurement whose end nobody waits for the printer is known to be 
   expect(ext.deviceInfo).toMatchObject({ currentDeviceMode: 'Idle', currentStatus: 'IDLE' });
 });
 
+test('a printer that has measured is known to be idle, also when it refuses to tell that once more', async () => {
+  const { ext } = await connect({ plate: LARGE });
+  ext.currentModeData = { mode: 'ROTATE_ATTACHMENT' };
+  vi.spyOn(ext.apis!, 'syncDeviceState').mockRejectedValue(new Error('busy'));
+  expect(await measureHeight(ext)).toBe(true);
+  const idle = { currentDeviceMode: 'Idle', currentStatus: 'IDLE' };
+  await vi.waitFor(() => expect(ext.deviceInfo).toMatchObject(idle));
+});
+
 test.each([
   ['the lid is open', { lidOpen: true }, {}],
   ['the lid was opened', { lidOpen: true }, { lidOpen: false }],

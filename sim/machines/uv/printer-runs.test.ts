@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { leaveLan } from '../join-extension';
 import { startTestPrinter } from './test-printer';
 
 const { machine, connect } = await startTestPrinter();
@@ -51,3 +52,20 @@ test.each(Object.keys(runs))(
     await vi.waitFor(() => expect(phase()).toBe('idle'));
   },
 );
+
+test('a scan that the LAN has lost: its order to begin, which comes when that is back, leaves nothing behind', async () => {
+  const { ext, next } = await connect({ plate: 2 });
+  const { connector } = ext;
+  const reached = next('ext:cisScan:step', { step: 'scanning' });
+  const scan = ext.setBackgroundImg();
+  await reached;
+  leaveLan(ext, machine);
+  ext.onConnectStatusChange(false, true);
+  expect(await scan).toMatchObject({ success: false });
+  await vi.waitFor(() => expect([phase(), ext.runs.isUnderWay()]).toEqual(['idle', false]));
+  await ext.apis!.startMeasure();
+  expect(phase()).toBe('measure');
+  ext.connector = connector;
+  ext.onConnectStatusChange(true, true);
+  await vi.waitFor(() => expect(phase()).toBe('idle'));
+});

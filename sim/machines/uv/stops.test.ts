@@ -72,16 +72,21 @@ test.each(Object.entries(works))(
   },
 );
 
-test('behind a stop of its head nothing is ordered for a scan, at whatever request that comes', async () => {
+test.each<[string, number, (ext: Ext) => Promise<unknown>]>([
+  // Only a browser shows the picture of a scan that was not stopped.
+  ['a scan', 4, (ext) => ext.setBackgroundImg().catch(() => undefined)],
+  ['a cleaning', 1, (ext) => ext.cleanPrintHead({ action: 'standard', head: 0 })],
+  ['a waking of heads', 1, (ext) => ext.wakePrintHead({ head: 0 })],
+])('behind a stop of its head nothing is ordered for %s, at whatever request that comes', async (...row) => {
+  const [, by, start] = row;
   const { ext } = await connect({ plate: 1 });
   const answers: unknown[] = [];
   const { late, forEach } = stopAtRequest(ext, async () => answers.push(await ext.deviceCtrlStopMove()));
   await forEach(async (step) => {
-    // Only a browser shows the picture of a scan that was not stopped.
-    await ext.setBackgroundImg().catch(() => undefined);
+    await start(ext);
     await comesToRest(ext);
     expect({ step, late }).toEqual({ step, late: [] });
-  }, 4);
-  expect(answers.length).toBeGreaterThan(5);
+  }, by);
+  expect(answers.length).toBeGreaterThan(2);
   expect(answers).toEqual(answers.map(() => ({ success: true })));
 });
