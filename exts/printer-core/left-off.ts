@@ -1,11 +1,26 @@
-import { sleep, startLimit } from '@/common/timing';
-import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
+import { sleep, startLimit, withTimeout } from '@/common/timing';
+import { isRefusal, UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
+import type { Road } from '@/ext-framework/processing/delivery/roads';
 
 const LOOK_MS = 500;
 /** The head may end its pass first. */
 const PASS_MS = 8000;
+/** Who has been kept waiting for an answer already hears soon that there is none. */
+const SOON_MS = 2000;
 /** How long one question waits: a printer at work may be slow, and so may the cloud. */
 export const LOOK_LIMIT_MS = 5000;
+
+/**
+ * For a cancel that has failed: the print may have ended just then, or only the answer is late or lost. Answers by which
+ * road that is known, and fails as the cancel did when the printer still has the task or does not tell soon.
+ */
+export async function assertGivenUp(
+  failure: unknown,
+  hasIgnored: () => Promise<boolean | undefined>,
+): Promise<Road> {
+  if ((await withTimeout(hasIgnored, SOON_MS).catch(() => undefined)) !== false) throw failure;
+  return isRefusal(failure) ? 'own' : 'cloud';
+}
 
 /**
  * For a printer that has answered a stop or a pause: fails when it goes on all the same, and when it does not tell.

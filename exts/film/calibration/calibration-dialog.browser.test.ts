@@ -1,6 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { find, findAll, preparePage } from '@/ext-framework/widgets/page-for-test';
+import type { FilmPrinter } from '../film-printer';
 import { createCalibratedPrinter } from './fake-calibration';
+import type { FilmCalibrationController } from './film-calibration-controller';
+import { NativeCalibration } from './native-calibration';
 
 let leavePage: () => void;
 beforeEach(() => {
@@ -13,6 +16,15 @@ const BUTTONS = `${SHEET} .popup-footer button`;
 const press = (index: number) => findAll(BUTTONS)[index]!.click();
 const shows = (text: string) => vi.waitFor(() => expect(find(SHEET)?.textContent).toContain(text));
 const isGone = () => vi.waitFor(() => expect(findAll(SHEET)).toHaveLength(0));
+
+async function begin(calibration: FilmCalibrationController): Promise<void> {
+  calibration.toggleCalibrationModal(true);
+  await shows('device.pv210.please_perform_calibration');
+  press(1);
+  await shows('device.pv210.disconnect_during_calibration');
+  press(1);
+  await shows('device.pv210.calibrating_2');
+}
 
 test('leads through the calibration to its result', async () => {
   const { calibration, apis, ext } = createCalibratedPrinter({
@@ -80,16 +92,19 @@ test('a cancel leaves the dialog open until the printer has answered it', async 
     new Promise<void>((resolve) => {
       answer = resolve;
     });
-  calibration.toggleCalibrationModal(true);
-  await shows('device.pv210.please_perform_calibration');
-  press(1);
-  await shows('device.pv210.disconnect_during_calibration');
-  press(1);
-  await shows('device.pv210.calibrating_2');
+  await begin(calibration);
   press(0);
   await vi.waitFor(() => find<HTMLButtonElement>('.ovd-dialog__cancel').click());
   await vi.waitFor(() => expect(find<HTMLButtonElement>(BUTTONS).disabled).toBe(true));
   await shows('device.pv210.calibrating_2');
   answer();
+  await isGone();
+});
+
+test('the dialog goes when the native screens cancel the calibration', async () => {
+  const { ext, calibration, apis } = createCalibratedPrinter();
+  apis.printCalibImage = async () => undefined;
+  await begin(calibration);
+  await new NativeCalibration(ext as FilmPrinter).cancel();
   await isGone();
 });

@@ -28,7 +28,10 @@ export class NativeCalibration {
   async cancel(): Promise<void> {
     const { calibration } = this.ext;
     calibration.completePrintCalib('failed');
-    if (!(await calibration.stopped)) raiseCommonError(CommonError.OPERATION_FAIL);
+    const isStopped = await calibration.stopped;
+    // It may have been begun on the settings page, whose dialog would show it for ever.
+    calibration.toggleCalibrationModal(false);
+    if (!isStopped) raiseCommonError(CommonError.OPERATION_FAIL);
   }
 
   async checkFirst(): Promise<boolean> {

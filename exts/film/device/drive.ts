@@ -3,26 +3,33 @@ import { type Borrowed, borrowed } from '@/ext-framework/core/runs/borrowed';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
+import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { FilmPrinter } from '../film-printer';
 
-type DrivingPrinter = Pick<FilmPrinter, 'apis' | 'runs' | 'logError'>;
+type DrivingPrinter = Pick<FilmPrinter, 'apis' | 'config' | 'connector' | 'runs' | 'logError'>;
 
 /** The kind of the runs. */
 export const DRIVE = 'drive';
+
+type Speed = Record<string, unknown> & { value: number };
+
+/** No speed is a stop, which must not wait for a line that is dead. */
+const setSpeed = (ext: DrivingPrinter, name: 'motionAlwaysGo' | 'powderLoop', data: Speed) =>
+  data.value ? ext.apis![name]({ data }) : answerByEveryRoad(ext, name, { data });
 
 /** How fast film goes through the roaster. */
 export const filmFeed = (ext: DrivingPrinter) =>
   borrowed<number>({
     name: 'filmFeed',
     former: () => 0,
-    write: (value) => ext.apis!.motionAlwaysGo({ data: { axis: 'film', dir: 1, value } }),
+    write: (value) => setSpeed(ext, 'motionAlwaysGo', { axis: 'film', dir: 1, value }),
   });
 
 export const powderFlow = (ext: DrivingPrinter, type = 'loop') =>
   borrowed<number>({
     name: `powder ${type}`,
     former: () => 0,
-    write: (value) => ext.apis!.powderLoop({ data: { action: 'set_speed', type, value } }),
+    write: (value) => setSpeed(ext, 'powderLoop', { action: 'set_speed', type, value }),
   });
 
 /** What a printer moves until it is told to stop. It also comes to rest when the app leaves it or is lost. */

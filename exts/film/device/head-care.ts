@@ -1,6 +1,7 @@
 import { watch } from 'vue';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { ReportWait } from '@/ext-framework/core/reports/report-wait';
+import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { FilmPrinter } from '../film-printer';
 import { attempt } from './attempt';
 
@@ -21,6 +22,8 @@ type CaredPrinter = Pick<
   FilmPrinter,
   | 'apis'
   | 'calibration'
+  | 'config'
+  | 'connector'
   | 'deviceInfo'
   | 'isDeviceDisconnected'
   | 'isDeviceAvailable'
@@ -97,6 +100,7 @@ export class HeadCare {
   /** The printer tells the end by itself. */
   async cancelExtraction(): Promise<void> {
     const { ext } = this;
-    await attempt(ext, 'inkExtraction', () => ext.apis!.inkExtraction({ data: { action: 'stop' } }));
+    const data = { action: 'stop' };
+    await attempt(ext, 'inkExtraction', () => answerByEveryRoad(ext, 'inkExtraction', { data }));
   }
 }

@@ -10,6 +10,8 @@ const POWDER_SPEED = { loop: 380, other: -20 };
 type EquippedPrinter = Pick<
   FilmPrinter,
   | 'apis'
+  | 'config'
+  | 'connector'
   | 'isCuttingFlag'
   | 'isMovePapelFlag'
   | 'isDeviceAvailable'

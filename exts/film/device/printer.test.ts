@@ -65,11 +65,19 @@ it('hears of a cleaning also when the phone wakes behind its end', async () => {
   expect(await ext.cleanPrintHead({ action: 'powerful', head: 0 })).toEqual({ success: true });
 });
 
-it('whose LAN keeps silent stops its heads through the cloud', async () => {
-  const { ext } = createFakePrinter({ motionStop: () => new Promise(() => undefined) });
+it('whose LAN keeps silent stops heads, film, powder and ink through the cloud', async () => {
+  const apis: Record<string, () => unknown> = {};
+  const { ext } = createFakePrinter(apis);
+  await Promise.all([ext.roasterFeedPapel(100), ext.powderLoop('start', 'loop'), ext.inkExtraction()]);
+  for (const name of ['motionStop', 'motionAlwaysGo', 'powderLoop', 'inkExtraction']) {
+    apis[name] = () => new Promise(() => undefined);
+  }
   const requestByCloud = vi.fn(async () => 'stopped');
   Object.assign(ext, { connector: { isLocalConnected: true, isCloudConnected: true, requestByCloud } });
+  const stops = [ext.roasterStopMotion(), ext.powderLoop('stop', 'loop'), ext.cancelInkExtraction()];
   expect(await ext.motionStop()).toBe('stopped');
+  await Promise.all(stops);
+  expect(requestByCloud).toHaveBeenCalledTimes(4);
 });
 
 it('moves no heads when the user lets go while their way is still being cleared', async () => {

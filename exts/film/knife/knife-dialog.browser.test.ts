@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { nextTick } from 'vue';
 import { preparePage } from '@/ext-framework/widgets/page-for-test';
 import { createFakePrinter } from '../fake-printer';
+import type { FilmPrinter } from '../film-printer';
 
 let leavePage: () => void;
 beforeEach(() => {
@@ -32,23 +33,36 @@ test('the user waits for the knife that he has sent back, and not for that of ot
   await vi.waitFor(() => expect(buttons().map(({ disabled }) => disabled)).toEqual([false]));
   buttons()[0]!.click();
   await vi.waitFor(() => expect(shown()).toBeNull());
+});
 
+test.each<[string, (ext: FilmPrinter) => unknown]>([
+  ['printer that is gone', ({ events }) => events.onDisconnect()],
+  [
+    'knife that has failed',
+    ({ socketHandler }) =>
+      socketHandler.showNotifyMsg({ level: 'error', module: 'FILM_KNIFE', type: 'FIND_EXCEPTION' }),
+  ],
+])('nobody waits for a %s', async (_, fail) => {
+  const { ext } = createFakePrinter();
+  vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined);
   await ext.knifeReset();
   ext.deviceCmdParsing(notice('KNIFE_RESET_START'));
   await vi.waitFor(() => expect(shown()).not.toBeNull());
-  // A printer that is gone will not say that it is done.
-  ext.onDisconnect();
+  fail(ext);
   await vi.waitFor(() => expect(shown()).toBeNull());
 });
 
-test('"back" leads away from a knife of whose end nothing is heard', async () => {
+test.each([
+  ['"back"', () => dispatchEvent(new PopStateEvent('popstate'))],
+  ['its button', () => buttons()[0]!.click()],
+])('%s leads away from a knife of whose end nothing is heard', async (_, leave) => {
   const { ext } = createFakePrinter();
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout'] });
   await ext.knifeReset();
   ext.deviceCmdParsing(notice('KNIFE_RESET_START'));
   vi.advanceTimersByTime(90_000);
   vi.useRealTimers();
-  await vi.waitFor(() => expect(shown()).not.toBeNull());
-  dispatchEvent(new PopStateEvent('popstate'));
+  await vi.waitFor(() => expect(buttons().map(({ disabled }) => disabled)).toEqual([false]));
+  leave();
   await vi.waitFor(() => expect(shown()).toBeNull());
 });

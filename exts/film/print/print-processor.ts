@@ -12,7 +12,7 @@ import {
 import { askByEveryRoad, type Road } from '@/ext-framework/processing/delivery/roads';
 import { TaskWatch } from '@/ext-framework/processing/delivery/task-watch';
 import type { LastWord, Send } from '../../printer-core/last-word';
-import { assertLeftOff } from '../../printer-core/left-off';
+import { assertGivenUp, assertLeftOff } from '../../printer-core/left-off';
 import type { FilmPrinter } from '../film-printer';
 import { type FilmTaskRecord, isEnded } from '../task-list/film-task';
 import { askQueue, hasIgnored, refuseCommand } from '../task-list/printer-queue';
@@ -129,7 +129,7 @@ export class FilmPrintProcessor {
     await this.assertCommandable(taskId, false);
     const road = await send(() => this.halt('pausePrint', taskId)).catch(async (error): Promise<Road> => {
       // The printer holds a print by itself, too.
-      if (isRefusal(error) && (await this.askStatus(taskId)) === 'PAUSED') return 'own';
+      if ((await this.askStatus(taskId)) === 'PAUSED') return isRefusal(error) ? 'own' : 'cloud';
       throw error;
     });
     // Its own report is lost with the LAN.
@@ -140,10 +140,12 @@ export class FilmPrintProcessor {
 
   /** Without an answer the printer may still go on, and so it may behind one. */
   private async halt(name: 'pausePrint' | 'cancelPrint', taskId: string): Promise<Road> {
-    const road = await askByEveryRoad(this.ext, name).catch((error) => {
-      throw orderFailure(error);
-    });
-    await assertLeftOff(() => hasIgnored(this.ext, name, taskId));
+    const { ext } = this;
+    const look = () => hasIgnored(ext, name, taskId);
+    const road = await askByEveryRoad(ext, name)
+      .catch((error) => (name === 'cancelPrint' ? assertGivenUp(error, look) : Promise.reject(error)))
+      .catch((error) => Promise.reject(orderFailure(error)));
+    await assertLeftOff(look);
     return road;
   }
 

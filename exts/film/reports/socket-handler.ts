@@ -4,7 +4,7 @@ import { trackSelfCheck } from '@/ext-framework/core/log/track-usage';
 import { type DeviceReport, findReportHandler } from '@/ext-framework/core/reports/report-map';
 import { FilmAlarmLevel, FilmAlarmModule, FilmReportType } from '../alarms/report-names';
 import type { FilmPrinter } from '../film-printer';
-import { showKnifeReset } from '../knife/knife-reset';
+import { hideKnifeReset, showKnifeReset } from '../knife/knife-reset';
 import { pv210CommonRes } from '../pictures/film-pictures';
 import { FilmDeviceStatus } from '../tables/device-status';
 import { followFilm, followWork, servePrintData } from './job-notices';
@@ -17,6 +17,8 @@ const alarmConsequences: Readonly<Record<string, (ext: FilmPrinter) => void>> = 
       ['manualCalibrationPrintStatus', 'prepare'],
       ['manualCalibrationModalVisible', false],
     ]),
+  // Its end may never be told.
+  FILM_KNIFE_FIND_EXCEPTION: hideKnifeReset,
 };
 
 /** What each module's notices lead to. */

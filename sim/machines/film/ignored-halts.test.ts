@@ -73,6 +73,20 @@ test.each([
   expect(machine.ways.phase!()).toBe('idle');
 });
 
+test('a print whose cancel is answered too late is not told as going on', async () => {
+  const { ext } = await startPrint();
+  const path = 'POST /processing/stop';
+  const { [path]: carryOut } = calls;
+  calls[path] = async (...request) => {
+    await carryOut!(...request);
+    await new Promise(() => undefined);
+  };
+  await cancel(ext).finally(() => {
+    calls[path] = carryOut!;
+  });
+  expect(machine.ways.phase!()).toBe('idle');
+});
+
 test('a pause holds the print, though the tap to go on came right before it', async () => {
   const ext = await startApp('PV210');
   await prepare(ext);
