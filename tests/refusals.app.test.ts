@@ -158,8 +158,9 @@ const RISKS = [
   /"filetype":(?!1,)/,
 ];
 
-/** They end what a calibration burns. The machine has said that it is at rest: then a refused stop had nothing left to end. */
-const DONE_AT_REST = /^lr\/(calib(V2)?CancelEngraving|focusCancel)$/;
+/** They end a job or a frame. The machine has said that it is at rest: then a refused stop had nothing left to end. */
+const DONE_AT_REST =
+  /^(lr\/(calib(V2)?CancelEngraving|focusCancel)|(\w+\/)?(stopWalkBorder|cancelProcess(ing(AfterFlame)?)?)|pv\/cancelUploadRipSource)$/;
 
 /** With these the machine leaves, and the others would not reach it any more. */
 const LEAVES = /configWifi|resetFactory|clearDeviceData|enterLowPower|FirmwareUpdate$|updateFirmware$/;

@@ -24,7 +24,7 @@ export function lr390Ways(machine: Machine, edition: object = {}): MachineWays {
     files: {
       '3/local_ir.txt': '100 100 0.0\n',
       '3/local_ir_S.json': '{"S":120,"L":35,"F":125}',
-      '3/fl_calib_BIG_BLUE.json': '{}',
+      '3/fl_calib_BIG_BLUE.json': '{"rotate":false}',
     },
     switches,
     onSwitch(name) {

@@ -16,6 +16,7 @@ import { KwsProcessingService } from '@/main/device-src-bridge/services/kws-proc
 import { startFastClock } from './fast-clock';
 import { leaveLan, linkApp } from './join-extension';
 import { type LaserLine, laserLines } from './laser-lines';
+import { MachineRefusal } from './request';
 import { startTestMachines } from './test-machines';
 
 /**
@@ -251,6 +252,31 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(end).toBe('done');
       expect(machine.job.phase).toBe('idle');
       await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).not.toBe('START_PROCESS'));
+    });
+
+    test('has paused and stopped when it reports so, though its answers are lost', async () => {
+      const { job, machine, showOwnJob, becomes } = await connect(line);
+      await showOwnJob();
+      machine.pressButton();
+      await becomes('START_PROCESS');
+      const halts = /processing\/(state|pause|stop)|device\/control/;
+      machine.distort = (name, answer) => (halts.test(name) ? new Promise(() => undefined) : answer);
+      const start = Date.now();
+      expect([await outcome(job.pause()), await outcome(job.cancel())]).toEqual(['done', 'done']);
+      expect(Date.now() - start).toBeLessThan(6000);
+    });
+
+    test.each(roads)('has ended when it refuses a cancel for that, over %s', async (_, takeRoad) => {
+      const { ext, job, machine, showOwnJob, becomes } = await connect(line);
+      await showOwnJob();
+      machine.pressButton();
+      await becomes('START_PROCESS');
+      takeRoad(ext, machine);
+      vi.spyOn(machine.job, 'stop').mockImplementationOnce(() => {
+        machine.job.finish();
+        throw new MachineRefusal(409, 'nothing to stop');
+      });
+      expect(await outcome(job.cancel())).toBe('done');
     });
 
     test('has paused when it reports so ahead of its answer, though it answers no question', async () => {

@@ -556,6 +556,19 @@ test.each(['setToolType', 'uploadGcode'] as const)(
   },
 );
 
+test('shows a job that begins while a measuring ends', async () => {
+  const { ext, machine } = await connect();
+  vi.spyOn(ext.work, 'getCurrentStatus').mockImplementationOnce(async () => {
+    machine.program = { motion: '' };
+    machine.job.prepare({ kind: 'processing', taskId: 'T1' });
+    machine.job.start();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    return 'IDLE';
+  });
+  await ext.autoFocus();
+  expect(ext.deviceInfo).toMatchObject({ autoFocusLoading: false, currentStatus: 'START_PROCESS' });
+});
+
 test('measures the material, and takes its thickness for the job', async () => {
   const { ext, set } = await connect();
   await ext.moveGoToWithCheck({ x: 100, y: 100 });

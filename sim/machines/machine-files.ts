@@ -6,8 +6,8 @@ import { MachineRefusal } from './request';
 
 /** What the machines hold from the start, by file type. */
 const BUILT_IN: Record<string, string> = {
-  '3/global_calib.json': '{}',
-  '3/global_ir.json': '{}',
+  '3/global_calib.json': '{"rotate":false}',
+  '3/global_ir.json': '{"rotate":false}',
   '5/device.log': 'The simulated machine has nothing to complain about.\n',
 };
 

@@ -8,6 +8,7 @@ interface LinkedScene {
   findLink(): unknown;
   leaveLan(): unknown;
   turn(switches: object): unknown;
+  reportDelay: number;
 }
 
 const turn = (switches: object, weight: number): StepRow<LinkedScene> => ({
@@ -26,6 +27,18 @@ export const linkSteps = {
   'only cloud': { weight: 2, run: (scene) => scene.leaveLan() },
   'late orders': turn({ orderDelay: 1300 }, 2),
   'late answers': turn({ answerDelay: 700 }, 2),
+  'late reports': {
+    weight: 2,
+    run: (scene) => {
+      scene.reportDelay = 700;
+    },
+  },
+  'reports in time': {
+    weight: 3,
+    run: (scene) => {
+      scene.reportDelay = 0;
+    },
+  },
   silent: turn({ silent: true }, 2),
   'good link': turn({ orderDelay: 0, answerDelay: 0, silent: false }, 4),
 } satisfies StepTable<LinkedScene>['rows'];

@@ -6,12 +6,14 @@ import { type LaserLine, laserLines } from '@/sim/machines/laser-lines';
 import { machinesUnderTest } from '../moments/machines';
 import type { NativeCalls } from '../moments/native-calls';
 
-/** What moves its head. */
-type Move = (ext: never) => Promise<unknown>;
+/** What its user has it do beside its jobs. */
+export const deedNames = ['move', 'measure', 'home', 'stop head', 'marks', 'end marks'] as const;
+export type Deed = (typeof deedNames)[number];
+export type Deeds = Readonly<Partial<Record<Deed, (ext: never) => unknown>>>;
 
 export interface WalkedMachine extends LaserLine {
   calls: NativeCalls;
-  move: Move;
+  deeds: Deeds;
   /** As what it tells of a frame, where it has no word for one. */
   frameStage?: string;
   /** It answers a program before it takes it up. */
@@ -21,16 +23,34 @@ export interface WalkedMachine extends LaserLine {
 const { new: laser, gavro, sablo, fennow } = machinesUnderTest;
 const underTest = { Gavro: gavro, 'Fennow Max': fennow, Sablo: sablo, 'Sablo Mini': sablo };
 
-const focusLaser: Move = ({ control }: SabloMaxExt) => control.handFocus(5, false);
-const focusSablo: Move = ({ focus }: Lr310Ext) => focus.focusToThickness(5);
-const moves: Readonly<Partial<Record<string, Move>>> = {
-  Gavro: (ext: Cm420Ext) => ext.gotoPosition({ x: 50, y: 50, z: 0 }),
-  'Fennow Max': (ext: FennowMaxExt) => ext.moveGoTo({ x: 50, y: 50 }),
-  Sablo: focusSablo,
-  'Sablo Mini': focusSablo,
+const laserDeeds: Deeds = {
+  move: ({ control }: SabloMaxExt) => control.handFocus(5, false),
+  measure: (ext: SabloMaxExt) => ext.autoFocus(),
+  home: (ext: SabloMaxExt) => ext.reset(),
+  'stop head': ({ control }: SabloMaxExt) => control.endFocus(),
+  marks: ({ redBlueCalibration }: SabloMaxExt) => redBlueCalibration.startEngraving(),
+  'end marks': ({ redBlueCalibration }: SabloMaxExt) => redBlueCalibration.clearCalibration(),
+};
+const sabloDeeds: Deeds = {
+  move: ({ focus }: Lr310Ext) => focus.focusToThickness(5),
+  home: ({ focus }: Lr310Ext) => focus.initOrigin(),
+};
+const deeds: Readonly<Partial<Record<string, Deeds>>> = {
+  Gavro: {
+    move: (ext: Cm420Ext) => ext.gotoPosition({ x: 50, y: 50, z: 0 }),
+    measure: (ext: Cm420Ext) => ext.accurateMeasure({ x: 50, y: 50 }),
+    home: (ext: Cm420Ext) => ext.selfRepairZAxis(),
+    'stop head': (ext: Cm420Ext) => ext.cancelActiveOperation(),
+  },
+  'Fennow Max': {
+    move: (ext: FennowMaxExt) => ext.moveGoTo({ x: 50, y: 50 }),
+    measure: (ext: FennowMaxExt) => ext.autoFocus(),
+  },
+  Sablo: sabloDeeds,
+  'Sablo Mini': sabloDeeds,
 };
 
 export const walkedMachines: readonly WalkedMachine[] = laserLines.map((line) => {
   const { calls, frameStage, takesUpLate } = (underTest[line.name as keyof typeof underTest] ?? laser)!;
-  return { ...line, calls, frameStage, takesUpLate, move: moves[line.name] ?? focusLaser };
+  return { ...line, calls, frameStage, takesUpLate, deeds: deeds[line.name] ?? laserDeeds };
 });

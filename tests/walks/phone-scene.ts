@@ -9,6 +9,9 @@ import type { Story } from './story';
 export const SETTLING_MS = 12_000;
 /** So long an order without an answer may still be taken up, and no cancel is sure. */
 export const LATE_MS = 35_000;
+/** So long the screen may be behind the machine, however the link is. */
+const STALE_MS = 20_000;
+const LOOK_MS = 250;
 /** After so long a sleep the link is dead. */
 const LINK_SECONDS = 60;
 
@@ -26,8 +29,13 @@ export abstract class PhoneScene<E extends LinkedExt> {
   protected app?: { ext: E; link: ReturnType<typeof linkApp> };
   protected finding?: Promise<void>;
   private isLinked = false;
+  private isOver = false;
+  /** So much later than its answers come what the machine reports by itself. */
+  reportDelay = 0;
 
-  constructor(readonly machine: SimulatedMachine) {}
+  constructor(readonly machine: SimulatedMachine) {
+    void this.watchScreen();
+  }
 
   /** At a new start of the app. */
   protected abstract createExt(): E;
@@ -35,8 +43,21 @@ export abstract class PhoneScene<E extends LinkedExt> {
   async openApp(): Promise<void> {
     if (this.app) return;
     const ext = this.createExt();
+    this.delayReports(ext);
     this.app = { ext, link: linkApp(ext, this.machine) };
     await this.findLink();
+  }
+
+  private delayReports(ext: E): void {
+    const take = ext.deviceCmdParsing.bind(ext);
+    let last = 0;
+    ext.deviceCmdParsing = (report) => {
+      // None overtakes the one before.
+      last = Math.max(last, Date.now() + this.reportDelay);
+      const delay = last - Date.now();
+      if (delay <= 0) return take(report);
+      setTimeout(() => this.app?.ext === ext && this.isLinked && take(report), delay);
+    };
   }
 
   closeApp(): void {
@@ -74,6 +95,33 @@ export abstract class PhoneScene<E extends LinkedExt> {
     if (seconds < LINK_SECONDS || !this.isLinked) return;
     this.loseLink();
     await this.findLink();
+  }
+
+  /** What the phone shows and the machine is not; nothing when both are the same. */
+  protected abstract get untruth(): string;
+
+  private get isHeard(): boolean {
+    const { isConnected, isSilent } = this.shown;
+    return isConnected && !isSilent;
+  }
+
+  /** Whatever the links are like: what stands on the screen as the machine's present state has to be that. */
+  private async watchScreen(): Promise<void> {
+    for (let wrongFor = 0; !this.isOver; await sleep(LOOK_MS)) {
+      const isWrong = this.app !== undefined && this.isLinked && this.isHeard && this.untruth !== '';
+      wrongFor = isWrong ? wrongFor + LOOK_MS : 0;
+      if (wrongFor === STALE_MS) this.witness.fault(`for ${STALE_MS / 1000} s it ${this.untruth}`);
+    }
+  }
+
+  protected stopWatching(): void {
+    this.isOver = true;
+  }
+
+  protected async expectTruth(): Promise<void> {
+    await this.until(() => this.isHeard && this.untruth === '');
+    if (!this.isHeard) this.witness.fault('does not hear the machine');
+    else if (this.untruth) this.witness.fault(this.untruth);
   }
 
   protected get shown() {

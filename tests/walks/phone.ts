@@ -52,7 +52,13 @@ export async function startWalkPhone() {
     /** For a new start of the app. */
     createContexts(taskManager = new TaskManager()) {
       const utils = { storage: () => storage, gtmDeviceException() {}, getVYXStorage: () => '', taskManager };
-      const deviceContext = { appDataPath: '/AppData', fileHelper, uploadGcode };
+      const measure = async () => ({ code: 0, data: { measure_z: 0 } });
+      const zqm = {
+        lr320CoincideMeasure: async () => ({}),
+        lr320Measure: measure,
+        lr360MeasureLOCALSync: measure,
+      };
+      const deviceContext = { appDataPath: '/AppData', fileHelper, uploadGcode, zqm };
       return fakeContexts({ appContext: { utils }, deviceContext });
     },
   };

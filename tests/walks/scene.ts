@@ -12,7 +12,8 @@ import type { SimulatedMachine } from '@/sim/machines/simulated-machine';
 import type { CallsOf, NativeCall } from '../moments/native-calls';
 import { stagesOf } from '../moments/rows';
 import { Bystanders } from './bystanders';
-import type { WalkedMachine } from './machines';
+import { leftoverOf } from './leftover';
+import { type Deed, deedNames, type WalkedMachine } from './machines';
 import type { WalkPhone } from './phone';
 import { endOf, LATE_MS, PhoneScene, SETTLING_MS } from './phone-scene';
 import { type TapName, Witness } from './witness';
@@ -43,6 +44,8 @@ export class Scene extends PhoneScene<WalkedExt> {
   readonly witness: Witness;
   readonly bystanders: Bystanders;
   private jobs = 0;
+  /** The settings of the machine. */
+  private readonly before: Readonly<Record<string, unknown>>;
   private isLeaving = false;
   /** The next user has not found the machine yet. */
   private isSignedOut = false;
@@ -64,6 +67,7 @@ export class Scene extends PhoneScene<WalkedExt> {
     this.witness = new Witness(machine, line);
     this.bystanders = new Bystanders(machine, this.witness);
     machine.on('switched', this.followSwitch, this);
+    this.before = { ...machine.configs };
   }
 
   private followSwitch(name: string): void {
@@ -167,9 +171,12 @@ export class Scene extends PhoneScene<WalkedExt> {
     void app.ext.endFrameAndRuns();
     this.loseLink();
     app.ext.job!.forget();
+    this.twin?.ext.job?.forget();
     this.isSignedOut = true;
     this.witness.userGone();
     await BaseProcessManager.getTaskStore().forgetUser();
+    // Nobody else is signed in at once.
+    await sleep(1000);
   }
 
   /** Answers how the app says that it has ended. */
@@ -178,33 +185,45 @@ export class Scene extends PhoneScene<WalkedExt> {
     const { app } = this;
     if (!app) return 'closed';
     // No screen offers the start of nothing.
-    const isNothing = name === 'start' && endStages.includes(this.shown.stage);
+    const isNothing =
+      (name === 'start' && endStages.includes(this.shown.stage)) ||
+      (deedNames.includes(name as Deed) && !this.line.deeds[name as Deed]);
     if (isNothing || this.isSignedOut) return 'not offered';
     if (!name.startsWith('upload')) return this.give(name, app);
     // The program is there before the user can tap.
-    const upload = this.writing.then(() => this.writeProgram()).then(() => this.give(name, app));
+    const written = this.writing.then(() => this.writeProgram());
+    this.writing = written;
+    const upload = written.then((program) => this.give(name, app, program));
     this.upload = upload;
     return upload;
   }
 
-  private async give(name: TapName, app: NonNullable<Scene['app']>): Promise<string> {
+  private async give(name: TapName, app: NonNullable<Scene['app']>, program?: number): Promise<string> {
     const { witness } = this;
     if (app !== this.app) return 'closed';
-    const tap = witness.tap(name, this.jobs);
+    const tap = witness.tap(name, program);
     const end = await endOf(this.order(name, app.ext));
     if (app === this.app) witness.tapEnded(tap, end);
     return end;
   }
 
-  private async writeProgram(): Promise<void> {
-    const program = `G90\n# job ${++this.jobs}\nG0X60Y50\nG1X80Y50S400F600\n`;
+  /** Answers its number. */
+  private async writeProgram(): Promise<number> {
+    const number = ++this.jobs;
+    const program = `G90\n# job ${number}\nG0X60Y50\nG1X80Y50S400F600\n`;
     await this.others.phone.files.write('task/gcode.txt', program);
+    return number;
   }
 
   /** As the native screens do it, where they have calls for it. */
   private async order(name: TapName, { job, frame }: ProcessingExt): Promise<unknown> {
     const { calls } = this.line;
-    const byName: Record<TapName, [calls: CallsOf | undefined, order: () => Promise<unknown>]> = {
+    const { [name as Deed]: deed } = this.line.deeds;
+    if (deed) return deed(this.app!.ext as never);
+    const byName: Record<
+      Exclude<TapName, Deed>,
+      [calls: CallsOf | undefined, order: () => Promise<unknown>]
+    > = {
       upload: [calls.job!.pm, () => Promise.reject()],
       'upload and start': [calls.job!.pm, () => Promise.reject()],
       start: [calls.start?.pm, () => job!.start()],
@@ -213,21 +232,22 @@ export class Scene extends PhoneScene<WalkedExt> {
       'cancel upload': [calls['cancel upload']?.pm, () => job!.cancelUpload()],
       frame: [undefined, () => frame!.start(FRAME)],
       'end frame': [undefined, () => frame!.end()],
-      move: [undefined, () => this.line.move(this.app!.ext as never)],
     };
-    const [native, order] = byName[name];
+    const [native, order] = byName[name as 'upload'];
     if (!native) return order();
     const autoStart = Number(name === 'upload and start');
     for (const call of native({ autoStart, frame: FRAME, vyxPath: '', canvasId: '' })) await callNative(call);
   }
 
-  private get isTruth(): boolean {
-    const { stage, isConnected, isSilent, isLocalTask } = this.shown;
+  protected get untruth(): string {
+    const { stage, isLocalTask } = this.shown;
     const { phase, current } = this.machine.job;
-    if (isLocalTask && phase === 'running' && this.witness.isOthers(current)) return false;
     // Not every machine tells of a frame that its lid or button holds.
     const asFrame = current?.kind === 'frame' ? [...stagesOf.running, this.line.frameStage] : [];
-    return isConnected && !isSilent && [...stagesOf[phase], ...asFrame].includes(stage);
+    const isTrue = [...stagesOf[phase], ...asFrame].includes(stage);
+    const isOthers = isLocalTask && phase === 'running' && this.witness.isOthers(current);
+    if (isTrue && !isOthers) return '';
+    return `shows ${JSON.stringify({ stage, isLocalTask })} while the machine is ${phase} ${current?.kind ?? ''}`;
   }
 
   /** All links are good again: now everything has to come right. */
@@ -235,20 +255,21 @@ export class Scene extends PhoneScene<WalkedExt> {
     const { machine, witness } = this;
     await this.until(() => !machine.firmware.isBurning);
     this.turn(goodLink);
+    this.reportDelay = 0;
     await this.finding;
     this.loseLink();
     await (this.app ? this.findLink() : this.openApp());
     await sleep(witness.hasOpenOrder ? LATE_MS : SETTLING_MS);
     const phaseOf = () => `${machine.job.phase} ${machine.job.current?.kind ?? ''}`;
-    if (!(await this.until(() => this.isTruth))) {
-      const { stage, isConnected, isSilent, isLocalTask } = this.shown;
-      const shown = JSON.stringify({ stage, isConnected, isSilent, isLocalTask });
-      witness.fault(`shows ${shown} while the machine is ${phaseOf()}`);
-    }
+    await this.expectTruth();
     witness.checkLastCancel();
     witness.checkEnds();
     this.byHand(() => machine.job.stop());
+    if (witness.hasMarks) await this.tap('end marks');
     await sleep(1000);
+    const leftover = () => leftoverOf(this.app!.ext, machine, this.before);
+    await this.until(() => leftover() === '');
+    if (leftover()) witness.fault(leftover());
     const expectTap = async (name: TapName, phase: string) => {
       const end = await this.tap(name);
       const isThere = await this.until(() => machine.job.phase === phase, 3000);
@@ -262,12 +283,14 @@ export class Scene extends PhoneScene<WalkedExt> {
   }
 
   async end(): Promise<void> {
+    this.stopWatching();
     this.closeApp();
     this.turn({ ...goodLink, usb: false, newFirmware: false, keepsOldFirmware: false });
     this.byHand(() => this.machine.job.stop());
     // Nothing of this walk is left for the next one.
     this.machine.interrupted = undefined;
     this.machine.setMode('P_IDLE');
+    Object.assign(this.machine.configs, this.before);
     this.witness.end();
     this.machine.off('switched', this.followSwitch, this);
     this.others.twin.setSwitches({ usb: false });

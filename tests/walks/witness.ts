@@ -1,6 +1,7 @@
 import type { Job, JobPhase } from '@/sim/machines/job';
 import type { Machine, Report } from '@/sim/machines/machine';
-import type { WalkedMachine } from './machines';
+import { HeadWatch } from './head-watch';
+import type { Deed, WalkedMachine } from './machines';
 import { Story } from './story';
 
 export type TapName =
@@ -12,7 +13,7 @@ export type TapName =
   | 'cancel upload'
   | 'frame'
   | 'end frame'
-  | 'move';
+  | Deed;
 
 /** What the user has tapped on this phone, and how the app says that it has ended. */
 export interface Tap {
@@ -22,6 +23,10 @@ export interface Tap {
   /** What the machine was at, as far as the app can have heard of it. */
   phase: JobPhase;
   end?: string;
+  /** When that was, by the clock without its jumps. */
+  ended: number;
+  /** When it was tapped, by the clock. */
+  clock: number;
   /** The app was closed before. */
   isLost?: boolean;
   /** The number of the program that it is to send. */
@@ -44,10 +49,13 @@ const OTHERS = 'others';
 const NEWS_MS = 1000;
 
 const isUpload = ({ name }: Tap) => name.startsWith('upload');
+/** The marks of a calibration belong to no task. */
+const isMarks = ({ kind, taskId }: Job) => kind === 'processing' && !taskId;
 
 /** Sees what the machine does and what the app says of it, and notes where the one belies the other. */
 export class Witness extends Story {
   private readonly taps: Tap[] = [];
+  private readonly head: HeadWatch;
   private readonly works = new WeakMap<Job, Work>();
   /** When each of this phone's tasks was ordered. */
   private readonly tasks = new Map<string, number>();
@@ -67,6 +75,8 @@ export class Witness extends Story {
   private isByHand = false;
   /** So long the clock has jumped: what was on its way then has lost no time by it. In ms. */
   private slept = 0;
+  /** When the phone has woken last. */
+  woken = 0;
 
   constructor(
     private readonly machine: Machine,
@@ -74,10 +84,12 @@ export class Witness extends Story {
   ) {
     super();
     machine.on('report', this.follow, this);
+    this.head = new HeadWatch(machine, this, this.taps);
   }
 
   end(): void {
     this.machine.off('report', this.follow, this);
+    this.head.end();
   }
 
   /** Whatever the machine does meanwhile is the will of somebody who stands there, or of another phone. */
@@ -92,10 +104,11 @@ export class Witness extends Story {
   }
 
   noteSleep(seconds: number): void {
+    this.woken = this.time;
     this.slept += seconds * 1000;
   }
 
-  private get time(): number {
+  get time(): number {
     return Date.now() - this.slept;
   }
 
@@ -108,7 +121,14 @@ export class Witness extends Story {
   tap(name: TapName, program?: number): Tap {
     const { phase, elapsed } = this.machine.job;
     const isNews = phase === 'running' && elapsed < NEWS_MS;
-    const tap: Tap = { name, phase: isNews ? 'ready' : phase, at: ++this.count, program };
+    const tap: Tap = {
+      name,
+      phase: isNews ? 'ready' : phase,
+      at: ++this.count,
+      program,
+      ended: Number.POSITIVE_INFINITY,
+      clock: Date.now(),
+    };
     this.taps.push(tap);
     this.tell(`tap: ${name}`);
     if (name === 'start') this.begun = this.touched = tap.at;
@@ -117,6 +137,7 @@ export class Witness extends Story {
 
   tapEnded(tap: Tap, end: string): void {
     tap.end = end;
+    tap.ended = this.time;
     this.tell(`${tap.name}: ${end}`);
     if (end !== 'done') return;
     const { current, phase } = this.machine.job;
@@ -156,7 +177,7 @@ export class Witness extends Story {
     if (!work) {
       const { kind, taskId = '' } = job;
       const isOthers = this.isOthers(job);
-      const name = kind === 'frame' ? 'frame' : 'upload';
+      const name = kind === 'frame' ? 'frame' : isMarks(job) ? 'marks' : 'upload';
       const ordered = this.taps.findLast((tap) => tap.name.startsWith(name))?.at ?? 0;
       work = { isOthers, at: isOthers ? this.count : (this.tasks.get(taskId) ?? ordered), time: this.time };
       this.works.set(job, work);
@@ -177,8 +198,9 @@ export class Witness extends Story {
       return;
     }
     if (type === 'WORK_PREPARED' || type === 'WORK_STARTED') this.checkHalts(type, current);
-    if (type === 'WORK_PREPARED' && !work.isOthers) this.checkProgram(work);
+    if (type === 'WORK_PREPARED' && !work.isOthers && !isMarks(current)) this.checkProgram(work);
     if (work.isOthers) this.checkOthers(type, phase, work);
+    else if (type === 'WORK_STOPED') this.checkOwnEnd(current, work);
   }
 
   /** The job that was tapped, or the one that was written since. */
@@ -198,9 +220,25 @@ export class Witness extends Story {
       name === 'cancel' ||
       (name === 'pause' && phase === 'running' && job.kind === 'processing') ||
       (name === 'cancel upload' && job.kind === 'processing' && at > this.gone) ||
+      (name === 'end marks' && isMarks(job)) ||
       (name === 'end frame' && job.kind === 'frame');
     const halt = this.taps.find((tap) => tap.end === 'done' && tap.at > wanted && denies(tap));
     if (halt) this.fault(`${when}: the ${job.kind} is ${phase} behind a ${halt.name} that was told as done`);
+  }
+
+  /** What is half burnt can't be gone on with after a stop. */
+  private checkOwnEnd(job: Job, { at }: Work): void {
+    const since = this.taps.filter((tap) => tap.at > at);
+    const isOrdered = this.taps.some((tap) => tap.at === at && tap.end === 'done');
+    // What an unanswered start has begun is stopped again.
+    const start = since.findLast(({ name }) => name === 'start')?.at ?? Number.POSITIVE_INFINITY;
+    const isBegun = this.seen.some(
+      (event) => event.job === job && event.type === 'WORK_STARTED' && event.at < start,
+    );
+    const isMeant =
+      this.keyTurned > at || since.some(({ name }) => /^(cancel|end|upload|frame|marks)/.test(name));
+    if (job.kind === 'processing' && isOrdered && isBegun && !isMeant)
+      this.fault('a job that had begun is stopped, and nobody has cancelled it');
   }
 
   private checkOthers(type: string, phase: string, work: Work): void {
@@ -213,8 +251,12 @@ export class Witness extends Story {
     const isReplaced = (tap: Tap) =>
       type === 'WORK_STOPED' && phase === 'ready' && /^(upload|frame)/.test(tap.name);
     const isByKey = type === 'WORK_STOPED' && this.keyTurned > work.at;
+    // A cancel is sure of nothing until it is told as done, and may end what has begun since.
+    const isCancelling = name === 'cancel' && this.taps.some((tap) => tap.name === name && !tap.end);
     const isMeant =
-      isByKey || this.taps.some((tap) => (tap.name === name && tap.at > work.at) || isReplaced(tap));
+      isByKey ||
+      isCancelling ||
+      this.taps.some((tap) => (tap.name === name && tap.at > work.at) || isReplaced(tap));
     if (!isNews && !isMeant) this.fault(`another phone's ${phase} job: ${type} by this phone`);
   }
 
@@ -239,6 +281,10 @@ export class Witness extends Story {
     const isUnknown = isFrame && this.seen.some(({ type, job }) => type === 'WORK_PAUSED' && job === current);
     if (isOthers || at > cancel.at || isHarmless || isForgotten || isUnknown) return;
     this.fault(`a cancel that ${cancel.end} has been forgotten`);
+  }
+
+  get hasMarks(): boolean {
+    return this.taps.some(({ name }) => name === 'marks');
   }
 
   /** The machine may still begin something. */

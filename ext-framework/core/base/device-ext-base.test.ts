@@ -107,6 +107,17 @@ describe('the connection', () => {
     expect(ext.deviceInfo).toMatchObject({ snCode: 'A1', connectIdentity: '10.0.0.2', connected: true });
   });
 
+  it.each([null, undefined, ''])(
+    'stays the same device when it tells %o for its serial number',
+    async (snCode) => {
+      const ext = createFakeExt();
+      await connect(ext, fakeLink({ deviceInfo: async () => ({ snCode: 'A1' }) }));
+      ext.overrideApis({ deviceInfo: async () => ({ snCode }) });
+      await ext.initDeviceInfo();
+      expect(ext.instanceId).toBe('PV210:A1');
+    },
+  );
+
   it.each([
     [true, 'cloud'],
     [false, 'lan'],

@@ -33,6 +33,8 @@ function emitReport(ext: ReportingExt, type: string, payload: ReportPayload): vo
 function statusAfter(ext: ReportingExt, type: string, info: unknown): MachineState | undefined {
   if (type === 'MODE_CHANGE') return statusOfMode(ext, String((isRecord(info) && info.mode) || ''));
   if (info === 'framing') return type === 'WORK_STARTED' ? 'FRAME_WORKING' : 'IDLE';
+  // A focus that is ended behind a job's back says nothing about the job.
+  if (/^(FOCUS|MEASURE)_(STOPED|FINISHED)$/.test(type) && isProcessingState(ext)) return undefined;
   return ownEntry(ext.config.workEvents, type);
 }
 

@@ -50,6 +50,8 @@ export class DataManager {
     const { device, ext } = this;
     // A device that has not recognised its laser head reports no power. Who has given the record reads it on.
     if (device.power && fields.power === 0) fields.power = device.power;
+    // The host finds a machine by its serial number: without it nobody could stop its job any more.
+    if (device.snCode && 'snCode' in fields) fields.snCode ||= device.snCode;
     Object.assign(device, fields);
     // The lists of devices go by it, and no machine tells it with each state.
     if (device.connected !== undefined) {

@@ -3,7 +3,7 @@ import { endStages } from '../../contract/job-stages';
 import { type MachineState, machineStateByWorkMode } from '../../contract/machine-state';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { askTogether } from '../../core/reports/ask-together';
-import { isRefusal } from './job-requests';
+import { mayBeRefusal } from './job-requests';
 import { byEveryRoad } from './roads';
 
 const ANSWER_MS = 2000;
@@ -68,7 +68,7 @@ export function askState(ext: AskedExt, ask?: AskState, limit = answerLimit(ext)
 
 /** A machine may refuse a stop when it has nothing left to end, and the report of that end may be lost. */
 export async function isRefusedAtRest(ext: AskedExt, failure: unknown, ask?: AskState): Promise<boolean> {
-  if (!isRefusal(failure)) return false;
+  if (!mayBeRefusal(failure)) return false;
   // What is known may be from before the start. It has just answered, so a slow one is waited for.
   const hasTold = await askState(ext, ask, CLOUD_ANSWER_MS).then(
     () => true,

@@ -309,6 +309,24 @@ describe('an order without an answer', () => {
     expect(heard).toEqual(['start', undo, undo]);
   });
 
+  it('goes on with a paused job: it is paused again, though the link was lost with the answer', async () => {
+    const { ext, delivery, heard, hear, pass, report } = createMachine();
+    report('PAUSE_PROCESS', 'T1');
+    const started = settled(delivery.start(hear('start', never)));
+    await pass();
+    ext.emit('disconnect');
+    ext.connected = false;
+    report('DISCONNECT', 'T1');
+    expect(await started).toMatch('may still start');
+    await pass();
+    ext.connected = true;
+    heard.length = 0;
+    report('START_PROCESS', 'T1');
+    await pass(3000);
+    expect(heard).toContain('pause');
+    expect(heard).not.toContain('stop');
+  });
+
   it('does not cost the next job, whose state may come ahead of its task', async () => {
     const { delivery, heard, hear, order, pass, report } = createMachine();
     await settled(delivery.start(hear('start', () => Promise.reject(new Error('timeout')))));
@@ -401,7 +419,8 @@ test.each([
   });
   await pass(1000);
   expect(end).toBe(outcome);
-  expect(heard).toEqual(outcome === 'refused' ? ['stop'] : ['stop', 'cloud /new/stop']);
+  const stops = heard.filter((name) => name.endsWith('stop'));
+  expect(stops).toEqual(outcome === 'refused' ? ['stop'] : ['stop', 'cloud /new/stop']);
 });
 
 describe('a cancelled upload', () => {

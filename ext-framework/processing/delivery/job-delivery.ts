@@ -129,7 +129,9 @@ export class JobDelivery {
   readonly start = singleFlight(
     async (send: () => Promise<unknown>, taskId: string | undefined = this.shownTask) => {
       const { ext } = this;
-      const state = () => currentProcessingState(ext);
+      const isBegun = () => begunStages.includes(currentProcessingState(ext) ?? '');
+      // With its link a machine loses its state.
+      const wasBegun = isBegun();
       const signal = ext.orders.begin('job');
       await this.assertAtWork(taskId);
       signal.throwIfAborted();
@@ -137,14 +139,14 @@ export class JobDelivery {
         ...{ kind: 'job', signal, taskId: this.taskAtWork },
         /** What is half burnt can be gone on with after a pause, and not after a stop. */
         get undo() {
-          return begunStages.includes(state() ?? '') ? 'pause' : 'stop';
+          return wasBegun || isBegun() ? 'pause' : 'stop';
         },
       };
       try {
         await this.line.order(order, send);
       } catch (error) {
         // There is nothing to start, as it runs already.
-        if (!isRefusal(error) || state() !== 'START_PROCESS') throw error;
+        if (!isRefusal(error) || currentProcessingState(ext) !== 'START_PROCESS') throw error;
       }
     },
   );

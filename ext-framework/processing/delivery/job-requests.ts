@@ -22,6 +22,8 @@ export interface JobRequests {
    * state since the order.
    */
   isPaused?(hasReported: boolean): Promise<boolean>;
+  /** Brings the machine's state up to date, where the line has a question of its own for that. */
+  askState?(): Promise<unknown>;
   /** The id of the task that the machine has last reported to be at work; empty while it is not known. */
   taskAtWork(): string;
   /** Whether the machine frames, where it reports a frame as it does a job. */
@@ -58,6 +60,10 @@ export class NotOrderedError extends Error {
 export function isRefusal(failure: unknown): boolean {
   return isRecord(failure) && typeof failure.code !== 'string';
 }
+
+/** Also one that has come through the cloud, which may have refused by itself: the machine's state tells. */
+export const mayBeRefusal = (failure: unknown): boolean =>
+  isRefusal(failure) || (failure instanceof Error && mayBeRefusal(failure.cause));
 
 /** The app has found no way to the machine, and says so by a code of its own. */
 export function isNotSent(failure: unknown): boolean {

@@ -7,6 +7,7 @@ import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { currentProcessingState } from '../../core/job/processing-state';
 import { whileConnected } from '../controller/machine-requests';
+import { isRefusedAtRest } from './ask-state';
 import {
   type Halt,
   isNotSent,
@@ -26,6 +27,8 @@ const SECOND_HALT_MS = 3000;
 const ANSWER_LIMIT_MS = 12_000;
 /** How long an order waits for the stop before it. */
 const STOP_LIMIT_MS = 15_000;
+/** What a machine reports once it has done it. */
+const halted: Readonly<Record<Halt, string>> = { stop: 'CANCEL_PROCESS', pause: 'PAUSE_PROCESS' };
 
 class OpenOrder {
   /** The machine may have all that it needs to begin. */
@@ -189,16 +192,27 @@ export class MachineLine {
   private async haltRunning(halt: Halt, kind: OrderKind): Promise<void> {
     const taskId = this.requests.taskAtWork();
     const isKnown = taskId !== '' || this.tasks.isAtOwnFrame;
+    const isHalted = () => currentProcessingState(this.ext) === halted[halt];
+    const wasHalted = isHalted();
     let hasReported = false;
     const note = (...[, news]: ExtEventArgs['UPDATE_DEVICE_INFO']) => {
-      hasReported ||= news?.currentStatus !== undefined;
+      if (news?.currentStatus === undefined) return;
+      hasReported = true;
+      // Its answer may be slow or lost.
+      if (wasHalted || !isHalted()) return;
+      this.ext.emit('HALT_ANSWERED');
+      this.onAnswer.get(halt)?.();
     };
     this.ext.on('UPDATE_DEVICE_INFO', note);
     const answered = new Promise<void>((resolve) => this.onAnswer.set(halt, resolve));
     try {
-      await Promise.race([this.ask(halt, kind), answered]).finally(() =>
-        this.ext.off('UPDATE_DEVICE_INFO', note),
-      );
+      const asked = this.ask(halt, kind).catch(async (error) => {
+        const isAtRest = halt === 'stop' && (await isRefusedAtRest(this.ext, error, this.requests.askState));
+        if (!isAtRest) throw error;
+        const mayGoOn = taskId !== '' && currentProcessingState(this.ext) === 'IDLE'; // Between two steps.
+        if (mayGoOn) this.tasks.refuse({ kind, taskId }, { isAtWork: true });
+      });
+      await Promise.race([asked, answered]).finally(() => this.ext.off('UPDATE_DEVICE_INFO', note));
       if (halt === 'stop') await this.makeSureOfStop(kind, isKnown ? taskId : undefined);
       else if ((await this.requests.isPaused?.(hasReported)) === false)
         throw new Error('the machine works on');

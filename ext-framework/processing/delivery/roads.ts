@@ -3,7 +3,7 @@ import { sleep } from '@/common/timing';
 import { type ApiEntry, type DeviceRequest, operationOf } from '../../contract/device-api';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
-import { isRefusal } from './job-requests';
+import { isRefusal, mayBeRefusal } from './job-requests';
 
 /** After so long without an answer from the LAN the cloud is asked as well. */
 const LAN_SILENCE_MS = 1000;
@@ -63,7 +63,7 @@ export async function byEveryRoad<T>(
   const isAnswered = own.then(() => true, isRefusal);
   if (await Promise.race([isAnswered, sleep(LAN_SILENCE_MS)])) return own;
   return Promise.any([own, askCloud()]).catch(({ errors }: AggregateError) => {
-    throw errors.find(isRefusal) ?? errors[0];
+    throw errors.find(isRefusal) ?? errors.find(mayBeRefusal) ?? errors[0];
   });
 }
 

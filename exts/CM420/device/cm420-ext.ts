@@ -99,6 +99,7 @@ export class Cm420Ext extends Cm420Calls {
   readonly delivery: JobDelivery = new JobDelivery(this, {
     stop: 'cancelPrint',
     pause: 'pausePrint',
+    askState: () => this.processManager.renewWorkState(),
     isStopped: () => this.processManager.isDeviceReleased(),
     isPaused: (hasReported) => isSeenToPause(this, hasReported, () => this.processManager.renewWorkState()),
     taskAtWork: () => this.status.reportedTaskId,

@@ -23,8 +23,11 @@ import { JobFile } from './job-files';
 import { maxSmokeFanSpeed } from './smoke-fan';
 
 const STATUS_MS = 5000;
-/** So long the machine may take from a program to the state in which it has one. */
-const TAKE_UP_MS = 600;
+/**
+ * When the machine is asked behind a cancel, in ms from one question to the next: so long it may take from a program to
+ * the state in which it has one, and then to leave off.
+ */
+const RELEASE_MS = [600, 700, 700];
 
 export type UploadCheckpoint =
   | '设备前置校验期间'
@@ -246,8 +249,11 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
 
   /** A cancel that reaches the machine ahead of its job is answered, and lost. */
   async isDeviceReleased(): Promise<boolean> {
-    await sleep(TAKE_UP_MS);
-    return !taskStates.includes(await this.renewWorkState());
+    for (const pause of RELEASE_MS) {
+      await sleep(pause);
+      if (!taskStates.includes(await this.renewWorkState())) return true;
+    }
+    return false;
   }
 
   /** The firmware has no question for the task: while it works, it works on the one that is known. */

@@ -4,7 +4,6 @@ import { withTimeout } from '@/common/timing';
 import type { ValueOf } from '@/common/value-set';
 import { isOrderWithdrawn } from '@/ext-framework/contract/orders';
 import { askUser } from '@/ext-framework/core/checks/ask-user';
-import { isRefusedAtRest } from '@/ext-framework/processing/delivery/ask-state';
 import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { HeadSnType, laserHeadTable, MAX_THICKNESS } from '../heads/head-table';
@@ -204,9 +203,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
   }
 
   async function stop(): Promise<void> {
-    await ext.job.cancel().catch(async (error) => {
-      if (!(await isRefusedAtRest(ext, error, () => ext.processing.readState()))) throw error;
-    });
+    await ext.job.cancel();
   }
 
   /** The page is left with the sheet on it, and with them the button that stops the machine. */

@@ -1,3 +1,4 @@
+import { withoutNulls } from '@/common/records';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { CalibPoint } from '../calibration/offsets';
 
@@ -53,7 +54,8 @@ export type FennowInfo = LaserInfo & {
 };
 
 /** Brings the machine's configuration to the form that pages show; lights in percent. */
-export function normaliseConfig(config: Record<string, unknown>): FennowInfo {
+export function normaliseConfig(told: Record<string, unknown>): FennowInfo {
+  const config = withoutNulls(told);
   const own: FennowInfo = { ...config };
   if ('fillLightBrightness' in config) own.fillLight = toPercent(config.fillLightBrightness);
   if ('airassistCut' in config) own.airAssistCut = config.airassistCut || 0;

@@ -96,6 +96,7 @@ export class FennowMaxExt extends FennowCalls {
   readonly delivery = new JobDelivery(this, {
     stop: 'cancelPrint',
     pause: 'pausePrint',
+    askState: () => this.processing.readState(),
     isStopped: () => isSeenToEnd(this, () => this.processing.readState()),
     isPaused: (hasReported) => isSeenToPause(this, hasReported, () => this.processing.readState()),
     taskAtWork: () => this.work.reportedTaskId,

@@ -2,6 +2,7 @@ import { ref } from 'vue';
 import { failureText } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
 import type { ValueOf } from '@/common/value-set';
+import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { round3 } from '@/gcode/job/element-values';
 import type { PartExt } from '../device/fennow-max-ext';
 import { laserHeadTable, MAX_THICKNESS } from '../heads/head-table';
@@ -55,7 +56,7 @@ export class Focus {
 
   constructor(
     private readonly ext: PartExt<
-      'autoMeasureHeight' | 'dataSource' | 'focusSteps' | 'moves' | 'runs' | 'work'
+      'autoMeasureHeight' | 'dataSource' | 'device' | 'focusSteps' | 'moves' | 'off' | 'on' | 'runs' | 'work'
     >,
   ) {}
 
@@ -120,8 +121,8 @@ export class Focus {
     try {
       return await ext.runs.move(({ signal }) => this.focusHere(signal));
     } finally {
-      const currentStatus = await ext.work.getCurrentStatus();
-      ext.updateDeviceInfo({ currentStatus, autoFocusLoading: false });
+      await askTogether(ext, async () => ({ currentStatus: await ext.work.getCurrentStatus() }));
+      ext.updateDeviceInfo({ autoFocusLoading: false });
     }
   }
 

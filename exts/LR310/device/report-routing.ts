@@ -1,4 +1,4 @@
-import { isRecord } from '@/common/records';
+import { isRecord, withoutNulls } from '@/common/records';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import type { AlarmRecord } from '../alarms';
 import { alarmModules, alarmRecords } from '../alarms';
@@ -67,7 +67,7 @@ const moduleHandlers: Readonly<Partial<Record<string, Handler>>> = {
   },
   DEVICE_CONFIG(ext, { info }) {
     if (!isRecord(info)) return;
-    const { taskId, ...configs } = info;
+    const { taskId, ...configs } = withoutNulls(info);
     if (typeof taskId === 'string' && taskId) ext.takeReportedTask(taskId);
     ext.updateDeviceInfo(configs);
   },

@@ -1,4 +1,4 @@
-import { isRecord } from '@/common/records';
+import { isRecord, withoutNulls } from '@/common/records';
 import { byAction, type DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
@@ -53,11 +53,12 @@ export function readCalibration<T extends object>(
   return settings;
 }
 
+/** What the machine can't tell stays as it is known: a null would switch the check of the lid off. */
 export const readConfigs =
   (ext: SabloMaxDevice) =>
   (configs: Record<string, unknown> = {}) => {
     ext.logInfo('lr320 设备设置 getConfigs', { ...configs });
-    return ext.utils.convertLightFromeConfig(readCalibration(ext, configs));
+    return ext.utils.convertLightFromeConfig(readCalibration(ext, withoutNulls(configs)));
   };
 
 export function readStatistics(answer: Record<string, unknown> = {}): LaserInfo {
@@ -113,7 +114,7 @@ export const readCloudCopy =
     try {
       const deviceInfo = ext.handleDeviceInfo(info.info as LaserInfo);
       const configInfo = isRecord(config.info)
-        ? ext.utils.convertLightFromeConfig(readCalibration(ext, { ...config.info }))
+        ? ext.utils.convertLightFromeConfig(readCalibration(ext, withoutNulls(config.info)))
         : config.info;
       ext.updateDeviceInfo({ UsbKeyLockStatus: attribute['/machine_lock/status']?.type === 'CLOSE' });
       const running = transformResultRunningStatus((status?.info ?? {}) as RunningStatus);

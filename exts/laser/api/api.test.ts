@@ -42,6 +42,11 @@ it.each([
   }
 });
 
+it('a setting that the machine tells as null stays as it was told before', () => {
+  const told = { gapCheck: null, laserOffsetRed: null, beepEnable: true };
+  expect(entryOf('getConfigs').transformResult!(told)).toEqual({ beepEnable: true });
+});
+
 it('sends what each firmware reads', () => {
   const switched = entryOf('modeSwitch', true).transformRequest!({ data: { state: 'P_IDLE' } });
   expect(switched.data).toEqual({ mode: 'P_IDLE' });

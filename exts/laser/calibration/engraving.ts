@@ -1,7 +1,6 @@
 import { shallowRef, watch } from 'vue';
 import { endStages, jobStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { isRefusedAtRest } from '@/ext-framework/processing/delivery/ask-state';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { type ArmedLaser, armProgram } from './deliver-program';
 import { linkLost, whenOpenedOrLost } from './lid-and-link';
@@ -84,9 +83,7 @@ export class Engraving {
   }
 
   private async stop(send: () => Promise<void>): Promise<void> {
-    await send().catch(async (error) => {
-      if (!(await isRefusedAtRest(this.ext, error))) throw error;
-    });
+    await send();
     this.isLeft = false;
   }
 

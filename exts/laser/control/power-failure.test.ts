@@ -10,7 +10,7 @@ afterEach(() => void vi.useRealTimers());
 
 /** A laser whose job a loss of power has broken off, and the questions that stand on the page. */
 async function interrupt(currentStatus?: ReportedState, stored = new Map<string, unknown>()) {
-  const machine = { isInterrupted: true, isRefusing: false };
+  const machine = { isInterrupted: true as boolean | undefined, isRefusing: false };
   const shown: TipDialogOptions[] = [];
   const warning = (options: TipDialogOptions) => {
     shown.push(options);
@@ -92,7 +92,7 @@ it.each(['START_PROCESS', 'PAUSE_PROCESS'] as const)(
 
 it('it does not come again once another job has ended, nor after a new start of the app', async () => {
   const stored = new Map<string, unknown>();
-  const { ext, shown } = await interrupt('IDLE', stored);
+  const { ext, machine, shown } = await interrupt('IDLE', stored);
   const end = async () => {
     ext.updateDeviceInfo({ currentStatus: 'FINISH_PROCESS' });
     ext.updateDeviceInfo({ currentStatus: 'IDLE' });
@@ -101,7 +101,12 @@ it('it does not come again once another job has ended, nor after a new start of 
   ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
   await end();
   expect(shown).toHaveLength(0);
+  // An answer that says nothing.
+  machine.isInterrupted = undefined;
+  await ext.onConnected();
   expect((await interrupt('IDLE', stored)).shown).toHaveLength(0);
+  machine.isInterrupted = true;
+  await ext.onConnected();
   // The next one is broken off as well.
   ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
   ext.onDisconnect();

@@ -74,7 +74,7 @@ export class PowerFailure {
     if (isInterrupted && !this.isKnown) this.ext.delivery.noteRestart();
     this.isKnown = isInterrupted;
     this.isReplaced = isInterrupted && this.isAtWork;
-    if (!isInterrupted) this.isOld = false;
+    if (state?.status === false) this.isOld = false;
     return isInterrupted;
   }
 

@@ -83,3 +83,17 @@ it.each([
   await expect(ext.handFocus(3)).rejects.toMatchObject({ code: 'LR_FOCUS_FAIL' });
   expect(orders).not.toContain('goTo');
 });
+
+it('a job that begins while a focus is being ended is shown', async () => {
+  const started = {
+    module: 'STATUS_CONTROLLER',
+    type: 'WORK_STARTED',
+    level: 'notice',
+    info: { taskId: 'T1' },
+  };
+  const ext: Laser = createFakeLaser(undefined, {
+    apis: { modeSwitch: async () => ext.deviceCmdParsing({ data: started }) },
+  });
+  await ext.control.endFocus();
+  expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
+});

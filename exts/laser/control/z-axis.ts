@@ -136,8 +136,10 @@ export class ZAxis {
   }
 
   async changeMode(mode: string): Promise<void> {
-    await this.ext.apis!.modeSwitch!({ data: { state: mode } });
-    this.ext.updateDeviceInfo({ currentStatus: this.ext.config.workModes?.[mode] });
+    const { ext } = this;
+    await ext.apis!.modeSwitch!({ data: { state: mode } });
+    // A job or frame that has begun meanwhile goes on.
+    if (!ext.isInProcessing) ext.updateDeviceInfo({ currentStatus: ext.config.workModes?.[mode] });
   }
 
   /** From mm above the bed to mm from the zero of the axis. Fails beyond its ends. */

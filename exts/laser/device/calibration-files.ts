@@ -1,3 +1,4 @@
+import { isRecord } from '@/common/records';
 import { writeWhole } from '@/common/whole-file';
 import type { SabloMaxDevice } from './sablo-max-device';
 
@@ -34,9 +35,11 @@ export class CalibrationFiles {
     const { apis, config, fileHelper } = this.ext;
     if (shouldSkipExisting && (await fileHelper.exists(target))) return;
     const answer = await apis!.downLoadConfig!({ params: { filename } });
-    if (!answer) throw new Error('config content is empty');
+    // Without the file, old firmware answers nothing, or with a page of its server.
+    const isMissing = isRecord(answer) ? !Object.keys(answer).length : !answer || filename.endsWith('.json');
+    if (isMissing) throw new Error('config content is empty');
     const geometry = filename === CAMERA_FILE && config.cameraGeometry;
-    const content = geometry ? Object.assign(answer, geometry) : answer;
+    const content = geometry ? Object.assign(answer as object, geometry) : answer;
     const text = typeof content === 'string' ? content : JSON.stringify(content);
     await writeWhole(fileHelper, target, () => fileHelper.writeData(target, text));
   }

@@ -186,3 +186,16 @@ it('the machine takes its flame notice away even when the alarm on the page cann
   ext.continueProcessingAfterFlame();
   expect(displayControl).toHaveBeenCalledWith({ data: { action: 'flameClear' } });
 });
+
+it.each([
+  ['nothing', {}],
+  ['a page of its server', '<html>404</html>'],
+])('the phone keeps the calibration of the camera when the machine answers %s', async (_, answer) => {
+  const writeData = vi.fn();
+  const ext = createFakeLaser(SabloMaxExt, {
+    apis: { downLoadConfig: async () => answer },
+    deviceContext: { fileHelper: { exists: async () => true, writeData } },
+  });
+  await ext.calibrationFiles.downLoadConfig(false);
+  expect(writeData).not.toHaveBeenCalled();
+});

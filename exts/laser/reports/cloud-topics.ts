@@ -1,4 +1,4 @@
-import { isRecord } from '@/common/records';
+import { isRecord, withoutNulls } from '@/common/records';
 import { handleSocketInfo, noteTask } from '@/ext-framework/core/reports/machine-reports';
 import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
 import { parseStatusControllerModule } from '@/ext-framework/core/reports/work-reports';
@@ -13,7 +13,7 @@ const STATUS = 'STATUS_CONTROLLER';
 
 const onInfo: TopicHandler = (ext, { info }) => {
   if (!isRecord(info)) return;
-  ext.updateDeviceInfo(ext.handleDeviceInfo(ext.utils.convertLightFromeConfig(readCalibration(ext, info))));
+  ext.updateDeviceInfo(ext.handleDeviceInfo(ext.utils.convertLightFromeConfig(readCalibration(ext, withoutNulls(info)))));
 };
 
 const onAlarm: TopicHandler = (ext, { level = 'error', module = '', type = '', info = '' }) => {

@@ -1,4 +1,4 @@
-import { isRecord } from '@/common/records';
+import { isRecord, withoutNulls } from '@/common/records';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
 import { readCalibration } from '../api/answers';
@@ -14,7 +14,7 @@ export const moduleReports = {
   DEVICE_CONFIG(ext: SabloMaxDevice, { info }: DeviceReport): void {
     ext.logInfo('parseDeviceConfigModule', info);
     const toPercent = (value: unknown) => ext.utils.convertingLight(value, true) || 0;
-    const shown = readCalibration(ext, { ...factsOf(info) });
+    const shown = readCalibration(ext, withoutNulls(factsOf(info)));
     if (shown.fillLightBrightness != null) shown.fillLight = toPercent(shown.fillLightBrightness);
     for (const light of ['fillLightBrightFront', 'fillLightBrightBack'] as const) {
       if (shown[light] != null) shown[light] = toPercent(shown[light]);

@@ -431,6 +431,16 @@ test.each([
   });
 });
 
+test.each([
+  ['an answer without it leaves', {}, true],
+  ['the machine switches', { mdMode: false }, false],
+])('%s the safety-key mode as %o', async (_, configs, mdMode) => {
+  const updateMode = vi.fn();
+  load({ deviceInfo: { mdMode: true }, apis: { getConfigs: async () => configs }, md: { updateMode } });
+  expect((await call('lr/refreshMdState')).data).toEqual({ mdMode });
+  expect(updateMode).toHaveBeenCalledWith(mdMode);
+});
+
 test('credentials stay out of the log', async () => {
   const configWifi = vi.fn(async () => {
     throw { message: 'refused', config: { data: { passwd: 'hunter2' } } };

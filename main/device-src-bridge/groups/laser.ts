@@ -57,7 +57,9 @@ const safetyKeyEndpoints: BridgeEndpoint[] = [
       const getConfigs = assertExtMethod(ext, 'apis.getConfigs');
       const updateMode = assertExtMethod(ext, 'md.updateMode');
       const configs = (await getConfigs()) as { mdMode?: unknown } | undefined;
-      const mdMode = Boolean(configs?.mdMode);
+      const known: LaserInfo = ext.deviceInfo;
+      // An answer without it must not allow what the mode forbids.
+      const mdMode = Boolean(configs?.mdMode ?? known.mdMode);
       await updateMode(mdMode);
       return { mdMode };
     },

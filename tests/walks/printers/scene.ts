@@ -102,10 +102,9 @@ export class PrinterScene<E extends PrinterApp = PrinterApp> extends PhoneScene<
     return end;
   }
 
-  /** What is wrong with what the phone shows; nothing when it is what the printer does. */
-  private get untruth(): string {
+  protected get untruth(): string {
     const { witness } = this;
-    const { stage, isConnected, isSilent } = this.shown;
+    const { stage } = this.shown;
     const queue = this.at.queue();
     const own = queue.filter(({ id }) => witness.isOwn(id));
     const isOwnFirst = own.length > 0 && own[0] === queue[0];
@@ -113,21 +112,20 @@ export class PrinterScene<E extends PrinterApp = PrinterApp> extends PhoneScene<
     const textOf = (prints: readonly QueuedPrint[]) =>
       prints.map(({ id, phase }) => `${witness.nameOf(id)} ${phase}`).join(', ');
     const listed = textOf(this.line.listed(this.app!.ext));
-    if (isConnected && !isSilent && due.includes(stage) && listed === textOf(own)) return '';
-    const shown = JSON.stringify({ stage, isConnected, isSilent, listed });
-    return `shows ${shown} while the printer has ${textOf(queue) || 'nothing'}`;
+    if (due.includes(stage) && listed === textOf(own)) return '';
+    return `shows ${JSON.stringify({ stage, listed })} while the printer has ${textOf(queue) || 'nothing'}`;
   }
 
   async settle(): Promise<void> {
     const { witness, at, line } = this;
     await this.turn({ ...goodLink, ...line.troubles });
+    this.reportDelay = 0;
     await this.finding;
     this.loseLink();
     await sleep(BACK_MS);
     await (this.app ? this.findLink() : this.openApp());
     await sleep(witness.hasOpenOrder ? LATE_MS : SETTLING_MS);
-    await this.until(() => this.untruth === '');
-    if (this.untruth) witness.fault(this.untruth);
+    await this.expectTruth();
     witness.checkForgotten();
     witness.checkEnds();
     await this.byHand(() => at.clear());
@@ -150,6 +148,7 @@ export class PrinterScene<E extends PrinterApp = PrinterApp> extends PhoneScene<
   }
 
   async end(): Promise<void> {
+    this.stopWatching();
     await this.turn({ ...goodLink, ...this.line.troubles });
     const { app } = this;
     this.closeApp();

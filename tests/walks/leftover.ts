@@ -1,0 +1,27 @@
+import { isSameData } from '@/common/plain-data';
+import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
+import type { Machine } from '@/sim/machines/machine';
+
+const activities = ['move', 'make', 'care', 'feed', 'update', 'reset'] as const;
+
+/**
+ * Nothing once the app lets its user do anything, and the machine has back what was borrowed of it. `before` are its
+ * settings from before the first order.
+ */
+export function leftoverOf(
+  { turns, runs }: Pick<DeviceExtBase, 'turns' | 'runs'>,
+  { configs, mode, isInMode }: Machine,
+  before: Readonly<Record<string, unknown>>,
+): string {
+  const busy = activities.filter((activity) => turns.isAt(activity));
+  const changed = Object.keys(before)
+    .filter((name) => name !== 'taskId' && !isSameData(configs[name], before[name]))
+    .map((name) => `${name} ${JSON.stringify(configs[name])}`);
+  const left = [
+    busy.length > 0 && `the app is still at ${busy}`,
+    runs.isUnderWay() && 'the app has a run under way',
+    isInMode && `the machine is still in ${mode}`,
+    changed.length > 0 && `the machine still has ${changed}`,
+  ];
+  return left.filter(Boolean).join('; ');
+}
