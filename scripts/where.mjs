@@ -3,6 +3,7 @@ import {
   calleesOf,
   callersOf,
   isNumber,
+  isShort,
   placeOf,
   readConstants,
   short,
@@ -61,8 +62,10 @@ const constants = readConstants(code);
 
 /** A name of the code: what it stands for comes first, then who uses it. */
 const phrase = phraseOf(question);
-const defined = functions.filter(({ name }) => name === phrase).slice(0, 4);
-const isBareName = defined.length > 0 && phrase === question && /[A-Z_]/.test(phrase);
+const [, object = '', method = phrase] = phrase.match(/^(\w+)\.(\w+)$/) ?? [];
+const isOfObject = ({ owner, path }) => `${owner} ${path}`.toLowerCase().includes(object.toLowerCase());
+const defined = functions.filter((found) => found.name === method && isOfObject(found)).slice(0, 8);
+const isBareName = defined.length > 0 && phrase === question && /[A-Z_.]/.test(phrase);
 show(
   'Defined in',
   defined.map((found) => {
@@ -188,6 +191,15 @@ const ASKS_NUMBER = /\bhow (long|often|many|much|far|fast|large|big|small|high|w
 const WITH_CODE = 3;
 const roomFor = (at) => (at === 0 ? 40 : 20);
 const told = new Set(defined);
+/** What decides is often one call further: the short functions beside a function that it calls. */
+const partOf = ({ path }) => path.split('/').slice(0, 2).join('/');
+function showCalled(found) {
+  const called = calleesOf(found, functions)
+    .filter((other) => partOf(other) === partOf(found) && !told.has(other) && isShort(other))
+    .slice(0, 4);
+  for (const other of called) told.add(other);
+  return called.flatMap((other) => showShortly(other, question, { texts, constants }));
+}
 show(
   'Who decides what',
   answers.map(({ text, places }, at) => {
@@ -199,7 +211,12 @@ show(
     return indented([
       text,
       ...(best ? showFunction(best, question, { room: roomFor(at), texts, constants }) : []),
-      ...others.flatMap((found) => showShortly(found, question, { texts, constants })),
+      ...others.flatMap((found) =>
+        at === 0
+          ? showFunction(found, question, { room: 20, texts, constants })
+          : showShortly(found, question, { texts, constants }),
+      ),
+      ...(best ? showCalled(best) : []),
     ]);
   }),
 );
@@ -219,6 +236,7 @@ const fittingFiles = [...fitting.values()].slice(0, 4).map((found, at) => {
   if (ASKS_NUMBER.test(question)) others.sort((one, other) => isNumber(other) - isNumber(one));
   return [
     ...showFunction(best, question, { room, texts, constants }),
+    ...showCalled(best),
     ...(callers ? [`called by ${callers}`] : []),
     ...others.slice(0, 4).flatMap((other) => showShortly(other, question, { texts, constants })),
   ];

@@ -57,9 +57,10 @@ function notesTo(line, path, { texts, constants }) {
 }
 
 /** What has few lines is shown whole, anything else in one line. */
-const FEW = 4;
+const FEW = 5;
+export const isShort = (found) => bodyOf(found).length <= FEW;
 export const showShortly = (found, question, names) =>
-  bodyOf(found).length <= FEW ? showFunction(found, question, { room: FEW, ...names }) : [showBriefly(found)];
+  isShort(found) ? showFunction(found, question, { room: FEW, ...names }) : [showBriefly(found)];
 
 /** With its own lines, so that the reader need not open the file. */
 export function showFunction(found, question, { room, ...names }) {
@@ -104,6 +105,13 @@ export function callersOf({ name, path, owner, lines: [first] }, functions) {
     }));
 }
 
+const layerOf = ({ path }) => path.split('/')[0];
+/** Of the same part, or of a layer that all may use. */
+const isWithin = (found, other) =>
+  layerOf(other) === 'exts'
+    ? other.path.split('/')[1] === found.path.split('/')[1]
+    : layerOf(other) === layerOf(found) || !/^(main|sim|dev)$/.test(layerOf(other));
+
 /** What a function calls, as far as a name tells which one is meant. */
 export function calleesOf(found, functions) {
   const names = new Set(
@@ -113,6 +121,6 @@ export function calleesOf(found, functions) {
     const meant = functions.filter((other) => other.name === name && other !== found);
     const near = meant.filter(({ path }) => path === found.path);
     if (near.length) return near.slice(0, 1);
-    return meant.length === 1 ? meant : [];
+    return meant.length === 1 && isWithin(found, meant[0]) ? meant : [];
   });
 }

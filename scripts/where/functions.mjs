@@ -12,8 +12,7 @@ const DECLARED = /^(?:export |default |abstract |async |function |class |const |
 /** Members of classes and tables, and functions and tables within a function. */
 const MEMBER =
   /^ {2}(?:(?:private|protected|static|override|readonly|async|get|set) )*#?([A-Za-z_$][\w$]*)(?:\(|<|: | = )/;
-const INNER =
-  /^ {2}(?:async )?(?:function ([\w$]+)|const ([\w$]+)(?: = (?:async |computed\()?\(|: .+ = \{$))/;
+const INNER = /^ {2}(?:async )?(?:function ([\w$]+)|const ([\w$]+)(?: = (?:\w+\()?(?:async )?\(|: .+ = \{$))/;
 /** Code that runs by itself when something changes: it is called by what it waits for. */
 const REACTS = /^ {0,2}(?:watch|watchEffect|observeEffect|on[A-Z]\w+|useEventListener)\(/;
 const AWAITED = /(?:uiEffect|props|\w+Info)\.(\w+)/;

@@ -122,7 +122,7 @@ function findTemplates(files, key) {
   );
 }
 
-/** Where the code names a key. Some keys are put together: then their rarest part tells where. */
+/** Where the code names a key. Some keys are put together: then their end tells where. */
 export function findUsers(paths, keys) {
   if (!keys.length) return [];
   const files = paths
@@ -148,10 +148,10 @@ export function findUsers(paths, keys) {
     if (whole.length) return whole;
     const templates = findTemplates(files, key);
     if (templates.length) return templates;
-    // A sentence is no key.
-    const parts = /\s/.test(key) ? [] : key.split('.').map(linesWith);
-    const [rarest = []] = parts.filter(({ length }) => length > 0).sort((a, b) => a.length - b.length);
-    return rarest.length > MOST_NAMESAKES ? [] : rarest;
+    // The end of a key tells which one it is. A sentence is none.
+    const end = /\s/.test(key) ? '' : key.split('.').at(-1);
+    const parts = end ? linesWith(end) : [];
+    return parts.length > MOST_NAMESAKES ? [] : parts;
   });
 }
 

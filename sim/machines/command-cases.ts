@@ -206,6 +206,14 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(machine.job.phase).toBe('idle');
     });
 
+    test('keeps no cancelled job for its button, though it has answered the first stop and ignored it', async () => {
+      const { job, machine, showOwnJob } = await connect(line);
+      await showOwnJob();
+      vi.spyOn(machine.job, 'stop').mockReturnValueOnce();
+      expect(await outcome(job.cancel())).toBe('done');
+      expect(machine.job.phase).toBe('idle');
+    });
+
     test.each(roads)('is not paused when it answers a pause and burns on, over %s', async (_, takeRoad) => {
       const { ext, job, machine, showOwnJob, becomes } = await connect(line);
       await showOwnJob();

@@ -145,6 +145,22 @@ test('a head that the machine did not know yet keeps no job away once it does', 
   expect(ext.deviceInfo.laserHeadInfo?.type).toMatch(/LASER/);
 });
 
+test('a head that was exchanged while the machine was off is told once the machine knows it', async () => {
+  const { ext, lose, attach } = await connect();
+  const mount = (module: number) => machine.setSwitches({ module } as object);
+  onTestFinished(() => mount(1));
+  machine.setSwitches({ power: false });
+  lose();
+  mount(5);
+  machine.setSwitches({ power: true });
+  const tell = vi.spyOn(ext, 'emitExtMsg');
+  await attach();
+  expect(ext.deviceInfo.laserHeadInfo?.type).toBe('RECOGNIZE');
+  await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('PRINTER'), 6000);
+  const head = expect.objectContaining({ type: 'PRINTER' });
+  expect(tell).toHaveBeenCalledWith('ext:cm420:laserHeadInfo', head);
+});
+
 test('a measurement that is cancelled while the machine is still asked does not begin', async () => {
   const { ext } = await connect();
   const begin = vi.spyOn(ext.motion, 'startMeasureDistance');

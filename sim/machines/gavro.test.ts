@@ -145,6 +145,23 @@ test('it forgets the head that was changed when the new one is not told at once'
   await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('LASER_RED_3W'), 5000);
 });
 
+test('a move or calibration that it reports to have failed is no success', async () => {
+  const { ext } = await connect();
+  const report = machine.report.bind(machine);
+  const failing = vi
+    .spyOn(machine, 'report')
+    .mockImplementation((told) =>
+      report(/(result|finish)$/.test(told.module) ? { ...told, info: { info: { code: 5 } } } : told),
+    );
+  onTestFinished(() => failing.mockRestore());
+  const orders = [
+    () => ext.homeLaserHead(),
+    () => ext.gotoPosition({ x: 10, y: 10, z: 0 }),
+    () => ext.startCalibrationVibration('vertical'),
+  ];
+  for (const order of orders) await expect(order()).rejects.toThrow('failed with code 5');
+});
+
 describe('a job', () => {
   beforeEach(async () => {
     await phone.write('task/gcode.txt', JOB);
@@ -177,6 +194,14 @@ describe('a job', () => {
     await ext.processManager.cancelProcessing();
     expect(machine.job.phase).toBe('idle');
     expect(messages('ext:processing:state').at(-1)).toMatchObject({ stage: 'CANCEL_PROCESS' });
+  });
+
+  test('a print is refused while a laser is in the holder, which would burn the design before', async () => {
+    const { ext } = await connect();
+    ext.syncProcessingTypes(['INK_PRINT']);
+    const refusal = { code: 'CM420_INSTALL_PRINTER_HEAD' };
+    await expect(ext.processManager.uploadGCode({ autoStart: 1 })).rejects.toMatchObject(refusal);
+    expect(machine.job.phase).toBe('idle');
   });
 
   test('neither begins nor goes on with another head than it was sent for', async () => {

@@ -26,8 +26,8 @@ export const hasEdgeAt = (point: Point, shapes: readonly Shape[], reach = 0.5) =
       .flatMap(strokesOf)
       .some(({ from, to }) => distanceTo(point, from, to) < reach);
     const [x, y] = point;
-    // Photos have rows of a millimetre.
-    const steps = [-reach, -reach / 2, 0, reach / 2, reach];
+    // Photos have rows of a millimetre, and a mask may leave a fifth of one.
+    const steps = [-4, -3, -2, -1, 0, 1, 2, 3, 4].map((step) => (step * reach) / 4);
     const around = steps.flatMap((dx) => steps.map((dy) => levelAt(shape, [x + dx, y + dy])));
     return isOnLine || new Set(around).size > 1;
   });

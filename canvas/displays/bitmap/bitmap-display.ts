@@ -251,12 +251,13 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
 
   /** Shows only what lies in the mask, or all again. */
   showThrough(mask: Outlined | undefined): void {
-    const { maskObject, unmaskedFill } = this;
+    const { maskObject, unmaskedFill, viewType } = this;
     if (mask !== maskObject) {
-      if (maskObject && unmaskedFill) maskObject.parseJSON(unmaskedFill);
+      if (maskObject && unmaskedFill) maskObject.parseJSON({ ...unmaskedFill, viewType } as DisplayPatch);
       this.unmaskedFill = mask && { isFill: mask.isFill, enableFill: mask.enableFill };
     }
-    mask?.parseJSON({ isFill: true, enableFill: true });
+    // In the print view only its paint would cut, such as a thin line.
+    mask?.parseJSON({ isFill: true, enableFill: true, viewType: ViewType.LASER } as DisplayPatch);
     this.maskObject = mask;
     this.picture.sprite.mask = mask ?? null;
     this.maskedBox = undefined;

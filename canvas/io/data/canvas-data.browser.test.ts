@@ -107,6 +107,33 @@ test('a large photo is made of dots without joints', async () => {
   expect(Math.max(...differences)).toBeLessThan(100);
 });
 
+test('a photo is part of the job while its copies are tried out', async () => {
+  const photo = await addPicture();
+  canvas.selectSpecDisplays([photo.id]);
+  canvas.batchCreateOnTemp('createLinerArrays', { colNum: 2, colSpace: 5, rowNum: 1, rowSpace: 0 });
+  const [record] = await canvas.getCanvasData({ clearSelected: false });
+  expect(record).toMatchObject({ oWidth: 20, oHeight: 10 });
+  expect(photo.renderable).toBe(false);
+});
+
+test('in the print view, too, a photo is cut by the area of its mask, and not by what is painted of it', async () => {
+  canvas.updateDisplayConfig({ viewType: 'print' });
+  const photo = await addPicture();
+  const [shape] = canvas.addDisplayToContainerByJSON([{ type: 'RECT', x: 16, y: 13, width: 5, height: 4 }]);
+  const placeOfShape = async () => place((await canvas.getCanvasData({ ids: [shape!.id] }))[0]!);
+  const before = await placeOfShape();
+  canvas.selectSpecDisplays([photo.id, shape!.id]);
+  canvas.selectedBuildAndStartEditMaskAction();
+  canvas.endEditMaskAction();
+  const [record] = await canvas.getCanvasData();
+  const opaque = record!.imageData!.data.filter((level, at) => at % 4 === 3 && level > 0);
+  expect(opaque).toHaveLength(10 * 8);
+  canvas.selectSpecDisplays([photo.id]);
+  canvas.selectedReleaseMaskAction();
+  expect(shape!.viewType).toBe('print');
+  expect(await placeOfShape()).toEqual(before);
+});
+
 test('a picture that shows nothing keeps its box and writes no file', async () => {
   const empty = document.createElement('canvas');
   await addPicture({ base64: empty.toDataURL(), scale: { x: 0.1, y: 0.1 } });

@@ -113,17 +113,18 @@ export async function prepareStage(
 
 /** Moves a display into a frame that shows it where it was, and back to its place among its neighbours. */
 function borrow({ view }: CanvasContext, { display, flip, isShown }: Part, order: number) {
-  const { parent, visible } = display;
+  const { parent, visible, renderable } = display;
   const index = parent?.getChildIndex(display) ?? 0;
   const node = new Container({ zIndex: order });
   if (parent) setTransformFromMatrix(node, matrixIn(parent, view));
   if (flip) applyWorldMatrix(node, flip);
   node.addChild(display);
-  display.visible = isShown;
+  // One whose copies are tried out isn't drawn on the canvas, and is part of the design all the same.
+  Object.assign(display, { visible: isShown, renderable: true });
   return {
     node,
     giveBack() {
-      display.visible = visible;
+      Object.assign(display, { visible, renderable });
       if (parent) parent.addChildAt(display, index);
       else display.removeFromParent();
     },

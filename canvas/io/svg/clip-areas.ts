@@ -8,7 +8,7 @@ import { nearestOnPolylines } from '../../geometry/polylines';
 import { rectsOverlap, transformRectBounds } from '../../geometry/rects';
 import type { Matrix, Point, Rect } from '../../geometry/types';
 import { computed, withKitPaths } from '../../kit/path-kit';
-import { type Contour, contoursContain, outlineOf } from '../../path/outline';
+import { type Contour, contoursContain, isOutlineWithoutArea, outlineOf } from '../../path/outline';
 
 const log = createTaggedLogger('[svg]');
 
@@ -93,7 +93,9 @@ export function clipOutline(
     const whole = movedArea(outline, toDrawing);
     const { contours, bounds } = outlineOf(whole.data, TOLERANCE);
     if (isFrameAround(clip, bounds)) return undefined;
-    const left = isFilled ? combineAreas(whole, clip, 'INTERSECT') : linesWithin(contours, clip);
+    // Lines are filled with black unless the drawing says something else, and stay lines.
+    const isArea = isFilled && !isOutlineWithoutArea(contours);
+    const left = isArea ? combineAreas(whole, clip, 'INTERSECT') : linesWithin(contours, clip);
     return left && movedArea(left, invertMatrix(toDrawing));
   } catch (error) {
     log.warn('A clip path could not be applied:', error);

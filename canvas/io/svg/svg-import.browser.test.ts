@@ -128,6 +128,7 @@ test.each([
     '<line x1="10" y1="20" x2="90" y2="20" stroke="red" clip-path="url(#left)"/>',
     [10, 20, 40, 0],
   ],
+  ['a straight path', '<path d="M10 20H90" stroke="red" clip-path="url(#left)"/>', [10, 20, 40, 0]],
   ['by its own size', '<circle cx="50" cy="50" r="40" clip-path="url(#share)"/>', [10, 10, 40, 80]],
   [
     'a photo that fills its frame',

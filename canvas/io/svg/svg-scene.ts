@@ -4,7 +4,6 @@ import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { Display } from '../../displays/display';
 import { calcObjsBounds } from '../../displays/display-bounds';
 import { KGraphic } from '../../displays/k-graphic';
-import { LineDisplay } from '../../displays/line-display';
 import { PathDisplay } from '../../displays/path-display';
 import { parseSVGTextElement } from '../../displays/text/svg-text';
 import { setTransformFromMatrix } from '../../displays/transforms';
@@ -168,8 +167,7 @@ export class SVGScene {
     const dashScale = style.vectorEffect === 'non-scaling-stroke' ? 1 / around.scale : 1;
     const dashes = dashesOf(whole.data, element, style, { scale, dashScale });
     const drawn = dashes ? { ...whole, data: dashes } : whole;
-    // A bare line has no area, whatever it is filled with.
-    const isFilled = style.fill !== 'none' && !(display instanceof LineDisplay);
+    const isFilled = style.fill !== 'none';
     const left = clip && clipOutline(drawn, { clip, toDrawing: matrix, isFilled });
     const { data, fillRule } = left ?? drawn;
     if (!left && !dashes) return undefined;

@@ -25,12 +25,14 @@ export function embedMask(bitmap: BitmapDisplay, mask: Outlined): void {
 
 /** The shape leaves the picture and stays where it is. It has no parent then. */
 export function takeMaskOut(bitmap: BitmapDisplay): Outlined | undefined {
-  const mask = getMaskObject(bitmap);
+  const mask: (Outlined & { reDraw?(): void }) | undefined = getMaskObject(bitmap);
   if (!mask || !bitmap.parent) return undefined;
   const place = matrixIn(mask, bitmap.parent);
   detachMask(bitmap);
   mask.removeFromParent();
   setTransformFromMatrix(mask, place);
+  // Its stroke keeps its width, and was drawn for the scale of the picture.
+  mask.reDraw?.();
   mask.eventMode = 'static';
   return mask;
 }

@@ -1,4 +1,4 @@
-import { begunStages, workingStages } from '../../contract/job-stages';
+import { jobStages, workingStages } from '../../contract/job-stages';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { currentProcessingState, isFramingState } from '../../core/job/processing-state';
 import { ReportWait } from '../../core/reports/report-wait';
@@ -17,9 +17,9 @@ interface Halted {
   needsNews?: boolean;
 }
 
-/** A machine that has stopped says so in less. */
+/** A machine that has stopped says so in less. A job that it keeps waiting begins at the touch of its button. */
 const stopped: Halted = {
-  isAtIt: (ext) => isFramingState(ext) || begunStages.includes(currentProcessingState(ext) ?? ''),
+  isAtIt: (ext) => isFramingState(ext) || jobStages.includes(currentProcessingState(ext) ?? ''),
   limit: 2000,
 };
 /** Before it pauses, it may burn its line to the end. Then somebody may reach into it. */

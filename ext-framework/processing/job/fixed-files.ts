@@ -119,15 +119,16 @@ export class FixedFiles {
   private async readRecord(): Promise<Known> {
     const { fileHelper, appDataPath } = this.ext;
     const path = `${appDataPath}/${RECORD}`;
+    const none: Known = { left: {} };
     try {
-      const known = (await hasWhole(fileHelper, path))
-        ? await fileHelper.read2JSON<Known | null>(path)
-        : null;
-      if (known?.left) return await this.disownHalves(known);
+      // Without a record, what lies there counts for the native side's.
+      if (!(await hasWhole(fileHelper, path))) return none;
+      const known = await fileHelper.read2JSON<Known | null>(path).catch(() => null);
+      // With one that can't be read it may have been made for another machine.
+      return await this.disownHalves(known?.left ? known : { ...none, making: Object.values(JobFile) });
     } catch {
-      // Without the record, what lies there counts for the native side's.
+      return none;
     }
-    return { left: {} };
   }
 
   /** What an earlier page was making when it ended is nobody's. The native side may have written others since. */

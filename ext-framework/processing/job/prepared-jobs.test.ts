@@ -327,10 +327,15 @@ test('a job keeps its design when other frames and jobs are made', async () => {
   expect(mode()).toBe('second job');
 });
 
-test('a damaged record of the files in "task/" keeps nobody from a new job', async () => {
-  const phone = new FakePlatform();
-  phone.files.set('task/prepared.json', 'null');
-  const { a } = createMachines(phone);
-  await a.prepare('A');
-  expect(await a.send()).toEqual(['A', 'A']);
-});
+test.each(['null', '{"lef'])(
+  'with %s for a record of the files in "task/" no machine gets the job of another, and each a new one',
+  async (record) => {
+    const machines = createMachines();
+    await machines.a.prepare('A');
+    machines.phone.files.set('task/prepared.json', record);
+    const { b } = restart(machines);
+    await expect(b.send()).rejects.toThrow(NOTHING);
+    await b.prepare('B');
+    expect(await b.send()).toEqual(['B', 'B']);
+  },
+);

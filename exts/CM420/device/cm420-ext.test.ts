@@ -93,6 +93,21 @@ test('what a machine tells while it is asked counts, not its older answers', asy
   expect(ext.deviceInfo).toMatchObject({ currentStatus: 'START_PROCESS', config: { gapCheck: false } });
 });
 
+test.each([
+  ['that is back', (ext: Cm420Ext) => ext.status.reseed()],
+  ['that has kept silent', (ext: Cm420Ext) => ext.processManager.renewWorkState()],
+])('a job that begins while a machine %s is asked is shown', async (_, ask) => {
+  const { ext } = create({
+    getRunningStatus: () => {
+      ext.status.takeWorkState('WorkPlay');
+      return { state: 'Idle' };
+    },
+  });
+  await ask(ext);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
+});
+
 test('what a machine tells while the cloud is asked counts, not the copy of the cloud', async () => {
   const { ext } = create({
     getAllDeviceInfo: () => {

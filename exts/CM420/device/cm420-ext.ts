@@ -24,7 +24,7 @@ import { checker, codeOfCheck, type LaserTempVerdict } from '../checks';
 import { type Cm420Definition, cm420Definition } from '../definition';
 import { testInkjetHead } from '../inkjet/head-test';
 import { InkjetHead } from '../inkjet/inkjet-head';
-import { jobFilesOf } from '../job/job-files';
+import { assertNoPrintForLaser, jobFilesOf } from '../job/job-files';
 import { Cm420ProcessManager } from '../job/process-manager';
 import { Cm420Frame } from '../job/walk-border';
 import { cm420Messages } from '../messages/cm420-messages';
@@ -209,6 +209,7 @@ export class Cm420Ext extends Cm420Calls {
   // Jobs and frames.
 
   override async genTaskIdApp(taskId?: string): Promise<void> {
+    if (!taskId) assertNoPrintForLaser(this);
     await this.tasks.begin({ repeated: taskId, names: jobFilesOf(this) });
   }
   syncProcessingTypes(types: unknown): void {

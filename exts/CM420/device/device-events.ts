@@ -2,6 +2,8 @@ import type { DeviceException } from '@/ext-framework/contract/device-exception'
 import type { DeviceAlarm } from '@/ext-framework/contract/ext-messages';
 import { ExtEvents } from '@/ext-framework/core/state/ext-events';
 import { invalidateCameraCalibration, probeCameraCalibration } from '../calibration/camera-calibration';
+import { headOf, isHeadTypeTransient } from '../heads';
+import { followNewHead } from '../reports/part-reports';
 import type { Cm420Ext } from './cm420-ext';
 
 /** What a Gavro does when it connects or raises an alarm. */
@@ -13,6 +15,8 @@ export class Cm420DeviceEvents extends ExtEvents<Cm420Ext> {
     await ext.head.renew();
     ext.runQuietly('refreshPrinterInfo', () => ext.inkjet.refresh());
     ext.runQuietly('probeCameraCalibration', () => probeCameraCalibration(ext));
+    // A machine that was only just switched on still looks which one it has.
+    if (isHeadTypeTransient(headOf(ext).type)) ext.runQuietly('followNewHead', () => followNewHead(ext));
   }
 
   override onDisconnect(reason?: unknown): void {

@@ -18,6 +18,8 @@ export class MachineStatus {
   /** The task that the machine has told last; nothing for a frame, and with some firmware for other phones' jobs. */
   reportedTaskId = '';
   private stopIdleTimer?: () => void;
+  /** What the machine has last told by itself. */
+  private lastReport?: { workStatus: string };
 
   constructor(
     private readonly ext: PartExt<
@@ -45,8 +47,23 @@ export class MachineStatus {
     ext.updateDeviceInfo(decision === 'APPLY' ? { ...patch, currentStatus: event } : patch);
   }
 
-  /** The state itself is news as well. */
   takeWorkState(workStatus: string): void {
+    this.lastReport = { workStatus };
+    this.applyWorkState(workStatus);
+  }
+
+  /** Fails when the machine does not tell. What it has reported since it was asked is newer than its answer. */
+  async renewWorkState(ask: () => Promise<string | undefined>): Promise<string> {
+    const { lastReport } = this;
+    const workStatus = await ask();
+    if (this.lastReport && this.lastReport !== lastReport) return this.lastReport.workStatus;
+    if (!workStatus) throw new Error('the machine does not tell its state');
+    this.applyWorkState(workStatus);
+    return workStatus;
+  }
+
+  /** The state itself is news as well. */
+  private applyWorkState(workStatus: string): void {
     this.ext.hasNewerStatus = true;
     this.syncProcessingStatus(workStatus, { status: { ...this.ext.deviceInfo.status, workStatus } });
   }
@@ -91,11 +108,12 @@ export class MachineStatus {
       if (attempt > 1) await sleep(RESEED_PAUSE_MS);
       if (!ext.deviceInfo.connected) return;
       try {
-        const { state, homing_status: isHoming } = (await ask<RunningStatus | undefined>()) ?? {};
-        ext.alarms.reportResetState(isHoming === true && ext.deviceInfo.currentStatus === 'BEFORE_START');
-        if (!state) continue;
-        await this.renewTask();
-        this.takeWorkState(state);
+        await this.renewWorkState(async () => {
+          const { state, homing_status: isHoming } = (await ask<RunningStatus | undefined>()) ?? {};
+          ext.alarms.reportResetState(isHoming === true && ext.deviceInfo.currentStatus === 'BEFORE_START');
+          if (state) await this.renewTask();
+          return state;
+        });
         return;
       } catch (error) {
         ext.logWarn('reseedRunningStatus', attempt, failureText(error));

@@ -64,6 +64,15 @@ export async function commandUntilReport(
   }
 }
 
+const infoOf = (report: unknown) => (isRecord(report) && isRecord(report.info) ? report.info : {});
+
+/** The report of an end also tells of a failure: by a code other than 0. */
+function assertSucceeded(report: unknown): unknown {
+  const { code } = infoOf(report);
+  if (typeof code === 'number' && code !== 0) throw new Error(`the machine has failed with code ${code}`);
+  return report;
+}
+
 /** Sends a move until the machine takes it; the result comes with its arrival. */
 export async function gotoWithRetry({
   sendGoto,
@@ -93,17 +102,18 @@ export class Motion {
     return (signal) => this.ext.reports.waitForSocketEvent(key, socketEventTimeouts[key], signal);
   }
 
-  gotoPosition(coor: Position, speed = SPEED): Promise<unknown> {
-    return gotoWithRetry({
+  async gotoPosition(coor: Position, speed = SPEED): Promise<unknown> {
+    const report = await gotoWithRetry({
       sendGoto: () => this.ext.apis!.goto!({ data: { coor, speed } }),
       waitFinish: this.reportOf('GOTO_FINISH'),
       sleep,
     });
+    return assertSucceeded(report);
   }
 
-  homeLaserHead(axis: HomingAxis = 'ALL'): Promise<unknown> {
+  async homeLaserHead(axis: HomingAxis = 'ALL'): Promise<unknown> {
     const home = () => this.ext.apis!.resetLaserHead!({ params: { axis } });
-    return commandUntilReport(home, this.reportOf('RESET_FINISH'));
+    return assertSucceeded(await commandUntilReport(home, this.reportOf('RESET_FINISH')));
   }
 
   getLaserPosition(): Promise<unknown> {
@@ -120,17 +130,16 @@ export class Motion {
   async doMeasureDistance(signal = this.ext.operation.signal): Promise<Measurement> {
     const send = () => this.ext.apis!.doMeasureDistance!({ data: {} });
     const report = await commandUntilReport(send, this.reportOf('MEASURE_DONE'), signal);
-    const info = isRecord(report) && isRecord(report.info) ? report.info : {};
-    const { code, distance } = info;
+    const { code, distance } = infoOf(report);
     return {
       code: typeof code === 'number' ? code : -1,
       distance: typeof distance === 'number' ? distance : 0,
     };
   }
 
-  startCalibrationVibration(type: VibrationType): Promise<unknown> {
+  async startCalibrationVibration(type: VibrationType): Promise<unknown> {
     const start = () => this.ext.apis!.startCalibrationVibration!({ data: { action: 'start', type } });
-    return commandUntilReport(start, this.reportOf('VIBRATION_RESULT'));
+    return assertSucceeded(await commandUntilReport(start, this.reportOf('VIBRATION_RESULT')));
   }
   async stopCalibrationVibration(type: VibrationType): Promise<void> {
     await this.ext.apis!.stopCalibrationVibration!({ data: { action: 'stop', type } });

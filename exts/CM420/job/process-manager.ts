@@ -236,11 +236,8 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
   }
 
   /** Its own report may be lost. Fails when it does not tell. */
-  async renewWorkState(): Promise<string> {
-    const state = await this.readDeviceRunningState();
-    if (!state) throw new Error('the machine does not tell its state');
-    this.ext.status.takeWorkState(state);
-    return state;
+  renewWorkState(): Promise<string> {
+    return this.ext.status.renewWorkState(() => this.readDeviceRunningState());
   }
 
   protected override askState(): Promise<string> {

@@ -16,7 +16,7 @@ export async function headChangeHandler(ext: Cm420Ext): Promise<void> {
 }
 
 /** The machine tells of a new head before it knows which one it is, and may not tell of it again. */
-async function followNewHead(ext: Cm420Ext): Promise<void> {
+export async function followNewHead(ext: Cm420Ext): Promise<void> {
   const isUnknown = isHeadTypeTransient(headOf(ext).type);
   const outcome = await ext.head.settle();
   if (!isUnknown || outcome !== 'settled') return;

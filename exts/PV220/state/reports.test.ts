@@ -27,6 +27,12 @@ test.each<[string, PushTopic, unknown, UvInfo]>([
     { inkRoad1: [{ serial: serial('UC'), color: 'C', inkType: 'U', level: 1 }] },
   ],
   [
+    'an empty slot, which has no serial number',
+    'PERIPHERAL_INK_TANK_STATUS',
+    { inkRoad1: [{ serial: null, exist: false }] },
+    { inkRoad1: [{ exist: false, color: '', inkType: '' }] },
+  ],
+  [
     'no cartridge beyond all slots',
     'PERIPHERAL_INK_TANK_STATUS',
     { route: 0, tank_id: 4_000_000_000, level: 1 },

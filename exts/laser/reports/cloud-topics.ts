@@ -13,7 +13,8 @@ const STATUS = 'STATUS_CONTROLLER';
 
 const onInfo: TopicHandler = (ext, { info }) => {
   if (!isRecord(info)) return;
-  ext.updateDeviceInfo(ext.handleDeviceInfo(ext.utils.convertLightFromeConfig(readCalibration(ext, withoutNulls(info)))));
+  const settings = readCalibration(ext, withoutNulls(info));
+  ext.updateDeviceInfo(ext.handleDeviceInfo(ext.utils.convertLightFromeConfig(settings)));
 };
 
 const onAlarm: TopicHandler = (ext, { level = 'error', module = '', type = '', info = '' }) => {

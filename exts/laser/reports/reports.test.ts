@@ -131,6 +131,20 @@ describe('what reports change', () => {
     expect(ext.deviceInfo).toMatchObject(shown);
   });
 
+  it('what a laser reports as null stays as it is known: the check of its lid stays on', () => {
+    const info = { gapCheck: null, laserOffsetRed: null, beepEnable: false };
+    const ways = [
+      () => hear(ext, notice('DEVICE_CONFIG', 'VALUE_CHANGE', info)),
+      () => ext.deviceMqttMsgParsing({ url: '/device/config', data: { info } }),
+    ];
+    for (const tell of ways) {
+      const known = { gapCheck: true, laserOffsetRed: { x: 1, y: 2 } };
+      ext.deviceInfo = { ...known, beepEnable: true };
+      tell();
+      expect(ext.deviceInfo).toMatchObject({ ...known, beepEnable: false });
+    }
+  });
+
   it('both sensors of an LR330 must see the lid closed', () => {
     const lr330 = createFakeLaser(LR330Ext);
     const hearLid = ([sensor, type]: (string | undefined)[], isInCloud = false) => {

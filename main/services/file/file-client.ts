@@ -115,7 +115,8 @@ export class FileClient extends nativeClient('xfile', fileCalls) {
       return undefined;
     }
     const stat = await this.request<NativeStat | null>('statFile', [fullPath], 5000);
-    if (!stat) return undefined;
+    // Taken for missing, a program that waits to be sent would give way to the job before it.
+    if (!stat) throw new Error(`the phone tells nothing of ${fullPath}`);
     const { isFile, isDirectory, mtimeMs, birthtimeMs, size } = stat;
     return {
       isFile: () => isFile,

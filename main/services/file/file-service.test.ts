@@ -191,10 +191,13 @@ test('does not save a project that lost a piece', async () => {
   expect(requests).toEqual([]);
 });
 
-test('answers nothing for the state of a missing file', async () => {
+test('answers nothing for the state of a missing file, and fails for one that the phone tells nothing of', async () => {
   const { files, requests } = connect({ exists: false });
   expect(await files.statFile('a')).toBeUndefined();
   expect(requests).toEqual([['exists', '/data/app/a']]);
+  await expect(connect({ exists: true, statFile: null }).files.statFile('a')).rejects.toThrow(
+    'tells nothing',
+  );
 });
 
 type Outcome = { progress: unknown[]; end?: unknown };
